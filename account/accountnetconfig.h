@@ -1,0 +1,54 @@
+#pragma once
+// How this client reaches the service: endpoints, header values, keys. All of it is configuration: a host
+// loads it once before the first request, from a JSON file or by hand; nothing here is built in but names
+// that aren't secret. Readers take a copy of a value; load() may run again while others read.
+#include <QByteArray>
+#include <QJsonObject>
+#include <QReadWriteLock>
+#include <QString>
+
+#include "core/singleton.h"
+
+struct NetConfigValues {
+    int environment = 0;        // 0 production; 22 test service; 11 and 33 fixed-address test services
+    int secondEnvironment = 0;  // with environment 0: sends the web sign-in to the test service
+    bool checkConnectivity = true;
+
+    // Header values
+    QString deviceId, deviceInfo, clientInfo, clientInfoPlatform2, mountClientInfoPlatform2;
+    QString clientVersion, system, channel, channelSource, marketSource, source, appChannel;
+
+    // Endpoints: scheme and host, no closing slash. A port inside the address wins over the one beside it.
+    QString classicUrl, pdsUrl, groupUrl, albumUrl, interactionUrl, keyServiceUrl, webPortalUrl;
+    QString loginUrl, userServiceUrl, logoutUrl, singleSignOnUrl, skinServiceUrl, logServiceUrl, partnerUrl, searchUrl;
+    QString recycleBinPage, changePasswordPage, webHomePage;
+    int classicPort = 0, pdsPort = 0, groupPort = 0, accountPort = 0, logoutPort = 0, userServiceTransport = 6;
+    QString testPathPrefix, secondTestPathPrefix;
+
+    // Keys
+    QByteArray initialisationVector;  // 16 bytes
+    QString keyServiceClientCode, presenceClientKey, presenceClientTestKey;
+    QString clientKey, clientTestKey, safeBoxKey, safeBoxVector, webSignInKey, webSignInTestKey;
+    QString databasePassword;
+
+    // Certificates that are trusted beside the system's (a file in PEM form); for services of one's own.
+    QString extraCaFile;
+};
+
+class AccountNetConfig : public Singleton<AccountNetConfig> {
+    friend class Singleton<AccountNetConfig>;
+
+public:
+    NetConfigValues values() const;
+    void set(const NetConfigValues& next);
+    // One member a value, named as in the struct; an unknown member or a wrong type refuses the whole object.
+    bool load(const QJsonObject& json, QString* problem = nullptr);
+
+protected:
+    AccountNetConfig() = default;
+    virtual ~AccountNetConfig() = default;
+
+private:
+    mutable QReadWriteLock lock;
+    NetConfigValues current;
+};

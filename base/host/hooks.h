@@ -1,0 +1,42 @@
+#pragma once
+// The way back to the host. A host installs the functions it wants; one that is missing does nothing.
+//
+// Calls are synchronous, on whatever thread has something to tell, never under a lock of the library. A
+// payload is valid during the call only. The host may call back into the library from inside a hook.
+#include <QString>
+#include <functional>
+
+enum NotifyType { NotifyGeneral = 1, NotifyLogin = 2 };
+
+struct HostHooks {
+    std::function<void(NotifyType type, int eventId, void* payload)> execNotify;
+    std::function<void(int list, int kind)> refreshListUI;
+    std::function<void(int list, int kind)> resetListUI;
+    std::function<void()> resetCloudListUI;
+    std::function<void()> refreshCloudFolderUI;
+    std::function<void(const QString& sid, const QString& localPath, qint64 code, const QString& text)> notifyUploadResult;
+    std::function<void(const QString& sid, const QString& localPath, qint64 code, const QString& text)> notifyDownloadResult;
+    std::function<void(int kind, int id, int state, int error, bool flag)> objectEventUI;
+    std::function<int(const QString& title, int kind, int nodeId, const QString& text)> newWorkUI;  // -1 none
+    std::function<void(int workId, const QString& text, int state, int error)> updateWorkUI;
+    std::function<void(int kind, void* context, const QString& text)> startWaitingUI;
+    std::function<void(int kind, void* context, const QString& text)> stopWaitingUI;
+    std::function<bool(const QString& address)> openUrlByDeskEnv;
+};
+
+// Replaces all hooks. A call that is under way on another thread may still end in the old ones.
+void installHostHooks(HostHooks hooks);
+
+void ExecNotify(NotifyType type, int eventId, void* payload);
+void RefreshListUI(int list, int kind);
+void ResetListUI(int list, int kind);
+void ResetCloudListUI();
+void RefreshCloudFolderUI();
+void NotifyUploadResult(const QString& sid, const QString& localPath, qint64 code, const QString& text);
+void NotifyDownloadResult(const QString& sid, const QString& localPath, qint64 code, const QString& text);
+void ObjectEventUI(int kind, int id, int state, int error, bool flag);
+int NewWorkUI(const QString& title, int kind, int nodeId, const QString& text);
+void UpdateWorkUI(int workId, const QString& text, int state, int error);
+void StartWaitingUI(int kind, void* context, const QString& text);
+void StopWaitingUI(int kind, void* context, const QString& text);
+bool OpenUrlByDeskEnv(const QString& address);

@@ -1,0 +1,151 @@
+#include "base/log.h"
+
+#include <QDateTime>
+#include <QDir>
+#include <QUrl>
+#include <QVariant>
+#include <QVector>
+#include <cstring>
+#include <mutex>
+
+#include <spdlog/sinks/basic_file_sink.h>
+#include <spdlog/sinks/stdout_sinks.h>
+#include <spdlog/spdlog.h>
+
+namespace logvalue {
+void write(std::ostream& out, const char* text) {
+    if (text) out.write(text, static_cast<std::streamsize>(std::strlen(text)));
+}
+void write(std::ostream& out, const std::string& text) {
+    out.write(text.data(), static_cast<std::streamsize>(text.size()));
+}
+void write(std::ostream& out, const QByteArray& bytes) { out.write(bytes.constData(), bytes.size()); }
+void write(std::ostream& out, const QString& text) { write(out, text.toUtf8()); }
+void write(std::ostream& out, const std::wstring& text) { write(out, QString::fromStdWString(text)); }
+void write(std::ostream& out, const QUrl& url) { write(out, url.toString()); }
+void write(std::ostream& out, const QDateTime& time) { write(out, time.toString(Qt::TextDate)); }
+void write(std::ostream& out, const QVariant& value) { write(out, value.toString()); }
+void write(std::ostream& out, const QDir& dir) { write(out, dir.path()); }
+void write(std::ostream& out, const QStringList& list) { write(out, list.join(",")); }
+void write(std::ostream& out, const QVector<QString>& list) { write(out, QStringList(list.toList())); }
+void write(std::ostream& out, const QMap<QString, QString>& map) {
+    QStringList pairs;
+    for (auto it = map.begin(); it != map.end(); ++it) pairs << it.key() + ": " + it.value();
+    write(out, pairs);
+}
+void write(std::ostream& out, const QSharedPointer<CloudFileBase>& record) { out << (record ? '1' : '0'); }
+void write(std::ostream& out, const void* address) { out << address; }
+void write(std::ostream& out, bool value) { out << (value ? '1' : '0'); }
+void write(std::ostream& out, double value) { out << value; }
+}  // namespace logvalue
+
+namespace {
+// "virtual int ns::Class::method(int) const" -> "ns::Class::method". Only runs for lines that are written.
+std::string functionName(const char* prettyFunction) {
+    std::string name(prettyFunction);
+    const auto lambda = name.find("::<lambda");
+    if (lambda != std::string::npos) name = name.substr(0, lambda);
+    int depth = 0;
+    std::size_t end = name.size();
+    for (std::size_t i = name.size(); i-- > 0;) {
+        if (name[i] == ')') ++depth;
+        if (name[i] == '(' && --depth == 0) {
+            end = i;
+            break;
+        }
+    }
+    std::size_t begin = end;
+    for (int angle = 0; begin > 0; --begin) {
+        const char c = name[begin - 1];
+        if (c == '>') ++angle;
+        if (c == '<') --angle;
+        if (angle == 0 && (c == ' ' || c == '*' || c == '&')) break;
+    }
+    name = name.substr(begin, end - begin);
+    if (lambda != std::string::npos) name += "::<lambda>::operator ()";
+    return name;
+}
+}  // namespace
+
+SpdlogStream::SpdlogStream(spdlog::level::level_enum lineLevel, bool isEnabled)
+    : lineLevel(lineLevel), enabled(isEnabled) {
+    if (enabled) buffer = std::make_unique<std::ostringstream>();
+}
+
+SpdlogStream::~SpdlogStream() {
+    if (enabled && buffer) SpdlogBridge::getInstance().write(lineLevel, buffer->str());
+}
+
+SpdlogStream&& SpdlogStream::at(const char* file, int line) && {
+    const char* slash = std::strrchr(file, '/');
+    *this << "[" << (slash ? slash + 1 : file) << ":" << line << "] ";
+    return std::move(*this);
+}
+
+SpdlogStream&& SpdlogStream::cloud(const char* prettyFunction) && {
+    if (enabled) *this << "[CLOUD]" << functionName(prettyFunction);
+    return std::move(*this);
+}
+
+SpdlogStream&& SpdlogStream::bar(const char* prettyFunction, const char* category, const char* module) && {
+    if (enabled) *this << "|" << functionName(prettyFunction) << "|" << category << "|" << module;
+    return std::move(*this);
+}
+
+struct SpdlogBridge::Sinks {
+    std::mutex mutex;  // guards the pointer only; spdlog's own sinks are thread-safe
+    std::shared_ptr<spdlog::logger> logger;
+    std::atomic<int> lowest{spdlog::level::warn};
+
+    void use(std::shared_ptr<spdlog::sinks::sink> sink, spdlog::level::level_enum level) {
+        auto next = std::make_shared<spdlog::logger>("cloud", std::move(sink));
+        next->set_pattern("%Y-%m-%d %H:%M:%S.%e %L %t %v");
+        next->set_level(level);
+        next->flush_on(spdlog::level::err);
+        std::lock_guard lock(mutex);
+        logger = std::move(next);
+        lowest = level;
+    }
+    std::shared_ptr<spdlog::logger> current() {
+        std::lock_guard lock(mutex);
+        return logger;
+    }
+};
+
+SpdlogBridge::SpdlogBridge() : sinks(std::make_unique<Sinks>()) { logToConsole(spdlog::level::warn); }
+
+SpdlogBridge& SpdlogBridge::getInstance() {
+    static auto* bridge = new SpdlogBridge;
+    return *bridge;
+}
+
+SpdlogStream SpdlogBridge::stream(spdlog::level::level_enum lineLevel) {
+    return SpdlogStream(lineLevel, lineLevel >= sinks->lowest.load(std::memory_order_relaxed));
+}
+
+bool SpdlogBridge::logToFile(const QString& path, spdlog::level::level_enum lowest) {
+    try {
+        sinks->use(std::make_shared<spdlog::sinks::basic_file_sink_mt>(path.toStdString()), lowest);
+        return true;
+    } catch (const spdlog::spdlog_ex& failure) {
+        CLOUD_LOG(level::error) << " can't open the log file " << path << ": " << failure.what();
+        return false;
+    }
+}
+
+void SpdlogBridge::logToConsole(spdlog::level::level_enum lowest) {
+    sinks->use(std::make_shared<spdlog::sinks::stderr_sink_mt>(), lowest);
+}
+
+void SpdlogBridge::flush() { sinks->current()->flush(); }
+
+void SpdlogBridge::write(spdlog::level::level_enum lineLevel, const std::string& text) {
+    if (text.find_first_of("\r\n") == std::string::npos) {
+        sinks->current()->log(lineLevel, spdlog::string_view_t(text));
+        return;
+    }
+    // A value from outside must not be able to start a line of its own.
+    std::string oneLine;
+    for (const char c : text) oneLine += c == '\n' ? "\\n" : c == '\r' ? "" : std::string(1, c);
+    sinks->current()->log(lineLevel, spdlog::string_view_t(oneLine));
+}

@@ -1,0 +1,126 @@
+#pragma once
+// The log: one statement, one line.
+//
+//     CLOUD_LOG(level::info) << " account = " << AccountDesensitization(account);
+//     CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload") << "|lsid=" << lsid;
+//
+// A line is collected in a stream object and written when that object dies at the end of the statement.
+// At a disabled level nothing is converted. Any thread may log at any time; a stream belongs to one thread.
+// Never pass a token, password, session or key; see base/redact.h for what masks them.
+#include <QAtomicInteger>
+#include <QByteArray>
+#include <QMap>
+#include <QSharedPointer>
+#include <QString>
+#include <QStringList>
+#include <memory>
+#include <sstream>
+#include <string>
+#include <type_traits>
+
+#include <spdlog/common.h>
+
+class CloudFileBase;
+class QDateTime;
+class QDir;
+class QThread;
+class QUrl;
+class QVariant;
+
+namespace level {
+constexpr auto debug = spdlog::level::debug;
+constexpr auto info = spdlog::level::info;
+constexpr auto warning = spdlog::level::warn;
+constexpr auto error = spdlog::level::err;
+constexpr auto critical = spdlog::level::critical;
+}  // namespace level
+
+namespace logvalue {
+void write(std::ostream& out, const char* text);
+void write(std::ostream& out, const std::string& text);
+void write(std::ostream& out, const std::wstring& text);
+void write(std::ostream& out, const QString& text);
+void write(std::ostream& out, const QByteArray& bytes);
+void write(std::ostream& out, const QUrl& url);
+void write(std::ostream& out, const QDateTime& time);
+void write(std::ostream& out, const QVariant& value);
+void write(std::ostream& out, const QDir& dir);
+void write(std::ostream& out, const QStringList& list);
+void write(std::ostream& out, const QVector<QString>& list);
+void write(std::ostream& out, const QMap<QString, QString>& map);
+void write(std::ostream& out, const QSharedPointer<CloudFileBase>& record);
+void write(std::ostream& out, const void* address);
+void write(std::ostream& out, bool value);
+void write(std::ostream& out, double value);
+
+template <class T>
+std::enable_if_t<std::is_integral_v<T> && !std::is_same_v<T, bool>> write(std::ostream& out, T value) {
+    if constexpr (std::is_signed_v<T>)
+        out << static_cast<long long>(value);
+    else
+        out << static_cast<unsigned long long>(value);
+}
+template <class T>
+std::enable_if_t<std::is_enum_v<T>> write(std::ostream& out, T value) {
+    out << static_cast<long long>(value);
+}
+template <class T>
+void write(std::ostream& out, const QAtomicInteger<T>& value) {
+    write(out, value.loadAcquire());
+}
+inline void write(std::ostream& out, const QAtomicInt& value) { write(out, value.loadAcquire()); }
+}  // namespace logvalue
+
+class SpdlogStream {
+public:
+    SpdlogStream(spdlog::level::level_enum lineLevel, bool isEnabled);
+    SpdlogStream(SpdlogStream&&) noexcept = default;
+    SpdlogStream& operator=(SpdlogStream&&) = delete;
+    ~SpdlogStream();  // writes the line, once, whichever object holds the buffer by then
+
+    template <class T>
+    SpdlogStream& operator<<(const T& value) {
+        if (enabled && buffer) logvalue::write(*buffer, value);
+        return *this;
+    }
+    template <std::size_t N>
+    SpdlogStream& operator<<(const char (&literal)[N]) {
+        if (enabled && buffer) logvalue::write(*buffer, static_cast<const char*>(literal));
+        return *this;
+    }
+
+    // "[file:line] " and the function that logs, "Class::method".
+    SpdlogStream&& at(const char* file, int line) &&;
+    SpdlogStream&& cloud(const char* prettyFunction) &&;
+    SpdlogStream&& bar(const char* prettyFunction, const char* category, const char* module) &&;
+
+private:
+    spdlog::level::level_enum lineLevel;
+    bool enabled;
+    std::unique_ptr<std::ostringstream> buffer;
+};
+
+class SpdlogBridge {
+public:
+    static SpdlogBridge& getInstance();
+    SpdlogStream stream(spdlog::level::level_enum lineLevel);
+
+    // Where lines go. Until the host says otherwise: warnings and worse on standard error, no file.
+    // A file that can't be opened leaves the old target in place and gives false.
+    bool logToFile(const QString& path, spdlog::level::level_enum lowest);
+    void logToConsole(spdlog::level::level_enum lowest);
+    void flush();
+
+private:
+    friend class SpdlogStream;
+    SpdlogBridge();
+    ~SpdlogBridge() = delete;  // lines may still come while the process ends
+    void write(spdlog::level::level_enum lineLevel, const std::string& text);
+    struct Sinks;
+    std::unique_ptr<Sinks> sinks;
+};
+
+#define CLOUD_LOG_PLAIN(lineLevel) SpdlogBridge::getInstance().stream(lineLevel).at(__FILE__, __LINE__)
+#define CLOUD_LOG(lineLevel) CLOUD_LOG_PLAIN(lineLevel).cloud(__PRETTY_FUNCTION__)
+#define CLOUD_LOG_BAR(lineLevel, category, module) \
+    CLOUD_LOG_PLAIN(lineLevel).bar(__PRETTY_FUNCTION__, category, module)

@@ -1,0 +1,69 @@
+#pragma once
+// A file: at the service, or on its way up or down.
+#include <string>
+
+#include "base/records/cloudfilebase.h"
+
+struct CloudFileTransferNumbers {
+    QAtomicInt calcMd5Progress{0};  // 0 to 100 while the file is hashed
+    QAtomicInt openMode{0};         // 1 and 2: open it after the download
+    QAtomicInt uploadCompleteFailed{0};
+    QAtomicInt transferUrlFromBatchCreateItf{0};
+    AtomicInt64 transferStartSize{0};
+    AtomicInt64 duration{0};
+};
+
+class CloudFile : public CloudFileBase, public CloudFileTransferNumbers {
+#define CLOUDFILE_FIELDS(X)                                                         \
+    X(QString, transferUrl)                                                         \
+    X(QString, taskId) /* the service's upload id */                                \
+    X(QString, uploadPsid)                                                          \
+    X(QString, MD5)                                                                 \
+    X(QString, HASH)                                                                \
+    X(QString, contentHash)                                                         \
+    X(QString, contentHashAlgorithm)                                                \
+    X(QString, version)                                                             \
+    X(QString, currentSid)                                                          \
+    X(QString, revisionId) /* empty: the current content */                         \
+    X(QString, contentSuffix)                                                       \
+    X(QString, thumbnailUrl)                                                        \
+    X(QString, bigThumbnailPath)                                                    \
+    X(QString, bigThumbnailUrl)                                                     \
+    X(QString, presentUrl)                                                          \
+    X(QString, presentLUrl)                                                         \
+    X(QString, presentHUrl)                                                         \
+    X(QString, uploaderAccount)                                                     \
+    X(QString, latitude)                                                            \
+    X(QString, longitude)                                                           \
+    X(QString, shotCountry)                                                         \
+    X(QString, province)                                                            \
+    X(QString, city)                                                                \
+    X(QString, district)                                                            \
+    X(QString, cityCode)                                                            \
+    X(QString, shotArea)                                                            \
+    X(QDateTime, shotTime)                                                          \
+    X(QDateTime, transferStartTime)
+    RECORD_FIELDS(CLOUDFILE_FIELDS)
+
+public:
+    CloudFile() { nodeType = NodeFile; }
+    CloudFile(const CloudFile&) = default;
+    CloudFile& operator=(const CloudFile&) = default;
+
+    // The upload address came from batch creation and is unused so far.
+    bool isTransferUrlFromBatchCreateItf() const { return transferUrlFromBatchCreateItf.loadAcquire() != 0; }
+    void setTransferUrlFromBatchCreateItf(bool value) { transferUrlFromBatchCreateItf = value; }
+
+    // A download address lives in memory only, with its end of life.
+    std::string getDownloadUrl() const;
+    void setDownloadUrl(const std::string& url);  // an empty one clears it
+    void setDownloadUrlExpiredAt(qint64 remainingSeconds);
+    bool downloadUrlIsExpired() const;
+
+private:
+    struct DownloadAddress {
+        std::string url;
+        qint64 expiresAtMs = 0;  // on the steady clock
+    };
+    GuardedValues<DownloadAddress> downloadAddress;
+};

@@ -1,0 +1,90 @@
+#include <QStringList>
+#include <algorithm>
+#include <chrono>
+
+#include "base/records/cloudfile.h"
+#include "base/records/cloudfolder.h"
+
+namespace {
+qint64 steadyMs() {
+    using namespace std::chrono;
+    return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
+}
+}  // namespace
+
+void CloudFileBase::recordTimestamp(const QString& stage) {
+    stages.with([&](Stages& s) { s.list.append({stage, QDateTime::currentDateTime()}); });
+}
+
+QString CloudFileBase::stageTimeToString() const {
+    const auto list = stages.get(&Stages::list);
+    QStringList texts;
+    for (const auto& stage : list) texts << stage.first + "=" + stage.second.toString("hh:mm:ss.zzz");
+    return texts.join(",");
+}
+
+void CloudFileBase::clearStageTimestamp() {
+    stages.with([](Stages& s) { s.list.clear(); });
+}
+
+std::string CloudFile::getDownloadUrl() const { return downloadAddress.get(&DownloadAddress::url); }
+
+void CloudFile::setDownloadUrl(const std::string& url) { downloadAddress.set(&DownloadAddress::url, url); }
+
+void CloudFile::setDownloadUrlExpiredAt(qint64 remainingSeconds) {
+    downloadAddress.set(&DownloadAddress::expiresAtMs, steadyMs() + remainingSeconds * 1000);
+}
+
+bool CloudFile::downloadUrlIsExpired() const {
+    return downloadAddress.with(
+        [](const DownloadAddress& address) { return address.url.empty() || steadyMs() >= address.expiresAtMs; });
+}
+
+void CloudFolder::appendChildren(int id) {
+    fields.with([&](Fields& f) { f.Children.append(id); });
+}
+void CloudFolder::pushFrontChildren(int id) {
+    fields.with([&](Fields& f) { f.Children.prepend(id); });
+}
+void CloudFolder::deleteChildren(int id) {
+    fields.with([&](Fields& f) {
+        f.Children.removeAll(id);
+        f.folderChildren.removeAll(id);
+    });
+}
+void CloudFolder::clearChildren() {
+    fields.with([](Fields& f) {
+        f.Children.clear();
+        f.folderChildren.clear();
+    });
+}
+int CloudFolder::childrenAt(int index) const {
+    return fields.with([&](const Fields& f) { return f.Children.value(index, -1); });
+}
+int CloudFolder::childrenSize() const {
+    return fields.with([](const Fields& f) { return f.Children.size(); });
+}
+int CloudFolder::indexOfChildren(int id) const {
+    return fields.with([&](const Fields& f) { return f.Children.indexOf(id); });
+}
+QVector<QString> CloudFolder::getChildrenLsid() const { return childTasks.get(&ChildTasks::inOrder); }
+void CloudFolder::setChildrenLsid(const QVector<QString>& lsids) {
+    ChildTasks next;
+    for (const QString& lsid : lsids) {
+        if (next.known.contains(lsid)) continue;
+        next.known.insert(lsid);
+        next.inOrder.append(lsid);
+    }
+    childTasks.with([&](ChildTasks& tasks) { std::swap(tasks, next); });
+}
+void CloudFolder::appendChildrenLsid(const QString& lsid) {
+    childTasks.with([&](ChildTasks& tasks) {
+        if (tasks.known.contains(lsid)) return;
+        tasks.known.insert(lsid);
+        tasks.inOrder.append(lsid);
+    });
+}
+bool CloudFolder::isInvalid(int maxAgeSeconds) const {
+    const QDateTime cached = getcacheCreateTime();
+    return !cached.isValid() || cached.secsTo(QDateTime::currentDateTime()) > maxAgeSeconds;
+}

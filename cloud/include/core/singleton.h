@@ -1,0 +1,46 @@
+#pragma once
+// The one object of a class, created on first use.
+//
+// A class derives from Singleton<T>, makes Singleton<T> a friend and keeps its constructor and (virtual)
+// destructor protected. Any thread may call instance(). The constructor runs under the class's creation
+// mutex: it may create other singletons, never its own. destroy() is for the host, and only when nobody
+// uses the object any more; the library itself never destroys one.
+//
+// This header depends on nothing but Qt and serves every room.
+#include <QAtomicPointer>
+#include <QMutex>
+#include <QMutexLocker>
+
+template <class T>
+class Singleton {
+public:
+    static T* instance() {
+        if (T* existing = s_instance.loadAcquire()) return existing;
+        QMutexLocker lock(&s_mutex);
+        T* existing = s_instance.loadAcquire();
+        if (!existing) {
+            existing = new T();
+            s_instance.storeRelease(existing);
+        }
+        return existing;
+    }
+
+    static void destroy() {
+        QMutexLocker lock(&s_mutex);
+        delete s_instance.fetchAndStoreOrdered(nullptr);
+    }
+
+    static bool isInstanceExist() { return s_instance.loadRelaxed() != nullptr; }
+
+    Singleton(const Singleton&) = delete;
+    Singleton& operator=(const Singleton&) = delete;
+
+protected:
+    Singleton() = default;
+    ~Singleton() = default;
+
+private:
+    // Constant-initialised, so a static object of another file may already use them.
+    static inline QAtomicPointer<T> s_instance{nullptr};
+    static inline QMutex s_mutex;
+};

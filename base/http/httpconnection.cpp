@@ -208,12 +208,12 @@ HttpConnection::~HttpConnection() {
     curl_slist_free_all(headerList);
 }
 
-void HttpConnection::setHeaders(const Headers& headers) {
+void HttpConnection::setHeaders(const Headers& headers, bool sendsForm) {
     if (!curl) return;
     const auto add = [this](const QByteArray& line) {
         if (curl_slist* longer = curl_slist_append(headerList, line.constData())) headerList = longer;
     };
-    bool hasContentType = false;
+    bool hasContentType = sendsForm;
     for (auto it = headers.begin(); it != headers.end(); ++it) {
         const QByteArray name = oneLine(it.key());
         const QByteArray lower = name.toLower();

@@ -36,7 +36,8 @@ public:
     CURL* handle() const { return curl; }
 
     // Length and framing are always worked out here, whatever the caller's headers say about them.
-    void setHeaders(const Headers& headers);
+    // With a form, libcurl names the content's type.
+    void setHeaders(const Headers& headers, bool sendsForm = false);
     int perform();      // transport::Result
     int connectOnly();  // opens a connection, proves the server's identity, and closes it
 

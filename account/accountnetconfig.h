@@ -19,8 +19,9 @@ struct NetConfigValues {
     QString clientVersion, system, channel, channelSource, marketSource, source, appChannel;
 
     // Endpoints: scheme and host, no closing slash. A port inside the address wins over the one beside it.
-    QString classicUrl, pdsUrl, groupUrl, albumUrl, interactionUrl, keyServiceUrl, webPortalUrl;
-    QString loginUrl, userServiceUrl, logoutUrl, singleSignOnUrl, skinServiceUrl, logServiceUrl, partnerUrl, searchUrl;
+    QString classicUrl, pdsUrl, testUrl, fixedTestUrl, groupUrl, albumUrl, interactionUrl, keyServiceUrl, webPortalUrl;
+    QString configCentreUrl, loginUrl, userServiceUrl, logoutUrl, singleSignOnUrl, skinServiceUrl, logServiceUrl, partnerUrl, searchUrl;
+    QString downloadUrl, alternateDownloadUrl, uploadUrl, alternateUploadUrl;  // for reachability probes
     QString recycleBinPage, changePasswordPage, webHomePage;
     int classicPort = 0, pdsPort = 0, groupPort = 0, accountPort = 0, logoutPort = 0, userServiceTransport = 6;
     QString testPathPrefix, secondTestPathPrefix;

@@ -53,19 +53,59 @@ bool AccountManager::getAccountInfo(const QString& account, AccountData& record)
     return true;
 }
 
+void AccountManager::keepWhatIsMissing(const AccountData& before, AccountData& record) {
+    if (record.routes.isEmpty()) record.routes = before.routes;
+    if (record.userDomainId.isEmpty()) record.userDomainId = before.userDomainId;
+    if (!record.safeBoxSessionId.isEmpty()) return;
+    record.safeBoxSessionId = before.safeBoxSessionId;
+    record.safeBoxSessionTime = before.safeBoxSessionTime;
+    record.safeBoxSessionNumber = before.safeBoxSessionNumber;
+}
+
 void AccountManager::storeAccount(const AccountData& record) {
     if (record.userName.isEmpty()) return;
     QWriteLocker locker(&lock);
     Known& known = accounts[record.userName];
     const AccountData before = known.record;
     known.record = record;
-    if (record.routes.isEmpty()) known.record.routes = before.routes;
-    if (record.userDomainId.isEmpty()) known.record.userDomainId = before.userDomainId;
-    if (record.safeBoxSessionId.isEmpty()) {
-        known.record.safeBoxSessionId = before.safeBoxSessionId;
-        known.record.safeBoxSessionTime = before.safeBoxSessionTime;
-        known.record.safeBoxSessionNumber = before.safeBoxSessionNumber;
+    keepWhatIsMissing(before, known.record);
+}
+
+bool AccountManager::storeLogin(Known& login, LoginKind kind) {
+    const QString name = login.record.userName;
+    QWriteLocker locker(&lock);
+    const auto before = accounts.constFind(name);
+    const bool isKnown = before != accounts.constEnd();
+    if (kind == LoginKind::Repeated) {
+        if (!isKnown || before->password != login.password) return false;
+        login.userId = before->userId;  // the host may have changed it
     }
+    if (isKnown) {
+        keepWhatIsMissing(before->record, login.record);
+        login.personal = before->personal;
+        login.family = before->family;
+        login.mount = before->mount;
+    }
+    accounts[name] = login;
+    const bool becomesCurrent =
+        kind == LoginKind::SignIn || (kind == LoginKind::WithPassword && currentAccount.isEmpty());
+    if (becomesCurrent) {
+        currentAccount = name;
+        accounts.remove(QString());
+    }
+    return true;
+}
+
+QString AccountManager::passwordOf(const QString& account) const {
+    QReadLocker locker(&lock);
+    const auto known = accounts.constFind(nameOf(account));
+    return known == accounts.constEnd() ? QString() : known->password;
+}
+
+void AccountManager::forgetPassword(const QString& account, const QString& refused) {
+    QWriteLocker locker(&lock);
+    const auto known = accounts.find(nameOf(account));
+    if (known != accounts.end() && known->password == refused) known->password.clear();
 }
 
 void AccountManager::deleteLoginAccount(const QString& account, bool forget) {

@@ -10,6 +10,12 @@
 #include "account/accountdata.h"
 #include "core/singleton.h"
 
+enum class LoginKind {
+    SignIn,        // a person logs in: the account becomes the current one
+    WithPassword,  // becomes the current one only when nobody is logged in
+    Repeated,      // with the remembered password; stored only while the account is still known
+};
+
 class AccountManager : public Singleton<AccountManager> {
     friend class Singleton<AccountManager>;
     friend class AccountInterface;
@@ -79,12 +85,18 @@ private:
         int uploadSizeLimitMib = 0;
         DiskSizes personal, family, mount;
     };
+    // Keeps what the new record lacks and gives it back filled. False: not stored.
+    bool storeLogin(Known& login, LoginKind kind);
+    QString passwordOf(const QString& account) const;
+    void forgetPassword(const QString& account, const QString& refused);
+
     // Both run on the current account's entry, under the lock.
     template <class Function>
     auto readCurrent(Function&& read) const;
     template <class Function>
     void changeCurrent(Function&& change);
     QString nameOf(const QString& account) const;  // its key in the map; the text itself when unknown
+    static void keepWhatIsMissing(const AccountLogin::AccountData& before, AccountLogin::AccountData& record);
 
     mutable QReadWriteLock lock;  // guards everything below
     QString currentAccount;

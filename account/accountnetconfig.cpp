@@ -29,8 +29,9 @@ const QMap<QString, Member>& members() {
 
         MEMBER(initialisationVector), MEMBER(keyServiceClientCode), MEMBER(presenceClientKey),
         MEMBER(presenceClientTestKey), MEMBER(clientKey), MEMBER(clientTestKey), MEMBER(safeBoxKey),
-        MEMBER(safeBoxVector), MEMBER(webSignInKey), MEMBER(webSignInTestKey), MEMBER(databasePassword),
-        MEMBER(extraCaFile),
+        MEMBER(safeBoxVector), MEMBER(webSignInKey), MEMBER(webSignInTestKey), MEMBER(safeBoxPublicKey),
+        MEMBER(logServiceKey), MEMBER(partnerAppKey), MEMBER(partnerAppSecret), MEMBER(databasePassword),
+        MEMBER(firstPasswordKey), MEMBER(secondPasswordKey), MEMBER(extraCaFile),
     };
     return all;
 }

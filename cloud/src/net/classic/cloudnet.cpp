@@ -52,7 +52,7 @@ const Request UserState =
 const Request Listing = xmlRequest("CloudNet::getDisk", CatalogPath, Login::LoggedIn).emptyAnswer(net::Failed);
 const Request CreateCatalog =
     xmlRequest("CloudNet::createCatalog", CatalogPath, Login::Anyone).emptyAnswer(net::Failed);
-const Request CreateDir = xmlRequest("CloudNet::createDir", CatalogPath, Login::Anyone).emptyAnswer(net::Failed);
+const Request CreateDirectory = xmlRequest("CloudNet::createDir", CatalogPath, Login::Anyone).emptyAnswer(net::Failed);
 const Request RenameDir =
     xmlRequest("CloudNet::renameDir", CatalogPath, Login::HasToken).unusableAnswer(net::Unusable);
 const Request DeleteContent =
@@ -174,7 +174,7 @@ qint64 CloudNet::createDir(const QString& name, const QString& parentId, QShared
     opCloudContentReq request;
     request.name = name;
     request.parentCatalogId = parentId;
-    return createFolder(CreateDir, request, folder);
+    return createFolder(CreateDirectory, request, folder);
 }
 
 qint64 CloudNet::renameDir(const QString& catalogId, const QString& newName) {

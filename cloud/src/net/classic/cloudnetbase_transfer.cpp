@@ -14,7 +14,6 @@ namespace {
 constexpr qint64 LargeUpload = 500LL << 20;
 constexpr int ProbeTimeoutMs = 30000;
 constexpr int LargeUploadEvent = 172;
-constexpr int NotifyLargeUpload = 11;
 
 qint64 readUploadAnswer(const QString& answer) {
     QDomDocument document;
@@ -24,11 +23,11 @@ qint64 readUploadAnswer(const QString& answer) {
 
 void notifyLargeUpload(const QString& path) {
     NotifyRecord record;
-    record.type = NotifyLargeUpload;
+    record.kind = NotifyRecord::Transfer;
     record.operation = "OP_UPLOAD";
-    record.folder = path.left(path.lastIndexOf('/') + 1);
-    record.path = path;
-    record.message = "showLargeFileCompleteNoti";
+    record.path = path.left(path.lastIndexOf('/') + 1);
+    record.head = path;
+    record.body = "showLargeFileCompleteNoti";
     ExecNotify(NotifyGeneral, LargeUploadEvent, &record);
 }
 

@@ -50,7 +50,7 @@ QSharedPointer<CloudFolder> readFolder(const QJsonObject& item) {
 QSharedPointer<CloudFile> readFile(const QJsonObject& item) {
     auto file = QSharedPointer<CloudFile>::create();
     readNode(item, *file);
-    file->setContentSuffix(item["fileExtension"].toString());
+    file->setcontentSuffix(item["fileExtension"].toString());
     file->size = toInt64(item["size"]);
     file->setHASH(item["contentHash"].toString());
     file->setcontentHashAlgorithm(item["contentHashAlgorithm"].toString());

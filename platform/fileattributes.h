@@ -4,7 +4,7 @@
 #include <QFile>
 #include <QString>
 
-struct FileTimes {  // local time, whole seconds
+struct FileTimes {      // local time, whole seconds
     QDateTime created;  // last change where the file system keeps no time of creation
     QDateTime modified;
 };
@@ -16,3 +16,9 @@ bool setSparseLength(QFile& file, qint64 length);
 
 // True when another process has locked the file for itself. Looks without opening it.
 bool isLockedByOther(const QString& path);
+
+// Hides a file or shows it again where its file system has a mark for that. Linux hides by name alone (a
+// leading dot), and nothing here renames a user's file: so there is nothing to mark, and the answer is false.
+inline bool setHidden(const QString&, bool) {
+    return false;
+}

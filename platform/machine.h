@@ -8,7 +8,8 @@ struct ProcessorTimes {  // since the machine started, all processors together
     quint64 total = 0;
 };
 bool readProcessorTimes(ProcessorTimes& times);  // on false, times is untouched
-int processorLoad(const ProcessorTimes& before, const ProcessorTimes& after);  // percent; 0 when no time passed
+int processorLoad(const ProcessorTimes& before,
+                  const ProcessorTimes& after);  // percent; 0 when no time passed
 
 struct MemorySizes {  // bytes
     qint64 available = 0;

@@ -3,5 +3,9 @@
 // such files, so every file's content is on its disk; callers then take the road for "not supported".
 #include <QString>
 
-inline bool placeholdersSupported() { return false; }
-inline bool isPlaceholder(const QString&) { return false; }
+inline bool placeholdersSupported() {
+    return false;
+}
+inline bool isPlaceholder(const QString&) {
+    return false;
+}

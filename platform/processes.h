@@ -1,8 +1,9 @@
 #pragma once
 // Other processes of this user: the companions that run beside the host. Any thread may call these.
 //
-// A process is known by the file name of its executable. Processes of other users are never listed: they can't
-// be ours and couldn't be ended. Ids are reused by the system, so an entry also carries when it was started.
+// A process is known by the file name of its executable. Processes of other users are never listed: they
+// can't be ours and couldn't be ended. Ids are reused by the system, so an entry also carries when it was
+// started.
 #include <QString>
 #include <QStringList>
 #include <QVector>
@@ -34,5 +35,6 @@ bool readProcessMemory(qint64 id, ProcessMemory& memory);  // id 0: this process
 // For looking who would get a message before a secret is sent.
 ProcessEntry processListeningOn(quint16 port);
 
-// The documents folder of whoever sits at the machine's screen. Only a privileged process may know; empty else.
+// The documents folder of whoever sits at the machine's screen. Only a privileged process may know; empty
+// else.
 QString consoleUserDocumentsFolder();

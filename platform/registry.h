@@ -8,7 +8,7 @@
 
 namespace Registry {
 bool keyExists(const QString& key);
-bool createKey(const QString& key);  // true also when it was there
+bool createKey(const QString& key);                                         // true also when it was there
 bool write(const QString& key, const QString& name, const QString& value);  // creates the key
 QString read(const QString& key, const QString& name);                      // empty when missing
 }  // namespace Registry

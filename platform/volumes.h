@@ -22,9 +22,9 @@ enum class DiskKind { Unknown, Rotating, SolidState, Memory, Network };
 DiskKind diskKind(const QString& path);
 
 struct DiskLoad {
-    int device = -1;      // a number that tells disks apart, -1 when the path is on none
-    int busyPercent = -1; // of the last second or so; -1 until two samples exist
-    int queueDepth = -1;  // requests under way now
+    int device = -1;       // a number that tells disks apart, -1 when the path is on none
+    int busyPercent = -1;  // of the last second or so; -1 until two samples exist
+    int queueDepth = -1;   // requests under way now
 };
 DiskLoad diskLoad(const QString& path);
 

@@ -29,8 +29,10 @@ public:
 
     // Sends the file from start to its end, or to end (exclusive).
     int sendFile(const Headers& headers, const QString& path, qint64 start, const Progress& progress);
-    int sendFile(const Headers& headers, const QString& path, qint64 start, qint64 end, const Progress& progress);
-    int sendFileByHttpPut(const QString& url, const Headers& headers, const QString& path, const Progress& progress);
+    int sendFile(const Headers& headers, const QString& path, qint64 start, qint64 end,
+                 const Progress& progress);
+    int sendFileByHttpPut(const QString& url, const Headers& headers, const QString& path,
+                          const Progress& progress);
     int sendFileByMultiPart(const Headers& headers, const QString& path, const Progress& progress);
 
     void setPDSResquest(bool value) { pdsRequest = value; }

@@ -18,7 +18,7 @@ QJsonObject describePart(const SliceUploadInfo& part, int hashAlgorithm) {
     if (part.partIndex <= 1) return description;
     QJsonArray state;
     const int words = hashAlgorithm == QCryptographicHash::Sha1 ? 5 : 8;
-    for (int i = 0; i < words; ++i) state.append(part.hashState[i]);
+    for (int i = 0; i < words; ++i) state.append(static_cast<qint64>(part.hashCtx[static_cast<size_t>(i)]));
     description["parallelHashCtx"] = QJsonObject{{"partOffset", part.rangeBegin}, {"h", state}};
     return description;
 }

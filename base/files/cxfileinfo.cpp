@@ -94,7 +94,8 @@ QString StorageDir() {
 }
 
 QStringList RelativePath(const QString& root, const QString& path) {
-    const QString top = QDir::cleanPath(root);
+    QString top = QDir::cleanPath(root);
+    if (top.endsWith('/')) top.chop(1);
     const QString inner = QDir::cleanPath(path);
     if (inner != top && !inner.startsWith(top + '/')) return {};
     return inner.mid(top.lastIndexOf('/') + 1).split('/', Qt::SkipEmptyParts);

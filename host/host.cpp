@@ -38,7 +38,7 @@ QString deviceId() {
 }
 
 QString askAccount() {
-    QTextStream(stderr) << "Account: " << flush;
+    QTextStream(stderr) << "Account: " << Qt::flush;
     return QTextStream(stdin).readLine().trimmed();
 }
 

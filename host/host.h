@@ -22,7 +22,7 @@ public:
     void logIn();
     void logIn(const QString& account, const QString& password);
 
-    void print(const QString& line) { out << line << endl; }
+    void print(const QString& line) { out << line << Qt::endl; }
 
 private:
     Options options;

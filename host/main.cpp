@@ -52,7 +52,7 @@ int main(int argc, char** argv) {
         run(parser);
         return 0;
     } catch (const Failure& failure) {
-        QTextStream(stderr) << failure.message << endl;
+        QTextStream(stderr) << failure.message << Qt::endl;
         return failure.code;
     }
 }

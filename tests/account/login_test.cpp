@@ -63,7 +63,7 @@ TEST_F(LoginTest, FailuresAreToldApartAndLeaveNoSecretInTheLog) {
     EXPECT_FALSE(logIn("13700001234", Password));
     EXPECT_EQ(result.getNumCode(), AccountLocked);
 
-    service.errorPage({"/user/login"});
+    service.errorPage({"/user/login", "POST"});
     EXPECT_FALSE(logIn(Name, Password));
     EXPECT_EQ(result.getNumCode(), LoginFailed);
     EXPECT_FALSE(result.unreachable);

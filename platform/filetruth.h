@@ -24,8 +24,8 @@ bool isInPlace(const QFile& file);
 // Returns when everything written to the open file so far, by whomever, would outlive a loss of power.
 bool writeThrough(const QFile& file);
 
-// A few bytes kept with an open file, gone when it is gone. Not every file system can: then false, and an empty
-// note.
+// A few bytes kept with an open file, gone when it is gone. Not every file system can: then false, and an
+// empty note.
 bool writeNote(const QFile& file, const char* name, const QByteArray& note);
 QByteArray readNote(const QFile& file, const char* name);
 void removeNote(const QFile& file, const char* name);

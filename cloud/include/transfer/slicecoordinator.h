@@ -1,10 +1,11 @@
 #pragma once
-// Transfers the slices of one file side by side: what the sliced download and the sliced upload have in common.
+// Transfers the slices of one file side by side: what the sliced download and the sliced upload have in
+// common.
 //
 // start() blocks its thread until the file is done, has failed or was stopped, and gives the one result. Each
-// slice runs on a pool thread with a copy of its record and hands back an outcome; all decisions and all changes
-// to the records are made on the thread of start(), under the queue's mutex. Callbacks run there too, with no
-// lock held. They and the caller's other objects on that thread have a running event loop.
+// slice runs on a pool thread with a copy of its record and hands back an outcome; all decisions and all
+// changes to the records are made on the thread of start(), under the queue's mutex. Callbacks run there too,
+// with no lock held. They and the caller's other objects on that thread have a running event loop.
 //
 // stop() and updateConcurrency() may be called from any thread while start() runs; everything else belongs to
 // the thread of start().
@@ -41,7 +42,9 @@ public:
     // Called once a second while start() runs.
     void setSpeedCallback(std::function<void()> callback) { m_speedCallback = std::move(callback); }
     // Called with the bytes that a later run can count on, each time they have been stored.
-    void setCheckpointCallback(std::function<void(qint64)> callback) { m_checkpointCallback = std::move(callback); }
+    void setCheckpointCallback(std::function<void(qint64)> callback) {
+        m_checkpointCallback = std::move(callback);
+    }
 
     int start();          // once in the object's life
     void stop(int code);  // the first call decides the result
@@ -51,23 +54,27 @@ protected:
     using Queue = SliceQueue<Slice>;
     using StopTest = std::function<bool()>;
 
-    SliceCoordinator(const QString& filePath, Queue& queue, SliceScheduler& scheduler, StopTest isStopRequested,
-                     QObject* parent);
+    SliceCoordinator(const QString& filePath, Queue& queue, SliceScheduler& scheduler,
+                     StopTest isStopRequested, QObject* parent);
 
     // What the directions do each in their way. A code other than 0 ends the run with it.
-    virtual int begin() = 0;                            // before the first slice
-    virtual int prepareDispatch() { return 0; }         // before each look for slices to start
+    using Job = std::function<SliceOutcome()>;
+    virtual int begin() = 0;                     // before the first slice
+    virtual int prepareDispatch() { return 0; }  // before each look for slices to start
     virtual bool isReady(const Slice&) const { return true; }
     virtual int parallelLimit(int granted) { return granted; }
-    using Job = std::function<SliceOutcome()>;
     virtual Job makeJob(const Slice& slice, StopTest stopTest, std::function<void(qint64)> progress) = 0;
-    virtual void sliceFinished(Slice& slice, const SliceOutcome& outcome) = 0;  // with the queue's mutex held
+    virtual int judge(const SliceOutcome& outcome) = 0;  // the code that the slice really ended with
+    virtual void settle(Slice& slice, const SliceOutcome& outcome) = 0;  // with the queue's mutex held
     virtual void sliceFailed(int index, int code) = 0;
     virtual int renewAddresses() = 0;
-    virtual int confirm() = 0;                          // every slice is finished: is the file right?
-    virtual bool isDue(const Slice&) const { return true; }  // for a checkpoint between the forced ones
-    virtual bool makeDurable() { return true; }         // before a checkpoint; on a pool thread
-    virtual qint64 lastingBytes() const = 0;            // what a later run can count on
+    virtual int confirm() { return 0; }  // all slices are finished: is the file?
+    virtual void stopping(int) {}
+    virtual void end() = 0;                                  // no slice runs any more
+    virtual bool isDue(const Slice&) const { return true; }  // for a checkpoint while slices run
+    virtual int finishedPerCheckpoint() const = 0;
+    virtual bool makeDurable() { return true; }  // before a checkpoint; on a pool thread
+    virtual qint64 lastingBytes() const = 0;     // what a later run can count on
     virtual void logPeak(int running, int allowed) const = 0;
 
     // For the directions' own decisions.
@@ -78,11 +85,11 @@ protected:
         QMutexLocker lock(&m_queue.mutex);
         change(m_queue.slices);
     }
-    void pauseDispatch(int ms);      // until then, or until a slice has succeeded
-    void endDispatch();              // before a callback that may take long: others may have our slots
-    void abandonRunningSlices();     // a stop alone lets them come to their end
-    int runningSlices() const { return int(m_running.size()); }
-    int m_result = 0;                // the code of the last failure, then that of start()
+    int countSlices(SliceState state) const;
+    int mostRunningSlices() const { return m_mostRunning; }
+    void pauseDispatch();         // for a moment, or until a slice succeeds
+    void endDispatch();           // before a callback that may take long: others may have our slots
+    void abandonRunningSlices();  // a stop alone lets them come to their end
 
 private:
     struct Running {
@@ -103,12 +110,15 @@ private:
     int nextSlice(int from) const;  // -1: none
     void renew();
     bool isOver() const { return m_stopped && m_running.empty(); }
-    int finishedSlices() const;
+    bool isFinished() const { return countSlices(SliceFinished) == m_queue.slices.size(); }
+    bool isStopWanted() const { return m_isStopRequested && m_isStopRequested(); }
 
     void collectProgress();
     void save(Save what);
+    bool isSaveDone() const;
     void takeSaved();
-    void noteSaved();
+    void noteSaved(const std::vector<int>& indexes, const QVector<Slice>& slices);
+    bool isUnsaved(int index) const;
     int unsavedFinishedSlices() const;
 
     const QString m_filePath;
@@ -126,13 +136,15 @@ private:
     int m_mostRunning = 0;
     int m_granted = 1;
     bool m_stopped = false;
+    int m_result = 0;  // the code of the last failure, then that of start()
     bool m_renewalPending = false;
     int m_idleRenewals = 0;  // in a row, without a byte in between
     qint64 m_bytesAtRenewal = 0;
 
-    std::vector<Saved> m_saved;  // the records as they were last stored
-    QVector<Slice> m_saving;     // being stored
-    std::future<bool> m_saveResult;
+    std::vector<Saved> m_saved;      // the records as they were last stored
+    std::future<bool> m_saveResult;  // of storing these:
+    std::vector<int> m_savingIndexes;
+    QVector<Slice> m_saving;
 };
 
 extern template class SliceCoordinator<SliceDownloadInfo>;

@@ -2,8 +2,8 @@
 // What a transfer's speed callback computes: finished bytes and speed. Values without a lock of their own.
 #include "transfer/slicequeue.h"
 
-// The bytes that are done over all slices, no more than the bound when that is above 0. Of an unfinished slice
-// what it has counts, up to its size. Hold the queue's mutex while its slices are summed.
+// The bytes that are done over all slices, no more than the bound when that is above 0. Of an unfinished
+// slice what it has counts, up to its size. Hold the queue's mutex while its slices are summed.
 template <class Slice>
 qint64 sumSliceBytes(const QVector<Slice>& slices, qint64 bound = 0) {
     qint64 sum = 0;

@@ -54,7 +54,8 @@ public:
     void endTokens(const QString& name);
     bool endToken(const QString& name, const QString& token);
 
-    // The account that an authorisation header speaks for; nothing when it's missing, malformed or no longer valid.
+    // The account that an authorisation header speaks for; nothing when it's missing, malformed or no longer
+    // valid.
     std::optional<Account> authorised(const QByteArray& header) const;
 
 private:

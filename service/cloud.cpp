@@ -16,17 +16,27 @@ Cloud::Cloud(const Options& options) : running(std::make_unique<Running>(options
 }
 Cloud::~Cloud() = default;
 
-QString Cloud::http() const { return running->backend.modules["user"].http; }
-QString Cloud::https() const { return running->backend.modules["user"].https; }
-QString Cloud::caFile() const { return running->caFile; }
-QString Cloud::httpsExpired() const { return running->expired; }
-QString Cloud::httpsForAnotherHost() const { return running->forAnotherHost; }
+QString Cloud::http() const {
+    return running->backend.modules["user"].http;
+}
+QString Cloud::https() const {
+    return running->backend.modules["user"].https;
+}
+QString Cloud::caFile() const {
+    return running->caFile;
+}
+QString Cloud::httpsExpired() const {
+    return running->expired;
+}
+QString Cloud::httpsForAnotherHost() const {
+    return running->forAnotherHost;
+}
 
 QJsonObject Cloud::clientSettings() const {
     QJsonObject settings{{"extraCaFile", caFile()}};
-    for (const char* name : {"classicUrl", "pdsUrl", "groupUrl", "albumUrl", "interactionUrl", "keyServiceUrl",
-                             "webPortalUrl", "loginUrl", "userServiceUrl", "logoutUrl", "singleSignOnUrl",
-                             "skinServiceUrl", "logServiceUrl", "partnerUrl", "searchUrl"})
+    for (const char* name : {"classicUrl", "pdsUrl", "groupUrl", "albumUrl", "interactionUrl",
+                             "keyServiceUrl", "webPortalUrl", "loginUrl", "userServiceUrl", "logoutUrl",
+                             "singleSignOnUrl", "skinServiceUrl", "logServiceUrl", "partnerUrl", "searchUrl"})
         settings[QLatin1String(name)] = https();
     return settings;
 }
@@ -38,40 +48,107 @@ void Cloud::addAccount(const QString& name, const QString& password, const Accou
 void Cloud::changeAccount(const QString& name, const std::function<void(AccountDetails&)>& change) {
     running->backend.accounts.change(name, change);
 }
-QString Cloud::login(const QString& name) { return running->backend.accounts.newToken(name); }
+QString Cloud::login(const QString& name) {
+    return running->backend.accounts.newToken(name);
+}
 QByteArray Cloud::authorisation(const QString& name) {
     return "Basic " + ("pc:" + name + ':' + login(name)).toUtf8().toBase64();
 }
-void Cloud::endLogins(const QString& name) { running->backend.accounts.endTokens(name); }
+void Cloud::endLogins(const QString& name) {
+    running->backend.accounts.endTokens(name);
+}
+
+Drive Cloud::drive(const QString& account) {
+    return {running->backend.spaces.personal(account), running->backend.store};
+}
+Drive Cloud::safeBox(const QString& account) {
+    return {running->backend.spaces.safeBox(account), running->backend.store};
+}
+
+QString Cloud::downloadAddress(const QString& path, Scheme scheme) {
+    const auto node = running->backend.spaces.personal(Account).findPath(path);
+    if (!node || !node->content) return {};
+    Address address{Address::Kind::Download};
+    address.content = node->content;
+    return running->backend.addresses.issue(scheme == Http ? http() : https(), node->name, address);
+}
+Cloud::Upload Cloud::newUpload(qint64 size, qint64 partSize, Scheme scheme) {
+    QVector<qint64> parts;
+    for (qint64 at = 0; partSize > 0 && at < size; at += partSize) parts += std::min(partSize, size - at);
+    if (parts.isEmpty()) parts += size;
+    const auto started = running->backend.uploads.begin(Account, size, parts);
+    Upload upload{started.id, {}, {}, {}};
+    const auto issue = [&](Address::Kind kind, int part, bool cdn) {
+        Address address{kind};
+        address.upload = started.id;
+        address.part = part;
+        address.isCdn = cdn;
+        return running->backend.addresses.issue(scheme == Http ? http() : https(), started.id, address);
+    };
+    for (int part = 1; part <= parts.size(); ++part) {
+        upload.addresses += issue(Address::Kind::Part, part, false);
+        upload.cdnAddresses += issue(Address::Kind::Part, part, true);
+    }
+    upload.address = issue(Address::Kind::Whole, 0, false);
+    return upload;
+}
+bool Cloud::finishUpload(const QString& id, const QString& path) {
+    const auto upload = running->backend.uploads.find(id);
+    if (!upload || !upload->isComplete()) return false;
+    drive().put(path, running->backend.uploads.take(id));
+    return true;
+}
+void Cloud::expireAddresses() {
+    running->backend.addresses.expireAll();
+}
 
 void Cloud::fail(int httpStatus, const Requests& requests) {
     running->add(Rule::Kind::Answer, requests, [&](Rule& rule) {
-        rule.answer = Response::text(httpStatus, "text/html", "<html><body>" + QByteArray::number(httpStatus) + "</body></html>");
+        rule.answer = Response::text(httpStatus, "text/html",
+                                     "<html><body>" + QByteArray::number(httpStatus) + "</body></html>");
     });
 }
-void Cloud::refuse(const QString& code, const Requests& requests) {
-    running->add(Rule::Kind::Refuse, requests, [&](Rule& rule) { rule.code = code; });
+void Cloud::refuse(const QString& code, const Requests& requests, const QString& message) {
+    running->add(Rule::Kind::Refuse, requests, [&](Rule& rule) {
+        rule.code = code;
+        rule.text = message;
+    });
 }
 void Cloud::errorPage(const Requests& requests) {
     running->add(Rule::Kind::Answer, requests, [&](Rule& rule) {
-        rule.answer = Response::text(200, "text/html", "<html><body>Please log in to this network.</body></html>");
+        rule.answer =
+            Response::text(200, "text/html", "<html><body>Please log in to this network.</body></html>");
     });
 }
-void Cloud::loseAnswer(const Requests& requests) { running->add(Rule::Kind::LoseAnswer, requests); }
+void Cloud::loseAnswer(const Requests& requests) {
+    running->add(Rule::Kind::LoseAnswer, requests);
+}
 void Cloud::changeHeader(const QByteArray& name, const QByteArray& value, const Requests& requests) {
     running->add(Rule::Kind::Change, requests, [&](Rule& rule) {
         rule.change = [name, value](Response& response) { response.headers[name] = value; };
     });
 }
-void Cloud::cutAfter(qint64 bytes, const Requests& requests) { running->end(End::Close, bytes, requests); }
-void Cloud::resetAfter(qint64 bytes, const Requests& requests) { running->end(End::Reset, bytes, requests); }
-void Cloud::stallAfter(qint64 bytes, const Requests& requests) { running->end(End::Stall, bytes, requests); }
+void Cloud::cutAfter(qint64 bytes, const Requests& requests) {
+    running->end(End::Close, bytes, requests);
+}
+void Cloud::resetAfter(qint64 bytes, const Requests& requests) {
+    running->end(End::Reset, bytes, requests);
+}
+void Cloud::stallAfter(qint64 bytes, const Requests& requests) {
+    running->end(End::Stall, bytes, requests);
+}
 void Cloud::slow(qint64 bytesPerSecond, const Requests& requests) {
     running->add(Rule::Kind::Slow, requests, [&](Rule& rule) { rule.bytesPerSecond = bytesPerSecond; });
 }
-void Cloud::answerRangeWithWholeFile(const Requests& requests) { running->add(Rule::Kind::IgnoreRange, requests); }
-void Cloud::clearFaults() { running->backend.faults.clear(); }
-void Cloud::dropConnections() { running->server.dropConnections(); }
+void Cloud::answerRangeWithWholeFile(const Requests& requests) {
+    running->add(Rule::Kind::IgnoreRange, requests);
+}
+void Cloud::clearFaults() {
+    running->backend.faults.clear();
+}
+void Cloud::dropConnections() {
+    running->server.dropConnections();
+}
 
 int Cloud::requests(const QString& path) const {
     std::lock_guard lock(running->mutex);
@@ -93,4 +170,6 @@ void Cloud::forgetRequests() {
     running->latest.clear();
 }
 
-QStringList Cloud::secretsHandedOut() const { return running->backend.secrets.all(); }
+QStringList Cloud::secretsHandedOut() const {
+    return running->backend.secrets.all();
+}

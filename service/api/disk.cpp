@@ -15,15 +15,17 @@ Sizes sizes(Backend&, const Account& account) {
 }
 
 QJsonValue personalDisk(JsonCall& call) {
-    if (call.text("account") != call.account.name || call.text("userDomainId") != call.account.details.userDomainId)
-        throw Refusal{code::BadRequest, "the account or its domain id isn't the login's"};
+    if (call.text("account") != call.account.name ||
+        call.text("userDomainId") != call.account.details.userDomainId)
+        throw Refusal{Problem::BadRequest, "the account or its domain id isn't the login's"};
     const Sizes disk = sizes(call.backend, call.account);
-    return QJsonObject{{"freeDiskSize", QString::number(disk.free())}, {"diskSize", QString::number(disk.total)}};
+    return QJsonObject{{"freeDiskSize", QString::number(disk.free())},
+                       {"diskSize", QString::number(disk.total)}};
 }
 
 void requireOwn(const XmlCall& call) {
     if (call.text("MSISDN") != call.account.name)
-        throw Refusal{code::ClassicBadRequest, "the login is another account's"};
+        throw Refusal{Problem::BadRequest, "the login is another account's"};
 }
 
 void diskInfo(XmlCall& call) {

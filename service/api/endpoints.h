@@ -8,5 +8,6 @@ struct Backend;
 
 void addLogin(Api& api, Backend& backend);
 void addDisk(Api& api);
+void addTransfers(Api& api, Backend& backend);
 
 }  // namespace cloudservice

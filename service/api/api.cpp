@@ -10,6 +10,9 @@ Api::Api(Backend& backend) : backend(backend) {
     addLogin(*this, backend);
     addDisk(*this);
     addTransfers(*this, backend);
+    addFiles(*this);
+    addUploads(*this);
+    addBatches(*this);
 }
 
 static Response json(const QJsonObject& answer) {

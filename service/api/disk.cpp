@@ -10,8 +10,9 @@ struct Sizes {
     qint64 free() const { return total - used; }
 };
 
-Sizes sizes(Backend&, const Account& account) {
-    return {account.details.diskSizeMib, 0};
+Sizes sizes(Backend& backend, const Account& account) {
+    return {account.details.diskSizeMib,
+            (backend.spaces.personal(account.name).used() + (1 << 20) - 1) >> 20};
 }
 
 QJsonValue personalDisk(JsonCall& call) {

@@ -32,7 +32,7 @@ std::optional<Range> parseRange(const QByteArray& text, qint64 size) {
 Response download(Backend& backend, const Request& request) {
     const auto address = backend.addresses.find(request.query);
     if (!address || address->kind != Address::Kind::Download) return refuse(403, "The address has expired.");
-    if (!address->needsLogin && request.headers.contains("authorization"))
+    if (!address->takesLogin && request.headers.contains("authorization"))
         return refuse(400, "A signed address takes no login: it would be told to whoever serves the file.");
     const ContentPtr content = address->content.lock();
     if (!content) return refuse(404, "The file is gone.");

@@ -13,6 +13,8 @@ Api::Api(Backend& backend) : backend(backend) {
     addFiles(*this);
     addUploads(*this);
     addBatches(*this);
+    addCatalogs(*this);
+    addClassicTransfers(*this);
 }
 
 static Response json(const QJsonObject& answer) {

@@ -12,5 +12,7 @@ void addTransfers(Api& api, Backend& backend);
 void addFiles(Api& api);
 void addUploads(Api& api);
 void addBatches(Api& api);
+void addCatalogs(Api& api);
+void addClassicTransfers(Api& api);
 
 }  // namespace cloudservice

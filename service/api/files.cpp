@@ -42,11 +42,10 @@ Digest digestNamed(const QString& name) {
     throw Refusal{Problem::BadRequest, "the hash algorithm is SHA1 or SHA256, not \"" + name + '"'};
 }
 
-QJsonArray thumbnails(const JsonCall& call, const Node& node) {
-    static const QStringList pictures{"jpg", "jpeg", "png", "gif", "bmp", "webp"};
+static QJsonArray thumbnails(const JsonCall& call, const Node& node) {
     QJsonArray result;
-    if (!node.content || !pictures.contains(node.extension().toLower())) return result;
-    const QString address = call.backend.downloadAddress(node.content, node.name, call.request.secure);
+    const QString address = call.backend.thumbnail(node, call.request.secure);
+    if (address.isEmpty()) return result;
     for (const char* style : {"Small", "Middle", "Big", "Large"})
         result += QJsonObject{{"style", style}, {"url", address + "&style=" + style}};
     return result;

@@ -15,7 +15,6 @@ Digest digestNamed(const QString& name);
 
 // How a file or folder is described in answers.
 QJsonObject describe(const JsonCall& call, const Node& node);
-QJsonArray thumbnails(const JsonCall& call, const Node& node);
 
 // A page of a longer list, as the request's pageInfo asks for it. A cursor is the prefix and a position.
 class Page {

@@ -93,13 +93,6 @@ Conflict conflict(const JsonCall& call) {
     throw Refusal{Problem::BadRequest, "there is no fileRenameMode \"" + mode + '"'};
 }
 
-void requireRoom(const JsonCall& call, const Space& space, qint64 size) {
-    const AccountDetails& details = call.account.details;
-    if (details.uploadSizeLimitMib > 0 && size > qint64(details.uploadSizeLimitMib) << 20)
-        throw Refusal{Problem::NoRoom, "The size of the content is over the maximum"};
-    if (space.used() + size > details.diskSizeMib << 20) throw Refusal{Problem::NoRoom, "the disk is full"};
-}
-
 // Families and groups call their root "0", and name an album instead of a folder.
 QString parentOf(const JsonCall& call) {
     if (!isShared(call)) return call.text("parentFileId");
@@ -113,16 +106,6 @@ QString knownId(const JsonCall& call, const Space& space, const QString& id) {
     for (const Upload& upload : call.backend.uploads.of(call.account.name))
         if (upload.fileId == id) return id;
     throw Refusal{Problem::Other, "there is no file " + id, "02010105"};
-}
-
-Node store(const JsonCall& call, const Upload& upload, const ContentPtr& content) {
-    const Node node =
-        upload.space->find(upload.fileId)
-            ? upload.space->replace(upload.fileId, content)
-            : upload.space->addFile(upload.parentId, upload.name, content, Conflict::Rename, upload.fileId)
-                  .node;
-    call.backend.uploads.finish(upload.id, node.id);
-    return node;
 }
 
 QJsonObject createFile(const JsonCall& call) {
@@ -147,7 +130,7 @@ QJsonObject createFile(const JsonCall& call) {
     if (parts.numbers[0] != 1 || parts.numbers.size() != std::min<qint64>(count, MostPartsARequest))
         throw Refusal{Problem::BadRequest, "partInfos must begin with part 1 and name all, or the first 100"};
     upload.states = parts.states;
-    requireRoom(call, *upload.space, upload.size);
+    call.backend.requireRoom(call.account, *upload.space, upload.size);
     upload.fileId = knownId(call, *upload.space, call.body["fileId"].toString());
 
     const Conflict whenTaken = conflict(call);
@@ -161,7 +144,7 @@ QJsonObject createFile(const JsonCall& call) {
     if (call.backend.rapidUploads) {
         if (const auto content =
                 call.backend.spaces.contents.find(upload.algorithm, upload.hash, upload.size))
-            return created(call, store(call, upload, content), true, false);
+            return created(call, call.backend.keep(upload, content), true, false);
     }
 
     if (upload.fileId.isEmpty()) upload.fileId = randomHex(32);
@@ -229,7 +212,7 @@ QJsonObject completeOne(const JsonCall& call) {
     if (algorithm != upload.algorithm || hashText(call, "contentHash", algorithm) != upload.hash)
         throw Refusal{Problem::WrongHash, "the file was announced with another hash"};
     if (!upload.isComplete()) throw Refusal{Problem::Incomplete, "parts are missing"};
-    const Node node = store(call, upload, call.backend.uploads.take(upload.id));
+    const Node node = call.backend.keep(upload, call.backend.uploads.take(upload.id));
     return describe(call, node);
 }
 

@@ -110,7 +110,8 @@ bool Space::isBelow(QString id, const QString& folderId) const {
 
 void Space::checkName(const QString& name) {
     static const QString forbidden = "\\/:*?\"<>|";
-    bool fits = !name.trimmed().isEmpty() && name.size() <= 255 && name != "." && name != "..";
+    if (name.size() > 255) throw Refusal{Problem::BadName, "its length exceeds the maximum 255"};
+    bool fits = !name.trimmed().isEmpty() && name != "." && name != "..";
     for (const QChar letter : name) fits = fits && letter >= ' ' && !forbidden.contains(letter);
     if (!fits) throw Refusal{Problem::BadName, QString::fromUtf8("文件名称不符合标准")};
 }

@@ -14,6 +14,7 @@ bool Upload::isComplete() const {
 
 Upload Uploads::begin(Upload upload, qint64 partSize) {
     upload.id = randomHex(32);
+    upload.begun = QDateTime::currentDateTime();
     upload.file = store.newFile(upload.size);
     for (qint64 offset = 0; partSize > 0 && offset < upload.size; offset += partSize)
         upload.parts += UploadPart{offset, std::min(partSize, upload.size - offset), false, {}};
@@ -51,12 +52,14 @@ ContentPtr Uploads::take(const QString& id) {
         upload = uploads.take(id);
     }
     const ContentPtr content = upload.file.isEmpty() ? nullptr : Content::ofFile(upload.file);
-    if (!content || upload.hash.isEmpty()) return content;
-    const QByteArray hash = hashWithStates(*content, upload.algorithm, upload.states);
-    if (hash.isEmpty())
-        throw Refusal{Problem::WrongHash, "a part's parallelHashCtx isn't the hash's state there"};
-    content->know(upload.algorithm, hash);
-    if (hash != upload.hash) throw Refusal{Problem::WrongHash, "the bytes have the hash " + hash};
+    if (!content) throw Refusal{Problem::NotFound, "there is no such upload"};
+    if (!upload.hash.isEmpty()) {
+        const QByteArray hash = hashWithStates(*content, upload.algorithm, upload.states);
+        if (hash.isEmpty())
+            throw Refusal{Problem::WrongHash, "a part's parallelHashCtx isn't the hash's state there"};
+        content->know(upload.algorithm, hash);
+        if (hash != upload.hash) throw Refusal{Problem::WrongHash, "the bytes have the hash " + hash};
+    }
     if (!upload.md5.isEmpty() && content->digest(Digest::Md5) != upload.md5)
         throw Refusal{Problem::WrongHash, "the bytes have the MD5 " + content->digest(Digest::Md5)};
     return content;

@@ -23,6 +23,7 @@ struct Upload {
     QString id;
     QString account;
     qint64 size = 0;
+    QDateTime begun;
 
     // The file it is to become.
     Space* space = nullptr;

@@ -10,6 +10,8 @@ quint32 toDbSeconds(const QDateTime& time) {
 
 QDateTime fromDbSeconds(qint64 seconds) { return QDateTime::fromSecsSinceEpoch(static_cast<quint32>(seconds)); }
 
+QString placeholders(int count) { return QString("?,").repeated(count).chopped(count > 0 ? 1 : 0); }
+
 SqlQuery::Value& SqlQuery::nextValue() {
     if (valuesWereUsed) values.clear();
     valuesWereUsed = false;

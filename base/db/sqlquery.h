@@ -20,6 +20,9 @@
 quint32 toDbSeconds(const QDateTime& time);
 QDateTime fromDbSeconds(qint64 seconds);
 
+// "?,?,?" for a list of so many values.
+QString placeholders(int count);
+
 // A database handed from hand to hand; it keeps the file open.
 class SqlDatabase {
 public:

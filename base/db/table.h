@@ -183,16 +183,19 @@ public:
         ColumnSet<Record, Kind> set;
         const Kind example{};
         for (const QString& column : wanted) {
-            const int place = names().indexOf(column);
+            const int place = placeOf(column);
             if (place < 0 || !all[place].field.bind || !all[place].field.isIn(example))
                 qFatal("%s has no %s for this record", qPrintable(tableName), qPrintable(column));
             set.entries.push_back({all[place].field, place});
         }
         set.insertText = QString(repeated == Repeated::IsIgnored ? "INSERT OR IGNORE" : "INSERT") + " INTO " +
                          tableName + " (" + wanted.join(',') + ") VALUES (" +
-                         QStringList(QVector<QString>(wanted.size(), "?").toList()).join(',') + ")";
+                         placeholders(wanted.size()) + ")";
         return set;
     }
+
+    // Where select() lists the column; -1 when there is none of that name.
+    int placeOf(const QString& column) const { return names().indexOf(column); }
 
     // Empty for a number that no column has.
     QString columnOf(int selector) const {
@@ -228,7 +231,7 @@ public:
             assignments << column->name + "=?";
             due.push_back(column);
         }
-        due.push_back(&all[names().indexOf(keyColumn)]);
+        due.push_back(&all[placeOf(keyColumn)]);
         SqlQuery query(db.db());
         query.prepare(updateText(assignments, keyColumn));
         for (const Column<Record>* column : due) column->field.bind(record, query);

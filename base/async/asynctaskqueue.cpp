@@ -1,0 +1,55 @@
+#include "base/async/asynctaskqueue.h"
+
+#include <QScopeGuard>
+
+#include "base/async/processend.h"
+#include "base/log.h"
+
+AsyncTaskQueue::AsyncTaskQueue() : worker(1, 1, 0, "AsyncTaskQueue") {
+    ProcessEnd::atEnd(ProcessEnd::FinishWrites, [] {
+        if (isInstanceExist()) instance()->finish();
+    });
+}
+
+AsyncTaskQueue::~AsyncTaskQueue() { finish(); }
+
+bool AsyncTaskQueue::addTask(std::function<void()> job) {
+    {
+        std::lock_guard lock(mutex);
+        if (!closed) {
+            ++added;
+            worker.enqueue([this, job = std::move(job)]() mutable { runAndCount(std::move(job)); });
+            return true;
+        }
+    }
+    CLOUD_LOG(level::error) << " a job came after the queue's end and was not taken";
+    return false;
+}
+
+// A job counts as done however it ends, and after everything it holds is freed.
+void AsyncTaskQueue::runAndCount(std::function<void()> job) {
+    const auto count = qScopeGuard([this] {
+        std::lock_guard lock(mutex);
+        ++done;
+        jobDone.notify_all();
+    });
+    const auto last = std::move(job);
+    if (last) last();
+}
+
+bool AsyncTaskQueue::waitUntilDone(std::chrono::milliseconds limit) {
+    std::unique_lock lock(mutex);
+    return jobDone.wait_for(lock, limit, [this, wanted = added] { return done >= wanted; });
+}
+
+bool AsyncTaskQueue::finish(std::chrono::milliseconds limitPerJob) {
+    std::unique_lock lock(mutex);
+    closed = true;
+    while (done < added) {
+        const quint64 before = done;
+        if (jobDone.wait_for(lock, limitPerJob, [&] { return done > before; })) continue;
+        CLOUD_LOG(level::error) << " gave up on a job that doesn't end, waiting jobs = " << added - done;
+        return false;
+    }
+    return true;
+}

@@ -1,0 +1,26 @@
+#include "base/async/asynop.h"
+
+#include "base/async/processend.h"
+#include "base/async/threadpool.h"
+#include "base/log.h"
+
+namespace {
+// Far more than there are endless jobs; it only keeps a burst of jobs from taking every thread of the system.
+constexpr unsigned mostThreads = 1024;
+constexpr int idleWaitMs = 60000;
+
+// Never destroyed: a job that doesn't listen may outlive every static object.
+ThreadPool& pool() {
+    static ThreadPool* const only = [] {
+        auto* created = new ThreadPool(0, mostThreads, idleWaitMs, "AsynOp");
+        ProcessEnd::atEnd(ProcessEnd::AwaitWork, [created] {
+            if (!created->waitForIdle(ProcessEnd::timeLeft()))
+                CLOUD_LOG(level::warning) << " background jobs still run while the process ends";
+        });
+        return created;
+    }();
+    return *only;
+}
+}  // namespace
+
+void AsynOp::run(std::function<void()> job) { pool().enqueue(std::move(job)); }

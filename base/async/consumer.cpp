@@ -1,0 +1,40 @@
+#include "base/async/consumer.h"
+
+#include "base/async/processend.h"
+#include "base/log.h"
+
+namespace {
+void closeAtProcessEnd(const QWeakPointer<ProduceQueue>& held) {
+    ProcessEnd::atEnd(ProcessEnd::StopWork, [held] {
+        if (const auto queue = held.toStrongRef()) queue->close();
+    });
+    ProcessEnd::atEnd(ProcessEnd::AwaitWork, [held] {
+        const auto queue = held.toStrongRef();
+        if (queue && !queue->waitUntilIdle(ProcessEnd::timeLeft()))
+            CLOUD_LOG(level::warning) << " tasks are still in work while the process ends";
+    });
+}
+}  // namespace
+
+Consumer::Consumer(QSharedPointer<ProduceQueue> queue, std::function<void(int)> work)
+    : queue(std::move(queue)), work(std::move(work)) {
+    if (this->queue->isFirstConsumer()) closeAtProcessEnd(this->queue);
+}
+
+Consumer::~Consumer() {
+    queue->stop(*this);
+    wait();
+}
+
+void Consumer::run() {
+    while (queue->take(*this)) {
+        try {
+            work(current);
+        } catch (const std::exception& error) {
+            CLOUD_LOG(level::error) << " the work on a task threw, id = " << consuming() << ", err = " << error.what();
+        } catch (...) {
+            CLOUD_LOG(level::error) << " the work on a task threw, id = " << consuming();
+        }
+        queue->finished(*this);
+    }
+}

@@ -1,0 +1,96 @@
+#include "base/async/processend.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <cstdlib>
+#include <mutex>
+#include <vector>
+
+#include "base/log.h"
+
+using std::chrono::milliseconds;
+using std::chrono::steady_clock;
+
+namespace {
+constexpr milliseconds workLimit{5000};
+
+struct Step {
+    ProcessEnd::Stage stage;
+    std::function<void()> run;
+};
+
+struct State {
+    std::mutex mutex;  // guards what stands below it
+    std::condition_variable begun;
+    bool hasBegun = false;
+    steady_clock::time_point deadline;
+    std::vector<Step> steps;
+
+    std::mutex running;  // held by the thread that runs the steps
+};
+
+// Never destroyed: threads that don't listen may ask until the process is gone.
+State& state() {
+    static auto* const only = new State;
+    return *only;
+}
+
+// The first step of the earliest stage that has any. A step may add further ones.
+bool takeStep(Step& next) {
+    std::lock_guard lock(state().mutex);
+    auto& steps = state().steps;
+    const auto first = std::min_element(steps.begin(), steps.end(),
+                                        [](const Step& a, const Step& b) { return a.stage < b.stage; });
+    if (first == steps.end()) return false;
+    next = std::move(*first);
+    steps.erase(first);
+    return true;
+}
+}  // namespace
+
+void ProcessEnd::atEnd(Stage stage, std::function<void()> step) {
+    {
+        std::lock_guard lock(state().mutex);
+        state().steps.push_back({stage, std::move(step)});
+    }
+    // Exit handlers run latest first, so registering again makes the end begin before the statics that exist
+    // by now are destroyed. Every call after the first finds nothing left to do.
+    std::atexit(ProcessEnd::begin);
+}
+
+bool ProcessEnd::hasBegun() {
+    std::lock_guard lock(state().mutex);
+    return state().hasBegun;
+}
+
+milliseconds ProcessEnd::timeLeft() {
+    std::lock_guard lock(state().mutex);
+    if (!state().hasBegun) return workLimit;
+    const auto left = std::chrono::duration_cast<milliseconds>(state().deadline - steady_clock::now());
+    return std::max(left, milliseconds::zero());
+}
+
+bool ProcessEnd::sleep(milliseconds time) {
+    std::unique_lock lock(state().mutex);
+    return !state().begun.wait_for(lock, time, [] { return state().hasBegun; });
+}
+
+void ProcessEnd::begin() {
+    {
+        std::lock_guard lock(state().mutex);
+        if (!state().hasBegun) state().deadline = steady_clock::now() + workLimit;
+        state().hasBegun = true;
+        state().begun.notify_all();
+    }
+
+    std::lock_guard oneAtATime(state().running);
+    for (Step step; takeStep(step);) {
+        try {
+            step.run();
+        } catch (const std::exception& failure) {
+            CLOUD_LOG(level::error) << " a step failed: " << failure.what();
+        } catch (...) {
+            CLOUD_LOG(level::error) << " a step failed";
+        }
+    }
+}

@@ -1,0 +1,35 @@
+#pragma once
+// The end of the process, for everything that works in the background.
+//
+// Background work may run for the life of the process, yet it must neither keep the process alive nor be cut
+// off in the middle of a write. So the end has an order: whoever sleeps or asks learns of it first, then the
+// steps run, stage by stage. It begins when the host calls begin(), or else when the process exits.
+//
+// An endless job looks like this:
+//     while (ProcessEnd::sleep(std::chrono::seconds(5))) releaseIdlePools();
+//
+// Any thread may call any of these at any time. A step is called once, without a lock; what it uses must live
+// as long as the process, or be held weakly.
+#include <chrono>
+#include <functional>
+
+class ProcessEnd {
+public:
+    enum Stage {
+        StopWork,      // take on nothing new; returns at once
+        AwaitWork,     // wait for what still runs, no longer than timeLeft()
+        FinishWrites,  // what was accepted for writing is written
+    };
+    static void atEnd(Stage stage, std::function<void()> step);
+
+    static bool hasBegun();
+    // Sleeps that long and gives true; false, at once, when the process is ending.
+    static bool sleep(std::chrono::milliseconds time);
+
+    // Runs the steps; returns when background work has ended or had its time. For a host that wants the end
+    // to happen at a place of its choice; there is no way back.
+    static void begin();
+
+    // What remains of the few seconds that all running work shares once the end has begun.
+    static std::chrono::milliseconds timeLeft();
+};

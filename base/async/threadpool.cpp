@@ -1,0 +1,186 @@
+#include "base/async/threadpool.h"
+
+#include <algorithm>
+#include <iterator>
+#include <sstream>
+
+#include "base/log.h"
+#include "platform/thread.h"
+
+using std::chrono::milliseconds;
+using std::chrono::steady_clock;
+
+ThreadPool::ThreadPool(unsigned minNumThreads, unsigned maxNumThreads, int idleWaitMs, const char* name)
+    : ThreadPool(minNumThreads, maxNumThreads, idleWaitMs, name,
+                 [](std::function<void()> work) { return boost::thread(std::move(work)); }) {}
+
+ThreadPool::ThreadPool(unsigned minNumThreads, unsigned maxNumThreads, int idleWaitMs, const char* name,
+                       StartThread start)
+    : minNumThreads(minNumThreads),
+      maxNumThreads(std::max(minNumThreads, maxNumThreads)),
+      idleWaitMs(idleWaitMs),
+      name(name ? name : "boostThreadPool"),
+      startThread(std::move(start)) {
+    for (unsigned index = 0; index < minNumThreads; ++index) {
+        try {
+            Lock lock(mutex);
+            startWorker(Kind::Permanent);
+        } catch (const boost::thread_resource_error& error) {
+            CLOUD_LOG_PLAIN(level::error)
+                << "ThreadPool constructor create_thread failed, threadName=" << this->name << ", index=" << index
+                << ", minNumThreads=" << minNumThreads << ", err=" << error.what();
+        } catch (const std::exception& error) {
+            CLOUD_LOG_PLAIN(level::error) << "ThreadPool constructor create_thread exception, threadName="
+                                          << this->name << ", index=" << index << ", err=" << error.what();
+        }
+    }
+}
+
+ThreadPool::~ThreadPool() {
+    stop();
+    std::deque<std::function<void()>> discarded;  // outlives the lock: what the jobs hold is foreign code
+    std::lock_guard lock(mutex);
+    discarded.swap(queue);
+}
+
+int ThreadPool::enqueue(std::function<void()> task) {
+    int result = NoWorkerNeeded;
+    std::string failure;
+    {
+        std::lock_guard lock(mutex);
+        queue.push_back(std::move(task));
+        const std::size_t demand = static_cast<std::size_t>(running) + queue.size();
+        if (workers.size() < maxNumThreads && demand > workers.size() && !stopping) result = addWorker(failure);
+        // Under the lock: once the job has run, the pool's owner may destroy it.
+        jobQueued.notify_one();
+    }
+    if (!failure.empty()) CLOUD_LOG_PLAIN(level::error) << failure;
+    return result;
+}
+
+int ThreadPool::addWorker(std::string& failure) {
+    if (failStreak > 0 && steady_clock::now() - lastFailure < creationDelay(failStreak)) return CreationBacksOff;
+
+    const auto failed = [&](const char* how) -> std::ostringstream {
+        ++failStreak;
+        lastFailure = steady_clock::now();
+        std::ostringstream text;
+        text << "ThreadPool::enqueue create_thread " << how << ", threadName=" << name;
+        return text;
+    };
+    try {
+        startWorker(Kind::Added);
+        failStreak = 0;
+        return WorkerStarted;
+    } catch (const boost::thread_resource_error& error) {
+        auto text = failed("failed");
+        text << ", maxNumThreads=" << maxNumThreads << ", currentThreads=" << workers.size()
+             << ", taskSize=" << queue.size() << ", failStreak=" << failStreak << ", err=" << error.what();
+        failure = text.str();
+    } catch (const std::exception& error) {
+        auto text = failed("exception");
+        text << ", failStreak=" << failStreak << ", err=" << error.what();
+        failure = text.str();
+    }
+    return CreationBacksOff;
+}
+
+milliseconds ThreadPool::creationDelay(int failStreak) {
+    constexpr milliseconds first{200}, longest{2000};
+    if (failStreak < 1) return milliseconds::zero();
+    milliseconds delay = first;
+    for (int failure = 1; failure < failStreak && delay < longest; ++failure) delay *= 2;
+    return std::min(delay, longest);
+}
+
+void ThreadPool::startWorker(Kind kind) {
+    workers.emplace_back();
+    const auto self = std::prev(workers.end());
+    try {
+        *self = startThread([this, kind, self] { work(kind, self); });
+    } catch (...) {
+        workers.erase(self);
+        throw;
+    }
+}
+
+void ThreadPool::work(Kind kind, Workers::iterator self) {
+    if (!name.empty()) {
+        std::ostringstream full;
+        full << name << ":" << std::hex << currentThreadId();
+        setCurrentThreadName(full.str().c_str());
+    }
+    Lock lock(mutex);
+    while (waitForJob(lock, kind)) runNextJob(lock);
+    if (!stopping) leave(lock, self);  // else stop() joins it where it is
+}
+
+bool ThreadPool::waitForJob(Lock& lock, Kind kind) {
+    const auto called = [this] { return stopping || !queue.empty(); };
+    if (kind == Kind::Permanent)
+        jobQueued.wait(lock, called);
+    else
+        jobQueued.wait_for(lock, milliseconds(idleWaitMs == 0 ? 500 : idleWaitMs), called);
+    return !stopping && !queue.empty();
+}
+
+void ThreadPool::runNextJob(Lock& lock) {
+    auto job = std::move(queue.front());
+    queue.pop_front();
+    ++running;
+    lock.unlock();
+    runCaught(std::move(job));
+    lock.lock();
+    --running;
+    if (isIdle()) becameIdle.notify_all();
+}
+
+// What a job holds is freed before it counts as done, so that an owner who waited may go on to destroy it.
+void ThreadPool::runCaught(std::function<void()> job) const {
+    try {
+        if (job) job();
+    } catch (const std::exception& error) {
+        CLOUD_LOG(level::error) << " a job threw, threadName=" << name << ", err=" << error.what();
+    } catch (...) {
+        CLOUD_LOG(level::error) << " a job threw, threadName=" << name;
+    }
+}
+
+// Each leaving worker joins the one that left before it, so at most one ended thread is kept.
+void ThreadPool::leave(Lock& lock, Workers::iterator self) {
+    Workers previous;
+    previous.swap(left);
+    left.splice(left.end(), workers, self);
+    lock.unlock();
+    for (boost::thread& worker : previous) worker.join();
+}
+
+void ThreadPool::stop() {
+    Workers ending;
+    {
+        std::lock_guard lock(mutex);
+        stopping = true;
+        for (auto it = workers.begin(); it != workers.end();) {
+            const auto worker = it++;
+            if (worker->get_id() != boost::this_thread::get_id()) ending.splice(ending.end(), workers, worker);
+        }
+        ending.splice(ending.end(), left);
+        jobQueued.notify_all();
+        becameIdle.notify_all();
+    }
+    for (boost::thread& worker : ending) worker.join();
+}
+
+bool ThreadPool::isIdle() const { return running == 0 && (queue.empty() || stopping); }
+
+void ThreadPool::waitForIdle() {
+    Lock lock(mutex);
+    becameIdle.wait(lock, [this] { return isIdle(); });
+}
+
+bool ThreadPool::waitForIdle(milliseconds limit) {
+    Lock lock(mutex);
+    return becameIdle.wait_for(lock, limit, [this] { return isIdle(); });
+}
+
+unsigned ThreadPool::maxThreads() const { return maxNumThreads; }

@@ -1,0 +1,81 @@
+#pragma once
+// The worker pool for jobs that nobody waits for one by one.
+//
+// A pool keeps its minimum of workers alive, adds one whenever more jobs run or wait than workers exist, up to
+// its maximum, and lets the added ones go again after the idle wait. It owns its threads and joins every one:
+// stop() and the destructor wait for the jobs that run and discard those that still wait.
+//
+// Any thread may call any member, also a job of the pool, with two exceptions: a job may not wait for the pool
+// to become idle, and may not destroy it. No job runs, and none is destroyed, under the mutex.
+#include <boost/thread/thread.hpp>
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <list>
+#include <mutex>
+#include <string>
+
+class ThreadPool {
+public:
+    // idleWaitMs: how long an added worker waits for its next job before it leaves; 0 stands for 500 ms. A
+    // maximum below the minimum is raised to it. The name, "boostThreadPool" when null, begins every worker's.
+    ThreadPool(unsigned minNumThreads, unsigned maxNumThreads, int idleWaitMs, const char* name = nullptr);
+    virtual ~ThreadPool();
+    ThreadPool(const ThreadPool&) = delete;
+    ThreadPool& operator=(const ThreadPool&) = delete;
+
+    // The job is queued in every case; the result only tells what became of the workers.
+    enum Enqueued { WorkerStarted = 0, NoWorkerNeeded = 1, CreationBacksOff = 2 };
+    int enqueue(std::function<void()> task);
+
+    // Returns when every running job has ended; called by a job, it doesn't wait for that one.
+    void stop();
+
+    // Until no job waits or runs; on a stopped pool, until none runs. With a limit, false when time ran out.
+    void waitForIdle();
+    bool waitForIdle(std::chrono::milliseconds limit);
+
+    unsigned maxThreads() const;
+
+    // How long the next worker has to wait after so many failed creations in a row.
+    static std::chrono::milliseconds creationDelay(int failStreak);
+
+protected:
+    // How a thread comes into being; whatever it throws counts as a failed creation. For tests.
+    using StartThread = std::function<boost::thread(std::function<void()>)>;
+    ThreadPool(unsigned minNumThreads, unsigned maxNumThreads, int idleWaitMs, const char* name, StartThread start);
+
+private:
+    enum class Kind { Permanent, Added };
+    using Workers = std::list<boost::thread>;
+    using Lock = std::unique_lock<std::mutex>;
+
+    // All of these are called with the mutex held.
+    void startWorker(Kind kind);  // throws what the creation throws
+    int addWorker(std::string& failure);
+    bool waitForJob(Lock& lock, Kind kind);  // false: the worker's time is over
+    void runNextJob(Lock& lock);
+    void leave(Lock& lock, Workers::iterator self);
+    bool isIdle() const;
+
+    void work(Kind kind, Workers::iterator self);  // a worker's life
+    void runCaught(std::function<void()> job) const;
+
+    const unsigned minNumThreads;
+    const unsigned maxNumThreads;
+    const int idleWaitMs;
+    const std::string name;
+    const StartThread startThread;
+
+    mutable std::mutex mutex;  // guards everything below
+    std::condition_variable jobQueued;  // or the pool stops
+    std::condition_variable becameIdle;
+    Workers workers;
+    Workers left;  // the worker that left last, until somebody joins it
+    std::deque<std::function<void()>> queue;
+    int running = 0;
+    bool stopping = false;
+    int failStreak = 0;
+    std::chrono::steady_clock::time_point lastFailure;
+};

@@ -1,0 +1,27 @@
+#include "platform/thread.h"
+
+#include <pthread.h>
+#include <unistd.h>
+
+#include <cstring>
+#include <string>
+
+namespace {
+constexpr std::size_t longestThreadName = 15;
+
+// Cuts between characters, never inside one.
+std::string cutToBytes(const char* utf8, std::size_t limit) {
+    std::size_t length = std::strlen(utf8);
+    if (length > limit) {
+        length = limit;
+        while (length > 0 && (utf8[length] & 0xC0) == 0x80) --length;
+    }
+    return std::string(utf8, length);
+}
+}  // namespace
+
+void setCurrentThreadName(const char* name) {
+    if (name) pthread_setname_np(pthread_self(), cutToBytes(name, longestThreadName).c_str());
+}
+
+quint64 currentThreadId() { return static_cast<quint64>(gettid()); }

@@ -1,0 +1,147 @@
+#include "service/api/api.h"
+
+#include <QJsonDocument>
+
+#include "service/api/endpoints.h"
+
+namespace cloudservice {
+
+Api::Api(Backend& backend) : backend(backend) {
+    addLogin(*this, backend);
+    addDisk(*this);
+}
+
+static Response json(const QString& code, const QString& message, const QJsonValue& data) {
+    QJsonObject answer{{"code", code}, {"success", code == code::Success}, {"message", message}};
+    if (!data.isNull() && !data.isUndefined()) answer["data"] = data;
+    return Response::text(200, "application/json;charset=utf-8", QJsonDocument(answer).toJson(QJsonDocument::Compact));
+}
+
+static void requireContentType(const Request& request, const char* type) {
+    const QByteArray given = request.header("content-type").toLower();
+    if (!given.startsWith(type))
+        throw Refusal{code::BadRequest, QString("Content-Type must be %1, not \"%2\"").arg(type, QString(given))};
+}
+
+static Response answerJson(Backend& backend, const Request& request, bool login, const Api::JsonHandler& handler) {
+    try {
+        if (!request.refusal.isEmpty()) throw Refusal{request.refusal, "as the test asked"};
+        requireContentType(request, "application/json");
+        Account account;
+        if (login) {
+            const auto known = backend.accounts.authorised(request.header("authorization"));
+            if (!known) throw Refusal{code::TokenInvalid, "the login is missing or no longer valid"};
+            account = *known;
+        }
+        QJsonParseError problem;
+        const auto document = QJsonDocument::fromJson(request.body, &problem);
+        if (!document.isObject() && !request.body.isEmpty())
+            throw Refusal{code::BadRequest, "the body is no JSON object: " + problem.errorString()};
+        JsonCall call{backend, request, account, document.object()};
+        return json(code::Success, {}, handler(call));
+    } catch (const Refusal& refusal) {
+        return json(refusal.code, refusal.message, {});
+    }
+}
+
+void Api::json(const QString& path, const JsonHandler& handler) {
+    raw("POST", path, [this, handler](Request& request) { return answerJson(backend, request, true, handler); });
+}
+
+void Api::jsonWithoutLogin(const QString& path, const JsonHandler& handler) {
+    raw("POST", path, [this, handler](Request& request) { return answerJson(backend, request, false, handler); });
+}
+
+void Api::xml(const QString& interface, const QString& operation, const XmlHandler& handler) {
+    interfaces[interface][operation] = handler;
+    raw("POST", "/lanterixApp/devapp/" + interface,
+        [this, interface](Request& request) { return answerXml(request, interfaces[interface]); });
+}
+
+void Api::raw(const QByteArray& method, const QString& path, const Handler& handler) {
+    handlers[method + ' ' + path] = handler;
+}
+
+Response Api::answer(Request& request) {
+    const QString key = request.method + ' ' + request.path;
+    auto handler = handlers.constFind(key);
+    if (handler == handlers.constEnd()) handler = handlers.constFind(key.left(key.indexOf('/', key.indexOf('/') + 1) + 1));
+    if (handler == handlers.constEnd())
+        return Response::text(404, "text/plain", "Nothing answers " + request.method + ' ' + request.path.toUtf8() + '\n');
+    return (*handler)(request);
+}
+
+Response Api::answerXml(const Request& request, const QHash<QString, XmlHandler>& operations) {
+    QDomDocument answer;
+    answer.appendChild(answer.createProcessingInstruction("xml", "version=\"1.0\" encoding=\"UTF-8\""));
+    QDomElement result = answer.createElement("result");
+    answer.appendChild(result);
+    result.setAttribute("resultCode", "0");
+    try {
+        if (!request.refusal.isEmpty()) throw Refusal{request.refusal, "as the test asked"};
+        requireContentType(request, "text/xml");
+        const auto account = backend.accounts.authorised(request.header("authorization"));
+        if (!account) throw Refusal{code::ClassicTokenInvalid, "the login is missing or no longer valid"};
+        QDomDocument body;
+        QString problem;
+        if (!body.setContent(request.body, false, &problem))
+            throw Refusal{code::ClassicBadRequest, "the body is no XML: " + problem};
+        const auto handler = operations.constFind(body.documentElement().tagName());
+        if (handler == operations.constEnd())
+            throw Refusal{code::ClassicBadRequest, "no operation <" + body.documentElement().tagName() + '>'};
+        XmlCall call{backend, request, *account, body.documentElement(), answer, result};
+        (*handler)(call);
+    } catch (const Refusal& refusal) {
+        while (result.hasChildNodes()) result.removeChild(result.firstChild());
+        result.setAttribute("resultCode", refusal.code == code::BadRequest ? code::ClassicBadRequest : refusal.code);
+        result.setAttribute("desc", refusal.message);
+    }
+    return Response::text(200, "text/xml;charset=UTF-8", answer.toByteArray(-1));
+}
+
+static Refusal missing(const char* name, const char* kind) {
+    return {code::BadRequest, QString("\"%1\" is missing or no %2").arg(name, kind)};
+}
+
+QString JsonCall::text(const char* name) const {
+    const QString value = body[QLatin1String(name)].toString();
+    if (value.isEmpty()) throw missing(name, "text");
+    return value;
+}
+
+qint64 JsonCall::number(const char* name) const {
+    const QJsonValue value = body[QLatin1String(name)];
+    if (!value.isDouble()) throw missing(name, "number");
+    return qint64(value.toDouble());
+}
+
+QJsonArray JsonCall::list(const char* name) const {
+    const QJsonValue value = body[QLatin1String(name)];
+    if (!value.isArray()) throw missing(name, "list");
+    return value.toArray();
+}
+
+QString XmlCall::text(const char* name) const {
+    const QString value = optional(name);
+    if (value.isEmpty()) throw missing(name, "text");
+    return value;
+}
+
+qint64 XmlCall::number(const char* name) const {
+    bool isNumber = false;
+    const qint64 value = optional(name).toLongLong(&isNumber);
+    if (!isNumber) throw missing(name, "number");
+    return value;
+}
+
+QDomElement addElement(QDomElement parent, const char* name) {
+    QDomElement element = parent.ownerDocument().createElement(name);
+    parent.appendChild(element);
+    return element;
+}
+
+void addText(QDomElement parent, const char* name, const QString& text) {
+    addElement(parent, name).appendChild(parent.ownerDocument().createTextNode(text));
+}
+
+}  // namespace cloudservice

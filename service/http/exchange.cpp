@@ -1,0 +1,232 @@
+#include "service/http/exchange.h"
+
+#include <QUrl>
+#include <algorithm>
+#include <cstring>
+
+namespace cloudservice {
+namespace {
+
+constexpr size_t MostHead = 64 * 1024;
+constexpr qint64 MostBody = 64 * 1024 * 1024;
+constexpr qint64 SendFileStep = 4 * 1024 * 1024;
+
+const char* reason(int status) {
+    switch (status) {
+        case 200: return "OK";
+        case 201: return "Created";
+        case 204: return "No Content";
+        case 206: return "Partial Content";
+        case 302: return "Found";
+        case 400: return "Bad Request";
+        case 401: return "Unauthorized";
+        case 403: return "Forbidden";
+        case 404: return "Not Found";
+        case 405: return "Method Not Allowed";
+        case 408: return "Request Timeout";
+        case 409: return "Conflict";
+        case 411: return "Length Required";
+        case 413: return "Payload Too Large";
+        case 415: return "Unsupported Media Type";
+        case 416: return "Range Not Satisfiable";
+        case 429: return "Too Many Requests";
+        case 431: return "Request Header Fields Too Large";
+        case 500: return "Internal Server Error";
+        case 502: return "Bad Gateway";
+        case 503: return "Service Unavailable";
+        case 504: return "Gateway Timeout";
+        default: return "Status";
+    }
+}
+
+}  // namespace
+
+bool Exchange::readHead(QByteArray& head) {
+    static const char blank[] = "\r\n\r\n";
+    size_t searched = first;
+    while (true) {
+        const char *from = buffer.data() + searched, *to = buffer.data() + last;
+        const char* found = std::search(from, to, blank, blank + 4);
+        if (found != to) {
+            head = QByteArray(buffer.data() + first, int(found - buffer.data() - long(first)));
+            first = size_t(found - buffer.data()) + 4;
+            return true;
+        }
+        if (last - first > MostHead) return refuse(431, "The header is longer than 64 KiB.");
+        memmove(buffer.data(), buffer.data() + first, last - first);
+        last -= first;
+        first = 0;
+        searched = last > 3 ? last - 3 : 0;
+        const qint64 got = stream.read(buffer.data() + last, qint64(buffer.size() - last));
+        if (got <= 0) return false;
+        last += size_t(got);
+    }
+}
+
+bool Exchange::parse(const QByteArray& head, Request& request) {
+    QList<QByteArray> lines = head.split('\n');
+    const QList<QByteArray> first = lines.takeFirst().trimmed().split(' ');
+    if (first.size() != 3 || !first[2].startsWith("HTTP/1.") || !first[1].startsWith('/'))
+        return refuse(400, "The request line must be: METHOD /path HTTP/1.1");
+    request.method = first[0];
+    request.target = first[1];
+    request.site = module;
+    request.secure = secure;
+    const int question = request.target.indexOf('?');
+    request.path = QUrl::fromPercentEncoding(question < 0 ? request.target : request.target.left(question));
+    if (question >= 0) request.query = QUrlQuery(QString::fromUtf8(request.target.mid(question + 1)));
+
+    for (const QByteArray& line : qAsConst(lines)) {
+        const int colon = line.indexOf(':');
+        if (colon <= 0 || line[colon - 1] == ' ') return refuse(400, "A header line has no name: " + line.trimmed());
+        const QByteArray name = line.left(colon).toLower();
+        if (request.headers.contains(name)) return refuse(400, "A header stands there twice: " + name);
+        request.headers[name] = line.mid(colon + 1).trimmed();
+    }
+    if (!request.headers.contains("host")) return refuse(400, "The Host header is missing.");
+    if (request.headers.contains("transfer-encoding")) return refuse(411, "The body's length must be told.");
+
+    const QByteArray length = request.header("content-length");
+    bool isNumber = true;
+    request.contentLength = length.isEmpty() ? 0 : length.toLongLong(&isNumber);
+    if (!isNumber || request.contentLength < 0) return refuse(400, "Content-Length is no number.");
+    if (length.isEmpty() && request.method != "GET" && request.method != "HEAD")
+        return refuse(411, "The body's length must be told.");
+    bodyLeft = request.contentLength;
+    continueExpected = request.header("expect").toLower() == "100-continue";
+    closing = request.header("connection").toLower() == "close" || first[2] == "HTTP/1.0";
+    return true;
+}
+
+bool Exchange::readBody(const std::function<bool(const char*, qint64)>& sink) {
+    if (continueExpected && bodyLeft > 0 && first == last) {
+        static const char go[] = "HTTP/1.1 100 Continue\r\n\r\n";
+        if (!stream.write(go, sizeof go - 1)) return false;
+    }
+    continueExpected = false;
+    while (bodyLeft > 0) {
+        if (first == last) {
+            const qint64 got = stream.read(buffer.data(), std::min(bodyLeft, qint64(buffer.size())));
+            if (got <= 0) {
+                over = true;
+                return false;
+            }
+            first = 0;
+            last = size_t(got);
+        }
+        const qint64 size = std::min(bodyLeft, qint64(last - first));
+        const char* data = buffer.data() + first;
+        first += size_t(size);
+        bodyLeft -= size;
+        if (!sink(data, size)) return false;
+    }
+    return true;
+}
+
+bool Exchange::readWholeBody(Request& request) {
+    if (request.contentLength > MostBody) return refuse(413, "The body is longer than 64 MiB.");
+    request.body.reserve(int(request.contentLength));
+    return readBody([&](const char* data, qint64 size) {
+        request.body.append(data, int(size));
+        return true;
+    });
+}
+
+bool Exchange::serve() {
+    QByteArray head;
+    Request request;
+    if (!readHead(head) || !parse(head, request)) return false;
+    trouble = site.trouble(request);
+
+    if (!site.streams(request)) {
+        if (!readWholeBody(request)) return false;
+    } else {
+        request.stream = [this](const auto& sink) {
+            return readBody([&](const char* data, qint64 size) {
+                return pass(size, [&](qint64 at, qint64 part) { return sink(data + at, part); });
+            });
+        };
+    }
+
+    Response response = trouble.answer ? std::move(*trouble.answer) : site.answer(request);
+    if (over) return false;
+    if (trouble.answerLost) return end(End::Close);
+    for (const auto& change : trouble.changes) change(response);
+    site.answering(request, response.status);
+    return send(response) && !closing;
+}
+
+bool Exchange::refuse(int status, const QByteArray& why) {
+    closing = true;
+    send(Response::text(status, "text/plain", why + "\n"));
+    return false;
+}
+
+bool Exchange::send(const Response& response) {
+    // The rest of a body that nobody wanted: a little is read over, more ends the connection.
+    if (bodyLeft > 1024 * 1024 || (bodyLeft > 0 && continueExpected)) closing = true;
+    if (bodyLeft > 0 && !closing) readBody([](const char*, qint64) { return true; });
+
+    const qint64 length = response.content ? response.length : response.body.size();
+    QByteArray bytes = "HTTP/1.1 " + QByteArray::number(response.status) + ' ' + reason(response.status) + "\r\n";
+    for (auto header = response.headers.begin(); header != response.headers.end(); ++header)
+        if (!header.value().isNull()) bytes += header.key() + ": " + header.value() + "\r\n";
+    if (!response.headers.contains("Content-Length")) bytes += "Content-Length: " + QByteArray::number(length) + "\r\n";
+    if (closing) bytes += "Connection: close\r\n";
+    bytes += "\r\n";
+
+    if (response.content) return stream.write(bytes.constData(), bytes.size()) && sendContent(response);
+    if (trouble.isHarmless()) {
+        bytes += response.body;
+        return stream.write(bytes.constData(), bytes.size());
+    }
+    return stream.write(bytes.constData(), bytes.size()) && pass(length, [&](qint64 at, qint64 size) {
+               return stream.write(response.body.constData() + at, size);
+           });
+}
+
+bool Exchange::sendContent(const Response& response) {
+    const auto source = response.content->reader();
+    const int file = stream.canSendFiles() ? source->file() : -1;
+    if (file >= 0)
+        return pass(response.length, [&](qint64 at, qint64 size) {
+            return stream.sendFile(file, response.offset + at, size);
+        });
+
+    std::vector<char> block(buffer.size());
+    return pass(response.length, [&](qint64 at, qint64 size) {
+        for (qint64 done = 0; done < size;) {
+            const qint64 step = std::min(size - done, qint64(block.size()));
+            if (!source->read(response.offset + at + done, block.data(), step)) return false;
+            if (!stream.write(block.data(), step)) return false;
+            done += step;
+        }
+        return true;
+    });
+}
+
+bool Exchange::pass(qint64 size, const std::function<bool(qint64, qint64)>& piece) {
+    if (trouble.isHarmless()) return piece(0, size);
+    for (qint64 at = 0; at < size;) {
+        qint64 wanted = std::min<qint64>(size - at, 1024 * 1024);
+        if (trouble.bytesPerSecond > 0) {
+            wanted = std::min(wanted, std::max<qint64>(1, trouble.bytesPerSecond / 20));
+            if (!stream.pause(int(1000 * wanted / trouble.bytesPerSecond))) return end(End::Close);
+        }
+        End how = End::Close;
+        const qint64 allowed = trouble.allow(wanted, how);
+        if (allowed > 0 && !piece(at, allowed)) return false;
+        if (allowed < wanted) return end(how);
+        at += allowed;
+    }
+    return true;
+}
+
+bool Exchange::end(End how) {
+    over = true;
+    if (how == End::Stall) stream.pause(-1);
+    how == End::Reset ? stream.reset() : stream.close();
+    return false;
+}
+
+}  // namespace cloudservice

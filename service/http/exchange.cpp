@@ -13,29 +13,52 @@ constexpr qint64 SendFileStep = 4 * 1024 * 1024;
 
 const char* reason(int status) {
     switch (status) {
-        case 200: return "OK";
-        case 201: return "Created";
-        case 204: return "No Content";
-        case 206: return "Partial Content";
-        case 302: return "Found";
-        case 400: return "Bad Request";
-        case 401: return "Unauthorized";
-        case 403: return "Forbidden";
-        case 404: return "Not Found";
-        case 405: return "Method Not Allowed";
-        case 408: return "Request Timeout";
-        case 409: return "Conflict";
-        case 411: return "Length Required";
-        case 413: return "Payload Too Large";
-        case 415: return "Unsupported Media Type";
-        case 416: return "Range Not Satisfiable";
-        case 429: return "Too Many Requests";
-        case 431: return "Request Header Fields Too Large";
-        case 500: return "Internal Server Error";
-        case 502: return "Bad Gateway";
-        case 503: return "Service Unavailable";
-        case 504: return "Gateway Timeout";
-        default: return "Status";
+        case 200:
+            return "OK";
+        case 201:
+            return "Created";
+        case 204:
+            return "No Content";
+        case 206:
+            return "Partial Content";
+        case 302:
+            return "Found";
+        case 400:
+            return "Bad Request";
+        case 401:
+            return "Unauthorized";
+        case 403:
+            return "Forbidden";
+        case 404:
+            return "Not Found";
+        case 405:
+            return "Method Not Allowed";
+        case 408:
+            return "Request Timeout";
+        case 409:
+            return "Conflict";
+        case 411:
+            return "Length Required";
+        case 413:
+            return "Payload Too Large";
+        case 415:
+            return "Unsupported Media Type";
+        case 416:
+            return "Range Not Satisfiable";
+        case 429:
+            return "Too Many Requests";
+        case 431:
+            return "Request Header Fields Too Large";
+        case 500:
+            return "Internal Server Error";
+        case 502:
+            return "Bad Gateway";
+        case 503:
+            return "Service Unavailable";
+        case 504:
+            return "Gateway Timeout";
+        default:
+            return "Status";
     }
 }
 
@@ -78,7 +101,8 @@ bool Exchange::parse(const QByteArray& head, Request& request) {
 
     for (const QByteArray& line : qAsConst(lines)) {
         const int colon = line.indexOf(':');
-        if (colon <= 0 || line[colon - 1] == ' ') return refuse(400, "A header line has no name: " + line.trimmed());
+        if (colon <= 0 || line[colon - 1] == ' ')
+            return refuse(400, "A header line has no name: " + line.trimmed());
         const QByteArray name = line.left(colon).toLower();
         if (request.headers.contains(name)) return refuse(400, "A header stands there twice: " + name);
         request.headers[name] = line.mid(colon + 1).trimmed();
@@ -149,8 +173,11 @@ bool Exchange::serve() {
     }
 
     Response response = trouble.answer ? std::move(*trouble.answer) : site.answer(request);
-    if (over) return false;
-    if (trouble.answerLost) return end(End::Close);
+    if (trouble.answerLost && !over) end(End::Close);
+    if (over) {
+        site.answering(request, 0);
+        return false;
+    }
     for (const auto& change : trouble.changes) change(response);
     site.answering(request, response.status);
     return send(response) && !closing;
@@ -167,11 +194,17 @@ bool Exchange::send(const Response& response) {
     if (bodyLeft > 1024 * 1024 || (bodyLeft > 0 && continueExpected)) closing = true;
     if (bodyLeft > 0 && !closing) readBody([](const char*, qint64) { return true; });
 
+    // Without a length only the connection's end tells where the body ends.
+    if (response.headers.contains("Content-Length") && response.headers["Content-Length"].isNull())
+        closing = true;
+
     const qint64 length = response.content ? response.length : response.body.size();
-    QByteArray bytes = "HTTP/1.1 " + QByteArray::number(response.status) + ' ' + reason(response.status) + "\r\n";
+    QByteArray bytes =
+        "HTTP/1.1 " + QByteArray::number(response.status) + ' ' + reason(response.status) + "\r\n";
     for (auto header = response.headers.begin(); header != response.headers.end(); ++header)
         if (!header.value().isNull()) bytes += header.key() + ": " + header.value() + "\r\n";
-    if (!response.headers.contains("Content-Length")) bytes += "Content-Length: " + QByteArray::number(length) + "\r\n";
+    if (!response.headers.contains("Content-Length"))
+        bytes += "Content-Length: " + QByteArray::number(length) + "\r\n";
     if (closing) bytes += "Connection: close\r\n";
     bytes += "\r\n";
 

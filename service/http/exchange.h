@@ -23,7 +23,8 @@ private:
     bool refuse(int status, const QByteArray& why);
     bool send(const Response& response);
     bool sendContent(const Response& response);
-    // Moves size bytes in the pieces that the trouble allows: slowly, or only some before the connection ends.
+    // Moves size bytes in the pieces that the trouble allows: slowly, or only some before the connection
+    // ends.
     bool pass(qint64 size, const std::function<bool(qint64 offset, qint64 size)>& piece);
     bool end(End how);
 

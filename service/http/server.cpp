@@ -89,7 +89,8 @@ void Server::accept() {
                 pthread_sigmask(SIG_BLOCK, &pipe, nullptr);
                 if (!listener->tls || connection.stream.startTls(listener->tls.get())) {
                     Exchange exchange(connection.stream, site, listener->module, listener->tls != nullptr);
-                    while (exchange.serve()) {}
+                    while (exchange.serve()) {
+                    }
                 }
                 connection.stream.finish();
                 connection.ended = true;

@@ -11,7 +11,9 @@
 #include <QString>
 #include <ostream>
 
-inline void PrintTo(const QString& text, std::ostream* out) { *out << '"' << text.toStdString() << '"'; }
+inline void PrintTo(const QString& text, std::ostream* out) {
+    *out << '"' << text.toStdString() << '"';
+}
 
 struct Answer {
     CURLcode result = CURLE_OK;
@@ -33,7 +35,8 @@ public:
     QString caFile;
     long timeoutMs = 20000;
 
-    Answer send(const char* method, const QString& url, const QByteArray& body = {}, const QList<QByteArray>& more = {}) {
+    Answer send(const char* method, const QString& url, const QByteArray& body = {},
+                const QList<QByteArray>& more = {}) {
         Answer answer;
         curl_slist* list = nullptr;
         for (const QByteArray& header : headers + more) list = curl_slist_append(list, header.constData());
@@ -73,7 +76,8 @@ private:
     static size_t header(char* data, size_t size, size_t count, void* to) {
         const QByteArray line(data, int(size * count));
         const int colon = line.indexOf(':');
-        if (colon > 0) static_cast<Answer*>(to)->headers[line.left(colon).toLower()] = line.mid(colon + 1).trimmed();
+        if (colon > 0)
+            static_cast<Answer*>(to)->headers[line.left(colon).toLower()] = line.mid(colon + 1).trimmed();
         return size * count;
     }
     static size_t write(char* data, size_t size, size_t count, void* to) {

@@ -37,13 +37,15 @@ public:
     qint64 shakeHands();
 
     qint64 read(char* data, qint64 size);
+    void putBack(const QByteArray& bytes) { putBackBytes = bytes; }  // read too far; they come first next time
     bool hasMoreInside() const;  // received already, so that the socket won't announce it
 
     // The whole head is taken at once, whatever the socket takes now.
     void write(const QByteArray& head);
     qint64 writeFile(int file, qint64 offset, qint64 size);
-    qint64 flush();            // 1 when nothing is left to hand to the socket
-    qint64 unsentBytes() const;  // handed over, not yet with the server
+    qint64 flush(bool moreFollows = false);  // 1 when nothing is left to hand to the socket
+    int unflushedBytes() const { return output.size(); }
+    qint64 unsentBytes() const;  // taken, not yet with the server
 
     bool isIdle() const;  // fit for another exchange
     void setWakeSize(int bytes);
@@ -60,18 +62,12 @@ private:
     const int handle;
     const bool isSecure;
     const QString originKey;
-    TlsOutput output;  // also holds the head of a plain request until the socket takes it
+    SocketOutput output;  // also holds the head of a plain request until the socket takes it
     SslPointer ssl;
     std::unique_ptr<char[]> clearText;  // of an upload over TLS
+    QByteArray putBackBytes;
     int wakeSize = 1;
     QAbstractSocket::SocketError failure = QAbstractSocket::UnknownSocketError;
     QString failureText;
 };
 
-// Connections between two exchanges, for any thread. They are closed when nobody has wanted them for a while.
-class IdleConnections {
-public:
-    static std::unique_ptr<Connection> take(const Origin& origin);  // null when there is none
-    static void give(std::unique_ptr<Connection> connection);
-    static void closeAll();
-};

@@ -47,18 +47,18 @@ std::shared_ptr<SSL_CTX> tlsContext() {
     return context;
 }
 
-void TlsOutput::take(int count) {
+void SocketOutput::take(int count) {
     sent += count;
     if (!isEmpty()) return;
     bytes.resize(0);  // keeps its memory, as it was reserved
     sent = 0;
 }
 
-BIO* TlsOutput::makeBio() {
+BIO* SocketOutput::makeBio() {
     static BIO_METHOD* const method = [] {
         BIO_METHOD* made = BIO_meth_new(BIO_get_new_index() | BIO_TYPE_SOURCE_SINK, "collected records");
-        BIO_meth_set_write(made, &TlsOutput::write);
-        BIO_meth_set_ctrl(made, &TlsOutput::control);
+        BIO_meth_set_write(made, &SocketOutput::write);
+        BIO_meth_set_ctrl(made, &SocketOutput::control);
         return made;
     }();
     BIO* bio = BIO_new(method);
@@ -69,14 +69,14 @@ BIO* TlsOutput::makeBio() {
     return bio;
 }
 
-int TlsOutput::write(BIO* bio, const char* data, int size) {
-    static_cast<TlsOutput*>(BIO_get_data(bio))->bytes.append(data, size);
+int SocketOutput::write(BIO* bio, const char* data, int size) {
+    static_cast<SocketOutput*>(BIO_get_data(bio))->add(data, size);
     return size;
 }
 
-long TlsOutput::control(BIO*, int command, long, void*) { return command == BIO_CTRL_FLUSH; }
+long SocketOutput::control(BIO*, int command, long, void*) { return command == BIO_CTRL_FLUSH; }
 
-SslPointer newTlsClient(int socket, const QString& host, TlsOutput& output) {
+SslPointer newTlsClient(int socket, const QString& host, SocketOutput& output) {
     const std::shared_ptr<SSL_CTX> context = tlsContext();
     SslPointer ssl(context ? SSL_new(context.get()) : nullptr);  // keeps the context alive
     BIO* input = ssl ? BIO_new_socket(socket, BIO_NOCLOSE) : nullptr;

@@ -13,9 +13,11 @@ struct SslDeleter {
 };
 using SslPointer = std::unique_ptr<SSL, SslDeleter>;
 
-// Collects the records that TLS makes, so that many of them leave with one call to the system.
-class TlsOutput {
+// What is on its way to the socket. Collects the records that TLS makes, so that many of them leave with one call to
+// the system.
+class SocketOutput {
 public:
+    void add(const char* data, int size) { bytes.append(data, size); }
     bool isEmpty() const { return sent == bytes.size(); }
     const char* data() const { return bytes.constData() + sent; }
     int size() const { return bytes.size() - sent; }
@@ -32,6 +34,6 @@ private:
 };
 
 // For a connection to this host over an open socket. Null on failure.
-SslPointer newTlsClient(int socket, const QString& host, TlsOutput& output);
+SslPointer newTlsClient(int socket, const QString& host, SocketOutput& output);
 
 QString tlsErrorText(const SSL* ssl);  // also empties this thread's queue of errors

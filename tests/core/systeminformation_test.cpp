@@ -58,7 +58,7 @@ TEST(SystemInformation, WritesOneReportIntoTheLog) {
 
 TEST(SystemInformation, NamesEveryScreen) {
     if (QCoreApplication::instance()) GTEST_SKIP() << "another application object lives";
-    qputenv("QT_QPA_PLATFORM", "offscreen");
+    qputenv("QT_QPA_PLATFORM", "minimal");
     int count = 0;
     const QGuiApplication application(count, nullptr);
     EXPECT_TRUE(Singleton<SystemInformation>::instance()->getScreenSize().startsWith("screen 1, size : "));

@@ -20,7 +20,7 @@ struct AccountData {
     QString password;   // only kept for the web sign-in of test environments
     QString token;      // empty while not logged in
     QString deviceId;
-    int noticeId = 0;          // travels in the login-expired notice
+    int noticeId = 0;          // the service's number of the user; travels in the login-expired notice
     QAtomicInt needLogin{1};   // 1: the login is missing or no longer valid
     int cutoverStatus = 0;
     int belongsPlatform = 0;
@@ -29,6 +29,7 @@ struct AccountData {
     QString provinceCode;
     QString areaCode;
     QString accountType;
+    QString mountHashAlgorithm;  // of the mounted drive; empty stands for SHA1
     QDateTime loginTime;
     QVector<RouterAddr> routes;
     QString safeBoxSessionId;
@@ -38,14 +39,25 @@ struct AccountData {
     QString getCloudAccountType() const { return accountType; }
 };
 
+// What a failed login is told as. Codes of the service that aren't listed, and transport errors, pass unchanged.
+enum LoginCode : qint64 {
+    LoginSucceeded = 0,
+    LoginFailed = 1,        // an answer that can't be read
+    PasswordNeeded = 516,   // nobody gave a password, and none is remembered
+    ServiceFault = 9999,
+    WrongPassword = 1010001,  // or an unknown account: the service tells them apart to nobody
+    AccountLocked = 1010002,
+};
+
 class LoginResult {
 public:
     qint64 getNumCode() const { return code; }
     void setNumCode(qint64 value) { code = value; }
     QString message;
+    bool unreachable = false;  // the service didn't answer
 
 private:
-    qint64 code = 1;
+    qint64 code = LoginFailed;
 };
 
 }  // namespace AccountLogin

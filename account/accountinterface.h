@@ -1,13 +1,27 @@
 #pragma once
-// Logging in. Blocks for the whole exchange: call it without a lock.
+// Logging in. Blocks for the whole exchange: call it without a lock. Any thread may.
+//
+// A login that brings no password is one that the library repeats for itself, after the service refused a
+// token: it uses the password that the account last logged in with, as long as the process remembers it.
+// Threads that ask for the same account at once share one exchange, since a new token may end the one before.
 #include "account/accountdata.h"
+
+enum class LoginKind;
 
 class AccountInterface {
 public:
-    // True: the record holds a valid token and AccountManager knows the account. False: result has the code.
-    // The password comes from the record, or from the stored login when the record has none.
+    // True: the record holds a valid token and AccountManager knows the account. False: the result has the code
+    // and a text for the log, and the record is untouched.
+    // With signsIn the account becomes the current one; without it, only when a password came and nobody is
+    // logged in.
     static bool loginAccount(const QString& loginName, AccountLogin::LoginResult& result,
-                             AccountLogin::AccountData& record, const QString& caller, bool = false);
+                             AccountLogin::AccountData& record, const QString& caller, bool signsIn = false);
+
+private:
+    struct Outcome;
+    class SharedLogins;
+    static Outcome logIn(const QString& loginName, const QString& password, LoginKind kind);
+    static Outcome logInAgain(const QString& loginName, const QString& refusedToken);
 };
 
 class AccountCommon {

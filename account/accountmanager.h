@@ -1,26 +1,40 @@
 #pragma once
 // The accounts that this process knows, and the facts about the one in use. Any thread may call it; every
 // answer is a copy. Nothing here calls the host or the network while its lock is held.
+//
+// A login can end (its token was refused) while the account stays known: its routes, sizes and remembered
+// password then serve the next login. Passwords are kept in memory only, and only AccountInterface reads them.
 #include <QMap>
 #include <QReadWriteLock>
 
 #include "account/accountdata.h"
 #include "core/singleton.h"
 
+enum class LoginKind {
+    SignIn,        // a person logs in: the account becomes the current one
+    WithPassword,  // becomes the current one only when nobody is logged in
+    Repeated,      // with the remembered password; stored only while the account is still known
+};
+
 class AccountManager : public Singleton<AccountManager> {
     friend class Singleton<AccountManager>;
+    friend class AccountInterface;
 
 public:
     QString getCurrentAccount() const;  // empty while nobody is logged in
     void setCurrentAccount(const QString& account);
     bool checkAccountNotChanged(const QString& account) const;
 
-    bool getAccountInfo(const QString& account, AccountLogin::AccountData& record) const;  // untouched on false
+    // The login of an account, under its name or under what the user typed to log in. False, and the record
+    // untouched, when it has none.
+    bool getAccountInfo(const QString& account, AccountLogin::AccountData& record) const;
+    // Routes, domain id and safe-box session that the record lacks are kept from the one before it.
     void storeAccount(const AccountLogin::AccountData& record);
-    void deleteLoginAccount(const QString& account, bool = false);
+    // Ends the login. With forget, all that is known of the account goes too, its password first: logging out.
+    void deleteLoginAccount(const QString& account, bool forget = false);
 
     // Facts of the current account; defaults while there is none.
-    int getCurrentUserID() const;
+    int getCurrentUserID() const;  // -1: nobody
     void setCurrentUserID(int id);
     QString getUserDomainId() const;
     void setUserDomainId(const QString& id);
@@ -37,6 +51,7 @@ public:
     int getUserUploadSizeLimit() const;  // MiB, 0 or less: no limit
     void setUserUploadSizeLimit(int mib);
     QString getMountHashAlgorithm() const;
+    // The user id that the service's hash query wants; the name changes when the account has one of its own.
     void getMountHashAlgorithm(const QString& account, QString& userId, QString& name) const;
 
     // Sizes as the service sends them; -1 while unknown.
@@ -54,6 +69,7 @@ public:
     void setMountDiskTotalSize(qint64 size);
     void setMountDiskFreeSize(qint64 size);
 
+    // False for an account without a login.
     bool updateSafeBoxSession(const QString& account, const QString& sessionId, const QString& time, qint64 number);
 
 protected:
@@ -61,14 +77,28 @@ protected:
     virtual ~AccountManager() = default;
 
 private:
+    struct Known {
+        AccountLogin::AccountData record;
+        QString password;
+        int userId = -1;
+        int vipLevel = 0;
+        int uploadSizeLimitMib = 0;
+        DiskSizes personal, family, mount;
+    };
+    // Keeps what the new record lacks and gives it back filled. False: not stored.
+    bool storeLogin(Known& login, LoginKind kind);
+    QString passwordOf(const QString& account) const;
+    void forgetPassword(const QString& account, const QString& refused);
+
+    // Both run on the current account's entry, under the lock.
     template <class Function>
-    auto current(Function&& function) const;  // runs on the current record, under the lock
+    auto readCurrent(Function&& read) const;
+    template <class Function>
+    void changeCurrent(Function&& change);
+    QString nameOf(const QString& account) const;  // its key in the map; the text itself when unknown
+    static void keepWhatIsMissing(const AccountLogin::AccountData& before, AccountLogin::AccountData& record);
 
     mutable QReadWriteLock lock;  // guards everything below
     QString currentAccount;
-    int currentUserId = -1;
-    int vipLevel = 0;
-    int uploadSizeLimitMib = 0;
-    DiskSizes personal, family, mount;
-    QMap<QString, AccountLogin::AccountData> accounts;
+    QMap<QString, Known> accounts;  // by name; the empty name holds what is set while nobody is logged in
 };

@@ -1,7 +1,7 @@
 #pragma once
 // How this client reaches the service: endpoints, header values, keys. All of it is configuration: a host
-// loads it once before the first request, from a JSON file or by hand; nothing here is built in but names
-// that aren't secret. Readers take a copy of a value; load() may run again while others read.
+// loads it once before the first request, from a JSON file or by hand. Readers take a copy of a value; load()
+// may run again while others read.
 #include <QByteArray>
 #include <QJsonObject>
 #include <QReadWriteLock>
@@ -19,17 +19,21 @@ struct NetConfigValues {
     QString clientVersion, system, channel, channelSource, marketSource, source, appChannel;
 
     // Endpoints: scheme and host, no closing slash. A port inside the address wins over the one beside it.
-    QString classicUrl, pdsUrl, groupUrl, albumUrl, interactionUrl, keyServiceUrl, webPortalUrl;
-    QString loginUrl, userServiceUrl, logoutUrl, singleSignOnUrl, skinServiceUrl, logServiceUrl, partnerUrl, searchUrl;
+    QString classicUrl, pdsUrl, testUrl, fixedTestUrl, groupUrl, albumUrl, interactionUrl, keyServiceUrl, webPortalUrl;
+    QString configCentreUrl, loginUrl, userServiceUrl, logoutUrl, singleSignOnUrl, skinServiceUrl, logServiceUrl, partnerUrl, searchUrl;
+    QString downloadUrl, alternateDownloadUrl, uploadUrl, alternateUploadUrl;  // for reachability probes
     QString recycleBinPage, changePasswordPage, webHomePage;
     int classicPort = 0, pdsPort = 0, groupPort = 0, accountPort = 0, logoutPort = 0, userServiceTransport = 6;
     QString testPathPrefix, secondTestPathPrefix;
 
-    // Keys
+    // Keys. One that is missing makes the requests that need it fail; none is ever logged.
     QByteArray initialisationVector;  // 16 bytes
     QString keyServiceClientCode, presenceClientKey, presenceClientTestKey;
     QString clientKey, clientTestKey, safeBoxKey, safeBoxVector, webSignInKey, webSignInTestKey;
-    QString databasePassword;
+    QString safeBoxPublicKey, logServiceKey, partnerAppKey, partnerAppSecret;
+    // What existing databases and the service's peers use; a host may bring its own.
+    QString databasePassword = "Wexmoral_574";
+    QString firstPasswordKey = "Qm7TzRp2VwLd9NsE", secondPasswordKey = "Hb4KyFc8XgPj3WtU";
 
     // Certificates that are trusted beside the system's (a file in PEM form); for services of one's own.
     QString extraCaFile;

@@ -38,7 +38,7 @@ struct Memory {
     QMap<QString, DiskKind> assumptions;  // by folder
 };
 Memory& memory() {
-    static Memory known;
+    static Memory& known = *new Memory;  // threads may still ask while the process ends
     return known;
 }
 using Lock = std::lock_guard<std::mutex>;

@@ -66,6 +66,23 @@ TEST(NamedEvent, InterruptEndsAllWaitsOfOneObjectOnly) {
     third.join();
 }
 
+TEST(NamedEvent, OpenersAndLeaversAtTheSameTimeMeetInOneEvent) {
+    const QString name = freshName();
+    const auto comeAndGo = [&] {
+        for (int i = 0; i < 2000; ++i) {
+            NamedEvent mine(name), same(name);
+            mine.set();
+            EXPECT_NE(same.wait(0), Wait::Broken);
+        }
+    };
+    std::thread first(comeAndGo), second(comeAndGo);
+    first.join();
+    second.join();
+    NamedEvent mine(name), same(name);
+    mine.set();
+    EXPECT_EQ(same.wait(0), Wait::Signalled);
+}
+
 TEST(NamedEvent, NoSignalIsLostBetweenTwoThreads) {
     const QString name = freshName();
     NamedEvent ping(name + "ping"), pong(name + "pong");

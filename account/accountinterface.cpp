@@ -1,0 +1,190 @@
+#include "account/accountinterface.h"
+
+#include <QHostAddress>
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <QMutex>
+#include <QScopeGuard>
+#include <QUrl>
+#include <functional>
+#include <future>
+
+#include "account/accountmanager.h"
+#include "account/accountnetconfig.h"
+#include "account/mailaccount.h"
+#include "base/http/chttpbase2.h"
+#include "base/log.h"
+#include "base/text/redact.h"
+
+using AccountLogin::AccountData;
+using AccountLogin::LoginResult;
+
+namespace {
+
+constexpr int ClientSetting = 6;
+constexpr int TimeoutMs = 30000;
+const QString SuccessCode = QStringLiteral("0000");
+
+// A password travels encrypted, or doesn't leave the machine.
+bool mayReceivePassword(const QUrl& url) {
+    return url.scheme() == "https" || url.host() == "localhost" || QHostAddress(url.host()).isLoopback();
+}
+
+// The answer's data, or what went wrong.
+QJsonObject askService(const QString& loginName, const QString& password, LoginResult& result) {
+    const NetConfigValues config = AccountNetConfig::instance()->values();
+    const auto fail = [&](qint64 code, const QString& message) {
+        result.setNumCode(code);
+        result.message = message;
+        return QJsonObject();
+    };
+    const QUrl url(config.loginUrl + "/user/login");
+    if (config.loginUrl.isEmpty()) return fail(AccountLogin::LoginFailed, "no login address is configured");
+    if (!mayReceivePassword(url)) return fail(AccountLogin::LoginFailed, "the login address isn't https");
+
+    CHttpBase2 http(ClientSetting, TimeoutMs);
+    if (url.port() == -1) http.SetReqPort(static_cast<short>(config.accountPort));
+    const QJsonObject request{{"account", loginName},
+                              {"password", password},
+                              {"deviceId", config.deviceId},
+                              {"clientVersion", config.clientVersion},
+                              {"deviceInfo", config.deviceInfo}};
+    QString head, answer;
+    const int sent = http.post(url.toString(), QJsonDocument(request).toJson(QJsonDocument::Compact),
+                               {{"Content-Type", "application/json;charset=utf-8"}}, head, answer);
+    result.unreachable = sent != 0;
+    if (result.unreachable) return fail(sent, http.GetNetWorkErr());
+
+    const QJsonObject envelope = QJsonDocument::fromJson(answer.toUtf8()).object();
+    const QString code = envelope["code"].toString();
+    const QJsonObject data = envelope["data"].toObject();
+    if (code == SuccessCode && !data["token"].toString().isEmpty() && !data["account"].toString().isEmpty()) {
+        result.setNumCode(AccountLogin::LoginSucceeded);
+        return data;
+    }
+    const qint64 number = code.toLongLong();
+    if (number != 0) return fail(number, envelope["message"].toString());
+    return fail(AccountLogin::LoginFailed, "unreadable answer: " + head.section("\r\n", 0, 0));
+}
+
+AccountData readRecord(const QJsonObject& data, const QString& loginName, const QString& password) {
+    const NetConfigValues config = AccountNetConfig::instance()->values();
+    AccountData record;
+    record.userName = data["account"].toString();
+    record.loginName = loginName;
+    if (config.environment != 0) record.password = password;
+    record.token = data["token"].toString();
+    record.deviceId = config.deviceId;
+    record.noticeId = data["userId"].toInt();
+    record.needLogin = 0;
+    record.cutoverStatus = data["cutoverStatus"].toInt();
+    record.belongsPlatform = data["belongsPlatform"].toInt();
+    record.userAssetFlag = data["userAssetFlag"].toInt();
+    record.userDomainId = data["userDomainId"].toString();
+    record.provinceCode = data["provinceCode"].toString();
+    record.areaCode = data["areaCode"].toString();
+    record.accountType = data["accountType"].toString();
+    record.mountHashAlgorithm = data["mountHashAlgorithm"].toString();
+    record.loginTime = QDateTime::currentDateTime();
+    return record;
+}
+
+}  // namespace
+
+// What a login came to.
+struct AccountInterface::Outcome {
+    LoginResult result;
+    AccountData record;
+
+    bool succeeded() const { return result.getNumCode() == AccountLogin::LoginSucceeded; }
+    static Outcome success(const AccountData& record) {
+        Outcome outcome;
+        outcome.result.setNumCode(AccountLogin::LoginSucceeded);
+        outcome.record = record;
+        return outcome;
+    }
+    static Outcome failure(qint64 code, const QString& message) {
+        Outcome outcome;
+        outcome.result.setNumCode(code);
+        outcome.result.message = message;
+        return outcome;
+    }
+};
+
+// Logins that the library repeats, one exchange an account.
+class AccountInterface::SharedLogins {
+public:
+    Outcome run(const QString& account, const std::function<Outcome()>& login) {
+        std::promise<Outcome> promise;
+        std::shared_future<Outcome> underWay;
+        {
+            QMutexLocker lock(&mutex);
+            underWay = logins.value(account);
+            if (!underWay.valid()) logins[account] = promise.get_future().share();
+        }
+        if (underWay.valid()) return underWay.get();
+        const auto finished = qScopeGuard([&] {
+            QMutexLocker lock(&mutex);
+            logins.remove(account);
+        });
+        const Outcome outcome = login();
+        promise.set_value(outcome);
+        return outcome;
+    }
+
+private:
+    QMutex mutex;
+    QMap<QString, std::shared_future<Outcome>> logins;
+};
+
+AccountInterface::Outcome AccountInterface::logIn(const QString& loginName, const QString& password, LoginKind kind) {
+    AccountManager* const manager = AccountManager::instance();
+    Outcome outcome;
+    const QJsonObject data = askService(loginName, password, outcome.result);
+    if (!outcome.succeeded()) {
+        const qint64 code = outcome.result.getNumCode();
+        const bool refused = code == AccountLogin::WrongPassword || code == AccountLogin::AccountLocked;
+        if (refused) manager->forgetPassword(loginName, password);
+        return outcome;
+    }
+    AccountManager::Known known;
+    known.record = readRecord(data, loginName, password);
+    known.password = password;
+    known.userId = data["userId"].toInt(-1);
+    known.vipLevel = data["vipLevel"].toInt();
+    known.uploadSizeLimitMib = data["uploadSizeLimitMib"].toInt();
+    if (!manager->storeLogin(known, kind)) {
+        return Outcome::failure(AccountLogin::PasswordNeeded, "the account was logged out meanwhile");
+    }
+    MailAccount::remember(known.userId, known.record.userName);
+    return Outcome::success(known.record);
+}
+
+AccountInterface::Outcome AccountInterface::logInAgain(const QString& loginName, const QString& refusedToken) {
+    AccountManager* const manager = AccountManager::instance();
+    AccountData stored;
+    if (manager->getAccountInfo(loginName, stored) && stored.token != refusedToken) return Outcome::success(stored);
+    const QString password = manager->passwordOf(loginName);
+    if (password.isEmpty()) return Outcome::failure(AccountLogin::PasswordNeeded, "a password is needed");
+    return logIn(loginName, password, LoginKind::Repeated);
+}
+
+bool AccountInterface::loginAccount(const QString& loginName, LoginResult& result, AccountData& record,
+                                    const QString& caller, bool signsIn) {
+    static SharedLogins repeatedLogins;
+    const Outcome outcome =
+        record.password.isEmpty()
+            ? repeatedLogins.run(loginName, [&] { return logInAgain(loginName, record.token); })
+            : logIn(loginName, record.password, signsIn ? LoginKind::SignIn : LoginKind::WithPassword);
+    result = outcome.result;
+    if (outcome.succeeded()) {
+        record = outcome.record;
+        return true;
+    }
+    CLOUD_LOG(level::error) << " login failed, account = " << AccountDesensitization(loginName)
+                            << ", caller = " << caller << ", err = " << result.getNumCode() << ", "
+                            << replacePhoneNumber(result.message);
+    return false;
+}
+
+QString AccountCommon::getVersion() { return AccountNetConfig::instance()->values().clientVersion; }

@@ -1,0 +1,245 @@
+#include "account/accountmanager.h"
+
+#include <QReadLocker>
+#include <QWriteLocker>
+
+using AccountLogin::AccountData;
+
+template <class Function>
+auto AccountManager::readCurrent(Function&& read) const {
+    static const Known nobody;
+    QReadLocker locker(&lock);
+    const auto known = accounts.constFind(currentAccount);
+    return read(known == accounts.constEnd() ? nobody : *known);
+}
+
+template <class Function>
+void AccountManager::changeCurrent(Function&& change) {
+    QWriteLocker locker(&lock);
+    change(accounts[currentAccount]);
+}
+
+QString AccountManager::nameOf(const QString& account) const {
+    if (account.isEmpty() || accounts.contains(account)) return account;
+    for (auto known = accounts.begin(); known != accounts.end(); ++known) {
+        if (known->record.loginName == account) return known.key();
+    }
+    return account;
+}
+
+// ---- accounts ----
+
+QString AccountManager::getCurrentAccount() const {
+    QReadLocker locker(&lock);
+    return currentAccount;
+}
+
+void AccountManager::setCurrentAccount(const QString& account) {
+    QWriteLocker locker(&lock);
+    currentAccount = nameOf(account);
+    accounts.remove(QString());
+}
+
+bool AccountManager::checkAccountNotChanged(const QString& account) const {
+    QReadLocker locker(&lock);
+    return nameOf(account) == currentAccount;
+}
+
+bool AccountManager::getAccountInfo(const QString& account, AccountData& record) const {
+    QReadLocker locker(&lock);
+    const auto known = accounts.constFind(nameOf(account));
+    if (known == accounts.constEnd() || known->record.token.isEmpty()) return false;
+    record = known->record;
+    return true;
+}
+
+void AccountManager::keepWhatIsMissing(const AccountData& before, AccountData& record) {
+    if (record.routes.isEmpty()) record.routes = before.routes;
+    if (record.userDomainId.isEmpty()) record.userDomainId = before.userDomainId;
+    if (!record.safeBoxSessionId.isEmpty()) return;
+    record.safeBoxSessionId = before.safeBoxSessionId;
+    record.safeBoxSessionTime = before.safeBoxSessionTime;
+    record.safeBoxSessionNumber = before.safeBoxSessionNumber;
+}
+
+void AccountManager::storeAccount(const AccountData& record) {
+    if (record.userName.isEmpty()) return;
+    QWriteLocker locker(&lock);
+    Known& known = accounts[record.userName];
+    const AccountData before = known.record;
+    known.record = record;
+    keepWhatIsMissing(before, known.record);
+}
+
+bool AccountManager::storeLogin(Known& login, LoginKind kind) {
+    const QString name = login.record.userName;
+    QWriteLocker locker(&lock);
+    const auto before = accounts.constFind(name);
+    const bool isKnown = before != accounts.constEnd();
+    if (kind == LoginKind::Repeated) {
+        if (!isKnown || before->password != login.password) return false;
+        login.userId = before->userId;  // the host may have changed it
+    }
+    if (isKnown) {
+        keepWhatIsMissing(before->record, login.record);
+        login.personal = before->personal;
+        login.family = before->family;
+        login.mount = before->mount;
+    }
+    accounts[name] = login;
+    const bool becomesCurrent =
+        kind == LoginKind::SignIn || (kind == LoginKind::WithPassword && currentAccount.isEmpty());
+    if (becomesCurrent) {
+        currentAccount = name;
+        accounts.remove(QString());
+    }
+    return true;
+}
+
+QString AccountManager::passwordOf(const QString& account) const {
+    QReadLocker locker(&lock);
+    const auto known = accounts.constFind(nameOf(account));
+    return known == accounts.constEnd() ? QString() : known->password;
+}
+
+void AccountManager::forgetPassword(const QString& account, const QString& refused) {
+    QWriteLocker locker(&lock);
+    const auto known = accounts.find(nameOf(account));
+    if (known != accounts.end() && known->password == refused) known->password.clear();
+}
+
+void AccountManager::deleteLoginAccount(const QString& account, bool forget) {
+    QWriteLocker locker(&lock);
+    const QString name = nameOf(account);
+    if (forget) {
+        accounts.remove(name);
+        if (currentAccount == name) currentAccount.clear();
+        return;
+    }
+    const auto known = accounts.find(name);
+    if (known == accounts.end()) return;
+    known->record.token.clear();
+    known->record.needLogin = 1;
+}
+
+bool AccountManager::updateSafeBoxSession(const QString& account, const QString& sessionId, const QString& time,
+                                          qint64 number) {
+    QWriteLocker locker(&lock);
+    const auto known = accounts.find(nameOf(account));
+    if (known == accounts.end() || known->record.token.isEmpty()) return false;
+    known->record.safeBoxSessionId = sessionId;
+    known->record.safeBoxSessionTime = time;
+    known->record.safeBoxSessionNumber = number;
+    return true;
+}
+
+// ---- facts of the current account ----
+
+int AccountManager::getCurrentUserID() const {
+    return readCurrent([](const Known& known) { return known.userId; });
+}
+void AccountManager::setCurrentUserID(int id) {
+    changeCurrent([&](Known& known) { known.userId = id; });
+}
+
+QString AccountManager::getUserDomainId() const {
+    return readCurrent([](const Known& known) { return known.record.userDomainId; });
+}
+void AccountManager::setUserDomainId(const QString& id) {
+    changeCurrent([&](Known& known) { known.record.userDomainId = id; });
+}
+
+QVector<RouterAddr> AccountManager::getCurrentUserRouterAddr() const {
+    return readCurrent([](const Known& known) { return known.record.routes; });
+}
+
+bool AccountManager::getModuleHostFromUserDomain(const QString& module, RouterAddr& route) const {
+    for (const RouterAddr& candidate : getCurrentUserRouterAddr()) {
+        if (candidate.modName.compare(module, Qt::CaseInsensitive) != 0) continue;
+        route = candidate;
+        return true;
+    }
+    return false;
+}
+
+void AccountManager::setRoutes(const QString& account, const QVector<RouterAddr>& routes) {
+    QWriteLocker locker(&lock);
+    const auto known = accounts.find(nameOf(account));
+    if (known != accounts.end()) known->record.routes = routes;
+}
+
+int AccountManager::getCurrentUserCutoverStatus() const {
+    return readCurrent([](const Known& known) { return known.record.cutoverStatus; });
+}
+void AccountManager::setCurrentUserCutoverStatus(int status) {
+    changeCurrent([&](Known& known) { known.record.cutoverStatus = status; });
+}
+
+int AccountManager::getCurrentUserBelongsPlatform() const {
+    return readCurrent([](const Known& known) { return known.record.belongsPlatform; });
+}
+void AccountManager::setCurrentUserBelongsPlatform(int platform) {
+    changeCurrent([&](Known& known) { known.record.belongsPlatform = platform; });
+}
+
+void AccountManager::setUserAssetFlag(int flag) {
+    changeCurrent([&](Known& known) { known.record.userAssetFlag = flag; });
+}
+
+int AccountManager::getUserVipLevel() const {
+    return readCurrent([](const Known& known) { return known.vipLevel; });
+}
+void AccountManager::setUserVipLevel(int level) {
+    changeCurrent([&](Known& known) { known.vipLevel = level; });
+}
+
+int AccountManager::getUserUploadSizeLimit() const {
+    return readCurrent([](const Known& known) { return known.uploadSizeLimitMib; });
+}
+void AccountManager::setUserUploadSizeLimit(int mib) {
+    changeCurrent([&](Known& known) { known.uploadSizeLimitMib = mib; });
+}
+
+QString AccountManager::getMountHashAlgorithm() const {
+    return readCurrent([](const Known& known) { return known.record.mountHashAlgorithm; });
+}
+
+void AccountManager::getMountHashAlgorithm(const QString& account, QString& userId, QString& name) const {
+    QReadLocker locker(&lock);
+    const auto known = accounts.constFind(nameOf(account));
+    if (known == accounts.constEnd()) return;
+    userId = known->record.userDomainId;
+    if (!known->record.mountHashAlgorithm.isEmpty()) name = known->record.mountHashAlgorithm;
+}
+
+// ---- disk sizes ----
+
+AccountManager::DiskSizes AccountManager::personalDisk() const {
+    return readCurrent([](const Known& known) { return known.personal; });
+}
+void AccountManager::setPersonalDiskTotalSize(qint64 size) {
+    changeCurrent([&](Known& known) { known.personal.total = size; });
+}
+void AccountManager::setPersonalDiskFreeSize(qint64 size) {
+    changeCurrent([&](Known& known) { known.personal.free = size; });
+}
+
+AccountManager::DiskSizes AccountManager::familyDisk() const {
+    return readCurrent([](const Known& known) { return known.family; });
+}
+void AccountManager::setFamilyDiskTotalSize(qint64 size) {
+    changeCurrent([&](Known& known) { known.family.total = size; });
+}
+void AccountManager::setFamilyDiskFreeSize(qint64 size) {
+    changeCurrent([&](Known& known) { known.family.free = size; });
+}
+
+AccountManager::DiskSizes AccountManager::mountDisk() const {
+    return readCurrent([](const Known& known) { return known.mount; });
+}
+void AccountManager::setMountDiskTotalSize(qint64 size) {
+    changeCurrent([&](Known& known) { known.mount.total = size; });
+}
+void AccountManager::setMountDiskFreeSize(qint64 size) {
+    changeCurrent([&](Known& known) { known.mount.free = size; });
+}

@@ -1,0 +1,84 @@
+#include "account/accountnetconfig.h"
+
+#include <QReadLocker>
+#include <QWriteLocker>
+#include <variant>
+
+namespace {
+
+using Member = std::variant<int NetConfigValues::*, bool NetConfigValues::*, QString NetConfigValues::*,
+                            QByteArray NetConfigValues::*>;
+
+#define MEMBER(name) {#name, &NetConfigValues::name}
+const QMap<QString, Member>& members() {
+    static const QMap<QString, Member> all{
+        MEMBER(environment), MEMBER(secondEnvironment), MEMBER(checkConnectivity),
+
+        MEMBER(deviceId), MEMBER(deviceInfo), MEMBER(clientInfo), MEMBER(clientInfoPlatform2),
+        MEMBER(mountClientInfoPlatform2), MEMBER(clientVersion), MEMBER(system), MEMBER(channel),
+        MEMBER(channelSource), MEMBER(marketSource), MEMBER(source), MEMBER(appChannel),
+
+        MEMBER(classicUrl), MEMBER(pdsUrl), MEMBER(testUrl), MEMBER(fixedTestUrl), MEMBER(groupUrl),
+        MEMBER(albumUrl), MEMBER(interactionUrl), MEMBER(keyServiceUrl), MEMBER(webPortalUrl),
+        MEMBER(configCentreUrl), MEMBER(loginUrl), MEMBER(userServiceUrl), MEMBER(logoutUrl),
+        MEMBER(singleSignOnUrl), MEMBER(skinServiceUrl), MEMBER(logServiceUrl), MEMBER(partnerUrl),
+        MEMBER(searchUrl), MEMBER(downloadUrl), MEMBER(alternateDownloadUrl), MEMBER(uploadUrl),
+        MEMBER(alternateUploadUrl), MEMBER(recycleBinPage), MEMBER(changePasswordPage), MEMBER(webHomePage),
+        MEMBER(classicPort), MEMBER(pdsPort), MEMBER(groupPort), MEMBER(accountPort), MEMBER(logoutPort),
+        MEMBER(userServiceTransport), MEMBER(testPathPrefix), MEMBER(secondTestPathPrefix),
+
+        MEMBER(initialisationVector), MEMBER(keyServiceClientCode), MEMBER(presenceClientKey),
+        MEMBER(presenceClientTestKey), MEMBER(clientKey), MEMBER(clientTestKey), MEMBER(safeBoxKey),
+        MEMBER(safeBoxVector), MEMBER(webSignInKey), MEMBER(webSignInTestKey), MEMBER(safeBoxPublicKey),
+        MEMBER(logServiceKey), MEMBER(partnerAppKey), MEMBER(partnerAppSecret), MEMBER(databasePassword),
+        MEMBER(firstPasswordKey), MEMBER(secondPasswordKey), MEMBER(extraCaFile),
+    };
+    return all;
+}
+#undef MEMBER
+
+// One overload a type of value; false when the JSON value is of another type.
+bool take(const QJsonValue& json, int& value) {
+    const int read = json.toInt(0);
+    if (!json.isDouble() || read != json.toDouble()) return false;
+    value = read;
+    return true;
+}
+bool take(const QJsonValue& json, bool& value) {
+    value = json.toBool();
+    return json.isBool();
+}
+bool take(const QJsonValue& json, QString& value) {
+    value = json.toString();
+    return json.isString();
+}
+bool take(const QJsonValue& json, QByteArray& value) {
+    value = json.toString().toUtf8();
+    return json.isString();
+}
+
+}  // namespace
+
+NetConfigValues AccountNetConfig::values() const {
+    QReadLocker locker(&lock);
+    return current;
+}
+
+void AccountNetConfig::set(const NetConfigValues& next) {
+    QWriteLocker locker(&lock);
+    current = next;
+}
+
+bool AccountNetConfig::load(const QJsonObject& json, QString* problem) {
+    NetConfigValues next = values();
+    for (auto entry = json.begin(); entry != json.end(); ++entry) {
+        const auto member = members().constFind(entry.key());
+        const bool known = member != members().constEnd();
+        const auto assign = [&](auto field) { return take(entry.value(), next.*field); };
+        if (known && std::visit(assign, *member)) continue;
+        if (problem) *problem = (known ? "wrong type of value: " : "unknown setting: ") + entry.key();
+        return false;
+    }
+    set(next);
+    return true;
+}

@@ -1,0 +1,15 @@
+#pragma once
+// The accounts that have logged in on this machine, oldest first, kept in the settings. The id is the
+// service's number of the user, by which the host's pages name an account.
+#include <QString>
+#include <QVector>
+
+struct MailAccount {
+    int id = -1;  // -1: not found
+    QString account;
+
+    static QVector<MailAccount> all();
+    static MailAccount find(const QString& account);
+    static MailAccount find(int id);
+    static void remember(int id, const QString& account);
+};

@@ -1,0 +1,21 @@
+#pragma once
+// Small values that the task queues pass around.
+#include <QString>
+
+// A local folder whose record at the service is missing and holds up an upload. One request a folder.
+struct BlockData {
+    QString folderPath;
+    QString seqNo;
+    QString plsid;  // what the repaired folder record must carry
+
+    bool operator==(const BlockData& other) const { return folderPath == other.folderPath; }
+};
+
+// Which list an error is told in: the same code reads differently for uploads and downloads.
+enum ErrOpType { ErrOpNone = 0, ErrOpUpload = 1, ErrOpDownload = 2 };
+
+// One folder on the way up from a task, for the folder picker.
+struct SyncCloudPath {
+    QString sid;
+    QString name;
+};

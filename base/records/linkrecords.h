@@ -1,0 +1,163 @@
+#pragma once
+// What the host and the companion processes (synchronised folder, backup disk) tell each other through this
+// library. Members are named as in the messages and stand in the order in which the host knows them. Plain
+// values: their numbers belong to the companion and pass through unread.
+#include <QMap>
+#include <QString>
+#include <QVector>
+
+#include "base/records/fields.h"
+
+struct H5NSDBase {
+    QString account;
+    int index = 0;
+    int count = 0;
+    QString sourecCmd;
+    int cmdIndex = 0;
+    QString Function;
+    int errorCode = 0;
+    QString summary;
+    qint64 personalDiskFreeSize = 0;
+};
+
+struct H5TransferInfoNSDReq : H5NSDBase {
+    int dataType = 0;
+    int dataRange = 0;
+};
+
+struct H5TaskInfoNSD {
+    int ID = 0;
+    QAtomicInt actionSource{0};
+    QString name;
+    int type = 0;
+    QString speed;
+    int status = 0;
+    qint64 currentSize = 0;
+    qint64 totalSize = 0;
+    qint64 finishTime = 0;
+    qint64 expectLeftTime = 0;
+    qint64 errorCode = 0;
+    QString errorStr;
+    QString localPath;
+    int optionType = 0;
+    QString oldName;
+};
+
+struct H5TransferInfoNSDRes {
+    qint64 resultCode = 0;
+    H5NSDBase head;
+    int transCount = 0;
+    int waitCount = 0;
+    int dataType = 0;
+    int dataRange = 0;
+    int totalRecord = 0;
+    int startIndex = 0;
+    int endIndex = 0;
+    QVector<H5TaskInfoNSD> records;
+};
+
+// Answer of the status commands; payload of the notifications 179 and 184.
+struct H5MacroStatusVar : H5NSDBase {
+    int enable = 0;
+    int status = 0;
+    QString message;
+    int syncCount = 0;
+    QString nowLocalTime;
+    int totalSize = 0;
+    int abnormalSize = 0;
+    bool isSyncDirExsit = false;
+};
+
+struct H5OnOffNSDReq : H5NSDBase {
+    int operation = 0;
+    QString SyncDiskPath;
+};
+
+struct H5OpenGuideNSDReq : H5NSDBase {
+    QString syncDir;
+    int operType = 0;
+    int onlyMount = 0;
+    QString createMode;
+};
+
+struct H5OpenGuidNSDVar : H5NSDBase {
+    int status = 0;
+    QString syncDir;
+    QString errorText;
+};
+
+// Payload of the notification 180.
+struct H5OpenGuidNSDRes {
+    qint64 resultCode = 0;
+    H5OpenGuidNSDVar answer;
+};
+
+struct H5TransferOperateNSDReq : H5NSDBase {
+    int operate = 0;
+    QMap<int, int> syncids;  // status by item id
+};
+
+// The values of one push; never a payload itself.
+struct H5PushMsg {
+    QString account;
+    int transCount = 0;
+    int waitCount = 0;
+    int enable = 0;
+    int status = 0;
+    QString message;
+};
+
+struct H5SyncErrorInfoNSD {
+    QString name;
+    int type = 0;
+    QString localPath;
+    qint64 errorCode = 0;
+    QString errorInfo;
+};
+
+// Payload of the notification 183.
+struct H5SyncErrorInfoNSDRes {
+    qint64 error = 0;
+    QString account;
+    int count = 0;
+    QVector<H5SyncErrorInfoNSD> records;
+};
+
+struct H5BackupDirReq : H5NSDBase {
+    int type = 0;
+    QString pathKey;
+    QString path;
+    QString pathNew;
+    QString cloudPath;
+    QString WXORQQNumber;
+};
+
+struct H5BackupDirInfoBKD {
+    QString pathKey;
+    QString path;
+    int type = 0;
+};
+
+struct H5BackupDirInfoBKDRes {
+    qint64 errorCode = 0;
+    QString errorCodeText;
+    QString summary;
+    QVector<H5BackupDirInfoBKD> list;
+};
+
+// The synchronised folder's settings; the last four carry the companion's verdict back.
+struct SyncDiskConfig {
+    QString account;
+    int status = 0;
+    int reason = 0;
+    QString SyncDiskPath;
+    int noticeEvent = 0;
+    int virtualDisk = 0;
+    int quickEntry = 0;
+    int interval = 0;
+    QString caller;
+    int illegalType = 0;
+    QString illegalMsg;
+    int dialogType = 0;
+    QString dialogMsg;
+};

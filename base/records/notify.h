@@ -1,0 +1,81 @@
+#pragma once
+// What the host is told through ExecNotify. Each record lives on the sender's stack during the call only. The
+// host knows the members by their order and type: never move one.
+#include <QJsonValue>
+#include <QList>
+#include <QSharedPointer>
+#include <QStringList>
+
+#include "base/records/spaces.h"
+
+// Events 138, 172, 173 and 176.
+struct NotifyRecord {
+    enum Kind { SyncFolder = 2, Bubble = 10, Transfer = 11, Detection = 22 };
+    enum { NoMessage = 9999 };
+
+    qint32 count1 = 0;  // succeeded
+    qint32 count2 = 0;  // failed
+    qint32 kind = 0;
+    qint32 status = 0;
+    qint32 action = 0;
+    qint32 messageId = NoMessage;
+    qint32 style = 1;
+    qint32 state = 0;
+    qint32 number = 0;
+    qint64 bigNumber = 0;
+    QString title = "";
+    QString operation;  // OP_UPLOAD, OP_DOWNLOAD, OP_UPLOAD_CLOUD_FILE
+    QString path = "";
+    QString head = "";
+    QString body = "";
+    QString extra;
+};
+
+// Event 161: a page of a listing. A success leaves error at 0.
+struct H5ResponseGetFileList {
+    QList<QSharedPointer<CloudFileBase>> nodes;
+    int dirType = 0;
+    int requestSeq = 0;
+    int total = 0;
+    int error = 0;
+    QString requestTag;
+    QString path;
+};
+
+// Event 162: listings that have changed.
+struct H5PushUpdataList {
+    int userId = -1;
+    int type = -1;
+    QStringList items;
+};
+
+// Event 163: the outcome of an operation on files or folders.
+struct H5ResponseCommon {
+    enum Operation { CreateFolder = 1, Delete = 2, Move = 4 };
+
+    QString requestTag;
+    int requestSeq = 0;
+    int operateType = 0;
+    int result = 0;
+    int reserved = 0;
+    QString sid;  // these three for a created folder only
+    QString serverFilePath;
+    QString name;
+};
+
+// Event 165: the size of a space. The host may keep the shared record.
+struct H5ResponseGetDiskInfo {
+    QString requestTag;
+    int requestSeq = 0;
+    int type = 0;  // business type
+    QSharedPointer<CloudDiskInfo> diskInfo;
+    int result = 0;
+};
+
+// Event 166: any other answer.
+struct H5ResponseGeneral {
+    QString requestTag;
+    int requestSeq = 0;
+    int result = 0;
+    QJsonValue data;
+};

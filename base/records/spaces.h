@@ -1,0 +1,143 @@
+#pragma once
+// The nodes above files and folders: accounts, family and group spaces with their members, photo albums, and
+// what is told about a space. Nodes are shared like every CloudFileBase: numbers are atomic, texts and times
+// are read and written under the record's own lock.
+#include <QVector>
+
+#include "base/records/cloudfolder.h"
+
+struct CloudAccountNumbers {
+    QAtomicInt currentStatus{0};  // 1 after a successful request, 0 after one that its account forbade
+    QAtomicInt refreshWorkId{-1};  // the host's work item for the refresh under way; -1 none
+    QAtomicInt runningRefreshCount{0};
+};
+class CloudAccount : public CloudFolder, public CloudAccountNumbers {};
+
+// Sizes in the unit of the service.
+struct CloudDiskNumbers {
+    AtomicInt64 diskSize{0};
+    AtomicInt64 freeDiskSize{0};
+};
+class CloudDiskInfo : public CloudFolder, public CloudDiskNumbers {};
+
+struct AccountInfo {
+    QString account;
+    QString accountType;
+};
+
+struct CloudGroupNumbers {
+    QAtomicInt headType{0};
+    AtomicInt64 upgradeResult{0};
+};
+class CloudGroup : public CloudFolder, public CloudGroupNumbers {
+#define CLOUDGROUP_FIELDS(X)    \
+    X(QString, creatorNickName) \
+    X(QString, optNickName)     \
+    X(QString, headPortraitUrl) \
+    X(QString, headPortraitSid) \
+    X(AccountInfo, accountInfo)
+    RECORD_FIELDS(CLOUDGROUP_FIELDS)
+};
+
+struct CloudFamilyNumbers {
+    QAtomicInt cloudType{0};
+    QAtomicInt hiddenOnTv{0};
+};
+class CloudFamily : public CloudGroup, public CloudFamilyNumbers {
+#define CLOUDFAMILY_FIELDS(X) \
+    X(QString, cloudNickName) \
+    X(QString, cloudDesc)
+    RECORD_FIELDS(CLOUDFAMILY_FIELDS)
+};
+
+struct CloudPhotoNumbers {
+    QAtomicInt photoType{0};
+    QAtomicInt theme{0};
+    QAtomicInt contentNum{0};
+};
+// A photo album.
+class CloudPhoto : public CloudFolder, public CloudPhotoNumbers {
+#define CLOUDPHOTO_FIELDS(X)      \
+    X(QDateTime, themeDate)       \
+    X(QString, photoCoverID)      \
+    X(QString, photoCoverURL)     \
+    X(QString, commonAccount)     \
+    X(QString, commonAccountType) \
+    X(QString, ownerAccount)      \
+    X(QString, ownerAccountType)
+    RECORD_FIELDS(CLOUDPHOTO_FIELDS)
+};
+
+// Members: the sid is the member's account, the psid the space.
+struct FamilyMemberNumbers {
+    QAtomicInt isDefaultHeadPicture{0};
+    QAtomicInt relation{0};
+    QAtomicInt hiddenOnTv{0};
+};
+class FamilyMember : public CloudFileBase, public FamilyMemberNumbers {
+#define FAMILYMEMBER_FIELDS(X) \
+    X(QString, cloudNickName)  \
+    X(QString, userImageURL)   \
+    X(QString, userImageID)    \
+    X(QString, memberAccount)  \
+    X(QString, memberAccountType)
+    RECORD_FIELDS(FAMILYMEMBER_FIELDS)
+};
+
+struct GroupMemberNumbers {
+    QAtomicInt isAdmin{0};
+    QAtomicInt roleID{0};
+};
+class GroupMember : public CloudFileBase, public GroupMemberNumbers {
+#define GROUPMEMBER_FIELDS(X)      \
+    X(QString, portraitUrl)        \
+    X(QString, portraitId)         \
+    X(QString, bigPortraitUrl)     \
+    X(QString, inviteUserNickName) \
+    X(QString, accountName)        \
+    X(QString, accountType)
+    RECORD_FIELDS(GROUPMEMBER_FIELDS)
+};
+
+// One file of an entry in a space's activity feed.
+struct dynamicContent {
+    QString contentID;
+    QString contentName;
+    QString contentSize;
+    int contentType = 0;
+    QString createTime;
+    QString dynamicID;
+    QString isExist;
+    int userContentType = 0;
+};
+
+// One entry of the feed. Filled before it is shared, only read afterwards.
+struct UserLatestDynamicInfo {
+    QString dynamicID;
+    QAtomicInt dynamicType{0};
+    QString dynamicTitle;
+    QString accountName;
+    QString accountType;
+    QString nickName;
+    QString spaceID;
+    QString createTime;
+    QString contentAmount;
+    QVector<dynamicContent> contentList;
+};
+
+// The user's mounted drive, as the drive service describes it.
+struct MountDiskBaseInfo {
+    QString driveId;
+    QString owner;
+    QString ownerType;
+    QString message;
+    QString code;  // "0000": success
+    QDateTime createdAt;
+    QDateTime updatedAt;
+    qint64 usedSize = 0;
+    qint64 totalSize = 0;
+    int status = 0;
+    int reason = 0;
+
+    bool isValid() const { return !driveId.isEmpty(); }  // the drive exists
+};

@@ -56,6 +56,23 @@ bool Accounts::endToken(const QString& name, const QString& token) {
     return true;
 }
 
+QString Accounts::openSafeBox(const QString& name) {
+    const QString session = secrets.make();
+    std::lock_guard lock(mutex);
+    safeBoxes[session] = name;
+    return session;
+}
+
+bool Accounts::isSafeBoxOpen(const QString& name, const QString& session) const {
+    std::lock_guard lock(mutex);
+    return safeBoxes.contains(session) && safeBoxes[session] == name;
+}
+
+void Accounts::closeSafeBoxes() {
+    std::lock_guard lock(mutex);
+    safeBoxes.clear();
+}
+
 std::optional<Account> Accounts::authorised(const QByteArray& header) const {
     if (!header.startsWith("Basic ")) return {};
     const auto decoded =

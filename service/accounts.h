@@ -54,6 +54,10 @@ public:
     void endTokens(const QString& name);
     bool endToken(const QString& name, const QString& token);
 
+    QString openSafeBox(const QString& name);
+    bool isSafeBoxOpen(const QString& name, const QString& session) const;
+    void closeSafeBoxes();
+
     // The account that an authorisation header speaks for; nothing when it's missing, malformed or no longer
     // valid.
     std::optional<Account> authorised(const QByteArray& header) const;
@@ -66,7 +70,8 @@ private:
     Secrets& secrets;
     mutable std::mutex mutex;  // guards all below
     QHash<QString, Account> accounts;
-    QHash<QString, Login> logins;  // by token
+    QHash<QString, Login> logins;       // by token
+    QHash<QString, QString> safeBoxes;  // the account, by session
 };
 
 }  // namespace cloudservice

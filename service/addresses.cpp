@@ -14,10 +14,9 @@ QString Addresses::issue(const QString& base, const QString& name, Address addre
     const char* folder = address.kind == Address::Kind::Download ? "download"
                          : address.isCdn                         ? "cdn-upload"
                                                                  : "upload";
-    const QString result = QString("%1/%2/%3?expires=%4&signature=%5")
-                               .arg(base, folder, QString::fromLatin1(QUrl::toPercentEncoding(name)))
-                               .arg(address.end.toSecsSinceEpoch())
-                               .arg(signature);
+    const QString result = base + '/' + folder + '/' + QString::fromLatin1(QUrl::toPercentEncoding(name)) +
+                           "?expires=" + QString::number(address.end.toSecsSinceEpoch()) +
+                           "&signature=" + signature;
     std::lock_guard lock(mutex);
     issued[signature] = std::move(address);
     return result;

@@ -21,8 +21,8 @@ struct Address {
     Kind kind;
     std::weak_ptr<const Content> content = {};  // gone when the file is
     QString upload = {};
-    int part = 0;  // from 1
-    bool needsLogin = false;
+    int part = 0;             // from 1
+    bool takesLogin = false;  // of downloads: an Authorization header is no mistake
     bool isCdn = false;
     QDateTime end = {};
 };

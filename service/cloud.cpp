@@ -65,31 +65,28 @@ Drive Cloud::safeBox(const QString& account) {
     return {running->backend.spaces.safeBox(account), running->backend.store};
 }
 
+Drive Cloud::shared(const QString& id, const QStringList& members) {
+    running->backend.spaces.setMembers(id, members);
+    return {running->backend.spaces.shared(id), running->backend.store};
+}
+
 QString Cloud::downloadAddress(const QString& path, Scheme scheme) {
     const auto node = running->backend.spaces.personal(Account).findPath(path);
-    if (!node || !node->content) return {};
-    Address address{Address::Kind::Download};
-    address.content = node->content;
-    return running->backend.addresses.issue(scheme == Http ? http() : https(), node->name, address);
+    return node && node->content
+               ? running->backend.downloadAddress(node->content, node->name, scheme == Https)
+               : QString();
 }
 Cloud::Upload Cloud::newUpload(qint64 size, qint64 partSize, Scheme scheme) {
-    QVector<qint64> parts;
-    for (qint64 at = 0; partSize > 0 && at < size; at += partSize) parts += std::min(partSize, size - at);
-    if (parts.isEmpty()) parts += size;
-    const auto started = running->backend.uploads.begin(Account, size, parts);
-    Upload upload{started.id, {}, {}, {}};
-    const auto issue = [&](Address::Kind kind, int part, bool cdn) {
-        Address address{kind};
-        address.upload = started.id;
-        address.part = part;
-        address.isCdn = cdn;
-        return running->backend.addresses.issue(scheme == Http ? http() : https(), started.id, address);
-    };
-    for (int part = 1; part <= parts.size(); ++part) {
-        upload.addresses += issue(Address::Kind::Part, part, false);
-        upload.cdnAddresses += issue(Address::Kind::Part, part, true);
+    cloudservice::Upload draft;
+    draft.account = Account;
+    draft.size = size;
+    const auto started =
+        running->backend.uploads.begin(draft, partSize > 0 ? partSize : std::max<qint64>(size, 1));
+    Upload upload{started.id, {}, {}, running->backend.wholeAddress(started, scheme == Https)};
+    for (int part = 1; part <= started.parts.size(); ++part) {
+        upload.addresses += running->backend.partAddress(started, part, false, scheme == Https);
+        upload.cdnAddresses += running->backend.partAddress(started, part, true, scheme == Https);
     }
-    upload.address = issue(Address::Kind::Whole, 0, false);
     return upload;
 }
 bool Cloud::finishUpload(const QString& id, const QString& path) {
@@ -97,6 +94,18 @@ bool Cloud::finishUpload(const QString& id, const QString& path) {
     if (!upload || !upload->isComplete()) return false;
     drive().put(path, running->backend.uploads.take(id));
     return true;
+}
+QString Cloud::openSafeBox(const QString& account) {
+    return running->backend.accounts.openSafeBox(account);
+}
+void Cloud::closeSafeBoxes() {
+    running->backend.accounts.closeSafeBoxes();
+}
+void Cloud::allowRapidUploads(bool allowed) {
+    running->backend.rapidUploads = allowed;
+}
+void Cloud::keepTasksRunning(int answers) {
+    running->backend.tasks.keepRunning(answers);
 }
 void Cloud::expireAddresses() {
     running->backend.addresses.expireAll();

@@ -63,6 +63,7 @@ public:
     // Files. Those of the first account's disk have the short way; others go through their drive.
     Drive drive(const QString& account = Account);
     Drive safeBox(const QString& account = Account);
+    Drive shared(const QString& id, const QStringList& members = {Account});  // a family's or group's
     void put(const QString& path, const QByteArray& bytes) { drive().put(path, bytes); }
     void put(const QString& path, qint64 size, quint64 seed = 1) { drive().put(path, size, seed); }
     QByteArray read(const QString& path) { return drive().read(path); }
@@ -81,6 +82,14 @@ public:
     // Makes a file of what has arrived; false while something is missing.
     bool finishUpload(const QString& id, const QString& path);
     void expireAddresses();  // all that were given out so far
+
+    QString openSafeBox(const QString& account = Account);  // the session that its requests carry
+    void closeSafeBoxes();                                  // every session is refused from now on
+    // Whether bytes that the service has already may be taken without being sent; they may at first.
+    void allowRapidUploads(bool allowed);
+
+    // How many times a batch task is still reported as running when it's asked for; 0 at first.
+    void keepTasksRunning(int answers);
 
     // Trouble. Each call adds to what was asked for before; clearFaults() ends all of it.
     void fail(int httpStatus, const Requests& requests);

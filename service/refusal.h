@@ -9,6 +9,8 @@ enum class Problem {
     WrongLogin,
     AccountLocked,
     TokenInvalid,
+    SafeBoxClosed,
+    NoMember,  // of the family or group
     NotFound,
     BadName,
     NameTaken,

@@ -10,6 +10,11 @@ Api::Api(Backend& backend) : backend(backend) {
     addLogin(*this, backend);
     addDisk(*this);
     addTransfers(*this, backend);
+    addFiles(*this);
+    addUploads(*this);
+    addBatches(*this);
+    addCatalogs(*this);
+    addClassicTransfers(*this);
 }
 
 static Response json(const QJsonObject& answer) {

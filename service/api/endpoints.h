@@ -9,5 +9,10 @@ struct Backend;
 void addLogin(Api& api, Backend& backend);
 void addDisk(Api& api);
 void addTransfers(Api& api, Backend& backend);
+void addFiles(Api& api);
+void addUploads(Api& api);
+void addBatches(Api& api);
+void addCatalogs(Api& api);
+void addClassicTransfers(Api& api);
 
 }  // namespace cloudservice

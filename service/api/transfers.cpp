@@ -32,7 +32,7 @@ std::optional<Range> parseRange(const QByteArray& text, qint64 size) {
 Response download(Backend& backend, const Request& request) {
     const auto address = backend.addresses.find(request.query);
     if (!address || address->kind != Address::Kind::Download) return refuse(403, "The address has expired.");
-    if (!address->needsLogin && request.headers.contains("authorization"))
+    if (!address->takesLogin && request.headers.contains("authorization"))
         return refuse(400, "A signed address takes no login: it would be told to whoever serves the file.");
     const ContentPtr content = address->content.lock();
     if (!content) return refuse(404, "The file is gone.");
@@ -60,8 +60,10 @@ Response download(Backend& backend, const Request& request) {
     return response;
 }
 
-// Writes the body to its place in the upload's file. Returns how many bytes got there.
-qint64 receive(const Request& request, const Upload& upload, qint64 offset) {
+// Writes the body to its place in the upload's file. Tells how far it has come before the connection can end,
+// so that whoever asks after a cut finds it. Returns how many bytes got there.
+qint64 receive(const Request& request, const Upload& upload, qint64 offset,
+               const std::function<void(qint64 reached)>& progress = {}) {
     const int file = ::open(QFile::encodeName(upload.file).constData(), O_WRONLY | O_CLOEXEC);
     qint64 at = offset;
     request.stream([&](const char* data, qint64 size) {
@@ -72,6 +74,7 @@ qint64 receive(const Request& request, const Upload& upload, qint64 offset) {
             at += written;
             size -= written;
         }
+        if (progress) progress(at);
         return true;
     });
     ::close(file);
@@ -132,9 +135,12 @@ Response uploadWhole(Backend& backend, const Request& request) {
     try {
         qint64 offset = 0;
         requireAnnounced(backend, request, *upload, offset);
-        const qint64 reached = offset + receive(request, *upload, offset);
-        backend.uploads.change(
-            upload->id, [&](Upload& changed) { changed.received = std::max(changed.received, reached); });
+        const qint64 reached = offset + receive(request, *upload, offset, [&](qint64 at) {
+                                   backend.uploads.change(upload->id, [&](Upload& changed) {
+                                       changed.received = std::max(changed.received, at);
+                                   });
+                               });
+        if (upload->space && reached == upload->size) backend.keep(*upload, backend.uploads.take(upload->id));
     } catch (const Refusal& refusal) {
         code = xmlCode(refusal);
         message = refusal.message.toHtmlEscaped();

@@ -4,7 +4,7 @@
 
 namespace cloudservice {
 
-Space::Space() {
+Space::Space(Contents& contents) : contents(contents) {
     Node root;
     root.id = Root;
     root.isFolder = true;
@@ -92,6 +92,11 @@ Statistics Space::statistics(const QString& folderId) const {
     return result;
 }
 
+qint64 Space::used() const {
+    std::lock_guard lock(mutex);
+    return bytes;
+}
+
 bool Space::isBelow(QString id, const QString& folderId) const {
     while (id != folderId) {
         const auto node = nodes.constFind(id);
@@ -105,7 +110,8 @@ bool Space::isBelow(QString id, const QString& folderId) const {
 
 void Space::checkName(const QString& name) {
     static const QString forbidden = "\\/:*?\"<>|";
-    bool fits = !name.trimmed().isEmpty() && name.size() <= 255 && name != "." && name != "..";
+    if (name.size() > 255) throw Refusal{Problem::BadName, "its length exceeds the maximum 255"};
+    bool fits = !name.trimmed().isEmpty() && name != "." && name != "..";
     for (const QChar letter : name) fits = fits && letter >= ' ' && !forbidden.contains(letter);
     if (!fits) throw Refusal{Problem::BadName, QString::fromUtf8("文件名称不符合标准")};
 }
@@ -140,19 +146,16 @@ Added Space::insert(Node node, Conflict conflict) {
     getFolder(node.parentId);
     if (const auto there = child(node.parentId, node.name)) {
         if (conflict == Conflict::Refuse) return {*there, true};
-        if (conflict == Conflict::Replace && !there->isFolder && !node.isFolder) {
-            Node& file = nodes[there->id];
-            file.earlier.prepend({randomHex(32), file.content, file.updated});
-            file.content = node.content;
-            touch(file.id);
-            return {file, false};
-        }
+        if (conflict == Conflict::Replace && !there->isFolder && !node.isFolder)
+            return {replace(there->id, node.content), false};
         node.name = freeName(node.parentId, node.name);
     }
     if (node.id.isEmpty() || nodes.contains(node.id)) node.id = randomHex(32);
     node.created = node.updated = QDateTime::currentDateTime();
     link(node, node.parentId);
     if (node.isFolder) folders[node.id];
+    if (node.content) contents.add(node.content);
+    bytes += node.size();
     nodes[node.id] = node;
     return {node, false};
 }
@@ -183,6 +186,24 @@ QString Space::addPath(const QString& path) {
     for (const QString& name : path.split('/', Qt::SkipEmptyParts))
         id = addFolder(id, name, Conflict::Refuse).node.id;
     return id;
+}
+
+Node Space::replace(const QString& id, const ContentPtr& content) {
+    std::lock_guard lock(mutex);
+    get(id);
+    Node& file = nodes[id];
+    bytes += content->size() - file.size();
+    file.earlier.prepend({randomHex(32), file.content, file.updated});
+    file.content = content;
+    contents.add(content);
+    touch(id);
+    return file;
+}
+
+void Space::setAudit(const QString& id, int result) {
+    std::lock_guard lock(mutex);
+    get(id);
+    nodes[id].audit = result;
 }
 
 void Space::rename(const QString& id, const QString& name) {
@@ -251,7 +272,7 @@ void Space::restore(const QString& id) {
 
 void Space::forget(const QString& id) {
     for (const QString& child : folders.take(id)) forget(child);
-    nodes.remove(id);
+    bytes -= nodes.take(id).size();
 }
 
 void Space::remove(const QString& id) {

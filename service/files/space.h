@@ -12,7 +12,7 @@
 #include <mutex>
 #include <optional>
 
-#include "service/files/content.h"
+#include "service/files/contents.h"
 #include "service/refusal.h"
 
 namespace cloudservice {
@@ -30,6 +30,7 @@ struct Node {
     ContentPtr content;  // of a file
     QDateTime created, updated;
     QVector<Revision> earlier;
+    int audit = 1;  // 3: nobody may have it
 
     qint64 size() const { return content ? content->size() : 0; }
     QString extension() const { return name.contains('.') ? name.section('.', -1) : QString(); }
@@ -56,7 +57,7 @@ class Space {
 public:
     static constexpr char Root[] = "/";
 
-    Space();
+    explicit Space(Contents& contents);
 
     std::optional<Node> find(const QString& id) const;
     std::optional<Node> findPath(const QString& path) const;
@@ -70,12 +71,16 @@ public:
     // Every file and folder below the root, by path.
     QMap<QString, Node> all() const;
     Statistics statistics(const QString& folderId) const;
+    qint64 used() const;  // with what's in the bin
 
     Added addFolder(const QString& parentId, const QString& name, Conflict conflict);
     Added addFile(const QString& parentId, const QString& name, const ContentPtr& content, Conflict conflict,
                   const QString& id = {});
     QString addPath(const QString& path);  // the folders that are missing; returns the last one's id
 
+    // New bytes for a file that is there; the old ones become a revision.
+    Node replace(const QString& id, const ContentPtr& content);
+    void setAudit(const QString& id, int result);
     void rename(const QString& id, const QString& name);
     void move(const QString& id, const QString& folderId);
     void copy(const QString& id, const QString& folderId);
@@ -99,9 +104,11 @@ private:
     void collect(const QString& folderId, const QString& path, QMap<QString, Node>& into) const;
     void touch(const QString& id);
 
+    Contents& contents;
     mutable std::recursive_mutex mutex;  // guards all below
     QHash<QString, Node> nodes;          // those in the bin too
     QHash<QString, Children> folders;    // what lies in each; a folder in the bin keeps what it holds
+    qint64 bytes = 0;                    // of all nodes, without revisions
     QStringList inBin;                   // the tops of what was thrown away
 };
 

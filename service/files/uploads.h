@@ -7,6 +7,8 @@
 #include <mutex>
 #include <optional>
 
+#include "service/files/hashstates.h"
+#include "service/files/space.h"
 #include "service/files/store.h"
 
 namespace cloudservice {
@@ -20,8 +22,17 @@ struct UploadPart {
 struct Upload {
     QString id;
     QString account;
-    QString file;  // in the store
     qint64 size = 0;
+    QDateTime begun;
+
+    // The file it is to become.
+    Space* space = nullptr;
+    QString fileId, parentId, name;
+    Digest algorithm = Digest::Sha256;
+    QByteArray hash, md5;  // as announced, in upper case; empty when they weren't
+    HashStates states;
+
+    QString file;               // where its bytes are, in the store
     QVector<UploadPart> parts;  // number 1 is the first
     qint64 received = 0;        // of an upload without parts: how many bytes from the start are there
 
@@ -32,17 +43,23 @@ class Uploads {
 public:
     explicit Uploads(Store& store) : store(store) {}
 
-    Upload begin(const QString& account, qint64 size, const QVector<qint64>& partSizes);
+    // Gives it an id, and parts of this size; the last one is shorter. 0: it comes in one stream.
+    Upload begin(Upload upload, qint64 partSize);
     std::optional<Upload> find(const QString& id) const;
+    QVector<Upload> of(const QString& account) const;
     void change(const QString& id, const std::function<void(Upload&)>& change);
-    // Ends the upload; its bytes become a file's content.
+    // Ends the upload; its bytes become a file's content, if that has the announced hash.
     ContentPtr take(const QString& id);
     void drop(const QString& id);
+    // What became of an upload, for those who ask again.
+    void finish(const QString& id, const QString& fileId);
+    std::optional<QString> finished(const QString& id) const;
 
 private:
     Store& store;
-    mutable std::mutex mutex;  // guards uploads
+    mutable std::mutex mutex;  // guards all below
     QHash<QString, Upload> uploads;
+    QHash<QString, QString> files;  // by the upload that made them
 };
 
 }  // namespace cloudservice

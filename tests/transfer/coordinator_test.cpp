@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "checkpoints.h"
-#include "platform/volumes.h"
+#include "platform/disks.h"
 #include "transfer/downloadermanager.h"
 #include "transfer/sliceplan.h"
 #include "transfer/uploadermanager.h"
@@ -52,7 +52,7 @@ struct Download : DownloaderManager {
             const qint64 end = remoteSize < 0 ? slice.rangeEnd + 1 : qMin(slice.rangeEnd + 1, remoteSize);
             SliceOutcome outcome = script.play(slice.partIndex, end - slice.rangeBegin);
             outcome.remoteSize = remoteSize;
-            if (outcome.code != 0) outcome.doneBytes = qMin(slice.writeBytes + 10, slice.partSize);
+            if (outcome.code != 0) outcome.doneBytes = qMin(slice.writeBytes + gain, slice.partSize);
             QFile file(filePath());
             if (file.open(QIODevice::ReadWrite) && file.seek(slice.rangeBegin))
                 file.write(QByteArray(int(outcome.doneBytes), char('a' + slice.partIndex)));
@@ -62,6 +62,7 @@ struct Download : DownloaderManager {
     }
     Script& script;
     qint64 remoteSize = -1;
+    qint64 gain = 10;  // what a failed attempt has received
 };
 
 struct Coordinators : testing::Test {
@@ -238,6 +239,7 @@ TEST_F(Downloads, endWithTheRightCode) {
         const char* what;
         std::map<int, std::vector<int>> codes;
         int result, finished, renewals;
+        qint64 gain = 10;
     } cases[] = {
         {"everything works", {}, 0, 5, 0},
         {"a refused slice doesn't keep the others", {{2, {500}}}, 500, 4, 0},
@@ -246,7 +248,7 @@ TEST_F(Downloads, endWithTheRightCode) {
         {"the disk is full", {{1, {9513}}, {2, {9513}}, {3, {9513}}, {4, {9513}}, {5, {9513}}}, 9513, 0, 0},
         {"an address expires", {{1, {521}}, {4, {521}}}, 0, 5, 1},
         {"each renewal gains a few bytes", {{3, std::vector<int>(8, 521)}}, 0, 5, 8},
-        {"no renewal gains any", {{3, std::vector<int>(30, 521)}}, 521, 5, 12},
+        {"no renewal gains any", {{3, std::vector<int>(30, 521)}}, 521, 4, 3, 0},
         {"the user stops", {{1, {506}}, {2, {506}}, {3, {506}}, {4, {506}}, {5, {506}}}, 506, 0, 0},
     };
     for (const auto& test : cases) {
@@ -256,6 +258,7 @@ TEST_F(Downloads, endWithTheRightCode) {
         SliceDownloadQueue queue(device);
         fill(queue);
         Download download(path, queue, script);
+        download.gain = test.gain;
         int renewals = 0;
         download.setRefreshUrlCallback([&](QString& url, QString&) {
             ++renewals;

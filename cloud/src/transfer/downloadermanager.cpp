@@ -143,7 +143,10 @@ int DownloaderManager::renewAddresses() {
     if (code != TransferResult::Success) return int(code);
     if (url.isEmpty() && cdnUrl.isEmpty()) return 1;
     m_networkErrorCount = 0;
-    changeSlices([&](QVector<SliceDownloadInfo>& slices) { setDownloadAddresses(slices, url, cdnUrl); });
+    changeSlices([&](QVector<SliceDownloadInfo>& slices) {
+        trustFileLength(slices, m_file.size());
+        setDownloadAddresses(slices, url, cdnUrl);
+    });
     return TransferResult::Success;
 }
 

@@ -1,8 +1,9 @@
 #pragma once
-// A small copy in the place of a large picture: the host sets the path of a picture and reads back the path to use,
-// the picture's own or that of a reduced copy beside it ("photo_cp.jpg" for "photo.jpg").
+// A small copy in the place of a large picture: the host sets the path of a picture and reads back the path
+// to use, the picture's own or that of a reduced copy beside it ("photo_cp.jpg" for "photo.jpg").
 //
-// A value; setProcImgPath returns when the copy, if one is needed, is complete. Whatever fails leaves the host's path.
+// A value; setProcImgPath returns when the copy, if one is needed, is complete. Whatever fails leaves the
+// host's path.
 #include <QString>
 #include <string>
 

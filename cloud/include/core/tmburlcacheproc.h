@@ -1,6 +1,6 @@
 #pragma once
-// Where the host keeps the picture behind a thumbnail's address: "/CEFCache/imgCache/" under the application's
-// folder, named by the digest of the address's cache key. Only computes names; touches no file.
+// Where the host keeps the picture behind a thumbnail's address: "/CEFCache/imgCache/" under the
+// application's folder, named by the digest of the address's cache key. Only computes names; touches no file.
 //
 // A value: copies are independent. One object belongs to one thread at a time.
 #include <QString>

@@ -11,7 +11,9 @@ constexpr char aliProcess[] = "x-oss-process";
 constexpr char dspProcess[] = "x-eos-process";
 constexpr char zuzediDisposition[] = "response-content-disposition";
 
-bool contains(const std::string& text, const std::string& part) { return text.find(part) != std::string::npos; }
+bool contains(const std::string& text, const std::string& part) {
+    return text.find(part) != std::string::npos;
+}
 
 // A separator at the very end begins no further piece, and an empty text has none.
 std::vector<std::string> split(const std::string& text, char separator) {
@@ -22,7 +24,8 @@ std::vector<std::string> split(const std::string& text, char separator) {
 }
 
 std::string firstWith(const std::vector<std::string>& pieces, const std::string& part) {
-    const auto found = std::find_if(pieces.begin(), pieces.end(), [&](const auto& piece) { return contains(piece, part); });
+    const auto found =
+        std::find_if(pieces.begin(), pieces.end(), [&](const auto& piece) { return contains(piece, part); });
     return found == pieces.end() ? std::string() : *found;
 }
 
@@ -34,7 +37,9 @@ std::string keyWithParameter(const std::string& url, const std::string& paramete
 }
 
 std::string percentDecoded(const std::string& url) {
-    const auto isHex = [&](std::size_t at) { return at < url.size() && std::isxdigit(static_cast<unsigned char>(url[at])); };
+    const auto isHex = [&](std::size_t at) {
+        return at < url.size() && std::isxdigit(static_cast<unsigned char>(url[at]));
+    };
     std::string bytes;
     for (std::size_t i = 0; i < url.size(); ++i) {
         if (url[i] == '%' && isHex(i + 1) && isHex(i + 2)) {
@@ -50,14 +55,16 @@ std::string percentDecoded(const std::string& url) {
 std::string usableInFileName(const std::string& suffix) {
     constexpr std::size_t longest = 200;  // the digest in front takes its share
     static const std::string refused = "/\\:*?\"<>|\x7F";
-    const bool isUsable = suffix.size() <= longest && std::none_of(suffix.begin(), suffix.end(), [](unsigned char c) {
-        return c < 0x20 || refused.find(static_cast<char>(c)) != std::string::npos;
-    });
+    const bool isUsable =
+        suffix.size() <= longest && std::none_of(suffix.begin(), suffix.end(), [](unsigned char c) {
+            return c < 0x20 || refused.find(static_cast<char>(c)) != std::string::npos;
+        });
     return isUsable ? suffix : std::string();
 }
 
+// All of the parameter when it holds no separator.
 std::string behindLast(char separator, const std::string& parameter) {
-    return usableInFileName(parameter.substr(parameter.rfind(separator) + 1));  // all of it without a separator
+    return usableInFileName(parameter.substr(parameter.rfind(separator) + 1));
 }
 
 // The parameter as it stands between the first two "?" of the decoded address.
@@ -79,24 +86,34 @@ std::map<std::string, std::string> parseQueryToMap(const std::string& query) {
 
 std::unique_ptr<DynamicCacheUrl> DynamicCacheUrl::create(int type) {
     switch (type) {
-        case Zuzedi: return std::make_unique<ZuzediDynamicCacheUrl>();
-        case Ali: return std::make_unique<AliDynamicCacheUrl>();
-        case Main: return std::make_unique<MainDynamicCacheUrl>();
-        case Dsp: return std::make_unique<DspDynamicCacheUrl>();
-        default: return nullptr;
+        case Zuzedi:
+            return std::make_unique<ZuzediDynamicCacheUrl>();
+        case Ali:
+            return std::make_unique<AliDynamicCacheUrl>();
+        case Main:
+            return std::make_unique<MainDynamicCacheUrl>();
+        case Dsp:
+            return std::make_unique<DspDynamicCacheUrl>();
+        default:
+            return nullptr;
     }
 }
 
-std::string AliDynamicCacheUrl::getCacheUrl(const std::string& url) const { return keyWithParameter(url, aliProcess); }
+std::string AliDynamicCacheUrl::getCacheUrl(const std::string& url) const {
+    return keyWithParameter(url, aliProcess);
+}
 
 std::string AliDynamicCacheUrl::getSuffix(const std::string& url) const {
     const std::string decoded = percentDecoded(url);
     if (!contains(decoded, "?")) return {};
     const std::string process = firstWith(split(decoded, '&'), aliProcess);
-    return contains(process, "video") ? "jpg" : behindLast(',', process);  // a snapshot of a video is a picture
+    if (contains(process, "video")) return "jpg";  // a snapshot
+    return behindLast(',', process);
 }
 
-std::string DspDynamicCacheUrl::getCacheUrl(const std::string& url) const { return keyWithParameter(url, dspProcess); }
+std::string DspDynamicCacheUrl::getCacheUrl(const std::string& url) const {
+    return keyWithParameter(url, dspProcess);
+}
 
 std::string DspDynamicCacheUrl::getSuffix(const std::string& url) const {
     return behindLast(',', decodedParameter(url, dspProcess));

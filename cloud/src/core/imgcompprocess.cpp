@@ -11,7 +11,7 @@ namespace {
 constexpr qint64 largeFile = 300 * 1024;
 constexpr QSize largePicture(1366, 768);  // either side is enough
 constexpr QSize smallestCopy(100, 100);   // the copy covers it
-constexpr qint64 mostPixels = 64 * 1024 * 1024;  // a line of pixels would grow to a copy that fills the memory
+constexpr qint64 mostPixels = 64 << 20;   // a mere line of pixels would grow to fill the memory
 
 bool isLarge(const QString& path) {
     if (CXFileInfo(path).size() > largeFile) return true;
@@ -53,7 +53,8 @@ bool imgCompProcess::genThumbnail(const QString& source, const QString& copy) {
     // Written under another name first: a copy that isn't complete must never be found under its own.
     QSaveFile file(copy);
     const QByteArray format = CXFileInfo(copy).suffix().toLatin1();
-    if (file.open(QIODevice::WriteOnly) && reader.read().save(&file, format.constData()) && file.commit()) return true;
+    if (file.open(QIODevice::WriteOnly) && reader.read().save(&file, format.constData()) && file.commit())
+        return true;
     CLOUD_LOG(level::warning) << " no reduced copy, path = " << copy << ", err = " << file.errorString();
     return false;
 }

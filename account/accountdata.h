@@ -54,6 +54,7 @@ public:
     qint64 getNumCode() const { return code; }
     void setNumCode(qint64 value) { code = value; }
     QString message;
+    bool unreachable = false;  // the service didn't answer
 
 private:
     qint64 code = LoginFailed;

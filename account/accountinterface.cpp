@@ -52,7 +52,8 @@ QJsonObject askService(const QString& loginName, const QString& password, LoginR
     QString head, answer;
     const int sent = http.post(url.toString(), QJsonDocument(request).toJson(QJsonDocument::Compact),
                                {{"Content-Type", "application/json;charset=utf-8"}}, head, answer);
-    if (sent != 0) return fail(sent, http.GetNetWorkErr());
+    result.unreachable = sent != 0;
+    if (result.unreachable) return fail(sent, http.GetNetWorkErr());
 
     const QJsonObject envelope = QJsonDocument::fromJson(answer.toUtf8()).object();
     const QString code = envelope["code"].toString();

@@ -1,8 +1,7 @@
 #pragma once
-// Keeps the machine from falling asleep by itself while the object lives. The user may still send it to
-// sleep. Without a login manager or desktop session nothing happens and isHeld() is false.
+// Keeps the machine from falling asleep while the object lives. Without a login manager nothing happens, and
+// isHeld() is false. Should this process die, the machine may sleep again.
 #include <QString>
-#include <memory>
 
 class KeepAwake {
 public:
@@ -12,9 +11,8 @@ public:
     KeepAwake(const KeepAwake&) = delete;
     KeepAwake& operator=(const KeepAwake&) = delete;
 
-    bool isHeld() const;
+    bool isHeld() const { return lock >= 0; }
 
 private:
-    struct Locks;
-    std::unique_ptr<Locks> locks;
+    int lock = -1;  // held for as long as this descriptor is open
 };

@@ -5,6 +5,7 @@
 // The event lives as long as any process has it open: a signal never outlasts its sender and all listeners.
 // Every member may be called from any thread, except that the destructor needs the waits to have ended:
 // call interrupt() and join them first.
+#include <QByteArray>
 #include <QString>
 #include <atomic>
 
@@ -26,5 +27,6 @@ public:
 private:
     std::atomic<quint32>* state = nullptr;  // shared memory; bit 0: set, the others count changes
     std::atomic<bool> interrupted{false};
-    int file = -1;  // held locked (shared) while open, so that the first opener knows that it is the first
+    const QByteArray path;
+    int file = -1;
 };

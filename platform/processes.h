@@ -38,3 +38,4 @@ ProcessEntry processListeningOn(quint16 port);
 // The documents folder of whoever sits at the machine's screen. Only a privileged process may know; empty
 // else.
 QString consoleUserDocumentsFolder();
+QString documentsFolderOf(const QString& home);

@@ -9,6 +9,8 @@
 #include <QString>
 #include <QStringList>
 
+#include "platform/placeholders.h"  // IsCloudFile
+
 class CXFileInfo : public QFileInfo {
 public:
     explicit CXFileInfo(const QString& path) : QFileInfo(path) {}

@@ -220,7 +220,7 @@ qint64 CloudPDSNet::uploadBatchCreateFiles(FileList& files, FileList& created, F
         const auto file = node.dynamicCast<CloudFile>();
         const QString path = file ? file->getlocalPath() : QString();
         const CXFileInfo info(path);
-        const bool sendable = file && (info.isFile() || info.isSymLink()) && !IsCloudFile(path.toStdWString()) &&
+        const bool sendable = file && (info.isFile() || info.isSymLink()) && !IsCloudFile(path) &&
                               !isNameExceedMaxLength(info.fileName());
         QString md5;
         const QString digest = sendable ? FileHash(path, hash.algorithm, 0, wantsMd5 ? &md5 : nullptr) : QString();

@@ -1,0 +1,120 @@
+#include "host/host.h"
+
+#include <unistd.h>
+
+#include <QDir>
+#include <QFile>
+#include <QJsonDocument>
+#include <QStandardPaths>
+#include <QSysInfo>
+#include <QUuid>
+
+#include "account/accountinterface.h"
+#include "account/accountnetconfig.h"
+#include "base/log.h"
+#include "base/settings.h"
+
+namespace {
+
+const char* const AccountVariable = "CLOUD_ACCOUNT";
+const char* const PasswordVariable = "CLOUD_PASSWORD";
+const char* const ConfigVariable = "CLOUD_CONFIG";
+
+QString userFile(QStandardPaths::StandardLocation kind, const QString& name) {
+    const QString folder = QStandardPaths::writableLocation(kind);
+    QDir().mkpath(folder);
+    return folder + "/" + name;
+}
+
+// The service tells one machine of a user from another by this.
+QString deviceId() {
+    SettingsSingleton* const settings = SettingsSingleton::instance();
+    QString id = settings->getValue("deviceId").toString();
+    if (id.isEmpty()) {
+        id = QUuid::createUuid().toString(QUuid::Id128).toUpper();
+        settings->setValue("deviceId", id);
+    }
+    return id;
+}
+
+QString askAccount() {
+    QTextStream(stderr) << "Account: " << Qt::flush;
+    return QTextStream(stdin).readLine().trimmed();
+}
+
+// Without a terminal it reads a line of the standard input.
+QString askPassword(const QString& account) {
+    const QByteArray prompt = QStringLiteral("Password of %1: ").arg(account).toLocal8Bit();
+    char* const typed = getpass(prompt.constData());
+    if (!typed) return {};
+    const QString password = QString::fromLocal8Bit(typed);
+    explicit_bzero(typed, strlen(typed));
+    return password;
+}
+
+Failure describe(const AccountLogin::LoginResult& result) {
+    if (result.unreachable) {
+        return {Failure::ServiceUnreachable, "The service can't be reached: " + result.message};
+    }
+    switch (result.getNumCode()) {
+        case AccountLogin::WrongPassword: return {Failure::LoginRefused, "Unknown account or wrong password."};
+        case AccountLogin::AccountLocked: return {Failure::LoginRefused, "The account is locked."};
+        default: break;
+    }
+    return {Failure::General, QStringLiteral("The login failed with code %1: %2").arg(result.getNumCode()).arg(result.message)};
+}
+
+}  // namespace
+
+void Host::loadSettings() {
+    SpdlogBridge::getInstance().logToFile(userFile(QStandardPaths::AppLocalDataLocation, "log"), level::info);
+    SettingsSingleton::instance()->open(userFile(QStandardPaths::AppConfigLocation, "settings.json"));
+
+    QString path = options.configFile.isEmpty() ? qEnvironmentVariable(ConfigVariable) : options.configFile;
+    if (path.isEmpty()) path = userFile(QStandardPaths::AppConfigLocation, "service.json");
+    QFile file(path);
+    if (!file.open(QIODevice::ReadOnly)) {
+        throw Failure{Failure::BadSettings, QStringLiteral("The settings file %1 can't be read: %2\n"
+                                                           "Name another one with --config or %3.")
+                                                .arg(path, file.errorString(), ConfigVariable)};
+    }
+    QJsonParseError error;
+    const QJsonDocument document = QJsonDocument::fromJson(file.readAll(), &error);
+    if (!document.isObject()) {
+        const QString reason = document.isNull() ? error.errorString() : "it holds no object";
+        throw Failure{Failure::BadSettings, QStringLiteral("The settings file %1 is damaged: %2").arg(path, reason)};
+    }
+    useService(document.object());
+}
+
+void Host::useService(const QJsonObject& settings) {
+    AccountNetConfig* const config = AccountNetConfig::instance();
+    QString problem;
+    if (!config->load(settings, &problem)) {
+        throw Failure{Failure::BadSettings, "The service's settings can't be used: " + problem};
+    }
+    NetConfigValues values = config->values();
+    if (values.deviceId.isEmpty()) values.deviceId = deviceId();
+    if (values.deviceInfo.isEmpty()) values.deviceInfo = QSysInfo::prettyProductName();
+    if (values.clientVersion.isEmpty()) values.clientVersion = "1.0";
+    config->set(values);
+}
+
+void Host::logIn() {
+    QString account = options.account.isEmpty() ? qEnvironmentVariable(AccountVariable) : options.account;
+    if (account.isEmpty()) account = askAccount();
+    if (account.isEmpty()) throw Failure{Failure::BadUsage, "No account was given."};
+
+    QString password = qEnvironmentVariable(PasswordVariable);
+    qunsetenv(PasswordVariable);  // nothing that is started from here inherits it
+    if (password.isEmpty()) password = askPassword(account);
+    if (password.isEmpty()) throw Failure{Failure::BadUsage, "No password was given."};
+    logIn(account, password);
+}
+
+void Host::logIn(const QString& account, const QString& password) {
+    AccountLogin::LoginResult result;
+    AccountLogin::AccountData record;
+    record.password = password;
+    if (!AccountInterface::loginAccount(account, result, record, "cloud-host", true)) throw describe(result);
+}

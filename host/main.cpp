@@ -1,0 +1,58 @@
+// cloud-host: the cloud drive from a shell.
+#include <QCommandLineParser>
+#include <QCoreApplication>
+
+#include "host/command.h"
+#include "host/notifications.h"
+
+namespace {
+
+QString commandList() {
+    QString text = "Commands:";
+    for (const Command& command : allCommands()) {
+        const QString call = QStringLiteral("%1 %2").arg(command.name, command.arguments).trimmed();
+        text += QStringLiteral("\n  %1 %2").arg(call, -30).arg(command.summary);
+    }
+    return text + "\n\nThe password is asked for, or taken from the environment variable CLOUD_PASSWORD.";
+}
+
+void run(const QCommandLineParser& parser) {
+    QStringList arguments = parser.positionalArguments();
+    if (arguments.isEmpty()) throw Failure{Failure::BadUsage, "Say what to do. " + commandList()};
+    const QString name = arguments.takeFirst();
+    const Command* const command = findCommand(name);
+    if (!command) throw Failure{Failure::BadUsage, QStringLiteral("There is no command \"%1\". ").arg(name) + commandList()};
+    if (!command->takes(arguments.size())) {
+        throw Failure{Failure::BadUsage, QStringLiteral("Usage: %1 %2").arg(command->name, command->arguments)};
+    }
+
+    Host host({parser.value("config"), parser.value("account")});
+    printNotifications();
+    if (command->needs == Command::Login) {
+        host.loadSettings();
+        host.logIn();
+    }
+    command->run(host, arguments);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    QCoreApplication application(argc, argv);
+    QCoreApplication::setApplicationName("cloud-host");
+
+    QCommandLineParser parser;
+    parser.setApplicationDescription("The cloud drive from a shell.\n\n" + commandList());
+    parser.addHelpOption();
+    parser.addOptions({{"config", "How to reach the service, a JSON file; else CLOUD_CONFIG names it.", "file"},
+                       {"account", "Whom to log in; else CLOUD_ACCOUNT says it, or it is asked for.", "name"}});
+    parser.addPositionalArgument("command", "What to do.");
+    parser.process(application);
+    try {
+        run(parser);
+        return 0;
+    } catch (const Failure& failure) {
+        QTextStream(stderr) << failure.message << Qt::endl;
+        return failure.code;
+    }
+}

@@ -1,0 +1,53 @@
+#include "host/notifications.h"
+
+#include <QMap>
+#include <QTextStream>
+
+#include "base/host/hooks.h"
+#include "base/records/notify.h"
+
+namespace {
+
+// One write a line: the library notifies from any of its threads.
+void printNotice(const QString& text) {
+    const QByteArray line = ("notice: " + text + "\n").toLocal8Bit();
+    fwrite(line.constData(), 1, size_t(line.size()), stderr);
+}
+
+QString describeTransfer(const NotifyRecord& record) {
+    return QStringList{record.operation, record.path, record.head, record.body}.join(" ").simplified();
+}
+
+void onNotification(NotifyType type, int event, void* payload) {
+    static const QMap<int, QString> known{
+        {63, "the login has expired, please log in again"},
+        {162, "a listing has changed"},
+        {187, "a web page can't be opened"},
+        {194, "the service refused the login"},
+    };
+    const bool isTransfer = event == 172 || event == 173 || event == 176;
+    if (isTransfer && payload) {
+        printNotice(describeTransfer(*static_cast<const NotifyRecord*>(payload)));
+    } else {
+        printNotice(known.value(event, QStringLiteral("event %1 of type %2").arg(event).arg(type)));
+    }
+}
+
+void onTransferEnd(const char* direction, const QString& localPath, qint64 code, const QString& text) {
+    const QString outcome = code == 0 ? "done" : QStringLiteral("failed with code %1 %2").arg(code).arg(text);
+    printNotice(QStringLiteral("%1 of %2 %3").arg(direction, localPath, outcome.trimmed()));
+}
+
+}  // namespace
+
+void printNotifications() {
+    HostHooks hooks;
+    hooks.execNotify = onNotification;
+    hooks.notifyUploadResult = [](const QString&, const QString& localPath, qint64 code, const QString& text) {
+        onTransferEnd("upload", localPath, code, text);
+    };
+    hooks.notifyDownloadResult = [](const QString&, const QString& localPath, qint64 code, const QString& text) {
+        onTransferEnd("download", localPath, code, text);
+    };
+    installHostHooks(hooks);
+}

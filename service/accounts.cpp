@@ -1,0 +1,91 @@
+#include "service/accounts.h"
+
+#include "service/secrets.h"
+
+namespace cloudservice {
+
+void Accounts::add(const QString& name, const QString& password, const AccountDetails& details) {
+    std::lock_guard lock(mutex);
+    Account account{name, password, 1001 + accounts.size(), details};
+    if (account.details.userDomainId.isEmpty())
+        account.details.userDomainId = QString::number(700000000 + account.userId);
+    accounts[name] = account;
+}
+
+void Accounts::change(const QString& name, const std::function<void(AccountDetails&)>& change) {
+    std::lock_guard lock(mutex);
+    const auto account = accounts.find(name);
+    if (account != accounts.end()) change(account->details);
+}
+
+std::optional<Account> Accounts::find(const QString& name) const {
+    std::lock_guard lock(mutex);
+    const auto account = accounts.constFind(name);
+    return account == accounts.constEnd() ? std::nullopt : std::optional(*account);
+}
+
+std::optional<Account> Accounts::findTyped(QString typed) const {
+    typed.remove(' ');
+    if (typed.startsWith("+86")) typed.remove(0, 3);
+    return find(typed);
+}
+
+QStringList Accounts::names() const {
+    std::lock_guard lock(mutex);
+    return accounts.keys();
+}
+
+QString Accounts::newToken(const QString& name) {
+    const QString token = secrets.make();
+    std::lock_guard lock(mutex);
+    logins[token] = {name, QDateTime::currentDateTimeUtc().addSecs(TokenSeconds)};
+    return token;
+}
+
+void Accounts::endTokens(const QString& name) {
+    std::lock_guard lock(mutex);
+    for (auto login = logins.begin(); login != logins.end();)
+        login = name.isEmpty() || login->account == name ? logins.erase(login) : std::next(login);
+}
+
+bool Accounts::endToken(const QString& name, const QString& token) {
+    std::lock_guard lock(mutex);
+    const auto login = logins.constFind(token);
+    if (login == logins.constEnd() || login->account != name) return false;
+    logins.erase(login);
+    return true;
+}
+
+QString Accounts::openSafeBox(const QString& name) {
+    const QString session = secrets.make();
+    std::lock_guard lock(mutex);
+    safeBoxes[session] = name;
+    return session;
+}
+
+bool Accounts::isSafeBoxOpen(const QString& name, const QString& session) const {
+    std::lock_guard lock(mutex);
+    return safeBoxes.contains(session) && safeBoxes[session] == name;
+}
+
+void Accounts::closeSafeBoxes() {
+    std::lock_guard lock(mutex);
+    safeBoxes.clear();
+}
+
+std::optional<Account> Accounts::authorised(const QByteArray& header) const {
+    if (!header.startsWith("Basic ")) return {};
+    const auto decoded =
+        QByteArray::fromBase64Encoding(header.mid(6), QByteArray::AbortOnBase64DecodingErrors);
+    const QStringList parts = QString::fromUtf8(*decoded).split(':');
+    if (!decoded || parts.size() != 3 || parts[0] != "pc") return {};
+
+    std::lock_guard lock(mutex);
+    const auto login = logins.constFind(parts[2]);
+    if (login == logins.constEnd() || login->account != parts[1] ||
+        login->end < QDateTime::currentDateTimeUtc())
+        return {};
+    return accounts.value(login->account);
+}
+
+}  // namespace cloudservice

@@ -1,0 +1,167 @@
+#include "service/api/api.h"
+
+#include <QJsonDocument>
+
+#include "service/api/endpoints.h"
+
+namespace cloudservice {
+
+Api::Api(Backend& backend) : backend(backend) {
+    addLogin(*this, backend);
+    addDisk(*this);
+    addConfiguration(*this, backend);
+    addTransfers(*this, backend);
+    addFiles(*this);
+    addUploads(*this);
+    addBatches(*this);
+    addCatalogs(*this);
+    addClassicTransfers(*this);
+}
+
+static Response json(const QJsonObject& answer) {
+    return Response::text(200, "application/json;charset=utf-8",
+                          QJsonDocument(answer).toJson(QJsonDocument::Compact));
+}
+
+void refuseIfAsked(const Request& request) {
+    if (!request.refusal.isEmpty()) throw Refusal{Problem::Other, request.refusalText, request.refusal};
+}
+
+void requireContentType(const Request& request, const char* type) {
+    const QByteArray given = request.header("content-type").toLower();
+    if (!given.startsWith(type))
+        throw Refusal{Problem::BadRequest,
+                      QString("Content-Type must be %1, not \"%2\"").arg(type, QString(given))};
+}
+
+static Response answerJson(Backend& backend, const Request& request, bool login,
+                           const Api::JsonHandler& handler) {
+    try {
+        refuseIfAsked(request);
+        requireContentType(request, "application/json");
+        Account account;
+        if (login) {
+            const auto known = backend.accounts.authorised(request.header("authorization"));
+            if (!known) throw Refusal{Problem::TokenInvalid, "the login is missing or no longer valid"};
+            account = *known;
+        }
+        QJsonParseError problem;
+        const auto document = QJsonDocument::fromJson(request.body, &problem);
+        if (!document.isObject() && !request.body.isEmpty())
+            throw Refusal{Problem::BadRequest, "the body is no JSON object: " + problem.errorString()};
+        JsonCall call{backend, request, account, document.object()};
+        const QJsonValue data = handler(call);
+        QJsonObject answer{{"code", "0000"}, {"success", true}, {"message", ""}};
+        if (!data.isNull()) answer["data"] = data;
+        return json(answer);
+    } catch (const Refusal& refusal) {
+        return json({{"code", jsonCode(refusal)}, {"success", false}, {"message", refusal.message}});
+    }
+}
+
+void Api::json(const QString& path, const JsonHandler& handler) {
+    raw("POST", path,
+        [this, handler](Request& request) { return answerJson(backend, request, true, handler); });
+}
+
+void Api::jsonWithoutLogin(const QString& path, const JsonHandler& handler) {
+    raw("POST", path,
+        [this, handler](Request& request) { return answerJson(backend, request, false, handler); });
+}
+
+void Api::xml(const QString& interface, const QString& operation, const XmlHandler& handler) {
+    interfaces[interface][operation] = handler;
+    raw("POST", "/lanterixApp/devapp/" + interface,
+        [this, interface](Request& request) { return answerXml(request, interfaces[interface]); });
+}
+
+void Api::raw(const QByteArray& method, const QString& path, const Handler& handler) {
+    handlers[path][method] = handler;
+}
+
+Response Api::answer(Request& request) {
+    // A path of its own, or the first folder's: "/download/" answers for all that lie in it.
+    for (const QString& path : {request.path, request.path.left(request.path.indexOf('/', 1) + 1)}) {
+        const auto methods = handlers.constFind(path);
+        if (methods == handlers.constEnd()) continue;
+        const auto handler = methods->constFind(request.method);
+        if (handler != methods->constEnd()) return (*handler)(request);
+        return Response::text(405, "text/plain", "Not with " + request.method + '\n');
+    }
+    return Response::text(404, "text/plain", "Nothing answers " + request.path.toUtf8() + '\n');
+}
+
+Response Api::answerXml(const Request& request, const QHash<QString, XmlHandler>& operations) {
+    QDomDocument answer;
+    answer.appendChild(answer.createProcessingInstruction("xml", "version=\"1.0\" encoding=\"UTF-8\""));
+    QDomElement result = answer.createElement("result");
+    answer.appendChild(result);
+    result.setAttribute("resultCode", "0");
+    try {
+        refuseIfAsked(request);
+        requireContentType(request, "text/xml");
+        const auto account = backend.accounts.authorised(request.header("authorization"));
+        if (!account) throw Refusal{Problem::TokenInvalid, "the login is missing or no longer valid"};
+        QDomDocument body;
+        QString problem;
+        if (!body.setContent(request.body, false, &problem))
+            throw Refusal{Problem::BadRequest, "the body is no XML: " + problem};
+        const auto handler = operations.constFind(body.documentElement().tagName());
+        if (handler == operations.constEnd())
+            throw Refusal{Problem::BadRequest, "no operation <" + body.documentElement().tagName() + '>'};
+        XmlCall call{backend, request, *account, body.documentElement(), answer, result};
+        (*handler)(call);
+    } catch (const Refusal& refusal) {
+        while (result.hasChildNodes()) result.removeChild(result.firstChild());
+        result.setAttribute("resultCode", xmlCode(refusal));
+        result.setAttribute("desc", refusal.message);
+    }
+    return Response::text(200, "text/xml;charset=UTF-8", answer.toByteArray(-1));
+}
+
+static Refusal missing(const char* name, const char* kind) {
+    return {Problem::BadRequest, QString("\"%1\" is missing or no %2").arg(name, kind)};
+}
+
+QString JsonCall::text(const char* name) const {
+    const QString value = body[QLatin1String(name)].toString();
+    if (value.isEmpty()) throw missing(name, "text");
+    return value;
+}
+
+qint64 JsonCall::number(const char* name) const {
+    const QJsonValue value = body[QLatin1String(name)];
+    if (!value.isDouble()) throw missing(name, "number");
+    return qint64(value.toDouble());
+}
+
+QJsonArray JsonCall::list(const char* name) const {
+    const QJsonValue value = body[QLatin1String(name)];
+    if (!value.isArray()) throw missing(name, "list");
+    return value.toArray();
+}
+
+QString XmlCall::text(const char* name) const {
+    const QString value = optional(name);
+    if (value.isEmpty()) throw missing(name, "text");
+    return value;
+}
+
+qint64 XmlCall::number(const char* name) const {
+    bool isNumber = false;
+    const qint64 value = optional(name).toLongLong(&isNumber);
+    if (!isNumber) throw missing(name, "number");
+    return value;
+}
+
+QDomElement addElement(QDomElement parent, const char* name) {
+    QDomElement element = parent.ownerDocument().createElement(name);
+    parent.appendChild(element);
+    return element;
+}
+
+void addText(QDomElement parent, const char* name, const QString& text) {
+    addElement(parent, name).appendChild(parent.ownerDocument().createTextNode(text));
+}
+
+}  // namespace cloudservice

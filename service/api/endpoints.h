@@ -1,0 +1,19 @@
+#pragma once
+// The groups of endpoints; each adds its own in a source file of its name.
+
+namespace cloudservice {
+
+class Api;
+struct Backend;
+
+void addLogin(Api& api, Backend& backend);
+void addDisk(Api& api);
+void addConfiguration(Api& api, Backend& backend);
+void addTransfers(Api& api, Backend& backend);
+void addFiles(Api& api);
+void addUploads(Api& api);
+void addBatches(Api& api);
+void addCatalogs(Api& api);
+void addClassicTransfers(Api& api);
+
+}  // namespace cloudservice

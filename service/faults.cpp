@@ -1,0 +1,86 @@
+#include "service/faults.h"
+
+#include <algorithm>
+
+#include "service/addresses.h"
+
+namespace cloudservice {
+
+qint64 Budget::take(qint64 wanted) {
+    std::lock_guard lock(mutex);
+    if (count == 0) return wanted;
+    if (wanted <= left) {
+        left -= wanted;
+        return wanted;
+    }
+    const qint64 allowed = left;
+    left = bytes;
+    if (count > 0) --count;
+    return allowed;
+}
+
+qint64 Trouble::allow(qint64 wanted, End& end) const {
+    for (const auto& budget : budgets) {
+        const qint64 allowed = budget->take(wanted);
+        if (allowed < wanted) {
+            end = budget->end;
+            wanted = allowed;
+        }
+    }
+    return wanted;
+}
+
+void Faults::add(Rule rule) {
+    std::lock_guard lock(mutex);
+    rules.push_back(std::move(rule));
+}
+
+void Faults::clear() {
+    std::lock_guard lock(mutex);
+    rules.clear();
+}
+
+static bool fits(const Requests& wanted, const Request& request) {
+    if (!wanted.method.isEmpty() && wanted.method.toLatin1() != request.method) return false;
+    return wanted.path.isEmpty() ? Addresses::cover(request.path) : request.path.contains(wanted.path);
+}
+
+Trouble Faults::meet(Request& request) {
+    Trouble trouble;
+    std::lock_guard lock(mutex);
+    for (Rule& rule : rules) {
+        if (!fits(rule.requests, request) || ++rule.seen < rule.requests.first) continue;
+        if (rule.kind == Rule::Kind::Budget) {  // counts its strikes itself
+            trouble.budgets.push_back(rule.budget);
+            continue;
+        }
+        if (rule.requests.count != Requests::Always && rule.seen >= rule.requests.first + rule.requests.count)
+            continue;
+        switch (rule.kind) {
+            case Rule::Kind::Answer:
+                trouble.answer = std::make_unique<Response>(rule.answer);
+                break;
+            case Rule::Kind::Refuse:
+                request.refusal = rule.code;
+                request.refusalText = rule.text;
+                break;
+            case Rule::Kind::LoseAnswer:
+                trouble.answerLost = true;
+                break;
+            case Rule::Kind::Change:
+                trouble.changes.push_back(rule.change);
+                break;
+            case Rule::Kind::IgnoreRange:
+                request.ignoreRange = true;
+                break;
+            case Rule::Kind::Slow:
+                trouble.bytesPerSecond = rule.bytesPerSecond;
+                break;
+            case Rule::Kind::Budget:
+                break;
+        }
+    }
+    return trouble;
+}
+
+}  // namespace cloudservice

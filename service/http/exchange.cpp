@@ -1,0 +1,246 @@
+#include "service/http/exchange.h"
+
+#include <QHash>
+#include <QUrl>
+#include <algorithm>
+#include <cstring>
+
+namespace cloudservice {
+namespace {
+
+constexpr size_t MostHead = 64 * 1024;
+constexpr qint64 MostBody = 64 * 1024 * 1024;
+constexpr size_t BufferSize = 256 * 1024;
+
+QByteArray reason(int status) {
+    static const QHash<int, QByteArray> texts{
+        {200, "OK"},
+        {206, "Partial Content"},
+        {302, "Found"},
+        {400, "Bad Request"},
+        {401, "Unauthorized"},
+        {403, "Forbidden"},
+        {404, "Not Found"},
+        {405, "Method Not Allowed"},
+        {408, "Request Timeout"},
+        {409, "Conflict"},
+        {411, "Length Required"},
+        {413, "Payload Too Large"},
+        {416, "Range Not Satisfiable"},
+        {429, "Too Many Requests"},
+        {431, "Request Header Fields Too Large"},
+        {500, "Internal Server Error"},
+        {502, "Bad Gateway"},
+        {503, "Service Unavailable"},
+        {504, "Gateway Timeout"},
+    };
+    return texts.value(status, "Status");
+}
+
+}  // namespace
+
+// Not cleared: most connections never fill theirs, and what isn't touched costs no memory.
+Exchange::Exchange(Stream& stream, Site& site, const QString& module, bool secure)
+    : stream(stream), site(site), module(module), secure(secure), buffer(new char[BufferSize]) {}
+
+bool Exchange::readHead(QByteArray& head) {
+    static const char blank[] = "\r\n\r\n";
+    size_t searched = first;
+    while (true) {
+        const char *from = buffer.get() + searched, *to = buffer.get() + last;
+        const char* found = std::search(from, to, blank, blank + 4);
+        if (found != to) {
+            head = QByteArray(buffer.get() + first, int(found - buffer.get() - long(first)));
+            first = size_t(found - buffer.get()) + 4;
+            return true;
+        }
+        if (last - first > MostHead) return refuse(431, "The header is longer than 64 KiB.");
+        memmove(buffer.get(), buffer.get() + first, last - first);
+        last -= first;
+        first = 0;
+        searched = last > 3 ? last - 3 : 0;
+        const qint64 got = stream.read(buffer.get() + last, qint64(BufferSize - last));
+        if (got <= 0) return false;
+        last += size_t(got);
+    }
+}
+
+bool Exchange::parse(const QByteArray& head, Request& request) {
+    QList<QByteArray> lines = head.split('\n');
+    const QList<QByteArray> first = lines.takeFirst().trimmed().split(' ');
+    if (first.size() != 3 || !first[2].startsWith("HTTP/1.") || !first[1].startsWith('/'))
+        return refuse(400, "The request line must be: METHOD /path HTTP/1.1");
+    request.method = first[0];
+    request.target = first[1];
+    request.site = module;
+    request.secure = secure;
+    const int question = request.target.indexOf('?');
+    request.path = QUrl::fromPercentEncoding(question < 0 ? request.target : request.target.left(question));
+    if (question >= 0) request.query = QUrlQuery(QString::fromUtf8(request.target.mid(question + 1)));
+
+    for (const QByteArray& line : qAsConst(lines)) {
+        const int colon = line.indexOf(':');
+        if (colon <= 0 || line[colon - 1] == ' ')
+            return refuse(400, "A header line has no name: " + line.trimmed());
+        const QByteArray name = line.left(colon).toLower();
+        if (request.headers.contains(name)) return refuse(400, "A header stands there twice: " + name);
+        request.headers[name] = line.mid(colon + 1).trimmed();
+    }
+    if (!request.headers.contains("host")) return refuse(400, "The Host header is missing.");
+    if (request.headers.contains("transfer-encoding")) return refuse(411, "The body's length must be told.");
+
+    const QByteArray length = request.header("content-length");
+    bool isNumber = true;
+    request.contentLength = length.isEmpty() ? 0 : length.toLongLong(&isNumber);
+    if (!isNumber || request.contentLength < 0) return refuse(400, "Content-Length is no number.");
+    if (length.isEmpty() && request.method != "GET" && request.method != "HEAD")
+        return refuse(411, "The body's length must be told.");
+    bodyLeft = request.contentLength;
+    continueExpected = request.header("expect").toLower() == "100-continue";
+    closing = request.header("connection").toLower() == "close" || first[2] == "HTTP/1.0";
+    return true;
+}
+
+bool Exchange::readBody(const std::function<bool(const char*, qint64)>& sink) {
+    if (continueExpected && bodyLeft > 0 && first == last) {
+        static const char go[] = "HTTP/1.1 100 Continue\r\n\r\n";
+        if (!stream.write(go, sizeof go - 1)) return false;
+    }
+    continueExpected = false;
+    while (bodyLeft > 0) {
+        if (first == last) {
+            const qint64 got = stream.read(buffer.get(), std::min(bodyLeft, qint64(BufferSize)));
+            if (got <= 0) {
+                over = true;
+                return false;
+            }
+            first = 0;
+            last = size_t(got);
+        }
+        const qint64 size = std::min(bodyLeft, qint64(last - first));
+        const char* data = buffer.get() + first;
+        first += size_t(size);
+        bodyLeft -= size;
+        if (!sink(data, size)) return false;
+    }
+    return true;
+}
+
+bool Exchange::readWholeBody(Request& request) {
+    if (request.contentLength > MostBody) return refuse(413, "The body is longer than 64 MiB.");
+    request.body.reserve(int(request.contentLength));
+    return readBody([&](const char* data, qint64 size) {
+        request.body.append(data, int(size));
+        return true;
+    });
+}
+
+bool Exchange::serve() {
+    QByteArray head;
+    Request request;
+    trouble = {};
+    bodyLeft = 0;
+    if (!readHead(head) || !parse(head, request)) return false;
+    trouble = site.trouble(request);
+
+    if (!site.streams(request)) {
+        if (!readWholeBody(request)) return false;
+    } else {
+        request.stream = [this](const auto& sink) {
+            return readBody([&](const char* data, qint64 size) {
+                return pass(size, [&](qint64 at, qint64 part) { return sink(data + at, part); });
+            });
+        };
+    }
+
+    Response response = trouble.answer ? std::move(*trouble.answer) : site.answer(request);
+    if (trouble.answerLost && !over) end(End::Close);
+    if (over) {
+        site.answering(request, 0);
+        return false;
+    }
+    for (const auto& change : trouble.changes) change(response);
+    site.answering(request, response.status);
+    return send(response) && !closing;
+}
+
+bool Exchange::refuse(int status, const QByteArray& why) {
+    closing = true;
+    send(Response::text(status, "text/plain", why + "\n"));
+    return false;
+}
+
+bool Exchange::send(const Response& response) {
+    // The rest of a body that nobody wanted: a little is read over, more ends the connection.
+    if (bodyLeft > 1024 * 1024 || (bodyLeft > 0 && continueExpected)) closing = true;
+    if (bodyLeft > 0 && !closing) readBody([](const char*, qint64) { return true; });
+
+    // Without a length only the connection's end tells where the body ends.
+    if (response.headers.contains("Content-Length") && response.headers["Content-Length"].isNull())
+        closing = true;
+
+    const qint64 length = response.content ? response.length : response.body.size();
+    QByteArray bytes =
+        "HTTP/1.1 " + QByteArray::number(response.status) + ' ' + reason(response.status) + "\r\n";
+    for (auto header = response.headers.begin(); header != response.headers.end(); ++header)
+        if (!header.value().isNull()) bytes += header.key() + ": " + header.value() + "\r\n";
+    if (!response.headers.contains("Content-Length"))
+        bytes += "Content-Length: " + QByteArray::number(length) + "\r\n";
+    if (closing) bytes += "Connection: close\r\n";
+    bytes += "\r\n";
+
+    if (response.content) return stream.write(bytes.constData(), bytes.size()) && sendContent(response);
+    if (trouble.isHarmless()) {
+        bytes += response.body;
+        return stream.write(bytes.constData(), bytes.size());
+    }
+    return stream.write(bytes.constData(), bytes.size()) && pass(length, [&](qint64 at, qint64 size) {
+               return stream.write(response.body.constData() + at, size);
+           });
+}
+
+bool Exchange::sendContent(const Response& response) {
+    const auto source = response.content->reader();
+    const int file = stream.canSendFiles() ? source->file() : -1;
+    if (file >= 0)
+        return pass(response.length, [&](qint64 at, qint64 size) {
+            return stream.sendFile(file, response.offset + at, size);
+        });
+
+    const std::unique_ptr<char[]> block(new char[BufferSize]);
+    return pass(response.length, [&](qint64 at, qint64 size) {
+        for (qint64 done = 0; done < size;) {
+            const qint64 step = std::min(size - done, qint64(BufferSize));
+            if (!source->read(response.offset + at + done, block.get(), step)) return false;
+            if (!stream.write(block.get(), step)) return false;
+            done += step;
+        }
+        return true;
+    });
+}
+
+bool Exchange::pass(qint64 size, const std::function<bool(qint64, qint64)>& piece) {
+    if (trouble.isHarmless()) return piece(0, size);
+    for (qint64 at = 0; at < size;) {
+        qint64 wanted = std::min<qint64>(size - at, 1024 * 1024);
+        if (trouble.bytesPerSecond > 0) {
+            wanted = std::min(wanted, std::max<qint64>(1, trouble.bytesPerSecond / 20));
+            if (!stream.pause(int(1000 * wanted / trouble.bytesPerSecond))) return end(End::Close);
+        }
+        End how = End::Close;
+        const qint64 allowed = trouble.allow(wanted, how);
+        if (allowed > 0 && !piece(at, allowed)) return false;
+        if (allowed < wanted) return end(how);
+        at += allowed;
+    }
+    return true;
+}
+
+bool Exchange::end(End how) {
+    over = true;
+    if (how == End::Stall) stream.pause(-1);
+    how == End::Reset ? stream.reset() : stream.close();
+    return false;
+}
+
+}  // namespace cloudservice

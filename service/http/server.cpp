@@ -1,0 +1,105 @@
+#include "service/http/server.h"
+
+#include <arpa/inet.h>
+#include <fcntl.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <signal.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include "service/http/exchange.h"
+
+namespace cloudservice {
+
+quint16 Server::listen(const QString& module, quint16 port, std::shared_ptr<SSL_CTX> tls) {
+    const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+    const int on = 1;
+    ::setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(port);
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof address;
+    if (::bind(socket, reinterpret_cast<sockaddr*>(&address), size) != 0 || ::listen(socket, 1024) != 0 ||
+        ::getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size) != 0) {
+        ::close(socket);
+        return 0;
+    }
+    listeners.push_back({socket, module, std::move(tls)});
+    return ntohs(address.sin_port);
+}
+
+void Server::start() {
+    if (::pipe2(wake, O_CLOEXEC) == 0) acceptor = std::thread([this] { accept(); });
+}
+
+void Server::stop() {
+    if (acceptor.joinable()) {
+        ::close(wake[1]);
+        acceptor.join();
+        ::close(wake[0]);
+    }
+    dropConnections();
+    reap(true);
+    for (const Listener& listener : listeners) ::close(listener.socket);
+    listeners.clear();
+}
+
+void Server::dropConnections() {
+    std::lock_guard lock(mutex);
+    for (Connection& connection : connections) connection.stream.interrupt();
+}
+
+void Server::reap(bool all) {
+    std::list<Connection> over;
+    {
+        std::lock_guard lock(mutex);
+        for (auto at = connections.begin(); at != connections.end();) {
+            const auto next = std::next(at);
+            if (all || at->ended) over.splice(over.end(), connections, at);
+            at = next;
+        }
+    }
+    for (Connection& connection : over) connection.thread.join();
+}
+
+void Server::accept() {
+    std::vector<pollfd> waiting;
+    for (const Listener& listener : listeners) waiting.push_back({listener.socket, POLLIN, 0});
+    waiting.push_back({wake[0], 0, 0});  // hangs up when stop() closes the other end
+
+    while (::poll(waiting.data(), waiting.size(), -1) >= 0 || errno == EINTR) {
+        if (waiting.back().revents) return;
+        reap(false);
+        for (size_t i = 0; i < listeners.size(); ++i) {
+            if (!waiting[i].revents) continue;
+            const int socket = ::accept4(listeners[i].socket, nullptr, nullptr, SOCK_CLOEXEC);
+            if (socket < 0) {
+                if (errno == EMFILE || errno == ENFILE) ::poll(nullptr, 0, 10);  // until a connection ends
+                continue;
+            }
+            const int on = 1;
+            ::setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+
+            std::lock_guard lock(mutex);
+            Connection& connection = connections.emplace_back(socket);
+            connection.thread = std::thread([this, &connection, listener = &listeners[i]] {
+                // Writing to a connection that the client has left is an error here, not a signal.
+                sigset_t pipe;
+                sigemptyset(&pipe);
+                sigaddset(&pipe, SIGPIPE);
+                pthread_sigmask(SIG_BLOCK, &pipe, nullptr);
+                if (!listener->tls || connection.stream.startTls(listener->tls.get())) {
+                    Exchange exchange(connection.stream, site, listener->module, listener->tls != nullptr);
+                    while (exchange.serve()) {
+                    }
+                }
+                connection.stream.finish();
+                connection.ended = true;
+            });
+        }
+    }
+}
+
+}  // namespace cloudservice

@@ -1,0 +1,107 @@
+#include "service/http/stream.h"
+
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/sendfile.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <chrono>
+
+namespace cloudservice {
+
+using Clock = std::chrono::steady_clock;
+
+Stream::~Stream() {
+    close();
+}
+
+void Stream::close() {
+    std::lock_guard lock(mutex);
+    if (socket >= 0) ::close(socket);
+    socket = -1;
+}
+
+bool Stream::startTls(SSL_CTX* context) {
+    tls.reset(SSL_new(context));
+    return SSL_set_fd(tls.get(), socket) == 1 && SSL_accept(tls.get()) == 1;
+}
+
+qint64 Stream::read(char* to, qint64 most) {
+    if (tls) {
+        size_t got = 0;
+        return SSL_read_ex(tls.get(), to, size_t(most), &got) == 1 ? qint64(got) : 0;
+    }
+    ssize_t got;
+    do got = ::recv(socket, to, size_t(most), 0);
+    while (got < 0 && errno == EINTR);
+    return got;
+}
+
+bool Stream::write(const char* from, qint64 size) {
+    while (size > 0) {
+        size_t sent = 0;
+        if (tls) {
+            if (SSL_write_ex(tls.get(), from, size_t(size), &sent) != 1) return false;
+        } else {
+            const ssize_t result = ::send(socket, from, size_t(size), MSG_NOSIGNAL);
+            if (result < 0 && errno == EINTR) continue;
+            if (result <= 0) return false;
+            sent = size_t(result);
+        }
+        from += sent;
+        size -= qint64(sent);
+    }
+    return true;
+}
+
+bool Stream::sendFile(int file, qint64 offset, qint64 size) {
+    off_t at = offset;
+    while (size > 0) {
+        const ssize_t sent = ::sendfile(socket, file, &at, size_t(size));
+        if (sent < 0 && errno == EINTR) continue;
+        if (sent <= 0) return false;
+        size -= sent;
+    }
+    return true;
+}
+
+bool Stream::pause(int milliseconds) {
+    const auto end = Clock::now() + std::chrono::milliseconds(milliseconds);
+    while (true) {
+        const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(end - Clock::now()).count();
+        if (milliseconds >= 0 && left <= 0) return true;
+        pollfd waiting{socket, POLLRDHUP, 0};
+        const int ready = ::poll(&waiting, 1, milliseconds < 0 ? -1 : int(left));
+        if (ready > 0) return false;
+        if (ready < 0 && errno != EINTR) return false;
+    }
+}
+
+void Stream::finish() {
+    if (socket < 0) return;
+    if (tls) SSL_shutdown(tls.get());
+    ::shutdown(socket, SHUT_WR);
+    // A close with unread bytes would reset the connection and take the answer with it.
+    const auto end = Clock::now() + std::chrono::seconds(2);
+    char rest[64 * 1024];
+    pollfd waiting{socket, POLLIN, 0};
+    while (Clock::now() < end && ::poll(&waiting, 1, 2000) > 0 && ::recv(socket, rest, sizeof rest, 0) > 0) {
+    }
+    close();
+}
+
+void Stream::reset() {
+    const linger now{1, 0};
+    ::setsockopt(socket, SOL_SOCKET, SO_LINGER, &now, sizeof now);
+    close();
+}
+
+void Stream::interrupt() {
+    std::lock_guard lock(mutex);
+    if (socket >= 0) ::shutdown(socket, SHUT_RDWR);
+}
+
+}  // namespace cloudservice

@@ -1,0 +1,58 @@
+// The service by itself, for a host to talk to: prints where it is and runs until it's told to end.
+#include <signal.h>
+
+#include <QCommandLineParser>
+#include <QCoreApplication>
+#include <QJsonDocument>
+#include <QSaveFile>
+#include <QTextStream>
+
+#include "service/cloud.h"
+
+static bool write(const QString& path, const QByteArray& bytes) {
+    QSaveFile file(path);
+    return file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size() && file.commit();
+}
+
+int main(int argc, char** argv) {
+    QCoreApplication application(argc, argv);
+    QCommandLineParser options;
+    options.setApplicationDescription("A cloud service on loopback.");
+    options.addHelpOption();
+    options.addOptions(
+        {{"folder", "Where the files' bytes are kept; a temporary folder by default.", "path"},
+         {"http", "Port for http; any free one by default.", "port"},
+         {"https", "Port for https; any free one by default.", "port"},
+         {"account", "An account and its password; may be given more than once.", "name:password"},
+         {"settings", "Write the client's network configuration for this service to a file.", "path"}});
+    options.process(application);
+
+    // The signals that end it are taken here and nowhere else.
+    sigset_t ending;
+    sigemptyset(&ending);
+    sigaddset(&ending, SIGTERM);
+    sigaddset(&ending, SIGINT);
+    pthread_sigmask(SIG_BLOCK, &ending, nullptr);
+
+    QTextStream out(stdout), problems(stderr);
+    try {
+        Cloud service({options.value("folder"), quint16(options.value("http").toUInt()),
+                       quint16(options.value("https").toUInt())});
+        for (const QString& account : options.values("account"))
+            service.addAccount(account.section(':', 0, 0), account.section(':', 1));
+        const QByteArray settings = QJsonDocument(service.clientSettings()).toJson();
+        if (options.isSet("settings") && !write(options.value("settings"), settings)) {
+            problems << "Can't write " << options.value("settings") << Qt::endl;
+            return 1;
+        }
+        out << "http     " << service.http() << "\nhttps    " << service.https() << "\ntrust    "
+            << service.caFile() << "\naccount  " << Cloud::Account << "\npassword " << Cloud::Password
+            << Qt::endl;
+        int signal = 0;
+        sigwait(&ending, &signal);
+    } catch (const std::exception& problem) {
+        problems << problem.what() << Qt::endl;
+        return 1;
+    }
+    return 0;
+}

@@ -1,0 +1,38 @@
+#pragma once
+// What stands behind a Cloud: the listeners, the handlers and what they work on.
+#include <QTemporaryDir>
+#include <deque>
+
+#include "service/api/api.h"
+#include "service/cloud.h"
+#include "service/http/authority.h"
+#include "service/http/server.h"
+
+class Cloud::Running : private cloudservice::Site {
+public:
+    explicit Running(const Options& options);
+    ~Running() override { server.stop(); }
+
+    void add(cloudservice::Rule::Kind kind, const Requests& requests,
+             const std::function<void(cloudservice::Rule&)>& fill = {});
+    void end(cloudservice::End how, qint64 bytes, const Requests& requests);
+
+    QTemporaryDir temporary;
+    const QString folder;
+    QString caFile, expired, forAnotherHost;
+    cloudservice::Backend backend{folder};
+    cloudservice::Api api{backend};
+    cloudservice::Server server{*this};
+
+    mutable std::mutex mutex;    // guards what was seen
+    QHash<QString, int> counts;  // by path
+    std::deque<Seen> latest;
+
+private:
+    cloudservice::Trouble trouble(cloudservice::Request& request) override {
+        return backend.faults.meet(request);
+    }
+    bool streams(const cloudservice::Request& request) override;
+    cloudservice::Response answer(cloudservice::Request& request) override;
+    void answering(const cloudservice::Request& request, int status) override;
+};

@@ -1,0 +1,85 @@
+#include "account/accountmanager.h"
+
+#include <gtest/gtest.h>
+
+#include "account/accountnetconfig.h"
+
+namespace {
+
+AccountLogin::AccountData loginOf(const QString& account, const QString& token) {
+    AccountLogin::AccountData record;
+    record.userName = account;
+    record.loginName = "+86 " + account;
+    record.token = token;
+    record.needLogin = 0;
+    return record;
+}
+
+struct AccountManagerTest : testing::Test {
+    ~AccountManagerTest() override { AccountManager::destroy(); }
+    AccountManager& manager = *AccountManager::instance();
+};
+
+}  // namespace
+
+TEST_F(AccountManagerTest, AnEndedLoginLeavesTheAccountAndItsRoutesKnown) {
+    manager.storeAccount(loginOf("13800001234", "t1"));
+    manager.setCurrentAccount("13800001234");
+    manager.setRoutes("13800001234", {{"SHA256", "personal", "http://a", "https://a"}});
+
+    AccountLogin::AccountData record;
+    ASSERT_TRUE(manager.getAccountInfo("+86 13800001234", record));  // as it was typed
+    EXPECT_EQ(record.token, "t1");
+
+    manager.deleteLoginAccount("13800001234");
+    record.token = "untouched";
+    EXPECT_FALSE(manager.getAccountInfo("13800001234", record));
+    EXPECT_EQ(record.token, "untouched");
+    EXPECT_EQ(manager.getCurrentAccount(), "13800001234");
+
+    manager.storeAccount(loginOf("13800001234", "t2"));
+    RouterAddr route;
+    EXPECT_TRUE(manager.getModuleHostFromUserDomain("Personal", route));
+    EXPECT_EQ(route.httpsUrl, "https://a");
+
+    manager.deleteLoginAccount("13800001234", true);
+    EXPECT_TRUE(manager.getCurrentAccount().isEmpty());
+    EXPECT_TRUE(manager.getCurrentUserRouterAddr().isEmpty());
+}
+
+TEST_F(AccountManagerTest, FactsAreThoseOfTheAccountInUse) {
+    manager.setUserVipLevel(1);  // nobody is logged in
+    manager.storeAccount(loginOf("13800001234", "t1"));
+    manager.storeAccount(loginOf("13900001234", "t2"));
+    manager.setCurrentAccount("13800001234");
+    EXPECT_EQ(manager.getUserVipLevel(), 0);
+    manager.setUserVipLevel(3);
+    manager.setPersonalDiskFreeSize(10);
+    manager.setCurrentUserID(7);
+
+    manager.setCurrentAccount("13900001234");
+    EXPECT_FALSE(manager.checkAccountNotChanged("13800001234"));
+    EXPECT_EQ(manager.getUserVipLevel(), 0);
+    EXPECT_EQ(manager.personalDisk().free, -1);
+    EXPECT_EQ(manager.getCurrentUserID(), -1);
+
+    manager.setCurrentAccount("13800001234");
+    EXPECT_EQ(manager.getUserVipLevel(), 3);
+    EXPECT_EQ(manager.personalDisk().free, 10);
+}
+
+TEST(AccountNetConfig, AnObjectWithAMistakeChangesNothing) {
+    AccountNetConfig& config = *AccountNetConfig::instance();
+    ASSERT_TRUE(config.load({{"loginUrl", "https://a"}, {"environment", 22}, {"initialisationVector", "0123456789abcdef"}}));
+    for (const QJsonObject& wrong : {QJsonObject{{"loginUrl", "https://b"}, {"loginURL", "https://b"}},
+                                     QJsonObject{{"loginUrl", "https://b"}, {"environment", "22"}},
+                                     QJsonObject{{"classicPort", 1.5}, {"loginUrl", "https://b"}}}) {
+        QString problem;
+        EXPECT_FALSE(config.load(wrong, &problem));
+        EXPECT_FALSE(problem.isEmpty());
+        EXPECT_EQ(config.values().loginUrl, "https://a");
+    }
+    EXPECT_EQ(config.values().environment, 22);
+    EXPECT_EQ(config.values().initialisationVector.size(), 16);
+    AccountNetConfig::destroy();
+}

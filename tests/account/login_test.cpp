@@ -1,0 +1,132 @@
+#include <gtest/gtest.h>
+
+#include <QFile>
+#include <QTemporaryDir>
+#include <thread>
+
+#include "account/accountinterface.h"
+#include "account/accountmanager.h"
+#include "account/accountnetconfig.h"
+#include "account/mailaccount.h"
+#include "base/log.h"
+#include "service/cloud.h"
+
+using namespace AccountLogin;
+
+namespace {
+
+const QString Name = Cloud::Account;
+const QString Password = Cloud::Password;
+
+struct LoginTest : testing::Test {
+    LoginTest() { EXPECT_TRUE(AccountNetConfig::instance()->load(service.clientSettings())); }
+    ~LoginTest() override {
+        AccountManager::destroy();
+        AccountNetConfig::destroy();
+    }
+
+    bool logIn(const QString& account, const QString& password) {
+        record = AccountData();
+        record.password = password;
+        return AccountInterface::loginAccount(account, result, record, "test", true);
+    }
+
+    Cloud service;
+    LoginResult result;
+    AccountData record;
+};
+
+}  // namespace
+
+TEST_F(LoginTest, TheServiceNamesTheAccountFromThenOn) {
+    ASSERT_TRUE(logIn("+86 138 0000 1234", Password)) << result.message.toStdString();
+    EXPECT_EQ(record.userName, Name);
+    EXPECT_EQ(record.needLogin, 0);
+    EXPECT_TRUE(record.password.isEmpty());
+    AccountManager& manager = *AccountManager::instance();
+    EXPECT_EQ(manager.getCurrentAccount(), Name);
+    EXPECT_FALSE(manager.getUserDomainId().isEmpty());
+    EXPECT_EQ(MailAccount::find(Name).id, manager.getCurrentUserID());
+}
+
+TEST_F(LoginTest, FailuresAreToldApartAndLeaveNoSecretInTheLog) {
+    QTemporaryDir dir;
+    ASSERT_TRUE(SpdlogBridge::getInstance().logToFile(dir.filePath("log"), level::debug));
+    service.addAccount("13700001234", Password, [] {
+        AccountDetails details;
+        details.locked = true;
+        return details;
+    }());
+
+    EXPECT_FALSE(logIn(Name, "a wrong guess"));
+    EXPECT_EQ(result.getNumCode(), WrongPassword);
+    EXPECT_FALSE(logIn("13700001234", Password));
+    EXPECT_EQ(result.getNumCode(), AccountLocked);
+
+    service.errorPage({"/user/login", "POST"});
+    EXPECT_FALSE(logIn(Name, Password));
+    EXPECT_EQ(result.getNumCode(), LoginFailed);
+    EXPECT_FALSE(result.unreachable);
+
+    AccountNetConfig::instance()->load({{"loginUrl", service.httpsForAnotherHost()}});
+    EXPECT_FALSE(logIn(Name, Password));
+    EXPECT_TRUE(result.unreachable);
+    AccountNetConfig::instance()->load({{"loginUrl", "http://192.0.2.1"}});
+    EXPECT_FALSE(logIn(Name, Password)) << "a password may not travel in the clear";
+    EXPECT_EQ(result.getNumCode(), LoginFailed);
+    EXPECT_TRUE(AccountManager::instance()->getCurrentAccount().isEmpty());
+
+    SpdlogBridge::getInstance().flush();
+    SpdlogBridge::getInstance().logToConsole(level::warning);
+    QFile log(dir.filePath("log"));
+    ASSERT_TRUE(log.open(QIODevice::ReadOnly));
+    const QString text = QString::fromUtf8(log.readAll());
+    EXPECT_TRUE(text.contains("login failed"));
+    for (const QString& secret : service.secretsHandedOut() + QStringList{Password, "a wrong guess"}) {
+        EXPECT_FALSE(text.contains(secret)) << secret.toStdString();
+    }
+}
+
+TEST_F(LoginTest, ARefusedTokenIsRenewedOnceForAllWhoAsk) {
+    ASSERT_TRUE(logIn(Name, Password));
+    const QString refused = record.token;
+    service.endLogins();
+    AccountManager::instance()->deleteLoginAccount(Name);
+    service.forgetRequests();
+
+    constexpr int Callers = 8;
+    AccountData records[Callers];
+    std::vector<std::thread> threads;
+    for (AccountData& own : records) {
+        own.token = refused;
+        threads.emplace_back([&own] {
+            LoginResult ownResult;
+            EXPECT_TRUE(AccountInterface::loginAccount(Name, ownResult, own, "test"));
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(service.requests("/user/login"), 1);
+    for (const AccountData& own : records) {
+        EXPECT_NE(own.token, refused);
+        EXPECT_EQ(own.token, records[0].token);
+    }
+}
+
+TEST_F(LoginTest, WithoutAValidPasswordNobodyIsLoggedInAgain) {
+    ASSERT_TRUE(logIn(Name, Password));
+    AccountManager::instance()->deleteLoginAccount(Name);
+    service.addAccount(Name, "changed elsewhere");
+    record = AccountData();
+    EXPECT_FALSE(AccountInterface::loginAccount(Name, result, record, "test"));
+    EXPECT_EQ(result.getNumCode(), WrongPassword);
+
+    service.forgetRequests();  // a second try would only bring the account closer to being locked
+    EXPECT_FALSE(AccountInterface::loginAccount(Name, result, record, "test"));
+    EXPECT_EQ(result.getNumCode(), PasswordNeeded);
+    EXPECT_EQ(service.requests("/user/login"), 0);
+
+    ASSERT_TRUE(logIn(Name, "changed elsewhere"));
+    AccountManager::instance()->deleteLoginAccount(Name, true);
+    record = AccountData();
+    EXPECT_FALSE(AccountInterface::loginAccount(Name, result, record, "test")) << "logged out is logged out";
+}

@@ -1,0 +1,86 @@
+#include <gtest/gtest.h>
+
+#include <QFile>
+#include <QJsonDocument>
+#include <QProcess>
+#include <QTemporaryDir>
+
+#include "host/failure.h"
+#include "service/cloud.h"
+
+namespace {
+
+struct HostTest : testing::Test {
+    struct Outcome {
+        int code;
+        QString output, problems;
+    };
+
+    QString write(const QString& name, const QByteArray& content) {
+        QFile file(home.filePath(name));
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(content) == content.size());
+        return file.fileName();
+    }
+
+    Outcome run(const QStringList& arguments, const QString& config, const QByteArray& password) {
+        QProcess process;
+        QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+        for (const char* name : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "HOME"}) environment.insert(name, home.path());
+        environment.insert("CLOUD_ACCOUNT", Cloud::Account);
+        environment.insert("CLOUD_PASSWORD", password);
+        environment.insert("CLOUD_CONFIG", config);
+        process.setProcessEnvironment(environment);
+        process.start(CLOUD_HOST, arguments);
+        process.closeWriteChannel();
+        EXPECT_TRUE(process.waitForFinished(60000));
+        return {process.exitStatus() == QProcess::NormalExit ? process.exitCode() : -1,
+                process.readAllStandardOutput(), process.readAllStandardError()};
+    }
+
+    QTemporaryDir home;
+};
+
+}  // namespace
+
+TEST_F(HostTest, ShowsTheAccountItsSpacesAndTheDisk) {
+    Cloud service;
+    service.changeAccount(Cloud::Account, [](AccountDetails& details) { details.diskSizeMib = 3 * 1024; });
+    const QString config = write("service.json", QJsonDocument(service.clientSettings()).toJson());
+
+    const Outcome login = run({"login"}, config, Cloud::Password);
+    EXPECT_EQ(login.code, 0) << login.problems.toStdString();
+    EXPECT_TRUE(login.output.contains(Cloud::Account));
+    const Outcome spaces = run({"spaces"}, config, Cloud::Password);
+    EXPECT_EQ(spaces.code, 0) << spaces.problems.toStdString();
+    EXPECT_TRUE(spaces.output.contains("Personal disk")) << spaces.output.toStdString();
+    EXPECT_TRUE(spaces.output.contains("3.0 GB")) << spaces.output.toStdString();
+}
+
+TEST_F(HostTest, EachFailureHasItsMessageAndExitCode) {
+    QString config;
+    {
+        Cloud service;
+        config = write("service.json", QJsonDocument(service.clientSettings()).toJson());
+        const Outcome refused = run({"login"}, config, "a wrong guess");
+        EXPECT_EQ(refused.code, Failure::LoginRefused);
+        EXPECT_TRUE(refused.problems.contains("wrong password"));
+    }
+    const struct {
+        QStringList arguments;
+        QString config;
+        int code;
+        QString message;
+    } cases[] = {
+        {{"login"}, config, Failure::ServiceUnreachable, "can't be reached"},
+        {{"login"}, write("cut.json", "{\"loginUrl\": \"https"), Failure::BadSettings, "damaged"},
+        {{"login"}, write("typo.json", "{\"loginURL\": \"https://a\"}"), Failure::BadSettings, "loginURL"},
+        {{"login"}, home.filePath("missing.json"), Failure::BadSettings, "--config"},
+        {{"fly"}, config, Failure::BadUsage, "Commands:"},
+        {{"login", "now"}, config, Failure::BadUsage, "Usage: login"},
+    };
+    for (const auto& expected : cases) {
+        const Outcome outcome = run(expected.arguments, expected.config, Cloud::Password);
+        EXPECT_EQ(outcome.code, expected.code) << outcome.problems.toStdString();
+        EXPECT_TRUE(outcome.problems.contains(expected.message)) << outcome.problems.toStdString();
+    }
+}

@@ -38,6 +38,8 @@ QJsonObject Cloud::clientSettings() const {
                              "keyServiceUrl", "webPortalUrl", "loginUrl", "userServiceUrl", "logoutUrl",
                              "singleSignOnUrl", "skinServiceUrl", "logServiceUrl", "partnerUrl", "searchUrl"})
         settings[QLatin1String(name)] = https();
+    for (const char* name : {"clientKey", "clientTestKey"})
+        settings[QLatin1String(name)] = QString(running->backend.clientKey);
     return settings;
 }
 
@@ -131,6 +133,14 @@ void Cloud::errorPage(const Requests& requests) {
 }
 void Cloud::loseAnswer(const Requests& requests) {
     running->add(Rule::Kind::LoseAnswer, requests);
+}
+void Cloud::damage(const Requests& requests) {
+    running->add(Rule::Kind::Change, requests, [&](Rule& rule) {
+        rule.change = [](Response& response) {
+            if (response.content)
+                response.content = Content::damaged(response.content, response.offset + response.length / 2);
+        };
+    });
 }
 void Cloud::changeHeader(const QByteArray& name, const QByteArray& value, const Requests& requests) {
     running->add(Rule::Kind::Change, requests, [&](Rule& rule) {

@@ -74,7 +74,7 @@ public:
     QString downloadAddress(const QString& path, Scheme scheme = Http);
     struct Upload {
         QString id;
-        QStringList addresses;     // PUT, one a part
+        QStringList addresses;     // PUT or POST, one a part
         QStringList cdnAddresses;  // likewise; want "&yun-sid=" added
         QString address;           // POST from an offset on, with uploadtaskID = id and the account's login
     };
@@ -100,6 +100,7 @@ public:
     void loseAnswer(const Requests& requests);  // the work is done, the connection just ends
     void changeHeader(const QByteArray& name, const QByteArray& value,
                       const Requests& requests);  // null removes
+    void damage(const Requests& requests = {});   // one byte of the download is wrong
     // The connection that carries the byte after these ends; counted over all requests that fit.
     void cutAfter(qint64 bytes, const Requests& requests = {});
     void resetAfter(qint64 bytes, const Requests& requests = {});

@@ -31,7 +31,8 @@ public:
         SpdlogBridge::getInstance().flush();
         QFile file(dir.filePath("log"));
         if (!file.open(QIODevice::ReadOnly)) return {};
-        return QString::fromUtf8(file.readAll()).split('\n', Qt::SkipEmptyParts);
+        const QByteArray text = file.readAll();  // with its size: a line may hold a zero byte
+        return QString::fromUtf8(text.constData(), text.size()).split('\n', Qt::SkipEmptyParts);
     }
     QStringList with(const QString& text) const { return all().filter(text); }
 

@@ -46,10 +46,12 @@ void NetClient::refreshAccount() {
     const QString& account = m_accountData.userName.isEmpty() ? m_ownAccount : m_accountData.userName;
     if (!AccountManager::instance()->getAccountInfo(account, newest)) return;
     newest.loginName = m_accountData.loginName;
-    // A login that this client hasn't seen rejected is as good as the account library says.
     const bool sameToken = newest.token == m_accountData.token;
     if (sameToken) newest.needLogin = m_accountData.needLogin.loadAcquire();
     m_accountData = newest;
+    // Another token is another login, which the host or the other request layer made: the cache has to know it too,
+    // or its first rejection would count as a second one of the old login.
+    if (!sameToken && newest.needLogin.loadAcquire() == 0) m_logins->store(newest);
 }
 
 qint64 NetClient::login() {

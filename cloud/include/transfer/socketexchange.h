@@ -83,6 +83,7 @@ protected:
     const AnswerHead& answer() const { return *head; }
     bool hasAnswer() const { return head != nullptr; }
     void notifyWhenWritable(bool wanted);
+    void flush();  // hands over what was written, now or when the socket takes it
     void noteActivity() { sinceActivity.start(); }
     QString hostField() const;
     void continueSoon();  // more is waiting, but others on this thread come first
@@ -91,7 +92,7 @@ private:
     // What the directions do each in their own way. All are called on the exchange's thread.
     virtual int openLocalFile() = 0;  // before each attempt; a result other than 0 is the outcome
     virtual QByteArray makeRequest() = 0;
-    virtual void send();               // the connection takes more
+    virtual void send() { flush(); }   // the connection takes more
     virtual void onHeader() = 0;       // the head of the answer has come, with whatever status
     virtual void receive() = 0;        // more of the answer's body may have come
     virtual void onTick() {}           // a few times a second until the outcome

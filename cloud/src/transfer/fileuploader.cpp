@@ -118,7 +118,7 @@ void FileUploader::send() {
         sent += count;
         taken += count;
     }
-    SocketExchange::send();
+    flush();
 }
 
 void FileUploader::onHeader() {

@@ -126,7 +126,7 @@ void SocketExchange::onConnected() {
     send();
 }
 
-void SocketExchange::send() {
+void SocketExchange::flush() {
     const qint64 flushed = link->flush();
     if (flushed == Connection::Ended) return closeAfterWriting();
     notifyWhenWritable(flushed == 0);

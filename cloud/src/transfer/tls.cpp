@@ -6,7 +6,6 @@
 #include <QMutex>
 #include <QUrl>
 
-#include <openssl/err.h>
 #include <openssl/x509v3.h>
 
 #include "base/http/trust.h"

@@ -3,6 +3,7 @@
 #include <QString>
 #include <memory>
 
+#include <openssl/err.h>
 #include <openssl/ssl.h>
 
 // What new connections trust, by the settings of this moment. Null when the library has no memory for it.

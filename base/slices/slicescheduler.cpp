@@ -75,7 +75,7 @@ SliceScheduler::Member* SliceScheduler::find(ISliceTask* task) {
 
 bool SliceScheduler::mayStart(const Member& member) const {
     if (member.running == 0) return true;
-    return running < slots && std::none_of(members.begin(), members.end(), [&](const Member& other) {
+    return running < capacity && std::none_of(members.begin(), members.end(), [&](const Member& other) {
                return other.waiting && other.running < member.running;
            });
 }
@@ -93,7 +93,7 @@ void SliceScheduler::offerSlots(Lock& lock) {
 
 void SliceScheduler::call(Lock& lock, ISliceTask* task) {
     lock.unlock();
-    task->updateConcurrency(slots);
+    task->updateConcurrency(capacity);
     lock.lock();
     --find(task)->calls;
     callEnded.notify_all();

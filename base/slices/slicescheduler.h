@@ -27,7 +27,7 @@ public:
     static SliceScheduler& download();
     static SliceScheduler& upload();
 
-    explicit SliceScheduler(int slots) : slots(slots) {}
+    explicit SliceScheduler(int capacity) : capacity(capacity) {}
 
     void registerTask(ISliceTask* task);
     // Gives back every slot that the task still holds. No call reaches the task once this has returned.
@@ -54,7 +54,7 @@ private:
     void offerSlots(Lock& lock);              // to every task that waits and may start
     void call(Lock& lock, ISliceTask* task);  // one that is due; lets go of the mutex meanwhile
 
-    const int slots;
+    const int capacity;  // slots
     std::mutex mutex;  // guards everything below
     std::condition_variable callEnded;
     std::vector<Member> members;

@@ -4,8 +4,8 @@
 
 #include <QProcess>
 #include <QTemporaryDir>
-#include <condition_variable>
 
+#include "base/http/cproxywrapper.h"
 #include "base/http/transportresult.h"
 #include "base/http/trust.h"
 #include "tests/base/loopbackserver.h"
@@ -107,4 +107,56 @@ TEST(CHttpBase2, ARedirectIsAnAnswerAndTakesNoLoginElsewhere) {
     EXPECT_EQ(received.code, 0);
     EXPECT_TRUE(received.head.contains("302"));
     EXPECT_EQ(other.connections(), 0);
+}
+
+TEST(CHttpBase2, OnlyTrustedCertificatesAreTalkedTo) {
+    QTemporaryDir dir;
+    const QString certificate = dir.filePath("certificate.pem"), key = dir.filePath("key.pem");
+    ASSERT_EQ(
+        QProcess::execute("openssl", {"req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256",
+                                      "-nodes", "-subj", "/CN=test", "-addext", "subjectAltName=IP:127.0.0.1",
+                                      "-out", certificate, "-keyout", key}),
+        0);
+    QProcess server;
+    server.start("openssl",
+                 {"s_server", "-accept", "127.0.0.1:0", "-cert", certificate, "-key", key, "-www"});
+    QByteArray output;
+    while (!output.contains("ACCEPT 127.0.0.1:") || !output.endsWith('\n')) {
+        ASSERT_TRUE(server.waitForReadyRead(5000)) << output.toStdString();
+        output += server.readAllStandardOutput();
+    }
+    const int port = output.mid(output.indexOf("ACCEPT 127.0.0.1:") + 17).trimmed().toInt();
+
+    const auto get = [&](const QString& host) {
+        CHttpBase2 http(6, 5000);
+        http.SetReqPort(port);
+        QString head;
+        QByteArray body;
+        EXPECT_EQ(http.checkNet("https://" + host, port), http.get("https://" + host + "/", {}, head, body));
+        return http.get("https://" + host + "/", {}, head, body);
+    };
+    EXPECT_EQ(get("127.0.0.1"), transport::CertificateRefused);
+    setExtraCaFile(certificate);
+    EXPECT_EQ(get("127.0.0.1"), 0);
+    EXPECT_EQ(get("localhost"), transport::CertificateRefused);  // another name than the certificate's
+    setExtraCaFile(dir.filePath("absent"));
+    EXPECT_EQ(get("127.0.0.1"), transport::ExtraCaFileUnreadable);
+    setExtraCaFile({});
+    EXPECT_EQ(get("127.0.0.1"), transport::CertificateRefused);
+    server.kill();
+    server.waitForFinished();
+}
+
+TEST(CHttpBase2, GoesThroughTheChosenProxy) {
+    QByteArray target;
+    LoopbackServer proxy([&](const auto& request) {
+        target = request.target;
+        return Answer{LoopbackServer::ok("through")};
+    });
+    auto& wrapper = *Singleton<CProxyWrapper>::instance();
+    wrapper.setProxy(QNetworkProxy(QNetworkProxy::HttpProxy, "127.0.0.1", proxy.port));
+    const auto received = post("http://cloud.example/file/create");
+    wrapper.setProxy(QNetworkProxy(QNetworkProxy::DefaultProxy));
+    EXPECT_EQ(received.body, "through");
+    EXPECT_EQ(target, "http://cloud.example/file/create");
 }

@@ -64,8 +64,8 @@ TEST(SliceScheduler, sharesSlotsAsSlicesEnd) {
 
 // Files of all sizes come and go on threads of their own; every one must get through, within the limits.
 TEST(SliceScheduler, servesEveryFileUnderLoad) {
-    constexpr int slots = 3, threads = 6;
-    SliceScheduler scheduler(slots);
+    constexpr int capacity = 3, threads = 6;
+    SliceScheduler scheduler(capacity);
     std::atomic<int> running{0}, most{0};
     const auto transfers = [&](unsigned seed) {
         std::mt19937 random(seed);
@@ -86,11 +86,11 @@ TEST(SliceScheduler, servesEveryFileUnderLoad) {
     std::vector<std::thread> all;
     for (unsigned seed = 0; seed < threads; ++seed) all.emplace_back(transfers, seed);
     for (std::thread& thread : all) thread.join();
-    EXPECT_LE(most, slots + threads);
-    File last(scheduler, slots);
+    EXPECT_LE(most, capacity + threads);
+    File last(scheduler, capacity);
     scheduler.registerTask(&last);
     last.dispatch();
-    EXPECT_EQ(last.running, slots) << "no slot was lost";
+    EXPECT_EQ(last.running, capacity) << "no slot was lost";
     scheduler.unregisterTask(&last);
 }
 

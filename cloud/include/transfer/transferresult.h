@@ -15,9 +15,14 @@ enum Code : int {
     FileInUse = 30,
     RequestTimeout = 408,
     StopRequested = 506,
+    LocalFileChanged = 509,     // an upload's file was written to or replaced while it was sent
     LocalFileUnreadable = 511,  // an upload's file was cut or can't be read any more
+    MoveFailed = 514,           // a finished download can't take its name
     UrlExpired = 521,
     NotFound = 531,
+    SizeMismatch = 606,         // the service has another file by now than the one that was begun
+    HashMismatch = 617,
+    NoRoomForFile = 9512,       // a download's file can't be given its length
     DiskWriteFailed = 9513,
 };
 }

@@ -106,7 +106,7 @@ qint64 CloudPDSNet::hashForUpload(const CloudNetUploadRequestPDSParam& request, 
     tasks->hashing(request.lsid, true);
     qint64 code = net::Success;
     if (response.sliceQueue) {
-        const UploadHashPermitGuard permit(request.localPath, request.stopFunc, request.size);
+        const UploadHashPermitGuard permit(request.localPath, request.stopFunc);
         code = permit.result();
         if (code == net::Success) {
             code = pds::makeUploadSlice(request.localPath, request.size, hash.algorithm, request.stopFunc,

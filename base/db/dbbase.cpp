@@ -1,0 +1,59 @@
+#include "base/db/dbbase.h"
+
+#include <QDir>
+#include <QStandardPaths>
+#include <thread>
+
+namespace {
+struct DataFolder {
+    std::mutex mutex;
+    QString path;
+};
+DataFolder& chosenFolder() {
+    static DataFolder folder;
+    return folder;
+}
+}  // namespace
+
+void DbBase::setDataFolder(const QString& path) {
+    std::lock_guard lock(chosenFolder().mutex);
+    chosenFolder().path = path;
+}
+
+QString DbBase::dataFolder() {
+    std::lock_guard lock(chosenFolder().mutex);
+    const QString& path = chosenFolder().path;
+    return path.isEmpty() ? QStandardPaths::writableLocation(QStandardPaths::AppDataLocation) : path;
+}
+
+DbBase::DbBase(const QString& name, const QString& password, const QString& folder)
+    : connection(DbConnection::of(dataFolder() + "/databases/" + folder + "/" + name + ".db")) {
+    connection->open(password);
+}
+
+QStringList DbBase::tables() const {
+    QStringList names;
+    SqlQuery rows(db());
+    rows.run("SELECT name FROM sqlite_master WHERE type='table'");
+    while (rows.next()) names << rows.stringValue(0);
+    return names;
+}
+
+void DbBase::letOthersIn() const {
+    if (connection->isWaitedFor()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+}
+
+DbTransaction::DbTransaction(DbBase& store)
+    : store(store), level(store.transaction() ? store.connection->level() : 0) {}
+
+bool DbTransaction::commit() {
+    if (!hasBegun()) return false;
+    endInner();
+    level = 0;
+    return store.commit();
+}
+
+void DbTransaction::endTo(int outerLevel) {
+    if (!hasBegun()) return;
+    while (store.connection->level() > outerLevel) store.rollback();
+}

@@ -1,0 +1,81 @@
+#pragma once
+// What every store is built on: an encrypted SQLite file, opened by name.
+//
+// Stores that open the same name share the file, its one recursive lock and its transactions, in this process
+// and with others. Any thread may call any member. No member throws: a file that can't be opened or written
+// gives false, with a line in the log.
+#include "base/db/sqlquery.h"
+
+class DbBase {
+public:
+    // The folder is relative to the "databases" folder below dataFolder().
+    DbBase(const QString& name, const QString& password, const QString& folder);
+    virtual ~DbBase() = default;
+    DbBase(const DbBase&) = delete;
+    DbBase& operator=(const DbBase&) = delete;
+
+    // Where the library keeps its databases; for stores that are created afterwards. Until it is set, the
+    // place that the system gives the application for its data.
+    static void setDataFolder(const QString& path);
+    static QString dataFolder();
+
+    bool isOpen() const { return connection->isOpen(); }
+    SqlDatabase db() const { return SqlDatabase(connection); }
+
+    QStringList tables() const;
+    static bool isTableExist(const QString& name, const QStringList& known) {
+        return known.contains(name, Qt::CaseInsensitive);
+    }
+
+    // From transaction() to commit() or rollback() the calling thread has the database to itself.
+    // Transactions nest. After a transaction() that gave false there is nothing to end; DbTransaction takes
+    // care of that.
+    bool transaction() { return connection->begin(); }
+    bool commit() { return connection->commit(); }
+    bool rollback() { return connection->rollback(); }
+
+    // A short pause when other threads wait for the database, none otherwise. For long work between its
+    // steps.
+    void letOthersIn() const;
+    // Carries what was committed to the disk itself; until then a power cut may take back the latest.
+    bool flush() { return connection->flush(); }
+
+    // Counts the rows that this process has changed in the file; for comparing before and after.
+    int totalChanges() const { return connection->totalChanges(); }
+
+    // Keeps other threads out for several statements that belong together, until the result is destroyed.
+    [[nodiscard]] std::unique_lock<DbConnection> hold() const { return std::unique_lock(*connection); }
+
+    bool blockExec(const QString& statement) { return run(statement); }
+    bool blockExec(SqlQuery& query, const QString& statement) { return query.blockExec(statement); }
+    // One statement with a value for each "?".
+    template <class... Values>
+    bool run(const QString& statement, const Values&... values) {
+        return SqlQuery(db()).run(statement, values...);
+    }
+
+protected:
+    friend class DbTransaction;
+    const std::shared_ptr<DbConnection> connection;
+};
+
+// A transaction that is undone unless it gets to its commit(). Levels that were begun inside and never ended
+// are undone with it.
+class DbTransaction {
+public:
+    explicit DbTransaction(DbBase& store);
+    ~DbTransaction() { endTo(level - 1); }
+    DbTransaction(const DbTransaction&) = delete;
+    DbTransaction& operator=(const DbTransaction&) = delete;
+
+    bool hasBegun() const { return level > 0; }
+    bool commit();
+    // Undoes the levels that were begun inside and never ended.
+    void endInner() { endTo(level); }
+
+private:
+    void endTo(int outerLevel);
+
+    DbBase& store;
+    int level;  // 0 when it never began or has ended
+};

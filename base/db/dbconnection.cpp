@@ -1,0 +1,199 @@
+#include "base/db/dbconnection.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QHash>
+
+#define SQLITE_HAS_CODEC  // the header hides the key functions without it
+#include <sqlcipher/sqlite3.h>
+
+#include "base/log.h"
+
+namespace {
+constexpr int keptStatements = 128;
+constexpr int cacheKiB = 16 * 1024;
+constexpr int checkpointPages = 8 * 1024;  // of 1 KiB: how far the log grows before it goes into the file
+
+std::atomic<int> patienceMs{10'000};
+
+struct Registry {
+    std::mutex mutex;
+    QHash<QString, std::weak_ptr<DbConnection>> connections;
+};
+Registry& registry() {
+    static auto* const only = new Registry;  // stores may outlive the statics
+    return *only;
+}
+}  // namespace
+
+DbConnection::Statement::~Statement() {
+    sqlite3_finalize(prepared);
+}
+
+DbConnection::DbConnection(const QString& path) : path(path), idle(keptStatements) {}
+
+DbConnection::~DbConnection() {
+    idle.clear();
+    sqlite3_close(handle);
+}
+
+std::shared_ptr<DbConnection> DbConnection::of(const QString& path) {
+    const QString key = QDir::cleanPath(QFileInfo(path).absoluteFilePath());
+    std::lock_guard lock(registry().mutex);
+    std::weak_ptr<DbConnection>& known = registry().connections[key];
+    std::shared_ptr<DbConnection> connection = known.lock();
+    if (!connection) known = connection = std::shared_ptr<DbConnection>(new DbConnection(key));
+    return connection;
+}
+
+void DbConnection::setPatience(std::chrono::milliseconds time) {
+    patienceMs = static_cast<int>(time.count());
+}
+
+void DbConnection::lock() {
+    if (mutex.try_lock()) return;
+    ++waiting;
+    mutex.lock();
+    --waiting;
+}
+
+bool DbConnection::open(const QString& password) {
+    std::lock_guard lock(*this);
+    if (opened) return true;
+    opened = openLocked(password);
+    if (!opened) {
+        sqlite3_close(handle);
+        handle = nullptr;
+    }
+    return opened;
+}
+
+bool DbConnection::openLocked(const QString& password) {
+    if (password.isEmpty()) return fails("open without a password", SQLITE_AUTH);
+    QDir().mkpath(QFileInfo(path).path());
+    // Every use of the handle is under our lock, so SQLite needs none of its own.
+    const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
+    if (const int code = sqlite3_open_v2(path.toUtf8().constData(), &handle, flags, nullptr))
+        return fails("open", code);
+    sqlite3_extended_result_codes(handle, 1);
+    sqlite3_busy_timeout(handle, patienceMs);
+
+    const QByteArray key = password.toUtf8();
+    if (const int code = sqlite3_key_v2(handle, "main", key.constData(), key.size()))
+        return fails("open", code);
+    // The first read tells whether the password fits. Nothing may be written before it.
+    if (const int code =
+            sqlite3_exec(handle, "SELECT count(*) FROM sqlite_master", nullptr, nullptr, nullptr))
+        return fails("open", code);
+
+    const QByteArray settings = QByteArrayLiteral("PRAGMA cache_size=-") + QByteArray::number(cacheKiB) +
+                                "; PRAGMA wal_autocheckpoint=" + QByteArray::number(checkpointPages);
+    sqlite3_exec(handle, settings.constData(), nullptr, nullptr, nullptr);
+    // Where the file system can't share a log between processes, the old journal stays, and with it the full
+    // synchronisation that it needs.
+    bool hasLog = false;
+    const auto seeMode = [](void* found, int, char** values, char**) {
+        *static_cast<bool*>(found) = qstricmp(values[0], "wal") == 0;
+        return 0;
+    };
+    sqlite3_exec(handle, "PRAGMA journal_mode=WAL", seeMode, &hasLog, nullptr);
+    sqlite3_exec(handle, hasLog ? "PRAGMA synchronous=NORMAL" : "PRAGMA synchronous=FULL", nullptr, nullptr,
+                 nullptr);
+    return true;
+}
+
+bool DbConnection::fails(const char* what, int code) {
+    // Values are bound, never part of a statement, so SQLite's own words can't hold any.
+    const bool isLatest = handle && sqlite3_extended_errcode(handle) == code;
+    CLOUD_LOG(level::warning) << " " << QFileInfo(path).fileName() << ": " << what
+                              << " failed, code = " << code << ", "
+                              << (isLatest ? sqlite3_errmsg(handle) : sqlite3_errstr(code));
+    return false;
+}
+
+bool DbConnection::isLost() const {
+    return doomed || (levels > 0 && sqlite3_get_autocommit(handle));
+}
+
+std::unique_ptr<DbConnection::Statement> DbConnection::take(const QString& text) {
+    if (Statement* kept = idle.take(text)) return std::unique_ptr<Statement>(kept);
+    const QByteArray utf8 = text.toUtf8();
+    sqlite3_stmt* prepared = nullptr;
+    const int code = sqlite3_prepare_v2(handle, utf8.constData(), utf8.size() + 1, &prepared, nullptr);
+    if (code != SQLITE_OK) fails("a statement", code);
+    return prepared ? std::make_unique<Statement>(prepared) : nullptr;
+}
+
+void DbConnection::putBack(const QString& text, std::unique_ptr<Statement> statement) {
+    sqlite3_reset(statement->prepared);
+    sqlite3_clear_bindings(statement->prepared);
+    idle.insert(text, statement.release());
+}
+
+bool DbConnection::execute(const char* statement) {
+    const QString text = QLatin1String(statement);
+    std::unique_ptr<Statement> taken = take(text);
+    if (!taken) return false;
+    const int code = sqlite3_step(taken->prepared);
+    const bool done = code == SQLITE_DONE || code == SQLITE_ROW || fails(statement, code);
+    putBack(text, std::move(taken));
+    return done;
+}
+
+bool DbConnection::begin() {
+    lock();
+    if (levels == 0) {
+        // Immediate: another process is waited for here, not refused at the first write.
+        if (!opened || !execute("BEGIN IMMEDIATE")) {
+            unlock();
+            return false;
+        }
+    } else if (!isLost() && !execute("SAVEPOINT level")) {
+        doomed = true;  // an inner level always begins, so that its end never ends an outer one
+    }
+    ++levels;
+    return true;
+}
+
+bool DbConnection::commit() {
+    std::lock_guard lock(*this);
+    if (levels == 0) return false;
+    bool done = !isLost();
+    if (levels > 1) {
+        if (done && !execute("RELEASE level")) done = !(doomed = true);
+    } else {
+        if (done) done = execute("COMMIT");
+        if (!done && !sqlite3_get_autocommit(handle)) execute("ROLLBACK");
+        doomed = false;
+    }
+    --levels;
+    unlock();
+    return done;
+}
+
+bool DbConnection::rollback() {
+    std::lock_guard lock(*this);
+    if (levels == 0) return false;
+    bool done = !isLost();
+    if (levels > 1) {
+        if (done && !(execute("ROLLBACK TO level") && execute("RELEASE level"))) done = !(doomed = true);
+    } else {
+        if (!sqlite3_get_autocommit(handle)) done = execute("ROLLBACK");
+        doomed = false;
+    }
+    --levels;
+    unlock();
+    return done;
+}
+
+int DbConnection::totalChanges() {
+    std::lock_guard lock(*this);
+    return handle ? sqlite3_total_changes(handle) : 0;
+}
+
+bool DbConnection::flush() {
+    std::lock_guard lock(*this);
+    if (!opened || levels > 0) return false;
+    const int code = sqlite3_wal_checkpoint_v2(handle, nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
+    return code == SQLITE_OK || fails("a flush", code);
+}

@@ -1,0 +1,78 @@
+#pragma once
+// The one owner of a database file. Stores don't use it directly: see base/db/dbbase.h.
+//
+// Everybody who opens the same file shares one connection and its one recursive lock. A statement holds the
+// lock while it runs, a query while it has rows left, a transaction from its begin to its end; other threads
+// wait. Transactions nest: the inner levels are savepoints, only the outermost writes to the file.
+//
+// A committed transaction survives the death of the process at any moment. A power cut can take back what was
+// committed since the last flush(), always from the end and never a part of a transaction.
+#include <QCache>
+#include <QString>
+#include <atomic>
+#include <chrono>
+#include <memory>
+#include <mutex>
+
+struct sqlite3;
+struct sqlite3_stmt;
+
+class DbConnection {
+public:
+    // The file's connection, the existing one when anybody holds it. Opens nothing.
+    static std::shared_ptr<DbConnection> of(const QString& path);
+    ~DbConnection();
+
+    // Opens the file, or makes it when there is none; one that is open already stays as it is. A file that
+    // can't be read with the password is left untouched: false, and every statement fails.
+    bool open(const QString& password);
+    bool isOpen() const { return opened; }
+
+    void lock();
+    void unlock() { mutex.unlock(); }
+    // Whether another thread waits for the lock: time to let it have its turn.
+    bool isWaitedFor() const { return waiting > 0; }
+
+    bool begin();
+    // Ends the innermost level. When the outermost can't be written, all of it is undone and the answer is
+    // false.
+    bool commit();
+    bool rollback();
+    int level() const { return levels; }
+    int totalChanges();
+
+    // Carries everything committed so far to the disk itself.
+    bool flush();
+
+    // How long a statement waits for another process that uses the file.
+    static void setPatience(std::chrono::milliseconds time);
+
+private:
+    friend class SqlQuery;
+    struct Statement {
+        explicit Statement(sqlite3_stmt* prepared) : prepared(prepared) {}
+        ~Statement();
+        sqlite3_stmt* prepared;
+    };
+
+    explicit DbConnection(const QString& path);
+    bool openLocked(const QString& password);
+    bool execute(const char* statement);  // the first one of a text, kept prepared
+    // SQLite takes back a whole transaction by itself when the disk is full or fails. What the owner still
+    // does in it must then fail, too, or it would be written without the rest.
+    bool isLost() const;
+    bool fails(const char* what, int code);
+
+    // Null when the text can't be prepared. A statement belongs to the taker until it is put back.
+    std::unique_ptr<Statement> take(const QString& text);
+    void putBack(const QString& text, std::unique_ptr<Statement> statement);
+
+    const QString path;
+    std::recursive_mutex mutex;  // guards everything below
+    std::atomic<int> waiting{0};
+    std::atomic<bool> opened{false};
+    sqlite3* handle = nullptr;
+    QCache<QString, Statement> idle;  // prepared statements that nobody uses at the moment
+    int levels = 0;
+    bool doomed = false;  // the open transaction can only end undone
+};

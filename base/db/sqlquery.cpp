@@ -1,0 +1,213 @@
+#include "base/db/sqlquery.h"
+
+#include <cstring>
+#include <ctime>
+#include <limits>
+
+#include <sqlcipher/sqlite3.h>
+
+quint32 toDbSeconds(const QDateTime& time) {
+    return time.isValid() ? static_cast<quint32>(time.toSecsSinceEpoch())
+                          : std::numeric_limits<quint32>::max();
+}
+
+QDateTime fromDbSeconds(qint64 seconds) {
+    // Left to itself, Qt reads the system's time zone anew for every time, which takes longer than reading a
+    // row.
+    const time_t time = static_cast<quint32>(seconds);
+    tm local{};
+    localtime_r(&time, &local);
+    return QDateTime::fromSecsSinceEpoch(time, Qt::OffsetFromUTC, static_cast<int>(local.tm_gmtoff));
+}
+
+QString placeholders(int count) {
+    return QString("?,").repeated(count).chopped(count > 0 ? 1 : 0);
+}
+
+SqlQuery::Value& SqlQuery::nextValue() {
+    if (valuesWereUsed) values.clear();
+    valuesWereUsed = false;
+    return values.emplace_back();
+}
+
+void SqlQuery::addBindValue(const QVariant& value) {
+    switch (static_cast<QMetaType::Type>(value.userType())) {
+        case QMetaType::QString:
+            return addBindValue(value.toString());
+        case QMetaType::QDateTime:
+            return addBindValue(value.toDateTime());
+        case QMetaType::Double:
+        case QMetaType::Float:
+            return addBindValue(value.toDouble());
+        case QMetaType::ULongLong:
+            return addBindValue(value.toULongLong());
+        case QMetaType::QByteArray:
+            nextValue() = value.toByteArray();
+            return;
+        case QMetaType::Bool:
+        case QMetaType::Int:
+        case QMetaType::UInt:
+        case QMetaType::LongLong:
+        case QMetaType::Long:
+        case QMetaType::ULong:
+        case QMetaType::Short:
+        case QMetaType::UShort:
+        case QMetaType::Char:
+        case QMetaType::UChar:
+            return addBindValue(value.toLongLong());
+        default:
+            break;
+    }
+    if (value.canConvert<QString>())
+        addBindValue(value.toString());
+    else
+        nextValue() = std::monostate();
+}
+
+bool SqlQuery::prepare(const QString& newText) {
+    dropStatement();
+    values.clear();
+    text = newText;
+    std::lock_guard lock(*connection);
+    if (connection->isOpen()) statement = connection->take(text);
+    return statement != nullptr;
+}
+
+void SqlQuery::dropStatement() {
+    finish();
+    if (!statement) return;
+    std::lock_guard lock(*connection);
+    connection->putBack(text, std::move(statement));
+}
+
+void SqlQuery::finish() {
+    if (rows == Rows::None) return;
+    rows = Rows::None;
+    sqlite3_reset(statement->prepared);
+    connection->unlock();
+}
+
+bool SqlQuery::bindValues() {
+    sqlite3_stmt* target = statement->prepared;
+    if (static_cast<int>(values.size()) != sqlite3_bind_parameter_count(target)) return false;
+    int place = 0;
+    for (const Value& value : values) {
+        ++place;
+        // The texts stay where they are until the next run, so nothing needs a copy.
+        if (const auto* number = std::get_if<qint64>(&value)) {
+            sqlite3_bind_int64(target, place, *number);
+        } else if (const auto* string = std::get_if<QString>(&value)) {
+            sqlite3_bind_text16(target, place, string->utf16(), string->size() * 2, SQLITE_STATIC);
+        } else if (const auto* real = std::get_if<double>(&value)) {
+            sqlite3_bind_double(target, place, *real);
+        } else if (const auto* bytes = std::get_if<QByteArray>(&value)) {
+            sqlite3_bind_blob(target, place, bytes->constData(), bytes->size(), SQLITE_STATIC);
+        } else {
+            sqlite3_bind_null(target, place);
+        }
+    }
+    return true;
+}
+
+bool SqlQuery::blockExec(const QString& newText) {
+    if (!newText.isEmpty()) prepare(newText);
+    finish();
+    lastId = 0;
+    changedRows = 0;
+    if (!statement) return false;
+
+    std::lock_guard lock(*connection);
+    if (connection->isLost()) return false;  // its loss was reported when it happened
+    valuesWereUsed = true;
+    if (!bindValues()) return fails(SQLITE_RANGE);
+
+    const int code = sqlite3_step(statement->prepared);
+    if (code == SQLITE_ROW) {
+        rows = Rows::FirstWaits;
+        connection->lock();  // until finish()
+        return true;
+    }
+    const bool done = code == SQLITE_DONE || fails(code);
+    if (done) {
+        lastId = sqlite3_last_insert_rowid(connection->handle);
+        changedRows = sqlite3_stmt_readonly(statement->prepared) ? 0 : sqlite3_changes(connection->handle);
+    }
+    sqlite3_reset(statement->prepared);
+    return done;
+}
+
+bool SqlQuery::fails(int code) {
+    // The verb and the table tell which statement it was; its values are nobody's business.
+    const QByteArray what = text.section(' ', 0, 2, QString::SectionSkipEmpty).toUtf8();
+    return connection->fails(what.constData(), code);
+}
+
+bool SqlQuery::next() {
+    if (rows == Rows::None) return false;
+    if (rows == Rows::FirstWaits) {
+        rows = Rows::Current;
+        return true;
+    }
+    const int code = sqlite3_step(statement->prepared);
+    if (code == SQLITE_ROW) return true;
+    if (code != SQLITE_DONE) fails(code);
+    finish();
+    return false;
+}
+
+bool SqlQuery::hasColumn(int column) const {
+    return rows == Rows::Current && column >= 0;
+}
+
+int SqlQuery::intValue(int column) const {
+    return static_cast<int>(longLongValue(column));
+}
+
+qint64 SqlQuery::longLongValue(int column) const {
+    return hasColumn(column) ? sqlite3_column_int64(statement->prepared, column) : 0;
+}
+
+QString SqlQuery::stringValue(int column) const {
+    if (!hasColumn(column)) return {};
+    const auto* utf8 = reinterpret_cast<const char*>(sqlite3_column_text(statement->prepared, column));
+    const std::size_t size = utf8 ? sqlite3_column_bytes(statement->prepared, column) : 0;
+    if (size == 0) return {};
+    if (latestTexts.size() <= std::size_t(column))
+        latestTexts.resize(columnCount());
+    Text& latest = latestTexts[column];
+    if (latest.utf8.size() != size || std::memcmp(latest.utf8.data(), utf8, size) != 0) {
+        latest.utf8.assign(utf8, size);
+        latest.text = QString::fromUtf8(utf8, static_cast<int>(size));
+    }
+    return latest.text;
+}
+
+QVariant SqlQuery::value(int column) const {
+    if (!hasColumn(column)) return {};
+    switch (sqlite3_column_type(statement->prepared, column)) {
+        case SQLITE_INTEGER:
+            return longLongValue(column);
+        case SQLITE_FLOAT:
+            return sqlite3_column_double(statement->prepared, column);
+        case SQLITE_TEXT:
+            return sqlite3_column_bytes(statement->prepared, column) ? stringValue(column) : QString("");
+        case SQLITE_BLOB: {
+            const auto* bytes = static_cast<const char*>(sqlite3_column_blob(statement->prepared, column));
+            return QByteArray(bytes, sqlite3_column_bytes(statement->prepared, column));
+        }
+        default:
+            return {};
+    }
+}
+
+int SqlQuery::columnCount() const {
+    return statement ? sqlite3_column_count(statement->prepared) : 0;
+}
+
+QVariant SqlQuery::value(const QString& column) const {
+    if (rows != Rows::Current) return {};
+    for (int i = 0; i < columnCount(); ++i)
+        if (column.compare(QLatin1String(sqlite3_column_name(statement->prepared, i)), Qt::CaseInsensitive) == 0)
+            return value(i);
+    return {};
+}

@@ -1,0 +1,275 @@
+#include "base/db/dbbase.h"
+#include "base/db/dbutils.h"
+#include "base/db/table.h"
+
+#include <gtest/gtest.h>
+
+#include <QFile>
+#include <QTemporaryDir>
+#include <thread>
+
+#define SQLITE_HAS_CODEC  // the header hides the key functions without it
+#include <sqlcipher/sqlite3.h>
+
+#include "base/records/cloudfile.h"
+#include "base/records/cloudfolder.h"
+
+namespace {
+const QString password = "correct horse";
+
+class Db : public ::testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(dir.isValid());
+        DbBase::setDataFolder(dir.path());
+    }
+    void TearDown() override {
+        DbBase::setDataFolder({});
+        DbConnection::setPatience(std::chrono::seconds(10));
+    }
+    QString file() const { return dir.filePath("store.db"); }
+    QByteArray content() const {
+        QFile opened(file());
+        return opened.open(QIODevice::ReadOnly) ? opened.readAll() : QByteArray();
+    }
+
+    QTemporaryDir dir;
+};
+
+struct Numbers : DbBase {
+    Numbers(const QString& folder = "..") : DbBase("store", password, folder) {
+        run("CREATE TABLE IF NOT EXISTS t (id INTEGER PRIMARY KEY, n INTEGER UNIQUE, s TEXT)");
+    }
+    int count() {
+        SqlQuery rows(db());
+        rows.run("SELECT count(*) FROM t");
+        return rows.next() ? rows.intValue(0) : -1;
+    }
+};
+}  // namespace
+
+TEST_F(Db, KeepsEveryKindOfValueAndHidesThemOnDisk) {
+    const QString text = QString::fromUtf8("d'oh \"50%\" \\ \xe6\x96\x87") + QChar(0) + "end";
+    const QDateTime time = QDateTime::fromSecsSinceEpoch(1700000000);
+    Numbers store;
+    SqlQuery query(store.db());
+    ASSERT_TRUE(
+        query.run("CREATE TABLE v (text TEXT, big BIGINT, time INTEGER, unset INTEGER, none, bytes)"));
+    ASSERT_TRUE(query.run("INSERT INTO v VALUES (?,?,?,?,?,?)", text, quint64(-2), QVariant(time),
+                          QDateTime(), QVariant(), QVariant(QByteArray("a\0b", 3))));
+    EXPECT_EQ(query.lastInsertId().toInt(), 1);
+
+    ASSERT_TRUE(query.run("SELECT * FROM v WHERE text = ?", text));
+    ASSERT_TRUE(query.next());
+    EXPECT_EQ(query.stringValue(0), text);
+    EXPECT_EQ(quint64(query.longLongValue(1)), quint64(-2));
+    EXPECT_EQ(query.timeValue(2), time);
+    EXPECT_EQ(query.value("UNSET").toLongLong(), 4294967295);
+    EXPECT_TRUE(query.value(4).isNull());
+    EXPECT_EQ(query.stringValue(4), QString());
+    EXPECT_EQ(query.value("bytes").toByteArray(), QByteArray("a\0b", 3));
+    EXPECT_FALSE(query.next());
+
+    EXPECT_FALSE(query.run("SELECT * FROM v WHERE text = ?")) << "a value is missing";
+    EXPECT_FALSE(query.run("SELECT nonsense"));
+    EXPECT_FALSE(query.next());
+    EXPECT_FALSE(content().isEmpty());
+    EXPECT_FALSE(content().contains("SQLite format"));
+}
+
+TEST_F(Db, EqualNamesReachOneFileAndNestedTransactionsUndoOnlyTheirOwn) {
+    Numbers store, other("../");
+    ASSERT_TRUE(store.transaction());
+    EXPECT_TRUE(store.run("INSERT INTO t (n) VALUES (?)", 1));
+    {
+        DbTransaction inner(other);
+        EXPECT_TRUE(other.run("INSERT INTO t (n) VALUES (?)", 2));
+    }
+    {
+        DbTransaction inner(other);
+        EXPECT_TRUE(other.run("INSERT INTO t (n) VALUES (?)", 3));
+        EXPECT_TRUE(inner.commit());
+    }
+    EXPECT_TRUE(store.commit());
+    EXPECT_EQ(other.count(), 2);
+
+    ASSERT_TRUE(store.transaction());
+    EXPECT_TRUE(store.run("DELETE FROM t"));
+    EXPECT_TRUE(store.rollback());
+    EXPECT_EQ(store.count(), 2);
+    EXPECT_FALSE(store.commit()) << "nothing is open";
+    EXPECT_FALSE(store.rollback());
+}
+
+TEST_F(Db, OtherThreadsWaitForATransactionAndForAQueryWithRowsLeft) {
+    Numbers store;
+    ASSERT_TRUE(store.run("INSERT INTO t (n) VALUES (0)"));
+    std::vector<std::thread> threads;
+    std::atomic<int> torn{0};
+    for (int thread = 0; thread < 4; ++thread) {
+        threads.emplace_back([&, thread] {
+            for (int i = 1; i <= 50; ++i) {
+                if (thread % 2) {
+                    DbTransaction transaction(store);
+                    SqlQuery insert(store.db());
+                    insert.run("INSERT INTO t (n) VALUES (?)", thread * 1000 + i);
+                    const int id = insert.lastInsertId().toInt();
+                    insert.run("UPDATE t SET s='done' WHERE id=? AND n=?", id, thread * 1000 + i);
+                    torn += insert.numRowsAffected() != 1 || !transaction.commit();
+                } else {
+                    SqlQuery rows(store.db());
+                    rows.run("SELECT n, s FROM t");
+                    while (rows.next()) torn += rows.intValue(0) != 0 && rows.stringValue(1) != "done";
+                }
+            }
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(torn, 0);
+    EXPECT_EQ(store.count(), 101);
+}
+
+TEST_F(Db, AFileThatCantBeReadIsRefusedAndLeftAlone) {
+    const struct {
+        const char* what;
+        QByteArray bytes;
+    } cases[] = {{"another file", QByteArray(5000, 'x')}, {"a short one", "notes"}};
+    for (const auto& file : cases) {
+        QFile foreign(this->file());
+        ASSERT_TRUE(foreign.open(QIODevice::WriteOnly));
+        foreign.write(file.bytes);
+        foreign.close();
+        Numbers store;
+        EXPECT_FALSE(store.isOpen()) << file.what;
+        EXPECT_FALSE(store.transaction());
+        EXPECT_EQ(store.count(), -1);
+        EXPECT_EQ(content(), file.bytes) << file.what;
+    }
+    QFile::remove(file());
+
+    { EXPECT_TRUE(Numbers().run("INSERT INTO t (n) VALUES (1)")); }
+    const QByteArray before = content();
+    EXPECT_FALSE(DbBase("store", "wrong", "..").isOpen());
+    EXPECT_FALSE(DbBase("store", "", "..").isOpen());
+    EXPECT_EQ(content(), before);
+    EXPECT_EQ(Numbers().count(), 1);
+}
+
+TEST_F(Db, AFullDiskUndoesTheWholeTransactionAndSaysSo) {
+    Numbers store;
+    ASSERT_TRUE(store.run("INSERT INTO t (n) VALUES (1)"));
+    ASSERT_TRUE(store.run("PRAGMA max_page_count=40"));
+    const QString big(100'000, 'x');
+
+    ASSERT_TRUE(store.transaction());
+    EXPECT_TRUE(store.run("INSERT INTO t (n) VALUES (2)"));
+    EXPECT_FALSE(store.run("INSERT INTO t (n, s) VALUES (3, ?)", big));
+    // Were these written now, they would be there without the rest.
+    store.transaction();
+    EXPECT_FALSE(store.run("INSERT INTO t (n) VALUES (4)"));
+    EXPECT_FALSE(store.commit());
+    EXPECT_FALSE(store.run("INSERT INTO t (n) VALUES (5)"));
+    EXPECT_FALSE(store.commit());
+    EXPECT_EQ(store.count(), 1);
+    EXPECT_TRUE(store.run("INSERT INTO t (n) VALUES (6)")) << "the next write has its own chance";
+}
+
+TEST_F(Db, AFileThatAnotherProcessHoldsIsWaitedForThenRefused) {
+    auto store = std::make_unique<Numbers>();
+    sqlite3* other = nullptr;
+    ASSERT_EQ(sqlite3_open(file().toUtf8(), &other), SQLITE_OK);
+    const QByteArray key = password.toUtf8();
+    sqlite3_key(other, key.constData(), key.size());
+    ASSERT_EQ(sqlite3_exec(other, "BEGIN IMMEDIATE", nullptr, nullptr, nullptr), SQLITE_OK);
+    std::thread letsGo([&] { sqlite3_exec(other, "COMMIT", nullptr, nullptr, nullptr); });
+    EXPECT_TRUE(store->run("INSERT INTO t (n) VALUES (1)"));
+    letsGo.join();
+
+    store.reset();
+    DbConnection::setPatience(std::chrono::milliseconds(20));
+    ASSERT_EQ(sqlite3_exec(other, "BEGIN IMMEDIATE", nullptr, nullptr, nullptr), SQLITE_OK);
+    store = std::make_unique<Numbers>();
+    EXPECT_FALSE(store->transaction());
+    EXPECT_FALSE(store->run("INSERT INTO t (n) VALUES (2)"));
+    EXPECT_EQ(store->count(), 1) << "reading goes on";
+    sqlite3_close(other);
+}
+
+TEST_F(Db, AColumnIsAddedOnceWithItsDefault) {
+    Numbers store;
+    ASSERT_TRUE(store.run("INSERT INTO t (n) VALUES (1)"));
+    SqlQuery query(store.db());
+    for (int start = 0; start < 2; ++start)
+        EXPECT_TRUE(DBUtils::addField(query, "t", "MD5 TEXT DEFAULT MD5"));
+    EXPECT_TRUE(DBUtils::isFieldExists(query, "t", "md5"));
+    EXPECT_FALSE(DBUtils::isFieldExists(query, "t", "MD TEXT"));
+    ASSERT_TRUE(query.run("SELECT md5 FROM t"));
+    ASSERT_TRUE(query.next());
+    EXPECT_EQ(query.stringValue(0), "MD5");
+}
+
+namespace {
+enum Selector { Lsid, Size, Hash, Started };
+const Table<CloudFileBase>& files() {
+    static const Table<CloudFileBase> table(
+        "Files",
+        {
+            {"id", "INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL", NoSelector, field<&CloudFileBase::id>()},
+            {"lsid", "TEXT", Lsid, field<&CloudFileBase::getlsid, &CloudFileBase::setlsid>()},
+            {"size", "BIGINT DEFAULT 7", Size, field<&CloudFileBase::size>()},
+            {"HASH", "TEXT", Hash, field<&CloudFile::getHASH, &CloudFile::setHASH>()},
+            {"started", "INTEGER", Started,
+             field<&CloudFileBase::gettaskStartTime, &CloudFileBase::settaskStartTime>()},
+            {"flags", "INTEGER"},
+        },
+        {{"idxSize", "size", Index::WithTable}, {"uniqueLsid", "lsid", Index::EveryStart, true}});
+    return table;
+}
+}  // namespace
+
+TEST_F(Db, ATableCarriesRecordsBothWays) {
+    Numbers store;
+    for (int start = 0; start < 2; ++start)
+        EXPECT_EQ(files().bringUpToDate(store, store.tables()), QStringList());
+    const auto columns =
+        files().columns<CloudFile>({"lsid", "size", "HASH"}, Table<CloudFileBase>::Repeated::IsIgnored);
+
+    CloudFile file;
+    file.setlsid("a");
+    file.size = 1LL << 40;
+    file.setHASH("first");
+    EXPECT_EQ(columns.insert(store, file), 1);
+    EXPECT_EQ(columns.insert(store, file), -1) << "ignored";
+
+    const QDateTime time = QDateTime::fromSecsSinceEpoch(1700000000);
+    EXPECT_TRUE(files().change(store, {{Hash, "second"}, {Started, time}}, "lsid", "a"));
+    EXPECT_FALSE(files().change(store, {{Hash, "third"}, {99, 1}}, "lsid", "a"));
+    file.size = 5;
+    EXPECT_TRUE(files().store(store, file, {Size}, "lsid"));
+    EXPECT_FALSE(files().store(store, CloudFolder(), {Hash}, "lsid")) << "a folder has none";
+
+    SqlQuery rows(store.db());
+    ASSERT_TRUE(rows.run(files().select() + "WHERE started = ?", time));
+    ASSERT_TRUE(rows.next());
+    CloudFile read;
+    columns.read(rows, read);
+    EXPECT_EQ(read.getlsid(), "a");
+    EXPECT_EQ(read.size, 5);
+    EXPECT_EQ(read.getHASH(), "second");
+    EXPECT_EQ(read.id, -1) << "not in the set";
+    EXPECT_FALSE(rows.next());
+}
+
+TEST_F(Db, AnOlderTableGetsWhatItLacksAndKeepsItsRows) {
+    Numbers store;
+    ASSERT_TRUE(store.run("CREATE TABLE Files (id INTEGER PRIMARY KEY, lsid TEXT)"));
+    ASSERT_TRUE(store.run("INSERT INTO Files (lsid) VALUES ('twice'), ('twice')"));
+    EXPECT_EQ(files().bringUpToDate(store, store.tables()),
+              QStringList({"size", "HASH", "started", "flags"}));
+    SqlQuery rows(store.db());
+    ASSERT_TRUE(rows.run("SELECT size FROM Files"));
+    for (int row = 0; row < 2; ++row) {
+        ASSERT_TRUE(rows.next());
+        EXPECT_EQ(rows.intValue(0), 7);
+    }
+}

@@ -1,0 +1,57 @@
+#pragma once
+// A CloudDiskDb in a folder of its own, which can be closed and opened again.
+#include <gtest/gtest.h>
+
+#include <QTemporaryDir>
+
+#include "account/accountnetconfig.h"
+#include "base/async/asynctaskqueue.h"
+#include "db/clouddiskdb.h"
+
+class TaskStore : public ::testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(dir.isValid());
+        DbBase::setDataFolder(dir.path());
+    }
+    void TearDown() override {
+        close();
+        DbBase::setDataFolder({});
+    }
+    static CloudDiskDb& db() { return *Singleton<CloudDiskDb>::instance(); }
+    static void close() { Singleton<CloudDiskDb>::destroy(); }
+    static bool waitForWrites() {
+        return AsyncTaskQueue::instance()->waitUntilDone(std::chrono::seconds(30));
+    }
+
+    // The file as another store sees it.
+    struct File : DbBase {
+        File() : DbBase("clouddb", AccountNetConfig::instance()->values().databasePassword, "..") {}
+    };
+    // What a statement yields: values parted by "," and rows by ";".
+    static std::string answer(const QString& statement) {
+        SqlQuery rows(File().db());
+        if (!rows.run(statement)) return "failed";
+        QStringList lines;
+        while (rows.next()) {
+            QStringList values;
+            for (int i = 0; i < rows.columnCount(); ++i)
+                values << (rows.value(i).isNull() ? "NULL" : rows.stringValue(i));
+            lines << values.join(',');
+        }
+        return lines.join(';').toStdString();
+    }
+
+    template <class Kind = CloudFile>
+    static QSharedPointer<Kind> task(const QString& lsid, int accountId = 1) {
+        auto task = QSharedPointer<Kind>::create();
+        task->setlsid(lsid);
+        task->setname(lsid + ".txt");
+        task->accountId = accountId;
+        task->operType = OperUpload;
+        task->settaskStartTime(QDateTime::fromSecsSinceEpoch(1'700'000'000));
+        return task;
+    }
+
+    QTemporaryDir dir;
+};

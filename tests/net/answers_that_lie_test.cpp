@@ -56,7 +56,8 @@ using Send = std::function<qint64(C classic, P pds, F fixture)>;
 qint64 sendBatch(P p, F f, int type, bool complete) {
     f.node->businessType = type;
     CloudNetPDSBase::FileList nodes{f.node}, created, failed;
-    const qint64 code = complete ? p.batchUploadComplete(nodes) : p.uploadBatchCreateFiles(nodes, created, failed);
+    const qint64 code =
+        complete ? p.batchUploadComplete(nodes) : p.uploadBatchCreateFiles(nodes, created, failed);
     EXPECT_TRUE(created.isEmpty());
     return code;
 }
@@ -79,7 +80,8 @@ qint64 askForTask(P p) {
 qint64 askForName(P) {
     bool exists = true;
     const QString address = AccountNetConfig::instance()->values().pdsUrl;
-    const qint64 code = syncCheckExits(TestAccount, "token", "parent", "name", address, exists, nullptr, nullptr);
+    const qint64 code =
+        syncCheckExits(TestAccount, "token", "parent", "name", address, exists, nullptr, nullptr);
     EXPECT_FALSE(exists);
     return code;
 }
@@ -87,18 +89,47 @@ qint64 askForName(P) {
 // A request without a case fails the test, so one that is added is tried as well.
 const std::map<std::string, Send> cases{
     {"CloudNet::getUploadFileUrl", [](C c, P, F f) { return askForUpload(c, f); }},
-    {"CloudNet::getDownloadFileUrl", [](C c, P, F f) { return c.getDownloadFileUrl({}, f.text, f.text, {}); }},
+    {"CloudNet::getDownloadFileUrl",
+     [](C c, P, F f) { return c.getDownloadFileUrl({}, f.text, f.text, {}); }},
     {"CloudNet::getSyncUploadTaskInfo",
-     [](C c, P, F f) { QSharedPointer<CloudNetUploadInfo> info; return c.getSyncUploadTaskInfo(f.node, info); }},
-    {"CloudNet::qryUploadTaskInfo", [](C c, P, F) { QVector<CloudNetUploadInfo> tasks; return c.qryUploadTaskInfo(tasks); }},
+     [](C c, P, F f) {
+         QSharedPointer<CloudNetUploadInfo> info;
+         return c.getSyncUploadTaskInfo(f.node, info);
+     }},
+    {"CloudNet::qryUploadTaskInfo",
+     [](C c, P, F) {
+         QVector<CloudNetUploadInfo> tasks;
+         return c.qryUploadTaskInfo(tasks);
+     }},
     {"CloudNet::delUploadtask", [](C c, P, F) { return c.delUploadtask("task"); }},
-    {"CloudNet::getDiskInfo", [](C c, P, F) { CloudDiskInfo info; return c.getDiskInfo(info); }},
-    {"CloudNet::isServiceOpen", [](C c, P, F) { qint64 state = 0; return qint64(!c.isServiceOpen(state)); }},
-    {"CloudNet::getDisk", [](C c, P, F f) { CloudNetBase::FileList nodes; return c.getDisk(f.listing, nodes, nullptr); }},
-    {"CloudNet::createCatalog", [](C c, P, F) { QSharedPointer<CloudFolder> folder; return c.createCatalog({}, folder); }},
-    {"CloudNet::createDir", [](C c, P, F) { QSharedPointer<CloudFolder> folder; return c.createDir("a", "b", folder); }},
+    {"CloudNet::getDiskInfo",
+     [](C c, P, F) {
+         CloudDiskInfo info;
+         return c.getDiskInfo(info);
+     }},
+    {"CloudNet::isServiceOpen",
+     [](C c, P, F) {
+         qint64 state = 0;
+         return qint64(!c.isServiceOpen(state));
+     }},
+    {"CloudNet::getDisk",
+     [](C c, P, F f) {
+         CloudNetBase::FileList nodes;
+         return c.getDisk(f.listing, nodes, nullptr);
+     }},
+    {"CloudNet::createCatalog",
+     [](C c, P, F) {
+         QSharedPointer<CloudFolder> folder;
+         return c.createCatalog({}, folder);
+     }},
+    {"CloudNet::createDir",
+     [](C c, P, F) {
+         QSharedPointer<CloudFolder> folder;
+         return c.createDir("a", "b", folder);
+     }},
     {"CloudNet::renameDir", [](C c, P, F) { return c.renameDir("id", "name"); }},
-    {"CloudNet::deleteContent", [](C c, P, F) { return c.deleteContent(QStringList{"a"}, QStringList{"b"}); }},
+    {"CloudNet::deleteContent",
+     [](C c, P, F) { return c.deleteContent(QStringList{"a"}, QStringList{"b"}); }},
     {"CloudNet::renameContent", [](C c, P, F) { return c.renameContent("id", "name"); }},
     {"CloudNet::move", [](C c, P, F) { return c.move({"a"}, {"b"}, "target"); }},
     {"CloudNet::getContentInfo", [](C c, P, F f) { return c.getContentInfo(QString(32, 'a'), f.node); }},
@@ -112,15 +143,27 @@ const std::map<std::string, Send> cases{
      }},
     {"CloudNetPDSBase::queryAsyncTask", [](C, P p, F) { return askForTask(p); }},
     {"CloudNetPDSBase::getStatsDirTotalSize",
-     [](C, P p, F) { qint64 size = 0; return p.getStatsDirTotalSize("folder", size, nullptr, nullptr); }},
+     [](C, P p, F) {
+         qint64 size = 0;
+         return p.getStatsDirTotalSize("folder", size, nullptr, nullptr);
+     }},
     {"CloudNetPDSBase::getRoutePolicy",
-     [](C, P p, F f) { QVector<RouterAddr> routes; return qint64(p.getRoutePolicy(TestAccount, routes, f.text)); }},
+     [](C, P p, F f) {
+         QVector<RouterAddr> routes;
+         return qint64(p.getRoutePolicy(TestAccount, routes, f.text));
+     }},
     {"CloudNetPDSBase::getUserStatus",
-     [](C, P p, F f) { int a, b, c; return qint64(p.getUserStatus(TestAccount, f.text, a, b, c)); }},
+     [](C, P p, F f) {
+         int a, b, c;
+         return qint64(p.getUserStatus(TestAccount, f.text, a, b, c));
+     }},
     {"CloudNetPDSBase::logout", [](C, P p, F) { return p.logout(); }},
     {"CloudNetPDSBase::getPersonalDisk", [](C, P p, F) { return p.getPersonalDisk(TestAccount, "domain"); }},
     {"CloudNetPDSBase::getGetAImouseStatus",
-     [](C, P p, F) { int status = 0; return qint64(p.getGetAImouseStatus(TestAccount, "domain", status)); }},
+     [](C, P p, F) {
+         int status = 0;
+         return qint64(p.getGetAImouseStatus(TestAccount, "domain", status));
+     }},
     {"syncCheckExits", [](C, P p, F) { return askForName(p); }},
     {"CloudPDSNet::getBatchDownloadFileUrls",
      [](C, P p, F f) {
@@ -130,11 +173,20 @@ const std::map<std::string, Send> cases{
          return code;
      }},
     {"CloudPDSNet::getDownloadFilePDSUrl",
-     [](C, P p, F) { CloudNetDownloadPDSResponse r; return p.getDownloadFilePDSUrl({-1, "file", {}}, r); }},
+     [](C, P p, F) {
+         CloudNetDownloadPDSResponse r;
+         return p.getDownloadFilePDSUrl({-1, "file", {}}, r);
+     }},
     {"CloudPDSNet::getDownloadFilePDSUrl(revision)",
-     [](C, P p, F) { CloudNetDownloadPDSResponse r; return p.getDownloadFilePDSUrl({-1, "file", "revision"}, r); }},
+     [](C, P p, F) {
+         CloudNetDownloadPDSResponse r;
+         return p.getDownloadFilePDSUrl({-1, "file", "revision"}, r);
+     }},
     {"CloudPDSNet::batchGetDownloadUrl",
-     [](C, P p, F f) { CloudNetPDSBase::FileList nodes; return p.batchGetDownloadUrl(f.listing, nodes, f.text); }},
+     [](C, P p, F f) {
+         CloudNetPDSBase::FileList nodes;
+         return p.batchGetDownloadUrl(f.listing, nodes, f.text);
+     }},
     {"CloudPDSNet::batchTrash", [](C, P p, F f) { return p.batchTrash({}, f.text); }},
     {"CloudPDSNet::batchRestore", [](C, P p, F f) { return p.batchRestore({}, f.text); }},
     {"CloudPDSNet::batchDelete", [](C, P p, F f) { return p.batchDelete({}, f.text); }},
@@ -142,24 +194,33 @@ const std::map<std::string, Send> cases{
     {"CloudPDSNet::batchMove", [](C, P p, F f) { return p.batchMove({}, f.text); }},
     {"CloudPDSNet::EnterRecycleBin", [](C, P p, F) { return p.EnterRecycleBin(); }},
     {"CloudPDSNet::createCatalog", [](C, P p, F f) { return p.createCatalog(f.folder, f.answer, true); }},
-    {"CloudPDSNet::createVideoCaptureCatalog", [](C, P p, F f) { return p.createVideoCaptureCatalog(f.text); }},
+    {"CloudPDSNet::createVideoCaptureCatalog",
+     [](C, P p, F f) { return p.createVideoCaptureCatalog(f.text); }},
     {"CloudPDSNet::checkExits",
-     [](C, P p, F) { bool exist = false; return p.checkExits("parent", "name", {}, exist, nullptr, nullptr); }},
-    {"CloudPDSNet::getUploadFilePDSUrl", [](C, P p, F f) { return p.getUploadFilePDSUrl(f.upload, f.answer); }},
+     [](C, P p, F) {
+         bool exist = false;
+         return p.checkExits("parent", "name", {}, exist, nullptr, nullptr);
+     }},
+    {"CloudPDSNet::getUploadFilePDSUrl",
+     [](C, P p, F f) { return p.getUploadFilePDSUrl(f.upload, f.answer); }},
     {"CloudPDSNet::getUploadFilePDSUrl(group)",
      [](C, P p, F f) { return p.getUploadFilePDSUrl(f.shared(GroupSpace), f.answer); }},
     {"CloudPDSNet::getUploadFilePDSUrl(family)",
      [](C, P p, F f) { return p.getUploadFilePDSUrl(f.shared(FamilySpace), f.answer); }},
-    {"CloudPDSNet::uploadBatchCreateFiles", [](C, P p, F f) { return sendBatch(p, f, PersonalSpace, false); }},
-    {"CloudPDSNet::uploadBatchCreateFiles(shared)", [](C, P p, F f) { return sendBatch(p, f, GroupSpace, false); }},
+    {"CloudPDSNet::uploadBatchCreateFiles",
+     [](C, P p, F f) { return sendBatch(p, f, PersonalSpace, false); }},
+    {"CloudPDSNet::uploadBatchCreateFiles(shared)",
+     [](C, P p, F f) { return sendBatch(p, f, GroupSpace, false); }},
     {"CloudPDSNet::batchUploadComplete", [](C, P p, F f) { return sendBatch(p, f, PersonalSpace, true); }},
-    {"CloudPDSNet::batchUploadComplete(shared)", [](C, P p, F f) { return sendBatch(p, f, GroupSpace, true); }},
+    {"CloudPDSNet::batchUploadComplete(shared)",
+     [](C, P p, F f) { return sendBatch(p, f, GroupSpace, true); }},
     {"CloudPDSNet::getUploadUrl",
      [](C, P p, F f) { return p.getUploadUrl(f.created, f.text, f.path, 10, int(PersonalSpace), {}); }},
     {"CloudPDSNet::getUploadUrl(shared)",
      [](C, P p, F f) { return p.getUploadUrl(f.created, f.text, f.path, 10, int(GroupSpace), {}); }},
     {"CloudPDSNet::uploadComplete", [](C, P p, F f) { return p.uploadComplete(f.created, PersonalSpace); }},
-    {"CloudPDSNet::uploadComplete(shared)", [](C, P p, F f) { return p.uploadComplete(GroupSpace, {}, f.created); }},
+    {"CloudPDSNet::uploadComplete(shared)",
+     [](C, P p, F f) { return p.uploadComplete(GroupSpace, {}, f.created); }},
     {"CloudPDSNet::getUploadedParts", [](C, P p, F f) { return p.getUploadedParts(f.created, f.found); }},
 };
 

@@ -94,5 +94,6 @@ TEST(LoginState, AClientStaysWithItsAccount) {
     AccountManager::instance()->setCurrentAccount(other.userName);
     NetClient::Headers headers;
     client.fillHttpHeadPDS(headers, JsonBody, true);
-    EXPECT_EQ(QByteArray::fromBase64(headers["Authorization"].mid(6).toLatin1()), "pc:" + TestAccount.toUtf8() + ":mine");
+    EXPECT_EQ(QByteArray::fromBase64(headers["Authorization"].mid(6).toLatin1()),
+              "pc:" + TestAccount.toUtf8() + ":mine");
 }

@@ -1,5 +1,6 @@
 #pragma once
-// A server that answers every request with the same words, whatever was asked, and a client that believes in it.
+// A server that answers every request with the same words, whatever was asked, and a client that believes in
+// it.
 #include <QTemporaryDir>
 #include <atomic>
 
@@ -46,13 +47,15 @@ private:
 inline const QString TestAccount = "13812345678";
 inline void logIn(const QString& address, const QString& token = "a-token") {
     NetConfigValues config;
-    config.classicUrl = config.pdsUrl = config.userServiceUrl = config.logoutUrl = config.configCentreUrl = address;
+    config.classicUrl = config.pdsUrl = config.userServiceUrl = config.logoutUrl = config.configCentreUrl =
+        address;
     AccountNetConfig::instance()->set(config);
     AccountLogin::AccountData record;
     record.userName = record.loginName = TestAccount;
     record.token = token;
     record.needLogin = 0;
-    for (const char* module : {"personal", "group", "user"}) record.routes.append({"sha256", module, address, address});
+    for (const char* module : {"personal", "group", "user"})
+        record.routes.append({"sha256", module, address, address});
     AccountManager::instance()->storeAccount(record);
     AccountManager::instance()->setCurrentAccount(TestAccount);
     NetClient::setPausePercent(0);

@@ -1,5 +1,5 @@
-// The road from a login to a file that has been listed, uploaded, moved and deleted, on both APIs, against the
-// service; and what of it reaches the log.
+// The road from a login to a file that has been listed, uploaded, moved and deleted, on both APIs, against
+// the service; and what of it reaches the log.
 #include <gtest/gtest.h>
 
 #include <QCryptographicHash>
@@ -26,7 +26,8 @@ protected:
         SpdlogBridge::getInstance().logToFile(dir.filePath("log"), level::debug);
         NetClient::setPausePercent(0);
         QString problem;
-        EXPECT_TRUE(AccountNetConfig::instance()->load(service.clientSettings(), &problem)) << problem.toStdString();
+        EXPECT_TRUE(AccountNetConfig::instance()->load(service.clientSettings(), &problem))
+            << problem.toStdString();
 
         AccountLogin::AccountData record;
         AccountLogin::LoginResult result;
@@ -47,8 +48,9 @@ protected:
         const QString text = QString::fromUtf8(log.readAll());
         EXPECT_FALSE(text.isEmpty());
         for (const QString& secret : service.secretsHandedOut()) {
-            EXPECT_FALSE(text.contains(secret)) << secret.toStdString() << " in the log: "
-                                                << text.mid(qMax(0, text.indexOf(secret) - 200), 300).toStdString();
+            EXPECT_FALSE(text.contains(secret))
+                << secret.toStdString()
+                << " in the log: " << text.mid(qMax(0, text.indexOf(secret) - 200), 300).toStdString();
         }
     }
 
@@ -119,7 +121,8 @@ TEST_F(Road, PdsFoldersUploadsListsMovesAndDeletes) {
         auto task = QSharedPointer<CloudFile>::create();
         task->setlsid(QString("task-") + name);
         task->setpsid(madeFolder.m_strFileId);
-        task->setlocalPath(QString(name) == "missing.txt" ? dir.filePath(name) : makeFile(name, someBytes(1000) + name));
+        task->setlocalPath(QString(name) == "missing.txt" ? dir.filePath(name)
+                                                          : makeFile(name, someBytes(1000) + name));
         batch.append(task);
     }
     ASSERT_EQ(client->uploadBatchCreateFiles(batch, created, failed), 0);

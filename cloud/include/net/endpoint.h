@@ -20,8 +20,8 @@ Endpoint environmentEndpoint(Api api);
 // Whether the account's authorisation may be sent to this address: only hosts of the configured endpoints and
 // of the account's own routes get it.
 bool mayReceiveLogin(const QString& url, const QString& account);
-// The same for an address that the service itself handed out for a transfer: its hosts change, but the login never
-// leaves in the clear.
+// The same for an address that the service itself handed out for a transfer: its hosts change, but the login
+// never leaves in the clear.
 bool mayCarryLogin(const QString& transferUrl);
 
 }  // namespace net

@@ -1,8 +1,8 @@
 #pragma once
 // The logins that one request layer knows, by login name, and the one place that deals with a rejected token.
 //
-// Any thread may call it. Its lock guards the map only: the host is told, and the account library called, after
-// the lock is released.
+// Any thread may call it. Its lock guards the map only: the host is told, and the account library called,
+// after the lock is released.
 #include <QMap>
 #include <QMutex>
 

@@ -103,14 +103,16 @@ struct Call {
     explicit Call(const QJsonObject& json);
 
     Call& to(const QString& address) { return set(base, address); }  // instead of the client's own
-    Call& with(const QString& header, const QString& value) {        // instead of the standard one of that name
+    Call& with(const QString& header, const QString& value) {  // instead of the standard one of that name
         headers[header] = value;
         return *this;
     }
-    // Takes what was asked for out of an answer whose envelope is good. Anything but Success is a failure of the
-    // request like a refusal: logged, and tried again where the description says so.
+    // Takes what was asked for out of an answer whose envelope is good. Anything but Success is a failure of
+    // the request like a refusal: logged, and tried again where the description says so.
     Call& reading(std::function<qint64(const Reply&)> reader) { return set(read, std::move(reader)); }
-    Call& unless(std::function<bool()> stop) { return set(stopped, std::move(stop)); }  // asked before each try
+    Call& unless(std::function<bool()> stop) {
+        return set(stopped, std::move(stop));
+    }  // asked before each try
 
     QByteArray body;
     QString base;

@@ -15,7 +15,8 @@ constexpr quint16 HttpPort = 80;
 bool covers(const QString& known, const QUrl& target) {
     if (known.isEmpty()) return false;
     const QUrl url(known);
-    const bool sameHost = !url.host().isEmpty() && url.host().compare(target.host(), Qt::CaseInsensitive) == 0;
+    const bool sameHost =
+        !url.host().isEmpty() && url.host().compare(target.host(), Qt::CaseInsensitive) == 0;
     return sameHost && (target.scheme() == "https" || url.scheme() == target.scheme());
 }
 
@@ -23,7 +24,8 @@ bool covers(const QString& known, const QUrl& target) {
 
 quint16 portOf(const QString& url) {
     const QUrl parsed(url);
-    return quint16(parsed.port(parsed.scheme().compare("https", Qt::CaseInsensitive) == 0 ? HttpsPort : HttpPort));
+    return quint16(
+        parsed.port(parsed.scheme().compare("https", Qt::CaseInsensitive) == 0 ? HttpsPort : HttpPort));
 }
 
 Endpoint Endpoint::parse(const QString& address) {
@@ -44,8 +46,9 @@ Endpoint environmentEndpoint(Api api) {
     };
     const Choice choice = config.environment == 22   ? Choice{config.testUrl, HttpsPort}
                           : config.environment == 11 ? Choice{config.fixedTestUrl, 2119}
-                          : config.environment == 33 ? Choice{config.fixedTestUrl, 4710}
-                                                     : Choice{api == Api::Classic ? config.classicUrl : config.pdsUrl, HttpsPort};
+                          : config.environment == 33
+                              ? Choice{config.fixedTestUrl, 4710}
+                              : Choice{api == Api::Classic ? config.classicUrl : config.pdsUrl, HttpsPort};
     Endpoint endpoint = Endpoint::parse(choice.address);
     if (QUrl(choice.address).port() < 0 && !endpoint.base.isEmpty()) endpoint.port = choice.port;
     return endpoint;
@@ -54,8 +57,9 @@ Endpoint environmentEndpoint(Api api) {
 bool mayReceiveLogin(const QString& url, const QString& account) {
     const QUrl target(url);
     const NetConfigValues config = AccountNetConfig::instance()->values();
-    for (const QString& known : {config.classicUrl, config.pdsUrl, config.testUrl, config.fixedTestUrl, config.groupUrl,
-                                 config.albumUrl, config.userServiceUrl, config.loginUrl, config.logoutUrl}) {
+    for (const QString& known :
+         {config.classicUrl, config.pdsUrl, config.testUrl, config.fixedTestUrl, config.groupUrl,
+          config.albumUrl, config.userServiceUrl, config.loginUrl, config.logoutUrl}) {
         if (covers(known, target)) return true;
     }
     AccountLogin::AccountData record;

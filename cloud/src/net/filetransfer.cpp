@@ -18,7 +18,10 @@ constexpr qint64 SpeedSampleMs = 500;
 class ProgressAdapter {
 public:
     ProgressAdapter(const TransferProgress& report, const QString& watchPath)
-        : report(report), file(watchPath), watches(!watchPath.isEmpty() && file.exists()), modified(file.lastModified()) {
+        : report(report),
+          file(watchPath),
+          watches(!watchPath.isEmpty() && file.exists()),
+          modified(file.lastModified()) {
         sinceSample.start();
     }
 
@@ -58,17 +61,20 @@ void logFailure(const char* what, const TransferTarget& target, const FileHttp& 
     if (code == StopRequested) return;
     CLOUD_LOG(level::critical) << " " << what << " request send failing, userPhone = "
                                << AccountDesensitization(target.account) << ", result err = " << code
-                               << ", string error: " << http.getHttpResult().errorText << ", url = " << urlForLog(target.url)
+                               << ", string error: " << http.getHttpResult().errorText
+                               << ", url = " << urlForLog(target.url)
                                << ", head = " << headersForLog(target.headers)
                                << ", response body = " << bodyForLog(http.getHttpResult().responseBody);
 }
 
 }  // namespace
 
-qint64 download(const TransferTarget& target, quint64 begin, QIODevice& device, const TransferProgress& progress) {
+qint64 download(const TransferTarget& target, quint64 begin, QIODevice& device,
+                const TransferProgress& progress) {
     const qint64 sizeBefore = device.size();
     FileHttp http(target.url, false);
-    const qint64 code = http.getFile(target.headers, device, ProgressAdapter(progress, target.watchPath), false);
+    const qint64 code =
+        http.getFile(target.headers, device, ProgressAdapter(progress, target.watchPath), false);
     const qint64 status = statusResult(http.getHttpResult().responseHead, begin);
     // What a refusal brought is no part of the file: the caller goes on from its size.
     auto* file = qobject_cast<QFileDevice*>(&device);
@@ -78,8 +84,9 @@ qint64 download(const TransferTarget& target, quint64 begin, QIODevice& device, 
     return result;
 }
 
-qint64 downloadSlice(const TransferTarget& target, quint64 begin, quint64 end, QVector<DownloadBufferInfo>& pieces,
-                     const SliceWriter& writer, const TransferProgress& progress) {
+qint64 downloadSlice(const TransferTarget& target, quint64 begin, quint64 end,
+                     QVector<DownloadBufferInfo>& pieces, const SliceWriter& writer,
+                     const TransferProgress& progress) {
     const qint64 length = static_cast<qint64>(end - begin + 1);
     const int stop = progress ? progress(0, length, 0) : 0;
     if (stop != 0) return stop;
@@ -98,7 +105,8 @@ qint64 downloadSlice(const TransferTarget& target, quint64 begin, quint64 end, Q
         filled = 0;
     };
     const auto collect = [&](const char* data, qint64 size) {
-        size = qMin(size, length - handedOver - filled);  // never beyond the range, whatever the service sends
+        size =
+            qMin(size, length - handedOver - filled);  // never beyond the range, whatever the service sends
         while (size > 0) {
             if (filled == buffer.size()) handOver();
             const qint64 part = qMin(size, buffer.size() - filled);
@@ -109,7 +117,8 @@ qint64 downloadSlice(const TransferTarget& target, quint64 begin, quint64 end, Q
         }
     };
     FileHttp http(target.url, false);
-    const qint64 code = http.getBuffer(target.headers, collect, ProgressAdapter(progress, target.watchPath), false);
+    const qint64 code =
+        http.getBuffer(target.headers, collect, ProgressAdapter(progress, target.watchPath), false);
     const qint64 status = statusResult(http.getHttpResult().responseHead, begin);
     if (status == Success) handOver();
     qint64 result = code != Success ? code : status;
@@ -128,7 +137,8 @@ qint64 upload(const TransferTarget& target, const QString& path, qint64 start, q
                           : http.sendFile(target.headers, path, start, end, report);
     if (code == FileHttp::LocalFileUnreadable) code = LocalFileUnreadable;
     answer = http.getHttpResult();
-    if (code == Success && !answer.responseHead.section("\r\n", 0, 0).section(' ', 1, 1).startsWith('2')) code = Failed;
+    if (code == Success && !answer.responseHead.section("\r\n", 0, 0).section(' ', 1, 1).startsWith('2'))
+        code = Failed;
     if (code != Success && code != LocalFileUnreadable) logFailure("upload", target, http, code);
     return code;
 }

@@ -45,7 +45,8 @@ LoginCache::Decision LoginCache::decide(const Record& used, quint64 marksAtSendi
     Entry& entry = entries[used.loginName];
     const bool known = !entry.record.loginName.isEmpty();
     const bool valid = known && entry.record.needLogin.loadAcquire() == 0;
-    if (valid && !entry.record.token.isEmpty() && entry.record.token != used.token) return Decision::OutdatedToken;
+    if (valid && !entry.record.token.isEmpty() && entry.record.token != used.token)
+        return Decision::OutdatedToken;
     if (entry.markNumber > marksAtSending) return Decision::SameRejection;
     if (entry.markNumber > 0) return Decision::Expired;
     entry.record = used;

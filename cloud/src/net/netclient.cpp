@@ -23,7 +23,9 @@ const char* layerName(RequestLayer layer) {
 }
 }  // namespace
 
-void NetClient::setPausePercent(int percent) { pausePercent = percent; }
+void NetClient::setPausePercent(int percent) {
+    pausePercent = percent;
+}
 void NetClient::pause(int milliseconds) {
     QThread::msleep(static_cast<unsigned long>(qint64(milliseconds) * pausePercent.load() / 100));
 }
@@ -32,7 +34,8 @@ void NetClient::pause(int milliseconds) {
 
 NetClient::NetClient(RequestLayer layer, LoginCache& logins, const QString& account)
     : m_layer(layer), m_logins(&logins), m_marksAtSending(logins.marks()) {
-    m_ownAccount = account.size() < ShortestAccount ? AccountManager::instance()->getCurrentAccount() : account;
+    m_ownAccount =
+        account.size() < ShortestAccount ? AccountManager::instance()->getCurrentAccount() : account;
     if (m_ownAccount.isEmpty()) return;
     if (!m_logins->find(m_ownAccount, m_accountData)) {
         m_accountData.loginName = m_ownAccount;
@@ -49,8 +52,8 @@ void NetClient::refreshAccount() {
     const bool sameToken = newest.token == m_accountData.token;
     if (sameToken) newest.needLogin = m_accountData.needLogin.loadAcquire();
     m_accountData = newest;
-    // Another token is another login, which the host or the other request layer made: the cache has to know it too,
-    // or its first rejection would count as a second one of the old login.
+    // Another token is another login, which the host or the other request layer made: the cache has to know
+    // it too, or its first rejection would count as a second one of the old login.
     if (!sameToken && newest.needLogin.loadAcquire() == 0) m_logins->store(newest);
 }
 
@@ -86,7 +89,8 @@ void NetClient::checkError(qint64 code, bool noticeAtOnce) {
     if (!net::isInvalidLoginCode(code)) return;
     const LoginCache::Decision decision = m_logins->reject(m_accountData, m_marksAtSending);
     if (decision != LoginCache::Decision::OutdatedToken) m_accountData.needLogin = 1;
-    if (decision == LoginCache::Decision::MarkedInvalid && noticeAtOnce) LoginCache::notifyExpired(m_accountData);
+    if (decision == LoginCache::Decision::MarkedInvalid && noticeAtOnce)
+        LoginCache::notifyExpired(m_accountData);
 }
 
 QByteArray NetClient::basicAuthorisation(const QString& account, const QString& token) {
@@ -180,11 +184,16 @@ qint64 readSigned(const Request& type, Reply& reply) {
 qint64 readEnvelope(const Request& type, Reply& reply) {
     if (reply.text.isEmpty()) return type.emptyResult;
     switch (type.envelopeKind) {
-        case Request::Envelope::Pds: return readPds(type, reply);
-        case Request::Envelope::ClassicXml: return readClassicXml(type, reply);
-        case Request::Envelope::ClassicJson: return readClassicJson(type, reply);
-        case Request::Envelope::Signed: return readSigned(type, reply);
-        case Request::Envelope::None: break;
+        case Request::Envelope::Pds:
+            return readPds(type, reply);
+        case Request::Envelope::ClassicXml:
+            return readClassicXml(type, reply);
+        case Request::Envelope::ClassicJson:
+            return readClassicJson(type, reply);
+        case Request::Envelope::Signed:
+            return readSigned(type, reply);
+        case Request::Envelope::None:
+            break;
     }
     return net::Success;
 }
@@ -196,7 +205,8 @@ qint64 NetClient::checkLogin(const Request& type) {
     if (rule == int(Request::Login::Anyone)) return net::Success;
     refreshAccount();
     if ((rule & int(Request::Login::LoggedIn)) && m_accountData.needLogin.loadAcquire() != 0) {
-        CLOUD_LOG(level::critical) << " Please call login successful after calling. | request = " << type.name;
+        CLOUD_LOG(level::critical) << " Please call login successful after calling. | request = "
+                                   << type.name;
         return net::Failed;
     }
     return !(rule & int(Request::Login::HasToken)) || haveToken() ? net::Success : net::NoToken;
@@ -219,11 +229,17 @@ qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
             CLOUD_LOG(level::critical) << ", mapAddr is empty, request = " << type.name;
             return reply.code = net::Failed;
         }
-        Exchange exchange{type, call, target, target.base + type.path,
-                          type.bringsHeaders ? Headers() : standardHeaders(type), number, {}};
+        Exchange exchange{type,
+                          call,
+                          target,
+                          target.base + type.path,
+                          type.bringsHeaders ? Headers() : standardHeaders(type),
+                          number,
+                          {}};
         attempt(exchange, reply);
         if (reply.code == net::Success) return reply.code;
-        const bool isFinal = net::isInvalidLoginCode(reply.code) || (type.isFinal && type.isFinal(reply.code));
+        const bool isFinal =
+            net::isInvalidLoginCode(reply.code) || (type.isFinal && type.isFinal(reply.code));
         const bool worthAnother = !isFinal && (!reply.answered || type.retriesServiceCodes);
         if (type.attemptCount > 1 && worthAnother) pause(type.pauseMs);
         if (number >= type.attemptCount || !worthAnother) return reply.code;
@@ -232,9 +248,11 @@ qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
 
 void NetClient::attempt(Exchange& exchange, Reply& reply) {
     const Request& type = exchange.type;
-    if (exchange.headers.contains("Authorization") && !net::mayReceiveLogin(exchange.url, m_accountData.userName)) {
+    if (exchange.headers.contains("Authorization") &&
+        !net::mayReceiveLogin(exchange.url, m_accountData.userName)) {
         exchange.headers.remove("Authorization");
-        CLOUD_LOG(level::warning) << " the login isn't sent to an unknown host, url = " << urlForLog(exchange.url);
+        CLOUD_LOG(level::warning) << " the login isn't sent to an unknown host, url = "
+                                  << urlForLog(exchange.url);
     }
     for (auto it = exchange.call.headers.begin(); it != exchange.call.headers.end(); ++it) {
         exchange.headers[it.key()] = it.value();
@@ -257,7 +275,8 @@ void NetClient::attempt(Exchange& exchange, Reply& reply) {
     logExchange(exchange, reply);
     if (reply.code == net::Success) return;
     if (refused && type.translateCode) reply.code = type.translateCode(reply, reply.code);
-    if (refused && exchange.headers.contains("Authorization")) checkError(reply.code, type.expiryNoticeAtOnce);
+    if (refused && exchange.headers.contains("Authorization"))
+        checkError(reply.code, type.expiryNoticeAtOnce);
 }
 
 void NetClient::logExchange(const Exchange& exchange, const Reply& reply) const {

@@ -11,7 +11,8 @@ namespace pds {
 // The drive's root has an id of its own on the classic API; the PDS API calls it "/".
 QString parentId(const QString& folderId);
 
-// One part as the service wants it described: with the whole file's hash state at its start, from the second on.
+// One part as the service wants it described: with the whole file's hash state at its start, from the second
+// on.
 QJsonObject describePart(const SliceUploadInfo& part, int hashAlgorithm);
 
 // Why a local file could not be read, as a result.

@@ -12,7 +12,8 @@ using Login = Request::Login;
 constexpr int UploadAddressTries = 3;
 constexpr int UploadAddressPauseMs = 1000;
 constexpr int ContentIdLength = 32;
-const char* const PersonalRootId = "00019700101000000054";  // the virtual catalogue that deletions are done in
+const char* const PersonalRootId =
+    "00019700101000000054";  // the virtual catalogue that deletions are done in
 const char* const OperationDelete = "2";
 
 const char* const UserPath = "/lanterixApp/devapp/IUser";
@@ -21,10 +22,7 @@ const char* const ContentPath = "/lanterixApp/devapp/IContent";
 const char* const TransferPath = "/lanterixApp/devapp/IUploadAndDownload";
 
 Request xmlRequest(const char* name, const char* path, Login login) {
-    return Request(name, path)
-        .body(Request::Body::Xml)
-        .envelope(Request::Envelope::ClassicXml)
-        .login(login);
+    return Request(name, path).body(Request::Body::Xml).envelope(Request::Envelope::ClassicXml).login(login);
 }
 
 qint64 translateRefusal(const Reply& reply, qint64 code) {
@@ -33,10 +31,10 @@ qint64 translateRefusal(const Reply& reply, qint64 code) {
 }
 
 const Request UploadAddress = xmlRequest("CloudNet::getUploadFileUrl", TransferPath, Login::LoggedInWithToken)
-                                      .attempts(UploadAddressTries, UploadAddressPauseMs)
-                                      .emptyAnswer(net::Failed)
-                                      .translate(translateRefusal)
-                                      .noticeAtOnce();
+                                  .attempts(UploadAddressTries, UploadAddressPauseMs)
+                                  .emptyAnswer(net::Failed)
+                                  .translate(translateRefusal)
+                                  .noticeAtOnce();
 const Request DownloadAddress =
     xmlRequest("CloudNet::getDownloadFileUrl", TransferPath, Login::Anyone).unusableAnswer(net::Unusable);
 const Request SyncUploadTask =
@@ -49,10 +47,12 @@ const Request DiskInfo =
     xmlRequest("CloudNet::getDiskInfo", UserPath, Login::Anyone).unusableAnswer(net::Unusable);
 const Request UserState =
     xmlRequest("CloudNet::isServiceOpen", UserPath, Login::Anyone).unusableAnswer(net::Unusable);
-const Request Listing = xmlRequest("CloudNet::getDisk", CatalogPath, Login::LoggedIn).emptyAnswer(net::Failed);
+const Request Listing =
+    xmlRequest("CloudNet::getDisk", CatalogPath, Login::LoggedIn).emptyAnswer(net::Failed);
 const Request CreateCatalog =
     xmlRequest("CloudNet::createCatalog", CatalogPath, Login::Anyone).emptyAnswer(net::Failed);
-const Request CreateDirectory = xmlRequest("CloudNet::createDir", CatalogPath, Login::Anyone).emptyAnswer(net::Failed);
+const Request CreateDirectory =
+    xmlRequest("CloudNet::createDir", CatalogPath, Login::Anyone).emptyAnswer(net::Failed);
 const Request RenameDir =
     xmlRequest("CloudNet::renameDir", CatalogPath, Login::HasToken).unusableAnswer(net::Unusable);
 const Request DeleteContent =
@@ -133,15 +133,19 @@ qint64 CloudNet::getDisk(const CloudContentReqBase& request, FileList& nodes, in
 
 qint64 CloudNet::getContentInfo(const QString& contentId, QSharedPointer<CloudFile>& file) {
     if (contentId.size() != ContentIdLength || !file) {
-        CLOUD_LOG(level::critical) << " parameter is error,  sid = " << contentId << ", outFile = " << bool(file);
+        CLOUD_LOG(level::critical) << " parameter is error,  sid = " << contentId
+                                   << ", outFile = " << bool(file);
         return net::Failed;
     }
     XmlBody body("getContentInfo", XmlBody::WithoutDeclaration);
-    body.text("contentID", contentId).text("entryShareCatalogID").text("ownerMSISDN", m_accountData.userName).text("path");
+    body.text("contentID", contentId)
+        .text("entryShareCatalogID")
+        .text("ownerMSISDN", m_accountData.userName)
+        .text("path");
     return send(ContentInfo, Call(body.bytes()).reading([&](const Reply& reply) {
         QSharedPointer<CloudFile> found;
-        for (QDomElement entry = reply.xml.documentElement().firstChildElement("contentInfo"); !entry.isNull();
-             entry = entry.nextSiblingElement("contentInfo")) {
+        for (QDomElement entry = reply.xml.documentElement().firstChildElement("contentInfo");
+             !entry.isNull(); entry = entry.nextSiblingElement("contentInfo")) {
             if (const auto read = classic::readContentInfo(entry)) found = read;
         }
         if (!found) return qint64(net::Failed);
@@ -170,7 +174,8 @@ qint64 CloudNet::createCatalog(const opCloudContentReq& request, QSharedPointer<
     return createFolder(CreateCatalog, request, folder);
 }
 
-qint64 CloudNet::createDir(const QString& name, const QString& parentId, QSharedPointer<CloudFolder>& folder) {
+qint64 CloudNet::createDir(const QString& name, const QString& parentId,
+                           QSharedPointer<CloudFolder>& folder) {
     opCloudContentReq request;
     request.name = name;
     request.parentCatalogId = parentId;
@@ -179,11 +184,16 @@ qint64 CloudNet::createDir(const QString& name, const QString& parentId, QShared
 
 qint64 CloudNet::renameDir(const QString& catalogId, const QString& newName) {
     XmlBody body("updateCatalogInfo");
-    body.text("MSISDN", m_accountData.userName).text("catalogID", catalogId).name("catalogName", newName).text("catalogType", 0);
+    body.text("MSISDN", m_accountData.userName)
+        .text("catalogID", catalogId)
+        .name("catalogName", newName)
+        .text("catalogType", 0);
     return send(RenameDir, Call(body.bytes()));
 }
 
-qint64 CloudNet::deleteDir(const QString& catalogId) { return deleteContent(QStringList{catalogId}, {}); }
+qint64 CloudNet::deleteDir(const QString& catalogId) {
+    return deleteContent(QStringList{catalogId}, {});
+}
 
 qint64 CloudNet::deleteContent(const QStringList& catalogIds, const QStringList& contentIds) {
     if (catalogIds.isEmpty() && contentIds.isEmpty()) return net::Failed;
@@ -203,7 +213,8 @@ qint64 CloudNet::renameContent(const QString& contentId, const QString& newName)
     return send(RenameContent, Call(body.bytes()));
 }
 
-qint64 CloudNet::move(const QStringList& catalogIds, const QStringList& contentIds, const QString& targetCatalogId) {
+qint64 CloudNet::move(const QStringList& catalogIds, const QStringList& contentIds,
+                      const QString& targetCatalogId) {
     if (!haveToken()) return net::NoToken;
     if (catalogIds.isEmpty() && contentIds.isEmpty()) return net::Failed;
     XmlBody body("moveContentCatalog");
@@ -313,7 +324,8 @@ qint64 CloudNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& param, Q
 
 // ---- upload tasks at the service ----
 
-qint64 CloudNet::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>& file, QSharedPointer<CloudNetUploadInfo>& info) {
+qint64 CloudNet::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>& file,
+                                       QSharedPointer<CloudNetUploadInfo>& info) {
     XmlBody body("syncUploadTaskInfo");
     body.text("account", m_accountData.userName)
         .open("taskList", R"(length = "1")")
@@ -351,6 +363,8 @@ qint64 CloudNet::delUploadtask(const QString& taskId) {
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Delete") << " inputted parameter is empty.";
         return net::Failed;
     }
-    return send(DeleteUploadTask,
-                Call(XmlBody("delUploadTask").text("account", m_accountData.userName).text("taskID", taskId).bytes()));
+    return send(
+        DeleteUploadTask,
+        Call(
+            XmlBody("delUploadTask").text("account", m_accountData.userName).text("taskID", taskId).bytes()));
 }

@@ -24,36 +24,43 @@ QByteArray freshDigest(QCryptographicHash::Algorithm algorithm) {
 
 constexpr int PersonalDiskTries = 3;
 const Request PersonalDisk = Request("CloudNetBase::getPersonalDisk", "/lanterixApp/devapp/IUser")
-                                     .body(Request::Body::Xml)
-                                     .envelope(Request::Envelope::ClassicXml)
-                                     .login(Request::Login::Anyone)
-                                     .attempts(PersonalDiskTries, 0)
-                                     .retryTransportOnly();
+                                 .body(Request::Body::Xml)
+                                 .envelope(Request::Envelope::ClassicXml)
+                                 .login(Request::Login::Anyone)
+                                 .attempts(PersonalDiskTries, 0)
+                                 .retryTransportOnly();
 
 }  // namespace
 
-CloudNetBase::CloudNetBase(const QString& account) : NetClient(RequestLayer::Classic, classicLogins(), account) {
+CloudNetBase::CloudNetBase(const QString& account)
+    : NetClient(RequestLayer::Classic, classicLogins(), account) {
     const net::Endpoint endpoint = net::environmentEndpoint(net::Api::Classic);
     m_baseUrl = endpoint.base;
     m_port = endpoint.port;
 }
 
-void CloudNetBase::deleteNetLoginAccount(const QString& account) { classicLogins().remove(account); }
+void CloudNetBase::deleteNetLoginAccount(const QString& account) {
+    classicLogins().remove(account);
+}
 
 QString CloudNetBase::getHost() const {
     const int scheme = m_baseUrl.indexOf("://");
     return scheme > 0 ? m_baseUrl.mid(scheme + 3) : m_baseUrl;
 }
 
-QString CloudNetBase::getUUID() { return QString::fromLatin1(freshDigest(QCryptographicHash::Md5)).toUpper(); }
-QString CloudNetBase::makeCGUID128() { return QString::fromLatin1(freshDigest(QCryptographicHash::Sha512)); }
+QString CloudNetBase::getUUID() {
+    return QString::fromLatin1(freshDigest(QCryptographicHash::Md5)).toUpper();
+}
+QString CloudNetBase::makeCGUID128() {
+    return QString::fromLatin1(freshDigest(QCryptographicHash::Sha512));
+}
 
 // ---- codes ----
 
 qint64 CloudNetBase::changeErrorCode(const qint64& code) {
-    static const QMap<qint64, qint64> known{{1, 1809011903}, {2, 1909011532}, {4, 1809011904}, {5, 1809011905},
-                                            {6, 1809011906}, {7, 1809011907}, {8, 200000504},  {9, 9599},
-                                            {11, 200000412}, {1000012, 200000412}};
+    static const QMap<qint64, qint64> known{
+        {1, 1809011903}, {2, 1909011532}, {4, 1809011904}, {5, 1809011905}, {6, 1809011906},
+        {7, 1809011907}, {8, 200000504},  {9, 9599},       {11, 200000412}, {1000012, 200000412}};
     return known.value(code, code);
 }
 
@@ -81,7 +88,9 @@ void CloudNetBase::fillHttpHead(Headers& headers, bool json, CloudUploadHeaderEx
     headers["x-yun-uni"] = m_accountData.userDomainId;
 }
 
-void CloudNetBase::getFillHttpHead(Headers& headers) const { fillHttpHead(headers, true, NoUploadSource, PlainService); }
+void CloudNetBase::getFillHttpHead(Headers& headers) const {
+    fillHttpHead(headers, true, NoUploadSource, PlainService);
+}
 
 NetClient::Headers CloudNetBase::standardHeaders(const Request& type) {
     Headers headers;
@@ -119,7 +128,8 @@ QString CloudNetBase::FileMd5(const QString& path, const HashProgress& progress)
     QByteArray block(static_cast<int>(qMin(size, BlockSize)), Qt::Uninitialized);
     for (qint64 done = 0; done < size;) {
         const qint64 length = file.read(block.data(), qMin(BlockSize, size - done));
-        if (length <= 0) return {};  // unreadable, or cut while it was read: a digest of a part binds wrong content
+        if (length <= 0)
+            return {};  // unreadable, or cut while it was read: a digest of a part binds wrong content
         hash.addData(block.constData(), static_cast<int>(length));
         done += length;
         if (progress && done < size) progress(static_cast<int>(done * 100 / size));
@@ -146,14 +156,10 @@ bool CloudNetBase::converTime(QString& text) {
     if (text.isEmpty()) return false;
     const QLocale system = QLocale::system(), standard;
     const QDateTime readings[] = {
-        QDateTime::fromString(text, Qt::TextDate),
-        QDateTime::fromString(text, Qt::ISODate),
-        system.toDateTime(text, QLocale::ShortFormat),
-        system.toDateTime(text, QLocale::LongFormat),
-        standard.toDateTime(text, QLocale::ShortFormat),
-        standard.toDateTime(text, QLocale::LongFormat),
-        QDateTime::fromString(text, Qt::RFC2822Date),
-        QDateTime::fromString(text, Qt::ISODateWithMs),
+        QDateTime::fromString(text, Qt::TextDate),       QDateTime::fromString(text, Qt::ISODate),
+        system.toDateTime(text, QLocale::ShortFormat),   system.toDateTime(text, QLocale::LongFormat),
+        standard.toDateTime(text, QLocale::ShortFormat), standard.toDateTime(text, QLocale::LongFormat),
+        QDateTime::fromString(text, Qt::RFC2822Date),    QDateTime::fromString(text, Qt::ISODateWithMs),
         QDateTime::fromString(text, "yyyyMMddHHmmss"),
     };
     for (const QDateTime& reading : readings) {
@@ -174,36 +180,73 @@ void CloudNetBase::removeDuplicate(QStringList& ids, QStringList& failed) {
 
 // ---- what a space doesn't offer ----
 
-qint64 CloudNetBase::getUploadFileUrl(const CloudNetUploadRequestParam&, CloudNetUploadResponse&, const HashProgress&,
-                                      const QString&) {
+qint64 CloudNetBase::getUploadFileUrl(const CloudNetUploadRequestParam&, CloudNetUploadResponse&,
+                                      const HashProgress&, const QString&) {
     return net::Failed;
 }
-qint64 CloudNetBase::getDownloadFileUrl(const CloudNetDownloadRequestParam&, QString&, QString&, const QString&) {
+qint64 CloudNetBase::getDownloadFileUrl(const CloudNetDownloadRequestParam&, QString&, QString&,
+                                        const QString&) {
     return net::Failed;
 }
-qint64 CloudNetBase::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&, QSharedPointer<CloudNetUploadInfo>&) {
+qint64 CloudNetBase::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&,
+                                           QSharedPointer<CloudNetUploadInfo>&) {
     return net::Failed;
 }
-qint64 CloudNetBase::queryList(FileList&, int&, const QString&, const int&, const int&) { return net::Failed; }
-qint64 CloudNetBase::queryContentList(const CloudContentReqBase&, FileList&, int&, QString*) { return net::Success; }
-qint64 CloudNetBase::createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&) { return net::Failed; }
-qint64 CloudNetBase::modifyContent(const opCloudContentReq&, QString&, QString*) { return net::Failed; }
-qint64 CloudNetBase::deleteContent(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
-qint64 CloudNetBase::moveContent(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
-qint64 CloudNetBase::getContentFromPerson(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
-qint64 CloudNetBase::copyToPerson(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
-qint64 CloudNetBase::copyContents(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
-qint64 CloudNetBase::getDiskInfo(CloudDiskInfo&) { return net::Failed; }
-qint64 CloudNetBase::queryMember(const CloudContentReqBase&, FileList&, int&) { return net::Failed; }
-qint64 CloudNetBase::queryDynamicInfo(const CloudContentReqBase&, QVector<QSharedPointer<UserLatestDynamicInfo>>&, int&) {
+qint64 CloudNetBase::queryList(FileList&, int&, const QString&, const int&, const int&) {
     return net::Failed;
 }
-qint64 CloudNetBase::createUserDynamicInfo(FilePtr) { return net::Failed; }
-qint64 CloudNetBase::getDisk(const CloudContentReqBase&, FileList&, int*) { return net::Failed; }
+qint64 CloudNetBase::queryContentList(const CloudContentReqBase&, FileList&, int&, QString*) {
+    return net::Success;
+}
+qint64 CloudNetBase::createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::modifyContent(const opCloudContentReq&, QString&, QString*) {
+    return net::Failed;
+}
+qint64 CloudNetBase::deleteContent(const opCloudContentReq&, opCloudContentRes&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::moveContent(const opCloudContentReq&, opCloudContentRes&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::getContentFromPerson(const opCloudContentReq&, opCloudContentRes&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::copyToPerson(const opCloudContentReq&, opCloudContentRes&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::copyContents(const opCloudContentReq&, opCloudContentRes&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::getDiskInfo(CloudDiskInfo&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::queryMember(const CloudContentReqBase&, FileList&, int&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::queryDynamicInfo(const CloudContentReqBase&,
+                                      QVector<QSharedPointer<UserLatestDynamicInfo>>&, int&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::createUserDynamicInfo(FilePtr) {
+    return net::Failed;
+}
+qint64 CloudNetBase::getDisk(const CloudContentReqBase&, FileList&, int*) {
+    return net::Failed;
+}
 qint64 CloudNetBase::getCatalogInfo(const CloudContentReqBase&, QVector<QSharedPointer<CloudFolder>>&) {
     return net::Failed;
 }
-qint64 CloudNetBase::createAsyncTaks(const opCloudContentReq&, QString&) { return net::Failed; }
-qint64 CloudNetBase::queryAsyncTask(const QString&, AsyncTaskInfo&, QString) { return net::Failed; }
-qint64 CloudNetBase::getFileVerInfo(const QString&, const QString&, QVector<CloudFile>&) { return net::Failed; }
-qint64 CloudNetBase::queryCloudDetail(const QString&, const QString&, QMap<QString, QString>&) { return net::Failed; }
+qint64 CloudNetBase::createAsyncTaks(const opCloudContentReq&, QString&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::queryAsyncTask(const QString&, AsyncTaskInfo&, QString) {
+    return net::Failed;
+}
+qint64 CloudNetBase::getFileVerInfo(const QString&, const QString&, QVector<CloudFile>&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::queryCloudDetail(const QString&, const QString&, QMap<QString, QString>&) {
+    return net::Failed;
+}

@@ -14,7 +14,9 @@ constexpr qint64 RefusedParameter = 4000002;
 constexpr int AuditPassed = 1;
 constexpr int AuditWithheld = 3;
 
-QDateTime timeOf(const QJsonValue& text) { return QDateTime::fromString(text.toString(), "yyyyMMddHHmmss"); }
+QDateTime timeOf(const QJsonValue& text) {
+    return QDateTime::fromString(text.toString(), "yyyyMMddHHmmss");
+}
 
 void readNode(const QJsonObject& item, CloudFileBase& node) {
     node.setsid(item["fileId"].toString());
@@ -79,7 +81,8 @@ qint64 readAudit(const QJsonObject& data) {
     for (const char* audit : {"metadataAuditInfo", "contentAuditInfo"}) {
         const int result = data[QLatin1String(audit)].toObject()["auditResult"].toInt(AuditPassed);
         if (result == AuditPassed) continue;
-        CLOUD_LOG(level::critical) << ", This is a Non-compliant documents, " << audit << ".auditResult = " << result
+        CLOUD_LOG(level::critical) << ", This is a Non-compliant documents, " << audit
+                                   << ".auditResult = " << result
                                    << ", fileId = " << data["fileId"].toString();
         if (result == AuditWithheld) return ContentRefused;
     }
@@ -128,7 +131,8 @@ qint64 readDownload(const QJsonObject& data, bool ofRevision, CloudNetDownloadPD
     response.m_strDownloadUrl = url;
     if (data.contains("size")) response.m_llSize = toInt64(data["size"]);
     if (data.contains("contentHash")) response.m_strContentHash = data["contentHash"].toString();
-    if (data.contains("contentHashAlgorithm")) response.m_strContentHashAlgorithm = data["contentHashAlgorithm"].toString();
+    if (data.contains("contentHashAlgorithm"))
+        response.m_strContentHashAlgorithm = data["contentHashAlgorithm"].toString();
     return net::Success;
 }
 
@@ -136,8 +140,8 @@ qint64 translateRefusedUpload(const Reply& reply, qint64 code) {
     if (code != RefusedParameter) return code;
     if (reply.message == QStringLiteral("文件大小必须大于0")) code = 9153;
     if (reply.message == QStringLiteral("文件名称不符合标准")) code = 200000400;
-    QString told = QString::fromUtf8(
-        QJsonDocument(QJsonObject{{"errCode", code}, {"message", reply.message}}).toJson(QJsonDocument::Compact));
+    QString told = QString::fromUtf8(QJsonDocument(QJsonObject{{"errCode", code}, {"message", reply.message}})
+                                         .toJson(QJsonDocument::Compact));
     ExecNotify(NotifyGeneral, UploadRefusedEvent, &told);
     return code;
 }

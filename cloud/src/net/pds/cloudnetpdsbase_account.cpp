@@ -18,12 +18,18 @@ constexpr int PauseMs = 1000;
 
 using Login = Request::Login;
 
-const Request RoutePolicy =
-    Request("CloudNetPDSBase::getRoutePolicy", "/user/route/qryRoutePolicy").login(Login::Anyone).emptyAnswer(net::Failed);
-const Request UserStatus =
-    Request("CloudNetPDSBase::getUserStatus", "/user/status/query").login(Login::Anyone).emptyAnswer(net::Failed).needsData();
-const Request Logout =
-    Request("CloudNetPDSBase::logout", "/tellin/logout.do").ownHeaders().login(Login::Anyone).envelope(Request::Envelope::None).emptyAnswer(net::Failed);
+const Request RoutePolicy = Request("CloudNetPDSBase::getRoutePolicy", "/user/route/qryRoutePolicy")
+                                .login(Login::Anyone)
+                                .emptyAnswer(net::Failed);
+const Request UserStatus = Request("CloudNetPDSBase::getUserStatus", "/user/status/query")
+                               .login(Login::Anyone)
+                               .emptyAnswer(net::Failed)
+                               .needsData();
+const Request Logout = Request("CloudNetPDSBase::logout", "/tellin/logout.do")
+                           .ownHeaders()
+                           .login(Login::Anyone)
+                           .envelope(Request::Envelope::None)
+                           .emptyAnswer(net::Failed);
 const Request PersonalDiskInfo = Request("CloudNetPDSBase::getPersonalDisk", "/disk/getPersonalDiskInfo")
                                      .login(Login::Anyone)
                                      .attempts(Tries, 0)
@@ -50,7 +56,8 @@ void signForConfigCentre(Call& call) {
     const QString key = config.environment == 0 ? config.clientKey : config.clientTestKey;
     const QString time = QString::number(QDateTime::currentMSecsSinceEpoch());
     const QString id = hex(QUuid::createUuid().toString().toUtf8(), QCryptographicHash::Md5).toUpper();
-    const QString text = QStringLiteral("clientId=%1&clientKey=%2&msgId=%3&timeStamp=%4&version=1.1").arg("pcapp", key, id, time);
+    const QString text = QStringLiteral("clientId=%1&clientKey=%2&msgId=%3&timeStamp=%4&version=1.1")
+                             .arg("pcapp", key, id, time);
     call.with("Content-Type", "application/json;UTF-8")
         .with("Accept", "application/json")
         .with("clientId", "pcapp")
@@ -62,7 +69,8 @@ void signForConfigCentre(Call& call) {
 
 }  // namespace
 
-bool CloudNetPDSBase::getRoutePolicy(const QString& account, QVector<RouterAddr>& routes, QString& routeListJson) {
+bool CloudNetPDSBase::getRoutePolicy(const QString& account, QVector<RouterAddr>& routes,
+                                     QString& routeListJson) {
     const QJsonObject user{{"accountName", account}, {"accountType", 1}, {"userType", 1}};
     const QJsonObject body{{"modAddrType", 1}, {"userInfo", user}};
     Call call(QJsonDocument(body).toJson(QJsonDocument::Compact));
@@ -74,8 +82,8 @@ bool CloudNetPDSBase::getRoutePolicy(const QString& account, QVector<RouterAddr>
     routeListJson = QString::fromUtf8(QJsonDocument(list).toJson());
     for (const QJsonValue& value : list) {
         const QJsonObject route = value.toObject();
-        routes.append(RouterAddr{route["hashName"].toString(), route["modName"].toString(), route["httpUrl"].toString(),
-                                 route["httpsUrl"].toString()});
+        routes.append(RouterAddr{route["hashName"].toString(), route["modName"].toString(),
+                                 route["httpUrl"].toString(), route["httpsUrl"].toString()});
     }
     return false;
 }
@@ -84,7 +92,8 @@ bool CloudNetPDSBase::getUserStatus(const QString& phoneNumber, QString& userDom
                                     int& belongsPlatform, int& userAssetFlag) {
     Call call(QJsonDocument(QJsonObject{{"phoneNumber", phoneNumber}}).toJson(QJsonDocument::Compact));
     Reply reply;
-    const qint64 code = send(UserStatus, call.to(AccountNetConfig::instance()->values().userServiceUrl), reply);
+    const qint64 code =
+        send(UserStatus, call.to(AccountNetConfig::instance()->values().userServiceUrl), reply);
     if (reply.json.contains("data")) {
         userDomainId = reply.data["userDomainId"].toString();
         belongsPlatform = reply.data["belongsPlatform"].toInt();
@@ -97,7 +106,9 @@ bool CloudNetPDSBase::getUserStatus(const QString& phoneNumber, QString& userDom
 qint64 CloudNetPDSBase::logout() {
     const NetConfigValues config = AccountNetConfig::instance()->values();
     XmlBody body("root");
-    body.text("msisdn", m_accountData.userName).text("userid", m_accountData.userDomainId).text("token", m_accountData.token);
+    body.text("msisdn", m_accountData.userName)
+        .text("userid", m_accountData.userDomainId)
+        .text("token", m_accountData.token);
     Call call(body.bytes());
     call.to(config.logoutUrl)
         .with("Content-Type", "application/xml; charset=utf-8")
@@ -107,7 +118,8 @@ qint64 CloudNetPDSBase::logout() {
         .with("x-MM-Source", config.marketSource);
     return send(Logout, call.reading([](const Reply& reply) -> qint64 {
         QDomDocument answer;
-        if (!answer.setContent(reply.text) || answer.documentElement().tagName() != "root") return net::Failed;
+        if (!answer.setContent(reply.text) || answer.documentElement().tagName() != "root")
+            return net::Failed;
         const QDomElement code = answer.documentElement().firstChildElement("return");
         return code.isNull() ? qint64(net::Success) : net::resultOf(code.text(), "0");
     }));

@@ -24,11 +24,15 @@ constexpr qint64 ShortAddressSeconds = 900;  // when the service names no time, 
 const Request DownloadUrls = Request("CloudPDSNet::getBatchDownloadFileUrls", "/file/batchGetDownloadUrl")
                                  .unusableAnswer(net::Unusable)
                                  .needsData();
-const Request DownloadUrl = Request("CloudPDSNet::getDownloadFilePDSUrl", "/file/getDownloadUrl").login(Login::Anyone).needsData();
-const Request RevisionUrl =
-    Request("CloudPDSNet::getDownloadFilePDSUrl(revision)", "/revision/getRevision").login(Login::Anyone).needsData();
-const Request Listing =
-    Request("CloudPDSNet::batchGetDownloadUrl", "/file/list").login(Login::LoggedIn).emptyAnswer(net::Failed).needsData();
+const Request DownloadUrl =
+    Request("CloudPDSNet::getDownloadFilePDSUrl", "/file/getDownloadUrl").login(Login::Anyone).needsData();
+const Request RevisionUrl = Request("CloudPDSNet::getDownloadFilePDSUrl(revision)", "/revision/getRevision")
+                                .login(Login::Anyone)
+                                .needsData();
+const Request Listing = Request("CloudPDSNet::batchGetDownloadUrl", "/file/list")
+                            .login(Login::LoggedIn)
+                            .emptyAnswer(net::Failed)
+                            .needsData();
 
 Request taskRequest(const char* name, const char* path) {
     return Request(name, path).login(Login::Anyone).emptyAnswer(net::Failed);
@@ -73,7 +77,8 @@ qint64 remainingSeconds(const QJsonObject& item) {
     const QString expiration = item["expiration"].toString();
     qint64 end = 0;
     if (!pds::parseIsoDateTime(expiration, end)) {
-        if (!expiration.isEmpty()) CLOUD_LOG(level::warning) << "expiration format error? expiration = " << expiration;
+        if (!expiration.isEmpty())
+            CLOUD_LOG(level::warning) << "expiration format error? expiration = " << expiration;
         return ShortAddressSeconds;
     }
     const qint64 remaining = end - QDateTime::currentSecsSinceEpoch();
@@ -137,7 +142,8 @@ qint64 CloudPDSNet::getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&
 
 // ---- listing ----
 
-qint64 CloudPDSNet::batchGetDownloadUrl(const CloudContentReqBase& request, FileList& nodes, QString& nextCursor) {
+qint64 CloudPDSNet::batchGetDownloadUrl(const CloudContentReqBase& request, FileList& nodes,
+                                        QString& nextCursor) {
     if (request.catalogID.isEmpty()) {
         CLOUD_LOG(level::critical) << " catalogID of inputted parameter is empty.";
         return net::Failed;
@@ -149,15 +155,16 @@ qint64 CloudPDSNet::batchGetDownloadUrl(const CloudContentReqBase& request, File
     const QString cursor = request.range.pageCursor();
     if (!cursor.isEmpty()) body["pageInfo"] = QJsonObject{{"pageSize", PageSize}, {"pageCursor", cursor}};
     QString next;
-    const qint64 code = send(Listing, inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
-        for (const QJsonValue& value : reply.data["items"].toArray()) {
-            const QJsonObject item = value.toObject();
-            if (item["type"].toString() == "folder") nodes.append(pds::readFolder(item));
-            if (item["type"].toString() == "file") nodes.append(pds::readFile(item));
-        }
-        next = reply.data["nextPageCursor"].toString();
-        return qint64(net::Success);
-    }));
+    const qint64 code = send(
+        Listing, inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
+            for (const QJsonValue& value : reply.data["items"].toArray()) {
+                const QJsonObject item = value.toObject();
+                if (item["type"].toString() == "folder") nodes.append(pds::readFolder(item));
+                if (item["type"].toString() == "file") nodes.append(pds::readFile(item));
+            }
+            next = reply.data["nextPageCursor"].toString();
+            return qint64(net::Success);
+        }));
     // A failure that happens to have this number must not read as another page.
     if (code != net::Success) return code == MorePages ? qint64(net::Failed) : code;
     nextCursor = next;
@@ -199,18 +206,20 @@ qint64 CloudPDSNet::recyclebinClear(const batchTrashData&, QString& taskId) {
 
 qint64 CloudPDSNet::batchMove(const H5MoveContentsParam& request, QString& taskId) {
     const QJsonArray ids = QJsonArray::fromStringList(request.fileIds + request.folderIds);
-    const QJsonObject body{{"userId", request.account}, {"fileIds", ids}, {"toParentFileId", request.targetFolderId}};
+    const QJsonObject body{
+        {"userId", request.account}, {"fileIds", ids}, {"toParentFileId", request.targetFolderId}};
     return startTask(Move, inSafeBox(Call(body)), taskId);
 }
 
 qint64 CloudPDSNet::EnterRecycleBin() {
-    return send(ListBin, Call(QJsonObject{{"pageInfo", QJsonObject{{"pageSize", PageSize}, {"pageCursor", ""}}}}));
+    return send(ListBin,
+                Call(QJsonObject{{"pageInfo", QJsonObject{{"pageSize", PageSize}, {"pageCursor", ""}}}}));
 }
 
 // ---- folders and names ----
 
-qint64 CloudPDSNet::createCatalog(const CloudNetUploadRequestPDSParam& request, CloudNetUploadPDSResponse& response,
-                                  bool refuseRename) {
+qint64 CloudPDSNet::createCatalog(const CloudNetUploadRequestPDSParam& request,
+                                  CloudNetUploadPDSResponse& response, bool refuseRename) {
     const qint64 refused = checkLogin(CreateFolder);
     if (refused != net::Success) return refused;
     if (request.folderID.isEmpty()) {
@@ -222,9 +231,10 @@ qint64 CloudPDSNet::createCatalog(const CloudNetUploadRequestPDSParam& request, 
                      {"type", request.type},
                      {"contentHashAlgorithm", m_hashName}};
     if (refuseRename) body["fileRenameMode"] = "refuse";
-    return send(CreateFolder, inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
-        return pds::readCreatedUpload(reply, response);
-    }));
+    return send(CreateFolder,
+                inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
+                    return pds::readCreatedUpload(reply, response);
+                }));
 }
 
 qint64 CloudPDSNet::createVideoCaptureCatalog(QString& fileId) {
@@ -239,10 +249,11 @@ qint64 CloudPDSNet::createVideoCaptureCatalog(QString& fileId) {
     return fileId.isEmpty() ? qint64(net::Failed) : code;
 }
 
-qint64 CloudPDSNet::checkExits(QString parentFileId, QString fileName, const QString& host, bool& exist, QString* fileType,
-                               QString* fileId) {
+qint64 CloudPDSNet::checkExits(QString parentFileId, QString fileName, const QString& host, bool& exist,
+                               QString* fileType, QString* fileId) {
     if (parentFileId.isEmpty() || fileName.isEmpty()) {
-        CLOUD_LOG(level::critical) << (parentFileId.isEmpty() ? " parentFileld is empty." : " fileName is empty.");
+        CLOUD_LOG(level::critical) << (parentFileId.isEmpty() ? " parentFileld is empty."
+                                                              : " fileName is empty.");
         return net::Failed;
     }
     Call call = inSafeBox(Call(QJsonObject{{"parentFileId", parentFileId}, {"fileName", fileName}}));

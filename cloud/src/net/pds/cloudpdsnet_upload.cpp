@@ -25,14 +25,18 @@ constexpr int Tries = 3;
 constexpr int PauseMs = 1000;
 constexpr int PartsPerRequest = 100;
 constexpr int GroupExpireSeconds = 86400;
-constexpr int WantsMd5 = 2;  // the account's asset flag
+constexpr int WantsMd5 = 2;               // the account's asset flag
 constexpr qint64 NothingToCreate = 1000;  // of a batch; also a number that services use for an invalid login
 constexpr qint64 BatchNotSent = 4;
 
 // The service doesn't know the file that the upload would replace.
 constexpr qint64 UnknownFile[] = {4000010, 2010105};
-bool isUnknownFile(qint64 code) { return code == UnknownFile[0] || code == UnknownFile[1]; }
-bool endsCreation(qint64 code) { return isUnknownFile(code) || code == 4000012 || code == 1000001 || code == 1909011500; }
+bool isUnknownFile(qint64 code) {
+    return code == UnknownFile[0] || code == UnknownFile[1];
+}
+bool endsCreation(qint64 code) {
+    return isUnknownFile(code) || code == 4000012 || code == 1000001 || code == 1909011500;
+}
 
 Request creation(const char* name, const char* path) {
     return Request(name, path)
@@ -43,8 +47,10 @@ Request creation(const char* name, const char* path) {
         .giveUpOn(endsCreation);
 }
 const Request CreateFile = creation("CloudPDSNet::getUploadFilePDSUrl", "/file/create");
-const Request CreateGroupFile = creation("CloudPDSNet::getUploadFilePDSUrl(group)", "/dynamic/circle/file/create").shared();
-const Request CreateFamilyFile = creation("CloudPDSNet::getUploadFilePDSUrl(family)", "/dynamic/file/create").shared();
+const Request CreateGroupFile =
+    creation("CloudPDSNet::getUploadFilePDSUrl(group)", "/dynamic/circle/file/create").shared();
+const Request CreateFamilyFile =
+    creation("CloudPDSNet::getUploadFilePDSUrl(family)", "/dynamic/file/create").shared();
 
 const Request BatchCreate = Request("CloudPDSNet::uploadBatchCreateFiles", "/file/batchCreate")
                                 .login(Request::Login::Anyone)
@@ -56,12 +62,16 @@ const Request PartUrls = Request("CloudPDSNet::getUploadUrl", "/file/getUploadUr
                              .attempts(Tries, PauseMs)
                              .emptyAnswer(net::Failed)
                              .needsData();
-const Request PartUrlsShared =
-    Request("CloudPDSNet::getUploadUrl(shared)", "/dynamic/file/getUploadUrl").attempts(Tries, PauseMs).emptyAnswer(net::Failed).needsData().shared();
+const Request PartUrlsShared = Request("CloudPDSNet::getUploadUrl(shared)", "/dynamic/file/getUploadUrl")
+                                   .attempts(Tries, PauseMs)
+                                   .emptyAnswer(net::Failed)
+                                   .needsData()
+                                   .shared();
 
 const Request Complete = Request("CloudPDSNet::uploadComplete", "/file/complete").emptyAnswer(net::Failed);
-const Request CompleteShared =
-    Request("CloudPDSNet::uploadComplete(shared)", "/dynamic/file/complete").emptyAnswer(net::Failed).shared();
+const Request CompleteShared = Request("CloudPDSNet::uploadComplete(shared)", "/dynamic/file/complete")
+                                   .emptyAnswer(net::Failed)
+                                   .shared();
 const Request BatchComplete =
     Request("CloudPDSNet::batchUploadComplete", "/file/batchComplete").emptyAnswer(net::Failed).needsData();
 const Request BatchCompleteShared = Request(BatchComplete).shared();
@@ -82,7 +92,9 @@ void addLocalTimes(const QString& path, QJsonObject& body) {
     body["localUpdatedAt"] = utcText(modified);
 }
 
-QJsonArray onePart(qint64 size) { return {QJsonObject{{"partNumber", 1}, {"partSize", size}}}; }
+QJsonArray onePart(qint64 size) {
+    return {QJsonObject{{"partNumber", 1}, {"partSize", size}}};
+}
 
 }  // namespace
 
@@ -95,7 +107,8 @@ CloudPDSNet::HashKind CloudPDSNet::hashKind(int businessType, const QString& sha
 
 void CloudPDSNet::addUserRegion(QJsonObject& body) const {
     if (m_accountData.provinceCode.isEmpty() || m_accountData.areaCode.isEmpty()) return;
-    body["userRegion"] = QJsonObject{{"provinceCode", m_accountData.provinceCode}, {"cityCode", m_accountData.areaCode}};
+    body["userRegion"] =
+        QJsonObject{{"provinceCode", m_accountData.provinceCode}, {"cityCode", m_accountData.areaCode}};
 }
 
 // ---- one file ----
@@ -110,7 +123,8 @@ qint64 CloudPDSNet::hashForUpload(const CloudNetUploadRequestPDSParam& request, 
         code = permit.result();
         if (code == net::Success) {
             code = pds::makeUploadSlice(request.localPath, request.size, hash.algorithm, request.stopFunc,
-                                        request.hashProgressFunc, *response.sliceQueue, response.m_strContentHash, md5);
+                                        request.hashProgressFunc, *response.sliceQueue,
+                                        response.m_strContentHash, md5);
         }
     } else if (request.stopFunc && request.stopFunc()) {
         code = net::StopRequested;
@@ -119,14 +133,17 @@ qint64 CloudPDSNet::hashForUpload(const CloudNetUploadRequestPDSParam& request, 
         if (response.m_strContentHash.isEmpty()) code = net::Failed;
     }
     tasks->hashing(request.lsid, false);
-    return code == net::Success || code == net::StopRequested ? code : pds::checkLocalFileReadable(request.localPath);
+    return code == net::Success || code == net::StopRequested
+               ? code
+               : pds::checkLocalFileReadable(request.localPath);
 }
 
 QJsonObject CloudPDSNet::fileBody(const CloudNetUploadRequestPDSParam& request, const HashKind& hash,
                                   const CloudNetUploadPDSResponse& response, const QString& md5) const {
     const int type = request.businessType;
     const bool album = type == FamilyAlbumSpace, group = type == GroupSpace;
-    const bool keepsName = album && request.renamePolicy != CloudNetUploadRequestPDSParam::RenameAutomatically;
+    const bool keepsName =
+        album && request.renamePolicy != CloudNetUploadRequestPDSParam::RenameAutomatically;
     QJsonObject body{{"name", CXFileInfo(request.localPath).fileName()},
                      {"type", request.type},
                      {"contentHash", response.m_strContentHash},
@@ -171,7 +188,8 @@ QJsonObject CloudPDSNet::fileBody(const CloudNetUploadRequestPDSParam& request, 
     return body;
 }
 
-qint64 CloudPDSNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& request, CloudNetUploadPDSResponse& response) {
+qint64 CloudPDSNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& request,
+                                        CloudNetUploadPDSResponse& response) {
     const qint64 refused = checkLogin(CreateFile);
     if (refused != net::Success) return refused;
     if (request.folderID.isEmpty()) {
@@ -185,16 +203,18 @@ qint64 CloudPDSNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& req
     const HashKind hash =
         hashKind(request.businessType, request.hashAlgorithm == QCryptographicHash::Sha1 ? "SHA1" : "SHA256");
     QString md5;
-    const bool wantsMd5 = m_accountData.userAssetFlag == WantsMd5 && request.type.compare("file", Qt::CaseInsensitive) == 0;
+    const bool wantsMd5 =
+        m_accountData.userAssetFlag == WantsMd5 && request.type.compare("file", Qt::CaseInsensitive) == 0;
     const qint64 unreadable = hashForUpload(request, hash, response, wantsMd5 ? &md5 : nullptr);
     if (unreadable != net::Success) return unreadable;
     if (response.sliceQueue && response.sliceQueue->isEmpty()) return net::Failed;
 
-    const Request& type = request.businessType == GroupSpace       ? CreateGroupFile
+    const Request& type = request.businessType == GroupSpace    ? CreateGroupFile
                           : isSharedSpace(request.businessType) ? CreateFamilyFile
                                                                 : CreateFile;
     const auto create = [&] {
-        const Call call = inSafeBox(Call(fileBody(request, hash, response, md5)), request.businessType == SafeBoxSpace);
+        const Call call =
+            inSafeBox(Call(fileBody(request, hash, response, md5)), request.businessType == SafeBoxSpace);
         return send(type, withUrlType(call).unless(request.stopFunc).reading([&](const Reply& reply) {
             return pds::readCreatedUpload(reply, response);
         }));
@@ -223,7 +243,8 @@ qint64 CloudPDSNet::uploadBatchCreateFiles(FileList& files, FileList& created, F
         const bool sendable = file && (info.isFile() || info.isSymLink()) && !IsCloudFile(path) &&
                               !isNameExceedMaxLength(info.fileName());
         QString md5;
-        const QString digest = sendable ? FileHash(path, hash.algorithm, 0, wantsMd5 ? &md5 : nullptr) : QString();
+        const QString digest =
+            sendable ? FileHash(path, hash.algorithm, 0, wantsMd5 ? &md5 : nullptr) : QString();
         if (digest.isEmpty()) {
             CLOUD_LOG(level::warning) << " local file can't be sent, path = " << path;
             failed.append(node);
@@ -279,7 +300,8 @@ qint64 CloudPDSNet::uploadBatchCreateFiles(FileList& files, FileList& created, F
         upload.uploadId = data["uploadId"].toString();
         upload.uploadUrl = data["partInfos"].toArray().first().toObject()["uploadUrl"].toString();
         upload.thumbnailUrl = pds::pickThumbnailUrl(data["file"].toObject()["thumbnailUrls"].toArray());
-        if (upload.thumbnailUrl.isEmpty()) upload.thumbnailUrl = pds::pickThumbnailUrl(data["thumbnailUrls"].toArray());
+        if (upload.thumbnailUrl.isEmpty())
+            upload.thumbnailUrl = pds::pickThumbnailUrl(data["thumbnailUrls"].toArray());
         upload.complete = data["rapidUpload"].toBool() || data["exist"].toBool();
         tasks->created(file, upload);
         created.append(file);
@@ -322,8 +344,9 @@ qint64 CloudPDSNet::batchUploadComplete(FileList& files) {
 
 // ---- addresses of parts ----
 
-qint64 CloudPDSNet::askForPartUrls(CloudNetUploadPDSResponse& response, QString& uploadUrl, const QString& localPath,
-                                   qint64 size, const QVector<int>* parts, int businessType, const Params& params) {
+qint64 CloudPDSNet::askForPartUrls(CloudNetUploadPDSResponse& response, QString& uploadUrl,
+                                   const QString& localPath, qint64 size, const QVector<int>* parts,
+                                   int businessType, const Params& params) {
     const bool shared = isSharedSpace(businessType);
     const Request& type = shared ? PartUrlsShared : PartUrls;
     const qint64 refused = checkLogin(type);
@@ -333,7 +356,8 @@ qint64 CloudPDSNet::askForPartUrls(CloudNetUploadPDSResponse& response, QString&
         return net::Failed;
     }
     const HashKind hash = hashKind(businessType, params["hashName"]);
-    if (response.m_strContentHash.isEmpty()) response.m_strContentHash = FileHash(localPath, hash.algorithm, size);
+    if (response.m_strContentHash.isEmpty())
+        response.m_strContentHash = FileHash(localPath, hash.algorithm, size);
 
     QVector<QJsonArray> batches;
     if (!response.sliceQueue) batches.append(onePart(size));
@@ -348,7 +372,8 @@ qint64 CloudPDSNet::askForPartUrls(CloudNetUploadPDSResponse& response, QString&
     if (batches.isEmpty()) return parts ? qint64(net::Success) : qint64(net::Failed);
 
     for (const QJsonArray& batch : qAsConst(batches)) {
-        QJsonObject body{{"fileId", response.m_strFileId}, {"uploadId", response.m_strUploadId}, {"partInfos", batch}};
+        QJsonObject body{
+            {"fileId", response.m_strFileId}, {"uploadId", response.m_strUploadId}, {"partInfos", batch}};
         if (response.sliceQueue) body["parallelUpload"] = true;
         if (shared) {
             body["groupId"] = params["groupId"];
@@ -357,32 +382,39 @@ qint64 CloudPDSNet::askForPartUrls(CloudNetUploadPDSResponse& response, QString&
             addUserRegion(body);
         }
         const Call call = withUrlType(inSafeBox(Call(body), businessType == SafeBoxSpace));
-        const qint64 code = send(type, Call(call).reading([&](const Reply& reply) { return pds::readPartUrls(reply.data, response); }));
+        const qint64 code = send(type, Call(call).reading([&](const Reply& reply) {
+            return pds::readPartUrls(reply.data, response);
+        }));
         uploadUrl = response.m_strUploadUrl;
         if (code != net::Success) return code;
     }
     return net::Success;
 }
 
-qint64 CloudPDSNet::getUploadUrl(CloudNetUploadPDSResponse& response, QString& uploadUrl, QString localPath, qint64 size,
-                                 const QVector<int>& parts, const int& businessType, const Params& params) {
+qint64 CloudPDSNet::getUploadUrl(CloudNetUploadPDSResponse& response, QString& uploadUrl, QString localPath,
+                                 qint64 size, const QVector<int>& parts, const int& businessType,
+                                 const Params& params) {
     return askForPartUrls(response, uploadUrl, localPath, size, &parts, businessType, params);
 }
 
-qint64 CloudPDSNet::getUploadUrl(CloudNetUploadPDSResponse& response, QString& uploadUrl, QString localPath, qint64 size,
-                                 const int& businessType, const Params& params) {
+qint64 CloudPDSNet::getUploadUrl(CloudNetUploadPDSResponse& response, QString& uploadUrl, QString localPath,
+                                 qint64 size, const int& businessType, const Params& params) {
     return askForPartUrls(response, uploadUrl, localPath, size, nullptr, businessType, params);
 }
 
 // ---- the end of an upload ----
 
 qint64 CloudPDSNet::uploadComplete(int, const Params& params, CloudNetUploadPDSResponse& response) {
-    const QJsonObject body{{"accountUserId", m_accountData.userDomainId}, {"groupId", params["groupId"]},
-                           {"fileId", response.m_strFileId},              {"uploadId", response.m_strUploadId},
-                           {"contentHashAlgorithm", params["hashName"]},  {"contentHash", response.m_strContentHash}};
+    const QJsonObject body{{"accountUserId", m_accountData.userDomainId},
+                           {"groupId", params["groupId"]},
+                           {"fileId", response.m_strFileId},
+                           {"uploadId", response.m_strUploadId},
+                           {"contentHashAlgorithm", params["hashName"]},
+                           {"contentHash", response.m_strContentHash}};
     Reply reply;
     const qint64 code = send(CompleteShared, Call(body), reply);
-    if (code == net::Success) response.m_strThumbnailUrl = pds::pickThumbnailUrl(reply.data["thumbnailUrls"].toArray());
+    if (code == net::Success)
+        response.m_strThumbnailUrl = pds::pickThumbnailUrl(reply.data["thumbnailUrls"].toArray());
     return code;
 }
 
@@ -393,32 +425,36 @@ qint64 CloudPDSNet::uploadComplete(CloudNetUploadPDSResponse& response, int busi
                            {"contentHash", response.m_strContentHash}};
     Reply reply;
     const qint64 code = send(Complete, inSafeBox(Call(body), businessType == SafeBoxSpace), reply);
-    if (code == net::Success) response.m_strThumbnailUrl = pds::pickThumbnailUrl(reply.data["thumbnailUrls"].toArray());
+    if (code == net::Success)
+        response.m_strThumbnailUrl = pds::pickThumbnailUrl(reply.data["thumbnailUrls"].toArray());
     return code;
 }
 
-qint64 CloudPDSNet::getUploadedParts(const CloudNetUploadPDSResponse& response, QVector<SliceUploadInfo>& parts) {
+qint64 CloudPDSNet::getUploadedParts(const CloudNetUploadPDSResponse& response,
+                                     QVector<SliceUploadInfo>& parts) {
     const qint64 refused = checkLogin(UploadedParts);
     if (refused != net::Success) return refused;
     if (!response.sliceQueue) return net::Success;
     if (response.sliceQueue->isEmpty()) return net::Failed;
     for (int first = 0; first < response.sliceQueue->size(); first += PartsPerRequest) {
         const QJsonObject page{{"pageSize", PartsPerRequest}, {"pageCursor", QString::number(first)}};
-        const QJsonObject body{{"fileId", response.m_strFileId}, {"uploadId", response.m_strUploadId}, {"pageInfo", page}};
-        const qint64 code = send(UploadedParts, inSafeBox(Call(body)).reading([&](const Reply& reply) -> qint64 {
-            if (!reply.data["uploadedParts"].isArray()) return net::Failed;
-            for (const QJsonValue& value : reply.data["uploadedParts"].toArray()) {
-                const QJsonObject listed = value.toObject();
-                SliceUploadInfo part;
-                part.sid = reply.data["fileId"].toString();
-                part.taskId = reply.data["uploadId"].toString();
-                part.partIndex = listed["partNumber"].toInt();
-                part.partSize = pds::toInt64(listed["partSize"]);
-                part.etag = listed["etag"].toString().remove('"').toUpper();
-                parts.append(part);
-            }
-            return net::Success;
-        }));
+        const QJsonObject body{
+            {"fileId", response.m_strFileId}, {"uploadId", response.m_strUploadId}, {"pageInfo", page}};
+        const qint64 code =
+            send(UploadedParts, inSafeBox(Call(body)).reading([&](const Reply& reply) -> qint64 {
+                if (!reply.data["uploadedParts"].isArray()) return net::Failed;
+                for (const QJsonValue& value : reply.data["uploadedParts"].toArray()) {
+                    const QJsonObject listed = value.toObject();
+                    SliceUploadInfo part;
+                    part.sid = reply.data["fileId"].toString();
+                    part.taskId = reply.data["uploadId"].toString();
+                    part.partIndex = listed["partNumber"].toInt();
+                    part.partSize = pds::toInt64(listed["partSize"]);
+                    part.etag = listed["etag"].toString().remove('"').toUpper();
+                    parts.append(part);
+                }
+                return net::Success;
+            }));
         if (code != net::Success) return code;
     }
     return net::Success;

@@ -11,7 +11,9 @@
 
 namespace pds {
 
-QString parentId(const QString& folderId) { return folderId == "00019700101000000001" ? QStringLiteral("/") : folderId; }
+QString parentId(const QString& folderId) {
+    return folderId == "00019700101000000001" ? QStringLiteral("/") : folderId;
+}
 
 QJsonObject describePart(const SliceUploadInfo& part, int hashAlgorithm) {
     QJsonObject description{{"partNumber", part.partIndex}, {"partSize", part.partSize}};

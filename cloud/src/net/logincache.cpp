@@ -14,20 +14,32 @@ constexpr int LoginExpiredReason = -11;
 
 bool LoginCache::find(const QString& loginName, Record& record) const {
     QMutexLocker lock(&mutex);
-    const auto entry = entries.constFind(loginName);
-    if (entry == entries.constEnd()) return false;
-    record = entry->record;
+    const auto login = logins.constFind(loginName);
+    if (login == logins.constEnd()) return false;
+    record = *login;
     return true;
 }
 
 void LoginCache::store(const Record& record) {
     QMutexLocker lock(&mutex);
-    entries[record.loginName] = Entry{record, 0};
+    logins[record.loginName] = record;
+    // A service may give the same token again.
+    if (rejections.value(record.loginName).token == record.token) rejections.remove(record.loginName);
+}
+
+void LoginCache::adopt(const Record& record) {
+    QMutexLocker lock(&mutex);
+    if (rejections.value(record.loginName).token != record.token) logins[record.loginName] = record;
 }
 
 void LoginCache::remove(const QString& loginName) {
     QMutexLocker lock(&mutex);
-    entries.remove(loginName);
+    logins.remove(loginName);
+}
+
+QString LoginCache::refusedToken(const QString& loginName) const {
+    QMutexLocker lock(&mutex);
+    return rejections.value(loginName).token;
 }
 
 quint64 LoginCache::marks() const {
@@ -36,36 +48,35 @@ quint64 LoginCache::marks() const {
 }
 
 LoginCache::Decision LoginCache::decide(const Record& used, quint64 marksAtSending) {
-    // The other request layer, or the host, may have logged in since.
-    Record stored;
-    const bool isStored = AccountManager::instance()->getAccountInfo(used.userName, stored);
-    if (isStored && !stored.token.isEmpty() && stored.token != used.token) return Decision::OutdatedToken;
+    // Before the rejection gets its number: whoever takes the token from the account library later on has
+    // seen that number, or finds no token.
+    AccountManager::instance()->endLogin(used.userName, used.token);
+    Record newer;
+    if (AccountManager::instance()->getAccountInfo(used.userName, newer)) return Decision::OutdatedToken;
 
     QMutexLocker lock(&mutex);
-    Entry& entry = entries[used.loginName];
-    const bool known = !entry.record.loginName.isEmpty();
-    const bool valid = known && entry.record.needLogin.loadAcquire() == 0;
-    if (valid && !entry.record.token.isEmpty() && entry.record.token != used.token)
-        return Decision::OutdatedToken;
-    if (entry.markNumber > marksAtSending) return Decision::SameRejection;
-    if (entry.markNumber > 0) return Decision::Expired;
-    entry.record = used;
-    entry.record.needLogin = 1;
-    entry.markNumber = ++markCount;
+    const auto login = logins.constFind(used.loginName);
+    const bool isKnown = login != logins.constEnd() && login->needLogin.loadAcquire() == 0;
+    if (isKnown && login->token != used.token) return Decision::OutdatedToken;
+
+    Rejection& last = rejections[used.loginName];
+    const bool isRepeated = last.number > 0 && last.token == used.token;
+    if (isRepeated && last.number > marksAtSending) return Decision::SameRejection;
+    last = {used.token, ++markCount};
+    if (isRepeated) return Decision::Expired;
+    Record& marked = logins[used.loginName];
+    marked = used;
+    marked.needLogin = 1;
     return Decision::MarkedInvalid;
 }
 
 LoginCache::Decision LoginCache::reject(const Record& used, quint64 marksAtSending) {
     const Decision decision = decide(used, marksAtSending);
-    if (decision == Decision::OutdatedToken || decision == Decision::SameRejection) return decision;
-    if (decision == Decision::Expired) {
-        notifyExpired(used);
-        return decision;
-    }
-    const QString account = AccountDesensitization(used.userName);
+    if (decision == Decision::Expired) notifyExpired(used);
+    if (decision != Decision::MarkedInvalid) return decision;
+    CLOUD_LOG(level::critical) << " token is invalid, the login has ended, account = "
+                               << AccountDesensitization(used.userName);
     ExecNotify(NotifyGeneral, TokenInvalidEvent, nullptr);
-    CLOUD_LOG(level::critical) << " token is invalid, deleteLoginAccount, account = " << account;
-    AccountManager::instance()->deleteLoginAccount(used.userName, false);
     return decision;
 }
 

@@ -1,14 +1,24 @@
 #include "net/resultcodes.h"
 
 #include <QSet>
+#include <QVariant>
 
 namespace net {
 
-qint64 resultOf(const QString& codeText, const QString& successText) {
-    if (codeText == successText) return Success;
+QString codeText(const QJsonValue& code) {
+    return code.toVariant().toString();
+}
+
+qint64 resultOf(const QString& codeText) {
+    if (codeText == "0000") return Success;
+    const qint64 code = resultOfNumber(codeText);
+    return code == Success ? qint64(Failed) : code;
+}
+
+qint64 resultOfNumber(const QString& codeText, qint64 whenUnreadable) {
     bool isNumber = false;
     const qint64 code = codeText.toLongLong(&isNumber);
-    return isNumber && code != Success ? code : qint64(Failed);
+    return isNumber ? code : whenUnreadable;
 }
 
 bool isInvalidLoginCode(qint64 code) {

@@ -90,9 +90,6 @@ protected:
     Headers standardHeaders(const Request& type) override;
     void fillHttpHead(Headers&, bool json, CloudUploadHeaderEx, XYunSvcTypeHeaderEx) const;
 
-    // Upper-case MD5 of the file, with progress in percent; empty when not all of it could be read.
-    static QString FileMd5(const QString& path, const HashProgress&);
-
     static QString makeCGUID128();
     static bool converTime(QString& text);  // any date text to yyyyMMddHHmmss
     static void dealQstringList(QStringList& paths);

@@ -44,11 +44,15 @@ protected:
 
 private:
     struct HashKind;
-    HashKind hashKind(int businessType, const QString& sharedName) const;
+    HashKind routeHash() const;
+    static HashKind sharedHash(const QString& name);  // families and groups name their own
     qint64 hashForUpload(const CloudNetUploadRequestPDSParam&, const HashKind&, CloudNetUploadPDSResponse&,
                          QString* md5);
     QJsonObject fileBody(const CloudNetUploadRequestPDSParam&, const HashKind&,
                          const CloudNetUploadPDSResponse&, const QString& md5) const;
+    // False when the local file can't be sent.
+    bool describeForBatch(CloudFile&, const HashKind&, bool keepsName, QJsonObject& body,
+                          struct CreatedUpload&) const;
     qint64 askForPartUrls(CloudNetUploadPDSResponse&, QString& uploadUrl, const QString& localPath,
                           qint64 size, const QVector<int>* parts, int businessType, const Params&);
     void addUserRegion(QJsonObject& body) const;

@@ -1,5 +1,6 @@
 #pragma once
 // Small rules that several PDS requests share.
+#include <QMap>
 #include <QString>
 
 #include "base/records/sliceinfo.h"
@@ -7,6 +8,10 @@
 class QJsonObject;
 
 namespace pds {
+
+// The header that names this client, without login and content type.
+constexpr int SecondPlatform = 2;
+QMap<QString, QString> baseHeaders(int belongsPlatform);
 
 // The drive's root has an id of its own on the classic API; the PDS API calls it "/".
 QString parentId(const QString& folderId);

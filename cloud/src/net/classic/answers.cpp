@@ -184,8 +184,9 @@ qint64 readUploadResult(const QDomElement& root, CloudNetUploadResponse& respons
                             {"redirectionUrl", textInto(response.redirectionUrl)}});
         readNewContent(part.firstChildElement("newContentIDList").firstChildElement("newContent"), response);
     }
-    if (response.uploadTaskID.isEmpty()) {
-        CLOUD_LOG(level::critical) << "It is empty that taskId return from http response";
+    const bool lacksAddress = response.isNeedUpload && response.redirectionUrl.isEmpty();
+    if (response.uploadTaskID.isEmpty() || lacksAddress) {
+        CLOUD_LOG(level::critical) << "It is empty that taskId or address return from http response";
         return net::Failed;
     }
     return net::Success;

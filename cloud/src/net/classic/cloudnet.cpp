@@ -1,9 +1,11 @@
 #include "net/classic/cloudnet.h"
 
 #include "base/files/cxfileinfo.h"
+#include "base/files/filehash.h"
 #include "base/log.h"
 #include "net/classic/answers.h"
 #include "net/classic/xmlbody.h"
+#include "net/filewatch.h"
 
 namespace {
 
@@ -24,6 +26,12 @@ const char* const TransferPath = "/lanterixApp/devapp/IUploadAndDownload";
 Request xmlRequest(const char* name, const char* path, Login login) {
     return Request(name, path).body(Request::Body::Xml).envelope(Request::Envelope::ClassicXml).login(login);
 }
+// Answers of these may have the result's element at any depth.
+Request plainRequest(const char* name, const char* path, Login login) {
+    return xmlRequest(name, path, login)
+        .envelope(Request::Envelope::ClassicXmlAnywhere)
+        .unusableAnswer(net::Unusable);
+}
 
 qint64 translateRefusal(const Reply& reply, qint64 code) {
     CloudNetBase::translateErrCode(reply.text, code, false);
@@ -31,37 +39,25 @@ qint64 translateRefusal(const Reply& reply, qint64 code) {
 }
 
 const Request UploadAddress = xmlRequest("CloudNet::getUploadFileUrl", TransferPath, Login::LoggedInWithToken)
+                                  .header("x-zuzedi-uploadSrc", "1")
                                   .attempts(UploadAddressTries, UploadAddressPauseMs)
-                                  .emptyAnswer(net::Failed)
                                   .translate(translateRefusal)
                                   .noticeAtOnce();
-const Request DownloadAddress =
-    xmlRequest("CloudNet::getDownloadFileUrl", TransferPath, Login::Anyone).unusableAnswer(net::Unusable);
-const Request SyncUploadTask =
-    xmlRequest("CloudNet::getSyncUploadTaskInfo", TransferPath, Login::LoggedIn).emptyAnswer(net::Failed);
-const Request UploadTasks =
-    xmlRequest("CloudNet::qryUploadTaskInfo", TransferPath, Login::LoggedIn).emptyAnswer(net::Failed);
+const Request DownloadAddress = plainRequest("CloudNet::getDownloadFileUrl", TransferPath, Login::Anyone);
+const Request SyncUploadTask = xmlRequest("CloudNet::getSyncUploadTaskInfo", TransferPath, Login::LoggedIn);
+const Request UploadTasks = xmlRequest("CloudNet::qryUploadTaskInfo", TransferPath, Login::LoggedIn);
 const Request DeleteUploadTask =
-    xmlRequest("CloudNet::delUploadtask", TransferPath, Login::LoggedInWithToken).emptyAnswer(net::Failed);
-const Request DiskInfo =
-    xmlRequest("CloudNet::getDiskInfo", UserPath, Login::Anyone).unusableAnswer(net::Unusable);
-const Request UserState =
-    xmlRequest("CloudNet::isServiceOpen", UserPath, Login::Anyone).unusableAnswer(net::Unusable);
-const Request Listing =
-    xmlRequest("CloudNet::getDisk", CatalogPath, Login::LoggedIn).emptyAnswer(net::Failed);
-const Request CreateCatalog =
-    xmlRequest("CloudNet::createCatalog", CatalogPath, Login::Anyone).emptyAnswer(net::Failed);
-const Request CreateDirectory =
-    xmlRequest("CloudNet::createDir", CatalogPath, Login::Anyone).emptyAnswer(net::Failed);
-const Request RenameDir =
-    xmlRequest("CloudNet::renameDir", CatalogPath, Login::HasToken).unusableAnswer(net::Unusable);
-const Request DeleteContent =
-    xmlRequest("CloudNet::deleteContent", CatalogPath, Login::Anyone).unusableAnswer(net::Unusable);
-const Request RenameContent =
-    xmlRequest("CloudNet::renameContent", ContentPath, Login::HasToken).unusableAnswer(net::Unusable);
-const Request Move = xmlRequest("CloudNet::move", CatalogPath, Login::HasToken).unusableAnswer(net::Unusable);
-const Request ContentInfo =
-    xmlRequest("CloudNet::getContentInfo", ContentPath, Login::LoggedIn).emptyAnswer(net::Failed);
+    xmlRequest("CloudNet::delUploadtask", TransferPath, Login::LoggedInWithToken);
+const Request DiskInfo = plainRequest("CloudNet::getDiskInfo", UserPath, Login::Anyone);
+const Request UserState = plainRequest("CloudNet::isServiceOpen", UserPath, Login::Anyone);
+const Request Listing = xmlRequest("CloudNet::getDisk", CatalogPath, Login::LoggedIn);
+const Request CreateCatalog = xmlRequest("CloudNet::createCatalog", CatalogPath, Login::Anyone);
+const Request CreateDirectory = xmlRequest("CloudNet::createDir", CatalogPath, Login::Anyone);
+const Request RenameDir = plainRequest("CloudNet::renameDir", CatalogPath, Login::HasToken);
+const Request DeleteContent = plainRequest("CloudNet::deleteContent", CatalogPath, Login::Anyone);
+const Request RenameContent = plainRequest("CloudNet::renameContent", ContentPath, Login::HasToken);
+const Request Move = plainRequest("CloudNet::move", CatalogPath, Login::HasToken);
+const Request ContentInfo = xmlRequest("CloudNet::getContentInfo", ContentPath, Login::LoggedIn);
 
 // A whole number somewhere below the root; false when the answer has none or it isn't one.
 bool readNumber(const Reply& reply, const char* tag, qint64& value) {
@@ -126,7 +122,8 @@ qint64 CloudNet::getDisk(const CloudContentReqBase& request, FileList& nodes, in
         return classic::readListing(reply.xml.documentElement(), m_businessType, page);
     }));
     nodes += page.nodes;
-    if (code != net::Success) return code;
+    // A failure that happens to have this number must not read as another page.
+    if (code != net::Success) return code == MorePages ? qint64(net::Failed) : code;
     if (total) *total = static_cast<int>(page.nodeCount);
     return page.isCompleted ? qint64(net::Success) : MorePages;
 }
@@ -215,7 +212,8 @@ qint64 CloudNet::renameContent(const QString& contentId, const QString& newName)
 
 qint64 CloudNet::move(const QStringList& catalogIds, const QStringList& contentIds,
                       const QString& targetCatalogId) {
-    if (!haveToken()) return net::NoToken;
+    const qint64 refused = checkLogin(Move);
+    if (refused != net::Success) return refused;
     if (catalogIds.isEmpty() && contentIds.isEmpty()) return net::Failed;
     XmlBody body("moveContentCatalog");
     body.text("MSISDN", m_accountData.userName)
@@ -236,12 +234,11 @@ qint64 CloudNet::makeUploadBody(const CloudNetUploadRequestParam& param, CloudNe
             << " local file doesn't exists or is a directory. path = " << param.localPath;
         return net::LocalFileMissing;
     }
-    response.fileModifyTime = file.lastModified();
-    const qint64 size = getFileSize(param.localPath);
-    if (size < 0) return net::LocalFileUnreadable;
+    FileWatch watch(param.localPath);
+    const qint64 size = watch.size();
     getFileModifyTime(param.localPath, response.fileModifyTime);
     response.fileDigest = FileMd5(param.localPath, progress);
-    if (response.fileDigest.isEmpty()) return net::LocalFileUnreadable;
+    if (response.fileDigest.isEmpty() || watch.hasChanged()) return net::LocalFileUnreadable;
 
     body = XmlBody("pcUploadFileRequest")
                .text("ownerMSISDN", m_accountData.userName)
@@ -286,10 +283,9 @@ qint64 CloudNet::getUploadFileUrl(const CloudNetUploadRequestParam& param, Cloud
     QByteArray body;
     const qint64 unreadable = makeUploadBody(param, response, progress, body);
     if (unreadable != net::Success) return unreadable;
-    const Call call = Call(body).with("x-zuzedi-uploadSrc", "1").reading([&](const Reply& reply) {
+    return send(UploadAddress, Call(body).reading([&](const Reply& reply) {
         return classic::readUploadResult(reply.xml.documentElement(), response);
-    });
-    return send(UploadAddress, call);
+    }));
 }
 
 qint64 CloudNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& param, QString& url, QString& cdnUrl,

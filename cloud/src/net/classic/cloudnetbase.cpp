@@ -28,7 +28,8 @@ const Request PersonalDisk = Request("CloudNetBase::getPersonalDisk", "/lanterix
                                  .envelope(Request::Envelope::ClassicXml)
                                  .login(Request::Login::Anyone)
                                  .attempts(PersonalDiskTries, 0)
-                                 .retryTransportOnly();
+                                 .retryTransportOnly()
+                                 .unusableAnswer(net::Unusable);
 
 }  // namespace
 
@@ -101,42 +102,24 @@ NetClient::Headers CloudNetBase::standardHeaders(const Request& type) {
 // ---- personal disk size ----
 
 qint64 CloudNetBase::getPersonalDisk(const QString& body) {
-    Call call(body.toUtf8());
     const QString& alternative = m_secondAlternative.isEmpty() ? m_firstAlternative : m_secondAlternative;
-    if (!alternative.isEmpty()) call.to(alternative);
-    Reply reply;
-    const qint64 code = send(PersonalDisk, call, reply);
-    if (code != net::Success) return code;
-    const QDomElement sizes = reply.xml.documentElement().firstChildElement("serviceDiskInfo");
-    bool hasTotal = false, hasUsed = false;
-    const qint64 total = sizes.firstChildElement("totalSize").text().toLongLong(&hasTotal);
-    const qint64 used = sizes.firstChildElement("usedSize").text().toLongLong(&hasUsed);
-    if (!hasTotal || !hasUsed) return net::Unusable;
-    AccountManager::instance()->setPersonalDiskFreeSize(total - used);
-    AccountManager::instance()->setPersonalDiskTotalSize(total);
-    return code;
+    // The account's route doesn't serve this request.
+    const net::Endpoint endpoint = alternative.isEmpty() ? net::environmentEndpoint(net::Api::Classic)
+                                                         : net::Endpoint::parse(alternative);
+    return send(PersonalDisk, Call(body.toUtf8()).to(endpoint).reading([&](const Reply& reply) -> qint64 {
+        const QDomElement sizes = reply.xml.documentElement().firstChildElement("serviceDiskInfo");
+        bool hasTotal = false, hasUsed = false;
+        const qint64 total = sizes.firstChildElement("totalSize").text().toLongLong(&hasTotal);
+        const qint64 used = sizes.firstChildElement("usedSize").text().toLongLong(&hasUsed);
+        if (!hasTotal || !hasUsed) return net::Unusable;
+        if (!isCurrentAccount()) return net::Success;
+        AccountManager::instance()->setPersonalDiskFreeSize(total - used);
+        AccountManager::instance()->setPersonalDiskTotalSize(total);
+        return net::Success;
+    }));
 }
 
 // ---- local files ----
-
-QString CloudNetBase::FileMd5(const QString& path, const HashProgress& progress) {
-    constexpr qint64 BlockSize = 4 << 20;
-    const qint64 size = getFileSize(path);
-    QFile file(path);
-    if (size < 0 || !CXFileInfo::CXOpenFile(file, QIODevice::ReadOnly | QIODevice::Unbuffered)) return {};
-    QCryptographicHash hash(QCryptographicHash::Md5);
-    QByteArray block(static_cast<int>(qMin(size, BlockSize)), Qt::Uninitialized);
-    for (qint64 done = 0; done < size;) {
-        const qint64 length = file.read(block.data(), qMin(BlockSize, size - done));
-        if (length <= 0)
-            return {};  // unreadable, or cut while it was read: a digest of a part binds wrong content
-        hash.addData(block.constData(), static_cast<int>(length));
-        done += length;
-        if (progress && done < size) progress(static_cast<int>(done * 100 / size));
-    }
-    if (progress) progress(100);
-    return QString::fromLatin1(hash.result().toHex()).toUpper();
-}
 
 void CloudNetBase::getFileModifyTime(const QString& path, QDateTime& time) {
     const CXFileInfo file(path);

@@ -18,7 +18,7 @@ constexpr int LargeUploadEvent = 172;
 qint64 readUploadAnswer(const QString& answer) {
     QDomDocument document;
     if (!document.setContent(answer) || document.documentElement().tagName() != "result") return net::Failed;
-    return net::resultOf(document.documentElement().lastChildElement("resultCode").text(), "0");
+    return net::resultOfNumber(document.documentElement().lastChildElement("resultCode").text());
 }
 
 void notifyLargeUpload(const QString& path) {

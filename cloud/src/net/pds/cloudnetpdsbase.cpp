@@ -10,10 +10,9 @@
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
 #include "net/pds/answers.h"
+#include "net/pds/pdsrequests.h"
 
 namespace {
-
-constexpr int SecondClientPlatform = 2;
 
 // Never destroyed: a client may end after the library's statics.
 LoginCache& pdsLogins() {
@@ -34,15 +33,13 @@ QJsonObject pageRequest(const QString& text) {
 
 const Request DownloadUrl = Request("CloudNetPDSBase::getDownloadUrl", "/file/getDownloadUrl")
                                 .login(Request::Login::Anyone)
-                                .emptyAnswer(net::Failed)
-                                .needsData();
-const Request AsyncTask = Request("CloudNetPDSBase::queryAsyncTask", "/task/get")
-                              .login(Request::Login::Anyone)
-                              .emptyAnswer(net::Failed)
-                              .needsData();
+                                .needsData()
+                                .refusedAs(net::Failed);
+const Request AsyncTask =
+    Request("CloudNetPDSBase::queryAsyncTask", "/task/get").login(Request::Login::Anyone).needsData();
 const Request StatsDir = Request("CloudNetPDSBase::getStatsDirTotalSize", "/file/statsDir")
                              .login(Request::Login::Anyone)
-                             .emptyAnswer(net::Failed);
+                             .refusedAs(net::Failed);
 
 }  // namespace
 
@@ -76,6 +73,7 @@ NetClient::Headers CloudNetPDSBase::standardHeaders(const Request& type) {
         fillHttpHeadPDS(headers, JsonBody, true);
         return headers;
     }
+    refreshAccount();
     const NetConfigValues config = AccountNetConfig::instance()->values();
     return {{"Authorization", basicAuthorisation()},
             {"Accept", "*/*"},
@@ -86,20 +84,12 @@ NetClient::Headers CloudNetPDSBase::standardHeaders(const Request& type) {
 }
 
 void CloudNetPDSBase::fillHttpHeadPDS(Headers& headers, RequestType type, bool withAuthorization) {
-    refreshAccount();
-    const NetConfigValues config = AccountNetConfig::instance()->values();
-    const bool second = AccountManager::instance()->getCurrentUserBelongsPlatform() == SecondClientPlatform;
-    headers["x-yun-device-id"] = config.deviceId + "-ENDIN";
-    headers["Accept"] = "*/*";
-    headers["Connection"] = "keep-alive";
+    // Transfers carry no login: several threads may send their parts with one client, which then only reads
+    // it.
+    if (withAuthorization) refreshAccount();
+    const Headers base = pds::baseHeaders(m_accountData.belongsPlatform);
+    for (auto it = base.begin(); it != base.end(); ++it) headers[it.key()] = it.value();
     if (withAuthorization) headers["Authorization"] = basicAuthorisation();
-    headers["x-yun-module-type"] = "100";
-    headers["x-yun-op-type"] = "1";
-    headers["x-yun-api-version"] = "v1";
-    headers["x-yun-svc-type"] = "1";
-    headers["x-yun-client-info"] = second ? config.clientInfoPlatform2 : config.clientInfo;
-    headers["x-yun-market-source"] = config.marketSource;
-    headers["x-yun-app-channel"] = config.appChannel;
     addContentType(headers, type);
 }
 
@@ -117,7 +107,7 @@ void CloudNetPDSBase::fillpartDownloadHttpHead(Headers& headers, quint64 begin, 
 
 void CloudNetPDSBase::fillHttpHeadMountPDS(Headers& headers, RequestType type, bool withAuthorization) const {
     const NetConfigValues config = AccountNetConfig::instance()->values();
-    const bool second = AccountManager::instance()->getCurrentUserBelongsPlatform() == SecondClientPlatform;
+    const bool second = m_accountData.belongsPlatform == pds::SecondPlatform;
     headers["Accept"] = "*application/json*";
     headers["Connection"] = "keep-alive";
     if (withAuthorization) headers["Authorization"] = basicAuthorisation();
@@ -202,7 +192,7 @@ qint64 CloudNetPDSBase::queryAsyncTask(const InAsyncTaskPDSParam& in, OutAsyncTa
     const QJsonArray results = reply.data["batchFileResults"].toArray();
     out.resultCount = results.size();
     for (const QJsonValue& result : results) {
-        const QString error = result.toObject()["errCode"].toString();
+        const QString error = net::codeText(result.toObject()["errCode"]);
         out.lastErrCode = error.toInt();
         if (error != "0000") ++out.failedCount;
         if (out.taskResult == OutAsyncTaskPDSParam::PartlySucceeded) continue;
@@ -227,7 +217,7 @@ qint64 CloudNetPDSBase::getStatsDirTotalSize(const QString& fileId, qint64& tota
     if (!userId.isEmpty()) body["userId"] = userId;
     Reply reply;
     const qint64 code = send(StatsDir, inSafeBox(Call(body)), reply);
-    if (code != net::Success) return reply.answered ? qint64(net::Failed) : code;
+    if (code != net::Success) return code;
     totalSize = pds::toInt64(reply.data["totalSize"]);
     if (fileCount) *fileCount = static_cast<int>(pds::toInt64(reply.data["subFileCount"]));
     if (dirCount) *dirCount = static_cast<int>(pds::toInt64(reply.data["subDirCount"]));

@@ -2,16 +2,15 @@
 #include <QDateTime>
 #include <QRandomGenerator>
 
-#include "account/accountmanager.h"
 #include "base/log.h"
 #include "net/pds/cloudnetpdsbase.h"
 
 namespace {
 
 // An id that the delivery network wants with each upload.
-QString genCDNUploadYunSid() {
+QString genCDNUploadYunSid(const QString& userDomainId) {
     return QStringLiteral("%1-%2-%3")
-        .arg(AccountManager::instance()->getUserDomainId())
+        .arg(userDomainId)
         .arg(QDateTime::currentMSecsSinceEpoch())
         .arg(QRandomGenerator::global()->bounded(1000));
 }
@@ -27,7 +26,9 @@ QString headerValue(const QString& head, const QString& name) {
 }  // namespace
 
 QString CloudNetPDSBase::uploadAddress(const QString& url, const QString& cdnUrl, bool cdnUsable) const {
-    return cdnUrl.isEmpty() || !cdnUsable ? url : cdnUrl + "&yun-sid=" + genCDNUploadYunSid();
+    return cdnUrl.isEmpty() || !cdnUsable
+               ? url
+               : cdnUrl + "&yun-sid=" + genCDNUploadYunSid(m_accountData.userDomainId);
 }
 
 qint64 CloudNetPDSBase::uploadEx(const QString& path, CloudNetUploadFilePDSRequest& request,

@@ -68,15 +68,17 @@ TEST_F(LoginState, ManyThreadsWithOneRefusedTokenGiveOneDecision) {
     std::mutex mutex;
     std::condition_variable all;
     int asked = 0;
-    server.sayBy([&](const LyingServer::Request&) {  // nobody hears of it before everybody has asked
+    server.sayBy([&](const LyingServer::Request& request) {  // nobody hears of it before everybody has asked
         std::unique_lock lock(mutex);
         if (++asked == Threads) all.notify_all();
         EXPECT_TRUE(all.wait_for(lock, std::chrono::seconds(20), [&] { return asked >= Threads; }));
-        return R"({"code":"4006"})";
+        return request.body.contains('<') ? R"(<result resultCode="4006"/>)" : R"({"code":"4006"})";
     });
     std::vector<std::thread> threads;
-    for (int i = 0; i < Threads; ++i)
+    for (int i = 0; i < Threads / 2; ++i) {
         threads.emplace_back([] { EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(), Refused); });
+        threads.emplace_back([] { EXPECT_EQ(CloudNet(Account).deleteDir("id"), Refused); });
+    }
     for (auto& thread : threads) thread.join();
     EXPECT_EQ(toldInvalid, 1);
     EXPECT_EQ(toldExpired, 0);

@@ -1,8 +1,7 @@
 #pragma once
-// The logins that one request layer knows, by login name, and the one place that deals with a rejected token.
+// The logins that one request layer knows, by login name, and the one place that deals with a refused token.
 //
-// Any thread may call it. Its lock guards its own members only: the host is told, and the account library
-// called, after the lock is released.
+// Any thread may call it. No lock is held while the host is told or the account library called.
 #include <QMap>
 #include <QMutex>
 
@@ -14,38 +13,30 @@ public:
 
     bool find(const QString& loginName, Record& record) const;
     void store(const Record& record);  // a login that has just succeeded, under its login name
-    // A login that the host or the other request layer made. One whose token was refused here stays out.
+    // A login that the host or the other layer made. One whose token was refused stays out.
     void adopt(const Record& record);
     void remove(const QString& loginName);
 
-    // The token that a new login has to replace; empty when none was refused.
-    QString refusedToken(const QString& loginName) const;
-
-    // A number that grows with every rejection that is dealt with. A request notes it before it takes its
-    // token, so that a rejection which was already on its way then isn't taken for a new one.
-    quint64 marks() const;
+    // A number that grows with every refusal that is dealt with, in either layer. A request notes it before
+    // it takes its token, so that a refusal which was already on its way then isn't taken for a new one.
+    static quint64 refusals();
 
     enum class Decision {
-        SameRejection,  // another thread's answer to the same token has been dealt with
+        SameRefusal,    // another thread's answer to the same token has been dealt with
         OutdatedToken,  // a newer login is in place; nothing was wrong with that one
-        MarkedInvalid,  // the first rejection: event 194, and the stored login is deleted
-        Expired,        // rejected again all the same: event 194 and the login-expired notice
+        MarkedInvalid,  // the first refusal: the stored login has ended, event 194
+        Expired,        // refused again all the same: event 194 and the login-expired notice
     };
-    // The service refused the token of this record, which a request took when marks() was marksAtSending.
-    Decision reject(const Record& used, quint64 marksAtSending);
+    // The service refused the token of this record, which a request took when refusals() was
+    // refusalsAtSending.
+    Decision reject(const Record& used, quint64 refusalsAtSending);
 
-    // Tells the host that the login has expired, as a second rejection would.
+    // Tells the host that the login has expired, as a second refusal would.
     static void notifyExpired(const Record& used);
 
 private:
-    struct Rejection {
-        QString token;
-        quint64 number = 0;
-    };
-    Decision decide(const Record& used, quint64 marksAtSending);
+    Decision decide(const Record& used, quint64 refusalsAtSending);
 
-    mutable QMutex mutex;
-    QMap<QString, Record> logins;         // needLogin is 1 in those whose token was refused
-    QMap<QString, Rejection> rejections;  // the latest; outlives the login
-    quint64 markCount = 0;
+    mutable QMutex mutex;          // guards logins; taken before the lock of the refusals
+    QMap<QString, Record> logins;  // needLogin is 1 in those whose token was refused
 };

@@ -10,6 +10,27 @@ namespace {
 constexpr int TokenInvalidEvent = 194;
 constexpr int LoginExpiredEvent = 63;
 constexpr int LoginExpiredReason = -11;
+
+struct Refusal {
+    QString token;
+    quint64 number = 0;
+};
+// One for both layers: they use the same tokens, and the host hears of each once.
+struct Refusals {
+    QMutex mutex;
+    QMap<QString, Refusal> latest;  // by account
+    quint64 count = 0;
+
+    bool include(const LoginCache::Record& record) {
+        QMutexLocker lock(&mutex);
+        return latest.value(record.userName).token == record.token;
+    }
+};
+// Never destroyed: requests may end after the library's statics.
+Refusals& allRefusals() {
+    static auto* refusals = new Refusals;
+    return *refusals;
+}
 }  // namespace
 
 bool LoginCache::find(const QString& loginName, Record& record) const {
@@ -23,13 +44,15 @@ bool LoginCache::find(const QString& loginName, Record& record) const {
 void LoginCache::store(const Record& record) {
     QMutexLocker lock(&mutex);
     logins[record.loginName] = record;
+    Refusals& refusals = allRefusals();
+    QMutexLocker refusalsLock(&refusals.mutex);
     // A service may give the same token again.
-    if (rejections.value(record.loginName).token == record.token) rejections.remove(record.loginName);
+    if (refusals.latest.value(record.userName).token == record.token) refusals.latest.remove(record.userName);
 }
 
 void LoginCache::adopt(const Record& record) {
     QMutexLocker lock(&mutex);
-    if (rejections.value(record.loginName).token != record.token) logins[record.loginName] = record;
+    if (!allRefusals().include(record)) logins[record.loginName] = record;
 }
 
 void LoginCache::remove(const QString& loginName) {
@@ -37,41 +60,37 @@ void LoginCache::remove(const QString& loginName) {
     logins.remove(loginName);
 }
 
-QString LoginCache::refusedToken(const QString& loginName) const {
-    QMutexLocker lock(&mutex);
-    return rejections.value(loginName).token;
+quint64 LoginCache::refusals() {
+    QMutexLocker lock(&allRefusals().mutex);
+    return allRefusals().count;
 }
 
-quint64 LoginCache::marks() const {
-    QMutexLocker lock(&mutex);
-    return markCount;
-}
-
-LoginCache::Decision LoginCache::decide(const Record& used, quint64 marksAtSending) {
-    // Before the rejection gets its number: whoever takes the token from the account library later on has
-    // seen that number, or finds no token.
+LoginCache::Decision LoginCache::decide(const Record& used, quint64 refusalsAtSending) {
+    // Before the refusal gets its number: whoever takes the token from the account library later on has seen
+    // that number, or finds no token.
     AccountManager::instance()->endLogin(used.userName, used.token);
     Record newer;
     if (AccountManager::instance()->getAccountInfo(used.userName, newer)) return Decision::OutdatedToken;
 
     QMutexLocker lock(&mutex);
     const auto login = logins.constFind(used.loginName);
-    const bool isKnown = login != logins.constEnd() && login->needLogin.loadAcquire() == 0;
-    if (isKnown && login->token != used.token) return Decision::OutdatedToken;
+    const bool isLoggedIn = login != logins.constEnd() && login->needLogin.loadAcquire() == 0;
+    if (isLoggedIn && login->token != used.token) return Decision::OutdatedToken;
 
-    Rejection& last = rejections[used.loginName];
+    Refusals& refusals = allRefusals();
+    QMutexLocker refusalsLock(&refusals.mutex);
+    Refusal& last = refusals.latest[used.userName];
     const bool isRepeated = last.number > 0 && last.token == used.token;
-    if (isRepeated && last.number > marksAtSending) return Decision::SameRejection;
-    last = {used.token, ++markCount};
-    if (isRepeated) return Decision::Expired;
+    if (isRepeated && last.number > refusalsAtSending) return Decision::SameRefusal;
+    last = {used.token, ++refusals.count};
     Record& marked = logins[used.loginName];
     marked = used;
     marked.needLogin = 1;
-    return Decision::MarkedInvalid;
+    return isRepeated ? Decision::Expired : Decision::MarkedInvalid;
 }
 
-LoginCache::Decision LoginCache::reject(const Record& used, quint64 marksAtSending) {
-    const Decision decision = decide(used, marksAtSending);
+LoginCache::Decision LoginCache::reject(const Record& used, quint64 refusalsAtSending) {
+    const Decision decision = decide(used, refusalsAtSending);
     if (decision == Decision::Expired) notifyExpired(used);
     if (decision != Decision::MarkedInvalid) return decision;
     CLOUD_LOG(level::critical) << " token is invalid, the login has ended, account = "

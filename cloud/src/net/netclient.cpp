@@ -32,7 +32,7 @@ void NetClient::pause(int milliseconds) {
 // ---- the account ----
 
 NetClient::NetClient(RequestLayer layer, LoginCache& logins, const QString& account)
-    : m_layer(layer), m_logins(&logins), m_marksAtSending(logins.marks()) {
+    : m_layer(layer), m_logins(&logins), m_refusalsAtSending(LoginCache::refusals()) {
     m_ownAccount =
         account.size() < ShortestAccount ? AccountManager::instance()->getCurrentAccount() : account;
     if (!m_logins->find(m_ownAccount, m_accountData)) m_accountData.loginName = m_ownAccount;
@@ -42,7 +42,11 @@ NetClient::NetClient(RequestLayer layer, LoginCache& logins, const QString& acco
 void NetClient::refreshAccount() {
     AccountLogin::AccountData newest;
     const QString& account = m_accountData.userName.isEmpty() ? m_ownAccount : m_accountData.userName;
-    if (!m_logins || !AccountManager::instance()->getAccountInfo(account, newest)) return;
+    if (!m_logins) return;
+    if (!AccountManager::instance()->getAccountInfo(account, newest)) {
+        m_accountData.needLogin = 1;  // it has ended, whoever ended it
+        return;
+    }
     newest.loginName = m_accountData.loginName;
     const bool isNewLogin = newest.token != m_accountData.token;
     // A login that the host made holds for PDS clients as it is. A classic client takes its token too, but
@@ -63,7 +67,6 @@ qint64 NetClient::login() {
     if (!m_logins) return net::Failed;
     const QString loginName = m_accountData.loginName;
     AccountLogin::AccountData record;  // no password: the account library repeats the login with its own
-    record.token = m_logins->refusedToken(loginName);
     AccountLogin::LoginResult result;
     if (!AccountInterface::loginAccount(loginName, result, record, layerName(m_layer), false)) {
         m_logins->remove(loginName);
@@ -92,7 +95,7 @@ bool NetClient::haveToken() {
 
 bool NetClient::checkError(qint64 code, bool noticeAtOnce) {
     if (!m_logins || !net::isInvalidLoginCode(code)) return false;
-    const LoginCache::Decision decision = m_logins->reject(m_accountData, m_marksAtSending);
+    const LoginCache::Decision decision = m_logins->reject(m_accountData, m_refusalsAtSending);
     if (decision == LoginCache::Decision::OutdatedToken) return true;
     m_accountData.needLogin = 1;
     if (decision == LoginCache::Decision::MarkedInvalid && noticeAtOnce)
@@ -181,7 +184,7 @@ qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
         reply = Reply();
         if (call.stopped && call.stopped()) return reply.code = net::StopRequested;
         // Before the token is taken: another thread may hear meanwhile that it is refused.
-        if (m_logins) m_marksAtSending = m_logins->marks();
+        m_refusalsAtSending = LoginCache::refusals();
         reply.code = checkLogin(type);
         if (reply.code != net::Success) return reply.code;
 

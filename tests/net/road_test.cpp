@@ -288,7 +288,11 @@ TEST_F(Road, EachFileOfABatchGoesItsOwnWay) {
 
 TEST_F(Road, AFileThatChangesWhileItIsHashedIsntOffered) {
     const QString path = makeFile("moving.bin", someBytes(9 << 20));
-    const auto change = [&](int) { makeFile("moving.bin", someBytes(9 << 20).append('!')); };
+    const auto change = [&](int) {
+        QFile file(path);
+        ASSERT_TRUE(file.open(QIODevice::Append));
+        file.write("!");
+    };
     QVector<SliceUploadInfo> parts;
     CloudNetUploadPDSResponse answer;
     answer.sliceQueue = &parts;

@@ -17,7 +17,6 @@
 #include <QString>
 #include <QVector>
 #include <functional>
-#include <optional>
 
 #include "net/endpoint.h"
 #include "net/resultcodes.h"
@@ -127,10 +126,10 @@ struct Call {
     explicit Call(const QJsonObject& json);
 
     // Another base address than the client's own. One that names no host fails the call.
-    Call& to(const net::Endpoint& endpoint) { return set(base, {endpoint}); }
+    Call& to(const net::Endpoint& endpoint) { return set(target, Target::Base).set(base, endpoint); }
     Call& to(const QString& address) { return to(net::Endpoint::parse(address)); }
     // A complete address, query and all: neither a base nor the description's path is used.
-    Call& at(const QString& url) { return set(completeAddress, {url}); }
+    Call& at(const QString& url) { return set(target, Target::Address).set(address, url); }
     Call& with(const QString& header, const QString& value) {  // instead of any other of that name
         headers[header] = value;
         return *this;
@@ -140,13 +139,13 @@ struct Call {
     // Takes what was asked for out of an answer whose envelope is good. Anything but Success is a failure of
     // the request like a refusal: logged, and tried again where the description says so.
     Call& reading(std::function<qint64(const Reply&)> reader) { return set(read, std::move(reader)); }
-    Call& unless(std::function<bool()> stop) {
-        return set(stopped, std::move(stop));
-    }  // asked before each try
+    // Asked before each try.
+    Call& unless(std::function<bool()> stop) { return set(stopped, std::move(stop)); }
 
     QByteArray body;
-    std::optional<net::Endpoint> base;
-    std::optional<QString> completeAddress;
+    enum class Target { OwnBase, Base, Address } target = Target::OwnBase;
+    net::Endpoint base;
+    QString address;
     QMap<QString, QString> headers;
     bool isGet = false;
     int timeoutMs = TimeoutMs;

@@ -211,13 +211,13 @@ qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
 
 bool NetClient::address(Exchange& exchange) const {
     const Call& call = exchange.call;
-    if (call.completeAddress) {
+    if (call.target == Call::Target::Address) {
         // Written anew, so that the host which is looked at is the one that is called.
-        const QUrl url(*call.completeAddress);
+        const QUrl url(call.address);
         exchange.url = QString::fromLatin1(url.toEncoded());
         return !url.host().isEmpty();
     }
-    const net::Endpoint target = call.base ? *call.base : endpoint(exchange.type);
+    const net::Endpoint target = call.target == Call::Target::Base ? call.base : endpoint(exchange.type);
     exchange.url = target.base + exchange.type.path;
     exchange.port = target.port;
     return !target.base.isEmpty();

@@ -4,6 +4,8 @@
 #include <QWriteLocker>
 #include <variant>
 
+#include "base/http/trust.h"
+
 namespace {
 
 using Member = std::variant<int NetConfigValues::*, bool NetConfigValues::*, QString NetConfigValues::*,
@@ -67,6 +69,7 @@ NetConfigValues AccountNetConfig::values() const {
 void AccountNetConfig::set(const NetConfigValues& next) {
     QWriteLocker locker(&lock);
     current = next;
+    setExtraCaFile(next.extraCaFile);
 }
 
 bool AccountNetConfig::load(const QJsonObject& json, QString* problem) {

@@ -12,9 +12,14 @@ class SettingsSingleton : public Singleton<SettingsSingleton> {
     friend class Singleton<SettingsSingleton>;
 
 public:
+    // False when the file can't be used; it is then left alone, and the settings live in memory.
     bool open(const QString& path);
 
-    QVariant getValue(const QString& key, bool = false, const QVariant& defaultValue = {}) const;
+    // With two arguments the second one is the default, whatever its type.
+    QVariant getValue(const QString& key, const QVariant& defaultValue = {}) const;
+    QVariant getValue(const QString& key, bool, const QVariant& defaultValue) const;
+
+    // False when the value couldn't be stored; it still holds until the process ends.
     bool setValue(const QString& key, const QVariant& value, bool = false);
 
 protected:
@@ -22,8 +27,10 @@ protected:
     virtual ~SettingsSingleton() = default;
 
 private:
+    bool save();
+
     mutable QMutex mutex;  // guards path and values; the file is written outside it
-    QMutex writing;        // one writer at a time, each writing the newest values
+    QMutex writing;        // one writer at a time, each writing the newest values; taken before the other
     QString path;
     QVariantMap values;
 };

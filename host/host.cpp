@@ -68,7 +68,10 @@ Failure describe(const AccountLogin::LoginResult& result) {
 
 void Host::loadSettings() {
     SpdlogBridge::getInstance().logToFile(userFile(QStandardPaths::AppLocalDataLocation, "log"), level::info);
-    SettingsSingleton::instance()->open(userFile(QStandardPaths::AppConfigLocation, "settings.json"));
+    const QString own = userFile(QStandardPaths::AppConfigLocation, "settings.json");
+    if (!SettingsSingleton::instance()->open(own)) {
+        QTextStream(stderr) << "Settings can't be kept in " << own << " and are forgotten at the end." << Qt::endl;
+    }
 
     QString path = options.configFile.isEmpty() ? qEnvironmentVariable(ConfigVariable) : options.configFile;
     if (path.isEmpty()) path = userFile(QStandardPaths::AppConfigLocation, "service.json");

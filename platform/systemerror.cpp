@@ -3,7 +3,9 @@
 #include <cerrno>
 #include <system_error>
 
-int lastSystemError() { return errno; }
+int lastSystemError() {
+    return errno;
+}
 
 QString systemErrorText(int number) {
     return QString::fromStdString(std::generic_category().message(number));

@@ -7,7 +7,8 @@ namespace cloudservice {
 void Accounts::add(const QString& name, const QString& password, const AccountDetails& details) {
     std::lock_guard lock(mutex);
     Account account{name, password, 1001 + accounts.size(), details};
-    if (account.details.userDomainId.isEmpty()) account.details.userDomainId = QString::number(700000000 + account.userId);
+    if (account.details.userDomainId.isEmpty())
+        account.details.userDomainId = QString::number(700000000 + account.userId);
     accounts[name] = account;
 }
 
@@ -55,15 +56,34 @@ bool Accounts::endToken(const QString& name, const QString& token) {
     return true;
 }
 
+QString Accounts::openSafeBox(const QString& name) {
+    const QString session = secrets.make();
+    std::lock_guard lock(mutex);
+    safeBoxes[session] = name;
+    return session;
+}
+
+bool Accounts::isSafeBoxOpen(const QString& name, const QString& session) const {
+    std::lock_guard lock(mutex);
+    return safeBoxes.contains(session) && safeBoxes[session] == name;
+}
+
+void Accounts::closeSafeBoxes() {
+    std::lock_guard lock(mutex);
+    safeBoxes.clear();
+}
+
 std::optional<Account> Accounts::authorised(const QByteArray& header) const {
     if (!header.startsWith("Basic ")) return {};
-    const auto decoded = QByteArray::fromBase64Encoding(header.mid(6), QByteArray::AbortOnBase64DecodingErrors);
+    const auto decoded =
+        QByteArray::fromBase64Encoding(header.mid(6), QByteArray::AbortOnBase64DecodingErrors);
     const QStringList parts = QString::fromUtf8(*decoded).split(':');
     if (!decoded || parts.size() != 3 || parts[0] != "pc") return {};
 
     std::lock_guard lock(mutex);
     const auto login = logins.constFind(parts[2]);
-    if (login == logins.constEnd() || login->account != parts[1] || login->end < QDateTime::currentDateTimeUtc())
+    if (login == logins.constEnd() || login->account != parts[1] ||
+        login->end < QDateTime::currentDateTimeUtc())
         return {};
     return accounts.value(login->account);
 }

@@ -2,6 +2,7 @@
 // The accounts and their logins. Thread-safe; answers are copies.
 #include <QDateTime>
 #include <QHash>
+#include <QMap>
 #include <QString>
 #include <QStringList>
 #include <functional>
@@ -24,6 +25,7 @@ struct AccountDetails {
     QString mountHashAlgorithm = "SHA1";
     QString provinceCode, areaCode;
     qint64 diskSizeMib = 1024 * 1024;
+    QMap<QString, int> features;  // what the configuration centre says of them; "smartMouse"
     bool locked = false;
 };
 
@@ -54,7 +56,12 @@ public:
     void endTokens(const QString& name);
     bool endToken(const QString& name, const QString& token);
 
-    // The account that an authorisation header speaks for; nothing when it's missing, malformed or no longer valid.
+    QString openSafeBox(const QString& name);
+    bool isSafeBoxOpen(const QString& name, const QString& session) const;
+    void closeSafeBoxes();
+
+    // The account that an authorisation header speaks for; nothing when it's missing, malformed or no longer
+    // valid.
     std::optional<Account> authorised(const QByteArray& header) const;
 
 private:
@@ -65,7 +72,8 @@ private:
     Secrets& secrets;
     mutable std::mutex mutex;  // guards all below
     QHash<QString, Account> accounts;
-    QHash<QString, Login> logins;  // by token
+    QHash<QString, Login> logins;       // by token
+    QHash<QString, QString> safeBoxes;  // the account, by session
 };
 
 }  // namespace cloudservice

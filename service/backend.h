@@ -1,10 +1,14 @@
 #pragma once
-// Everything the handlers work on. Each member guards itself; a handler holds no lock from one call to the next.
+// Everything the handlers work on. Each member guards itself; a handler holds no lock from one call to the
+// next.
 #include <QMap>
 
 #include "service/accounts.h"
+#include "service/addresses.h"
 #include "service/faults.h"
-#include "service/secrets.h"
+#include "service/files/spaces.h"
+#include "service/files/uploads.h"
+#include "service/tasks.h"
 
 namespace cloudservice {
 
@@ -14,10 +18,33 @@ struct ModuleAddress {
 };
 
 struct Backend {
+    explicit Backend(const QString& folder) : store(folder) {}
+
     Secrets secrets;
     Accounts accounts{secrets};
+    Addresses addresses{secrets};
     Faults faults;
+    Store store;
+    Uploads uploads{store};
+    Spaces spaces;
+    Tasks tasks;
     QMap<QString, ModuleAddress> modules;  // not changed once the service listens
+    std::atomic<bool> rapidUploads{true};
+    const QByteArray clientKey = secrets.make(16).toLatin1();  // signs what carries no login
+
+    void requireRoom(const Account& account, const Space& space, qint64 size) const;
+    // Makes the upload's file, or gives the one that is there its new bytes.
+    Node keep(const Upload& upload, const ContentPtr& content);
+
+    // Fresh addresses for file bytes, with the scheme by which they were asked for.
+    QString downloadAddress(const ContentPtr& content, const QString& name, bool secure,
+                            bool takesLogin = false, int seconds = Addresses::Seconds);
+    QString thumbnail(const Node& node, bool secure);  // empty when it's no picture
+    QString partAddress(const Upload& upload, int part, bool cdn, bool secure);
+    QString wholeAddress(const Upload& upload, bool secure);
+
+private:
+    QString base(bool secure) const { return secure ? modules["user"].https : modules["user"].http; }
 };
 
 }  // namespace cloudservice

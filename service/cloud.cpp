@@ -16,18 +16,30 @@ Cloud::Cloud(const Options& options) : running(std::make_unique<Running>(options
 }
 Cloud::~Cloud() = default;
 
-QString Cloud::http() const { return running->backend.modules["user"].http; }
-QString Cloud::https() const { return running->backend.modules["user"].https; }
-QString Cloud::caFile() const { return running->caFile; }
-QString Cloud::httpsExpired() const { return running->expired; }
-QString Cloud::httpsForAnotherHost() const { return running->forAnotherHost; }
+QString Cloud::http() const {
+    return running->backend.modules["user"].http;
+}
+QString Cloud::https() const {
+    return running->backend.modules["user"].https;
+}
+QString Cloud::caFile() const {
+    return running->caFile;
+}
+QString Cloud::httpsExpired() const {
+    return running->expired;
+}
+QString Cloud::httpsForAnotherHost() const {
+    return running->forAnotherHost;
+}
 
 QJsonObject Cloud::clientSettings() const {
     QJsonObject settings{{"extraCaFile", caFile()}};
-    for (const char* name : {"classicUrl", "pdsUrl", "groupUrl", "albumUrl", "interactionUrl", "keyServiceUrl",
-                             "webPortalUrl", "loginUrl", "userServiceUrl", "logoutUrl", "singleSignOnUrl",
-                             "skinServiceUrl", "logServiceUrl", "partnerUrl", "searchUrl"})
+    for (const char* name : {"classicUrl", "pdsUrl", "groupUrl", "albumUrl", "interactionUrl",
+                             "keyServiceUrl", "webPortalUrl", "loginUrl", "userServiceUrl", "logoutUrl",
+                             "singleSignOnUrl", "skinServiceUrl", "logServiceUrl", "partnerUrl", "searchUrl"})
         settings[QLatin1String(name)] = https();
+    for (const char* name : {"clientKey", "clientTestKey"})
+        settings[QLatin1String(name)] = QString(running->backend.clientKey);
     return settings;
 }
 
@@ -38,40 +50,124 @@ void Cloud::addAccount(const QString& name, const QString& password, const Accou
 void Cloud::changeAccount(const QString& name, const std::function<void(AccountDetails&)>& change) {
     running->backend.accounts.change(name, change);
 }
-QString Cloud::login(const QString& name) { return running->backend.accounts.newToken(name); }
+QString Cloud::login(const QString& name) {
+    return running->backend.accounts.newToken(name);
+}
 QByteArray Cloud::authorisation(const QString& name) {
     return "Basic " + ("pc:" + name + ':' + login(name)).toUtf8().toBase64();
 }
-void Cloud::endLogins(const QString& name) { running->backend.accounts.endTokens(name); }
+void Cloud::endLogins(const QString& name) {
+    running->backend.accounts.endTokens(name);
+}
+
+Drive Cloud::drive(const QString& account) {
+    return {running->backend.spaces.personal(account), running->backend.store};
+}
+Drive Cloud::safeBox(const QString& account) {
+    return {running->backend.spaces.safeBox(account), running->backend.store};
+}
+
+Drive Cloud::shared(const QString& id, const QStringList& members) {
+    running->backend.spaces.setMembers(id, members);
+    return {running->backend.spaces.shared(id), running->backend.store};
+}
+
+QString Cloud::downloadAddress(const QString& path, Scheme scheme) {
+    const auto node = running->backend.spaces.personal(Account).findPath(path);
+    return node && node->content
+               ? running->backend.downloadAddress(node->content, node->name, scheme == Https)
+               : QString();
+}
+Cloud::Upload Cloud::newUpload(qint64 size, qint64 partSize, Scheme scheme) {
+    cloudservice::Upload draft;
+    draft.account = Account;
+    draft.size = size;
+    const auto started =
+        running->backend.uploads.begin(draft, partSize > 0 ? partSize : std::max<qint64>(size, 1));
+    Upload upload{started.id, {}, {}, running->backend.wholeAddress(started, scheme == Https)};
+    for (int part = 1; part <= started.parts.size(); ++part) {
+        upload.addresses += running->backend.partAddress(started, part, false, scheme == Https);
+        upload.cdnAddresses += running->backend.partAddress(started, part, true, scheme == Https);
+    }
+    return upload;
+}
+bool Cloud::finishUpload(const QString& id, const QString& path) {
+    const auto upload = running->backend.uploads.find(id);
+    if (!upload || !upload->isComplete()) return false;
+    drive().put(path, running->backend.uploads.take(id));
+    return true;
+}
+QString Cloud::openSafeBox(const QString& account) {
+    return running->backend.accounts.openSafeBox(account);
+}
+void Cloud::closeSafeBoxes() {
+    running->backend.accounts.closeSafeBoxes();
+}
+void Cloud::allowRapidUploads(bool allowed) {
+    running->backend.rapidUploads = allowed;
+}
+void Cloud::keepTasksRunning(int answers) {
+    running->backend.tasks.keepRunning(answers);
+}
+void Cloud::expireAddresses() {
+    running->backend.addresses.expireAll();
+}
 
 void Cloud::fail(int httpStatus, const Requests& requests) {
     running->add(Rule::Kind::Answer, requests, [&](Rule& rule) {
-        rule.answer = Response::text(httpStatus, "text/html", "<html><body>" + QByteArray::number(httpStatus) + "</body></html>");
+        rule.answer = Response::text(httpStatus, "text/html",
+                                     "<html><body>" + QByteArray::number(httpStatus) + "</body></html>");
     });
 }
-void Cloud::refuse(const QString& code, const Requests& requests) {
-    running->add(Rule::Kind::Refuse, requests, [&](Rule& rule) { rule.code = code; });
+void Cloud::refuse(const QString& code, const Requests& requests, const QString& message) {
+    running->add(Rule::Kind::Refuse, requests, [&](Rule& rule) {
+        rule.code = code;
+        rule.text = message;
+    });
 }
 void Cloud::errorPage(const Requests& requests) {
     running->add(Rule::Kind::Answer, requests, [&](Rule& rule) {
-        rule.answer = Response::text(200, "text/html", "<html><body>Please log in to this network.</body></html>");
+        rule.answer =
+            Response::text(200, "text/html", "<html><body>Please log in to this network.</body></html>");
     });
 }
-void Cloud::loseAnswer(const Requests& requests) { running->add(Rule::Kind::LoseAnswer, requests); }
+void Cloud::loseAnswer(const Requests& requests) {
+    running->add(Rule::Kind::LoseAnswer, requests);
+}
+void Cloud::damage(const Requests& requests) {
+    running->add(Rule::Kind::Change, requests, [&](Rule& rule) {
+        rule.change = [](Response& response) {
+            if (response.content)
+                response.content = Content::damaged(response.content, response.offset + response.length / 2);
+        };
+    });
+}
 void Cloud::changeHeader(const QByteArray& name, const QByteArray& value, const Requests& requests) {
     running->add(Rule::Kind::Change, requests, [&](Rule& rule) {
         rule.change = [name, value](Response& response) { response.headers[name] = value; };
     });
 }
-void Cloud::cutAfter(qint64 bytes, const Requests& requests) { running->end(End::Close, bytes, requests); }
-void Cloud::resetAfter(qint64 bytes, const Requests& requests) { running->end(End::Reset, bytes, requests); }
-void Cloud::stallAfter(qint64 bytes, const Requests& requests) { running->end(End::Stall, bytes, requests); }
+void Cloud::cutAfter(qint64 bytes, const Requests& requests) {
+    running->end(End::Close, bytes, requests);
+}
+void Cloud::resetAfter(qint64 bytes, const Requests& requests) {
+    running->end(End::Reset, bytes, requests);
+}
+void Cloud::stallAfter(qint64 bytes, const Requests& requests) {
+    running->end(End::Stall, bytes, requests);
+}
 void Cloud::slow(qint64 bytesPerSecond, const Requests& requests) {
     running->add(Rule::Kind::Slow, requests, [&](Rule& rule) { rule.bytesPerSecond = bytesPerSecond; });
 }
-void Cloud::answerRangeWithWholeFile(const Requests& requests) { running->add(Rule::Kind::IgnoreRange, requests); }
-void Cloud::clearFaults() { running->backend.faults.clear(); }
-void Cloud::dropConnections() { running->server.dropConnections(); }
+void Cloud::answerRangeWithWholeFile(const Requests& requests) {
+    running->add(Rule::Kind::IgnoreRange, requests);
+}
+void Cloud::clearFaults() {
+    running->backend.faults.clear();
+}
+void Cloud::dropConnections() {
+    running->server.dropConnections();
+}
 
 int Cloud::requests(const QString& path) const {
     std::lock_guard lock(running->mutex);
@@ -93,4 +189,6 @@ void Cloud::forgetRequests() {
     running->latest.clear();
 }
 
-QStringList Cloud::secretsHandedOut() const { return running->backend.secrets.all(); }
+QStringList Cloud::secretsHandedOut() const {
+    return running->backend.secrets.all();
+}

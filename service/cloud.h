@@ -1,6 +1,6 @@
 #pragma once
-// A cloud service in one process, for tests, benchmarks and the host's demo: it speaks the real protocols over
-// loopback, keeps accounts and files, refuses what is wrong, and fails when asked to.
+// A cloud service in one process, for tests, benchmarks and the host's demo: it speaks the real protocols
+// over loopback, keeps accounts and files, refuses what is wrong, and fails when asked to.
 //
 //     Cloud service;                        // with one account, Cloud::Account and Cloud::Password
 //     setExtraCaFile(service.caFile());     // its certificates are its own
@@ -15,11 +15,18 @@
 #include <memory>
 
 #include "service/accounts.h"
+#include "service/drive.h"
 #include "service/faults.h"
 
-constexpr qint64 operator""_KiB(unsigned long long n) { return qint64(n) << 10; }
-constexpr qint64 operator""_MiB(unsigned long long n) { return qint64(n) << 20; }
-constexpr qint64 operator""_GiB(unsigned long long n) { return qint64(n) << 30; }
+constexpr qint64 operator""_KiB(unsigned long long n) {
+    return qint64(n) << 10;
+}
+constexpr qint64 operator""_MiB(unsigned long long n) {
+    return qint64(n) << 20;
+}
+constexpr qint64 operator""_GiB(unsigned long long n) {
+    return qint64(n) << 30;
+}
 
 class Cloud {
 public:
@@ -27,8 +34,8 @@ public:
     static constexpr char Password[] = "correct horse";
 
     struct Options {
-        QString folder;          // for the files' bytes; a temporary one when empty
-        quint16 httpPort = 0;    // of the main addresses; 0 takes free ones
+        QString folder;        // for the files' bytes; a temporary one when empty
+        quint16 httpPort = 0;  // of the main addresses; 0 takes free ones
         quint16 httpsPort = 0;
     };
     Cloud() : Cloud(Options()) {}
@@ -49,22 +56,57 @@ public:
 
     void addAccount(const QString& name, const QString& password, const AccountDetails& details = {});
     void changeAccount(const QString& name, const std::function<void(AccountDetails&)>& change);
-    QString login(const QString& name = Account);        // a fresh token, without a request
+    QString login(const QString& name = Account);             // a fresh token, without a request
     QByteArray authorisation(const QString& name = Account);  // a header's value with such a token
-    void endLogins(const QString& name = {});            // every token is refused from now on
+    void endLogins(const QString& name = {});                 // every token is refused from now on
+
+    // Files. Those of the first account's disk have the short way; others go through their drive.
+    Drive drive(const QString& account = Account);
+    Drive safeBox(const QString& account = Account);
+    Drive shared(const QString& id, const QStringList& members = {Account});  // a family's or group's
+    void put(const QString& path, const QByteArray& bytes) { drive().put(path, bytes); }
+    void put(const QString& path, qint64 size, quint64 seed = 1) { drive().put(path, size, seed); }
+    QByteArray read(const QString& path) { return drive().read(path); }
+    Tree tree() { return drive().tree(); }
+
+    // Addresses for file bytes, without the request that would ask for them.
+    enum Scheme { Http, Https };
+    QString downloadAddress(const QString& path, Scheme scheme = Http);
+    struct Upload {
+        QString id;
+        QStringList addresses;     // PUT or POST, one a part
+        QStringList cdnAddresses;  // likewise; want "&yun-sid=" added
+        QString address;           // POST from an offset on, with uploadtaskID = id and the account's login
+    };
+    Upload newUpload(qint64 size, qint64 partSize = 0, Scheme scheme = Http);  // 0: a single part
+    // Makes a file of what has arrived; false while something is missing.
+    bool finishUpload(const QString& id, const QString& path);
+    void expireAddresses();  // all that were given out so far
+
+    QString openSafeBox(const QString& account = Account);  // the session that its requests carry
+    void closeSafeBoxes();                                  // every session is refused from now on
+    // Whether bytes that the service has already may be taken without being sent; they may at first.
+    void allowRapidUploads(bool allowed);
+
+    // How many times a batch task is still reported as running when it's asked for; 0 at first.
+    void keepTasksRunning(int answers);
 
     // Trouble. Each call adds to what was asked for before; clearFaults() ends all of it.
     void fail(int httpStatus, const Requests& requests);
     void failNth(const QString& path, int n, int httpStatus) { fail(httpStatus, {path, {}, n}); }
-    void refuse(const QString& code, const Requests& requests);  // in the interface's own way
-    void errorPage(const Requests& requests);                    // status 200, but a page of some proxy
-    void loseAnswer(const Requests& requests);                   // the work is done, the connection just ends
-    void changeHeader(const QByteArray& name, const QByteArray& value, const Requests& requests);  // null removes
+    // In the interface's own way: the answer holds this result code.
+    void refuse(const QString& code, const Requests& requests, const QString& message = "as the test asked");
+    void errorPage(const Requests& requests);   // status 200, but a page of some proxy
+    void loseAnswer(const Requests& requests);  // the work is done, the connection just ends
+    void changeHeader(const QByteArray& name, const QByteArray& value,
+                      const Requests& requests);  // null removes
+    void damage(const Requests& requests = {});   // one byte of the download is wrong
     // The connection that carries the byte after these ends; counted over all requests that fit.
     void cutAfter(qint64 bytes, const Requests& requests = {});
     void resetAfter(qint64 bytes, const Requests& requests = {});
     void stallAfter(qint64 bytes, const Requests& requests = {});  // until the client gives up
-    void slow(qint64 bytesPerSecond, const Requests& requests = {{}, {}, 1, Requests::Always});  // each connection
+    void slow(qint64 bytesPerSecond,
+              const Requests& requests = {{}, {}, 1, Requests::Always});  // each connection
     void answerRangeWithWholeFile(const Requests& requests = {{}, {}, 1, Requests::Always});
     void clearFaults();
     void dropConnections();  // idle ones too
@@ -77,11 +119,12 @@ public:
         int status = 0;
         bool secure = false;
     };
-    int requests(const QString& path = {}) const;            // how many had this in their path
-    QList<Seen> seen(const QString& path = {}) const;        // the last thousand
+    int requests(const QString& path = {}) const;      // how many had this in their path
+    QList<Seen> seen(const QString& path = {}) const;  // the last thousand
     void forgetRequests();
 
-    // Every token, session and key that was handed out, and every account in full: none of it belongs in a log.
+    // Every token, session and key that was handed out, and every account in full: none of it belongs in a
+    // log.
     QStringList secretsHandedOut() const;
 
 private:

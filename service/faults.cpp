@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "service/transfers.h"
+#include "service/addresses.h"
 
 namespace cloudservice {
 
@@ -42,7 +42,7 @@ void Faults::clear() {
 
 static bool fits(const Requests& wanted, const Request& request) {
     if (!wanted.method.isEmpty() && wanted.method.toLatin1() != request.method) return false;
-    return wanted.path.isEmpty() ? Transfers::carriesFiles(request.path) : request.path.contains(wanted.path);
+    return wanted.path.isEmpty() ? Addresses::cover(request.path) : request.path.contains(wanted.path);
 }
 
 Trouble Faults::meet(Request& request) {
@@ -57,13 +57,27 @@ Trouble Faults::meet(Request& request) {
         if (rule.requests.count != Requests::Always && rule.seen >= rule.requests.first + rule.requests.count)
             continue;
         switch (rule.kind) {
-            case Rule::Kind::Answer: trouble.answer = std::make_unique<Response>(rule.answer); break;
-            case Rule::Kind::Refuse: request.refusal = rule.code; break;
-            case Rule::Kind::LoseAnswer: trouble.answerLost = true; break;
-            case Rule::Kind::Change: trouble.changes.push_back(rule.change); break;
-            case Rule::Kind::IgnoreRange: request.ignoreRange = true; break;
-            case Rule::Kind::Slow: trouble.bytesPerSecond = rule.bytesPerSecond; break;
-            case Rule::Kind::Budget: break;
+            case Rule::Kind::Answer:
+                trouble.answer = std::make_unique<Response>(rule.answer);
+                break;
+            case Rule::Kind::Refuse:
+                request.refusal = rule.code;
+                request.refusalText = rule.text;
+                break;
+            case Rule::Kind::LoseAnswer:
+                trouble.answerLost = true;
+                break;
+            case Rule::Kind::Change:
+                trouble.changes.push_back(rule.change);
+                break;
+            case Rule::Kind::IgnoreRange:
+                request.ignoreRange = true;
+                break;
+            case Rule::Kind::Slow:
+                trouble.bytesPerSecond = rule.bytesPerSecond;
+                break;
+            case Rule::Kind::Budget:
+                break;
         }
     }
     return trouble;

@@ -1,6 +1,6 @@
 #pragma once
-// What a test wants to go wrong. Rules are added and removed from any thread; each request collects those that
-// meet it once, when its header has arrived, and keeps them to its end.
+// What a test wants to go wrong. Rules are added and removed from any thread; each request collects those
+// that meet it once, when its header has arrived, and keeps them to its end.
 #include <QString>
 #include <atomic>
 #include <memory>
@@ -11,10 +11,10 @@
 
 // Which requests a fault meets, counted from the moment it is asked for.
 struct Requests {
-    QString path;    // any part of the path; empty: the addresses that carry file bytes
-    QString method;  // empty: any
-    int first = 1;   // 2: the first one that fits goes through unharmed
-    int count = 1;   // how often the fault strikes; Always until the faults are cleared
+    QString path = {};    // any part of the path; empty: the addresses that carry file bytes
+    QString method = {};  // empty: any
+    int first = 1;        // 2: the first one that fits goes through unharmed
+    int count = 1;        // how often the fault strikes; Always until the faults are cleared
     static constexpr int Always = -1;
 };
 
@@ -45,11 +45,11 @@ struct Rule {
     enum class Kind { Answer, Refuse, LoseAnswer, Change, IgnoreRange, Slow, Budget };
     Kind kind;
     Requests requests;
-    Response answer;                       // Answer
-    QString code;                          // Refuse
+    Response answer;                        // Answer
+    QString code, text;                     // Refuse
     std::function<void(Response&)> change;  // Change
-    qint64 bytesPerSecond = 0;             // Slow
-    std::shared_ptr<Budget> budget;        // Budget
+    qint64 bytesPerSecond = 0;              // Slow
+    std::shared_ptr<Budget> budget;         // Budget
     int seen = 0;
 };
 

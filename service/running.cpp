@@ -3,8 +3,6 @@
 #include <QDir>
 #include <stdexcept>
 
-#include "service/transfers.h"
-
 using namespace cloudservice;
 
 // The modules that have addresses of their own; the others are served at the main ones.
@@ -21,7 +19,8 @@ Cloud::Running::Running(const Options& options)
         throw std::runtime_error("The service can't write into " + folder.toStdString());
     file.close();
 
-    const auto listen = [&](const char* scheme, const QString& module, quint16 port, std::shared_ptr<SSL_CTX> tls) {
+    const auto listen = [&](const char* scheme, const QString& module, quint16 port,
+                            std::shared_ptr<SSL_CTX> tls) {
         const quint16 taken = server.listen(module, port, std::move(tls));
         if (!taken) throw std::runtime_error("The service can't listen on port " + std::to_string(port));
         return QString("%1://127.0.0.1:%2").arg(scheme).arg(taken);
@@ -50,12 +49,23 @@ void Cloud::Running::end(End how, qint64 bytes, const Requests& requests) {
         [&](Rule& rule) { rule.budget = std::make_shared<Budget>(how, bytes, requests.count); });
 }
 
-bool Cloud::Running::streams(const Request& request) { return Transfers::carriesFiles(request.path); }
+bool Cloud::Running::streams(const Request& request) {
+    return Addresses::cover(request.path);
+}
+
+Response Cloud::Running::answer(Request& request) {
+    try {
+        return api.answer(request);
+    } catch (const std::exception& problem) {
+        return Response::text(500, "text/plain", problem.what());
+    }
+}
 
 void Cloud::Running::answering(const Request& request, int status) {
     constexpr size_t Kept = 1000;
     std::lock_guard lock(mutex);
     ++counts[request.path];
-    latest.push_back({request.method, request.path, request.site, request.headers, request.body, status, request.secure});
+    latest.push_back(
+        {request.method, request.path, request.site, request.headers, request.body, status, request.secure});
     if (latest.size() > Kept) latest.pop_front();
 }

@@ -20,17 +20,19 @@ public:
     QTemporaryDir temporary;
     const QString folder;
     QString caFile, expired, forAnotherHost;
-    cloudservice::Backend backend;
+    cloudservice::Backend backend{folder};
     cloudservice::Api api{backend};
     cloudservice::Server server{*this};
 
-    mutable std::mutex mutex;  // guards what was seen
+    mutable std::mutex mutex;    // guards what was seen
     QHash<QString, int> counts;  // by path
     std::deque<Seen> latest;
 
 private:
-    cloudservice::Trouble trouble(cloudservice::Request& request) override { return backend.faults.meet(request); }
+    cloudservice::Trouble trouble(cloudservice::Request& request) override {
+        return backend.faults.meet(request);
+    }
     bool streams(const cloudservice::Request& request) override;
-    cloudservice::Response answer(cloudservice::Request& request) override { return api.answer(request); }
+    cloudservice::Response answer(cloudservice::Request& request) override;
     void answering(const cloudservice::Request& request, int status) override;
 };

@@ -1,6 +1,6 @@
 #pragma once
-// Random texts that give access, and a list of every one that was handed out, so that a test can look for them
-// where they mustn't be.
+// Random texts that give access, and a list of every one that was handed out, so that a test can look for
+// them where they mustn't be.
 #include <QString>
 #include <QStringList>
 #include <mutex>

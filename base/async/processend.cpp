@@ -12,8 +12,6 @@ using std::chrono::milliseconds;
 using std::chrono::steady_clock;
 
 namespace {
-constexpr milliseconds workLimit{5000};
-
 struct Step {
     ProcessEnd::Stage stage;
     std::function<void()> run;
@@ -55,7 +53,7 @@ void ProcessEnd::atEnd(Stage stage, std::function<void()> step) {
     }
     // Exit handlers run latest first, so registering again makes the end begin before the statics that exist
     // by now are destroyed. Every call after the first finds nothing left to do.
-    std::atexit(ProcessEnd::begin);
+    std::atexit([] { begin(); });
 }
 
 bool ProcessEnd::hasBegun() {
@@ -65,7 +63,6 @@ bool ProcessEnd::hasBegun() {
 
 milliseconds ProcessEnd::timeLeft() {
     std::lock_guard lock(state().mutex);
-    if (!state().hasBegun) return workLimit;
     const auto left = std::chrono::duration_cast<milliseconds>(state().deadline - steady_clock::now());
     return std::max(left, milliseconds::zero());
 }
@@ -75,7 +72,7 @@ bool ProcessEnd::sleep(milliseconds time) {
     return !state().begun.wait_for(lock, time, [] { return state().hasBegun; });
 }
 
-void ProcessEnd::begin() {
+void ProcessEnd::begin(milliseconds workLimit) {
     {
         std::lock_guard lock(state().mutex);
         if (!state().hasBegun) state().deadline = steady_clock::now() + workLimit;

@@ -28,8 +28,8 @@ public:
 
     // Runs the steps; returns when background work has ended or had its time. For a host that wants the end
     // to happen at a place of its choice; there is no way back.
-    static void begin();
+    static void begin(std::chrono::milliseconds workLimit = std::chrono::seconds(5));
 
-    // What remains of the few seconds that all running work shares once the end has begun.
+    // What remains of the limit, which all running work shares.
     static std::chrono::milliseconds timeLeft();
 };

@@ -1,9 +1,15 @@
 #pragma once
 // Facts about one local path, and the file operations that the library does with paths.
+//
+// The facts are read when first asked for and then kept; refresh() forgets them. After a failed operation
+// lastSystemError() says why, if read at once.
 #include <QDateTime>
 #include <QFile>
 #include <QFileInfo>
 #include <QString>
+#include <QStringList>
+
+#include "platform/placeholders.h"  // IsCloudFile
 
 class CXFileInfo : public QFileInfo {
 public:
@@ -27,16 +33,33 @@ public:
 
 bool CreateDir(const QString& parent, const QString& name);
 qint64 getFileSize(const QString& path);  // bytes, -1 when it can't be read
-bool IsFileInUse(const QString& path);    // another process holds a lock on it
+bool IsFileInUse(const QString& path);    // another process holds it for itself
+bool HideFile(const QString& path);       // false where the file system has no such mark
+
+// Whether a file or folder may be read, and whether a download may write at a path that needn't exist yet.
 bool isUploadPathReadable(const QString& path);
 bool isDownloadPathWritable(const QString& path);
+
+// Longer than the service takes as one name.
 bool isNameExceedMaxLength(const QString& name);
 bool isFileNameExceedMaxLength(const QString& name);
-bool HideFile(const QString& path);
+
 QString GetAppPath();     // folder of the running executable, no closing slash
-QString GetAppDataDir();  // the user's own data folder of this program
+QString GetAppDataDir();  // where programs of this user keep their data, no closing slash
+QString StorageDir();     // this program's own folder in there
+
+// The folder names from root down to path, root's own name first. Empty when path lies elsewhere.
+QStringList RelativePath(const QString& root, const QString& path);
+
+// The form in which the system takes paths of any length. Here every path has it.
+inline QString NormalizeWindowsLongPath(const QString& path) {
+    return path;
+}
 
 // A file name from outside made safe to use inside a local folder: one path component, never empty, "." or
 // "..", without separators, control characters or what other systems refuse. Names from the service and the
 // host reach a local path through this function only.
+//
+// What can't stay is replaced by a character that looks like it, so that different names stay different and a
+// safe name stays as it is. A name too long for the file system loses its middle to a short digest.
 QString safeLocalName(const QString& name);

@@ -1,9 +1,10 @@
 #pragma once
 // One HTTP exchange of a request: blocks the caller, reads the whole answer into memory.
 //
-// An object serves one request at a time; connections outlive it, one kept pool a thread. The server's
-// certificate is always checked. 0 means that an answer arrived, whatever its HTTP status; anything else is
-// libcurl's result number offset so that it can't be taken for a code of the service.
+// An object serves one request at a time; connections outlive it (base/http/httpconnection.h). The server's
+// certificate is always checked, redirects aren't followed. 0 means that an answer arrived, whatever its HTTP
+// status; anything else is a transport::Result (base/http/transportresult.h), with the answer's texts empty
+// or cut.
 #include <QByteArray>
 #include <QMap>
 #include <QString>
@@ -12,10 +13,12 @@ class CHttpBase2 {
 public:
     using Headers = QMap<QString, QString>;
 
+    // The client setting is accepted from every caller and chooses nothing.
     CHttpBase2(int clientSetting, int timeoutMs);
 
-    // The port of the next requests, whatever the address says; -1 and 0 leave it to the address.
-    void SetReqPort(short port);
+    // The port of the next requests, whatever the address says; -1 and 0 leave it to the address. A port
+    // above 32767 may come as the negative number that a short makes of it.
+    void SetReqPort(int port);
 
     int post(const QString& url, const QByteArray& body, const Headers& headers, QString& responseHead,
              QString& responseBody);
@@ -24,10 +27,11 @@ public:
     int get(const QString& url, const Headers& headers, QString& responseHead, QByteArray& responseBody,
             bool = false);
 
-    // Whether a connection to the host can be made; 0 when it can. The host text may carry its scheme.
-    int checkNet(const QString& host, int port, bool flag);
+    // Whether the host can be reached, its certificate included; 0 when it can. The host text may carry its
+    // scheme, else it is https.
+    int checkNet(const QString& host, int port, bool = true);
 
-    QString GetNetWorkErr() const { return networkError; }
+    QString GetNetWorkErr() const { return networkError; }  // empty after a success
 
 private:
     int exchange(const QString& url, const QByteArray* body, const Headers& headers, QString& responseHead,

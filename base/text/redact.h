@@ -1,7 +1,9 @@
 #pragma once
 // What may stand in a log line. Everything that comes from a request, an answer or an account goes through
-// one of these: tokens, sessions, keys and passwords become "***", accounts keep their first and last digits,
-// addresses end at "?".
+// one of these: tokens, sessions, tickets, keys, passwords and signatures become "***", accounts keep their
+// first and last characters, addresses end at "?". Names decide, in JSON, XML, header and form text, also
+// when one is wrapped into another; in doubt a value is masked. Masked texts are for reading, not for
+// sending.
 #include <QMap>
 #include <QString>
 
@@ -9,5 +11,5 @@ QString AccountDesensitization(const QString& account);  // 13800001234 -> 138**
 QString replacePhoneNumber(const QString& text);         // the same for every phone number inside a text
 
 QString headersForLog(const QMap<QString, QString>& headers);
-QString bodyForLog(const QString& body);  // JSON or XML; also cut to a readable length
+QString bodyForLog(const QString& body);  // any text from outside; also cut to a readable length
 QString urlForLog(const QString& url);

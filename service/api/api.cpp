@@ -9,47 +9,64 @@ namespace cloudservice {
 Api::Api(Backend& backend) : backend(backend) {
     addLogin(*this, backend);
     addDisk(*this);
+    addConfiguration(*this, backend);
+    addTransfers(*this, backend);
+    addFiles(*this);
+    addUploads(*this);
+    addBatches(*this);
+    addCatalogs(*this);
+    addClassicTransfers(*this);
 }
 
-static Response json(const QString& code, const QString& message, const QJsonValue& data) {
-    QJsonObject answer{{"code", code}, {"success", code == code::Success}, {"message", message}};
-    if (!data.isNull() && !data.isUndefined()) answer["data"] = data;
-    return Response::text(200, "application/json;charset=utf-8", QJsonDocument(answer).toJson(QJsonDocument::Compact));
+static Response json(const QJsonObject& answer) {
+    return Response::text(200, "application/json;charset=utf-8",
+                          QJsonDocument(answer).toJson(QJsonDocument::Compact));
 }
 
-static void requireContentType(const Request& request, const char* type) {
+void refuseIfAsked(const Request& request) {
+    if (!request.refusal.isEmpty()) throw Refusal{Problem::Other, request.refusalText, request.refusal};
+}
+
+void requireContentType(const Request& request, const char* type) {
     const QByteArray given = request.header("content-type").toLower();
     if (!given.startsWith(type))
-        throw Refusal{code::BadRequest, QString("Content-Type must be %1, not \"%2\"").arg(type, QString(given))};
+        throw Refusal{Problem::BadRequest,
+                      QString("Content-Type must be %1, not \"%2\"").arg(type, QString(given))};
 }
 
-static Response answerJson(Backend& backend, const Request& request, bool login, const Api::JsonHandler& handler) {
+static Response answerJson(Backend& backend, const Request& request, bool login,
+                           const Api::JsonHandler& handler) {
     try {
-        if (!request.refusal.isEmpty()) throw Refusal{request.refusal, "as the test asked"};
+        refuseIfAsked(request);
         requireContentType(request, "application/json");
         Account account;
         if (login) {
             const auto known = backend.accounts.authorised(request.header("authorization"));
-            if (!known) throw Refusal{code::TokenInvalid, "the login is missing or no longer valid"};
+            if (!known) throw Refusal{Problem::TokenInvalid, "the login is missing or no longer valid"};
             account = *known;
         }
         QJsonParseError problem;
         const auto document = QJsonDocument::fromJson(request.body, &problem);
         if (!document.isObject() && !request.body.isEmpty())
-            throw Refusal{code::BadRequest, "the body is no JSON object: " + problem.errorString()};
+            throw Refusal{Problem::BadRequest, "the body is no JSON object: " + problem.errorString()};
         JsonCall call{backend, request, account, document.object()};
-        return json(code::Success, {}, handler(call));
+        const QJsonValue data = handler(call);
+        QJsonObject answer{{"code", "0000"}, {"success", true}, {"message", ""}};
+        if (!data.isNull()) answer["data"] = data;
+        return json(answer);
     } catch (const Refusal& refusal) {
-        return json(refusal.code, refusal.message, {});
+        return json({{"code", jsonCode(refusal)}, {"success", false}, {"message", refusal.message}});
     }
 }
 
 void Api::json(const QString& path, const JsonHandler& handler) {
-    raw("POST", path, [this, handler](Request& request) { return answerJson(backend, request, true, handler); });
+    raw("POST", path,
+        [this, handler](Request& request) { return answerJson(backend, request, true, handler); });
 }
 
 void Api::jsonWithoutLogin(const QString& path, const JsonHandler& handler) {
-    raw("POST", path, [this, handler](Request& request) { return answerJson(backend, request, false, handler); });
+    raw("POST", path,
+        [this, handler](Request& request) { return answerJson(backend, request, false, handler); });
 }
 
 void Api::xml(const QString& interface, const QString& operation, const XmlHandler& handler) {
@@ -59,16 +76,19 @@ void Api::xml(const QString& interface, const QString& operation, const XmlHandl
 }
 
 void Api::raw(const QByteArray& method, const QString& path, const Handler& handler) {
-    handlers[method + ' ' + path] = handler;
+    handlers[path][method] = handler;
 }
 
 Response Api::answer(Request& request) {
-    const QString key = request.method + ' ' + request.path;
-    auto handler = handlers.constFind(key);
-    if (handler == handlers.constEnd()) handler = handlers.constFind(key.left(key.indexOf('/', key.indexOf('/') + 1) + 1));
-    if (handler == handlers.constEnd())
-        return Response::text(404, "text/plain", "Nothing answers " + request.method + ' ' + request.path.toUtf8() + '\n');
-    return (*handler)(request);
+    // A path of its own, or the first folder's: "/download/" answers for all that lie in it.
+    for (const QString& path : {request.path, request.path.left(request.path.indexOf('/', 1) + 1)}) {
+        const auto methods = handlers.constFind(path);
+        if (methods == handlers.constEnd()) continue;
+        const auto handler = methods->constFind(request.method);
+        if (handler != methods->constEnd()) return (*handler)(request);
+        return Response::text(405, "text/plain", "Not with " + request.method + '\n');
+    }
+    return Response::text(404, "text/plain", "Nothing answers " + request.path.toUtf8() + '\n');
 }
 
 Response Api::answerXml(const Request& request, const QHash<QString, XmlHandler>& operations) {
@@ -78,29 +98,29 @@ Response Api::answerXml(const Request& request, const QHash<QString, XmlHandler>
     answer.appendChild(result);
     result.setAttribute("resultCode", "0");
     try {
-        if (!request.refusal.isEmpty()) throw Refusal{request.refusal, "as the test asked"};
+        refuseIfAsked(request);
         requireContentType(request, "text/xml");
         const auto account = backend.accounts.authorised(request.header("authorization"));
-        if (!account) throw Refusal{code::ClassicTokenInvalid, "the login is missing or no longer valid"};
+        if (!account) throw Refusal{Problem::TokenInvalid, "the login is missing or no longer valid"};
         QDomDocument body;
         QString problem;
         if (!body.setContent(request.body, false, &problem))
-            throw Refusal{code::ClassicBadRequest, "the body is no XML: " + problem};
+            throw Refusal{Problem::BadRequest, "the body is no XML: " + problem};
         const auto handler = operations.constFind(body.documentElement().tagName());
         if (handler == operations.constEnd())
-            throw Refusal{code::ClassicBadRequest, "no operation <" + body.documentElement().tagName() + '>'};
+            throw Refusal{Problem::BadRequest, "no operation <" + body.documentElement().tagName() + '>'};
         XmlCall call{backend, request, *account, body.documentElement(), answer, result};
         (*handler)(call);
     } catch (const Refusal& refusal) {
         while (result.hasChildNodes()) result.removeChild(result.firstChild());
-        result.setAttribute("resultCode", refusal.code == code::BadRequest ? code::ClassicBadRequest : refusal.code);
+        result.setAttribute("resultCode", xmlCode(refusal));
         result.setAttribute("desc", refusal.message);
     }
     return Response::text(200, "text/xml;charset=UTF-8", answer.toByteArray(-1));
 }
 
 static Refusal missing(const char* name, const char* kind) {
-    return {code::BadRequest, QString("\"%1\" is missing or no %2").arg(name, kind)};
+    return {Problem::BadRequest, QString("\"%1\" is missing or no %2").arg(name, kind)};
 }
 
 QString JsonCall::text(const char* name) const {

@@ -1,20 +1,15 @@
 #pragma once
-// Finds the handler of a request and frames what it answers. An endpoint is a path and a function that works on
-// the request's body and returns the answer's data; what it refuses, it throws.
+// Finds the handler of a request and frames what it answers. An endpoint is a path and a function that works
+// on the request's body and returns the answer's data; what it refuses, it throws.
 #include <QDomDocument>
 #include <QJsonArray>
 #include <QJsonObject>
 #include <functional>
 
-#include "service/api/codes.h"
 #include "service/backend.h"
+#include "service/refusal.h"
 
 namespace cloudservice {
-
-struct Refusal {
-    QString code;
-    QString message;
-};
 
 struct JsonCall {
     Backend& backend;
@@ -32,9 +27,9 @@ struct XmlCall {
     Backend& backend;
     const Request& request;
     Account account;
-    QDomElement body;      // the element that names the operation
+    QDomElement body;  // the element that names the operation
     QDomDocument& answer;
-    QDomElement result;    // the answer's root
+    QDomElement result;  // the answer's root
 
     QString text(const char* name) const;  // of a direct child; refuses when it's missing or empty
     QString optional(const char* name) const { return body.firstChildElement(name).text(); }
@@ -43,6 +38,9 @@ struct XmlCall {
 
 QDomElement addElement(QDomElement parent, const char* name);
 void addText(QDomElement parent, const char* name, const QString& text);
+
+void refuseIfAsked(const Request& request);  // when a test wants it
+void requireContentType(const Request& request, const char* type);
 
 class Api {
 public:
@@ -59,14 +57,14 @@ public:
     void jsonWithoutLogin(const QString& path, const JsonHandler& handler);
     // A POST of XML with the account's login, told apart by the body's root element.
     void xml(const QString& interface, const QString& operation, const XmlHandler& handler);
-    // Anything else. Without a path of its own a handler may serve all that begin with it and end in "/".
+    // Anything else. A path that ends in "/" stands for all that lie in it.
     void raw(const QByteArray& method, const QString& path, const Handler& handler);
 
 private:
     Response answerXml(const Request& request, const QHash<QString, XmlHandler>& operations);
 
     Backend& backend;
-    QHash<QString, Handler> handlers;  // by method, blank, path
+    QHash<QString, QHash<QByteArray, Handler>> handlers;  // by path, then method
     QHash<QString, QHash<QString, XmlHandler>> interfaces;
 };
 

@@ -1,5 +1,5 @@
 // How much room an account's disk has, in both generations of the interface. All sizes are told in MiB.
-#include "service/api/api.h"
+#include "service/api/classic.h"
 #include "service/api/endpoints.h"
 
 namespace cloudservice {
@@ -10,24 +10,22 @@ struct Sizes {
     qint64 free() const { return total - used; }
 };
 
-Sizes sizes(Backend&, const Account& account) {
-    return {account.details.diskSizeMib, 0};
+Sizes sizes(Backend& backend, const Account& account) {
+    return {account.details.diskSizeMib,
+            (backend.spaces.personal(account.name).used() + (1 << 20) - 1) >> 20};
 }
 
 QJsonValue personalDisk(JsonCall& call) {
-    if (call.text("account") != call.account.name || call.text("userDomainId") != call.account.details.userDomainId)
-        throw Refusal{code::BadRequest, "the account or its domain id isn't the login's"};
+    if (call.text("account") != call.account.name ||
+        call.text("userDomainId") != call.account.details.userDomainId)
+        throw Refusal{Problem::BadRequest, "the account or its domain id isn't the login's"};
     const Sizes disk = sizes(call.backend, call.account);
-    return QJsonObject{{"freeDiskSize", QString::number(disk.free())}, {"diskSize", QString::number(disk.total)}};
-}
-
-void requireOwn(const XmlCall& call) {
-    if (call.text("MSISDN") != call.account.name)
-        throw Refusal{code::ClassicBadRequest, "the login is another account's"};
+    return QJsonObject{{"freeDiskSize", QString::number(disk.free())},
+                       {"diskSize", QString::number(disk.total)}};
 }
 
 void diskInfo(XmlCall& call) {
-    requireOwn(call);
+    requireOwn(call, "MSISDN");
     const Sizes disk = sizes(call.backend, call.account);
     addText(call.result, "diskSize", QString::number(disk.total));
     addText(call.result, "freeDiskSize", QString::number(disk.free()));
@@ -41,7 +39,7 @@ void serviceDiskInfo(XmlCall& call) {
 }
 
 void userInfo(XmlCall& call) {
-    requireOwn(call);
+    requireOwn(call, "MSISDN");
     addText(call.result, "userState", call.account.details.locked ? "2" : "1");
 }
 

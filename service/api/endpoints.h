@@ -8,5 +8,12 @@ struct Backend;
 
 void addLogin(Api& api, Backend& backend);
 void addDisk(Api& api);
+void addConfiguration(Api& api, Backend& backend);
+void addTransfers(Api& api, Backend& backend);
+void addFiles(Api& api);
+void addUploads(Api& api);
+void addBatches(Api& api);
+void addCatalogs(Api& api);
+void addClassicTransfers(Api& api);
 
 }  // namespace cloudservice

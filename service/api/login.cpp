@@ -9,8 +9,8 @@ QJsonValue login(JsonCall& call) {
     const QString password = call.text("password");
     const auto account = call.backend.accounts.findTyped(call.text("account"));
     if (!account || account->password != password)
-        throw Refusal{code::WrongLogin, "unknown account or wrong password"};
-    if (account->details.locked) throw Refusal{code::AccountLocked, "the account is locked"};
+        throw Refusal{Problem::WrongLogin, "unknown account or wrong password"};
+    if (account->details.locked) throw Refusal{Problem::AccountLocked, "the account is locked"};
 
     const AccountDetails& details = account->details;
     return QJsonObject{{"account", account->name},
@@ -30,7 +30,7 @@ QJsonValue login(JsonCall& call) {
 }
 
 void requireOwn(const JsonCall& call, const QString& account) {
-    if (account != call.account.name) throw Refusal{code::BadRequest, "the login is another account's"};
+    if (account != call.account.name) throw Refusal{Problem::BadRequest, "the login is another account's"};
 }
 
 QJsonValue routes(JsonCall& call) {
@@ -39,10 +39,11 @@ QJsonValue routes(JsonCall& call) {
     const auto& modules = call.backend.modules;
     for (auto module = modules.begin(); module != modules.end(); ++module) {
         const AccountDetails& details = call.account.details;
-        routes += QJsonObject{{"modName", module.key()},
-                              {"httpUrl", module->http},
-                              {"httpsUrl", module->https},
-                              {"hashName", module.key() == "mount" ? details.mountHashAlgorithm : details.hashAlgorithm}};
+        routes += QJsonObject{
+            {"modName", module.key()},
+            {"httpUrl", module->http},
+            {"httpsUrl", module->https},
+            {"hashName", module.key() == "mount" ? details.mountHashAlgorithm : details.hashAlgorithm}};
     }
     return QJsonObject{{"routePolicyList", routes}};
 }
@@ -58,20 +59,23 @@ QJsonValue status(JsonCall& call) {
 
 // Has no login header: the token in the body is what ends.
 Response logout(Backend& backend, const Request& request) {
-    QDomDocument body;
-    QByteArray code = "0";
-    if (!request.refusal.isEmpty()) {
-        code = request.refusal.toUtf8();
-    } else if (!request.header("content-type").startsWith("application/xml") || !body.setContent(request.body) ||
-               body.documentElement().tagName() != "root") {
-        code = code::ClassicBadRequest;
-    } else {
+    QString code = "0";
+    try {
+        refuseIfAsked(request);
+        requireContentType(request, "application/xml");
+        QDomDocument body;
+        if (!body.setContent(request.body) || body.documentElement().tagName() != "root")
+            throw Refusal{Problem::BadRequest, "the body is no <root>"};
         const QDomElement root = body.documentElement();
-        if (!backend.accounts.endToken(root.firstChildElement("msisdn").text(), root.firstChildElement("token").text()))
-            code = code::ClassicTokenInvalid;
+        if (!backend.accounts.endToken(root.firstChildElement("msisdn").text(),
+                                       root.firstChildElement("token").text()))
+            throw Refusal{Problem::TokenInvalid, "there is no such login"};
+    } catch (const Refusal& refusal) {
+        code = xmlCode(refusal);
     }
-    return Response::text(200, "text/xml;charset=UTF-8",
-                          "<?xml version=\"1.0\" encoding=\"UTF-8\"?><root><return>" + code + "</return></root>");
+    return Response::text(
+        200, "text/xml;charset=UTF-8",
+        "<?xml version=\"1.0\" encoding=\"UTF-8\"?><root><return>" + code.toLatin1() + "</return></root>");
 }
 
 }  // namespace

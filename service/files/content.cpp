@@ -136,6 +136,11 @@ QByteArray Content::read(qint64 offset, qint64 size) const {
     return reader()->read(offset, bytes.data(), size) ? bytes : QByteArray();
 }
 
+void Content::know(Digest kind, const QByteArray& digest) const {
+    std::lock_guard lock(hashing);
+    digests[int(kind)] = digest;
+}
+
 QByteArray Content::digest(Digest kind) const {
     std::lock_guard lock(hashing);
     QByteArray& known = digests[int(kind)];

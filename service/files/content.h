@@ -25,6 +25,7 @@ public:
     qint64 size() const { return length; }
     // Upper-case hex; worked out once.
     QByteArray digest(Digest kind) const;
+    void know(Digest kind, const QByteArray& digest) const;  // it was worked out elsewhere
     QByteArray read(qint64 offset, qint64 size) const;
 
     // Reads are made through a reader: one thread, its own file descriptor.

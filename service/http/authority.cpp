@@ -3,11 +3,13 @@
 #include <openssl/pem.h>
 #include <openssl/x509v3.h>
 
-#include <QDateTime>
+#include "service/secrets.h"
 
 namespace cloudservice {
 
-static std::shared_ptr<EVP_PKEY> newKey() { return {EVP_EC_gen("P-256"), EVP_PKEY_free}; }
+static std::shared_ptr<EVP_PKEY> newKey() {
+    return {EVP_EC_gen("P-256"), EVP_PKEY_free};
+}
 
 static void extend(X509* certificate, X509* issuer, int kind, const char* value) {
     X509V3_CTX context;
@@ -17,19 +19,23 @@ static void extend(X509* certificate, X509* issuer, int kind, const char* value)
     X509_EXTENSION_free(extension);
 }
 
-Authority::Authority() : key(newKey()) { certificate = make("Test authority", nullptr, -2, 365, key); }
+// Each has a name of its own: a client may trust the authorities of several services.
+Authority::Authority() : key(newKey()) {
+    const QByteArray name = "Test authority " + randomHex(16).toLatin1();
+    certificate = make(name.constData(), nullptr, -2, 365, key);
+}
 
 Authority::Paper Authority::make(const char* name, const char* alternativeNames, long fromDays, long toDays,
                                  const Key& subjectKey) {
     Paper paper(X509_new(), X509_free);
     X509_set_version(paper.get(), 2);
-    // Two services in one process have authorities of the same name; their numbers keep them apart.
-    ASN1_INTEGER_set(X509_get_serialNumber(paper.get()), QDateTime::currentMSecsSinceEpoch() * 1000 + serial++);
+    ASN1_INTEGER_set(X509_get_serialNumber(paper.get()), serial++);
     X509_gmtime_adj(X509_getm_notBefore(paper.get()), fromDays * 86400);
     X509_gmtime_adj(X509_getm_notAfter(paper.get()), toDays * 86400);
     X509_set_pubkey(paper.get(), subjectKey.get());
     X509_NAME* subject = X509_get_subject_name(paper.get());
-    X509_NAME_add_entry_by_txt(subject, "CN", MBSTRING_ASC, reinterpret_cast<const unsigned char*>(name), -1, -1, 0);
+    X509_NAME_add_entry_by_txt(subject, "CN", MBSTRING_ASC, reinterpret_cast<const unsigned char*>(name), -1,
+                               -1, 0);
 
     X509* issuer = certificate ? certificate.get() : paper.get();
     X509_set_issuer_name(paper.get(), X509_get_subject_name(issuer));

@@ -1,5 +1,6 @@
 #pragma once
-// A certificate authority that lives as long as the service, and the certificates it issues for the listeners.
+// A certificate authority that lives as long as the service, and the certificates it issues for the
+// listeners.
 #include <openssl/ssl.h>
 
 #include <QByteArray>

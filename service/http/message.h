@@ -17,7 +17,7 @@ struct Request {
     QString path;       // percent-decoded, without the query
     QUrlQuery query;
     QMap<QByteArray, QByteArray> headers;  // names in lower case
-    QString site;  // the module whose address was called ("personal", "group", ...)
+    QString site;                          // the module whose address was called ("personal", "group", ...)
     bool secure = false;
     qint64 contentLength = 0;
     QByteArray body;  // filled for every request but the uploads of file bytes
@@ -27,7 +27,7 @@ struct Request {
     std::function<bool(const std::function<bool(const char* data, qint64 size)>& sink)> stream;
 
     // What a fault asks of the handler.
-    QString refusal;        // answer with this result code instead of doing the work
+    QString refusal, refusalText;  // answer with this result code instead of doing the work
     bool ignoreRange = false;
 
     QByteArray header(const char* lowerCaseName) const { return headers.value(lowerCaseName); }

@@ -20,7 +20,8 @@ public:
     // Whether the handler takes the body as it arrives, not as a whole.
     virtual bool streams(const Request& request) = 0;
     virtual Response answer(Request& request) = 0;
-    // Told before the answer's first byte leaves, so that a client which has it also finds it counted.
+    // Told before the answer's first byte leaves, so that a client which has it also finds it counted; with
+    // status 0 when there won't be one.
     virtual void answering(const Request& request, int status) = 0;
 };
 

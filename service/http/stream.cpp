@@ -14,7 +14,9 @@ namespace cloudservice {
 
 using Clock = std::chrono::steady_clock;
 
-Stream::~Stream() { close(); }
+Stream::~Stream() {
+    close();
+}
 
 void Stream::close() {
     std::lock_guard lock(mutex);
@@ -86,7 +88,8 @@ void Stream::finish() {
     const auto end = Clock::now() + std::chrono::seconds(2);
     char rest[64 * 1024];
     pollfd waiting{socket, POLLIN, 0};
-    while (Clock::now() < end && ::poll(&waiting, 1, 2000) > 0 && ::recv(socket, rest, sizeof rest, 0) > 0) {}
+    while (Clock::now() < end && ::poll(&waiting, 1, 2000) > 0 && ::recv(socket, rest, sizeof rest, 0) > 0) {
+    }
     close();
 }
 

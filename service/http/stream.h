@@ -24,7 +24,8 @@ public:
 
     // Waits, without an end when the time is below 0; false as soon as the connection is gone.
     bool pause(int milliseconds);
-    // Ends the connection so that what was written still arrives, though the peer may not have finished sending.
+    // Ends the connection so that what was written still arrives, though the peer may not have finished
+    // sending.
     void finish();
     // Ends it at once: what was written goes out, what the peer still sends is refused.
     void close();

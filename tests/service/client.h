@@ -9,15 +9,19 @@
 #include <QList>
 #include <QMap>
 #include <QString>
+#include <functional>
 #include <ostream>
 
-inline void PrintTo(const QString& text, std::ostream* out) { *out << '"' << text.toStdString() << '"'; }
+inline void PrintTo(const QString& text, std::ostream* out) {
+    *out << '"' << text.toStdString() << '"';
+}
 
 struct Answer {
     CURLcode result = CURLE_OK;
     int status = 0;
     QMap<QByteArray, QByteArray> headers;  // names in lower case
     QByteArray body;
+    std::function<void()> onData;
 
     QJsonObject json() const { return QJsonDocument::fromJson(body).object(); }
     QString code() const { return json()["code"].toString(); }
@@ -32,8 +36,10 @@ public:
     QList<QByteArray> headers;  // sent with every request, "Name: value"
     QString caFile;
     long timeoutMs = 20000;
+    std::function<void()> onData;
 
-    Answer send(const char* method, const QString& url, const QByteArray& body = {}, const QList<QByteArray>& more = {}) {
+    Answer send(const char* method, const QString& url, const QByteArray& body = {},
+                const QList<QByteArray>& more = {}) {
         Answer answer;
         curl_slist* list = nullptr;
         for (const QByteArray& header : headers + more) list = curl_slist_append(list, header.constData());
@@ -51,6 +57,7 @@ public:
         }
         curl_easy_setopt(handle, CURLOPT_HEADERFUNCTION, header);
         curl_easy_setopt(handle, CURLOPT_HEADERDATA, &answer);
+        answer.onData = onData;
         curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, write);
         curl_easy_setopt(handle, CURLOPT_WRITEDATA, &answer);
         answer.result = curl_easy_perform(handle);
@@ -73,11 +80,14 @@ private:
     static size_t header(char* data, size_t size, size_t count, void* to) {
         const QByteArray line(data, int(size * count));
         const int colon = line.indexOf(':');
-        if (colon > 0) static_cast<Answer*>(to)->headers[line.left(colon).toLower()] = line.mid(colon + 1).trimmed();
+        if (colon > 0)
+            static_cast<Answer*>(to)->headers[line.left(colon).toLower()] = line.mid(colon + 1).trimmed();
         return size * count;
     }
     static size_t write(char* data, size_t size, size_t count, void* to) {
-        static_cast<Answer*>(to)->body.append(data, int(size * count));
+        Answer& answer = *static_cast<Answer*>(to);
+        answer.body.append(data, int(size * count));
+        if (answer.onData) answer.onData();
         return size * count;
     }
 

@@ -1,0 +1,80 @@
+#include "base/host/hooks.h"
+
+#include <memory>
+#include <mutex>
+
+#include "base/log.h"
+
+namespace {
+struct Installed {
+    std::mutex mutex;  // guards the pointer; a call holds its own reference
+    std::shared_ptr<const HostHooks> hooks = std::make_shared<HostHooks>();
+};
+
+// Never destroyed: threads may still have something to tell while the process ends.
+Installed& installed() {
+    static auto* const only = new Installed;
+    return *only;
+}
+
+// Runs use(function) when the host has installed that hook. What the host throws stays out of the library.
+template <class Function, class Use>
+void withHook(Function HostHooks::*hook, Use&& use) {
+    std::unique_lock lock(installed().mutex);
+    const auto hooks = installed().hooks;
+    lock.unlock();
+    const Function& function = (*hooks).*hook;
+    if (!function) return;
+    try {
+        use(function);
+    } catch (const std::exception& error) {
+        CLOUD_LOG(level::error) << " the host threw: " << error.what();
+    } catch (...) {
+        CLOUD_LOG(level::error) << " the host threw";
+    }
+}
+
+template <class Function, class... Arguments>
+void tell(Function HostHooks::*hook, const Arguments&... arguments) {
+    withHook(hook, [&](const Function& function) { function(arguments...); });
+}
+template <class Function, class Answer, class... Arguments>
+Answer ask(Function HostHooks::*hook, Answer answer, const Arguments&... arguments) {
+    withHook(hook, [&](const Function& function) { answer = function(arguments...); });
+    return answer;
+}
+}  // namespace
+
+void installHostHooks(HostHooks hooks) {
+    auto next = std::make_shared<const HostHooks>(std::move(hooks));
+    std::lock_guard lock(installed().mutex);
+    installed().hooks.swap(next);
+}
+
+void ExecNotify(NotifyType type, int eventId, void* payload) { tell(&HostHooks::execNotify, type, eventId, payload); }
+void RefreshListUI(int list, int kind) { tell(&HostHooks::refreshListUI, list, kind); }
+void ResetListUI(int list, int kind) { tell(&HostHooks::resetListUI, list, kind); }
+void ResetCloudListUI() { tell(&HostHooks::resetCloudListUI); }
+void RefreshCloudFolderUI() { tell(&HostHooks::refreshCloudFolderUI); }
+void NotifyUploadResult(const QString& sid, const QString& localPath, qint64 code, const QString& text) {
+    tell(&HostHooks::notifyUploadResult, sid, localPath, code, text);
+}
+void NotifyDownloadResult(const QString& sid, const QString& localPath, qint64 code, const QString& text) {
+    tell(&HostHooks::notifyDownloadResult, sid, localPath, code, text);
+}
+void ObjectEventUI(int kind, int id, int state, int error, bool flag) {
+    tell(&HostHooks::objectEventUI, kind, id, state, error, flag);
+}
+int NewWorkUI(const QString& title, int kind, int nodeId, const QString& text) {
+    return ask(&HostHooks::newWorkUI, -1, title, kind, nodeId, text);
+}
+void UpdateWorkUI(int workId, const QString& text, int state, int error) {
+    tell(&HostHooks::updateWorkUI, workId, text, state, error);
+}
+void StartWaitingUI(int kind, void* context, const QString& text) {
+    tell(&HostHooks::startWaitingUI, kind, context, text);
+}
+void StopWaitingUI(int kind, void* context, const QString& text) {
+    tell(&HostHooks::stopWaitingUI, kind, context, text);
+}
+bool OpenUrlByDeskEnv(const QString& address) { return ask(&HostHooks::openUrlByDeskEnv, false, address); }

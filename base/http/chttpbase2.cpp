@@ -1,0 +1,81 @@
+#include "base/http/chttpbase2.h"
+
+#include <new>
+
+#include "base/http/httpconnection.h"
+#include "base/http/transportresult.h"
+
+namespace {
+constexpr int DefaultTimeoutMs = 30000;
+constexpr int MaxAnswerSize = 512 * 1024 * 1024;  // far above any answer; a QByteArray ends at 2 GiB
+
+size_t collectBody(char* data, size_t size, size_t count, void* target) {
+    auto& body = *static_cast<QByteArray*>(target);
+    const size_t bytes = size * count;
+    if (body.size() + bytes > MaxAnswerSize) return 0;
+    try {
+        body.append(data, static_cast<int>(bytes));
+    } catch (const std::bad_alloc&) {
+        return 0;
+    }
+    return bytes;
+}
+}  // namespace
+
+CHttpBase2::CHttpBase2(int, int timeoutMs) : timeoutMs(timeoutMs > 0 ? timeoutMs : DefaultTimeoutMs) {}
+
+void CHttpBase2::SetReqPort(int newPort) {
+    port = newPort == -1 ? 0 : static_cast<quint16>(newPort);
+}
+
+int CHttpBase2::post(const QString& url, const QByteArray& body, const Headers& headers,
+                     QString& responseHead, QString& responseBody) {
+    QByteArray bytes;
+    const int result = post(url, body, headers, responseHead, bytes);
+    responseBody = QString::fromUtf8(bytes);
+    return result;
+}
+
+int CHttpBase2::post(const QString& url, const QByteArray& body, const Headers& headers,
+                     QString& responseHead, QByteArray& responseBody) {
+    return exchange(url, &body, headers, responseHead, responseBody);
+}
+
+int CHttpBase2::get(const QString& url, const Headers& headers, QString& responseHead,
+                    QByteArray& responseBody, bool) {
+    return exchange(url, nullptr, headers, responseHead, responseBody);
+}
+
+int CHttpBase2::exchange(const QString& url, const QByteArray* body, const Headers& headers,
+                         QString& responseHead, QByteArray& responseBody) {
+    responseHead.clear();
+    responseBody.clear();
+    HttpConnection connection(url, port);
+    if (connection.isUsable()) {
+        CURL* curl = connection.handle();
+        connection.setHeaders(headers);
+        curl_easy_setopt(curl, CURLOPT_TIMEOUT_MS, static_cast<long>(timeoutMs));
+        curl_easy_setopt(curl, CURLOPT_ACCEPT_ENCODING, "");  // whatever libcurl can undo
+        curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, &collectBody);
+        curl_easy_setopt(curl, CURLOPT_WRITEDATA, &responseBody);
+        if (body) {
+            curl_easy_setopt(curl, CURLOPT_POST, 1L);
+            curl_easy_setopt(curl, CURLOPT_POSTFIELDS, body->constData());
+            curl_easy_setopt(curl, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body->size()));
+        }
+    }
+    const int result = connection.perform();
+    responseHead = QString::fromUtf8(connection.head().text);
+    networkError = connection.errorText();
+    return result;
+}
+
+int CHttpBase2::checkNet(const QString& host, int probedPort, bool) {
+    const quint16 wanted = probedPort > 0 && probedPort <= 0xffff ? static_cast<quint16>(probedPort) : 0;
+    HttpConnection connection(host.contains("://") ? host : "https://" + host, wanted);
+    if (connection.isUsable())
+        curl_easy_setopt(connection.handle(), CURLOPT_TIMEOUT_MS, static_cast<long>(timeoutMs));
+    const int result = connection.connectOnly();
+    networkError = connection.errorText();
+    return result;
+}

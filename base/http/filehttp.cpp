@@ -1,0 +1,367 @@
+#include "base/http/filehttp.h"
+
+#include <QElapsedTimer>
+#include <QFile>
+#include <QFileInfo>
+#include <QRegularExpression>
+#include <exception>
+#include <memory>
+#include <optional>
+
+#include "base/http/httpconnection.h"
+#include "base/http/transportresult.h"
+
+namespace {
+constexpr int MaxKeptBody = 1024 * 1024;
+constexpr long BufferSize = 512 * 1024;  // libcurl's largest for receiving
+constexpr qint64 ReportBytes = 256 * 1024;
+constexpr int ReportMs = 100;
+constexpr qint64 ToTheEnd = -1;
+
+// What "Range: bytes=first-last" asked for; without it the whole file.
+struct AskedRange {
+    explicit AskedRange(const FileHttp::Headers& headers) {
+        static const QRegularExpression form("^bytes=(\\d+)-(\\d*)$");
+        for (auto it = headers.begin(); it != headers.end(); ++it) {
+            if (it.key().compare("Range", Qt::CaseInsensitive) != 0) continue;
+            const auto match = form.match(it.value().trimmed());
+            if (!match.hasMatch()) continue;
+            first = match.captured(1).toLongLong();
+            if (!match.captured(2).isEmpty()) length = match.captured(2).toLongLong() - first + 1;
+        }
+    }
+    qint64 first = 0;
+    qint64 length = ToTheEnd;
+};
+
+// What both directions share: counting, reporting, and ending early with a result of one's own.
+class Transfer {
+public:
+    explicit Transfer(const FileHttp::Progress& progress) : progress(progress) {}
+    virtual ~Transfer() = default;
+
+    // Wraps whatever libcurl calls, since no exception may pass through it. False ends the transfer.
+    template <class Function>
+    bool guarded(Function&& step) noexcept {
+        try {
+            if (!ending && !failure) step();
+        } catch (...) {
+            failure = std::current_exception();
+        }
+        return !ending && !failure;
+    }
+
+    void endWith(int result) {
+        if (!ending) ending = result;  // the first reason counts
+    }
+    bool hasEnded() const { return ending.has_value(); }
+    void setTotal(qint64 bytes) { total = bytes; }
+
+    void moved(qint64 bytes) {
+        done += bytes;
+        if (done - reportedBytes >= ReportBytes) report();
+    }
+
+    // libcurl's count of bytes both ways; it is called about once a second while nothing moves.
+    void tick(qint64 transferred) {
+        if (transferred != lastTransferred || !sinceMovement.isValid()) sinceMovement.start();
+        lastTransferred = transferred;
+        if (sinceMovement.elapsed() > stallMs) return endWith(transport::TimedOut);
+        if (!sinceReport.isValid() || sinceReport.elapsed() >= ReportMs) report();
+    }
+
+    int outcome(int transportResult) {
+        int code = ending.value_or(transportResult);
+        if (code == transport::AnswerArrived && done != reportedBytes) {
+            ending.reset();
+            guarded([this] { report(); });
+            code = ending.value_or(transport::AnswerArrived);
+        }
+        if (failure) std::rethrow_exception(failure);
+        return code;
+    }
+
+    int stallMs = 0;
+
+protected:
+    qint64 done = 0;
+
+private:
+    void report() {
+        sinceReport.start();
+        reportedBytes = done;
+        if (!progress) return;
+        if (const int answer = progress(done, total)) endWith(answer);
+    }
+
+    const FileHttp::Progress& progress;
+    qint64 total = 0;
+    qint64 reportedBytes = -1;
+    QElapsedTimer sinceReport;
+    qint64 lastTransferred = 0;
+    QElapsedTimer sinceMovement;
+    std::optional<int> ending;
+    std::exception_ptr failure;
+};
+
+// Looks at the answer's head before its first byte and passes on only what was asked for.
+class Download : public Transfer {
+public:
+    using Sink = std::function<int(const char* data, qint64 size)>;  // other than 0 ends the transfer
+
+    Download(const FileHttp::Headers& headers, const HttpHead& head, const Sink& sink,
+             const FileHttp::Progress& progress)
+        : Transfer(progress), asked(headers), head(head), sink(sink) {}
+
+    static size_t write(char* data, size_t size, size_t count, void* self) {
+        auto* download = static_cast<Download*>(self);
+        const auto bytes = static_cast<qint64>(size * count);
+        return download->guarded([&] { download->take(data, bytes); }) ? size * count : 0;
+    }
+
+    // Before the first byte, and behind an answer without any.
+    void readHead() {
+        if (isRead || head.status == 0) return;
+        isRead = true;
+        isFile = head.status / 100 == 2;
+        if (!isFile) return;
+        const QByteArray encoding = head.value("content-encoding").toLower();
+        const bool isPacked = !encoding.isEmpty() && encoding != "identity";
+        if (head.status == 206 ? !startsAsAsked() : asked.first > 0)
+            endWith(FileHttp::RangeIgnored);
+        else if (head.status == 206 && isPacked)
+            endWith(transport::EncodingUnusable);  // a piece of packed bytes is no piece of the file
+        if (isPacked) return;
+        const qint64 length = head.value("content-length").toLongLong();
+        setTotal(asked.length == ToTheEnd ? length : qMin(length, asked.length));
+    }
+
+    QByteArray refusal;
+
+private:
+    void take(const char* data, qint64 size) {
+        readHead();
+        if (hasEnded()) return;
+        if (!isFile) {
+            refusal.append(data, static_cast<int>(qMin<qint64>(size, MaxKeptBody - refusal.size())));
+            if (refusal.size() == MaxKeptBody) endWith(transport::AnswerArrived);
+            return;
+        }
+        const qint64 part = asked.length == ToTheEnd ? size : qMin(size, asked.length - done);
+        if (const int answer = part > 0 ? sink(data, part) : 0) return endWith(answer);
+        moved(part);
+        if (part < size) endWith(transport::AnswerArrived);  // the whole file came for its beginning
+    }
+
+    bool startsAsAsked() const {
+        static const QRegularExpression form("^bytes\\s+(\\d+)-");
+        const auto match = form.match(QString::fromLatin1(head.value("content-range")));
+        return !match.hasMatch() || match.captured(1).toLongLong() == asked.first;
+    }
+
+    const AskedRange asked;
+    const HttpHead& head;
+    const Sink& sink;
+    bool isRead = false;
+    bool isFile = false;
+};
+
+class Upload : public Transfer {
+public:
+    Upload(const QString& path, const FileHttp::Progress& progress) : Transfer(progress), file(path) {}
+
+    bool open(qint64 first, qint64 last) {
+        // A pipe or a device would be opened, and wait for ever.
+        if (!QFileInfo(file.fileName()).isFile() || !file.open(QIODevice::ReadOnly | QIODevice::Unbuffered))
+            return false;
+        start = first;
+        end = last == ToTheEnd ? file.size() : last;
+        setTotal(size());
+        return start >= 0 && start <= end && end <= file.size() && file.seek(start);
+    }
+    qint64 size() const { return end - start; }
+
+    static size_t read(char* buffer, size_t size, size_t count, void* self) {
+        auto* upload = static_cast<Upload*>(self);
+        qint64 bytes = 0;
+        const bool goesOn =
+            upload->guarded([&] { bytes = upload->next(buffer, static_cast<qint64>(size * count)); });
+        return goesOn ? static_cast<size_t>(bytes) : CURL_READFUNC_ABORT;
+    }
+
+    // Back to the start, when a kept connection turned out to be dead.
+    static int seek(void* self, curl_off_t offset, int origin) {
+        auto* upload = static_cast<Upload*>(self);
+        if (origin != SEEK_SET || offset < 0 || offset > upload->size()) return CURL_SEEKFUNC_FAIL;
+        upload->done = offset;
+        return upload->file.seek(upload->start + offset) ? CURL_SEEKFUNC_OK : CURL_SEEKFUNC_FAIL;
+    }
+
+    static size_t keepAnswer(char* data, size_t size, size_t count, void* self) {
+        auto* upload = static_cast<Upload*>(self);
+        const bool goesOn = upload->guarded([&] {
+            const auto room = static_cast<size_t>(MaxKeptBody - upload->answer.size());
+            upload->answer.append(data, static_cast<int>(qMin(size * count, room)));
+            if (upload->answer.size() == MaxKeptBody) upload->endWith(transport::AnswerArrived);
+        });
+        return goesOn ? size * count : 0;
+    }
+
+    curl_mime* form(CURL* curl, const QString& fileName) {
+        curl_mime* result = curl_mime_init(curl);
+        curl_mimepart* part = curl_mime_addpart(result);
+        curl_mime_name(part, "file");
+        curl_mime_filename(part, fileName.toUtf8().constData());
+        curl_mime_type(part, "application/octet-stream");
+        curl_mime_data_cb(part, size(), &Upload::read, &Upload::seek, nullptr, this);
+        return result;
+    }
+
+    QByteArray answer;
+
+private:
+    qint64 next(char* buffer, qint64 room) {
+        const qint64 wanted = qMin(room, size() - done);
+        if (wanted == 0) return 0;
+        const qint64 bytes = file.read(buffer, wanted);
+        if (bytes <= 0)
+            endWith(FileHttp::LocalFileUnreadable);  // also a file that became shorter
+        else
+            moved(bytes);
+        return bytes;
+    }
+
+    QFile file;
+    qint64 start = 0;
+    qint64 end = 0;
+};
+
+int onProgress(void* self, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent) {
+    auto* transfer = static_cast<Transfer*>(self);
+    return transfer->guarded([=] { transfer->tick(received + sent); }) ? 0 : 1;
+}
+
+void prepare(const HttpConnection& connection, Transfer& transfer, int stallMs) {
+    transfer.stallMs = stallMs;
+    CURL* curl = connection.handle();
+    curl_easy_setopt(curl, CURLOPT_NOPROGRESS, 0L);
+    curl_easy_setopt(curl, CURLOPT_XFERINFOFUNCTION, &onProgress);
+    curl_easy_setopt(curl, CURLOPT_XFERINFODATA, &transfer);
+}
+
+HttpResult resultOf(const HttpConnection& connection, const QByteArray& body) {
+    HttpResult result;
+    result.responseHead = QString::fromUtf8(connection.head().text);
+    result.responseBody = QString::fromUtf8(body);
+    result.status = connection.head().status;
+    return result;
+}
+}  // namespace
+
+FileHttp::FileHttp(const QString& url, bool) : url(url) {}
+
+int FileHttp::getFile(const Headers& headers, QIODevice& device, const Progress& progress, bool) {
+    result = {};
+    if (!device.isWritable()) return DeviceNotWritten;
+    const int code = receive(
+        headers,
+        [&](const char* data, qint64 size) {
+            return device.write(data, size) == size ? 0 : DeviceNotWritten;
+        },
+        progress);
+    // A full disk may show only when the last bytes leave the buffer.
+    auto* file = qobject_cast<QFileDevice*>(&device);
+    return code == 0 && file && !file->flush() ? DeviceNotWritten : code;
+}
+
+int FileHttp::getBuffer(const Headers& headers, const Collector& collector, const Progress& progress, bool) {
+    return receive(
+        headers,
+        [&](const char* data, qint64 size) {
+            collector(data, size);
+            return 0;
+        },
+        progress);
+}
+
+int FileHttp::receive(const Headers& headers, const Sink& sink, const Progress& progress) {
+    HttpConnection connection(url, 0);
+    Download download(headers, connection.head(), sink, progress);
+    if (connection.isUsable()) {
+        prepare(connection, download, stallMs);
+        CURL* curl = connection.handle();
+        connection.setHeaders(headers);
+        curl_easy_setopt(curl, CURLOPT_ACCEPT_ENCODING, "");
+        curl_easy_setopt(curl, CURLOPT_BUFFERSIZE, BufferSize);
+        curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, &Download::write);
+        curl_easy_setopt(curl, CURLOPT_WRITEDATA, &download);
+    }
+    const int transportResult = connection.perform();
+    download.readHead();
+    result = resultOf(connection, download.refusal);
+    return finish(download.outcome(transportResult), connection.errorText());
+}
+
+int FileHttp::sendFile(const Headers& headers, const QString& path, qint64 start, const Progress& progress) {
+    return send(pdsRequest ? Method::Put : Method::Post, url, headers, path, start, ToTheEnd, progress);
+}
+
+int FileHttp::sendFile(const Headers& headers, const QString& path, qint64 start, qint64 end,
+                       const Progress& progress) {
+    return send(pdsRequest ? Method::Put : Method::Post, url, headers, path, start, qMax<qint64>(end, 0),
+                progress);
+}
+
+int FileHttp::sendFileByHttpPut(const QString& target, const Headers& headers, const QString& path,
+                                const Progress& progress) {
+    return send(Method::Put, target, headers, path, 0, ToTheEnd, progress);
+}
+
+int FileHttp::sendFileByMultiPart(const Headers& headers, const QString& path, const Progress& progress) {
+    Headers others = headers;
+    for (const QString& name : headers.keys())
+        if (name.compare("Content-Type", Qt::CaseInsensitive) == 0)
+            others.remove(name);  // it lacks the boundary
+    return send(Method::MultiPart, url, others, path, 0, ToTheEnd, progress);
+}
+
+int FileHttp::send(Method method, const QString& target, const Headers& headers, const QString& path,
+                   qint64 start, qint64 end, const Progress& progress) {
+    result = {};
+    Upload upload(path, progress);
+    if (!upload.open(start, end)) return finish(LocalFileUnreadable, "the local file can't be read");
+    HttpConnection connection(target, 0);
+    std::unique_ptr<curl_mime, decltype(&curl_mime_free)> form(nullptr, &curl_mime_free);
+    if (connection.isUsable()) {
+        prepare(connection, upload, stallMs);
+        CURL* curl = connection.handle();
+        connection.setHeaders(headers, method == Method::MultiPart);
+        curl_easy_setopt(curl, CURLOPT_UPLOAD_BUFFERSIZE, BufferSize);
+        curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, &Upload::keepAnswer);
+        curl_easy_setopt(curl, CURLOPT_WRITEDATA, &upload);
+        if (method == Method::MultiPart) {
+            form.reset(upload.form(curl, QFileInfo(path).fileName()));
+            curl_easy_setopt(curl, CURLOPT_MIMEPOST, form.get());
+        } else {
+            const bool isPut = method == Method::Put;
+            curl_easy_setopt(curl, isPut ? CURLOPT_UPLOAD : CURLOPT_POST, 1L);
+            curl_easy_setopt(curl, isPut ? CURLOPT_INFILESIZE_LARGE : CURLOPT_POSTFIELDSIZE_LARGE,
+                             static_cast<curl_off_t>(upload.size()));
+            curl_easy_setopt(curl, CURLOPT_READFUNCTION, &Upload::read);
+            curl_easy_setopt(curl, CURLOPT_READDATA, &upload);
+            curl_easy_setopt(curl, CURLOPT_SEEKFUNCTION, &Upload::seek);
+            curl_easy_setopt(curl, CURLOPT_SEEKDATA, &upload);
+        }
+    }
+    const int transportResult = connection.perform();
+    result = resultOf(connection, upload.answer);
+    return finish(upload.outcome(transportResult), connection.errorText());
+}
+
+int FileHttp::finish(int code, const QString& errorText) {
+    if (code == transport::TimedOut)
+        result.errorText = "nothing moved in time";
+    else if (code != transport::AnswerArrived)
+        result.errorText = errorText;
+    return code;
+}

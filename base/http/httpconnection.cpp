@@ -1,0 +1,254 @@
+#include "base/http/httpconnection.h"
+
+#include <chrono>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "base/http/cproxywrapper.h"
+#include "base/http/transportresult.h"
+#include "base/http/trust.h"
+
+namespace {
+using Clock = std::chrono::steady_clock;
+
+constexpr std::size_t MaxIdleHandles = 32;
+constexpr auto MaxIdleTime = std::chrono::seconds(90);  // servers have closed the connection by then
+constexpr long ConnectTimeoutMs = 30000;
+constexpr int MaxHeadSize = 1024 * 1024;
+
+class HandlePool {
+public:
+    // Never destroyed: threads may still end a request while the process exits.
+    static HandlePool& instance() {
+        static auto* pool = new HandlePool;
+        return *pool;
+    }
+
+    CURL* take(const QByteArray& origin) {
+        {
+            std::lock_guard lock(mutex);
+            for (auto it = idle.rbegin(); it != idle.rend(); ++it)
+                if (it->origin == origin) {
+                    CURL* curl = it->curl;
+                    idle.erase(std::next(it).base());
+                    return curl;
+                }
+        }
+        return curl_easy_init();
+    }
+
+    void giveBack(CURL* curl, const QByteArray& origin) {
+        std::vector<CURL*> old;
+        {
+            std::lock_guard lock(mutex);
+            const auto now = Clock::now();
+            idle.push_back({curl, origin, now});
+            while (idle.size() > MaxIdleHandles || idle.front().since + MaxIdleTime < now) {
+                old.push_back(idle.front().curl);
+                idle.erase(idle.begin());
+            }
+        }
+        for (CURL* handle : old) curl_easy_cleanup(handle);  // says good-bye to servers: not under the lock
+    }
+
+private:
+    HandlePool() { curl_global_init(CURL_GLOBAL_DEFAULT); }
+
+    struct Idle {
+        CURL* curl;
+        QByteArray origin;
+        Clock::time_point since;
+    };
+    std::mutex mutex;
+    std::vector<Idle> idle;  // the longest unused first
+};
+
+// The address as the caller wrote it; only what can't stand in a request line is encoded.
+QByteArray encoded(const QString& url) {
+    QByteArray result;
+    for (const char c : url.trimmed().toUtf8()) {
+        const auto byte = static_cast<uchar>(c);
+        if (byte <= ' ' || byte >= 0x7f)
+            result += '%' + QByteArray(1, c).toHex().toUpper();
+        else
+            result += c;
+    }
+    return result;
+}
+
+// Addresses are put together from settings; with an empty one "https:///file/create" would mean the host
+// "file".
+bool namesHost(const QByteArray& url) {
+    const int start = url.indexOf("://") + 3;
+    return start > 2 && start < url.size() && !QByteArray("/?#:").contains(url.at(start));
+}
+
+struct UrlParts {
+    explicit UrlParts(const QByteArray& url) : parsed(curl_url()) {
+        // Without a scheme the address is refused, never guessed at: a guess would send logins in the clear.
+        valid = namesHost(url) && parsed &&
+                curl_url_set(parsed, CURLUPART_URL, url.constData(),
+                             CURLU_PATH_AS_IS | CURLU_NON_SUPPORT_SCHEME) == CURLUE_OK &&
+                !part(CURLUPART_HOST).isEmpty();
+    }
+    ~UrlParts() { curl_url_cleanup(parsed); }
+    QByteArray part(CURLUPart which, unsigned flags = 0) const {
+        char* text = nullptr;
+        const QByteArray result = curl_url_get(parsed, which, &text, flags) == CURLUE_OK ? text : "";
+        curl_free(text);
+        return result;
+    }
+    CURLU* parsed;
+    bool valid;
+};
+
+QByteArray oneLine(const QString& text) {
+    QByteArray line = text.toUtf8();
+    for (const char c : {'\r', '\n', '\0'}) line.replace(c, ' ');
+    return line.trimmed();
+}
+
+void useProxy(CURL* curl, const QByteArray& scheme, const QByteArray& host, quint16 port) {
+    const QNetworkProxy proxy = Singleton<CProxyWrapper>::instance()->proxyFor(scheme, host, port);
+    if (proxy.type() == QNetworkProxy::NoProxy) {
+        curl_easy_setopt(curl, CURLOPT_PROXY, "");  // also keeps libcurl from reading the environment itself
+        return;
+    }
+    const bool socks = proxy.type() == QNetworkProxy::Socks5Proxy;
+    curl_easy_setopt(curl, CURLOPT_PROXYTYPE, socks ? CURLPROXY_SOCKS5_HOSTNAME : CURLPROXY_HTTP);
+    curl_easy_setopt(curl, CURLOPT_PROXY, proxy.hostName().toUtf8().constData());
+    curl_easy_setopt(curl, CURLOPT_PROXYPORT, static_cast<long>(proxy.port()));
+    if (proxy.user().isEmpty()) return;
+    curl_easy_setopt(curl, CURLOPT_PROXYAUTH, CURLAUTH_ANY);
+    curl_easy_setopt(curl, CURLOPT_PROXYUSERNAME, proxy.user().toUtf8().constData());
+    curl_easy_setopt(curl, CURLOPT_PROXYPASSWORD, proxy.password().toUtf8().constData());
+}
+
+void trustCertificates(CURL* curl) {
+    const QString extra = extraCaFile();
+    if (extra.isEmpty()) return;  // the system's own are libcurl's default
+    const char* systemFolder = curl_version_info(CURLVERSION_NOW)->capath;
+    curl_easy_setopt(curl, CURLOPT_CAINFO, extra.toUtf8().constData());
+    curl_easy_setopt(curl, CURLOPT_CAPATH, systemFolder ? systemFolder : "/etc/ssl/certs");
+}
+
+int resultOf(CURLcode code) {
+    switch (code) {
+        case CURLE_FAILED_INIT:
+            return transport::OutOfMemory;
+        case CURLE_PROXY:
+            return transport::NotConnected;
+        default:
+            return code;
+    }
+}
+}  // namespace
+
+void HttpHead::addLine(const char* data, int size) {
+    const QByteArray line = QByteArray::fromRawData(data, size);
+    if (line.startsWith("HTTP/")) {
+        text.clear();
+        status = line.mid(line.indexOf(' ') + 1, 3).toInt();
+    }
+    text.append(data, size);
+}
+
+QByteArray HttpHead::value(const QByteArray& lowerCaseName) const {
+    for (const QByteArray& line : text.split('\n')) {
+        const int colon = line.indexOf(':');
+        if (colon > 0 && line.left(colon).toLower() == lowerCaseName) return line.mid(colon + 1).trimmed();
+    }
+    return {};
+}
+
+HttpConnection::HttpConnection(const QString& url, quint16 port) {
+    const QByteArray address = encoded(url);
+    const UrlParts parts(address);
+    const QByteArray scheme = parts.valid ? parts.part(CURLUPART_SCHEME) : QByteArray();
+    if (!parts.valid || (scheme != "http" && scheme != "https")) {
+        addressProblem = parts.valid ? transport::SchemeRefused : transport::AddressUnusable;
+        error = parts.valid ? "only http and https addresses are served" : "the address names no host";
+        return;
+    }
+    const QByteArray host = parts.part(CURLUPART_HOST);
+    const quint16 usedPort = port ? port : parts.part(CURLUPART_PORT, CURLU_DEFAULT_PORT).toUShort();
+    origin = scheme + "://" + host + ":" + QByteArray::number(usedPort);
+
+    curl = HandlePool::instance().take(origin);
+    if (!curl) {
+        addressProblem = transport::OutOfMemory;
+        return;
+    }
+    curl_easy_reset(curl);  // options only; connections stay
+    curl_easy_setopt(curl, CURLOPT_URL, address.constData());
+    curl_easy_setopt(curl, CURLOPT_PATH_AS_IS, 1L);
+    curl_easy_setopt(curl, CURLOPT_PORT, static_cast<long>(port));
+    curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
+    curl_easy_setopt(curl, CURLOPT_HTTP_VERSION,
+                     CURL_HTTP_VERSION_1_1);  // callers read "HTTP/1.1 200" in the head
+    curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS, ConnectTimeoutMs);
+    curl_easy_setopt(curl, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+    curl_easy_setopt(curl, CURLOPT_HEADERFUNCTION, &HttpConnection::collectHead);
+    curl_easy_setopt(curl, CURLOPT_HEADERDATA, this);
+    curl_easy_setopt(curl, CURLOPT_ERRORBUFFER, errorBuffer);
+    useProxy(curl, scheme, host, usedPort);
+    trustCertificates(curl);
+}
+
+HttpConnection::~HttpConnection() {
+    if (!curl) return;
+    if (reusable) {
+        curl_easy_reset(curl);  // before what the options point to goes away
+        HandlePool::instance().giveBack(curl, origin);
+    } else {
+        curl_easy_cleanup(curl);
+    }
+    curl_slist_free_all(headerList);
+}
+
+void HttpConnection::setHeaders(const Headers& headers, bool sendsForm) {
+    if (!curl) return;
+    const auto add = [this](const QByteArray& line) {
+        if (curl_slist* longer = curl_slist_append(headerList, line.constData())) headerList = longer;
+    };
+    bool hasContentType = sendsForm;
+    for (auto it = headers.begin(); it != headers.end(); ++it) {
+        const QByteArray name = oneLine(it.key());
+        const QByteArray lower = name.toLower();
+        if (name.isEmpty() || name.contains(':') || lower == "content-length" ||
+            lower == "transfer-encoding" || lower == "expect")
+            continue;
+        hasContentType |= lower == "content-type";
+        const QByteArray value = oneLine(it.value());
+        add(value.isEmpty() ? name + ";" : name + ": " + value);
+    }
+    add("Expect:");  // or libcurl waits a second for a leave that few servers give
+    if (!hasContentType) add("Content-Type:");
+    curl_easy_setopt(curl, CURLOPT_HTTPHEADER, headerList);
+}
+
+int HttpConnection::perform() {
+    if (!curl) return addressProblem;
+    const CURLcode code = curl_easy_perform(curl);
+    if (code == CURLE_OK) return transport::AnswerArrived;
+    error = QString::fromUtf8(errorBuffer[0] ? errorBuffer : curl_easy_strerror(code));
+    return resultOf(code);
+}
+
+int HttpConnection::connectOnly() {
+    if (!curl) return addressProblem;
+    reusable = false;  // such a connection can't carry a request later
+    curl_easy_setopt(curl, CURLOPT_CONNECT_ONLY, 1L);
+    curl_easy_setopt(curl, CURLOPT_HTTPPROXYTUNNEL, 1L);
+    return perform();
+}
+
+size_t HttpConnection::collectHead(char* data, size_t size, size_t count, void* self) {
+    HttpHead& head = static_cast<HttpConnection*>(self)->answerHead;
+    const size_t bytes = size * count;
+    if (head.text.size() + bytes > MaxHeadSize) return 0;
+    head.addLine(data, static_cast<int>(bytes));
+    return bytes;
+}

@@ -1,0 +1,31 @@
+#include "base/http/networkmonitor.h"
+
+#include <QNetworkInterface>
+#include <algorithm>
+
+void NetworkMonitor::reportRequestFinished(qint64 ms) {
+    constexpr qint64 Memory = 16;  // samples; an old one fades
+    const qint64 sample = std::max<qint64>(ms, 0) * 1000;
+    // Two reports at once may lose one of them: an average can bear that, a lock on each chunk wouldn't pay.
+    const qint64 before = averageMicros;
+    averageMicros = before < 0 ? sample : before + (sample - before) / Memory;
+    errors = 0;
+}
+
+void NetworkMonitor::reportSocketError() {
+    ++errors;
+}
+
+qint64 NetworkMonitor::averageLatencyMs() const {
+    const qint64 micros = averageMicros;
+    return micros < 0 ? -1 : micros / 1000;
+}
+
+bool isNetworkUp() {
+    const auto interfaces = QNetworkInterface::allInterfaces();
+    return std::any_of(interfaces.begin(), interfaces.end(), [](const QNetworkInterface& each) {
+        const auto flags = each.flags();
+        return flags & QNetworkInterface::IsUp && flags & QNetworkInterface::IsRunning &&
+               !(flags & QNetworkInterface::IsLoopBack) && !each.addressEntries().isEmpty();
+    });
+}

@@ -1,0 +1,23 @@
+#pragma once
+// How the network has been doing, from what the transfers report. Any thread may report at any time, without
+// a lock; reached as StdSingleton<NetworkMonitor>::getInstance().
+#include <QtGlobal>
+#include <atomic>
+
+#include "base/stdsingleton.h"
+
+class NetworkMonitor {
+public:
+    void reportRequestFinished(qint64 ms);  // the time that one exchange with the service took
+    void reportSocketError();
+
+    qint64 averageLatencyMs() const;             // of the latest exchanges, -1 before the first
+    int socketErrors() const { return errors; }  // since the last exchange that worked
+
+private:
+    std::atomic<qint64> averageMicros{-1};
+    std::atomic<int> errors{0};
+};
+
+// Whether this machine has a network beside its own loopback.
+bool isNetworkUp();

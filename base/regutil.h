@@ -1,0 +1,24 @@
+#pragma once
+// What this client and its companion programs tell each other through the user's registry.
+#include <QString>
+
+#include "platform/registry.h"
+
+namespace regUtil {
+QString clientKey();                           // facts of the client, such as currentSyncDir
+QString accountKey(const QString& account);    // facts of one account, such as bLogin
+QString calculateBase64(const QString& text);  // of its UTF-8; the last part of an account's key
+
+inline bool CheckRegistryKeyExist(const QString& key) {
+    return Registry::keyExists(key);
+}
+inline bool CreateRegPathIfNotExists(const QString& key) {
+    return Registry::createKey(key);
+}
+inline bool WriteRegistryValue(const QString& key, const QString& name, const QString& text) {
+    return Registry::write(key, name, text);
+}
+inline QString ReadRegistryValue(const QString& key, const QString& name) {
+    return Registry::read(key, name);
+}
+}  // namespace regUtil

@@ -1,0 +1,80 @@
+#include "base/settings.h"
+
+#include <QDateTime>
+#include <QDir>
+#include <QFileInfo>
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <QMutexLocker>
+#include <QSaveFile>
+
+#include "base/log.h"
+
+namespace {
+// Moves the file to a name that nothing else has, so that what can still be read in it isn't lost.
+bool setAside(const QString& path) {
+    const QString base = path + ".damaged-" + QDateTime::currentDateTime().toString("yyyyMMdd-hhmmss");
+    QString target = base;
+    for (int number = 2; QFileInfo::exists(target); ++number) target = base + "-" + QString::number(number);
+    const bool moved = QFile::rename(path, target);
+    CLOUD_LOG(level::error) << " the settings are damaged, path = " << path
+                            << (moved ? ", kept as " : ", couldn't be moved to ") << target;
+    return moved;
+}
+
+// False when the file exists and has to stay as it is.
+bool load(const QString& path, QVariantMap& values) {
+    QFile file(path);
+    if (!file.exists()) return QDir().mkpath(QFileInfo(path).absolutePath());
+    const QByteArray text = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    if (file.error() != QFile::NoError) {
+        CLOUD_LOG(level::error) << " can't read the settings, path = " << path << ", err = " << file.errorString();
+        return false;
+    }
+    const QJsonDocument document = QJsonDocument::fromJson(text);
+    if (!document.isObject()) return setAside(path);
+    values = document.object().toVariantMap();
+    return true;
+}
+}  // namespace
+
+bool SettingsSingleton::open(const QString& newPath) {
+    QVariantMap loaded;
+    const bool usable = load(newPath, loaded);
+    QMutexLocker lock(&mutex);
+    path = usable ? newPath : QString();
+    values.swap(loaded);
+    return usable;
+}
+
+QVariant SettingsSingleton::getValue(const QString& key, const QVariant& defaultValue) const {
+    QMutexLocker lock(&mutex);
+    return values.value(key, defaultValue);
+}
+
+QVariant SettingsSingleton::getValue(const QString& key, bool, const QVariant& defaultValue) const {
+    return getValue(key, defaultValue);
+}
+
+bool SettingsSingleton::setValue(const QString& key, const QVariant& value, bool) {
+    {
+        QMutexLocker lock(&mutex);
+        values.insert(key, value);
+    }
+    return save();
+}
+
+bool SettingsSingleton::save() {
+    QMutexLocker oneWriter(&writing);
+    QMutexLocker lock(&mutex);
+    const QString target = path;
+    const QVariantMap newest = values;
+    lock.unlock();
+    if (target.isEmpty()) return true;
+
+    QSaveFile file(target);
+    const QByteArray text = QJsonDocument(QJsonObject::fromVariantMap(newest)).toJson();
+    if (file.open(QIODevice::WriteOnly) && file.write(text) == text.size() && file.commit()) return true;
+    CLOUD_LOG(level::error) << " can't store the settings, path = " << target << ", err = " << file.errorString();
+    return false;
+}

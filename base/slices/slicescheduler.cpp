@@ -1,0 +1,100 @@
+#include "base/slices/slicescheduler.h"
+
+#include <algorithm>
+
+namespace {
+// Enough to fill a fast line from a service that limits each connection, few enough to be a fair guest.
+constexpr int slotsOfADirection = 16;
+}  // namespace
+
+// Never destroyed: transfers may still be ending when the process exits.
+SliceScheduler& SliceScheduler::download() {
+    static SliceScheduler* const scheduler = new SliceScheduler(slotsOfADirection);
+    return *scheduler;
+}
+
+SliceScheduler& SliceScheduler::upload() {
+    static SliceScheduler* const scheduler = new SliceScheduler(slotsOfADirection);
+    return *scheduler;
+}
+
+void SliceScheduler::registerTask(ISliceTask* task) {
+    Lock lock(mutex);
+    if (find(task)) return;
+    Member member{task};
+    member.calls = 1;
+    members.push_back(member);
+    call(lock, task);
+}
+
+void SliceScheduler::unregisterTask(ISliceTask* task) {
+    Lock lock(mutex);
+    callEnded.wait(lock, [&] {
+        const Member* member = find(task);
+        return !member || member->calls == 0;
+    });
+    const Member* member = find(task);
+    if (!member) return;
+    running -= member->running;
+    members.erase(members.begin() + (member - members.data()));
+    offerSlots(lock);
+}
+
+bool SliceScheduler::tryAcquireSlice(ISliceTask* task) {
+    Lock lock(mutex);
+    Member* member = find(task);
+    if (!member || !mayStart(*member)) return false;
+    ++member->running;
+    ++running;
+    return true;
+}
+
+void SliceScheduler::releaseSlice(ISliceTask* task) {
+    Lock lock(mutex);
+    Member* member = find(task);
+    if (!member || member->running == 0) return;
+    --member->running;
+    --running;
+    offerSlots(lock);
+}
+
+void SliceScheduler::finishSliceDispatch(ISliceTask* task, bool refused) {
+    Lock lock(mutex);
+    Member* member = find(task);
+    if (!member) return;
+    member->waiting = refused;
+    member->offered = false;
+    offerSlots(lock);
+}
+
+SliceScheduler::Member* SliceScheduler::find(ISliceTask* task) {
+    const auto found =
+        std::find_if(members.begin(), members.end(), [&](const Member& m) { return m.task == task; });
+    return found == members.end() ? nullptr : &*found;
+}
+
+bool SliceScheduler::mayStart(const Member& member) const {
+    if (member.running == 0) return true;
+    return running < capacity && std::none_of(members.begin(), members.end(), [&](const Member& other) {
+               return other.waiting && other.running < member.running;
+           });
+}
+
+void SliceScheduler::offerSlots(Lock& lock) {
+    std::vector<ISliceTask*> served;
+    for (Member& member : members)
+        if (member.waiting && !member.offered && mayStart(member)) {
+            member.offered = true;
+            ++member.calls;
+            served.push_back(member.task);
+        }
+    for (ISliceTask* task : served) call(lock, task);
+}
+
+void SliceScheduler::call(Lock& lock, ISliceTask* task) {
+    lock.unlock();
+    task->updateConcurrency(capacity);
+    lock.lock();
+    --find(task)->calls;
+    callEnded.notify_all();
+}

@@ -1,0 +1,10 @@
+#pragma once
+// Texts between the forms that Qt, the service channel and the service's requests use.
+#include <QDateTime>
+#include <QString>
+#include <string>
+
+std::string U2Utf(const std::wstring& text);  // to UTF-8
+std::wstring Utf2U(const std::string& utf8);
+
+QString DateTimeToUtcString(const QDateTime& time);  // 2024-05-01T12:30:00.000Z; empty for no time

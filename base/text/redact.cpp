@@ -1,0 +1,152 @@
+#include "base/text/redact.h"
+
+#include <QRegularExpression>
+#include <QStringList>
+
+namespace {
+constexpr int MaxLoggedLength = 4096;
+constexpr int MaxWrappings = 3;  // of percent encoding
+const QString Masked = "***";
+
+enum class Kind { Plain, Secret, Account };
+
+Kind kindOf(const QString& name) {
+    static const char* const secretParts[] = {"token",    "session",  "ticket",    "pass",
+                                              "pwd",      "secret",   "cookie",    "credential",
+                                              "authoriz", "authoris", "signature", "encryptmsg"};
+    static const char* const secretEnds[] = {"key", "sign", "authcode", "verifycode", "smscode"};
+    static const char* const accountEnds[] = {"account", "accountname", "username",    "loginname",
+                                              "msisdn",  "phone",       "phonenumber", "mobile"};
+    const QString lower = name.toLower();
+    for (const char* part : secretParts)
+        if (lower.contains(QLatin1String(part))) return Kind::Secret;
+    for (const char* end : secretEnds)
+        if (lower.endsWith(QLatin1String(end))) return Kind::Secret;
+    for (const char* end : accountEnds)
+        if (lower.endsWith(QLatin1String(end))) return Kind::Account;
+    return Kind::Plain;
+}
+
+QString maskedAs(Kind kind, const QString& value) {
+    if (value.isEmpty()) return value;  // worth knowing, and no secret
+    return kind == Kind::Secret ? Masked : AccountDesensitization(value);
+}
+
+struct Span {
+    int begin, end;
+};
+
+// The value behind "name:" or "name=": a quoted text, a list, the rest of a header line, or one word.
+Span valueAt(const QString& text, int from, bool isHeaderLine) {
+    static const QRegularExpression openingQuote(R"(\\*["'])");
+    static const QRegularExpression endOfWord(R"([\s"'&,;<>{}\[\]\\])");
+    const auto endAt = [&](int position) { return position < 0 ? text.size() : position; };
+    const auto quote = openingQuote.match(text, from, QRegularExpression::NormalMatch,
+                                          QRegularExpression::AnchoredMatchOption);
+    if (quote.hasMatch()) {
+        // JSON inside a JSON text: the value ends at a quote that is wrapped as deeply as its first one.
+        const int begin = quote.capturedEnd();
+        int end = text.indexOf(quote.captured(), begin);
+        while (end > begin && text.at(end - 1) == '\\') end = text.indexOf(quote.captured(), end + 1);
+        return {begin, endAt(end)};
+    }
+    if (text.midRef(from, 1) == "[") return {from + 1, endAt(text.indexOf(']', from))};
+    if (isHeaderLine) return {from, endAt(text.indexOf('\n', from))};
+    return {from, endAt(text.indexOf(endOfWord, from))};
+}
+
+QString maskPairs(const QString& text) {
+    static const QRegularExpression pair(R"((?<![\w.-])([\w.-]+)(\\*["'])?\s*[:=][ \t]*)");
+    QString result;
+    int copied = 0;
+    for (auto match = pair.match(text); match.hasMatch();
+         match = pair.match(text, qMax(copied, match.capturedEnd()))) {
+        const Kind kind = kindOf(match.captured(1));
+        if (kind == Kind::Plain) continue;
+        const int start = match.capturedStart();
+        const bool startsLine = start == 0 || text.at(start - 1) == '\n';
+        const Span value = valueAt(text, match.capturedEnd(),
+                                   startsLine && text.midRef(start, match.capturedLength()).contains(':'));
+        result += text.midRef(copied, value.begin - copied);
+        result += maskedAs(kind, text.mid(value.begin, value.end - value.begin));
+        copied = value.end;
+    }
+    return result + text.midRef(copied);
+}
+
+QString maskElements(const QString& text) {
+    static const QRegularExpression opening(R"(<(?:\w+:)?([\w.-]+)(?:\s[^<>]*)?(?<!/)>\s*(<!\[CDATA\[)?)");
+    QString result;
+    int copied = 0;
+    for (auto match = opening.match(text); match.hasMatch();
+         match = opening.match(text, qMax(copied, match.capturedEnd()))) {
+        const Kind kind = kindOf(match.captured(1));
+        if (kind == Kind::Plain) continue;
+        const int begin = match.capturedEnd();
+        const int found = text.indexOf(match.captured(2).isEmpty() ? "<" : "]]>", begin);
+        const int end = found < 0 ? text.size() : found;
+        result += text.midRef(copied, begin - copied);
+        result += maskedAs(kind, text.mid(begin, end - begin));
+        copied = end;
+    }
+    return result + text.midRef(copied);
+}
+
+QString maskAddressesAndLogins(QString text) {
+    static const QRegularExpression query(
+        R"((https?:(?:\\?/){2}(?:\\/|[^\s"'<>\\?])*)\?(?:\\/|[^\s"'<>\\])*)");
+    static const QRegularExpression login(R"((://)[^/\s@"'<>]+@)");
+    static const QRegularExpression scheme(R"(\b(Basic|Bearer)\s+[\w+/=.~-]{6,})");
+    static const QRegularExpression mail(R"(([\w+-])[\w.+-]*@(?=[\w-]+\.\w))");
+    text.replace(query, "\\1?" + Masked);
+    text.replace(login, "\\1" + Masked + "@");
+    text.replace(scheme, "\\1 " + Masked);
+    return text.replace(mail, "\\1****@");
+}
+
+// Values are masked before each unwrapping, so that no encoded quote or "&" inside one ends it early.
+QString redacted(QString text) {
+    for (int round = 0;; ++round) {
+        text = replacePhoneNumber(maskPairs(maskElements(maskAddressesAndLogins(text))));
+        if (round == MaxWrappings) return text;
+        const QString unwrapped = QString::fromUtf8(QByteArray::fromPercentEncoding(text.toUtf8()));
+        if (unwrapped == text) return text;
+        text = unwrapped;
+    }
+}
+}  // namespace
+
+QString AccountDesensitization(const QString& account) {
+    const int at = account.indexOf('@');
+    if (at > 0) return account.left(1) + "****" + account.mid(at);
+    const int size = account.size();
+    if (size >= 11) return account.left(3) + "****" + account.right(4);
+    if (size >= 6) return account.left(1) + "****" + account.right(1);
+    return size == 0 ? QString() : "****";
+}
+
+QString replacePhoneNumber(const QString& text) {
+    // Digits of a percent code in front are no part of the number.
+    static const QRegularExpression number(
+        R"(((?:(?<!\d)|(?<=%[0-9A-Fa-f]{2}))(?:86)?1[3-9]\d)\d{4}(\d{4})(?!\d))");
+    return QString(text).replace(number, "\\1****\\2");
+}
+
+QString headersForLog(const QMap<QString, QString>& headers) {
+    QStringList lines;
+    for (auto it = headers.begin(); it != headers.end(); ++it) {
+        const Kind kind = kindOf(it.key());
+        lines << it.key() + ": " + (kind == Kind::Plain ? redacted(it.value()) : maskedAs(kind, it.value()));
+    }
+    return lines.join(", ");
+}
+
+QString bodyForLog(const QString& body) {
+    if (body.size() <= MaxLoggedLength) return redacted(body);
+    return redacted(body.left(MaxLoggedLength)) + QString("... (%1 characters)").arg(body.size());
+}
+
+QString urlForLog(const QString& url) {
+    static const QRegularExpression behindPath("[?#].*$", QRegularExpression::DotMatchesEverythingOption);
+    return redacted(QString(url).remove(behindPath));
+}

@@ -1,0 +1,18 @@
+#pragma once
+// The spaces of the service, as tasks and clients carry them. From 10 on they mean the same spaces on the PDS API.
+enum BusinessType {
+    PersonalSpace = 0,
+    GroupSpace = 1,
+    FamilySpace = 2,
+    FamilyAlbumSpace = 3,
+    SafeBoxSpace = 4,
+    PersonalPds = 10,
+    GroupPds = 11,
+    FamilyPds = 12,
+    FamilyAlbumPds = 13,
+    SafeBoxPds = 14,
+    MountedPds = 15,
+};
+
+// Spaces that people share; their uploads go by the account's "group" route.
+inline bool isSharedSpace(int type) { return type == GroupSpace || type == FamilySpace || type == FamilyAlbumSpace; }

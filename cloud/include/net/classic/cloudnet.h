@@ -1,0 +1,38 @@
+#pragma once
+// The personal disk on the classic API.
+#include "net/classic/cloudnetbase.h"
+
+class CloudNet : public CloudNetBase {
+public:
+    explicit CloudNet(const QString& account);
+
+    const QString& getUrl() const { return m_baseUrl; }
+    void getUserData(AccountLogin::AccountData& out) const { out = m_accountData; }
+
+    qint64 getUploadFileUrl(const CloudNetUploadRequestParam&, CloudNetUploadResponse&, const HashProgress&,
+                            const QString& businessRootSid) override;
+    qint64 getDownloadFileUrl(const CloudNetDownloadRequestParam&, QString& url, QString& cdnUrl,
+                              const QString& businessRootSid) override;
+    qint64 getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&, QSharedPointer<CloudNetUploadInfo>&) override;
+    qint64 createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&) override;
+    qint64 getDiskInfo(CloudDiskInfo&) override;
+    qint64 getDisk(const CloudContentReqBase&, FileList&, int* total) override;
+
+    qint64 qryUploadTaskInfo(QVector<CloudNetUploadInfo>& tasks);
+    qint64 delUploadtask(const QString& taskId);
+
+    qint64 createDir(const QString& name, const QString& parentId, QSharedPointer<CloudFolder>&);
+    qint64 renameDir(const QString& catalogId, const QString& newName);
+    qint64 deleteDir(const QString& catalogId);
+    using CloudNetBase::deleteContent;
+    qint64 deleteContent(const QStringList& catalogIds, const QStringList& contentIds);
+    qint64 renameContent(const QString& contentId, const QString& newName);
+    qint64 move(const QStringList& catalogIds, const QStringList& contentIds, const QString& targetCatalogId);
+    qint64 getContentInfo(const QString& contentId, QSharedPointer<CloudFile>& file);
+
+    bool isServiceOpen(qint64& userState);
+
+private:
+    qint64 makeUploadBody(const CloudNetUploadRequestParam&, CloudNetUploadResponse&, const HashProgress&, QByteArray& body);
+    qint64 createFolder(const Request&, const opCloudContentReq&, QSharedPointer<CloudFolder>&);
+};

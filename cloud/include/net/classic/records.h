@@ -1,0 +1,109 @@
+#pragma once
+// Plain records of the classic API's operations: what callers ask and what they get.
+#include <QDateTime>
+#include <QString>
+#include <QStringList>
+
+struct CloudNetUploadRequestParam {
+    QString folderID;  // the catalogue that is to hold the file
+    int operation = 0;
+    int manualRename = 0;
+    QString localPath;
+    QString serverPath;
+    int fileType = 0;
+    QString seqNo;
+    QDateTime modifyTime;
+};
+
+struct CloudNetDownloadRequestParam {
+    QString contentID;
+    QString path;  // of the folder that holds the file
+    int fileType = 0;
+    QString version;
+    QString currentSid;
+};
+
+struct opCloudContentReq {
+    int taskType = 0;
+    QString cloudId;
+    QString destCloudId;
+    QString parentCatalogId;
+    QString name;
+    QStringList catalogIdList;
+    QStringList contentIdList;
+    QString destPath;
+    QString path;
+    int manualRename = 0;
+    bool isCatalog = true;
+    int srcCatalogType = 0;
+    int destCatalogType = 0;
+    int destTypeFlag = 0;
+    int srcTypeFlag = 0;
+    int batchHostMode = -1;
+    QString batchHostAddress;
+};
+
+struct opCloudContentRes {
+    QStringList failedCatalogIdList;
+    QStringList failedContentIdList;
+    QStringList catalogIdList;
+    QStringList contentIdList;
+    QStringList resultCatalogIdList;
+    QStringList resultContentIdList;
+};
+
+struct AsyncTaskInfo {
+    int taskType = 0;
+    int taskStatus = 0;
+    int taskResultCode = 0;
+    int progress = 0;
+    int contentNum = 0;
+    int failNum = 0;
+};
+
+// Answer to the request for an upload address.
+struct CloudNetUploadResponse {
+    QString contentID;
+    QString uploadTaskID;
+    QString redirectionUrl;  // where the bytes go
+    QString contentName;
+    bool isNeedUpload = false;  // false: the service has the bytes already
+    QDateTime fileModifyTime;   // of the local file that was offered
+    QString fileDigest;
+};
+
+// One upload task as the service sees it. A number that the answer gave wrongly is -1.
+struct CloudNetUploadInfo {
+    QString taskID;
+    QString url;
+    QString contentID;
+    QString contentName;
+    qint64 contentSize = 0;
+    int status = 0;
+    qint64 recvSize = 0;
+    QDateTime timeStamp;
+    int origin = 0;
+    QString phyfileId;
+};
+
+// The host's report that a file of the service, which an upload waited for, has been downloaded.
+struct CloudFileDownloadedResult {
+    QString localPath;
+    QString strAccount;
+    QString strErrMsg;
+    QString sid;
+    int nValue = 0;
+    qint64 taskIndex = 0;
+    bool bSuccess = false;
+    bool bComplete = true;
+    bool bStopped = false;
+};
+
+// A whole-file upload to an address that the service gave.
+struct CloudNetUploadFileRequest {
+    QString uploadUrl;
+    qint64 position = 0;  // first byte to send
+    qint64 totalSize = 0;
+    QString uploadTaskID;
+    QString fileName;
+};

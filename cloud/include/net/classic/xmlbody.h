@@ -1,0 +1,25 @@
+#pragma once
+// Writes the XML body of a classic request: no white space between elements, every value escaped.
+#include <QByteArray>
+#include <QString>
+#include <QStringList>
+
+class XmlBody {
+public:
+    enum Declaration { WithDeclaration, WithoutDeclaration };
+    explicit XmlBody(const char* root, Declaration declaration = WithDeclaration);
+
+    XmlBody& open(const char* tag, const char* attributes = "");  // attributes as they stand: length="1"
+    XmlBody& close();                                             // the element opened last
+    XmlBody& text(const char* tag, const QString& value = {});
+    XmlBody& text(const char* tag, qint64 value);
+    XmlBody& name(const char* tag, const QString& value);              // in a CDATA section
+    XmlBody& empty(const char* tag, const char* attributes = "");      // <tag />
+    XmlBody& list(const char* tag, const char* item, const QStringList& ids);
+
+    QByteArray bytes() const;  // with everything closed that is still open
+
+private:
+    QString xml;
+    QStringList openTags;
+};

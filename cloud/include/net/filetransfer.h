@@ -1,0 +1,43 @@
+#pragma once
+// Whole files and ranges over one HTTP exchange, for both request layers.
+//
+// Blocks the calling thread, keeps nothing and never retries. A file is only touched with bytes that belong to it:
+// a refusal's page or a whole file in place of a range is cut off again, and the result says so.
+#include <QIODevice>
+#include <QMap>
+#include <QString>
+#include <QVector>
+#include <functional>
+
+#include "base/http/filehttp.h"
+#include "base/records/sliceinfo.h"
+
+namespace net {
+
+enum TransferCode : qint64 {
+    LocalFileMissing = 503,
+    LocalFileChanged = 509,
+    LocalFileUnreadable = 511,
+    FileNotFound = 9438,
+};
+
+// Anything but 0 ends the transfer and is its result; speed in bytes a second.
+using TransferProgress = std::function<int(qint64 done, qint64 total, qint64 speed)>;
+using SliceWriter = std::function<void(char* data, qint64 length, qint64 first, qint64 last)>;
+
+struct TransferTarget {
+    QString url;
+    QMap<QString, QString> headers;
+    QString account;    // for the log, where it is masked
+    QString watchPath;  // a local file whose change ends the transfer with LocalFileChanged; empty for none
+};
+
+qint64 download(const TransferTarget&, quint64 begin, QIODevice& device, const TransferProgress&);
+// The bytes from begin to end (inclusive), handed over in order, in pieces of at most 4 MiB.
+qint64 downloadSlice(const TransferTarget&, quint64 begin, quint64 end, QVector<DownloadBufferInfo>& pieces,
+                     const SliceWriter&, const TransferProgress&);
+// The file's bytes from start to end (exclusive; -1: to its end). answer receives what the service said.
+qint64 upload(const TransferTarget&, const QString& path, qint64 start, qint64 end, bool pds, const TransferProgress&,
+              HttpResult& answer);
+
+}  // namespace net

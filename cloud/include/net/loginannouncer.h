@@ -1,0 +1,11 @@
+#pragma once
+// Who hears of a fresh login: the companion processes, whose links stand in a later room. Until something is
+// installed nobody does. Called on the thread that logged in, without a lock.
+#include <QString>
+#include <functional>
+
+enum class RequestLayer { Classic, Pds };
+
+using LoginAnnouncer = std::function<void(RequestLayer layer, const QString& userName)>;
+void setLoginAnnouncer(LoginAnnouncer announcer);
+void announceLogin(RequestLayer layer, const QString& userName);

@@ -1,0 +1,21 @@
+#pragma once
+// Payload of the notification "the login is no longer valid" (NotifyLogin, event 63). The host knows the
+// members by their order.
+#include <QString>
+
+struct LoginExpiredNotice {
+    qint32 source = 0;
+    qint32 reason = 0;
+    QString title;
+    QString text;
+    qint32 kind = 1;
+    bool silent = false;
+    QString address;
+    qint32 flags = 0;
+    qint32 reserved1 = 0;
+    QString detail;
+    qint32 reserved2 = 0;
+    QString account;
+    QString extra;
+    qint32 loginNumber = 0;
+};

@@ -1,0 +1,66 @@
+#pragma once
+// What every client of the service has: one account, its address, and send().
+//
+// A client is made for one call or one transfer and used by one thread at a time. It stays with the account that
+// it was made for, whatever account becomes current meanwhile; only a client made without a full account (fewer
+// than 11 characters) follows the current one. No lock is held during a request, a login or a call to the host.
+#include "account/accountdata.h"
+#include "net/endpoint.h"
+#include "net/logincache.h"
+#include "net/loginannouncer.h"
+#include "net/request.h"
+
+class NetClient {
+public:
+    using Headers = QMap<QString, QString>;
+    virtual ~NetClient() = default;
+
+    qint64 login();  // 0 also when the account was logged in; else the account library's code
+    qint64 setRouterAddr(const QString& module);
+    bool getRoouterAddr(const QString& module, QString& secureAddress, QString& plainAddress) const;
+    qint64 checkNet(QString& errorText, QString& host, int& port);  // whether this client's address can be reached
+    QString getAccountName() const { return m_accountData.userName; }
+    void setBusinessType(int type) { m_businessType = type; }
+    void updateSyncDiskAccountData(AccountLogin::AccountData& record);
+
+    // How long pauses between tries are, in percent of what a request asks for. For tests.
+    static void setPausePercent(int percent);
+    static void pause(int milliseconds);
+
+protected:
+    NetClient(RequestLayer layer, LoginCache& logins, const QString& account);
+
+    bool haveToken();
+    // Deals with a code that says the token is invalid; ignores all others. Once for each answer: send() does it.
+    void checkError(qint64 code, bool noticeAtOnce = false);
+    void refreshAccount();         // takes the newest token and facts of this client's account
+
+    // Whether the account has what the request wants; send() asks too. For operations with work to do before.
+    qint64 checkLogin(const Request& type);
+    // Frames, sends, tries again, reads the envelope, reports. Returns reply.code.
+    qint64 send(const Request& type, const Call& call, Reply& reply);
+    qint64 send(const Request& type, const Call& call);
+
+    virtual Headers standardHeaders(const Request& type) = 0;
+    virtual net::Endpoint endpoint(const Request&) const { return {m_baseUrl, m_port}; }
+    virtual void onRoute(const RouterAddr&) {}  // setRouterAddr has taken this one
+
+    static QByteArray basicAuthorisation(const QString& account, const QString& token);
+    QByteArray basicAuthorisation() const { return basicAuthorisation(m_accountData.userName, m_accountData.token); }
+
+    AccountLogin::AccountData m_accountData;
+    int m_businessType = 0;
+    int m_httpClientParam = 6;
+    QString m_baseUrl;
+    quint16 m_port = 0;
+
+private:
+    struct Exchange;  // one try
+    void attempt(Exchange& exchange, Reply& reply);
+    void logFailure(const Exchange& exchange, const Reply& reply) const;
+
+    RequestLayer m_layer;
+    LoginCache* m_logins;
+    QString m_ownAccount;
+    quint64 m_marksAtSending;
+};

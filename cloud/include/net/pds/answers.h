@@ -1,0 +1,33 @@
+#pragma once
+// Readers of PDS answers whose envelope has been found good. Pure functions of the answer.
+#include <QJsonArray>
+#include <QJsonObject>
+
+#include "base/records/cloudfile.h"
+#include "base/records/cloudfolder.h"
+#include "net/pds/records.h"
+#include "net/request.h"
+
+namespace pds {
+
+constexpr qint64 ContentRefused = 6001;  // the service's audit withholds the file
+
+QSharedPointer<CloudFolder> readFolder(const QJsonObject& item);
+QSharedPointer<CloudFile> readFile(const QJsonObject& item);
+QString pickThumbnailUrl(const QJsonArray& styles);  // small before middle before big
+qint64 toInt64(const QJsonValue& value);             // a number, or one written as text; else 0
+
+// ContentRefused when an audit in the data withholds the file, else Success.
+qint64 readAudit(const QJsonObject& data);
+
+qint64 readCreatedUpload(const Reply& reply, CloudNetUploadPDSResponse& response);
+qint64 readPartUrls(const QJsonObject& data, CloudNetUploadPDSResponse& response);
+qint64 readDownload(const QJsonObject& data, bool ofRevision, CloudNetDownloadPDSResponse& response);
+
+// Refused names and sizes get codes of their own, and the host hears the service's words.
+qint64 translateRefusedUpload(const Reply& reply, qint64 code);
+
+// The seconds since 1970 of a time with or without zone; nothing when it can't be read.
+bool parseIsoDateTime(const QString& text, qint64& seconds);
+
+}  // namespace pds

@@ -1,0 +1,117 @@
+#pragma once
+// A client of the PDS API for one account and one space (see net/netclient.h for its rules).
+//
+// The virtual operations are what a space may offer; one that doesn't answers "Failed" without a request. Callers hold
+// clients as QSharedPointer<CloudNetPDSBase>, made by CloudNetFactory.
+#include <QSharedPointer>
+
+#include "base/records/cloudfile.h"
+#include "base/records/cloudfolder.h"
+#include "base/records/requests.h"
+#include "net/businesstype.h"
+#include "net/filetransfer.h"
+#include "net/netclient.h"
+#include "net/pds/records.h"
+
+enum RequestType { JsonBody = 0, BinaryBody = 1, NoBody = 2 };
+
+class CloudNetPDSBase : public NetClient {
+public:
+    using FilePtr = QSharedPointer<CloudFileBase>;
+    using FileList = QVector<FilePtr>;
+    using Params = QMap<QString, QString>;
+
+    explicit CloudNetPDSBase(const QString& account);
+
+    void setSessionid(const QString& sessionId) { m_sessionId = sessionId; }  // of the safe box
+    void setNetworkOptStatus(bool on) { m_networkOptStatus = on; }
+    QString getHashName() const { return m_hashName; }
+    static void deleteNetLoginAccount(const QString& account);
+
+    // ---- what a space may offer ----
+    virtual qint64 getBatchDownloadFileUrls(const FileList& files, FileList& found, FileList& failed);
+    virtual qint64 uploadBatchCreateFiles(FileList& files, FileList& created, FileList& failed);
+    virtual qint64 batchUploadComplete(FileList& files);
+    virtual qint64 getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&);
+    virtual qint64 getUploadUrl(CloudNetUploadPDSResponse&, QString& uploadUrl, QString localPath, qint64 size,
+                                const QVector<int>& parts, const int& businessType, const Params&);
+    virtual qint64 getUploadUrl(CloudNetUploadPDSResponse&, QString& uploadUrl, QString localPath, qint64 size,
+                                const int& businessType, const Params&);
+    virtual qint64 getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&, CloudNetDownloadPDSResponse&);
+    // 0: the last page; MorePages: ask again with the cursor.
+    static constexpr qint64 MorePages = 2;
+    virtual qint64 batchGetDownloadUrl(const CloudContentReqBase&, FileList& nodes, QString& nextCursor);
+    virtual qint64 uploadComplete(int businessType, const Params&, CloudNetUploadPDSResponse&);
+    virtual qint64 uploadComplete(CloudNetUploadPDSResponse&, int businessType);
+    virtual qint64 getUploadedParts(const CloudNetUploadPDSResponse&, QVector<SliceUploadInfo>& parts);
+    virtual qint64 batchTrash(const batchTrashData&, QString& taskId);
+    virtual qint64 mountBatchTrash(const batchTrashData&, QString& taskId);
+    virtual qint64 batchRestore(const batchTrashData&, QString& taskId);
+    virtual qint64 mountBatchRestore(const batchTrashData&, QString& taskId);
+    virtual qint64 batchDelete(const batchTrashData&, QString& taskId);
+    virtual qint64 mountBatchDelete(const batchTrashData&, QString& taskId);
+    virtual qint64 recyclebinClear(const batchTrashData&, QString& taskId);
+    virtual qint64 mountRecyclebinClear(const batchTrashData&, QString& taskId);
+    virtual qint64 getFileVerInfo(const QString&, const QString&, QString&);
+    virtual qint64 getDownloadUrl(const CloudH5DownloadRequest&, QString& url);
+    virtual qint64 getIndividualContent(const IndividualContent&, QString&);
+    virtual qint64 createAsyncTaks(const H5TransferContentsPDSParam&, QString&);
+    virtual qint64 getVideoDataInformation(const H5VideoDataParam&, QString&);
+    virtual qint64 queryAsyncTask(const InAsyncTaskPDSParam&, OutAsyncTaskPDSParam&);
+    virtual qint64 mountFileGetTask(const InAsyncTaskPDSParam&, OutAsyncTaskPDSParam&);
+    virtual qint64 batchMove(const H5MoveContentsParam&, QString& taskId);
+    virtual qint64 mountBatchMove(const batchTrashData&, QString&, OutAsyncTaskPDSParam&);
+    virtual qint64 createVideoCaptureCatalog(QString& fileId);
+    virtual qint64 createCatalog(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&, bool refuseRename);
+    virtual qint64 getContentHashAlgorithm(const QString&, QString&);
+
+    // ---- the account; the bool ones are true on failure ----
+    bool getRoutePolicy(const QString& account, QVector<RouterAddr>& routes, QString& routeListJson);
+    bool getUserStatus(const QString& phoneNumber, QString& userDomainId, int& cutoverStatus, int& belongsPlatform,
+                       int& userAssetFlag);
+    qint64 logout();
+    qint64 getPersonalDisk(const QString& account, const QString& userDomainId);  // stored in AccountManager
+    int getGetAImouseStatus(const QString& account, const QString& userDomainId, int& status);
+    qint64 getStatsDirTotalSize(const QString& fileId, qint64& totalSize, int* fileCount, int* dirCount);
+
+    // ---- whole files and ranges (net/filetransfer.h) ----
+    qint64 uploadEx(const QString& path, CloudNetUploadFilePDSRequest&, const net::TransferProgress&, bool checkLocalFile);
+    qint64 multipartUpload(const QString& path, CloudNetUploadFilePDSRequest&, SliceUploadInfo&,
+                           const net::TransferProgress&, bool checkLocalFile);
+    qint64 downloadEx(const QString& url, quint64 offset, QIODevice& output, const net::TransferProgress&,
+                      bool checkLocalFile, const QString& localPath);
+    qint64 slicedownload(const QString& url, quint64 begin, quint64 end, QVector<DownloadBufferInfo>& buffers,
+                         const net::SliceWriter&, const net::TransferProgress&);
+
+    // ---- headers ----
+    void fillHttpHeadPDS(Headers&, RequestType, bool withAuthorization);
+    void fillDownloadHttpHeadEx(Headers&, quint64 start, RequestType, bool withAuthorization);
+
+    static QString makeCGUID128();
+    static void getFileModifyTime(QString path, QDateTime& time);
+    static void getFileCreateTime(QString path, QDateTime& time);
+    static void DateTimeConvertsToUTC(QDateTime time, QString& text);
+
+protected:
+    Headers standardHeaders(const Request&) override;
+    net::Endpoint endpoint(const Request&) const override;  // the route of this space
+    void onRoute(const RouterAddr&) override;
+    void fillpartDownloadHttpHead(Headers&, quint64 begin, quint64 end, RequestType, bool withAuthorization);
+    void fillHttpHeadMountPDS(Headers&, RequestType, bool withAuthorization) const;
+
+    // Variants of a call's headers.
+    Call inSafeBox(Call call, bool applies = true) const;  // with the session, when there is one
+    Call withUrlType(Call call) const;                     // when the network option is on
+
+    QString m_httpUrl, m_httpsUrl;  // of this space's route
+    QString m_hashName;
+    QString m_sessionId;
+    bool m_networkOptStatus = false;
+
+private:
+    QString uploadAddress(const QString& url, const QString& cdnUrl, bool cdnUsable) const;
+};
+
+// Whether a name exists in a folder, for callers that have only an account's token and an address.
+qint64 syncCheckExits(const QString& account, const QString& token, QString parentFileId, QString fileName,
+                      const QString& baseUrl, bool& exists, QString* fileType, QString* fileId);

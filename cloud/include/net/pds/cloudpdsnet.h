@@ -1,0 +1,56 @@
+#pragma once
+// The personal drive on the PDS API; the safe box too, once it has a session. Uploads to shared spaces go through it as
+// well, by the account's "group" route.
+#include "net/pds/cloudnetpdsbase.h"
+
+class CloudPDSNet : public CloudNetPDSBase {
+public:
+    explicit CloudPDSNet(const QString& account);
+
+    // Routes of the account by module name, letter case aside: map entries "https" and "http".
+    bool getRountAddr(const QString& module, QMap<QString, QString>& addresses) const;
+
+    // ---- uploads (cloudpdsnet_upload.cpp) ----
+    qint64 uploadBatchCreateFiles(FileList& files, FileList& created, FileList& failed) override;
+    qint64 batchUploadComplete(FileList& files) override;
+    qint64 getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&) override;
+    qint64 getUploadUrl(CloudNetUploadPDSResponse&, QString& uploadUrl, QString localPath, qint64 size,
+                        const QVector<int>& parts, const int& businessType, const Params&) override;
+    qint64 getUploadUrl(CloudNetUploadPDSResponse&, QString& uploadUrl, QString localPath, qint64 size,
+                        const int& businessType, const Params&) override;
+    qint64 uploadComplete(int businessType, const Params&, CloudNetUploadPDSResponse&) override;
+    qint64 uploadComplete(CloudNetUploadPDSResponse&, int businessType) override;
+    qint64 getUploadedParts(const CloudNetUploadPDSResponse&, QVector<SliceUploadInfo>& parts) override;
+
+    // ---- files and folders (cloudpdsnet_files.cpp) ----
+    qint64 getBatchDownloadFileUrls(const FileList& files, FileList& found, FileList& failed) override;
+    qint64 getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&, CloudNetDownloadPDSResponse&) override;
+    qint64 batchGetDownloadUrl(const CloudContentReqBase&, FileList& nodes, QString& nextCursor) override;
+    qint64 batchTrash(const batchTrashData&, QString& taskId) override;
+    qint64 batchRestore(const batchTrashData&, QString& taskId) override;
+    qint64 batchDelete(const batchTrashData&, QString& taskId) override;
+    qint64 recyclebinClear(const batchTrashData&, QString& taskId) override;
+    qint64 batchMove(const H5MoveContentsParam&, QString& taskId) override;
+    qint64 EnterRecycleBin();
+    qint64 createCatalog(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&, bool refuseRename) override;
+    qint64 createVideoCaptureCatalog(QString& fileId) override;
+    qint64 checkExits(QString parentFileId, QString fileName, const QString& host, bool& exist, QString* fileType,
+                      QString* fileId);
+
+protected:
+    net::Endpoint endpoint(const Request&) const override;
+
+private:
+    struct HashKind;
+    HashKind hashKind(int businessType, const QString& sharedName) const;
+    qint64 hashForUpload(const CloudNetUploadRequestPDSParam&, const HashKind&, CloudNetUploadPDSResponse&, QString* md5);
+    QJsonObject fileBody(const CloudNetUploadRequestPDSParam&, const HashKind&, const CloudNetUploadPDSResponse&,
+                         const QString& md5) const;
+    qint64 askForPartUrls(CloudNetUploadPDSResponse&, QString& uploadUrl, const QString& localPath, qint64 size,
+                          const QVector<int>* parts, int businessType, const Params&);
+    void addUserRegion(QJsonObject& body) const;
+    Call inBatch(Call call) const;
+    qint64 startTask(const Request&, Call, QString& taskId);
+
+    QString m_albumUrl;
+};

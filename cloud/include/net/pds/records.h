@@ -1,0 +1,118 @@
+#pragma once
+// Plain records of the PDS API's operations: what callers ask and what they get.
+#include <QCryptographicHash>
+#include <QDateTime>
+#include <QString>
+#include <QStringList>
+#include <QVector>
+#include <functional>
+
+#include "base/records/sliceinfo.h"
+
+struct CloudNetUploadRequestPDSParam {
+    QString folderID;        // parent at the service
+    mutable QString fileId;  // of the file this upload replaces; emptied when the service no longer knows it
+    QString lsid;            // of the transfer task
+    int renamePolicy = 0;    // RenameAutomatically asks for a free name
+    QString localPath;
+    QString serverParentPath;
+    qint64 size = 0;
+    int netCatalogType = 0;
+    QString seqNo;
+    QString dynamicId;  // group post that the file belongs to
+    int firstLevel = 0;
+    QDateTime localModifyTime;
+    QString type = "file";
+    int businessType = -1;
+    QString groupId;
+    int hashAlgorithm = QCryptographicHash::Sha256;  // for shared spaces
+    std::function<bool()> stopFunc;
+    std::function<void(int)> hashProgressFunc;
+
+    static constexpr int RenameAutomatically = 2;
+};
+
+// One upload as the service knows it.
+struct CloudNetUploadPDSResponse {
+    bool m_bRapidUpload = false;  // the service has the content: nothing to send
+    QString m_strParentFileId;
+    QString m_strFileId;
+    QString m_strType;
+    QString m_strFileName;  // the name that the service gave
+    QString m_strUploadId;
+    QString m_strUploadUrl;
+    QString m_strCdnUploadUrl;
+    QString m_strContentHash;
+    bool m_bSliceUpload = false;
+    QVector<SliceUploadInfo>* sliceQueue = nullptr;  // the caller's parts; null: one part
+    bool m_bExist = false;
+    QString m_strThumbnailUrl;
+};
+
+struct CloudNetDownloadRequestPDSParam {
+    int businessType = -1;
+    QString fileId;
+    QString revisionId;  // empty: the current content
+};
+
+struct CloudNetDownloadPDSResponse {
+    QString m_strDownloadUrl;
+    QString m_strSecondUrl;
+    qint64 m_llSize = 0;
+    QString m_strContentHash;
+    QString m_strContentHashAlgorithm;
+};
+
+// A whole-file upload to addresses that the service gave.
+struct CloudNetUploadFilePDSRequest {
+    QString uploadUrl;
+    qint64 position = 0;
+    qint64 totalSize = 0;
+    QString taskId;
+    QString fileName;
+    QString cdnUploadUrl;
+    bool cdnUsable = true;
+};
+
+struct batchTrashData {
+    QString account;
+    QString body;           // the page's complete JSON
+    QString deleteOptions;  // {"sessionId","businessType"}
+    QString sessionId;
+    int businessType = 0;
+};
+
+struct H5MoveContentsParam {
+    QString account;
+    int businessType = 0;
+    QStringList fileIds;
+    QStringList filePaths;
+    QStringList folderIds;
+    QStringList folderPaths;
+    QString targetFolderId;
+    QString targetPath;
+    QString sessionId;
+};
+
+struct InAsyncTaskPDSParam {
+    int businessType = 0;
+    QString userId;
+    QString taskId;
+    QString sessionId;
+};
+
+struct OutAsyncTaskPDSParam {
+    enum State { Running = 1, Ended = 2 };
+    enum Result { Succeeded = 1, PartlySucceeded = 2, Failed = 3, FailedFirstKind = 4, FailedSecondKind = 5 };
+    QString response;
+    int taskState = 0;
+    int taskResult = 0;
+    int progress = 0;
+    int resultCount = 0;
+    int failedCount = 0;
+    int lastErrCode = 0;
+};
+
+struct H5TransferContentsPDSParam;
+struct H5VideoDataParam;
+struct IndividualContent;

@@ -1,0 +1,32 @@
+#pragma once
+// How requests tell what happened to an upload's task. The task cache, a later room, installs its own; until then the
+// facts go into the record alone.
+#include <QDateTime>
+#include <QSharedPointer>
+#include <QString>
+
+#include "base/records/cloudfile.h"
+
+struct CreatedUpload {
+    QString fileId;
+    QString uploadId;
+    QString uploadUrl;
+    QString thumbnailUrl;
+    QString contentHash;
+    QDateTime localUpdateTime;
+    bool complete = false;  // the service had the content: nothing to send
+};
+
+class UploadTasks {
+public:
+    enum Status { Finished = 4 };
+    enum HashState { NotHashing = 1, RapidUpload = 5, Hashing = 8 };  // values of status2
+
+    virtual ~UploadTasks() = default;
+    // The setters belong in here: whoever stores a task compares the new values with the record's.
+    virtual void created(const QSharedPointer<CloudFile>& file, const CreatedUpload& facts);
+    virtual void hashing(const QString& lsid, bool running);
+
+    static void install(QSharedPointer<UploadTasks> tasks);
+    static QSharedPointer<UploadTasks> installed();
+};

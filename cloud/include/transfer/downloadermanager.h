@@ -1,0 +1,53 @@
+#pragma once
+// Downloads a file that has been cut into slices, several at a time, into the partial file at a path.
+//
+// The owner lays out the slices and gives the file its length before (see downloadinprogress.h), then calls
+// start(). Success means that every byte of the file has its place in it. After any other result the slices
+// tell what is there, and the next run goes on from that.
+//
+// A run notices when its file is deleted or replaced behind its back, and when the service has another file
+// by now than the one that was begun: it then ends with a failure, whatever has arrived.
+#include <QFile>
+
+#include "transfer/slicecoordinator.h"
+#include "transfer/transferprogress.h"
+
+class DownloaderManager : public SliceCoordinator<SliceDownloadInfo> {
+public:
+    DownloaderManager(const QString& filePath, SliceDownloadQueue& queue,
+                      std::function<bool()> isStopRequested, QObject* parent = nullptr);
+
+    // Asked when an address has expired: gives new ones and 0, or a code to end with. May take its time.
+    using RefreshUrl = std::function<qint64(QString& url, QString& cdnUrl)>;
+    void setRefreshUrlCallback(RefreshUrl callback) { m_refreshUrlCallback = std::move(callback); }
+
+private:
+    int begin() override;
+    int parallelLimit(int granted) override;
+    Job makeJob(const SliceDownloadInfo& slice, StopTest stopTest,
+                std::function<void(qint64)> progress) override;
+    int judge(const SliceOutcome& outcome) override;
+    void settle(SliceDownloadInfo& slice, const SliceOutcome& outcome) override;
+    void sliceFailed(int index, int code) override;
+    int renewAddresses() override;
+    void stopping(int code) override;
+    int confirm() override;
+    void end(int result) override;
+    int finishedPerCheckpoint() const override { return 3; }
+    bool makeDurable() override;
+    qint64 lastingBytes() const override { return sumSliceBytes(queue().slices); }
+    void logPeak(int running, int allowed) const override;
+
+    bool isSameRemoteFile(qint64 remoteSize);
+
+    RefreshUrl m_refreshUrlCallback;
+    QFile m_file;  // held open to know it again; the slices open it for themselves
+    bool m_isOnSSD;
+    int m_mediaType = 0, m_busType = -1;
+    int m_hddConfiguredThreadCount = 2;
+    int m_allowedParallel = 1;
+    int m_networkErrorCount = 0;  // since the addresses were last renewed
+    qint64 m_plannedSize = 0;
+    qint64 m_remoteSize = -1;  // as the service tells it in this run
+    bool m_hasOlderBytes = false;
+};

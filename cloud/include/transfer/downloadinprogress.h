@@ -1,0 +1,59 @@
+#pragma once
+// A download in progress: the partial file, what its bytes are of, and the rows of its slices.
+//
+// A run makes one for its task, prepares it, lets the bytes arrive (DownloaderManager, FileDownloader) and
+// then finishes it. finish() is the only way to a file under its own name: it checks length and hash, waits
+// for the disk and replaces what has that name in one step. Until then the old file stays as it is, and after
+// a stop, a failure or the end of the process the next run goes on from what is there, provided that the
+// service still has the same file.
+//
+// Belongs to one thread. Nobody else changes the partial file's length or the rows while it lives.
+#include <QFile>
+
+#include "transfer/slicequeue.h"
+
+// What tells one remote file, and one version of it, from another. All but the size may be unknown.
+struct DownloadSource {
+    qint64 size = 0;
+    QString contentHash;           // hexadecimal
+    QString contentHashAlgorithm;  // "sha256" or "sha1", in any letter case
+    QString revision;
+
+    bool operator==(const DownloadSource& other) const;
+    bool operator!=(const DownloadSource& other) const { return !(*this == other); }
+};
+
+class DownloadInProgress {
+public:
+    DownloadInProgress(const QString& partialPath, const QString& sid, const QString& lsid,
+                       const DownloadSource& source);
+
+    // Each of these makes the partial file ready: as an earlier run left it, or anew. They give a
+    // TransferResult::Code.
+    //
+    // For slices of that size; a resumed file keeps the size that it was begun with. Fills the queue's slices
+    // but for their addresses.
+    int prepareSlices(SliceDownloadQueue& queue, qint64 sliceSize);
+    // For one stream, which begins at the offset. No more than the known bytes of an earlier run are
+    // believed.
+    int prepareStream(qint64 knownBytes, qint64& offset);
+
+    // Everything has arrived. After SizeMismatch and HashMismatch nothing is left; after any other failure
+    // the partial file stays complete, so that another try has only this step to do.
+    int finish(const QString& finalPath);
+
+    // Gives the download up: removes the partial file and the rows.
+    void discard();
+
+private:
+    int open();
+    bool mayResume() const;
+    bool restoreSlices(SliceDownloadQueue& queue);
+    int beginAnew(qint64 length);
+    bool isHashRight() const;
+
+    const QString sid, lsid;
+    const DownloadSource source;
+    QFile file;                // held open to know it again
+    bool isVouchedFor = true;  // the earlier bytes are known to be of this source
+};

@@ -1,0 +1,23 @@
+#pragma once
+// Downloads one slice: a job for a pool thread.
+//
+// Works on a copy of the record. What has reached the disk is told through the progress function, which may
+// be called from the disk writer's thread, the end through the outcome.
+#include <functional>
+
+#include "base/records/sliceinfo.h"
+#include "transfer/sliceoutcome.h"
+
+class FileDownloadTask {
+public:
+    FileDownloadTask(const QString& filePath, const SliceDownloadInfo& slice, std::function<bool()> stopTest,
+                     std::function<void(qint64)> progress);
+
+    SliceOutcome run();  // blocks until the slice is on the disk or has failed
+
+private:
+    const QString filePath;
+    const SliceDownloadInfo slice;
+    const std::function<bool()> stopTest;
+    const std::function<void(qint64)> progress;
+};

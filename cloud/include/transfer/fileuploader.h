@@ -1,0 +1,77 @@
+#pragma once
+// Sends one byte range of a local file, or a whole file, to an upload address as one PUT or POST.
+//
+// finished() means that the server confirmed the request after every byte of the range had been sent, and that the
+// file hasn't changed meanwhile. With a CDN address the upload begins there and moves to the common one at the first
+// failure of the network.
+//
+// Belongs to its user, who keeps it on one thread with a running event loop and deletes it after the outcome.
+#include <QFile>
+
+#include "transfer/socketexchange.h"
+
+struct FileStamp;
+
+class FileUploader : public SocketExchange {
+    Q_OBJECT
+
+public:
+    enum HTTP_METHOD { POST = 0, PUT = 1 };
+
+    // The range start..end, both included.
+    FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, qint64 start, qint64 end,
+                 StopTest stopTest, QObject* parent = nullptr);
+    FileUploader(const QString& uploadUrl, const QString& filePath, qint64 start, qint64 end, StopTest stopTest,
+                 QObject* parent = nullptr);
+    // The whole file, which has that size.
+    FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, qint64 size,
+                 StopTest stopTest, QObject* parent = nullptr);
+    FileUploader(const QString& uploadUrl, const QString& filePath, qint64 size, StopTest stopTest,
+                 QObject* parent = nullptr);
+    ~FileUploader() override;
+
+    void startUpload();  // PUT without further headers
+    void startUpload(HTTP_METHOD method, const QMap<QString, QString>& headers);
+    void stopUpload();  // the outcome is StopRequested
+
+signals:
+    void bytesWritten(qlonglong bytes);  // of the body sent in the current attempt; 0 again after a failed one
+
+private:
+    struct Part {
+        qint64 begin, size;
+        bool isRange;
+    };
+    FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, Part part,
+                 StopTest stopTest, QObject* parent);
+
+    int openLocalFile() override;
+    QByteArray makeRequest() override;
+    void send() override;
+    void onHeader() override;
+    void receive() override;
+    void onTick() override { reportProgress(); }
+    int onAttemptEnded(End end) override;
+    void onOutcome() override { file.close(); }
+    bool moveToOtherAddress() override;
+    int maxRetries() const override { return 2; }
+    bool isRetryable(int result) const override;
+    int checkError(int result) const override;
+    QString describe() const override;
+
+    void judge();
+    void reportProgress();
+    void report(qint64 bytes);
+
+    const QString uploadUrl;  // the common one
+    bool usesCdn;
+    const QString filePath;
+    const Part part;
+    HTTP_METHOD method = PUT;
+    Headers headers;
+    QFile file;
+    std::unique_ptr<FileStamp> stamp;  // of the file as it was opened
+    qint64 sent = 0;                   // body bytes that the connection has taken in this attempt
+    qint64 reported = 0;
+    qint64 answerLeft = 0;  // bytes of the answer's body that are still to come
+};

@@ -1,0 +1,144 @@
+#pragma once
+// One HTTP/1.1 exchange with a transfer address, over a socket of its own: what the ranged download and the
+// slice upload have in common. Address, connection (kept alive for the next exchange with the same server),
+// TLS, proxy, request and answer head, the inactivity time-out, retries and stopping live here.
+//
+// An exchange belongs to the thread it was moved to before its start; that thread runs an event loop until the
+// outcome. There is exactly one outcome, finished() or errorOccurred(code), however many attempts it took and
+// whatever else happens meanwhile. The stop test may be called from the disk writer's thread too, so it only
+// reads what other threads publish.
+#include <QBasicTimer>
+#include <QElapsedTimer>
+#include <QMap>
+#include <QObject>
+#include <QString>
+#include <QUrl>
+#include <atomic>
+#include <functional>
+#include <memory>
+
+#include "transfer/transferresult.h"
+
+class AnswerHead;
+class Connection;
+class Connector;
+class QSocketNotifier;
+
+class SocketExchange : public QObject {
+    Q_OBJECT
+
+public:
+    using Headers = QMap<QString, QString>;
+    using StopTest = std::function<bool()>;
+
+    // The pauses of every exchange that is made from now on.
+    struct Timing {
+        int inactivityMs = 60000;  // without a byte in either direction
+        int firstRetryMs = 2000;   // doubled for each further one
+        int diskWaitMs = 180000;   // for received data to reach the disk
+    };
+    static Timing timing();
+    static void setTiming(const Timing& timing);
+
+    ~SocketExchange() override;
+
+signals:
+    void finished();
+    void errorOccurred(int error);  // TransferResult::Code, HTTP status or socket error; never 0
+
+public slots:
+    // Ends the attempt as if nothing had moved for the inactivity time.
+    void onTimeoutTimer();
+
+protected:
+    // What made an attempt end: everything has been moved; a result that is the outcome; the server's status or a
+    // socket's error, after which another attempt may follow.
+    enum class End { Complete, Given, Status, Socket };
+
+    SocketExchange(const QString& url, StopTest stopTest, QObject* parent);
+
+    void initUrl(const QString& url);
+    const QUrl& url() const { return target; }
+    const Timing& pauses() const { return ownTiming; }
+
+    void start();
+    bool shouldStop();        // any thread; once true, always true
+    void requestStop();       // any thread
+    void closeAfterStop();    // the exchange's thread: makes the request take effect at once
+    bool isExchanging() const { return stage == Stage::Exchanging; }
+
+    // Ends the attempt, once: the first reason counts. What follows from it comes through the event loop.
+    void closeSocket(End end, int code = 0);
+    // The connection failed under a read, or under a write: then the server may have said why before.
+    void closeAfterReading();
+    void closeAfterWriting();
+    void keepConnection() { isSpent = false; }  // every byte of the answer has been read
+    void finish(int result);  // the outcome, once
+
+    using Fields = std::initializer_list<std::pair<const char*, QString>>;
+    // The request's head: the defaults that the headers have no entry for, then the headers with a value.
+    QByteArray setHeaderSocket(const char* method, const Fields& defaults, const Headers& headers) const;
+
+    Connection& connection() { return *link; }
+    const AnswerHead& answer() const { return *head; }
+    bool hasAnswer() const { return head != nullptr; }
+    void notifyWhenWritable(bool wanted);
+    void flush();  // hands over what was written, now or when the socket takes it
+    void noteActivity() { sinceActivity.start(); }
+    QString hostField() const;
+    void continueSoon();  // more is waiting, but others on this thread come first
+
+private:
+    // What the directions do each in their own way. All are called on the exchange's thread.
+    virtual int openLocalFile() = 0;  // before each attempt; a result other than 0 is the outcome
+    virtual QByteArray makeRequest() = 0;
+    virtual void send() { flush(); }   // the connection takes more
+    virtual void onHeader() = 0;       // the head of the answer has come, with whatever status
+    virtual void receive() = 0;        // more of the answer's body may have come
+    virtual void onTick() {}           // a few times a second until the outcome
+    virtual int onAttemptEnded(End) { return 0; }  // a result other than 0 is the outcome, whatever the end was
+    virtual void complete() { finish(TransferResult::Success); }
+    virtual void onOutcome() {}        // right before it is told
+    virtual bool moveToOtherAddress() { return false; }  // in place of a retry
+    virtual int maxRetries() const = 0;
+    virtual bool isRetryable(int result) const = 0;
+    virtual int checkError(int result) const = 0;  // the code that is reported for a status or a socket's error
+    virtual QString describe() const = 0;          // file, range and counters, for log lines
+
+    enum class Stage { Idle, Connecting, Exchanging, Closed, Pausing, Completing, Ended };
+
+    void beginAttempt();
+    void onConnected();
+    void onConnectFailed(int error, const QString& text);
+    void onReadable();
+    bool readHead();
+    bool isStale() const;
+    void diagnose(int code, const QString& text);
+    void handleDisconnectComplete();
+    void errorHandle(int result);
+    void checkActivity();
+    void timerEvent(QTimerEvent* event) override;
+
+    const Timing ownTiming;
+    const StopTest stopTest;
+    std::atomic<bool> stopped{false};
+    QUrl target;
+
+    Stage stage = Stage::Idle;
+    End endKind = End::Complete;
+    int endCode = 0;
+    int retries = 0;
+    int retryDelay;
+    QBasicTimer tick, retryTimer;
+    QElapsedTimer sinceActivity;
+    qint64 unsentAtTick = 0;
+
+    bool isReused = false;  // the connection has served another exchange before
+    bool isSpent = true;    // and can't serve a further one
+    QByteArray headText;
+    std::unique_ptr<AnswerHead> head;
+
+    std::unique_ptr<Connection> link;
+    std::unique_ptr<Connector> connector;
+    std::unique_ptr<QSocketNotifier> readable, writable;  // go before the connection
+};

@@ -1,0 +1,77 @@
+#include "core/timermanager.h"
+
+#include <algorithm>
+
+#include "base/async/processend.h"
+#include "base/log.h"
+#include "core/threads.h"
+
+namespace {
+constexpr unsigned fewestWorkers = 1, mostWorkers = 8;
+constexpr int idleWaitMs = 60000;
+constexpr std::chrono::hours longestDelay{24 * 3650};  // keeps the sum with the clock in range
+}  // namespace
+
+std::shared_ptr<TimerManager> TimerManager::instance() {
+    // Never destroyed: a job that doesn't end could otherwise keep the process from ending.
+    static const auto* const shared = [] {
+        auto* created = new std::shared_ptr<TimerManager>(std::make_shared<TimerManager>());
+        ProcessEnd::atEnd(ProcessEnd::StopWork, [created] { (*created)->stop(); });
+        ProcessEnd::atEnd(ProcessEnd::AwaitWork, [created] {
+            if (!(*created)->pool.waitForIdle(ProcessEnd::timeLeft()))
+                CLOUD_LOG(level::warning) << " timed jobs still run while the process ends";
+        });
+        return created;
+    }();
+    return *shared;
+}
+
+TimerManager::TimerManager() : pool(fewestWorkers, mostWorkers, idleWaitMs), thread([this] { run(); }) {}
+
+TimerManager::~TimerManager() { stop(); }
+
+void TimerManager::stop() {
+    {
+        std::lock_guard lock(mutex);
+        stopping = true;
+        changed.notify_one();
+    }
+    if (thread.joinable()) thread.join();
+}
+
+qint64 TimerManager::addTask(std::chrono::milliseconds delay, std::function<void()> callback) {
+    const auto due = Clock::now() + std::min<std::chrono::milliseconds>(delay, longestDelay);
+    std::lock_guard lock(mutex);
+    const qint64 id = nextId++;
+    const auto place = armed.emplace(Place(due, id), std::move(callback)).first;
+    dueTimes.emplace(id, due);
+    if (place == armed.begin()) changed.notify_one();
+    return id;
+}
+
+void TimerManager::cancelTask(qint64 id) {
+    decltype(armed)::node_type cancelled;  // outlives the lock: what the callback holds is foreign code
+    std::lock_guard lock(mutex);
+    const auto due = dueTimes.find(id);
+    if (due == dueTimes.end()) return;
+    cancelled = armed.extract(Place(due->second, id));
+    dueTimes.erase(due);
+}
+
+void TimerManager::run() {
+    setCurrentThreadName("timerthread");
+    std::unique_lock lock(mutex);
+    while (!stopping) {
+        if (armed.empty()) {
+            changed.wait(lock);
+        } else if (const auto due = armed.begin()->first.first; due > Clock::now()) {
+            changed.wait_until(lock, due);
+        } else {
+            auto next = armed.extract(armed.begin());
+            dueTimes.erase(next.key().second);
+            lock.unlock();
+            pool.enqueue(std::move(next.mapped()));
+            lock.lock();
+        }
+    }
+}

@@ -1,0 +1,356 @@
+#include "net/classic/cloudnet.h"
+
+#include "base/files/cxfileinfo.h"
+#include "base/log.h"
+#include "net/classic/answers.h"
+#include "net/classic/xmlbody.h"
+
+namespace {
+
+using Login = Request::Login;
+
+constexpr int UploadAddressTries = 3;
+constexpr int UploadAddressPauseMs = 1000;
+constexpr int ContentIdLength = 32;
+const char* const PersonalRootId = "00019700101000000054";  // the virtual catalogue that deletions are done in
+const char* const OperationDelete = "2";
+
+const char* const UserPath = "/lanterixApp/devapp/IUser";
+const char* const CatalogPath = "/lanterixApp/devapp/ICatalog";
+const char* const ContentPath = "/lanterixApp/devapp/IContent";
+const char* const TransferPath = "/lanterixApp/devapp/IUploadAndDownload";
+
+Request xmlRequest(const char* name, const char* path, Login login) {
+    return Request(name, path)
+        .body(Request::Body::Xml)
+        .envelope(Request::Envelope::ClassicXml)
+        .login(login);
+}
+
+qint64 translateRefusal(const Reply& reply, qint64 code) {
+    CloudNetBase::translateErrCode(reply.text, code, false);
+    return code;
+}
+
+const Request UploadAddress = xmlRequest("CloudNet::getUploadFileUrl", TransferPath, Login::LoggedInWithToken)
+                                      .attempts(UploadAddressTries, UploadAddressPauseMs)
+                                      .emptyAnswer(net::Failed)
+                                      .translate(translateRefusal)
+                                      .noticeAtOnce();
+const Request DownloadAddress =
+    xmlRequest("CloudNet::getDownloadFileUrl", TransferPath, Login::Anyone).unusableAnswer(net::Unusable);
+const Request SyncUploadTask =
+    xmlRequest("CloudNet::getSyncUploadTaskInfo", TransferPath, Login::LoggedIn).emptyAnswer(net::Failed);
+const Request UploadTasks =
+    xmlRequest("CloudNet::qryUploadTaskInfo", TransferPath, Login::LoggedIn).emptyAnswer(net::Failed);
+const Request DeleteUploadTask =
+    xmlRequest("CloudNet::delUploadtask", TransferPath, Login::LoggedInWithToken).emptyAnswer(net::Failed);
+const Request DiskInfo =
+    xmlRequest("CloudNet::getDiskInfo", UserPath, Login::Anyone).unusableAnswer(net::Unusable);
+const Request UserState =
+    xmlRequest("CloudNet::isServiceOpen", UserPath, Login::Anyone).unusableAnswer(net::Unusable);
+const Request Listing = xmlRequest("CloudNet::getDisk", CatalogPath, Login::LoggedIn).emptyAnswer(net::Failed);
+const Request CreateCatalog =
+    xmlRequest("CloudNet::createCatalog", CatalogPath, Login::Anyone).emptyAnswer(net::Failed);
+const Request CreateDirectory = xmlRequest("CloudNet::createDir", CatalogPath, Login::Anyone).emptyAnswer(net::Failed);
+const Request RenameDir =
+    xmlRequest("CloudNet::renameDir", CatalogPath, Login::HasToken).unusableAnswer(net::Unusable);
+const Request DeleteContent =
+    xmlRequest("CloudNet::deleteContent", CatalogPath, Login::Anyone).unusableAnswer(net::Unusable);
+const Request RenameContent =
+    xmlRequest("CloudNet::renameContent", ContentPath, Login::HasToken).unusableAnswer(net::Unusable);
+const Request Move = xmlRequest("CloudNet::move", CatalogPath, Login::HasToken).unusableAnswer(net::Unusable);
+const Request ContentInfo =
+    xmlRequest("CloudNet::getContentInfo", ContentPath, Login::LoggedIn).emptyAnswer(net::Failed);
+
+// A whole number somewhere below the root; false when the answer has none or it isn't one.
+bool readNumber(const Reply& reply, const char* tag, qint64& value) {
+    const QDomNodeList found = reply.xml.elementsByTagName(tag);
+    if (found.isEmpty()) return false;
+    bool isNumber = false;
+    const qint64 number = found.at(0).toElement().text().toLongLong(&isNumber);
+    if (isNumber) value = number;
+    return isNumber;
+}
+
+}  // namespace
+
+CloudNet::CloudNet(const QString& account) : CloudNetBase(account) {}
+
+// ---- the account ----
+
+qint64 CloudNet::getDiskInfo(CloudDiskInfo& info) {
+    const Call call = Call(XmlBody("getDiskInfo").text("MSISDN", m_accountData.userName).bytes());
+    Reply reply;
+    const qint64 code = send(DiskInfo, call, reply);
+    if (code != net::Success) return code;
+    qint64 size = 0;
+    if (readNumber(reply, "diskSize", size)) info.diskSize = size;
+    if (readNumber(reply, "freeDiskSize", size)) info.freeDiskSize = size;
+    return code;
+}
+
+bool CloudNet::isServiceOpen(qint64& userState) {
+    Reply reply;
+    const Call call = Call(XmlBody("getUserInfoByMsisdn").text("MSISDN", m_accountData.userName).bytes());
+    if (send(UserState, call, reply) != net::Success) return false;
+    return readNumber(reply, "userState", userState) && userState == 1;
+}
+
+// ---- listing ----
+
+qint64 CloudNet::getDisk(const CloudContentReqBase& request, FileList& nodes, int* total) {
+    if (request.catalogID.isEmpty()) {
+        CLOUD_LOG(level::critical) << " catalogID of inputted parameter is empty.";
+        return net::Failed;
+    }
+    XmlBody body("getDisk");
+    body.text("MSISDN", m_accountData.userName)
+        .text("catalogID", request.catalogID)
+        .text("entryShareCatalogID")
+        .text("filterType", request.filterType)
+        .text("catalogSortType", request.catalogSortType)
+        .text("contentType", request.contentType)
+        .text("contentSortType", request.contentSortType)
+        .text("sortDirection", request.sortDirection)
+        .text("startNumber", request.startNumber)
+        .text("endNumber", request.endNumber)
+        .text("channelList")
+        .text("catalogType", request.catalogType)
+        .text("path", request.path)
+        .text("auditFilterFlag", 2)
+        .text("contentSuffix");
+
+    classic::ListingPage page;
+    const qint64 code = send(Listing, Call(body.bytes()).reading([&](const Reply& reply) {
+        return classic::readListing(reply.xml.documentElement(), m_businessType, page);
+    }));
+    nodes += page.nodes;
+    if (code != net::Success) return code;
+    if (total) *total = static_cast<int>(page.nodeCount);
+    return page.isCompleted ? qint64(net::Success) : MorePages;
+}
+
+qint64 CloudNet::getContentInfo(const QString& contentId, QSharedPointer<CloudFile>& file) {
+    if (contentId.size() != ContentIdLength || !file) {
+        CLOUD_LOG(level::critical) << " parameter is error,  sid = " << contentId << ", outFile = " << bool(file);
+        return net::Failed;
+    }
+    XmlBody body("getContentInfo", XmlBody::WithoutDeclaration);
+    body.text("contentID", contentId).text("entryShareCatalogID").text("ownerMSISDN", m_accountData.userName).text("path");
+    return send(ContentInfo, Call(body.bytes()).reading([&](const Reply& reply) {
+        QSharedPointer<CloudFile> found;
+        for (QDomElement entry = reply.xml.documentElement().firstChildElement("contentInfo"); !entry.isNull();
+             entry = entry.nextSiblingElement("contentInfo")) {
+            if (const auto read = classic::readContentInfo(entry)) found = read;
+        }
+        if (!found) return qint64(net::Failed);
+        file = found;
+        return qint64(net::Success);
+    }));
+}
+
+// ---- catalogues and contents ----
+
+qint64 CloudNet::createFolder(const Request& type, const opCloudContentReq& request,
+                              QSharedPointer<CloudFolder>& folder) {
+    XmlBody body("createCatalogExt");
+    body.open("createCatalogExtReq")
+        .text("parentCatalogID", request.parentCatalogId)
+        .name("newCatalogName", request.name)
+        .text("ownerMSISDN", m_accountData.userName)
+        .text("catalogType", request.srcCatalogType)
+        .text("manualRename", request.manualRename);
+    return send(type, Call(body.bytes()).reading([&](const Reply& reply) {
+        return classic::readCreatedFolder(reply.xml.documentElement(), m_businessType, folder);
+    }));
+}
+
+qint64 CloudNet::createCatalog(const opCloudContentReq& request, QSharedPointer<CloudFolder>& folder) {
+    return createFolder(CreateCatalog, request, folder);
+}
+
+qint64 CloudNet::createDir(const QString& name, const QString& parentId, QSharedPointer<CloudFolder>& folder) {
+    opCloudContentReq request;
+    request.name = name;
+    request.parentCatalogId = parentId;
+    return createFolder(CreateDirectory, request, folder);
+}
+
+qint64 CloudNet::renameDir(const QString& catalogId, const QString& newName) {
+    XmlBody body("updateCatalogInfo");
+    body.text("MSISDN", m_accountData.userName).text("catalogID", catalogId).name("catalogName", newName).text("catalogType", 0);
+    return send(RenameDir, Call(body.bytes()));
+}
+
+qint64 CloudNet::deleteDir(const QString& catalogId) { return deleteContent(QStringList{catalogId}, {}); }
+
+qint64 CloudNet::deleteContent(const QStringList& catalogIds, const QStringList& contentIds) {
+    if (catalogIds.isEmpty() && contentIds.isEmpty()) return net::Failed;
+    XmlBody body("mgtVirDirInfo");
+    body.open("mgtVirDirInfoReq")
+        .text("account", m_accountData.userName)
+        .text("virCatalogID", PersonalRootId)
+        .list("catalogIDList", "catalogID", catalogIds)
+        .list("contentIDList", "contentID", contentIds)
+        .text("opr", OperationDelete);
+    return send(DeleteContent, Call(body.bytes()));
+}
+
+qint64 CloudNet::renameContent(const QString& contentId, const QString& newName) {
+    XmlBody body("updateContentInfo");
+    body.text("MSISDN", m_accountData.userName).text("contentID", contentId).name("contentName", newName);
+    return send(RenameContent, Call(body.bytes()));
+}
+
+qint64 CloudNet::move(const QStringList& catalogIds, const QStringList& contentIds, const QString& targetCatalogId) {
+    if (!haveToken()) return net::NoToken;
+    if (catalogIds.isEmpty() && contentIds.isEmpty()) return net::Failed;
+    XmlBody body("moveContentCatalog");
+    body.text("MSISDN", m_accountData.userName)
+        .list("contentInfoList", "ID", contentIds)
+        .list("catalogInfoList", "ID", catalogIds)
+        .text("newCatalogID", targetCatalogId);
+    return send(Move, Call(body.bytes()));
+}
+
+// ---- transfer addresses ----
+
+qint64 CloudNet::makeUploadBody(const CloudNetUploadRequestParam& param, CloudNetUploadResponse& response,
+                                const HashProgress& progress, QByteArray& body) {
+    QMutexLocker oneAtATime(&uploadUrlLock());
+    const CXFileInfo file(param.localPath);
+    if (!file.isFile()) {
+        CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
+            << " local file doesn't exists or is a directory. path = " << param.localPath;
+        return net::LocalFileMissing;
+    }
+    response.fileModifyTime = file.lastModified();
+    const qint64 size = getFileSize(param.localPath);
+    if (size < 0) return net::LocalFileUnreadable;
+    getFileModifyTime(param.localPath, response.fileModifyTime);
+    response.fileDigest = FileMd5(param.localPath, progress);
+    if (response.fileDigest.isEmpty()) return net::LocalFileUnreadable;
+
+    body = XmlBody("pcUploadFileRequest")
+               .text("ownerMSISDN", m_accountData.userName)
+               .text("fileCount", 1)
+               .text("totalSize", size)
+               .open("uploadContentList", R"(length="1")")
+               .open("uploadContentInfo")
+               .name("contentName", file.fileName())
+               .text("contentSize", size)
+               .text("contentDesc")
+               .text("contentTAGList")
+               .text("comlexFlag", 0)
+               .text("comlexCID")
+               .open("resCID", R"(length="0")")
+               .close()
+               .text("digest", response.fileDigest)
+               .open("extInfo", R"(length="1")")
+               .open("entry")
+               .text("key", "modifyTime")
+               .text("vaule", response.fileModifyTime.toString("yyyyMMddHHmmss"))
+               .close()
+               .close()
+               .close()
+               .close()
+               .text("newCatalogName")
+               .text("parentCatalogID", param.folderID)
+               .text("operation", param.operation)
+               .text("path")
+               .text("manualRename", param.manualRename)
+               .bytes();
+    return net::Success;
+}
+
+qint64 CloudNet::getUploadFileUrl(const CloudNetUploadRequestParam& param, CloudNetUploadResponse& response,
+                                  const HashProgress& progress, const QString&) {
+    const qint64 refused = checkLogin(UploadAddress);
+    if (refused != net::Success) return refused;
+    if (param.folderID.isEmpty()) {
+        CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload") << " folderID of inputted parameter is empty.";
+        return net::Failed;
+    }
+    QByteArray body;
+    const qint64 unreadable = makeUploadBody(param, response, progress, body);
+    if (unreadable != net::Success) return unreadable;
+    const Call call = Call(body).with("x-zuzedi-uploadSrc", "1").reading([&](const Reply& reply) {
+        return classic::readUploadResult(reply.xml.documentElement(), response);
+    });
+    return send(UploadAddress, call);
+}
+
+qint64 CloudNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& param, QString& url, QString& cdnUrl,
+                                    const QString&) {
+    // An older version is asked for under the id of the current content.
+    const bool isCurrent = param.contentID == param.currentSid;
+    const QString version = isCurrent || param.version.isEmpty() ? QStringLiteral("-1") : param.version;
+    const bool underCurrentId = !param.version.isEmpty() && !param.currentSid.isEmpty();
+    XmlBody body("downloadRequestV2");
+    body.open("downloadRequestReqV2")
+        .empty("appName")
+        .text("msisdn", m_accountData.userName)
+        .text("contentID", underCurrentId ? param.currentSid : param.contentID)
+        .empty("ownerMsisdn")
+        .empty("entryShareCatalogID")
+        .text("operation", 0)
+        .text("fileVersion", version)
+        .text("inline", 0)
+        .open("extInfo", R"(size="1")")
+        .open("item")
+        .text("key", "isReturnCdnDownloadUrl")
+        .text("value", 1);
+    return send(DownloadAddress, Call(body.bytes()).reading([&](const Reply& reply) {
+        QString found, foundCdn;
+        classic::readDownloadUrl(reply.text, found, foundCdn);
+        if (found.isEmpty()) return qint64(net::Unusable);
+        url = found;
+        cdnUrl = foundCdn;
+        return qint64(net::Success);
+    }));
+}
+
+// ---- upload tasks at the service ----
+
+qint64 CloudNet::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>& file, QSharedPointer<CloudNetUploadInfo>& info) {
+    XmlBody body("syncUploadTaskInfo");
+    body.text("account", m_accountData.userName)
+        .open("taskList", R"(length = "1")")
+        .open("liteTaskInfo")
+        .text("taskID", file->gettaskId())
+        .text("contentID", file->getsid());
+    Reply reply;
+    const qint64 code = send(SyncUploadTask, Call(body.bytes()), reply);
+    if (code != net::Success) return code;
+    for (const CloudNetUploadInfo& task : classic::readUploadTasks(reply.xml.documentElement())) {
+        if (!info) info = QSharedPointer<CloudNetUploadInfo>::create();
+        info->taskID = task.taskID;
+        info->url = task.url;
+        info->contentID = task.contentID;
+        info->contentName = task.contentName;
+        info->recvSize = task.recvSize;
+        info->contentSize = -1;
+        info->origin = -1;
+    }
+    return code;
+}
+
+qint64 CloudNet::qryUploadTaskInfo(QVector<CloudNetUploadInfo>& tasks) {
+    Reply reply;
+    const Call call = Call(XmlBody("qryUploadTaskInfo").text("msisdn", m_accountData.userName).bytes());
+    const qint64 code = send(UploadTasks, call, reply);
+    if (code == net::Success) tasks += classic::readUploadTasks(reply.xml.documentElement());
+    return code;
+}
+
+qint64 CloudNet::delUploadtask(const QString& taskId) {
+    const qint64 refused = checkLogin(DeleteUploadTask);
+    if (refused != net::Success) return refused;
+    if (taskId.isEmpty()) {
+        CLOUD_LOG_BAR(level::critical, "CLOUD", "Delete") << " inputted parameter is empty.";
+        return net::Failed;
+    }
+    return send(DeleteUploadTask,
+                Call(XmlBody("delUploadTask").text("account", m_accountData.userName).text("taskID", taskId).bytes()));
+}

@@ -1,0 +1,209 @@
+#include "net/classic/cloudnetbase.h"
+
+#include <QCryptographicHash>
+#include <QLocale>
+#include <QUuid>
+
+#include "account/accountmanager.h"
+#include "account/accountnetconfig.h"
+#include "base/files/cxfileinfo.h"
+#include "base/log.h"
+#include "net/classic/answers.h"
+
+namespace {
+
+// Never destroyed: a client may end after the library's statics.
+LoginCache& classicLogins() {
+    static auto* logins = new LoginCache;
+    return *logins;
+}
+
+QByteArray freshDigest(QCryptographicHash::Algorithm algorithm) {
+    return QCryptographicHash::hash(QUuid::createUuid().toString().toUtf8(), algorithm).toHex();
+}
+
+constexpr int PersonalDiskTries = 3;
+const Request PersonalDisk = Request("CloudNetBase::getPersonalDisk", "/lanterixApp/devapp/IUser")
+                                     .body(Request::Body::Xml)
+                                     .envelope(Request::Envelope::ClassicXml)
+                                     .login(Request::Login::Anyone)
+                                     .attempts(PersonalDiskTries, 0)
+                                     .retryTransportOnly();
+
+}  // namespace
+
+CloudNetBase::CloudNetBase(const QString& account) : NetClient(RequestLayer::Classic, classicLogins(), account) {
+    const net::Endpoint endpoint = net::environmentEndpoint(net::Api::Classic);
+    m_baseUrl = endpoint.base;
+    m_port = endpoint.port;
+}
+
+void CloudNetBase::deleteNetLoginAccount(const QString& account) { classicLogins().remove(account); }
+
+QString CloudNetBase::getHost() const {
+    const int scheme = m_baseUrl.indexOf("://");
+    return scheme > 0 ? m_baseUrl.mid(scheme + 3) : m_baseUrl;
+}
+
+QString CloudNetBase::getUUID() { return QString::fromLatin1(freshDigest(QCryptographicHash::Md5)).toUpper(); }
+QString CloudNetBase::makeCGUID128() { return QString::fromLatin1(freshDigest(QCryptographicHash::Sha512)); }
+
+// ---- codes ----
+
+qint64 CloudNetBase::changeErrorCode(const qint64& code) {
+    static const QMap<qint64, qint64> known{{1, 1809011903}, {2, 1909011532}, {4, 1809011904}, {5, 1809011905},
+                                            {6, 1809011906}, {7, 1809011907}, {8, 200000504},  {9, 9599},
+                                            {11, 200000412}, {1000012, 200000412}};
+    return known.value(code, code);
+}
+
+void CloudNetBase::translateErrCode(const QString& text, qint64& code, bool flag) {
+    if (text.contains("its length exceeds the maximum 255")) code = 200001400;
+    if (text.contains("content is sensitive words")) code = flag ? 200002400 : 9470;
+    if (text.contains("The size of the content is over the maximum")) code = 208000516;
+}
+
+// ---- headers ----
+
+void CloudNetBase::fillHttpHead(Headers& headers, bool json, CloudUploadHeaderEx uploadSrc,
+                                XYunSvcTypeHeaderEx svcType) const {
+    const NetConfigValues config = AccountNetConfig::instance()->values();
+    headers["Accept"] = "text/html, image/gif, image/jpeg, *; q=.2, */*; q=.2";
+    headers["Connection"] = "keep-alive";
+    headers["Authorization"] = basicAuthorisation();
+    headers["x-deviceID"] = m_accountData.deviceId;
+    headers["x-zuzedi-channelSrc"] = config.channel;
+    headers["x-DeviceInfo"] = config.deviceInfo;
+    headers["x-MM-Source"] = config.source;
+    if (uploadSrc != NoUploadSource) headers["x-zuzedi-uploadSrc"] = QString::number(uploadSrc);
+    if (svcType == ListedService) headers["x-yun-svc-type"] = QString::number(svcType);
+    headers["Content-Type"] = json ? "application/json;charset=utf-8" : "text/xml;UTF-8";
+    headers["x-yun-uni"] = m_accountData.userDomainId;
+}
+
+void CloudNetBase::getFillHttpHead(Headers& headers) const { fillHttpHead(headers, true, NoUploadSource, PlainService); }
+
+NetClient::Headers CloudNetBase::standardHeaders(const Request& type) {
+    Headers headers;
+    fillHttpHead(headers, type.bodyKind == Request::Body::Json, NoUploadSource, PlainService);
+    return headers;
+}
+
+// ---- personal disk size ----
+
+qint64 CloudNetBase::getPersonalDisk(const QString& body) {
+    Call call(body.toUtf8());
+    const QString& alternative = m_secondAlternative.isEmpty() ? m_firstAlternative : m_secondAlternative;
+    if (!alternative.isEmpty()) call.to(alternative);
+    Reply reply;
+    const qint64 code = send(PersonalDisk, call, reply);
+    if (code != net::Success) return code;
+    const QDomElement sizes = reply.xml.documentElement().firstChildElement("serviceDiskInfo");
+    bool hasTotal = false, hasUsed = false;
+    const qint64 total = sizes.firstChildElement("totalSize").text().toLongLong(&hasTotal);
+    const qint64 used = sizes.firstChildElement("usedSize").text().toLongLong(&hasUsed);
+    if (!hasTotal || !hasUsed) return net::Unusable;
+    AccountManager::instance()->setPersonalDiskFreeSize(total - used);
+    AccountManager::instance()->setPersonalDiskTotalSize(total);
+    return code;
+}
+
+// ---- local files ----
+
+QString CloudNetBase::FileMd5(const QString& path, const HashProgress& progress) {
+    constexpr qint64 BlockSize = 4 << 20;
+    const qint64 size = getFileSize(path);
+    QFile file(path);
+    if (size < 0 || !CXFileInfo::CXOpenFile(file, QIODevice::ReadOnly | QIODevice::Unbuffered)) return {};
+    QCryptographicHash hash(QCryptographicHash::Md5);
+    QByteArray block(static_cast<int>(qMin(size, BlockSize)), Qt::Uninitialized);
+    for (qint64 done = 0; done < size;) {
+        const qint64 length = file.read(block.data(), qMin(BlockSize, size - done));
+        if (length <= 0) return {};  // unreadable, or cut while it was read: a digest of a part binds wrong content
+        hash.addData(block.constData(), static_cast<int>(length));
+        done += length;
+        if (progress && done < size) progress(static_cast<int>(done * 100 / size));
+    }
+    if (progress) progress(100);
+    return QString::fromLatin1(hash.result().toHex()).toUpper();
+}
+
+void CloudNetBase::getFileModifyTime(const QString& path, QDateTime& time) {
+    const CXFileInfo file(path);
+    if (!file.exists()) return;
+    const QDateTime modified = file.lastModified();
+    time = QDateTime::fromSecsSinceEpoch(modified.toSecsSinceEpoch());
+}
+
+QMutex& CloudNetBase::uploadUrlLock() {
+    static auto* lock = new QMutex;
+    return *lock;
+}
+
+// ---- texts ----
+
+bool CloudNetBase::converTime(QString& text) {
+    if (text.isEmpty()) return false;
+    const QLocale system = QLocale::system(), standard;
+    const QDateTime readings[] = {
+        QDateTime::fromString(text, Qt::TextDate),
+        QDateTime::fromString(text, Qt::ISODate),
+        system.toDateTime(text, QLocale::ShortFormat),
+        system.toDateTime(text, QLocale::LongFormat),
+        standard.toDateTime(text, QLocale::ShortFormat),
+        standard.toDateTime(text, QLocale::LongFormat),
+        QDateTime::fromString(text, Qt::RFC2822Date),
+        QDateTime::fromString(text, Qt::ISODateWithMs),
+        QDateTime::fromString(text, "yyyyMMddHHmmss"),
+    };
+    for (const QDateTime& reading : readings) {
+        if (!reading.isValid()) continue;
+        text = reading.toString("yyyyMMddHHmmss");
+        return true;
+    }
+    return false;
+}
+
+void CloudNetBase::dealQstringList(QStringList& paths) {
+    for (QString& path : paths) path = path.section('/', -1);
+}
+
+void CloudNetBase::removeDuplicate(QStringList& ids, QStringList& failed) {
+    for (const QString& id : qAsConst(failed)) ids.removeOne(id);
+}
+
+// ---- what a space doesn't offer ----
+
+qint64 CloudNetBase::getUploadFileUrl(const CloudNetUploadRequestParam&, CloudNetUploadResponse&, const HashProgress&,
+                                      const QString&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::getDownloadFileUrl(const CloudNetDownloadRequestParam&, QString&, QString&, const QString&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&, QSharedPointer<CloudNetUploadInfo>&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::queryList(FileList&, int&, const QString&, const int&, const int&) { return net::Failed; }
+qint64 CloudNetBase::queryContentList(const CloudContentReqBase&, FileList&, int&, QString*) { return net::Success; }
+qint64 CloudNetBase::createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&) { return net::Failed; }
+qint64 CloudNetBase::modifyContent(const opCloudContentReq&, QString&, QString*) { return net::Failed; }
+qint64 CloudNetBase::deleteContent(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
+qint64 CloudNetBase::moveContent(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
+qint64 CloudNetBase::getContentFromPerson(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
+qint64 CloudNetBase::copyToPerson(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
+qint64 CloudNetBase::copyContents(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
+qint64 CloudNetBase::getDiskInfo(CloudDiskInfo&) { return net::Failed; }
+qint64 CloudNetBase::queryMember(const CloudContentReqBase&, FileList&, int&) { return net::Failed; }
+qint64 CloudNetBase::queryDynamicInfo(const CloudContentReqBase&, QVector<QSharedPointer<UserLatestDynamicInfo>>&, int&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::createUserDynamicInfo(FilePtr) { return net::Failed; }
+qint64 CloudNetBase::getDisk(const CloudContentReqBase&, FileList&, int*) { return net::Failed; }
+qint64 CloudNetBase::getCatalogInfo(const CloudContentReqBase&, QVector<QSharedPointer<CloudFolder>>&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::createAsyncTaks(const opCloudContentReq&, QString&) { return net::Failed; }
+qint64 CloudNetBase::queryAsyncTask(const QString&, AsyncTaskInfo&, QString) { return net::Failed; }
+qint64 CloudNetBase::getFileVerInfo(const QString&, const QString&, QVector<CloudFile>&) { return net::Failed; }
+qint64 CloudNetBase::queryCloudDetail(const QString&, const QString&, QMap<QString, QString>&) { return net::Failed; }

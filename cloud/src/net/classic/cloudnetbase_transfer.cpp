@@ -1,0 +1,118 @@
+// The classic API's headers and answers around net/filetransfer.h.
+#include <QDomDocument>
+
+#include "account/accountnetconfig.h"
+#include "base/files/cxfileinfo.h"
+#include "base/host/hooks.h"
+#include "base/http/chttpbase2.h"
+#include "base/log.h"
+#include "base/records/notify.h"
+#include "net/classic/cloudnetbase.h"
+
+namespace {
+
+constexpr qint64 LargeUpload = 500LL << 20;
+constexpr int ProbeTimeoutMs = 30000;
+constexpr int LargeUploadEvent = 172;
+
+qint64 readUploadAnswer(const QString& answer) {
+    QDomDocument document;
+    if (!document.setContent(answer) || document.documentElement().tagName() != "result") return net::Failed;
+    return net::resultOf(document.documentElement().lastChildElement("resultCode").text(), "0");
+}
+
+void notifyLargeUpload(const QString& path) {
+    NotifyRecord record;
+    record.kind = NotifyRecord::Transfer;
+    record.operation = "OP_UPLOAD";
+    record.path = path.left(path.lastIndexOf('/') + 1);
+    record.head = path;
+    record.body = "showLargeFileCompleteNoti";
+    ExecNotify(NotifyGeneral, LargeUploadEvent, &record);
+}
+
+}  // namespace
+
+void CloudNetBase::fillpartDownloadHttpHead(Headers& headers, quint64 begin, quint64 end, bool withAuthorization) const {
+    fillDownloadHttpHeadEx(headers, 0, withAuthorization);
+    headers["x-Range"] = headers["Range"] = QStringLiteral("bytes=%1-%2").arg(begin).arg(end);
+}
+
+void CloudNetBase::fillDownloadHttpHeadEx(Headers& headers, quint64 position, bool withAuthorization) const {
+    const NetConfigValues config = AccountNetConfig::instance()->values();
+    headers["Content-Type"] = "application/octet-stream";
+    headers["Accept"] = "*/*";
+    headers["Accept-Encoding"] = "*";
+    if (withAuthorization) headers["Authorization"] = basicAuthorisation();
+    headers["x-deviceID"] = m_accountData.deviceId;
+    headers["x-zuzedi-channelSrc"] = config.channelSource;
+    headers["x-DeviceInfo"] = config.deviceInfo;
+    headers["x-MM-Source"] = config.source;
+    if (position > 0) headers["x-Range"] = headers["Range"] = QStringLiteral("bytes=%1-").arg(position);
+    headers["x-yun-uni"] = m_accountData.userDomainId;
+}
+
+void CloudNetBase::fillUploadFileHeadEx(Headers& headers, const CloudNetUploadFileRequest& request,
+                                        CloudUploadHeaderEx source) const {
+    fillDownloadHttpHeadEx(headers, 0, true);
+    if (source != NoUploadSource) headers["x-zuzedi-uploadSrc"] = QString::number(source);
+    const bool isEmpty = request.totalSize == 0;
+    headers["Range"] = QStringLiteral("bytes=%1-%2").arg(isEmpty ? 0 : request.position).arg(isEmpty ? 0 : request.totalSize - 1);
+    headers["contentSize"] = QString::number(request.totalSize);
+    headers["uploadtaskID"] = request.uploadTaskID;
+}
+
+qint64 CloudNetBase::downloadEx(const QString& url, quint64 begin, quint64 end, QIODevice& device, bool withAuthorization,
+                                const net::TransferProgress& progress, bool checkLocalFile, const QString& localPath) {
+    net::TransferTarget target{url, {}, m_accountData.userName, checkLocalFile ? localPath : QString()};
+    fillpartDownloadHttpHead(target.headers, begin, end, withAuthorization && net::mayCarryLogin(url));
+    return net::download(target, begin, device, progress);
+}
+
+qint64 CloudNetBase::slicedownload(const QString& url, quint64 begin, quint64 end, QVector<DownloadBufferInfo>& pieces,
+                                   const net::SliceWriter& writer, const net::TransferProgress& progress) {
+    net::TransferTarget target{url, {}, m_accountData.userName, {}};
+    fillpartDownloadHttpHead(target.headers, begin, end, false);
+    return net::downloadSlice(target, begin, end, pieces, writer, progress);
+}
+
+qint64 CloudNetBase::uploadEx(const QString& localPath, CloudNetUploadFileRequest& request,
+                              const net::TransferProgress& progress, bool checkLocalFile) {
+    if (request.position == request.totalSize && request.totalSize != 0) return net::Success;
+    if (m_accountData.needLogin.loadAcquire() != 0) {
+        CLOUD_LOG(level::critical) << " Please call login successful after calling.";
+        return net::Failed;
+    }
+    if (request.uploadUrl.isEmpty() || request.uploadTaskID.isEmpty()) {
+        CLOUD_LOG(level::critical) << " Inputted parameter has error.,taskid = " << request.uploadTaskID;
+        return net::Failed;
+    }
+    net::TransferTarget target{request.uploadUrl, {}, m_accountData.userName, checkLocalFile ? localPath : QString()};
+    fillUploadFileHeadEx(target.headers, request, UploadSource);
+    if (!net::mayCarryLogin(request.uploadUrl)) target.headers.remove("Authorization");
+
+    HttpResult answer;
+    const qint64 sent = net::upload(target, localPath, request.position, -1, false, progress, answer);
+    if (sent != net::Success) return sent;
+    const qint64 code = readUploadAnswer(answer.responseBody);
+    if (code != net::Success) {
+        CLOUD_LOG(level::critical) << " parserUploadFile return failure, result err = " << code;
+        return code;
+    }
+    if (getFileSize(localPath) > LargeUpload) notifyLargeUpload(localPath);
+    return code;
+}
+
+qint64 CloudNetBase::checkFileNet(QString& errorText, QString& host, int& port, int kind) {
+    const NetConfigValues config = AccountNetConfig::instance()->values();
+    const QMap<int, QString> endpoints{{4, config.downloadUrl}, {5, config.alternateDownloadUrl},
+                                       {6, config.uploadUrl},   {7, config.alternateUploadUrl}};
+    if (endpoints.contains(kind)) {
+        host = endpoints[kind];
+        port = net::portOf(host);
+    }
+    CHttpBase2 http(m_httpClientParam, ProbeTimeoutMs);
+    const qint64 result = http.checkNet(host, port, true);
+    errorText = http.GetNetWorkErr();
+    return result;
+}

@@ -1,0 +1,61 @@
+#include "net/classic/xmlbody.h"
+
+namespace {
+QString escaped(const QString& value) {
+    QString text = value;
+    return text.replace('&', "&amp;").replace('<', "&lt;").replace('>', "&gt;");
+}
+QString tagWith(const char* tag, const char* attributes) {
+    return *attributes ? QStringLiteral("%1 %2").arg(tag, attributes) : QString(tag);
+}
+}  // namespace
+
+XmlBody::XmlBody(const char* root, Declaration declaration) {
+    if (declaration == WithDeclaration) xml = R"(<?xml version="1.0" encoding="utf-8"?>)";
+    open(root);
+}
+
+XmlBody& XmlBody::open(const char* tag, const char* attributes) {
+    xml += "<" + tagWith(tag, attributes) + ">";
+    openTags.append(tag);
+    return *this;
+}
+
+XmlBody& XmlBody::close() {
+    xml += "</" + openTags.takeLast() + ">";
+    return *this;
+}
+
+XmlBody& XmlBody::text(const char* tag, const QString& value) {
+    open(tag);
+    xml += escaped(value);
+    return close();
+}
+
+XmlBody& XmlBody::text(const char* tag, qint64 value) { return text(tag, QString::number(value)); }
+
+XmlBody& XmlBody::name(const char* tag, const QString& value) {
+    open(tag);
+    QString text = value;
+    // The end mark can't stand inside a section: it is split over two of them.
+    xml += "<![CDATA[" + text.replace("]]>", "]]]]><![CDATA[>") + "]]>";
+    return close();
+}
+
+XmlBody& XmlBody::empty(const char* tag, const char* attributes) {
+    xml += "<" + tagWith(tag, attributes) + " />";
+    return *this;
+}
+
+XmlBody& XmlBody::list(const char* tag, const char* item, const QStringList& ids) {
+    if (ids.isEmpty()) return empty(tag, R"(length="0")");
+    open(tag, QStringLiteral("length=\"%1\"").arg(ids.size()).toUtf8().constData());
+    for (const QString& id : ids) text(item, id);
+    return close();
+}
+
+QByteArray XmlBody::bytes() const {
+    QString whole = xml;
+    for (auto tag = openTags.crbegin(); tag != openTags.crend(); ++tag) whole += "</" + *tag + ">";
+    return whole.toUtf8();
+}

@@ -1,0 +1,40 @@
+#include "net/cloudnetfactory.h"
+
+#include "base/log.h"
+#include "base/text/redact.h"
+#include "net/classic/cloudnet.h"
+#include "net/pds/cloudpdsnet.h"
+
+namespace {
+
+template <class Client>
+QSharedPointer<Client> loggedIn(const QSharedPointer<Client>& client, const QString& account, const QString& module) {
+    const qint64 code = client->login();
+    client->setRouterAddr(module);
+    if (code == net::Success) return client;
+    CLOUD_LOG(level::critical) << " account = " << AccountDesensitization(account) << ", user login failure. code = " << code;
+    return {};
+}
+
+}  // namespace
+
+QSharedPointer<CloudNetBase> CloudNetFactory::create(const QString& account, int businessType, QString module) {
+    if (businessType >= GroupSpace && businessType <= SafeBoxSpace) {
+        CLOUD_LOG(level::critical) << " this space has no client on the classic API, businessType = " << businessType;
+        return {};
+    }
+    const auto client = QSharedPointer<CloudNet>::create(account);
+    const bool ownModule = !module.isEmpty() && module != client->getUrl();
+    return loggedIn<CloudNetBase>(client, account, ownModule ? module : QStringLiteral("personal"));
+}
+
+QSharedPointer<CloudNetPDSBase> CloudNetFactory::pdsCreate(const QString& account, int businessType,
+                                                           const QString& sessionId) {
+    if (businessType >= GroupPds && businessType <= FamilyAlbumPds) {
+        CLOUD_LOG(level::critical) << " this space has no client on the PDS API, businessType = " << businessType;
+        return {};
+    }
+    const auto client = QSharedPointer<CloudPDSNet>::create(account);
+    if (!sessionId.isEmpty()) client->setSessionid(sessionId);
+    return loggedIn<CloudNetPDSBase>(client, account, "personal");
+}

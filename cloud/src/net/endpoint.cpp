@@ -1,0 +1,73 @@
+#include "net/endpoint.h"
+
+#include <QUrl>
+
+#include "account/accountmanager.h"
+#include "account/accountnetconfig.h"
+
+namespace net {
+namespace {
+
+constexpr quint16 HttpsPort = 443;
+constexpr quint16 HttpPort = 80;
+
+// The same host counts with https in place of http, never the other way round.
+bool covers(const QString& known, const QUrl& target) {
+    if (known.isEmpty()) return false;
+    const QUrl url(known);
+    const bool sameHost = !url.host().isEmpty() && url.host().compare(target.host(), Qt::CaseInsensitive) == 0;
+    return sameHost && (target.scheme() == "https" || url.scheme() == target.scheme());
+}
+
+}  // namespace
+
+quint16 portOf(const QString& url) {
+    const QUrl parsed(url);
+    return quint16(parsed.port(parsed.scheme().compare("https", Qt::CaseInsensitive) == 0 ? HttpsPort : HttpPort));
+}
+
+Endpoint Endpoint::parse(const QString& address) {
+    QUrl url(address);
+    if (url.host().isEmpty()) return {};
+    const quint16 port = portOf(address);
+    url.setPort(-1);
+    QString base = url.toString(QUrl::RemoveQuery | QUrl::RemoveFragment | QUrl::StripTrailingSlash);
+    while (base.endsWith('/')) base.chop(1);
+    return {base, port};
+}
+
+Endpoint environmentEndpoint(Api api) {
+    const NetConfigValues config = AccountNetConfig::instance()->values();
+    struct Choice {
+        QString address;
+        quint16 port;
+    };
+    const Choice choice = config.environment == 22   ? Choice{config.testUrl, HttpsPort}
+                          : config.environment == 11 ? Choice{config.fixedTestUrl, 2119}
+                          : config.environment == 33 ? Choice{config.fixedTestUrl, 4710}
+                                                     : Choice{api == Api::Classic ? config.classicUrl : config.pdsUrl, HttpsPort};
+    Endpoint endpoint = Endpoint::parse(choice.address);
+    if (QUrl(choice.address).port() < 0 && !endpoint.base.isEmpty()) endpoint.port = choice.port;
+    return endpoint;
+}
+
+bool mayReceiveLogin(const QString& url, const QString& account) {
+    const QUrl target(url);
+    const NetConfigValues config = AccountNetConfig::instance()->values();
+    for (const QString& known : {config.classicUrl, config.pdsUrl, config.testUrl, config.fixedTestUrl, config.groupUrl,
+                                 config.albumUrl, config.userServiceUrl, config.loginUrl, config.logoutUrl}) {
+        if (covers(known, target)) return true;
+    }
+    AccountLogin::AccountData record;
+    AccountManager::instance()->getAccountInfo(account, record);
+    for (const RouterAddr& route : record.routes + AccountManager::instance()->getCurrentUserRouterAddr()) {
+        if (covers(route.httpsUrl, target) || covers(route.httpUrl, target)) return true;
+    }
+    return false;
+}
+
+bool mayCarryLogin(const QString& transferUrl) {
+    return QUrl(transferUrl).scheme() == "https" || mayReceiveLogin(transferUrl, {});
+}
+
+}  // namespace net

@@ -1,0 +1,23 @@
+#include "net/loginannouncer.h"
+
+#include <QMutex>
+
+namespace {
+QMutex mutex;
+LoginAnnouncer& installed() {
+    static LoginAnnouncer announcer;
+    return announcer;
+}
+}  // namespace
+
+void setLoginAnnouncer(LoginAnnouncer announcer) {
+    QMutexLocker lock(&mutex);
+    std::swap(installed(), announcer);
+}
+
+void announceLogin(RequestLayer layer, const QString& userName) {
+    QMutexLocker lock(&mutex);
+    const LoginAnnouncer announcer = installed();
+    lock.unlock();
+    if (announcer) announcer(layer, userName);
+}

@@ -1,0 +1,152 @@
+#include "net/pds/answers.h"
+
+#include <QJsonDocument>
+#include <QTimeZone>
+
+#include "base/host/hooks.h"
+#include "base/log.h"
+
+namespace pds {
+namespace {
+
+constexpr int UploadRefusedEvent = 202;
+constexpr qint64 RefusedParameter = 4000002;
+constexpr int AuditPassed = 1;
+constexpr int AuditWithheld = 3;
+
+QDateTime timeOf(const QJsonValue& text) { return QDateTime::fromString(text.toString(), "yyyyMMddHHmmss"); }
+
+void readNode(const QJsonObject& item, CloudFileBase& node) {
+    node.setsid(item["fileId"].toString());
+    node.setname(item["name"].toString());
+    node.setpsid(item["parentFileId"].toString());
+    node.setcreateTime(timeOf(item["createdAt"]));
+    node.setupdateTime(timeOf(item["updatedAt"]));
+}
+
+void readThumbnails(const QJsonArray& styles, CloudFile& file) {
+    for (const QJsonValue& value : styles) {
+        const QJsonObject style = value.toObject();
+        const QString name = style["style"].toString().toLower(), url = style["url"].toString();
+        if (name == "large") {
+            file.setthumbnailUrl(url);
+            file.setpresentHUrl(url);
+        }
+        if (name == "small") file.setpresentLUrl(url);
+        if (name == "middle") file.setpresentUrl(url);
+        if (name == "big") file.setbigThumbnailUrl(url);
+    }
+    if (file.getthumbnailUrl().isEmpty()) file.setthumbnailUrl(pickThumbnailUrl(styles));
+}
+
+}  // namespace
+
+QSharedPointer<CloudFolder> readFolder(const QJsonObject& item) {
+    auto folder = QSharedPointer<CloudFolder>::create();
+    readNode(item, *folder);
+    return folder;
+}
+
+QSharedPointer<CloudFile> readFile(const QJsonObject& item) {
+    auto file = QSharedPointer<CloudFile>::create();
+    readNode(item, *file);
+    file->setcontentSuffix(item["fileExtension"].toString());
+    file->size = toInt64(item["size"]);
+    file->setHASH(item["contentHash"].toString());
+    file->setcontentHashAlgorithm(item["contentHashAlgorithm"].toString());
+    readThumbnails(item["thumbnailUrls"].toArray(), *file);
+    return file;
+}
+
+QString pickThumbnailUrl(const QJsonArray& styles) {
+    QString small, middle, big;
+    for (const QJsonValue& value : styles) {
+        const QJsonObject style = value.toObject();
+        const QString name = style["style"].toString().toLower(), url = style["url"].toString();
+        if (name == "small") small = url;
+        if (name == "middle") middle = url;
+        if (name == "big" || name == "large") big = url;
+    }
+    return !small.isEmpty() ? small : !middle.isEmpty() ? middle : big;
+}
+
+qint64 toInt64(const QJsonValue& value) {
+    if (value.isString()) return value.toString().toLongLong();
+    return value.isDouble() ? qRound64(value.toDouble()) : value.toVariant().toLongLong();
+}
+
+qint64 readAudit(const QJsonObject& data) {
+    for (const char* audit : {"metadataAuditInfo", "contentAuditInfo"}) {
+        const int result = data[QLatin1String(audit)].toObject()["auditResult"].toInt(AuditPassed);
+        if (result == AuditPassed) continue;
+        CLOUD_LOG(level::critical) << ", This is a Non-compliant documents, " << audit << ".auditResult = " << result
+                                   << ", fileId = " << data["fileId"].toString();
+        if (result == AuditWithheld) return ContentRefused;
+    }
+    return net::Success;
+}
+
+qint64 readPartUrls(const QJsonObject& data, CloudNetUploadPDSResponse& response) {
+    if (!data["partInfos"].isArray()) {
+        CLOUD_LOG(level::critical) << "json abnormal, partInfos does not exist";
+        return net::Failed;
+    }
+    for (const QJsonValue& value : data["partInfos"].toArray()) {
+        const QJsonObject part = value.toObject();
+        response.m_strUploadUrl = part["uploadUrl"].toString();
+        response.m_strCdnUploadUrl = part["cdnUploadUrl"].toString();
+        const int number = part["partNumber"].toInt();
+        if (!response.sliceQueue || number < 1 || number > response.sliceQueue->size()) continue;
+        SliceUploadInfo& slice = (*response.sliceQueue)[number - 1];
+        slice.uploadUrl = response.m_strUploadUrl;
+        slice.cdnUploadUrl = response.m_strCdnUploadUrl;
+    }
+    return net::Success;
+}
+
+qint64 readCreatedUpload(const Reply& reply, CloudNetUploadPDSResponse& response) {
+    const QJsonObject& data = reply.data;
+    response.m_strParentFileId = data["parentFileId"].toString();
+    response.m_strFileId = data["fileId"].toString();
+    response.m_strType = data["type"].toString();
+    response.m_strFileName = data["fileName"].toString();
+    response.m_bRapidUpload = data["rapidUpload"].toBool();
+    response.m_strUploadId = data["uploadId"].toString();
+    response.m_bExist = data["exist"].toBool();
+    const QJsonObject file = data["file"].toObject();
+    if (!file.isEmpty()) response.m_strThumbnailUrl = pickThumbnailUrl(file["thumbnailUrls"].toArray());
+    if (response.m_strFileId.isEmpty()) return net::Failed;
+    const bool nothingToSend = response.m_strType == "folder" || response.m_bRapidUpload || response.m_bExist;
+    return nothingToSend && !data.contains("partInfos") ? qint64(net::Success) : readPartUrls(data, response);
+}
+
+qint64 readDownload(const QJsonObject& data, bool ofRevision, CloudNetDownloadPDSResponse& response) {
+    const qint64 audit = readAudit(data);
+    if (audit != net::Success) return audit;
+    const QString url = data[ofRevision ? QLatin1String("downloadUrl") : QLatin1String("url")].toString();
+    if (url.isEmpty()) return net::Unusable;
+    response.m_strDownloadUrl = url;
+    if (data.contains("size")) response.m_llSize = toInt64(data["size"]);
+    if (data.contains("contentHash")) response.m_strContentHash = data["contentHash"].toString();
+    if (data.contains("contentHashAlgorithm")) response.m_strContentHashAlgorithm = data["contentHashAlgorithm"].toString();
+    return net::Success;
+}
+
+qint64 translateRefusedUpload(const Reply& reply, qint64 code) {
+    if (code != RefusedParameter) return code;
+    if (reply.message == QStringLiteral("文件大小必须大于0")) code = 9153;
+    if (reply.message == QStringLiteral("文件名称不符合标准")) code = 200000400;
+    QString told = QString::fromUtf8(
+        QJsonDocument(QJsonObject{{"errCode", code}, {"message", reply.message}}).toJson(QJsonDocument::Compact));
+    ExecNotify(NotifyGeneral, UploadRefusedEvent, &told);
+    return code;
+}
+
+bool parseIsoDateTime(const QString& text, qint64& seconds) {
+    const QDateTime time = QDateTime::fromString(text, Qt::ISODateWithMs);  // without a zone: local time
+    if (!time.isValid()) return false;
+    seconds = time.toSecsSinceEpoch();
+    return true;
+}
+
+}  // namespace pds

@@ -1,0 +1,264 @@
+#include "net/pds/cloudnetpdsbase.h"
+
+#include <QCryptographicHash>
+#include <QDateTime>
+#include <QJsonDocument>
+#include <QUuid>
+
+#include "account/accountmanager.h"
+#include "account/accountnetconfig.h"
+#include "base/files/cxfileinfo.h"
+#include "base/log.h"
+#include "net/pds/answers.h"
+
+namespace {
+
+constexpr int SecondClientPlatform = 2;
+
+// Never destroyed: a client may end after the library's statics.
+LoginCache& pdsLogins() {
+    static auto* logins = new LoginCache;
+    return *logins;
+}
+
+void addContentType(CloudNetPDSBase::Headers& headers, RequestType type) {
+    static const QMap<int, QString> types{
+        {JsonBody, "application/json"}, {BinaryBody, "application/octet-stream"}, {NoBody, ""}};
+    if (types.contains(type)) headers["Content-Type"] = types[type];
+}
+
+// Requests whose body the page composed: everything before the first brace is its own.
+QJsonObject pageRequest(const QString& text) {
+    return QJsonDocument::fromJson(text.mid(qMax(0, text.indexOf('{'))).toUtf8()).object();
+}
+
+const Request DownloadUrl = Request("CloudNetPDSBase::getDownloadUrl", "/file/getDownloadUrl")
+                                .login(Request::Login::Anyone)
+                                .emptyAnswer(net::Failed)
+                                .needsData();
+const Request AsyncTask =
+    Request("CloudNetPDSBase::queryAsyncTask", "/task/get").login(Request::Login::Anyone).emptyAnswer(net::Failed).needsData();
+const Request StatsDir = Request("CloudNetPDSBase::getStatsDirTotalSize", "/file/statsDir")
+                             .login(Request::Login::Anyone)
+                             .emptyAnswer(net::Failed);
+
+}  // namespace
+
+CloudNetPDSBase::CloudNetPDSBase(const QString& account) : NetClient(RequestLayer::Pds, pdsLogins(), account) {
+    const net::Endpoint endpoint = net::environmentEndpoint(net::Api::Pds);
+    m_baseUrl = endpoint.base;
+    m_port = endpoint.port;
+}
+
+void CloudNetPDSBase::deleteNetLoginAccount(const QString& account) { pdsLogins().remove(account); }
+
+// ---- address and headers ----
+
+void CloudNetPDSBase::onRoute(const RouterAddr& route) {
+    m_httpsUrl = route.httpsUrl;
+    m_httpUrl = route.httpUrl;
+    if (m_hashName.isEmpty()) m_hashName = route.hashName;
+}
+
+net::Endpoint CloudNetPDSBase::endpoint(const Request&) const {
+    const QString& route = m_httpsUrl.isEmpty() ? m_httpUrl : m_httpsUrl;
+    return route.isEmpty() ? net::Endpoint{m_baseUrl, m_port} : net::Endpoint::parse(route);
+}
+
+NetClient::Headers CloudNetPDSBase::standardHeaders(const Request& type) {
+    Headers headers;
+    if (!type.sharedSpace) {
+        fillHttpHeadPDS(headers, JsonBody, true);
+        return headers;
+    }
+    const NetConfigValues config = AccountNetConfig::instance()->values();
+    return {{"Authorization", basicAuthorisation()}, {"Accept", "*/*"},
+            {"Connection", "keep-alive"},            {"Content-Type", "application/json"},
+            {"x-DeviceInfo", config.deviceInfo},     {"x-zuzedi-channelSrc", config.channelSource}};
+}
+
+void CloudNetPDSBase::fillHttpHeadPDS(Headers& headers, RequestType type, bool withAuthorization) {
+    refreshAccount();
+    const NetConfigValues config = AccountNetConfig::instance()->values();
+    const bool second = AccountManager::instance()->getCurrentUserBelongsPlatform() == SecondClientPlatform;
+    headers["x-yun-device-id"] = config.deviceId + "-ENDIN";
+    headers["Accept"] = "*/*";
+    headers["Connection"] = "keep-alive";
+    if (withAuthorization) headers["Authorization"] = basicAuthorisation();
+    headers["x-yun-module-type"] = "100";
+    headers["x-yun-op-type"] = "1";
+    headers["x-yun-api-version"] = "v1";
+    headers["x-yun-svc-type"] = "1";
+    headers["x-yun-client-info"] = second ? config.clientInfoPlatform2 : config.clientInfo;
+    headers["x-yun-market-source"] = config.marketSource;
+    headers["x-yun-app-channel"] = config.appChannel;
+    addContentType(headers, type);
+}
+
+void CloudNetPDSBase::fillDownloadHttpHeadEx(Headers& headers, quint64 start, RequestType type, bool withAuthorization) {
+    fillHttpHeadPDS(headers, type, withAuthorization);
+    headers["Range"] = QStringLiteral("bytes=%1-").arg(start);
+}
+
+void CloudNetPDSBase::fillpartDownloadHttpHead(Headers& headers, quint64 begin, quint64 end, RequestType type,
+                                               bool withAuthorization) {
+    fillHttpHeadPDS(headers, type == NoBody ? BinaryBody : type, withAuthorization);
+    headers["Range"] = QStringLiteral("bytes=%1-%2").arg(begin).arg(end);
+}
+
+void CloudNetPDSBase::fillHttpHeadMountPDS(Headers& headers, RequestType type, bool withAuthorization) const {
+    const NetConfigValues config = AccountNetConfig::instance()->values();
+    const bool second = AccountManager::instance()->getCurrentUserBelongsPlatform() == SecondClientPlatform;
+    headers["Accept"] = "*application/json*";
+    headers["Connection"] = "keep-alive";
+    if (withAuthorization) headers["Authorization"] = basicAuthorisation();
+    headers["x-yun-module-type"] = "100";
+    headers["x-yun-api-version"] = "v1";
+    headers["x-yun-client-info"] = second ? config.mountClientInfoPlatform2 : config.clientInfo;
+    headers["x-yun-market-source"] = config.marketSource;
+    headers["x-yun-app-channel"] = config.appChannel;
+    addContentType(headers, type);
+}
+
+Call CloudNetPDSBase::inSafeBox(Call call, bool applies) const {
+    if (!applies || m_sessionId.isEmpty()) return call;
+    return call.with("x-yun-sbox-session-id", m_sessionId).with("x-yun-module-type", "101");
+}
+
+Call CloudNetPDSBase::withUrlType(Call call) const {
+    return m_networkOptStatus ? call.with("x-yun-url-type", "3") : call;
+}
+
+QString CloudNetPDSBase::makeCGUID128() {
+    const QByteArray id = QUuid::createUuid().toString().toUtf8();
+    return QString::fromLatin1(QCryptographicHash::hash(id, QCryptographicHash::Sha512).toHex());
+}
+
+// ---- times of local files ----
+
+void CloudNetPDSBase::getFileModifyTime(QString path, QDateTime& time) {
+    const CXFileInfo file(path);
+    time = file.exists() ? file.lastModified() : QDateTime::currentDateTime();
+}
+
+void CloudNetPDSBase::getFileCreateTime(QString path, QDateTime& time) {
+    const CXFileInfo file(path);
+    time = file.birthTime().isValid() ? file.birthTime() : file.exists() ? file.lastModified() : QDateTime::currentDateTime();
+}
+
+void CloudNetPDSBase::DateTimeConvertsToUTC(QDateTime time, QString& text) {
+    text = time.toUTC().toString("yyyy-MM-ddThh:mm:ss.zzz") + "Z";
+}
+
+// ---- requests of every space ----
+
+qint64 CloudNetPDSBase::getDownloadUrl(const CloudH5DownloadRequest& request, QString& url) {
+    QJsonObject body = pageRequest(request.requestText);
+    if (body.isEmpty()) {
+        CLOUD_LOG(level::critical) << ", source data, abnormal";
+        return net::Failed;
+    }
+    body["fileId"] = body["id"].toString();
+    CloudNetDownloadPDSResponse found;
+    const qint64 code = send(DownloadUrl, inSafeBox(Call(body)).reading([&](const Reply& reply) {
+        const qint64 read = pds::readDownload(reply.data, false, found);
+        return read == net::Unusable ? qint64(net::Failed) : read;
+    }));
+    if (code == net::Success) url = found.m_strDownloadUrl;
+    return code;
+}
+
+qint64 CloudNetPDSBase::queryAsyncTask(const InAsyncTaskPDSParam& in, OutAsyncTaskPDSParam& out) {
+    QJsonObject body{{"taskId", in.taskId}};
+    if (!in.userId.isEmpty()) body["userId"] = in.userId;
+    Reply reply;
+    const qint64 code = send(AsyncTask, inSafeBox(Call(body)), reply);
+    if (reply.answered) out.response = reply.text;
+    if (code != net::Success) return reply.answered ? qint64(net::Success) : code;  // the caller reads the response
+    const QJsonObject task = reply.data["taskInfo"].toObject();
+    if (task.isEmpty()) return net::Success;
+
+    const QString status = task["status"].toString();
+    out.progress = task["progress"].toInt();
+    out.taskState = status == "Running" ? OutAsyncTaskPDSParam::Running : OutAsyncTaskPDSParam::Ended;
+    out.taskResult = status == "Succeed"          ? OutAsyncTaskPDSParam::Succeeded
+                     : status == "PartialSucceed" ? OutAsyncTaskPDSParam::PartlySucceeded
+                                                  : OutAsyncTaskPDSParam::Failed;
+    out.failedCount = 0;
+    if (out.taskResult == OutAsyncTaskPDSParam::Succeeded || !reply.data.contains("batchFileResults")) return net::Success;
+    const QJsonArray results = reply.data["batchFileResults"].toArray();
+    out.resultCount = results.size();
+    for (const QJsonValue& result : results) {
+        const QString error = result.toObject()["errCode"].toString();
+        out.lastErrCode = error.toInt();
+        if (error != "0000") ++out.failedCount;
+        if (out.taskResult == OutAsyncTaskPDSParam::PartlySucceeded) continue;
+        if (error == "04010317") out.taskResult = OutAsyncTaskPDSParam::FailedFirstKind;
+        if (error == "04010316") out.taskResult = OutAsyncTaskPDSParam::FailedSecondKind;
+    }
+    return net::Success;
+}
+
+qint64 CloudNetPDSBase::getStatsDirTotalSize(const QString& fileId, qint64& totalSize, int* fileCount, int* dirCount) {
+    totalSize = 0;
+    if (fileCount) *fileCount = 0;
+    if (dirCount) *dirCount = 0;
+    if (fileId.isEmpty()) {
+        CLOUD_LOG(level::critical) << " fileId is empty.";
+        return net::Failed;
+    }
+    const QString own = m_accountData.userDomainId;
+    const QString userId = own.isEmpty() ? AccountManager::instance()->getUserDomainId() : own;
+    QJsonObject body{{"fileId", fileId}};
+    if (!userId.isEmpty()) body["userId"] = userId;
+    Reply reply;
+    const qint64 code = send(StatsDir, inSafeBox(Call(body)), reply);
+    if (code != net::Success) return reply.answered ? qint64(net::Failed) : code;
+    totalSize = pds::toInt64(reply.data["totalSize"]);
+    if (fileCount) *fileCount = static_cast<int>(pds::toInt64(reply.data["subFileCount"]));
+    if (dirCount) *dirCount = static_cast<int>(pds::toInt64(reply.data["subDirCount"]));
+    return code;
+}
+
+// ---- what a space doesn't offer ----
+
+qint64 CloudNetPDSBase::getUploadUrl(CloudNetUploadPDSResponse& response, QString& uploadUrl, QString localPath, qint64 size,
+                                     const QVector<int>&, const int& businessType, const Params& params) {
+    return getUploadUrl(response, uploadUrl, localPath, size, businessType, params);
+}
+qint64 CloudNetPDSBase::getBatchDownloadFileUrls(const FileList&, FileList&, FileList&) { return net::Failed; }
+qint64 CloudNetPDSBase::uploadBatchCreateFiles(FileList&, FileList&, FileList&) { return net::Failed; }
+qint64 CloudNetPDSBase::batchUploadComplete(FileList&) { return net::Failed; }
+qint64 CloudNetPDSBase::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::getUploadUrl(CloudNetUploadPDSResponse&, QString&, QString, qint64, const int&, const Params&) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&, CloudNetDownloadPDSResponse&) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::batchGetDownloadUrl(const CloudContentReqBase&, FileList&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::uploadComplete(int, const Params&, CloudNetUploadPDSResponse&) { return net::Failed; }
+qint64 CloudNetPDSBase::uploadComplete(CloudNetUploadPDSResponse&, int) { return net::Failed; }
+qint64 CloudNetPDSBase::getUploadedParts(const CloudNetUploadPDSResponse&, QVector<SliceUploadInfo>&) { return net::Failed; }
+qint64 CloudNetPDSBase::batchTrash(const batchTrashData&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::mountBatchTrash(const batchTrashData&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::batchRestore(const batchTrashData&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::mountBatchRestore(const batchTrashData&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::batchDelete(const batchTrashData&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::mountBatchDelete(const batchTrashData&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::recyclebinClear(const batchTrashData&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::mountRecyclebinClear(const batchTrashData&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::getFileVerInfo(const QString&, const QString&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::getIndividualContent(const IndividualContent&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::createAsyncTaks(const H5TransferContentsPDSParam&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::getVideoDataInformation(const H5VideoDataParam&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::mountFileGetTask(const InAsyncTaskPDSParam&, OutAsyncTaskPDSParam&) { return net::Failed; }
+qint64 CloudNetPDSBase::batchMove(const H5MoveContentsParam&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::mountBatchMove(const batchTrashData&, QString&, OutAsyncTaskPDSParam&) { return net::Failed; }
+qint64 CloudNetPDSBase::createVideoCaptureCatalog(QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::createCatalog(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&, bool) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::getContentHashAlgorithm(const QString&, QString&) { return net::Failed; }

@@ -1,0 +1,175 @@
+// Facts about the account: routes, state, disk size, logout.
+#include <QCryptographicHash>
+#include <QDateTime>
+#include <QJsonDocument>
+#include <QUuid>
+
+#include "account/accountmanager.h"
+#include "account/accountnetconfig.h"
+#include "base/log.h"
+#include "net/classic/xmlbody.h"
+#include "net/pds/answers.h"
+#include "net/pds/cloudnetpdsbase.h"
+
+namespace {
+
+constexpr int Tries = 3;
+constexpr int PauseMs = 1000;
+
+using Login = Request::Login;
+
+const Request RoutePolicy =
+    Request("CloudNetPDSBase::getRoutePolicy", "/user/route/qryRoutePolicy").login(Login::Anyone).emptyAnswer(net::Failed);
+const Request UserStatus =
+    Request("CloudNetPDSBase::getUserStatus", "/user/status/query").login(Login::Anyone).emptyAnswer(net::Failed).needsData();
+const Request Logout =
+    Request("CloudNetPDSBase::logout", "/tellin/logout.do").ownHeaders().login(Login::Anyone).envelope(Request::Envelope::None).emptyAnswer(net::Failed);
+const Request PersonalDiskInfo = Request("CloudNetPDSBase::getPersonalDisk", "/disk/getPersonalDiskInfo")
+                                     .login(Login::Anyone)
+                                     .attempts(Tries, 0)
+                                     .retryTransportOnly()
+                                     .emptyAnswer(net::Failed)
+                                     .needsData();
+const Request SmartMouse = Request("CloudNetPDSBase::getGetAImouseStatus", "/general/getStatus")
+                               .ownHeaders()
+                               .envelope(Request::Envelope::Signed)
+                               .attempts(Tries, PauseMs)
+                               .emptyAnswer(net::Failed);
+const Request CheckExists = Request("syncCheckExits", "/file/checkExists")
+                                .login(Login::Anyone)
+                                .attempts(Tries, PauseMs)
+                                .emptyAnswer(net::Failed);
+
+QString hex(const QByteArray& text, QCryptographicHash::Algorithm algorithm) {
+    return QString::fromLatin1(QCryptographicHash::hash(text, algorithm).toHex());
+}
+
+// The key enters the signature only.
+void signForConfigCentre(Call& call) {
+    const NetConfigValues config = AccountNetConfig::instance()->values();
+    const QString key = config.environment == 0 ? config.clientKey : config.clientTestKey;
+    const QString time = QString::number(QDateTime::currentMSecsSinceEpoch());
+    const QString id = hex(QUuid::createUuid().toString().toUtf8(), QCryptographicHash::Md5).toUpper();
+    const QString text = QStringLiteral("clientId=%1&clientKey=%2&msgId=%3&timeStamp=%4&version=1.1").arg("pcapp", key, id, time);
+    call.with("Content-Type", "application/json;UTF-8")
+        .with("Accept", "application/json")
+        .with("clientId", "pcapp")
+        .with("msgId", id)
+        .with("timeStamp", time)
+        .with("version", "1.1")
+        .with("signature", hex(text.toUtf8(), QCryptographicHash::Sha256));
+}
+
+}  // namespace
+
+bool CloudNetPDSBase::getRoutePolicy(const QString& account, QVector<RouterAddr>& routes, QString& routeListJson) {
+    const QJsonObject user{{"accountName", account}, {"accountType", 1}, {"userType", 1}};
+    const QJsonObject body{{"modAddrType", 1}, {"userInfo", user}};
+    Call call(QJsonDocument(body).toJson(QJsonDocument::Compact));
+    Reply reply;
+    send(RoutePolicy, call.to(AccountNetConfig::instance()->values().userServiceUrl), reply);
+    // Routes that came along are good, whatever else the service had to say.
+    if (!reply.data["routePolicyList"].isArray()) return true;
+    const QJsonArray list = reply.data["routePolicyList"].toArray();
+    routeListJson = QString::fromUtf8(QJsonDocument(list).toJson());
+    for (const QJsonValue& value : list) {
+        const QJsonObject route = value.toObject();
+        routes.append(RouterAddr{route["hashName"].toString(), route["modName"].toString(), route["httpUrl"].toString(),
+                                 route["httpsUrl"].toString()});
+    }
+    return false;
+}
+
+bool CloudNetPDSBase::getUserStatus(const QString& phoneNumber, QString& userDomainId, int& cutoverStatus,
+                                    int& belongsPlatform, int& userAssetFlag) {
+    Call call(QJsonDocument(QJsonObject{{"phoneNumber", phoneNumber}}).toJson(QJsonDocument::Compact));
+    Reply reply;
+    const qint64 code = send(UserStatus, call.to(AccountNetConfig::instance()->values().userServiceUrl), reply);
+    if (reply.json.contains("data")) {
+        userDomainId = reply.data["userDomainId"].toString();
+        belongsPlatform = reply.data["belongsPlatform"].toInt();
+        cutoverStatus = reply.data["cutoverStatus"].toInt();
+        userAssetFlag = reply.data["userAssetFlag"].toInt();
+    }
+    return code != net::Success;
+}
+
+qint64 CloudNetPDSBase::logout() {
+    const NetConfigValues config = AccountNetConfig::instance()->values();
+    XmlBody body("root");
+    body.text("msisdn", m_accountData.userName).text("userid", m_accountData.userDomainId).text("token", m_accountData.token);
+    Call call(body.bytes());
+    call.to(config.logoutUrl)
+        .with("Content-Type", "application/xml; charset=utf-8")
+        .with("Accept", "text/javascript")
+        .with("x-zuzedi-channelSrc", config.appChannel)
+        .with("x-DeviceInfo", config.clientInfo)
+        .with("x-MM-Source", config.marketSource);
+    return send(Logout, call.reading([](const Reply& reply) -> qint64 {
+        QDomDocument answer;
+        if (!answer.setContent(reply.text) || answer.documentElement().tagName() != "root") return net::Failed;
+        const QDomElement code = answer.documentElement().firstChildElement("return");
+        return code.isNull() ? qint64(net::Success) : net::resultOf(code.text(), "0");
+    }));
+}
+
+qint64 CloudNetPDSBase::getPersonalDisk(const QString& account, const QString& userDomainId) {
+    QString secure, plain;
+    getRoouterAddr("user", secure, plain);
+    Reply reply;
+    Call call(QJsonObject{{"account", account}, {"userDomainId", userDomainId}});
+    const qint64 code = send(PersonalDiskInfo, call.to(secure.isEmpty() ? plain : secure), reply);
+    if (code != net::Success) return code;
+    if (reply.data.contains("freeDiskSize"))
+        AccountManager::instance()->setPersonalDiskFreeSize(pds::toInt64(reply.data["freeDiskSize"]));
+    if (reply.data.contains("diskSize"))
+        AccountManager::instance()->setPersonalDiskTotalSize(pds::toInt64(reply.data["diskSize"]));
+    return code;
+}
+
+int CloudNetPDSBase::getGetAImouseStatus(const QString&, const QString& userDomainId, int& status) {
+    const qint64 refused = checkLogin(SmartMouse);
+    if (refused != net::Success) return static_cast<int>(refused);
+    if (userDomainId.isEmpty()) {
+        CLOUD_LOG(level::critical) << " userDomainId of inputted parameter is empty.";
+        return net::Failed;
+    }
+    status = 0;
+    Call call(QJsonObject{{"userId", userDomainId}, {"businessType", "smartMouse"}});
+    signForConfigCentre(call.to(AccountNetConfig::instance()->values().configCentreUrl));
+    Reply reply;
+    const qint64 code = send(SmartMouse, inSafeBox(call), reply);
+    status = reply.json["resultData"].toObject()["status"].toInt();
+    return static_cast<int>(code);
+}
+
+namespace {
+
+// Sends with a login that the caller brings, known to this process or not.
+class GuestClient : public CloudNetPDSBase {
+public:
+    using CloudNetPDSBase::basicAuthorisation;
+    using CloudNetPDSBase::CloudNetPDSBase;
+    using CloudNetPDSBase::send;
+};
+
+}  // namespace
+
+qint64 syncCheckExits(const QString& account, const QString& token, QString parentFileId, QString fileName,
+                      const QString& baseUrl, bool& exists, QString* fileType, QString* fileId) {
+    exists = false;
+    if (baseUrl.isEmpty() || parentFileId.isEmpty() || fileName.isEmpty()) {
+        CLOUD_LOG(level::critical) << " parentFileld or fileName is empty.";
+        return net::Failed;
+    }
+    Call call(QJsonObject{{"parentFileId", parentFileId}, {"fileName", fileName}});
+    call.to(baseUrl)
+        .with("Authorization", GuestClient::basicAuthorisation(account, token))
+        .with("x-yun-module-type", "102");
+    return GuestClient(account).send(CheckExists, call.reading([&](const Reply& reply) {
+        exists = reply.data["exist"].toBool();
+        if (fileType) *fileType = reply.data["fileType"].toString();
+        if (fileId) *fileId = reply.data["fileId"].toString();
+        return qint64(net::Success);
+    }));
+}

@@ -1,0 +1,255 @@
+// Listing, download addresses, folders, recycle bin.
+#include <QDateTime>
+#include <QHash>
+#include <QJsonDocument>
+#include <QObject>
+
+#include "base/files/cxfileinfo.h"
+#include "base/log.h"
+#include "base/text/errorcodemanagement.h"
+#include "net/pds/answers.h"
+#include "net/pds/cloudpdsnet.h"
+#include "net/pds/pdsrequests.h"
+
+namespace {
+
+using Login = Request::Login;
+
+constexpr int Tries = 3;
+constexpr int PauseMs = 1000;
+constexpr int PageSize = 100;
+constexpr int AddressSeconds = 86400;
+constexpr qint64 ShortAddressSeconds = 900;  // when the service names no time, or one that has passed
+
+const Request DownloadUrls = Request("CloudPDSNet::getBatchDownloadFileUrls", "/file/batchGetDownloadUrl")
+                                 .unusableAnswer(net::Unusable)
+                                 .needsData();
+const Request DownloadUrl = Request("CloudPDSNet::getDownloadFilePDSUrl", "/file/getDownloadUrl").login(Login::Anyone).needsData();
+const Request RevisionUrl =
+    Request("CloudPDSNet::getDownloadFilePDSUrl(revision)", "/revision/getRevision").login(Login::Anyone).needsData();
+const Request Listing =
+    Request("CloudPDSNet::batchGetDownloadUrl", "/file/list").login(Login::LoggedIn).emptyAnswer(net::Failed).needsData();
+
+Request taskRequest(const char* name, const char* path) {
+    return Request(name, path).login(Login::Anyone).emptyAnswer(net::Failed);
+}
+const Request Trash = taskRequest("CloudPDSNet::batchTrash", "/recyclebin/batchTrash");
+const Request Restore = taskRequest("CloudPDSNet::batchRestore", "/recyclebin/batchRestore");
+const Request Delete = taskRequest("CloudPDSNet::batchDelete", "/file/batchDelete");
+const Request ClearBin = taskRequest("CloudPDSNet::recyclebinClear", "/recyclebin/clear");
+const Request Move = taskRequest("CloudPDSNet::batchMove", "/file/batchMove");
+const Request ListBin = taskRequest("CloudPDSNet::EnterRecycleBin", "/recyclebin/list");
+
+const Request CreateFolder = Request("CloudPDSNet::createCatalog", "/file/create")
+                                 .attempts(Tries, PauseMs)
+                                 .emptyAnswer(net::Failed)
+                                 .needsData()
+                                 .translate(pds::translateRefusedUpload)
+                                 .giveUpOn(ErrorCodeManagement::isNoRetryErrorCode);
+
+// A refused name comes with the id of the folder that has it, which serves as well.
+qint64 acceptExisting(const Reply& reply, qint64 code) {
+    return reply.data["fileId"].toString().isEmpty() ? code : qint64(net::Success);
+}
+const Request CreateCaptureFolder = Request("CloudPDSNet::createVideoCaptureCatalog", "/file/create")
+                                        .attempts(Tries, PauseMs)
+                                        .emptyAnswer(net::Failed)
+                                        .needsData()
+                                        .translate(acceptExisting);
+const Request CheckExists = Request("CloudPDSNet::checkExits", "/file/checkExists")
+                                .login(Login::Anyone)
+                                .attempts(Tries, PauseMs)
+                                .emptyAnswer(net::Failed);
+
+QString addressOf(const QJsonObject& item) {
+    for (const char* key : {"cdnUrl", "downloadUrl", "url"}) {
+        const QString url = item[QLatin1String(key)].toString();
+        if (!url.isEmpty() && url != "null") return url;
+    }
+    return {};
+}
+
+qint64 remainingSeconds(const QJsonObject& item) {
+    const QString expiration = item["expiration"].toString();
+    qint64 end = 0;
+    if (!pds::parseIsoDateTime(expiration, end)) {
+        if (!expiration.isEmpty()) CLOUD_LOG(level::warning) << "expiration format error? expiration = " << expiration;
+        return ShortAddressSeconds;
+    }
+    const qint64 remaining = end - QDateTime::currentSecsSinceEpoch();
+    return remaining > 0 ? remaining : ShortAddressSeconds;
+}
+
+// Whether the item gave the file an address; if not, why it failed stands in the file's error.
+bool takeAddress(const QJsonObject& item, CloudFile& file) {
+    if (pds::readAudit(item) != net::Success) return false;
+    const QString error = item["errCode"].toString("0000");
+    if (error != "0000") {
+        file.error = net::resultOf(error);
+        return false;
+    }
+    const QString url = addressOf(item);
+    if (url.isEmpty()) return false;
+    file.setDownloadUrl(url.toStdString());
+    file.setDownloadUrlExpiredAt(remainingSeconds(item));
+    return true;
+}
+
+}  // namespace
+
+// ---- download addresses ----
+
+qint64 CloudPDSNet::getBatchDownloadFileUrls(const FileList& files, FileList& found, FileList& failed) {
+    if (files.isEmpty()) return net::Success;
+    QJsonArray ids;
+    for (const FilePtr& file : files) {
+        if (file) ids.append(file->getsid());
+    }
+    const bool safeBox = files.first() && files.first()->businessType == SafeBoxSpace;
+    const Call call(QJsonObject{{"expireSec", AddressSeconds}, {"fileIds", ids}});
+    return send(DownloadUrls, inSafeBox(inBatch(call), safeBox).reading([&](const Reply& reply) -> qint64 {
+        if (!reply.data["items"].isArray()) return net::Unusable;
+        QHash<QString, QJsonObject> items;
+        for (const QJsonValue& value : reply.data["items"].toArray()) {
+            const QJsonObject item = value.toObject();
+            items.insert(item["fileId"].toString(), item);
+        }
+        for (const FilePtr& node : files) {
+            const auto file = node.dynamicCast<CloudFile>();
+            const auto item = file ? items.constFind(file->getsid()) : items.constEnd();
+            const bool hasAddress = item != items.constEnd() && takeAddress(*item, *file);
+            (hasAddress ? found : failed).append(node);
+        }
+        return net::Success;
+    }));
+}
+
+qint64 CloudPDSNet::getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam& request,
+                                          CloudNetDownloadPDSResponse& response) {
+    const bool ofRevision = !request.revisionId.isEmpty();
+    QJsonObject body{{"fileId", request.fileId}, {"expireSec", AddressSeconds}};
+    if (ofRevision) body["revisionId"] = request.revisionId;
+    const Call call = withUrlType(inSafeBox(Call(body), request.businessType == SafeBoxSpace));
+    return send(ofRevision ? RevisionUrl : DownloadUrl, Call(call).reading([&](const Reply& reply) {
+        return pds::readDownload(reply.data, ofRevision, response);
+    }));
+}
+
+// ---- listing ----
+
+qint64 CloudPDSNet::batchGetDownloadUrl(const CloudContentReqBase& request, FileList& nodes, QString& nextCursor) {
+    if (request.catalogID.isEmpty()) {
+        CLOUD_LOG(level::critical) << " catalogID of inputted parameter is empty.";
+        return net::Failed;
+    }
+    QJsonObject body{{"parentFileId", request.catalogID},
+                     {"orderBy", "updated_at"},
+                     {"orderDirection", "DESC"},
+                     {"imageThumbnailStyleList", QJsonArray{"Small", "Middle", "Big", "Large"}}};
+    const QString cursor = request.range.pageCursor();
+    if (!cursor.isEmpty()) body["pageInfo"] = QJsonObject{{"pageSize", PageSize}, {"pageCursor", cursor}};
+    QString next;
+    const qint64 code = send(Listing, inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
+        for (const QJsonValue& value : reply.data["items"].toArray()) {
+            const QJsonObject item = value.toObject();
+            if (item["type"].toString() == "folder") nodes.append(pds::readFolder(item));
+            if (item["type"].toString() == "file") nodes.append(pds::readFile(item));
+        }
+        next = reply.data["nextPageCursor"].toString();
+        return qint64(net::Success);
+    }));
+    // A failure that happens to have this number must not read as another page.
+    if (code != net::Success) return code == MorePages ? qint64(net::Failed) : code;
+    nextCursor = next;
+    return next.isEmpty() ? qint64(net::Success) : MorePages;
+}
+
+// ---- operations that the service does in a task of its own ----
+
+qint64 CloudPDSNet::startTask(const Request& type, Call call, QString& taskId) {
+    taskId.clear();
+    Reply reply;
+    const qint64 code = send(type, call, reply);
+    if (code == net::Success) taskId = reply.data["taskId"].toString();
+    return code;
+}
+
+qint64 CloudPDSNet::batchTrash(const batchTrashData& data, QString& taskId) {
+    return startTask(Trash, inSafeBox(Call(data.body.toUtf8())), taskId);
+}
+
+qint64 CloudPDSNet::batchRestore(const batchTrashData& data, QString& taskId) {
+    return startTask(Restore, Call(data.body.toUtf8()), taskId);
+}
+
+qint64 CloudPDSNet::batchDelete(const batchTrashData& data, QString& taskId) {
+    const QJsonObject options = QJsonDocument::fromJson(data.deleteOptions.toUtf8()).object();
+    Call call(data.body.toUtf8());
+    if (options["businessType"].toInt() == SafeBoxSpace) {
+        call.with("x-yun-sbox-session-id", options["sessionId"].toString()).with("x-yun-module-type", "101");
+    }
+    return startTask(Delete, call, taskId);
+}
+
+qint64 CloudPDSNet::recyclebinClear(const batchTrashData&, QString& taskId) {
+    const qint64 code = startTask(ClearBin, Call(QByteArray()), taskId);
+    if (code == net::Success && taskId.isEmpty()) taskId = "0000";  // the bin was empty or is so already
+    return code;
+}
+
+qint64 CloudPDSNet::batchMove(const H5MoveContentsParam& request, QString& taskId) {
+    const QJsonArray ids = QJsonArray::fromStringList(request.fileIds + request.folderIds);
+    const QJsonObject body{{"userId", request.account}, {"fileIds", ids}, {"toParentFileId", request.targetFolderId}};
+    return startTask(Move, inSafeBox(Call(body)), taskId);
+}
+
+qint64 CloudPDSNet::EnterRecycleBin() {
+    return send(ListBin, Call(QJsonObject{{"pageInfo", QJsonObject{{"pageSize", PageSize}, {"pageCursor", ""}}}}));
+}
+
+// ---- folders and names ----
+
+qint64 CloudPDSNet::createCatalog(const CloudNetUploadRequestPDSParam& request, CloudNetUploadPDSResponse& response,
+                                  bool refuseRename) {
+    const qint64 refused = checkLogin(CreateFolder);
+    if (refused != net::Success) return refused;
+    if (request.folderID.isEmpty()) {
+        CLOUD_LOG(level::critical) << " folderID of inputted parameter is empty.";
+        return net::Failed;
+    }
+    QJsonObject body{{"parentFileId", pds::parentId(request.folderID)},
+                     {"name", CXFileInfo(request.localPath).fileName()},
+                     {"type", request.type},
+                     {"contentHashAlgorithm", m_hashName}};
+    if (refuseRename) body["fileRenameMode"] = "refuse";
+    return send(CreateFolder, inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
+        return pds::readCreatedUpload(reply, response);
+    }));
+}
+
+qint64 CloudPDSNet::createVideoCaptureCatalog(QString& fileId) {
+    const QJsonObject body{{"parentFileId", "/"},
+                           {"name", QObject::tr("from video capture")},
+                           {"type", "folder"},
+                           {"fileRenameMode", "refuse"}};
+    Reply reply;
+    const qint64 code = send(CreateCaptureFolder, inSafeBox(Call(body)), reply);
+    if (code != net::Success) return code;
+    fileId = reply.data["fileId"].toString();
+    return fileId.isEmpty() ? qint64(net::Failed) : code;
+}
+
+qint64 CloudPDSNet::checkExits(QString parentFileId, QString fileName, const QString& host, bool& exist, QString* fileType,
+                               QString* fileId) {
+    if (parentFileId.isEmpty() || fileName.isEmpty()) {
+        CLOUD_LOG(level::critical) << (parentFileId.isEmpty() ? " parentFileld is empty." : " fileName is empty.");
+        return net::Failed;
+    }
+    Call call = inSafeBox(Call(QJsonObject{{"parentFileId", parentFileId}, {"fileName", fileName}}));
+    return send(CheckExists, call.to(host).reading([&](const Reply& reply) {
+        exist = reply.data["exist"].toBool();
+        if (fileType) *fileType = reply.data["fileType"].toString();
+        if (fileId) *fileId = reply.data["fileId"].toString();
+        return qint64(net::Success);
+    }));
+}

@@ -1,0 +1,35 @@
+#include "net/pds/pdsrequests.h"
+
+#include <QCryptographicHash>
+#include <QJsonArray>
+#include <QJsonObject>
+#include <cerrno>
+
+#include "base/files/cxfileinfo.h"
+#include "net/resultcodes.h"
+#include "platform/systemerror.h"
+
+namespace pds {
+
+QString parentId(const QString& folderId) { return folderId == "00019700101000000001" ? QStringLiteral("/") : folderId; }
+
+QJsonObject describePart(const SliceUploadInfo& part, int hashAlgorithm) {
+    QJsonObject description{{"partNumber", part.partIndex}, {"partSize", part.partSize}};
+    if (part.partIndex <= 1) return description;
+    QJsonArray state;
+    const int words = hashAlgorithm == QCryptographicHash::Sha1 ? 5 : 8;
+    for (int i = 0; i < words; ++i) state.append(static_cast<qint64>(part.hashCtx[static_cast<size_t>(i)]));
+    description["parallelHashCtx"] = QJsonObject{{"partOffset", part.rangeBegin}, {"h", state}};
+    return description;
+}
+
+qint64 checkLocalFileReadable(const QString& path) {
+    if (IsFileInUse(path)) return InUse;
+    QFile file(path);
+    if (CXFileInfo::CXOpenFile(file, QIODevice::ReadOnly)) return net::Failed;
+    const int error = lastSystemError();
+    if (error == EACCES || error == EPERM) return NoPermission;
+    return error == ENOENT || error == ENOTDIR ? qint64(NotFound) : qint64(net::Failed);
+}
+
+}  // namespace pds

@@ -1,0 +1,39 @@
+#include "net/request.h"
+
+#include <QJsonDocument>
+#include <QMutex>
+
+namespace {
+// Made on first use: descriptions are built while the library loads, in no fixed order.
+struct Register {
+    QMutex mutex;
+    QVector<const Request*> types;
+};
+Register& known() {
+    static auto* types = new Register;
+    return *types;
+}
+void enter(const Request* type) {
+    QMutexLocker lock(&known().mutex);
+    known().types.append(type);
+}
+}  // namespace
+
+Request::Request(const char* name, const char* path) : name(name), path(path) { enter(this); }
+
+Request::Request(const Request& other)
+    : RequestOptions(other), name(other.name), path(other.path) {
+    enter(this);
+}
+
+Request::~Request() {
+    QMutexLocker lock(&known().mutex);
+    known().types.removeOne(this);
+}
+
+QVector<const Request*> Request::all() {
+    QMutexLocker lock(&known().mutex);
+    return known().types;
+}
+
+Call::Call(const QJsonObject& json) : body(QJsonDocument(json).toJson()) {}

@@ -1,0 +1,90 @@
+#include "answer.h"
+
+#include <optional>
+
+namespace {
+// Digits only: no sign, no blank, nothing that doesn't fit.
+std::optional<qint64> number(const QByteArray& text) {
+    for (const char c : text)
+        if (c < '0' || c > '9') return {};
+    bool ok = false;
+    const qint64 value = text.toLongLong(&ok);
+    return ok ? std::optional(value) : std::nullopt;
+}
+
+struct ContentRange {
+    qint64 first = 0, last = -1;
+    std::optional<qint64> total;  // none for "*"
+};
+
+// "bytes 0-99/1000"
+std::optional<ContentRange> contentRange(const QByteArray& text) {
+    const int dash = text.indexOf('-');
+    const int slash = text.indexOf('/');
+    if (!text.toLower().startsWith("bytes") || dash < 0 || slash < dash) return {};
+    const auto first = number(text.mid(5, dash - 5).trimmed());
+    const auto last = number(text.mid(dash + 1, slash - dash - 1).trimmed());
+    const QByteArray totalText = text.mid(slash + 1).trimmed();
+    const auto total = number(totalText);
+    if (!first || !last || *last < *first || (!total && totalText != "*") || (total && *total <= *last)) return {};
+    return ContentRange{*first, *last, total};
+}
+
+bool isPlain(const QByteArray& coding) { return coding.isEmpty() || coding.toLower() == "identity"; }
+
+RangeMatch refused(const char* problem) { return {-1, -1, problem}; }
+
+RangeMatch matchWholeFile(qint64 size, const ByteRange& wanted) {
+    if (wanted.first != 0) return refused("the whole file in answer to a range");
+    if (wanted.last >= size) return refused("fewer bytes than the range has");
+    return {wanted.last < 0 ? size : wanted.last + 1, size};
+}
+}  // namespace
+
+bool AnswerHead::parse(const QByteArray& text) {
+    *this = AnswerHead();
+    const QList<QByteArray> lines = text.split('\n');
+    const QList<QByteArray> words = lines.first().simplified().split(' ');
+    const auto status = number(words.value(1));
+    if (!words.first().startsWith("HTTP/") || words.size() < 2 || !status) return false;
+    version = words.first().mid(5);
+    for (int i = 1; i < lines.size(); ++i) {
+        const QByteArray line = lines[i].trimmed();
+        if (line.isEmpty()) break;
+        const int colon = line.indexOf(':');
+        if (colon < 0) return false;
+        const QByteArray name = line.left(colon).trimmed().toLower();
+        const QByteArray value = line.mid(colon + 1).trimmed();
+        if (name.isEmpty()) continue;
+        if (name == "content-length" && fields.value(name, value) != value) return false;
+        fields[name] = value;
+    }
+    code = int(*status);
+    return true;
+}
+
+qint64 AnswerHead::bodySize() const {
+    if (!isPlain(field("transfer-encoding")) || !has("content-length")) return -1;
+    const QByteArray length = field("content-length");
+    return length.isEmpty() ? -1 : number(length).value_or(-1);
+}
+
+bool AnswerHead::keepsConnection() const {
+    const QByteArray wish = field("connection").toLower();
+    return version == "1.1" ? !wish.contains("close") : wish.contains("keep-alive");
+}
+
+RangeMatch matchRange(const AnswerHead& head, const ByteRange& wanted) {
+    if (!isPlain(head.field("content-encoding"))) return refused("a body in another coding");
+    const qint64 size = head.bodySize();
+    if (size < 0) return refused("a body of unknown length");
+    if (head.status() == 200) return matchWholeFile(size, wanted);
+
+    const auto sent = contentRange(head.field("content-range"));
+    if (!sent || sent->first != wanted.first) return refused("another range");
+    if (size != sent->last - sent->first + 1) return refused("a length that isn't the range's");
+    const bool reachesEnd = sent->total && sent->last == *sent->total - 1;
+    if (!reachesEnd && (wanted.last < 0 || sent->last < wanted.last)) return refused("fewer bytes than the range has");
+    const qint64 last = wanted.last < 0 ? sent->last : qMin(sent->last, wanted.last);
+    return {last - sent->first + 1, sent->total.value_or(-1)};
+}

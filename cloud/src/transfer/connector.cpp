@@ -1,0 +1,47 @@
+#include "connector.h"
+
+#include "platform/tcpstream.h"
+
+Connector::Connector(const Origin& origin) : origin(origin) {
+    tcp.setProxy(origin.proxy);
+    connect(&tcp, &QTcpSocket::connected, this, &Connector::onTcpConnected);
+    connect(&tcp, &QTcpSocket::errorOccurred, this,
+            [this](QAbstractSocket::SocketError error) { emit failed(error, tcp.errorString()); });
+}
+
+Connector::~Connector() { tcp.disconnect(this); }
+
+void Connector::start() { tcp.connectToHost(origin.host, origin.port); }
+
+void Connector::onTcpConnected() {
+    // Behind a proxy the connection is held by a socket inside.
+    const QTcpSocket* holder = tcp.findChild<QTcpSocket*>();
+    const int socket = tcpstream::takeOver((holder ? holder : &tcp)->socketDescriptor());
+    tcp.disconnect(this);
+    tcp.abort();  // closes its own handle only
+    if (socket < 0) {
+        emit failed(QAbstractSocket::SocketResourceError, "no handle for the connection");
+        return;
+    }
+    connection = std::make_unique<Connection>(socket, origin);
+    if (!origin.isSecure) {
+        emit connected();
+        return;
+    }
+    readable = std::make_unique<QSocketNotifier>(socket, QSocketNotifier::Read);
+    writable = std::make_unique<QSocketNotifier>(socket, QSocketNotifier::Write);
+    connect(readable.get(), &QSocketNotifier::activated, this, &Connector::shakeHands);
+    connect(writable.get(), &QSocketNotifier::activated, this, &Connector::shakeHands);
+    shakeHands();
+}
+
+void Connector::shakeHands() {
+    const qint64 result = connection->shakeHands();
+    writable->setEnabled(result == 0 && connection->unflushedBytes() > 0);
+    if (result == 0) return;
+    readable->setEnabled(false);
+    if (result == Connection::Ended)
+        emit failed(connection->error(), connection->errorText());
+    else
+        emit connected();
+}

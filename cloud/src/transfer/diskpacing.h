@@ -1,0 +1,25 @@
+#pragma once
+// How the disk writer reads a hard disk's slowness, and how much room it leaves to others because of it.
+#include <QtGlobal>
+
+namespace diskpacing {
+
+struct Slowness {
+    int pressure = 0;        // percent
+    qint64 cooldownMs = 0;   // how long that pressure is remembered
+    qint64 sleepMs = 0;      // before the next batch
+};
+
+Slowness afterWaiting(qint64 waitedMs);  // for a place in the full queue
+Slowness afterBatch(qint64 costMs, int backlogPercent);
+int whileWriting(qint64 batchAgeMs);  // pressure
+
+qint64 batchBytes(int pressure);           // the most that one batch may hold
+qint64 leastSleepMs(int pressure);         // under pressure, whatever the batch cost
+qint64 gapBetweenWritesMs(int pressure);   // of one download
+
+constexpr int PressureOfFullQueue = 50;
+constexpr int FullQueuePercent = 80;
+constexpr qint64 SleepWhileMoreWaits = 120;
+
+}  // namespace diskpacing

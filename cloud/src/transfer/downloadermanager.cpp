@@ -1,0 +1,175 @@
+#include "transfer/downloadermanager.h"
+
+#include "base/files/disks.h"
+#include "base/log.h"
+#include "base/settings.h"
+#include "platform/fileattributes.h"
+#include "platform/filetruth.h"
+#include "transfer/filedownloadtask.h"
+#include "transfer/singlethreadfiletaskprocessor.h"
+#include "transfer/sliceplan.h"
+
+namespace {
+constexpr int networkFailuresAllowed = 3;
+constexpr int mostHddSlices = 2;
+
+int configuredHddSlices() {
+    const int count =
+        SettingsSingleton::instance()->getValue("DOWNLOADHDDSLICETHREAD", false, mostHddSlices).toInt();
+    return count < 1 || count > mostHddSlices ? mostHddSlices : count;
+}
+}  // namespace
+
+DownloaderManager::DownloaderManager(const QString& filePath, SliceDownloadQueue& queue,
+                                     std::function<bool()> isStopRequested, QObject* parent)
+    : SliceCoordinator(filePath, queue, SliceScheduler::download(), std::move(isStopRequested), parent),
+      m_file(filePath),
+      m_isOnSSD(IsPathOnSSD(filePath, &m_mediaType, &m_busType)) {
+    if (!m_isOnSSD) m_hddConfiguredThreadCount = configuredHddSlices();
+}
+
+int DownloaderManager::begin() {
+    CLOUD_LOG(level::info) << filePath() << ", filedownload start, m_sliceCount = " << queue().slices.size()
+                           << ", m_finishedDownloads = " << countSlices(SliceFinished)
+                           << ", isOnSSD = " << m_isOnSSD << ", mediaType = " << m_mediaType
+                           << ", busType = " << m_busType
+                           << ", hddConfiguredThreadCount = " << m_hddConfiguredThreadCount;
+    if (!m_file.open(QIODevice::ReadWrite | QIODevice::Unbuffered)) {
+        CLOUD_LOG(level::critical) << filePath()
+                                   << ", can't open the file to download: " << m_file.errorString();
+        return TransferResult::Failed;
+    }
+    changeSlices([this](QVector<SliceDownloadInfo>& slices) { trustFileLength(slices, m_file.size()); });
+    if (!queue().slices.isEmpty()) m_plannedSize = queue().slices.last().rangeEnd + 1;
+    m_hasOlderBytes = lastingBytes() > 0;
+    return TransferResult::Success;
+}
+
+// On a hard disk several slices make its heads run to and fro: few at a time, and only one while it can't
+// keep up.
+int DownloaderManager::parallelLimit(int granted) {
+    const int backlog = SingleThreadFileTaskProcessor::hddWriteBacklogPercent();
+    const int pressure = SingleThreadFileTaskProcessor::hddWritePressurePercent();
+    const qint64 writingMs = SingleThreadFileTaskProcessor::hddWriteActiveBatchElapsedMs();
+    int target = qMax(1, granted);
+    const char* reason = "scheduler";
+    if (!m_isOnSSD) {
+        reason = target <= m_hddConfiguredThreadCount ? "hdd-scheduler" : "hdd-config";
+        target = qMin(target, m_hddConfiguredThreadCount);
+        const bool isOverloaded = pressure >= 35 || backlog >= 50 || writingMs >= 250;
+        const bool isBusy = pressure > 5 || backlog >= 25 || writingMs > 0;
+        if (isOverloaded) {
+            target = 1;
+            reason = "hdd-pressure-shrink";
+        } else if (isBusy && m_allowedParallel < target) {
+            target = m_allowedParallel;
+            reason = "hdd-pressure-hold";
+        }
+    }
+    if (target != m_allowedParallel)
+        CLOUD_LOG(level::info)
+            << "[syncdisk-download-diag] adjust normal download slice thread by hdd pressure path:"
+            << filePath() << " from:" << m_allowedParallel << " to:" << target
+            << " schedulerParallel:" << granted << " hddConfiguredThreadCount:" << m_hddConfiguredThreadCount
+            << " hddBacklogPercent:" << backlog << " hddPressurePercent:" << pressure
+            << " hddActiveWriteMs:" << writingMs << " isOnSSD:" << m_isOnSSD
+            << " source:dispatch reason:" << reason;
+    m_allowedParallel = target;
+    return target;
+}
+
+void DownloaderManager::logPeak(int running, int allowed) const {
+    CLOUD_LOG(level::info) << "[syncdisk-download-diag] download slice actual running peak path:"
+                           << filePath() << " running:" << running << " allowed:" << allowed
+                           << " totalSlices:" << queue().slices.size();
+}
+
+DownloaderManager::Job DownloaderManager::makeJob(const SliceDownloadInfo& slice, StopTest stopTest,
+                                                  std::function<void(qint64)> progress) {
+    return [path = filePath(), slice, stopTest = std::move(stopTest), progress = std::move(progress)] {
+        return FileDownloadTask(path, slice, stopTest, progress).run();
+    };
+}
+
+int DownloaderManager::judge(const SliceOutcome& outcome) {
+    if (!isInPlace(m_file)) return TransferResult::Failed;
+    if (outcome.code != TransferResult::Success) return outcome.code;
+    if (!isSameRemoteFile(outcome.remoteSize)) return TransferResult::SizeMismatch;
+    return outcome.doneBytes == outcome.partSize ? TransferResult::Success : TransferResult::Failed;
+}
+
+// A remote file that ends earlier than planned may be taken as it is, as long as all of it comes from this
+// run and from one version. Bytes of two versions never make a file.
+bool DownloaderManager::isSameRemoteFile(qint64 remoteSize) {
+    if (remoteSize < 0) return true;
+    if (m_remoteSize < 0) m_remoteSize = remoteSize;
+    return remoteSize == m_remoteSize &&
+           (remoteSize == m_plannedSize || (remoteSize < m_plannedSize && !m_hasOlderBytes));
+}
+
+void DownloaderManager::settle(SliceDownloadInfo& slice, const SliceOutcome& outcome) {
+    if (slice.state != SliceFinished || outcome.partSize == slice.partSize) return;
+    CLOUD_LOG(level::info) << "[syncdisk-download-diag] adjust finished slice size|path=" << filePath()
+                           << "|partIndex=" << slice.partIndex << "|oldPartSize=" << slice.partSize
+                           << "|newPartSize=" << outcome.partSize << "|rangeBegin=" << slice.rangeBegin
+                           << "|oldRangeEnd=" << slice.rangeEnd << "|responseTotal=" << outcome.remoteSize;
+    slice.partSize = outcome.partSize;
+    slice.rangeEnd = slice.rangeBegin + outcome.partSize - 1;
+}
+
+void DownloaderManager::sliceFailed(int, int code) {
+    CLOUD_LOG(level::info) << filePath() << ",filedownload onTerminated, m_finishedDownloads = "
+                           << countSlices(SliceFinished)
+                           << ", m_errorDownloads = " << countSlices(SliceFailed)
+                           << ", m_sliceCount = " << queue().slices.size();
+    switch (code) {
+        case TransferResult::NetworkFailure:
+            if (++m_networkErrorCount == networkFailuresAllowed) stop(code);
+            break;
+        case TransferResult::DiskWriteFailed:  // what would meet every other slice too
+        case TransferResult::NotFound:
+        case TransferResult::SizeMismatch:
+            stop(code);
+            break;
+        default:
+            if (!isInPlace(m_file)) stop(code);
+    }
+}
+
+int DownloaderManager::renewAddresses() {
+    if (!m_refreshUrlCallback) return TransferResult::UrlExpired;
+    QString url, cdnUrl;
+    const qint64 code = m_refreshUrlCallback(url, cdnUrl);
+    if (code != TransferResult::Success) return int(code);
+    if (url.isEmpty() && cdnUrl.isEmpty()) return 1;
+    m_networkErrorCount = 0;
+    changeSlices([&](QVector<SliceDownloadInfo>& slices) {
+        trustFileLength(slices, m_file.size());
+        setDownloadAddresses(slices, url, cdnUrl);
+    });
+    return TransferResult::Success;
+}
+
+void DownloaderManager::stopping(int) {
+    abandonRunningSlices();
+}  // what they have is kept
+
+int DownloaderManager::confirm() {
+    const qint64 size = queue().slices.isEmpty() ? 0 : queue().slices.last().rangeEnd + 1;
+    if (!isInPlace(m_file) || m_file.size() < size) return TransferResult::Failed;
+    return m_file.size() == size || setSparseLength(m_file, size) ? TransferResult::Success
+                                                                  : TransferResult::DiskWriteFailed;
+}
+
+bool DownloaderManager::makeDurable() {
+    return writeThrough(m_file);
+}
+
+// Bytes in a file that is gone, or of a version that is, are no progress.
+void DownloaderManager::end(int result) {
+    const qint64 length = isInPlace(m_file) && result != TransferResult::SizeMismatch ? m_file.size() : 0;
+    changeSlices([&](QVector<SliceDownloadInfo>& slices) { trustFileLength(slices, length); });
+    CLOUD_LOG(level::info) << filePath() << ", filedownload end, m_sliceCount = " << queue().slices.size()
+                           << ", m_finishedDownloads = " << countSlices(SliceFinished)
+                           << ", m_maxRunningSlices = " << mostRunningSlices();
+}

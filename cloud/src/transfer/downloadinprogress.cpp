@@ -1,0 +1,167 @@
+#include "transfer/downloadinprogress.h"
+
+#include <QThread>
+
+#include "base/files/cxfileinfo.h"
+#include "base/files/filehash.h"
+#include "base/log.h"
+#include "platform/fileattributes.h"
+#include "platform/filetruth.h"
+#include "platform/systemerror.h"
+#include "transfer/slicecheckpoints.h"
+#include "transfer/sliceplan.h"
+#include "transfer/slicetiming.h"
+#include "transfer/transferresult.h"
+
+namespace {
+constexpr char sourceNote[] = "download.source";
+constexpr char sliceSizeNote[] = "download.slicesize";
+constexpr qint64 hashAlwaysUpTo = 100 << 20;  // larger files take too long to read again
+constexpr int moveTries = 3;
+
+QByteArray noteOf(const DownloadSource& source) {
+    return QByteArray::number(source.size) + '\n' + source.contentHashAlgorithm.toLower().toUtf8() + '\n' +
+           source.contentHash.toLower().toUtf8() + '\n' + source.revision.toUtf8();
+}
+
+bool hasUsableHash(const DownloadSource& source) {
+    const QString algorithm = source.contentHashAlgorithm.toLower();
+    return !source.contentHash.isEmpty() && (algorithm == "sha256" || algorithm == "sha1");
+}
+}  // namespace
+
+bool DownloadSource::operator==(const DownloadSource& other) const {
+    return noteOf(*this) == noteOf(other);
+}
+
+DownloadInProgress::DownloadInProgress(const QString& partialPath, const QString& sid, const QString& lsid,
+                                       const DownloadSource& source)
+    : sid(sid), lsid(lsid), source(source), file(partialPath) {}
+
+int DownloadInProgress::prepareSlices(SliceDownloadQueue& queue, qint64 sliceSize) {
+    int code = open();
+    if (code != TransferResult::Success) return code;
+    if (file.size() == source.size && mayResume() && restoreSlices(queue)) return TransferResult::Success;
+
+    code = beginAnew(source.size);
+    if (code != TransferResult::Success) return code;
+    writeNote(file, sliceSizeNote, QByteArray::number(sliceSize));
+    const QVector<SliceDownloadInfo> slices = planDownloadSlices(source.size, sliceSize, sid, lsid);
+    QMutexLocker lock(&queue.mutex);
+    queue.slices = slices;
+    lock.unlock();
+    return SliceCheckpoints::store().add(slices) ? TransferResult::Success : TransferResult::Failed;
+}
+
+int DownloadInProgress::prepareStream(qint64 knownBytes, qint64& offset) {
+    const int code = open();
+    if (code != TransferResult::Success) return code;
+    offset = mayResume() ? qBound<qint64>(0, knownBytes, qMin(file.size(), source.size)) : 0;
+    if (offset == 0) return beginAnew(0);
+    return setSparseLength(file, offset) ? TransferResult::Success : TransferResult::NoRoomForFile;
+}
+
+int DownloadInProgress::open() {
+    if (file.isOpen() || file.open(QIODevice::ReadWrite | QIODevice::Unbuffered))
+        return TransferResult::Success;
+    CLOUD_LOG(level::critical) << " can't open the partial file, path = " << file.fileName()
+                               << ", error = " << file.errorString();
+    return TransferResult::Failed;
+}
+
+// Where the file system keeps no notes, or an older version left the file, only the content's hash can tell
+// whether the earlier bytes belong to this source; finish() then asks it, however large the file.
+bool DownloadInProgress::mayResume() const {
+    const QByteArray note = readNote(file, sourceNote);
+    if (!note.isEmpty()) return note == noteOf(source);
+    return hasUsableHash(source) || (source.contentHash.isEmpty() && source.revision.isEmpty());
+}
+
+bool DownloadInProgress::restoreSlices(SliceDownloadQueue& queue) {
+    QVector<SliceDownloadInfo> rows;
+    if (!SliceCheckpoints::store().fetch(lsid, rows) || rows.isEmpty()) return false;
+    const qint64 notedSize = readNote(file, sliceSizeNote).toLongLong();
+    QVector<SliceDownloadInfo> slices =
+        planDownloadSlices(source.size, notedSize > 0 ? notedSize : defaultDownloadSliceSize, sid, lsid);
+    if (slices.size() != rows.size()) return false;  // of another plan
+    for (int index = 0; index < rows.size(); ++index) {
+        if (rows[index].partIndex != slices[index].partIndex) return false;
+        slices[index].Id = rows[index].Id;
+        slices[index].state = rows[index].state;
+        slices[index].writeBytes = rows[index].writeBytes;
+    }
+    trustFileLength(slices, file.size());
+    isVouchedFor = !readNote(file, sourceNote).isEmpty();
+    QMutexLocker lock(&queue.mutex);
+    queue.slices = slices;
+    return true;
+}
+
+// The rows go first: rows that claim bytes must never stand beside a file without them.
+int DownloadInProgress::beginAnew(qint64 length) {
+    isVouchedFor = true;
+    if (!SliceCheckpoints::store().removeDownload(lsid)) return TransferResult::Failed;
+    if (!setSparseLength(file, 0) || !setSparseLength(file, length)) {
+        CLOUD_LOG(level::critical) << " can't give the partial file its length, path = " << file.fileName()
+                                   << ", length = " << length
+                                   << ", error = " << systemErrorText(lastSystemError());
+        return TransferResult::NoRoomForFile;
+    }
+    writeNote(file, sourceNote, noteOf(source));
+    return TransferResult::Success;
+}
+
+int DownloadInProgress::finish(const QString& finalPath) {
+    const QString partialPath = file.fileName();
+    int code = open();
+    if (code == TransferResult::Success && !isInPlace(file)) code = TransferResult::Failed;
+    if (code != TransferResult::Success) return code;
+    if (file.size() != source.size) {
+        CLOUD_LOG(level::critical) << partialPath
+                                   << ",downloadFile size not match. local size = " << file.size()
+                                   << ", cloud size = " << source.size;
+        discard();
+        return TransferResult::SizeMismatch;
+    }
+    if (!isHashRight()) {
+        discard();
+        return TransferResult::HashMismatch;
+    }
+    if (!writeThrough(file)) return TransferResult::DiskWriteFailed;
+    for (int tries = 1; partialPath != finalPath && !CXFileInfo::CXMoveFile(partialPath, finalPath, true);
+         ++tries) {
+        CLOUD_LOG(level::critical) << " lsid = " << lsid << ", move file failed, oldPath = " << partialPath
+                                   << ", newPath = " << finalPath << ", LastError=" << lastSystemError()
+                                   << ", Index=" << tries - 1;
+        if (tries == moveTries) return TransferResult::MoveFailed;
+        QThread::msleep(ulong(SliceTiming::current().moveRetryMs));
+    }
+    removeNote(file, sourceNote);
+    removeNote(file, sliceSizeNote);
+    file.close();
+    SliceCheckpoints::store().removeDownload(lsid);
+    return TransferResult::Success;
+}
+
+bool DownloadInProgress::isHashRight() const {
+    if (source.contentHash.isEmpty()) return true;
+    if (!hasUsableHash(source)) {
+        CLOUD_LOG(level::warning) << file.fileName()
+                                  << ",unsupported contentHashAlgorithm = " << source.contentHashAlgorithm
+                                  << ", skip hash check.";
+        return true;
+    }
+    if (isVouchedFor && source.size > hashAlwaysUpTo) return true;
+    const bool isSha1 = source.contentHashAlgorithm.compare("sha1", Qt::CaseInsensitive) == 0;
+    const QString digest = FileHash(
+        file.fileName(), isSha1 ? QCryptographicHash::Sha1 : QCryptographicHash::Sha256, source.size);
+    if (digest.compare(source.contentHash, Qt::CaseInsensitive) == 0) return true;
+    CLOUD_LOG(level::critical) << file.fileName() << ",downloadFile hash not match. local hash = " << digest
+                               << ", cloud hash = " << source.contentHash;
+    return false;
+}
+
+void DownloadInProgress::discard() {
+    SliceCheckpoints::store().removeDownload(lsid);
+    file.remove();  // closes it
+}

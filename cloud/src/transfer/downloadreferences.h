@@ -1,0 +1,13 @@
+#pragma once
+// Who still needs a download. Apart from the downloader, because whoever gives the last reference back still has its
+// hands on the lock when the downloader may already be gone.
+#include <condition_variable>
+#include <mutex>
+
+#include "transfer/filedownloader.h"
+
+struct FileDownloader::References {
+    std::mutex mutex;  // guards count
+    std::condition_variable changed;
+    int count = 0;
+};

@@ -1,0 +1,175 @@
+// The exchange: what is asked for, and whether the answer is just that.
+#include "transfer/filedownloader.h"
+
+#include "answer.h"
+#include "base/files/disks.h"
+#include "base/log.h"
+#include "connection.h"
+#include "filewriterunnable.h"
+#include "downloadreferences.h"
+
+namespace {
+constexpr qint64 mostAtOnce = 8 * 1024 * 1024;  // then others on this thread have their turn
+}
+
+FileDownloader::FileDownloader(const QString& url, const QString& filePath, qint64 start, qint64 end,
+                               qint64 downloaded, QMutex*, StopTest stopTest, QObject* parent)
+    : SocketExchange(url, std::move(stopTest), parent),
+      filePath(filePath),
+      isRange(true),
+      begin(start),
+      partSize(end - start + 1),
+      received(downloaded),
+      written(downloaded),
+      reported(downloaded),
+      references(std::make_shared<References>()) {
+    onSSD = IsPathOnSSD(filePath, &mediaType, &busType);
+}
+
+FileDownloader::FileDownloader(const QString& url, const QString& filePath, qint64 offset, QMutex*, StopTest stopTest,
+                               QObject* parent)
+    : SocketExchange(url, std::move(stopTest), parent),
+      filePath(filePath),
+      isRange(false),
+      begin(offset),
+      partSize(0),
+      received(0),
+      written(0),
+      reported(0),
+      references(std::make_shared<References>()) {
+    onSSD = IsPathOnSSD(filePath, &mediaType, &busType);
+}
+
+FileDownloader::~FileDownloader() { unregisterActiveDownloader(); }
+
+void FileDownloader::startDownload() { startDownload({}); }
+
+void FileDownloader::startDownload(const QMap<QString, QString>& newHeaders) {
+    headers = newHeaders;
+    registerActiveDownloader();
+    start();
+}
+
+void FileDownloader::stopDownload() {
+    requestStop();
+    closeAfterStop();
+}
+
+QString FileDownloader::describe() const {
+    return QString("%1,m_start = %2,m_end = %3,m_downloadedBytes = %4,m_partSize = %5,slicedownload")
+        .arg(filePath)
+        .arg(begin)
+        .arg(begin + partSize - 1)
+        .arg(received)
+        .arg(partSize);
+}
+
+ByteRange FileDownloader::missingRange() const { return {begin + received, isRange ? begin + partSize - 1 : -1}; }
+
+int FileDownloader::openLocalFile() {
+    if (file) return TransferResult::Success;  // kept from the attempt before
+    if (begin < 0 || partSize < 0 || received < 0 || (isRange && received > partSize)) return TransferResult::Failed;
+    int result = TransferResult::Failed;
+    file = TargetFile::open(filePath, isRange || begin > 0 ? TargetFile::Refuse : TargetFile::Make, result);
+    if (!file) return result;
+    if ((received > 0 || !isRange) && file->size() < begin + received) {
+        CLOUD_LOG(level::critical) << describe() << ", the file is shorter than what it is said to hold: " << file->size();
+        return TransferResult::Failed;
+    }
+    // What lies behind the offset of an unfinished file is nothing that can be relied on, and the file's length is
+    // what tells a later attempt where to go on.
+    if (!isRange && !file->cutTo(begin)) return TransferResult::DiskWriteFailed;
+    if (isRange && received == partSize) closeSocket(End::Complete);
+    return TransferResult::Success;
+}
+
+QByteArray FileDownloader::makeRequest() {
+    const ByteRange wanted = missingRange();
+    Headers all = headers;
+    for (auto it = all.begin(); it != all.end();)
+        it = it.key().compare("Range", Qt::CaseInsensitive) == 0 ? all.erase(it) : ++it;
+    all["Accept"] = "*/*";
+    all["Connection"] = "keep-alive";
+    if (isRange || wanted.first > 0)
+        all["Range"] = "bytes=" + QString::number(wanted.first) + "-" +
+                       (wanted.last < 0 ? QString() : QString::number(wanted.last));
+    return setHeaderSocket("GET",
+                           {{"Host", hostField()},
+                            {"Accept-Encoding", "*"},
+                            {"Accept-Language", "zh-CN,en,*"},
+                            {"User-Agent", "Mozila/5.0"}},
+                           all);
+}
+
+void FileDownloader::onHeader() {
+    const int status = answer().status();
+    if (status != 200 && status != 206) return closeSocket(End::Status, status);
+    RangeMatch match = matchRange(answer(), missingRange());
+    if (match.size < 0 && status == 200 && !isRange && begin == 0 && startOver()) match = matchRange(answer(), missingRange());
+    if (match.size >= 0 && totalSize >= 0 && match.totalSize >= 0 && match.totalSize != totalSize)
+        match = {-1, -1, "a file of another size than before"};
+    if (match.size < 0) {
+        CLOUD_LOG(level::critical) << describe() << ", refused the answer: " << match.problem;
+        return closeSocket(End::Given, TransferResult::Failed);
+    }
+    totalSize = match.totalSize;
+    if (isRange && received + match.size < partSize)
+        CLOUD_LOG(level::info) << "[syncdisk-download-diag] adjust range tail by content-range|path=" << filePath
+                               << "|oldPartSize=" << partSize << "|newPartSize=" << received + match.size
+                               << "|responseTotal=" << totalSize;
+    partSize = received + match.size;
+    if (match.size == answer().bodySize()) keepConnection();
+    if (!file->reserve(begin + received, match.size)) {
+        diskFailed = true;
+        return closeSocket(End::Given, TransferResult::DiskWriteFailed);
+    }
+    if (received == partSize) closeSocket(End::Complete);
+}
+
+// A server without ranges sends the file from its first byte again.
+bool FileDownloader::startOver() {
+    received = 0;
+    return file->cutTo(0);
+}
+
+void FileDownloader::receive() {
+    for (qint64 taken = 0; taken < mostAtOnce;) {
+        if (shouldStop()) return closeAfterStop();
+        if (!buffer) makeRoom();
+        const qint64 count = connection().read(buffer->free(), qMin(buffer->room(), partSize - received));
+        if (count == 0) return;
+        if (count == Connection::Ended) return closeAfterReading();
+        noteActivity();
+        buffer->size += count;
+        received += count;
+        taken += count;
+        if (received == partSize) return closeSocket(End::Complete);
+        if (buffer->room() == 0 && !writeBufferToFile()) return closeSocket(End::Given, TransferResult::DiskWriteFailed);
+        if (!isExchanging()) return;
+    }
+    continueSoon();
+}
+
+bool FileDownloader::isRetryable(int result) const {
+    switch (result) {
+        case QAbstractSocket::ConnectionRefusedError:
+        case QAbstractSocket::RemoteHostClosedError:
+        case QAbstractSocket::HostNotFoundError:
+        case QAbstractSocket::SocketTimeoutError:
+        case QAbstractSocket::NetworkError:
+        case TransferResult::RequestTimeout: return true;
+        default: return false;
+    }
+}
+
+int FileDownloader::checkError(int result) const {
+    switch (result) {
+        case 404: return TransferResult::NotFound;
+        case QAbstractSocket::ConnectionRefusedError:
+        case QAbstractSocket::HostNotFoundError:
+        case QAbstractSocket::SocketTimeoutError:
+        case QAbstractSocket::NetworkError:
+        case TransferResult::TimedOut: return TransferResult::NetworkFailure;
+        default: return result;
+    }
+}

@@ -1,0 +1,170 @@
+// The way of the bytes to the disk, and the downloader's life around it.
+#include <QDir>
+#include <QMultiHash>
+#include <QMutex>
+#include <QThread>
+
+#include "base/log.h"
+#include "diskpacing.h"
+#include "downloadreferences.h"
+#include "filewriterunnable.h"
+#include "transfer/filedownloader.h"
+#include "transfer/singlethreadfiletaskprocessor.h"
+
+namespace {
+constexpr qint64 bufferSizeOnSSD = 256 * 1024;
+constexpr int reportEveryMs = 100;
+
+struct ActiveDownloads {
+    QMutex mutex;  // a downloader that is listed can't be deleted while this is held
+    QMultiHash<QString, FileDownloader*> byPath;
+};
+ActiveDownloads& activeDownloads() {
+    static auto* active = new ActiveDownloads;
+    return *active;
+}
+
+QString pathKey(const QString& path) { return QDir::cleanPath(QDir::fromNativeSeparators(path)).toLower(); }
+}  // namespace
+
+void FileDownloader::makeRoom() {
+    buffer = onSSD ? std::make_unique<FileWriteRunnable>(qMin(bufferSizeOnSSD, partSize - received))
+                   : FileWriteRunnablePool::acquire();
+    buffer->begin(file, begin + received);
+}
+
+// On a solid-state disk when it returns, else on its way there; false when the disk has refused something.
+bool FileDownloader::writeBufferToFile() {
+    if (!buffer || buffer->size == 0) return !diskFailed;
+    if (onSSD) {
+        const FileBytes bytes = buffer->bytes();
+        if (file->write(&bytes, 1, buffer->offset))
+            written = buffer->end() - begin;
+        else
+            diskFailed = true;
+        buffer->begin(file, begin + received);
+        reportProgress(false);
+        return !diskFailed;
+    }
+    buffer->downloader = this;
+    buffer->isAwaited = received == partSize;
+    addRef();
+    ++queuedWrites;
+    SingleThreadFileTaskProcessor::getInstance()->push(std::move(buffer));
+    noteActivity();  // a disk that holds the reading back isn't the server's silence
+    return !diskFailed;
+}
+
+int FileDownloader::onAttemptEnded(End) {
+    const bool isGood = shouldStop() || writeBufferToFile();
+    buffer.reset();
+    return isGood ? TransferResult::Success : TransferResult::DiskWriteFailed;
+}
+
+void FileDownloader::complete() {
+    sinceSettling.start();
+    isSettling = true;
+    settle();
+}
+
+// The outcome of a part that has arrived as a whole, once no write of it is queued any more.
+void FileDownloader::settle() {
+    if (queuedWrites > 0 || !isSettling) return;
+    if (diskFailed) return finish(TransferResult::DiskWriteFailed);
+    const bool isRight = written == partSize && file->isInPlace() && (isRange || file->size() == begin + partSize);
+    if (!isRight) CLOUD_LOG(level::critical) << describe() << ", the file was deleted, replaced or cut meanwhile";
+    finish(isRight ? TransferResult::Success : TransferResult::Failed);
+}
+
+void FileDownloader::onTick() {
+    reportProgress(false);
+    if (!isSettling || !sinceSettling.hasExpired(pauses().diskWaitMs)) return;
+    requestStop();  // what is still queued isn't written any more
+    finish(TransferResult::TimedOut);
+}
+
+void FileDownloader::onOutcome() {
+    isSettling = false;
+    hasOutcome = true;
+    file.reset();
+    unregisterActiveDownloader();
+    reportProgress(true);
+}
+
+void FileDownloader::reportProgress(bool always) {
+    const qint64 now = written;
+    if (now == reported || (!always && sinceReport.isValid() && !sinceReport.hasExpired(reportEveryMs))) return;
+    reported = now;
+    sinceReport.start();
+    emit bytesRecieved(now);
+}
+
+bool FileDownloader::prepareWrite(int pressure) {
+    if (diskFailed || shouldStop()) return false;
+    const qint64 gap = diskpacing::gapBetweenWritesMs(pressure);
+    if (sinceWrite.isValid() && !sinceWrite.hasExpired(gap)) QThread::msleep(ulong(gap - qMin(gap, sinceWrite.elapsed())));
+    sinceWrite.start();
+    return true;
+}
+
+void FileDownloader::onWritten(Written result, qint64 endOffset) {
+    if (result == OnDisk) written = endOffset - begin;
+    const bool isNews = result == WriteFailed && !diskFailed.exchange(true);
+    --queuedWrites;
+    if (isNews) {
+        CLOUD_LOG(level::critical) << "Write file failed: " << filePath;
+        QMetaObject::invokeMethod(
+            this, [this] { closeSocket(End::Given, TransferResult::DiskWriteFailed); }, Qt::QueuedConnection);
+    }
+    if (isSettling) QMetaObject::invokeMethod(this, &FileDownloader::settle, Qt::QueuedConnection);
+}
+
+void FileDownloader::addRef() {
+    std::lock_guard lock(references->mutex);
+    ++references->count;
+}
+
+void FileDownloader::release() {
+    const auto held = references;
+    std::lock_guard lock(held->mutex);
+    if (--held->count > 0) return;
+    deleteLater();
+    held->changed.notify_all();
+}
+
+bool FileDownloader::waitForComplete(qint64 timeoutMs) {
+    if (!hasOutcome) stopDownload();
+    const auto held = references;
+    release();
+    std::unique_lock lock(held->mutex);
+    const auto isLetGo = [&] { return held->count == 0; };
+    bool isInTime = true;
+    if (timeoutMs > 0) isInTime = held->changed.wait_for(lock, std::chrono::milliseconds(timeoutMs), isLetGo);
+    if (!isInTime) {
+        CLOUD_LOG(level::critical) << "[syncdisk-download-diag] wait downloader refs timeout, cancel pending writes|path="
+                                   << filePath << "|refCount=" << held->count;
+        requestStop();
+    }
+    held->changed.wait(lock, isLetGo);
+    return isInTime && !diskFailed;  // still here: only this thread's event loop deletes it
+}
+
+void FileDownloader::registerActiveDownloader() {
+    QMutexLocker lock(&activeDownloads().mutex);
+    const QString key = pathKey(filePath);
+    if (!activeDownloads().byPath.contains(key, this)) activeDownloads().byPath.insert(key, this);
+}
+
+void FileDownloader::unregisterActiveDownloader() {
+    QMutexLocker lock(&activeDownloads().mutex);
+    activeDownloads().byPath.remove(pathKey(filePath), this);
+}
+
+void FileDownloader::cancelByFilePath(const QString& path) {
+    QMutexLocker lock(&activeDownloads().mutex);
+    const QList<FileDownloader*> found = activeDownloads().byPath.values(pathKey(path));
+    for (FileDownloader* downloader : found)
+        QMetaObject::invokeMethod(downloader, &FileDownloader::stopDownload, Qt::QueuedConnection);
+    if (!found.isEmpty())
+        CLOUD_LOG(level::info) << "cancel active file downloader by path:" << path << ", count:" << found.size();
+}

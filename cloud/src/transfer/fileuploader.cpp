@@ -1,0 +1,207 @@
+#include "transfer/fileuploader.h"
+
+#include <QDateTime>
+#include <QRandomGenerator>
+
+#include "account/accountmanager.h"
+#include "answer.h"
+#include "base/files/cxfileinfo.h"
+#include "base/log.h"
+#include "connection.h"
+#include "platform/filetruth.h"
+
+namespace {
+constexpr qint64 mostAtOnce = 8 * 1024 * 1024;  // then others on this thread have their turn
+constexpr qint64 longestAnswer = 64 * 1024;     // a longer one isn't worth keeping the connection for
+
+// The CDN tells uploads apart by this mark.
+QString withUploadSid(const QString& cdnUrl) {
+    if (cdnUrl.isEmpty()) return {};
+    return cdnUrl + "&yun-sid=" + Singleton<AccountManager>::instance()->getUserDomainId() + '-' +
+           QString::number(QDateTime::currentMSecsSinceEpoch()) + '-' +
+           QString::number(QRandomGenerator::global()->bounded(1000));
+}
+}  // namespace
+
+FileUploader::FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, Part part,
+                           StopTest stopTest, QObject* parent)
+    : SocketExchange(cdnUrl.isEmpty() ? uploadUrl : withUploadSid(cdnUrl), std::move(stopTest), parent),
+      uploadUrl(uploadUrl),
+      usesCdn(!cdnUrl.isEmpty()),
+      filePath(filePath),
+      part(part) {}
+
+FileUploader::FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, qint64 start,
+                           qint64 end, StopTest stopTest, QObject* parent)
+    : FileUploader(uploadUrl, cdnUrl, filePath, Part{start, end - start + 1, true}, std::move(stopTest), parent) {}
+
+FileUploader::FileUploader(const QString& uploadUrl, const QString& filePath, qint64 start, qint64 end,
+                           StopTest stopTest, QObject* parent)
+    : FileUploader(uploadUrl, {}, filePath, Part{start, end - start + 1, true}, std::move(stopTest), parent) {}
+
+FileUploader::FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, qint64 size,
+                           StopTest stopTest, QObject* parent)
+    : FileUploader(uploadUrl, cdnUrl, filePath, Part{0, size, false}, std::move(stopTest), parent) {}
+
+FileUploader::FileUploader(const QString& uploadUrl, const QString& filePath, qint64 size, StopTest stopTest,
+                           QObject* parent)
+    : FileUploader(uploadUrl, {}, filePath, Part{0, size, false}, std::move(stopTest), parent) {}
+
+FileUploader::~FileUploader() = default;
+
+void FileUploader::startUpload() { start(); }
+
+void FileUploader::startUpload(HTTP_METHOD newMethod, const QMap<QString, QString>& newHeaders) {
+    method = newMethod;
+    headers = newHeaders;
+    start();
+}
+
+void FileUploader::stopUpload() {
+    requestStop();
+    closeAfterStop();
+}
+
+QString FileUploader::describe() const {
+    return QString("%1 m_start = %2,m_end = %3,m_sentBytes = %4,m_partSize = %5,sliceupload")
+        .arg(filePath)
+        .arg(part.begin)
+        .arg(part.begin + part.size - 1)
+        .arg(sent)
+        .arg(part.size);
+}
+
+int FileUploader::openLocalFile() {
+    sent = 0;
+    if (part.begin < 0 || part.size < 0) return TransferResult::Failed;
+    file.close();
+    if (!CXFileInfo::CXOpenFile(file, filePath, QIODevice::ReadOnly | QIODevice::Unbuffered)) {
+        CLOUD_LOG(level::critical) << describe() << ", can't open the file: " << file.errorString();
+        return IsFileInUse(filePath) ? TransferResult::FileInUse : TransferResult::Failed;
+    }
+    const FileStamp now = fileStamp(filePath);
+    const bool isSameAsBefore = !stamp || *stamp == now;
+    if (!isSameAsBefore || (!part.isRange && now.size != part.size)) return TransferResult::LocalFileChanged;
+    stamp = std::make_unique<FileStamp>(now);
+    return TransferResult::Success;
+}
+
+QByteArray FileUploader::makeRequest() {
+    Headers others = headers;
+    for (auto it = others.begin(); it != others.end();) {
+        const QString name = it.key().toLower();  // the body's frame is settled here
+        it = name == "content-length" || name == "transfer-encoding" ? others.erase(it) : ++it;
+    }
+    return setHeaderSocket(method == PUT ? "PUT" : "POST",
+                           {{"Accept", "*/*"},
+                            {"Host", hostField()},
+                            {"Accept-Encoding", "gzip, deflate, br"},
+                            {"Accept-Language", "zh-CN,zh;q=0.9,en;q=0.8"},
+                            {"Connection", "keep-alive"},
+                            {"Content-Length", QString::number(part.size)},
+                            {"Content-Type", "application/octet-stream"}},
+                           others);
+}
+
+void FileUploader::send() {
+    for (qint64 taken = 0; sent < part.size;) {
+        if (shouldStop()) return closeAfterStop();
+        if (taken >= mostAtOnce) return notifyWhenWritable(true);
+        const qint64 count = connection().writeFile(file.handle(), part.begin + sent, part.size - sent);
+        if (count == 0) return notifyWhenWritable(true);
+        if (count == Connection::Ended) return closeAfterWriting();
+        if (count == Connection::FileEnded) {
+            CLOUD_LOG(level::critical) << describe() << " read file failed or eof unexpected, fileSize = " << file.size();
+            return closeSocket(End::Given, TransferResult::LocalFileUnreadable);
+        }
+        noteActivity();
+        sent += count;
+        taken += count;
+    }
+    flush();
+}
+
+void FileUploader::onHeader() {
+    answerLeft = answer().bodySize();
+    receive();
+}
+
+// Reads the answer's body away, so that the connection can serve the next part.
+void FileUploader::receive() {
+    char bytes[4096];
+    while (answerLeft > 0 && answerLeft <= longestAnswer) {
+        const qint64 count = connection().read(bytes, qMin<qint64>(answerLeft, sizeof bytes));
+        if (count == 0) return;
+        if (count == Connection::Ended) break;  // the status is what counts
+        answerLeft -= count;
+    }
+    if (answerLeft == 0) keepConnection();
+    judge();
+}
+
+void FileUploader::judge() {
+    const int status = answer().status();
+    if (status != 200 && status != 206) return closeSocket(End::Status, status);
+    if (sent < part.size) {
+        CLOUD_LOG(level::critical) << describe() << ", the server confirmed what it hasn't got yet";
+        return closeSocket(End::Given, TransferResult::Failed);
+    }
+    if (fileStamp(filePath) != *stamp) {
+        CLOUD_LOG(level::critical) << describe() << ", the file changed while it was sent";
+        return closeSocket(End::Given, TransferResult::LocalFileChanged);
+    }
+    report(part.size);
+    closeSocket(End::Complete);
+}
+
+int FileUploader::onAttemptEnded(End end) {
+    const bool hasFailed = end == End::Status || end == End::Socket;
+    if (hasFailed) sent = 0;
+    if (hasFailed && part.isRange) report(0);
+    return TransferResult::Success;
+}
+
+void FileUploader::reportProgress() {
+    if (isExchanging()) report(qMax<qint64>(reported, sent - connection().unsentBytes()));
+}
+
+void FileUploader::report(qint64 bytes) {
+    if (bytes == reported) return;
+    reported = bytes;
+    emit bytesWritten(bytes);
+}
+
+bool FileUploader::moveToOtherAddress() {
+    if (!usesCdn) return false;
+    CLOUD_LOG(level::error) << describe() << ", use cdn to upload fail, will use common uploadUrl to reupload.";
+    usesCdn = false;
+    initUrl(uploadUrl);
+    return true;
+}
+
+bool FileUploader::isRetryable(int result) const {
+    switch (result) {
+        case QAbstractSocket::ConnectionRefusedError:
+        case QAbstractSocket::RemoteHostClosedError:
+        case QAbstractSocket::HostNotFoundError:
+        case QAbstractSocket::SocketAccessError:
+        case QAbstractSocket::SocketTimeoutError:
+        case QAbstractSocket::NetworkError:
+        case QAbstractSocket::SslInternalError:
+        case TransferResult::RequestTimeout: return true;
+        default: return false;
+    }
+}
+
+int FileUploader::checkError(int result) const {
+    switch (result) {
+        case QAbstractSocket::ConnectionRefusedError:
+        case QAbstractSocket::RemoteHostClosedError:
+        case QAbstractSocket::HostNotFoundError:
+        case QAbstractSocket::SocketAccessError:
+        case QAbstractSocket::SocketTimeoutError:
+        case QAbstractSocket::NetworkError:
+        case TransferResult::TimedOut: return TransferResult::NetworkFailure;
+        default: return result;
+    }
+}

@@ -1,0 +1,99 @@
+#include "idleconnections.h"
+
+#include <algorithm>
+#include <chrono>
+#include <mutex>
+#include <vector>
+
+#include "core/timermanager.h"
+
+namespace idleconnections {
+namespace {
+using Clock = std::chrono::steady_clock;
+constexpr auto keepTime = std::chrono::milliseconds(KeepMs);
+
+struct Kept {
+    std::unique_ptr<Connection> connection;
+    Clock::time_point since;
+};
+
+struct Store {
+    std::mutex mutex;  // guards all below; connections are closed outside it
+    std::vector<Kept> kept;  // the longest unused first
+    bool sweepIsDue = false;
+};
+
+// Never destroyed: a transfer may still end while the process does.
+Store& store() {
+    static auto* one = new Store;
+    return *one;
+}
+
+void sweepLater();
+
+void sweep() {
+    std::vector<Kept> old;
+    bool isEmpty;
+    {
+        std::lock_guard lock(store().mutex);
+        auto& kept = store().kept;
+        const auto limit = Clock::now() - keepTime;
+        const auto firstFresh = std::find_if(kept.begin(), kept.end(), [&](const Kept& one) { return one.since > limit; });
+        old.assign(std::make_move_iterator(kept.begin()), std::make_move_iterator(firstFresh));
+        kept.erase(kept.begin(), firstFresh);
+        isEmpty = kept.empty();
+        store().sweepIsDue = !isEmpty;
+    }
+    if (!isEmpty) sweepLater();
+}
+
+void sweepLater() { TimerManager::instance()->addTask(keepTime, sweep); }
+}  // namespace
+
+std::unique_ptr<Connection> take(const Origin& origin) {
+    const QString key = origin.key();
+    for (;;) {
+        std::unique_ptr<Connection> found;
+        {
+            std::lock_guard lock(store().mutex);
+            auto& kept = store().kept;
+            const auto last = std::find_if(kept.rbegin(), kept.rend(),
+                                           [&](const Kept& one) { return one.connection->key() == key; });
+            if (last == kept.rend()) return nullptr;
+            found = std::move(last->connection);
+            kept.erase(std::next(last).base());
+        }
+        if (found->isIdle()) return found;  // else the server has closed it meanwhile
+    }
+}
+
+void give(std::unique_ptr<Connection> connection) {
+    if (!connection->isIdle()) return;
+    std::unique_ptr<Connection> displaced;
+    bool startSweeping;
+    {
+        std::lock_guard lock(store().mutex);
+        auto& kept = store().kept;
+        if (kept.size() >= MaxKept) {
+            displaced = std::move(kept.front().connection);
+            kept.erase(kept.begin());
+        }
+        kept.push_back({std::move(connection), Clock::now()});
+        startSweeping = !store().sweepIsDue;
+        store().sweepIsDue = true;
+    }
+    if (startSweeping) sweepLater();
+}
+
+int count() {
+    std::lock_guard lock(store().mutex);
+    return int(store().kept.size());
+}
+
+void closeAll() {
+    std::vector<Kept> all;
+    std::lock_guard lock(store().mutex);
+    all.swap(store().kept);
+}
+
+}  // namespace idleconnections

@@ -1,0 +1,271 @@
+#include "transfer/singlethreadfiletaskprocessor.h"
+
+#include <QElapsedTimer>
+#include <algorithm>
+#include <chrono>
+
+#include "base/log.h"
+#include "diskpacing.h"
+#include "filewriterunnable.h"
+#include "platform/thread.h"
+#include "transfer/filedownloader.h"
+
+namespace {
+using std::chrono::milliseconds;
+
+constexpr unsigned processQueueSize = 16;
+constexpr size_t mostInBatch = 16;
+constexpr size_t enoughForBatch = 4;
+constexpr milliseconds waitForMore{100};
+constexpr milliseconds idleBeforeRelease{5000};
+constexpr milliseconds producerStep{50};
+constexpr size_t mostIdleBuffers = 16;
+
+qint64 nowMs() {
+    return std::chrono::duration_cast<milliseconds>(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
+
+std::mutex instanceMutex;
+std::shared_ptr<SingleThreadFileTaskProcessor>& processWriter() {
+    static std::shared_ptr<SingleThreadFileTaskProcessor> writer;
+    return writer;
+}
+std::shared_ptr<SingleThreadFileTaskProcessor> existingWriter() {
+    std::lock_guard lock(instanceMutex);
+    return processWriter();
+}
+
+std::mutex poolMutex;
+std::vector<std::unique_ptr<FileWriteRunnable>>& idleBuffers() {
+    static auto* buffers = new std::vector<std::unique_ptr<FileWriteRunnable>>;  // the writer ends after main()
+    return *buffers;
+}
+
+using Write = std::unique_ptr<FileWriteRunnable>;
+
+// Gives everything back that the write holds.
+void settle(Write write, FileDownloader::Written result) {
+    FileDownloader* const downloader = write->downloader;
+    const qint64 end = write->end();
+    FileWriteRunnablePool::release(std::move(write));  // lets go of the file before the download learns of it
+    downloader->onWritten(result, end);
+    downloader->release();
+}
+}  // namespace
+
+std::unique_ptr<FileWriteRunnable> FileWriteRunnablePool::acquire() {
+    {
+        std::lock_guard lock(poolMutex);
+        if (!idleBuffers().empty()) {
+            auto buffer = std::move(idleBuffers().back());
+            idleBuffers().pop_back();
+            return buffer;
+        }
+    }
+    return std::make_unique<FileWriteRunnable>(BufferSize);
+}
+
+void FileWriteRunnablePool::release(std::unique_ptr<FileWriteRunnable> buffer) {
+    buffer->file.reset();
+    buffer->downloader = nullptr;
+    buffer->isAwaited = false;
+    std::lock_guard lock(poolMutex);
+    if (idleBuffers().size() < mostIdleBuffers) idleBuffers().push_back(std::move(buffer));
+}
+
+void FileWriteRunnablePool::clear() {
+    std::vector<std::unique_ptr<FileWriteRunnable>> buffers;
+    std::lock_guard lock(poolMutex);
+    buffers.swap(idleBuffers());
+}
+
+SingleThreadFileTaskProcessor::SingleThreadFileTaskProcessor(unsigned maxSize)
+    : capacity(maxSize), worker([this] { consumerLoop(); }) {}
+
+SingleThreadFileTaskProcessor::~SingleThreadFileTaskProcessor() { stop(); }
+
+std::shared_ptr<SingleThreadFileTaskProcessor> SingleThreadFileTaskProcessor::getInstance() {
+    std::lock_guard lock(instanceMutex);
+    if (!processWriter()) processWriter() = std::make_shared<SingleThreadFileTaskProcessor>(processQueueSize);
+    return processWriter();
+}
+
+void SingleThreadFileTaskProcessor::push(Write write) {
+    const qint64 start = nowMs();
+    // Asked without the lock, as the answer comes from the download's user.
+    bool isWanted = !write->downloader->shouldStop();
+    Lock lock(mutex);
+    while (isWanted && !stopped && queue.size() >= capacity) {
+        changed.wait_for(lock, producerStep);
+        lock.unlock();
+        isWanted = !write->downloader->shouldStop();
+        lock.lock();
+    }
+    if (!isWanted || stopped) {
+        lock.unlock();
+        return settle(std::move(write), FileDownloader::Dropped);
+    }
+    queuedBytes += write->size;
+    queue.push_back(std::move(write));
+    const size_t pending = queue.size();
+    changed.notify_all();
+    lock.unlock();
+
+    const qint64 waited = nowMs() - start;
+    const diskpacing::Slowness slowness = diskpacing::afterWaiting(waited);
+    if (slowness.pressure == 0) return;
+    updatePressureWindow(slowness.pressure, slowness.cooldownMs);
+    CLOUD_LOG(level::info) << "[syncdisk-download-diag] hdd writer enqueue slow|waitMs=" << waited
+                           << "|pressure=" << slowness.pressure << "|cooldownMs=" << slowness.cooldownMs
+                           << "|pending=" << pending << "|max=" << capacity;
+}
+
+void SingleThreadFileTaskProcessor::stop() {
+    {
+        Lock lock(mutex);
+        stopped = true;
+        changed.notify_all();
+    }
+    if (worker.joinable()) worker.join();
+}
+
+SingleThreadFileTaskProcessor::Batch SingleThreadFileTaskProcessor::takeBatch(Lock& lock) {
+    if (queue.empty() && !changed.wait_for(lock, idleBeforeRelease, [this] { return stopped || !queue.empty(); })) {
+        lock.unlock();
+        FileWriteRunnablePool::clear();
+        lock.lock();
+    }
+    changed.wait(lock, [this] { return stopped || !queue.empty(); });
+    const qint64 mostBytes = diskpacing::batchBytes(windowPressure());
+    // More of them go out with one call, unless a download waits for its end.
+    changed.wait_for(lock, waitForMore, [&] {
+        return stopped || queue.size() >= enoughForBatch || queuedBytes >= diskpacing::batchBytes(0) ||
+               std::any_of(queue.begin(), queue.end(), [](const Write& write) { return write->isAwaited; });
+    });
+
+    Batch batch;
+    qint64 bytes = 0;
+    while (!queue.empty() && batch.size() < mostInBatch) {
+        const qint64 size = queue.front()->size;
+        if (!batch.empty() && bytes + size > mostBytes && !stopped) break;
+        bytes += size;
+        queuedBytes -= size;
+        batch.push_back(std::move(queue.front()));
+        queue.pop_front();
+    }
+    changed.notify_all();
+    return batch;
+}
+
+void SingleThreadFileTaskProcessor::writeBatch(Batch& batch) {
+    for (auto first = batch.begin(); first != batch.end();) {
+        std::vector<FileBytes> pieces;
+        auto next = first;
+        do pieces.push_back((*next++)->bytes());
+        while (next != batch.end() && (*next)->file == (*first)->file && (*next)->offset == (*std::prev(next))->end());
+
+        FileDownloader::Written result = FileDownloader::Dropped;
+        if ((*first)->downloader->prepareWrite(pressurePercent())) {
+            const bool isGood = (*first)->file->write(pieces.data(), int(pieces.size()), (*first)->offset);
+            result = isGood ? FileDownloader::OnDisk : FileDownloader::WriteFailed;
+        }
+        for (; first != next; ++first) settle(std::move(*first), result);
+    }
+}
+
+void SingleThreadFileTaskProcessor::consumerLoop() {
+    setCurrentThreadName("diskWriter");
+    Lock lock(mutex);
+    while (!stopped || !queue.empty()) {
+        const int pressureBefore = windowPressure();
+        Batch batch = takeBatch(lock);
+        if (batch.empty()) continue;
+        const bool isWritten = !stopped;
+        lock.unlock();
+        const qint64 start = nowMs();
+        if (isWritten) {
+            batchStart = start;
+            writeBatch(batch);
+            batchStart = 0;
+        } else {
+            for (Write& write : batch) settle(std::move(write), FileDownloader::Dropped);
+        }
+        lock.lock();
+        pace(lock, nowMs() - start, pressureBefore);
+    }
+}
+
+void SingleThreadFileTaskProcessor::pace(Lock& lock, qint64 costMs, int pressureBefore) {
+    const int backlog = int(qMin<size_t>(100, queue.size() * 100 / qMax(1u, capacity)));
+    const diskpacing::Slowness slowness = diskpacing::afterBatch(costMs, backlog);
+    updatePressureWindow(slowness.pressure, slowness.cooldownMs);
+    const int pressure = qMax(windowPressure(), backlog >= diskpacing::FullQueuePercent ? diskpacing::PressureOfFullQueue : 0);
+
+    qint64 sleepMs = slowness.sleepMs;
+    const bool isBusy = pressureBefore >= 50 || slowness.pressure >= 50 || !queue.empty();
+    if (pressure >= 50 && isBusy)
+        sleepMs = qMax(sleepMs, diskpacing::leastSleepMs(pressure));
+    else if (!queue.empty() && slowness.pressure == 0)
+        sleepMs = qMax(sleepMs, diskpacing::SleepWhileMoreWaits);
+    if (sleepMs == 0) return;
+    CLOUD_LOG(level::info) << "[syncdisk-download-diag] hdd write batch|costMs=" << costMs << "|sleepMs=" << sleepMs
+                           << "|pressurePercent=" << slowness.pressure << "|effectivePressurePercent=" << pressure
+                           << "|backlogAfterRun=" << backlog;
+    changed.wait_for(lock, milliseconds(sleepMs), [this] { return stopped.load(); });
+}
+
+void SingleThreadFileTaskProcessor::updatePressureWindow(int pressure, qint64 cooldownMs) {
+    if (pressure <= 0 || cooldownMs <= 0) return;
+    std::lock_guard lock(windowMutex);
+    const qint64 now = nowMs();
+    if (now >= windowEnd || pressure > windowValue) {
+        windowValue = pressure;
+        windowEnd = now + cooldownMs;
+    } else if (pressure == windowValue) {
+        windowEnd = qMax(windowEnd, now + cooldownMs);
+    }
+}
+
+int SingleThreadFileTaskProcessor::windowPressure() const {
+    std::lock_guard lock(windowMutex);
+    return nowMs() < windowEnd ? windowValue : 0;
+}
+
+int SingleThreadFileTaskProcessor::pendingSize() const {
+    Lock lock(mutex);
+    return int(queue.size());
+}
+
+qint64 SingleThreadFileTaskProcessor::pendingBytes() const {
+    Lock lock(mutex);
+    return queuedBytes;
+}
+
+int SingleThreadFileTaskProcessor::backlogPercent() const {
+    return capacity == 0 ? 0 : int(qMin<qint64>(100, qint64(pendingSize()) * 100 / capacity));
+}
+
+int SingleThreadFileTaskProcessor::pressurePercent() const {
+    const int ofQueue = backlogPercent() >= diskpacing::FullQueuePercent ? diskpacing::PressureOfFullQueue : 0;
+    return std::max({diskpacing::whileWriting(activeBatchElapsedMs()), windowPressure(), ofQueue});
+}
+
+qint64 SingleThreadFileTaskProcessor::activeBatchElapsedMs() const {
+    const qint64 start = batchStart;
+    return start == 0 ? 0 : qMax<qint64>(0, nowMs() - start);
+}
+
+int SingleThreadFileTaskProcessor::hddWriteBacklogPercent() {
+    const auto writer = existingWriter();
+    return writer ? writer->backlogPercent() : 0;
+}
+
+int SingleThreadFileTaskProcessor::hddWritePressurePercent() {
+    const auto writer = existingWriter();
+    return writer ? writer->pressurePercent() : 0;
+}
+
+qint64 SingleThreadFileTaskProcessor::hddWriteActiveBatchElapsedMs() {
+    const auto writer = existingWriter();
+    return writer ? writer->activeBatchElapsedMs() : 0;
+}

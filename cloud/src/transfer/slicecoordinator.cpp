@@ -1,0 +1,308 @@
+#include "transfer/slicecoordinator.h"
+
+#include <QThread>
+#include <numeric>
+
+#include "base/log.h"
+#include "sliceinbox.h"
+#include "slicethreads.h"
+#include "transfer/slicecheckpoints.h"
+
+namespace {
+constexpr int idleRenewalsAllowed = 3;
+}  // namespace
+
+template <class Slice>
+SliceCoordinator<Slice>::SliceCoordinator(const QString& filePath, Queue& queue, SliceScheduler& scheduler,
+                                          StopTest isStopRequested, QObject* parent)
+    : QObject(parent),
+      m_filePath(filePath),
+      m_queue(queue),
+      m_scheduler(scheduler),
+      m_isStopRequested(std::move(isStopRequested)),
+      m_inbox(std::make_shared<SliceInbox>()),
+      m_abandoned(std::make_shared<std::atomic<bool>>(false)) {
+    m_speedTimer.setTimerType(Qt::PreciseTimer);
+    m_pauseTimer.setSingleShot(true);
+    connect(&m_speedTimer, &QTimer::timeout, this, [this] {
+        collectProgress();
+        m_speedCallback();
+    });
+    connect(&m_checkpointTimer, &QTimer::timeout, this, [this] { save(Save::Changed); });
+    connect(&m_pauseTimer, &QTimer::timeout, this, [this] { dispatchSlices(); });
+}
+
+template <class Slice>
+SliceCoordinator<Slice>::~SliceCoordinator() = default;
+
+template <class Slice>
+int SliceCoordinator<Slice>::start() {
+    if (m_stopped) return m_result;
+    std::vector<int> all(size_t(m_queue.slices.size()));
+    std::iota(all.begin(), all.end(), 0);
+    noteSaved(all, m_queue.slices);
+    const int code = begin();
+    if (code != TransferResult::Success) return code;
+    // Whatever an earlier run left: a slice is done with all its bytes, or it is still to do.
+    changeSlices([](QVector<Slice>& slices) {
+        for (Slice& slice : slices)
+            if (slice.state != SliceFinished || doneBytes(slice) < slice.partSize) slice.state = SliceWaiting;
+    });
+    if (isFinished()) return confirm();
+    m_bytesAtRenewal = lastingBytes();
+    run();
+    end(m_result);
+    save(Save::All);
+    return m_result;
+}
+
+template <class Slice>
+void SliceCoordinator<Slice>::run() {
+    QEventLoop loop;
+    m_inbox->open();
+    if (m_speedCallback) m_speedTimer.start(m_timing.speedMs);
+    m_checkpointTimer.start(m_timing.checkpointMs);
+    m_scheduler.registerTask(this);
+    while (handleInbox(), !isOver()) loop.processEvents(QEventLoop::WaitForMoreEvents);
+    m_scheduler.unregisterTask(this);
+    m_speedTimer.stop();
+    m_checkpointTimer.stop();
+    m_pauseTimer.stop();
+    m_inbox->close();
+}
+
+template <class Slice>
+void SliceCoordinator<Slice>::updateConcurrency(int n) {
+    m_inbox->write([&](SliceInbox::Mail& mail) { mail.granted = qMax(1, n); });
+}
+
+template <class Slice>
+void SliceCoordinator<Slice>::stop(int code) {
+    if (QThread::currentThread() != thread()) {
+        m_inbox->write([&](SliceInbox::Mail& mail) {
+            if (!mail.stop) mail.stop = code;
+        });
+        return;
+    }
+    if (m_stopped) return;
+    m_stopped = true;
+    m_result = code;
+    stopping(code);
+    endDispatch();
+    m_speedTimer.stop();
+    m_checkpointTimer.stop();
+    if (!m_saved.empty()) save(Save::Changed);  // else it was never started
+}
+
+template <class Slice>
+void SliceCoordinator<Slice>::handleInbox() {
+    const SliceInbox::Mail mail = m_inbox->take();
+    for (const auto& [index, outcome] : mail.outcomes) handleOutcome(index, outcome);
+    if (mail.saved && isSaveDone()) takeSaved();
+    if (mail.stop) stop(*mail.stop);
+    if (mail.granted) m_granted = *mail.granted;
+    if (mail.granted || !mail.outcomes.empty()) dispatchSlices();
+}
+
+template <class Slice>
+void SliceCoordinator<Slice>::handleOutcome(int index, const SliceOutcome& outcome) {
+    m_running.erase(std::find_if(m_running.begin(), m_running.end(),
+                                 [&](const Running& running) { return running.index == index; }));
+    int code = judge(outcome);
+    if (code != TransferResult::Success && isStopWanted()) code = TransferResult::StopRequested;
+    changeSlices([&](QVector<Slice>& slices) {
+        doneBytes(slices[index]) = outcome.doneBytes;
+        slices[index].state = code == TransferResult::Success ? SliceFinished : SliceFailed;
+        settle(slices[index], outcome);
+    });
+    m_scheduler.releaseSlice(this);
+
+    if (code == TransferResult::Success) {
+        m_pauseTimer.stop();
+        if (unsavedFinishedSlices() >= finishedPerCheckpoint()) save(Save::Changed);
+    } else if (code == TransferResult::StopRequested) {
+        stop(code);
+    } else if (code == TransferResult::UrlExpired) {
+        m_renewalPending = true;
+    } else if (!m_renewalPending && !m_stopped) {
+        m_result = code;
+        sliceFailed(index, code);
+    }
+}
+
+// Every way that leads on ends here. So a run can't come to rest: it has slices under way, a pause that ends,
+// or a result.
+template <class Slice>
+void SliceCoordinator<Slice>::dispatchSlices() {
+    if (m_stopped || m_pauseTimer.isActive()) return endDispatch();
+    if (isStopWanted()) return stop(TransferResult::StopRequested);
+    if (m_renewalPending) {
+        if (!m_running.empty()) return endDispatch();
+        renew();
+        if (m_stopped) return;
+    }
+    const int code = prepareDispatch();
+    if (code != TransferResult::Success) stop(code);
+    if (m_stopped) return;
+
+    const int allowed = parallelLimit(m_granted);
+    bool refused = false;
+    for (int index = nextSlice(0); index >= 0 && int(m_running.size()) < allowed; index = nextSlice(index + 1)) {
+        refused = !m_scheduler.tryAcquireSlice(this);
+        if (refused) break;
+        startSlice(index);
+    }
+    if (int(m_running.size()) > m_mostRunning) {
+        m_mostRunning = int(m_running.size());
+        logPeak(m_mostRunning, allowed);
+    }
+    m_scheduler.finishSliceDispatch(this, refused);
+    if (!m_running.empty() || refused) return;
+    if (isFinished())
+        stop(confirm());
+    else
+        stop(m_result != TransferResult::Success ? m_result : 1);
+}
+
+template <class Slice>
+int SliceCoordinator<Slice>::nextSlice(int from) const {
+    for (int index = from; index < m_queue.slices.size(); ++index)
+        if (m_queue.slices.at(index).state == SliceWaiting && isReady(m_queue.slices.at(index))) return index;
+    return -1;
+}
+
+template <class Slice>
+void SliceCoordinator<Slice>::startSlice(int index) {
+    changeSlices([&](QVector<Slice>& slices) { slices[index].state = SliceRunning; });
+    const Slice slice = m_queue.slices.at(index);
+    const auto done = std::make_shared<std::atomic<qint64>>(doneBytes(slice));
+    const auto stopTest = [asked = m_isStopRequested, abandoned = m_abandoned] {
+        return *abandoned || (asked && asked());
+    };
+    m_running.push_back({index, done});
+    Job job = makeJob(slice, stopTest, [done](qint64 bytes) { *done = bytes; });
+    sliceThreads().enqueue([inbox = m_inbox, index, job = std::move(job)] {
+        const SliceOutcome outcome = job();
+        inbox->write([&](SliceInbox::Mail& mail) { mail.outcomes.emplace_back(index, outcome); });
+    });
+}
+
+// With new addresses every slice that isn't finished gets another chance.
+template <class Slice>
+void SliceCoordinator<Slice>::renew() {
+    save(Save::All);
+    endDispatch();
+    const qint64 bytes = lastingBytes();
+    m_idleRenewals = bytes == m_bytesAtRenewal ? m_idleRenewals + 1 : 1;
+    m_bytesAtRenewal = bytes;
+    if (m_idleRenewals > idleRenewalsAllowed) return stop(TransferResult::UrlExpired);
+
+    const int code = renewAddresses();
+    if (code != TransferResult::Success) return stop(code);
+    m_renewalPending = false;
+    m_result = TransferResult::Success;
+    changeSlices([](QVector<Slice>& slices) {
+        for (Slice& slice : slices)
+            if (slice.state != SliceFinished) slice.state = SliceWaiting;
+    });
+}
+
+template <class Slice>
+void SliceCoordinator<Slice>::pauseDispatch() {
+    m_pauseTimer.start(m_timing.retryMs);
+}
+
+template <class Slice>
+void SliceCoordinator<Slice>::endDispatch() {
+    m_scheduler.finishSliceDispatch(this, false);
+}
+
+template <class Slice>
+void SliceCoordinator<Slice>::abandonRunningSlices() {
+    *m_abandoned = true;
+}
+
+template <class Slice>
+int SliceCoordinator<Slice>::countSlices(SliceState state) const {
+    return int(std::count_if(m_queue.slices.cbegin(), m_queue.slices.cend(),
+                             [state](const Slice& slice) { return slice.state == state; }));
+}
+
+// What running slices have reported goes into the records here, and nowhere else.
+template <class Slice>
+void SliceCoordinator<Slice>::collectProgress() {
+    changeSlices([this](QVector<Slice>& slices) {
+        for (const Running& running : m_running) doneBytes(slices[running.index]) = *running.doneBytes;
+    });
+}
+
+template <class Slice>
+bool SliceCoordinator<Slice>::isUnsaved(int index) const {
+    const Slice& slice = m_queue.slices.at(index);
+    return index >= int(m_saved.size()) || m_saved[index].state != slice.state ||
+           m_saved[index].doneBytes != doneBytes(slice);
+}
+
+template <class Slice>
+int SliceCoordinator<Slice>::unsavedFinishedSlices() const {
+    int count = 0;
+    for (int index = 0; index < m_queue.slices.size(); ++index)
+        count += m_queue.slices.at(index).state == SliceFinished && isUnsaved(index);
+    return count;
+}
+
+template <class Slice>
+void SliceCoordinator<Slice>::noteSaved(const std::vector<int>& indexes, const QVector<Slice>& slices) {
+    m_saved.resize(size_t(m_queue.slices.size()), {-1, -1});
+    for (size_t i = 0; i < indexes.size(); ++i)
+        m_saved[size_t(indexes[i])] = {slices[int(i)].state, doneBytes(slices[int(i)])};
+}
+
+// Waiting for the disk is done on a pool thread while slices run: the next ones must not wait for it.
+template <class Slice>
+void SliceCoordinator<Slice>::save(Save what) {
+    if (m_saveResult.valid()) {
+        if (what == Save::Changed && !isSaveDone()) return;  // the timer comes again
+        takeSaved();
+    }
+    collectProgress();
+    m_savingIndexes.clear();
+    m_saving.clear();
+    for (int index = 0; index < m_queue.slices.size(); ++index) {
+        const Slice& slice = m_queue.slices.at(index);
+        if (what == Save::Changed && !(isDue(slice) && isUnsaved(index))) continue;
+        m_savingIndexes.push_back(index);
+        m_saving.append(slice);
+    }
+    if (m_saving.isEmpty()) return;
+
+    std::packaged_task<bool()> task(
+        [this, slices = m_saving] { return makeDurable() && SliceCheckpoints::store().flush(slices); });
+    m_saveResult = task.get_future();
+    if (what == Save::All) {
+        task();
+        takeSaved();
+        return;
+    }
+    const auto shared = std::make_shared<std::packaged_task<bool()>>(std::move(task));
+    sliceThreads().enqueue([shared, inbox = m_inbox] {
+        (*shared)();
+        inbox->write([](SliceInbox::Mail& mail) { mail.saved = true; });
+    });
+}
+
+template <class Slice>
+bool SliceCoordinator<Slice>::isSaveDone() const {
+    return m_saveResult.valid() &&
+           m_saveResult.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+}
+
+template <class Slice>
+void SliceCoordinator<Slice>::takeSaved() {
+    if (!m_saveResult.get()) return;  // those slices stay due
+    noteSaved(m_savingIndexes, m_saving);
+    if (m_checkpointCallback) m_checkpointCallback(lastingBytes());
+}
+
+template class SliceCoordinator<SliceDownloadInfo>;
+template class SliceCoordinator<SliceUploadInfo>;

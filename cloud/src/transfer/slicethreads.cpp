@@ -1,0 +1,15 @@
+#include "slicethreads.h"
+
+#include "base/async/processend.h"
+
+// Never destroyed: a slice may still run when the process ends. It then has a moment to finish.
+ThreadPool& sliceThreads() {
+    constexpr unsigned most = 256;  // out of reach: the slice scheduler sets the limit
+    constexpr int idleMs = 10000;
+    static ThreadPool* const pool = [] {
+        auto* made = new ThreadPool(0, most, idleMs, "slice");
+        ProcessEnd::atEnd(ProcessEnd::AwaitWork, [made] { made->waitForIdle(ProcessEnd::timeLeft()); });
+        return made;
+    }();
+    return *pool;
+}

@@ -1,0 +1,315 @@
+#include "transfer/socketexchange.h"
+
+#include <QDateTime>
+#include <QMutex>
+#include <QSocketNotifier>
+#include <QTimerEvent>
+
+#include "answer.h"
+#include "base/http/cproxywrapper.h"
+#include "base/http/networkmonitor.h"
+#include "base/http/routedetector.h"
+#include "base/log.h"
+#include "connection.h"
+#include "connector.h"
+#include "idleconnections.h"
+
+namespace {
+constexpr int longestTickMs = 250;
+constexpr int headReadSize = 16 * 1024;
+
+QMutex timingMutex;
+SocketExchange::Timing& currentTiming() {
+    static SocketExchange::Timing timing;
+    return timing;
+}
+
+// A value from outside must not be able to start a field of its own.
+QByteArray oneLine(const QString& text) {
+    QByteArray line = text.toUtf8();
+    for (const char c : {'\r', '\n', '\0'}) line.replace(c, ' ');
+    return line;
+}
+}  // namespace
+
+SocketExchange::Timing SocketExchange::timing() {
+    QMutexLocker lock(&timingMutex);
+    return currentTiming();
+}
+
+void SocketExchange::setTiming(const Timing& timing) {
+    QMutexLocker lock(&timingMutex);
+    currentTiming() = timing;
+}
+
+SocketExchange::SocketExchange(const QString& url, StopTest stopTest, QObject* parent)
+    : QObject(parent), ownTiming(timing()), stopTest(std::move(stopTest)), retryDelay(ownTiming.firstRetryMs) {
+    initUrl(url);
+}
+
+SocketExchange::~SocketExchange() = default;
+
+void SocketExchange::initUrl(const QString& text) {
+    if (text.contains("://")) {
+        target = QUrl(text);
+        // Only what stands before the path names a scheme; an address inside a query doesn't.
+        if (!target.scheme().isEmpty() && text.indexOf("://") == target.scheme().size()) return;
+    }
+    target = QUrl("http://" + text);
+    if (target.port() == 443) target.setScheme("https");
+}
+
+bool SocketExchange::shouldStop() {
+    if (!stopped && stopTest && stopTest()) stopped = true;
+    return stopped;
+}
+
+void SocketExchange::requestStop() { stopped = true; }
+
+void SocketExchange::closeAfterStop() { closeSocket(End::Given, TransferResult::StopRequested); }
+
+void SocketExchange::start() {
+    if (stage != Stage::Idle) return;
+    tick.start(qBound(1, ownTiming.inactivityMs / 4, longestTickMs), this);
+    beginAttempt();
+}
+
+void SocketExchange::beginAttempt() {
+    stage = Stage::Connecting;
+    head.reset();
+    headText.clear();
+    isReused = false;
+    isSpent = true;
+    unsentAtTick = 0;
+    noteActivity();
+    if (shouldStop()) return closeAfterStop();
+    const bool isSecure = target.scheme() == "https";
+    if ((!isSecure && target.scheme() != "http") || target.host().isEmpty())
+        return closeSocket(End::Given, TransferResult::Failed);
+    if (const int result = openLocalFile()) return closeSocket(End::Given, result);
+    if (stage != Stage::Connecting) return;  // nothing was left to do
+
+    Origin origin{target.host(), quint16(target.port(isSecure ? 443 : 80)), isSecure, {}};
+    origin.proxy = Singleton<CProxyWrapper>::instance()->proxyFor(target.scheme(), origin.host, origin.port);
+    CLOUD_LOG(level::info) << describe() << ", socket start, url = " << target.path();
+    if ((link = idleconnections::take(origin))) {
+        isReused = true;
+        return onConnected();
+    }
+    connector = std::make_unique<Connector>(origin);
+    connect(connector.get(), &Connector::connected, this, [this] {
+        link = connector->takeConnection();
+        onConnected();
+    });
+    connect(connector.get(), &Connector::failed, this, &SocketExchange::onConnectFailed);
+    connector->start();
+}
+
+void SocketExchange::onConnectFailed(int error, const QString& text) {
+    if (stage != Stage::Connecting) return;
+    diagnose(error, text);
+    closeSocket(End::Socket, error);
+}
+
+void SocketExchange::onConnected() {
+    if (stage != Stage::Connecting) return;
+    stage = Stage::Exchanging;
+    noteActivity();
+    readable = std::make_unique<QSocketNotifier>(link->socket(), QSocketNotifier::Read);
+    writable = std::make_unique<QSocketNotifier>(link->socket(), QSocketNotifier::Write);
+    writable->setEnabled(false);
+    connect(readable.get(), &QSocketNotifier::activated, this, &SocketExchange::onReadable);
+    connect(writable.get(), &QSocketNotifier::activated, this, [this] {
+        if (isExchanging()) send();
+    });
+    link->write(makeRequest());
+    send();
+}
+
+void SocketExchange::flush() {
+    const qint64 flushed = link->flush();
+    if (flushed == Connection::Ended) return closeAfterWriting();
+    notifyWhenWritable(flushed == 0);
+}
+
+void SocketExchange::notifyWhenWritable(bool wanted) {
+    if (writable->isEnabled() != wanted) writable->setEnabled(wanted);
+}
+
+void SocketExchange::continueSoon() {
+    if (!link->hasMoreInside()) return;  // the socket itself will say so
+    QMetaObject::invokeMethod(this, &SocketExchange::onReadable, Qt::QueuedConnection);
+}
+
+void SocketExchange::onReadable() {
+    if (isExchanging() && (head || readHead())) receive();
+}
+
+// True when the head is there and the exchange goes on.
+bool SocketExchange::readHead() {
+    char bytes[headReadSize];
+    const qint64 count = link->read(bytes, headReadSize);
+    if (count == 0) return false;
+    if (count == Connection::Ended) {
+        closeAfterReading();
+        return false;
+    }
+    noteActivity();
+    const int known = headText.size();
+    headText.append(bytes, int(count));
+    for (int end; (end = headText.indexOf("\r\n\r\n", qMax(0, known - 3))) >= 0;) {
+        auto found = std::make_unique<AnswerHead>();
+        const bool isGood = found->parse(headText.left(end + 2));
+        CLOUD_LOG(level::info) << describe() << ", socket get header, status = " << found->status();
+        if (!isGood) break;
+        headText.remove(0, end + 4);
+        if (found->status() / 100 == 1) continue;  // only says that an answer will come
+        head = std::move(found);
+        link->putBack(headText);
+        onHeader();
+        return isExchanging();
+    }
+    if (headText.contains("\r\n\r\n") || headText.size() > AnswerHead::MaxSize) {
+        CLOUD_LOG(level::critical) << describe() << ", the answer isn't one of HTTP";
+        closeSocket(End::Given, TransferResult::Failed);
+    }
+    return false;
+}
+
+void SocketExchange::closeAfterReading() {
+    if (!isStale()) diagnose(link->error(), link->errorText());
+    closeSocket(End::Socket, link->error());
+}
+
+void SocketExchange::closeAfterWriting() {
+    const int error = link->error();
+    const QString text = link->errorText();
+    onReadable();
+    if (!isExchanging()) return;
+    diagnose(error, text);
+    closeSocket(End::Socket, error);
+}
+
+// A kept connection that the server closed just when it was wanted again.
+bool SocketExchange::isStale() const { return isReused && !head && headText.isEmpty(); }
+
+void SocketExchange::closeSocket(End end, int code) {
+    if (stage == Stage::Idle || stage == Stage::Closed || stage == Stage::Ended) return;
+    const bool wasExchanging = isExchanging();
+    stage = Stage::Closed;
+    endKind = end;
+    endCode = code;
+    retryTimer.stop();
+    // They may be what is calling, so they only go silent here.
+    if (readable) readable->setEnabled(false);
+    if (writable) writable->setEnabled(false);
+    if (wasExchanging) {
+        if (const int failure = onAttemptEnded(end)) {
+            endKind = End::Given;
+            endCode = failure;
+        }
+        if (endKind == End::Complete && !isSpent && head->keepsConnection()) idleconnections::give(std::move(link));
+        link.reset();
+    }
+    QMetaObject::invokeMethod(this, &SocketExchange::handleDisconnectComplete, Qt::QueuedConnection);
+}
+
+void SocketExchange::handleDisconnectComplete() {
+    if (stage != Stage::Closed) return;
+    readable.reset();
+    writable.reset();
+    connector.reset();
+    if (stopped) return finish(TransferResult::StopRequested);
+    switch (endKind) {
+        case End::Complete: stage = Stage::Completing; return complete();
+        case End::Given: return finish(endCode);
+        case End::Status:
+        case End::Socket: return errorHandle(endCode);
+    }
+}
+
+void SocketExchange::errorHandle(int result) {
+    if (isStale() && result == QAbstractSocket::RemoteHostClosedError) return beginAttempt();
+    CLOUD_LOG(level::critical) << describe() << ", socket end, url = " << target.path() << ",result = " << result;
+    if (result >= QAbstractSocket::ProxyConnectionRefusedError && result <= QAbstractSocket::ProxyProtocolError) {
+        Singleton<CProxyWrapper>::instance()->ResetProxyCache();
+        return finish(TransferResult::ProxyFailure);
+    }
+    if (result == 403) return finish(TransferResult::UrlExpired);
+    if (!isRetryable(result)) return finish(checkError(result));
+    if (moveToOtherAddress()) return beginAttempt();
+    if (retries == maxRetries()) return finish(checkError(result));
+    ++retries;
+    stage = Stage::Pausing;
+    retryTimer.start(retryDelay, this);
+    retryDelay *= 2;
+}
+
+void SocketExchange::finish(int result) {
+    if (stage == Stage::Ended) return;
+    stage = Stage::Ended;
+    tick.stop();
+    onOutcome();
+    CLOUD_LOG(level::info) << describe() << ", ended with " << result;
+    if (result == TransferResult::Success)
+        emit finished();
+    else
+        emit errorOccurred(result);
+}
+
+void SocketExchange::onTimeoutTimer() {
+    if (stage != Stage::Connecting && stage != Stage::Exchanging) return;
+    diagnose(TransferResult::TimedOut, "timeout");
+    closeSocket(End::Socket, TransferResult::TimedOut);
+}
+
+void SocketExchange::diagnose(int code, const QString& text) {
+    StdSingleton<NetworkMonitor>::getInstance().reportSocketError();
+    const QString details =
+        describe() + ", socket error,socketErrorCode = " + QString::number(code) + ",socketErrorString = " + text;
+    CLOUD_LOG(level::critical) << details;
+    base::RouteDetector::GetInstance().AddDetectTask(target.host(), "uploadDownload", details,
+                                                     QDateTime::currentSecsSinceEpoch(), target.port(443));
+}
+
+void SocketExchange::checkActivity() {
+    if (isExchanging()) {
+        const qint64 unsent = link->unsentBytes();
+        if (unsent < unsentAtTick) noteActivity();  // the server has taken some
+        unsentAtTick = unsent;
+    }
+    if (sinceActivity.hasExpired(ownTiming.inactivityMs)) onTimeoutTimer();
+}
+
+void SocketExchange::timerEvent(QTimerEvent* event) {
+    if (event->timerId() == retryTimer.timerId()) {
+        retryTimer.stop();
+        return beginAttempt();
+    }
+    if (event->timerId() != tick.timerId()) return;
+    if (shouldStop()) return closeAfterStop();
+    onTick();
+    if (stage == Stage::Connecting || stage == Stage::Exchanging) checkActivity();
+}
+
+QString SocketExchange::hostField() const {
+    const QString host = target.host(QUrl::FullyEncoded);
+    return host.contains(':') ? '[' + host + ']' : host;
+}
+
+QByteArray SocketExchange::setHeaderSocket(const char* method, const Fields& defaults, const Headers& headers) const {
+    QByteArray path = target.path(QUrl::FullyEncoded).toUtf8();
+    if (path.isEmpty()) path = "/";
+    if (target.hasQuery())
+        path += '?' + target.query(QUrl::FullyEncoded).toUtf8();
+    else if (target.hasFragment())
+        path += '#' + target.fragment(QUrl::FullyEncoded).toUtf8();
+
+    QByteArray text = method + (' ' + path) + " HTTP/1.1\r\n";
+    const auto add = [&text](const QByteArray& name, const QByteArray& value) { text += name + ": " + value + "\r\n"; };
+    for (const auto& [name, value] : defaults)
+        if (!headers.contains(name)) add(name, value.toUtf8());
+    for (auto it = headers.begin(); it != headers.end(); ++it)
+        if (!it.value().isEmpty()) add(oneLine(it.key()), oneLine(it.value()));
+    return text + "\r\n";
+}

@@ -1,0 +1,25 @@
+#include "targetfile.h"
+
+#include "base/files/cxfileinfo.h"
+#include "base/log.h"
+#include "platform/filebytes.h"
+#include "platform/filetruth.h"
+#include "transfer/transferresult.h"
+
+std::shared_ptr<TargetFile> TargetFile::open(const QString& path, Missing missing, int& result) {
+    auto target = std::make_shared<TargetFile>();
+    QIODevice::OpenMode mode = QIODevice::ReadWrite | QIODevice::Unbuffered;
+    if (missing == Refuse) mode |= QIODevice::ExistingOnly;
+    if (CXFileInfo::CXOpenFile(target->file, path, mode)) return target;
+    result = IsFileInUse(path) ? TransferResult::FileInUse : TransferResult::Failed;
+    CLOUD_LOG(level::critical) << " can't open " << path << ": " << target->file.errorString();
+    return nullptr;
+}
+
+bool TargetFile::write(const FileBytes* pieces, int count, qint64 offset) {
+    return writeFileAt(file.handle(), pieces, count, offset);
+}
+
+bool TargetFile::reserve(qint64 offset, qint64 size) { return reserveFileSpace(file.handle(), offset, size); }
+
+bool TargetFile::isInPlace() const { return ::isInPlace(file); }

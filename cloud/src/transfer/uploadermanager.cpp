@@ -1,0 +1,112 @@
+#include "transfer/uploadermanager.h"
+
+#include "base/log.h"
+#include "transfer/fileuploadtask.h"
+
+namespace {
+constexpr int failuresInARowAllowed = 3;
+constexpr int readyPartsWanted = 20;  // more addresses are fetched when no more parts than these have one
+
+bool isRecoverable(int code) {
+    constexpr int socketResource = 4, socketTimeout = 5;  // of QAbstractSocket
+    return code == socketResource || code == socketTimeout || code == TransferResult::NetworkFailure ||
+           code == TransferResult::ProxyFailure || code == TransferResult::TimedOut;
+}
+}  // namespace
+
+UploaderManager::UploaderManager(const QString& filePath, SliceUploadQueue& queue,
+                                 std::function<bool()> isStopRequested, bool usePut, QObject* parent)
+    : SliceCoordinator(filePath, queue, SliceScheduler::upload(), std::move(isStopRequested), parent),
+      m_usePut(usePut) {}
+
+int UploaderManager::begin() {
+    CLOUD_LOG(level::info) << filePath() << ", fileupload start, m_sliceCount = " << queue().slices.size()
+                           << ", m_finishedUploads = " << countSlices(SliceFinished);
+    if (!m_stamp.exists()) m_stamp = fileStamp(filePath());
+    return TransferResult::Success;
+}
+
+int UploaderManager::prepareDispatch() {
+    if (!m_fetchUrlCallback) return TransferResult::Success;
+    int ready = 0, lacking = 0;
+    for (const SliceUploadInfo& part : queue().slices) {
+        if (part.state != SliceFinished && part.uploadUrl.isEmpty()) ++lacking;
+        if (part.state == SliceWaiting && !part.uploadUrl.isEmpty()) ++ready;
+    }
+    if (lacking == 0 || ready > readyPartsWanted) return TransferResult::Success;
+    endDispatch();
+    return int(m_fetchUrlCallback(false));
+}
+
+UploaderManager::Job UploaderManager::makeJob(const SliceUploadInfo& part, StopTest stopTest,
+                                              std::function<void(qint64)> progress) {
+    return [path = filePath(), part, usePut = m_usePut, stopTest = std::move(stopTest),
+            progress = std::move(progress)] {
+        return FileUploadTask(path, part, usePut, stopTest, progress).run();
+    };
+}
+
+// Asked after the part has been read and before it counts: an unchanged stamp vouches for the bytes sent.
+int UploaderManager::judge(const SliceOutcome& outcome) {
+    const FileStamp now = fileStamp(filePath());
+    if (now == m_stamp) return outcome.code;
+    return now.exists() ? TransferResult::LocalFileChanged : TransferResult::LocalFileUnreadable;
+}
+
+void UploaderManager::settle(SliceUploadInfo& part, const SliceOutcome&) {
+    part.intervalBytes = 0;
+    if (part.state == SliceFinished) part.errorCount = m_continueNetworkErrorCount = 0;
+}
+
+void UploaderManager::sliceFailed(int index, int code) {
+    if (isRecoverable(code)) {
+        ++m_continueNetworkErrorCount;
+        changeSlices([&](QVector<SliceUploadInfo>& parts) {
+            ++parts[index].errorCount;
+            parts[index].state = SliceWaiting;
+        });
+        CLOUD_LOG(level::info) << filePath() << ", retry network failed slice, partIndex = "
+                               << queue().slices.at(index).partIndex << ", error = " << code
+                               << ", continueNetworkErrorCount = " << m_continueNetworkErrorCount;
+        if (m_continueNetworkErrorCount == failuresInARowAllowed)
+            stop(code);
+        else
+            pauseDispatch();
+        return;
+    }
+    CLOUD_LOG(level::info) << filePath()
+                           << ", onTerminated, m_finishedUploads = " << countSlices(SliceFinished)
+                           << ", m_errorUploads = " << countSlices(SliceFailed)
+                           << ", m_sliceCount = " << queue().slices.size();
+    if (code == TransferResult::LocalFileChanged || code == TransferResult::LocalFileUnreadable) stop(code);
+}
+
+int UploaderManager::renewAddresses() {
+    if (!m_fetchUrlCallback && !m_refreshUrlCallback) return TransferResult::UrlExpired;
+    m_continueNetworkErrorCount = 0;
+    return int(m_fetchUrlCallback ? m_fetchUrlCallback(true) : m_refreshUrlCallback());
+}
+
+// Parts under way are let finish, so that they needn't be sent again; unless the file has changed under them.
+void UploaderManager::stopping(int code) {
+    if (code == TransferResult::LocalFileChanged || code == TransferResult::LocalFileUnreadable)
+        abandonRunningSlices();
+}
+
+qint64 UploaderManager::lastingBytes() const {
+    qint64 bytes = 0;
+    for (const SliceUploadInfo& part : queue().slices)
+        if (part.state == SliceFinished) bytes += part.partSize;
+    return bytes;
+}
+
+void UploaderManager::logPeak(int running, int allowed) const {
+    CLOUD_LOG(level::info) << filePath() << ", upload slice actual running peak, running = " << running
+                           << ", allowed = " << allowed << ", totalSlices = " << queue().slices.size();
+}
+
+void UploaderManager::end(int) {
+    CLOUD_LOG(level::info) << filePath() << ", fileupload end,  m_sliceCount = " << queue().slices.size()
+                           << ", m_finishedUploads = " << countSlices(SliceFinished)
+                           << ", m_maxRunningSlices = " << mostRunningSlices();
+}

@@ -1,0 +1,151 @@
+// Tells the thread sanitizer what Qt's locks and threads do. Qt itself isn't built with the sanitizer, so its
+// mutexes order nothing in the sanitizer's eyes and every value behind one would be reported as a race.
+//
+// Linked into test programs of sanitizer builds only. The definitions here take the place of Qt's own for all
+// code outside Qt; each calls the original between two annotations.
+#include <dlfcn.h>
+#include <sanitizer/tsan_interface.h>
+
+#include <QDeadlineTimer>
+#include <QMutex>
+#include <QReadWriteLock>
+#include <QSemaphore>
+#include <QThread>
+#include <QWaitCondition>
+
+namespace {
+template <class Function>
+Function original(const char* symbol) {
+    return reinterpret_cast<Function>(dlsym(RTLD_NEXT, symbol));
+}
+#define ORIGINAL(result, symbol, ...) \
+    static const auto qt = original<result (*)(__VA_ARGS__)>(symbol)
+
+// Mutexes are annotated as such: this also reports two that are taken in both orders.
+unsigned kindOf(const QMutex* mutex) { return mutex->isRecursive() ? __tsan_mutex_write_reentrant : 0; }
+
+void beforeLock(QMutex* mutex, unsigned flags = 0) { __tsan_mutex_pre_lock(mutex, kindOf(mutex) | flags); }
+void afterLock(QMutex* mutex, unsigned flags = 0) { __tsan_mutex_post_lock(mutex, kindOf(mutex) | flags, 1); }
+void beforeUnlock(QMutex* mutex) { __tsan_mutex_pre_unlock(mutex, 0); }
+void afterUnlock(QMutex* mutex) { __tsan_mutex_post_unlock(mutex, 0); }
+
+bool acquiredIf(bool locked, void* what) {
+    if (locked) __tsan_acquire(what);
+    return locked;
+}
+}  // namespace
+
+void QMutex::lock() noexcept {
+    ORIGINAL(void, "_ZN6QMutex4lockEv", QMutex*);
+    beforeLock(this);
+    qt(this);
+    afterLock(this);
+}
+
+bool QMutex::tryLock(int timeout) noexcept {
+    ORIGINAL(bool, "_ZN6QMutex7tryLockEi", QMutex*, int);
+    beforeLock(this, __tsan_mutex_try_lock);
+    const bool locked = qt(this, timeout);
+    afterLock(this, __tsan_mutex_try_lock | (locked ? 0 : __tsan_mutex_try_lock_failed));
+    return locked;
+}
+
+void QMutex::unlock() noexcept {
+    ORIGINAL(void, "_ZN6QMutex6unlockEv", QMutex*);
+    beforeUnlock(this);
+    qt(this);
+    afterUnlock(this);
+}
+
+QMutex::~QMutex() {
+    ORIGINAL(void, "_ZN6QMutexD1Ev", QMutex*);
+    __tsan_mutex_destroy(this, 0);
+    qt(this);
+}
+
+void QReadWriteLock::lockForRead() {
+    ORIGINAL(void, "_ZN14QReadWriteLock11lockForReadEv", QReadWriteLock*);
+    qt(this);
+    __tsan_acquire(this);
+}
+void QReadWriteLock::lockForWrite() {
+    ORIGINAL(void, "_ZN14QReadWriteLock12lockForWriteEv", QReadWriteLock*);
+    qt(this);
+    __tsan_acquire(this);
+}
+bool QReadWriteLock::tryLockForRead() { return tryLockForRead(0); }
+bool QReadWriteLock::tryLockForWrite() { return tryLockForWrite(0); }
+bool QReadWriteLock::tryLockForRead(int timeout) {
+    ORIGINAL(bool, "_ZN14QReadWriteLock14tryLockForReadEi", QReadWriteLock*, int);
+    return acquiredIf(qt(this, timeout), this);
+}
+bool QReadWriteLock::tryLockForWrite(int timeout) {
+    ORIGINAL(bool, "_ZN14QReadWriteLock15tryLockForWriteEi", QReadWriteLock*, int);
+    return acquiredIf(qt(this, timeout), this);
+}
+void QReadWriteLock::unlock() {
+    ORIGINAL(void, "_ZN14QReadWriteLock6unlockEv", QReadWriteLock*);
+    __tsan_release(this);
+    qt(this);
+}
+
+bool QWaitCondition::wait(QMutex* mutex, QDeadlineTimer deadline) {
+    ORIGINAL(bool, "_ZN14QWaitCondition4waitEP6QMutex14QDeadlineTimer", QWaitCondition*, QMutex*, QDeadlineTimer);
+    beforeUnlock(mutex);
+    afterUnlock(mutex);
+    const bool woken = qt(this, mutex, deadline);
+    beforeLock(mutex);
+    afterLock(mutex);
+    return woken;
+}
+bool QWaitCondition::wait(QMutex* mutex, unsigned long time) {
+    return wait(mutex, time == ULONG_MAX ? QDeadlineTimer(QDeadlineTimer::Forever) : QDeadlineTimer(time));
+}
+bool QWaitCondition::wait(QReadWriteLock* lock, QDeadlineTimer deadline) {
+    ORIGINAL(bool, "_ZN14QWaitCondition4waitEP14QReadWriteLock14QDeadlineTimer", QWaitCondition*,
+             QReadWriteLock*, QDeadlineTimer);
+    __tsan_release(lock);
+    const bool woken = qt(this, lock, deadline);
+    __tsan_acquire(lock);
+    return woken;
+}
+bool QWaitCondition::wait(QReadWriteLock* lock, unsigned long time) {
+    return wait(lock, time == ULONG_MAX ? QDeadlineTimer(QDeadlineTimer::Forever) : QDeadlineTimer(time));
+}
+
+void QSemaphore::acquire(int n) {
+    ORIGINAL(void, "_ZN10QSemaphore7acquireEi", QSemaphore*, int);
+    qt(this, n);
+    __tsan_acquire(this);
+}
+bool QSemaphore::tryAcquire(int n) { return tryAcquire(n, 0); }
+bool QSemaphore::tryAcquire(int n, int timeout) {
+    ORIGINAL(bool, "_ZN10QSemaphore10tryAcquireEii", QSemaphore*, int, int);
+    return acquiredIf(qt(this, n, timeout), this);
+}
+void QSemaphore::release(int n) {
+    ORIGINAL(void, "_ZN10QSemaphore7releaseEi", QSemaphore*, int);
+    __tsan_release(this);
+    qt(this, n);
+}
+
+// What a thread did is seen by whoever has waited for it.
+void QThread::start(Priority priority) {
+    ORIGINAL(void, "_ZN7QThread5startENS_8PriorityE", QThread*, Priority);
+    connect(this, &QThread::finished, this, [this] { __tsan_release(this); },
+            static_cast<Qt::ConnectionType>(Qt::DirectConnection));
+    qt(this, priority);
+}
+bool QThread::wait(QDeadlineTimer deadline) {
+    ORIGINAL(bool, "_ZN7QThread4waitE14QDeadlineTimer", QThread*, QDeadlineTimer);
+    return acquiredIf(qt(this, deadline), this);
+}
+bool QThread::wait(unsigned long time) {
+    return wait(time == ULONG_MAX ? QDeadlineTimer(QDeadlineTimer::Forever) : QDeadlineTimer(time));
+}
+
+// A thread still signals its end after finished(); Qt's own mutex, which isn't seen, orders that.
+extern "C" const char* __tsan_default_suppressions() { return "race:QWaitCondition::~QWaitCondition\n"; }
+
+// GLib's event loop has locks of its own; Qt's needs none.
+[[maybe_unused]] static const bool withoutGlib = qputenv("QT_NO_GLIB", "1");

@@ -1,0 +1,48 @@
+#include "platform/directory.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <QFile>
+#include <cerrno>
+#include <memory>
+
+namespace {
+enum class Kind { File, Folder, Other };
+
+Kind kindOf(int folder, const dirent& entry) {
+    switch (entry.d_type) {
+        case DT_REG:
+            return Kind::File;
+        case DT_DIR:
+            return Kind::Folder;
+        case DT_UNKNOWN:
+            break;  // some file systems leave it to a look at the entry itself
+        default:
+            return Kind::Other;
+    }
+    struct stat facts {};
+    if (fstatat(folder, entry.d_name, &facts, AT_SYMLINK_NOFOLLOW) != 0) return Kind::Other;
+    return S_ISREG(facts.st_mode) ? Kind::File : S_ISDIR(facts.st_mode) ? Kind::Folder : Kind::Other;
+}
+
+bool isDots(const char* name) {
+    return !qstrcmp(name, ".") || !qstrcmp(name, "..");
+}
+}  // namespace
+
+bool listDirectory(const QString& path, std::vector<DirectoryEntry>& entries) {
+    entries.clear();
+    const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir(QFile::encodeName(path).constData()), closedir);
+    if (!folder) return false;
+    while (true) {
+        errno = 0;
+        const dirent* entry = readdir(folder.get());
+        if (!entry) return errno == 0;
+        if (isDots(entry->d_name)) continue;
+        const Kind kind = kindOf(dirfd(folder.get()), *entry);
+        if (kind != Kind::Other)
+            entries.push_back({QFile::decodeName(entry->d_name), kind == Kind::Folder, entry->d_ino});
+    }
+}

@@ -1,0 +1,177 @@
+#include "platform/disks.h"
+
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
+
+#include <QDir>
+#include <QElapsedTimer>
+#include <QFileInfo>
+#include <QHash>
+#include <QMap>
+#include <mutex>
+
+#include "platform/mounts.h"
+#include "platform/systemfiles.h"
+#include "platform/volumes.h"
+
+namespace {
+constexpr qint64 rememberedMs = 60000;  // a device number may come back as another disk
+constexpr qint64 shortestSampleMs = 500;
+constexpr qint64 longestSampleMs = 10000;  // an older sample says nothing about now
+
+struct KnownDisk {
+    Disk disk;
+    QString folder;  // in /sys; empty when there is no block device
+    QElapsedTimer age;
+};
+
+struct LoadSample {
+    QElapsedTimer age;
+    qint64 busyMs = 0;
+    int busyPercent = -1;
+};
+
+struct Memory {
+    std::mutex mutex;                     // guards what follows; nothing is read from the system under it
+    QHash<QString, KnownDisk> disks;      // by the file system's device
+    QHash<QString, LoadSample> samples;   // by the disk's folder
+    QMap<QString, DiskKind> assumptions;  // by folder
+};
+Memory& memory() {
+    static Memory& known = *new Memory;  // threads may still ask while the process ends
+    return known;
+}
+using Lock = std::lock_guard<std::mutex>;
+
+bool readDevice(const QString& path, dev_t& device) {
+    struct stat facts {};
+    if (stat(QFile::encodeName(path).constData(), &facts) != 0) return false;
+    device = S_ISBLK(facts.st_mode) ? facts.st_rdev : facts.st_dev;
+    return true;
+}
+
+// The folder of the whole disk, also for one of its partitions.
+QString blockFolder(dev_t device) {
+    const QString link = QString("/sys/dev/block/%1:%2").arg(major(device)).arg(minor(device));
+    const QString folder = QFileInfo(systemPath(link)).canonicalFilePath().mid(systemPath({}).size());
+    const bool isPartition = !folder.isEmpty() && QFileInfo::exists(systemPath(folder + "/partition"));
+    return isPartition ? folder.left(folder.lastIndexOf('/')) : folder;
+}
+
+DiskBus busOf(const QString& folder) {
+    static const QVector<QPair<QString, DiskBus>> marks{
+        {"/usb", DiskBus::Usb},  {"/nvme", DiskBus::Nvme},      {"/ata", DiskBus::Ata},
+        {"/mmc", DiskBus::Card}, {"/virtio", DiskBus::Virtual}, {"/virtual/", DiskBus::Virtual}};
+    for (const auto& [mark, bus] : marks)
+        if (folder.contains(mark)) return bus;
+    return DiskBus::Unknown;
+}
+
+bool isNetworkType(const QByteArray& type) {
+    static const QList<QByteArray> types{"9p",  "afs",  "ceph", "cifs",    "fuse.sshfs",
+                                         "nfs", "nfs4", "smb3", "virtiofs"};
+    return types.contains(type);
+}
+
+KnownDisk examineBlockDevice(const QString& folder) {
+    const QByteArray rotating = readSystemFile(folder + "/queue/rotational").trimmed();
+    const DiskKind kind = rotating.isEmpty() ? DiskKind::Unknown
+                          : rotating == "0"  ? DiskKind::SolidState
+                                             : DiskKind::Rotating;
+    return {{kind, busOf(folder)}, folder, {}};
+}
+
+// Where the bytes of a file system end up that has no device number of its own: on the device it was mounted
+// from, or, for an overlay, in a folder of another file system.
+QString placeBeneath(const Mount& mount) {
+    if (mount.source.startsWith("/dev/")) return QFile::decodeName(mount.source);
+    const QByteArray upper = "upperdir=";
+    for (const QByteArray& option : mount.options.split(','))
+        if (option.startsWith(upper)) return QFile::decodeName(option.mid(upper.size()));
+    return {};
+}
+
+KnownDisk examine(const QString& path, int depth = 0) {
+    dev_t device = 0;
+    if (!readDevice(path, device)) return {};
+    const QString folder = blockFolder(device);
+    if (!folder.isEmpty()) return examineBlockDevice(folder);
+
+    const QVector<Mount> all = mounts();
+    const Mount* mount = mountOf(all, QFileInfo(path).canonicalFilePath());
+    if (!mount) return {};
+    if (mount->type == "tmpfs" || mount->type == "ramfs")
+        return {{DiskKind::Memory, DiskBus::Unknown}, {}, {}};
+    if (isNetworkType(mount->type)) return {{DiskKind::Network, DiskBus::Unknown}, {}, {}};
+    const QString beneath = placeBeneath(*mount);
+    constexpr int deepest = 3;
+    return beneath.isEmpty() || depth == deepest ? KnownDisk() : examine(beneath, depth + 1);
+}
+
+KnownDisk knownDisk(const QString& path) {
+    const QString part = existingPart(path);
+    dev_t device = 0;
+    if (!readDevice(part, device)) return {};
+    const QString key =
+        systemPath(QString::number(device));  // another /sys, as tests make it, has other disks
+    {
+        const Lock lock(memory().mutex);
+        const auto found = memory().disks.constFind(key);
+        if (found != memory().disks.constEnd() && !found->age.hasExpired(rememberedMs)) return *found;
+    }
+    KnownDisk disk = examine(part);
+    disk.age.start();
+    const Lock lock(memory().mutex);
+    memory().disks.insert(key, disk);
+    return disk;
+}
+
+DiskKind assumedKind(const QString& path) {
+    const Lock lock(memory().mutex);
+    DiskKind kind = DiskKind::Unknown;
+    for (auto it = memory().assumptions.constBegin(); it != memory().assumptions.constEnd(); ++it)
+        if (path == it.key() || path.startsWith(it.key() + '/')) kind = *it;  // inner folders come later
+    return kind;
+}
+
+int busySince(LoadSample& sample, qint64 busyMs) {
+    const bool isFresh = sample.age.isValid() && !sample.age.hasExpired(longestSampleMs);
+    if (isFresh && !sample.age.hasExpired(shortestSampleMs)) return sample.busyPercent;
+    sample.busyPercent =
+        isFresh ? int(qBound<qint64>(0, (busyMs - sample.busyMs) * 100 / sample.age.elapsed(), 100)) : -1;
+    sample.busyMs = busyMs;
+    sample.age.start();
+    return sample.busyPercent;
+}
+}  // namespace
+
+Disk diskOf(const QString& path) {
+    const DiskKind assumed = assumedKind(path);
+    Disk disk = knownDisk(path).disk;
+    if (assumed != DiskKind::Unknown) disk.kind = assumed;
+    return disk;
+}
+
+DiskLoad diskLoad(const QString& path) {
+    const KnownDisk disk = knownDisk(path);
+    if (disk.folder.isEmpty()) return {};
+    // The ninth figure counts the requests under way, the tenth the milliseconds with at least one of them.
+    const QList<QByteArray> figures = readSystemFile(disk.folder + "/stat").simplified().split(' ');
+    if (figures.size() < 10) return {};
+    DiskLoad load;
+    const QList<QByteArray> number = readSystemFile(disk.folder + "/dev").trimmed().split(':');
+    load.device = (number[0].toInt() << 8) + number.value(1).toInt();
+    load.queueDepth = figures[8].toInt();
+    const Lock lock(memory().mutex);
+    load.busyPercent = busySince(memory().samples[disk.folder], figures[9].toLongLong());
+    return load;
+}
+
+void assumeDiskKind(const QString& folder, DiskKind kind) {
+    const Lock lock(memory().mutex);
+    const QString key = QDir::cleanPath(folder);
+    if (kind == DiskKind::Unknown)
+        memory().assumptions.remove(key);
+    else
+        memory().assumptions.insert(key, kind);
+}

@@ -1,0 +1,44 @@
+#include "platform/fileattributes.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
+#include <unistd.h>
+
+#include "platform/systemfiles.h"
+
+namespace {
+QDateTime localTime(const struct statx_timestamp& time) {
+    return QDateTime::fromSecsSinceEpoch(time.tv_sec);
+}
+}  // namespace
+
+bool readFileTimes(const QString& path, FileTimes& times) {
+    struct statx facts {};
+    if (statx(AT_FDCWD, QFile::encodeName(path).constData(), 0, STATX_MTIME | STATX_BTIME, &facts) != 0)
+        return false;
+    times.modified = localTime(facts.stx_mtime);
+    times.created = facts.stx_mask & STATX_BTIME ? localTime(facts.stx_btime) : times.modified;
+    return true;
+}
+
+bool setSparseLength(QFile& file, qint64 length) {
+    return file.flush() && ftruncate(file.handle(), length) == 0;
+}
+
+bool isLockedByOther(const QString& path) {
+    struct stat facts {};
+    if (stat(QFile::encodeName(path).constData(), &facts) != 0) return false;
+    char place[64];
+    qsnprintf(place, sizeof place, "%02x:%02x:%llu", major(facts.st_dev), minor(facts.st_dev),
+              static_cast<unsigned long long>(facts.st_ino));
+    const QByteArray ownId = QByteArray::number(getpid());
+    for (const QByteArray& line : readSystemFile("/proc/locks").split('\n')) {
+        // number, kind, ADVISORY or MANDATORY, READ or WRITE, process, device and file, first byte, last
+        // byte. Who still waits for the lock has an arrow before the kind, which shifts the columns.
+        const QList<QByteArray> columns = line.simplified().split(' ');
+        const bool isLock = columns.size() >= 6 && columns[1] != "LEASE" && columns[3] == "WRITE";
+        if (isLock && columns[4] != ownId && columns[5] == place) return true;
+    }
+    return false;
+}

@@ -1,0 +1,24 @@
+#pragma once
+// What the file system keeps about a file beside its bytes.
+#include <QDateTime>
+#include <QFile>
+#include <QString>
+
+struct FileTimes {      // local time, whole seconds
+    QDateTime created;  // last change where the file system keeps no time of creation
+    QDateTime modified;
+};
+bool readFileTimes(const QString& path, FileTimes& times);  // on false, times is untouched
+
+// Gives an open file its length without writing: the missing part reads as zeros and takes no space yet.
+// False leaves the file as it was; the caller then lets it grow.
+bool setSparseLength(QFile& file, qint64 length);
+
+// True when another process has locked the file for itself. Looks without opening it.
+bool isLockedByOther(const QString& path);
+
+// Hides a file or shows it again where its file system has a mark for that. Linux hides by name alone (a
+// leading dot), and nothing here renames a user's file: so there is nothing to mark, and the answer is false.
+inline bool setHidden(const QString&, bool) {
+    return false;
+}

@@ -1,0 +1,57 @@
+#include "platform/filebytes.h"
+
+#include <fcntl.h>
+#include <sys/uio.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+
+namespace {
+constexpr int maxPieces = 64;
+}
+
+qint64 readFileAt(int file, char* data, qint64 size, qint64 offset) {
+    qint64 done = 0;
+    while (done < size) {
+        const ssize_t count = ::pread(file, data + done, size_t(size - done), offset + done);
+        if (count == 0) break;
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) return -1;
+        done += count;
+    }
+    return done;
+}
+
+bool writeFileAt(int file, const FileBytes* pieces, int count, qint64 offset) {
+    iovec waiting[maxPieces];
+    while (count > 0) {
+        const int batch = std::min(count, maxPieces);
+        for (int i = 0; i < batch; ++i)
+            waiting[i] = {const_cast<char*>(pieces[i].data), size_t(pieces[i].size)};
+        iovec* next = waiting;
+        iovec* const end = waiting + batch;
+        while (next != end) {
+            ssize_t written = ::pwritev(file, next, int(end - next), offset);
+            if (written < 0 && errno == EINTR) continue;
+            if (written < 0) return false;
+            if (written == 0 && next->iov_len > 0) {
+                errno = ENOSPC;
+                return false;
+            }
+            offset += written;
+            while (next != end && size_t(written) >= next->iov_len) written -= ssize_t((next++)->iov_len);
+            if (next == end) break;
+            next->iov_base = static_cast<char*>(next->iov_base) + written;
+            next->iov_len -= size_t(written);
+        }
+        pieces += batch;
+        count -= batch;
+    }
+    return true;
+}
+
+bool reserveFileSpace(int file, qint64 offset, qint64 size) {
+    if (size <= 0 || ::fallocate(file, FALLOC_FL_KEEP_SIZE, offset, size) == 0) return true;
+    return errno != ENOSPC && errno != EDQUOT;  // other file systems just don't know how
+}

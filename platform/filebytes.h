@@ -1,0 +1,15 @@
+#pragma once
+// Bytes at a place of an open file, whose own position stays as it is: any number of threads may use one handle.
+#include <QtGlobal>
+
+struct FileBytes {
+    const char* data;
+    qint64 size;
+};
+
+qint64 readFileAt(int file, char* data, qint64 size, qint64 offset);  // less only at the file's end; -1: error
+// One piece behind the other from offset on. All of it or false.
+bool writeFileAt(int file, const FileBytes* pieces, int count, qint64 offset);
+
+// Sets room aside for bytes to come; the file's length stays as it is. False only when the disk is too full.
+bool reserveFileSpace(int file, qint64 offset, qint64 size);

@@ -1,0 +1,48 @@
+#include "platform/filetruth.h"
+
+#include <sys/stat.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+namespace {
+FileStamp stampOf(const struct stat& facts) {
+    return {quint64(facts.st_dev), quint64(facts.st_ino), qint64(facts.st_size),
+            qint64(facts.st_mtim.tv_sec) * 1000000000 + facts.st_mtim.tv_nsec};
+}
+
+QByteArray attribute(const char* name) {
+    return QByteArray("user.") + name;
+}
+}  // namespace
+
+FileStamp fileStamp(const QString& path) {
+    struct stat facts;
+    return ::stat(QFile::encodeName(path).constData(), &facts) == 0 ? stampOf(facts) : FileStamp();
+}
+
+bool isInPlace(const QFile& file) {
+    struct stat open, named;
+    return ::fstat(file.handle(), &open) == 0 &&
+           ::stat(QFile::encodeName(file.fileName()).constData(), &named) == 0 &&
+           open.st_dev == named.st_dev && open.st_ino == named.st_ino;
+}
+
+bool writeThrough(const QFile& file) {
+    return ::fdatasync(file.handle()) == 0;
+}
+
+bool writeNote(const QFile& file, const char* name, const QByteArray& note) {
+    return ::fsetxattr(file.handle(), attribute(name).constData(), note.constData(), size_t(note.size()),
+                       0) == 0;
+}
+
+QByteArray readNote(const QFile& file, const char* name) {
+    QByteArray note(1024, Qt::Uninitialized);
+    const ssize_t length =
+        ::fgetxattr(file.handle(), attribute(name).constData(), note.data(), size_t(note.size()));
+    return note.left(int(qMax<ssize_t>(length, 0)));
+}
+
+void removeNote(const QFile& file, const char* name) {
+    ::fremovexattr(file.handle(), attribute(name).constData());
+}

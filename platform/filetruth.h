@@ -1,0 +1,31 @@
+#pragma once
+// Whether a file is still the one it was, and whether its bytes are on the disk.
+#include <QByteArray>
+#include <QFile>
+
+// Two equal stamps of one path: nobody has written to the file in between, or put another in its place.
+struct FileStamp {
+    quint64 volume = 0, fileId = 0;
+    qint64 size = -1;
+    qint64 modifiedNs = 0;
+
+    bool exists() const { return size >= 0; }
+    bool operator==(const FileStamp& other) const {
+        return volume == other.volume && fileId == other.fileId && size == other.size &&
+               modifiedNs == other.modifiedNs;
+    }
+    bool operator!=(const FileStamp& other) const { return !(*this == other); }
+};
+FileStamp fileStamp(const QString& path);
+
+// The open file is the one that its path names: it hasn't been deleted, moved away or replaced.
+bool isInPlace(const QFile& file);
+
+// Returns when everything written to the open file so far, by whomever, would outlive a loss of power.
+bool writeThrough(const QFile& file);
+
+// A few bytes kept with an open file, gone when it is gone. Not every file system can: then false, and an
+// empty note.
+bool writeNote(const QFile& file, const char* name, const QByteArray& note);
+QByteArray readNote(const QFile& file, const char* name);
+void removeNote(const QFile& file, const char* name);

@@ -1,0 +1,43 @@
+#include "platform/mounts.h"
+
+#include <QFile>
+
+#include "platform/systemfiles.h"
+
+namespace {
+// Spaces and the like stand as a backslash and three octal digits.
+QByteArray unescaped(QByteArray text) {
+    for (int at = text.indexOf('\\'); at >= 0; at = text.indexOf('\\', at + 1)) {
+        bool isNumber = false;
+        const int character = text.mid(at + 1, 3).toInt(&isNumber, 8);
+        if (isNumber) text.replace(at, 4, QByteArray(1, char(character)));
+    }
+    return text;
+}
+
+bool holds(const QString& folder, const QString& path) {
+    return folder == "/" ||
+           (path.startsWith(folder) && (path.size() == folder.size() || path[folder.size()] == '/'));
+}
+}  // namespace
+
+QVector<Mount> mounts() {
+    QVector<Mount> all;
+    for (const QByteArray& line : readSystemFile("/proc/self/mountinfo").split('\n')) {
+        // number, parent, device, root, mount point, options, any number of tags, a hyphen, type, source,
+        // options
+        const QList<QByteArray> columns = line.split(' ');
+        const int hyphen = columns.indexOf("-", 6);
+        if (hyphen < 0 || columns.size() < hyphen + 4) continue;
+        all.append({columns[2], QFile::decodeName(unescaped(columns[4])), columns[hyphen + 1],
+                    unescaped(columns[hyphen + 2]), columns[5] + ',' + columns[hyphen + 3]});
+    }
+    return all;
+}
+
+const Mount* mountOf(const QVector<Mount>& all, const QString& path) {
+    const Mount* best = nullptr;
+    for (const Mount& mount : all)  // a later mount on the same folder covers the earlier one
+        if (holds(mount.point, path) && (!best || mount.point.size() >= best->point.size())) best = &mount;
+    return best;
+}

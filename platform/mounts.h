@@ -1,0 +1,18 @@
+#pragma once
+// The table of mounted file systems, as this process sees it.
+#include <QByteArray>
+#include <QString>
+#include <QVector>
+
+struct Mount {
+    QByteArray device;  // major:minor
+    QString point;
+    QByteArray type;
+    QByteArray source;
+    QByteArray options;
+};
+
+QVector<Mount> mounts();  // in the order of mounting
+
+// The one that holds an absolute path without links; null when there is none.
+const Mount* mountOf(const QVector<Mount>& all, const QString& path);

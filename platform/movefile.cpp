@@ -1,0 +1,135 @@
+#include "platform/movefile.h"
+
+#include <fcntl.h>
+#include <stdio.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <QFile>
+#include <QFileInfo>
+#include <QUuid>
+#include <cerrno>
+#include <vector>
+
+namespace {
+// Closes on every way out and leaves errno as the failing call set it.
+struct Descriptor {
+    explicit Descriptor(int number) : number(number) {}
+    ~Descriptor() {
+        const int error = errno;
+        if (number >= 0) close(number);
+        errno = error;
+    }
+    Descriptor(const Descriptor&) = delete;
+    Descriptor& operator=(const Descriptor&) = delete;
+    const int number;
+};
+
+void removeKeepingError(const QByteArray& path) {
+    const int error = errno;
+    unlink(path.constData());
+    errno = error;
+}
+
+QByteArray folderOf(const QByteArray& path) {
+    return path.left(path.lastIndexOf('/') + 1);
+}
+
+bool isSameFileSystem(const QByteArray& one, const QByteArray& other) {
+    struct stat first {
+    }, second{};
+    return stat(one.constData(), &first) == 0 && stat(other.constData(), &second) == 0 &&
+           first.st_dev == second.st_dev;
+}
+
+bool writeThrough(const QByteArray& path) {
+    const Descriptor file(open(path.constData(), O_RDONLY | O_CLOEXEC));
+    return file.number >= 0 && fsync(file.number) == 0;
+}
+
+bool renameWithoutReplacing(const QByteArray& from, const QByteArray& to) {
+    if (renameat2(AT_FDCWD, from.constData(), AT_FDCWD, to.constData(), RENAME_NOREPLACE) == 0) return true;
+    if (errno != EINVAL) return false;
+    // This file system doesn't know the flag. A second name for the file never replaces one either.
+    if (link(from.constData(), to.constData()) == 0) {
+        if (unlink(from.constData()) == 0) return true;
+        removeKeepingError(to);
+        return false;
+    }
+    if (errno != EPERM && errno != EOPNOTSUPP) return false;
+    if (access(to.constData(), F_OK) == 0) {
+        errno = EEXIST;
+        return false;
+    }
+    return rename(from.constData(), to.constData()) == 0;
+}
+
+bool takeName(const QByteArray& from, const QByteArray& to, bool replace) {
+    if (!replace) return renameWithoutReplacing(from, to);
+    // The new content must be on the disk before the old one goes: after a power cut one of them has to be
+    // there.
+    const bool replaces = access(to.constData(), F_OK) == 0 && isSameFileSystem(from, folderOf(to));
+    if (replaces && !writeThrough(from)) return false;
+    return rename(from.constData(), to.constData()) == 0;
+}
+
+bool writeAll(int file, const char* bytes, ssize_t count) {
+    while (count > 0) {
+        const ssize_t written = write(file, bytes, size_t(count));
+        if (written < 0 && errno == EINTR) continue;
+        if (written < 0) return false;
+        bytes += written;
+        count -= written;
+    }
+    return true;
+}
+
+bool copyBytes(int from, int to) {
+    std::vector<char> buffer(1 << 20);
+    while (true) {
+        const ssize_t count = read(from, buffer.data(), buffer.size());
+        if (count < 0 && errno == EINTR) continue;
+        if (count <= 0) return count == 0;
+        if (!writeAll(to, buffer.data(), count)) return false;
+    }
+}
+
+// The whole file with its permissions and times, on the disk when this returns.
+bool copyFile(const QByteArray& from, const QByteArray& to) {
+    const Descriptor source(open(from.constData(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
+    struct stat facts {};
+    if (source.number < 0 || fstat(source.number, &facts) != 0) return false;
+    if (!S_ISREG(facts.st_mode)) {
+        errno = EXDEV;
+        return false;
+    }
+    const Descriptor target(open(to.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR));
+    if (target.number < 0) return false;
+    if (!copyBytes(source.number, target.number)) return false;
+    fchmod(target.number, facts.st_mode & 07777);  // not every file system keeps them
+    const timespec times[] = {facts.st_atim, facts.st_mtim};
+    futimens(target.number, times);
+    return fsync(target.number) == 0;
+}
+
+bool moveToOtherFileSystem(const QByteArray& from, const QByteArray& to, bool replace) {
+    // Asked first, so that the copy isn't made for a source that can't go.
+    if (access(folderOf(from).constData(), W_OK | X_OK) != 0) return false;
+    const QByteArray temporary = folderOf(to) + ".move-" + QUuid::createUuid().toByteArray(QUuid::Id128);
+    if (!copyFile(from, temporary) || !takeName(temporary, to, replace)) {
+        removeKeepingError(temporary);
+        return false;
+    }
+    writeThrough(folderOf(to));  // the new name, too, before the source goes
+    unlink(from.constData());    // should that fail after all, there are two: the move itself is done
+    return true;
+}
+}  // namespace
+
+bool moveFile(const QString& from, const QString& to, bool replace) {
+    const QByteArray source = QFile::encodeName(QFileInfo(from).absoluteFilePath());
+    const QByteArray target = QFile::encodeName(QFileInfo(to).absoluteFilePath());
+    if (source == target) return access(source.constData(), F_OK) == 0;
+    if (takeName(source, target, replace)) return true;
+    return errno == EXDEV && moveToOtherFileSystem(source, target, replace);
+}

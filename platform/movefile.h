@@ -1,0 +1,9 @@
+#pragma once
+// Moving a file without ever losing one.
+#include <QString>
+
+// Within a file system this is one atomic step. To another one, the content goes to a temporary file beside
+// the target first, is written through to the disk, and takes the target's name in one step; the source is
+// removed last. An existing target is replaced only when asked: whatever happens, either the old or the new
+// one is there. False: the source is still there, the target as it was, and lastSystemError() says why.
+bool moveFile(const QString& from, const QString& to, bool replace);

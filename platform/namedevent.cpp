@@ -1,0 +1,110 @@
+#include "platform/namedevent.h"
+
+#include <fcntl.h>
+#include <linux/futex.h>
+#include <sys/file.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <QDeadlineTimer>
+#include <QFile>
+#include <cerrno>
+#include <climits>
+#include <ctime>
+
+#include "platform/sharedmemory.h"
+
+namespace {
+constexpr quint32 isSet = 1;
+constexpr quint32 oneChange = 2;
+using Word = std::atomic<quint32>;
+static_assert(Word::is_always_lock_free && sizeof(Word) == sizeof(quint32), "shared between processes");
+
+void wake(Word* word, int waiters) {
+    syscall(SYS_futex, word, FUTEX_WAKE, waiters, nullptr, nullptr, 0);
+}
+
+// Sleeps while the word has this value. False when the system refuses to wait at all.
+bool sleepWhile(Word* word, quint32 value, const QDeadlineTimer& deadline) {
+    timespec left{};
+    if (!deadline.isForever()) {
+        const qint64 nanoseconds = deadline.remainingTimeNSecs();
+        left = {time_t(nanoseconds / 1000000000), long(nanoseconds % 1000000000)};
+    }
+    const timespec* limit = deadline.isForever() ? nullptr : &left;
+    if (syscall(SYS_futex, word, FUTEX_WAIT, value, limit, nullptr, 0) == 0) return true;
+    return errno == EAGAIN || errno == EINTR || errno == ETIMEDOUT;
+}
+
+// Everyone who has the event open holds its file locked. Who can lock it alone is the first, and clears what
+// an earlier life of the event may have left; who can do so when leaving is the last, and removes the file.
+bool join(int file) {
+    const bool isFirst = flock(file, LOCK_EX | LOCK_NB) == 0;
+    if (isFirst && ftruncate(file, 0) != 0) return false;
+    while (flock(file, LOCK_SH) != 0)
+        if (errno != EINTR) return false;
+    return ftruncate(file, sizeof(Word)) == 0;
+}
+
+int openJoined(const QByteArray& path) {
+    while (true) {
+        const int file = open(path.constData(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, S_IRUSR | S_IWUSR);
+        if (file < 0) return -1;
+        const bool hasJoined = join(file);
+        struct stat facts {};
+        if (hasJoined && fstat(file, &facts) == 0 && facts.st_nlink > 0) return file;
+        close(file);
+        if (!hasJoined) return -1;
+        // Somebody left as the last one and removed the file while it was being opened here: once more.
+    }
+}
+}  // namespace
+
+NamedEvent::NamedEvent(const QString& name) : path(QFile::encodeName(sharedMemoryPath("event", name))) {
+    if (path.isEmpty()) return;
+    file = openJoined(path);
+    if (file < 0) return;
+    void* memory = mmap(nullptr, sizeof(Word), PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+    if (memory != MAP_FAILED) state = static_cast<Word*>(memory);
+}
+
+NamedEvent::~NamedEvent() {
+    if (state) munmap(state, sizeof(Word));
+    if (file < 0) return;
+    if (flock(file, LOCK_EX | LOCK_NB) == 0) unlink(path.constData());
+    close(file);
+}
+
+bool NamedEvent::set() {
+    if (!state) return false;
+    state->fetch_or(isSet);
+    wake(state, 1);
+    return true;
+}
+
+void NamedEvent::interrupt() {
+    interrupted = true;
+    if (!state) return;
+    state->fetch_add(oneChange);  // whoever looked at the flag just before can't fall asleep any more
+    wake(state, INT_MAX);
+}
+
+NamedEvent::Wait NamedEvent::wait(int timeoutMs) {
+    if (!state) return Wait::Broken;
+    const QDeadlineTimer deadline(timeoutMs);
+    while (true) {
+        quint32 seen = state->load();
+        if (interrupted) {
+            wake(state, 1);  // a signal may have woken this waiter in place of one that still wants it
+            return Wait::Interrupted;
+        }
+        if (seen & isSet) {
+            if (state->compare_exchange_strong(seen, seen & ~isSet)) return Wait::Signalled;
+            continue;
+        }
+        if (deadline.hasExpired()) return Wait::TimedOut;
+        if (!sleepWhile(state, seen, deadline)) return Wait::Broken;
+    }
+}

@@ -1,0 +1,11 @@
+#pragma once
+// Placeholder files: entries of a synchronised folder whose content is still in the cloud. This system has
+// none, so every file's content is on its disk, and callers take the road for "not supported".
+#include <QString>
+
+inline bool mountIsSupport() {
+    return false;
+}
+inline bool IsCloudFile(const QString&) {
+    return false;
+}

@@ -1,0 +1,178 @@
+#include "platform/processes.h"
+
+#include <pwd.h>
+#include <signal.h>
+#include <sys/stat.h>
+#include <unistd.h>
+extern "C" {  // this header of glibc 2.36 forgets to say so
+#include <sys/pidfd.h>
+}
+
+#include <QDir>
+#include <QMap>
+#include <QProcess>
+#include <algorithm>
+#include <cerrno>
+#include <vector>
+
+#include "platform/systemfiles.h"
+
+namespace {
+QString processFolder(qint64 id) {
+    return "/proc/" + QString::number(id) + '/';
+}
+
+// Empty for a process that has ended, one of the kernel's, or one that this user may not look into.
+QString executableOf(qint64 id) {
+    QByteArray target(4096, 0);
+    const ssize_t length = readlink(QFile::encodeName(processFolder(id) + "exe").constData(), target.data(),
+                                    size_t(target.size()));
+    if (length <= 0) return {};
+    QString path = QFile::decodeName(target.left(int(length)));
+    const QLatin1String replaced(" (deleted)");  // the program was updated while it ran
+    if (path.endsWith(replaced)) path.chop(replaced.size());
+    return path.section('/', -1);
+}
+
+quint64 startOf(qint64 id) {
+    const QByteArray facts = readSystemFile(processFolder(id) + "stat");
+    // The second value is the program's name in brackets and may hold anything, brackets and spaces too.
+    const QList<QByteArray> values = facts.mid(facts.lastIndexOf(')') + 2).split(' ');
+    constexpr int startTime = 19;
+    return values.value(startTime).toULongLong();
+}
+
+bool isOwn(qint64 id) {
+    struct stat facts {};
+    return stat(QFile::encodeName(processFolder(id)).constData(), &facts) == 0 && facts.st_uid == geteuid();
+}
+
+std::vector<qint64> ownProcessIds() {
+    std::vector<qint64> ids;
+    for (const QString& name : QDir("/proc").entryList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::NoSort)) {
+        bool isNumber = false;
+        const qint64 id = name.toLongLong(&isNumber);
+        if (isNumber && isOwn(id)) ids.push_back(id);
+    }
+    std::sort(ids.begin(), ids.end());
+    return ids;
+}
+
+ProcessEntry entryOf(qint64 id) {
+    const QString executable = executableOf(id);
+    return executable.isEmpty() ? ProcessEntry() : ProcessEntry{id, executable, startOf(id)};
+}
+
+qint64 kilobytesIn(const QByteArray& status, const char* label) {
+    const int start = status.indexOf(label);
+    if (start < 0) return -1;
+    const int from = start + int(qstrlen(label));
+    return status.mid(from, status.indexOf("kB", from) - from).trimmed().toLongLong();
+}
+
+struct Listener {
+    quint64 socket = 0;
+    uint user = 0;
+    int precision = 0;  // a connection goes to the listener whose address says most
+};
+
+// The columns of /proc/net/tcp: number, local address and port, remote ones, state, two queues, timer,
+// retries, user, timeout, socket number.
+void addListener(const QByteArray& line, quint16 port, Listener& best) {
+    static const QMap<QByteArray, int> loopbackAddresses{{"0100007F", 3},
+                                                         {"0000000000000000FFFF00000100007F", 3},
+                                                         {"00000000", 2},
+                                                         {"00000000000000000000000000000000", 1}};
+    const QList<QByteArray> columns = line.simplified().split(' ');
+    const QList<QByteArray> local = columns.value(1).split(':');
+    if (columns.size() < 10 || columns[3] != "0A" || local.value(1).toUInt(nullptr, 16) != port) return;
+    const int precision = loopbackAddresses.value(local[0]);
+    if (precision > best.precision) best = {columns[9].toULongLong(), columns[7].toUInt(), precision};
+}
+
+bool holdsSocket(qint64 id, const QByteArray& socketName) {
+    const QString folder = processFolder(id) + "fd";
+    for (const QString& descriptor :
+         QDir(folder).entryList(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot)) {
+        char target[64];
+        const QByteArray path = QFile::encodeName(folder + '/' + descriptor);
+        const ssize_t length = readlink(path.constData(), target, sizeof target);
+        if (length > 0 && QByteArray::fromRawData(target, int(length)) == socketName) return true;
+    }
+    return false;
+}
+}  // namespace
+
+QVector<ProcessEntry> runningProcesses() {
+    QVector<ProcessEntry> processes;
+    for (const qint64 id : ownProcessIds())
+        if (const ProcessEntry process = entryOf(id)) processes.append(process);
+    return processes;
+}
+
+ProcessEntry findProcess(const QString& executable, Qt::CaseSensitivity sensitivity) {
+    for (const qint64 id : ownProcessIds())
+        if (executableOf(id).compare(executable, sensitivity) == 0) return entryOf(id);
+    return {};
+}
+
+qint64 startProcess(const QString& program, const QStringList& arguments, const QString& folder) {
+    qint64 id = 0;
+    return QProcess::startDetached(program, arguments, folder, &id) ? id : 0;
+}
+
+bool endProcess(const ProcessEntry& process) {
+    // The descriptor stays with this process, so the id can't change hands between the look and the signal.
+    const int handle = pidfd_open(pid_t(process.id), 0);
+    if (handle < 0) return errno == ESRCH;
+    const bool isSame = startOf(process.id) == process.started;
+    const bool ended = !isSame || pidfd_send_signal(handle, SIGKILL, nullptr, 0) == 0 || errno == ESRCH;
+    close(handle);
+    return ended;
+}
+
+bool readProcessMemory(qint64 id, ProcessMemory& memory) {
+    const QByteArray status = readSystemFile(processFolder(id ? id : getpid()) + "status");
+    const qint64 resident = kilobytesIn(status, "VmRSS:");
+    const qint64 privateData = kilobytesIn(status, "RssAnon:");
+    const qint64 swapped = kilobytesIn(status, "VmSwap:");
+    if (resident < 0 || privateData < 0 || swapped < 0) return false;
+    memory = {resident * 1024, (privateData + swapped) * 1024};
+    return true;
+}
+
+ProcessEntry processListeningOn(quint16 port) {
+    Listener listener;
+    for (const char* table : {"/proc/net/tcp", "/proc/net/tcp6"})
+        for (const QByteArray& line : readSystemFile(table).split('\n')) addListener(line, port, listener);
+    if (!listener.socket || listener.user != geteuid()) return {};
+    const QByteArray socketName = "socket:[" + QByteArray::number(listener.socket) + ']';
+    for (const qint64 id : ownProcessIds())
+        if (holdsSocket(id, socketName)) return entryOf(id);
+    return {};
+}
+
+QString documentsFolderOf(const QString& home) {
+    const QByteArray settings = readSystemFile(home + "/.config/user-dirs.dirs");
+    for (const QByteArray& line : settings.split('\n')) {
+        const QByteArray label = "XDG_DOCUMENTS_DIR=\"";
+        if (!line.startsWith(label)) continue;
+        const QString folder =
+            QFile::decodeName(line.mid(label.size(), line.lastIndexOf('"') - label.size()));
+        return folder.startsWith("$HOME") ? home + folder.mid(5) : folder;
+    }
+    return home + "/Documents";
+}
+
+QString consoleUserDocumentsFolder() {
+    if (geteuid() != 0) return {};
+    for (const QByteArray& line : readSystemFile("/run/systemd/seats/seat0").split('\n')) {
+        if (!line.startsWith("ACTIVE_UID=")) continue;
+        char buffer[4096];
+        passwd record{};
+        passwd* found = nullptr;
+        if (getpwuid_r(line.mid(11).toUInt(), &record, buffer, sizeof buffer, &found) == 0 && found)
+            return documentsFolderOf(QFile::decodeName(found->pw_dir));
+    }
+    return {};
+}

@@ -1,0 +1,41 @@
+#pragma once
+// Other processes of this user: the companions that run beside the host. Any thread may call these.
+//
+// A process is known by the file name of its executable. Processes of other users are never listed: they
+// can't be ours and couldn't be ended. Ids are reused by the system, so an entry also carries when it was
+// started.
+#include <QString>
+#include <QStringList>
+#include <QVector>
+
+struct ProcessEntry {
+    qint64 id = 0;        // 0: no process
+    QString executable;   // file name without its folder
+    quint64 started = 0;  // clock ticks since the machine started
+
+    explicit operator bool() const { return id != 0; }
+};
+
+QVector<ProcessEntry> runningProcesses();  // by ascending id
+ProcessEntry findProcess(const QString& executable, Qt::CaseSensitivity sensitivity = Qt::CaseInsensitive);
+
+// Starts a program on its own: it outlives this process and needs no waiting for. Gives its id, 0 on failure.
+qint64 startProcess(const QString& program, const QStringList& arguments, const QString& folder = {});
+
+// Ends exactly this process, at once and by force. True when it is gone or about to go.
+bool endProcess(const ProcessEntry& process);
+
+struct ProcessMemory {
+    qint64 workingSet = 0;  // bytes in memory
+    qint64 pageUsage = 0;   // bytes of private data, in memory or swapped out
+};
+bool readProcessMemory(qint64 id, ProcessMemory& memory);  // id 0: this process
+
+// The process of this user that listens on a loopback port; none when the port is free or somebody else's.
+// For looking who would get a message before a secret is sent.
+ProcessEntry processListeningOn(quint16 port);
+
+// The documents folder of whoever sits at the machine's screen. Only a privileged process may know; empty
+// else.
+QString consoleUserDocumentsFolder();
+QString documentsFolderOf(const QString& home);

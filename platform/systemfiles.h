@@ -1,0 +1,12 @@
+#pragma once
+// Reading what the kernel tells in /proc and /sys.
+#include <QByteArray>
+#include <QString>
+
+// The text of one such file, empty when it can't be read.
+QByteArray readSystemFile(const QString& path);
+
+// Tests put a folder of their own in front of every path read here; the empty text takes it away. Set it
+// while nothing else runs.
+void setSystemRoot(const QString& folder);
+QString systemPath(const QString& path);

@@ -1,0 +1,96 @@
+#include "platform/tcpstream.h"
+
+#include <fcntl.h>
+#include <linux/sockios.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/ioctl.h>
+#include <sys/sendfile.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+
+namespace tcpstream {
+namespace {
+// Unsent data beyond this only makes a stop slower and the progress less true.
+constexpr int mostUnsent = 1 << 20;
+
+void setOption(int socket, int level, int name, int value) {
+    ::setsockopt(socket, level, name, &value, sizeof value);
+}
+
+// The result of a call that doesn't wait.
+qint64 moved(ssize_t count) {
+    if (count >= 0) return count;
+    return errno == EAGAIN || errno == EWOULDBLOCK ? 0 : -1;
+}
+
+template <class Call>
+ssize_t untilUninterrupted(Call&& call) {
+    ssize_t count;
+    do count = call();
+    while (count < 0 && errno == EINTR);
+    return count;
+}
+
+// A connection that breaks under a send is an error to report, not a reason to end the process; sendfile can't be
+// told so by the call. A host that handles the signal itself keeps its way.
+void ignoreBrokenPipes() {
+    static const bool once = [] {
+        struct sigaction now {};
+        if (::sigaction(SIGPIPE, nullptr, &now) == 0 && now.sa_handler == SIG_DFL) ::signal(SIGPIPE, SIG_IGN);
+        return true;
+    }();
+    Q_UNUSED(once)
+}
+}  // namespace
+
+int takeOver(qintptr original) {
+    ignoreBrokenPipes();
+    const int socket = ::fcntl(int(original), F_DUPFD_CLOEXEC, 0);
+    if (socket < 0) return -1;
+    ::fcntl(socket, F_SETFL, ::fcntl(socket, F_GETFL) | O_NONBLOCK);
+    setOption(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
+    setOption(socket, IPPROTO_TCP, TCP_NODELAY, 1);
+    setOption(socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, mostUnsent);
+    return socket;
+}
+
+void close(int socket) {
+    ::close(socket);
+}
+
+qint64 receive(int socket, char* data, qint64 size) {
+    const ssize_t count = untilUninterrupted([&] { return ::recv(socket, data, size_t(size), 0); });
+    return count == 0 ? Ended : moved(count);
+}
+
+qint64 send(int socket, const char* data, qint64 size, bool moreFollows) {
+    const int flags = MSG_NOSIGNAL | (moreFollows ? MSG_MORE : 0);
+    return moved(untilUninterrupted([&] { return ::send(socket, data, size_t(size), flags); }));
+}
+
+qint64 sendFile(int socket, int file, qint64 offset, qint64 size) {
+    off_t from = offset;
+    const ssize_t count = untilUninterrupted([&] { return ::sendfile(socket, file, &from, size_t(size)); });
+    return count == 0 ? Ended : moved(count);
+}
+
+bool isIdle(int socket) {
+    char byte;
+    return ::recv(socket, &byte, 1, MSG_PEEK | MSG_DONTWAIT) < 0 && (errno == EAGAIN || errno == EWOULDBLOCK);
+}
+
+qint64 unsentBytes(int socket) {
+    int count = 0;
+    return ::ioctl(socket, SIOCOUTQ, &count) == 0 ? count : 0;
+}
+
+void setWakeSize(int socket, int bytes) {
+    setOption(socket, SOL_SOCKET, SO_RCVLOWAT, std::max(bytes, 1));
+}
+
+}  // namespace tcpstream

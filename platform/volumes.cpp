@@ -1,0 +1,66 @@
+#include "platform/volumes.h"
+
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+#include <QDir>
+#include <QFileInfo>
+
+#include "platform/mounts.h"
+
+namespace {
+bool isOptionSet(const Mount& mount, const QByteArray& option) {
+    return mount.options.split(',').contains(option);
+}
+
+// A folder of the system itself, or one that programs use rather than people.
+bool isSystemFolder(const QString& folder) {
+    if (folder == "/") return true;
+    if (folder.startsWith("/run/media/")) return false;
+    static const QStringList names{"boot", "dev",  "efi", "etc", "nix", "proc", "root",
+                                   "run",  "snap", "sys", "tmp", "usr", "var"};
+    return names.contains(folder.section('/', 1, 1));
+}
+}  // namespace
+
+QString existingPart(const QString& path) {
+    QString part = QDir::cleanPath(QDir::current().absoluteFilePath(path));
+    while (part != "/" && access(QFile::encodeName(part).constData(), F_OK) != 0)
+        part = part.left(qMax(1, part.lastIndexOf('/')));
+    return part;
+}
+
+bool readVolumeSpace(const QString& path, VolumeSpace& space) {
+    struct statvfs figures {};
+    if (statvfs(QFile::encodeName(existingPart(path)).constData(), &figures) != 0) return false;
+    space = {qint64(figures.f_bavail * figures.f_frsize), qint64(figures.f_blocks * figures.f_frsize)};
+    return true;
+}
+
+QString volumeRoot(const QString& path) {
+    const QVector<Mount> all = mounts();
+    const Mount* mount = mountOf(all, QFileInfo(existingPart(path)).canonicalFilePath());
+    if (!mount) return {};
+    // A volume can be mounted at several places; the first one stands for all.
+    for (const Mount& other : all)
+        if (other.device == mount->device) return other.point;
+    return mount->point;
+}
+
+QVector<Volume> userVolumes() {
+    const QVector<Mount> all = mounts();
+    const QString home = QDir::homePath();
+    const Mount* homeMount = mountOf(all, home);
+    QList<QByteArray> known{homeMount ? homeMount->device : QByteArray()};
+    QVector<Volume> volumes{{home + '/', true}};
+    for (const Mount& mount : all) {
+        const bool isForUser = mount.source.startsWith("/dev/") && !isSystemFolder(mount.point) &&
+                               !isOptionSet(mount, "ro") && !known.contains(mount.device) &&
+                               QFileInfo(mount.point).isDir() &&
+                               access(QFile::encodeName(mount.point).constData(), W_OK | X_OK) == 0;
+        if (!isForUser) continue;
+        known.append(mount.device);
+        volumes.append({mount.point + '/', false});
+    }
+    return volumes;
+}

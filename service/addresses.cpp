@@ -1,0 +1,39 @@
+#include "service/addresses.h"
+
+#include <QUrl>
+
+namespace cloudservice {
+
+bool Addresses::cover(const QString& path) {
+    return path.startsWith("/download/") || path.startsWith("/upload/") || path.startsWith("/cdn-upload/");
+}
+
+QString Addresses::issue(const QString& base, const QString& name, Address address, int seconds) {
+    const QString signature = secrets.make();
+    address.end = QDateTime::currentDateTimeUtc().addSecs(seconds);
+    const char* folder = address.kind == Address::Kind::Download ? "download"
+                         : address.isCdn                         ? "cdn-upload"
+                                                                 : "upload";
+    const QString result = base + '/' + folder + '/' + QString::fromLatin1(QUrl::toPercentEncoding(name)) +
+                           "?expires=" + QString::number(address.end.toSecsSinceEpoch()) +
+                           "&signature=" + signature;
+    std::lock_guard lock(mutex);
+    issued[signature] = std::move(address);
+    return result;
+}
+
+std::optional<Address> Addresses::find(const QUrlQuery& query) const {
+    std::lock_guard lock(mutex);
+    const auto address = issued.constFind(query.queryItemValue("signature"));
+    if (address == issued.constEnd() || address->end < QDateTime::currentDateTimeUtc() ||
+        query.queryItemValue("expires") != QString::number(address->end.toSecsSinceEpoch()))
+        return {};
+    return *address;
+}
+
+void Addresses::expireAll() {
+    std::lock_guard lock(mutex);
+    issued.clear();
+}
+
+}  // namespace cloudservice

@@ -1,0 +1,70 @@
+// Work on many files at once over the JSON interface, the recycle bin, and the tasks that tell how it went.
+#include "service/api/endpoints.h"
+#include "service/api/files.h"
+
+namespace cloudservice {
+namespace {
+
+QStringList ids(const JsonCall& call) {
+    QStringList result;
+    for (const QJsonValue& id : call.list("fileIds")) result += id.toString();
+    return result;
+}
+
+QJsonValue run(const JsonCall& call, const QStringList& files,
+               const std::function<void(const QString&)>& work) {
+    return QJsonObject{{"taskId", call.backend.tasks.run(call.account.name, files, work).id}};
+}
+
+Api::JsonHandler forEach(void (Space::*work)(const QString&)) {
+    return [work](JsonCall& call) {
+        Space& space = spaceOf(call);
+        return run(call, ids(call), [&](const QString& id) { (space.*work)(id); });
+    };
+}
+
+Api::JsonHandler into(void (Space::*work)(const QString&, const QString&)) {
+    return [work](JsonCall& call) {
+        Space& space = spaceOf(call);
+        const QString folder = space.getFolder(call.text("toParentFileId")).id;
+        return run(call, ids(call), [&](const QString& id) { (space.*work)(id, folder); });
+    };
+}
+
+QJsonValue clearBin(JsonCall& call) {
+    Space& space = spaceOf(call);
+    return run(call, {"bin"}, [&](const QString&) { space.clearBin(); });
+}
+
+QJsonValue task(JsonCall& call) {
+    const Task task = call.backend.tasks.ask(call.account.name, call.text("taskId"));
+    if (task.runningAnswers > 0)
+        return QJsonObject{
+            {"taskInfo", QJsonObject{{"taskId", task.id}, {"status", "Running"}, {"progress", 50}}}};
+
+    QJsonArray results;
+    for (const TaskResult& result : task.results)
+        results += QJsonObject{{"fileId", result.id},
+                               {"errCode", result.refusal ? jsonCode(*result.refusal) : "0000"},
+                               {"message", result.refusal ? result.refusal->message : QString()}};
+    const int failures = task.failures();
+    const char* status = failures == 0                    ? "Succeed"
+                         : failures < task.results.size() ? "PartialSucceed"
+                                                          : "Failed";
+    return QJsonObject{{"taskInfo", QJsonObject{{"taskId", task.id}, {"status", status}, {"progress", 100}}},
+                       {"batchFileResults", results}};
+}
+
+}  // namespace
+
+void addBatches(Api& api) {
+    api.json("/file/batchMove", into(&Space::move));
+    api.json("/file/batchCopy", into(&Space::copy));
+    api.json("/file/batchDelete", forEach(&Space::remove));
+    api.json("/recyclebin/batchTrash", forEach(&Space::trash));
+    api.json("/recyclebin/batchRestore", forEach(&Space::restore));
+    api.json("/recyclebin/clear", clearBin);
+    api.json("/task/get", task);
+}
+
+}  // namespace cloudservice

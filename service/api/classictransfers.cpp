@@ -1,0 +1,154 @@
+// Addresses for file bytes over the XML interface, and the upload tasks that the service keeps for its
+// clients.
+#include "service/api/classic.h"
+#include "service/api/endpoints.h"
+
+namespace cloudservice {
+namespace {
+
+QDomElement child(const QDomElement& parent, const char* name) {
+    return parent.firstChildElement(name);
+}
+
+// Version 1 is the oldest; -1 or nothing asks for the current one.
+ContentPtr version(const Node& node, const QString& number) {
+    const int current = node.earlier.size() + 1, wanted = number.isEmpty() ? -1 : number.toInt();
+    if (wanted == -1 || wanted == current) return node.content;
+    if (wanted < 1 || wanted > current) throw Refusal{Problem::NotFound, "the file has no version " + number};
+    return node.earlier[current - wanted - 1].content;
+}
+
+void downloadAddress(XmlCall& call) {
+    const QDomElement request = child(call.body, "downloadRequestReqV2");
+    requireOwn(call, request, "msisdn");
+    const Node node = personalSpace(call).get(child(request, "contentID").text());
+    if (node.isFolder) throw Refusal{Problem::NotFound, "it is a folder"};
+    const ContentPtr content = version(node, child(request, "fileVersion").text());
+    const auto address = [&] {
+        return call.backend.downloadAddress(content, node.name, call.request.secure, true);
+    };
+    addText(call.result, "downloadURL", address());
+
+    const QDomElement option = child(child(request, "extInfo"), "item");
+    if (child(option, "key").text() != "isReturnCdnDownloadUrl" || child(option, "value").text() != "1")
+        return;
+    const QDomElement entry = addElement(addElement(call.result, "extInfo"), "entry");
+    addText(entry, "key", "cdnDownloadUrl");
+    addText(entry, "value", address());
+}
+
+void uploadAddress(XmlCall& call) {
+    requireOwn(call, "ownerMSISDN");
+    if (call.request.header("x-zuzedi-uploadsrc") != "1")
+        throw Refusal{Problem::BadRequest, "the header x-zuzedi-uploadSrc must be 1"};
+    const QDomElement content = child(child(call.body, "uploadContentList"), "uploadContentInfo");
+    Upload upload;
+    upload.account = call.account.name;
+    upload.space = &personalSpace(call);
+    upload.parentId = upload.space->getFolder(fromCatalogId(call.text("parentCatalogID"))).id;
+    upload.name = child(content, "contentName").text();
+    upload.size = call.number("totalSize");
+    upload.md5 = child(content, "digest").text().toLatin1();
+    Space::checkName(upload.name);
+    if (call.number("fileCount") != 1 || upload.size < 0 ||
+        child(content, "contentSize").text() != call.text("totalSize"))
+        throw Refusal{Problem::BadRequest, "the request must speak of one file and give its size twice"};
+    if (!upload.md5.isEmpty() && (upload.md5.size() != 32 || upload.md5 != upload.md5.toUpper()))
+        throw Refusal{Problem::BadRequest, "the digest is an MD5 in upper case"};
+    call.backend.requireRoom(call.account, *upload.space, upload.size);
+
+    // What is there needn't be sent: the file itself, or the same bytes elsewhere.
+    const auto there = upload.space->child(upload.parentId, upload.name);
+    const ContentPtr bytes = call.backend.rapidUploads && !upload.md5.isEmpty()
+                                 ? call.backend.spaces.contents.find(Digest::Md5, upload.md5, upload.size)
+                                 : nullptr;
+    QString address;
+    if (there && there->content && there->content->digest(Digest::Md5) == upload.md5) {
+        upload.id = randomHex(32);
+        upload.fileId = there->id;
+    } else {
+        upload.fileId = randomHex(32);
+        upload.name = upload.space->freeName(upload.parentId, upload.name);
+        if (bytes) {
+            upload.id = randomHex(32);
+            call.backend.keep(upload, bytes);
+        } else {
+            upload = call.backend.uploads.begin(upload, 0);
+            address = call.backend.wholeAddress(upload, call.request.secure);
+        }
+    }
+
+    QDomElement result = addElement(call.result, "uploadResult");
+    addText(result, "uploadTaskID", upload.id);
+    addText(result, "redirectionUrl", address);
+    QDomElement list = addElement(result, "newContentIDList");
+    list.setAttribute("length", 1);
+    QDomElement created = addElement(list, "newContent");
+    addText(created, "contentID", upload.fileId);
+    addText(created, "contentName", upload.name);
+    addText(created, "isNeedUpload", address.isEmpty() ? "0" : "1");
+}
+
+// How far one upload has come; one that the service no longer knows has an empty address.
+void uploadState(XmlCall& call) {
+    requireOwn(call, "account");
+    const QDomElement tasks = child(call.body, "taskList"), asked = child(tasks, "liteTaskInfo");
+    const QString id = child(asked, "taskID").text();
+    if (tasks.attribute("length") != "1" || id.isEmpty())
+        throw Refusal{Problem::BadRequest, "taskList must name one task"};
+    const auto found = call.backend.uploads.find(id);
+    const bool known = found && found->account == call.account.name;
+
+    QDomElement array = addElement(call.result, "array");
+    array.setAttribute("length", 1);
+    QDomElement task = addElement(array, "uploadTaskInfo");
+    addText(task, "taskID", id);
+    addText(task, "uploadURL", known ? call.backend.wholeAddress(*found, call.request.secure) : QString());
+    QDomElement files = addElement(task, "fileUploadInfos");
+    files.setAttribute("length", 1);
+    QDomElement file = addElement(files, "fileUploadInfo");
+    addText(file, "contentID", known ? found->fileId : child(asked, "contentID").text());
+    addText(file, "fName", known ? found->name : QString());
+    addText(file, "pgs", QString::number(known ? found->received : 0));
+}
+
+void uploadList(XmlCall& call) {
+    requireOwn(call, "msisdn");
+    QDomElement array = addElement(call.result, "array");
+    for (const Upload& upload : call.backend.uploads.of(call.account.name)) {
+        if (!upload.parts.isEmpty()) continue;  // those belong to the JSON interface
+        QDomElement task = addElement(array, "uploadInfo");
+        addText(task, "taskID", upload.id);
+        addText(task, "url", call.backend.wholeAddress(upload, call.request.secure));
+        QDomElement file = addElement(addElement(task, "ctnInfo"), "uploadCtnInfo");
+        addText(file, "ctnID", upload.fileId);
+        addText(file, "ctnName", upload.name);
+        addText(file, "ctnSize", QString::number(upload.size));
+        addText(file, "status", "0");
+        addText(file, "recvSize", QString::number(upload.received));
+        addText(file, "timeStamp", upload.begun.toString("yyyyMMddHHmmss"));
+        addText(file, "origin", "1");
+        addText(file, "phyfileId", {});
+    }
+    array.setAttribute("length", array.childNodes().size());
+}
+
+void dropUpload(XmlCall& call) {
+    requireOwn(call, "account");
+    const auto upload = call.backend.uploads.find(call.text("taskID"));
+    if (!upload || upload->account != call.account.name)
+        throw Refusal{Problem::NotFound, "there is no such upload"};
+    call.backend.uploads.drop(upload->id);
+}
+
+}  // namespace
+
+void addClassicTransfers(Api& api) {
+    api.xml("IUploadAndDownload", "downloadRequestV2", downloadAddress);
+    api.xml("IUploadAndDownload", "pcUploadFileRequest", uploadAddress);
+    api.xml("IUploadAndDownload", "syncUploadTaskInfo", uploadState);
+    api.xml("IUploadAndDownload", "qryUploadTaskInfo", uploadList);
+    api.xml("IUploadAndDownload", "delUploadTask", dropUpload);
+}
+
+}  // namespace cloudservice

@@ -1,0 +1,222 @@
+// Looking at files over the JSON interface: listings, names, sizes, and the addresses of their bytes.
+#include "service/api/files.h"
+
+#include <algorithm>
+
+#include "service/api/endpoints.h"
+
+namespace cloudservice {
+
+bool isShared(const JsonCall& call) {
+    return call.request.path.startsWith("/dynamic/");
+}
+
+Space& spaceOf(const JsonCall& call) {
+    const Request& request = call.request;
+    if (isShared(call)) return call.backend.spaces.shared(call.text("groupId"), call.account.name);
+    if (request.header("x-yun-api-version").isEmpty())
+        throw Refusal{Problem::BadRequest, "the header x-yun-api-version is missing"};
+    const QString session = request.header("x-yun-sbox-session-id");
+    if (session.isEmpty()) {
+        if (request.header("x-yun-module-type") == "101")
+            throw Refusal{Problem::BadRequest, "module type 101 is the safe box's and needs its session"};
+        return call.backend.spaces.personal(call.account.name);
+    }
+    if (request.header("x-yun-module-type") != "101")
+        throw Refusal{Problem::BadRequest, "a safe-box session needs module type 101"};
+    if (!call.backend.accounts.isSafeBoxOpen(call.account.name, session))
+        throw Refusal{Problem::SafeBoxClosed, "the safe-box session is no longer valid"};
+    return call.backend.spaces.safeBox(call.account.name);
+}
+
+QString hashName(const JsonCall& call) {
+    // Each family or group has its own; the client names it.
+    if (isShared(call)) return call.text("contentHashAlgorithm").toUpper();
+    const AccountDetails& details = call.account.details;
+    return call.request.site == "mount" ? details.mountHashAlgorithm : details.hashAlgorithm;
+}
+
+Digest digestNamed(const QString& name) {
+    if (name.compare("SHA1", Qt::CaseInsensitive) == 0) return Digest::Sha1;
+    if (name.compare("SHA256", Qt::CaseInsensitive) == 0) return Digest::Sha256;
+    throw Refusal{Problem::BadRequest, "the hash algorithm is SHA1 or SHA256, not \"" + name + '"'};
+}
+
+static QJsonArray thumbnails(const JsonCall& call, const Node& node) {
+    QJsonArray result;
+    const QString address = call.backend.thumbnail(node, call.request.secure);
+    if (address.isEmpty()) return result;
+    for (const char* style : {"Small", "Middle", "Big", "Large"})
+        result += QJsonObject{{"style", style}, {"url", address + "&style=" + style}};
+    return result;
+}
+
+QJsonObject describe(const JsonCall& call, const Node& node) {
+    const QString form = "yyyyMMddHHmmss";
+    QJsonObject result{{"fileId", node.id},
+                       {"parentFileId", node.parentId},
+                       {"name", node.name},
+                       {"type", node.isFolder ? "folder" : "file"},
+                       {"createdAt", node.created.toString(form)},
+                       {"updatedAt", node.updated.toString(form)}};
+    if (node.isFolder) return result;
+    const QString algorithm = hashName(call);
+    result["size"] = node.size();
+    result["fileExtension"] = node.extension();
+    result["contentHashAlgorithm"] = algorithm;
+    result["contentHash"] = QString(node.content->digest(digestNamed(algorithm)));
+    result["thumbnailUrls"] = thumbnails(call, node);
+    return result;
+}
+
+Page::Page(const JsonCall& call, const QString& prefix) : prefix(prefix) {
+    const QJsonObject page = call.body["pageInfo"].toObject();
+    size = page["pageSize"].toInt(size);
+    const QString cursor = page["pageCursor"].toString();
+    bool fits = cursor.startsWith(prefix);
+    if (fits) first = cursor.mid(prefix.size()).toInt(&fits);
+    if ((!fits && !cursor.isEmpty()) || first < 0 || size < 1 || size > 200)
+        throw Refusal{Problem::BadRequest, "pageInfo has no cursor of this list, or a size outside 1 to 200"};
+}
+
+QString Page::next(int count) const {
+    return first + size < count ? prefix + QString::number(first + size) : QString();
+}
+
+namespace {
+
+void sort(QVector<Node>& nodes, const QString& by, const QString& direction) {
+    const auto order = [&](const Node& a, const Node& b) {
+        if (by == "name") return a.name < b.name;
+        if (by == "size") return a.size() < b.size();
+        return by == "created_at" ? a.created < b.created : a.updated < b.updated;
+    };
+    static const QStringList known{"", "name", "size", "created_at", "updated_at"};
+    if (!known.contains(by) || (direction != "ASC" && direction != "DESC" && !direction.isEmpty()))
+        throw Refusal{Problem::BadRequest, "there is no such order"};
+    if (direction == "ASC")
+        std::stable_sort(nodes.begin(), nodes.end(), order);
+    else
+        std::stable_sort(nodes.begin(), nodes.end(),
+                         [&](const Node& a, const Node& b) { return order(b, a); });
+}
+
+QJsonObject page(const JsonCall& call, const QVector<Node>& nodes) {
+    const Page page(call, "after-");
+    QJsonArray items;
+    for (const Node& node : nodes.mid(page.first, page.size)) items += describe(call, node);
+    return {{"items", items}, {"nextPageCursor", page.next(nodes.size())}};
+}
+
+QJsonValue list(JsonCall& call) {
+    QVector<Node> nodes = spaceOf(call).children(call.text("parentFileId"));
+    sort(nodes, call.body["orderBy"].toString(), call.body["orderDirection"].toString());
+    return page(call, nodes);
+}
+
+QJsonValue listBin(JsonCall& call) {
+    return page(call, spaceOf(call).bin());
+}
+
+QJsonValue exists(JsonCall& call) {
+    Space& space = spaceOf(call);
+    const auto node = space.child(space.getFolder(call.text("parentFileId")).id, call.text("fileName"));
+    if (!node) return QJsonObject{{"exist", false}};
+    return QJsonObject{
+        {"exist", true}, {"fileType", node->isFolder ? "folder" : "file"}, {"fileId", node->id}};
+}
+
+QJsonValue statistics(JsonCall& call) {
+    const Statistics sums = spaceOf(call).statistics(call.text("fileId"));
+    return QJsonObject{{"totalSize", QString::number(sums.size)},
+                       {"subFileCount", sums.files},
+                       {"subDirCount", sums.folders}};
+}
+
+// With "url" when the current bytes are asked for, "downloadUrl" when it's an earlier revision.
+QJsonObject download(const JsonCall& call, const Node& node, const ContentPtr& content, const char* urlName) {
+    const int seconds = call.body["expireSec"].toInt(Addresses::Seconds);
+    const QJsonObject audit{{"auditResult", node.audit}};
+    QJsonObject result{
+        {"fileId", node.id},
+        {"size", content->size()},
+        {"contentHash", QString(content->digest(digestNamed(hashName(call))))},
+        {"contentHashAlgorithm", hashName(call)},
+        {"expiration", QDateTime::currentDateTimeUtc().addSecs(seconds).toString(Qt::ISODateWithMs)},
+        {"metadataAuditInfo", audit},
+        {"contentAuditInfo", audit}};
+    if (node.audit != 3)
+        result[urlName] =
+            call.backend.downloadAddress(content, node.name, call.request.secure, false, seconds);
+    return result;
+}
+
+Node getFile(const JsonCall& call, const QString& id) {
+    const Node node = spaceOf(call).get(id);
+    if (node.isFolder) throw Refusal{Problem::NotFound, id + " is a folder"};
+    return node;
+}
+
+QJsonValue downloadUrl(JsonCall& call) {
+    const Node node = getFile(call, call.text("fileId"));
+    return download(call, node, node.content, "url");
+}
+
+QJsonValue downloadUrls(JsonCall& call) {
+    QJsonArray items;
+    for (const QJsonValue& id : call.list("fileIds")) {
+        try {
+            const Node node = getFile(call, id.toString());
+            items += download(call, node, node.content, "downloadUrl");
+        } catch (const Refusal& refusal) {
+            items += QJsonObject{{"fileId", id}, {"errCode", jsonCode(refusal)}};
+        }
+    }
+    return QJsonObject{{"items", items}};
+}
+
+ContentPtr getRevision(const JsonCall& call, const Node& node) {
+    const QString id = call.text("revisionId");
+    for (const Revision& earlier : node.earlier)
+        if (earlier.id == id) return earlier.content;
+    throw Refusal{Problem::NotFound, "the file has no revision " + id};
+}
+
+QJsonValue revision(JsonCall& call) {
+    const Node node = getFile(call, call.text("fileId"));
+    return download(call, node, getRevision(call, node), "downloadUrl");
+}
+
+QJsonValue revisions(JsonCall& call) {
+    const Node node = getFile(call, call.text("fileId"));
+    const Page page(call);
+    QJsonArray items;
+    for (const Revision& earlier : node.earlier.mid(page.first, page.size))
+        items += QJsonObject{{"revisionId", earlier.id},
+                             {"fileId", node.id},
+                             {"name", node.name},
+                             {"size", earlier.content->size()},
+                             {"updatedAt", earlier.time.toString("yyyyMMddHHmmss")}};
+    return QJsonObject{{"items", items}, {"nextPageCursor", page.next(node.earlier.size())}};
+}
+
+QJsonValue restoreRevision(JsonCall& call) {
+    const Node node = getFile(call, call.text("fileId"));
+    return describe(call, spaceOf(call).replace(node.id, getRevision(call, node)));
+}
+
+}  // namespace
+
+void addFiles(Api& api) {
+    api.json("/file/list", list);
+    api.json("/file/checkExists", exists);
+    api.json("/file/statsDir", statistics);
+    api.json("/file/getDownloadUrl", downloadUrl);
+    api.json("/file/batchGetDownloadUrl", downloadUrls);
+    api.json("/revision/getRevision", revision);
+    api.json("/revision/listRevision", revisions);
+    api.json("/revision/restoreRevision", restoreRevision);
+    api.json("/recyclebin/list", listBin);
+}
+
+}  // namespace cloudservice

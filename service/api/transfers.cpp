@@ -1,0 +1,167 @@
+// File bytes: downloads with ranges, uploads of parts, and uploads of whole files from an offset on.
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <QFile>
+#include <QRegularExpression>
+
+#include "service/api/api.h"
+#include "service/api/endpoints.h"
+
+namespace cloudservice {
+namespace {
+
+Response refuse(int status, const QByteArray& why) {
+    return Response::text(status, "text/plain", why + '\n');
+}
+
+struct Range {
+    qint64 first, last;
+};
+
+// Nothing for a text that is no range; an open end reaches to the last byte.
+std::optional<Range> parseRange(const QByteArray& text, qint64 size) {
+    static const QRegularExpression form("^bytes=(\\d*)-(\\d*)$");
+    const auto match = form.match(QString::fromLatin1(text));
+    const QString first = match.captured(1), last = match.captured(2);
+    if (!match.hasMatch() || (first.isEmpty() && last.isEmpty())) return {};
+    if (first.isEmpty()) return Range{std::max<qint64>(0, size - last.toLongLong()), size - 1};
+    return Range{first.toLongLong(), last.isEmpty() ? size - 1 : last.toLongLong()};
+}
+
+Response download(Backend& backend, const Request& request) {
+    const auto address = backend.addresses.find(request.query);
+    if (!address || address->kind != Address::Kind::Download) return refuse(403, "The address has expired.");
+    if (!address->takesLogin && request.headers.contains("authorization"))
+        return refuse(400, "A signed address takes no login: it would be told to whoever serves the file.");
+    const ContentPtr content = address->content.lock();
+    if (!content) return refuse(404, "The file is gone.");
+
+    Response response;
+    response.content = content;
+    response.length = content->size();
+    response.headers["Accept-Ranges"] = "bytes";
+    response.headers["Content-Type"] = "application/octet-stream";
+    const QByteArray asked = request.header("range");
+    if (request.headers.contains("x-range") && request.header("x-range") != asked)
+        return refuse(400, "Range and x-Range differ.");
+    if (asked.isEmpty() || request.ignoreRange) return response;
+
+    const auto range = parseRange(asked, content->size());
+    if (!range || range->last < range->first)
+        return refuse(range && range->first >= content->size() ? 416 : 400, "No range: " + asked);
+    if (range->first >= content->size()) return refuse(416, "The file ends before " + asked);
+    const qint64 last = std::min(range->last, content->size() - 1);
+    response.status = 206;
+    response.offset = range->first;
+    response.length = last - range->first + 1;
+    response.headers["Content-Range"] = "bytes " + QByteArray::number(range->first) + '-' +
+                                        QByteArray::number(last) + '/' + QByteArray::number(content->size());
+    return response;
+}
+
+// Writes the body to its place in the upload's file. Tells how far it has come before the connection can end,
+// so that whoever asks after a cut finds it. Returns how many bytes got there.
+qint64 receive(const Request& request, const Upload& upload, qint64 offset,
+               const std::function<void(qint64 reached)>& progress = {}) {
+    const int file = ::open(QFile::encodeName(upload.file).constData(), O_WRONLY | O_CLOEXEC);
+    qint64 at = offset;
+    request.stream([&](const char* data, qint64 size) {
+        while (size > 0) {
+            const ssize_t written = ::pwrite(file, data, size_t(size), at);
+            if (written <= 0) return false;
+            data += written;
+            at += written;
+            size -= written;
+        }
+        if (progress) progress(at);
+        return true;
+    });
+    ::close(file);
+    return at - offset;
+}
+
+Response uploadPart(Backend& backend, const Request& request, const Address& address, const Upload& upload) {
+    if (request.headers.contains("authorization")) return refuse(400, "A signed address takes no login.");
+    if (address.isCdn && request.query.queryItemValue("yun-sid").count('-') != 2)
+        return refuse(403, "An upload through this address needs its yun-sid: user domain, time, number.");
+    if (!request.header("content-type").startsWith("application/octet-stream"))
+        return refuse(400, "Content-Type must be application/octet-stream.");
+    const int index = address.part - 1;
+    const UploadPart part = upload.parts[index];
+    if (request.contentLength != part.size)
+        return refuse(400, "The part was announced with " + QByteArray::number(part.size) + " bytes, not " +
+                               QByteArray::number(request.contentLength) + '.');
+
+    backend.uploads.change(upload.id, [&](Upload& changed) { changed.parts[index].received = false; });
+    if (receive(request, upload, part.offset) != part.size) return refuse(400, "The body ended early.");
+    const QString etag = randomHex(32);
+    backend.uploads.change(upload.id, [&](Upload& changed) {
+        changed.parts[index].received = true;
+        changed.parts[index].etag = etag;
+    });
+    Response response;
+    response.headers["ETag"] = '"' + etag.toLatin1() + '"';
+    return response;
+}
+
+void requireAnnounced(Backend& backend, const Request& request, const Upload& upload, qint64& offset) {
+    refuseIfAsked(request);
+    const auto account = backend.accounts.authorised(request.header("authorization"));
+    if (!account || account->name != upload.account) throw Refusal{Problem::TokenInvalid, "not logged in"};
+    if (request.header("uploadtaskid") != upload.id.toLatin1())
+        throw Refusal{Problem::BadRequest, "uploadtaskID is another upload's"};
+    if (request.header("contentsize") != QByteArray::number(upload.size))
+        throw Refusal{Problem::BadRequest, "contentSize isn't the announced one"};
+    const auto range = parseRange(request.header("range"), upload.size);
+    const qint64 last = std::max<qint64>(0, upload.size - 1);
+    if (!range || range->last != last || range->first > upload.received ||
+        request.contentLength != upload.size - range->first)
+        throw Refusal{Problem::BadRequest, "Range must lead from a received byte to the file's end"};
+    offset = range->first;
+}
+
+// The answer tells the result in an element of its own, not in an attribute as the other interfaces do; and
+// in its status, because some clients look no further.
+Response uploadWhole(Backend& backend, const Request& request, const Upload& upload) {
+    const auto reach = [&](qint64 at) {
+        backend.uploads.change(upload.id,
+                               [&](Upload& changed) { changed.received = std::max(changed.received, at); });
+    };
+    QString code = "0", message;
+    int status = 200;
+    try {
+        qint64 offset = 0;
+        requireAnnounced(backend, request, upload, offset);
+        const qint64 reached = offset + receive(request, upload, offset, reach);
+        if (upload.space && reached == upload.size) backend.keep(upload, backend.uploads.take(upload.id));
+    } catch (const Refusal& refusal) {
+        code = xmlCode(refusal);
+        message = refusal.message.toHtmlEscaped();
+        if (refusal.problem != Problem::Other) status = refusal.problem == Problem::TokenInvalid ? 401 : 400;
+    }
+    const QString answer = "<?xml version=\"1.0\" encoding=\"UTF-8\"?><result><resultCode>" + code +
+                           "</resultCode><resultDesc>" + message + "</resultDesc></result>";
+    return Response::text(status, "text/xml;charset=UTF-8", answer.toUtf8());
+}
+
+Response upload(Backend& backend, const Request& request) {
+    const auto address = backend.addresses.find(request.query);
+    if (!address || address->kind == Address::Kind::Download) return refuse(403, "The address has expired.");
+    const auto upload = backend.uploads.find(address->upload);
+    if (!upload) return refuse(404, "The upload has ended.");
+    if (address->kind == Address::Kind::Part) return uploadPart(backend, request, *address, *upload);
+    if (request.method != "POST") return refuse(405, "Not with " + request.method);
+    return uploadWhole(backend, request, *upload);
+}
+
+}  // namespace
+
+void addTransfers(Api& api, Backend& backend) {
+    api.raw("GET", "/download/", [&](Request& request) { return download(backend, request); });
+    for (const char* path : {"/upload/", "/cdn-upload/"})
+        for (const char* method : {"PUT", "POST"})
+            api.raw(method, path, [&](Request& request) { return upload(backend, request); });
+}
+
+}  // namespace cloudservice

@@ -1,0 +1,78 @@
+#include "service/drive.h"
+
+#include <QCryptographicHash>
+#include <QDirIterator>
+#include <QFile>
+
+#include "service/files/space.h"
+#include "service/files/store.h"
+
+using namespace cloudservice;
+
+static std::string entry(qint64 size, const QByteArray& sha1) {
+    return std::to_string(size) + " bytes, " + sha1.toLower().toStdString();
+}
+
+Tree localTree(const QString& folder) {
+    Tree tree;
+    const QDir top(folder);
+    QDirIterator all(folder, QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot,
+                     QDirIterator::Subdirectories);
+    while (all.hasNext()) {
+        QFile file(all.next());
+        const std::string path = top.relativeFilePath(file.fileName()).toStdString();
+        if (all.fileInfo().isDir()) {
+            tree[path + '/'];
+            continue;
+        }
+        QCryptographicHash hash(QCryptographicHash::Sha1);
+        tree[path] = file.open(QIODevice::ReadOnly) && hash.addData(&file)
+                         ? entry(file.size(), hash.result().toHex())
+                         : "can't be read";
+    }
+    return tree;
+}
+
+void Drive::put(const QString& path, const ContentPtr& content) {
+    space.addFile(space.addPath(path.section('/', 0, -2)), path.section('/', -1), content, Conflict::Replace);
+}
+void Drive::put(const QString& path, const QByteArray& bytes) {
+    put(path, store.keep(bytes));
+}
+void Drive::put(const QString& path, qint64 size, quint64 seed) {
+    put(path, Content::generated(size, seed));
+}
+void Drive::makeFolder(const QString& path) {
+    space.addPath(path);
+}
+void Drive::remove(const QString& path) {
+    if (const auto node = space.findPath(path)) space.remove(node->id);
+}
+void Drive::setAudit(const QString& path, int result) {
+    if (const auto node = space.findPath(path)) space.setAudit(node->id, result);
+}
+
+bool Drive::has(const QString& path) const {
+    return bool(space.findPath(path));
+}
+QByteArray Drive::read(const QString& path) const {
+    const auto node = space.findPath(path);
+    return node && node->content ? node->content->read(0, node->size()) : QByteArray();
+}
+QString Drive::id(const QString& path) const {
+    const auto node = space.findPath(path);
+    return node ? node->id : QString();
+}
+
+Tree Drive::tree() const {
+    Tree tree;
+    const auto nodes = space.all();
+    for (auto node = nodes.begin(); node != nodes.end(); ++node) {
+        const std::string path = node.key().toStdString();
+        if (node->isFolder)
+            tree[path + '/'];
+        else
+            tree[path] = entry(node->size(), node->content->digest(Digest::Sha1));
+    }
+    return tree;
+}

@@ -1,0 +1,41 @@
+#pragma once
+// The files of one space, as a test sees them. A handle: valid as long as its service.
+#include <QByteArray>
+#include <QString>
+#include <map>
+#include <memory>
+#include <string>
+
+namespace cloudservice {
+class Content;
+class Space;
+class Store;
+}  // namespace cloudservice
+
+// What lies where: for a file its size and SHA-1, for a folder (its path ends in "/") nothing. Two trees
+// compare with ==, whether they come from a service or from a local folder.
+using Tree = std::map<std::string, std::string>;
+Tree localTree(const QString& folder);
+
+class Drive {
+public:
+    Drive(cloudservice::Space& space, cloudservice::Store& store) : space(space), store(store) {}
+
+    // Folders on the way are made; a file that is there gets the new bytes and keeps the old as a revision.
+    void put(const QString& path, const QByteArray& bytes);
+    void put(const QString& path, qint64 size, quint64 seed = 1);  // made up while they are read
+    void put(const QString& path, const std::shared_ptr<const cloudservice::Content>& content);
+    void makeFolder(const QString& path);
+    void remove(const QString& path);  // for good
+    // What the service's audit says of a file: 3 keeps everybody from having it.
+    void setAudit(const QString& path, int result);
+
+    bool has(const QString& path) const;
+    QByteArray read(const QString& path) const;  // empty when there is no such file
+    QString id(const QString& path) const;
+    Tree tree() const;
+
+private:
+    cloudservice::Space& space;
+    cloudservice::Store& store;
+};

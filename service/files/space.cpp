@@ -1,0 +1,299 @@
+#include "service/files/space.h"
+
+#include "service/secrets.h"
+
+namespace cloudservice {
+
+Space::Space(Contents& contents) : contents(contents) {
+    Node root;
+    root.id = Root;
+    root.isFolder = true;
+    root.created = root.updated = QDateTime::currentDateTime();
+    nodes[Root] = root;
+    folders[Root];
+}
+
+// --- Looking
+
+std::optional<Node> Space::find(const QString& id) const {
+    std::lock_guard lock(mutex);
+    const auto node = nodes.constFind(id);
+    return node == nodes.constEnd() || !isBelow(id, Root) ? std::nullopt : std::optional(*node);
+}
+
+std::optional<Node> Space::findPath(const QString& path) const {
+    std::lock_guard lock(mutex);
+    std::optional<Node> node = nodes[Root];
+    for (const QString& name : path.split('/', Qt::SkipEmptyParts)) {
+        if (node) node = child(node->id, name);
+    }
+    return node;
+}
+
+Node Space::get(const QString& id) const {
+    const auto node = find(id);
+    if (!node) throw Refusal{Problem::NotFound, "there is no file or folder " + id};
+    return *node;
+}
+
+Node Space::getFolder(const QString& id) const {
+    const Node node = get(id);
+    if (!node.isFolder) throw Refusal{Problem::NotFound, id + " is no folder"};
+    return node;
+}
+
+std::optional<Node> Space::child(const QString& folderId, const QString& name) const {
+    std::lock_guard lock(mutex);
+    const QString id = folders.value(folderId).value(name);
+    return id.isEmpty() ? std::nullopt : std::optional(nodes[id]);
+}
+
+QVector<Node> Space::children(const QString& folderId) const {
+    std::lock_guard lock(mutex);
+    getFolder(folderId);
+    QVector<Node> result;
+    for (const QString& id : folders[folderId]) result += nodes[id];
+    return result;
+}
+
+QString Space::path(const QString& id) const {
+    std::lock_guard lock(mutex);
+    QStringList names;
+    for (Node node = nodes[id]; node.id != Root && !node.id.isEmpty(); node = nodes[node.parentId])
+        names.prepend(node.name);
+    return names.join('/');
+}
+
+void Space::collect(const QString& folderId, const QString& path, QMap<QString, Node>& into) const {
+    for (const QString& id : folders[folderId]) {
+        const Node& node = nodes.constFind(id).value();
+        into[path + node.name] = node;
+        if (node.isFolder) collect(id, path + node.name + '/', into);
+    }
+}
+
+QMap<QString, Node> Space::all() const {
+    std::lock_guard lock(mutex);
+    QMap<QString, Node> result;
+    collect(Root, {}, result);
+    return result;
+}
+
+Statistics Space::statistics(const QString& folderId) const {
+    std::lock_guard lock(mutex);
+    getFolder(folderId);
+    QMap<QString, Node> below;
+    collect(folderId, {}, below);
+    Statistics result;
+    for (const Node& node : qAsConst(below)) {
+        result.size += node.size();
+        ++(node.isFolder ? result.folders : result.files);
+    }
+    return result;
+}
+
+qint64 Space::used() const {
+    std::lock_guard lock(mutex);
+    return bytes;
+}
+
+bool Space::isBelow(QString id, const QString& folderId) const {
+    while (id != folderId) {
+        const auto node = nodes.constFind(id);
+        if (node == nodes.constEnd()) return false;
+        id = node->parentId;
+    }
+    return true;
+}
+
+// --- Changing
+
+void Space::checkName(const QString& name) {
+    static const QString forbidden = "\\/:*?\"<>|";
+    if (name.size() > 255) throw Refusal{Problem::BadName, "its length exceeds the maximum 255"};
+    bool fits = !name.trimmed().isEmpty() && name != "." && name != "..";
+    for (const QChar letter : name) fits = fits && letter >= ' ' && !forbidden.contains(letter);
+    if (!fits) throw Refusal{Problem::BadName, QString::fromUtf8("文件名称不符合标准")};
+}
+
+QString Space::freeName(const QString& folderId, const QString& name) const {
+    std::lock_guard lock(mutex);
+    const Children taken = folders.value(folderId);
+    const int dot = name.lastIndexOf('.');
+    const QString stem = dot > 0 ? name.left(dot) : name, extension = dot > 0 ? name.mid(dot) : QString();
+    QString free = name;
+    for (int number = 1; taken.contains(free); ++number)
+        free = QString("%1(%2)%3").arg(stem).arg(number).arg(extension);
+    return free;
+}
+
+void Space::touch(const QString& id) {
+    nodes[id].updated = QDateTime::currentDateTime();
+}
+
+void Space::link(Node& node, const QString& folderId) {
+    node.parentId = folderId;
+    folders[folderId][node.name] = node.id;
+    touch(folderId);
+}
+
+void Space::unlink(const Node& node) {
+    if (inBin.removeAll(node.id) == 0) folders[node.parentId].remove(node.name);
+}
+
+Added Space::insert(Node node, Conflict conflict) {
+    checkName(node.name);
+    getFolder(node.parentId);
+    if (const auto there = child(node.parentId, node.name)) {
+        if (conflict == Conflict::Refuse) return {*there, true};
+        if (conflict == Conflict::Replace && !there->isFolder && !node.isFolder)
+            return {replace(there->id, node.content), false};
+        node.name = freeName(node.parentId, node.name);
+    }
+    if (node.id.isEmpty() || nodes.contains(node.id)) node.id = randomHex(32);
+    node.created = node.updated = QDateTime::currentDateTime();
+    link(node, node.parentId);
+    if (node.isFolder) folders[node.id];
+    if (node.content) contents.add(node.content);
+    bytes += node.size();
+    nodes[node.id] = node;
+    return {node, false};
+}
+
+Added Space::addFolder(const QString& parentId, const QString& name, Conflict conflict) {
+    std::lock_guard lock(mutex);
+    Node node;
+    node.parentId = parentId;
+    node.name = name;
+    node.isFolder = true;
+    return insert(node, conflict);
+}
+
+Added Space::addFile(const QString& parentId, const QString& name, const ContentPtr& content,
+                     Conflict conflict, const QString& id) {
+    std::lock_guard lock(mutex);
+    Node node;
+    node.id = id;
+    node.parentId = parentId;
+    node.name = name;
+    node.content = content;
+    return insert(node, conflict);
+}
+
+QString Space::addPath(const QString& path) {
+    std::lock_guard lock(mutex);
+    QString id = Root;
+    for (const QString& name : path.split('/', Qt::SkipEmptyParts))
+        id = addFolder(id, name, Conflict::Refuse).node.id;
+    return id;
+}
+
+Node Space::replace(const QString& id, const ContentPtr& content) {
+    std::lock_guard lock(mutex);
+    get(id);
+    Node& file = nodes[id];
+    bytes += content->size() - file.size();
+    file.earlier.prepend({randomHex(32), file.content, file.updated});
+    file.content = content;
+    contents.add(content);
+    touch(id);
+    return file;
+}
+
+void Space::setAudit(const QString& id, int result) {
+    std::lock_guard lock(mutex);
+    get(id);
+    nodes[id].audit = result;
+}
+
+void Space::rename(const QString& id, const QString& name) {
+    std::lock_guard lock(mutex);
+    Node node = get(id);
+    checkName(name);
+    if (name == node.name) return;
+    if (child(node.parentId, name)) throw Refusal{Problem::NameTaken, "the folder has a " + name};
+    unlink(node);
+    node.name = name;
+    node.updated = QDateTime::currentDateTime();
+    link(node, node.parentId);
+    nodes[id] = node;
+}
+
+void Space::move(const QString& id, const QString& folderId) {
+    std::lock_guard lock(mutex);
+    Node node = get(id);
+    getFolder(folderId);
+    if (id == Root || isBelow(folderId, id))
+        throw Refusal{Problem::BadRequest, "a folder can't go into itself"};
+    if (node.parentId == folderId) return;
+    unlink(node);
+    node.name = freeName(folderId, node.name);
+    link(node, folderId);
+    nodes[id] = node;
+}
+
+void Space::copyInto(const Node& node, const QString& folderId) {
+    if (!node.isFolder) {
+        addFile(folderId, node.name, node.content, Conflict::Rename);
+        return;
+    }
+    const QVector<Node> inside = children(node.id);
+    const QString copy = addFolder(folderId, node.name, Conflict::Rename).node.id;
+    for (const Node& child : inside) copyInto(child, copy);
+}
+
+void Space::copy(const QString& id, const QString& folderId) {
+    std::lock_guard lock(mutex);
+    if (isBelow(folderId, id)) throw Refusal{Problem::BadRequest, "a folder can't go into itself"};
+    copyInto(get(id), folderId);
+}
+
+void Space::trash(const QString& id) {
+    std::lock_guard lock(mutex);
+    const Node node = get(id);
+    if (id == Root) throw Refusal{Problem::BadRequest, "the root can't go"};
+    unlink(node);
+    nodes[id].parentId.clear();
+    nodes[id].binnedFrom = node.parentId;
+    touch(node.parentId);
+    touch(id);
+    inBin.prepend(id);
+}
+
+void Space::restore(const QString& id) {
+    std::lock_guard lock(mutex);
+    if (!inBin.removeOne(id)) throw Refusal{Problem::NotFound, "the bin doesn't hold " + id};
+    Node node = nodes[id];
+    const QString folderId = find(node.binnedFrom) ? node.binnedFrom : Root;
+    node.name = freeName(folderId, node.name);
+    link(node, folderId);
+    nodes[id] = node;
+}
+
+void Space::forget(const QString& id) {
+    for (const QString& child : folders.take(id)) forget(child);
+    bytes -= nodes.take(id).size();
+}
+
+void Space::remove(const QString& id) {
+    std::lock_guard lock(mutex);
+    if (id == Root || !nodes.contains(id))
+        throw Refusal{Problem::NotFound, "there is no file or folder " + id};
+    unlink(nodes[id]);
+    forget(id);
+}
+
+QVector<Node> Space::bin() const {
+    std::lock_guard lock(mutex);
+    QVector<Node> result;
+    for (const QString& id : inBin) result += nodes[id];
+    return result;
+}
+
+void Space::clearBin() {
+    std::lock_guard lock(mutex);
+    for (const QString& id : qAsConst(inBin)) forget(id);
+    inBin.clear();
+}
+
+}  // namespace cloudservice

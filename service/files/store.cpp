@@ -1,0 +1,26 @@
+#include "service/files/store.h"
+
+#include <QDir>
+#include <QFile>
+#include <stdexcept>
+
+namespace cloudservice {
+
+QString Store::newFile(qint64 size) {
+    const int number = ++last;
+    // Not more than a thousand files a folder.
+    const QString place = QString("%1/files/%2").arg(folder).arg(number / 1000);
+    if (number % 1000 == 0 || number == 1) QDir().mkpath(place);
+    QFile file(place + '/' + QString::number(number));
+    return file.open(QIODevice::WriteOnly) && file.resize(size) ? file.fileName() : QString();
+}
+
+ContentPtr Store::keep(const QByteArray& bytes) {
+    QFile file(newFile(0));
+    if (!file.open(QIODevice::WriteOnly) || file.write(bytes) != bytes.size() || !file.flush())
+        throw std::runtime_error("The service can't write into " + folder.toStdString());
+    file.close();
+    return Content::ofFile(file.fileName());
+}
+
+}  // namespace cloudservice

@@ -1,0 +1,83 @@
+#include "service/files/uploads.h"
+
+#include <QFile>
+#include <algorithm>
+
+#include "service/secrets.h"
+
+namespace cloudservice {
+
+bool Upload::isComplete() const {
+    if (parts.isEmpty() || (size > 0 && received == size)) return received == size;
+    return std::all_of(parts.begin(), parts.end(), [](const UploadPart& part) { return part.received; });
+}
+
+Upload Uploads::begin(Upload upload, qint64 partSize) {
+    upload.id = randomHex(32);
+    upload.begun = QDateTime::currentDateTime();
+    upload.file = store.newFile(upload.size);
+    for (qint64 offset = 0; partSize > 0 && offset < upload.size; offset += partSize)
+        upload.parts += UploadPart{offset, std::min(partSize, upload.size - offset), false, {}};
+    if (partSize > 0 && upload.parts.isEmpty())
+        upload.parts += UploadPart();  // an empty file has an empty part
+    std::lock_guard lock(mutex);
+    uploads[upload.id] = upload;
+    return upload;
+}
+
+QVector<Upload> Uploads::of(const QString& account) const {
+    std::lock_guard lock(mutex);
+    QVector<Upload> result;
+    for (const Upload& upload : uploads)
+        if (upload.account == account) result += upload;
+    return result;
+}
+
+std::optional<Upload> Uploads::find(const QString& id) const {
+    std::lock_guard lock(mutex);
+    const auto upload = uploads.constFind(id);
+    return upload == uploads.constEnd() ? std::nullopt : std::optional(*upload);
+}
+
+void Uploads::change(const QString& id, const std::function<void(Upload&)>& change) {
+    std::lock_guard lock(mutex);
+    const auto upload = uploads.find(id);
+    if (upload != uploads.end()) change(*upload);
+}
+
+ContentPtr Uploads::take(const QString& id) {
+    Upload upload;
+    {
+        std::lock_guard lock(mutex);
+        upload = uploads.take(id);
+    }
+    const ContentPtr content = upload.file.isEmpty() ? nullptr : Content::ofFile(upload.file);
+    if (!content) throw Refusal{Problem::NotFound, "there is no such upload"};
+    if (!upload.hash.isEmpty()) {
+        const QByteArray hash = hashWithStates(*content, upload.algorithm, upload.states);
+        if (hash.isEmpty())
+            throw Refusal{Problem::WrongHash, "a part's parallelHashCtx isn't the hash's state there"};
+        content->know(upload.algorithm, hash);
+        if (hash != upload.hash) throw Refusal{Problem::WrongHash, "the bytes have the hash " + hash};
+    }
+    if (!upload.md5.isEmpty() && content->digest(Digest::Md5) != upload.md5)
+        throw Refusal{Problem::WrongHash, "the bytes have the MD5 " + content->digest(Digest::Md5)};
+    return content;
+}
+
+void Uploads::finish(const QString& id, const QString& fileId) {
+    std::lock_guard lock(mutex);
+    if (!id.isEmpty()) files[id] = fileId;
+}
+
+std::optional<QString> Uploads::finished(const QString& id) const {
+    std::lock_guard lock(mutex);
+    return files.contains(id) ? std::optional(files[id]) : std::nullopt;
+}
+
+void Uploads::drop(const QString& id) {
+    std::lock_guard lock(mutex);
+    QFile::remove(uploads.take(id).file);
+}
+
+}  // namespace cloudservice

@@ -1,0 +1,65 @@
+#pragma once
+// Uploads that have been announced and not yet completed. Their bytes go straight to their place in one file.
+// Thread-safe; answers are copies.
+#include <QHash>
+#include <QVector>
+#include <functional>
+#include <mutex>
+#include <optional>
+
+#include "service/files/hashstates.h"
+#include "service/files/space.h"
+#include "service/files/store.h"
+
+namespace cloudservice {
+
+struct UploadPart {
+    qint64 offset = 0, size = 0;
+    bool received = false;
+    QString etag;
+};
+
+struct Upload {
+    QString id;
+    QString account;
+    qint64 size = 0;
+    QDateTime begun;
+
+    // The file it is to become.
+    Space* space = nullptr;
+    QString fileId, parentId, name;
+    Digest algorithm = Digest::Sha256;
+    QByteArray hash, md5;  // as announced, in upper case; empty when they weren't
+    HashStates states;
+
+    QString file;               // where its bytes are, in the store
+    QVector<UploadPart> parts;  // number 1 is the first
+    qint64 received = 0;        // of an upload without parts: how many bytes from the start are there
+
+    bool isComplete() const;
+};
+
+class Uploads {
+public:
+    explicit Uploads(Store& store) : store(store) {}
+
+    // Gives it an id, and parts of this size; the last one is shorter. 0: it comes in one stream.
+    Upload begin(Upload upload, qint64 partSize);
+    std::optional<Upload> find(const QString& id) const;
+    QVector<Upload> of(const QString& account) const;
+    void change(const QString& id, const std::function<void(Upload&)>& change);
+    // Ends the upload; its bytes become a file's content, if that has the announced hash.
+    ContentPtr take(const QString& id);
+    void drop(const QString& id);
+    // What became of an upload, for those who ask again.
+    void finish(const QString& id, const QString& fileId);
+    std::optional<QString> finished(const QString& id) const;
+
+private:
+    Store& store;
+    mutable std::mutex mutex;  // guards all below
+    QHash<QString, Upload> uploads;
+    QHash<QString, QString> files;  // by the upload that made them
+};
+
+}  // namespace cloudservice

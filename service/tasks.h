@@ -1,0 +1,80 @@
+#pragma once
+// Batch work that a client starts with one request and asks after with others. It is done at once; how long
+// it seems to take is up to the test. Thread-safe.
+#include <QHash>
+#include <QString>
+#include <QStringList>
+#include <QVector>
+#include <functional>
+#include <mutex>
+#include <optional>
+
+#include "service/refusal.h"
+#include "service/secrets.h"
+
+namespace cloudservice {
+
+struct TaskResult {
+    QString id;  // of the file or folder
+    std::optional<Refusal> refusal;
+};
+
+struct Task {
+    QString id, account;
+    int type = 0;
+    QVector<TaskResult> results;
+    int runningAnswers = 0;  // left
+
+    int failures() const {
+        int count = 0;
+        for (const TaskResult& result : results) count += result.refusal ? 1 : 0;
+        return count;
+    }
+};
+
+class Tasks {
+public:
+    void keepRunning(int answers) {
+        std::lock_guard lock(mutex);
+        running = answers;
+    }
+
+    // Does the work for each and remembers how it went.
+    Task run(const QString& account, const QStringList& ids, const std::function<void(const QString&)>& work,
+             int type = 0) {
+        Task task;
+        task.id = randomHex(32);
+        task.account = account;
+        task.type = type;
+        for (const QString& id : ids) {
+            TaskResult result{id, {}};
+            try {
+                work(id);
+            } catch (const Refusal& refusal) {
+                result.refusal = refusal;
+            }
+            task.results += result;
+        }
+        std::lock_guard lock(mutex);
+        task.runningAnswers = running;
+        return tasks[task.id] = task;
+    }
+
+    // With runningAnswers above 0 the task is to be called running.
+    Task ask(const QString& account, const QString& id) {
+        std::lock_guard lock(mutex);
+        const auto task = tasks.find(id);
+        if (task == tasks.end() || task->account != account)
+            throw Refusal{Problem::NotFound, "there is no task " + id};
+        const Task answer = *task;
+        if (task->runningAnswers > 0) --task->runningAnswers;
+        return answer;
+    }
+
+private:
+    std::mutex mutex;  // guards all below
+    int running = 0;
+    QHash<QString, Task> tasks;
+};
+
+}  // namespace cloudservice

@@ -1,0 +1,180 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <future>
+#include <numeric>
+#include <set>
+
+#include "base/async/asynctaskqueue.h"
+#include "base/async/asynop.h"
+#include "base/async/consumer.h"
+#include "base/async/processend.h"
+#include "base/async/producer.h"
+#include "tests/base/testkit.h"
+
+using namespace std::chrono_literals;
+
+TEST(AsynOp, EndlessJobsHoldBackNoOther) {
+    std::atomic<bool> end{false};
+    std::atomic<int> endless{0};
+    for (int i = 0; i < 100; ++i)
+        AsynOp::run([&] {
+            ++endless;
+            while (!end) std::this_thread::sleep_for(1ms);
+            --endless;
+        });
+    std::promise<void> ran;
+    AsynOp::run([&] { ran.set_value(); });
+    EXPECT_EQ(ran.get_future().wait_for(20s), std::future_status::ready);
+    EXPECT_TRUE(eventually([&] { return endless == 100; }));
+    end = true;
+    EXPECT_TRUE(eventually([&] { return endless == 0; }));
+}
+
+TEST(AsyncTaskQueue, RunsOneJobAtATimeInOrder) {
+    auto* queue = AsyncTaskQueue::instance();
+    std::vector<int> order;  // no lock: the queue's single thread and its waiting must be enough
+    for (int i = 0; i < 1000; ++i) queue->addTask([&order, i] { order.push_back(i); });
+    queue->addTask([&, queue] {
+        queue->addTask([&] { order.push_back(1000); });
+        throw std::runtime_error("only logged");
+    });
+    EXPECT_TRUE(queue->waitUntilDone(20s));
+    EXPECT_TRUE(queue->waitUntilDone(20s));  // the one added by a job
+    std::vector<int> expected(1001);
+    std::iota(expected.begin(), expected.end(), 0);
+    EXPECT_EQ(order, expected);
+}
+
+TEST(AsyncTaskQueue, RunsWhatWaitsBeforeItEndsAndTakesNothingAfterwards) {
+    int ran = 0;
+    for (int i = 0; i < 100; ++i)
+        AsyncTaskQueue::instance()->addTask([&] {
+            std::this_thread::sleep_for(100us);
+            ++ran;
+        });
+    EXPECT_TRUE(AsyncTaskQueue::instance()->finish());
+    EXPECT_EQ(ran, 100);
+    EXPECT_FALSE(AsyncTaskQueue::instance()->addTask([&] { ++ran; }));
+
+    AsyncTaskQueue::destroy();
+    EXPECT_TRUE(AsyncTaskQueue::instance()->addTask([&] { ++ran; }));
+    AsyncTaskQueue::destroy();
+    EXPECT_EQ(ran, 101);
+}
+
+TEST(AsyncTaskQueue, GivesUpOnAJobThatNeverEnds) {
+    LoggedLines log;
+    std::atomic<bool> end{false};
+    AsyncTaskQueue::instance()->addTask([&] {
+        while (!end) std::this_thread::sleep_for(1ms);
+    });
+    EXPECT_FALSE(AsyncTaskQueue::instance()->finish(10ms));
+    EXPECT_EQ(log.with("gave up").size(), 1);
+    end = true;
+    AsyncTaskQueue::destroy();
+}
+
+// What the process does while it exits, seen from outside.
+class ProcessEndTest : public testing::Test {
+protected:
+    void SetUp() override { testing::FLAGS_gtest_death_test_style = "threadsafe"; }
+};
+
+TEST_F(ProcessEndTest, EndsInOrderAndLosesNoWrite) {
+    const auto work = [] {
+        const auto say = [](const char* what) { std::fprintf(stderr, "%s;", what); };
+        std::promise<void> looping;
+        AsynOp::run([&, say] {
+            looping.set_value();
+            while (ProcessEnd::sleep(1h)) continue;
+            say("job ended");
+            AsyncTaskQueue::instance()->addTask([say] { say("last write"); });
+        });
+        looping.get_future().wait();
+        ProcessEnd::atEnd(ProcessEnd::FinishWrites, [say] { say("finish"); });
+        ProcessEnd::atEnd(ProcessEnd::StopWork, [say] { say("stop"); });
+        std::exit(0);
+    };
+    EXPECT_EXIT(work(), testing::ExitedWithCode(0), "^(stop;job ended|job ended;stop);(finish;last write|last write;finish);$");
+}
+
+TEST_F(ProcessEndTest, AJobThatDoesNotListenCannotKeepTheProcess) {
+    const auto work = [] {
+        std::promise<void> looping;
+        AsynOp::run([&] {
+            looping.set_value();
+            for (;;) std::this_thread::sleep_for(1ms);
+        });
+        looping.get_future().wait();
+        ProcessEnd::begin(50ms);
+        std::exit(3);
+    };
+    EXPECT_EXIT(work(), testing::ExitedWithCode(3), "background jobs still run");
+}
+
+class Queue : public testing::Test {
+protected:
+    QSharedPointer<ProduceQueue> ids = QSharedPointer<ProduceQueue>::create();
+    Producer producer{ids};
+};
+
+TEST_F(Queue, GivesEachIdToOneConsumerAndHidesNone) {
+    constexpr int number = 2000;
+    std::mutex mutex;
+    std::multiset<int> worked;
+    const auto isWorked = [&](int id) {
+        std::lock_guard lock(mutex);
+        return worked.count(id) > 0;
+    };
+    std::vector<std::unique_ptr<Consumer>> consumers;
+    for (int i = 0; i < 4; ++i)
+        consumers.push_back(std::make_unique<Consumer>(producer.queue(), [&](int id) {
+            std::lock_guard lock(mutex);
+            worked.insert(id);
+            if (id % 100 == 0) throw id;  // logged; the consumer goes on
+        }));
+    for (auto& consumer : consumers) consumer->start();
+
+    LoggedLines quiet(level::critical);
+    producer.produce(QList<int>());
+    for (int id = 0; id < number; ++id) {
+        producer.produce(id);
+        // Waiting, in work or done: at no moment is it nowhere.
+        const bool waits = ids->getBufferList().contains(id);
+        const bool inWork = std::any_of(consumers.begin(), consumers.end(),
+                                        [&](const auto& consumer) { return consumer->consuming() == id; });
+        ASSERT_TRUE(waits || inWork || isWorked(id)) << id;
+    }
+    EXPECT_TRUE(eventually([&] { return isWorked(number - 1) && ids->waitUntilIdle(0ms); }));
+    consumers.clear();
+    EXPECT_EQ(worked.size(), std::size_t(number));
+    EXPECT_EQ(std::set<int>(worked.begin(), worked.end()).size(), std::size_t(number));
+}
+
+TEST_F(Queue, AnEndingConsumerFinishesItsIdAndLeavesTheRest) {
+    std::promise<void> started, mayEnd;
+    std::vector<int> worked;
+    auto consumer = std::make_unique<Consumer>(ids, [&](int id) {
+        started.set_value();
+        mayEnd.get_future().wait();
+        worked.push_back(id);
+    });
+    EXPECT_EQ(consumer->consuming(), -1);
+    producer.produce({7, 8, 9, 8, 10});
+    consumer->start();
+    started.get_future().wait();
+    EXPECT_EQ(consumer->consuming(), 7);
+    producer.remove({7, 8});
+    EXPECT_EQ(ids->getBufferList(), QList<int>({9, 10}));
+
+    auto ended = std::async(std::launch::async, [&] { consumer.reset(); });
+    EXPECT_EQ(ended.wait_for(20ms), std::future_status::timeout);
+    mayEnd.set_value();
+    ended.get();
+    EXPECT_EQ(worked, std::vector<int>{7});
+    EXPECT_EQ(ids->getBufferList(), QList<int>({9, 10}));
+    producer.removeAll();
+    EXPECT_TRUE(ids->getBufferList().isEmpty());
+}

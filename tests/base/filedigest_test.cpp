@@ -1,0 +1,146 @@
+// The test continues a hash from its words, which only libcrypto's older interface can do.
+#define OPENSSL_SUPPRESS_DEPRECATED
+
+#include "base/files/filedigest.h"
+
+#include <gtest/gtest.h>
+#include <openssl/sha.h>
+#include <sys/stat.h>
+
+#include <QDateTime>
+#include <QFile>
+#include <QTemporaryDir>
+
+#include "base/files/filehash.h"
+
+namespace {
+constexpr int MiB = 1024 * 1024;
+
+QByteArray content(int size) {
+    QByteArray bytes(size, Qt::Uninitialized);
+    quint32 next = 1;
+    for (char& byte : bytes) byte = static_cast<char>((next = next * 1664525 + 1013904223) >> 24);
+    return bytes;
+}
+
+QString expected(const QByteArray& bytes, QCryptographicHash::Algorithm algorithm) {
+    return QString::fromLatin1(QCryptographicHash::hash(bytes, algorithm).toHex().toUpper());
+}
+
+class FileDigestTest : public testing::Test {
+protected:
+    void write(const QByteArray& bytes) {
+        QFile file(request.path);
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        ASSERT_EQ(file.write(bytes), bytes.size());
+    }
+    QTemporaryDir dir;
+    FileDigestRequest request{dir.filePath("file")};
+};
+
+// What a service does that got a part, the words before it and the part's place in the file.
+QString continued(const ChainedHash::Words& words, qint64 before, const QByteArray& rest) {
+    SHA256_CTX context;
+    SHA256_Init(&context);
+    std::copy(words.begin(), words.end(), context.h);
+    context.Nl = static_cast<SHA_LONG>(before << 3);
+    context.Nh = static_cast<SHA_LONG>(before >> 29);
+    SHA256_Update(&context, rest.constData(), static_cast<size_t>(rest.size()));
+    QByteArray digest(SHA256_DIGEST_LENGTH, '\0');
+    SHA256_Final(reinterpret_cast<unsigned char*>(digest.data()), &context);
+    return QString::fromLatin1(digest.toHex().toUpper());
+}
+}  // namespace
+
+TEST_F(FileDigestTest, EverySizeGivesEveryDigestInOnePass) {
+    for (const int size : {0, 1, MiB, MiB + 1, 9 * MiB, 21 * MiB + 77}) {
+        const QByteArray bytes = content(size);
+        write(bytes);
+        for (const auto algorithm :
+             {QCryptographicHash::Sha1, QCryptographicHash::Sha256, QCryptographicHash::Md5}) {
+            QString md5;
+            EXPECT_EQ(FileHash(request.path, algorithm, 0, &md5), expected(bytes, algorithm)) << size;
+            EXPECT_EQ(md5, expected(bytes, QCryptographicHash::Md5)) << size;
+        }
+    }
+}
+
+TEST_F(FileDigestTest, AHashCanBeContinuedFromEachPart) {
+    const QByteArray bytes = content(7 * MiB + 100);
+    write(bytes);
+    request.partSize = 2 * MiB + 64;
+    const FileDigest digest = digestFile(request);
+    ASSERT_EQ(digest.partStarts.size(), 4u);
+    for (size_t part = 0; part < digest.partStarts.size(); ++part) {
+        const qint64 begin = static_cast<qint64>(part) * request.partSize;
+        EXPECT_EQ(continued(digest.partStarts[part], begin, bytes.mid(static_cast<int>(begin))), digest.text);
+    }
+    request.partSize = 100;
+    EXPECT_EQ(digestFile(request).outcome, FileDigest::Failed);
+}
+
+TEST_F(FileDigestTest, AFileThatFailsOrChangesGivesNoDigest) {
+    request.withMd5 = true;
+    const auto fails = [&] {
+        const FileDigest digest = digestFile(request);
+        return digest.outcome == FileDigest::Failed && digest.text.isEmpty() && digest.md5.isEmpty();
+    };
+    EXPECT_TRUE(fails()) << "absent";
+
+    const QByteArray bytes = content(20 * MiB);
+    write(bytes);
+    request.size = bytes.size() + 1;
+    EXPECT_TRUE(fails()) << "shorter than announced";
+    request.size = 3 * MiB;
+    EXPECT_EQ(digestFile(request).text, expected(bytes.left(3 * MiB), QCryptographicHash::Sha256));
+    request.size = FileDigestRequest::WholeFile;
+
+    request.progress = [&](qint64 done) {
+        if (done == MiB) QFile::resize(request.path, 2 * MiB);
+    };
+    EXPECT_TRUE(fails()) << "cut while it was read";
+    write(bytes);
+    request.progress = [&](qint64 done) {
+        if (done != bytes.size()) return;
+        QFile file(request.path);  // same size, behind the reader
+        ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+        file.write("x");
+        file.flush();
+        file.setFileTime(QDateTime::currentDateTime().addSecs(5), QFileDevice::FileModificationTime);
+    };
+    EXPECT_TRUE(fails()) << "changed while it was read";
+
+    request.progress = {};
+    request.path = dir.filePath("pipe");
+    ASSERT_EQ(::mkfifo(request.path.toLocal8Bit().constData(), 0600), 0);
+    EXPECT_TRUE(fails()) << "a pipe";
+    request.path = dir.path();
+    EXPECT_TRUE(fails()) << "a folder";
+}
+
+TEST_F(FileDigestTest, StopsAtOnceAndLetsExceptionsThrough) {
+    write(content(30 * MiB));
+    request.withMd5 = true;
+    qint64 seen = 0;
+    request.progress = [&](qint64 done) { seen = done; };
+    request.stop = [&] { return seen >= 3 * MiB; };
+    const FileDigest digest = digestFile(request);
+    EXPECT_EQ(digest.outcome, FileDigest::Stopped);
+    EXPECT_TRUE(digest.text.isEmpty() && digest.md5.isEmpty());
+    EXPECT_EQ(seen, 3 * MiB);
+
+    request.stop = {};
+    request.progress = [](qint64) { throw std::runtime_error("no"); };
+    EXPECT_THROW(digestFile(request), std::runtime_error);
+}
+
+TEST_F(FileDigestTest, Md5ReportsEveryFourMiB) {
+    QList<int> percents;
+    const auto report = [&](int percent) { percents << percent; };
+    write(content(10 * MiB));
+    EXPECT_FALSE(FileMd5(request.path, report).isEmpty());
+    write(content(4 * MiB));
+    FileMd5(request.path, report);
+    FileMd5(dir.filePath("absent"), report);
+    EXPECT_EQ(percents, (QList<int>{40, 80, 100, 100}));
+}

@@ -1,0 +1,127 @@
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QSet>
+#include <QTemporaryDir>
+#include <limits>
+
+#include "base/files/cxfileinfo.h"
+#include "base/files/disks.h"
+#include "base/regutil.h"
+#include "base/text/convert.h"
+#include "platform/systemerror.h"
+
+namespace {
+QString operator""_q(const char* text, std::size_t size) {
+    return QString::fromUtf8(text, int(size));
+}
+void touch(const QString& path) {
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+}
+}  // namespace
+
+TEST(SafeLocalName, TurnsAnyNameIntoOnePathComponent) {
+    const struct {
+        QString from, to;
+    } cases[] = {
+        {"report (1).tar.gz"_q, "report (1).tar.gz"_q},
+        {".hidden"_q, ".hidden"_q},
+        {"ä 文件 😀.txt"_q, "ä 文件 😀.txt"_q},
+        {"100%_~#&'=+.txt"_q, "100%_~#&'=+.txt"_q},
+        {""_q, "_"_q},
+        {"."_q, "．"_q},
+        {".."_q, ".．"_q},
+        {"../../etc/passwd"_q, "..／..／etc／passwd"_q},
+        {"..\\..\\x"_q, "..＼..＼x"_q},
+        {"C:\\x"_q, "C：＼x"_q},
+        {"file:stream"_q, "file：stream"_q},
+        {"a*b?c\"d<e>f|g"_q, "a＊b？c＂d＜e＞f｜g"_q},
+        {"line\r\nbreak\x7f"_q, "line␍␊break␡"_q},
+        {"nul\0.txt"_q, "nul␀.txt"_q},
+        {"ends. "_q, "ends.␠"_q},
+        {"Inc."_q, "Inc．"_q},
+        {"con"_q, "ｃon"_q},
+        {"LPT1 .txt"_q, "ＬPT1 .txt"_q},
+        {"console.txt"_q, "console.txt"_q},
+    };
+    QTemporaryDir dir;
+    for (const auto& [from, to] : cases) {
+        EXPECT_EQ(safeLocalName(from), to) << from.toStdString();
+        EXPECT_EQ(safeLocalName(to), to) << "a safe name stays as it is";
+        touch(dir.filePath(safeLocalName(from)));
+        EXPECT_TRUE(QDir(dir.path()).entryList(QDir::Files | QDir::Hidden).contains(to)) << to.toStdString();
+    }
+}
+
+TEST(SafeLocalName, ShortensLongNamesAndKeepsThemApart) {
+    QSet<QString> names;
+    for (const QString& end : {"a.jpeg"_q, "b.jpeg"_q, "a"_q, ".a suffix that is none"_q, "😀"_q, "x😀"_q}) {
+        const QString safe = safeLocalName("文"_q.repeated(5000) + end);
+        EXPECT_LE(safe.toUtf8().size(), 255);
+        EXPECT_GT(safe.toUtf8().size(), 240);
+        EXPECT_EQ(safe.toUtf8(), QString::fromUtf8(safe.toUtf8()).toUtf8());
+        EXPECT_EQ(safe.endsWith(".jpeg"), end.endsWith(".jpeg"));
+        EXPECT_EQ(safeLocalName(safe), safe);
+        names.insert(safe);
+    }
+    EXPECT_EQ(names.size(), 6);
+    const QString longest = QString(251, 'a') + ".txt";
+    EXPECT_EQ(safeLocalName(longest), longest);
+}
+
+TEST(Files, AFailedOpenLeavesItsReason) {
+    QTemporaryDir dir;
+    QFile file;
+    EXPECT_FALSE(CXFileInfo::CXOpenFile(file, dir.filePath("missing/a"), QIODevice::WriteOnly));
+    EXPECT_EQ(lastSystemError(), ENOENT);
+    EXPECT_TRUE(CXFileInfo::CXOpenFile(file, dir.filePath("a"), QIODevice::WriteOnly));
+    file.write("four");
+    file.close();
+    EXPECT_EQ(getFileSize(dir.filePath("a")), 4);
+    EXPECT_EQ(getFileSize(dir.filePath("missing")), -1);
+    EXPECT_EQ(getFileSize(dir.path()), -1);
+}
+
+TEST(Files, PermissionsAreAskedBeforeATransfer) {
+    QTemporaryDir dir;
+    touch(dir.filePath("a"));
+    EXPECT_TRUE(isUploadPathReadable(dir.filePath("a")));
+    EXPECT_TRUE(isUploadPathReadable(dir.path()));
+    EXPECT_FALSE(isUploadPathReadable(dir.filePath("missing")));
+    EXPECT_FALSE(isUploadPathReadable("/dev/null"));
+    EXPECT_TRUE(isDownloadPathWritable(dir.filePath("a")));
+    EXPECT_TRUE(isDownloadPathWritable(dir.filePath("new/folder/b")));
+    EXPECT_FALSE(isDownloadPathWritable(dir.filePath("a/below a file")));
+    EXPECT_FALSE(isDownloadPathWritable("/proc/1/b"));
+}
+
+TEST(Files, RelativePathBeginsWithTheRootsOwnName) {
+    const struct {
+        const char *root, *path;
+        QStringList names;
+    } cases[] = {
+        {"/home/me/pics", "/home/me/pics/a/b", {"pics", "a", "b"}},
+        {"/home/me/pics/", "/home/me/pics", {"pics"}},
+        {"/", "/a/b", {"a", "b"}},
+        {"/home/me/pics", "/home/me/pics2/a", {}},
+    };
+    for (const auto& [root, path, names] : cases) EXPECT_EQ(RelativePath(root, path), names) << path;
+}
+
+TEST(Disks, SpaceThatCantBeMeasuredIsNoFullDisk) {
+    EXPECT_GT(CheckClass::getDiskFreeSpace("/dev/shm/new/file"), 0u);
+    EXPECT_LT(CheckClass::getDiskFreeSpace("/dev/shm/new/file"), quint64(1) << 40);
+    EXPECT_TRUE(IsPathOnSSD("/dev/shm", nullptr, nullptr));
+    ASSERT_FALSE(getVolumeIds().isEmpty());
+    EXPECT_TRUE(isSystemDrives(getVolumeIds().first()));
+}
+
+TEST(Texts, ConvertBothWays) {
+    const std::string text = "a ä 文 😀";
+    EXPECT_EQ(U2Utf(Utf2U(text)), text);
+    const QDateTime time(QDate(2024, 5, 1), QTime(14, 30), Qt::OffsetFromUTC, 7200);
+    EXPECT_EQ(DateTimeToUtcString(time), "2024-05-01T12:30:00.000Z");
+    EXPECT_EQ(DateTimeToUtcString({}), "");
+    EXPECT_EQ(regUtil::accountKey("13800001234"), "Software\\sorvelbrinta\\Quelby\\MTM4MDAwMDEyMzQ=");
+}

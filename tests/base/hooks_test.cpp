@@ -1,0 +1,32 @@
+#include "base/host/hooks.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/base/testkit.h"
+
+TEST(HostHooks, TellTheHostAndTakeItsAnswer) {
+    EXPECT_EQ(NewWorkUI("t", 12, 1, "x"), -1);  // nobody there
+    EXPECT_FALSE(OpenUrlByDeskEnv("https://127.0.0.1/"));
+
+    QStringList told;
+    HostHooks hooks;
+    hooks.execNotify = [&](NotifyType type, int event, void* payload) {
+        told << QString("%1 %2 %3").arg(type).arg(event).arg(*static_cast<int*>(payload));
+        HostHooks fewer;  // the host may call back, even to replace its hooks
+        fewer.newWorkUI = [](const QString&, int, int, const QString&) -> int { throw std::runtime_error("host"); };
+        installHostHooks(fewer);
+    };
+    hooks.openUrlByDeskEnv = [&](const QString& address) { return address == "https://127.0.0.1/"; };
+    installHostHooks(hooks);
+
+    EXPECT_TRUE(OpenUrlByDeskEnv("https://127.0.0.1/"));
+    int payload = 7;
+    ExecNotify(NotifyLogin, 63, &payload);
+    ExecNotify(NotifyGeneral, 1, &payload);
+    EXPECT_EQ(told, QStringList("2 63 7"));
+
+    LoggedLines log;
+    EXPECT_EQ(NewWorkUI("t", 12, 1, "x"), -1);
+    EXPECT_EQ(log.with("the host threw: host").size(), 1);
+    installHostHooks({});
+}

@@ -1,0 +1,100 @@
+#include "tests/base/loopbackserver.h"
+
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace {
+// Everything up to the mark; what came behind it stays in the buffer. Empty when the peer left.
+QByteArray readUntil(int socket, QByteArray& buffer, const QByteArray& mark) {
+    for (;;) {
+        const int at = buffer.indexOf(mark);
+        if (at >= 0) {
+            const QByteArray found = buffer.left(at + mark.size());
+            buffer.remove(0, at + mark.size());
+            return found;
+        }
+        char bytes[65536];
+        const ssize_t count = ::recv(socket, bytes, sizeof bytes, 0);
+        if (count <= 0) return {};
+        buffer.append(bytes, static_cast<int>(count));
+    }
+}
+
+QByteArray readBytes(int socket, QByteArray& buffer, int wanted) {
+    char bytes[65536];
+    while (buffer.size() < wanted) {
+        const ssize_t count = ::recv(socket, bytes, sizeof bytes, 0);
+        if (count <= 0) break;
+        buffer.append(bytes, static_cast<int>(count));
+    }
+    const QByteArray found = buffer.left(wanted);
+    buffer.remove(0, wanted);
+    return found;
+}
+}  // namespace
+
+LoopbackServer::LoopbackServer(Handler handler) : handler(std::move(handler)) {
+    listener = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof address;
+    ::bind(listener, reinterpret_cast<sockaddr*>(&address), size);
+    ::listen(listener, 64);
+    ::getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+    port = ntohs(address.sin_port);
+    acceptor = std::thread([this] { accept(); });
+}
+
+LoopbackServer::~LoopbackServer() {
+    ::shutdown(listener, SHUT_RDWR);
+    acceptor.join();
+    {
+        std::lock_guard lock(mutex);
+        for (const int socket : open) ::shutdown(socket, SHUT_RDWR);
+    }
+    for (std::thread& worker : workers) worker.join();
+    ::close(listener);
+}
+
+void LoopbackServer::accept() {
+    for (;;) {
+        const int socket = ::accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
+        if (socket < 0) return;
+        ++accepted;
+        std::lock_guard lock(mutex);
+        open.insert(socket);
+        workers.emplace_back([this, socket] { serve(socket); });
+    }
+}
+
+void LoopbackServer::serve(int socket) {
+    QByteArray buffer;
+    for (;;) {
+        const QByteArray head = readUntil(socket, buffer, "\r\n\r\n");
+        if (head.isEmpty()) break;
+        Request request;
+        QList<QByteArray> lines = head.trimmed().split('\n');
+        const QList<QByteArray> first = lines.takeFirst().trimmed().split(' ');
+        request.method = first.value(0);
+        request.target = first.value(1);
+        for (const QByteArray& line : lines) {
+            const int colon = line.indexOf(':');
+            request.headers.insert(line.left(colon).toLower(), line.mid(colon + 1).trimmed());
+        }
+        request.body = readBytes(socket, buffer, request.headers.value("content-length").toInt());
+        const Answer answer = handler(request);
+        for (int sent = 0; sent < answer.bytes.size();) {
+            const ssize_t count =
+                ::send(socket, answer.bytes.constData() + sent, answer.bytes.size() - sent, MSG_NOSIGNAL);
+            if (count <= 0) break;
+            sent += static_cast<int>(count);
+        }
+        if (answer.close) break;
+    }
+    std::lock_guard lock(mutex);
+    open.erase(socket);
+    ::close(socket);
+}

@@ -1,0 +1,52 @@
+#pragma once
+// A plain HTTP server on 127.0.0.1 whose answers a test writes byte for byte, so that it can also lie, cut
+// and stall. One thread a connection; a connection lives until the answer says otherwise.
+#include <QByteArray>
+#include <QMap>
+#include <atomic>
+#include <functional>
+#include <mutex>
+#include <set>
+#include <thread>
+#include <vector>
+
+class LoopbackServer {
+public:
+    struct Request {
+        QByteArray method, target, body;
+        QMap<QByteArray, QByteArray> headers;  // lower-case names
+    };
+    struct Answer {
+        QByteArray bytes;
+        bool close = false;  // the connection, behind the bytes
+    };
+    using Handler = std::function<Answer(const Request&)>;
+
+    explicit LoopbackServer(Handler handler);
+    ~LoopbackServer();
+
+    QString url(const QString& path = "/") const {
+        return QString("http://127.0.0.1:%1%2").arg(port).arg(path);
+    }
+    int connections() const { return accepted; }
+
+    static QByteArray ok(const QByteArray& body, const QByteArray& status = "200 OK",
+                         const QByteArray& headers = {}) {
+        return "HTTP/1.1 " + status + "\r\n" + headers +
+               "Content-Length: " + QByteArray::number(body.size()) + "\r\n\r\n" + body;
+    }
+
+    quint16 port = 0;
+
+private:
+    void accept();
+    void serve(int socket);
+
+    Handler handler;
+    int listener;
+    std::atomic<int> accepted{0};
+    std::mutex mutex;  // guards the two below
+    std::set<int> open;
+    std::vector<std::thread> workers;
+    std::thread acceptor;
+};

@@ -1,0 +1,92 @@
+#include "base/settings.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <atomic>
+#include <thread>
+#include <vector>
+
+#include "tests/base/testkit.h"
+
+namespace {
+class Settings : public testing::Test {
+protected:
+    void TearDown() override { SettingsSingleton::destroy(); }
+
+    SettingsSingleton& reopened() {
+        SettingsSingleton::destroy();
+        isOpen = SettingsSingleton::instance()->open(path);
+        return *SettingsSingleton::instance();
+    }
+    void write(const QByteArray& text) const {
+        QFile file(path);
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(text);
+    }
+
+    QTemporaryDir dir;
+    QString path = dir.filePath("client/settings.json");
+    bool isOpen = false;
+};
+}  // namespace
+
+TEST_F(Settings, OutliveTheProcess) {
+    EXPECT_EQ(reopened().getValue("UploadTaskThreads", false, 3).toInt(), 3);
+    EXPECT_TRUE(SettingsSingleton::instance()->setValue("UploadTaskThreads", 5, false));
+    EXPECT_TRUE(SettingsSingleton::instance()->setValue("cloudDir", QString("/home/ä/\"x\"")));
+
+    EXPECT_EQ(reopened().getValue("UploadTaskThreads", false, 3).toInt(), 5);
+    EXPECT_EQ(SettingsSingleton::instance()->getValue("cloudDir").toString(), "/home/ä/\"x\"");
+    // A default stands right behind the key, also one that could be taken for the flag.
+    EXPECT_EQ(SettingsSingleton::instance()->getValue("UPLOADSLICESIZE", 5242880).toLongLong(), 5242880);
+    EXPECT_TRUE(SettingsSingleton::instance()->getValue("NotSupportsSliceUpload", true).toBool());
+}
+
+TEST_F(Settings, ADamagedFileIsKeptUnderAnotherName) {
+    reopened();
+    for (const char* damaged : {"{\"cloudDir\": \"/ho", "", "[1, 2]"}) {
+        LoggedLines log;
+        write(damaged);
+        EXPECT_FALSE(reopened().getValue("cloudDir").isValid());
+        EXPECT_TRUE(isOpen);
+        EXPECT_TRUE(SettingsSingleton::instance()->setValue("bDormancy", "1"));
+        EXPECT_EQ(log.with("settings are damaged").size(), 1);
+    }
+    const QDir folder = QFileInfo(path).dir();
+    QStringList kept;
+    for (const QString& name : folder.entryList({"settings.json.damaged-*"}, QDir::Files)) {
+        QFile file(folder.filePath(name));
+        ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+        kept << file.readAll();
+    }
+    kept.sort();
+    EXPECT_EQ(kept, QStringList({"", "[1, 2]", "{\"cloudDir\": \"/ho"}));
+}
+
+TEST_F(Settings, AFileThatCannotBeUsedIsLeftAlone) {
+    ASSERT_TRUE(QDir().mkpath(path));  // a folder in its place
+    LoggedLines quiet(level::critical);
+    reopened();
+    EXPECT_FALSE(isOpen);
+    EXPECT_TRUE(SettingsSingleton::instance()->setValue("a", 1));
+    EXPECT_EQ(SettingsSingleton::instance()->getValue("a").toInt(), 1);
+    EXPECT_TRUE(QFileInfo(path).isDir());
+}
+
+TEST_F(Settings, ManyThreadsLoseNoChange) {
+    reopened();
+    std::vector<std::thread> threads;
+    for (int thread = 0; thread < 4; ++thread)
+        threads.emplace_back([thread] {
+            for (int i = 0; i < 25; ++i) {
+                SettingsSingleton::instance()->setValue(QString("%1-%2").arg(thread).arg(i), i);
+                EXPECT_EQ(SettingsSingleton::instance()->getValue(QString("%1-%2").arg(thread).arg(i)).toInt(), i);
+            }
+        });
+    for (std::thread& thread : threads) thread.join();
+    reopened();
+    for (int thread = 0; thread < 4; ++thread)
+        for (int i = 0; i < 25; ++i)
+            EXPECT_EQ(SettingsSingleton::instance()->getValue(QString("%1-%2").arg(thread).arg(i), -1).toInt(), i);
+}

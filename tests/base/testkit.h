@@ -1,0 +1,41 @@
+#pragma once
+// Small helpers for tests of any room.
+#include <QFile>
+#include <QStringList>
+#include <QTemporaryDir>
+#include <chrono>
+#include <functional>
+#include <thread>
+
+#include "base/log.h"
+
+// Waits for a condition that no event announces. A test passes as soon as it holds.
+inline bool eventually(const std::function<bool()>& condition, std::chrono::seconds limit = std::chrono::seconds(20)) {
+    const auto end = std::chrono::steady_clock::now() + limit;
+    while (!condition()) {
+        if (std::chrono::steady_clock::now() > end) return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return true;
+}
+
+// What is logged while the object lives.
+class LoggedLines {
+public:
+    explicit LoggedLines(spdlog::level::level_enum lowest = level::info) {
+        SpdlogBridge::getInstance().logToFile(dir.filePath("log"), lowest);
+    }
+    ~LoggedLines() { SpdlogBridge::getInstance().logToConsole(level::warning); }
+
+    QStringList all() const {
+        SpdlogBridge::getInstance().flush();
+        QFile file(dir.filePath("log"));
+        if (!file.open(QIODevice::ReadOnly)) return {};
+        const QByteArray text = file.readAll();  // with its size: a line may hold a zero byte
+        return QString::fromUtf8(text.constData(), text.size()).split('\n', Qt::SkipEmptyParts);
+    }
+    QStringList with(const QString& text) const { return all().filter(text); }
+
+private:
+    QTemporaryDir dir;
+};

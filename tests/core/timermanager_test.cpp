@@ -1,0 +1,94 @@
+#include "core/timermanager.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <future>
+#include <vector>
+
+#include "tests/base/testkit.h"
+
+using namespace std::chrono_literals;
+
+TEST(TimerManager, RunsTasksWhenTheyAreDueAndNotBefore) {
+    TimerManager timer;
+    std::mutex mutex;
+    std::vector<int> order;
+    std::promise<void> last;
+    const auto start = std::chrono::steady_clock::now();
+    const auto note = [&](int which) {
+        std::lock_guard lock(mutex);
+        order.push_back(which);
+        EXPECT_GE(std::chrono::steady_clock::now() - start, which * 1ms);
+        if (which == 90) last.set_value();
+    };
+    EXPECT_EQ(timer.addTask(90ms, [&] { note(90); }), 1);
+    EXPECT_EQ(timer.addTask(30ms, [&] { note(30); }), 2);
+    timer.addTask(60ms, [&] { note(60); });
+    timer.addTask(0ms, [&] { note(0); });
+    timer.addTask(std::chrono::milliseconds::max(), [&] { note(-1); });
+    ASSERT_EQ(last.get_future().wait_for(20s), std::future_status::ready);
+    std::lock_guard lock(mutex);
+    EXPECT_EQ(order, (std::vector<int>{0, 30, 60, 90}));
+}
+
+TEST(TimerManager, CancellingFreesTheTask) {
+    TimerManager timer;
+    auto held = std::make_shared<int>();
+    const qint64 id = timer.addTask(1h, [held] {});
+    timer.cancelTask(id + 1);
+    EXPECT_EQ(held.use_count(), 2);
+    timer.cancelTask(id);
+    EXPECT_EQ(held.use_count(), 1);
+    timer.cancelTask(id);
+}
+
+// Whichever side wins, the task runs once or never, and the others aren't touched.
+TEST(TimerManager, TasksMayBeCancelledWhileTheyComeDue) {
+    constexpr int rounds = 300;
+    std::vector<std::atomic<int>> runs(rounds);
+    std::atomic<int> others{0};
+    {
+        TimerManager timer;
+        for (int round = 0; round < rounds; ++round) {
+            const qint64 id = timer.addTask(1ms, [&, round] { ++runs[round]; });
+            timer.addTask(1ms, [&] { ++others; });
+            const auto end = std::chrono::steady_clock::now() + std::chrono::microseconds(800 + round);
+            while (std::chrono::steady_clock::now() < end) std::this_thread::yield();
+            timer.cancelTask(id);
+        }
+        EXPECT_TRUE(eventually([&] { return others == rounds; }));
+    }
+    for (const auto& times : runs) EXPECT_LE(times, 1);
+}
+
+TEST(TimerManager, EndsWithTasksArmedAndJobsRunning) {
+    std::atomic<bool> armedRan{false}, ended{false};
+    std::promise<void> running;
+    {
+        TimerManager timer;
+        timer.addTask(0ms, [&] {
+            timer.addTask(1h, [&] { armedRan = true; });
+            running.set_value();
+            std::this_thread::sleep_for(20ms);
+            ended = true;
+        });
+        timer.addTask(1h, [&] { armedRan = true; });
+        running.get_future().wait();
+    }
+    EXPECT_TRUE(ended);
+    EXPECT_FALSE(armedRan);
+}
+
+TEST(TimerManager, ManyThreadsShareTheOneOfTheProcess) {
+    std::atomic<int> ran{0};
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i)
+        threads.emplace_back([&] {
+            for (int task = 0; task < 500; ++task)
+                TimerManager::instance()->addTask(std::chrono::milliseconds(task % 5), [&] { ++ran; });
+        });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_TRUE(eventually([&] { return ran == 2000; }));
+    EXPECT_EQ(TimerManager::instance(), TimerManager::instance());
+}

@@ -1,0 +1,167 @@
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <QDir>
+#include <QTemporaryDir>
+#include <csignal>
+#include <iostream>
+
+#include "peer.h"
+#include "platform/directory.h"
+#include "platform/fileattributes.h"
+#include "platform/movefile.h"
+
+namespace {
+void write(const QString& path, const QByteArray& content) {
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write(content);
+}
+QByteArray read(const QString& path) {
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : "nothing";
+}
+QStringList namesIn(const QTemporaryDir& dir) {
+    return QDir(dir.path()).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
+}
+
+// The same rules hold within a file system and between two.
+struct MoveFile : testing::TestWithParam<const char*> {
+    QTemporaryDir source{"/dev/shm/move-XXXXXX"};
+    QTemporaryDir target{QString(GetParam()) + "/move-XXXXXX"};
+    QString from = source.filePath("from"), to = target.filePath("to");
+    const QByteArray content = QByteArray(3 << 20, 'n');
+};
+}  // namespace
+
+INSTANTIATE_TEST_SUITE_P(To, MoveFile, testing::Values("/dev/shm", "/tmp"),
+                         [](const auto& info) { return QString(info.param).section('/', -1).toStdString(); });
+
+TEST_P(MoveFile, BringsContentTimesAndPermissions) {
+    write(from, content);
+    chmod(qPrintable(from), 0640);
+    const timespec times[] = {{1000, 0}, {2000, 0}};
+    utimensat(AT_FDCWD, qPrintable(from), times, 0);
+    ASSERT_TRUE(moveFile(from, to, false));
+    EXPECT_TRUE(read(to) == content);
+    struct stat facts {};
+    ASSERT_EQ(stat(qPrintable(to), &facts), 0);
+    EXPECT_EQ(facts.st_mode & 0777, 0640u);
+    EXPECT_EQ(facts.st_mtim.tv_sec, 2000);
+    EXPECT_EQ(namesIn(source), QStringList());
+    EXPECT_EQ(namesIn(target), QStringList("to"));
+}
+
+TEST_P(MoveFile, ReplacesOnlyWhenAsked) {
+    write(from, content);
+    write(to, "old");
+    EXPECT_FALSE(moveFile(from, to, false));
+    EXPECT_EQ(errno, EEXIST);
+    EXPECT_EQ(read(to), "old");
+    EXPECT_TRUE(read(from) == content);
+    EXPECT_TRUE(moveFile(from, to, true));
+    EXPECT_TRUE(read(to) == content);
+    EXPECT_EQ(namesIn(source), QStringList());
+    EXPECT_EQ(namesIn(target), QStringList("to"));
+}
+
+TEST(MoveFileFailure, AFullDiskCostsNeitherFile) {
+    QTemporaryDir source("/dev/shm/move-XXXXXX"), target("/tmp/move-XXXXXX");
+    write(source.filePath("from"), QByteArray(3 << 20, 'n'));
+    write(target.filePath("to"), "old");
+    const auto handler = signal(SIGXFSZ, SIG_IGN);
+    rlimit before{};
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit small{2 << 20, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+    const bool moved = moveFile(source.filePath("from"), target.filePath("to"), true);
+    const int error = errno;
+    setrlimit(RLIMIT_FSIZE, &before);
+    signal(SIGXFSZ, handler);
+    EXPECT_FALSE(moved);
+    EXPECT_EQ(error, EFBIG);
+    EXPECT_EQ(QFileInfo(source.filePath("from")).size(), 3 << 20);
+    EXPECT_EQ(read(target.filePath("to")), "old");
+    EXPECT_EQ(namesIn(target), QStringList("to"));
+}
+
+TEST(MoveFileFailure, AFileMovedOntoItselfStays) {
+    QTemporaryDir dir;
+    write(dir.filePath("a"), "only copy");
+    EXPECT_TRUE(moveFile(dir.filePath("a"), dir.filePath("a"), true));
+    EXPECT_TRUE(moveFile(dir.path() + "/./a", dir.filePath("a"), true));
+    EXPECT_EQ(read(dir.filePath("a")), "only copy");
+    EXPECT_FALSE(moveFile(dir.filePath("missing"), dir.filePath("a"), true));
+    EXPECT_EQ(read(dir.filePath("a")), "only copy");
+}
+
+TEST(FileAttributes, TimesAreLocalAndInWholeSeconds) {
+    QTemporaryDir dir;
+    write(dir.filePath("a"), "x");
+    const timespec times[] = {{1000, 0}, {1700000000, 987654321}};
+    utimensat(AT_FDCWD, qPrintable(dir.filePath("a")), times, 0);
+    FileTimes read;
+    ASSERT_TRUE(readFileTimes(dir.filePath("a"), read));
+    EXPECT_EQ(read.modified, QDateTime::fromMSecsSinceEpoch(1700000000000));
+    EXPECT_LT(read.created.secsTo(QDateTime::currentDateTime()), 60);
+    const FileTimes before = read;
+    EXPECT_FALSE(readFileTimes(dir.filePath("missing"), read));
+    EXPECT_EQ(read.modified, before.modified);
+}
+
+TEST(FileAttributes, ASparseLengthTakesNoSpace) {
+    QTemporaryDir dir;
+    QFile file(dir.filePath("a"));
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+    file.write("start");
+    ASSERT_TRUE(setSparseLength(file, qint64(5) << 30));
+    struct stat facts {};
+    ASSERT_EQ(fstat(file.handle(), &facts), 0);
+    EXPECT_EQ(facts.st_size, qint64(5) << 30);
+    EXPECT_LT(facts.st_blocks, 100);
+    EXPECT_FALSE(setSparseLength(file, -1));
+}
+
+PEER(HoldsALock) {
+    const int file = open(qPrintable(peerArgument().section('|', 1)), O_RDWR);
+    const int kind = peerArgument().startsWith("shared") ? LOCK_SH : LOCK_EX;
+    ASSERT_EQ(flock(file, kind), 0);
+    std::cout << "locked" << std::endl;
+    pause();
+}
+
+TEST(FileAttributes, ALockOfAnotherProcessIsSeen) {
+    QTemporaryDir dir;
+    const QString path = dir.filePath("a");
+    write(path, "x");
+    EXPECT_FALSE(isLockedByOther(path));
+    const int own = open(qPrintable(path), O_RDWR);
+    flock(own, LOCK_EX);
+    EXPECT_FALSE(isLockedByOther(path));
+    close(own);
+    for (const bool exclusive : {false, true}) {
+        Peer peer("HoldsALock", (exclusive ? "exclusive|" : "shared|") + path);
+        ASSERT_TRUE(peer.waitForOutput("locked"));
+        EXPECT_EQ(isLockedByOther(path), exclusive);
+    }
+}
+
+TEST(Directory, ListsFilesAndFoldersButNoLinksOrPipes) {
+    QTemporaryDir dir;
+    write(dir.filePath(QString::fromUtf8("ä 文.txt")), "x");
+    QDir(dir.path()).mkdir("folder");
+    QFile::link(dir.path(), dir.filePath("link"));
+    mkfifo(qPrintable(dir.filePath("pipe")), 0600);
+    std::vector<DirectoryEntry> entries;
+    ASSERT_TRUE(listDirectory(dir.path(), entries));
+    ASSERT_EQ(entries.size(), 2u);
+    if (entries[0].isFolder) std::swap(entries[0], entries[1]);
+    EXPECT_EQ(entries[0].name, QString::fromUtf8("ä 文.txt"));
+    EXPECT_EQ(entries[1].name, "folder");
+    EXPECT_TRUE(entries[1].isFolder);
+    EXPECT_NE(entries[0].fileId, entries[1].fileId);
+    EXPECT_FALSE(listDirectory(dir.filePath("missing"), entries));
+}

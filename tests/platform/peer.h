@@ -1,0 +1,39 @@
+#pragma once
+// A second process for a test: this program again, running one "peer" test.
+//
+//     PEER(EventSetter) { NamedEvent(peerArgument()).set(); }
+//     Peer peer("EventSetter", name);
+#include <gtest/gtest.h>
+
+#include <QProcess>
+
+#define PEER(name) TEST(Peer, DISABLED_##name)
+
+inline QString peerArgument() {
+    return qEnvironmentVariable("PEER_ARGUMENT");
+}
+
+class Peer {
+public:
+    Peer(const QString& name, const QString& argument) {
+        QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+        environment.insert("PEER_ARGUMENT", argument);
+        process.setProcessEnvironment(environment);
+        process.start("/proc/self/exe",
+                      {"--gtest_also_run_disabled_tests", "--gtest_filter=Peer.DISABLED_" + name});
+    }
+    ~Peer() {
+        process.kill();
+        process.waitForFinished();
+    }
+
+    bool waitForOutput(const QByteArray& text) {
+        QByteArray output;
+        while (!output.contains(text) && process.waitForReadyRead(10000)) output += process.readAll();
+        return output.contains(text);
+    }
+    bool succeeds() { return process.waitForFinished(20000) && process.exitCode() == 0; }
+
+private:
+    QProcess process;
+};

@@ -1,0 +1,85 @@
+#include "platform/processes.h"
+
+#include <arpa/inet.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <QDir>
+#include <QElapsedTimer>
+#include <QFile>
+#include <QTemporaryDir>
+#include <thread>
+
+#include "peer.h"
+
+namespace {
+template <class Condition>
+bool becomesTrue(Condition condition) {
+    QElapsedTimer timer;
+    timer.start();
+    while (!condition()) {
+        if (timer.hasExpired(10000)) return false;
+        std::this_thread::yield();
+    }
+    return true;
+}
+}  // namespace
+
+TEST(Processes, ACompanionIsStartedFoundMeasuredAndEnded) {
+    QTemporaryDir dir;
+    const QString program = dir.filePath("cloudTestCompanion.exe");
+    ASSERT_TRUE(QFile::copy("/bin/sleep", program));
+    const qint64 id = startProcess(program, {"600"});
+    ASSERT_NE(id, 0);
+    ProcessEntry found;
+    ASSERT_TRUE(becomesTrue([&] { return bool(found = findProcess("CLOUDtestCompanion.exe")); }));
+    EXPECT_EQ(found.id, id);
+    EXPECT_FALSE(findProcess("CLOUDtestCompanion.exe", Qt::CaseSensitive));
+    ProcessMemory memory;
+    ASSERT_TRUE(readProcessMemory(id, memory));
+    EXPECT_GT(memory.workingSet, 0);
+
+    // An entry from an earlier owner of the id ends nobody.
+    ProcessEntry earlier = found;
+    earlier.started -= 1;
+    EXPECT_TRUE(endProcess(earlier));
+    EXPECT_TRUE(findProcess(found.executable));
+
+    // Replacing the program file, as an update does, hides no running process.
+    ASSERT_TRUE(QFile::remove(program));
+    EXPECT_TRUE(findProcess(found.executable));
+
+    EXPECT_TRUE(endProcess(found));
+    EXPECT_TRUE(becomesTrue([&] { return !findProcess(found.executable); }));
+    EXPECT_TRUE(endProcess(found));
+    EXPECT_FALSE(readProcessMemory(id, memory));
+}
+
+TEST(Processes, AMissingProgramIsNotStarted) {
+    EXPECT_EQ(startProcess("/nowhere/program", {}), 0);
+}
+
+TEST(Processes, TheListenerOnAPortIsFound) {
+    const int server = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t length = sizeof address;
+    ASSERT_EQ(bind(server, reinterpret_cast<sockaddr*>(&address), length), 0);
+    ASSERT_EQ(listen(server, 1), 0);
+    ASSERT_EQ(getsockname(server, reinterpret_cast<sockaddr*>(&address), &length), 0);
+    EXPECT_EQ(processListeningOn(ntohs(address.sin_port)).id, getpid());
+    close(server);
+    EXPECT_FALSE(processListeningOn(ntohs(address.sin_port)));
+}
+
+TEST(Processes, TheDocumentsFolderIsWhereTheUserPutIt) {
+    QTemporaryDir home;
+    EXPECT_EQ(documentsFolderOf(home.path()), home.path() + "/Documents");
+    ASSERT_TRUE(QDir(home.path()).mkdir(".config"));
+    QFile settings(home.filePath(".config/user-dirs.dirs"));
+    ASSERT_TRUE(settings.open(QIODevice::WriteOnly));
+    settings.write("# written by hand\nXDG_MUSIC_DIR=\"/music\"\nXDG_DOCUMENTS_DIR=\"$HOME/Dokumente\"\n");
+    settings.close();
+    EXPECT_EQ(documentsFolderOf(home.path()), home.path() + "/Dokumente");
+}

@@ -1,0 +1,57 @@
+#include "platform/registry.h"
+
+#include <QFile>
+#include <QTemporaryDir>
+#include <thread>
+
+#include "peer.h"
+
+namespace {
+struct RegistryStore : testing::Test {
+    QTemporaryDir dir;
+    const QByteArray before = qgetenv("XDG_CONFIG_HOME");
+    RegistryStore() { qputenv("XDG_CONFIG_HOME", dir.path().toUtf8()); }
+    ~RegistryStore() override { qputenv("XDG_CONFIG_HOME", before); }
+};
+const QString key = "Software\\maker\\client\\";
+constexpr int writes = 20;
+
+void writeMany(const QString& writer) {
+    for (int i = 0; i < writes; ++i) EXPECT_TRUE(Registry::write(key + writer, QString::number(i), "1"));
+}
+}  // namespace
+
+PEER(WritesManyValues) {
+    writeMany("peer");
+}
+
+TEST_F(RegistryStore, KeepsWhatEveryProcessAndThreadWrites) {
+    Peer peer("WritesManyValues", {});
+    std::thread first(writeMany, "first"), second(writeMany, "second");
+    first.join();
+    second.join();
+    ASSERT_TRUE(peer.succeeds());
+    for (const char* writer : {"peer", "first", "second"})
+        for (int i = 0; i < writes; ++i)
+            EXPECT_EQ(Registry::read(key + writer, QString::number(i)), "1") << writer << i;
+}
+
+TEST_F(RegistryStore, AKeyExistsOnceMadeAndMayEndInABackslash) {
+    EXPECT_FALSE(Registry::keyExists(key));
+    EXPECT_EQ(Registry::read(key, "name"), "");
+    EXPECT_TRUE(Registry::createKey(key));
+    EXPECT_TRUE(Registry::keyExists(key.chopped(1)));
+    EXPECT_TRUE(Registry::write(key.chopped(1), "name", QString::fromUtf8("Wert ä")));
+    EXPECT_TRUE(Registry::createKey(key));
+    EXPECT_EQ(Registry::read(key, "name"), QString::fromUtf8("Wert ä"));
+}
+
+TEST_F(RegistryStore, ADamagedStoreIsNotWrittenOver) {
+    ASSERT_TRUE(Registry::write(key, "name", "value"));
+    QFile file(dir.filePath("sorvelbrinta/registry.json"));
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write("{ half a ");
+    file.close();
+    EXPECT_FALSE(Registry::write(key, "name", "new"));
+    EXPECT_EQ(file.size(), 9);
+}

@@ -1,0 +1,50 @@
+#include <gtest/gtest.h>
+
+#include "exchanges.h"
+
+namespace {
+QByteArray noise(qint64 size, uchar seed = 1) {
+    QByteArray bytes(int(size), Qt::Uninitialized);
+    quint32 state = seed;
+    for (char& byte : bytes) byte = char((state = state * 1664525 + 1013904223) >> 24);
+    return bytes;
+}
+
+class DownloadTo : public testing::TestWithParam<std::tuple<DiskKind, Cloud::Scheme>> {
+protected:
+    TransferKit kit{std::get<0>(GetParam())};
+    Cloud::Scheme scheme = std::get<1>(GetParam());
+};
+
+TEST_P(DownloadTo, PutsEveryByteInItsPlace) {
+    const QByteArray remote = noise(3_MiB + 12345);
+    kit.cloud.put("a.bin", remote);
+    const QString url = kit.cloud.downloadAddress("a.bin", scheme);
+
+    const Outcome whole = downloadWhole(url, kit.path("whole"));
+    EXPECT_EQ(0, whole.code);
+    EXPECT_EQ(remote.size(), whole.progress);
+    EXPECT_TRUE(whole.isOnDisk);
+    EXPECT_EQ(remote, readFile(kit.path("whole")));
+
+    // A range leaves alone what lies around it, and goes on behind what it has.
+    writeFile(kit.path("part"), QByteArray(int(3_MiB), 'x'));
+    const qint64 start = 1000003, end = 2500000, done = 700001;
+    const Outcome part = download({url, kit.path("part"), start, end, done});
+    EXPECT_EQ(0, part.code);
+    EXPECT_EQ(end - start + 1, part.progress);
+    QByteArray expected(int(3_MiB), 'x');
+    expected.replace(int(start + done), int(end - start - done + 1), remote.mid(int(start + done), int(end - start - done + 1)));
+    EXPECT_EQ(expected, readFile(kit.path("part")));
+
+    // One that reaches past the end of the remote file ends there.
+    const Outcome tail = download({url, kit.path("part"), 3_MiB, 4_MiB});
+    EXPECT_EQ(0, tail.code);
+    EXPECT_EQ(12345, tail.partSize);
+    EXPECT_EQ(remote.mid(int(3_MiB)), readFile(kit.path("part")).mid(int(3_MiB)));
+}
+
+INSTANTIATE_TEST_SUITE_P(Disks, DownloadTo,
+                         testing::Combine(testing::Values(DiskKind::SolidState, DiskKind::Rotating),
+                                          testing::Values(Cloud::Http, Cloud::Https)));
+}  // namespace

@@ -173,7 +173,7 @@ QString SqlQuery::stringValue(int column) const {
     const std::size_t size = utf8 ? sqlite3_column_bytes(statement->prepared, column) : 0;
     if (size == 0) return {};
     if (latestTexts.size() <= std::size_t(column))
-        latestTexts.resize(sqlite3_column_count(statement->prepared));
+        latestTexts.resize(columnCount());
     Text& latest = latestTexts[column];
     if (latest.utf8.size() != size || std::memcmp(latest.utf8.data(), utf8, size) != 0) {
         latest.utf8.assign(utf8, size);
@@ -190,7 +190,7 @@ QVariant SqlQuery::value(int column) const {
         case SQLITE_FLOAT:
             return sqlite3_column_double(statement->prepared, column);
         case SQLITE_TEXT:
-            return stringValue(column);
+            return sqlite3_column_bytes(statement->prepared, column) ? stringValue(column) : QString("");
         case SQLITE_BLOB: {
             const auto* bytes = static_cast<const char*>(sqlite3_column_blob(statement->prepared, column));
             return QByteArray(bytes, sqlite3_column_bytes(statement->prepared, column));
@@ -200,12 +200,14 @@ QVariant SqlQuery::value(int column) const {
     }
 }
 
+int SqlQuery::columnCount() const {
+    return statement ? sqlite3_column_count(statement->prepared) : 0;
+}
+
 QVariant SqlQuery::value(const QString& column) const {
     if (rows != Rows::Current) return {};
-    const int count = sqlite3_column_count(statement->prepared);
-    for (int i = 0; i < count; ++i)
-        if (column.compare(QLatin1String(sqlite3_column_name(statement->prepared, i)), Qt::CaseInsensitive) ==
-            0)
+    for (int i = 0; i < columnCount(); ++i)
+        if (column.compare(QLatin1String(sqlite3_column_name(statement->prepared, i)), Qt::CaseInsensitive) == 0)
             return value(i);
     return {};
 }

@@ -72,6 +72,7 @@ public:
 
     // Of the current row. A NULL reads as 0 or an empty text. Columns are counted from 0 or named as in the
     // SELECT, whatever the letter case.
+    int columnCount() const;
     int intValue(int column) const;
     qint64 longLongValue(int column) const;
     QString stringValue(int column) const;

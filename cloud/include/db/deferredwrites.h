@@ -23,7 +23,8 @@ public:
 
     void add(Write write);
     void handOver();
-    void finish();
+    void writeAll();  // everything that waits, on this thread
+    void finish();    // the same, and nothing afterwards
 
 private:
     using Writes = std::deque<Write>;
@@ -32,6 +33,7 @@ private:
     void putBack(Writes batch);
     void dropAccepted();
 
+    void runEverything();
     bool runAccepted();
     bool writeBatch(Writes& batch, int start);
     enum class Outcome { Written, Failed, Repeat };

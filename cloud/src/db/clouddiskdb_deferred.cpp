@@ -44,6 +44,6 @@ CloudDiskDb::~CloudDiskDb() {
 
 void CloudDiskDb::writeAtProcessEnd() {
     ProcessEnd::atEnd(ProcessEnd::FinishWrites, [] {
-        if (isInstanceExist()) Singleton<CloudDiskDb>::instance()->deferred->finish();
+        if (isInstanceExist()) Singleton<CloudDiskDb>::instance()->deferred->writeAll();
     });
 }

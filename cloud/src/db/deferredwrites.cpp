@@ -12,7 +12,7 @@ namespace {
 constexpr int writesInATransaction = 200;
 constexpr int attempts = 3;
 constexpr milliseconds pauseAfterFailure{50};
-constexpr int roundsAtTheEnd = 10;  // for writes that queue further ones
+constexpr int rounds = 10;  // of writes that queue further ones
 
 void logFailure(int start, int size, const char* reason) {
     CLOUD_LOG(level::critical) << " flush batch failed, start = " << start << ", end = " << start + size
@@ -33,14 +33,22 @@ void DeferredWrites::handOver() {
     });
 }
 
+void DeferredWrites::writeAll() {
+    std::lock_guard lock(running);
+    if (store) runEverything();
+}
+
 void DeferredWrites::finish() {
     std::lock_guard lock(running);
     if (!store) return;
-    acceptWaiting();
-    for (int round = 0; round < roundsAtTheEnd && runAccepted() && acceptWaiting(); ++round) {
-    }
+    runEverything();
     dropAccepted();
     store = nullptr;
+}
+
+void DeferredWrites::runEverything() {
+    acceptWaiting();
+    for (int round = 0; round < rounds && runAccepted() && acceptWaiting(); ++round) {}
 }
 
 // False when there is nothing to run.

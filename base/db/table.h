@@ -112,6 +112,7 @@ struct Column {
     QString definition;  // type, constraints and default, as in CREATE TABLE
     int selector = NoSelector;
     Field<Record> field{};
+    enum Values { MayBeLogged, Secret } values = MayBeLogged;
 };
 
 struct Index {
@@ -166,6 +167,7 @@ public:
     // again at the next start.
     QStringList bringUpToDate(DbBase& db, const QStringList& knownTables) const {
         DbTransaction transaction(db);
+        if (!transaction.hasBegun()) return {};
         QStringList added;
         const bool isNew = !DbBase::isTableExist(tableName, knownTables);
         if (isNew)
@@ -175,7 +177,7 @@ public:
         for (const Index& index : indexes) {
             if (index.when == Index::WithTable && !isNew) continue;
             db.run(QString(index.unique ? "CREATE UNIQUE INDEX" : "CREATE INDEX") + " IF NOT EXISTS " +
-                   index.name + " ON " + tableName + " (" + index.columns + ")");
+                   freeName(db, index.name) + " ON " + tableName + " (" + index.columns + ")");
         }
         transaction.commit();
         return added;
@@ -207,6 +209,12 @@ public:
     QString columnOf(int selector) const {
         const Column<Record>* column = find(selector);
         return column ? column->name : QString();
+    }
+
+    // A new value for the column as it may stand in the log.
+    QVariant shown(int selector, const QVariant& value) const {
+        const Column<Record>* column = find(selector);
+        return column && column->values == Column<Record>::Secret ? QVariant("***") : value;
     }
 
     // Changes the rows whose key column holds the key. False when a selector has no column (nothing is
@@ -265,6 +273,14 @@ private:
     }
     QString updateText(const QStringList& assignments, const QString& keyColumn) const {
         return "UPDATE " + tableName + " SET " + assignments.join(',') + " WHERE " + keyColumn + "=?";
+    }
+    // The names of indexes belong to the whole file. Where another table has one, ours gets this table's name
+    // in front.
+    QString freeName(DbBase& db, const QString& index) const {
+        SqlQuery rows(db.db());
+        rows.run("SELECT 1 FROM sqlite_master WHERE type='index' AND name=? AND tbl_name<>?", index,
+                 tableName);
+        return rows.next() ? tableName + '_' + index : index;
     }
     QStringList addMissing(DbBase& db) const {
         SqlQuery query(db.db());

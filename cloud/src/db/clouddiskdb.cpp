@@ -11,10 +11,12 @@ CloudDiskDb::CloudDiskDb()
       deferred(std::make_shared<DeferredWrites>(*this)) {
     CLOUD_LOG_BAR(level::critical, "CLOUD", "init") << "CloudDiskDb::CloudDiskDb"
                                                     << "call construction!";
+    writeAtProcessEnd();
     const QStringList known = tables();
 
     // One transaction: a start that is cut off leaves no column that never gets its values.
     DbTransaction transaction(*this);
+    if (!transaction.hasBegun()) return;
     const QStringList added = downUpTasks().table().bringUpToDate(*this, known);
     if (added.contains("sourceLsid")) {
         run("UPDATE DownUpTasks SET sourceLsid = (SELECT lsid FROM DownUpTasks t2 WHERE t2.id = "
@@ -28,8 +30,9 @@ CloudDiskDb::CloudDiskDb()
     uploadSlices().bringUpToDate(*this, known);
     deletedTasks().table().bringUpToDate(*this, known);
     mountTasks().table().bringUpToDate(*this, known);
+    skins().bringUpToDate(*this, known);
+    playHistory().bringUpToDate(*this, known);
     transaction.commit();
-    writeAtProcessEnd();
 }
 
 // Some files lost the columns that say whose a slice is.

@@ -188,6 +188,7 @@ protected:
     static int checkOpertype(int oldCode);
 
 private:
+    void bringTablesUpToDate();
     void repairUploadSlices(const QStringList& knownTables);
     static void writeAtProcessEnd();
     bool change(const QString& lsid, const QVector<QPair<int, QVariant>>& values);

@@ -22,7 +22,6 @@ QVariant shownTaskValue(int field, const QVariant& value);
 
 class TaskTable {
 public:
-    using Repeated = Table<CloudFileBase>::Repeated;
     struct Sets {
         QStringList folderInsert, fileInsert;
         QStringList folderRead, fileRead;

@@ -53,7 +53,7 @@ bool writeAll(DbBase& db, const QVector<Slice>& slices, const char* name, const 
 template <class Slice, class Write>
 bool writeEach(DbBase& db, const QVector<Slice>& slices, Write write) {
     DbTransaction transaction(db);
-    bool allWritten = true;
+    bool allWritten = transaction.hasBegun();
     for (const Slice& slice : slices) allWritten = write(slice) && allWritten;
     return transaction.commit() && allWritten;
 }

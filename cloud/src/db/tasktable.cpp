@@ -129,6 +129,7 @@ int TaskTable::add(DbBase& db, const CloudFileBasePtr& record, bool lookFirst) c
 
 bool TaskTable::changeParent(DbBase& db, const QVector<int>& ids, int pid) const {
     DbTransaction transaction(db);
+    if (!transaction.hasBegun()) return false;
     for (const int id : ids)
         if (!columns.change(db, {{CloudDiskDb::pid, pid}}, "id", id)) return false;
     return transaction.commit();

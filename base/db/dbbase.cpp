@@ -10,8 +10,8 @@ struct DataFolder {
     QString path;
 };
 DataFolder& chosenFolder() {
-    static DataFolder folder;
-    return folder;
+    static auto* const folder = new DataFolder;  // a store may be made while the process ends
+    return *folder;
 }
 }  // namespace
 

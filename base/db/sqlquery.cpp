@@ -12,8 +12,7 @@ quint32 toDbSeconds(const QDateTime& time) {
 }
 
 QDateTime fromDbSeconds(qint64 seconds) {
-    // Left to itself, Qt reads the system's time zone anew for every time, which takes longer than reading a
-    // row.
+    // Left to itself, Qt reads the time zone's file for every time: longer than the row itself takes.
     const time_t time = static_cast<quint32>(seconds);
     tm local{};
     localtime_r(&time, &local);
@@ -25,7 +24,10 @@ QString placeholders(int count) {
 }
 
 SqlQuery::Value& SqlQuery::nextValue() {
-    if (valuesWereUsed) values.clear();
+    if (valuesWereUsed) {
+        finish();  // rows that are left still need the old values
+        values.clear();
+    }
     valuesWereUsed = false;
     return values.emplace_back();
 }

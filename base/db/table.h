@@ -1,7 +1,6 @@
 #pragma once
 // A table, described once: each column with its SQL type, the number that callers know it by, and the field
-// of the record that it keeps. Creating and updating the table, inserting, reading and changing all follow
-// from that.
+// of the record that it keeps. Creating, updating, inserting, reading and changing all follow from that.
 //
 //     enum Field { Name = 1, Size = 2 };
 //     const Table<Photo> photos("Photos", {
@@ -21,8 +20,7 @@
 //
 // A field's type decides how it is kept: texts, 32-bit and 64-bit numbers (atomic or not), and times as
 // seconds. A third argument of field<> is a conversion of one's own (see Plain). A field of a derived class
-// takes part in sets for that class: tasks.columns<CloudFile>({..., "HASH"}). A column without a field is
-// only created.
+// takes part in sets for that class: tasks.columns<CloudFile>({..., "HASH"}). A field may be left out.
 //
 // A table is a constant, made on first use: any thread may use it.
 #include <functional>
@@ -147,8 +145,7 @@ public:
         for (const Column<Record>& column : columns) fields.push_back(column.field);
     }
 
-    // For one kind of record and one operation. The names are those of columns with a field that this kind
-    // has, or the program is wrong.
+    // For one kind of record and one operation. Only names of columns with a field that this kind has.
     template <class Kind = Record>
     ColumnSet<Record, Kind> columns(const QStringList& names, Repeated repeated = Repeated::Fails) const {
         ColumnSet<Record, Kind> set;

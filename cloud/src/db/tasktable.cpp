@@ -135,8 +135,8 @@ bool TaskTable::changeParent(DbBase& db, const QVector<int>& ids, int pid) const
     return transaction.commit();
 }
 
-QSharedPointer<CloudFolder> TaskTable::findFolder(DbBase& db, const QString& localPath,
-                                                  const QString& seqNo) const {
+QSharedPointer<CloudFolder> TaskTable::findFolderOfBatch(DbBase& db, const QString& localPath,
+                                                         const QString& seqNo) const {
     const auto lock = db.hold();
     const auto folder = findFolder(db, "WHERE localPath=? AND seqNo=?", "id DESC", localPath, seqNo);
     return folder->id != -1 ? folder : findFolder(db, "WHERE localPath=?", "id DESC", localPath);

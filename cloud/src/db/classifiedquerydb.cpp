@@ -2,6 +2,7 @@
 
 #include "account/accountnetconfig.h"
 #include "base/db/table.h"
+#include "base/log.h"
 #include "base/text/redact.h"
 
 namespace {

@@ -1,6 +1,7 @@
 #include "db/clouddb.h"
 
 #include "account/accountnetconfig.h"
+#include "base/db/table.h"
 #include "base/records/cloudfile.h"
 #include "base/records/spaces.h"
 #include "db/changefield.h"
@@ -48,7 +49,7 @@ const Table<CloudFileBase>& nodes() {
             {"thumbnailUrl", "TEXT", Db::thumbnailUrl,
              field<&File::getbigThumbnailUrl, &File::setbigThumbnailUrl>()},
             {"transferUrl", "TEXT", Db::transferUrl, field<&File::gettransferUrl, &File::settransferUrl>(),
-             Column<Node>::Secret},
+             Logging::Masked},
             {"uploadPsid", "TEXT", NoSelector, field<&File::getuploadPsid, &File::setuploadPsid>()},
             {"createTime", "INTEGER", Db::createTime, field<&Node::getcreateTime, &Node::setcreateTime>()},
             {"updateTime", "INTEGER", Db::updateTime, field<&Node::getupdateTime, &Node::setupdateTime>()},

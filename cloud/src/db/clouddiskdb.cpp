@@ -2,6 +2,7 @@
 #include "db/clouddiskdb.h"
 
 #include "account/accountnetconfig.h"
+#include "base/db/dbutils.h"
 #include "base/log.h"
 #include "db/clouddisktables.h"
 #include "db/oldtransferlists.h"
@@ -11,18 +12,19 @@ CloudDiskDb::CloudDiskDb()
       deferred(std::make_shared<DeferredWrites>(*this)) {
     CLOUD_LOG_BAR(level::critical, "CLOUD", "init") << "CloudDiskDb::CloudDiskDb"
                                                     << "call construction!";
+    bringTablesUpToDate();
     writeAtProcessEnd();
-    const QStringList known = tables();
+}
 
-    // One transaction: a start that is cut off leaves no column that never gets its values.
+// One transaction: a start that is cut off leaves no column that never gets its values.
+void CloudDiskDb::bringTablesUpToDate() {
     DbTransaction transaction(*this);
     if (!transaction.hasBegun()) return;
-    const QStringList added = downUpTasks().table().bringUpToDate(*this, known);
-    if (added.contains("sourceLsid")) {
+    const QStringList known = tables();
+    if (downUpTasks().table().bringUpToDate(*this, known).contains("sourceLsid")) {
         run("UPDATE DownUpTasks SET sourceLsid = (SELECT lsid FROM DownUpTasks t2 WHERE t2.id = "
             "DownUpTasks.sourceId) "
-            "WHERE (sourceLsid IS NULL OR sourceLsid = '') AND sourceId IS NOT NULL AND sourceId != ?",
-            -1);
+            "WHERE sourceId IS NOT NULL AND sourceId != -1");
         run("UPDATE DownUpTasks SET sourceLsid = '' WHERE sourceId < 0");
     }
     downloadSlices().bringUpToDate(*this, known);

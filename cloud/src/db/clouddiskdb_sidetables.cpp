@@ -1,5 +1,4 @@
-// The tables beside the disk's tasks: transfer lists of older versions, deleted tasks, the mounted drive's
-// tasks.
+// The tables beside the disk's tasks: older versions' lists, deleted tasks, the mounted drive's tasks.
 #include "db/changefield.h"
 #include "db/clouddiskdb.h"
 #include "db/clouddisktables.h"
@@ -61,7 +60,7 @@ bool CloudDiskDb::modifyMountPidByPlsid(QVector<int>& ids, int newPid) {
 
 QSharedPointer<CloudFolder> CloudDiskDb::getMountFolderByLocalePath(const QString& path,
                                                                     const QString& batch) {
-    return mountTasks().findFolder(*this, path, batch);
+    return mountTasks().findFolderOfBatch(*this, path, batch);
 }
 
 QSharedPointer<CloudFolder> CloudDiskDb::getMountFolderByDelHistoryLocalePath(const QString&) {

@@ -41,7 +41,7 @@ QVector<CloudFileBasePtr> CloudDiskPDSDb::getDownUpTaskList(int accountId) {
     return pdsTasks().list(*this, "WHERE accountId=? ORDER BY taskStartTime DESC", accountId);
 }
 QSharedPointer<CloudFolder> CloudDiskPDSDb::getFolderByLocalePath(const QString& path, const QString& batch) {
-    return pdsTasks().findFolder(*this, path, batch);
+    return pdsTasks().findFolderOfBatch(*this, path, batch);
 }
 int CloudDiskPDSDb::getChildFileUnFinishTaskNum(const QString& batch) {
     return pdsTasks().countWithoutSid(*this, batch);

@@ -53,7 +53,7 @@ const TaskTable& downUpTasks() {
                                   all + ofFiles + alsoRead + QStringList{"taskId", "localUpdateTime", "HASH"},
                                   sideLookup() + QStringList{"dynamicId"},
                               },
-                              TaskTable::Repeated::IsIgnored);
+                              Repeated::IsIgnored);
     }();
     return table;
 }
@@ -108,8 +108,8 @@ const TaskTable& pdsTasks() {
             {"crc64Hash", "TEXT", Db::crc64Hash},
             {"partNumber", "INTEGER", Db::partNumber},
             {"partSize", "INTEGER", Db::partSize},
-            {"uploadUrl", "TEXT", Db::uploadUrl, {}, TaskColumn::Secret},
-            {"downloadUrl", "TEXT", Db::downloadUrl, {}, TaskColumn::Secret},
+            {"uploadUrl", "TEXT", Db::uploadUrl, {}, Logging::Masked},
+            {"downloadUrl", "TEXT", Db::downloadUrl, {}, Logging::Masked},
             {"createTime", "INTEGER", Db::createTime},
             {"expiration", "INTEGER", Db::expiration},
             {"etag", "TEXT", Db::etag},

@@ -41,7 +41,7 @@ const QVector<TaskColumn>& taskColumns() {
         {"serverParentPath", "TEXT", Db::serverParentPath,
          field<&Task::getserverParentPath, &Task::setserverParentPath>()},
         {"transferUrl", "TEXT", Db::transferUrl, field<&File::gettransferUrl, &File::settransferUrl>(),
-         TaskColumn::Secret},
+         Logging::Masked},
         {"taskId", "TEXT", Db::taskId, field<&File::gettaskId, &File::settaskId>()},
         {"size", "BIGINT", Db::size, field<&Task::size>()},
         {"currentSize", "BIGINT", Db::currentSize, field<&Task::currentSize>()},
@@ -64,7 +64,7 @@ const QVector<TaskColumn>& taskColumns() {
         {"thumbnailUrl", "TEXT", Db::thumbnailUrl, field<&File::getthumbnailUrl, &File::setthumbnailUrl>()},
         {"HASH", "TEXT", Db::HASH, field<&File::getHASH, &File::setHASH>()},
         {"sessionId", "TEXT", Db::sessionId, field<&Task::getsessionId, &Task::setsessionId>(),
-         TaskColumn::Secret},
+         Logging::Masked},
     };
     return columns;
 }
@@ -127,6 +127,7 @@ int TaskTable::add(DbBase& db, const CloudFileBasePtr& record, bool lookFirst) c
 
 bool TaskTable::changeParent(DbBase& db, const QVector<int>& ids, int pid) const {
     DbTransaction transaction(db);
+    if (!transaction.hasBegun()) return false;
     for (const int id : ids)
         if (!db.run("UPDATE " + columns.name() + " SET pid=? WHERE id=?", pid, id)) return false;
     return transaction.commit();
@@ -138,8 +139,8 @@ int TaskTable::countWithoutSid(DbBase& db, const QString& seqNo) const {
     return rows.next() ? rows.intValue(0) : -1;
 }
 
-QSharedPointer<CloudFolder> TaskTable::findFolder(DbBase& db, const QString& localPath,
-                                                  const QString& seqNo) const {
+QSharedPointer<CloudFolder> TaskTable::findFolderOfBatch(DbBase& db, const QString& localPath,
+                                                         const QString& seqNo) const {
     const auto lock = db.hold();
     const auto folder = findFolder(db, "WHERE localPath=? AND seqNo=?", "id DESC", localPath, seqNo);
     return folder->id != -1 ? folder : findFolder(db, "WHERE localPath=?", "id DESC", localPath);

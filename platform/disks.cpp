@@ -75,8 +75,10 @@ bool isNetworkType(const QByteArray& type) {
 
 KnownDisk examineBlockDevice(const QString& folder) {
     const QByteArray rotating = readSystemFile(folder + "/queue/rotational").trimmed();
+    // A virtual machine's disk says 1 whatever lies beneath it, which is hardly ever one spinning disk.
+    const bool isSolid = rotating == "0" || folder.contains("/virtio");
     const DiskKind kind = rotating.isEmpty() ? DiskKind::Unknown
-                          : rotating == "0"  ? DiskKind::SolidState
+                          : isSolid          ? DiskKind::SolidState
                                              : DiskKind::Rotating;
     return {{kind, busOf(folder)}, folder, {}};
 }
@@ -163,7 +165,7 @@ DiskLoad diskLoad(const QString& path) {
     load.device = (number[0].toInt() << 8) + number.value(1).toInt();
     load.queueDepth = figures[8].toInt();
     const Lock lock(memory().mutex);
-    load.busyPercent = busySince(memory().samples[disk.folder], figures[9].toLongLong());
+    load.busyPercent = busySince(memory().samples[systemPath(disk.folder)], figures[9].toLongLong());
     return load;
 }
 

@@ -84,10 +84,15 @@ Cloud::Upload Cloud::newUpload(qint64 size, qint64 partSize, Scheme scheme) {
     draft.size = size;
     const auto started =
         running->backend.uploads.begin(draft, partSize > 0 ? partSize : std::max<qint64>(size, 1));
-    Upload upload{started.id, {}, {}, running->backend.wholeAddress(started, scheme == Https)};
-    for (int part = 1; part <= started.parts.size(); ++part) {
-        upload.addresses += running->backend.partAddress(started, part, false, scheme == Https);
-        upload.cdnAddresses += running->backend.partAddress(started, part, true, scheme == Https);
+    return addressesOf(started.id, scheme);
+}
+Cloud::Upload Cloud::addressesOf(const QString& id, Scheme scheme) {
+    const auto started = running->backend.uploads.find(id);
+    if (!started) return {};
+    Upload upload{id, {}, {}, running->backend.wholeAddress(*started, scheme == Https)};
+    for (int part = 1; part <= started->parts.size(); ++part) {
+        upload.addresses += running->backend.partAddress(*started, part, false, scheme == Https);
+        upload.cdnAddresses += running->backend.partAddress(*started, part, true, scheme == Https);
     }
     return upload;
 }

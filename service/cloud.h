@@ -79,6 +79,7 @@ public:
         QString address;           // POST from an offset on, with uploadtaskID = id and the account's login
     };
     Upload newUpload(qint64 size, qint64 partSize = 0, Scheme scheme = Http);  // 0: a single part
+    Upload addressesOf(const QString& id, Scheme scheme = Http);               // new ones of an upload
     // Makes a file of what has arrived; false while something is missing.
     bool finishUpload(const QString& id, const QString& path);
     void expireAddresses();  // all that were given out so far

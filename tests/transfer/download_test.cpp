@@ -3,13 +3,6 @@
 #include "exchanges.h"
 
 namespace {
-QByteArray noise(qint64 size, uchar seed = 1) {
-    QByteArray bytes(int(size), Qt::Uninitialized);
-    quint32 state = seed;
-    for (char& byte : bytes) byte = char((state = state * 1664525 + 1013904223) >> 24);
-    return bytes;
-}
-
 class DownloadTo : public testing::TestWithParam<std::tuple<DiskKind, Cloud::Scheme>> {
 protected:
     TransferKit kit{std::get<0>(GetParam())};

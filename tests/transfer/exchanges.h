@@ -85,6 +85,13 @@ inline Outcome upload(FileUploader& uploader, const std::function<void()>& start
     return outcome;
 }
 
+inline QByteArray noise(qint64 size, uchar seed = 1) {
+    QByteArray bytes(int(size), Qt::Uninitialized);
+    quint32 state = seed;
+    for (char& byte : bytes) byte = char((state = state * 1664525 + 1013904223) >> 24);
+    return bytes;
+}
+
 inline QByteArray readFile(const QString& path) {
     QFile file(path);
     return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
@@ -107,6 +114,7 @@ struct TransferKit {
         assumeDiskKind(folder.path(), disk);
     }
     ~TransferKit() {
+        if (qEnvironmentVariableIsSet("KEEPLOG")) QFile::copy(path("log"), "/tmp/kit.log");
         assumeDiskKind(folder.path(), DiskKind::Unknown);
         SpdlogBridge::getInstance().logToConsole(level::warning);
         setExtraCaFile({});

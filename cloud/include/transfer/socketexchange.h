@@ -130,7 +130,7 @@ private:
     int retries = 0;
     int retryDelay;
     QBasicTimer tick, retryTimer;
-    QElapsedTimer sinceActivity;
+    QElapsedTimer sinceActivity, sinceRequest;
     qint64 unsentAtTick = 0;
 
     bool isReused = false;  // the connection has served another exchange before

@@ -5,8 +5,10 @@
 Connector::Connector(const Origin& origin) : origin(origin) {
     tcp.setProxy(origin.proxy);
     connect(&tcp, &QTcpSocket::connected, this, &Connector::onTcpConnected);
-    connect(&tcp, &QTcpSocket::errorOccurred, this,
-            [this](QAbstractSocket::SocketError error) { emit failed(error, tcp.errorString()); });
+    connect(&tcp, &QTcpSocket::errorOccurred, this, [this](QAbstractSocket::SocketError error) {
+        const bool isDenied = error == QAbstractSocket::SocketAccessError && this->origin.proxy.type() != QNetworkProxy::NoProxy;
+        emit failed(isDenied ? QAbstractSocket::ProxyConnectionRefusedError : error, tcp.errorString());
+    });
 }
 
 Connector::~Connector() { tcp.disconnect(this); }

@@ -85,14 +85,18 @@ int FileDownloader::openLocalFile() {
 
 QByteArray FileDownloader::makeRequest() {
     const ByteRange wanted = missingRange();
+    const QString range = !isRange && wanted.first == 0
+                              ? QString()
+                              : "bytes=" + QString::number(wanted.first) + "-" +
+                                    (wanted.last < 0 ? QString() : QString::number(wanted.last));
+    // The given headers may hold the range of an earlier attempt, some of them a second time for old servers.
     Headers all = headers;
-    for (auto it = all.begin(); it != all.end();)
-        it = it.key().compare("Range", Qt::CaseInsensitive) == 0 ? all.erase(it) : ++it;
+    for (auto it = all.begin(); it != all.end(); ++it)
+        if (it.key().compare("Range", Qt::CaseInsensitive) == 0 || it.key().compare("x-Range", Qt::CaseInsensitive) == 0)
+            *it = range;
+    all["Range"] = range;
     all["Accept"] = "*/*";
     all["Connection"] = "keep-alive";
-    if (isRange || wanted.first > 0)
-        all["Range"] = "bytes=" + QString::number(wanted.first) + "-" +
-                       (wanted.last < 0 ? QString() : QString::number(wanted.last));
     return setHeaderSocket("GET",
                            {{"Host", hostField()},
                             {"Accept-Encoding", "*"},

@@ -122,6 +122,7 @@ void SocketExchange::onConnected() {
     connect(writable.get(), &QSocketNotifier::activated, this, [this] {
         if (isExchanging()) send();
     });
+    sinceRequest.start();
     link->write(makeRequest());
     send();
 }
@@ -165,6 +166,7 @@ bool SocketExchange::readHead() {
         headText.remove(0, end + 4);
         if (found->status() / 100 == 1) continue;  // only says that an answer will come
         head = std::move(found);
+        StdSingleton<NetworkMonitor>::getInstance().reportRequestFinished(sinceRequest.elapsed());
         link->putBack(headText);
         onHeader();
         return isExchanging();

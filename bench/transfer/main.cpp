@@ -1,0 +1,295 @@
+// Transfers beside curl and aria2c, all against the same server on loopback, each contestant in a process of its own
+// whose time and processor time are taken as a whole. A ratio below 1 means that ours needs less.
+//
+//     bench_transfer [ROUNDS] [WORD...]     only the lines that contain every word
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QElapsedTimer>
+#include <QEventLoop>
+#include <QFile>
+#include <QTemporaryDir>
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <iostream>
+#include <map>
+#include <thread>
+
+#include "base/http/trust.h"
+#include "loopserver.h"
+#include "transfer/filedownloader.h"
+#include "transfer/fileuploader.h"
+
+namespace {
+constexpr qint64 KiB = 1024, MiB = 1024 * KiB, GiB = 1024 * MiB;
+
+// ---- Ours: this program again, as a contestant.
+
+int run(FileDownloader* downloader) {
+    downloader->addRef();
+    QEventLoop loop;
+    int result = 0;
+    QObject::connect(downloader, &FileDownloader::finished, &loop, &QEventLoop::quit);
+    QObject::connect(downloader, &FileDownloader::errorOccurred, &loop, [&](int code) {
+        result = code;
+        loop.quit();
+    });
+    downloader->startDownload();
+    loop.exec();
+    downloader->waitForComplete(0);
+    return result;
+}
+
+int run(FileUploader& uploader) {
+    QEventLoop loop;
+    int result = 0;
+    QObject::connect(&uploader, &FileUploader::finished, &loop, &QEventLoop::quit);
+    QObject::connect(&uploader, &FileUploader::errorOccurred, &loop, [&](int code) {
+        result = code;
+        loop.quit();
+    });
+    uploader.startUpload();
+    loop.exec();
+    return result;
+}
+
+// get|put URL FOLDER FILES BYTES CONNECTIONS CA: files 1, 2, … of the folder; several connections share each file.
+int contest(char** words) {
+    const bool isDownload = words[0] == std::string("get");
+    const QString url = words[1], folder = words[2];
+    const int files = atoi(words[3]), connections = atoi(words[5]);
+    const qint64 size = atoll(words[4]);
+    setExtraCaFile(words[6]);
+    const auto part = [&](int file, int index) {
+        const QString number = QString::number(file), path = folder + '/' + number, address = url + '/' + number;
+        const qint64 begin = size * index / connections, end = size * (index + 1) / connections - 1;
+        if (!isDownload) {
+            FileUploader uploader(address, path, begin, end, nullptr);
+            return run(uploader);
+        }
+        return connections == 1 ? run(new FileDownloader(address, path, 0, nullptr, nullptr))
+                                : run(new FileDownloader(address, path, begin, end, 0, nullptr, nullptr));
+    };
+    std::atomic<int> failures{0};
+    for (int file = 1; file <= files; ++file) {
+        if (connections == 1) {
+            failures += part(file, 0) != 0;
+            continue;
+        }
+        if (isDownload) QFile(folder + '/' + QString::number(file)).open(QIODevice::WriteOnly);
+        std::vector<std::thread> threads;
+        for (int i = 0; i < connections; ++i) threads.emplace_back([&, i] { failures += part(file, i) != 0; });
+        for (std::thread& thread : threads) thread.join();
+    }
+    return failures;
+}
+
+// ---- The comparison.
+
+struct Cost {
+    double seconds, processorSeconds;
+};
+
+Cost measure(const QStringList& command) {
+    std::vector<QByteArray> bytes;
+    std::vector<char*> words;
+    for (const QString& word : command) bytes.push_back(word.toLocal8Bit());
+    for (QByteArray& word : bytes) words.push_back(word.data());
+    words.push_back(nullptr);
+    QElapsedTimer clock;
+    clock.start();
+    const pid_t child = fork();
+    if (child == 0) {
+        const int nowhere = open("/dev/null", O_WRONLY);
+        dup2(nowhere, STDOUT_FILENO);
+        execvp(words[0], words.data());
+        _exit(127);
+    }
+    int status = 0;
+    rusage usage{};
+    wait4(child, &status, 0, &usage);
+    const double seconds = double(clock.nsecsElapsed()) / 1e9;
+    if (status != 0) {
+        std::cerr << command.join(' ').toStdString() << ": failed with " << status << std::endl;
+        std::exit(1);
+    }
+    const auto inSeconds = [](const timeval& time) { return double(time.tv_sec) + double(time.tv_usec) / 1e6; };
+    return {seconds, inSeconds(usage.ru_utime) + inSeconds(usage.ru_stime)};
+}
+
+struct Job {
+    bool isDownload;
+    qint64 size;
+    int files, connections;
+    bool isSecure;
+};
+
+QString sizeText(qint64 size) {
+    return size >= GiB ? QString::number(size / GiB) + " GiB"
+           : size >= MiB ? QString::number(size / MiB) + " MiB" : QString::number(size / KiB) + " KiB";
+}
+QString describe(const Job& job) {
+    return QString("%1 %2 %3 x%4 over %5")
+        .arg(job.isDownload ? "download" : "upload", job.isSecure ? "tls" : "plain", sizeText(job.size))
+        .arg(job.files)
+        .arg(job.connections);
+}
+
+struct Place {
+    QString program, folder, ca;
+    int plainPort, tlsPort;
+};
+
+std::map<std::string, QStringList> contestants(const Job& job, const Place& place) {
+    const QString url = QString("%1://127.0.0.1:%2/%3")
+                            .arg(job.isSecure ? "https" : "http")
+                            .arg(job.isSecure ? place.tlsPort : place.plainPort)
+                            .arg(job.size);
+    const QString numbers = job.files == 1 ? "1" : QString("[1-%1]").arg(job.files);
+    std::map<std::string, QStringList> all;
+    all["ours"] = QStringList{place.program, job.isDownload ? "get" : "put", url, place.folder, QString::number(job.files),
+                   QString::number(job.size), QString::number(job.connections), place.ca};
+    if (!job.isDownload) {
+        all["curl"] = QStringList{"curl", "-sS", "--cacert", place.ca, "-T", place.folder + '/' + numbers, url + '/'};
+        return all;
+    }
+    if (job.connections == 1)
+        all["curl"] = QStringList{"curl", "-sS", "--cacert", place.ca, url + '/' + numbers, "-o",
+                       place.folder + (job.files == 1 ? "/1" : "/#1")};
+    all["aria2c"] = QStringList{"aria2c", "-q", "--no-conf", "--file-allocation=falloc", "--ca-certificate=" + place.ca, "-j1", "-k1M",
+                     "-x" + QString::number(job.connections), "-s" + QString::number(job.connections), "-d", place.folder,
+                     "-i", place.folder + ".list"};
+    QFile list(place.folder + ".list");
+    if (list.open(QIODevice::WriteOnly))
+        for (int i = 1; i <= job.files; ++i)
+            list.write((url + '/' + QString::number(i) + "\n out=" + QString::number(i) + "\n").toUtf8());
+    return all;
+}
+
+void empty(const QString& folder) {
+    QDir(folder).removeRecursively();
+    QDir().mkpath(folder);
+}
+
+void fill(const Job& job, const QString& folder, const char* pattern) {
+    for (int i = 1; i <= job.files; ++i) {
+        QFile file(folder + '/' + QString::number(i));
+        if (!file.open(QIODevice::WriteOnly)) return;
+        for (qint64 done = 0; done < job.size; done += LoopServer::PatternSize)
+            file.write(pattern, qMin<qint64>(LoopServer::PatternSize, job.size - done));
+    }
+}
+
+bool isRight(const Job& job, const QString& folder, const char* pattern) {
+    for (int i = 1; i <= job.files; ++i) {
+        QFile file(folder + '/' + QString::number(i));
+        if (!file.open(QIODevice::ReadOnly) || file.size() != job.size) return false;
+        for (qint64 done = 0; done < job.size; done += LoopServer::PatternSize) {
+            const QByteArray bytes = file.read(LoopServer::PatternSize);
+            if (std::memcmp(bytes.constData(), pattern, size_t(bytes.size())) != 0) return false;
+        }
+    }
+    return true;
+}
+
+Cost median(std::vector<Cost> costs) {
+    const auto middle = [&](double Cost::*member) {
+        std::sort(costs.begin(), costs.end(), [=](const Cost& a, const Cost& b) { return a.*member < b.*member; });
+        return costs[costs.size() / 2].*member;
+    };
+    return {middle(&Cost::seconds), middle(&Cost::processorSeconds)};
+}
+
+void compare(const Job& job, const Place& place, int rounds, const char* pattern) {
+    std::map<std::string, std::vector<Cost>> costs;
+    empty(place.folder);
+    if (!job.isDownload) fill(job, place.folder, pattern);
+    const auto all = contestants(job, place);
+    for (int round = 0; round < rounds; ++round)
+        for (const auto& [name, command] : all) {
+            if (job.isDownload) empty(place.folder);
+            costs[name].push_back(measure(command));
+            if (job.isDownload && round == 0 && !isRight(job, place.folder, pattern)) {
+                std::cerr << name << " left wrong bytes" << std::endl;
+                std::exit(1);
+            }
+        }
+    empty(place.folder);
+    const Cost ours = median(costs["ours"]);
+    std::printf("%-36s %8.3f s  cpu %6.3f s", describe(job).toUtf8().constData(), ours.seconds, ours.processorSeconds);
+    for (const auto& [name, list] : costs) {
+        if (name == "ours") continue;
+        const Cost other = median(list);
+        std::printf("   | %s: time %.2f cpu %.2f", name.c_str(), ours.seconds / other.seconds,
+                    ours.processorSeconds / other.processorSeconds);
+    }
+    std::printf("\n");
+    std::fflush(stdout);
+}
+
+const std::vector<Job>& jobs() {
+    static const std::vector<Job> all = [] {
+        std::vector<Job> made;
+        for (const bool isSecure : {false, true}) {
+            for (const auto& [size, files] : {std::pair{100 * KiB, 1000}, {10 * MiB, 20}, {256 * MiB, 1}, {2 * GiB, 1}}) {
+                made.push_back({true, size, files, 1, isSecure});
+                if (size > MiB) made.push_back({true, size, files, 4, isSecure});
+                made.push_back({false, size, files, 1, isSecure});
+            }
+        }
+        return made;
+    }();
+    return all;
+}
+
+// Apart, so that its processor time is nobody's.
+pid_t startServer(const QString& ca, int ports[2]) {
+    int channel[2];
+    if (pipe(channel) != 0) return -1;
+    const pid_t server = fork();
+    if (server == 0) {
+        LoopServer own(ca.toStdString());
+        const int made[2] = {own.plainPort(), own.tlsPort()};
+        const bool isTold = write(channel[1], made, sizeof made) == sizeof made;
+        if (isTold) pause();
+        _exit(0);
+    }
+    const bool isTold = read(channel[0], ports, 2 * sizeof(int)) == 2 * sizeof(int);
+    close(channel[0]);
+    close(channel[1]);
+    return isTold ? server : -1;
+}
+}  // namespace
+
+int main(int count, char** words) {
+    if (count == 9 - 1) {
+        QCoreApplication application(count, words);
+        return contest(words + 1);
+    }
+    const int rounds = count > 1 && atoi(words[1]) > 0 ? atoi(words[1]) : 5;
+    const QTemporaryDir folder(QDir::current().filePath("bench-transfer"));  // on a disk; /tmp may be memory
+    Place place{QFileInfo("/proc/self/exe").canonicalFilePath(), folder.filePath("files"), folder.filePath("ca.pem"), 0, 0};
+    int ports[2];
+    const pid_t server = startServer(place.ca, ports);
+    if (server < 0) return 1;
+    place.plainPort = ports[0];
+    place.tlsPort = ports[1];
+    {
+        const LoopServer pattern(folder.filePath("unused.pem").toStdString());
+        for (const Job& job : jobs()) {
+            const bool isWanted = std::all_of(words + 1, words + count, [&](const char* word) {
+                return atoi(word) > 0 || describe(job).contains(word);
+            });
+            if (isWanted) compare(job, place, rounds, pattern.pattern());
+        }
+    }
+    kill(server, SIGTERM);
+    waitpid(server, nullptr, 0);
+    return 0;
+}

@@ -1,0 +1,98 @@
+#pragma once
+// A proxy in this process that takes every host for the one it was given: HTTP's CONNECT and SOCKS 5.
+#include <arpa/inet.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <QByteArray>
+#include <atomic>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+class TestProxy {
+public:
+    explicit TestProxy(quint16 targetPort) : targetPort(targetPort), listener(::socket(AF_INET, SOCK_STREAM, 0)) {
+        sockaddr_in address = loopback(0);
+        socklen_t length = sizeof address;
+        ::bind(listener, reinterpret_cast<sockaddr*>(&address), length);
+        ::listen(listener, 16);
+        ::getsockname(listener, reinterpret_cast<sockaddr*>(&address), &length);
+        ownPort = ntohs(address.sin_port);
+        thread = std::thread([this] { acceptAll(); });
+    }
+    ~TestProxy() {
+        ending = true;
+        ::shutdown(listener, SHUT_RDWR);
+        thread.join();
+        for (std::thread& relay : relays) relay.join();
+        ::close(listener);
+    }
+    quint16 port() const { return ownPort; }
+
+    std::atomic<bool> refuses{false};
+    std::atomic<int> served{0};
+
+private:
+    static sockaddr_in loopback(quint16 port) {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(port);
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        return address;
+    }
+
+    void acceptAll() {
+        while (!ending) {
+            const int client = ::accept(listener, nullptr, nullptr);
+            if (client >= 0) relays.emplace_back([this, client] { serve(client); });
+        }
+    }
+
+    void serve(int client) {
+        const int server = ::socket(AF_INET, SOCK_STREAM, 0);
+        const sockaddr_in target = loopback(targetPort);
+        if (greet(client) && ::connect(server, reinterpret_cast<const sockaddr*>(&target), sizeof target) == 0) {
+            ++served;
+            relay(client, server);
+        }
+        ::close(client);
+        ::close(server);
+    }
+
+    bool greet(int client) {
+        char bytes[4096];
+        const ssize_t count = ::recv(client, bytes, sizeof bytes, 0);
+        const auto answer = [&](const QByteArray& text) { ::send(client, text.constData(), size_t(text.size()), MSG_NOSIGNAL); };
+        if (count <= 0) return false;
+        if (bytes[0] == 5) {
+            answer(QByteArray("\x05\x00", 2));
+            ::recv(client, bytes, sizeof bytes, 0);
+            answer(QByteArray(refuses ? "\x05\x02\x00\x01" : "\x05\x00\x00\x01", 4) + QByteArray(6, 0));
+        } else {
+            answer(refuses ? "HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n" : "HTTP/1.1 200 Connected\r\n\r\n");
+        }
+        return !refuses;
+    }
+
+    void relay(int client, int server) {
+        char bytes[65536];
+        while (!ending) {
+            pollfd ends[2] = {{client, POLLIN, 0}, {server, POLLIN, 0}};
+            ::poll(ends, 2, 100);
+            for (int i = 0; i < 2; ++i) {
+                if (!ends[i].revents) continue;
+                const ssize_t count = ::recv(ends[i].fd, bytes, sizeof bytes, 0);
+                if (count <= 0 || ::send(ends[1 - i].fd, bytes, size_t(count), MSG_NOSIGNAL) != count) return;
+            }
+        }
+    }
+
+    const quint16 targetPort;
+    const int listener;
+    quint16 ownPort = 0;
+    std::atomic<bool> ending{false};
+    std::vector<std::thread> relays;  // the accepting thread's until it has ended
+    std::thread thread;
+};

@@ -1,0 +1,342 @@
+// Whatever goes wrong on the way: afterwards there are the right bytes or a clear code, told once.
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <QUrl>
+#include <csignal>
+#include <random>
+
+#include "base/http/cproxywrapper.h"
+#include "cloud/src/transfer/idleconnections.h"
+#include "exchanges.h"
+#include "proxy.h"
+
+namespace {
+using Codes = std::vector<int>;
+using Random = std::mt19937;
+
+// Other ones with TRANSFER_SEED; a failure prints the one it had.
+unsigned seed() {
+    const QByteArray given = qgetenv("TRANSFER_SEED");
+    return given.isEmpty() ? std::random_device()() : given.toUInt();
+}
+qint64 pick(Random& random, qint64 first, qint64 last) {
+    return std::uniform_int_distribution<qint64>(first, last)(random);
+}
+
+constexpr qint64 fileSize = 700000;
+
+struct Trouble {
+    const char* name;
+    std::function<void(Cloud&, Random&)> arrange;
+    Codes codes;  // 0 is among them when the exchange can get over it
+};
+
+const Requests all{{}, {}, 1, Requests::Always};
+
+const std::vector<Trouble> troubles{
+    {"cut once", [](Cloud& cloud, Random& random) { cloud.cutAfter(pick(random, 0, fileSize - 1)); }, {0}},
+    {"reset once", [](Cloud& cloud, Random& random) { cloud.resetAfter(pick(random, 0, fileSize - 1)); }, {0}},
+    {"cut again and again", [](Cloud& cloud, Random& random) { cloud.cutAfter(pick(random, 0, 1000), all); }, {1, 6}},
+    {"stalled", [](Cloud& cloud, Random& random) { cloud.stallAfter(pick(random, 0, 1999)); }, {6}},
+    {"answer lost", [](Cloud& cloud, Random&) { cloud.loseAnswer({}); }, {0}},
+    {"expired", [](Cloud& cloud, Random&) { cloud.expireAddresses(); }, {521}},
+    {"not found", [](Cloud& cloud, Random&) { cloud.fail(404, all); }, {531, 404}},
+    {"server error", [](Cloud& cloud, Random&) { cloud.fail(500, all); }, {500}},
+    {"request time-out once", [](Cloud& cloud, Random&) { cloud.fail(408, {}); }, {0}},
+    {"request time-out", [](Cloud& cloud, Random&) { cloud.fail(408, all); }, {408}},
+    {"redirected", [](Cloud& cloud, Random&) { cloud.fail(302, all); }, {302}},
+};
+
+// What a server may say about the bytes of a download that isn't so.
+const std::vector<Trouble> lies{
+    {"error page", [](Cloud& cloud, Random&) { cloud.errorPage(all); }, {-1}},
+    {"whole file", [](Cloud& cloud, Random&) { cloud.answerRangeWithWholeFile(); }, {-1}},
+    {"longer than told", [](Cloud& cloud, Random& random) {
+         cloud.changeHeader("Content-Length", QByteArray::number(pick(random, 1, 1000)), all); }, {-1}},
+    {"no length", [](Cloud& cloud, Random&) { cloud.changeHeader("Content-Length", {}, all); }, {-1}},
+    {"length isn't a number", [](Cloud& cloud, Random&) { cloud.changeHeader("Content-Length", "1e5", all); }, {-1}},
+    {"no range told", [](Cloud& cloud, Random&) { cloud.changeHeader("Content-Range", {}, all); }, {-1}},
+    {"another range", [](Cloud& cloud, Random&) {
+         cloud.changeHeader("Content-Range", "bytes 0-599999/700000", all); }, {-1}},
+    {"chunked", [](Cloud& cloud, Random&) { cloud.changeHeader("Transfer-Encoding", "chunked", all); }, {-1}},
+    {"compressed", [](Cloud& cloud, Random&) { cloud.changeHeader("Content-Encoding", "gzip", all); }, {-1}},
+};
+
+class Faults : public testing::TestWithParam<std::tuple<DiskKind, Cloud::Scheme>> {
+protected:
+    TransferKit kit{std::get<0>(GetParam())};
+    Cloud::Scheme scheme = std::get<1>(GetParam());
+    const unsigned startSeed = seed();
+    Random random{startSeed};
+
+    bool isAmong(int code, const Trouble& trouble) {
+        return std::find(trouble.codes.begin(), trouble.codes.end(), code) != trouble.codes.end();
+    }
+};
+
+TEST_P(Faults, LeaveADownloadRightOrRefused) {
+    const QByteArray remote = noise(fileSize);
+    kit.cloud.put("a.bin", remote);
+    std::vector<Trouble> cases = troubles;
+    cases.insert(cases.end(), lies.begin(), lies.end());
+    for (int round = 0; round < 3; ++round)
+        for (const Trouble& trouble : cases) {
+            const qint64 start = pick(random, 1, fileSize / 2), end = pick(random, fileSize / 2 + 2000, fileSize - 1);
+            SCOPED_TRACE(QString("%1, range %2-%3, TRANSFER_SEED=%4").arg(trouble.name).arg(start).arg(end).arg(startSeed).toStdString());
+            writeFile(kit.path("a"), QByteArray(fileSize, 'x'));
+            const QString url = kit.cloud.downloadAddress("a.bin", scheme);
+            trouble.arrange(kit.cloud, random);
+            const Outcome outcome = download({url, kit.path("a"), start, end});
+            kit.cloud.clearFaults();
+
+            EXPECT_TRUE(isAmong(outcome.code, trouble)) << outcome.code;
+            EXPECT_EQ(1, outcome.count);
+            const QByteArray local = readFile(kit.path("a"));
+            // As many bytes as it reports are right, so that the next attempt can go on behind them.
+            const qint64 good = qMax<qint64>(0, outcome.progress);
+            EXPECT_EQ(outcome.code == 0, good == end - start + 1);
+            EXPECT_TRUE(local.mid(int(start), int(good)) == remote.mid(int(start), int(good)));
+            EXPECT_TRUE(local.left(int(start)) == QByteArray(int(start), 'x'));
+            EXPECT_TRUE(local.mid(int(end + 1)) == QByteArray(int(fileSize - end - 1), 'x'));
+        }
+}
+
+TEST_P(Faults, LeaveAWholeFileRightOrRefused) {
+    const QByteArray remote = noise(fileSize);
+    kit.cloud.put("a.bin", remote);
+    for (const Trouble& trouble : troubles) {
+        SCOPED_TRACE(QString("%1, TRANSFER_SEED=%2").arg(trouble.name).arg(startSeed).toStdString());
+        QFile::remove(kit.path("a"));
+        const QString url = kit.cloud.downloadAddress("a.bin", scheme);
+        trouble.arrange(kit.cloud, random);
+        if (random() % 2) kit.cloud.answerRangeWithWholeFile();  // then a cut one begins anew
+        const Outcome outcome = downloadWhole(url, kit.path("a"));
+        kit.cloud.clearFaults();
+
+        EXPECT_TRUE(isAmong(outcome.code, trouble)) << outcome.code;
+        EXPECT_EQ(1, outcome.count);
+        const QByteArray local = readFile(kit.path("a"));
+        EXPECT_TRUE(remote.startsWith(local));  // the length is where a later attempt goes on
+        EXPECT_EQ(outcome.code == 0, local.size() == remote.size());
+    }
+}
+
+TEST_P(Faults, LeaveAnUploadStoredOrRefused) {
+    const QByteArray local = noise(fileSize);
+    writeFile(kit.path("a"), local);
+    for (int round = 0; round < 3; ++round)
+        for (const Trouble& trouble : troubles) {
+            SCOPED_TRACE(QString("%1, TRANSFER_SEED=%2").arg(trouble.name).arg(startSeed).toStdString());
+            const Cloud::Upload task = kit.cloud.newUpload(fileSize, 0, scheme);
+            trouble.arrange(kit.cloud, random);
+            FileUploader uploader(task.addresses[0], kit.path("a"), 0, fileSize - 1, nullptr);
+            const Outcome outcome = upload(uploader);
+            kit.cloud.clearFaults();
+
+            EXPECT_TRUE(isAmong(outcome.code, trouble)) << outcome.code;
+            EXPECT_EQ(1, outcome.count);
+            if (outcome.code != 0) continue;
+            EXPECT_EQ(fileSize, outcome.progress);
+            ASSERT_TRUE(kit.cloud.finishUpload(task.id, "a.bin"));
+            EXPECT_TRUE(local == kit.cloud.read("a.bin"));
+        }
+}
+
+// Whenever it comes, by the stop test, by a call or from another thread.
+TEST_P(Faults, AStopEndsATransferAtAnyMoment) {
+    const QByteArray bytes = noise(fileSize);
+    kit.cloud.put("a.bin", bytes);
+    writeFile(kit.path("up"), bytes);
+    kit.cloud.slow(20 * fileSize);
+    for (int round = 0; round < 20; ++round) {
+        const int delayMs = int(pick(random, 0, 60));
+        SCOPED_TRACE(QString("after %1 ms, TRANSFER_SEED=%2").arg(delayMs).arg(startSeed).toStdString());
+        writeFile(kit.path("a"), {});
+        if (round % 4 == 0) kit.cloud.cutAfter(pick(random, 0, fileSize));  // it may be waiting for its next attempt
+        std::atomic<bool> stop{false};
+        DownloadPart part{kit.cloud.downloadAddress("a.bin", scheme), kit.path("a"), 0, fileSize - 1};
+        part.stopTest = [&] { return stop.load(); };
+        QTimer::singleShot(delayMs, [&] {
+            if (round % 2)
+                stop = true;
+            else
+                FileDownloader::cancelByFilePath(kit.path("./a"));
+        });
+        const Outcome outcome = download(part);
+        EXPECT_TRUE(outcome.code == 506 || outcome.code == 0) << outcome.code;
+        EXPECT_EQ(1, outcome.count);
+        const qint64 good = qMax<qint64>(0, outcome.progress);
+        EXPECT_TRUE(readFile(kit.path("a")).left(int(good)) == bytes.left(int(good)));
+
+        const Cloud::Upload task = kit.cloud.newUpload(fileSize, 0, scheme);
+        FileUploader uploader(task.addresses[0], kit.path("up"), 0, fileSize - 1, nullptr);
+        QTimer::singleShot(delayMs, &uploader, [&] { uploader.stopUpload(); });
+        const Outcome up = upload(uploader);
+        EXPECT_TRUE(up.code == 506 || up.code == 0) << up.code;
+        EXPECT_EQ(1, up.count);
+    }
+}
+
+TEST_P(Faults, OfTheTargetFileAreTold) {
+    const QByteArray remote = noise(4_MiB);
+    kit.cloud.put("a.bin", remote);
+    const QString url = kit.cloud.downloadAddress("a.bin", scheme);
+
+    EXPECT_EQ(-1, download({url, kit.path("missing"), 1000, 2000}).code);
+    EXPECT_FALSE(QFile::exists(kit.path("missing")));
+    writeFile(kit.path("short"), "abc");
+    EXPECT_EQ(-1, download({url, kit.path("short"), 0, 9999, 5000}).code);
+    EXPECT_EQ(-1, downloadWhole(url, kit.path("short"), 5000).code);
+    EXPECT_EQ(-1, downloadWhole(url, kit.path("no/such/folder/a")).code);
+
+    kit.cloud.slow(20_MiB);
+    for (const bool isReplaced : {false, true}) {
+        writeFile(kit.path("a"), {});
+        QTimer::singleShot(50, [&] {
+            QFile::remove(kit.path("a"));
+            if (isReplaced) writeFile(kit.path("a"), "another");
+        });
+        EXPECT_EQ(-1, download({url, kit.path("a"), 0, 4_MiB - 1}).code);
+    }
+}
+
+TEST_P(Faults, OfTheDiskAreTold) {
+    const QByteArray remote = noise(4_MiB);
+    kit.cloud.put("a.bin", remote);
+    const auto before = std::signal(SIGXFSZ, SIG_IGN);
+    rlimit old{};
+    getrlimit(RLIMIT_FSIZE, &old);
+    for (const qint64 room : {qint64(1), 1_MiB, 4_MiB - 1}) {  // the last write is the only one to fail
+        writeFile(kit.path("a"), {});
+        const rlimit tight{rlim_t(room), old.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &tight);
+        const Outcome outcome = download({kit.cloud.downloadAddress("a.bin", scheme), kit.path("a"), 0, 4_MiB - 1});
+        setrlimit(RLIMIT_FSIZE, &old);
+        EXPECT_EQ(9513, outcome.code);
+        EXPECT_EQ(1, outcome.count);
+        EXPECT_FALSE(outcome.isOnDisk);
+    }
+    std::signal(SIGXFSZ, before);
+}
+
+INSTANTIATE_TEST_SUITE_P(Everywhere, Faults,
+                         testing::Values(std::tuple(DiskKind::SolidState, Cloud::Http),
+                                         std::tuple(DiskKind::SolidState, Cloud::Https),
+                                         std::tuple(DiskKind::Rotating, Cloud::Http)));
+
+TEST(TransferFaults, AFileThatChangesWhileItGoesUpIsNotReportedAsStored) {
+    TransferKit kit;
+    struct Change {
+        const char* name;
+        std::function<void(const QString&)> make;
+        Codes codes;
+    };
+    const std::vector<Change> changes{
+        {"written to", [](const QString& path) {
+             QFile file(path);
+             file.open(QIODevice::ReadWrite);
+             file.write("new"); }, {509}},
+        {"cut", [](const QString& path) { QFile::resize(path, 10); }, {509, 511}},
+        {"replaced", [](const QString& path) {
+             QFile::remove(path);
+             writeFile(path, "new"); }, {509}},
+    };
+    for (const Change& change : changes) {
+        SCOPED_TRACE(change.name);
+        writeFile(kit.path("a"), noise(8_MiB));
+        const Cloud::Upload task = kit.cloud.newUpload(8_MiB);
+        kit.cloud.slow(40_MiB);
+        FileUploader uploader(task.addresses[0], kit.path("a"), 0, 8_MiB - 1, nullptr);
+        QTimer::singleShot(50, [&] { change.make(kit.path("a")); });
+        const Outcome outcome = upload(uploader);
+        EXPECT_TRUE(std::count(change.codes.begin(), change.codes.end(), outcome.code)) << outcome.code;
+    }
+    FileUploader gone(kit.cloud.newUpload(10).addresses[0], kit.path("none"), 0, 9, nullptr);
+    EXPECT_EQ(-1, upload(gone).code);
+    FileUploader grown(kit.cloud.newUpload(10).addresses[0], kit.path("a"), 2, nullptr);
+    EXPECT_EQ(509, upload(grown).code);
+}
+
+TEST(TransferFaults, OnlyTheRightCertificateIsTrusted) {
+    TransferKit kit;
+    kit.cloud.put("a.bin", noise(1000));
+    writeFile(kit.path("a"), noise(1000));
+    const QString good = kit.cloud.downloadAddress("a.bin", Cloud::Https);
+    const QString path = good.mid(good.indexOf('/', 8));
+    EXPECT_EQ(0, downloadWhole(good, kit.path("b")).code);
+    EXPECT_EQ(13, downloadWhole(kit.cloud.httpsExpired() + path, kit.path("b")).code);
+    EXPECT_EQ(13, downloadWhole(kit.cloud.httpsForAnotherHost() + path, kit.path("b")).code);
+    FileUploader uploader(kit.cloud.httpsExpired() + path, kit.path("a"), 0, 999, nullptr);
+    EXPECT_EQ(13, upload(uploader).code);
+    setExtraCaFile({});
+    EXPECT_EQ(13, downloadWhole(good, kit.path("b")).code);  // a kept connection doesn't get round it
+}
+
+TEST(TransferFaults, AProxyServesOrItsRefusalIsTold) {
+    TransferKit kit;
+    const QByteArray remote = noise(fileSize);
+    kit.cloud.put("a.bin", remote);
+    writeFile(kit.path("up"), remote);
+    QUrl url(kit.cloud.downloadAddress("a.bin"));
+    TestProxy proxy{quint16(url.port())};
+    url.setHost("cloud.test");  // the proxy alone knows it
+    auto& wrapper = *Singleton<CProxyWrapper>::instance();
+    for (const auto kind : {QNetworkProxy::HttpProxy, QNetworkProxy::Socks5Proxy}) {
+        SCOPED_TRACE(kind);
+        proxy.refuses = false;
+        wrapper.setProxy(QNetworkProxy(kind, "127.0.0.1", proxy.port()));
+        EXPECT_EQ(0, downloadWhole(url.toString(), kit.path("b")).code);
+        EXPECT_TRUE(remote == readFile(kit.path("b")));
+        const int served = proxy.served;
+        const Cloud::Upload task = kit.cloud.newUpload(fileSize);
+        FileUploader uploader(QUrl(task.addresses[0]).toString().replace("127.0.0.1", "cloud.test"), kit.path("up"), 0,
+                              fileSize - 1, nullptr);
+        EXPECT_EQ(0, upload(uploader).code);
+        EXPECT_TRUE(kit.cloud.finishUpload(task.id, "b.bin"));
+        EXPECT_EQ(served, proxy.served);  // it went on over the download's connection
+
+        idleconnections::closeAll();
+        proxy.refuses = true;
+        // A SOCKS proxy doesn't say whether it or the server behind it refuses.
+        EXPECT_EQ(kind == QNetworkProxy::HttpProxy ? 7 : 6, downloadWhole(url.toString(), kit.path("b")).code);
+        wrapper.setProxy(QNetworkProxy(kind, "127.0.0.1", 1));
+        EXPECT_EQ(7, downloadWhole(url.toString(), kit.path("b")).code);
+    }
+    wrapper.setProxy(QNetworkProxy(QNetworkProxy::DefaultProxy));
+}
+
+TEST(TransferFaults, NothingIsLeftAfterThousandsOfSmallTransfers) {
+    TransferKit kit;
+    kit.cloud.put("a.bin", noise(3000));
+    writeFile(kit.path("a"), noise(3000));
+    const auto both = [&](Cloud::Scheme scheme) {
+        ASSERT_EQ(0, downloadWhole(kit.cloud.downloadAddress("a.bin", scheme), kit.path("b")).code);
+        FileUploader uploader(kit.cloud.newUpload(3000, 0, scheme).addresses[0], kit.path("a"), 0, 2999, nullptr);
+        ASSERT_EQ(0, upload(uploader).code);
+    };
+    for (const auto scheme : {Cloud::Http, Cloud::Https}) both(scheme);
+    const int handles = openHandles(), threads = threadCount();
+    for (int i = 0; i < 1000; ++i)
+        for (const auto scheme : {Cloud::Http, Cloud::Https}) both(scheme);
+    EXPECT_LE(openHandles(), handles);
+    EXPECT_LE(threadCount(), threads);
+}
+
+TEST(TransferFaults, NoSecretReachesTheLog) {
+    TransferKit kit;
+    kit.cloud.put("a.bin", noise(fileSize));
+    writeFile(kit.path("a"), noise(fileSize));
+    for (const int status : {0, 403, 500}) {
+        if (status) kit.cloud.fail(status, all);
+        downloadWhole(kit.cloud.downloadAddress("a.bin"), kit.path("b"), 0, {{"Authorization", kit.cloud.authorisation()}});
+        const Cloud::Upload task = kit.cloud.newUpload(fileSize);
+        FileUploader uploader(task.addresses[0], task.cdnAddresses[0], kit.path("a"), 0, fileSize - 1, nullptr);
+        upload(uploader);
+    }
+    SpdlogBridge::getInstance().flush();
+    const QByteArray log = readFile(kit.path("log"));
+    EXPECT_TRUE(log.contains("slicedownload"));
+    for (const QString& secret : kit.cloud.secretsHandedOut()) EXPECT_FALSE(log.contains(secret.toUtf8())) << secret.toStdString();
+}
+}  // namespace

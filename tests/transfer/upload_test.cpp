@@ -1,0 +1,68 @@
+#include <gtest/gtest.h>
+
+#include "exchanges.h"
+
+namespace {
+class UploadOver : public testing::TestWithParam<Cloud::Scheme> {
+protected:
+    TransferKit kit;
+};
+
+TEST_P(UploadOver, SendsTheFileInPartsAndAsAWhole) {
+    const QByteArray local = noise(3_MiB + 12345);
+    writeFile(kit.path("a"), local);
+
+    const Cloud::Upload parts = kit.cloud.newUpload(local.size(), 1_MiB, GetParam());
+    for (int i = 0; i < parts.addresses.size(); ++i) {
+        const qint64 start = i * 1_MiB, end = qMin<qint64>(start + 1_MiB, local.size()) - 1;
+        FileUploader uploader(parts.addresses[i], kit.path("a"), start, end, nullptr);
+        const Outcome outcome = upload(uploader);
+        EXPECT_EQ(0, outcome.code);
+        EXPECT_EQ(end - start + 1, outcome.progress);
+    }
+    ASSERT_TRUE(kit.cloud.finishUpload(parts.id, "parts.bin"));
+    EXPECT_EQ(local, kit.cloud.read("parts.bin"));
+
+    const Cloud::Upload whole = kit.cloud.newUpload(local.size(), 0, GetParam());
+    FileUploader uploader(whole.addresses[0], kit.path("a"), local.size(), nullptr);
+    EXPECT_EQ(0, upload(uploader).code);
+    ASSERT_TRUE(kit.cloud.finishUpload(whole.id, "whole.bin"));
+    EXPECT_EQ(local, kit.cloud.read("whole.bin"));
+}
+
+INSTANTIATE_TEST_SUITE_P(Schemes, UploadOver, testing::Values(Cloud::Http, Cloud::Https));
+
+TEST(Upload, PostsWithTheHeadersItIsGivenAndAgainAfterACut) {
+    TransferKit kit;
+    const QByteArray local = noise(300000);
+    writeFile(kit.path("a"), local);
+    const Cloud::Upload task = kit.cloud.newUpload(local.size());
+    kit.cloud.cutAfter(100000);
+    FileUploader uploader(task.address, kit.path("a"), 0, local.size() - 1, nullptr);
+    const QMap<QString, QString> headers{{"Authorization", kit.cloud.authorisation()},
+                                         {"Range", QString("bytes=0-%1").arg(local.size() - 1)},
+                                         {"contentSize", QString::number(local.size())},
+                                         {"uploadtaskID", task.id},
+                                         {"Content-Length", "7"},  // the body's length is the uploader's own affair
+                                         {"Empty", ""}};
+    EXPECT_EQ(0, upload(uploader, [&] { uploader.startUpload(FileUploader::POST, headers); }).code);
+    ASSERT_TRUE(kit.cloud.finishUpload(task.id, "a.bin"));
+    EXPECT_EQ(local, kit.cloud.read("a.bin"));
+    EXPECT_FALSE(kit.cloud.seen().last().headers.contains("empty"));
+}
+
+TEST(Upload, LeavesTheCdnAtItsFirstFailure) {
+    TransferKit kit;
+    const QByteArray local = noise(200000);
+    writeFile(kit.path("a"), local);
+    for (const bool isCdnDown : {false, true}) {
+        const Cloud::Upload task = kit.cloud.newUpload(local.size());
+        const QString cdn = isCdnDown ? QString("http://127.0.0.1:1/x?a=b") : task.cdnAddresses[0];
+        kit.cloud.forgetRequests();
+        FileUploader uploader(task.addresses[0], cdn, kit.path("a"), 0, local.size() - 1, nullptr);
+        EXPECT_EQ(0, upload(uploader).code);
+        EXPECT_EQ(1, kit.cloud.requests());
+        EXPECT_TRUE(kit.cloud.finishUpload(task.id, "a.bin"));
+    }
+}
+}  // namespace

@@ -74,12 +74,14 @@ TEST_F(LoginState, ManyThreadsWithOneRefusedTokenGiveOneDecision) {
         EXPECT_TRUE(all.wait_for(lock, std::chrono::seconds(20), [&] { return asked >= Threads; }));
         return request.body.contains('<') ? R"(<result resultCode="4006"/>)" : R"({"code":"4006"})";
     });
+    CloudNet late(Account);  // has the same token, and uses it when all is over
     std::vector<std::thread> threads;
     for (int i = 0; i < Threads / 2; ++i) {
         threads.emplace_back([] { EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(), Refused); });
         threads.emplace_back([] { EXPECT_EQ(CloudNet(Account).deleteDir("id"), Refused); });
     }
     for (auto& thread : threads) thread.join();
+    EXPECT_EQ(late.deleteDir("id"), Refused);
     EXPECT_EQ(toldInvalid, 1);
     EXPECT_EQ(toldExpired, 0);
     EXPECT_EQ(storedToken(), "");

@@ -38,7 +38,7 @@ public:
     }
     Request last() const {
         std::lock_guard lock(mutex);
-        return latest;
+        return *latest;
     }
 
     std::atomic<int> requests{0};
@@ -59,7 +59,7 @@ private:
         cloudservice::Response response;
         {
             std::lock_guard lock(mutex);
-            latest = request;
+            latest = std::make_shared<Request>(request);
             words = answerer;
             response.status = status;
         }
@@ -72,7 +72,7 @@ private:
     mutable std::mutex mutex;  // guards what follows
     Answer answerer = [](const Request&) { return QByteArray(); };
     int status = 200;
-    Request latest;
+    std::shared_ptr<const Request> latest;
     std::atomic<bool> cuts{false};
 };
 

@@ -17,8 +17,8 @@ public:
     void adopt(const Record& record);
     void remove(const QString& loginName);
 
-    // A number that grows with every refusal that is dealt with, in either layer. A request notes it before
-    // it takes its token, so that a refusal which was already on its way then isn't taken for a new one.
+    // A number that grows with every refusal that is dealt with, in either layer. A client notes it before it
+    // takes its token: a refusal that others have met since is no news when this client meets it too.
     static quint64 refusals();
 
     enum class Decision {
@@ -27,15 +27,14 @@ public:
         MarkedInvalid,  // the first refusal: the stored login has ended, event 194
         Expired,        // refused again all the same: event 194 and the login-expired notice
     };
-    // The service refused the token of this record, which a request took when refusals() was
-    // refusalsAtSending.
-    Decision reject(const Record& used, quint64 refusalsAtSending);
+    // The service refused the token of this record, which a client took when refusals() was knownRefusals.
+    Decision reject(const Record& used, quint64 knownRefusals);
 
     // Tells the host that the login has expired, as a second refusal would.
     static void notifyExpired(const Record& used);
 
 private:
-    Decision decide(const Record& used, quint64 refusalsAtSending);
+    Decision decide(const Record& used, quint64 knownRefusals);
 
     mutable QMutex mutex;          // guards logins; taken before the lock of the refusals
     QMap<QString, Record> logins;  // needLogin is 1 in those whose token was refused

@@ -72,7 +72,7 @@ private:
     RequestLayer m_layer = RequestLayer::Classic;
     LoginCache* m_logins = nullptr;
     QString m_ownAccount;
-    quint64 m_refusalsAtSending = 0;
+    quint64 m_knownRefusals = 0;  // when it took its token, or was refused itself
 };
 
 // Sends without an account, or with a login that the caller brings in a header. No login state is read or

@@ -65,7 +65,7 @@ quint64 LoginCache::refusals() {
     return allRefusals().count;
 }
 
-LoginCache::Decision LoginCache::decide(const Record& used, quint64 refusalsAtSending) {
+LoginCache::Decision LoginCache::decide(const Record& used, quint64 knownRefusals) {
     // Before the refusal gets its number: whoever takes the token from the account library later on has seen
     // that number, or finds no token.
     AccountManager::instance()->endLogin(used.userName, used.token);
@@ -81,7 +81,7 @@ LoginCache::Decision LoginCache::decide(const Record& used, quint64 refusalsAtSe
     QMutexLocker refusalsLock(&refusals.mutex);
     Refusal& last = refusals.latest[used.userName];
     const bool isRepeated = last.number > 0 && last.token == used.token;
-    if (isRepeated && last.number > refusalsAtSending) return Decision::SameRefusal;
+    if (isRepeated && last.number > knownRefusals) return Decision::SameRefusal;
     last = {used.token, ++refusals.count};
     Record& marked = logins[used.loginName];
     marked = used;
@@ -89,8 +89,8 @@ LoginCache::Decision LoginCache::decide(const Record& used, quint64 refusalsAtSe
     return isRepeated ? Decision::Expired : Decision::MarkedInvalid;
 }
 
-LoginCache::Decision LoginCache::reject(const Record& used, quint64 refusalsAtSending) {
-    const Decision decision = decide(used, refusalsAtSending);
+LoginCache::Decision LoginCache::reject(const Record& used, quint64 knownRefusals) {
+    const Decision decision = decide(used, knownRefusals);
     if (decision == Decision::Expired) notifyExpired(used);
     if (decision != Decision::MarkedInvalid) return decision;
     CLOUD_LOG(level::critical) << " token is invalid, the login has ended, account = "

@@ -32,7 +32,7 @@ void NetClient::pause(int milliseconds) {
 // ---- the account ----
 
 NetClient::NetClient(RequestLayer layer, LoginCache& logins, const QString& account)
-    : m_layer(layer), m_logins(&logins), m_refusalsAtSending(LoginCache::refusals()) {
+    : m_layer(layer), m_logins(&logins), m_knownRefusals(LoginCache::refusals()) {
     m_ownAccount =
         account.size() < ShortestAccount ? AccountManager::instance()->getCurrentAccount() : account;
     if (!m_logins->find(m_ownAccount, m_accountData)) m_accountData.loginName = m_ownAccount;
@@ -43,10 +43,12 @@ void NetClient::refreshAccount() {
     AccountLogin::AccountData newest;
     const QString& account = m_accountData.userName.isEmpty() ? m_ownAccount : m_accountData.userName;
     if (!m_logins) return;
+    const quint64 refusalsBefore = LoginCache::refusals();  // another thread may hear of one right now
     if (!AccountManager::instance()->getAccountInfo(account, newest)) {
         m_accountData.needLogin = 1;  // it has ended, whoever ended it
         return;
     }
+    m_knownRefusals = refusalsBefore;
     newest.loginName = m_accountData.loginName;
     const bool isNewLogin = newest.token != m_accountData.token;
     // A login that the host made holds for PDS clients as it is. A classic client takes its token too, but
@@ -68,6 +70,7 @@ qint64 NetClient::login() {
     const QString loginName = m_accountData.loginName;
     AccountLogin::AccountData record;  // no password: the account library repeats the login with its own
     AccountLogin::LoginResult result;
+    m_knownRefusals = LoginCache::refusals();
     if (!AccountInterface::loginAccount(loginName, result, record, layerName(m_layer), false)) {
         m_logins->remove(loginName);
         return result.getNumCode() != net::Success ? result.getNumCode() : qint64(net::Failed);
@@ -95,7 +98,8 @@ bool NetClient::haveToken() {
 
 bool NetClient::checkError(qint64 code, bool noticeAtOnce) {
     if (!m_logins || !net::isInvalidLoginCode(code)) return false;
-    const LoginCache::Decision decision = m_logins->reject(m_accountData, m_refusalsAtSending);
+    const LoginCache::Decision decision = m_logins->reject(m_accountData, m_knownRefusals);
+    m_knownRefusals = LoginCache::refusals();
     if (decision == LoginCache::Decision::OutdatedToken) return true;
     m_accountData.needLogin = 1;
     if (decision == LoginCache::Decision::MarkedInvalid && noticeAtOnce)
@@ -183,8 +187,6 @@ qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
     for (int number = 1;;) {
         reply = Reply();
         if (call.stopped && call.stopped()) return reply.code = net::StopRequested;
-        // Before the token is taken: another thread may hear meanwhile that it is refused.
-        m_refusalsAtSending = LoginCache::refusals();
         reply.code = checkLogin(type);
         if (reply.code != net::Success) return reply.code;
 

@@ -4,6 +4,7 @@
 #include <QDirIterator>
 #include <QTemporaryDir>
 #include <QTimer>
+#include <optional>
 #include <random>
 
 #include "base/log.h"
@@ -25,7 +26,7 @@ public:
         QDir::setCurrent(folder.path());
         QDir().mkdir("service");
         DbBase::setDataFolder(folder.filePath("data"));
-        SpdlogBridge::getInstance().logToFile(logFile(), level::info);
+        SpdlogBridge::getInstance().logToFile(folder.filePath("log"), level::info);
     }
     ~Workshop() {
         CloudDiskDb::destroy();
@@ -33,7 +34,13 @@ public:
         QDir::setCurrent(before);
     }
     QString path() const { return folder.path(); }
-    QString logFile() const { return folder.filePath("log"); }
+    QString keepLog() const {
+        const QString kept = QDir::temp().filePath("cloud-demo.log");
+        SpdlogBridge::getInstance().flush();
+        QFile::remove(kept);
+        return QFile::copy(folder.filePath("log"), kept) ? "The log is kept as " + kept
+                                                         : "The log can't be kept.";
+    }
 
 private:
     QTemporaryDir folder{QDir::temp().filePath("cloud-demo-XXXXXX")};
@@ -111,29 +118,77 @@ QString compare(const QString& first, const QString& second) {
         .arg(sizeText(bytes));
 }
 
+// ---- The service's bad days
+
+class Trouble {
+public:
+    explicit Trouble(Cloud& service) : service(service) {
+        service.cutAfter(BytesBetweenCuts, {{}, {}, 1, Requests::Always});
+        QObject::connect(&timer, &QTimer::timeout, [this] {
+            this->service.expireAddresses();
+            ++expiries;
+        });
+        timer.start(1000);
+    }
+    QString report() const {
+        return QStringLiteral(
+                   "Meanwhile the service cut %1 connections and let all its addresses expire %2 times.")
+            .arg(service.connectionsEnded())
+            .arg(expiries);
+    }
+
+private:
+    static constexpr qint64 BytesBetweenCuts = 30_MiB;
+    Cloud& service;
+    QTimer timer;  // ticks while files are transferred
+    int expiries = 0;
+};
+
 // ---- The story
 
 void run(Host& host, const QStringList& words) {
-    QString line = "\n$ cloud-host";
+    QString line = "$ cloud-host";
     for (const QString& word : words) line += word.contains(' ') ? " \"" + word + "\"" : " " + word;
     host.print(line);
     findCommand(words.first())->run(host, words.mid(1));
 }
 
+void runRefused(Host& host, const QStringList& words) {
+    try {
+        run(host, words);
+    } catch (const Failure& failure) {
+        if (failure.concernsAll()) throw;
+        return Terminal::instance().warn(failure.message);
+    }
+    throw Failure{Failure::General, "The service should have refused that."};
+}
+
 void tellStory(Host& host) {
-    makeHoliday();
+    host.print("\n# An account logs in; the service tells its spaces and how full its disk is.");
     run(host, {"login"});
     run(host, {"spaces"});
+
+    host.print("\n# A folder goes up. Large files travel in parts, several at a time.");
+    makeHoliday();
     run(host, {"put", "Holiday"});
     run(host, {"ls", "Holiday"});
+
+    host.print("\n# In the cloud files can be moved, renamed and thrown away.");
     run(host, {"mkdir", "Holiday/Films"});
     run(host, {"mv", "Holiday/Mountains.mp4", "Holiday/Films/The mountains.mp4"});
     run(host, {"rm", "Holiday/Drafts"});
     run(host, {"ls", "Holiday"});
+
+    host.print(
+        "\n# What the service refuses comes back as a result, and as a notification to the program that uses "
+        "the library.");
+    runRefused(host, {"mkdir", "Holiday/What now?"});
+
+    host.print("\n# All of it comes back into another folder.");
     QDir().mkdir("Restored");
     run(host, {"get", "Holiday", "Restored"});
 
-    host.print("\nThe same is moved and removed in the folder that was uploaded, and both are compared:");
+    host.print("\n# The same is moved and removed in the first folder, and the two are compared.");
     QDir().mkdir("Holiday/Films");
     QFile::rename("Holiday/Mountains.mp4", "Holiday/Films/The mountains.mp4");
     QDir("Holiday/Drafts").removeRecursively();
@@ -146,14 +201,18 @@ void demo(Host& host, const QStringList&) {
     catchInterruptions();
     const Workshop workshop;
     Cloud service({workshop.path() + "/service", 0, 0});
-    host.print("A cloud service runs inside this program, with files of its own in " + workshop.path());
-    QTimer trouble;
-    if (host.options.trouble) {
-        service.cutAfter(30_MiB, {{}, {}, 1, Requests::Always});
-        QObject::connect(&trouble, &QTimer::timeout, [&] { service.expireAddresses(); });
-        trouble.start(1000);
+    host.print("A cloud service runs inside this program. It and the demo's files are in " + workshop.path() +
+               ", which is removed at the end.");
+    std::optional<Trouble> trouble;
+    if (host.options.trouble) trouble.emplace(service);
+    try {
+        host.useService(service.clientSettings());
+        host.logIn(Cloud::Account, Cloud::Password);
+        tellStory(host);
+    } catch (Failure& failure) {
+        const bool isStopped = failure.code == Failure::Interrupted;
+        failure.message = isStopped ? "Stopped." : failure.message + "\n" + workshop.keepLog();
+        throw;
     }
-    host.useService(service.clientSettings());
-    host.logIn(Cloud::Account, Cloud::Password);
-    tellStory(host);
+    if (trouble) host.print(trouble->report());
 }

@@ -22,6 +22,7 @@ void onNotification(NotifyType type, int event, void* payload) {
         {162, "a listing has changed"},
         {187, "a web page can't be opened"},
         {194, "the service refused the login"},
+        {202, "the service refused a file's name or size"},
     };
     const bool isTransfer = event == 172 || event == 173 || event == 176;
     if (isTransfer && payload) {

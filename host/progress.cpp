@@ -3,7 +3,8 @@
 #include "host/terminal.h"
 
 namespace {
-constexpr qint64 LineEveryMs = 10000;  // where lines can't change in their place
+constexpr qint64 LineEveryMs = 10000;         // where lines can't change in their place
+constexpr qint64 SmallestMeasured = 1 << 20;  // the time of fewer bytes is that of the requests
 constexpr int NameWidth = 30, FactsWidth = 30, ShortestBar = 10;
 
 // The end of a path tells more than its beginning.
@@ -27,24 +28,22 @@ void Progress::reach(qint64 doneBytes) {
         moving.start();
     }
     const int percent = size > 0 ? int(done * 100 / size) : 100;
-    show(percent, QStringLiteral("%1/s  %2").arg(sizeText(bytesPerSecond()), timeLeft()));
+    const qint64 rate = bytesPerSecond();
+    show(percent,
+         rate > 0 ? QStringLiteral("%1/s  %2 left").arg(sizeText(rate), timeText((size - done) * 1000 / rate))
+                  : QString());
 }
 
 void Progress::end(const QString& outcome) {
     Terminal::instance().showStatus({});
     QString line = QStringLiteral("%1 %2, %3").arg(outcome, -10).arg(name, sizeText(size));
-    if (before >= 0) line += QStringLiteral(", %1/s").arg(sizeText(bytesPerSecond()));
+    if (done - before >= SmallestMeasured) line += QStringLiteral(", %1/s").arg(sizeText(bytesPerSecond()));
     if (before > 0) line += QStringLiteral(", %1 of it earlier").arg(sizeText(before));
-    Terminal::instance().print(line);
+    Terminal::instance().print(line + remarks);
 }
 
 qint64 Progress::bytesPerSecond() const {
     return (done - before) * 1000 / qMax<qint64>(1, moving.elapsed());
-}
-
-QString Progress::timeLeft() const {
-    const qint64 rate = bytesPerSecond();
-    return rate > 0 ? timeText((size - done) * 1000 / rate) + " left" : QString();
 }
 
 void Progress::show(int percent, const QString& facts) {

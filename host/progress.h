@@ -11,16 +11,16 @@ public:
 
     void read(int percent);        // the file is being read to know its content
     void reach(qint64 doneBytes);  // so much of it has arrived; the first call says what was there before
-    // The line that stays: "uploaded", with the size and the rate of what was moved.
-    void end(const QString& outcome);
+    void remark(const QString& text) { remarks += ", " + text; }  // for the line that stays
+    void end(const QString& outcome);                             // writes it: "uploaded", size, rate
 
 private:
     qint64 bytesPerSecond() const;
-    QString timeLeft() const;
     void show(int percent, const QString& facts);
 
     const QString name;
     const qint64 size;
+    QString remarks;
     qint64 before = -1, done = 0;
     QElapsedTimer moving, sinceLine;
 };

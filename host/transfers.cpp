@@ -65,7 +65,10 @@ void Transfers::putFolder(const QString& path, const QString& shown, const Item&
             } else if (entry.isDir() && !entry.isSymLink()) {  // a link may lead back to where we are
                 putFolder(entry.filePath(), entryShown, drive.makeFolder(folder, name));
             } else {
-                Terminal::instance().warn("left out   " + entryShown);
+                const char* const reason = isPartialFile(name) ? "an unfinished download"
+                                           : entry.isDir()     ? "a link to a folder"
+                                                               : "neither a file nor a folder";
+                Terminal::instance().warn(QStringLiteral("left out   %1, %2").arg(entryShown, reason));
             }
         });
     }
@@ -87,7 +90,7 @@ void Transfers::get(const QString& remotePath, const QString& folder) {
     const QString path = RemoteDrive::isRoot(item) ? target.absolutePath()
                                                    : target.absoluteFilePath(safeLocalName(item->getname()));
     if (!RemoteDrive::isFolder(item)) return getFile(item, item->getname(), path);
-    getFolder(item, item->getname(), path);
+    getFolder(item, RemoteDrive::isRoot(item) ? QString() : item->getname(), path);
     finish();
 }
 
@@ -96,7 +99,8 @@ void Transfers::getFolder(const Item& folder, const QString& shown, const QStrin
         throw Failure{Failure::General, "The folder " + path + " can't be made."};
     QSet<QString> written;
     for (const Item& item : drive.list(folder)) {
-        const QString itemShown = shown + "/" + item->getname(), name = safeLocalName(item->getname());
+        const QString itemShown = shown.isEmpty() ? item->getname() : shown + "/" + item->getname(),
+                      name = safeLocalName(item->getname());
         attempt([&] {
             // Two names at the service may be one here; the second file must not replace the first.
             if (written.contains(name))

@@ -35,7 +35,10 @@ public:
             if (!stamp.exists()) throw Failure::of(net::LocalFileMissing, path);
             if (!goOn()) {
                 if (present && hasSameContent(path, present, progress)) return "unchanged";
-                if (!announce()) return "known";  // to the service: it has these bytes already
+                if (!announce()) {
+                    progress.remark("nothing was sent: the service has these bytes already");
+                    return "uploaded";
+                }
             }
             qint64 code = send();
             if (code == net::Success) code = complete();

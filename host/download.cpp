@@ -37,8 +37,8 @@ struct Download {
     }
 
     int receive(SliceDownloadQueue& parts) {
-        const auto reached = [&] { return sumSliceBytes(parts.slices, address.m_llSize); };
-        const qint64 missing = address.m_llSize - reached();
+        const auto showProgress = [&] { progress.reach(sumSliceBytes(parts.slices, address.m_llSize)); };
+        const qint64 missing = address.m_llSize - sumSliceBytes(parts.slices);
         if (CheckClass::getDiskFreeSpace(partialPath) < quint64(missing) >> 20)
             return TransferResult::DiskWriteFailed;
         setDownloadAddresses(parts.slices, address.m_strDownloadUrl, {});
@@ -50,12 +50,12 @@ struct Download {
             return code;
         });
         manager.setSpeedCallback([&] {
-            progress.reach(reached());
+            showProgress();
             if (isInterrupted()) manager.stop(TransferResult::StopRequested);
         });
-        progress.reach(reached());
+        showProgress();
         const int code = manager.start();
-        progress.reach(reached());
+        showProgress();
         return code;
     }
 

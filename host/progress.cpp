@@ -5,12 +5,7 @@
 namespace {
 constexpr qint64 LineEveryMs = 10000;         // where lines can't change in their place
 constexpr qint64 SmallestMeasured = 1 << 20;  // the time of fewer bytes is that of the requests
-constexpr int NameWidth = 30, FactsWidth = 30, ShortestBar = 10;
-
-// The end of a path tells more than its beginning.
-QString fitted(const QString& name) {
-    return name.size() <= NameWidth ? name.leftJustified(NameWidth) : "..." + name.right(NameWidth - 3);
-}
+constexpr int BarWidth = 20, FactsWidth = 24;
 }  // namespace
 
 Progress::~Progress() {
@@ -49,15 +44,14 @@ qint64 Progress::bytesPerSecond() const {
 void Progress::show(int percent, const QString& facts) {
     Terminal& terminal = Terminal::instance();
     if (terminal.isInteractive()) {
-        const int barWidth = qMax(ShortestBar, terminal.width() - NameWidth - FactsWidth - 10);
-        const QString bar = QString(barWidth * percent / 100, '#').leftJustified(barWidth, '-');
+        const QString bar = QString(BarWidth * percent / 100, '#').leftJustified(BarWidth, '-');
+        const QString figure = QString::number(percent).rightJustified(3);
         terminal.showStatus(
-            QStringLiteral("%1 [%2] %3 %  %4").arg(fitted(name), bar).arg(percent, 3).arg(facts));
+            QStringLiteral("[%1] %2 %  %3 %4").arg(bar, figure, facts.leftJustified(FactsWidth), name));
         return;
     }
     if (!sinceLine.isValid()) sinceLine.start();
     if (sinceLine.elapsed() < LineEveryMs) return;
     sinceLine.start();
-    terminal.print(
-        QStringLiteral("%1 %2, %3 %, %4").arg("...", -10).arg(name).arg(percent).arg(facts).trimmed());
+    terminal.print(QStringLiteral("so far     %1, %2 %, %3").arg(name, QString::number(percent), facts));
 }

@@ -1,18 +1,22 @@
 #include "host/terminal.h"
 
-#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <QLocale>
 
 namespace {
-const QByteArray EraseLine = "\r\x1b[K";
+const QByteArray EraseLine = "\r\x1b[K", CutLine = "\x1b[?7l", WrapLines = "\x1b[?7h";
 
 // Names come from anywhere, and a terminal would obey the control characters in them.
 QByteArray printable(QString text) {
     for (QChar& letter : text)
         if (letter.category() == QChar::Other_Control && letter != '\n') letter = '?';
     return text.toLocal8Bit();
+}
+
+void put(FILE* stream, const QByteArray& bytes) {
+    fwrite(bytes.constData(), 1, size_t(bytes.size()), stream);
+    fflush(stream);
 }
 }  // namespace
 
@@ -23,11 +27,6 @@ Terminal& Terminal::instance() {
 
 Terminal::Terminal() : interactive(isatty(STDOUT_FILENO)) {}
 
-int Terminal::width() const {
-    winsize size{};
-    return ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) == 0 && size.ws_col > 0 ? size.ws_col : 80;
-}
-
 void Terminal::print(const QString& text) {
     write(stdout, text);
 }
@@ -37,22 +36,16 @@ void Terminal::warn(const QString& text) {
 
 void Terminal::write(FILE* stream, const QString& text) {
     std::lock_guard lock(mutex);
-    const auto put = [](FILE* to, const QByteArray& bytes) {
-        fwrite(bytes.constData(), 1, size_t(bytes.size()), to);
-        fflush(to);
-    };
     if (!status.isEmpty()) put(stdout, EraseLine);
     put(stream, printable(text) + '\n');
-    if (!status.isEmpty()) put(stdout, printable(status));
+    if (!status.isEmpty()) put(stdout, status);
 }
 
 void Terminal::showStatus(const QString& line) {
     if (!interactive) return;
     std::lock_guard lock(mutex);
-    status = line.left(width() - 1);
-    const QByteArray bytes = EraseLine + printable(status);
-    fwrite(bytes.constData(), 1, size_t(bytes.size()), stdout);
-    fflush(stdout);
+    status = line.isEmpty() ? QByteArray() : CutLine + printable(line) + WrapLines;
+    put(stdout, EraseLine + status);
 }
 
 QString sizeText(qint64 bytes) {

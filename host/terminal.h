@@ -1,6 +1,7 @@
 #pragma once
 // Everything that the program says goes through here, so that lines of several threads don't mix and the one
 // that shows a transfer's progress stays the last. Any thread may call it.
+#include <QByteArray>
 #include <QString>
 #include <mutex>
 
@@ -10,11 +11,10 @@ public:
 
     void print(const QString& text);  // to the standard output
     void warn(const QString& text);   // to the standard error
-    // A line that changes in its place, cut to the terminal's width; empty: none. Only where isInteractive().
+    // A line that changes in its place, without what doesn't fit; empty: none. Only where isInteractive().
     void showStatus(const QString& line);
 
     bool isInteractive() const { return interactive; }
-    int width() const;
 
 private:
     Terminal();
@@ -22,7 +22,7 @@ private:
 
     const bool interactive;
     std::mutex mutex;  // guards status, and keeps lines whole
-    QString status;
+    QByteArray status;
 };
 
 // For people: "3.2 MB", "0:07".

@@ -103,6 +103,7 @@ private:
         return true;
     }
 
+    // Should this fail, the upload works all the same; it only can't go on after an interruption.
     void store() {
         const auto task = QSharedPointer<CloudFile>::create();
         task->accountId = accountId();
@@ -137,13 +138,14 @@ private:
         UploaderManager manager(path, parts, isInterrupted, true);
         manager.setFileStamp(stamp);
         manager.setFetchUrlCallback([this](bool allExpired) { return fetchAddresses(allExpired); });
+        const auto showProgress = [&] { progress.reach(sumSliceBytes(parts.slices, stamp.size)); };
         manager.setSpeedCallback([&] {
-            progress.reach(sumSliceBytes(parts.slices, stamp.size));
+            showProgress();
             if (isInterrupted()) manager.stop(net::StopRequested);
         });
-        progress.reach(sumSliceBytes(parts.slices, stamp.size));
+        showProgress();
         const qint64 code = manager.start();
-        progress.reach(sumSliceBytes(parts.slices, stamp.size));
+        showProgress();
         return code;
     }
 

@@ -1,7 +1,7 @@
 // Whole transfers against the service while things go wrong. After each run the file is right, or the code
 // says why not and the next run goes on; in the end every byte is compared.
 //
-// Faults strike at random places. A failure prints the seed; set TRANSFER_SEED to have it again.
+// SlicedFaults strike at random places. A failure prints the seed; set TRANSFER_SEED to have it again.
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
@@ -27,8 +27,8 @@ struct Fault {
     std::function<void()> strike;
 };
 
-struct Faults : testing::Test {
-    Faults() : random(seed()), trace(__FILE__, __LINE__, "TRANSFER_SEED=" + std::to_string(seed())) {
+struct SlicedFaults : testing::Test {
+    SlicedFaults() : random(seed()), trace(__FILE__, __LINE__, "TRANSFER_SEED=" + std::to_string(seed())) {
         SocketExchange::setTiming({300, 1, 5000});
         SliceTiming::set({5, 20, 1, 1});
         std::signal(SIGXFSZ, SIG_IGN);
@@ -58,7 +58,7 @@ struct Faults : testing::Test {
         strikeAt = place();
         fault.strike();
         int result = -2;
-        for (int runs = 0; runs < 30 && result != 0; ++runs) {
+        for (int runs = 0; runs < 30 && result != 0 && !HasFailure(); ++runs) {
             stop = false;
             result = run();
             freeDisk();
@@ -80,7 +80,7 @@ struct Faults : testing::Test {
     qint64 strikeAt = 0;
 };
 
-TEST_F(Faults, downloadsEndInTheRightBytes) {
+TEST_F(SlicedFaults, downloadsEndInTheRightBytes) {
     const QString partial = kit.path("sid.CloudDownload"), target = kit.path("file");
     const auto replaceRemote = [&](qint64 size) {
         return [=] { whileRunning = [=] { service.put("file", size, random()); }; };
@@ -154,7 +154,7 @@ TEST_F(Faults, downloadsEndInTheRightBytes) {
         }
 }
 
-TEST_F(Faults, uploadsEndInTheRightBytes) {
+TEST_F(SlicedFaults, uploadsEndInTheRightBytes) {
     const QString path = kit.path("file");
     const auto change = [&](std::function<void()> how) { return [=] { whileRunning = how; }; };
     const Fault faults[] = {
@@ -190,11 +190,13 @@ TEST_F(Faults, uploadsEndInTheRightBytes) {
             service.slow(round == 0 ? 100_MiB : 10_MiB);
             checkpoints.removeUpload("task");
             Cloud::Upload upload = service.newUpload(fileSize, sliceSize);
+            std::function<QStringList()> cdnAddresses;
+            if (round == 1) cdnAddresses = [&] { return service.addressesOf(upload.id).cdnAddresses; };
             endure(fault, [&] {
                 const SlicedUpload sliced{path,
                                           sliceSize,
                                           [&] { return service.addressesOf(upload.id).addresses; },
-                                          round == 1 ? upload.cdnAddresses : QStringList(),
+                                          cdnAddresses,
                                           [&] { return stop.load(); },
                                           [&](qint64 done) { onSpeed(done); }};
                 const int result = sliced.run(checkpoints);

@@ -8,6 +8,7 @@
 #include <csignal>
 #include <random>
 
+#include "db/clouddiskdb.h"
 #include "exchanges.h"
 #include "slicedruns.h"
 
@@ -32,6 +33,7 @@ struct SlicedFaults : testing::Test {
         SocketExchange::setTiming({300, 1, 5000});
         SliceTiming::set({5, 20, 1, 1});
         std::signal(SIGXFSZ, SIG_IGN);
+        SpdlogBridge::getInstance().logToConsole(spdlog::level::off);  // a log file would fill the disk too
     }
 
     qint64 place(qint64 from = 0, qint64 to = fileSize) {
@@ -209,6 +211,38 @@ TEST_F(SlicedFaults, uploadsEndInTheRightBytes) {
             EXPECT_TRUE(service.finishUpload(upload.id, "file")) << "parts are missing";
             EXPECT_TRUE(readFile(path) == service.read("file"));
         }
+}
+
+// The same over the task database in place of the tests' own rows.
+TEST(SlicedTransfers, goOnFromTheTaskDatabase) {
+    TransferKit kit;
+    DbBase::setDataFolder(kit.folder.path());
+    SliceTiming::set({1, 1, 1, 1});
+    kit.cloud.put("file", fileSize);
+    kit.cloud.slow(4_MiB);
+    std::atomic<bool> stop{false};
+    SlicedDownload download{kit.path("part"),
+                            kit.path("file"),
+                            sourceOf(kit.cloud.read("file")),
+                            sliceSize,
+                            [&] { return kit.cloud.downloadAddress("file"); },
+                            [&] { return stop.load(); },
+                            [&](qint64 done) { stop = done > fileSize / 2; }};
+    EXPECT_EQ(506, download.run());
+    QVector<SliceDownloadInfo> rows;
+    EXPECT_TRUE(CloudDiskDb::instance()->fetchSliceDownloadInfo("task", rows));
+    qint64 kept = 0;
+    for (const SliceDownloadInfo& row : rows) kept += row.writeBytes;
+    EXPECT_GT(kept, fileSize / 2);
+
+    stop = false;
+    download.onSpeed = nullptr;
+    EXPECT_EQ(0, download.run());
+    EXPECT_TRUE(kit.cloud.read("file") == readFile(kit.path("file")));
+    EXPECT_TRUE(CloudDiskDb::instance()->fetchSliceDownloadInfo("task", rows));
+    EXPECT_TRUE(rows.isEmpty());
+    CloudDiskDb::destroy();
+    DbBase::setDataFolder({});
 }
 
 }  // namespace

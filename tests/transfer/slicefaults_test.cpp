@@ -135,6 +135,7 @@ TEST_F(SlicedFaults, downloadsEndInTheRightBytes) {
             SCOPED_TRACE(fault.what);
             service.put("file", fileSize, random());
             service.slow(round == 0 ? 100_MiB : 10_MiB);
+            assumeDiskKind(kit.folder.path(), round == 0 ? DiskKind::SolidState : DiskKind::Rotating);
             QFile::remove(target);
             const QByteArray before = service.read("file");
             endure(fault, [&] {

@@ -34,8 +34,7 @@ public:
     bool commit() { return connection->commit(); }
     bool rollback() { return connection->rollback(); }
 
-    // A short pause when other threads wait for the database, none otherwise. For long work between its
-    // steps.
+    // For long work between its steps: a short pause when other threads wait for the database, else none.
     void letOthersIn() const;
     // Carries what was committed to the disk itself; until then a power cut may take back the latest.
     bool flush() { return connection->flush(); }

@@ -22,7 +22,6 @@ QVariant shownTaskValue(int field, const QVariant& value);
 
 class TaskTable {
 public:
-    using Repeated = Table<CloudFileBase>::Repeated;
     struct Sets {
         QStringList folderInsert, fileInsert;
         QStringList folderRead, fileRead;
@@ -37,8 +36,7 @@ public:
     static bool canKeep(const CloudFileBasePtr& record);
     // The new row's id, or -1 when the record can't be kept, its insert failed or was ignored.
     int insert(DbBase& db, const CloudFileBasePtr& record) const;
-    // With lookFirst the id of a row that has the record's account, parent, kind of catalogue and name
-    // already.
+    // With lookFirst the id of a row with the record's account, parent, kind of catalogue and name, if any.
     int add(DbBase& db, const CloudFileBasePtr& record, bool lookFirst) const;
     bool changeParent(DbBase& db, const QVector<int>& ids, int pid) const;  // of all of them or none
     bool remove(DbBase& db, int id) const {
@@ -65,7 +63,8 @@ public:
         return folder;
     }
     // The folder's row of that batch, or else of any.
-    QSharedPointer<CloudFolder> findFolder(DbBase& db, const QString& localPath, const QString& seqNo) const;
+    QSharedPointer<CloudFolder> findFolderOfBatch(DbBase& db, const QString& localPath,
+                                                  const QString& seqNo) const;
 
 private:
     QVector<CloudFileBasePtr> readAll(SqlQuery& rows) const;

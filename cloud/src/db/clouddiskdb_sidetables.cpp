@@ -1,5 +1,4 @@
-// The tables beside the disk's tasks: transfer lists of older versions, deleted tasks, the mounted drive's
-// tasks.
+// The tables beside the disk's tasks: older versions' lists, deleted tasks, the mounted drive's tasks.
 #include "base/log.h"
 #include "db/clouddiskdb.h"
 #include "db/clouddisktables.h"
@@ -27,6 +26,7 @@ int CloudDiskDb::addDelHistory(CloudFileBasePtr task, bool lookFirst) {
 
 int CloudDiskDb::addDelHistory(const QVector<CloudFileBasePtr>& tasks) {
     DbTransaction transaction(*this);
+    if (!transaction.hasBegun()) return 0;
     bool allStored = true;
     for (const CloudFileBasePtr& task : tasks) allStored = addDelHistory(task, false) != -1 && allStored;
     return transaction.commit() && allStored;
@@ -72,7 +72,7 @@ bool CloudDiskDb::modifyMountPidByPlsid(QVector<int>& ids, int newPid) {
 
 QSharedPointer<CloudFolder> CloudDiskDb::getMountFolderByLocalePath(const QString& path,
                                                                     const QString& batch) {
-    return mountTasks().findFolder(*this, path, batch);
+    return mountTasks().findFolderOfBatch(*this, path, batch);
 }
 
 QSharedPointer<CloudFolder> CloudDiskDb::getMountFolderByDelHistoryLocalePath(const QString&) {

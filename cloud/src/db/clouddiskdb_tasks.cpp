@@ -150,7 +150,7 @@ QVector<CloudFileBasePtr> CloudDiskDb::getTransferChildrenPageBySourceLsid(int a
 }
 
 QSharedPointer<CloudFolder> CloudDiskDb::getFolderByLocalePath(const QString& path, const QString& batch) {
-    return downUpTasks().findFolder(*this, path, batch);
+    return downUpTasks().findFolderOfBatch(*this, path, batch);
 }
 
 QSharedPointer<CloudFolder> CloudDiskDb::getFolderByLocalePathWithSid(const QString& path) {

@@ -51,7 +51,7 @@ const TaskTable& downUpTasks() {
                                   all + ofFiles + alsoRead + QStringList{"taskId", "localUpdateTime", "HASH"},
                                   sideLookup() + QStringList{"dynamicId"},
                               },
-                              TaskTable::Repeated::IsIgnored);
+                              Repeated::IsIgnored);
     }();
     return table;
 }

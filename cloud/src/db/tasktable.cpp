@@ -129,13 +129,14 @@ int TaskTable::add(DbBase& db, const CloudFileBasePtr& record, bool lookFirst) c
 
 bool TaskTable::changeParent(DbBase& db, const QVector<int>& ids, int pid) const {
     DbTransaction transaction(db);
+    if (!transaction.hasBegun()) return false;
     for (const int id : ids)
         if (!columns.change(db, {{CloudDiskDb::pid, pid}}, "id", id)) return false;
     return transaction.commit();
 }
 
-QSharedPointer<CloudFolder> TaskTable::findFolder(DbBase& db, const QString& localPath,
-                                                  const QString& seqNo) const {
+QSharedPointer<CloudFolder> TaskTable::findFolderOfBatch(DbBase& db, const QString& localPath,
+                                                         const QString& seqNo) const {
     const auto lock = db.hold();
     const auto folder = findFolder(db, "WHERE localPath=? AND seqNo=?", "id DESC", localPath, seqNo);
     return folder->id != -1 ? folder : findFolder(db, "WHERE localPath=?", "id DESC", localPath);

@@ -19,6 +19,7 @@
 #include <cstring>
 #include <iostream>
 #include <map>
+#include <random>
 #include <thread>
 
 #include "base/http/trust.h"
@@ -256,8 +257,11 @@ void compare(const Job& job, const Place& place, int rounds, const char* pattern
     std::map<std::string, std::vector<Cost>> costs;
     empty(place.folder);
     if (!job.isDownload) fill(job, place.folder, pattern);
-    const auto all = contestants(job, place);
-    for (int round = 0; round < rounds; ++round)
+    const auto named = contestants(job, place);
+    std::vector<std::pair<std::string, QStringList>> all(named.begin(), named.end());
+    std::mt19937 random(1);
+    for (int round = 0; round < rounds; ++round) {
+        std::shuffle(all.begin(), all.end(), random);  // each leaves the next one a disk cache in some state
         for (const auto& [name, command] : all) {
             if (job.isDownload) empty(place.folder);
             costs[name].push_back(measure(command));
@@ -266,6 +270,7 @@ void compare(const Job& job, const Place& place, int rounds, const char* pattern
                 std::exit(1);
             }
         }
+    }
     empty(place.folder);
     const Cost ours = median(costs["ours"]);
     std::printf("%-36s %8.3f s  cpu %6.3f s %4.0f MB", describe(job).toUtf8().constData(), ours.seconds, ours.processorSeconds,
@@ -322,7 +327,8 @@ int main(int count, char** words) {
         QCoreApplication application(count, words);
         return contest(words + 1);
     }
-    const int rounds = count > 1 && atoi(words[1]) > 0 ? atoi(words[1]) : 5;
+    const bool hasRounds = count > 1 && QByteArray(words[1]).toInt() > 0;
+    const int rounds = hasRounds ? atoi(words[1]) : 5;
     const QTemporaryDir folder(QDir::current().filePath("bench-transfer"));  // on a disk; /tmp may be memory
     Place place{QFileInfo("/proc/self/exe").canonicalFilePath(), folder.filePath("files"), folder.filePath("ca.pem"), 0, 0};
     int ports[2];
@@ -333,9 +339,8 @@ int main(int count, char** words) {
     {
         const LoopServer pattern(folder.filePath("unused.pem").toStdString());
         for (const Job& job : jobs()) {
-            const bool isWanted = std::all_of(words + 1, words + count, [&](const char* word) {
-                return atoi(word) > 0 || describe(job).contains(word);
-            });
+            const bool isWanted = std::all_of(words + 1 + hasRounds, words + count,
+                                              [&](const char* word) { return describe(job).contains(word); });
             if (isWanted) compare(job, place, rounds, pattern.pattern());
         }
     }

@@ -5,31 +5,32 @@
 #include "db/clouddiskdb.h"
 
 namespace {
+
 class TaskDatabase : public SliceCheckpoints {
+public:
     bool flush(const QVector<SliceDownloadInfo>& slices) override {
-        return CloudDiskDb::instance()->flushSliceDownloadProgress(slices);
+        return db()->flushSliceDownloadProgress(slices);
     }
     bool flush(const QVector<SliceUploadInfo>& slices) override {
-        return CloudDiskDb::instance()->flushSliceUploadProgress(slices);
+        return db()->flushSliceUploadProgress(slices);
     }
     bool fetch(const QString& lsid, QVector<SliceDownloadInfo>& slices) override {
-        return CloudDiskDb::instance()->fetchSliceDownloadInfo(lsid, slices);
+        return db()->fetchSliceDownloadInfo(lsid, slices);
     }
-    bool add(const QVector<SliceDownloadInfo>& slices) override {
-        return CloudDiskDb::instance()->addSliceDownloadInfo(slices);
-    }
-    bool removeDownload(const QString& lsid) override {
-        return CloudDiskDb::instance()->deleteSliceDownloadInfo(lsid);
-    }
+    bool add(const QVector<SliceDownloadInfo>& slices) override { return db()->addSliceDownloadInfo(slices); }
+    bool removeDownload(const QString& lsid) override { return db()->deleteSliceDownloadInfo(lsid); }
+
+private:
+    static CloudDiskDb* db() { return CloudDiskDb::instance(); }
 };
 
 std::atomic<SliceCheckpoints*> chosenStore{nullptr};
 }  // namespace
 
 SliceCheckpoints& SliceCheckpoints::store() {
-    static auto& taskDatabase = *new TaskDatabase;  // slices may outlive the library's statics
+    static auto* const database = new TaskDatabase;  // a transfer may still end while the process does
     SliceCheckpoints* const chosen = chosenStore;
-    return chosen ? *chosen : taskDatabase;
+    return chosen ? *chosen : *database;
 }
 
 void SliceCheckpoints::setStore(SliceCheckpoints* store) {

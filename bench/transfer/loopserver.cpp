@@ -11,6 +11,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -80,6 +81,7 @@ struct LoopServer::Peer {
 };
 
 LoopServer::LoopServer(const std::string& caFile) {
+    std::signal(SIGPIPE, SIG_IGN);  // clients may leave in the middle of an answer
     context = SSL_CTX_new(TLS_server_method());
     SSL_CTX_set_min_proto_version(context, TLS1_2_VERSION);
     SSL_CTX_set_read_ahead(context, 1);

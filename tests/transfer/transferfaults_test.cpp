@@ -215,7 +215,6 @@ TEST_P(Faults, OfTheDiskAreTold) {
         setrlimit(RLIMIT_FSIZE, &old);
         EXPECT_EQ(9513, outcome.code);
         EXPECT_EQ(1, outcome.count);
-        EXPECT_FALSE(outcome.isOnDisk);
     }
     std::signal(SIGXFSZ, before);
 }

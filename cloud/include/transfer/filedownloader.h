@@ -15,6 +15,9 @@
 class FileWriteRunnable;
 class TargetFile;
 struct ByteRange;
+namespace tcpstream {
+class ToFile;
+}
 
 class FileDownloader : public SocketExchange {
     Q_OBJECT
@@ -78,6 +81,8 @@ private:
     ByteRange missingRange() const;
     bool startOver();
     void makeRoom();
+    qint64 readToBuffer();
+    qint64 readToFile();
     bool writeBufferToFile();
     void settle();
     void reportProgress(bool always);
@@ -96,6 +101,8 @@ private:
 
     std::shared_ptr<TargetFile> file;
     std::unique_ptr<FileWriteRunnable> buffer;  // being filled
+    std::unique_ptr<tcpstream::ToFile> way;     // around the buffer, where there is one
+    bool isDirect = false;
     std::atomic<qint64> written;                // bytes of the part in the file
     std::atomic<int> queuedWrites{0};
     std::atomic<bool> diskFailed{false};

@@ -5,7 +5,6 @@
 #include "base/http/trust.h"
 #include "platform/filebytes.h"
 #include "platform/systemerror.h"
-#include "platform/tcpstream.h"
 
 namespace {
 constexpr qint64 clearTextSize = 256 * 1024;
@@ -117,6 +116,14 @@ qint64 Connection::read(char* data, qint64 size) {
     return done;
 }
 
+qint64 Connection::readToFile(tcpstream::ToFile& way, int file, qint64 offset, qint64 size) {
+    const qint64 count = way.move(handle, file, offset, size);
+    if (count >= 0) return count;
+    if (count == tcpstream::FileFailed) return FileFailed;
+    return count == tcpstream::Ended ? fail(QAbstractSocket::RemoteHostClosedError, "closed by the server")
+                                     : failBySystem();
+}
+
 bool Connection::hasMoreInside() const {
     return !putBackBytes.isEmpty() || (isSecure && SSL_has_pending(ssl.get()));
 }
@@ -143,7 +150,7 @@ qint64 Connection::writeFile(int file, qint64 offset, qint64 size) {
     if (const qint64 flushed = flush(true); flushed != 1) return flushed;
     const qint64 count = tcpstream::sendFile(handle, file, offset, size);
     if (count >= 0) return count;
-    return count == tcpstream::Ended || isFileError(lastSystemError()) ? FileEnded : failBySystem();
+    return count == tcpstream::Ended || isFileError(lastSystemError()) ? FileFailed : failBySystem();
 }
 
 qint64 Connection::encryptFile(int file, qint64 offset, qint64 size) {
@@ -151,7 +158,7 @@ qint64 Connection::encryptFile(int file, qint64 offset, qint64 size) {
         if (const qint64 flushed = flush(); flushed != 1) return flushed;
     if (!clearText) clearText.reset(new char[clearTextSize]);
     const qint64 wanted = std::min(size, clearTextSize);
-    if (readFileAt(file, clearText.get(), wanted, offset) != wanted) return FileEnded;
+    if (readFileAt(file, clearText.get(), wanted, offset) != wanted) return FileFailed;
     ERR_clear_error();
     const int count = SSL_write(ssl.get(), clearText.get(), int(wanted));
     if (count <= 0) return failByTls(count);

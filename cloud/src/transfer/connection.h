@@ -9,6 +9,7 @@
 #include <QString>
 #include <memory>
 
+#include "platform/tcpstream.h"
 #include "tls.h"
 
 struct Origin {
@@ -23,7 +24,7 @@ struct Origin {
 class Connection {
 public:
     static constexpr qint64 Ended = -1;
-    static constexpr qint64 FileEnded = -2;  // the local file can't give what was asked of it
+    static constexpr qint64 FileFailed = -2;  // the local file doesn't give, or take, what it should
 
     Connection(int socket, const Origin& origin);  // takes the socket over
     ~Connection();
@@ -37,6 +38,9 @@ public:
     qint64 shakeHands();
 
     qint64 read(char* data, qint64 size);
+    // Past this program's memory; for a connection that isn't secure and has nothing inside.
+    bool canReadToFile() const { return !isSecure && !hasMoreInside(); }
+    qint64 readToFile(tcpstream::ToFile& way, int file, qint64 offset, qint64 size);
     void putBack(const QByteArray& bytes) { putBackBytes = bytes; }  // read too far; they come first next time
     bool hasMoreInside() const;  // received already, so that the socket won't announce it
 

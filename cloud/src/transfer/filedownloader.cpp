@@ -10,6 +10,7 @@
 
 namespace {
 constexpr qint64 mostAtOnce = 8 * 1024 * 1024;  // then others on this thread have their turn
+constexpr qint64 worthAWayOfItsOwn = 512 * 1024;
 }
 
 FileDownloader::FileDownloader(const QString& url, const QString& filePath, qint64 start, qint64 end,
@@ -122,6 +123,7 @@ void FileDownloader::onHeader() {
                                << "|oldPartSize=" << partSize << "|newPartSize=" << received + match.size
                                << "|responseTotal=" << totalSize;
     partSize = received + match.size;
+    isDirect = onSSD && match.size >= worthAWayOfItsOwn;
     if (match.size == answer().bodySize()) keepConnection();
     if (!file->reserve(begin + received, match.size)) {
         diskFailed = true;
@@ -139,16 +141,13 @@ bool FileDownloader::startOver() {
 void FileDownloader::receive() {
     for (qint64 taken = 0; taken < mostAtOnce;) {
         if (shouldStop()) return closeAfterStop();
-        if (!buffer) makeRoom();
-        const qint64 count = connection().read(buffer->free(), qMin(buffer->room(), partSize - received));
+        const qint64 count = isDirect && connection().canReadToFile() ? readToFile() : readToBuffer();
         if (count == 0) return;
         if (count == Connection::Ended) return closeAfterReading();
+        if (count == Connection::FileFailed || diskFailed) return closeSocket(End::Given, TransferResult::DiskWriteFailed);
         noteActivity();
-        buffer->size += count;
-        received += count;
         taken += count;
         if (received == partSize) return closeSocket(End::Complete);
-        if (buffer->room() == 0 && !writeBufferToFile()) return closeSocket(End::Given, TransferResult::DiskWriteFailed);
         if (!isExchanging()) return;
     }
     continueSoon();

@@ -5,6 +5,7 @@
 #include <QThread>
 
 #include "base/log.h"
+#include "connection.h"
 #include "diskpacing.h"
 #include "downloadreferences.h"
 #include "filewriterunnable.h"
@@ -12,7 +13,7 @@
 #include "transfer/singlethreadfiletaskprocessor.h"
 
 namespace {
-constexpr qint64 bufferSizeOnSSD = 256 * 1024;
+constexpr qint64 bufferSizeOnSSD = 64 * 1024;  // stays in the processor's cache
 constexpr int reportEveryMs = 100;
 
 struct ActiveDownloads {
@@ -31,6 +32,30 @@ void FileDownloader::makeRoom() {
     buffer = onSSD ? std::make_unique<FileWriteRunnable>(qMin(bufferSizeOnSSD, partSize - received))
                    : FileWriteRunnablePool::acquire();
     buffer->begin(file, begin + received);
+}
+
+// Bytes that the connection gives, or what became of it, as Connection says it.
+qint64 FileDownloader::readToBuffer() {
+    if (!buffer) makeRoom();
+    const qint64 count = connection().read(buffer->free(), qMin(buffer->room(), partSize - received));
+    if (count <= 0) return count;
+    buffer->size += count;
+    received += count;
+    if (buffer->room() == 0) writeBufferToFile();
+    return count;
+}
+
+qint64 FileDownloader::readToFile() {
+    if (!writeBufferToFile()) return Connection::FileFailed;
+    if (!way) way = std::make_unique<tcpstream::ToFile>();
+    isDirect = way->isOpen();
+    if (!isDirect) return readToBuffer();
+    const qint64 count = connection().readToFile(*way, file->handle(), begin + received, partSize - received);
+    if (count <= 0) return count;
+    received += count;
+    written = received;
+    reportProgress(false);
+    return count;
 }
 
 // On a solid-state disk when it returns, else on its way there; false when the disk has refused something.
@@ -58,6 +83,7 @@ bool FileDownloader::writeBufferToFile() {
 int FileDownloader::onAttemptEnded(End) {
     const bool isGood = shouldStop() || writeBufferToFile();
     buffer.reset();
+    way.reset();
     return isGood ? TransferResult::Success : TransferResult::DiskWriteFailed;
 }
 

@@ -110,7 +110,7 @@ void FileUploader::send() {
         const qint64 count = connection().writeFile(file.handle(), part.begin + sent, part.size - sent);
         if (count == 0) return notifyWhenWritable(true);
         if (count == Connection::Ended) return closeAfterWriting();
-        if (count == Connection::FileEnded) {
+        if (count == Connection::FileFailed) {
             CLOUD_LOG(level::critical) << describe() << " read file failed or eof unexpected, fileSize = " << file.size();
             return closeSocket(End::Given, TransferResult::LocalFileUnreadable);
         }

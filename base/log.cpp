@@ -5,7 +5,9 @@
 #include <QUrl>
 #include <QVariant>
 #include <QVector>
+#include <atomic>
 #include <cstring>
+#include <locale>
 #include <mutex>
 
 #include <spdlog/sinks/basic_file_sink.h>
@@ -33,7 +35,6 @@ void write(std::ostream& out, const QMap<QString, QString>& map) {
     for (auto it = map.begin(); it != map.end(); ++it) pairs << it.key() + ": " + it.value();
     write(out, pairs);
 }
-void write(std::ostream& out, const QSharedPointer<CloudFileBase>& record) { out << (record ? '1' : '0'); }
 void write(std::ostream& out, const void* address) { out << address; }
 void write(std::ostream& out, bool value) { out << (value ? '1' : '0'); }
 void write(std::ostream& out, double value) { out << value; }
@@ -43,6 +44,7 @@ namespace {
 // "virtual int ns::Class::method(int) const" -> "ns::Class::method". Only runs for lines that are written.
 std::string functionName(const char* prettyFunction) {
     std::string name(prettyFunction);
+    name = name.substr(0, name.find(" [with "));
     const auto lambda = name.find("::<lambda");
     if (lambda != std::string::npos) name = name.substr(0, lambda);
     int depth = 0;
@@ -69,7 +71,9 @@ std::string functionName(const char* prettyFunction) {
 
 SpdlogStream::SpdlogStream(spdlog::level::level_enum lineLevel, bool isEnabled)
     : lineLevel(lineLevel), enabled(isEnabled) {
-    if (enabled) buffer = std::make_unique<std::ostringstream>();
+    if (!enabled) return;
+    buffer = std::make_unique<std::ostringstream>();
+    buffer->imbue(std::locale::classic());  // numbers without the separators of the host's language
 }
 
 SpdlogStream::~SpdlogStream() {

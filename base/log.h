@@ -6,7 +6,7 @@
 //
 // A line is collected in a stream object and written when that object dies at the end of the statement.
 // At a disabled level nothing is converted. Any thread may log at any time; a stream belongs to one thread.
-// Never pass a token, password, session or key; see base/redact.h for what masks them.
+// Never pass a token, password, session or key; see base/text/redact.h for what masks them.
 #include <QAtomicInteger>
 #include <QByteArray>
 #include <QMap>
@@ -20,7 +20,6 @@
 
 #include <spdlog/common.h>
 
-class CloudFileBase;
 class QDateTime;
 class QDir;
 class QThread;
@@ -48,7 +47,6 @@ void write(std::ostream& out, const QDir& dir);
 void write(std::ostream& out, const QStringList& list);
 void write(std::ostream& out, const QVector<QString>& list);
 void write(std::ostream& out, const QMap<QString, QString>& map);
-void write(std::ostream& out, const QSharedPointer<CloudFileBase>& record);
 void write(std::ostream& out, const void* address);
 void write(std::ostream& out, bool value);
 void write(std::ostream& out, double value);
@@ -69,6 +67,10 @@ void write(std::ostream& out, const QAtomicInteger<T>& value) {
     write(out, value.loadAcquire());
 }
 inline void write(std::ostream& out, const QAtomicInt& value) { write(out, value.loadAcquire()); }
+template <class Record>
+void write(std::ostream& out, const QSharedPointer<Record>& record) {
+    write(out, !record.isNull());
+}
 }  // namespace logvalue
 
 class SpdlogStream {

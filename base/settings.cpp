@@ -28,7 +28,8 @@ bool load(const QString& path, QVariantMap& values) {
     if (!file.exists()) return QDir().mkpath(QFileInfo(path).absolutePath());
     const QByteArray text = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
     if (file.error() != QFile::NoError) {
-        CLOUD_LOG(level::error) << " can't read the settings, path = " << path << ", err = " << file.errorString();
+        CLOUD_LOG(level::error) << " can't read the settings, path = " << path
+                                << ", err = " << file.errorString();
         return false;
     }
     const QJsonDocument document = QJsonDocument::fromJson(text);
@@ -75,6 +76,7 @@ bool SettingsSingleton::save() {
     QSaveFile file(target);
     const QByteArray text = QJsonDocument(QJsonObject::fromVariantMap(newest)).toJson();
     if (file.open(QIODevice::WriteOnly) && file.write(text) == text.size() && file.commit()) return true;
-    CLOUD_LOG(level::error) << " can't store the settings, path = " << target << ", err = " << file.errorString();
+    CLOUD_LOG(level::error) << " can't store the settings, path = " << target
+                            << ", err = " << file.errorString();
     return false;
 }

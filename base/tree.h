@@ -21,7 +21,7 @@ public:
     virtual int childNumber(int id) const = 0;
     virtual int childAt(int id, int row) const = 0;
     virtual int parent(int id) const = 0;
-    virtual int index(int id) const = 0;  // the row among its parent's children
+    virtual int index(int id) const = 0;            // the row among its parent's children
     virtual QVariant data(int id, int role) const;  // the name for the display role, else invalid
     virtual QString name(int id) const;
     virtual int type(int id) const;
@@ -31,12 +31,14 @@ public:
     // The child of the root that the node is or lies below.
     int accountId(int id) const;
 
-    // The first child that fits, in the tree's order; recursive: the first descendant, parents before children.
+    // The first child that fits, in the tree's order; recursive: the first descendant, parents before
+    // children.
     int find(int parentId, const QString& name, bool recursive) const;
     int find(int parentId, int type, bool recursive) const;
     int findIf(int parentId, bool recursive, const std::function<bool(int)>& fits) const;
 
-    // A visitor ends the walk by returning true. The upward walk begins at the node's parent and reaches the root.
+    // A visitor ends the walk by returning true. The upward walk begins at the node's parent and reaches the
+    // root.
     void foreachChild(int parentId, bool recursive, const std::function<bool(int)>& visit) const;
     void foreachParent(int id, const std::function<bool(int)>& visit) const;
 

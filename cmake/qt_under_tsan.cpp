@@ -18,16 +18,25 @@ template <class Function>
 Function original(const char* symbol) {
     return reinterpret_cast<Function>(dlsym(RTLD_NEXT, symbol));
 }
-#define ORIGINAL(result, symbol, ...) \
-    static const auto qt = original<result (*)(__VA_ARGS__)>(symbol)
+#define ORIGINAL(result, symbol, ...) static const auto qt = original<result (*)(__VA_ARGS__)>(symbol)
 
 // Mutexes are annotated as such: this also reports two that are taken in both orders.
-unsigned kindOf(const QMutex* mutex) { return mutex->isRecursive() ? __tsan_mutex_write_reentrant : 0; }
+unsigned kindOf(const QMutex* mutex) {
+    return mutex->isRecursive() ? __tsan_mutex_write_reentrant : 0;
+}
 
-void beforeLock(QMutex* mutex, unsigned flags = 0) { __tsan_mutex_pre_lock(mutex, kindOf(mutex) | flags); }
-void afterLock(QMutex* mutex, unsigned flags = 0) { __tsan_mutex_post_lock(mutex, kindOf(mutex) | flags, 1); }
-void beforeUnlock(QMutex* mutex) { __tsan_mutex_pre_unlock(mutex, 0); }
-void afterUnlock(QMutex* mutex) { __tsan_mutex_post_unlock(mutex, 0); }
+void beforeLock(QMutex* mutex, unsigned flags = 0) {
+    __tsan_mutex_pre_lock(mutex, kindOf(mutex) | flags);
+}
+void afterLock(QMutex* mutex, unsigned flags = 0) {
+    __tsan_mutex_post_lock(mutex, kindOf(mutex) | flags, 1);
+}
+void beforeUnlock(QMutex* mutex) {
+    __tsan_mutex_pre_unlock(mutex, 0);
+}
+void afterUnlock(QMutex* mutex) {
+    __tsan_mutex_post_unlock(mutex, 0);
+}
 
 bool acquiredIf(bool locked, void* what) {
     if (locked) __tsan_acquire(what);
@@ -73,8 +82,12 @@ void QReadWriteLock::lockForWrite() {
     qt(this);
     __tsan_acquire(this);
 }
-bool QReadWriteLock::tryLockForRead() { return tryLockForRead(0); }
-bool QReadWriteLock::tryLockForWrite() { return tryLockForWrite(0); }
+bool QReadWriteLock::tryLockForRead() {
+    return tryLockForRead(0);
+}
+bool QReadWriteLock::tryLockForWrite() {
+    return tryLockForWrite(0);
+}
 bool QReadWriteLock::tryLockForRead(int timeout) {
     ORIGINAL(bool, "_ZN14QReadWriteLock14tryLockForReadEi", QReadWriteLock*, int);
     return acquiredIf(qt(this, timeout), this);
@@ -90,7 +103,8 @@ void QReadWriteLock::unlock() {
 }
 
 bool QWaitCondition::wait(QMutex* mutex, QDeadlineTimer deadline) {
-    ORIGINAL(bool, "_ZN14QWaitCondition4waitEP6QMutex14QDeadlineTimer", QWaitCondition*, QMutex*, QDeadlineTimer);
+    ORIGINAL(bool, "_ZN14QWaitCondition4waitEP6QMutex14QDeadlineTimer", QWaitCondition*, QMutex*,
+             QDeadlineTimer);
     beforeUnlock(mutex);
     afterUnlock(mutex);
     const bool woken = qt(this, mutex, deadline);
@@ -118,7 +132,9 @@ void QSemaphore::acquire(int n) {
     qt(this, n);
     __tsan_acquire(this);
 }
-bool QSemaphore::tryAcquire(int n) { return tryAcquire(n, 0); }
+bool QSemaphore::tryAcquire(int n) {
+    return tryAcquire(n, 0);
+}
 bool QSemaphore::tryAcquire(int n, int timeout) {
     ORIGINAL(bool, "_ZN10QSemaphore10tryAcquireEii", QSemaphore*, int, int);
     return acquiredIf(qt(this, n, timeout), this);
@@ -132,8 +148,9 @@ void QSemaphore::release(int n) {
 // What a thread did is seen by whoever has waited for it.
 void QThread::start(Priority priority) {
     ORIGINAL(void, "_ZN7QThread5startENS_8PriorityE", QThread*, Priority);
-    connect(this, &QThread::finished, this, [this] { __tsan_release(this); },
-            static_cast<Qt::ConnectionType>(Qt::DirectConnection));
+    connect(
+        this, &QThread::finished, this, [this] { __tsan_release(this); },
+        static_cast<Qt::ConnectionType>(Qt::DirectConnection));
     qt(this, priority);
 }
 bool QThread::wait(QDeadlineTimer deadline) {
@@ -145,7 +162,9 @@ bool QThread::wait(unsigned long time) {
 }
 
 // A thread still signals its end after finished(); Qt's own mutex, which isn't seen, orders that.
-extern "C" const char* __tsan_default_suppressions() { return "race:QWaitCondition::~QWaitCondition\n"; }
+extern "C" const char* __tsan_default_suppressions() {
+    return "race:QWaitCondition::~QWaitCondition\n";
+}
 
 // GLib's event loop has locks of its own; Qt's needs none.
 [[maybe_unused]] static const bool withoutGlib = qputenv("QT_NO_GLIB", "1");

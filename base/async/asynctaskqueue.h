@@ -1,8 +1,8 @@
 #pragma once
 // The writer's queue: jobs run one at a time, in the order in which they were added, on one thread.
 //
-// Any thread may add a job, also a job. Nothing that was accepted is lost: at the end of the process, and when
-// the queue is destroyed, what still waits is run first.
+// Any thread may add a job, also a job. Nothing that was accepted is lost: at the end of the process, and
+// when the queue is destroyed, what still waits is run first.
 #include <chrono>
 #include <condition_variable>
 #include <functional>
@@ -21,8 +21,8 @@ public:
     // Until every job has run that was added before this call; false when the time ran out. Not for a job.
     bool waitUntilDone(std::chrono::milliseconds limit);
 
-    // Takes no more jobs and runs the waiting ones to the end. Gives up, with a line in the log and false, only
-    // when one job alone takes longer than the limit.
+    // Takes no more jobs and runs the waiting ones to the end. Gives up, with a line in the log and false,
+    // only when one job alone takes longer than the limit.
     bool finish(std::chrono::milliseconds limitPerJob = std::chrono::seconds(30));
 
 protected:
@@ -32,7 +32,7 @@ protected:
 private:
     void runAndCount(std::function<void()> job);
 
-    std::mutex mutex;  // guards added, done and closed; addTask holds it, so that order is the order of counting
+    std::mutex mutex;  // held while a job is added, so that jobs are counted in their order
     std::condition_variable jobDone;
     quint64 added = 0;
     quint64 done = 0;

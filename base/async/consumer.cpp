@@ -31,7 +31,8 @@ void Consumer::run() {
         try {
             work(current);
         } catch (const std::exception& error) {
-            CLOUD_LOG(level::error) << " the work on a task threw, id = " << consuming() << ", err = " << error.what();
+            CLOUD_LOG(level::error) << " the work on a task threw, id = " << consuming()
+                                    << ", err = " << error.what();
         } catch (...) {
             CLOUD_LOG(level::error) << " the work on a task threw, id = " << consuming();
         }

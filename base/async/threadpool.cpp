@@ -27,11 +27,12 @@ ThreadPool::ThreadPool(unsigned minNumThreads, unsigned maxNumThreads, int idleW
             startWorker(Kind::Permanent);
         } catch (const boost::thread_resource_error& error) {
             CLOUD_LOG_PLAIN(level::error)
-                << "ThreadPool constructor create_thread failed, threadName=" << this->name << ", index=" << index
-                << ", minNumThreads=" << minNumThreads << ", err=" << error.what();
+                << "ThreadPool constructor create_thread failed, threadName=" << this->name
+                << ", index=" << index << ", minNumThreads=" << minNumThreads << ", err=" << error.what();
         } catch (const std::exception& error) {
-            CLOUD_LOG_PLAIN(level::error) << "ThreadPool constructor create_thread exception, threadName="
-                                          << this->name << ", index=" << index << ", err=" << error.what();
+            CLOUD_LOG_PLAIN(level::error)
+                << "ThreadPool constructor create_thread exception, threadName=" << this->name
+                << ", index=" << index << ", err=" << error.what();
         }
     }
 }
@@ -50,7 +51,8 @@ int ThreadPool::enqueue(std::function<void()> task) {
         std::lock_guard lock(mutex);
         queue.push_back(std::move(task));
         const std::size_t demand = static_cast<std::size_t>(running) + queue.size();
-        if (workers.size() < maxNumThreads && demand > workers.size() && !stopping) result = addWorker(failure);
+        if (workers.size() < maxNumThreads && demand > workers.size() && !stopping)
+            result = addWorker(failure);
         // Under the lock: once the job has run, the pool's owner may destroy it.
         jobQueued.notify_one();
     }
@@ -59,7 +61,8 @@ int ThreadPool::enqueue(std::function<void()> task) {
 }
 
 int ThreadPool::addWorker(std::string& failure) {
-    if (failStreak > 0 && steady_clock::now() - lastFailure < creationDelay(failStreak)) return CreationBacksOff;
+    if (failStreak > 0 && steady_clock::now() - lastFailure < creationDelay(failStreak))
+        return CreationBacksOff;
 
     const auto failed = [&](const char* how) -> std::ostringstream {
         ++failStreak;
@@ -162,7 +165,8 @@ void ThreadPool::stop() {
         stopping = true;
         for (auto it = workers.begin(); it != workers.end();) {
             const auto worker = it++;
-            if (worker->get_id() != boost::this_thread::get_id()) ending.splice(ending.end(), workers, worker);
+            if (worker->get_id() != boost::this_thread::get_id())
+                ending.splice(ending.end(), workers, worker);
         }
         ending.splice(ending.end(), left);
         jobQueued.notify_all();
@@ -171,7 +175,9 @@ void ThreadPool::stop() {
     for (boost::thread& worker : ending) worker.join();
 }
 
-bool ThreadPool::isIdle() const { return running == 0 && (queue.empty() || stopping); }
+bool ThreadPool::isIdle() const {
+    return running == 0 && (queue.empty() || stopping);
+}
 
 void ThreadPool::waitForIdle() {
     Lock lock(mutex);
@@ -183,4 +189,6 @@ bool ThreadPool::waitForIdle(milliseconds limit) {
     return becameIdle.wait_for(lock, limit, [this] { return isIdle(); });
 }
 
-unsigned ThreadPool::maxThreads() const { return maxNumThreads; }
+unsigned ThreadPool::maxThreads() const {
+    return maxNumThreads;
+}

@@ -1,12 +1,12 @@
 #pragma once
 // The worker pool for jobs that nobody waits for one by one.
 //
-// A pool keeps its minimum of workers alive, adds one whenever more jobs run or wait than workers exist, up to
-// its maximum, and lets the added ones go again after the idle wait. It owns its threads and joins every one:
-// stop() and the destructor wait for the jobs that run and discard those that still wait.
+// A pool keeps its minimum of workers alive, adds one whenever more jobs run or wait than workers exist, up
+// to its maximum, and lets the added ones go again after the idle wait. It owns its threads and joins every
+// one: stop() and the destructor wait for the jobs that run and discard those that still wait.
 //
-// Any thread may call any member, also a job of the pool, with two exceptions: a job may not wait for the pool
-// to become idle, and may not destroy it. No job runs, and none is destroyed, under the mutex.
+// Any thread may call any member, also a job of the pool, with two exceptions: a job may not wait for the
+// pool to become idle, and may not destroy it. No job runs, and none is destroyed, under the mutex.
 #include <boost/thread/thread.hpp>
 #include <chrono>
 #include <condition_variable>
@@ -19,7 +19,8 @@
 class ThreadPool {
 public:
     // idleWaitMs: how long an added worker waits for its next job before it leaves; 0 stands for 500 ms. A
-    // maximum below the minimum is raised to it. The name, "boostThreadPool" when null, begins every worker's.
+    // maximum below the minimum is raised to it. The name, "boostThreadPool" when null, begins every
+    // worker's.
     ThreadPool(unsigned minNumThreads, unsigned maxNumThreads, int idleWaitMs, const char* name = nullptr);
     virtual ~ThreadPool();
     ThreadPool(const ThreadPool&) = delete;
@@ -44,7 +45,8 @@ public:
 protected:
     // How a thread comes into being; whatever it throws counts as a failed creation. For tests.
     using StartThread = std::function<boost::thread(std::function<void()>)>;
-    ThreadPool(unsigned minNumThreads, unsigned maxNumThreads, int idleWaitMs, const char* name, StartThread start);
+    ThreadPool(unsigned minNumThreads, unsigned maxNumThreads, int idleWaitMs, const char* name,
+               StartThread start);
 
 private:
     enum class Kind { Permanent, Added };
@@ -68,7 +70,7 @@ private:
     const std::string name;
     const StartThread startThread;
 
-    mutable std::mutex mutex;  // guards everything below
+    mutable std::mutex mutex;           // guards everything below
     std::condition_variable jobQueued;  // or the pool stops
     std::condition_variable becameIdle;
     Workers workers;

@@ -51,11 +51,21 @@ void installHostHooks(HostHooks hooks) {
     installed().hooks.swap(next);
 }
 
-void ExecNotify(NotifyType type, int eventId, void* payload) { tell(&HostHooks::execNotify, type, eventId, payload); }
-void RefreshListUI(int list, int kind) { tell(&HostHooks::refreshListUI, list, kind); }
-void ResetListUI(int list, int kind) { tell(&HostHooks::resetListUI, list, kind); }
-void ResetCloudListUI() { tell(&HostHooks::resetCloudListUI); }
-void RefreshCloudFolderUI() { tell(&HostHooks::refreshCloudFolderUI); }
+void ExecNotify(NotifyType type, int eventId, void* payload) {
+    tell(&HostHooks::execNotify, type, eventId, payload);
+}
+void RefreshListUI(int list, int kind) {
+    tell(&HostHooks::refreshListUI, list, kind);
+}
+void ResetListUI(int list, int kind) {
+    tell(&HostHooks::resetListUI, list, kind);
+}
+void ResetCloudListUI() {
+    tell(&HostHooks::resetCloudListUI);
+}
+void RefreshCloudFolderUI() {
+    tell(&HostHooks::refreshCloudFolderUI);
+}
 void NotifyUploadResult(const QString& sid, const QString& localPath, qint64 code, const QString& text) {
     tell(&HostHooks::notifyUploadResult, sid, localPath, code, text);
 }
@@ -77,4 +87,6 @@ void StartWaitingUI(int kind, void* context, const QString& text) {
 void StopWaitingUI(int kind, void* context, const QString& text) {
     tell(&HostHooks::stopWaitingUI, kind, context, text);
 }
-bool OpenUrlByDeskEnv(const QString& address) { return ask(&HostHooks::openUrlByDeskEnv, false, address); }
+bool OpenUrlByDeskEnv(const QString& address) {
+    return ask(&HostHooks::openUrlByDeskEnv, false, address);
+}

@@ -7,79 +7,86 @@
 #include "base/records/cloudfilebase.h"
 
 namespace {
-enum class Again { MayHelp, IsUseless };
-
 struct Meaning {
-    Again again;
     const char* text;  // null: the service's own reason, which the user gets as a number
     std::initializer_list<qint64> codes;
 };
 
-const Meaning meanings[] = {
-    // What stays refused for as long as the name, the place or the file is what it is.
-    {Again::IsUseless, QT_TRANSLATE_NOOP("CloudError", "The folders are nested too deeply."),
+// What stays refused for as long as the name, the place, the file or the user's wish is what it is.
+const Meaning lasting[] = {
+    {QT_TRANSLATE_NOOP("CloudError", "The folders are nested too deeply."),
      {200000650, 1809011800, 1909011536, 4010316}},
-    {Again::IsUseless, QT_TRANSLATE_NOOP("CloudError", "The name contains words that aren't allowed."),
+    {QT_TRANSLATE_NOOP("CloudError", "The name contains words that aren't allowed."),
      {9470, 1809012000, 1909011520, 1909011504, 200002400}},
-    {Again::IsUseless, QT_TRANSLATE_NOOP("CloudError", "The name isn't valid."),
+    {QT_TRANSLATE_NOOP("CloudError", "The name isn't valid."),
      {200000400, 1809010001, 1909011999, 4000002, 1909011529}},
-    {Again::IsUseless, QT_TRANSLATE_NOOP("CloudError", "The name of a folder above contains words that aren't allowed."),
+    {QT_TRANSLATE_NOOP("CloudError", "The name of a folder above contains words that aren't allowed."),
      {202259470}},
-    {Again::IsUseless, QT_TRANSLATE_NOOP("CloudError", "The name of a folder above isn't valid."), {202250400}},
-    {Again::IsUseless, QT_TRANSLATE_NOOP("CloudError", "The name is too long."), {527, 200001400, 300000005}},
-    {Again::IsUseless, QT_TRANSLATE_NOOP("CloudError", "The local path is too long."), {200003400, 200003401}},
-    {Again::IsUseless, QT_TRANSLATE_NOOP("CloudError", "The file is larger than your membership allows."),
+    {QT_TRANSLATE_NOOP("CloudError", "The name of a folder above isn't valid."), {202250400}},
+    {QT_TRANSLATE_NOOP("CloudError", "The name is too long."), {527, 200001400, 300000005}},
+    {QT_TRANSLATE_NOOP("CloudError", "The file is larger than your membership allows."),
      {208000516, 4010319, 2080005150, 2080005151, 2080005152, 2080005153}},
-    {Again::IsUseless, QT_TRANSLATE_NOOP("CloudError", "The service has blocked this file."), {6001}},
-    {Again::IsUseless, QT_TRANSLATE_NOOP("CloudError", "The file no longer exists in the cloud."), {531, 9438}},
-    {Again::IsUseless, nullptr,
+    {QT_TRANSLATE_NOOP("CloudError", "The service has blocked this file."), {6001}},
+    {QT_TRANSLATE_NOOP("CloudError", "The file no longer exists in the cloud."), {531, 9438}},
+    {nullptr,
      {1909011543, 1909011500, 1909011532, 1000001, 4000012, 9149, 1809011607, 1809010082, 519, 9406}},
 
-    // This machine.
-    {Again::IsUseless, QT_TRANSLATE_NOOP("CloudError", "The local file doesn't exist."), {503, 508}},
-    {Again::IsUseless, QT_TRANSLATE_NOOP("CloudError", "The local file can't be read."), {511}},
-    {Again::IsUseless, QT_TRANSLATE_NOOP("CloudError", "The local file has changed meanwhile."), {509}},
-    {Again::IsUseless, QT_TRANSLATE_NOOP("CloudError", "You have no permission for this folder or file."), {300000008}},
-    {Again::IsUseless, QT_TRANSLATE_NOOP("CloudError", "The file can't be written. Is the disk full?"), {9512, 9513}},
-    {Again::MayHelp, QT_TRANSLATE_NOOP("CloudError", "The local file is in use by another program."), {30}},
-    {Again::MayHelp, QT_TRANSLATE_NOOP("CloudError", "The local folder can't be created."), {300000009}},
-    {Again::MayHelp, QT_TRANSLATE_NOOP("CloudError", "The finished file can't be moved to its folder."), {514}},
+    {QT_TRANSLATE_NOOP("CloudError", "The local path is too long."), {200003400, 200003401}},
+    {QT_TRANSLATE_NOOP("CloudError", "The local file doesn't exist."), {503, 508}},
+    {QT_TRANSLATE_NOOP("CloudError", "The local file can't be read."), {511}},
+    {QT_TRANSLATE_NOOP("CloudError", "The local file has changed meanwhile."), {509}},
+    {QT_TRANSLATE_NOOP("CloudError", "You have no permission for this folder or file."), {300000008}},
+    {QT_TRANSLATE_NOOP("CloudError", "The file can't be written. Is the disk full?"), {9512, 9513}},
 
-    // The user's own doing.
-    {Again::IsUseless, QT_TRANSLATE_NOOP("CloudError", "The transfer was stopped."), {506, 522}},
-    {Again::IsUseless, QT_TRANSLATE_NOOP("CloudError", "The transfer list is full."), {500, 502}},
-    {Again::IsUseless, QT_TRANSLATE_NOOP("CloudError", "These are too many files for one upload."), {507}},
-    {Again::IsUseless, QT_TRANSLATE_NOOP("CloudError", "Files can't be uploaded to this page."), {504}},
-
-    // Folder tasks.
-    {Again::MayHelp, QT_TRANSLATE_NOOP("CloudError", "%1 files could not be uploaded."), {FilesNotUploaded}},
-    {Again::MayHelp, QT_TRANSLATE_NOOP("CloudError", "%1 files could not be downloaded."), {FilesNotDownloaded}},
-    {Again::MayHelp, QT_TRANSLATE_NOOP("CloudError", "The folder could not be downloaded."), {300000004}},
-    {Again::MayHelp, QT_TRANSLATE_NOOP("CloudError", "Only part of the folder was downloaded."), {1809011902}},
-    // A missing parent is made again by the callers, who then go on with the same task.
-    {Again::MayHelp, QT_TRANSLATE_NOOP("CloudError", "The target folder no longer exists in the cloud."),
-     {4000010, 2010105, 202250401, 300000011}},
-
-    // The way to the service. A new login may arrive between two tries.
-    {Again::MayHelp, QT_TRANSLATE_NOOP("CloudError", "Your login is no longer valid. Please log in again."),
-     {516,       4006,      1042,       200000413,  200000415,  204020401,  1909011501, 1809010032, 1809010036, 200050443,
-      1809111401, 1909011531, 200000401, 200000507,  5050006,    4000005,    11000005,   1000003,    2010013,    2010006,
-      2010051,   4031,      419,        100,        1000,       999833,     999881,     1000002}},
-    {Again::MayHelp, QT_TRANSLATE_NOOP("CloudError", "The network connection failed."), {4, 5, 6, 7, 28, 52, 55, 56}},
-    {Again::MayHelp, QT_TRANSLATE_NOOP("CloudError", "The service's certificate isn't trusted."), {60}},
-    {Again::MayHelp, QT_TRANSLATE_NOOP("CloudError", "The transfer's address has expired."), {521}},
-    {Again::MayHelp, QT_TRANSLATE_NOOP("CloudError", "The file is empty."), {9153}},
-    {Again::MayHelp, QT_TRANSLATE_NOOP("CloudError", "The mounted drive is switched off for this account."), {11020010}},
+    {QT_TRANSLATE_NOOP("CloudError", "The transfer was stopped."), {506, 522}},
+    {QT_TRANSLATE_NOOP("CloudError", "The transfer list is full."), {500, 502}},
+    {QT_TRANSLATE_NOOP("CloudError", "These are too many files for one upload."), {507}},
+    {QT_TRANSLATE_NOOP("CloudError", "Files can't be uploaded to this page."), {504}},
 };
 
-const Meaning* meaningOf(qint64 code) {
-    static const auto byCode = [] {
-        QHash<qint64, const Meaning*> table;
-        for (const Meaning& meaning : meanings)
-            for (const qint64 known : meaning.codes) table.insert(known, &meaning);
-        return table;
-    }();
-    return byCode.value(code, nullptr);
+const Meaning passing[] = {
+    {QT_TRANSLATE_NOOP("CloudError", "%1 files could not be uploaded."), {FilesNotUploaded}},
+    {QT_TRANSLATE_NOOP("CloudError", "%1 files could not be downloaded."), {FilesNotDownloaded}},
+    {QT_TRANSLATE_NOOP("CloudError", "The folder could not be downloaded."), {300000004}},
+    {QT_TRANSLATE_NOOP("CloudError", "Only part of the folder was downloaded."), {1809011902}},
+
+    // The callers make a missing parent again and go on with the same task.
+    {QT_TRANSLATE_NOOP("CloudError", "The target folder no longer exists in the cloud."),
+     {4000010, 2010105, 202250401, 300000011}},
+    // A new login may arrive between two tries.
+    {QT_TRANSLATE_NOOP("CloudError", "Your login is no longer valid. Please log in again."),
+     {516,        4006,       1042,      200000413,  200000415,  204020401, 1909011501,
+      1809010032, 1809010036, 200050443, 1809111401, 1909011531, 200000401, 200000507,
+      5050006,    4000005,    11000005,  1000003,    2010013,    2010006,   2010051,
+      4031,       419,        100,       1000,       999833,     999881,    1000002}},
+    {QT_TRANSLATE_NOOP("CloudError", "The network connection failed."), {4, 5, 6, 7, 28, 52, 55, 56}},
+    {QT_TRANSLATE_NOOP("CloudError", "The service's certificate isn't trusted."), {60}},
+    {QT_TRANSLATE_NOOP("CloudError", "The transfer's address has expired."), {521}},
+    {QT_TRANSLATE_NOOP("CloudError", "The file is empty."), {9153}},
+    {QT_TRANSLATE_NOOP("CloudError", "The mounted drive is switched off for this account."), {11020010}},
+
+    {QT_TRANSLATE_NOOP("CloudError", "The local file is in use by another program."), {30}},
+    {QT_TRANSLATE_NOOP("CloudError", "The local folder can't be created."), {300000009}},
+    {QT_TRANSLATE_NOOP("CloudError", "The finished file can't be moved to its folder."), {514}},
+};
+
+using MeaningByCode = QHash<qint64, const Meaning*>;
+
+template <std::size_t Size>
+MeaningByCode byCode(const Meaning (&meanings)[Size]) {
+    MeaningByCode table;
+    for (const Meaning& meaning : meanings)
+        for (const qint64 code : meaning.codes) table.insert(code, &meaning);
+    return table;
+}
+
+const MeaningByCode& lastingByCode() {
+    static const MeaningByCode table = byCode(lasting);
+    return table;
+}
+const MeaningByCode& passingByCode() {
+    static const MeaningByCode table = byCode(passing);
+    return table;
 }
 
 const char* generalText(ErrOpType kind, bool isFolder) {
@@ -88,8 +95,9 @@ const char* generalText(ErrOpType kind, bool isFolder) {
             return isFolder ? QT_TRANSLATE_NOOP("CloudError", "The folder could not be uploaded (error %1).")
                             : QT_TRANSLATE_NOOP("CloudError", "The file could not be uploaded (error %1).");
         case ErrOpDownload:
-            return isFolder ? QT_TRANSLATE_NOOP("CloudError", "The folder could not be downloaded (error %1).")
-                            : QT_TRANSLATE_NOOP("CloudError", "The file could not be downloaded (error %1).");
+            return isFolder
+                       ? QT_TRANSLATE_NOOP("CloudError", "The folder could not be downloaded (error %1).")
+                       : QT_TRANSLATE_NOOP("CloudError", "The file could not be downloaded (error %1).");
         case ErrOpNone:
             break;
     }
@@ -98,13 +106,12 @@ const char* generalText(ErrOpType kind, bool isFolder) {
 }  // namespace
 
 bool ErrorCodeManagement::isNoRetryErrorCode(qint64 code) {
-    const Meaning* meaning = meaningOf(code);
-    return meaning && meaning->again == Again::IsUseless;
+    return lastingByCode().contains(code);
 }
 
 QString CloudErrorDescription(qint64 code, ErrOpType kind, int nodeType) {
     if (code == 0) return {};
-    const Meaning* meaning = meaningOf(code);
+    const Meaning* meaning = lastingByCode().value(code, passingByCode().value(code));
     if (meaning && meaning->text) return QCoreApplication::translate("CloudError", meaning->text);
     return QCoreApplication::translate("CloudError", generalText(kind, nodeType == NodeFolder)).arg(code);
 }

@@ -21,6 +21,6 @@ constexpr qint64 FilesNotDownloaded = 300000003;
 // empty reason gives 0.
 qint64 getErrCode(const QString& reason);
 
-// The code that a known message inside an answer stands for, 0 when there is none. isCatalog: it is about the name
-// of a folder.
+// The code that a known message inside an answer stands for, 0 when there is none. isCatalog: it is about the
+// name of a folder.
 qint64 errorCodeInText(const QString& answer, bool isCatalog);

@@ -97,7 +97,8 @@ TEST_F(ProcessEndTest, EndsInOrderAndLosesNoWrite) {
         ProcessEnd::atEnd(ProcessEnd::StopWork, [say] { say("stop"); });
         std::exit(0);
     };
-    EXPECT_EXIT(work(), testing::ExitedWithCode(0), "^(stop;job ended|job ended;stop);(finish;last write|last write;finish);$");
+    EXPECT_EXIT(work(), testing::ExitedWithCode(0),
+                "^(stop;job ended|job ended;stop);(finish;last write|last write;finish);$");
 }
 
 TEST_F(ProcessEndTest, AJobThatDoesNotListenCannotKeepTheProcess) {

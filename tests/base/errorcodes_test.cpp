@@ -7,7 +7,8 @@
 TEST(ErrorCodes, OnlyLastingRefusalsEndTheTries) {
     for (const qint64 lasting : {506, 509, 6001, 200000650, 9470, 200000400, 202250400})
         EXPECT_TRUE(ErrorCodeManagement::isNoRetryErrorCode(lasting)) << lasting;
-    // Success, a broken connection, an expired address, a parent that gets repaired, a login that gets renewed.
+    // Success, a broken connection, an expired address, a parent that gets repaired, a login that gets
+    // renewed.
     for (const qint64 passing : {0, 1, 6, 28, 521, 4000010, 4006, 123456789})
         EXPECT_FALSE(ErrorCodeManagement::isNoRetryErrorCode(passing)) << passing;
 }
@@ -21,14 +22,19 @@ TEST(ErrorCodes, TellTheUserWhatWentWrong) {
     EXPECT_EQ(text(FilesNotDownloaded).arg(2), "2 files could not be downloaded.");
     EXPECT_EQ(text(200000650), "The folders are nested too deeply.");
     EXPECT_EQ(text(77), "The file could not be uploaded (error 77).");
-    EXPECT_EQ(text(1909011543, ErrOpDownload, NodeFolder), "The folder could not be downloaded (error 1909011543).");
+    EXPECT_EQ(text(1909011543, ErrOpDownload, NodeFolder),
+              "The folder could not be downloaded (error 1909011543).");
     EXPECT_EQ(text(-1, ErrOpNone), "The operation failed (error -1).");
 }
 
 TEST(ErrorCodes, AReasonNeverPassesForSuccess) {
     const std::vector<std::pair<const char*, qint64>> reasons{
-        {"", 0},           {"1909011536", 1909011536},           {" 9470 ", 9470},
-        {"0", 1},          {"something else", 1},                {"name: content is sensitive words", 9470},
+        {"", 0},
+        {"1909011536", 1909011536},
+        {" 9470 ", 9470},
+        {"0", 1},
+        {"something else", 1},
+        {"name: content is sensitive words", 9470},
         {"x its length exceeds the maximum 255", 200001400},
         {"content is sensitive words; The size of the content is over the maximum", 208000516}};
     for (const auto& [reason, code] : reasons) EXPECT_EQ(getErrCode(reason), code) << reason;

@@ -10,7 +10,8 @@
 #include "base/log.h"
 
 // Waits for a condition that no event announces. A test passes as soon as it holds.
-inline bool eventually(const std::function<bool()>& condition, std::chrono::seconds limit = std::chrono::seconds(20)) {
+inline bool eventually(const std::function<bool()>& condition,
+                       std::chrono::seconds limit = std::chrono::seconds(20)) {
     const auto end = std::chrono::steady_clock::now() + limit;
     while (!condition()) {
         if (std::chrono::steady_clock::now() > end) return false;
@@ -31,7 +32,8 @@ public:
         SpdlogBridge::getInstance().flush();
         QFile file(dir.filePath("log"));
         if (!file.open(QIODevice::ReadOnly)) return {};
-        return QString::fromUtf8(file.readAll()).split('\n', Qt::SkipEmptyParts);
+        const QByteArray text = file.readAll();  // with its size: a line may hold a zero byte
+        return QString::fromUtf8(text.constData(), text.size()).split('\n', Qt::SkipEmptyParts);
     }
     QStringList with(const QString& text) const { return all().filter(text); }
 

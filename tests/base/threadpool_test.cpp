@@ -93,7 +93,8 @@ TEST(ThreadPool, AddsAWorkerOnlyWhenJobsOutnumberThem) {
         if (round == 0) {
             EXPECT_TRUE(eventually([] {
                 int threads = 0;
-                for (const QString& task : QDir("/proc/self/task").entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+                for (const QString& task :
+                     QDir("/proc/self/task").entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
                     QFile comm("/proc/self/task/" + task + "/comm");
                     threads += comm.open(QIODevice::ReadOnly) && comm.readAll().startsWith("boostThreadPool");
                 }
@@ -128,10 +129,11 @@ TEST(ThreadPool, RunsEverythingUnderLoadWithinItsMaximum) {
     std::vector<std::thread> threads;
     for (int caller = 0; caller < callers; ++caller)
         threads.emplace_back([&] {
-            for (int i = 0; i < jobsEach; ++i) pool.enqueue([&] {
-                job();
-                pool.enqueue(job);
-            });
+            for (int i = 0; i < jobsEach; ++i)
+                pool.enqueue([&] {
+                    job();
+                    pool.enqueue(job);
+                });
         });
     for (std::thread& thread : threads) thread.join();
     EXPECT_TRUE(pool.waitForIdle(60s));
@@ -184,8 +186,11 @@ TEST(ThreadPool, BacksOffAfterAFailedThreadCreation) {
     std::atomic<int> refusals{2}, attempts{0};
     UnluckyPool pool(1, 2, refusals, attempts);
     EXPECT_EQ(attempts, 1);
-    EXPECT_EQ(log.with("ThreadPool constructor create_thread failed, threadName=unlucky, index=0, minNumThreads=1, "
-                       "err=").size(), 1);
+    EXPECT_EQ(
+        log.with("ThreadPool constructor create_thread failed, threadName=unlucky, index=0, minNumThreads=1, "
+                 "err=")
+            .size(),
+        1);
 
     std::atomic<int> done{0};
     const auto job = [&] { ++done; };
@@ -193,12 +198,14 @@ TEST(ThreadPool, BacksOffAfterAFailedThreadCreation) {
     EXPECT_EQ(pool.enqueue(job), ThreadPool::CreationBacksOff);
     EXPECT_EQ(attempts, 2);  // the second job didn't try
     EXPECT_EQ(log.with("ThreadPool::enqueue create_thread failed, threadName=unlucky, maxNumThreads=2, "
-                       "currentThreads=0, taskSize=1, failStreak=1, err=").size(), 1);
+                       "currentThreads=0, taskSize=1, failStreak=1, err=")
+                  .size(),
+              1);
     EXPECT_TRUE(eventually([&] { return pool.enqueue(job) == ThreadPool::WorkerStarted; }));
     EXPECT_TRUE(pool.waitForIdle(20s));
     EXPECT_GE(done, 3);
 
-    const std::vector<std::pair<int, std::chrono::milliseconds>> delays{{0, 0ms},   {1, 200ms},  {2, 400ms}, {3, 800ms},
-                                                                       {4, 1600ms}, {5, 2000ms}, {90, 2000ms}};
+    const std::vector<std::pair<int, std::chrono::milliseconds>> delays{
+        {0, 0ms}, {1, 200ms}, {2, 400ms}, {3, 800ms}, {4, 1600ms}, {5, 2000ms}, {90, 2000ms}};
     for (const auto& [streak, delay] : delays) EXPECT_EQ(ThreadPool::creationDelay(streak), delay) << streak;
 }

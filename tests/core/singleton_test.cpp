@@ -6,6 +6,7 @@
 #include <set>
 #include <stdexcept>
 #include <thread>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -25,16 +26,19 @@ protected:
 class FailsOnce : public Singleton<FailsOnce> {
     friend class Singleton<FailsOnce>;
 
+public:
+    static inline bool failNext = true;
+
 protected:
     FailsOnce() {
-        static int calls = 0;
-        if (++calls == 1) throw std::runtime_error("not yet");
+        if (std::exchange(failNext, false)) throw std::runtime_error("not yet");
     }
     virtual ~FailsOnce() = default;
 };
 }  // namespace
 
 TEST(Singleton, ThreadsThatRaceForItShareOneObject) {
+    constructed = destroyed = 0;
     for (int round = 1; round <= 50; ++round) {
         EXPECT_FALSE(Counted::isInstanceExist());
         std::vector<Counted*> seen(4);
@@ -58,6 +62,7 @@ TEST(Singleton, ThreadsThatRaceForItShareOneObject) {
 }
 
 TEST(Singleton, AConstructorThatThrowsLeavesNothingBehind) {
+    FailsOnce::failNext = true;
     EXPECT_THROW(FailsOnce::instance(), std::runtime_error);
     EXPECT_FALSE(FailsOnce::isInstanceExist());
     EXPECT_NE(FailsOnce::instance(), nullptr);

@@ -1,9 +1,10 @@
 #pragma once
-// Delayed one-shot jobs: a timer thread waits for whichever is due next and hands it to a pool, where it runs.
+// Delayed one-shot jobs: a timer thread waits for whichever is due next and hands it to a pool, where it
+// runs.
 //
-// Any thread may add and cancel, also a running job. Destroying a manager waits for the jobs that run; what is
-// armed, or still waits for a worker, never runs. The mutex guards the armed tasks; no job is run, started or freed
-// under it.
+// Any thread may add and cancel, also a running job. Destroying a manager waits for the jobs that run; what
+// is armed, or still waits for a worker, never runs. The mutex guards the armed tasks; no job is run, started
+// or freed under it.
 #include <QtGlobal>
 #include <chrono>
 #include <condition_variable>

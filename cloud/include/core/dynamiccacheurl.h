@@ -1,0 +1,44 @@
+#pragma once
+// Which part of a thumbnail's address names the image. Storage back-ends add parameters that change from one
+// listing to the next; the cache key leaves them out. One stateless strategy a back-end.
+//
+// Addresses are outside input: a suffix is only ever something that a file name may end with, else it is
+// empty.
+#include <memory>
+#include <string>
+
+class DynamicCacheUrl {
+public:
+    // The address itself when no rule fits.
+    virtual std::string getCacheUrl(const std::string& url) const = 0;
+    // Without a dot, in the address's case.
+    virtual std::string getSuffix(const std::string& url) const = 0;
+    virtual ~DynamicCacheUrl() = default;
+
+    enum Type { Zuzedi = 0, Ali = 1, Main = 2, Dsp = 3 };
+    static std::unique_ptr<DynamicCacheUrl> create(int type);  // null for any other number
+};
+
+class AliDynamicCacheUrl : public DynamicCacheUrl {
+public:
+    std::string getCacheUrl(const std::string& url) const override;
+    std::string getSuffix(const std::string& url) const override;
+};
+
+class DspDynamicCacheUrl : public DynamicCacheUrl {
+public:
+    std::string getCacheUrl(const std::string& url) const override;
+    std::string getSuffix(const std::string& url) const override;
+};
+
+class ZuzediDynamicCacheUrl : public DynamicCacheUrl {
+public:
+    std::string getCacheUrl(const std::string& url) const override;
+    std::string getSuffix(const std::string& url) const override;
+};
+
+class MainDynamicCacheUrl : public DynamicCacheUrl {
+public:
+    std::string getCacheUrl(const std::string& url) const override;
+    std::string getSuffix(const std::string& url) const override;
+};

@@ -1,0 +1,83 @@
+#include "core/imgcompprocess.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QImage>
+#include <QImageReader>
+#include <QTemporaryDir>
+
+namespace {
+class ReducedCopies : public testing::Test {
+protected:
+    // A picture of that size, its file padded to that many bytes.
+    QString picture(const QString& name, int width, int height, int bytes) const {
+        QImage image(width, height, QImage::Format_RGB32);
+        image.fill(Qt::blue);
+        const QString path = dir.filePath(name);
+        EXPECT_TRUE(image.save(path));
+        QFile file(path);
+        EXPECT_LE(file.size(), bytes);
+        EXPECT_TRUE(file.resize(bytes));
+        return path;
+    }
+    static QString use(const QString& path) {
+        imgCompProcess process;
+        process.setProcImgPath(path.toStdWString());
+        return QString::fromStdWString(process.getImgPath());
+    }
+    QStringList files() const { return QDir(dir.path()).entryList(QDir::Files | QDir::Hidden); }
+
+    QTemporaryDir dir;
+};
+}  // namespace
+
+TEST_F(ReducedCopies, StandInForLargePictures) {
+    struct Case {
+        int width, height, bytes;
+        QSize copy;  // invalid: the picture itself is used
+    };
+    const Case cases[] = {{800, 600, 400000, {133, 100}}, {1920, 1080, 200000, {177, 100}},
+                          {1365, 767, 200000, {}},        {1366, 10, 200000, {13660, 100}},
+                          {10, 768, 200000, {100, 7680}}, {800, 600, 307200, {}},
+                          {800, 600, 307201, {133, 100}}};
+    for (const Case& test : cases) {
+        const QString name = QString("p%1x%2-%3").arg(test.width).arg(test.height).arg(test.bytes);
+        const QString path = picture(name + ".PNG", test.width, test.height, test.bytes);
+        const QString used = use(path);
+        EXPECT_EQ(used, test.copy.isValid() ? dir.filePath(name + "_cp.PNG") : path);
+        if (!test.copy.isValid()) continue;
+        EXPECT_EQ(QImage(used).size(), test.copy) << name.toStdString();
+    }
+}
+
+TEST_F(ReducedCopies, AreMadeOnceAndNeverHalf) {
+    const QString path = picture("a.jpg", 800, 600, 400000);
+    QFile existing(dir.filePath("a_cp.jpg"));
+    ASSERT_TRUE(existing.open(QIODevice::WriteOnly));
+    existing.write("kept");
+    existing.close();
+    EXPECT_EQ(use(path), dir.filePath("a_cp.jpg"));
+    EXPECT_EQ(existing.size(), 4);
+
+    QFile text(dir.filePath("b.jpg"));
+    ASSERT_TRUE(text.open(QIODevice::WriteOnly));
+    text.write(QByteArray(400000, 'x'));
+    text.close();
+    EXPECT_EQ(use(text.fileName()), text.fileName());
+    EXPECT_EQ(use(dir.filePath("missing.jpg")), dir.filePath("missing.jpg"));
+    EXPECT_EQ(use(""), "");
+
+    // A format that can be read but not written leaves nothing behind either.
+    ASSERT_TRUE(QFile::rename(picture("c.png", 800, 600, 400000), dir.filePath("c.unknown")));
+    EXPECT_EQ(use(dir.filePath("c.unknown")), dir.filePath("c.unknown"));
+    EXPECT_EQ(files(), QStringList({"a.jpg", "a_cp.jpg", "b.jpg", "c.unknown"}));
+}
+
+TEST_F(ReducedCopies, ADotInAFolderNameIsNoSuffix) {
+    ASSERT_TRUE(QDir(dir.path()).mkpath("v1.2") && QDir(dir.path()).mkpath("v1_cp.2"));
+    const QString path = dir.filePath("v1.2/photo");
+    ASSERT_TRUE(QFile::rename(picture("p.png", 800, 600, 400000), path));
+    EXPECT_EQ(use(path), path);
+    EXPECT_TRUE(QDir(dir.filePath("v1_cp.2")).isEmpty());
+}

@@ -20,8 +20,8 @@ struct AccountData {
     QString password;   // only kept for the web sign-in of test environments
     QString token;      // empty while not logged in
     QString deviceId;
-    int noticeId = 0;          // the service's number of the user; travels in the login-expired notice
-    QAtomicInt needLogin{1};   // 1: the login is missing or no longer valid
+    int noticeId = 0;         // the service's number of the user; travels in the login-expired notice
+    QAtomicInt needLogin{1};  // 1: the login is missing or no longer valid
     int cutoverStatus = 0;
     int belongsPlatform = 0;
     int userAssetFlag = 0;  // 2 asks for an MD5 beside the upload's hash
@@ -39,11 +39,11 @@ struct AccountData {
     QString getCloudAccountType() const { return accountType; }
 };
 
-// What a failed login is told as. Codes of the service that aren't listed, and transport errors, pass unchanged.
+// What a login ends with. Other codes of the service, and transport errors, pass unchanged.
 enum LoginCode : qint64 {
     LoginSucceeded = 0,
-    LoginFailed = 1,        // an answer that can't be read
-    PasswordNeeded = 516,   // nobody gave a password, and none is remembered
+    LoginFailed = 1,       // an answer that can't be read
+    PasswordNeeded = 516,  // nobody gave a password, and none is remembered
     ServiceFault = 9999,
     WrongPassword = 1010001,  // or an unknown account: the service tells them apart to nobody
     AccountLocked = 1010002,

@@ -137,7 +137,8 @@ private:
     QMap<QString, std::shared_future<Outcome>> logins;
 };
 
-AccountInterface::Outcome AccountInterface::logIn(const QString& loginName, const QString& password, LoginKind kind) {
+AccountInterface::Outcome AccountInterface::logIn(const QString& loginName, const QString& password,
+                                                  LoginKind kind) {
     AccountManager* const manager = AccountManager::instance();
     Outcome outcome;
     const QJsonObject data = askService(loginName, password, outcome.result);
@@ -160,10 +161,12 @@ AccountInterface::Outcome AccountInterface::logIn(const QString& loginName, cons
     return Outcome::success(known.record);
 }
 
-AccountInterface::Outcome AccountInterface::logInAgain(const QString& loginName, const QString& refusedToken) {
+AccountInterface::Outcome AccountInterface::logInAgain(const QString& loginName,
+                                                       const QString& refusedToken) {
     AccountManager* const manager = AccountManager::instance();
     AccountData stored;
-    if (manager->getAccountInfo(loginName, stored) && stored.token != refusedToken) return Outcome::success(stored);
+    if (manager->getAccountInfo(loginName, stored) && stored.token != refusedToken)
+        return Outcome::success(stored);
     const QString password = manager->passwordOf(loginName);
     if (password.isEmpty()) return Outcome::failure(AccountLogin::PasswordNeeded, "a password is needed");
     return logIn(loginName, password, LoginKind::Repeated);
@@ -187,4 +190,6 @@ bool AccountInterface::loginAccount(const QString& loginName, LoginResult& resul
     return false;
 }
 
-QString AccountCommon::getVersion() { return AccountNetConfig::instance()->values().clientVersion; }
+QString AccountCommon::getVersion() {
+    return AccountNetConfig::instance()->values().clientVersion;
+}

@@ -10,10 +10,9 @@ enum class LoginKind;
 
 class AccountInterface {
 public:
-    // True: the record holds a valid token and AccountManager knows the account. False: the result has the code
-    // and a text for the log, and the record is untouched.
-    // With signsIn the account becomes the current one; without it, only when a password came and nobody is
-    // logged in.
+    // True: the record holds a valid token and AccountManager knows the account. False: the result has the
+    // code and a text for the log, and the record is untouched. With signsIn the account becomes the current
+    // one; without it, only when a password came and nobody is logged in.
     static bool loginAccount(const QString& loginName, AccountLogin::LoginResult& result,
                              AccountLogin::AccountData& record, const QString& caller, bool signsIn = false);
 

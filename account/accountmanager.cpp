@@ -122,8 +122,8 @@ void AccountManager::deleteLoginAccount(const QString& account, bool forget) {
     known->record.needLogin = 1;
 }
 
-bool AccountManager::updateSafeBoxSession(const QString& account, const QString& sessionId, const QString& time,
-                                          qint64 number) {
+bool AccountManager::updateSafeBoxSession(const QString& account, const QString& sessionId,
+                                          const QString& time, qint64 number) {
     QWriteLocker locker(&lock);
     const auto known = accounts.find(nameOf(account));
     if (known == accounts.end() || known->record.token.isEmpty()) return false;

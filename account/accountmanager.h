@@ -3,7 +3,7 @@
 // answer is a copy. Nothing here calls the host or the network while its lock is held.
 //
 // A login can end (its token was refused) while the account stays known: its routes, sizes and remembered
-// password then serve the next login. Passwords are kept in memory only, and only AccountInterface reads them.
+// password then serve the next login. Passwords stay in memory; only AccountInterface reads them.
 #include <QMap>
 #include <QReadWriteLock>
 
@@ -30,7 +30,7 @@ public:
     bool getAccountInfo(const QString& account, AccountLogin::AccountData& record) const;
     // Routes, domain id and safe-box session that the record lacks are kept from the one before it.
     void storeAccount(const AccountLogin::AccountData& record);
-    // Ends the login. With forget, all that is known of the account goes too, its password first: logging out.
+    // Ends the login. With forget the account logs out: its password and facts go too.
     void deleteLoginAccount(const QString& account, bool forget = false);
 
     // Facts of the current account; defaults while there is none.
@@ -70,7 +70,8 @@ public:
     void setMountDiskFreeSize(qint64 size);
 
     // False for an account without a login.
-    bool updateSafeBoxSession(const QString& account, const QString& sessionId, const QString& time, qint64 number);
+    bool updateSafeBoxSession(const QString& account, const QString& sessionId, const QString& time,
+                              qint64 number);
 
 protected:
     AccountManager() = default;

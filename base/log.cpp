@@ -123,8 +123,12 @@ SpdlogBridge& SpdlogBridge::getInstance() {
     return *bridge;
 }
 
+bool SpdlogBridge::isWritten(spdlog::level::level_enum lineLevel) const {
+    return lineLevel >= sinks->lowest.load(std::memory_order_relaxed);
+}
+
 SpdlogStream SpdlogBridge::stream(spdlog::level::level_enum lineLevel) {
-    return SpdlogStream(lineLevel, lineLevel >= sinks->lowest.load(std::memory_order_relaxed));
+    return SpdlogStream(lineLevel, isWritten(lineLevel));
 }
 
 bool SpdlogBridge::logToFile(const QString& path, spdlog::level::level_enum lowest) {

@@ -106,6 +106,7 @@ class SpdlogBridge {
 public:
     static SpdlogBridge& getInstance();
     SpdlogStream stream(spdlog::level::level_enum lineLevel);
+    bool isWritten(spdlog::level::level_enum lineLevel) const;  // for lines whose pieces are costly to make
 
     // Where lines go. Until the host says otherwise: warnings and worse on standard error, no file.
     // A file that can't be opened leaves the old target in place and gives false.

@@ -161,9 +161,10 @@ bool QThread::wait(unsigned long time) {
     return wait(time == ULONG_MAX ? QDeadlineTimer(QDeadlineTimer::Forever) : QDeadlineTimer(time));
 }
 
-// A thread still signals its end after finished(); Qt's own mutex, which isn't seen, orders that.
+// A thread still signals its end after finished(); Qt's own mutex, which isn't seen, orders that. The C library
+// guards its time zone, which every local time asks for, with a lock that isn't seen either.
 extern "C" const char* __tsan_default_suppressions() {
-    return "race:QWaitCondition::~QWaitCondition\n";
+    return "race:QWaitCondition::~QWaitCondition\nrace:tzset_internal\n";
 }
 
 // GLib's event loop has locks of its own; Qt's needs none.

@@ -14,7 +14,9 @@ QString readableSize(qint64 mebibytes) {
 
 void login(Host& host, const QStringList&) {
     AccountManager* const manager = AccountManager::instance();
-    host.print(QStringLiteral("Logged in as %1, user %2.").arg(manager->getCurrentAccount()).arg(manager->getCurrentUserID()));
+    host.print(QStringLiteral("Logged in as %1, user %2.")
+                   .arg(manager->getCurrentAccount())
+                   .arg(manager->getCurrentUserID()));
 }
 
 // Where the account's spaces are, asked once after a login; later requests find them with the account.
@@ -32,8 +34,10 @@ void spaces(Host& host, const QStringList&) {
         const char* module;
         const char* name;
     };
-    static const Space all[] = {
-        {"personal", "Personal disk"}, {"family", "Family spaces"}, {"shareGroup", "Groups"}, {"mount", "Mounted drive"}};
+    static const Space all[] = {{"personal", "Personal disk"},
+                                {"family", "Family spaces"},
+                                {"shareGroup", "Groups"},
+                                {"mount", "Mounted drive"}};
 
     AccountManager* const manager = AccountManager::instance();
     const QString account = manager->getCurrentAccount();
@@ -43,7 +47,8 @@ void spaces(Host& host, const QStringList&) {
         if (manager->getModuleHostFromUserDomain(space.module, route)) host.print(space.name);
     }
     const qint64 code = CloudPDSNet(account).getPersonalDisk(account, manager->getUserDomainId());
-    if (code != 0) throw Failure{Failure::General, QStringLiteral("The disk's size can't be read: code %1").arg(code)};
+    if (code != 0)
+        throw Failure{Failure::General, QStringLiteral("The disk's size can't be read: code %1").arg(code)};
     const AccountManager::DiskSizes disk = manager->personalDisk();
     host.print(QStringLiteral("%1 of %2 free").arg(readableSize(disk.free), readableSize(disk.total)));
 }

@@ -57,18 +57,26 @@ Failure describe(const AccountLogin::LoginResult& result) {
         return {Failure::ServiceUnreachable, "The service can't be reached: " + result.message};
     }
     switch (result.getNumCode()) {
-        case AccountLogin::WrongPassword: return {Failure::LoginRefused, "Unknown account or wrong password."};
-        case AccountLogin::AccountLocked: return {Failure::LoginRefused, "The account is locked."};
-        default: break;
+        case AccountLogin::WrongPassword:
+            return {Failure::LoginRefused, "Unknown account or wrong password."};
+        case AccountLogin::AccountLocked:
+            return {Failure::LoginRefused, "The account is locked."};
+        default:
+            break;
     }
-    return {Failure::General, QStringLiteral("The login failed with code %1: %2").arg(result.getNumCode()).arg(result.message)};
+    return {Failure::General,
+            QStringLiteral("The login failed with code %1: %2").arg(result.getNumCode()).arg(result.message)};
 }
 
 }  // namespace
 
 void Host::loadSettings() {
     SpdlogBridge::getInstance().logToFile(userFile(QStandardPaths::AppLocalDataLocation, "log"), level::info);
-    SettingsSingleton::instance()->open(userFile(QStandardPaths::AppConfigLocation, "settings.json"));
+    const QString own = userFile(QStandardPaths::AppConfigLocation, "settings.json");
+    if (!SettingsSingleton::instance()->open(own)) {
+        QTextStream(stderr) << "Settings can't be kept in " << own << " and are forgotten at the end."
+                            << Qt::endl;
+    }
 
     QString path = options.configFile.isEmpty() ? qEnvironmentVariable(ConfigVariable) : options.configFile;
     if (path.isEmpty()) path = userFile(QStandardPaths::AppConfigLocation, "service.json");
@@ -82,7 +90,8 @@ void Host::loadSettings() {
     const QJsonDocument document = QJsonDocument::fromJson(file.readAll(), &error);
     if (!document.isObject()) {
         const QString reason = document.isNull() ? error.errorString() : "it holds no object";
-        throw Failure{Failure::BadSettings, QStringLiteral("The settings file %1 is damaged: %2").arg(path, reason)};
+        throw Failure{Failure::BadSettings,
+                      QStringLiteral("The settings file %1 is damaged: %2").arg(path, reason)};
     }
     useService(document.object());
 }

@@ -21,9 +21,12 @@ void run(const QCommandLineParser& parser) {
     if (arguments.isEmpty()) throw Failure{Failure::BadUsage, "Say what to do. " + commandList()};
     const QString name = arguments.takeFirst();
     const Command* const command = findCommand(name);
-    if (!command) throw Failure{Failure::BadUsage, QStringLiteral("There is no command \"%1\". ").arg(name) + commandList()};
+    if (!command)
+        throw Failure{Failure::BadUsage,
+                      QStringLiteral("There is no command \"%1\". ").arg(name) + commandList()};
     if (!command->takes(arguments.size())) {
-        throw Failure{Failure::BadUsage, QStringLiteral("Usage: %1 %2").arg(command->name, command->arguments)};
+        throw Failure{Failure::BadUsage,
+                      QStringLiteral("Usage: %1 %2").arg(command->name, command->arguments)};
     }
 
     Host host({parser.value("config"), parser.value("account")});
@@ -44,8 +47,9 @@ int main(int argc, char** argv) {
     QCommandLineParser parser;
     parser.setApplicationDescription("The cloud drive from a shell.\n\n" + commandList());
     parser.addHelpOption();
-    parser.addOptions({{"config", "How to reach the service, a JSON file; else CLOUD_CONFIG names it.", "file"},
-                       {"account", "Whom to log in; else CLOUD_ACCOUNT says it, or it is asked for.", "name"}});
+    parser.addOptions(
+        {{"config", "How to reach the service, a JSON file; else CLOUD_CONFIG names it.", "file"},
+         {"account", "Whom to log in; else CLOUD_ACCOUNT says it, or it is asked for.", "name"}});
     parser.addPositionalArgument("command", "What to do.");
     parser.process(application);
     try {

@@ -43,10 +43,10 @@ void onTransferEnd(const char* direction, const QString& localPath, qint64 code,
 void printNotifications() {
     HostHooks hooks;
     hooks.execNotify = onNotification;
-    hooks.notifyUploadResult = [](const QString&, const QString& localPath, qint64 code, const QString& text) {
-        onTransferEnd("upload", localPath, code, text);
-    };
-    hooks.notifyDownloadResult = [](const QString&, const QString& localPath, qint64 code, const QString& text) {
+    hooks.notifyUploadResult = [](const QString&, const QString& localPath, qint64 code,
+                                  const QString& text) { onTransferEnd("upload", localPath, code, text); };
+    hooks.notifyDownloadResult = [](const QString&, const QString& localPath, qint64 code,
+                                    const QString& text) {
         onTransferEnd("download", localPath, code, text);
     };
     installHostHooks(hooks);

@@ -165,7 +165,7 @@ DiskLoad diskLoad(const QString& path) {
     load.device = (number[0].toInt() << 8) + number.value(1).toInt();
     load.queueDepth = figures[8].toInt();
     const Lock lock(memory().mutex);
-    load.busyPercent = busySince(memory().samples[disk.folder], figures[9].toLongLong());
+    load.busyPercent = busySince(memory().samples[systemPath(disk.folder)], figures[9].toLongLong());
     return load;
 }
 

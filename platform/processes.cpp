@@ -117,8 +117,16 @@ ProcessEntry findProcess(const QString& executable, Qt::CaseSensitivity sensitiv
 }
 
 qint64 startProcess(const QString& program, const QStringList& arguments, const QString& folder) {
+    QProcess process;
+    process.setProgram(program);
+    process.setArguments(arguments);
+    process.setWorkingDirectory(folder);
+    // Whoever reads this program's output would otherwise wait for the started one to end, too.
+    process.setStandardInputFile(QProcess::nullDevice());
+    process.setStandardOutputFile(QProcess::nullDevice());
+    process.setStandardErrorFile(QProcess::nullDevice());
     qint64 id = 0;
-    return QProcess::startDetached(program, arguments, folder, &id) ? id : 0;
+    return process.startDetached(&id) ? id : 0;
 }
 
 bool endProcess(const ProcessEntry& process) {

@@ -2,6 +2,7 @@
 // The accounts and their logins. Thread-safe; answers are copies.
 #include <QDateTime>
 #include <QHash>
+#include <QMap>
 #include <QString>
 #include <QStringList>
 #include <functional>
@@ -24,6 +25,7 @@ struct AccountDetails {
     QString mountHashAlgorithm = "SHA1";
     QString provinceCode, areaCode;
     qint64 diskSizeMib = 1024 * 1024;
+    QMap<QString, int> features;  // what the configuration centre says of them; "smartMouse"
     bool locked = false;
 };
 

@@ -15,7 +15,7 @@ namespace cloudservice {
 struct Address {
     enum class Kind {
         Download,  // GET of a file
-        Part,      // PUT of one part of an upload
+        Part,      // PUT or POST of one part of an upload
         Whole,     // POST of an upload's bytes from an offset on, with the account's login
     };
     Kind kind;

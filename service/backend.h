@@ -30,6 +30,7 @@ struct Backend {
     Tasks tasks;
     QMap<QString, ModuleAddress> modules;  // not changed once the service listens
     std::atomic<bool> rapidUploads{true};
+    const QByteArray clientKey = secrets.make(16).toLatin1();  // signs what carries no login
 
     void requireRoom(const Account& account, const Space& space, qint64 size) const;
     // Makes the upload's file, or gives the one that is there its new bytes.

@@ -38,6 +38,8 @@ QJsonObject Cloud::clientSettings() const {
                              "keyServiceUrl", "webPortalUrl", "loginUrl", "userServiceUrl", "logoutUrl",
                              "singleSignOnUrl", "skinServiceUrl", "logServiceUrl", "partnerUrl", "searchUrl"})
         settings[QLatin1String(name)] = https();
+    for (const char* name : {"clientKey", "clientTestKey"})
+        settings[QLatin1String(name)] = QString(running->backend.clientKey);
     return settings;
 }
 
@@ -82,10 +84,15 @@ Cloud::Upload Cloud::newUpload(qint64 size, qint64 partSize, Scheme scheme) {
     draft.size = size;
     const auto started =
         running->backend.uploads.begin(draft, partSize > 0 ? partSize : std::max<qint64>(size, 1));
-    Upload upload{started.id, {}, {}, running->backend.wholeAddress(started, scheme == Https)};
-    for (int part = 1; part <= started.parts.size(); ++part) {
-        upload.addresses += running->backend.partAddress(started, part, false, scheme == Https);
-        upload.cdnAddresses += running->backend.partAddress(started, part, true, scheme == Https);
+    return addressesOf(started.id, scheme);
+}
+Cloud::Upload Cloud::addressesOf(const QString& id, Scheme scheme) {
+    const auto started = running->backend.uploads.find(id);
+    if (!started) return {};
+    Upload upload{id, {}, {}, running->backend.wholeAddress(*started, scheme == Https)};
+    for (int part = 1; part <= started->parts.size(); ++part) {
+        upload.addresses += running->backend.partAddress(*started, part, false, scheme == Https);
+        upload.cdnAddresses += running->backend.partAddress(*started, part, true, scheme == Https);
     }
     return upload;
 }
@@ -131,6 +138,14 @@ void Cloud::errorPage(const Requests& requests) {
 }
 void Cloud::loseAnswer(const Requests& requests) {
     running->add(Rule::Kind::LoseAnswer, requests);
+}
+void Cloud::damage(const Requests& requests) {
+    running->add(Rule::Kind::Change, requests, [&](Rule& rule) {
+        rule.change = [](Response& response) {
+            if (response.content)
+                response.content = Content::damaged(response.content, response.offset + response.length / 2);
+        };
+    });
 }
 void Cloud::changeHeader(const QByteArray& name, const QByteArray& value, const Requests& requests) {
     running->add(Rule::Kind::Change, requests, [&](Rule& rule) {

@@ -74,11 +74,12 @@ public:
     QString downloadAddress(const QString& path, Scheme scheme = Http);
     struct Upload {
         QString id;
-        QStringList addresses;     // PUT, one a part
+        QStringList addresses;     // PUT or POST, one a part
         QStringList cdnAddresses;  // likewise; want "&yun-sid=" added
         QString address;           // POST from an offset on, with uploadtaskID = id and the account's login
     };
     Upload newUpload(qint64 size, qint64 partSize = 0, Scheme scheme = Http);  // 0: a single part
+    Upload addressesOf(const QString& id, Scheme scheme = Http);               // new ones of an upload
     // Makes a file of what has arrived; false while something is missing.
     bool finishUpload(const QString& id, const QString& path);
     void expireAddresses();  // all that were given out so far
@@ -100,6 +101,7 @@ public:
     void loseAnswer(const Requests& requests);  // the work is done, the connection just ends
     void changeHeader(const QByteArray& name, const QByteArray& value,
                       const Requests& requests);  // null removes
+    void damage(const Requests& requests = {});   // one byte of the download is wrong
     // The connection that carries the byte after these ends; counted over all requests that fit.
     void cutAfter(qint64 bytes, const Requests& requests = {});
     void resetAfter(qint64 bytes, const Requests& requests = {});

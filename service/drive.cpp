@@ -48,6 +48,9 @@ void Drive::makeFolder(const QString& path) {
 void Drive::remove(const QString& path) {
     if (const auto node = space.findPath(path)) space.remove(node->id);
 }
+void Drive::setAudit(const QString& path, int result) {
+    if (const auto node = space.findPath(path)) space.setAudit(node->id, result);
+}
 
 bool Drive::has(const QString& path) const {
     return bool(space.findPath(path));

@@ -27,6 +27,8 @@ public:
     void put(const QString& path, const std::shared_ptr<const cloudservice::Content>& content);
     void makeFolder(const QString& path);
     void remove(const QString& path);  // for good
+    // What the service's audit says of a file: 3 keeps everybody from having it.
+    void setAudit(const QString& path, int result);
 
     bool has(const QString& path) const;
     QByteArray read(const QString& path) const;  // empty when there is no such file

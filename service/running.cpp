@@ -53,6 +53,14 @@ bool Cloud::Running::streams(const Request& request) {
     return Addresses::cover(request.path);
 }
 
+Response Cloud::Running::answer(Request& request) {
+    try {
+        return api.answer(request);
+    } catch (const std::exception& problem) {
+        return Response::text(500, "text/plain", problem.what());
+    }
+}
+
 void Cloud::Running::answering(const Request& request, int status) {
     constexpr size_t Kept = 1000;
     std::lock_guard lock(mutex);

@@ -33,6 +33,6 @@ private:
         return backend.faults.meet(request);
     }
     bool streams(const cloudservice::Request& request) override;
-    cloudservice::Response answer(cloudservice::Request& request) override { return api.answer(request); }
+    cloudservice::Response answer(cloudservice::Request& request) override;
     void answering(const cloudservice::Request& request, int status) override;
 };

@@ -2,6 +2,7 @@
 
 #include <QDir>
 #include <QStandardPaths>
+#include <thread>
 
 namespace {
 struct DataFolder {
@@ -36,4 +37,23 @@ QStringList DbBase::tables() const {
     rows.run("SELECT name FROM sqlite_master WHERE type='table'");
     while (rows.next()) names << rows.stringValue(0);
     return names;
+}
+
+void DbBase::letOthersIn() const {
+    if (connection->isWaitedFor()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+}
+
+DbTransaction::DbTransaction(DbBase& store)
+    : store(store), level(store.transaction() ? store.connection->level() : 0) {}
+
+bool DbTransaction::commit() {
+    if (!hasBegun()) return false;
+    endInner();
+    level = 0;
+    return store.commit();
+}
+
+void DbTransaction::endTo(int outerLevel) {
+    if (!hasBegun()) return;
+    while (store.connection->level() > outerLevel) store.rollback();
 }

@@ -1,9 +1,9 @@
 #pragma once
 // What every store is built on: an encrypted SQLite file, opened by name.
 //
-// Stores that open the same name share the file, its one recursive lock and its transactions, in this process and
-// with others. Any thread may call any member. No member throws: a file that can't be opened or written gives
-// false, with a line in the log.
+// Stores that open the same name share the file, its one recursive lock and its transactions, in this process
+// and with others. Any thread may call any member. No member throws: a file that can't be opened or written
+// gives false, with a line in the log.
 #include "base/db/sqlquery.h"
 
 class DbBase {
@@ -27,11 +27,21 @@ public:
         return known.contains(name, Qt::CaseInsensitive);
     }
 
-    // From transaction() to commit() or rollback() the calling thread has the database to itself. Transactions
-    // nest. After a transaction() that gave false there is nothing to end; DbTransaction takes care of that.
+    // From transaction() to commit() or rollback() the calling thread has the database to itself.
+    // Transactions nest. After a transaction() that gave false there is nothing to end; DbTransaction takes
+    // care of that.
     bool transaction() { return connection->begin(); }
     bool commit() { return connection->commit(); }
     bool rollback() { return connection->rollback(); }
+
+    // A short pause when other threads wait for the database, none otherwise. For long work between its
+    // steps.
+    void letOthersIn() const;
+    // Carries what was committed to the disk itself; until then a power cut may take back the latest.
+    bool flush() { return connection->flush(); }
+
+    // Counts the rows that this process has changed in the file; for comparing before and after.
+    int totalChanges() const { return connection->totalChanges(); }
 
     // Keeps other threads out for several statements that belong together, until the result is destroyed.
     [[nodiscard]] std::unique_lock<DbConnection> hold() const { return std::unique_lock(*connection); }
@@ -45,27 +55,27 @@ public:
     }
 
 protected:
+    friend class DbTransaction;
     const std::shared_ptr<DbConnection> connection;
 };
 
-// A transaction that is undone unless it gets to its commit().
+// A transaction that is undone unless it gets to its commit(). Levels that were begun inside and never ended
+// are undone with it.
 class DbTransaction {
 public:
-    explicit DbTransaction(DbBase& store) : store(store), open(store.transaction()) {}
-    ~DbTransaction() {
-        if (open) store.rollback();
-    }
+    explicit DbTransaction(DbBase& store);
+    ~DbTransaction() { endTo(level - 1); }
     DbTransaction(const DbTransaction&) = delete;
     DbTransaction& operator=(const DbTransaction&) = delete;
 
-    bool hasBegun() const { return open; }
-    bool commit() {
-        const bool wasOpen = open;
-        open = false;
-        return wasOpen && store.commit();
-    }
+    bool hasBegun() const { return level > 0; }
+    bool commit();
+    // Undoes the levels that were begun inside and never ended.
+    void endInner() { endTo(level); }
 
 private:
+    void endTo(int outerLevel);
+
     DbBase& store;
-    bool open;
+    int level;  // 0 when it never began or has ended
 };

@@ -26,7 +26,9 @@ Registry& registry() {
 }
 }  // namespace
 
-DbConnection::Statement::~Statement() { sqlite3_finalize(prepared); }
+DbConnection::Statement::~Statement() {
+    sqlite3_finalize(prepared);
+}
 
 DbConnection::DbConnection(const QString& path) : path(path), idle(keptStatements) {}
 
@@ -44,7 +46,9 @@ std::shared_ptr<DbConnection> DbConnection::of(const QString& path) {
     return connection;
 }
 
-void DbConnection::setPatience(std::chrono::milliseconds time) { patienceMs = static_cast<int>(time.count()); }
+void DbConnection::setPatience(std::chrono::milliseconds time) {
+    patienceMs = static_cast<int>(time.count());
+}
 
 void DbConnection::lock() {
     if (mutex.try_lock()) return;
@@ -75,9 +79,11 @@ bool DbConnection::openLocked(const QString& password) {
     sqlite3_busy_timeout(handle, patienceMs);
 
     const QByteArray key = password.toUtf8();
-    if (const int code = sqlite3_key_v2(handle, "main", key.constData(), key.size())) return fails("open", code);
+    if (const int code = sqlite3_key_v2(handle, "main", key.constData(), key.size()))
+        return fails("open", code);
     // The first read tells whether the password fits. Nothing may be written before it.
-    if (const int code = sqlite3_exec(handle, "SELECT count(*) FROM sqlite_master", nullptr, nullptr, nullptr))
+    if (const int code =
+            sqlite3_exec(handle, "SELECT count(*) FROM sqlite_master", nullptr, nullptr, nullptr))
         return fails("open", code);
 
     const QByteArray settings = QByteArrayLiteral("PRAGMA cache_size=-") + QByteArray::number(cacheKiB) +
@@ -91,19 +97,23 @@ bool DbConnection::openLocked(const QString& password) {
         return 0;
     };
     sqlite3_exec(handle, "PRAGMA journal_mode=WAL", seeMode, &hasLog, nullptr);
-    sqlite3_exec(handle, hasLog ? "PRAGMA synchronous=NORMAL" : "PRAGMA synchronous=FULL", nullptr, nullptr, nullptr);
+    sqlite3_exec(handle, hasLog ? "PRAGMA synchronous=NORMAL" : "PRAGMA synchronous=FULL", nullptr, nullptr,
+                 nullptr);
     return true;
 }
 
 bool DbConnection::fails(const char* what, int code) {
     // Values are bound, never part of a statement, so SQLite's own words can't hold any.
     const bool isLatest = handle && sqlite3_extended_errcode(handle) == code;
-    CLOUD_LOG(level::warning) << " " << QFileInfo(path).fileName() << ": " << what << " failed, code = " << code
-                              << ", " << (isLatest ? sqlite3_errmsg(handle) : sqlite3_errstr(code));
+    CLOUD_LOG(level::warning) << " " << QFileInfo(path).fileName() << ": " << what
+                              << " failed, code = " << code << ", "
+                              << (isLatest ? sqlite3_errmsg(handle) : sqlite3_errstr(code));
     return false;
 }
 
-bool DbConnection::isLost() const { return doomed || (levels > 0 && sqlite3_get_autocommit(handle)); }
+bool DbConnection::isLost() const {
+    return doomed || (levels > 0 && sqlite3_get_autocommit(handle));
+}
 
 std::unique_ptr<DbConnection::Statement> DbConnection::take(const QString& text) {
     if (Statement* kept = idle.take(text)) return std::unique_ptr<Statement>(kept);
@@ -174,6 +184,11 @@ bool DbConnection::rollback() {
     --levels;
     unlock();
     return done;
+}
+
+int DbConnection::totalChanges() {
+    std::lock_guard lock(*this);
+    return handle ? sqlite3_total_changes(handle) : 0;
 }
 
 bool DbConnection::flush() {

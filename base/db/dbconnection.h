@@ -34,10 +34,12 @@ public:
     bool isWaitedFor() const { return waiting > 0; }
 
     bool begin();
-    // Ends the innermost level. When the outermost can't be written, all of it is undone and the answer is false.
+    // Ends the innermost level. When the outermost can't be written, all of it is undone and the answer is
+    // false.
     bool commit();
     bool rollback();
     int level() const { return levels; }
+    int totalChanges();
 
     // Carries everything committed so far to the disk itself.
     bool flush();
@@ -56,8 +58,8 @@ private:
     explicit DbConnection(const QString& path);
     bool openLocked(const QString& password);
     bool execute(const char* statement);  // the first one of a text, kept prepared
-    // SQLite takes back a whole transaction by itself when the disk is full or fails. What the owner still does
-    // in it must then fail, too, or it would be written without the rest.
+    // SQLite takes back a whole transaction by itself when the disk is full or fails. What the owner still
+    // does in it must then fail, too, or it would be written without the rest.
     bool isLost() const;
     bool fails(const char* what, int code);
 

@@ -1,16 +1,28 @@
 #include "base/db/sqlquery.h"
 
+#include <cstring>
+#include <ctime>
 #include <limits>
 
 #include <sqlcipher/sqlite3.h>
 
 quint32 toDbSeconds(const QDateTime& time) {
-    return time.isValid() ? static_cast<quint32>(time.toSecsSinceEpoch()) : std::numeric_limits<quint32>::max();
+    return time.isValid() ? static_cast<quint32>(time.toSecsSinceEpoch())
+                          : std::numeric_limits<quint32>::max();
 }
 
-QDateTime fromDbSeconds(qint64 seconds) { return QDateTime::fromSecsSinceEpoch(static_cast<quint32>(seconds)); }
+QDateTime fromDbSeconds(qint64 seconds) {
+    // Left to itself, Qt reads the system's time zone anew for every time, which takes longer than reading a
+    // row.
+    const time_t time = static_cast<quint32>(seconds);
+    tm local{};
+    localtime_r(&time, &local);
+    return QDateTime::fromSecsSinceEpoch(time, Qt::OffsetFromUTC, static_cast<int>(local.tm_gmtoff));
+}
 
-QString placeholders(int count) { return QString("?,").repeated(count).chopped(count > 0 ? 1 : 0); }
+QString placeholders(int count) {
+    return QString("?,").repeated(count).chopped(count > 0 ? 1 : 0);
+}
 
 SqlQuery::Value& SqlQuery::nextValue() {
     if (valuesWereUsed) values.clear();
@@ -20,12 +32,18 @@ SqlQuery::Value& SqlQuery::nextValue() {
 
 void SqlQuery::addBindValue(const QVariant& value) {
     switch (static_cast<QMetaType::Type>(value.userType())) {
-        case QMetaType::QString: return addBindValue(value.toString());
-        case QMetaType::QDateTime: return addBindValue(value.toDateTime());
+        case QMetaType::QString:
+            return addBindValue(value.toString());
+        case QMetaType::QDateTime:
+            return addBindValue(value.toDateTime());
         case QMetaType::Double:
-        case QMetaType::Float: return addBindValue(value.toDouble());
-        case QMetaType::ULongLong: return addBindValue(value.toULongLong());
-        case QMetaType::QByteArray: nextValue() = value.toByteArray(); return;
+        case QMetaType::Float:
+            return addBindValue(value.toDouble());
+        case QMetaType::ULongLong:
+            return addBindValue(value.toULongLong());
+        case QMetaType::QByteArray:
+            nextValue() = value.toByteArray();
+            return;
         case QMetaType::Bool:
         case QMetaType::Int:
         case QMetaType::UInt:
@@ -35,8 +53,10 @@ void SqlQuery::addBindValue(const QVariant& value) {
         case QMetaType::Short:
         case QMetaType::UShort:
         case QMetaType::Char:
-        case QMetaType::UChar: return addBindValue(value.toLongLong());
-        default: break;
+        case QMetaType::UChar:
+            return addBindValue(value.toLongLong());
+        default:
+            break;
     }
     if (value.canConvert<QString>())
         addBindValue(value.toString());
@@ -135,9 +155,13 @@ bool SqlQuery::next() {
     return false;
 }
 
-bool SqlQuery::hasColumn(int column) const { return rows == Rows::Current && column >= 0; }
+bool SqlQuery::hasColumn(int column) const {
+    return rows == Rows::Current && column >= 0;
+}
 
-int SqlQuery::intValue(int column) const { return static_cast<int>(longLongValue(column)); }
+int SqlQuery::intValue(int column) const {
+    return static_cast<int>(longLongValue(column));
+}
 
 qint64 SqlQuery::longLongValue(int column) const {
     return hasColumn(column) ? sqlite3_column_int64(statement->prepared, column) : 0;
@@ -146,27 +170,43 @@ qint64 SqlQuery::longLongValue(int column) const {
 QString SqlQuery::stringValue(int column) const {
     if (!hasColumn(column)) return {};
     const auto* utf8 = reinterpret_cast<const char*>(sqlite3_column_text(statement->prepared, column));
-    return QString::fromUtf8(utf8, sqlite3_column_bytes(statement->prepared, column));
+    const std::size_t size = utf8 ? sqlite3_column_bytes(statement->prepared, column) : 0;
+    if (size == 0) return {};
+    if (latestTexts.size() <= std::size_t(column))
+        latestTexts.resize(columnCount());
+    Text& latest = latestTexts[column];
+    if (latest.utf8.size() != size || std::memcmp(latest.utf8.data(), utf8, size) != 0) {
+        latest.utf8.assign(utf8, size);
+        latest.text = QString::fromUtf8(utf8, static_cast<int>(size));
+    }
+    return latest.text;
 }
 
 QVariant SqlQuery::value(int column) const {
     if (!hasColumn(column)) return {};
     switch (sqlite3_column_type(statement->prepared, column)) {
-        case SQLITE_INTEGER: return longLongValue(column);
-        case SQLITE_FLOAT: return sqlite3_column_double(statement->prepared, column);
-        case SQLITE_TEXT: return stringValue(column);
+        case SQLITE_INTEGER:
+            return longLongValue(column);
+        case SQLITE_FLOAT:
+            return sqlite3_column_double(statement->prepared, column);
+        case SQLITE_TEXT:
+            return sqlite3_column_bytes(statement->prepared, column) ? stringValue(column) : QString("");
         case SQLITE_BLOB: {
             const auto* bytes = static_cast<const char*>(sqlite3_column_blob(statement->prepared, column));
             return QByteArray(bytes, sqlite3_column_bytes(statement->prepared, column));
         }
-        default: return {};
+        default:
+            return {};
     }
+}
+
+int SqlQuery::columnCount() const {
+    return statement ? sqlite3_column_count(statement->prepared) : 0;
 }
 
 QVariant SqlQuery::value(const QString& column) const {
     if (rows != Rows::Current) return {};
-    const int count = sqlite3_column_count(statement->prepared);
-    for (int i = 0; i < count; ++i)
+    for (int i = 0; i < columnCount(); ++i)
         if (column.compare(QLatin1String(sqlite3_column_name(statement->prepared, i)), Qt::CaseInsensitive) == 0)
             return value(i);
     return {};

@@ -5,9 +5,9 @@
 //     rows.run("SELECT name, size FROM Files WHERE parent=?", parent);
 //     while (rows.next()) use(rows.stringValue(0), rows.longLongValue(1));
 //
-// Values are bound to the "?" in their order, never pasted into the text. A query that has rows left holds the
-// database's lock: read them to the end, or let the query go out of scope, before waiting for anything else. A
-// query belongs to the thread that made it.
+// Values are bound to the "?" in their order, never pasted into the text. A query that has rows left holds
+// the database's lock: read them to the end, or let the query go out of scope, before waiting for anything
+// else. A query belongs to the thread that made it.
 #include <QDateTime>
 #include <QVariant>
 #include <memory>
@@ -17,6 +17,7 @@
 #include "base/db/dbconnection.h"
 
 // Times are kept as unsigned 32-bit seconds since 1970; an unset one as the highest number.
+// They come back as local times.
 quint32 toDbSeconds(const QDateTime& time);
 QDateTime fromDbSeconds(qint64 seconds);
 
@@ -54,8 +55,8 @@ public:
     void addBindValue(const QDateTime& value) { addBindValue(toDbSeconds(value)); }
     void addBindValue(const QVariant& value);  // an invalid one is NULL
 
-    // Runs the text, or the prepared statement when it is empty. True when it ran, also when no row matched. The
-    // values stay for a second run until the next addBindValue.
+    // Runs the text, or the prepared statement when it is empty. True when it ran, also when no row matched.
+    // The values stay for a second run until the next addBindValue.
     bool blockExec(const QString& text = QString());
     // prepare, addBindValue of each value, blockExec.
     template <class... Values>
@@ -71,6 +72,7 @@ public:
 
     // Of the current row. A NULL reads as 0 or an empty text. Columns are counted from 0 or named as in the
     // SELECT, whatever the letter case.
+    int columnCount() const;
     int intValue(int column) const;
     qint64 longLongValue(int column) const;
     QString stringValue(int column) const;
@@ -78,14 +80,19 @@ public:
     QVariant value(int column) const;
     QVariant value(const QString& column) const;
 
-    // Of the last run: the id of the inserted row, and how many rows it inserted, changed or deleted. An insert
-    // that was ignored changed none, and its id is that of some earlier insert.
+    // Of the last run: the id of the inserted row, and how many rows it inserted, changed or deleted. An
+    // insert that was ignored changed none, and its id is that of some earlier insert.
     QVariant lastInsertId() const { return lastId; }
     int numRowsAffected() const { return changedRows; }
 
 private:
     using Value = std::variant<std::monostate, qint64, double, QString, QByteArray>;
     enum class Rows { None, FirstWaits, Current };
+    // Rows that follow each other share many texts: one QString then serves them all.
+    struct Text {
+        std::string utf8;
+        QString text;
+    };
 
     Value& nextValue();
     bool bindValues();
@@ -102,4 +109,5 @@ private:
     Rows rows = Rows::None;  // anything but None: this query holds the lock
     qint64 lastId = 0;
     int changedRows = 0;
+    mutable std::vector<Text> latestTexts;  // a column each
 };

@@ -1,6 +1,7 @@
 #pragma once
-// A table, described once: each column with its SQL type, the number that callers know it by, and the field of the
-// record that it keeps. Creating and updating the table, inserting, reading and changing all follow from that.
+// A table, described once: each column with its SQL type, the number that callers know it by, and the field
+// of the record that it keeps. Creating and updating the table, inserting, reading and changing all follow
+// from that.
 //
 //     enum Field { Name = 1, Size = 2 };
 //     const Table<Photo> photos("Photos", {
@@ -18,9 +19,10 @@
 //     photos.change(db, {{Size, 7}}, "id", id);                    // the given values
 //     photos.store(db, photo, {Name, Size}, "id");                 // what the record holds at this moment
 //
-// A field's type decides how it is kept: texts, 32-bit and 64-bit numbers (atomic or not), and times as seconds.
-// A third argument of field<> is a conversion of one's own (see Plain). A field of a derived class takes part in
-// sets for that class: tasks.columns<CloudFile>({..., "HASH"}). A column without a field is only created.
+// A field's type decides how it is kept: texts, 32-bit and 64-bit numbers (atomic or not), and times as
+// seconds. A third argument of field<> is a conversion of one's own (see Plain). A field of a derived class
+// takes part in sets for that class: tasks.columns<CloudFile>({..., "HASH"}). A column without a field is
+// only created.
 //
 // A table is a constant, made on first use: any thread may use it.
 #include <QVector>
@@ -51,8 +53,8 @@ struct Plain<QAtomicInt> : Plain<int> {};
 
 template <class Record>
 struct Field {
-    void (*bind)(const Record&, SqlQuery&) = nullptr;          // the record's value for the next "?"
-    void (*read)(Record&, const SqlQuery&, int) = nullptr;     // the row's value into the record
+    void (*bind)(const Record&, SqlQuery&) = nullptr;                  // the record's value for the next "?"
+    void (*read)(Record&, const SqlQuery&, int) = nullptr;             // the row's value into the record
     bool (*isIn)(const Record&) = [](const Record&) { return true; };  // whether this kind of record has it
 };
 
@@ -151,14 +153,17 @@ template <class Record>
 class Table {
 public:
     Table(const QString& name, const QVector<Column<Record>>& columns, const QVector<Index>& indexes = {})
-        : tableName(name), all(columns), indexes(indexes), selectText("SELECT " + names().join(',') + " FROM " + name + ' ') {}
+        : tableName(name),
+          all(columns),
+          indexes(indexes),
+          selectText("SELECT " + names().join(',') + " FROM " + name + ' ') {}
 
     const QString& name() const { return tableName; }
     const QString& select() const { return selectText; }  // "SELECT every column FROM table "
 
     // Makes the table, or adds the columns that an older version's table lacks and gives their names. Call it
-    // in a transaction when something has to follow the adding. Statements that fail are logged and tried again
-    // at the next start.
+    // in a transaction when something has to follow the adding. Statements that fail are logged and tried
+    // again at the next start.
     QStringList bringUpToDate(DbBase& db, const QStringList& knownTables) const {
         DbTransaction transaction(db);
         QStringList added;
@@ -169,14 +174,15 @@ public:
             added = addMissing(db);
         for (const Index& index : indexes) {
             if (index.when == Index::WithTable && !isNew) continue;
-            db.run(QString(index.unique ? "CREATE UNIQUE INDEX" : "CREATE INDEX") + " IF NOT EXISTS " + index.name +
-                   " ON " + tableName + " (" + index.columns + ")");
+            db.run(QString(index.unique ? "CREATE UNIQUE INDEX" : "CREATE INDEX") + " IF NOT EXISTS " +
+                   index.name + " ON " + tableName + " (" + index.columns + ")");
         }
         transaction.commit();
         return added;
     }
 
-    // For one kind of record and one operation. The names are those of columns above, or the program is wrong.
+    // For one kind of record and one operation. The names are those of columns above, or the program is
+    // wrong.
     enum class Repeated { Fails, IsIgnored };  // an insert that breaks a unique index
     template <class Kind = Record>
     ColumnSet<Record, Kind> columns(const QStringList& wanted, Repeated repeated = Repeated::Fails) const {
@@ -189,8 +195,8 @@ public:
             set.entries.push_back({all[place].field, place});
         }
         set.insertText = QString(repeated == Repeated::IsIgnored ? "INSERT OR IGNORE" : "INSERT") + " INTO " +
-                         tableName + " (" + wanted.join(',') + ") VALUES (" +
-                         placeholders(wanted.size()) + ")";
+                         tableName + " (" + wanted.join(',') + ") VALUES (" + placeholders(wanted.size()) +
+                         ")";
         return set;
     }
 
@@ -203,8 +209,8 @@ public:
         return column ? column->name : QString();
     }
 
-    // Changes the rows whose key column holds the key. False when a selector has no column (nothing is written
-    // then) and when the statement fails; no matching row is no failure.
+    // Changes the rows whose key column holds the key. False when a selector has no column (nothing is
+    // written then) and when the statement fails; no matching row is no failure.
     using Values = QVector<QPair<int, QVariant>>;
     template <class Key>
     bool change(DbBase& db, const Values& values, const QString& keyColumn, const Key& key) const {
@@ -221,8 +227,10 @@ public:
         return query.blockExec();
     }
 
-    // Writes what the record holds now into its row, which is found by the record's own value of the key column.
-    bool store(DbBase& db, const Record& record, const QVector<int>& selectors, const QString& keyColumn) const {
+    // Writes what the record holds now into its row, which is found by the record's own value of the key
+    // column.
+    bool store(DbBase& db, const Record& record, const QVector<int>& selectors,
+               const QString& keyColumn) const {
         QStringList assignments;
         std::vector<const Column<Record>*> due;
         for (const int selector : selectors) {

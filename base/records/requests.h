@@ -4,8 +4,8 @@
 #include <QDateTime>
 #include <QString>
 
-// One page of a listing. Positions count from 1; the cursor is what the service gave for the page to fetch and
-// is empty for the first one.
+// One page of a listing. Positions count from 1; the cursor is what the service gave for the page to fetch
+// and is empty for the first one.
 class CloudRange {
 public:
     int toPage = 1;
@@ -55,7 +55,7 @@ struct CloudFindContentRequest {
     int sortDirection = 0;
     int startNumber = 1;
     int endNumber = 100;
-    QString sortValues;  // where the search goes on: what the service gave with the page before
+    QString sortValues;      // where the search goes on: what the service gave with the page before
     qint64 minDuration = 0;  // seconds, videos only; 0: no bound
     qint64 maxDuration = 0;
     QDateTime beginDate = QDateTime::fromSecsSinceEpoch(0);  // the epoch: no bound

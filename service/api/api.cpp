@@ -9,6 +9,7 @@ namespace cloudservice {
 Api::Api(Backend& backend) : backend(backend) {
     addLogin(*this, backend);
     addDisk(*this);
+    addConfiguration(*this, backend);
     addTransfers(*this, backend);
     addFiles(*this);
     addUploads(*this);

@@ -8,6 +8,7 @@ struct Backend;
 
 void addLogin(Api& api, Backend& backend);
 void addDisk(Api& api);
+void addConfiguration(Api& api, Backend& backend);
 void addTransfers(Api& api, Backend& backend);
 void addFiles(Api& api);
 void addUploads(Api& api);

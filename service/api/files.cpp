@@ -175,12 +175,34 @@ QJsonValue downloadUrls(JsonCall& call) {
     return QJsonObject{{"items", items}};
 }
 
-QJsonValue revision(JsonCall& call) {
-    const Node node = getFile(call, call.text("fileId"));
+ContentPtr getRevision(const JsonCall& call, const Node& node) {
     const QString id = call.text("revisionId");
     for (const Revision& earlier : node.earlier)
-        if (earlier.id == id) return download(call, node, earlier.content, "downloadUrl");
+        if (earlier.id == id) return earlier.content;
     throw Refusal{Problem::NotFound, "the file has no revision " + id};
+}
+
+QJsonValue revision(JsonCall& call) {
+    const Node node = getFile(call, call.text("fileId"));
+    return download(call, node, getRevision(call, node), "downloadUrl");
+}
+
+QJsonValue revisions(JsonCall& call) {
+    const Node node = getFile(call, call.text("fileId"));
+    const Page page(call);
+    QJsonArray items;
+    for (const Revision& earlier : node.earlier.mid(page.first, page.size))
+        items += QJsonObject{{"revisionId", earlier.id},
+                             {"fileId", node.id},
+                             {"name", node.name},
+                             {"size", earlier.content->size()},
+                             {"updatedAt", earlier.time.toString("yyyyMMddHHmmss")}};
+    return QJsonObject{{"items", items}, {"nextPageCursor", page.next(node.earlier.size())}};
+}
+
+QJsonValue restoreRevision(JsonCall& call) {
+    const Node node = getFile(call, call.text("fileId"));
+    return describe(call, spaceOf(call).replace(node.id, getRevision(call, node)));
 }
 
 }  // namespace
@@ -192,6 +214,8 @@ void addFiles(Api& api) {
     api.json("/file/getDownloadUrl", downloadUrl);
     api.json("/file/batchGetDownloadUrl", downloadUrls);
     api.json("/revision/getRevision", revision);
+    api.json("/revision/listRevision", revisions);
+    api.json("/revision/restoreRevision", restoreRevision);
     api.json("/recyclebin/list", listBin);
 }
 

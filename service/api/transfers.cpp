@@ -81,26 +81,22 @@ qint64 receive(const Request& request, const Upload& upload, qint64 offset,
     return at - offset;
 }
 
-Response uploadPart(Backend& backend, const Request& request) {
-    const auto address = backend.addresses.find(request.query);
-    if (!address || address->kind != Address::Kind::Part) return refuse(403, "The address has expired.");
+Response uploadPart(Backend& backend, const Request& request, const Address& address, const Upload& upload) {
     if (request.headers.contains("authorization")) return refuse(400, "A signed address takes no login.");
-    if (address->isCdn && request.query.queryItemValue("yun-sid").count('-') != 2)
+    if (address.isCdn && request.query.queryItemValue("yun-sid").count('-') != 2)
         return refuse(403, "An upload through this address needs its yun-sid: user domain, time, number.");
-    const auto upload = backend.uploads.find(address->upload);
-    if (!upload) return refuse(404, "The upload has ended.");
     if (!request.header("content-type").startsWith("application/octet-stream"))
         return refuse(400, "Content-Type must be application/octet-stream.");
-    const int index = address->part - 1;
-    const UploadPart part = upload->parts[index];
+    const int index = address.part - 1;
+    const UploadPart part = upload.parts[index];
     if (request.contentLength != part.size)
         return refuse(400, "The part was announced with " + QByteArray::number(part.size) + " bytes, not " +
                                QByteArray::number(request.contentLength) + '.');
 
-    backend.uploads.change(upload->id, [&](Upload& changed) { changed.parts[index].received = false; });
-    if (receive(request, *upload, part.offset) != part.size) return refuse(400, "The body ended early.");
+    backend.uploads.change(upload.id, [&](Upload& changed) { changed.parts[index].received = false; });
+    if (receive(request, upload, part.offset) != part.size) return refuse(400, "The body ended early.");
     const QString etag = randomHex(32);
-    backend.uploads.change(upload->id, [&](Upload& changed) {
+    backend.uploads.change(upload.id, [&](Upload& changed) {
         changed.parts[index].received = true;
         changed.parts[index].etag = etag;
     });
@@ -125,32 +121,38 @@ void requireAnnounced(Backend& backend, const Request& request, const Upload& up
     offset = range->first;
 }
 
-// The answer tells the result in an element of its own, not in an attribute as the other interfaces do.
-Response uploadWhole(Backend& backend, const Request& request) {
-    const auto address = backend.addresses.find(request.query);
-    if (!address || address->kind != Address::Kind::Whole) return refuse(403, "The address has expired.");
-    const auto upload = backend.uploads.find(address->upload);
-    if (!upload) return refuse(404, "The upload has ended.");
+// The answer tells the result in an element of its own, not in an attribute as the other interfaces do; and
+// in its status, because some clients look no further.
+Response uploadWhole(Backend& backend, const Request& request, const Upload& upload) {
+    const auto reach = [&](qint64 at) {
+        backend.uploads.change(upload.id,
+                               [&](Upload& changed) { changed.received = std::max(changed.received, at); });
+    };
     QString code = "0", message;
+    int status = 200;
     try {
         qint64 offset = 0;
-        requireAnnounced(backend, request, *upload, offset);
-        const qint64 reached = offset + receive(request, *upload, offset, [&](qint64 at) {
-                                   backend.uploads.change(upload->id, [&](Upload& changed) {
-                                       changed.received = std::max(changed.received, at);
-                                   });
-                               });
-        if (upload->space && reached == upload->size) backend.keep(*upload, backend.uploads.take(upload->id));
+        requireAnnounced(backend, request, upload, offset);
+        const qint64 reached = offset + receive(request, upload, offset, reach);
+        if (upload.space && reached == upload.size) backend.keep(upload, backend.uploads.take(upload.id));
     } catch (const Refusal& refusal) {
         code = xmlCode(refusal);
         message = refusal.message.toHtmlEscaped();
+        if (refusal.problem != Problem::Other) status = refusal.problem == Problem::TokenInvalid ? 401 : 400;
     }
-    return Response::text(
-        200, "text/xml;charset=UTF-8",
-        QString("<?xml version=\"1.0\" encoding=\"UTF-8\"?><result><resultCode>%1</resultCode>"
-                "<resultDesc>%2</resultDesc></result>")
-            .arg(code, message)
-            .toUtf8());
+    const QString answer = "<?xml version=\"1.0\" encoding=\"UTF-8\"?><result><resultCode>" + code +
+                           "</resultCode><resultDesc>" + message + "</resultDesc></result>";
+    return Response::text(status, "text/xml;charset=UTF-8", answer.toUtf8());
+}
+
+Response upload(Backend& backend, const Request& request) {
+    const auto address = backend.addresses.find(request.query);
+    if (!address || address->kind == Address::Kind::Download) return refuse(403, "The address has expired.");
+    const auto upload = backend.uploads.find(address->upload);
+    if (!upload) return refuse(404, "The upload has ended.");
+    if (address->kind == Address::Kind::Part) return uploadPart(backend, request, *address, *upload);
+    if (request.method != "POST") return refuse(405, "Not with " + request.method);
+    return uploadWhole(backend, request, *upload);
 }
 
 }  // namespace
@@ -158,8 +160,8 @@ Response uploadWhole(Backend& backend, const Request& request) {
 void addTransfers(Api& api, Backend& backend) {
     api.raw("GET", "/download/", [&](Request& request) { return download(backend, request); });
     for (const char* path : {"/upload/", "/cdn-upload/"})
-        api.raw("PUT", path, [&](Request& request) { return uploadPart(backend, request); });
-    api.raw("POST", "/upload/", [&](Request& request) { return uploadWhole(backend, request); });
+        for (const char* method : {"PUT", "POST"})
+            api.raw(method, path, [&](Request& request) { return upload(backend, request); });
 }
 
 }  // namespace cloudservice

@@ -1,5 +1,6 @@
 #include "service/http/exchange.h"
 
+#include <QHash>
 #include <QUrl>
 #include <algorithm>
 #include <cstring>
@@ -9,78 +10,56 @@ namespace {
 
 constexpr size_t MostHead = 64 * 1024;
 constexpr qint64 MostBody = 64 * 1024 * 1024;
-constexpr qint64 SendFileStep = 4 * 1024 * 1024;
+constexpr size_t BufferSize = 256 * 1024;
 
-const char* reason(int status) {
-    switch (status) {
-        case 200:
-            return "OK";
-        case 201:
-            return "Created";
-        case 204:
-            return "No Content";
-        case 206:
-            return "Partial Content";
-        case 302:
-            return "Found";
-        case 400:
-            return "Bad Request";
-        case 401:
-            return "Unauthorized";
-        case 403:
-            return "Forbidden";
-        case 404:
-            return "Not Found";
-        case 405:
-            return "Method Not Allowed";
-        case 408:
-            return "Request Timeout";
-        case 409:
-            return "Conflict";
-        case 411:
-            return "Length Required";
-        case 413:
-            return "Payload Too Large";
-        case 415:
-            return "Unsupported Media Type";
-        case 416:
-            return "Range Not Satisfiable";
-        case 429:
-            return "Too Many Requests";
-        case 431:
-            return "Request Header Fields Too Large";
-        case 500:
-            return "Internal Server Error";
-        case 502:
-            return "Bad Gateway";
-        case 503:
-            return "Service Unavailable";
-        case 504:
-            return "Gateway Timeout";
-        default:
-            return "Status";
-    }
+QByteArray reason(int status) {
+    static const QHash<int, QByteArray> texts{
+        {200, "OK"},
+        {206, "Partial Content"},
+        {302, "Found"},
+        {400, "Bad Request"},
+        {401, "Unauthorized"},
+        {403, "Forbidden"},
+        {404, "Not Found"},
+        {405, "Method Not Allowed"},
+        {408, "Request Timeout"},
+        {409, "Conflict"},
+        {411, "Length Required"},
+        {413, "Payload Too Large"},
+        {416, "Range Not Satisfiable"},
+        {429, "Too Many Requests"},
+        {431, "Request Header Fields Too Large"},
+        {500, "Internal Server Error"},
+        {502, "Bad Gateway"},
+        {503, "Service Unavailable"},
+        {504, "Gateway Timeout"},
+    };
+    return texts.value(status, "Status");
 }
 
 }  // namespace
+
+// Not cleared: most connections never fill theirs, and what isn't touched costs no memory.
+Exchange::Exchange(Stream& stream, Site& site, const QString& module, bool secure)
+    : stream(stream), site(site), module(module), secure(secure), buffer(new char[BufferSize]) {}
 
 bool Exchange::readHead(QByteArray& head) {
     static const char blank[] = "\r\n\r\n";
     size_t searched = first;
     while (true) {
-        const char *from = buffer.data() + searched, *to = buffer.data() + last;
+        const char *from = buffer.get() + searched, *to = buffer.get() + last;
         const char* found = std::search(from, to, blank, blank + 4);
         if (found != to) {
-            head = QByteArray(buffer.data() + first, int(found - buffer.data() - long(first)));
-            first = size_t(found - buffer.data()) + 4;
+            head = QByteArray(buffer.get() + first, int(found - buffer.get() - long(first)));
+            first = size_t(found - buffer.get()) + 4;
             return true;
         }
         if (last - first > MostHead) return refuse(431, "The header is longer than 64 KiB.");
-        memmove(buffer.data(), buffer.data() + first, last - first);
+        memmove(buffer.get(), buffer.get() + first, last - first);
         last -= first;
         first = 0;
         searched = last > 3 ? last - 3 : 0;
-        const qint64 got = stream.read(buffer.data() + last, qint64(buffer.size() - last));
+        const qint64 got = stream.read(buffer.get() + last, qint64(BufferSize - last));
         if (got <= 0) return false;
         last += size_t(got);
     }
@@ -130,7 +109,7 @@ bool Exchange::readBody(const std::function<bool(const char*, qint64)>& sink) {
     continueExpected = false;
     while (bodyLeft > 0) {
         if (first == last) {
-            const qint64 got = stream.read(buffer.data(), std::min(bodyLeft, qint64(buffer.size())));
+            const qint64 got = stream.read(buffer.get(), std::min(bodyLeft, qint64(BufferSize)));
             if (got <= 0) {
                 over = true;
                 return false;
@@ -139,7 +118,7 @@ bool Exchange::readBody(const std::function<bool(const char*, qint64)>& sink) {
             last = size_t(got);
         }
         const qint64 size = std::min(bodyLeft, qint64(last - first));
-        const char* data = buffer.data() + first;
+        const char* data = buffer.get() + first;
         first += size_t(size);
         bodyLeft -= size;
         if (!sink(data, size)) return false;
@@ -159,6 +138,8 @@ bool Exchange::readWholeBody(Request& request) {
 bool Exchange::serve() {
     QByteArray head;
     Request request;
+    trouble = {};
+    bodyLeft = 0;
     if (!readHead(head) || !parse(head, request)) return false;
     trouble = site.trouble(request);
 
@@ -226,12 +207,12 @@ bool Exchange::sendContent(const Response& response) {
             return stream.sendFile(file, response.offset + at, size);
         });
 
-    std::vector<char> block(buffer.size());
+    const std::unique_ptr<char[]> block(new char[BufferSize]);
     return pass(response.length, [&](qint64 at, qint64 size) {
         for (qint64 done = 0; done < size;) {
-            const qint64 step = std::min(size - done, qint64(block.size()));
-            if (!source->read(response.offset + at + done, block.data(), step)) return false;
-            if (!stream.write(block.data(), step)) return false;
+            const qint64 step = std::min(size - done, qint64(BufferSize));
+            if (!source->read(response.offset + at + done, block.get(), step)) return false;
+            if (!stream.write(block.get(), step)) return false;
             done += step;
         }
         return true;

@@ -1,15 +1,12 @@
 #pragma once
 // The requests of one connection, one after the other. Belongs to the connection's thread.
-#include <vector>
-
 #include "service/http/server.h"
 
 namespace cloudservice {
 
 class Exchange {
 public:
-    Exchange(Stream& stream, Site& site, const QString& module, bool secure)
-        : stream(stream), site(site), module(module), secure(secure), buffer(256 * 1024) {}
+    Exchange(Stream& stream, Site& site, const QString& module, bool secure);
 
     // Takes one request and answers it; false when the connection is to end.
     bool serve();
@@ -33,7 +30,7 @@ private:
     const QString module;
     const bool secure;
 
-    std::vector<char> buffer;  // what was read and not yet used lies between first and last
+    const std::unique_ptr<char[]> buffer;  // what was read and not yet used lies between first and last
     size_t first = 0, last = 0;
 
     // Of the current request:

@@ -75,7 +75,10 @@ void Server::accept() {
         for (size_t i = 0; i < listeners.size(); ++i) {
             if (!waiting[i].revents) continue;
             const int socket = ::accept4(listeners[i].socket, nullptr, nullptr, SOCK_CLOEXEC);
-            if (socket < 0) continue;
+            if (socket < 0) {
+                if (errno == EMFILE || errno == ENFILE) ::poll(nullptr, 0, 10);  // until a connection ends
+                continue;
+            }
             const int on = 1;
             ::setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
 

@@ -53,9 +53,10 @@ TEST_F(Db, KeepsEveryKindOfValueAndHidesThemOnDisk) {
     const QDateTime time = QDateTime::fromSecsSinceEpoch(1700000000);
     Numbers store;
     SqlQuery query(store.db());
-    ASSERT_TRUE(query.run("CREATE TABLE v (text TEXT, big BIGINT, time INTEGER, unset INTEGER, none, bytes)"));
-    ASSERT_TRUE(query.run("INSERT INTO v VALUES (?,?,?,?,?,?)", text, quint64(-2), QVariant(time), QDateTime(),
-                          QVariant(), QVariant(QByteArray("a\0b", 3))));
+    ASSERT_TRUE(
+        query.run("CREATE TABLE v (text TEXT, big BIGINT, time INTEGER, unset INTEGER, none, bytes)"));
+    ASSERT_TRUE(query.run("INSERT INTO v VALUES (?,?,?,?,?,?)", text, quint64(-2), QVariant(time),
+                          QDateTime(), QVariant(), QVariant(QByteArray("a\0b", 3))));
     EXPECT_EQ(query.lastInsertId().toInt(), 1);
 
     ASSERT_TRUE(query.run("SELECT * FROM v WHERE text = ?", text));
@@ -198,7 +199,8 @@ TEST_F(Db, AColumnIsAddedOnceWithItsDefault) {
     Numbers store;
     ASSERT_TRUE(store.run("INSERT INTO t (n) VALUES (1)"));
     SqlQuery query(store.db());
-    for (int start = 0; start < 2; ++start) EXPECT_TRUE(DBUtils::addField(query, "t", "MD5 TEXT DEFAULT MD5"));
+    for (int start = 0; start < 2; ++start)
+        EXPECT_TRUE(DBUtils::addField(query, "t", "MD5 TEXT DEFAULT MD5"));
     EXPECT_TRUE(DBUtils::isFieldExists(query, "t", "md5"));
     EXPECT_FALSE(DBUtils::isFieldExists(query, "t", "MD TEXT"));
     ASSERT_TRUE(query.run("SELECT md5 FROM t"));
@@ -216,7 +218,8 @@ const Table<CloudFileBase>& files() {
             {"lsid", "TEXT", Lsid, field<&CloudFileBase::getlsid, &CloudFileBase::setlsid>()},
             {"size", "BIGINT DEFAULT 7", Size, field<&CloudFileBase::size>()},
             {"HASH", "TEXT", Hash, field<&CloudFile::getHASH, &CloudFile::setHASH>()},
-            {"started", "INTEGER", Started, field<&CloudFileBase::gettaskStartTime, &CloudFileBase::settaskStartTime>()},
+            {"started", "INTEGER", Started,
+             field<&CloudFileBase::gettaskStartTime, &CloudFileBase::settaskStartTime>()},
             {"flags", "INTEGER"},
         },
         {{"idxSize", "size", Index::WithTable}, {"uniqueLsid", "lsid", Index::EveryStart, true}});
@@ -226,8 +229,10 @@ const Table<CloudFileBase>& files() {
 
 TEST_F(Db, ATableCarriesRecordsBothWays) {
     Numbers store;
-    for (int start = 0; start < 2; ++start) EXPECT_EQ(files().bringUpToDate(store, store.tables()), QStringList());
-    const auto columns = files().columns<CloudFile>({"lsid", "size", "HASH"}, Table<CloudFileBase>::Repeated::IsIgnored);
+    for (int start = 0; start < 2; ++start)
+        EXPECT_EQ(files().bringUpToDate(store, store.tables()), QStringList());
+    const auto columns =
+        files().columns<CloudFile>({"lsid", "size", "HASH"}, Table<CloudFileBase>::Repeated::IsIgnored);
 
     CloudFile file;
     file.setlsid("a");
@@ -259,7 +264,8 @@ TEST_F(Db, AnOlderTableGetsWhatItLacksAndKeepsItsRows) {
     Numbers store;
     ASSERT_TRUE(store.run("CREATE TABLE Files (id INTEGER PRIMARY KEY, lsid TEXT)"));
     ASSERT_TRUE(store.run("INSERT INTO Files (lsid) VALUES ('twice'), ('twice')"));
-    EXPECT_EQ(files().bringUpToDate(store, store.tables()), QStringList({"size", "HASH", "started", "flags"}));
+    EXPECT_EQ(files().bringUpToDate(store, store.tables()),
+              QStringList({"size", "HASH", "started", "flags"}));
     SqlQuery rows(store.db());
     ASSERT_TRUE(rows.run("SELECT size FROM Files"));
     for (int row = 0; row < 2; ++row) {

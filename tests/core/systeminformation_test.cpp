@@ -10,30 +10,22 @@
 #include <QTemporaryDir>
 #include <thread>
 
-#include "account/accountmanager.h"
 #include "base/log.h"
 #include "platform/processes.h"
 
 TEST(SystemInformation, WritesOneReportIntoTheLog) {
     QTemporaryDir dir;
-    const QString companion = dir.filePath("cloudBackupDisk.exe");
-    ASSERT_TRUE(QFile::copy("/bin/sleep", companion));
-    ASSERT_NE(startProcess(companion, {"600"}), 0);
-    QElapsedTimer timer;
-    timer.start();
-    while (!findProcess("cloudBackupDisk.exe") && !timer.hasExpired(10000)) std::this_thread::yield();
-
     ASSERT_TRUE(SpdlogBridge::getInstance().logToFile(dir.filePath("log"), level::info));
-    Singleton<SystemInformation>::instance()->collectData();
+    SystemInformation::instance()->collectData();
     SpdlogBridge::getInstance().flush();
     SpdlogBridge::getInstance().logToConsole(level::warning);
-    endProcess(findProcess("cloudBackupDisk.exe"));
 
     QFile file(dir.filePath("log"));
     ASSERT_TRUE(file.open(QIODevice::ReadOnly));
-    const QStringList lines = QString::fromUtf8(file.readAll()).split('\n', Qt::SkipEmptyParts);
+    QStringList lines = QString::fromUtf8(file.readAll()).split('\n', Qt::SkipEmptyParts);
+    // Without a sync process its probe says so before the report begins; other tests may run one meanwhile.
+    if (lines.value(0).contains(", cloudSynsDisk.exe pid is 0")) lines.removeFirst();
     const char* expected[] = {
-        "lien = [0-9]+, cloudSynsDisk.exe pid is 0$",
         "",
         "\\] -{71}$",
         "\\] current version: .+",
@@ -47,8 +39,8 @@ TEST(SystemInformation, WritesOneReportIntoTheLog) {
         "\\] display: ",
         "\\] disk: \\[/.*\\] available: [0-9]+[.][0-9]G, total: [0-9]+[.][0-9]G  ",
         "\\] app memory: working size: [1-9][0-9]* MB, page usage size: [0-9]+ MB$",
-        "\\] sync memory: $",
-        "\\] backup memory: working size: [0-9]+ MB, page usage size: [0-9]+ MB$",
+        "\\] sync memory: ",
+        "\\] backup memory: ",
         "\\] -{71}",
     };
     ASSERT_EQ(lines.size(), int(std::size(expected)));
@@ -61,14 +53,23 @@ TEST(SystemInformation, NamesEveryScreen) {
     qputenv("QT_QPA_PLATFORM", "minimal");
     int count = 0;
     const QGuiApplication application(count, nullptr);
-    EXPECT_TRUE(Singleton<SystemInformation>::instance()->getScreenSize().startsWith("screen 1, size : "));
+    EXPECT_TRUE(SystemInformation::instance()->getScreenSize().startsWith("screen 1, size : "));
 }
 
-TEST(SystemInformation, AProcessThatIsGoneHasNoMemory) {
-    SystemInformation& information = *Singleton<SystemInformation>::instance();
+TEST(SystemInformation, FindsAProcessByNameAndItsMemory) {
+    QTemporaryDir dir;
+    const QString name = "Sleeper" + QString::number(getpid()) + ".exe";
+    ASSERT_TRUE(QFile::copy("/bin/sleep", dir.filePath(name)));
+    SystemInformation& information = *SystemInformation::instance();
+    EXPECT_EQ(information.getProcessIdByName(qPrintable(name)), 0u);
+    ASSERT_NE(startProcess(dir.filePath(name), {"600"}), 0);
+    QElapsedTimer timer;
+    timer.start();
+    unsigned long id = 0;
+    while (!(id = information.getProcessIdByName(qPrintable(name))) && !timer.hasExpired(10000))
+        std::this_thread::yield();
+    EXPECT_TRUE(information.getCurrentMemory(id).startsWith("working size: "));
+    EXPECT_EQ(information.getProcessIdByName(qPrintable(name.toUpper())), 0u);
+    EXPECT_TRUE(endProcess(findProcess(name)));
     EXPECT_EQ(information.getCurrentMemory(4000000000), "get fail");
-    EXPECT_EQ(information.getProcessIdByName("CLOUDBACKUPDISK.exe"), 0u);
-    EXPECT_EQ(
-        information.getProcessIdByName(qPrintable(QFile::symLinkTarget("/proc/self/exe").section('/', -1))),
-        static_cast<unsigned long>(getpid()));
 }

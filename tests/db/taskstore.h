@@ -5,6 +5,7 @@
 #include <QTemporaryDir>
 
 #include "account/accountnetconfig.h"
+#include "base/async/asynctaskqueue.h"
 #include "db/clouddiskdb.h"
 
 class TaskStore : public ::testing::Test {
@@ -14,27 +15,34 @@ protected:
         DbBase::setDataFolder(dir.path());
     }
     void TearDown() override {
-        Singleton<CloudDiskDb>::destroy();
+        close();
         DbBase::setDataFolder({});
     }
     static CloudDiskDb& db() { return *Singleton<CloudDiskDb>::instance(); }
-    static void reopen() { Singleton<CloudDiskDb>::destroy(); }
+    static void close() { Singleton<CloudDiskDb>::destroy(); }
+    static bool waitForWrites() {
+        return AsyncTaskQueue::instance()->waitUntilDone(std::chrono::seconds(30));
+    }
 
-    // The file as any other program would open it.
+    // The file as another store sees it.
     struct File : DbBase {
         File() : DbBase("clouddb", AccountNetConfig::instance()->values().databasePassword, "..") {}
-        // Everything that the statement yields: columns parted by ",", rows by ";".
-        template <class... Values>
-        QString answer(const QString& statement, const Values&... values) {
-            SqlQuery rows(db());
-            if (!rows.run(statement, values...)) return "failed";
-            QStringList lines;
-            while (rows.next()) lines << rows.stringValue(0);
-            return lines.join(';');
-        }
     };
+    // What a statement yields: values parted by "," and rows by ";".
+    static std::string answer(const QString& statement) {
+        SqlQuery rows(File().db());
+        if (!rows.run(statement)) return "failed";
+        QStringList lines;
+        while (rows.next()) {
+            QStringList values;
+            for (int i = 0; i < rows.columnCount(); ++i)
+                values << (rows.value(i).isNull() ? "NULL" : rows.stringValue(i));
+            lines << values.join(',');
+        }
+        return lines.join(';').toStdString();
+    }
 
-    template <class Kind>
+    template <class Kind = CloudFile>
     static QSharedPointer<Kind> task(const QString& lsid, int accountId = 1) {
         auto task = QSharedPointer<Kind>::create();
         task->setlsid(lsid);

@@ -25,7 +25,8 @@ struct HostTest : testing::Test {
     Outcome run(const QStringList& arguments, const QString& config, const QByteArray& password) {
         QProcess process;
         QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-        for (const char* name : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "HOME"}) environment.insert(name, home.path());
+        for (const char* name : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "HOME"})
+            environment.insert(name, home.path());
         environment.insert("CLOUD_ACCOUNT", Cloud::Account);
         environment.insert("CLOUD_PASSWORD", password);
         environment.insert("CLOUD_CONFIG", config);

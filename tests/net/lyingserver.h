@@ -1,34 +1,17 @@
 #pragma once
 // A server that answers every request with the same words, whatever was asked, and a client that believes in it.
-#include <httplib.h>
-
 #include <QTemporaryDir>
 #include <atomic>
-#include <thread>
 
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
 #include "net/netclient.h"
+#include "service/http/server.h"
 
-class LyingServer {
+class LyingServer : private cloudservice::Site {
 public:
-    LyingServer() {
-        const auto answer = [this](const httplib::Request&, httplib::Response& response) {
-            ++requests;
-            std::lock_guard lock(mutex);
-            response.status = status;
-            response.set_content(body.toStdString(), "application/json");
-        };
-        server.Post(".*", answer);
-        server.Get(".*", answer);
-        port = server.bind_to_any_port("127.0.0.1");
-        thread = std::thread([this] { server.listen_after_bind(); });
-        while (!server.is_running()) std::this_thread::yield();
-    }
-    ~LyingServer() {
-        server.stop();
-        thread.join();
-    }
+    LyingServer() : server(*this), port(server.listen("lies", 0)) { server.start(); }
+    ~LyingServer() { server.stop(); }
 
     void say(const QByteArray& words, int httpStatus = 200) {
         std::lock_guard lock(mutex);
@@ -40,9 +23,20 @@ public:
     std::atomic<int> requests{0};
 
 private:
-    httplib::Server server;
-    int port = 0;
-    std::thread thread;
+    cloudservice::Trouble trouble(cloudservice::Request&) override { return {}; }
+    bool streams(const cloudservice::Request&) override { return false; }
+    void answering(const cloudservice::Request&, int) override {}
+    cloudservice::Response answer(cloudservice::Request&) override {
+        ++requests;
+        std::lock_guard lock(mutex);
+        cloudservice::Response response;
+        response.status = status;
+        response.body = body;
+        return response;
+    }
+
+    cloudservice::Server server;
+    const quint16 port;
     std::mutex mutex;
     QByteArray body;
     int status = 200;

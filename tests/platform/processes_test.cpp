@@ -27,14 +27,17 @@ bool becomesTrue(Condition condition) {
 
 TEST(Processes, ACompanionIsStartedFoundMeasuredAndEnded) {
     QTemporaryDir dir;
-    const QString program = dir.filePath("cloudTestCompanion.exe");
+    const QString name =
+        "Companion" + QString::number(getpid()) + ".exe";  // this test may run twice at a time
+    const QString program = dir.filePath(name);
     ASSERT_TRUE(QFile::copy("/bin/sleep", program));
     const qint64 id = startProcess(program, {"600"});
     ASSERT_NE(id, 0);
     ProcessEntry found;
-    ASSERT_TRUE(becomesTrue([&] { return bool(found = findProcess("CLOUDtestCompanion.exe")); }));
+    ASSERT_TRUE(becomesTrue([&] { return bool(found = findProcess(name.toUpper())); }));
     EXPECT_EQ(found.id, id);
-    EXPECT_FALSE(findProcess("CLOUDtestCompanion.exe", Qt::CaseSensitive));
+    EXPECT_FALSE(findProcess(name.toUpper(), Qt::CaseSensitive));
+    EXPECT_EQ(QFile::symLinkTarget(QString("/proc/%1/fd/1").arg(id)), "/dev/null");
     ProcessMemory memory;
     ASSERT_TRUE(readProcessMemory(id, memory));
     EXPECT_GT(memory.workingSet, 0);

@@ -242,6 +242,25 @@ TEST_F(Files, TheBinGivesBackWhatItTook) {
     EXPECT_EQ(0, ask("/recyclebin/list", {}).data()["items"].toArray().size());
 }
 
+TEST_F(Files, AFileRemembersWhatItWas) {
+    service.put("a", "old");
+    service.put("a", "new");
+    const QString id = service.drive().id("a");
+    const QJsonValue revision =
+        ask("/revision/listRevision", {{"fileId", id}}).data()["items"].toArray().at(0)["revisionId"];
+    const QString address = ask("/revision/getRevision", {{"fileId", id}, {"revisionId", revision}})
+                                .data()["downloadUrl"]
+                                .toString();
+    EXPECT_EQ("old", Client().get(address).body);
+    EXPECT_EQ("0000", ask("/revision/restoreRevision", {{"fileId", id}, {"revisionId", revision}}).code());
+    EXPECT_EQ("old", service.read("a"));
+
+    service.drive().setAudit("a", 3);
+    const QJsonObject refused = ask("/file/getDownloadUrl", {{"fileId", id}}).data();
+    EXPECT_EQ(3, refused["contentAuditInfo"]["auditResult"].toInt());
+    EXPECT_FALSE(refused.contains("url"));
+}
+
 TEST_F(Files, TheSafeBoxNeedsItsSession) {
     service.safeBox().put("secret", "s");
     service.put("open", "o");

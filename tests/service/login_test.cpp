@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <QCryptographicHash>
+#include <QDateTime>
+
 #include "client.h"
 #include "service/cloud.h"
 
@@ -77,6 +80,28 @@ TEST_F(Login, DiskSizesAgreeInBothInterfaces) {
     EXPECT_TRUE(classic.body.contains("resultCode=\"0\"><diskSize>5000</diskSize>"))
         << classic.body.constData();
     EXPECT_TRUE(client.postXml(user, "<getServiceDiskInfo/>").body.contains("<totalSize>5000</totalSize>"));
+}
+
+TEST_F(Login, TheConfigurationCentreWantsTheClientsKey) {
+    service.changeAccount(Cloud::Account, [](AccountDetails& details) {
+        details.userDomainId = "42";
+        details.features["smartMouse"] = 1;
+    });
+    const auto ask = [&](const QByteArray& key) {
+        const QByteArray id(32, 'A'), time = QByteArray::number(QDateTime::currentMSecsSinceEpoch());
+        const QByteArray text =
+            "clientId=pcapp&clientKey=" + key + "&msgId=" + id + "&timeStamp=" + time + "&version=1.1";
+        client.headers = {"clientId: pcapp", "version: 1.1", "msgId: " + id, "timeStamp: " + time,
+                          "signature: " + QCryptographicHash::hash(text, QCryptographicHash::Sha256).toHex()};
+        return client
+            .post(service.http() + "/openapi/general/getStatus",
+                  {{"userId", "42"}, {"businessType", "smartMouse"}})
+            .json();
+    };
+    const QJsonObject answer = ask(service.clientSettings()["clientKey"].toString().toLatin1());
+    EXPECT_EQ(200, answer["resultCode"].toInt());
+    EXPECT_EQ(1, answer["resultData"]["status"].toInt());
+    EXPECT_NE(200, ask("guess")["resultCode"].toInt());
 }
 
 }  // namespace

@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <thread>
+
 #include "client.h"
 #include "service/cloud.h"
 
@@ -113,6 +116,9 @@ TEST_F(Transfer, FaultsStrikeWhereAskedFor) {
     EXPECT_EQ(3_MiB, answer.body.size());
 
     service.clearFaults();
+    service.damage();
+    EXPECT_NE(service.read("a"), client.get(address).body);
+    EXPECT_EQ(service.read("a"), client.get(address).body);
     service.changeHeader("Content-Length", {}, {"/download/"});
     EXPECT_FALSE(client.get(address).headers.contains("content-length"));
 
@@ -127,6 +133,25 @@ TEST_F(Transfer, FaultsStrikeWhereAskedFor) {
     service.refuse("04010106", {"/user/status"});
     EXPECT_EQ("04010106", client.post(status, {}).code());
     EXPECT_EQ(5, service.requests("/user/status"));
+}
+
+TEST(Service, EndsWhileClientsAreBusy) {
+    auto service = std::make_unique<Cloud>();
+    service->put("a", 1_GiB);
+    service->slow(1_MiB, {"/download/", {}, 1, 10});
+    service->stallAfter(100 * 1_MiB, {"/download/", {}, 1, Requests::Always});
+    const QString address = service->downloadAddress("a");
+    std::atomic<int> begun{0};
+    std::vector<std::thread> clients;
+    for (int i = 0; i < 20; ++i)
+        clients.emplace_back([&, address] {
+            Client client;
+            client.onData = [&, first = true]() mutable { begun += std::exchange(first, false); };
+            EXPECT_NE(CURLE_OK, client.get(address).result);
+        });
+    while (begun < 20) std::this_thread::yield();
+    service.reset();
+    for (std::thread& client : clients) client.join();
 }
 
 TEST_F(Transfer, OnlyTheRightCertificateIsGood) {

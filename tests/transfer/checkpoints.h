@@ -45,6 +45,12 @@ public:
         return write();
     }
 
+    bool removeUpload(const QString& lsid) {
+        std::lock_guard lock(mutex);
+        uploads.remove(lsid);
+        return write();
+    }
+
     // State and bytes of a task's rows, by partIndex.
     using Rows = QMap<int, QPair<qint32, qint64>>;
     Rows downloadRows(const QString& lsid) {

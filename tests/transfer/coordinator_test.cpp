@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "checkpoints.h"
+#include "platform/disks.h"
 #include "transfer/downloadermanager.h"
 #include "transfer/sliceplan.h"
 #include "transfer/uploadermanager.h"
@@ -42,9 +43,32 @@ struct Upload : UploaderManager {
     Script& script;
 };
 
+// Writes what a success claims to have received into the file.
+struct Download : DownloaderManager {
+    Download(const QString& path, SliceDownloadQueue& queue, Script& script, std::function<bool()> stop = {})
+        : DownloaderManager(path, queue, std::move(stop)), script(script) {}
+    Job makeJob(const SliceDownloadInfo& slice, StopTest, std::function<void(qint64)> progress) override {
+        return [=] {
+            const qint64 end = remoteSize < 0 ? slice.rangeEnd + 1 : qMin(slice.rangeEnd + 1, remoteSize);
+            SliceOutcome outcome = script.play(slice.partIndex, end - slice.rangeBegin);
+            outcome.remoteSize = remoteSize;
+            if (outcome.code != 0) outcome.doneBytes = qMin(slice.writeBytes + gain, slice.partSize);
+            QFile file(filePath());
+            if (file.open(QIODevice::ReadWrite) && file.seek(slice.rangeBegin))
+                file.write(QByteArray(int(outcome.doneBytes), char('a' + slice.partIndex)));
+            progress(outcome.doneBytes);
+            return outcome;
+        };
+    }
+    Script& script;
+    qint64 remoteSize = -1;
+    qint64 gain = 10;  // what a failed attempt has received
+};
+
 struct Coordinators : testing::Test {
     void SetUp() override {
-        SliceTiming::set({5, 20, 1});
+        SliceTiming::set({5, 20, 1, 1});
+        assumeDiskKind(folder.path(), DiskKind::SolidState);
         path = folder.filePath("file");
         QFile file(path);
         ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.resize(10 * partSize));
@@ -196,6 +220,115 @@ TEST_F(Coordinators, stopAtAnyMoment) {
         }
         EXPECT_TRUE(result == 506 || (result == 0 && finished == parts))
             << result << ", finished = " << finished;
+    }
+}
+
+struct Downloads : Coordinators {
+    void fill(SliceDownloadQueue& queue) {
+        queue.slices = planDownloadSlices(5 * partSize, partSize, "sid", "task");
+        checkpoints.removeDownload("task");
+        checkpoints.add(queue.slices);
+        QFile file(path);
+        ASSERT_TRUE(file.open(QIODevice::ReadWrite) && file.resize(5 * partSize));
+    }
+    QFile device;
+};
+
+TEST_F(Downloads, endWithTheRightCode) {
+    const struct {
+        const char* what;
+        std::map<int, std::vector<int>> codes;
+        int result, finished, renewals;
+        qint64 gain = 10;
+    } cases[] = {
+        {"everything works", {}, 0, 5, 0},
+        {"a refused slice doesn't keep the others", {{2, {500}}}, 500, 4, 0},
+        {"two slices that the network failed", {{1, {6}}, {3, {6}}}, 6, 3, 0},
+        {"the network is gone", {{1, {6}}, {2, {6}}, {3, {6}}, {4, {6}}, {5, {6}}}, 6, 0, 0},
+        {"the disk is full", {{1, {9513}}, {2, {9513}}, {3, {9513}}, {4, {9513}}, {5, {9513}}}, 9513, 0, 0},
+        {"an address expires", {{1, {521}}, {4, {521}}}, 0, 5, 1},
+        {"each renewal gains a few bytes", {{3, std::vector<int>(8, 521)}}, 0, 5, 8},
+        {"no renewal gains any", {{3, std::vector<int>(30, 521)}}, 521, 4, 3, 0},
+        {"the user stops", {{1, {506}}, {2, {506}}, {3, {506}}, {4, {506}}, {5, {506}}}, 506, 0, 0},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.what);
+        Script script;
+        script.codes = test.codes;
+        SliceDownloadQueue queue(device);
+        fill(queue);
+        Download download(path, queue, script);
+        download.gain = test.gain;
+        int renewals = 0;
+        download.setRefreshUrlCallback([&](QString& url, QString&) {
+            ++renewals;
+            url = "new address";
+            return 0;
+        });
+        qint64 lasting = 0;
+        download.setCheckpointCallback([&](qint64 bytes) { lasting = bytes; });
+        EXPECT_EQ(test.result, download.start());
+        EXPECT_EQ(test.renewals, renewals);
+        EXPECT_EQ(sumSliceBytes(queue.slices), lasting);
+        int finished = 0;
+        const auto rows = checkpoints.downloadRows("task");
+        for (const SliceDownloadInfo& slice : queue.slices) {
+            finished += slice.state == SliceFinished;
+            EXPECT_EQ(slice.writeBytes, rows[slice.partIndex].second);
+        }
+        EXPECT_EQ(test.finished, finished);
+    }
+}
+
+// The service may have another file by now than the one that was begun.
+TEST_F(Downloads, bytesOfTwoVersionsNeverMakeAFile) {
+    const struct {
+        const char* what;
+        qint64 remoteSize;
+        bool hasOlderBytes;
+        int result;
+        qint64 length;
+    } cases[] = {
+        {"as planned", 500, true, 0, 500},
+        {"longer", 501, false, 606, 500},
+        {"shorter, and all of it new", 450, false, 0, 450},
+        {"shorter than what an earlier run began", 450, true, 606, 500},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.what);
+        Script script;
+        SliceDownloadQueue queue(device);
+        fill(queue);
+        if (test.hasOlderBytes) queue.slices[1].writeBytes = 10;
+        Download download(path, queue, script);
+        download.remoteSize = test.remoteSize;
+        EXPECT_EQ(test.result, download.start());
+        EXPECT_EQ(test.length, QFileInfo(path).size());
+        if (test.result != 0) {
+            EXPECT_EQ(0, sumSliceBytes(queue.slices)) << "nothing to resume from";
+        }
+    }
+}
+
+TEST_F(Downloads, aFileThatIsGoneIsNotFinished) {
+    for (const bool isReplaced : {false, true}) {
+        Script script;
+        SliceDownloadQueue queue(device);
+        fill(queue);
+        script.codes[5] = {521};
+        Download download(path, queue, script);
+        download.setRefreshUrlCallback([&](QString& url, QString&) {
+            url = "new address";
+            QFile::remove(path);
+            QFile other(path);
+            if (isReplaced) {
+                EXPECT_TRUE(other.open(QIODevice::WriteOnly) && other.resize(5 * partSize));
+            }
+            return 0;
+        });
+        EXPECT_EQ(TransferResult::Failed, download.start());
+        EXPECT_EQ(0, sumSliceBytes(queue.slices));
+        for (const auto& row : checkpoints.downloadRows("task")) EXPECT_EQ(0, row.second);
     }
 }
 

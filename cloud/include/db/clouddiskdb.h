@@ -1,10 +1,11 @@
 #pragma once
-// The store of the disk client's transfer tasks and of what belongs to them: checkpoints of sliced transfers, the
-// mounted drive's tasks and the history of deleted ones. It shares its file with the store of the classic tree.
+// The store of the disk client's transfer tasks and of what belongs to them: checkpoints of sliced transfers,
+// the mounted drive's tasks and the history of deleted ones. It shares its file with the store of the classic
+// tree.
 //
-// Any thread may call any member. Each runs its statements at once and returns when they are done; while another
-// thread's transaction is open, it waits. Only the deferred writes run later. Nothing throws: failures are false,
-// -1 or an empty result, with a line in the log.
+// Any thread may call any member. Each runs its statements at once and returns when they are done; while
+// another thread's transaction is open, it waits. Only the deferred writes run later. Nothing throws:
+// failures are false, -1 or an empty result, with a line in the log.
 #include <functional>
 
 #include "base/db/dbbase.h"
@@ -12,6 +13,7 @@
 #include "base/records/cloudfolder.h"
 #include "base/records/sliceinfo.h"
 #include "core/singleton.h"
+#include "db/deferredwrites.h"
 
 class CloudDiskDb : public DbBase, public Singleton<CloudDiskDb> {
     friend class Singleton<CloudDiskDb>;
@@ -54,13 +56,15 @@ public:
         sessionId,
     };
 
-    // --- Tasks: writes -------------------------------------------------------------------------------------------
+    // --- Tasks: writes
+    // -------------------------------------------------------------------------------------------
 
-    // The row's id, or -1 when the task isn't stored. A task whose lsid is stored already stays as it is there.
+    // The row's id, or -1 when the task isn't stored. A task whose lsid is stored already stays as it is
+    // there.
     int add(CloudFileBasePtr task);
 
-    // Changing tasks. A time is stored as seconds. False for a field that isn't one (nothing is written then) and
-    // for a failed statement; a task that has no row is no failure.
+    // Changing tasks. A time is stored as seconds. False for a field that isn't one (nothing is written then)
+    // and for a failed statement; a task that has no row is no failure.
     bool modifyStatus(int id, int status);
     bool modify(int id, int field, const QVariant& value);
     bool modify(const QString& lsid, int field, const QVariant& value);
@@ -73,12 +77,107 @@ public:
     bool del(int id);
     bool del(const QString& lsid);
 
-    // --- Tasks: reads --------------------------------------------------------------------------------------------
+    // --- Tasks: reads
+    // --------------------------------------------------------------------------------------------
 
     // The account's tasks. The filter sees each record, without a lock, and drops it by answering false.
     using Filter = std::function<bool(CloudFileBasePtr)>;
     QVector<CloudFileBasePtr> getDownUpTaskList(int accountId, Filter filter, bool newestFirst);
     int getDownUpTaskCount(int accountId);
+    // The first files of a folder transfer that are still to be handled, those under way first; total is the
+    // number of all of them.
+    QVector<CloudFileBasePtr> getTransferChildrenPageBySourceLsid(int accountId, const QString& rootLsid,
+                                                                  bool isUpload, int limit, int& total);
+
+    // What the store knows of a local folder, to use its server id again. Never null; id -1 when there is
+    // nothing. The row may be of another account, kind or transfer: the caller compares before it relies on
+    // it.
+    QSharedPointer<CloudFolder> getFolderByLocalePath(const QString& path, const QString& batch);
+    QSharedPointer<CloudFolder> getFolderByLocalePathWithSid(const QString& path);
+
+    // --- Tasks: upkeep
+    // -------------------------------------------------------------------------------------------
+
+    // Sees to it that a folder task can't hold two rows for the same item; of those there are the first one
+    // stays.
+    void deDuplicateSubTask();
+    bool updateDownUpTaskListFolderSize();  // top folders of size 0 get -1, "unknown"
+    // How many tasks of a batch have no server id yet, or -1 when that couldn't be told.
+    int getChildFileUnFinishTaskNum(const QString& batch);
+
+    // --- Transfer lists of older versions, kept in the classic tree
+    // ----------------------------------------------
+
+    // Row ids, -1 when there is none.
+    int getOldAccountId(QString accountName);
+    int getOldTransListId(int accountRow);
+    int getOldFileListId(const QString& listName, int transferListRow);
+    // The list's tasks, oldest first. A record has its old row's id, its list's row as pid, and an lsid that
+    // it gets at every reading, so that a repeated import finds what it has stored.
+    QVector<CloudFileBasePtr> getOldCloudFileList(int listRow, int accountId);
+    bool delOldCloudFileList(int row);
+
+    // --- Deleted tasks
+    // -------------------------------------------------------------------------------------------
+
+    int addDelHistory(CloudFileBasePtr task, bool lookFirst);   // the row's id, or -1
+    int addDelHistory(const QVector<CloudFileBasePtr>& tasks);  // 1 when every one was stored, else 0
+    QSharedPointer<CloudFolder> getFolderByDelHistoryLocalePath(const QString& path);
+
+    // --- Tasks of the mounted drive
+    // ------------------------------------------------------------------------------
+
+    int addMount(CloudFileBasePtr task, bool lookFirst);              // the row's id, or -1
+    QVector<CloudFileBasePtr> getMountDownUpTaskList(int accountId);  // newest first
+    bool delMount(int id);
+    bool modifyMount(int id, int field, const QVariant& value);
+    bool modifyMountStatus(int id, int status);
+    bool modifyMountPidByPlsid(QVector<int>& ids, int pid);  // all of them or none
+    QSharedPointer<CloudFolder> getMountFolderByLocalePath(const QString& path, const QString& batch);
+    // The mounted drive keeps no history: always a record with id -1.
+    QSharedPointer<CloudFolder> getMountFolderByDelHistoryLocalePath(const QString& path);
+
+    // --- Checkpoints of sliced transfers
+    // -------------------------------------------------------------------------
+
+    // A slice is found by its task's lsid and its partIndex. The forms for one slice and for a download's
+    // list change all or nothing; an upload's list of changes keeps what could be written and gives false for
+    // the rest.
+    bool addSliceDownloadInfo(const SliceDownloadInfo& slice);
+    bool addSliceDownloadInfo(const QVector<SliceDownloadInfo>& slices);
+    bool deleteSliceDownloadInfo(const QString& lsid);
+    bool deleteSliceDownloadInfo(const QString& lsid, int partIndex);
+    bool modifySliceDownloadInfo(const SliceDownloadInfo& slice);
+    bool modifySliceDownloadInfo(const QVector<SliceDownloadInfo>& slices);
+    bool flushSliceDownloadProgress(const QVector<SliceDownloadInfo>& slices);
+    bool fetchSliceDownloadInfo(const QString& lsid, int partIndex, SliceDownloadInfo& slice);
+    bool fetchSliceDownloadInfo(const QString& lsid,
+                                QVector<SliceDownloadInfo>& slices);  // in order of partIndex
+
+    bool addSliceUploadInfo(const SliceUploadInfo& slice);
+    bool addSliceUploadInfo(const QVector<SliceUploadInfo>& slices);  // all or nothing
+    bool deleteSliceUploadInfo(const QString& lsid);
+    bool deleteSliceUploadInfo(const QString& lsid, int partIndex);
+    bool modifySliceUploadInfo(const SliceUploadInfo& slice);
+    bool modifySliceUploadInfo(const QVector<SliceUploadInfo>& slices);
+    bool flushSliceUploadProgress(const QVector<SliceUploadInfo>& slices);
+    bool updateSliceUploadUrl(const QVector<SliceUploadInfo>& slices);
+    bool fetchSliceUploadInfo(const QString& lsid, int partIndex, SliceUploadInfo& slice);
+    bool fetchSliceUploadInfo(const QString& lsid,
+                              QVector<SliceUploadInfo>& slices);  // in order of partIndex
+
+    // --- Deferred writes
+    // -----------------------------------------------------------------------------------------
+
+    // Queues a write. It runs after the next excTask(), in the order of queueing and together with others in
+    // one transaction. A write that throws is undone alone. Destroying the store, or ending the process, runs
+    // what is left. After a full disk a write may run twice.
+    void addTask(std::function<void()> write);
+    // Queues "these fields of this task are due": their values are read from the record when the write runs,
+    // so that an old one never lands after a newer.
+    void storeLater(CloudFileBasePtr task, const QVector<int>& fields);
+    // Starts writing what is queued, on another thread, and returns at once.
+    void excTask();
 
 protected:
     CloudDiskDb();
@@ -89,5 +188,14 @@ protected:
     static int checkOpertype(int oldCode);
 
 private:
+    void repairUploadSlices(const QStringList& knownTables);
+    static void writeAtProcessEnd();
     bool change(const QString& lsid, const QVector<QPair<int, QVariant>>& values);
+
+    const std::shared_ptr<DeferredWrites> deferred;
 };
+
+// As for every singleton, but a deferred write that asks for the store while destroy() waits for it gets the
+// one that is being destroyed.
+template <>
+CloudDiskDb* Singleton<CloudDiskDb>::instance();

@@ -1,9 +1,10 @@
 #pragma once
-// The tables of transfer tasks: those of the disk, of the mounted drive, and the history of deleted ones. They keep
-// the same records in the same columns and differ in which columns an operation writes and reads.
+// The tables of transfer tasks: those of the disk, of the mounted drive, and the history of deleted ones.
+// They keep the same records in the same columns and differ in which columns an operation writes and reads.
 //
-// A record is a CloudFolder or a CloudFile. On the way in its class and its nodeType decide, on the way out the
-// nodeType of the row. A task table is a constant: any thread may use it.
+// A record is a CloudFolder or a CloudFile. On the way in its class and its nodeType decide, on the way out
+// the nodeType of the row. A task table is a constant: any thread may use it.
+#include "account/accountmanager.h"
 #include "base/db/table.h"
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
@@ -15,6 +16,9 @@ const QVector<TaskColumn>& taskColumns();
 
 // The columns that every record is inserted with and read into.
 const QStringList& commonTaskColumns();
+
+// A task's new value as it may stand in the log.
+QVariant shownTaskValue(int field, const QVariant& value);
 
 class TaskTable {
 public:
@@ -33,8 +37,13 @@ public:
     static bool canKeep(const CloudFileBasePtr& record);
     // The new row's id, or -1 when the record can't be kept, its insert failed or was ignored.
     int insert(DbBase& db, const CloudFileBasePtr& record) const;
-    // The row of the same account with the same parent, kind of catalogue and name; -1 when there is none.
-    int findSame(DbBase& db, const CloudFileBasePtr& record) const;
+    // With lookFirst the id of a row that has the record's account, parent, kind of catalogue and name
+    // already.
+    int add(DbBase& db, const CloudFileBasePtr& record, bool lookFirst) const;
+    bool changeParent(DbBase& db, const QVector<int>& ids, int pid) const;  // of all of them or none
+    bool remove(DbBase& db, int id) const {
+        return db.run("DELETE FROM " + columns.name() + " WHERE id=?", id);
+    }
 
     template <class... Values>
     QVector<CloudFileBasePtr> list(DbBase& db, const QString& condition, const Values&... values) const {
@@ -42,15 +51,21 @@ public:
         rows.run(columns.select() + condition, values...);
         return readAll(rows);
     }
-    // The first row of the condition as a folder record, whatever the row is; with id -1 when there is none.
+    // A row of the condition as a folder record, whatever the row is; with id -1 when there is none. Rows
+    // that an upload of the current account can use come first, then those that the order puts first.
     template <class... Values>
-    QSharedPointer<CloudFolder> findFolder(DbBase& db, const QString& condition, const Values&... values) const {
+    QSharedPointer<CloudFolder> findFolder(DbBase& db, const QString& condition, const QString& order,
+                                           const Values&... values) const {
         SqlQuery rows(db.db());
-        rows.run(columns.select() + condition + " LIMIT 1", values...);
+        rows.run(columns.select() + condition +
+                     " ORDER BY accountId=? DESC, nodeType=2 DESC, operType=1 DESC, " + order + " LIMIT 1",
+                 values..., AccountManager::instance()->getCurrentUserID());
         auto folder = QSharedPointer<CloudFolder>::create();
         if (rows.next()) lookup.read(rows, *folder);
         return folder;
     }
+    // The folder's row of that batch, or else of any.
+    QSharedPointer<CloudFolder> findFolder(DbBase& db, const QString& localPath, const QString& seqNo) const;
 
 private:
     QVector<CloudFileBasePtr> readAll(SqlQuery& rows) const;

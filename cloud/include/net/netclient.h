@@ -57,7 +57,7 @@ protected:
 private:
     struct Exchange;  // one try
     void attempt(Exchange& exchange, Reply& reply);
-    void logFailure(const Exchange& exchange, const Reply& reply) const;
+    void logExchange(const Exchange& exchange, const Reply& reply) const;
 
     RequestLayer m_layer;
     LoginCache* m_logins;

@@ -32,7 +32,7 @@ private:
     int renewAddresses() override;
     void stopping(int code) override;
     int confirm() override;
-    void end() override;
+    void end(int result) override;
     int finishedPerCheckpoint() const override { return 3; }
     bool makeDurable() override;
     qint64 lastingBytes() const override { return sumSliceBytes(queue().slices); }

@@ -20,19 +20,10 @@
 #include "base/slices/slicescheduler.h"
 #include "transfer/sliceoutcome.h"
 #include "transfer/slicequeue.h"
+#include "transfer/slicetiming.h"
 #include "transfer/transferresult.h"
 
 class SliceInbox;
-
-// The pauses of every coordinator that is started from now on.
-struct SliceTiming {
-    int speedMs = 1000;
-    int checkpointMs = 5000;
-    int retryMs = 3000;  // before a part is sent again after a network failure
-
-    static SliceTiming current();
-    static void set(const SliceTiming& timing);
-};
 
 template <class Slice>
 class SliceCoordinator : public QObject, public ISliceTask {
@@ -70,7 +61,7 @@ protected:
     virtual int renewAddresses() = 0;
     virtual int confirm() { return 0; }  // all slices are finished: is the file?
     virtual void stopping(int) {}
-    virtual void end() = 0;                                  // no slice runs any more
+    virtual void end(int result) = 0;                        // no slice runs any more
     virtual bool isDue(const Slice&) const { return true; }  // for a checkpoint while slices run
     virtual int finishedPerCheckpoint() const = 0;
     virtual bool makeDurable() { return true; }  // before a checkpoint; on a pool thread

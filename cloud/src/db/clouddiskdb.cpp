@@ -4,34 +4,53 @@
 #include "account/accountnetconfig.h"
 #include "base/log.h"
 #include "db/clouddisktables.h"
+#include "db/oldtransferlists.h"
 
-CloudDiskDb::CloudDiskDb() : DbBase("clouddb", AccountNetConfig::instance()->values().databasePassword, "../") {
-    CLOUD_LOG_BAR(level::critical, "CLOUD", "init") << "CloudDiskDb::CloudDiskDb" << "call construction!";
+CloudDiskDb::CloudDiskDb()
+    : DbBase("clouddb", AccountNetConfig::instance()->values().databasePassword, "../"),
+      deferred(std::make_shared<DeferredWrites>(*this)) {
+    CLOUD_LOG_BAR(level::critical, "CLOUD", "init") << "CloudDiskDb::CloudDiskDb"
+                                                    << "call construction!";
     const QStringList known = tables();
 
     // One transaction: a start that is cut off leaves no column that never gets its values.
     DbTransaction transaction(*this);
     const QStringList added = downUpTasks().table().bringUpToDate(*this, known);
     if (added.contains("sourceLsid")) {
-        run("UPDATE DownUpTasks SET sourceLsid = (SELECT lsid FROM DownUpTasks t2 WHERE t2.id = DownUpTasks.sourceId) "
-            "WHERE (sourceLsid IS NULL OR sourceLsid = '') AND sourceId IS NOT NULL AND sourceId != ?", -1);
+        run("UPDATE DownUpTasks SET sourceLsid = (SELECT lsid FROM DownUpTasks t2 WHERE t2.id = "
+            "DownUpTasks.sourceId) "
+            "WHERE (sourceLsid IS NULL OR sourceLsid = '') AND sourceId IS NOT NULL AND sourceId != ?",
+            -1);
         run("UPDATE DownUpTasks SET sourceLsid = '' WHERE sourceId < 0");
     }
+    downloadSlices().bringUpToDate(*this, known);
+    repairUploadSlices(known);
+    uploadSlices().bringUpToDate(*this, known);
+    deletedTasks().table().bringUpToDate(*this, known);
+    mountTasks().table().bringUpToDate(*this, known);
     transaction.commit();
+    writeAtProcessEnd();
 }
 
-CloudDiskDb::~CloudDiskDb() = default;
+// Some files lost the columns that say whose a slice is.
+void CloudDiskDb::repairUploadSlices(const QStringList& known) {
+    if (!isTableExist(uploadSlices().name(), known)) return;
+    SqlQuery query(db());
+    for (const QString& column : {QString("sid"), QString("lsid")}) {
+        const QString definition = column + " TEXT NOT NULL DEFAULT ''";
+        if (DBUtils::isFieldExists(query, uploadSlices().name(), definition)) continue;
+        CLOUD_LOG(level::critical) << " SliceUploadInfo " << column << " column disappeared, fix......";
+        DBUtils::addField(query, uploadSlices().name(), definition);
+    }
+}
 
-void CloudDiskDb::tableAndField(int field, QString& column) { column = downUpTasks().table().columnOf(field); }
+void CloudDiskDb::tableAndField(int field, QString& column) {
+    column = downUpTasks().table().columnOf(field);
+}
 
 int CloudDiskDb::checkNodetype(int oldCode) {
-    if (oldCode == 106 || oldCode == 110 || (oldCode >= 300 && oldCode <= 303)) return NodeFile;
-    if (oldCode == 0 || oldCode == 8 || (oldCode >= 107 && oldCode <= 116)) return NodeFolder;
-    return NodeUnknown;
+    return oldlists::nodeTypeOf(oldCode);
 }
-
 int CloudDiskDb::checkOpertype(int oldCode) {
-    if (oldCode >= 1 && oldCode <= 5) return OperUpload;
-    if (oldCode >= 6 && oldCode <= 10) return OperDownload;
-    return OperUnknown;
+    return oldlists::operTypeOf(oldCode);
 }

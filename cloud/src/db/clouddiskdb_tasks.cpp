@@ -6,11 +6,8 @@
 namespace {
 constexpr int lsidsInOneStatement = 500;
 
-const Table<CloudFileBase>& tasks() { return downUpTasks().table(); }
-
-// A signed address and a session open what they belong to: neither goes into the log.
-QVariant shown(int field, const QVariant& value) {
-    return field == CloudDiskDb::transferUrl || field == CloudDiskDb::sessionId ? QVariant("***") : value;
+const Table<CloudFileBase>& tasks() {
+    return downUpTasks().table();
 }
 }  // namespace
 
@@ -23,17 +20,21 @@ int CloudDiskDb::add(CloudFileBasePtr task) {
     return rows.next() ? rows.intValue(0) : -1;
 }
 
-bool CloudDiskDb::modifyStatus(int id, int value) { return tasks().change(*this, {{status, value}}, "id", id); }
+bool CloudDiskDb::modifyStatus(int id, int value) {
+    return tasks().change(*this, {{status, value}}, "id", id);
+}
 
 bool CloudDiskDb::modify(int id, int field, const QVariant& value) {
     if (tasks().columnOf(field).isEmpty()) {
-        CLOUD_LOG_BAR(level::critical, "CLOUD", "modify") << " field is error, " << " id = " << id
-                                                          << "| field = " << field << "| newValue = " << value;
+        CLOUD_LOG_BAR(level::critical, "CLOUD", "modify")
+            << " field is error, "
+            << " id = " << id << "| field = " << field << "| newValue = " << value;
         return false;
     }
     if (tasks().change(*this, {{field, value}}, "id", id)) return true;
-    CLOUD_LOG_BAR(level::critical, "CLOUD", "modify") << " blockExec is error, id = " << id << "| field = " << field
-                                                      << "| newValue = " << shown(field, value);
+    CLOUD_LOG_BAR(level::critical, "CLOUD", "modify")
+        << " blockExec is error, id = " << id << "| field = " << field
+        << "| newValue = " << shownTaskValue(field, value);
     return false;
 }
 
@@ -48,15 +49,17 @@ bool CloudDiskDb::modify(const QString& lsid, const QVector<QPair<int, QVariant>
 bool CloudDiskDb::change(const QString& lsid, const QVector<QPair<int, QVariant>>& values) {
     for (const auto& [field, value] : values) {
         if (!tasks().columnOf(field).isEmpty()) continue;
-        CLOUD_LOG_BAR(level::critical, "CLOUD", "modify") << " field is error, " << " lsid = " << lsid
-                                                          << "| field = " << field << "| newValue = " << value;
+        CLOUD_LOG_BAR(level::critical, "CLOUD", "modify")
+            << " field is error, "
+            << " lsid = " << lsid << "| field = " << field << "| newValue = " << value;
         return false;
     }
     if (tasks().change(*this, values, "lsid", lsid)) return true;
     SpdlogStream line = CLOUD_LOG_BAR(level::critical, "CLOUD", "modify");
     line << " blockExec is error, lsid = " << lsid;
     if (values.size() == 1)
-        line << "| field = " << values[0].first << "| newValue = " << shown(values[0].first, values[0].second);
+        line << "| field = " << values[0].first
+             << "| newValue = " << shownTaskValue(values[0].first, values[0].second);
     else
         line << "| field count = " << values.size();
     return false;
@@ -66,8 +69,9 @@ bool CloudDiskDb::modifyAll(const QVector<QString>& lsids, int field, const QVar
     if (lsids.isEmpty()) return true;
     const QString column = tasks().columnOf(field);
     if (column.isEmpty()) {
-        CLOUD_LOG_BAR(level::critical, "CLOUD", "modifyAll") << " field is error, " << " field = " << field
-                                                             << "| newValue = " << value;
+        CLOUD_LOG_BAR(level::critical, "CLOUD", "modifyAll")
+            << " field is error, "
+            << " field = " << field << "| newValue = " << value;
         return false;
     }
     const auto lock = hold();
@@ -75,7 +79,8 @@ bool CloudDiskDb::modifyAll(const QVector<QString>& lsids, int field, const QVar
     bool allDone = true;
     for (int first = 0; first < lsids.size(); first += lsidsInOneStatement) {
         const QVector<QString> chunk = lsids.mid(first, lsidsInOneStatement);
-        query.prepare("UPDATE DownUpTasks SET " + column + "=? WHERE lsid IN (" + placeholders(chunk.size()) + ")");
+        query.prepare("UPDATE DownUpTasks SET " + column + "=? WHERE lsid IN (" + placeholders(chunk.size()) +
+                      ")");
         query.addBindValue(value);
         for (const QString& lsid : chunk) query.addBindValue(lsid);
         allDone = query.blockExec() && allDone;
@@ -84,18 +89,19 @@ bool CloudDiskDb::modifyAll(const QVector<QString>& lsids, int field, const QVar
 }
 
 bool CloudDiskDb::modifyPidByPlsid(QVector<int>& ids, int newPid) {
-    DbTransaction transaction(*this);
-    for (const int id : ids)
-        if (!tasks().change(*this, {{pid, newPid}}, "id", id)) return false;
-    return transaction.commit();
+    return downUpTasks().changeParent(*this, ids, newPid);
 }
 
 bool CloudDiskDb::store(const CloudFileBase& task, const QVector<int>& fields) {
     return tasks().store(*this, task, fields, "lsid");
 }
 
-bool CloudDiskDb::del(int id) { return run("DELETE FROM DownUpTasks WHERE id=?", id); }
-bool CloudDiskDb::del(const QString& lsid) { return run("DELETE FROM DownUpTasks WHERE lsid=?", lsid); }
+bool CloudDiskDb::del(int id) {
+    return downUpTasks().remove(*this, id);
+}
+bool CloudDiskDb::del(const QString& lsid) {
+    return run("DELETE FROM DownUpTasks WHERE lsid=?", lsid);
+}
 
 QVector<CloudFileBasePtr> CloudDiskDb::getDownUpTaskList(int accountId, Filter filter, bool newestFirst) {
     const QString order = newestFirst ? " ORDER BY taskStartTime DESC" : "";
@@ -111,4 +117,42 @@ int CloudDiskDb::getDownUpTaskCount(int accountId) {
     SqlQuery rows(db());
     rows.run("SELECT COUNT(*) FROM DownUpTasks WHERE accountId=?", accountId);
     return rows.next() ? rows.intValue(0) : 0;
+}
+
+// A statement for each rank: the index gives its rows in the order that the page wants, so that only as many
+// are read as the page shows.
+QVector<CloudFileBasePtr> CloudDiskDb::getTransferChildrenPageBySourceLsid(int accountId,
+                                                                           const QString& rootLsid,
+                                                                           bool isUpload, int limit,
+                                                                           int& total) {
+    total = 0;
+    if (accountId == -1 || rootLsid.isEmpty() || limit <= 0) return {};
+    static const QStringList uploadRanks{"status=1", "status=3", "status=15", "status=2"};
+    static const QStringList downloadRanks{"status=6 AND status2=3", "status=6 AND status2 IS NOT 3",
+                                           "status=8", "status=16", "status=7"};
+    const QString children = QString("WHERE accountId=? AND sourceLsid=? AND nodeType=3 AND operType=%1 AND ")
+                                 .arg(isUpload ? OperUpload : OperDownload);
+
+    const auto lock = hold();
+    SqlQuery count(db());
+    count.run("SELECT COUNT(*) FROM DownUpTasks " + children +
+                  (isUpload ? "status IN (1,3,15,2)" : "status IN (6,8,16,7)"),
+              accountId, rootLsid);
+    if (count.next()) total = count.intValue(0);
+
+    QVector<CloudFileBasePtr> page;
+    for (const QString& rank : isUpload ? uploadRanks : downloadRanks) {
+        if (page.size() >= std::min(limit, total)) break;
+        page += downUpTasks().list(*this, children + rank + " ORDER BY taskStartTime DESC, id DESC LIMIT ?",
+                                   accountId, rootLsid, limit - page.size());
+    }
+    return page;
+}
+
+QSharedPointer<CloudFolder> CloudDiskDb::getFolderByLocalePath(const QString& path, const QString& batch) {
+    return downUpTasks().findFolder(*this, path, batch);
+}
+
+QSharedPointer<CloudFolder> CloudDiskDb::getFolderByLocalePathWithSid(const QString& path) {
+    return downUpTasks().findFolder(*this, "WHERE localPath=? AND sid<>''", "status2 DESC, id DESC", path);
 }

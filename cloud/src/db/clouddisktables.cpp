@@ -1,31 +1,153 @@
 #include "db/clouddisktables.h"
 
+namespace {
+// The columns that all three task tables have: those of the task table's first version.
+const QVector<TaskColumn>& firstTaskColumns() {
+    static const auto& columns = *new QVector<TaskColumn>(taskColumns().mid(0, 29));
+    return columns;
+}
+TaskColumn taskColumn(const QString& name) {
+    for (const TaskColumn& column : taskColumns())
+        if (column.name == name) return column;
+    qFatal("no task column %s", qPrintable(name));
+}
+
+QStringList sideFolderInsert() {
+    return commonTaskColumns() + QStringList{"taskStartTime", "serverFilePath"};
+}
+QStringList sideFileInsert() {
+    return sideFolderInsert() + QStringList{"size", "error", "transferUrl", "upSrvFilePath"};
+}
+QStringList sideLookup() {
+    return QStringList{"id"} + commonTaskColumns();
+}
+}  // namespace
+
 const TaskTable& downUpTasks() {
-    static const QStringList all = commonTaskColumns() + QStringList{"size",      "taskStartTime", "upSrvFilePath",
-                                                                     "serverFilePath", "sourceId", "sourceLsid",
-                                                                     "sessionId", "notifyFlag",    "dynamicId"};
-    static const QStringList folders{"scanFinished", "showInFinishList"};
-    static const QStringList files{"error", "transferUrl", "thumbnailUrl"};
-    static const QStringList read = all + QStringList{"id", "currentSize"};
+    static const auto& table = []() -> const TaskTable& {
+        const QStringList all =
+            commonTaskColumns() + QStringList{"size",           "taskStartTime", "upSrvFilePath",
+                                              "serverFilePath", "sourceId",      "sourceLsid",
+                                              "sessionId",      "notifyFlag",    "dynamicId"};
+        const QStringList ofFolders{"scanFinished", "showInFinishList"};
+        const QStringList ofFiles{"transferUrl", "thumbnailUrl"};
+        const QStringList alsoRead{"id", "currentSize", "error"};
+        return *new TaskTable("DownUpTasks", taskColumns(),
+                              {
+                                  {"idId", "id", Index::WithTable},
+                                  {"idxPid", "pid", Index::WithTable},
+                                  {"idxSidPid", "localPath, seqNo", Index::WithTable},
+                                  {"idxUpdateTime", "localUpdateTime", Index::WithTable},
+                                  {"idx_unique_lsid", "lsid", Index::EveryStart, true},
+                                  {"idxDownUpSourceLsidTransfer",
+                                   "accountId, sourceLsid, operType, nodeType, status, taskStartTime"},
+                                  {"idx_account_taskstart", "accountId, taskStartTime DESC"},
+                                  {"idx_seqno_sid", "seqNo, sid"},
+                              },
+                              {
+                                  all + ofFolders,
+                                  all + ofFiles + QStringList{"error"},
+                                  all + ofFolders + alsoRead,
+                                  all + ofFiles + alsoRead + QStringList{"taskId", "localUpdateTime", "HASH"},
+                                  sideLookup() + QStringList{"dynamicId"},
+                              },
+                              TaskTable::Repeated::IsIgnored);
+    }();
+    return table;
+}
+
+const TaskTable& mountTasks() {
     static const auto& table = *new TaskTable(
-        "DownUpTasks", taskColumns(),
+        "MountDownUpTasks", firstTaskColumns() + QVector<TaskColumn>{taskColumn("thumbnailUrl")},
         {
-            {"idId", "id", Index::WithTable},
-            {"idxPid", "pid", Index::WithTable},
-            {"idxSidPid", "localPath, seqNo", Index::WithTable},
-            {"idxUpdateTime", "localUpdateTime", Index::WithTable},
-            {"idx_unique_lsid", "lsid", Index::EveryStart, true},
-            {"idxDownUpSourceLsidTransfer", "accountId, sourceLsid, operType, nodeType, status, taskStartTime"},
-            {"idx_account_taskstart", "accountId, taskStartTime DESC"},
-            {"idx_seqno_sid", "seqNo, sid"},
+            {"idx_mount_account_taskstart", "accountId, taskStartTime DESC"},
+            {"idx_mount_pid", "pid"},
+            {"idx_mount_path", "localPath, seqNo"},
+            {"idx_mount_update", "localUpdateTime"},
         },
         {
-            all + folders,
-            all + files,
-            read + folders + QStringList{"error"},
-            read + files + QStringList{"taskId", "localUpdateTime", "HASH"},
-            QStringList{"id", "dynamicId"} + commonTaskColumns(),
+            sideFolderInsert(),
+            sideFileInsert() + QStringList{"thumbnailUrl"},
+            sideLookup() + QStringList{"serverFilePath"},
+            sideLookup() + QStringList{"serverFilePath", "size", "taskStartTime", "transferUrl", "taskId",
+                                       "upSrvFilePath", "localUpdateTime", "thumbnailUrl"},
+            sideLookup(),
+        });
+    return table;
+}
+
+const TaskTable& deletedTasks() {
+    static const auto& table = *new TaskTable("DownUpTasksDelHistory", firstTaskColumns(),
+                                              {
+                                                  {"idx_delhistory_pid", "pid"},
+                                                  {"idx_delhistory_path", "localPath, seqNo"},
+                                                  {"idx_delhistory_update", "localUpdateTime"},
+                                              },
+                                              {sideFolderInsert(), sideFileInsert(), {}, {}, sideLookup()});
+    return table;
+}
+
+const Table<SliceDownloadInfo>& downloadSlices() {
+    using Slice = SliceDownloadInfo;
+    static const auto& table =
+        *new Table<Slice>("SliceDownloadInfo",
+                          {
+                              {"Id", "INTEGER PRIMARY KEY NOT NULL", NoSelector, field<&Slice::Id>()},
+                              {"sid", "TEXT"},
+                              {"lsid", "TEXT", NoSelector, field<&Slice::lsid>()},
+                              {"partIndex", "INTEGER", NoSelector, field<&Slice::partIndex>()},
+                              {"partUint", "BIGINT"},
+                              {"partSize", "BIGINT"},
+                              {"state", "INTEGER", NoSelector, field<&Slice::state>()},
+                              {"rangeBegin", "BIGINT"},
+                              {"rangeEnd", "BIGINT"},
+                              {"downloadUrl", "TEXT"},
+                              {"writeBytes", "BIGINT", NoSelector, field<&Slice::writeBytes>()},
+                          },
+                          {{"idxSDLsidPartIndex", "lsid, partIndex"}});
+    return table;
+}
+
+namespace {
+template <std::size_t Word>
+Column<SliceUploadInfo> hashWord() {
+    return {"hashCtx" + QString::number(Word),
+            "BIGINT",
+            NoSelector,
+            {[](const SliceUploadInfo& slice, SqlQuery& query) { query.addBindValue(slice.hashCtx[Word]); },
+             [](SliceUploadInfo& slice, const SqlQuery& row, int column) {
+                 slice.hashCtx[Word] = static_cast<quint64>(row.longLongValue(column));
+             }}};
+}
+}  // namespace
+
+const Table<SliceUploadInfo>& uploadSlices() {
+    using Slice = SliceUploadInfo;
+    static const auto& table = *new Table<Slice>(
+        "SliceUploadInfo",
+        {
+            {"Id", "INTEGER PRIMARY KEY NOT NULL", NoSelector, field<&Slice::Id>()},
+            {"sid", "TEXT", NoSelector, field<&Slice::sid>()},
+            {"lsid", "TEXT", NoSelector, field<&Slice::lsid>()},
+            {"partIndex", "INTEGER", NoSelector, field<&Slice::partIndex>()},
+            {"partUint", "BIGINT", NoSelector, field<&Slice::partUint>()},
+            {"partSize", "BIGINT", NoSelector, field<&Slice::partSize>()},
+            {"partDigest", "TEXT", NoSelector, field<&Slice::partDigest>()},
+            {"state", "INTEGER", NoSelector, field<&Slice::state>()},
+            {"rangeBegin", "BIGINT", NoSelector, field<&Slice::rangeBegin>()},
+            {"rangeEnd", "BIGINT", NoSelector, field<&Slice::rangeEnd>()},
+            {"uploadUrl", "TEXT", NoSelector, field<&Slice::uploadUrl>()},
+            {"sendBytes", "BIGINT", NoSelector, field<&Slice::sendBytes>()},
+            hashWord<0>(),
+            hashWord<1>(),
+            hashWord<2>(),
+            hashWord<3>(),
+            hashWord<4>(),
+            hashWord<5>(),
+            hashWord<6>(),
+            hashWord<7>(),
+            {"cdnUploadUrl", "TEXT", NoSelector, field<&Slice::cdnUploadUrl>()},
         },
-        TaskTable::Repeated::IsIgnored);
+        {{"idx_slice_upload_lsid_part", "lsid, partIndex"}, {"idxSULsidPartIndex", "lsid, partIndex"}});
     return table;
 }

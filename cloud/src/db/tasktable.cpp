@@ -3,8 +3,8 @@
 #include "db/clouddiskdb.h"
 
 namespace {
-// A task without an id of its own must not count as the same as every other such task, for which the table has a
-// unique index.
+// A task without an id of its own must not count as the same as every other such task, for which the table
+// has a unique index.
 struct EmptyIsNull : Plain<QString> {
     static void bind(SqlQuery& query, const QString& value) {
         query.addBindValue(value.isEmpty() ? QVariant() : QVariant(value));
@@ -33,8 +33,10 @@ const QVector<TaskColumn>& taskColumns() {
         {"businessType", "INTEGER DEFAULT 0", Db::businessType, field<&Task::businessType>()},
         {"status", "INTEGER", Db::status, field<&Task::status>()},
         {"status2", "INTEGER", Db::status2, field<&Task::status2>()},
-        {"businessRootSid", "TEXT", Db::businessRootSid, field<&Task::getbusinessRootSid, &Task::setbusinessRootSid>()},
-        {"serverFilePath", "TEXT", Db::serverFilePath, field<&Task::getserverFilePath, &Task::setserverFilePath>()},
+        {"businessRootSid", "TEXT", Db::businessRootSid,
+         field<&Task::getbusinessRootSid, &Task::setbusinessRootSid>()},
+        {"serverFilePath", "TEXT", Db::serverFilePath,
+         field<&Task::getserverFilePath, &Task::setserverFilePath>()},
         {"serverParentPath", "TEXT", Db::serverParentPath,
          field<&Task::getserverParentPath, &Task::setserverParentPath>()},
         {"transferUrl", "TEXT", Db::transferUrl, field<&File::gettransferUrl, &File::settransferUrl>()},
@@ -42,15 +44,19 @@ const QVector<TaskColumn>& taskColumns() {
         {"size", "BIGINT", Db::size, field<&Task::size>()},
         {"currentSize", "BIGINT", Db::currentSize, field<&Task::currentSize>()},
         {"localPath", "TEXT", Db::localPath, field<&Task::getlocalPath, &Task::setlocalPath>()},
-        {"localUpdateTime", "INTEGER", Db::localUpdateTime, field<&Task::getlocalupdateTime, &Task::setlocalupdateTime>()},
+        {"localUpdateTime", "INTEGER", Db::localUpdateTime,
+         field<&Task::getlocalupdateTime, &Task::setlocalupdateTime>()},
         {"MD5", "TEXT", Db::MD5, field<&File::getMD5, &File::setMD5>()},
-        {"taskStartTime", "INTEGER", Db::taskStartTime, field<&Task::gettaskStartTime, &Task::settaskStartTime>()},
+        {"taskStartTime", "INTEGER", Db::taskStartTime,
+         field<&Task::gettaskStartTime, &Task::settaskStartTime>()},
         {"error", "INTEGER", Db::error, field<&Task::error>()},
-        {"upSrvFilePath", "TEXT", Db::upSrvFilePath, field<&Task::getupSrvFilePath, &Task::setupSrvFilePath>()},
+        {"upSrvFilePath", "TEXT", Db::upSrvFilePath,
+         field<&Task::getupSrvFilePath, &Task::setupSrvFilePath>()},
         {"scanFinished", "INTEGER DEFAULT 0", Db::scanFinished, field<&Task::scanFinished>()},
         {"showInFinishList", "INTEGER DEFAULT 0", Db::showInFinishList, field<&Task::showInFinishList>()},
         {"sourceId", "INTEGER DEFAULT -1", NoSelector, field<&Task::sourceId>()},
-        {"sourceLsid", "TEXT DEFAULT ''", Db::sourceLsid, field<&Task::getsourceLsid, &Task::setsourceLsid>()},
+        {"sourceLsid", "TEXT DEFAULT ''", Db::sourceLsid,
+         field<&Task::getsourceLsid, &Task::setsourceLsid>()},
         {"notifyFlag", "INTEGER DEFAULT 0", Db::notifyFlag, field<&Task::notifyFlag>()},
         {"dynamicId", "TEXT DEFAULT ''", NoSelector, field<&Task::getDynamicId, &Task::setDynamicId>()},
         {"thumbnailUrl", "TEXT", Db::thumbnailUrl, field<&File::getthumbnailUrl, &File::setthumbnailUrl>()},
@@ -61,11 +67,30 @@ const QVector<TaskColumn>& taskColumns() {
 }
 
 const QStringList& commonTaskColumns() {
-    static const auto& columns = *new QStringList{
-        "accountId", "pid",           "lsid",           "plsid",        "sid",    "psid",    "name",
-        "seqNo",     "nodeType",      "operType",       "h5CatalogType", "netCatalogType", "businessType",
-        "status",    "status2",       "businessRootSid", "serverParentPath", "localPath"};
+    static const auto& columns = *new QStringList{"accountId",
+                                                  "pid",
+                                                  "lsid",
+                                                  "plsid",
+                                                  "sid",
+                                                  "psid",
+                                                  "name",
+                                                  "seqNo",
+                                                  "nodeType",
+                                                  "operType",
+                                                  "h5CatalogType",
+                                                  "netCatalogType",
+                                                  "businessType",
+                                                  "status",
+                                                  "status2",
+                                                  "businessRootSid",
+                                                  "serverParentPath",
+                                                  "localPath"};
     return columns;
+}
+
+// A signed address and a session open what they belong to: neither goes into the log.
+QVariant shownTaskValue(int field, const QVariant& value) {
+    return field == CloudDiskDb::transferUrl || field == CloudDiskDb::sessionId ? QVariant("***") : value;
 }
 
 TaskTable::TaskTable(const QString& name, const QVector<TaskColumn>& columns, const QVector<Index>& indexes,
@@ -89,11 +114,31 @@ int TaskTable::insert(DbBase& db, const CloudFileBasePtr& record) const {
     return fileInsert.insert(db, *record.staticCast<CloudFile>());
 }
 
-int TaskTable::findSame(DbBase& db, const CloudFileBasePtr& record) const {
-    SqlQuery rows(db.db());
-    rows.run("SELECT id FROM " + columns.name() + " WHERE pid=? AND netCatalogType=? AND name=? AND accountId=?",
-             record->pid, record->netCatalogType, record->getname(), record->accountId);
-    return rows.next() ? rows.intValue(0) : -1;
+int TaskTable::add(DbBase& db, const CloudFileBasePtr& record, bool lookFirst) const {
+    if (!record) return -1;
+    const auto lock = db.hold();
+    if (lookFirst) {
+        SqlQuery rows(db.db());
+        rows.run("SELECT id FROM " + columns.name() +
+                     " WHERE pid=? AND netCatalogType=? AND name=? AND accountId=?",
+                 record->pid, record->netCatalogType, record->getname(), record->accountId);
+        if (rows.next()) return rows.intValue(0);
+    }
+    return insert(db, record);
+}
+
+bool TaskTable::changeParent(DbBase& db, const QVector<int>& ids, int pid) const {
+    DbTransaction transaction(db);
+    for (const int id : ids)
+        if (!columns.change(db, {{CloudDiskDb::pid, pid}}, "id", id)) return false;
+    return transaction.commit();
+}
+
+QSharedPointer<CloudFolder> TaskTable::findFolder(DbBase& db, const QString& localPath,
+                                                  const QString& seqNo) const {
+    const auto lock = db.hold();
+    const auto folder = findFolder(db, "WHERE localPath=? AND seqNo=?", "id DESC", localPath, seqNo);
+    return folder->id != -1 ? folder : findFolder(db, "WHERE localPath=?", "id DESC", localPath);
 }
 
 QVector<CloudFileBasePtr> TaskTable::readAll(SqlQuery& rows) const {

@@ -46,10 +46,12 @@ void NetClient::refreshAccount() {
     const QString& account = m_accountData.userName.isEmpty() ? m_ownAccount : m_accountData.userName;
     if (!AccountManager::instance()->getAccountInfo(account, newest)) return;
     newest.loginName = m_accountData.loginName;
-    // A login that this client hasn't seen rejected is as good as the account library says.
     const bool sameToken = newest.token == m_accountData.token;
     if (sameToken) newest.needLogin = m_accountData.needLogin.loadAcquire();
     m_accountData = newest;
+    // Another token is another login, which the host or the other request layer made: the cache has to know it too,
+    // or its first rejection would count as a second one of the old login.
+    if (!sameToken && newest.needLogin.loadAcquire() == 0) m_logins->store(newest);
 }
 
 qint64 NetClient::login() {
@@ -244,7 +246,7 @@ void NetClient::attempt(Exchange& exchange, Reply& reply) {
     reply.code = http.post(exchange.url, exchange.call.body, exchange.headers, reply.head, reply.text);
     if (reply.code != net::Success) {
         exchange.networkError = http.GetNetWorkErr();
-        logFailure(exchange, reply);
+        logExchange(exchange, reply);
         return;
     }
 
@@ -252,20 +254,24 @@ void NetClient::attempt(Exchange& exchange, Reply& reply) {
     reply.code = readEnvelope(type, reply);
     const bool refused = reply.code != net::Success;
     if (!refused && exchange.call.read) reply.code = exchange.call.read(reply);
+    logExchange(exchange, reply);
     if (reply.code == net::Success) return;
-    logFailure(exchange, reply);
     if (refused && type.translateCode) reply.code = type.translateCode(reply, reply.code);
     if (refused && exchange.headers.contains("Authorization")) checkError(reply.code, type.expiryNoticeAtOnce);
 }
 
-void NetClient::logFailure(const Exchange& exchange, const Reply& reply) const {
-    CLOUD_LOG(level::critical) << " " << exchange.type.name
-                               << (reply.answered ? " request refused" : " request send failing")
-                               << ", userPhone = " << AccountDesensitization(m_accountData.userName)
-                               << "| result err = " << reply.code << "| string error: " << exchange.networkError
-                               << "| postUrl = " << urlForLog(exchange.url)
-                               << "| postBody = " << bodyForLog(QString::fromUtf8(exchange.call.body))
-                               << "| postHead = " << headersForLog(exchange.headers)
-                               << "| responseBody = " << bodyForLog(reply.text)
-                               << "| continue times = " << exchange.number;
+void NetClient::logExchange(const Exchange& exchange, const Reply& reply) const {
+    const auto importance = reply.code == net::Success ? level::info : level::critical;
+    if (!SpdlogBridge::getInstance().isWritten(importance)) return;
+    const char* const outcome = reply.code == net::Success ? " done"
+                                : reply.answered           ? " Http response parsed failure."
+                                                           : " request send failing";
+    CLOUD_LOG(importance) << " " << exchange.type.name << outcome
+                          << ", userPhone = " << AccountDesensitization(m_accountData.userName)
+                          << "| result err = " << reply.code << "| string error: " << exchange.networkError
+                          << "| postUrl = " << urlForLog(exchange.url)
+                          << "| postBody = " << bodyForLog(QString::fromUtf8(exchange.call.body))
+                          << "| postHead = " << headersForLog(exchange.headers)
+                          << "| response body = " << bodyForLog(reply.text)
+                          << "| continue times = " << exchange.number;
 }

@@ -143,7 +143,10 @@ int DownloaderManager::renewAddresses() {
     if (code != TransferResult::Success) return int(code);
     if (url.isEmpty() && cdnUrl.isEmpty()) return 1;
     m_networkErrorCount = 0;
-    changeSlices([&](QVector<SliceDownloadInfo>& slices) { setDownloadAddresses(slices, url, cdnUrl); });
+    changeSlices([&](QVector<SliceDownloadInfo>& slices) {
+        trustFileLength(slices, m_file.size());
+        setDownloadAddresses(slices, url, cdnUrl);
+    });
     return TransferResult::Success;
 }
 
@@ -162,9 +165,9 @@ bool DownloaderManager::makeDurable() {
     return writeThrough(m_file);
 }
 
-// Bytes in a file that is gone are no progress.
-void DownloaderManager::end() {
-    const qint64 length = isInPlace(m_file) ? m_file.size() : 0;
+// Bytes in a file that is gone, or of a version that is, are no progress.
+void DownloaderManager::end(int result) {
+    const qint64 length = isInPlace(m_file) && result != TransferResult::SizeMismatch ? m_file.size() : 0;
     changeSlices([&](QVector<SliceDownloadInfo>& slices) { trustFileLength(slices, length); });
     CLOUD_LOG(level::info) << filePath() << ", filedownload end, m_sliceCount = " << queue().slices.size()
                            << ", m_finishedDownloads = " << countSlices(SliceFinished)

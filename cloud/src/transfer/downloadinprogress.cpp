@@ -10,6 +10,7 @@
 #include "platform/systemerror.h"
 #include "transfer/slicecheckpoints.h"
 #include "transfer/sliceplan.h"
+#include "transfer/slicetiming.h"
 #include "transfer/transferresult.h"
 
 namespace {
@@ -17,7 +18,6 @@ constexpr char sourceNote[] = "download.source";
 constexpr char sliceSizeNote[] = "download.slicesize";
 constexpr qint64 hashAlwaysUpTo = 100 << 20;  // larger files take too long to read again
 constexpr int moveTries = 3;
-constexpr int movePauseMs = 500;
 
 QByteArray noteOf(const DownloadSource& source) {
     return QByteArray::number(source.size) + '\n' + source.contentHashAlgorithm.toLower().toUtf8() + '\n' +
@@ -134,7 +134,7 @@ int DownloadInProgress::finish(const QString& finalPath) {
                                    << ", newPath = " << finalPath << ", LastError=" << lastSystemError()
                                    << ", Index=" << tries - 1;
         if (tries == moveTries) return TransferResult::MoveFailed;
-        QThread::msleep(movePauseMs);
+        QThread::msleep(ulong(SliceTiming::current().moveRetryMs));
     }
     removeNote(file, sourceNote);
     removeNote(file, sliceSizeNote);

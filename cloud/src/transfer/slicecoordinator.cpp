@@ -10,20 +10,7 @@
 
 namespace {
 constexpr int idleRenewalsAllowed = 3;
-
-std::mutex timingMutex;  // guards the timing of future coordinators
-SliceTiming futureTiming;
 }  // namespace
-
-SliceTiming SliceTiming::current() {
-    std::lock_guard lock(timingMutex);
-    return futureTiming;
-}
-
-void SliceTiming::set(const SliceTiming& timing) {
-    std::lock_guard lock(timingMutex);
-    futureTiming = timing;
-}
 
 template <class Slice>
 SliceCoordinator<Slice>::SliceCoordinator(const QString& filePath, Queue& queue, SliceScheduler& scheduler,
@@ -64,7 +51,7 @@ int SliceCoordinator<Slice>::start() {
     if (isFinished()) return confirm();
     m_bytesAtRenewal = lastingBytes();
     run();
-    end();
+    end(m_result);
     save(Save::All);
     return m_result;
 }

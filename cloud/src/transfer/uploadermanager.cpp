@@ -105,7 +105,7 @@ void UploaderManager::logPeak(int running, int allowed) const {
                            << ", allowed = " << allowed << ", totalSlices = " << queue().slices.size();
 }
 
-void UploaderManager::end() {
+void UploaderManager::end(int) {
     CLOUD_LOG(level::info) << filePath() << ", fileupload end,  m_sliceCount = " << queue().slices.size()
                            << ", m_finishedUploads = " << countSlices(SliceFinished)
                            << ", m_maxRunningSlices = " << mostRunningSlices();

@@ -1,0 +1,48 @@
+#pragma once
+// Writes that are accepted now and reach the database later, many in one transaction.
+//
+// A write is a function that uses the store. It waits until handOver(), then runs on the writer's thread; all
+// run in the order in which they were added. One that throws is undone and logged, the others of its
+// transaction stay. A transaction that can't be written keeps its writes for the next handOver(): after such
+// a failure a write may run a second time.
+//
+// add() and handOver() may be called by any thread, also by a write. The jobs on the writer's thread share
+// this object with the store; finish(), called by the store's destructor, writes what is left and ends their
+// part in it.
+#include <deque>
+#include <functional>
+#include <memory>
+#include <mutex>
+
+#include "base/db/dbbase.h"
+
+class DeferredWrites : public std::enable_shared_from_this<DeferredWrites> {
+public:
+    using Write = std::function<void()>;
+    explicit DeferredWrites(DbBase& store) : store(&store) {}
+
+    void add(Write write);
+    void handOver();
+    void writeAll();  // everything that waits, on this thread
+    void finish();    // the same, and nothing afterwards
+
+private:
+    using Writes = std::deque<Write>;
+    bool acceptWaiting();
+    Writes takeBatch();
+    void putBack(Writes batch);
+    void dropAccepted();
+
+    void runEverything();
+    bool runAccepted();
+    bool writeBatch(Writes& batch, int start);
+    enum class Outcome { Written, Failed, Repeat };
+    Outcome tryBatch(Writes& batch, int start);
+
+    std::mutex mutex;  // guards the two lists; never held while a write runs
+    Writes waiting;    // for handOver()
+    Writes accepted;   // for the writer's thread
+
+    std::mutex running;  // held while writes run; taken before the database's lock
+    DbBase* store;       // null once the store has finished
+};

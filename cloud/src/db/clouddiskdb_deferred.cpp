@@ -1,0 +1,49 @@
+// Deferred writes, and the end of the store.
+#include "base/async/processend.h"
+#include "db/clouddiskdb.h"
+
+namespace {
+// The store whose deferred write runs on this thread.
+thread_local CloudDiskDb* writing = nullptr;
+
+struct Writing {
+    explicit Writing(CloudDiskDb* store) : before(writing) { writing = store; }
+    ~Writing() { writing = before; }
+    CloudDiskDb* const before;
+};
+}  // namespace
+
+template <>
+CloudDiskDb* Singleton<CloudDiskDb>::instance() {
+    if (writing) return writing;
+    if (CloudDiskDb* existing = s_instance.loadAcquire()) return existing;
+    QMutexLocker lock(&s_mutex);
+    if (!s_instance.loadRelaxed()) s_instance.storeRelease(new CloudDiskDb());
+    return s_instance.loadRelaxed();
+}
+
+void CloudDiskDb::addTask(std::function<void()> write) {
+    if (!write) return;
+    deferred->add([this, write = std::move(write)] {
+        const Writing here(this);
+        write();
+    });
+}
+
+void CloudDiskDb::storeLater(CloudFileBasePtr task, const QVector<int>& fields) {
+    addTask([this, task, fields] { store(*task, fields); });
+}
+
+void CloudDiskDb::excTask() {
+    deferred->handOver();
+}
+
+CloudDiskDb::~CloudDiskDb() {
+    deferred->finish();
+}
+
+void CloudDiskDb::writeAtProcessEnd() {
+    ProcessEnd::atEnd(ProcessEnd::FinishWrites, [] {
+        if (isInstanceExist()) Singleton<CloudDiskDb>::instance()->deferred->writeAll();
+    });
+}

@@ -1,0 +1,47 @@
+// Upkeep of the task table.
+#include "base/log.h"
+#include "db/clouddiskdb.h"
+
+namespace {
+const char* const createUniqueIndex =
+    "CREATE UNIQUE INDEX IF NOT EXISTS idx_unique_subtask ON DownUpTasks (plsid, netCatalogType, name, "
+    "nodeType) "
+    "WHERE plsid IS NOT NULL AND plsid <> ''";
+
+// The rows that the index compares: those without an empty value, which it takes for different ones.
+const char* const comparedRows =
+    "plsid <> '' AND netCatalogType IS NOT NULL AND name IS NOT NULL AND nodeType IS NOT NULL";
+
+bool indexExists(DbBase& db, const char* name) {
+    SqlQuery rows(db.db());
+    rows.run("SELECT name FROM sqlite_master WHERE type='index' AND name=?", name);
+    return rows.next();
+}
+}  // namespace
+
+void CloudDiskDb::deDuplicateSubTask() {
+    const auto lock = hold();
+    if (indexExists(*this, "idx_unique_subtask")) return;
+    if (indexExists(*this, "idx_unique_task")) run("DROP INDEX idx_unique_task");
+    if (run(createUniqueIndex)) return;
+
+    CLOUD_LOG(level::critical)
+        << "create idx_unique_subtask failed, running dedup on child tasks before retry.";
+    const QString compared = comparedRows;
+    if (!run("DELETE FROM DownUpTasks WHERE " + compared +
+             " AND id NOT IN (SELECT MIN(id) FROM DownUpTasks WHERE " + compared +
+             " GROUP BY plsid, netCatalogType, name, nodeType)"))
+        CLOUD_LOG(level::critical) << "deduplicate (children only) failed";
+    if (!run(createUniqueIndex))
+        CLOUD_LOG(level::critical) << "create idx_unique_subtask still failed after dedup";
+}
+
+bool CloudDiskDb::updateDownUpTaskListFolderSize() {
+    return run("UPDATE DownUpTasks SET size=-1 WHERE nodeType=2 AND sourceId=-1 AND size=0");
+}
+
+int CloudDiskDb::getChildFileUnFinishTaskNum(const QString& batch) {
+    SqlQuery rows(db());
+    rows.run("SELECT COUNT(*) FROM DownUpTasks WHERE seqNo=? AND (sid IS NULL OR sid='')", batch);
+    return rows.next() ? rows.intValue(0) : -1;
+}

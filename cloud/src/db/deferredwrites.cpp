@@ -1,0 +1,139 @@
+#include "db/deferredwrites.h"
+
+#include <algorithm>
+#include <thread>
+
+#include "base/async/asynctaskqueue.h"
+#include "base/log.h"
+
+using std::chrono::milliseconds;
+
+namespace {
+constexpr int writesInATransaction = 200;
+constexpr int attempts = 3;
+constexpr milliseconds pauseAfterFailure{50};
+constexpr int rounds = 10;  // of writes that queue further ones
+
+void logFailure(int start, int size, const char* reason) {
+    CLOUD_LOG(level::critical) << " flush batch failed, start = " << start << ", end = " << start + size
+                               << (reason ? ", err = " : "") << reason;
+}
+}  // namespace
+
+void DeferredWrites::add(Write write) {
+    std::lock_guard lock(mutex);
+    waiting.push_back(std::move(write));
+}
+
+void DeferredWrites::handOver() {
+    if (!acceptWaiting()) return;
+    AsyncTaskQueue::instance()->addTask([self = shared_from_this()] {
+        std::lock_guard lock(self->running);
+        if (self->store) self->runAccepted();
+    });
+}
+
+void DeferredWrites::writeAll() {
+    std::lock_guard lock(running);
+    if (store) runEverything();
+}
+
+void DeferredWrites::finish() {
+    std::lock_guard lock(running);
+    if (!store) return;
+    runEverything();
+    dropAccepted();
+    store = nullptr;
+}
+
+void DeferredWrites::runEverything() {
+    acceptWaiting();
+    for (int round = 0; round < rounds && runAccepted() && acceptWaiting(); ++round) {}
+}
+
+// False when there is nothing to run.
+bool DeferredWrites::acceptWaiting() {
+    std::lock_guard lock(mutex);
+    std::move(waiting.begin(), waiting.end(), std::back_inserter(accepted));
+    waiting.clear();
+    return !accepted.empty();
+}
+
+DeferredWrites::Writes DeferredWrites::takeBatch() {
+    std::lock_guard lock(mutex);
+    const auto end = accepted.begin() + std::min<std::size_t>(accepted.size(), writesInATransaction);
+    Writes batch(std::make_move_iterator(accepted.begin()), std::make_move_iterator(end));
+    accepted.erase(accepted.begin(), end);
+    return batch;
+}
+
+void DeferredWrites::putBack(Writes batch) {
+    std::lock_guard lock(mutex);
+    std::move(batch.rbegin(), batch.rend(), std::front_inserter(accepted));
+}
+
+void DeferredWrites::dropAccepted() {
+    Writes dropped;  // destroyed outside the mutex
+    {
+        std::lock_guard lock(mutex);
+        dropped.swap(accepted);
+    }
+    if (!dropped.empty()) CLOUD_LOG(level::critical) << " writes are lost, count = " << dropped.size();
+}
+
+// False when a batch couldn't be written; it and all later ones stay, in their order.
+bool DeferredWrites::runAccepted() {
+    if (!store->isOpen()) {
+        dropAccepted();  // they would never find a database
+        return false;
+    }
+    int start = 0;
+    for (Writes batch = takeBatch(); !batch.empty(); batch = takeBatch()) {
+        const int size = static_cast<int>(batch.size());
+        if (!writeBatch(batch, start)) {
+            putBack(std::move(batch));
+            return false;
+        }
+        start += size;
+        store->letOthersIn();
+    }
+    store->flush();
+    return true;
+}
+
+bool DeferredWrites::writeBatch(Writes& batch, int start) {
+    for (int attempt = 0; attempt < attempts;) {
+        const Outcome outcome = tryBatch(batch, start);
+        if (outcome == Outcome::Written) return true;
+        if (outcome == Outcome::Repeat) continue;
+        ++attempt;
+        std::this_thread::sleep_for(pauseAfterFailure);
+    }
+    logFailure(start, int(batch.size()), nullptr);
+    return false;
+}
+
+// A savepoint around each write would undo one that throws, but SQLite encrypts every page that it remembers
+// for a savepoint, which costs several times what the write does. Hardly any write ever throws: when one does
+// and had changed something, the others are written anew without it.
+DeferredWrites::Outcome DeferredWrites::tryBatch(Writes& batch, int start) {
+    DbTransaction transaction(*store);
+    if (!transaction.hasBegun()) return Outcome::Failed;
+    for (Write& write : batch) {
+        if (!write) continue;
+        const int changesBefore = store->totalChanges();
+        try {
+            write();
+            transaction.endInner();
+            continue;
+        } catch (const std::exception& failure) {
+            logFailure(start, int(batch.size()), failure.what());
+        } catch (...) {
+            logFailure(start, int(batch.size()), nullptr);
+        }
+        write = nullptr;
+        transaction.endInner();
+        if (store->totalChanges() != changesBefore) return Outcome::Repeat;
+    }
+    return transaction.commit() ? Outcome::Written : Outcome::Failed;
+}

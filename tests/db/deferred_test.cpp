@@ -1,0 +1,126 @@
+#include <thread>
+
+#include "taskstore.h"
+
+using Deferred = TaskStore;
+
+namespace {
+int countTasks(CloudDiskDb& db) {
+    return db.getDownUpTaskCount(1);
+}
+}  // namespace
+
+TEST_F(Deferred, WritesWaitForTheFlushAndRunInOrder) {
+    std::vector<int> order;
+    db().excTask();
+    for (int i = 0; i < 450; ++i) {
+        db().addTask([&order, i] {
+            order.push_back(i);
+            if (i == 10) db().addTask([&order] { order.push_back(1000); });
+        });
+    }
+    EXPECT_TRUE(order.empty());
+    db().excTask();
+    ASSERT_TRUE(waitForWrites());
+    ASSERT_EQ(order.size(), 450u) << "what a write queues waits for the next flush";
+    EXPECT_TRUE(std::is_sorted(order.begin(), order.end()));
+    db().excTask();
+    ASSERT_TRUE(waitForWrites());
+    EXPECT_EQ(order.back(), 1000);
+}
+
+TEST_F(Deferred, AWriteThatThrowsIsUndoneAlone) {
+    for (int i = 0; i < 250; ++i) {
+        db().addTask([i] {
+            db().add(task(QString::number(i)));
+            if (i == 100) throw std::runtime_error("broken");
+            if (i == 150) throw 1;
+            if (i == 200) db().transaction();  // and never ends it
+        });
+    }
+    db().addTask([] { throw std::runtime_error("before it wrote anything"); });
+    db().addTask(nullptr);
+    db().excTask();
+    ASSERT_TRUE(waitForWrites());
+    EXPECT_EQ(countTasks(db()), 248);
+    EXPECT_EQ(answer("SELECT COUNT(*) FROM DownUpTasks WHERE lsid IN ('99','100','101','150','200','249')"),
+              "4");
+    EXPECT_FALSE(db().commit()) << "no transaction is left open";
+}
+
+TEST_F(Deferred, ADueFieldIsWrittenAsItIsThen) {
+    auto file = task("a");
+    db().add(file);
+    file->status = 1;
+    db().storeLater(file, {CloudDiskDb::status, CloudDiskDb::MD5});
+    file->status = 5;
+    db().modify("a", CloudDiskDb::status, 5);
+    db().excTask();
+    ASSERT_TRUE(waitForWrites());
+    EXPECT_EQ(answer("SELECT status FROM DownUpTasks"), "5");
+}
+
+TEST_F(Deferred, NothingOfAnotherThreadFallsIntoABatch) {
+    // Each batch and each transaction raises both numbers; a reader that sees them differ saw half a change.
+    db().add(task("a"));
+    const auto raise = [](const char* column) {
+        db().run(QString("UPDATE DownUpTasks SET %1=%1+1 WHERE lsid='a'").arg(column));
+    };
+    std::atomic<bool> done{false};
+    std::atomic<int> torn{0};
+    std::thread reader([&] {
+        while (!done) torn += answer("SELECT status=status2 FROM DownUpTasks") != "1";
+    });
+    std::thread writer([&] {
+        for (int i = 0; i < 200; ++i) {
+            DbTransaction transaction(db());
+            raise("status");
+            raise("status2");
+            if (i % 2) transaction.commit();
+        }
+    });
+    for (int i = 0; i < 20; ++i) {
+        for (int write = 0; write < 50; ++write) {
+            db().addTask([&] { raise("status"); });
+            db().addTask([&] { raise("status2"); });
+        }
+        db().excTask();
+    }
+    writer.join();
+    ASSERT_TRUE(waitForWrites());
+    done = true;
+    reader.join();
+    EXPECT_EQ(torn, 0);
+    EXPECT_EQ(answer("SELECT status, status2 FROM DownUpTasks"), "1100,1100");
+}
+
+TEST_F(Deferred, AFullDiskKeepsTheWritesForTheNextFlush) {
+    db().add(task("first"));
+    db().run("PRAGMA max_page_count=" + QString::fromStdString(answer("PRAGMA page_count")));
+    for (int i = 0; i < 300; ++i) db().addTask([i] { db().add(task(QString::number(i))); });
+    db().excTask();
+    ASSERT_TRUE(waitForWrites());
+    EXPECT_LT(countTasks(db()), 201) << "whole batches only";
+    db().run("PRAGMA max_page_count=1000000");
+    db().addTask([] { db().del("0"); });
+    db().excTask();
+    ASSERT_TRUE(waitForWrites());
+    EXPECT_EQ(countTasks(db()), 300);
+}
+
+TEST_F(Deferred, DestroyingTheStoreLosesNothingThatItAccepted) {
+    for (int round = 0; round < 20; ++round) {
+        const int before = countTasks(db());
+        const auto add = [round](int i) {
+            db().addTask([round, i] {
+                Singleton<CloudDiskDb>::instance()->add(task(QString("%1/%2").arg(round).arg(i)));
+            });
+        };
+        for (int i = 0; i < 250; ++i) add(i);
+        db().excTask();
+        for (int i = 250; i < 300; ++i) add(i);
+        close();  // while the first ones run, or before
+        ASSERT_TRUE(waitForWrites());
+        ASSERT_EQ(countTasks(db()), before + 300);
+    }
+}

@@ -1,0 +1,125 @@
+// Files that older versions left behind.
+#include "taskstore.h"
+
+using Migration = TaskStore;
+
+namespace {
+const char* const schema = "SELECT type, name, sql FROM sqlite_master ORDER BY type, name";
+
+void make(DbBase& file, std::initializer_list<const char*> statements) {
+    for (const char* statement : statements) ASSERT_TRUE(file.run(statement)) << statement;
+}
+}  // namespace
+
+TEST_F(Migration, ANewFileHasEveryTableAndASecondStartChangesNothing) {
+    db();
+    const std::string first = answer(schema);
+    EXPECT_EQ(
+        answer("SELECT tbl_name, COUNT(*) FROM sqlite_master WHERE type='index' GROUP BY tbl_name"),
+        "DownUpTasks,8;DownUpTasksDelHistory,3;MountDownUpTasks,4;SliceDownloadInfo,1;SliceUploadInfo,2");
+    close();
+    db();
+    EXPECT_EQ(answer(schema), first);
+}
+
+TEST_F(Migration, IndexNamesThatTheClassicTreeTookStayWithIt) {
+    File file;
+    make(file, {"CREATE TABLE CloudFile (id INTEGER PRIMARY KEY, sid TEXT, pid INTEGER, updateTime INTEGER)",
+                "CREATE INDEX idxPid ON CloudFile (pid)", "CREATE INDEX idxSidPid ON CloudFile (sid, pid)",
+                "CREATE INDEX idxUpdateTime ON CloudFile (updateTime)"});
+    db();
+    EXPECT_EQ(answer("SELECT tbl_name, COUNT(*) FROM sqlite_master WHERE type='index' AND tbl_name IN "
+                     "('CloudFile', 'DownUpTasks') GROUP BY tbl_name"),
+              "CloudFile,3;DownUpTasks,5");
+}
+
+TEST_F(Migration, AnOlderTaskTableKeepsItsRowsAndLearnsTheirFolders) {
+    {
+        File file;
+        make(
+            file,
+            {"CREATE TABLE DownUpTasks (id INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL, accountId INTEGER, "
+             "lsid TEXT, "
+             "plsid TEXT, sid TEXT, pid INTEGER, psid TEXT, name TEXT, seqNo TEXT, nodeType INTEGER, "
+             "operType INTEGER, "
+             "h5CatalogType INTEGER, netCatalogType INTEGER, businessType INTEGER DEFAULT 0, status INTEGER, "
+             "status2 INTEGER, businessRootSid TEXT, serverFilePath TEXT, serverParentPath TEXT, transferUrl "
+             "TEXT, "
+             "taskId TEXT, size BIGINT, currentSize BIGINT, localPath TEXT, localUpdateTime INTEGER, MD5 "
+             "TEXT, "
+             "taskStartTime INTEGER, error INTEGER, upSrvFilePath TEXT, sourceId INTEGER DEFAULT -1)",
+             "INSERT INTO DownUpTasks (accountId, lsid, name, nodeType, sourceId) VALUES "
+             "(1,'folder','folder',2,-1), "
+             "(1,'child','child',3,1), (1,'orphan','orphan',3,99), (1,'twice','none',3,NULL), "
+             "(1,'twice','again',3,-5)"});
+    }
+    for (int start = 0; start < 2; ++start) {
+        close();
+        ASSERT_EQ(db().getDownUpTaskList(1, nullptr, false).size(), 5);
+        EXPECT_EQ(answer("SELECT name, sourceLsid FROM DownUpTasks ORDER BY id"),
+                  "folder,;child,folder;orphan,NULL;none,;again,");
+        EXPECT_EQ(answer("SELECT COUNT(*) FROM sqlite_master WHERE name='idx_unique_lsid'"), "0");
+    }
+    EXPECT_GT(db().add(task("new")), 5);
+
+    // Once the repetition is gone, the rule comes back by itself.
+    db().del("twice");
+    close();
+    db();
+    EXPECT_EQ(answer("SELECT COUNT(*) FROM sqlite_master WHERE name='idx_unique_lsid'"), "1");
+}
+
+TEST_F(Migration, UploadCheckpointsGetTheirLostKeyColumnsBack) {
+    {
+        File file;
+        make(file,
+             {"CREATE TABLE SliceUploadInfo (Id INTEGER PRIMARY KEY NOT NULL, SID TEXT, partIndex INTEGER)",
+              "INSERT INTO SliceUploadInfo (SID, partIndex) VALUES ('s', 1)"});
+    }
+    db();
+    EXPECT_EQ(answer("SELECT sid, lsid, partIndex, cdnUploadUrl FROM SliceUploadInfo"), "s,,1,NULL");
+    SliceUploadInfo slice;
+    slice.lsid = "a";
+    EXPECT_TRUE(db().addSliceUploadInfo(slice));
+}
+
+TEST_F(Migration, TransferListsOfTheOldTreeMoveOnceAndCompletely) {
+    {
+        File file;
+        // A table of the first version: many of today's columns are missing.
+        make(file, {"CREATE TABLE CloudFile (id INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL, sid TEXT, pid "
+                    "INTEGER, psid TEXT, "
+                    "name TEXT, type INTEGER, status INTEGER, localPath TEXT, size BIGINT, error INTEGER, "
+                    "taskStartTime INTEGER)",
+                    "INSERT INTO CloudFile (id, pid, name, type, status) VALUES (1,-2,'o''neill',100,0), "
+                    "(2,1,'list',103,0), "
+                    "(3,2,'upload list',103,0), (4,2,'download list',103,0), (5,2,'finish list',103,0)",
+                    "INSERT INTO CloudFile (pid, name, type, status, localPath, size, taskStartTime) VALUES "
+                    "(3,'later',106,3,'C:\\a\\b.txt',5000000000,20), (3,'earlier',0,1,'/x',0,10), "
+                    "(4,'down',300,8,'/y',1,30)"});
+    }
+    const auto moveAll = [] {
+        int moved = 0;
+        const int account = db().getOldAccountId("o'neill");
+        const int lists = db().getOldTransListId(account);
+        for (const char* name : {"upload list", "download list", "finish list"}) {
+            for (const auto& task : db().getOldCloudFileList(db().getOldFileListId(name, lists), account)) {
+                const int oldRow = task->id;
+                if (db().add(task) != -1) moved += db().delOldCloudFileList(oldRow);
+            }
+        }
+        return moved;
+    };
+    EXPECT_EQ(db().getOldAccountId("nobody"), -1);
+    EXPECT_EQ(db().getOldFileListId("upload list", 99), -1);
+    EXPECT_EQ(db().getOldCloudFileList(3, 1)[0]->getname(), "earlier");
+
+    // A run that was cut off between storing and deleting.
+    EXPECT_GT(db().add(db().getOldCloudFileList(3, 1)[0]), 0);
+    EXPECT_EQ(moveAll(), 3);
+    EXPECT_EQ(moveAll(), 0);
+    EXPECT_EQ(answer("SELECT name, nodeType, operType, status, localPath, size FROM DownUpTasks ORDER BY "
+                     "taskStartTime"),
+              "earlier,2,1,1,/x,0;later,3,1,3,C:/a/b.txt,5000000000;down,3,2,8,/y,1");
+    EXPECT_EQ(answer("SELECT COUNT(*) FROM CloudFile"), "5");
+}

@@ -1,0 +1,192 @@
+#include "transfer/downloadinprogress.h"
+
+#include <gtest/gtest.h>
+
+#include <QCryptographicHash>
+#include <QTemporaryDir>
+
+#include "checkpoints.h"
+#include "platform/filetruth.h"
+#include "transfer/slicetiming.h"
+#include "transfer/transferresult.h"
+
+namespace {
+constexpr qint64 sliceSize = 1000;
+const QByteArray content = QByteArray("0123456789").repeated(250);  // three slices
+
+struct InProgress : testing::Test {
+    InProgress() {
+        source.size = content.size();
+        source.contentHash = hashOf(content);
+        source.contentHashAlgorithm = "SHA256";
+        source.revision = "7";
+    }
+    static QString hashOf(const QByteArray& bytes) {
+        return QString::fromLatin1(QCryptographicHash::hash(bytes, QCryptographicHash::Sha256).toHex());
+    }
+    DownloadInProgress download() { return {partial, "sid", "task", source}; }
+
+    // What a coordinator does: bytes into the file, progress into the queue and the rows.
+    void receive(SliceDownloadQueue& queue, int slices) {
+        QFile file(partial);
+        ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+        for (int index = 0; index < slices; ++index) {
+            SliceDownloadInfo& slice = queue.slices[index];
+            file.seek(slice.rangeBegin);
+            file.write(content.mid(int(slice.rangeBegin), int(slice.partSize)));
+            slice.state = SliceFinished;
+            slice.writeBytes = slice.partSize;
+        }
+        checkpoints.flush(queue.slices);
+    }
+    QByteArray read(const QString& path) {
+        QFile file(path);
+        return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    }
+    void write(const QString& path, const QByteArray& bytes) {
+        QFile file(path);
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size());
+    }
+
+    Checkpoints checkpoints;
+    QTemporaryDir folder;
+    const QString partial = folder.filePath("sid.CloudDownload"), target = folder.filePath("file.txt");
+    DownloadSource source;
+    QFile device;
+};
+
+TEST_F(InProgress, replacesTheOldFileOnlyWhenAllIsRight) {
+    write(target, "the old file");
+    DownloadInProgress run = download();
+    SliceDownloadQueue queue(device);
+    ASSERT_EQ(0, run.prepareSlices(queue, sliceSize));
+    ASSERT_EQ(3, queue.slices.size());
+    EXPECT_EQ(2000, queue.slices[2].rangeBegin);
+    EXPECT_EQ(2499, queue.slices[2].rangeEnd);
+    receive(queue, 3);
+    EXPECT_EQ("the old file", read(target));
+    EXPECT_EQ(0, run.finish(target));
+    EXPECT_EQ(content, read(target));
+    EXPECT_FALSE(QFile::exists(partial));
+    EXPECT_TRUE(checkpoints.downloadRows("task").isEmpty());
+    QFile finished(target);
+    ASSERT_TRUE(finished.open(QIODevice::ReadOnly));
+    EXPECT_TRUE(readNote(finished, "download.source").isEmpty());
+}
+
+// What happens to a download between two runs, and how many of its bytes the second one may believe.
+TEST_F(InProgress, resumesOnlyWhatIsOfTheSameFile) {
+    const struct {
+        const char* what;
+        std::function<void()> meanwhile;
+        qint64 believed;
+    } cases[] = {
+        {"nothing happened", [] {}, 2000},
+        {"another revision of the same size", [&] { source.revision = "8"; }, 0},
+        {"other content", [&] { source.contentHash = hashOf("x"); }, 0},
+        {"another size", [&] { source.size -= 1; }, 0},
+        {"the partial file was deleted", [&] { QFile::remove(partial); }, 0},
+        {"the partial file was cut", [&] { QFile::resize(partial, 1500); }, 0},
+        {"the rows are gone", [&] { checkpoints.removeDownload("task"); }, 0},
+        {"rows of another plan",
+         [&] {
+             checkpoints.add({SliceDownloadInfo()});
+             SliceDownloadInfo more;
+             more.lsid = "task";
+             more.partIndex = 4;
+             checkpoints.add({more});
+         },
+         0},
+        {"a row finished without its bytes",
+         [&] {
+             SliceDownloadInfo row;
+             row.lsid = "task";
+             row.partIndex = 1;
+             row.state = SliceFinished;
+             row.writeBytes = 10;
+             checkpoints.flush({row});
+         },
+         1010},
+    };
+    const DownloadSource original = source;
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.what);
+        source = original;
+        {
+            DownloadInProgress run = download();
+            SliceDownloadQueue queue(device);
+            ASSERT_EQ(0, run.prepareSlices(queue, sliceSize));
+            receive(queue, 2);
+        }
+        test.meanwhile();
+        DownloadInProgress run = download();
+        SliceDownloadQueue queue(device);
+        ASSERT_EQ(0, run.prepareSlices(queue, 5 * sliceSize)) << "a resumed file keeps its slices";
+        qint64 believed = 0;
+        for (const SliceDownloadInfo& slice : queue.slices) {
+            believed += slice.writeBytes;
+            EXPECT_EQ(slice.writeBytes == slice.partSize ? SliceFinished : SliceWaiting, slice.state);
+        }
+        EXPECT_EQ(test.believed, believed);
+        EXPECT_EQ(source.size, QFileInfo(partial).size());
+        EXPECT_EQ(queue.slices.size(), checkpoints.downloadRows("task").size());
+        run.discard();
+        EXPECT_FALSE(QFile::exists(partial));
+    }
+}
+
+TEST_F(InProgress, wrongBytesNeverGetTheName) {
+    for (const int code : {TransferResult::SizeMismatch, TransferResult::HashMismatch}) {
+        write(target, "the old file");
+        DownloadInProgress run = download();
+        SliceDownloadQueue queue(device);
+        ASSERT_EQ(0, run.prepareSlices(queue, sliceSize));
+        receive(queue, code == TransferResult::HashMismatch ? 2 : 3);  // one slice is a hole
+        if (code == TransferResult::SizeMismatch) QFile::resize(partial, content.size() + 1);
+        EXPECT_EQ(code, run.finish(target));
+        EXPECT_EQ("the old file", read(target));
+        EXPECT_FALSE(QFile::exists(partial)) << "it can't be used again";
+        EXPECT_TRUE(checkpoints.downloadRows("task").isEmpty());
+    }
+}
+
+// A file left by a version that kept no notes may be from anywhere: its hash decides.
+TEST_F(InProgress, bytesOfUnknownOriginAreCheckedByHash) {
+    for (const bool isRight : {true, false}) {
+        write(partial, isRight ? content.left(700) : QByteArray(700, 'x'));
+        DownloadInProgress run = download();
+        qint64 offset = -1;
+        ASSERT_EQ(0, run.prepareStream(600, offset));
+        EXPECT_EQ(600, offset);
+        EXPECT_EQ(600, QFileInfo(partial).size());
+        QFile file(partial);
+        ASSERT_TRUE(file.open(QIODevice::Append) && file.write(content.mid(600)) > 0);
+        file.close();
+        EXPECT_EQ(isRight ? 0 : int(TransferResult::HashMismatch), run.finish(target));
+    }
+    source.contentHash.clear();
+    write(partial, content.left(700));
+    qint64 offset = -1;
+    DownloadInProgress run = download();
+    ASSERT_EQ(0, run.prepareStream(600, offset));
+    EXPECT_EQ(0, offset) << "nothing could tell";
+}
+
+TEST_F(InProgress, aFailedMoveKeepsBothFiles) {
+    SliceTiming::set({1000, 5000, 3000, 1});
+    ASSERT_TRUE(QDir(folder.path()).mkpath("file.txt/occupied"));  // a folder has the name
+    DownloadInProgress run = download();
+    SliceDownloadQueue queue(device);
+    ASSERT_EQ(0, run.prepareSlices(queue, sliceSize));
+    receive(queue, 3);
+    EXPECT_EQ(TransferResult::MoveFailed, run.finish(target));
+
+    DownloadInProgress next = download();
+    SliceDownloadQueue nextQueue(device);
+    ASSERT_EQ(0, next.prepareSlices(nextQueue, sliceSize));
+    for (const SliceDownloadInfo& slice : nextQueue.slices) EXPECT_EQ(SliceFinished, slice.state);
+    EXPECT_EQ(0, next.finish(folder.filePath("other.txt")));
+    EXPECT_EQ(content, read(folder.filePath("other.txt")));
+}
+
+}  // namespace

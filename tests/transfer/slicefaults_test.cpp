@@ -1,0 +1,212 @@
+// Whole transfers against the service while things go wrong. After each run the file is right, or the code
+// says why not and the next run goes on; in the end every byte is compared.
+//
+// Faults strike at random places. A failure prints the seed; set TRANSFER_SEED to have it again.
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <csignal>
+#include <random>
+
+#include "exchanges.h"
+#include "slicedruns.h"
+
+namespace {
+constexpr qint64 fileSize = 3_MiB + 17, sliceSize = 300000;
+
+quint64 seed() {
+    static const quint64 chosen = qEnvironmentVariableIsSet("TRANSFER_SEED")
+                                      ? qEnvironmentVariable("TRANSFER_SEED").toULongLong()
+                                      : std::random_device()();
+    return chosen;
+}
+
+struct Fault {
+    const char* what;
+    std::set<int> codes;  // that a run may end with, beside success
+    std::function<void()> strike;
+};
+
+struct Faults : testing::Test {
+    Faults() : random(seed()), trace(__FILE__, __LINE__, "TRANSFER_SEED=" + std::to_string(seed())) {
+        SocketExchange::setTiming({300, 1, 5000});
+        SliceTiming::set({5, 20, 1, 1});
+        std::signal(SIGXFSZ, SIG_IGN);
+    }
+
+    qint64 place(qint64 from = 0, qint64 to = fileSize) {
+        return std::uniform_int_distribution<qint64>(from, to - 1)(random);
+    }
+    Requests request() { return {{}, {}, int(place(1, 9))}; }  // one of the first that carry bytes
+
+    // Something happens once, when the transfer has come this far.
+    void onSpeed(qint64 doneBytes) {
+        if (whileRunning && doneBytes >= strikeAt) std::exchange(whileRunning, nullptr)();
+    }
+    // No file may grow, or be written to, beyond this length.
+    static void fillDisk(qint64 length) {
+        const rlimit limit{rlim_t(length), RLIM_INFINITY};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+    static void freeDisk() {
+        const rlimit limit{RLIM_INFINITY, RLIM_INFINITY};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+
+    // Runs the transfer again and again, until it succeeds.
+    void endure(const Fault& fault, const std::function<int()>& run) {
+        strikeAt = place();
+        fault.strike();
+        int result = -2;
+        for (int runs = 0; runs < 30 && result != 0; ++runs) {
+            stop = false;
+            result = run();
+            freeDisk();
+            EXPECT_TRUE(result == 0 || fault.codes.count(result)) << result;
+        }
+        EXPECT_EQ(0, result);
+        whileRunning = nullptr;
+        service.clearFaults();
+        checkpoints.failFlushes(0);
+    }
+
+    std::mt19937_64 random;
+    const testing::ScopedTrace trace;
+    TransferKit kit;
+    Cloud& service = kit.cloud;
+    Checkpoints checkpoints;
+    std::atomic<bool> stop{false};
+    std::function<void()> whileRunning;
+    qint64 strikeAt = 0;
+};
+
+TEST_F(Faults, downloadsEndInTheRightBytes) {
+    const QString partial = kit.path("sid.CloudDownload"), target = kit.path("file");
+    const auto replaceRemote = [&](qint64 size) {
+        return [=] { whileRunning = [=] { service.put("file", size, random()); }; };
+    };
+    const Fault faults[] = {
+        {"none", {}, [] {}},
+        {"a connection is cut", {}, [&] { service.cutAfter(place()); }},
+        {"a connection is reset", {}, [&] { service.resetAfter(place()); }},
+        {"a connection stalls", {6}, [&] { service.stallAfter(place()); }},
+        {"every connection is cut soon",
+         {1, 6},
+         [&] {
+             service.cutAfter(place(1000, 200000), {{}, {}, 1, 60});
+         }},
+        {"the service forbids a request", {}, [&] { service.fail(403, request()); }},
+        {"the service knows no such file for a moment", {531}, [&] { service.fail(404, request()); }},
+        {"the service fails", {500}, [&] { service.fail(500, request()); }},
+        {"a range is answered with the whole file",
+         {-1},
+         [&] { service.answerRangeWithWholeFile(request()); }},
+        {"a page of some proxy comes in place of bytes", {-1}, [&] { service.errorPage(request()); }},
+        {"a byte is damaged on its way", {617}, [&] { service.damage(request()); }},
+        {"the answer is coded", {-1}, [&] { service.changeHeader("Content-Encoding", "gzip", request()); }},
+        {"addresses expire",
+         {},
+         [&] {
+             whileRunning = [&] {
+                 service.expireAddresses();
+                 service.dropConnections();
+             };
+         }},
+        {"the remote file is replaced by one of the same size", {617, 531, 606}, replaceRemote(fileSize)},
+        {"the remote file is replaced by a longer one", {617, 531, 606}, replaceRemote(fileSize + 99)},
+        {"the partial file is deleted", {-1}, [&] { whileRunning = [&] { QFile::remove(partial); }; }},
+        {"the partial file is replaced",
+         {-1},
+         [&] {
+             whileRunning = [&] {
+                 QFile::remove(partial);
+                 QFile::copy(__FILE__, partial);
+             };
+         }},
+        {"the disk is full before", {9512}, [&] { fillDisk(place()); }},
+        {"the disk fills up", {9513}, [&] { whileRunning = [&] { fillDisk(place()); }; }},
+        {"checkpoints can't be written", {}, [&] { checkpoints.failFlushes(3); }},
+        {"the user stops", {506}, [&] { whileRunning = [&] { stop = true; }; }},
+    };
+    for (int round = 0; round < 2; ++round)
+        for (const Fault& fault : faults) {
+            SCOPED_TRACE(fault.what);
+            service.put("file", fileSize, random());
+            service.slow(round == 0 ? 100_MiB : 10_MiB);
+            QFile::remove(target);
+            const QByteArray before = service.read("file");
+            endure(fault, [&] {
+                const SlicedDownload download{partial,
+                                              target,
+                                              sourceOf(service.read("file")),
+                                              sliceSize,
+                                              [&] { return service.downloadAddress("file"); },
+                                              [&] { return stop.load(); },
+                                              [&](qint64 done) { onSpeed(done); }};
+                const int result = download.run();
+                EXPECT_EQ(result == 0, QFile::exists(target));
+                return result;
+            });
+            const QByteArray bytes = readFile(target);
+            EXPECT_TRUE(bytes == service.read("file") || bytes == before)
+                << "neither the old nor the new one";
+            EXPECT_FALSE(QFile::exists(partial));
+        }
+}
+
+TEST_F(Faults, uploadsEndInTheRightBytes) {
+    const QString path = kit.path("file");
+    const auto change = [&](std::function<void()> how) { return [=] { whileRunning = how; }; };
+    const Fault faults[] = {
+        {"none", {}, [] {}},
+        {"a connection is cut", {}, [&] { service.cutAfter(place()); }},
+        {"a connection is reset", {}, [&] { service.resetAfter(place()); }},
+        {"a connection stalls", {}, [&] { service.stallAfter(place()); }},
+        {"every connection is cut soon",
+         {6},
+         [&] {
+             service.cutAfter(place(1000, 200000), {{}, {}, 1, 60});
+         }},
+        {"the service forbids a request", {}, [&] { service.fail(403, request()); }},
+        {"the service fails", {500}, [&] { service.fail(500, request()); }},
+        {"an answer is lost", {}, [&] { service.loseAnswer(request()); }},
+        {"addresses expire", {}, change([&] {
+             service.expireAddresses();
+             service.dropConnections();
+         })},
+        {"the file is written to", {509}, change([&] {
+             QFile file(path);
+             file.open(QIODevice::ReadWrite);
+             file.seek(place());
+             file.write("changed");
+         })},
+        {"the file is cut", {509, 511}, change([&] { QFile::resize(path, place(1)); })},
+        {"the user stops", {506}, change([&] { stop = true; })},
+    };
+    for (int round = 0; round < 2; ++round)
+        for (const Fault& fault : faults) {
+            SCOPED_TRACE(fault.what);
+            writeFile(path, noise(fileSize, uchar(random())));
+            service.slow(round == 0 ? 100_MiB : 10_MiB);
+            checkpoints.removeUpload("task");
+            Cloud::Upload upload = service.newUpload(fileSize, sliceSize);
+            endure(fault, [&] {
+                const SlicedUpload sliced{path,
+                                          sliceSize,
+                                          [&] { return service.addressesOf(upload.id).addresses; },
+                                          round == 1 ? upload.cdnAddresses : QStringList(),
+                                          [&] { return stop.load(); },
+                                          [&](qint64 done) { onSpeed(done); }};
+                const int result = sliced.run(checkpoints);
+                if (result == 509 || result == 511) {  // another file: another upload
+                    checkpoints.removeUpload("task");
+                    upload = service.newUpload(QFileInfo(path).size(), sliceSize);
+                }
+                return result;
+            });
+            EXPECT_TRUE(service.finishUpload(upload.id, "file")) << "parts are missing";
+            EXPECT_TRUE(readFile(path) == service.read("file"));
+        }
+}
+
+}  // namespace

@@ -23,7 +23,7 @@ ReadAhead::Next ReadAhead::next(int consumer, Block& block, int patienceMs) {
     std::unique_lock lock(mutex);
     const qint64 position = consumed[static_cast<size_t>(consumer)];
     const auto hasNews = [&] { return filled > position || isAtEnd || hasFailed; };
-    if (!changed.wait_for(lock, std::chrono::milliseconds(patienceMs), hasNews)) return Next::NotYet;
+    if (!news.wait_for(lock, std::chrono::milliseconds(patienceMs), hasNews)) return Next::NotYet;
     if (hasFailed) return Next::Failed;
     if (filled == position) return Next::End;
     block = blocks[static_cast<size_t>(position % RingSize)];
@@ -33,20 +33,25 @@ ReadAhead::Next ReadAhead::next(int consumer, Block& block, int patienceMs) {
 void ReadAhead::done(int consumer) {
     std::lock_guard lock(mutex);
     ++consumed[static_cast<size_t>(consumer)];
-    changed.notify_all();
+    if (waiting() == RingSize / 2) room.notify_one();
 }
 
 void ReadAhead::stop() {
     std::lock_guard lock(mutex);
     hasFailed = true;
-    changed.notify_all();
+    news.notify_all();
+    room.notify_one();
 }
 
+qint64 ReadAhead::waiting() const {
+    return filled - *std::min_element(consumed.begin(), consumed.end());
+}
+
+// A full ring is refilled from half on: the reader then wakes seldom and doesn't disturb the threads that
+// hash.
 bool ReadAhead::waitForRoom() {
     std::unique_lock lock(mutex);
-    changed.wait(lock, [this] {
-        return hasFailed || filled - *std::min_element(consumed.begin(), consumed.end()) < RingSize;
-    });
+    if (waiting() == RingSize) room.wait(lock, [this] { return hasFailed || waiting() <= RingSize / 2; });
     return !hasFailed;
 }
 
@@ -72,9 +77,9 @@ void ReadAhead::read() {
         std::lock_guard lock(mutex);
         blocks[static_cast<size_t>(slot)] = {ring[static_cast<size_t>(slot)].get(), wanted};
         ++filled;
-        changed.notify_all();
+        news.notify_all();
     }
     std::lock_guard lock(mutex);
     isAtEnd = true;
-    changed.notify_all();
+    news.notify_all();
 }

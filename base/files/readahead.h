@@ -40,6 +40,7 @@ private:
     void read();
     bool fill(int slot, qint64 wanted);
     bool waitForRoom();
+    qint64 waiting() const;  // blocks that somebody still needs; the mutex is held
 
     QFile& file;
     const qint64 size;
@@ -49,7 +50,8 @@ private:
     // Guards what follows. A block's bytes are the reader's until it is counted as filled, then its
     // consumers'.
     std::mutex mutex;
-    std::condition_variable changed;
+    std::condition_variable news;  // a block, the end or a failure
+    std::condition_variable room;
     std::vector<Block> blocks;
     qint64 filled = 0;
     std::vector<qint64> consumed;

@@ -44,6 +44,22 @@ TEST(CHttpBase2, AnyStatusIsAnAnswerAndConnectionsAreKept) {
     EXPECT_EQ(server.connections(), 1);
 }
 
+TEST(CHttpBase2, ThreadsShareTheConnectionsAndNothingElse) {
+    LoopbackServer server([](const auto& request) { return Answer{LoopbackServer::ok(request.body)}; });
+    std::vector<std::thread> threads;
+    std::atomic<int> wrong{0};
+    for (int thread = 0; thread < 8; ++thread)
+        threads.emplace_back([&, thread] {
+            for (int i = 0; i < 100; ++i) {
+                const QByteArray body = QByteArray::number(thread * 1000 + i);
+                wrong += post(server.url(), body).body != QString(body);
+            }
+        });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(wrong, 0);
+    EXPECT_LE(server.connections(), 8);
+}
+
 TEST(CHttpBase2, SendsEveryHeaderOnceAndNoLineOfTheirOwn) {
     QMap<QByteArray, QByteArray> seen;
     LoopbackServer server([&](const auto& request) {

@@ -7,6 +7,7 @@
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
 #include "base/files/cxfileinfo.h"
+#include "base/files/filehash.h"
 #include "base/log.h"
 #include "net/classic/answers.h"
 
@@ -110,23 +111,7 @@ qint64 CloudNetBase::getPersonalDisk(const QString& body) {
 
 // ---- local files ----
 
-QString CloudNetBase::FileMd5(const QString& path, const HashProgress& progress) {
-    constexpr qint64 BlockSize = 4 << 20;
-    const qint64 size = getFileSize(path);
-    QFile file(path);
-    if (size < 0 || !CXFileInfo::CXOpenFile(file, QIODevice::ReadOnly | QIODevice::Unbuffered)) return {};
-    QCryptographicHash hash(QCryptographicHash::Md5);
-    QByteArray block(static_cast<int>(qMin(size, BlockSize)), Qt::Uninitialized);
-    for (qint64 done = 0; done < size;) {
-        const qint64 length = file.read(block.data(), qMin(BlockSize, size - done));
-        if (length <= 0) return {};  // unreadable, or cut while it was read: a digest of a part binds wrong content
-        hash.addData(block.constData(), static_cast<int>(length));
-        done += length;
-        if (progress && done < size) progress(static_cast<int>(done * 100 / size));
-    }
-    if (progress) progress(100);
-    return QString::fromLatin1(hash.result().toHex()).toUpper();
-}
+QString CloudNetBase::FileMd5(const QString& path, const HashProgress& progress) { return ::FileMd5(path, progress); }
 
 void CloudNetBase::getFileModifyTime(const QString& path, QDateTime& time) {
     const CXFileInfo file(path);

@@ -78,3 +78,13 @@ private:
     DbBase& store;
     int level;  // 0 when it never began or has ended
 };
+
+// One transaction for all records, which keeps those that could be written. False when one couldn't.
+template <class Records, class Write>
+bool writeEach(DbBase& db, const Records& records, Write write) {
+    DbTransaction transaction(db);
+    if (!transaction.hasBegun()) return false;
+    bool allWritten = true;
+    for (const auto& record : records) allWritten = write(record) && allWritten;
+    return transaction.commit() && allWritten;
+}

@@ -106,6 +106,7 @@ struct Column {
     QString definition;  // type, constraints and default, as in CREATE TABLE
     int selector = NoSelector;
     Field<Record> field{};
+    Logging logging = Logging::Allowed;
 };
 
 enum class Repeated { Fails, IsIgnored };  // an insert that breaks a unique index
@@ -180,7 +181,7 @@ private:
     static QVector<ColumnSchema> schemaOf(const QVector<Column<Record>>& columns) {
         QVector<ColumnSchema> schema;
         for (const Column<Record>& column : columns)
-            schema.push_back({column.name, column.definition, column.selector});
+            schema.push_back({column.name, column.definition, column.selector, column.logging});
         return schema;
     }
     bool isIn(int place, const Record& record) const {

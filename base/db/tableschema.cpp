@@ -21,6 +21,11 @@ QString TableSchema::columnOf(int selector) const {
     return place < 0 ? QString() : names[place];
 }
 
+QVariant TableSchema::shown(int selector, const QVariant& value) const {
+    const int place = placeOfSelector(selector);
+    return place >= 0 && columns[place].logging == Logging::Masked ? QVariant("***") : value;
+}
+
 QString TableSchema::updateText(const QVector<int>& places, const QString& keyColumn) const {
     QStringList assignments;
     for (const int place : places) assignments << names[place] + "=?";
@@ -41,6 +46,7 @@ bool TableSchema::change(DbBase& db, const QVector<QPair<int, QVariant>>& values
 
 QStringList TableSchema::bringUpToDate(DbBase& db, const QStringList& knownTables) const {
     DbTransaction transaction(db);
+    if (!transaction.hasBegun()) return {};
     QStringList added;
     const bool isNew = !DbBase::isTableExist(tableName, knownTables);
     if (isNew) {
@@ -53,10 +59,18 @@ QStringList TableSchema::bringUpToDate(DbBase& db, const QStringList& knownTable
     for (const Index& index : indexes) {
         if (index.when == Index::WithTable && !isNew) continue;
         db.run(QString(index.unique ? "CREATE UNIQUE INDEX" : "CREATE INDEX") + " IF NOT EXISTS " +
-               index.name + " ON " + tableName + " (" + index.columns + ")");
+               freeName(db, index.name) + " ON " + tableName + " (" + index.columns + ")");
     }
     transaction.commit();
     return added;
+}
+
+// The names of indexes belong to the whole file. Where another table has one, ours gets this table's name in
+// front.
+QString TableSchema::freeName(DbBase& db, const QString& index) const {
+    SqlQuery rows(db.db());
+    rows.run("SELECT 1 FROM sqlite_master WHERE type='index' AND name=? AND tbl_name<>?", index, tableName);
+    return rows.next() ? tableName + '_' + index : index;
 }
 
 QStringList TableSchema::addMissing(DbBase& db) const {

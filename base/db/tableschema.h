@@ -8,10 +8,13 @@
 
 constexpr int NoSelector = -1;
 
+enum class Logging { Allowed, Masked };  // of a column's new values
+
 struct ColumnSchema {
     QString name;
     QString definition;  // type, constraints and default, as in CREATE TABLE
     int selector = NoSelector;
+    Logging logging = Logging::Allowed;
 };
 
 struct Index {
@@ -36,6 +39,9 @@ public:
     // again at the next start.
     QStringList bringUpToDate(DbBase& db, const QStringList& knownTables) const;
 
+    // A new value for the column as it may stand in the log.
+    QVariant shown(int selector, const QVariant& value) const;
+
     // Changes the rows whose key column holds the key. False when a selector has no column (nothing is
     // written then) and when the statement fails; no matching row is no failure.
     bool change(DbBase& db, const QVector<QPair<int, QVariant>>& values, const QString& keyColumn,
@@ -47,6 +53,7 @@ protected:
 
 private:
     QStringList addMissing(DbBase& db) const;
+    QString freeName(DbBase& db, const QString& index) const;
 
     const QString tableName;
     const QVector<ColumnSchema> columns;

@@ -8,8 +8,10 @@
 #include <functional>
 
 #include "base/db/dbbase.h"
+#include "base/records/changeskininfo.h"
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
+#include "base/records/historyvideolist.h"
 #include "base/records/sliceinfo.h"
 #include "core/singleton.h"
 #include "db/deferredwrites.h"
@@ -151,6 +153,30 @@ public:
     bool updateSliceUploadUrl(const QVector<SliceUploadInfo>& slices);
     bool fetchSliceUploadInfo(const QString& lsid, int partIndex, SliceUploadInfo& slice);
     bool fetchSliceUploadInfo(const QString& lsid, QVector<SliceUploadInfo>& slices);  // in their order
+
+    // --- Skins ---
+
+    // A skin is found by its skinId. Changing one that has no row is no failure.
+    int addChangeSkinInfo(ChangeSkinInfo& skin);                   // the row's id, or -1
+    bool addChangeSkinInfo(const QVector<ChangeSkinInfo>& skins);  // keeps those that could be stored
+    bool modifyChangeSkinInfo(const ChangeSkinInfo& skin);         // what the service says of it
+    bool modifyChangeSkinInfoBarringh5Status(const ChangeSkinInfo& skin);  // also what came of its pack
+    bool modifyChangeSkinStatus(const QString& skinId, int h5State);
+    bool modifyChangeSkinZipComplete(const QString& skinId, const QString& skinPath, int isZipComplete,
+                                     QString configInfo);
+    bool modifyChangeSkinIsPush(const QString& skinId, int isPush);
+    // These append to the list.
+    bool fetchChangeSkinInfo(QVector<ChangeSkinInfo>& skins);
+    bool fetchChangeSkinInfoByStatus(QVector<ChangeSkinInfo>& skins, int h5State);  // without their row ids
+
+    // --- Play history (see db/playhistory.h) ---
+
+    QVector<QSharedPointer<HistoryVideoList>> getHistoryVideoList(int accountId);
+    int addHistoryVideoRecord(QSharedPointer<HistoryVideoList> video, bool lookFirst);
+    int updateHVRecordUpdateTime(QSharedPointer<HistoryVideoList>& video);
+    int delHistoryVideoRecord(QSharedPointer<HistoryVideoList>& video);
+    int delHistoryVideoRecord(QVector<QSharedPointer<HistoryVideoList>>& videos);
+    int delAllHistoryVideoRecordByAccountId(int accountId);
 
     // --- Deferred writes ---
 

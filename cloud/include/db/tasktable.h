@@ -17,9 +17,6 @@ const QVector<TaskColumn>& taskColumns();
 // The columns that every record is inserted with and read into.
 const QStringList& commonTaskColumns();
 
-// A task's new value as it may stand in the log.
-QVariant shownTaskValue(int field, const QVariant& value);
-
 class TaskTable {
 public:
     struct Sets {
@@ -42,6 +39,8 @@ public:
     bool remove(DbBase& db, int id) const {
         return db.run("DELETE FROM " + columns.name() + " WHERE id=?", id);
     }
+    // The tasks of a batch that have no server id yet; -1 when that couldn't be told.
+    int countWithoutSid(DbBase& db, const QString& seqNo) const;
 
     template <class... Values>
     QVector<CloudFileBasePtr> list(DbBase& db, const QString& condition, const Values&... values) const {

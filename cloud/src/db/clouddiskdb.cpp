@@ -32,6 +32,8 @@ void CloudDiskDb::bringTablesUpToDate() {
     uploadSlices().bringUpToDate(*this, known);
     deletedTasks().table().bringUpToDate(*this, known);
     mountTasks().table().bringUpToDate(*this, known);
+    skins().bringUpToDate(*this, known);
+    playHistory().bringUpToDate(*this, known);
     transaction.commit();
 }
 

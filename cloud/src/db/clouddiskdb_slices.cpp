@@ -48,16 +48,6 @@ bool writeAll(DbBase& db, const QVector<Slice>& slices, const char* name, const 
     return false;
 }
 
-// One transaction for all slices, which keeps those that could be written.
-template <class Slice, class Write>
-bool writeEach(DbBase& db, const QVector<Slice>& slices, Write write) {
-    DbTransaction transaction(db);
-    if (!transaction.hasBegun()) return false;
-    bool allWritten = true;
-    for (const Slice& slice : slices) allWritten = write(slice) && allWritten;
-    return transaction.commit() && allWritten;
-}
-
 template <class Slice>
 bool fetchOne(DbBase& db, const Kept<Slice>& kept, const QString& lsid, int partIndex, Slice& slice) {
     SqlQuery rows(db.db());

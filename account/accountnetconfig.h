@@ -23,6 +23,7 @@ struct NetConfigValues {
     QString configCentreUrl, loginUrl, userServiceUrl, logoutUrl, singleSignOnUrl, skinServiceUrl, logServiceUrl, partnerUrl, searchUrl;
     QString downloadUrl, alternateDownloadUrl, uploadUrl, alternateUploadUrl;  // for reachability probes
     QString recycleBinPage, changePasswordPage, webHomePage;
+    QString mailDomain;  // of the mail addresses that the service gives its users
     int classicPort = 0, pdsPort = 0, groupPort = 0, accountPort = 0, logoutPort = 0, userServiceTransport = 6;
     QString testPathPrefix, secondTestPathPrefix;
 

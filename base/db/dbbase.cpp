@@ -10,8 +10,8 @@ struct DataFolder {
     QString path;
 };
 DataFolder& chosenFolder() {
-    static DataFolder folder;
-    return folder;
+    static auto* const folder = new DataFolder;  // a store may be made while the process ends
+    return *folder;
 }
 }  // namespace
 
@@ -53,7 +53,8 @@ bool DbTransaction::commit() {
     return store.commit();
 }
 
+// The levels are counted once: after the last of them the database belongs to whoever waited for it.
 void DbTransaction::endTo(int outerLevel) {
     if (!hasBegun()) return;
-    while (store.connection->level() > outerLevel) store.rollback();
+    for (int open = store.connection->level() - outerLevel; open > 0; --open) store.rollback();
 }

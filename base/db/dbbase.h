@@ -34,8 +34,7 @@ public:
     bool commit() { return connection->commit(); }
     bool rollback() { return connection->rollback(); }
 
-    // A short pause when other threads wait for the database, none otherwise. For long work between its
-    // steps.
+    // For long work between its steps: a short pause when other threads wait for the database, else none.
     void letOthersIn() const;
     // Carries what was committed to the disk itself; until then a power cut may take back the latest.
     bool flush() { return connection->flush(); }
@@ -79,3 +78,13 @@ private:
     DbBase& store;
     int level;  // 0 when it never began or has ended
 };
+
+// One transaction for all records, which keeps those that could be written. False when one couldn't.
+template <class Records, class Write>
+bool writeEach(DbBase& db, const Records& records, Write write) {
+    DbTransaction transaction(db);
+    if (!transaction.hasBegun()) return false;
+    bool allWritten = true;
+    for (const auto& record : records) allWritten = write(record) && allWritten;
+    return transaction.commit() && allWritten;
+}

@@ -174,11 +174,12 @@ bool DbConnection::commit() {
 bool DbConnection::rollback() {
     std::lock_guard lock(*this);
     if (levels == 0) return false;
-    bool done = !isLost();
+    bool done = true;
     if (levels > 1) {
+        done = !isLost();
         if (done && !(execute("ROLLBACK TO level") && execute("RELEASE level"))) done = !(doomed = true);
     } else {
-        if (!sqlite3_get_autocommit(handle)) done = execute("ROLLBACK");
+        done = sqlite3_get_autocommit(handle) || execute("ROLLBACK");
         doomed = false;
     }
     --levels;

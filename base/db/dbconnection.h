@@ -34,8 +34,7 @@ public:
     bool isWaitedFor() const { return waiting > 0; }
 
     bool begin();
-    // Ends the innermost level. When the outermost can't be written, all of it is undone and the answer is
-    // false.
+    // Ends the innermost level. An outermost one that can't be written is undone as a whole: false.
     bool commit();
     bool rollback();
     int level() const { return levels; }

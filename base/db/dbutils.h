@@ -1,6 +1,5 @@
 #pragma once
-// Columns of tables that older versions made. A definition is what stands in CREATE TABLE: "size BIGINT
-// DEFAULT 0".
+// Columns of tables that older versions made. A definition is as in CREATE TABLE: "size BIGINT DEFAULT 0".
 #include "base/db/sqlquery.h"
 
 class DBUtils {

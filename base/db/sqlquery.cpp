@@ -12,8 +12,7 @@ quint32 toDbSeconds(const QDateTime& time) {
 }
 
 QDateTime fromDbSeconds(qint64 seconds) {
-    // Left to itself, Qt reads the system's time zone anew for every time, which takes longer than reading a
-    // row.
+    // Left to itself, Qt reads the time zone's file for every time: longer than the row itself takes.
     const time_t time = static_cast<quint32>(seconds);
     tm local{};
     localtime_r(&time, &local);
@@ -25,7 +24,10 @@ QString placeholders(int count) {
 }
 
 SqlQuery::Value& SqlQuery::nextValue() {
-    if (valuesWereUsed) values.clear();
+    if (valuesWereUsed) {
+        finish();  // rows that are left still need the old values
+        values.clear();
+    }
     valuesWereUsed = false;
     return values.emplace_back();
 }
@@ -172,8 +174,7 @@ QString SqlQuery::stringValue(int column) const {
     const auto* utf8 = reinterpret_cast<const char*>(sqlite3_column_text(statement->prepared, column));
     const std::size_t size = utf8 ? sqlite3_column_bytes(statement->prepared, column) : 0;
     if (size == 0) return {};
-    if (latestTexts.size() <= std::size_t(column))
-        latestTexts.resize(columnCount());
+    if (latestTexts.size() <= std::size_t(column)) latestTexts.resize(columnCount());
     Text& latest = latestTexts[column];
     if (latest.utf8.size() != size || std::memcmp(latest.utf8.data(), utf8, size) != 0) {
         latest.utf8.assign(utf8, size);
@@ -207,7 +208,8 @@ int SqlQuery::columnCount() const {
 QVariant SqlQuery::value(const QString& column) const {
     if (rows != Rows::Current) return {};
     for (int i = 0; i < columnCount(); ++i)
-        if (column.compare(QLatin1String(sqlite3_column_name(statement->prepared, i)), Qt::CaseInsensitive) == 0)
+        if (column.compare(QLatin1String(sqlite3_column_name(statement->prepared, i)), Qt::CaseInsensitive) ==
+            0)
             return value(i);
     return {};
 }

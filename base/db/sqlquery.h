@@ -16,8 +16,8 @@
 
 #include "base/db/dbconnection.h"
 
-// Times are kept as unsigned 32-bit seconds since 1970; an unset one as the highest number.
-// They come back as local times.
+// Times are kept as unsigned 32-bit seconds since 1970, an unset one as the highest number. They come back
+// as local times.
 quint32 toDbSeconds(const QDateTime& time);
 QDateTime fromDbSeconds(qint64 seconds);
 
@@ -96,7 +96,6 @@ private:
 
     Value& nextValue();
     bool bindValues();
-    bool step();  // true: there is a row
     bool fails(int code);
     void dropStatement();
     bool hasColumn(int column) const;

@@ -1,7 +1,6 @@
 #pragma once
 // A table, described once: each column with its SQL type, the number that callers know it by, and the field
-// of the record that it keeps. Creating and updating the table, inserting, reading and changing all follow
-// from that.
+// of the record that it keeps. Creating, updating, inserting, reading and changing all follow from that.
 //
 //     enum Field { Name = 1, Size = 2 };
 //     const Table<Photo> photos("Photos", {
@@ -16,22 +15,17 @@
 //     SqlQuery rows(db.db());
 //     rows.run(photos.select() + "WHERE size > ?", limit);         // always lists every column, in order
 //     while (rows.next()) stored.read(rows, photo);                // fills the fields of the set only
-//     photos.change(db, {{Size, 7}}, "id", id);                    // the given values
+//     photos.change(db, {{Size, 7}}, "id", id);                    // to the given values
 //     photos.store(db, photo, {Name, Size}, "id");                 // what the record holds at this moment
 //
 // A field's type decides how it is kept: texts, 32-bit and 64-bit numbers (atomic or not), and times as
 // seconds. A third argument of field<> is a conversion of one's own (see Plain). A field of a derived class
-// takes part in sets for that class: tasks.columns<CloudFile>({..., "HASH"}). A column without a field is
-// only created.
+// takes part in sets for that class: tasks.columns<CloudFile>({..., "HASH"}). A field may be left out.
 //
 // A table is a constant, made on first use: any thread may use it.
-#include <QVector>
+#include <functional>
 
-#include "base/db/dbbase.h"
-#include "base/db/dbutils.h"
-#include "base/log.h"
-
-constexpr int NoSelector = -1;
+#include "base/db/tableschema.h"
 
 // How a field of this type is kept. A conversion has the same two functions.
 template <class Value>
@@ -112,15 +106,10 @@ struct Column {
     QString definition;  // type, constraints and default, as in CREATE TABLE
     int selector = NoSelector;
     Field<Record> field{};
+    Logging logging = Logging::Allowed;
 };
 
-struct Index {
-    enum When { EveryStart, WithTable };  // or only when the table is made
-    QString name;
-    QString columns;
-    When when = EveryStart;
-    bool unique = false;
-};
+enum class Repeated { Fails, IsIgnored };  // an insert that breaks a unique index
 
 // The columns that one operation writes or reads, for one kind of record.
 template <class Record, class Kind>
@@ -150,136 +139,54 @@ private:
 };
 
 template <class Record>
-class Table {
+class Table : public TableSchema {
 public:
     Table(const QString& name, const QVector<Column<Record>>& columns, const QVector<Index>& indexes = {})
-        : tableName(name),
-          all(columns),
-          indexes(indexes),
-          selectText("SELECT " + names().join(',') + " FROM " + name + ' ') {}
-
-    const QString& name() const { return tableName; }
-    const QString& select() const { return selectText; }  // "SELECT every column FROM table "
-
-    // Makes the table, or adds the columns that an older version's table lacks and gives their names. Call it
-    // in a transaction when something has to follow the adding. Statements that fail are logged and tried
-    // again at the next start.
-    QStringList bringUpToDate(DbBase& db, const QStringList& knownTables) const {
-        DbTransaction transaction(db);
-        QStringList added;
-        const bool isNew = !DbBase::isTableExist(tableName, knownTables);
-        if (isNew)
-            db.run("CREATE TABLE " + tableName + " (" + definitions().join(", ") + ")");
-        else
-            added = addMissing(db);
-        for (const Index& index : indexes) {
-            if (index.when == Index::WithTable && !isNew) continue;
-            db.run(QString(index.unique ? "CREATE UNIQUE INDEX" : "CREATE INDEX") + " IF NOT EXISTS " +
-                   index.name + " ON " + tableName + " (" + index.columns + ")");
-        }
-        transaction.commit();
-        return added;
+        : TableSchema(name, schemaOf(columns), indexes) {
+        for (const Column<Record>& column : columns) fields.push_back(column.field);
     }
 
-    // For one kind of record and one operation. The names are those of columns above, or the program is
-    // wrong.
-    enum class Repeated { Fails, IsIgnored };  // an insert that breaks a unique index
+    // For one kind of record and one operation. Only names of columns with a field that this kind has.
     template <class Kind = Record>
-    ColumnSet<Record, Kind> columns(const QStringList& wanted, Repeated repeated = Repeated::Fails) const {
+    ColumnSet<Record, Kind> columns(const QStringList& names, Repeated repeated = Repeated::Fails) const {
         ColumnSet<Record, Kind> set;
-        const Kind example{};
-        for (const QString& column : wanted) {
+        for (const QString& column : names) {
             const int place = placeOf(column);
-            if (place < 0 || !all[place].field.bind || !all[place].field.isIn(example))
-                qFatal("%s has no %s for this record", qPrintable(tableName), qPrintable(column));
-            set.entries.push_back({all[place].field, place});
+            if (place < 0 || !isIn(place, Kind{}))
+                qFatal("%s has no %s for this record", qPrintable(name()), qPrintable(column));
+            set.entries.push_back({fields[place], place});
         }
         set.insertText = QString(repeated == Repeated::IsIgnored ? "INSERT OR IGNORE" : "INSERT") + " INTO " +
-                         tableName + " (" + wanted.join(',') + ") VALUES (" + placeholders(wanted.size()) +
-                         ")";
+                         name() + " (" + names.join(',') + ") VALUES (" + placeholders(names.size()) + ")";
         return set;
     }
 
-    // Where select() lists the column; -1 when there is none of that name.
-    int placeOf(const QString& column) const { return names().indexOf(column); }
-
-    // Empty for a number that no column has.
-    QString columnOf(int selector) const {
-        const Column<Record>* column = find(selector);
-        return column ? column->name : QString();
-    }
-
-    // Changes the rows whose key column holds the key. False when a selector has no column (nothing is
-    // written then) and when the statement fails; no matching row is no failure.
-    using Values = QVector<QPair<int, QVariant>>;
-    template <class Key>
-    bool change(DbBase& db, const Values& values, const QString& keyColumn, const Key& key) const {
-        QStringList assignments;
-        for (const auto& value : values) {
-            const Column<Record>* column = find(value.first);
-            if (!column) return false;
-            assignments << column->name + "=?";
-        }
-        SqlQuery query(db.db());
-        query.prepare(updateText(assignments, keyColumn));
-        for (const auto& value : values) query.addBindValue(value.second);
-        query.addBindValue(key);
-        return query.blockExec();
-    }
-
     // Writes what the record holds now into its row, which is found by the record's own value of the key
-    // column.
+    // column. False as for change(), and when this kind of record lacks a field.
     bool store(DbBase& db, const Record& record, const QVector<int>& selectors,
                const QString& keyColumn) const {
-        QStringList assignments;
-        std::vector<const Column<Record>*> due;
+        QVector<int> places;
         for (const int selector : selectors) {
-            const Column<Record>* column = find(selector);
-            if (!column || !column->field.bind || !column->field.isIn(record)) return false;
-            assignments << column->name + "=?";
-            due.push_back(column);
+            places << placeOfSelector(selector);
+            if (places.last() < 0 || !isIn(places.last(), record)) return false;
         }
-        due.push_back(&all[placeOf(keyColumn)]);
         SqlQuery query(db.db());
-        query.prepare(updateText(assignments, keyColumn));
-        for (const Column<Record>* column : due) column->field.bind(record, query);
+        query.prepare(updateText(places, keyColumn));
+        places << placeOf(keyColumn);
+        for (const int place : places) fields[place].bind(record, query);
         return query.blockExec();
     }
 
 private:
-    QStringList names() const {
-        QStringList list;
-        for (const Column<Record>& column : all) list << column.name;
-        return list;
+    static QVector<ColumnSchema> schemaOf(const QVector<Column<Record>>& columns) {
+        QVector<ColumnSchema> schema;
+        for (const Column<Record>& column : columns)
+            schema.push_back({column.name, column.definition, column.selector, column.logging});
+        return schema;
     }
-    QStringList definitions() const {
-        QStringList list;
-        for (const Column<Record>& column : all) list << column.name + ' ' + column.definition;
-        return list;
-    }
-    const Column<Record>* find(int selector) const {
-        if (selector == NoSelector) return nullptr;
-        for (const Column<Record>& column : all)
-            if (column.selector == selector) return &column;
-        return nullptr;
-    }
-    QString updateText(const QStringList& assignments, const QString& keyColumn) const {
-        return "UPDATE " + tableName + " SET " + assignments.join(',') + " WHERE " + keyColumn + "=?";
-    }
-    QStringList addMissing(DbBase& db) const {
-        SqlQuery query(db.db());
-        const QStringList present = DBUtils::columns(query, tableName);
-        QStringList added;
-        for (const Column<Record>& column : all) {
-            if (present.contains(column.name, Qt::CaseInsensitive)) continue;
-            if (db.run("ALTER TABLE " + tableName + " ADD COLUMN " + column.name + ' ' + column.definition))
-                added << column.name;
-        }
-        return added;
+    bool isIn(int place, const Record& record) const {
+        return fields[place].bind && fields[place].isIn(record);
     }
 
-    const QString tableName;
-    const QVector<Column<Record>> all;
-    const QVector<Index> indexes;
-    const QString selectText;
+    std::vector<Field<Record>> fields;  // of the columns, in their order
 };

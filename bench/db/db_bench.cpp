@@ -21,9 +21,8 @@
 #include "db/clouddisktables.h"
 
 namespace {
-constexpr int tasksInAll = 100'000;
-constexpr int childrenOfOne = 50'000;
-constexpr int changes = 10'000;
+const std::vector<int> sizes{10'000, 100'000};  // of the table; what grows faster than its rows shows at once
+constexpr int pageSize = 20;
 
 double secondsOf(const std::function<void()>& work) {
     QElapsedTimer timer;
@@ -38,10 +37,10 @@ void check(bool good, const char* what) {
     std::exit(1);
 }
 
-// One in two tasks is a child of the folder "root", at the statuses of a running transfer.
+// One in two tasks is a child of the folder "root", nearly all of them waiting.
 CloudFileBasePtr makeTask(int i) {
     static const int statuses[] = {1, 3, 15, 2};
-    const bool isChild = i % (tasksInAll / childrenOfOne) == 0;
+    const bool isChild = i % 2 == 0;
     auto task = QSharedPointer<CloudFile>::create();
     const QString number = QString::number(i);
     task->setlsid(QString("%1").arg(quint64(i) * 0x9E3779B97F4A7C15u, 32, 16, QChar('0')));
@@ -155,18 +154,6 @@ private:
     sqlite3* handle = nullptr;
 };
 
-struct Times {
-    const char* what;
-    std::vector<std::pair<double, double>> rounds;  // store, bare
-};
-
-void print(Times& times) {
-    std::sort(times.rounds.begin(), times.rounds.end(),
-              [](const auto& a, const auto& b) { return a.first / a.second < b.first / b.second; });
-    const auto& [store, bare] = times.rounds[times.rounds.size() / 2];
-    std::printf("%-44s %8.1f ms %8.1f ms   %.2f\n", times.what, store * 1e3, bare * 1e3, store / bare);
-}
-
 CloudDiskDb& store() {
     return *Singleton<CloudDiskDb>::instance();
 }
@@ -176,53 +163,89 @@ void openIn(const QString& folder) {
     DbBase::setDataFolder(folder);
     store();
 }
+
+// Seconds of the store and of the bare library for the same work on so many rows.
+struct Pair {
+    int rows;
+    double store, bare;
+    double ratio() const { return store / bare; }
+};
+using Round = std::vector<std::pair<QString, Pair>>;
+
+Round measure(const std::vector<CloudFileBasePtr>& tasks) {
+    const int count = int(tasks.size());
+    QTemporaryDir bareFolder, storeFolder;
+    openIn(bareFolder.path());  // makes the tables
+    openIn(storeFolder.path());
+    Bare bare(bareFolder.filePath("clouddb.db"));
+    Round round;
+
+    Pair insert{count, 0, 0};
+    insert.store = secondsOf([&] {
+        for (const CloudFileBasePtr& task : tasks) store().addTask([task] { store().add(task); });
+        store().excTask();
+        check(AsyncTaskQueue::instance()->waitUntilDone(std::chrono::minutes(5)), "the deferred writes");
+    });
+    std::vector<Row> rows = Bare(storeFolder.filePath("clouddb.db"))
+                                .readRows("SELECT " + std::string(insertedColumns) + " FROM DownUpTasks");
+    check(int(rows.size()) == count, "a task is missing");
+    insert.bare = secondsOf([&] { bare.insert(rows); });
+    round.push_back({"inserts, deferred", insert});
+
+    Pair read{count, 0, 0};
+    const std::string select = downUpTasks().table().select().toStdString();
+    read.store =
+        secondsOf([&] { check(store().getDownUpTaskList(1, nullptr, false).size() == count, "reading"); });
+    read.bare = secondsOf([&] { rows = bare.readRows(select + "WHERE accountId=1"); });
+    round.push_back({"tasks read as records", read});
+
+    Pair page{count / 2, 0, 0};
+    int total = 0;
+    page.store =
+        secondsOf([&] { store().getTransferChildrenPageBySourceLsid(1, "root", true, pageSize, total); });
+    check(total == count / 2, "a child is missing");
+    page.bare = secondsOf([&] {
+        const std::string children =
+            "WHERE accountId=1 AND sourceLsid='root' AND nodeType=3 AND operType=1 AND status IN (1,3,15,2) ";
+        bare.readRows("SELECT COUNT(*) FROM DownUpTasks " + children);
+        bare.readRows(
+            select + children +
+            "ORDER BY CASE WHEN status=1 THEN 0 WHEN status=3 THEN 1 WHEN status=15 THEN 2 ELSE 3 END, "
+            "taskStartTime DESC, id DESC LIMIT " +
+            std::to_string(pageSize));
+    });
+    round.push_back({"children, their first page", page});
+
+    Pair change{10'000, 0, 0};
+    std::vector<std::string> lsids;
+    for (int i = 0; i < change.rows; ++i) lsids.push_back(tasks[i * 7 % count]->getlsid().toStdString());
+    change.store = secondsOf([&] {
+        for (const std::string& lsid : lsids)
+            store().modify(QString::fromStdString(lsid), CloudDiskDb::status, 2);
+    });
+    change.bare = secondsOf([&] { bare.change(lsids, 2); });
+    round.push_back({QString("changes of one column in %1").arg(count), change});
+    return round;
+}
 }  // namespace
 
 int main(int argc, char** argv) {
     const int rounds = argc > 1 ? std::atoi(argv[1]) : 5;
     SpdlogBridge::getInstance().logToConsole(spdlog::level::off);
-
-    std::vector<CloudFileBasePtr> tasks;
-    std::vector<std::string> lsids;
-    for (int i = 0; i < tasksInAll; ++i) tasks.push_back(makeTask(i));
-    for (int i = 0; i < changes; ++i) lsids.push_back(tasks[i * 7 % tasksInAll]->getlsid().toStdString());
-
-    Times insert{"100,000 inserts, deferred", {}}, read{"100,000 tasks read as records", {}},
-        page{"first page of 50,000 children", {}}, change{"10,000 changes of one column", {}};
-    for (int round = 0; round < rounds; ++round) {
-        QTemporaryDir bareFolder, storeFolder;
-        openIn(bareFolder.path());
-        openIn(storeFolder.path());
-
-        const double storeInsert = secondsOf([&] {
-            for (const CloudFileBasePtr& task : tasks) store().addTask([task] { store().add(task); });
-            store().excTask();
-            check(AsyncTaskQueue::instance()->waitUntilDone(std::chrono::minutes(5)), "the deferred writes");
-        });
-        check(store().getDownUpTaskCount(1) == tasksInAll, "a task is missing");
-
-        Bare bare(bareFolder.filePath("clouddb.db"));
-        std::vector<Row> rows = Bare(storeFolder.filePath("clouddb.db"))
-                                    .readRows("SELECT " + std::string(insertedColumns) + " FROM DownUpTasks");
-        insert.rounds.push_back({storeInsert, secondsOf([&] { bare.insert(rows); })});
-        rows.clear();
-
-        const std::string select = downUpTasks().table().select().toStdString() + "WHERE accountId=1";
-        std::size_t found = 0;
-        read.rounds.push_back(
-            {secondsOf([&] { found = store().getDownUpTaskList(1, nullptr, false).size(); }),
-             secondsOf([&] { rows = bare.readRows(select); })});
-        check(found == rows.size() && found == tasksInAll, "a task wasn't read");
-
-        change.rounds.push_back({secondsOf([&] {
-                                     for (const std::string& lsid : lsids)
-                                         store().modify(QString::fromStdString(lsid), CloudDiskDb::status, 2);
-                                 }),
-                                 secondsOf([&] { bare.change(lsids, 2); })});
+    std::printf("%-50s %11s %11s\n", "microseconds a row", "store", "bare   ratio");
+    for (const int size : sizes) {
+        std::vector<CloudFileBasePtr> tasks;
+        for (int i = 0; i < size; ++i) tasks.push_back(makeTask(i));
+        std::vector<Round> all;
+        for (int round = 0; round < rounds; ++round) all.push_back(measure(tasks));
+        for (std::size_t work = 0; work < all[0].size(); ++work) {
+            std::sort(all.begin(), all.end(), [&](const Round& a, const Round& b) {
+                return a[work].second.ratio() < b[work].second.ratio();
+            });
+            const auto& [name, middle] = all[all.size() / 2][work];
+            std::printf("%7d %-42s %11.2f %11.2f %7.2f\n", middle.rows, qPrintable(name),
+                        middle.store * 1e6 / middle.rows, middle.bare * 1e6 / middle.rows, middle.ratio());
+        }
     }
     Singleton<CloudDiskDb>::destroy();
-
-    std::printf("%-44s %11s %11s   ratio\n", "", "store", "bare");
-    for (Times* times : {&insert, &read, &change}) print(*times);
-    (void)page;
 }

@@ -24,11 +24,17 @@
 
 #include "base/http/trust.h"
 #include "loopserver.h"
+#include "transfer/downloadermanager.h"
+#include "transfer/downloadinprogress.h"
 #include "transfer/filedownloader.h"
 #include "transfer/fileuploader.h"
+#include "transfer/slicecheckpoints.h"
+#include "transfer/sliceplan.h"
+#include "transfer/uploadermanager.h"
 
 namespace {
 constexpr qint64 KiB = 1024, MiB = 1024 * KiB, GiB = 1024 * MiB;
+constexpr int Sliced = 16;  // as many connections as the coordinators take when they may
 
 // ---- Ours: this program again, as a contestant.
 
@@ -60,6 +66,41 @@ int run(FileUploader& uploader) {
     return result;
 }
 
+// Checkpoints are made and thrown away.
+struct NoRows : SliceCheckpoints {
+    bool flush(const QVector<SliceDownloadInfo>&) override { return true; }
+    bool flush(const QVector<SliceUploadInfo>&) override { return true; }
+    bool fetch(const QString&, QVector<SliceDownloadInfo>&) override { return true; }
+    bool add(const QVector<SliceDownloadInfo>&) override { return true; }
+    bool removeDownload(const QString&) override { return true; }
+};
+
+// As a disk manager does it, up to the file's own name.
+int runSliced(bool isDownload, const QString& address, const QString& path, qint64 size) {
+    NoRows rows;
+    SliceCheckpoints::setStore(&rows);
+    if (isDownload) {
+        DownloadInProgress download(path + ".part", "sid", "lsid", {size, {}, {}, {}});
+        QFile device;
+        SliceDownloadQueue queue(device);
+        if (download.prepareSlices(queue, defaultDownloadSliceSize) != 0) return 1;
+        setDownloadAddresses(queue.slices, address, {});
+        const int result = DownloaderManager(path + ".part", queue, nullptr).start();
+        return result != 0 ? result : download.finish(path);
+    }
+    SliceUploadQueue queue;
+    for (const SliceDownloadInfo& slice : planDownloadSlices(size, 5 * MiB, "sid", "lsid")) {
+        SliceUploadInfo part;
+        part.partIndex = slice.partIndex;
+        part.partSize = slice.partSize;
+        part.rangeBegin = slice.rangeBegin;
+        part.rangeEnd = slice.rangeEnd;
+        part.uploadUrl = address;
+        queue.slices.append(part);
+    }
+    return UploaderManager(path, queue, nullptr, true).start();
+}
+
 // get|put URL FOLDER FILES BYTES CONNECTIONS CA: files 1, 2, … of the folder; several connections share each file.
 int contest(char** words) {
     const bool isDownload = words[0] == std::string("get");
@@ -79,6 +120,11 @@ int contest(char** words) {
     };
     std::atomic<int> failures{0};
     for (int file = 1; file <= files; ++file) {
+        if (connections == Sliced) {
+            const QString number = QString::number(file);
+            failures += runSliced(isDownload, url + '/' + number, folder + '/' + number, size) != 0;
+            continue;
+        }
         if (connections == 1) {
             failures += part(file, 0) != 0;
             continue;
@@ -94,7 +140,7 @@ int contest(char** words) {
 // ---- The comparison.
 
 struct Cost {
-    double seconds, processorSeconds;
+    double seconds, processorSeconds, megabytes;  // the last: memory at its peak
 };
 
 Cost measure(const QStringList& command) {
@@ -121,7 +167,7 @@ Cost measure(const QStringList& command) {
         std::exit(1);
     }
     const auto inSeconds = [](const timeval& time) { return double(time.tv_sec) + double(time.tv_usec) / 1e6; };
-    return {seconds, inSeconds(usage.ru_utime) + inSeconds(usage.ru_stime)};
+    return {seconds, inSeconds(usage.ru_utime) + inSeconds(usage.ru_stime), double(usage.ru_maxrss) / 1024};
 }
 
 struct Job {
@@ -204,7 +250,7 @@ Cost median(std::vector<Cost> costs) {
         std::sort(costs.begin(), costs.end(), [=](const Cost& a, const Cost& b) { return a.*member < b.*member; });
         return costs[costs.size() / 2].*member;
     };
-    return {middle(&Cost::seconds), middle(&Cost::processorSeconds)};
+    return {middle(&Cost::seconds), middle(&Cost::processorSeconds), middle(&Cost::megabytes)};
 }
 
 void compare(const Job& job, const Place& place, int rounds, const char* pattern) {
@@ -227,7 +273,8 @@ void compare(const Job& job, const Place& place, int rounds, const char* pattern
     }
     empty(place.folder);
     const Cost ours = median(costs["ours"]);
-    std::printf("%-36s %8.3f s  cpu %6.3f s", describe(job).toUtf8().constData(), ours.seconds, ours.processorSeconds);
+    std::printf("%-36s %8.3f s  cpu %6.3f s %4.0f MB", describe(job).toUtf8().constData(), ours.seconds, ours.processorSeconds,
+                ours.megabytes);
     for (const auto& [name, list] : costs) {
         if (name == "ours") continue;
         const Cost other = median(list);
@@ -246,6 +293,9 @@ const std::vector<Job>& jobs() {
                 made.push_back({true, size, files, 1, isSecure});
                 if (size > MiB) made.push_back({true, size, files, 4, isSecure});
                 made.push_back({false, size, files, 1, isSecure});
+                if (size < 100 * MiB) continue;  // managers slice large files only
+                made.push_back({true, size, files, Sliced, isSecure});
+                made.push_back({false, size, files, Sliced, isSecure});
             }
         }
         return made;

@@ -8,6 +8,9 @@
 #include <QTemporaryDir>
 #include <thread>
 
+#include <sys/fsuid.h>
+#include <unistd.h>
+
 #define SQLITE_HAS_CODEC  // the header hides the key functions without it
 #include <sqlcipher/sqlite3.h>
 
@@ -155,6 +158,23 @@ TEST_F(Db, AFileThatCantBeReadIsRefusedAndLeftAlone) {
     EXPECT_EQ(Numbers().count(), 1);
 }
 
+TEST_F(Db, AReadOnlyFileStaysAsItIs) {
+    { EXPECT_TRUE(Numbers().run("INSERT INTO t (n) VALUES (1)")); }
+    const QByteArray before = content();
+    QFile::setPermissions(file(), QFile::ReadOwner | QFile::ReadGroup | QFile::ReadOther);
+    QFile::setPermissions(dir.path(), QFile::Permissions(0x7777));
+    setfsuid(65534);  // this thread loses root's right to write everything
+    {
+        DbBase store("store", password, "..");
+        EXPECT_FALSE(store.run("INSERT INTO t (n) VALUES (2)"));
+        EXPECT_FALSE(store.transaction());
+        SqlQuery rows(store.db());
+        EXPECT_TRUE(rows.run("SELECT n FROM t"));
+    }
+    setfsuid(geteuid());
+    EXPECT_EQ(content(), before);
+}
+
 TEST_F(Db, AFullDiskUndoesTheWholeTransactionAndSaysSo) {
     Numbers store;
     ASSERT_TRUE(store.run("INSERT INTO t (n) VALUES (1)"));
@@ -231,8 +251,7 @@ TEST_F(Db, ATableCarriesRecordsBothWays) {
     Numbers store;
     for (int start = 0; start < 2; ++start)
         EXPECT_EQ(files().bringUpToDate(store, store.tables()), QStringList());
-    const auto columns =
-        files().columns<CloudFile>({"lsid", "size", "HASH"}, Table<CloudFileBase>::Repeated::IsIgnored);
+    const auto columns = files().columns<CloudFile>({"lsid", "size", "HASH"}, Repeated::IsIgnored);
 
     CloudFile file;
     file.setlsid("a");

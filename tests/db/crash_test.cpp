@@ -39,7 +39,34 @@ TEST(CrashWriter, DISABLED_WritesUntilItIsKilled) {
     }
 }
 
-using Crash = TaskStore;
+// Nor is this: a process that queues a write and ends without flushing.
+TEST(CrashWriter, DISABLED_QueuesAndEnds) {
+    DbBase::setDataFolder(qEnvironmentVariable(folderVariable));
+    CloudDiskDb* db = Singleton<CloudDiskDb>::instance();
+    auto task = QSharedPointer<CloudFile>::create();
+    task->accountId = 1;
+    db->addTask([db, task] { db->add(task); });
+}
+
+class Crash : public TaskStore {
+protected:
+    void start(QProcess& process, const QString& what) {
+        auto environment = QProcessEnvironment::systemEnvironment();
+        environment.insert(folderVariable, dir.path());
+        process.setProcessEnvironment(environment);
+        process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
+        process.start("/proc/self/exe",
+                      {"--gtest_filter=CrashWriter.DISABLED_" + what, "--gtest_also_run_disabled_tests"});
+    }
+};
+
+TEST_F(Crash, AProcessThatEndsWritesWhatItHasQueued) {
+    QProcess writer;
+    start(writer, "QueuesAndEnds");
+    ASSERT_TRUE(writer.waitForFinished(30'000));
+    EXPECT_EQ(writer.exitCode(), 0);
+    EXPECT_EQ(db().getDownUpTaskCount(1), 1);
+}
 
 TEST_F(Crash, AKilledWriterLeavesWholeBatches) {
     for (int i = 0; i < 2 * tasksInAGroup; ++i) {
@@ -50,14 +77,10 @@ TEST_F(Crash, AKilledWriterLeavesWholeBatches) {
     }
     close();
 
-    auto environment = QProcessEnvironment::systemEnvironment();
-    environment.insert(folderVariable, dir.path());
     int reached = 0;
     for (int kill = 0; kill < kills; ++kill) {
         QProcess writer;
-        writer.setProcessEnvironment(environment);
-        writer.setProcessChannelMode(QProcess::ForwardedErrorChannel);
-        writer.start("/proc/self/exe", {"--gtest_filter=CrashWriter.*", "--gtest_also_run_disabled_tests"});
+        start(writer, "WritesUntilItIsKilled");
         // From its first report on, any moment is as good as another.
         QByteArray reports;
         while (!reports.contains('\n') ||

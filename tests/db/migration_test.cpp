@@ -16,7 +16,8 @@ TEST_F(Migration, ANewFileHasEveryTableAndASecondStartChangesNothing) {
     const std::string first = answer(schema);
     EXPECT_EQ(
         answer("SELECT tbl_name, COUNT(*) FROM sqlite_master WHERE type='index' GROUP BY tbl_name"),
-        "DownUpTasks,8;DownUpTasksDelHistory,3;MountDownUpTasks,4;SliceDownloadInfo,1;SliceUploadInfo,2");
+        "DownUpTasks,8;DownUpTasksDelHistory,3;HistoryVideoList,2;MountDownUpTasks,4;SliceDownloadInfo,1;"
+        "SliceUploadInfo,2");
     close();
     db();
     EXPECT_EQ(answer(schema), first);
@@ -30,7 +31,7 @@ TEST_F(Migration, IndexNamesThatTheClassicTreeTookStayWithIt) {
     db();
     EXPECT_EQ(answer("SELECT tbl_name, COUNT(*) FROM sqlite_master WHERE type='index' AND tbl_name IN "
                      "('CloudFile', 'DownUpTasks') GROUP BY tbl_name"),
-              "CloudFile,3;DownUpTasks,5");
+              "CloudFile,3;DownUpTasks,8");
 }
 
 TEST_F(Migration, AnOlderTaskTableKeepsItsRowsAndLearnsTheirFolders) {

@@ -26,11 +26,12 @@ protected:
 
     // The file as another store sees it.
     struct File : DbBase {
-        File() : DbBase("clouddb", AccountNetConfig::instance()->values().databasePassword, "..") {}
+        File(const QString& name = "clouddb", const QString& folder = "..")
+            : DbBase(name, AccountNetConfig::instance()->values().databasePassword, folder) {}
     };
     // What a statement yields: values parted by "," and rows by ";".
-    static std::string answer(const QString& statement) {
-        SqlQuery rows(File().db());
+    static std::string answer(const QString& statement, const DbBase& file = File()) {
+        SqlQuery rows(file.db());
         if (!rows.run(statement)) return "failed";
         QStringList lines;
         while (rows.next()) {

@@ -1,7 +1,6 @@
 #pragma once
 // The store of the disk client's transfer tasks and of what belongs to them: checkpoints of sliced transfers,
-// the mounted drive's tasks and the history of deleted ones. It shares its file with the store of the classic
-// tree.
+// the mounted drive's tasks, the history of deleted ones. Its file is also that of the classic tree.
 //
 // Any thread may call any member. Each runs its statements at once and returns when they are done; while
 // another thread's transaction is open, it waits. Only the deferred writes run later. Nothing throws:
@@ -9,8 +8,10 @@
 #include <functional>
 
 #include "base/db/dbbase.h"
+#include "base/records/changeskininfo.h"
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
+#include "base/records/historyvideolist.h"
 #include "base/records/sliceinfo.h"
 #include "core/singleton.h"
 #include "db/deferredwrites.h"
@@ -56,11 +57,9 @@ public:
         sessionId,
     };
 
-    // --- Tasks: writes
-    // -------------------------------------------------------------------------------------------
+    // --- Tasks: writes ---
 
-    // The row's id, or -1 when the task isn't stored. A task whose lsid is stored already stays as it is
-    // there.
+    // The row's id, or -1 when the task isn't stored. One whose lsid has a row already isn't stored again.
     int add(CloudFileBasePtr task);
 
     // Changing tasks. A time is stored as seconds. False for a field that isn't one (nothing is written then)
@@ -77,8 +76,7 @@ public:
     bool del(int id);
     bool del(const QString& lsid);
 
-    // --- Tasks: reads
-    // --------------------------------------------------------------------------------------------
+    // --- Tasks: reads ---
 
     // The account's tasks. The filter sees each record, without a lock, and drops it by answering false.
     using Filter = std::function<bool(CloudFileBasePtr)>;
@@ -90,23 +88,19 @@ public:
                                                                   bool isUpload, int limit, int& total);
 
     // What the store knows of a local folder, to use its server id again. Never null; id -1 when there is
-    // nothing. The row may be of another account, kind or transfer: the caller compares before it relies on
-    // it.
+    // nothing. It may come from another account, kind or transfer: compare before relying on it.
     QSharedPointer<CloudFolder> getFolderByLocalePath(const QString& path, const QString& batch);
     QSharedPointer<CloudFolder> getFolderByLocalePathWithSid(const QString& path);
 
-    // --- Tasks: upkeep
-    // -------------------------------------------------------------------------------------------
+    // --- Tasks: upkeep ---
 
-    // Sees to it that a folder task can't hold two rows for the same item; of those there are the first one
-    // stays.
+    // Sees to it that a folder task can't hold two rows for the same item. Of existing ones the first stays.
     void deDuplicateSubTask();
     bool updateDownUpTaskListFolderSize();  // top folders of size 0 get -1, "unknown"
     // How many tasks of a batch have no server id yet, or -1 when that couldn't be told.
     int getChildFileUnFinishTaskNum(const QString& batch);
 
-    // --- Transfer lists of older versions, kept in the classic tree
-    // ----------------------------------------------
+    // --- Transfer lists of older versions, kept in the classic tree ---
 
     // Row ids, -1 when there is none.
     int getOldAccountId(QString accountName);
@@ -117,15 +111,13 @@ public:
     QVector<CloudFileBasePtr> getOldCloudFileList(int listRow, int accountId);
     bool delOldCloudFileList(int row);
 
-    // --- Deleted tasks
-    // -------------------------------------------------------------------------------------------
+    // --- Deleted tasks ---
 
     int addDelHistory(CloudFileBasePtr task, bool lookFirst);   // the row's id, or -1
     int addDelHistory(const QVector<CloudFileBasePtr>& tasks);  // 1 when every one was stored, else 0
     QSharedPointer<CloudFolder> getFolderByDelHistoryLocalePath(const QString& path);
 
-    // --- Tasks of the mounted drive
-    // ------------------------------------------------------------------------------
+    // --- Tasks of the mounted drive ---
 
     int addMount(CloudFileBasePtr task, bool lookFirst);              // the row's id, or -1
     QVector<CloudFileBasePtr> getMountDownUpTaskList(int accountId);  // newest first
@@ -137,12 +129,10 @@ public:
     // The mounted drive keeps no history: always a record with id -1.
     QSharedPointer<CloudFolder> getMountFolderByDelHistoryLocalePath(const QString& path);
 
-    // --- Checkpoints of sliced transfers
-    // -------------------------------------------------------------------------
+    // --- Checkpoints of sliced transfers ---
 
-    // A slice is found by its task's lsid and its partIndex. The forms for one slice and for a download's
-    // list change all or nothing; an upload's list of changes keeps what could be written and gives false for
-    // the rest.
+    // A slice is found by its task's lsid and its partIndex. Lists are written as a whole or not at all, but
+    // a list of changes to an upload keeps what could be written, and gives false when something couldn't.
     bool addSliceDownloadInfo(const SliceDownloadInfo& slice);
     bool addSliceDownloadInfo(const QVector<SliceDownloadInfo>& slices);
     bool deleteSliceDownloadInfo(const QString& lsid);
@@ -151,11 +141,10 @@ public:
     bool modifySliceDownloadInfo(const QVector<SliceDownloadInfo>& slices);
     bool flushSliceDownloadProgress(const QVector<SliceDownloadInfo>& slices);
     bool fetchSliceDownloadInfo(const QString& lsid, int partIndex, SliceDownloadInfo& slice);
-    bool fetchSliceDownloadInfo(const QString& lsid,
-                                QVector<SliceDownloadInfo>& slices);  // in order of partIndex
+    bool fetchSliceDownloadInfo(const QString& lsid, QVector<SliceDownloadInfo>& slices);  // in their order
 
     bool addSliceUploadInfo(const SliceUploadInfo& slice);
-    bool addSliceUploadInfo(const QVector<SliceUploadInfo>& slices);  // all or nothing
+    bool addSliceUploadInfo(const QVector<SliceUploadInfo>& slices);
     bool deleteSliceUploadInfo(const QString& lsid);
     bool deleteSliceUploadInfo(const QString& lsid, int partIndex);
     bool modifySliceUploadInfo(const SliceUploadInfo& slice);
@@ -163,11 +152,33 @@ public:
     bool flushSliceUploadProgress(const QVector<SliceUploadInfo>& slices);
     bool updateSliceUploadUrl(const QVector<SliceUploadInfo>& slices);
     bool fetchSliceUploadInfo(const QString& lsid, int partIndex, SliceUploadInfo& slice);
-    bool fetchSliceUploadInfo(const QString& lsid,
-                              QVector<SliceUploadInfo>& slices);  // in order of partIndex
+    bool fetchSliceUploadInfo(const QString& lsid, QVector<SliceUploadInfo>& slices);  // in their order
 
-    // --- Deferred writes
-    // -----------------------------------------------------------------------------------------
+    // --- Skins ---
+
+    // A skin is found by its skinId. Changing one that has no row is no failure.
+    int addChangeSkinInfo(ChangeSkinInfo& skin);                   // the row's id, or -1
+    bool addChangeSkinInfo(const QVector<ChangeSkinInfo>& skins);  // keeps those that could be stored
+    bool modifyChangeSkinInfo(const ChangeSkinInfo& skin);         // what the service says of it
+    bool modifyChangeSkinInfoBarringh5Status(const ChangeSkinInfo& skin);  // also what came of its pack
+    bool modifyChangeSkinStatus(const QString& skinId, int h5State);
+    bool modifyChangeSkinZipComplete(const QString& skinId, const QString& skinPath, int isZipComplete,
+                                     QString configInfo);
+    bool modifyChangeSkinIsPush(const QString& skinId, int isPush);
+    // These append to the list.
+    bool fetchChangeSkinInfo(QVector<ChangeSkinInfo>& skins);
+    bool fetchChangeSkinInfoByStatus(QVector<ChangeSkinInfo>& skins, int h5State);  // without their row ids
+
+    // --- Play history (see db/playhistory.h) ---
+
+    QVector<QSharedPointer<HistoryVideoList>> getHistoryVideoList(int accountId);
+    int addHistoryVideoRecord(QSharedPointer<HistoryVideoList> video, bool lookFirst);
+    int updateHVRecordUpdateTime(QSharedPointer<HistoryVideoList>& video);
+    int delHistoryVideoRecord(QSharedPointer<HistoryVideoList>& video);
+    int delHistoryVideoRecord(QVector<QSharedPointer<HistoryVideoList>>& videos);
+    int delAllHistoryVideoRecordByAccountId(int accountId);
+
+    // --- Deferred writes ---
 
     // Queues a write. It runs after the next excTask(), in the order of queueing and together with others in
     // one transaction. A write that throws is undone alone. Destroying the store, or ending the process, runs
@@ -188,6 +199,7 @@ protected:
     static int checkOpertype(int oldCode);
 
 private:
+    void bringTablesUpToDate();
     void repairUploadSlices(const QStringList& knownTables);
     static void writeAtProcessEnd();
     bool change(const QString& lsid, const QVector<QPair<int, QVariant>>& values);

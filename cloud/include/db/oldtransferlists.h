@@ -1,7 +1,6 @@
 #pragma once
-// The transfer lists of older versions: rows of the classic tree's table "CloudFile". Under the account's row
-// hangs one of the transfer lists, under it "upload list", "download list" and "finish list" with their
-// tasks.
+// The transfer lists of older versions, kept in the classic tree's table "CloudFile": under the account's row
+// hangs one for transfers, and under it "upload list", "download list" and "finish list" with their tasks.
 //
 // Any store may be asked; where the table or a row is missing, the answer is -1 or an empty list.
 #include "base/db/dbbase.h"

@@ -17,12 +17,8 @@ const QVector<TaskColumn>& taskColumns();
 // The columns that every record is inserted with and read into.
 const QStringList& commonTaskColumns();
 
-// A task's new value as it may stand in the log.
-QVariant shownTaskValue(int field, const QVariant& value);
-
 class TaskTable {
 public:
-    using Repeated = Table<CloudFileBase>::Repeated;
     struct Sets {
         QStringList folderInsert, fileInsert;
         QStringList folderRead, fileRead;
@@ -37,13 +33,14 @@ public:
     static bool canKeep(const CloudFileBasePtr& record);
     // The new row's id, or -1 when the record can't be kept, its insert failed or was ignored.
     int insert(DbBase& db, const CloudFileBasePtr& record) const;
-    // With lookFirst the id of a row that has the record's account, parent, kind of catalogue and name
-    // already.
+    // With lookFirst the id of a row with the record's account, parent, kind of catalogue and name, if any.
     int add(DbBase& db, const CloudFileBasePtr& record, bool lookFirst) const;
     bool changeParent(DbBase& db, const QVector<int>& ids, int pid) const;  // of all of them or none
     bool remove(DbBase& db, int id) const {
         return db.run("DELETE FROM " + columns.name() + " WHERE id=?", id);
     }
+    // The tasks of a batch that have no server id yet; -1 when that couldn't be told.
+    int countWithoutSid(DbBase& db, const QString& seqNo) const;
 
     template <class... Values>
     QVector<CloudFileBasePtr> list(DbBase& db, const QString& condition, const Values&... values) const {
@@ -65,7 +62,8 @@ public:
         return folder;
     }
     // The folder's row of that batch, or else of any.
-    QSharedPointer<CloudFolder> findFolder(DbBase& db, const QString& localPath, const QString& seqNo) const;
+    QSharedPointer<CloudFolder> findFolderOfBatch(DbBase& db, const QString& localPath,
+                                                  const QString& seqNo) const;
 
 private:
     QVector<CloudFileBasePtr> readAll(SqlQuery& rows) const;

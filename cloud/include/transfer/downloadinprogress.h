@@ -7,6 +7,8 @@
 // a stop, a failure or the end of the process the next run goes on from what is there, provided that the
 // service still has the same file.
 //
+// Two tasks may want the same file in the same folder: the second one gets FileInUse until the first has ended.
+//
 // Belongs to one thread. Nobody else changes the partial file's length or the rows while it lives.
 #include <QFile>
 

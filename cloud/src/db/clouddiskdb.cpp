@@ -2,6 +2,7 @@
 #include "db/clouddiskdb.h"
 
 #include "account/accountnetconfig.h"
+#include "base/db/dbutils.h"
 #include "base/log.h"
 #include "db/clouddisktables.h"
 #include "db/oldtransferlists.h"
@@ -11,16 +12,19 @@ CloudDiskDb::CloudDiskDb()
       deferred(std::make_shared<DeferredWrites>(*this)) {
     CLOUD_LOG_BAR(level::critical, "CLOUD", "init") << "CloudDiskDb::CloudDiskDb"
                                                     << "call construction!";
-    const QStringList known = tables();
+    bringTablesUpToDate();
+    writeAtProcessEnd();
+}
 
-    // One transaction: a start that is cut off leaves no column that never gets its values.
+// One transaction: a start that is cut off leaves no column that never gets its values.
+void CloudDiskDb::bringTablesUpToDate() {
     DbTransaction transaction(*this);
-    const QStringList added = downUpTasks().table().bringUpToDate(*this, known);
-    if (added.contains("sourceLsid")) {
+    if (!transaction.hasBegun()) return;
+    const QStringList known = tables();
+    if (downUpTasks().table().bringUpToDate(*this, known).contains("sourceLsid")) {
         run("UPDATE DownUpTasks SET sourceLsid = (SELECT lsid FROM DownUpTasks t2 WHERE t2.id = "
             "DownUpTasks.sourceId) "
-            "WHERE (sourceLsid IS NULL OR sourceLsid = '') AND sourceId IS NOT NULL AND sourceId != ?",
-            -1);
+            "WHERE sourceId IS NOT NULL AND sourceId != -1");
         run("UPDATE DownUpTasks SET sourceLsid = '' WHERE sourceId < 0");
     }
     downloadSlices().bringUpToDate(*this, known);
@@ -28,8 +32,9 @@ CloudDiskDb::CloudDiskDb()
     uploadSlices().bringUpToDate(*this, known);
     deletedTasks().table().bringUpToDate(*this, known);
     mountTasks().table().bringUpToDate(*this, known);
+    skins().bringUpToDate(*this, known);
+    playHistory().bringUpToDate(*this, known);
     transaction.commit();
-    writeAtProcessEnd();
 }
 
 // Some files lost the columns that say whose a slice is.

@@ -1,6 +1,7 @@
 // Upkeep of the task table.
 #include "base/log.h"
 #include "db/clouddiskdb.h"
+#include "db/clouddisktables.h"
 
 namespace {
 const char* const createUniqueIndex =
@@ -41,7 +42,5 @@ bool CloudDiskDb::updateDownUpTaskListFolderSize() {
 }
 
 int CloudDiskDb::getChildFileUnFinishTaskNum(const QString& batch) {
-    SqlQuery rows(db());
-    rows.run("SELECT COUNT(*) FROM DownUpTasks WHERE seqNo=? AND (sid IS NULL OR sid='')", batch);
-    return rows.next() ? rows.intValue(0) : -1;
+    return downUpTasks().countWithoutSid(*this, batch);
 }

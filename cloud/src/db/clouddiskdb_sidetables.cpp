@@ -1,6 +1,5 @@
-// The tables beside the disk's tasks: transfer lists of older versions, deleted tasks, the mounted drive's
-// tasks.
-#include "base/log.h"
+// The tables beside the disk's tasks: older versions' lists, deleted tasks, the mounted drive's tasks.
+#include "db/changefield.h"
 #include "db/clouddiskdb.h"
 #include "db/clouddisktables.h"
 #include "db/oldtransferlists.h"
@@ -26,10 +25,8 @@ int CloudDiskDb::addDelHistory(CloudFileBasePtr task, bool lookFirst) {
 }
 
 int CloudDiskDb::addDelHistory(const QVector<CloudFileBasePtr>& tasks) {
-    DbTransaction transaction(*this);
-    bool allStored = true;
-    for (const CloudFileBasePtr& task : tasks) allStored = addDelHistory(task, false) != -1 && allStored;
-    return transaction.commit() && allStored;
+    return writeEach(*this, tasks,
+                     [this](const CloudFileBasePtr& task) { return addDelHistory(task, false) != -1; });
 }
 
 QSharedPointer<CloudFolder> CloudDiskDb::getFolderByDelHistoryLocalePath(const QString& path) {
@@ -49,17 +46,8 @@ bool CloudDiskDb::delMount(int id) {
 }
 
 bool CloudDiskDb::modifyMount(int id, int field, const QVariant& value) {
-    if (downUpTasks().table().columnOf(field).isEmpty()) {
-        CLOUD_LOG_BAR(level::critical, "CLOUD", "modify")
-            << " field is error, "
-            << " id = " << id << "| field = " << field << "| newValue = " << value;
-        return false;
-    }
-    if (mountTasks().table().change(*this, {{field, value}}, "id", id)) return true;
-    CLOUD_LOG_BAR(level::critical, "CLOUD", "modify")
-        << " blockExec is error, id = " << id << "| field = " << field
-        << "| newValue = " << shownTaskValue(field, value);
-    return false;
+    return changeField(__PRETTY_FUNCTION__, *this, mountTasks().table(), id, field, value,
+                       &downUpTasks().table());
 }
 
 bool CloudDiskDb::modifyMountStatus(int id, int value) {
@@ -72,7 +60,7 @@ bool CloudDiskDb::modifyMountPidByPlsid(QVector<int>& ids, int newPid) {
 
 QSharedPointer<CloudFolder> CloudDiskDb::getMountFolderByLocalePath(const QString& path,
                                                                     const QString& batch) {
-    return mountTasks().findFolder(*this, path, batch);
+    return mountTasks().findFolderOfBatch(*this, path, batch);
 }
 
 QSharedPointer<CloudFolder> CloudDiskDb::getMountFolderByDelHistoryLocalePath(const QString&) {

@@ -27,8 +27,7 @@ const Kept<SliceUploadInfo>& uploads() {
     return kept;
 }
 
-// One transaction for all slices, undone at the first that fails. The name is that of the member that was
-// called.
+// One transaction for all slices, undone at the first that fails. The name is the called member's.
 template <class Slice, class Write>
 bool writeAll(DbBase& db, const QVector<Slice>& slices, const char* name, const char* verb, Write write) {
     DbTransaction transaction(db);
@@ -47,15 +46,6 @@ bool writeAll(DbBase& db, const QVector<Slice>& slices, const char* name, const 
     if (transaction.commit()) return true;
     CLOUD_LOG(level::critical) << name << " commit failed, slice count = " << slices.size();
     return false;
-}
-
-// One transaction for all slices, which keeps those that could be written.
-template <class Slice, class Write>
-bool writeEach(DbBase& db, const QVector<Slice>& slices, Write write) {
-    DbTransaction transaction(db);
-    bool allWritten = true;
-    for (const Slice& slice : slices) allWritten = write(slice) && allWritten;
-    return transaction.commit() && allWritten;
 }
 
 template <class Slice>

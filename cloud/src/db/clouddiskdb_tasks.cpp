@@ -1,5 +1,6 @@
 // The disk's transfer tasks: adding, changing, deleting and listing them.
 #include "base/log.h"
+#include "db/changefield.h"
 #include "db/clouddiskdb.h"
 #include "db/clouddisktables.h"
 
@@ -25,17 +26,7 @@ bool CloudDiskDb::modifyStatus(int id, int value) {
 }
 
 bool CloudDiskDb::modify(int id, int field, const QVariant& value) {
-    if (tasks().columnOf(field).isEmpty()) {
-        CLOUD_LOG_BAR(level::critical, "CLOUD", "modify")
-            << " field is error, "
-            << " id = " << id << "| field = " << field << "| newValue = " << value;
-        return false;
-    }
-    if (tasks().change(*this, {{field, value}}, "id", id)) return true;
-    CLOUD_LOG_BAR(level::critical, "CLOUD", "modify")
-        << " blockExec is error, id = " << id << "| field = " << field
-        << "| newValue = " << shownTaskValue(field, value);
-    return false;
+    return changeField(__PRETTY_FUNCTION__, *this, tasks(), id, field, value);
 }
 
 bool CloudDiskDb::modify(const QString& lsid, int field, const QVariant& value) {
@@ -59,7 +50,7 @@ bool CloudDiskDb::change(const QString& lsid, const QVector<QPair<int, QVariant>
     line << " blockExec is error, lsid = " << lsid;
     if (values.size() == 1)
         line << "| field = " << values[0].first
-             << "| newValue = " << shownTaskValue(values[0].first, values[0].second);
+             << "| newValue = " << tasks().shown(values[0].first, values[0].second);
     else
         line << "| field count = " << values.size();
     return false;
@@ -150,7 +141,7 @@ QVector<CloudFileBasePtr> CloudDiskDb::getTransferChildrenPageBySourceLsid(int a
 }
 
 QSharedPointer<CloudFolder> CloudDiskDb::getFolderByLocalePath(const QString& path, const QString& batch) {
-    return downUpTasks().findFolder(*this, path, batch);
+    return downUpTasks().findFolderOfBatch(*this, path, batch);
 }
 
 QSharedPointer<CloudFolder> CloudDiskDb::getFolderByLocalePathWithSid(const QString& path) {

@@ -1,7 +1,9 @@
 #include "db/clouddisktables.h"
 
+#include "db/clouddiskpdsdb.h"
+
 namespace {
-// The columns that all three task tables have: those of the task table's first version.
+// The columns that all task tables have: those of the task table's first version.
 const QVector<TaskColumn>& firstTaskColumns() {
     static const auto& columns = *new QVector<TaskColumn>(taskColumns().mid(0, 29));
     return columns;
@@ -36,7 +38,7 @@ const TaskTable& downUpTasks() {
                               {
                                   {"idId", "id", Index::WithTable},
                                   {"idxPid", "pid", Index::WithTable},
-                                  {"idxSidPid", "localPath, seqNo", Index::WithTable},
+                                  {"idxSidPid", "localPath, seqNo"},
                                   {"idxUpdateTime", "localUpdateTime", Index::WithTable},
                                   {"idx_unique_lsid", "lsid", Index::EveryStart, true},
                                   {"idxDownUpSourceLsidTransfer",
@@ -51,7 +53,7 @@ const TaskTable& downUpTasks() {
                                   all + ofFiles + alsoRead + QStringList{"taskId", "localUpdateTime", "HASH"},
                                   sideLookup() + QStringList{"dynamicId"},
                               },
-                              TaskTable::Repeated::IsIgnored);
+                              Repeated::IsIgnored);
     }();
     return table;
 }
@@ -84,6 +86,68 @@ const TaskTable& deletedTasks() {
                                                   {"idx_delhistory_update", "localUpdateTime"},
                                               },
                                               {sideFolderInsert(), sideFileInsert(), {}, {}, sideLookup()});
+    return table;
+}
+
+const TaskTable& pdsTasks() {
+    using Db = CloudDiskPDSDb;
+    static const auto& table = []() -> const TaskTable& {
+        QVector<TaskColumn> columns{
+            {"id", "INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL"},
+            {"accountId", "INTEGER"},
+            {"fileName", "TEXT", Db::fileName},
+            {"contentHash", "TEXT", Db::contentHash},
+            {"contentHashAlgorithm", "TEXT", Db::contentHashAlgorithm},
+            {"uploadId", "TEXT", Db::uploadId},
+            {"fileId", "TEXT", Db::fileId},
+            {"parentFileId", "TEXT", Db::parentFileId},
+            {"localPath", "TEXT", Db::localPath},
+            {"size", "INTEGER", Db::size},
+            {"type", "TEXT", Db::type},
+            {"rapidUpload", "INTEGER", Db::rapidUpload},
+            {"crc64Hash", "TEXT", Db::crc64Hash},
+            {"partNumber", "INTEGER", Db::partNumber},
+            {"partSize", "INTEGER", Db::partSize},
+            {"uploadUrl", "TEXT", Db::uploadUrl, {}, Logging::Masked},
+            {"downloadUrl", "TEXT", Db::downloadUrl, {}, Logging::Masked},
+            {"createTime", "INTEGER", Db::createTime},
+            {"expiration", "INTEGER", Db::expiration},
+            {"etag", "TEXT", Db::etag},
+            {"parallelHashCtxH", "INTEGER", Db::parallelHashCtxH},
+            {"parallelHashCtxPartOffset", "INTEGER", Db::parallelHashCtxPartOffset},
+            {"exist", "INTEGER", Db::exist},
+        };
+        // Records are kept in the columns that the other task tables have, too.
+        for (TaskColumn common : firstTaskColumns()) {
+            const auto own = std::find_if(columns.begin(), columns.end(), [&](const TaskColumn& column) {
+                return column.name == common.name;
+            });
+            common.selector = NoSelector;
+            if (own == columns.end())
+                columns << common;
+            else
+                own->field = common.field;
+        }
+        return *new TaskTable("DownUpTasks", columns,
+                              {
+                                  {"idxId", "id, type", Index::WithTable},
+                                  {"idxFileId", "fileId", Index::WithTable},
+                                  {"idxLocalPath", "localPath, seqNo"},
+                                  {"idxCreateTime", "createTime", Index::WithTable},
+                                  {"idxPid", "pid"},
+                                  {"idx_account_taskstart", "accountId, taskStartTime DESC"},
+                                  {"idx_seqno_sid", "seqNo, sid"},
+                              },
+                              {
+                                  commonTaskColumns() + QStringList{"taskStartTime"},
+                                  commonTaskColumns() + QStringList{"taskStartTime", "size", "error",
+                                                                    "transferUrl", "upSrvFilePath"},
+                                  sideLookup() + QStringList{"serverFilePath"},
+                                  sideLookup() + QStringList{"size", "taskStartTime", "transferUrl", "taskId",
+                                                             "upSrvFilePath", "localUpdateTime"},
+                                  sideLookup(),
+                              });
+    }();
     return table;
 }
 

@@ -48,7 +48,8 @@ void DeferredWrites::finish() {
 
 void DeferredWrites::runEverything() {
     acceptWaiting();
-    for (int round = 0; round < rounds && runAccepted() && acceptWaiting(); ++round) {}
+    for (int round = 0; round < rounds && runAccepted() && acceptWaiting(); ++round) {
+    }
 }
 
 // False when there is nothing to run.

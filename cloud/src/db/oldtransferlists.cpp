@@ -66,6 +66,7 @@ CloudFileBasePtr readTask(const SqlQuery& row, int listRow, int accountId) {
 }  // namespace
 
 int oldlists::accountRow(DbBase& db, const QString& accountName) {
+    if (!DbBase::isTableExist("CloudFile", db.tables())) return -1;  // nothing to be found, and no failure
     return firstId(db, "name=? AND type=?", accountName, OldAccount);
 }
 int oldlists::transferListRow(DbBase& db, int accountRow) {

@@ -12,6 +12,7 @@ struct EmptyIsNull : Plain<QString> {
 };
 }  // namespace
 
+// A signed address and a session open what they belong to: neither goes into the log.
 const QVector<TaskColumn>& taskColumns() {
     using Db = CloudDiskDb;
     using Task = CloudFileBase;
@@ -39,7 +40,8 @@ const QVector<TaskColumn>& taskColumns() {
          field<&Task::getserverFilePath, &Task::setserverFilePath>()},
         {"serverParentPath", "TEXT", Db::serverParentPath,
          field<&Task::getserverParentPath, &Task::setserverParentPath>()},
-        {"transferUrl", "TEXT", Db::transferUrl, field<&File::gettransferUrl, &File::settransferUrl>()},
+        {"transferUrl", "TEXT", Db::transferUrl, field<&File::gettransferUrl, &File::settransferUrl>(),
+         Logging::Masked},
         {"taskId", "TEXT", Db::taskId, field<&File::gettaskId, &File::settaskId>()},
         {"size", "BIGINT", Db::size, field<&Task::size>()},
         {"currentSize", "BIGINT", Db::currentSize, field<&Task::currentSize>()},
@@ -61,7 +63,8 @@ const QVector<TaskColumn>& taskColumns() {
         {"dynamicId", "TEXT DEFAULT ''", NoSelector, field<&Task::getDynamicId, &Task::setDynamicId>()},
         {"thumbnailUrl", "TEXT", Db::thumbnailUrl, field<&File::getthumbnailUrl, &File::setthumbnailUrl>()},
         {"HASH", "TEXT", Db::HASH, field<&File::getHASH, &File::setHASH>()},
-        {"sessionId", "TEXT", Db::sessionId, field<&Task::getsessionId, &Task::setsessionId>()},
+        {"sessionId", "TEXT", Db::sessionId, field<&Task::getsessionId, &Task::setsessionId>(),
+         Logging::Masked},
     };
     return columns;
 }
@@ -86,11 +89,6 @@ const QStringList& commonTaskColumns() {
                                                   "serverParentPath",
                                                   "localPath"};
     return columns;
-}
-
-// A signed address and a session open what they belong to: neither goes into the log.
-QVariant shownTaskValue(int field, const QVariant& value) {
-    return field == CloudDiskDb::transferUrl || field == CloudDiskDb::sessionId ? QVariant("***") : value;
 }
 
 TaskTable::TaskTable(const QString& name, const QVector<TaskColumn>& columns, const QVector<Index>& indexes,
@@ -129,13 +127,20 @@ int TaskTable::add(DbBase& db, const CloudFileBasePtr& record, bool lookFirst) c
 
 bool TaskTable::changeParent(DbBase& db, const QVector<int>& ids, int pid) const {
     DbTransaction transaction(db);
+    if (!transaction.hasBegun()) return false;
     for (const int id : ids)
-        if (!columns.change(db, {{CloudDiskDb::pid, pid}}, "id", id)) return false;
+        if (!db.run("UPDATE " + columns.name() + " SET pid=? WHERE id=?", pid, id)) return false;
     return transaction.commit();
 }
 
-QSharedPointer<CloudFolder> TaskTable::findFolder(DbBase& db, const QString& localPath,
-                                                  const QString& seqNo) const {
+int TaskTable::countWithoutSid(DbBase& db, const QString& seqNo) const {
+    SqlQuery rows(db.db());
+    rows.run("SELECT COUNT(*) FROM " + columns.name() + " WHERE seqNo=? AND (sid IS NULL OR sid='')", seqNo);
+    return rows.next() ? rows.intValue(0) : -1;
+}
+
+QSharedPointer<CloudFolder> TaskTable::findFolderOfBatch(DbBase& db, const QString& localPath,
+                                                         const QString& seqNo) const {
     const auto lock = db.hold();
     const auto folder = findFolder(db, "WHERE localPath=? AND seqNo=?", "id DESC", localPath, seqNo);
     return folder->id != -1 ? folder : findFolder(db, "WHERE localPath=?", "id DESC", localPath);

@@ -17,6 +17,7 @@ namespace {
 constexpr char sourceNote[] = "download.source";
 constexpr char sliceSizeNote[] = "download.slicesize";
 constexpr qint64 hashAlwaysUpTo = 100 << 20;  // larger files take too long to read again
+constexpr int openTries = 5;
 constexpr int moveTries = 3;
 
 QByteArray noteOf(const DownloadSource& source) {
@@ -62,11 +63,21 @@ int DownloadInProgress::prepareStream(qint64 knownBytes, qint64& offset) {
 }
 
 int DownloadInProgress::open() {
-    if (file.isOpen() || file.open(QIODevice::ReadWrite | QIODevice::Unbuffered))
-        return TransferResult::Success;
-    CLOUD_LOG(level::critical) << " can't open the partial file, path = " << file.fileName()
-                               << ", error = " << file.errorString();
-    return TransferResult::Failed;
+    for (int tries = 0; tries < openTries; ++tries) {
+        if (file.isOpen()) return TransferResult::Success;
+        if (!file.open(QIODevice::ReadWrite | QIODevice::Unbuffered)) {
+            CLOUD_LOG(level::critical) << " can't open the partial file, path = " << file.fileName()
+                                       << ", error = " << file.errorString();
+            return TransferResult::Failed;
+        }
+        // Whoever had it may have finished just now: then this is the finished file, and not ours to touch.
+        const bool isTaken = takeForMyself(file);
+        if (isTaken && isInPlace(file)) return TransferResult::Success;
+        file.close();
+        if (!isTaken) break;
+    }
+    CLOUD_LOG(level::warning) << " another download fills the partial file, path = " << file.fileName();
+    return TransferResult::FileInUse;
 }
 
 // Where the file system keeps no notes, or an older version left the file, only the content's hash can tell
@@ -163,5 +174,6 @@ bool DownloadInProgress::isHashRight() const {
 
 void DownloadInProgress::discard() {
     SliceCheckpoints::store().removeDownload(lsid);
-    file.remove();  // closes it
+    QFile::remove(file.fileName());  // while it's still taken
+    file.close();
 }

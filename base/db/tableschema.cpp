@@ -1,0 +1,86 @@
+#include "base/db/tableschema.h"
+
+#include "base/db/dbutils.h"
+
+TableSchema::TableSchema(const QString& name, const QVector<ColumnSchema>& columns,
+                         const QVector<Index>& indexes)
+    : tableName(name), columns(columns), indexes(indexes) {
+    for (const ColumnSchema& column : columns) names << column.name;
+    selectText = "SELECT " + names.join(',') + " FROM " + name + ' ';
+}
+
+int TableSchema::placeOfSelector(int selector) const {
+    if (selector == NoSelector) return -1;
+    for (int place = 0; place < columns.size(); ++place)
+        if (columns[place].selector == selector) return place;
+    return -1;
+}
+
+QString TableSchema::columnOf(int selector) const {
+    const int place = placeOfSelector(selector);
+    return place < 0 ? QString() : names[place];
+}
+
+QVariant TableSchema::shown(int selector, const QVariant& value) const {
+    const int place = placeOfSelector(selector);
+    return place >= 0 && columns[place].logging == Logging::Masked ? QVariant("***") : value;
+}
+
+QString TableSchema::updateText(const QVector<int>& places, const QString& keyColumn) const {
+    QStringList assignments;
+    for (const int place : places) assignments << names[place] + "=?";
+    return "UPDATE " + tableName + " SET " + assignments.join(',') + " WHERE " + keyColumn + "=?";
+}
+
+bool TableSchema::change(DbBase& db, const QVector<QPair<int, QVariant>>& values, const QString& keyColumn,
+                         const QVariant& key) const {
+    QVector<int> places;
+    for (const auto& value : values) places << placeOfSelector(value.first);
+    if (places.contains(-1)) return false;
+    SqlQuery query(db.db());
+    query.prepare(updateText(places, keyColumn));
+    for (const auto& value : values) query.addBindValue(value.second);
+    query.addBindValue(key);
+    return query.blockExec();
+}
+
+QStringList TableSchema::bringUpToDate(DbBase& db, const QStringList& knownTables) const {
+    DbTransaction transaction(db);
+    if (!transaction.hasBegun()) return {};
+    QStringList added;
+    const bool isNew = !DbBase::isTableExist(tableName, knownTables);
+    if (isNew) {
+        QStringList definitions;
+        for (const ColumnSchema& column : columns) definitions << column.name + ' ' + column.definition;
+        db.run("CREATE TABLE " + tableName + " (" + definitions.join(", ") + ")");
+    } else {
+        added = addMissing(db);
+    }
+    for (const Index& index : indexes) {
+        if (index.when == Index::WithTable && !isNew) continue;
+        db.run(QString(index.unique ? "CREATE UNIQUE INDEX" : "CREATE INDEX") + " IF NOT EXISTS " +
+               freeName(db, index.name) + " ON " + tableName + " (" + index.columns + ")");
+    }
+    transaction.commit();
+    return added;
+}
+
+// The names of indexes belong to the whole file. Where another table has one, ours gets this table's name in
+// front.
+QString TableSchema::freeName(DbBase& db, const QString& index) const {
+    SqlQuery rows(db.db());
+    rows.run("SELECT 1 FROM sqlite_master WHERE type='index' AND name=? AND tbl_name<>?", index, tableName);
+    return rows.next() ? tableName + '_' + index : index;
+}
+
+QStringList TableSchema::addMissing(DbBase& db) const {
+    SqlQuery query(db.db());
+    const QStringList present = DBUtils::columns(query, tableName);
+    QStringList added;
+    for (const ColumnSchema& column : columns) {
+        if (present.contains(column.name, Qt::CaseInsensitive)) continue;
+        if (db.run("ALTER TABLE " + tableName + " ADD COLUMN " + column.name + ' ' + column.definition))
+            added << column.name;
+    }
+    return added;
+}

@@ -1,0 +1,63 @@
+#pragma once
+// What a table is without its records: names, types, indexes, and the statements that need no more. Stores
+// describe their tables with base/db/table.h, which builds on this.
+#include <QStringList>
+#include <QVector>
+
+#include "base/db/dbbase.h"
+
+constexpr int NoSelector = -1;
+
+enum class Logging { Allowed, Masked };  // of a column's new values
+
+struct ColumnSchema {
+    QString name;
+    QString definition;  // type, constraints and default, as in CREATE TABLE
+    int selector = NoSelector;
+    Logging logging = Logging::Allowed;
+};
+
+struct Index {
+    enum When { EveryStart, WithTable };  // or only when the table is made
+    QString name;
+    QString columns;
+    When when = EveryStart;
+    bool unique = false;
+};
+
+class TableSchema {
+public:
+    TableSchema(const QString& name, const QVector<ColumnSchema>& columns, const QVector<Index>& indexes);
+
+    const QString& name() const { return tableName; }
+    const QString& select() const { return selectText; }  // "SELECT every column FROM table "
+    int placeOf(const QString& column) const { return names.indexOf(column); }  // in that SELECT, or -1
+    QString columnOf(int selector) const;  // empty for a number that no column has
+
+    // Makes the table, or adds the columns that an older version's table lacks and gives their names. Call it
+    // in a transaction when something has to follow the adding. Statements that fail are logged and tried
+    // again at the next start.
+    QStringList bringUpToDate(DbBase& db, const QStringList& knownTables) const;
+
+    // A new value for the column as it may stand in the log.
+    QVariant shown(int selector, const QVariant& value) const;
+
+    // Changes the rows whose key column holds the key. False when a selector has no column (nothing is
+    // written then) and when the statement fails; no matching row is no failure.
+    bool change(DbBase& db, const QVector<QPair<int, QVariant>>& values, const QString& keyColumn,
+                const QVariant& key) const;
+
+protected:
+    int placeOfSelector(int selector) const;  // or -1
+    QString updateText(const QVector<int>& places, const QString& keyColumn) const;
+
+private:
+    QStringList addMissing(DbBase& db) const;
+    QString freeName(DbBase& db, const QString& index) const;
+
+    const QString tableName;
+    const QVector<ColumnSchema> columns;
+    const QVector<Index> indexes;
+    QStringList names;
+    QString selectText;
+};

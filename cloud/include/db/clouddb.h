@@ -1,0 +1,97 @@
+#pragma once
+// The store of the classic file tree: accounts, their transfer lists, folders, files and transfers, a row
+// each. It shares its file, and with it every transaction, with the store of the transfer tasks.
+//
+// Any thread may call any member. Each runs its statements at once; while another thread's transaction is
+// open, it waits. Nothing throws: failures are false, -1 or an empty result, with a line in the log.
+//
+// A node is a CloudFile, a CloudFolder or, for an account, a CloudAccount; its type decides.
+#include <QSet>
+
+#include "base/db/dbbase.h"
+#include "base/records/cloudfilebase.h"
+#include "core/singleton.h"
+
+class CloudDb : public DbBase, public Singleton<CloudDb> {
+    friend class Singleton<CloudDb>;
+
+public:
+    // What callers can ask for or change, by number.
+    enum Field {
+        sid,
+        pid,
+        psid,
+        name,
+        type,
+        status,
+        status2,
+        realDownloadId,
+        downRootDir,
+        error,
+        flags,
+        size,
+        currentSize,
+        taskId,
+        localPath,
+        thumbnailPath,
+        thumbnailUrl,
+        transferUrl,
+        sidAgain,  // the same column a second time
+        createTime,
+        updateTime,
+        taskStartTime,
+        localUpdateTime,
+        MD5,
+        sharer,
+        totalRecord,
+        serverFilePath,
+        isShared,
+        isOfficeFile,
+        transferStartTime,  // this and the next live in memory only and have no column
+        cacheCreateTime,
+        modifier,
+        businessType,
+        businessRootSid,
+        version,
+        currentSid,
+    };
+
+    // The row's id, which the record doesn't get, or -1. With reuse a node of the same parent, type and name
+    // stays as it is and gives its own id.
+    int add(CloudFileBasePtr node, bool reuse);
+    // A time is stored as seconds. A node that has no row is no failure.
+    bool modify(int id, int field, const QVariant& value);
+    // The rows alone; children stay.
+    bool del(int id);
+    bool del(const QSet<int>& ids);  // all of them or none
+
+    // Null when there is no such row. A folder comes with the ids of its children, every node with those of
+    // its entries in the download list.
+    CloudFileBasePtr fetch(int id);
+    // Many at once, in the order of their ids; those without a row are left out.
+    QVector<CloudFileBasePtr> fetch(const QVector<int>& ids);
+
+    // Ids by taskStartTime, "asc" or "desc"; mode 1 leaves out the rows of type 106.
+    QVector<int> children(int pid, int mode, QString order);
+    // Whose field holds the value; under one parent, or with -1 under any. The oldest row first.
+    QVector<int> fetchId(const QVariant& value, int pid, int field);
+    QVariant fetchField(int id, int field);  // invalid when there is no such row or field
+
+protected:
+    CloudDb();
+    virtual ~CloudDb() = default;
+
+    void tableAndField(int field, QString& column);  // empty for a number without a column
+    void compatibleOldData();
+
+private:
+    QVector<CloudFileBasePtr> fetchSome(const QVector<int>& ids);
+    template <class... Values>
+    QVector<int> idsWhere(const QString& condition, const Values&... values) {
+        QVector<int> ids;
+        SqlQuery rows(db());
+        rows.run("SELECT id FROM CloudFile WHERE " + condition, values...);
+        while (rows.next()) ids << rows.intValue(0);
+        return ids;
+    }
+};

@@ -1,0 +1,175 @@
+// Files that can't be opened or written: every store says so, and nothing that is in the file is harmed.
+#define SQLITE_HAS_CODEC  // the header hides the key functions without it
+#include <sqlcipher/sqlite3.h>
+#include <sys/fsuid.h>
+#include <unistd.h>
+
+#include "base/log.h"
+#include "stores.h"
+
+namespace {
+class UnusableFile : public Stores {
+protected:
+    struct Obstacle {
+        const char* name;
+        bool isUnreadable;
+        std::function<void()> put, remove;
+    };
+
+    void TearDown() override {
+        AccountNetConfig::instance()->set({});
+        DbConnection::setPatience(std::chrono::seconds(10));
+        Stores::TearDown();
+    }
+    static void setPassword(const QString& password) {
+        NetConfigValues config;
+        config.databasePassword = password;
+        AccountNetConfig::instance()->set(config);
+    }
+    QStringList files() const {
+        return {dir.filePath("clouddb.db"), dir.filePath("databases/cloudpdsdb.db"),
+                dir.filePath("databases/classifieddb.db")};
+    }
+    // Permissions don't hold for the superuser, so this thread reaches for files as somebody else meanwhile.
+    void setWritable(bool writable) {
+        setfsuid(getuid());
+        const QFile::Permissions reading = QFile::ReadOwner | QFile::ReadGroup | QFile::ReadOther;
+        const QFile::Permissions writing = QFile::WriteOwner | QFile::WriteGroup | QFile::WriteOther;
+        const QFile::Permissions entering = QFile::ExeOwner | QFile::ExeGroup | QFile::ExeOther;
+        for (const QString& file : files())
+            ASSERT_TRUE(QFile::setPermissions(file, writable ? reading | writing : reading));
+        for (const QString& folder : {dir.path(), dir.filePath("databases")})
+            ASSERT_TRUE(QFile::setPermissions(folder, reading | writing | entering));
+        if (!writable && getuid() == 0) setfsuid(65534);
+    }
+    QVector<sqlite3*> lockEachFile() {
+        QVector<sqlite3*> handles;
+        for (const QString& file : files()) {
+            sqlite3* handle = nullptr;
+            sqlite3_open(file.toUtf8(), &handle);
+            const QByteArray key = AccountNetConfig::instance()->values().databasePassword.toUtf8();
+            sqlite3_key(handle, key.constData(), key.size());
+            EXPECT_EQ(sqlite3_exec(handle, "BEGIN IMMEDIATE", nullptr, nullptr, nullptr), SQLITE_OK);
+            handles << handle;
+        }
+        return handles;
+    }
+};
+
+const QString big(2'000'000, 'x');
+
+CloudFindContentRequest pictures() {
+    CloudFindContentRequest request;
+    request.account = "account";
+    request.contentType = 1;
+    return request;
+}
+}  // namespace
+
+TEST_F(UnusableFile, EveryWriteSaysThatItFailedAndTheFileStaysAsItWas) {
+    const QString log = dir.filePath("log");
+    ASSERT_TRUE(SpdlogBridge::getInstance().logToFile(log, level::info));
+    auto video = QSharedPointer<HistoryVideoList>::create();
+    ChangeSkinInfo skin;
+    const auto fill = [&] {
+        return tree().add(node(106, "first"), false) != -1 && pds().add(task("first"), false) != -1 &&
+               db().addChangeSkinInfo(skin) != -1 && db().addHistoryVideoRecord(video, false) != -1 &&
+               categories().saveClassifiedQueryFiles(pictures(), QVector<CloudFile2>(1));
+    };
+    const auto rows = [] {
+        return answer(
+                   "SELECT (SELECT COUNT(*) FROM CloudFile), (SELECT COUNT(*) FROM ChangeSkin), (SELECT "
+                   "COUNT(*) FROM HistoryVideoList)") +
+               "," + answer("SELECT COUNT(*) FROM DownUpTasks", File("cloudpdsdb", "")) + "," +
+               answer("SELECT COUNT(*) FROM classifiedContents", File("classifieddb", ""));
+    };
+    ASSERT_TRUE(fill());
+    ASSERT_EQ(rows(), "1,1,1,1,1");
+
+    QVector<sqlite3*> others;
+    const Obstacle obstacles[] = {
+        {"another password", true,
+         [] {
+             close();
+             setPassword("wrong");
+         },
+         [] {
+             close();
+             setPassword(NetConfigValues().databasePassword);
+         }},
+        {"a read-only file", false,
+         [this] {
+             close();
+             setWritable(false);
+         },
+         [this] {
+             close();
+             setWritable(true);
+         }},
+        {"another process", false,
+         [&] {
+             close();
+             DbConnection::setPatience(std::chrono::milliseconds(5));
+             others = lockEachFile();
+         },
+         [&] {
+             for (sqlite3* other : others) sqlite3_close(other);
+         }},
+    };
+    for (const Obstacle& obstacle : obstacles) {
+        SCOPED_TRACE(obstacle.name);
+        obstacle.put();
+        EXPECT_EQ(tree().add(node(106, "a"), false), -1);
+        EXPECT_EQ(!tree().fetch(1), obstacle.isUnreadable);
+        EXPECT_FALSE(tree().modify(1, CloudDb::transferUrl, "signed"));
+        EXPECT_FALSE(tree().del(1));
+        EXPECT_FALSE(tree().del(QSet<int>{1}));
+        EXPECT_EQ(pds().add(task("a"), true), -1);
+        EXPECT_FALSE(pds().modify(1, CloudDiskPDSDb::uploadUrl, "signed"));
+        EXPECT_FALSE(pds().modify(1, CloudDiskPDSDb::downloadUrl, "signed"));
+        EXPECT_FALSE(pds().modifyStatus(1, 1));
+        EXPECT_FALSE(pds().del(1));
+        EXPECT_EQ(db().addChangeSkinInfo(skin), -1);
+        EXPECT_FALSE(db().addChangeSkinInfo(QVector<ChangeSkinInfo>{skin}));
+        EXPECT_FALSE(db().modifyChangeSkinInfo(skin));
+        EXPECT_EQ(db().addHistoryVideoRecord(video, false), -1);
+        EXPECT_EQ(db().updateHVRecordUpdateTime(video), 0);
+        EXPECT_EQ(db().delHistoryVideoRecord(video), 0);
+        EXPECT_EQ(db().delAllHistoryVideoRecordByAccountId(-1), 0);
+        EXPECT_FALSE(categories().saveClassifiedQueryFiles(pictures(), {}));
+        obstacle.remove();
+        EXPECT_EQ(rows(), "1,1,1,1,1");
+    }
+    EXPECT_TRUE(fill());
+
+    SpdlogBridge::getInstance().flush();
+    SpdlogBridge::getInstance().logToConsole(level::warning);
+    QFile lines(log);
+    ASSERT_TRUE(lines.open(QIODevice::ReadOnly));
+    const QByteArray text = lines.readAll();
+    EXPECT_TRUE(text.contains("| field = 13| newValue = ***"));
+    for (const char* secret : {"signed", "wrong", "Wexmoral"}) EXPECT_FALSE(text.contains(secret)) << secret;
+}
+
+TEST_F(UnusableFile, AFullDiskTakesNothingThatWasThere) {
+    const int id = tree().add(node(106, "first"), false);
+    ASSERT_TRUE(categories().saveClassifiedQueryFiles(pictures(), QVector<CloudFile2>(1)));
+    db();
+    // No more than there are; the stores share their connections with these.
+    File().run("PRAGMA max_page_count=1");
+    File("classifieddb", "").run("PRAGMA max_page_count=1");
+    EXPECT_EQ(tree().add(node(106, big), false), -1);
+    EXPECT_FALSE(tree().modify(id, CloudDb::transferUrl, big));
+    EXPECT_EQ(tree().fetch(id)->getname(), "first");
+    ChangeSkinInfo skin;
+    skin.configInfo = big;
+    EXPECT_FALSE(db().addChangeSkinInfo(QVector<ChangeSkinInfo>{skin}));
+
+    QVector<CloudFile2> files(2);
+    files[1].path = big;
+    EXPECT_FALSE(categories().saveClassifiedQueryFiles(pictures(), files));
+    CloudFindContentRequest request = pictures();
+    files.clear();
+    EXPECT_TRUE(categories().loadClassifiedQueryFiles("account", request, files));
+    EXPECT_TRUE(files.isEmpty()) << "half a listing would pass for the whole";
+}

@@ -167,6 +167,9 @@ void Cloud::slow(qint64 bytesPerSecond, const Requests& requests) {
 void Cloud::answerRangeWithWholeFile(const Requests& requests) {
     running->add(Rule::Kind::IgnoreRange, requests);
 }
+int Cloud::connectionsEnded() const {
+    return running->backend.faults.connectionsEnded();
+}
 void Cloud::clearFaults() {
     running->backend.faults.clear();
 }

@@ -1,11 +1,14 @@
-// Transfers whose process is killed, again and again, and that go on from their checkpoints.
+// Transfers whose process is killed or ended, again and again, and that go on from their checkpoints.
 //
 // The transfer runs in this same program, started once more with what it needs in its environment.
 #include <gtest/gtest.h>
 
 #include <QProcess>
+#include <iostream>
 #include <random>
+#include <thread>
 
+#include "base/async/processend.h"
 #include "exchanges.h"
 #include "slicedruns.h"
 
@@ -17,8 +20,9 @@ QString given(const char* name) {
 }
 
 struct Killed : testing::Test {
-    // One run in a process of its own, killed at some moment after its first request for bytes. Gives the
-    // run's result, or -2 when it was killed.
+    // One run in a process of its own, killed at some moment after its first request for bytes; the first run
+    // too early to finish. Every third one is asked to end instead. Gives the run's result, or -2 when it was
+    // cut short.
     int runInProcess(const char* test, const QMap<QString, QString>& environment) {
         const int seen = kit.cloud.requests("load/");
         QProcess process;
@@ -31,9 +35,15 @@ struct Killed : testing::Test {
         EXPECT_TRUE(process.waitForStarted());
         while (kit.cloud.requests("load/") == seen && !process.waitForFinished(1)) {
         }
-        if (!process.waitForFinished(runs++ == 0 ? 50 : int(random() % 250))) process.kill();
+        if (!process.waitForFinished(++runs == 1 ? 50 : int(random() % 250))) {
+            if (runs % 3 == 0)
+                process.closeWriteChannel();
+            else
+                process.kill();
+        }
         process.waitForFinished();
-        return process.exitStatus() == QProcess::NormalExit ? process.exitCode() : -2;
+        const bool isStopped = process.exitCode() == (TransferResult::StopRequested & 0xFF);
+        return process.exitStatus() == QProcess::NormalExit && !isStopped ? process.exitCode() : -2;
     }
 
     int runs = 0;
@@ -42,7 +52,16 @@ struct Killed : testing::Test {
     const QString rows = kit.path("rows");
 };
 
+// Ends this process as a host does, when the test closes its input.
+void listenForEnd() {
+    std::thread([] {
+        std::cin.get();
+        ProcessEnd::begin();
+    }).detach();
+}
+
 TEST(KilledChild, DISABLED_download) {
+    listenForEnd();
     SliceTiming::set({1000, 5, 1, 1});
     Checkpoints checkpoints(given("ROWS"));
     const DownloadSource source{fileSize, given("HASH"), "sha256", {}};
@@ -51,6 +70,7 @@ TEST(KilledChild, DISABLED_download) {
 }
 
 TEST(KilledChild, DISABLED_upload) {
+    listenForEnd();
     SliceTiming::set({1000, 5, 1, 1});
     Checkpoints checkpoints(given("ROWS"));
     const auto addresses = [] { return given("ADDRESSES").split('\n'); };

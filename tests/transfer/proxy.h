@@ -64,16 +64,17 @@ private:
     bool greet(int client) {
         char bytes[4096];
         const ssize_t count = ::recv(client, bytes, sizeof bytes, 0);
+        const bool isRefused = refuses;
         const auto answer = [&](const QByteArray& text) { ::send(client, text.constData(), size_t(text.size()), MSG_NOSIGNAL); };
         if (count <= 0) return false;
         if (bytes[0] == 5) {
             answer(QByteArray("\x05\x00", 2));
             ::recv(client, bytes, sizeof bytes, 0);
-            answer(QByteArray(refuses ? "\x05\x02\x00\x01" : "\x05\x00\x00\x01", 4) + QByteArray(6, 0));
+            answer(QByteArray(isRefused ? "\x05\x02\x00\x01" : "\x05\x00\x00\x01", 4) + QByteArray(6, 0));
         } else {
-            answer(refuses ? "HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n" : "HTTP/1.1 200 Connected\r\n\r\n");
+            answer(isRefused ? "HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n" : "HTTP/1.1 200 Connected\r\n\r\n");
         }
-        return !refuses;
+        return !isRefused;
     }
 
     void relay(int client, int server) {

@@ -42,8 +42,8 @@ private:
 
     RefreshUrl m_refreshUrlCallback;
     QFile m_file;  // held open to know it again; the slices open it for themselves
-    bool m_isOnSSD;
     int m_mediaType = 0, m_busType = -1;
+    const bool m_isOnSSD;  // fills the two above
     int m_hddConfiguredThreadCount = 2;
     int m_allowedParallel = 1;
     int m_networkErrorCount = 0;  // since the addresses were last renewed

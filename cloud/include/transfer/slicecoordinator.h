@@ -104,7 +104,8 @@ private:
     void renew();
     bool isOver() const { return m_stopped && m_running.empty(); }
     bool isFinished() const { return countSlices(SliceFinished) == m_queue.slices.size(); }
-    bool isStopWanted() const { return m_isStopRequested && m_isStopRequested(); }
+    bool isStopWanted() const { return isAskedToStop(m_isStopRequested); }
+    static bool isAskedToStop(const StopTest& caller);  // by the caller, or by the end of the process
 
     void collectProgress();
     void save(Save what);

@@ -11,6 +11,8 @@
 namespace {
 constexpr qint64 mostAtOnce = 8 * 1024 * 1024;  // then others on this thread have their turn
 constexpr qint64 worthAWayOfItsOwn = 512 * 1024;
+constexpr qint64 worthReserving = 1024 * 1024;
+constexpr qint64 worthWakingFor = 128 * 1024;
 }
 
 FileDownloader::FileDownloader(const QString& url, const QString& filePath, qint64 start, qint64 end,
@@ -79,7 +81,7 @@ int FileDownloader::openLocalFile() {
     }
     // What lies behind the offset of an unfinished file is nothing that can be relied on, and the file's length is
     // what tells a later attempt where to go on.
-    if (!isRange && !file->cutTo(begin)) return TransferResult::DiskWriteFailed;
+    if (!isRange && file->size() > begin && !file->cutTo(begin)) return TransferResult::DiskWriteFailed;
     if (isRange && received == partSize) closeSocket(End::Complete);
     return TransferResult::Success;
 }
@@ -125,7 +127,7 @@ void FileDownloader::onHeader() {
     partSize = received + match.size;
     isDirect = onSSD && match.size >= worthAWayOfItsOwn;
     if (match.size == answer().bodySize()) keepConnection();
-    if (!file->reserve(begin + received, match.size)) {
+    if (match.size >= worthReserving && !file->reserve(begin + received, match.size)) {
         diskFailed = true;
         return closeSocket(End::Given, TransferResult::DiskWriteFailed);
     }
@@ -142,7 +144,7 @@ void FileDownloader::receive() {
     for (qint64 taken = 0; taken < mostAtOnce;) {
         if (shouldStop()) return closeAfterStop();
         const qint64 count = isDirect && connection().canReadToFile() ? readToFile() : readToBuffer();
-        if (count == 0) return;
+        if (count == 0) return connection().setWakeSize(int(qMin(worthWakingFor, partSize - received)));
         if (count == Connection::Ended) return closeAfterReading();
         if (count == Connection::FileFailed || diskFailed) return closeSocket(End::Given, TransferResult::DiskWriteFailed);
         noteActivity();

@@ -3,7 +3,6 @@
 #include <QThread>
 #include <algorithm>
 
-#include "base/log.h"
 #include "sliceinbox.h"
 #include "slicethreads.h"
 #include "transfer/slicecheckpoints.h"
@@ -166,6 +165,11 @@ void SliceCoordinator<Slice>::dispatchSlices() {
 }
 
 template <class Slice>
+bool SliceCoordinator<Slice>::isAskedToStop(const StopTest& caller) {
+    return isProcessEnding() || (caller && caller());
+}
+
+template <class Slice>
 int SliceCoordinator<Slice>::nextSlice(int from) const {
     for (int index = from; index < m_queue.slices.size(); ++index)
         if (m_queue.slices.at(index).state == SliceWaiting && isReady(m_queue.slices.at(index))) return index;
@@ -178,7 +182,7 @@ void SliceCoordinator<Slice>::startSlice(int index) {
     const Slice slice = m_queue.slices.at(index);
     const auto done = std::make_shared<std::atomic<qint64>>(doneBytes(slice));
     const auto stopTest = [asked = m_isStopRequested, abandoned = m_abandoned] {
-        return *abandoned || (asked && asked());
+        return *abandoned || isAskedToStop(asked);
     };
     m_running.push_back({index, done});
     Job job = makeJob(slice, stopTest, [done](qint64 bytes) { *done = bytes; });

@@ -122,6 +122,7 @@ void SocketExchange::onConnected() {
     connect(writable.get(), &QSocketNotifier::activated, this, [this] {
         if (isExchanging()) send();
     });
+    link->setWakeSize(1);
     sinceRequest.start();
     link->write(makeRequest());
     send();

@@ -7,6 +7,7 @@
 #include "base/files/disks.h"
 #include "base/files/filehash.h"
 #include "base/log.h"
+#include "base/text/errorcodemanagement.h"
 #include "net/pds/answers.h"
 #include "net/pds/cloudpdsnet.h"
 #include "net/pds/pdsrequests.h"
@@ -37,7 +38,8 @@ bool isUnknownFile(qint64 code) {
     return code == UnknownFile[0] || code == UnknownFile[1];
 }
 bool endsCreation(qint64 code) {
-    return isUnknownFile(code) || code == 4000012 || code == 1000001 || code == 1909011500;
+    return isUnknownFile(code) || code == 4000012 || code == 1000001 || code == 1909011500 ||
+           ErrorCodeManagement::isNoRetryErrorCode(code);
 }
 
 Request creation(const char* name, const char* path) {

@@ -22,7 +22,7 @@ struct AccountData {
     QString password;   // only kept for the web sign-in of test environments
     QString token;      // empty while not logged in
     QString deviceId;
-    int noticeId = 0;         // the service's number of the user; travels in the login-expired notice
+    int noticeId = 0;         // the service's number of the user; the host and its pages get it
     QAtomicInt needLogin{1};  // 1: the login is missing or no longer valid
     int cutoverStatus = 0;
     int belongsPlatform = 0;

@@ -38,8 +38,7 @@ bool isUnknownFile(qint64 code) {
     return code == UnknownFile[0] || code == UnknownFile[1];
 }
 bool endsCreation(qint64 code) {
-    return isUnknownFile(code) || code == 4000012 || code == 1000001 || code == 1909011500 ||
-           ErrorCodeManagement::isNoRetryErrorCode(code);
+    return isUnknownFile(code) || ErrorCodeManagement::isNoRetryErrorCode(code);
 }
 
 Request creation(const char* name, const char* path) {

@@ -6,7 +6,9 @@
 #include <dlfcn.h>
 #include <sanitizer/tsan_interface.h>
 
+#include <QCoreApplication>
 #include <QDeadlineTimer>
+#include <QEvent>
 #include <QMutex>
 #include <QReadWriteLock>
 #include <QSemaphore>
@@ -159,6 +161,18 @@ bool QThread::wait(QDeadlineTimer deadline) {
 }
 bool QThread::wait(unsigned long time) {
     return wait(time == ULONG_MAX ? QDeadlineTimer(QDeadlineTimer::Forever) : QDeadlineTimer(time));
+}
+
+// Whoever gets an event sees what was done before it was posted.
+void QCoreApplication::postEvent(QObject* receiver, QEvent* event, int priority) {
+    ORIGINAL(void, "_ZN16QCoreApplication9postEventEP7QObjectP6QEventi", QObject*, QEvent*, int);
+    __tsan_release(receiver);
+    qt(receiver, event, priority);
+}
+bool QObject::event(QEvent* event) {
+    ORIGINAL(bool, "_ZN7QObject5eventEP6QEvent", QObject*, QEvent*);
+    __tsan_acquire(this);
+    return qt(this, event);
 }
 
 // A thread still signals its end after finished(); Qt's own mutex, which isn't seen, orders that. The C library

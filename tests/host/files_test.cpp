@@ -53,7 +53,9 @@ void waitUntil(const Condition& condition) {
 
 bool hasBytesAt(const QString& path, qint64 offset) {
     QFile file(path);
-    return file.open(QIODevice::ReadOnly) && file.seek(offset) && file.read(100).count('\0') < 50;
+    if (!file.open(QIODevice::ReadOnly) || !file.seek(offset)) return false;
+    const QByteArray bytes = file.read(100);
+    return bytes.size() == 100 && bytes.count('\0') < 50;
 }
 
 }  // namespace

@@ -6,7 +6,9 @@
 #include <dlfcn.h>
 #include <sanitizer/tsan_interface.h>
 
+#include <QCoreApplication>
 #include <QDeadlineTimer>
+#include <QEvent>
 #include <QMutex>
 #include <QReadWriteLock>
 #include <QSemaphore>
@@ -161,44 +163,22 @@ bool QThread::wait(unsigned long time) {
     return wait(time == ULONG_MAX ? QDeadlineTimer(QDeadlineTimer::Forever) : QDeadlineTimer(time));
 }
 
-// A call that is queued for another thread brings with it what its sender had done by then.
-namespace {
-class Handover : public QtPrivate::QSlotObjectBase {
-public:
-    explicit Handover(QtPrivate::QSlotObjectBase* call) : QSlotObjectBase(&run), call(call) {
-        __tsan_release(this);
-    }
-
-private:
-    static void run(int what, QSlotObjectBase* self, QObject* receiver, void** arguments, bool*) {
-        __tsan_acquire(self);
-        auto* handover = static_cast<Handover*>(self);
-        if (what == Call) handover->call->call(receiver, arguments);
-        __tsan_release(self);  // either side may be the last to hold it
-        if (what != Destroy) return;
-        handover->call->destroyIfLastRef();
-        delete handover;
-    }
-    QtPrivate::QSlotObjectBase* const call;
-};
-}  // namespace
-
-bool QMetaObject::invokeMethodImpl(QObject* object, QtPrivate::QSlotObjectBase* call, Qt::ConnectionType type,
-                                   void* result) {
-    ORIGINAL(
-        bool,
-        "_ZN11QMetaObject16invokeMethodImplEP7QObjectPN9QtPrivate15QSlotObjectBaseEN2Qt14ConnectionTypeEPv",
-        QObject*, QtPrivate::QSlotObjectBase*, Qt::ConnectionType, void*);
-    return qt(object, new Handover(call), type, result);
+// Whoever gets an event sees what was done before it was posted.
+void QCoreApplication::postEvent(QObject* receiver, QEvent* event, int priority) {
+    ORIGINAL(void, "_ZN16QCoreApplication9postEventEP7QObjectP6QEventi", QObject*, QEvent*, int);
+    __tsan_release(receiver);
+    qt(receiver, event, priority);
+}
+bool QObject::event(QEvent* event) {
+    ORIGINAL(bool, "_ZN7QObject5eventEP6QEvent", QObject*, QEvent*);
+    __tsan_acquire(this);
+    return qt(this, event);
 }
 
-// What Qt does inside, such as counting who shares a text, is ordered by means that aren't seen; so its calls
-// are left out, and with them its closing of files, whose numbers others then get. The C library guards its
-// time zone, which every local time asks for, with such a lock too. And a ThreadPool keeps the worker that
-// left last, ended, until another one leaves.
+// A thread still signals its end after finished(); Qt's own mutex, which isn't seen, orders that. The C library
+// guards its time zone, which every local time asks for, with a lock that isn't seen either.
 extern "C" const char* __tsan_default_suppressions() {
-    return "called_from_lib:libQt5Core.so.5\ncalled_from_lib:libQt5Network.so.5\nrace:tcpstream::close\n"
-           "race:QTypedArrayData<char>::deallocate\nrace:tzset_internal\nthread:ThreadPool::startWorker\n";
+    return "race:QWaitCondition::~QWaitCondition\nrace:tzset_internal\n";
 }
 
 // GLib's event loop has locks of its own; Qt's needs none.

@@ -25,7 +25,9 @@ endfunction()
 
 # The shared library holds every object of every room, used inside it or not: the host calls them.
 function(whole_library name)
-  file(WRITE ${CMAKE_BINARY_DIR}/${name}_anchor.cpp "")
+  if(NOT EXISTS ${CMAKE_BINARY_DIR}/${name}_anchor.cpp)  # a new one would link everything again
+    file(WRITE ${CMAKE_BINARY_DIR}/${name}_anchor.cpp "")
+  endif()
   add_library(${name} SHARED ${CMAKE_BINARY_DIR}/${name}_anchor.cpp)
   set(archives "")
   foreach(room ${ROOMS})

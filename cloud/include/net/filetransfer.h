@@ -1,8 +1,8 @@
 #pragma once
 // Whole files and ranges over one HTTP exchange, for both request layers.
 //
-// Blocks the calling thread, keeps nothing and never retries. A file is only touched with bytes that belong to it:
-// a refusal's page or a whole file in place of a range is cut off again, and the result says so.
+// Blocks the calling thread, keeps nothing and never retries. A file is only touched with bytes that belong
+// to it: a refusal's page or a whole file in place of a range is cut off again, and the result says so.
 #include <QIODevice>
 #include <QMap>
 #include <QString>
@@ -37,7 +37,7 @@ qint64 download(const TransferTarget&, quint64 begin, QIODevice& device, const T
 qint64 downloadSlice(const TransferTarget&, quint64 begin, quint64 end, QVector<DownloadBufferInfo>& pieces,
                      const SliceWriter&, const TransferProgress&);
 // The file's bytes from start to end (exclusive; -1: to its end). answer receives what the service said.
-qint64 upload(const TransferTarget&, const QString& path, qint64 start, qint64 end, bool pds, const TransferProgress&,
-              HttpResult& answer);
+qint64 upload(const TransferTarget&, const QString& path, qint64 start, qint64 end, bool pds,
+              const TransferProgress&, HttpResult& answer);
 
 }  // namespace net

@@ -22,7 +22,8 @@ constexpr milliseconds producerStep{50};
 constexpr size_t mostIdleBuffers = 16;
 
 qint64 nowMs() {
-    return std::chrono::duration_cast<milliseconds>(std::chrono::steady_clock::now().time_since_epoch()).count();
+    return std::chrono::duration_cast<milliseconds>(std::chrono::steady_clock::now().time_since_epoch())
+        .count();
 }
 
 std::mutex instanceMutex;
@@ -37,7 +38,8 @@ std::shared_ptr<SingleThreadFileTaskProcessor> existingWriter() {
 
 std::mutex poolMutex;
 std::vector<std::unique_ptr<FileWriteRunnable>>& idleBuffers() {
-    static auto* buffers = new std::vector<std::unique_ptr<FileWriteRunnable>>;  // the writer ends after main()
+    static auto* buffers =
+        new std::vector<std::unique_ptr<FileWriteRunnable>>;  // the writer ends after main()
     return *buffers;
 }
 
@@ -82,7 +84,9 @@ void FileWriteRunnablePool::clear() {
 SingleThreadFileTaskProcessor::SingleThreadFileTaskProcessor(unsigned maxSize)
     : capacity(maxSize), worker([this] { consumerLoop(); }) {}
 
-SingleThreadFileTaskProcessor::~SingleThreadFileTaskProcessor() { stop(); }
+SingleThreadFileTaskProcessor::~SingleThreadFileTaskProcessor() {
+    stop();
+}
 
 std::shared_ptr<SingleThreadFileTaskProcessor> SingleThreadFileTaskProcessor::getInstance() {
     std::lock_guard lock(instanceMutex);
@@ -130,7 +134,8 @@ void SingleThreadFileTaskProcessor::stop() {
 }
 
 SingleThreadFileTaskProcessor::Batch SingleThreadFileTaskProcessor::takeBatch(Lock& lock) {
-    if (queue.empty() && !changed.wait_for(lock, idleBeforeRelease, [this] { return stopped || !queue.empty(); })) {
+    if (queue.empty() &&
+        !changed.wait_for(lock, idleBeforeRelease, [this] { return stopped || !queue.empty(); })) {
         lock.unlock();
         FileWriteRunnablePool::clear();
         lock.lock();
@@ -162,7 +167,8 @@ void SingleThreadFileTaskProcessor::writeBatch(Batch& batch) {
         std::vector<FileBytes> pieces;
         auto next = first;
         do pieces.push_back((*next++)->bytes());
-        while (next != batch.end() && (*next)->file == (*first)->file && (*next)->offset == (*std::prev(next))->end());
+        while (next != batch.end() && (*next)->file == (*first)->file &&
+               (*next)->offset == (*std::prev(next))->end());
 
         FileDownloader::Written result = FileDownloader::Dropped;
         if ((*first)->downloader->prepareWrite(pressurePercent())) {
@@ -177,7 +183,6 @@ void SingleThreadFileTaskProcessor::consumerLoop() {
     setCurrentThreadName("diskWriter");
     Lock lock(mutex);
     while (!stopped || !queue.empty()) {
-        const int pressureBefore = windowPressure();
         Batch batch = takeBatch(lock);
         if (batch.empty()) continue;
         const bool isWritten = !stopped;
@@ -191,26 +196,19 @@ void SingleThreadFileTaskProcessor::consumerLoop() {
             for (Write& write : batch) settle(std::move(write), FileDownloader::Dropped);
         }
         lock.lock();
-        pace(lock, nowMs() - start, pressureBefore);
+        pace(lock, nowMs() - start);
     }
 }
 
-void SingleThreadFileTaskProcessor::pace(Lock& lock, qint64 costMs, int pressureBefore) {
-    const int backlog = int(qMin<size_t>(100, queue.size() * 100 / qMax(1u, capacity)));
-    const diskpacing::Slowness slowness = diskpacing::afterBatch(costMs, backlog);
+void SingleThreadFileTaskProcessor::pace(Lock& lock, qint64 costMs) {
+    const diskpacing::Slowness slowness = diskpacing::afterBatch(costMs);
     updatePressureWindow(slowness.pressure, slowness.cooldownMs);
-    const int pressure = qMax(windowPressure(), backlog >= diskpacing::FullQueuePercent ? diskpacing::PressureOfFullQueue : 0);
-
-    qint64 sleepMs = slowness.sleepMs;
-    const bool isBusy = pressureBefore >= 50 || slowness.pressure >= 50 || !queue.empty();
-    if (pressure >= 50 && isBusy)
-        sleepMs = qMax(sleepMs, diskpacing::leastSleepMs(pressure));
-    else if (!queue.empty() && slowness.pressure == 0)
-        sleepMs = qMax(sleepMs, diskpacing::SleepWhileMoreWaits);
+    const int pressure = windowPressure();
+    const qint64 sleepMs = qMax(slowness.sleepMs, diskpacing::leastSleepMs(pressure));
     if (sleepMs == 0) return;
-    CLOUD_LOG(level::info) << "[syncdisk-download-diag] hdd write batch|costMs=" << costMs << "|sleepMs=" << sleepMs
-                           << "|pressurePercent=" << slowness.pressure << "|effectivePressurePercent=" << pressure
-                           << "|backlogAfterRun=" << backlog;
+    CLOUD_LOG(level::info) << "[syncdisk-download-diag] hdd write batch|costMs=" << costMs
+                           << "|sleepMs=" << sleepMs << "|pressurePercent=" << slowness.pressure
+                           << "|effectivePressurePercent=" << pressure << "|pendingAfterRun=" << queue.size();
     changed.wait_for(lock, milliseconds(sleepMs), [this] { return stopped.load(); });
 }
 
@@ -246,7 +244,8 @@ int SingleThreadFileTaskProcessor::backlogPercent() const {
 }
 
 int SingleThreadFileTaskProcessor::pressurePercent() const {
-    const int ofQueue = backlogPercent() >= diskpacing::FullQueuePercent ? diskpacing::PressureOfFullQueue : 0;
+    const int ofQueue =
+        backlogPercent() >= diskpacing::FullQueuePercent ? diskpacing::PressureOfFullQueue : 0;
     return std::max({diskpacing::whileWriting(activeBatchElapsedMs()), windowPressure(), ofQueue});
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 // Small rules that several PDS requests share.
+#include <QMap>
 #include <QString>
 
 #include "base/records/sliceinfo.h"
@@ -8,10 +9,15 @@ class QJsonObject;
 
 namespace pds {
 
+// The header that names this client, without login and content type.
+constexpr int SecondPlatform = 2;
+QMap<QString, QString> baseHeaders(int belongsPlatform);
+
 // The drive's root has an id of its own on the classic API; the PDS API calls it "/".
 QString parentId(const QString& folderId);
 
-// One part as the service wants it described: with the whole file's hash state at its start, from the second on.
+// One part as the service wants it described: with the whole file's hash state at its start, from the second
+// on.
 QJsonObject describePart(const SliceUploadInfo& part, int hashAlgorithm);
 
 // Why a local file could not be read, as a result.

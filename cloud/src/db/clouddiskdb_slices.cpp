@@ -15,7 +15,7 @@ struct Kept {
 
 const Kept<SliceDownloadInfo>& downloads() {
     static const auto& kept =
-        *new Kept<SliceDownloadInfo>(downloadSlices(), {"lsid", "partIndex", "state", "writeBytes"});
+        *new Kept<SliceDownloadInfo>(downloadSlices(), {"lsid", "partIndex", "partUint", "state", "writeBytes"});
     return kept;
 }
 const Kept<SliceUploadInfo>& uploads() {

@@ -175,10 +175,11 @@ bool QObject::event(QEvent* event) {
     return qt(this, event);
 }
 
-// A thread still signals its end after finished(); Qt's own mutex, which isn't seen, orders that. The C library
-// guards its time zone, which every local time asks for, with a lock that isn't seen either.
+// A thread still signals its end after finished(); Qt's own mutex, which isn't seen, orders that. The C
+// library guards its time zone, which every local time asks for, with a lock that isn't seen either. A
+// proxy's texts are freed by Qt, whose reference counts aren't seen.
 extern "C" const char* __tsan_default_suppressions() {
-    return "race:QWaitCondition::~QWaitCondition\nrace:tzset_internal\n";
+    return "race:QWaitCondition::~QWaitCondition\nrace:tzset_internal\nrace:QNetworkProxy::operator=\n";
 }
 
 // GLib's event loop has locks of its own; Qt's needs none.

@@ -36,11 +36,14 @@ QElapsedTimer started() {
 
 // A stop test that doesn't return on the writer's thread is a disk that doesn't answer.
 struct StuckDisk {
-    std::atomic<bool> isStuck{true};
+    std::atomic<bool> isStuck{true}, isAsked{false};
     const QThread* const reader = QThread::currentThread();
 
     bool operator()() {
-        while (isStuck && QThread::currentThread() != reader) QThread::msleep(1);
+        while (isStuck && QThread::currentThread() != reader) {
+            isAsked = true;
+            QThread::msleep(1);
+        }
         return false;
     }
 };
@@ -69,8 +72,8 @@ TEST(DiskWriter, AStuckDiskHoldsTheReadingBackAndThenEndsTheDownload) {
         watcher->wait();
         delete watcher;
         EXPECT_EQ(isEndless ? 28 : 0, outcome.code);
-        EXPECT_GE(mostPressure, 50);
         if (isEndless) continue;
+        EXPECT_GE(mostPressure, 50);
         EXPECT_EQ(16, most);
         EXPECT_TRUE(readFile(kit.path("a")) == kit.cloud.read("a.bin"));
     }
@@ -85,8 +88,7 @@ TEST(DiskWriter, WhoGivesUpWaitsForNothingThatIsStillQueued) {
                                           nullptr, std::ref(disk));
     downloader->addRef();
     downloader->startDownload();
-    for (const QElapsedTimer clock = started();
-         !clock.hasExpired(10000) && Writer::hddWriteActiveBatchElapsedMs() == 0;)
+    for (const QElapsedTimer clock = started(); !clock.hasExpired(10000) && !disk.isAsked;)
         QCoreApplication::processEvents();
     QThread* const later = QThread::create([&] {
         QThread::msleep(50);

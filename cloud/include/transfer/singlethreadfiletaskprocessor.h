@@ -53,7 +53,7 @@ private:
 
     void consumerLoop();
     Batch takeBatch(Lock& lock);
-    void writeBatch(Batch& batch);
+    qint64 writeBatch(Batch& batch);
     void pace(Lock& lock, qint64 costMs);
     void updatePressureWindow(int pressure, qint64 cooldownMs);
     int windowPressure() const;
@@ -65,7 +65,7 @@ private:
     qint64 queuedBytes = 0;
     std::atomic<bool> stopped{false};
 
-    std::atomic<qint64> batchStart{0};  // by the steady clock, like the next
+    std::atomic<qint64> writeStart{0};  // by the steady clock, like the next
     mutable std::mutex windowMutex;     // guards the next two
     qint64 windowEnd = 0;
     int windowValue = 0;

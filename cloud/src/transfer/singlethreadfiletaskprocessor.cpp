@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "base/async/processend.h"
 #include "base/log.h"
 #include "diskpacing.h"
 #include "filewriterunnable.h"
@@ -28,8 +29,8 @@ qint64 nowMs() {
 
 std::mutex instanceMutex;
 std::shared_ptr<SingleThreadFileTaskProcessor>& processWriter() {
-    static std::shared_ptr<SingleThreadFileTaskProcessor> writer;
-    return writer;
+    static auto* writer = new std::shared_ptr<SingleThreadFileTaskProcessor>;  // stopped at the process's end
+    return *writer;
 }
 std::shared_ptr<SingleThreadFileTaskProcessor> existingWriter() {
     std::lock_guard lock(instanceMutex);
@@ -90,7 +91,10 @@ SingleThreadFileTaskProcessor::~SingleThreadFileTaskProcessor() {
 
 std::shared_ptr<SingleThreadFileTaskProcessor> SingleThreadFileTaskProcessor::getInstance() {
     std::lock_guard lock(instanceMutex);
-    if (!processWriter()) processWriter() = std::make_shared<SingleThreadFileTaskProcessor>(processQueueSize);
+    if (!processWriter()) {
+        processWriter() = std::make_shared<SingleThreadFileTaskProcessor>(processQueueSize);
+        ProcessEnd::atEnd(ProcessEnd::FinishWrites, [writer = processWriter()] { writer->stop(); });
+    }
     return processWriter();
 }
 
@@ -162,7 +166,9 @@ SingleThreadFileTaskProcessor::Batch SingleThreadFileTaskProcessor::takeBatch(Lo
     return batch;
 }
 
-void SingleThreadFileTaskProcessor::writeBatch(Batch& batch) {
+// Gives the time that the disk took.
+qint64 SingleThreadFileTaskProcessor::writeBatch(Batch& batch) {
+    qint64 costMs = 0;
     for (auto first = batch.begin(); first != batch.end();) {
         std::vector<FileBytes> pieces;
         auto next = first;
@@ -172,11 +178,16 @@ void SingleThreadFileTaskProcessor::writeBatch(Batch& batch) {
 
         FileDownloader::Written result = FileDownloader::Dropped;
         if ((*first)->downloader->prepareWrite(pressurePercent())) {
+            const qint64 start = nowMs();
+            writeStart = start;
             const bool isGood = (*first)->file->write(pieces.data(), int(pieces.size()), (*first)->offset);
+            writeStart = 0;
+            costMs += nowMs() - start;
             result = isGood ? FileDownloader::OnDisk : FileDownloader::WriteFailed;
         }
         for (; first != next; ++first) settle(std::move(*first), result);
     }
+    return costMs;
 }
 
 void SingleThreadFileTaskProcessor::consumerLoop() {
@@ -187,16 +198,13 @@ void SingleThreadFileTaskProcessor::consumerLoop() {
         if (batch.empty()) continue;
         const bool isWritten = !stopped;
         lock.unlock();
-        const qint64 start = nowMs();
-        if (isWritten) {
-            batchStart = start;
-            writeBatch(batch);
-            batchStart = 0;
-        } else {
+        qint64 costMs = 0;
+        if (isWritten)
+            costMs = writeBatch(batch);
+        else
             for (Write& write : batch) settle(std::move(write), FileDownloader::Dropped);
-        }
         lock.lock();
-        pace(lock, nowMs() - start);
+        pace(lock, costMs);
     }
 }
 
@@ -250,7 +258,7 @@ int SingleThreadFileTaskProcessor::pressurePercent() const {
 }
 
 qint64 SingleThreadFileTaskProcessor::activeBatchElapsedMs() const {
-    const qint64 start = batchStart;
+    const qint64 start = writeStart;
     return start == 0 ? 0 : qMax<qint64>(0, nowMs() - start);
 }
 

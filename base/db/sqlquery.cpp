@@ -116,6 +116,7 @@ bool SqlQuery::blockExec(const QString& newText) {
     finish();
     lastId = 0;
     changedRows = 0;
+    failed = true;  // until it has run
     if (!statement) return false;
 
     std::lock_guard lock(*connection);
@@ -127,15 +128,16 @@ bool SqlQuery::blockExec(const QString& newText) {
     if (code == SQLITE_ROW) {
         rows = Rows::FirstWaits;
         connection->lock();  // until finish()
+        failed = false;
         return true;
     }
-    const bool done = code == SQLITE_DONE || fails(code);
-    if (done) {
+    failed = code != SQLITE_DONE && !fails(code);
+    if (!failed) {
         lastId = sqlite3_last_insert_rowid(connection->handle);
         changedRows = sqlite3_stmt_readonly(statement->prepared) ? 0 : sqlite3_changes(connection->handle);
     }
     sqlite3_reset(statement->prepared);
-    return done;
+    return !failed;
 }
 
 bool SqlQuery::fails(int code) {
@@ -152,7 +154,7 @@ bool SqlQuery::next() {
     }
     const int code = sqlite3_step(statement->prepared);
     if (code == SQLITE_ROW) return true;
-    if (code != SQLITE_DONE) fails(code);
+    failed = code != SQLITE_DONE && !fails(code);
     finish();
     return false;
 }

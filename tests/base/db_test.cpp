@@ -249,8 +249,7 @@ const Table<CloudFileBase>& files() {
 
 TEST_F(Db, ATableCarriesRecordsBothWays) {
     Numbers store;
-    for (int start = 0; start < 2; ++start)
-        EXPECT_EQ(files().bringUpToDate(store, store.tables()), QStringList());
+    for (int start = 0; start < 2; ++start) EXPECT_EQ(files().bringUpToDate(store), QStringList());
     const auto columns = files().columns<CloudFile>({"lsid", "size", "HASH"}, Repeated::IsIgnored);
 
     CloudFile file;
@@ -283,8 +282,7 @@ TEST_F(Db, AnOlderTableGetsWhatItLacksAndKeepsItsRows) {
     Numbers store;
     ASSERT_TRUE(store.run("CREATE TABLE Files (id INTEGER PRIMARY KEY, lsid TEXT)"));
     ASSERT_TRUE(store.run("INSERT INTO Files (lsid) VALUES ('twice'), ('twice')"));
-    EXPECT_EQ(files().bringUpToDate(store, store.tables()),
-              QStringList({"size", "HASH", "started", "flags"}));
+    EXPECT_EQ(files().bringUpToDate(store), QStringList({"size", "HASH", "started", "flags"}));
     SqlQuery rows(store.db());
     ASSERT_TRUE(rows.run("SELECT size FROM Files"));
     for (int row = 0; row < 2; ++row) {

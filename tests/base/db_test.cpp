@@ -194,6 +194,21 @@ TEST_F(Db, AFullDiskUndoesTheWholeTransactionAndSaysSo) {
     EXPECT_TRUE(store.run("INSERT INTO t (n) VALUES (6)")) << "the next write has its own chance";
 }
 
+TEST_F(Db, RowsThatBreakOffAreToldFromRowsThatEnd) {
+    Numbers store;
+    ASSERT_TRUE(store.run("INSERT INTO t (n) VALUES (1), (-9223372036854775808)"));
+    SqlQuery rows(store.db());
+    for (const bool isWhole : {false, true}) {
+        ASSERT_TRUE(rows.run(isWhole ? "SELECT n FROM t ORDER BY id" : "SELECT abs(n) FROM t ORDER BY id"));
+        int count = 0;
+        while (rows.next()) ++count;
+        EXPECT_EQ(count, isWhole ? 2 : 1);
+        EXPECT_EQ(rows.hasFailed(), !isWhole);
+    }
+    EXPECT_FALSE(rows.run("SELECT nonsense"));
+    EXPECT_TRUE(rows.hasFailed());
+}
+
 TEST_F(Db, AFileThatAnotherProcessHoldsIsWaitedForThenRefused) {
     auto store = std::make_unique<Numbers>();
     sqlite3* other = nullptr;

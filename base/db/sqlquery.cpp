@@ -7,8 +7,9 @@
 #include <sqlcipher/sqlite3.h>
 
 quint32 toDbSeconds(const QDateTime& time) {
-    return time.isValid() ? static_cast<quint32>(time.toSecsSinceEpoch())
-                          : std::numeric_limits<quint32>::max();
+    constexpr quint32 unset = std::numeric_limits<quint32>::max();
+    const qint64 seconds = time.isValid() ? time.toSecsSinceEpoch() : unset;
+    return seconds >= 0 && seconds < unset ? static_cast<quint32>(seconds) : unset;
 }
 
 QDateTime fromDbSeconds(qint64 seconds) {
@@ -142,8 +143,10 @@ bool SqlQuery::blockExec(const QString& newText) {
 
 bool SqlQuery::fails(int code) {
     // The verb and the table tell which statement it was; its values are nobody's business.
-    const QByteArray what = text.section(' ', 0, 2, QString::SectionSkipEmpty).toUtf8();
-    return connection->fails(what.constData(), code);
+    const int from = text.startsWith("SELECT ") ? text.indexOf(" FROM ") : -1;
+    const QString what = from < 0 ? text.section(' ', 0, 2, QString::SectionSkipEmpty)
+                                  : "SELECT" + text.mid(from).section(' ', 0, 2);
+    return connection->fails(what.toUtf8().constData(), code);
 }
 
 bool SqlQuery::next() {

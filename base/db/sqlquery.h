@@ -17,8 +17,8 @@
 
 #include "base/db/dbconnection.h"
 
-// Times are kept as unsigned 32-bit seconds since 1970, an unset one as the highest number. They come back
-// as local times.
+// Times are kept as unsigned 32-bit seconds since 1970, an unset one and one that doesn't fit as the highest
+// number. They come back as local times.
 quint32 toDbSeconds(const QDateTime& time);
 QDateTime fromDbSeconds(qint64 seconds);
 

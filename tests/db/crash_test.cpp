@@ -102,7 +102,10 @@ TEST_F(Crash, ProcessesThatMakeTheFilesTogetherAllWriteIntoThem) {
         for (QProcess& writer : writers) start(writer, "JoinsInWhenTold");
         for (QProcess& writer : writers)
             while (!writer.readAll().contains("ready")) ASSERT_TRUE(writer.waitForReadyRead(30'000));
-        for (QProcess& writer : writers) writer.write("\n");
+        for (QProcess& writer : writers) {
+            writer.write("\n");
+            ASSERT_TRUE(writer.waitForBytesWritten(30'000));
+        }
         for (QProcess& writer : writers) {
             ASSERT_TRUE(writer.waitForFinished(60'000));
             EXPECT_EQ(writer.exitCode(), 0);

@@ -162,7 +162,8 @@ public:
 
     // Queues a write. It runs after the next excTask(), in the order of queueing and together with others in
     // one transaction. A write that throws is undone alone. Destroying the store, or ending the process, runs
-    // what is left. After a full disk a write may run twice.
+    // what is left. When a transaction had to be undone, its writes run again: whatever they do in memory
+    // must bear that.
     void addTask(std::function<void()> write);
     // Queues "these fields of this task are due": their values are read from the record when the write runs,
     // so that an old one never lands after a newer.

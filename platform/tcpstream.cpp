@@ -39,8 +39,8 @@ ssize_t untilUninterrupted(Call&& call) {
     return count;
 }
 
-// A connection that breaks under a send is an error to report, not a reason to end the process; sendfile can't be
-// told so by the call. A host that handles the signal itself keeps its way.
+// A connection that breaks under a send is an error to report, not a reason to end the process; sendfile
+// can't be told so by the call. A host that handles the signal itself keeps its way.
 void ignoreBrokenPipes() {
     static const bool once = [] {
         struct sigaction now {};
@@ -85,7 +85,8 @@ qint64 sendFile(int socket, int file, qint64 offset, qint64 size) {
 ToFile::ToFile() {
     if (::pipe2(ends, O_CLOEXEC | O_NONBLOCK) != 0) ends[0] = ends[1] = -1;
     // When the user has too many of them already, it stays at the usual size.
-    else ::fcntl(ends[1], F_SETPIPE_SZ, pipeSize);
+    else
+        ::fcntl(ends[1], F_SETPIPE_SZ, pipeSize);
 }
 
 ToFile::~ToFile() {

@@ -13,9 +13,9 @@ constexpr qint64 FileFailed = -3;  // the file didn't take what had been receive
 int takeOver(qintptr socket);  // a handle of one's own, ready for the calls below; -1 without one
 void close(int socket);
 
-qint64 receive(int socket, char* data, qint64 size);                        // or Ended
+qint64 receive(int socket, char* data, qint64 size);  // or Ended
 qint64 send(int socket, const char* data, qint64 size, bool moreFollows);
-qint64 sendFile(int socket, int file, qint64 offset, qint64 size);          // or Ended, of the file
+qint64 sendFile(int socket, int file, qint64 offset, qint64 size);  // or Ended, of the file
 
 // The short way from a socket into a file, past this program's memory. Whoever has one uses it on one thread.
 class ToFile {
@@ -35,7 +35,7 @@ private:
     int ends[2] = {-1, -1};  // of a pipe, to read from and to write to
 };
 
-bool isIdle(int socket);       // still connected, and nothing to read
+bool isIdle(int socket);         // still connected, and nothing to read
 qint64 unsentBytes(int socket);  // taken by the system, not yet confirmed by the peer
 // The socket counts as readable only with this many bytes waiting, or at its end. A wish, not a promise.
 void setWakeSize(int socket, int bytes);

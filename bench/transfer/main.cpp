@@ -1,5 +1,5 @@
-// Transfers beside curl and aria2c, all against the same server on loopback, each contestant in a process of its own
-// whose time and processor time are taken as a whole. A ratio below 1 means that ours needs less.
+// Transfers beside curl and aria2c, all against the same server on loopback, each contestant in a process of
+// its own whose time and processor time are taken as a whole. A ratio below 1 means that ours needs less.
 //
 //     bench_transfer [ROUNDS] [WORD...]     only the lines that contain every word
 #include <fcntl.h>
@@ -101,7 +101,8 @@ int runSliced(bool isDownload, const QString& address, const QString& path, qint
     return UploaderManager(path, queue, nullptr, true).start();
 }
 
-// get|put URL FOLDER FILES BYTES CONNECTIONS CA: files 1, 2, … of the folder; several connections share each file.
+// get|put URL FOLDER FILES BYTES CONNECTIONS CA: files 1, 2, … of the folder; several connections share each
+// file.
 int contest(char** words) {
     const bool isDownload = words[0] == std::string("get");
     const QString url = words[1], folder = words[2];
@@ -109,7 +110,8 @@ int contest(char** words) {
     const qint64 size = atoll(words[4]);
     setExtraCaFile(words[6]);
     const auto part = [&](int file, int index) {
-        const QString number = QString::number(file), path = folder + '/' + number, address = url + '/' + number;
+        const QString number = QString::number(file), path = folder + '/' + number,
+                      address = url + '/' + number;
         const qint64 begin = size * index / connections, end = size * (index + 1) / connections - 1;
         if (!isDownload) {
             FileUploader uploader(address, path, begin, end, nullptr);
@@ -131,7 +133,8 @@ int contest(char** words) {
         }
         if (isDownload) QFile(folder + '/' + QString::number(file)).open(QIODevice::WriteOnly);
         std::vector<std::thread> threads;
-        for (int i = 0; i < connections; ++i) threads.emplace_back([&, i] { failures += part(file, i) != 0; });
+        for (int i = 0; i < connections; ++i)
+            threads.emplace_back([&, i] { failures += part(file, i) != 0; });
         for (std::thread& thread : threads) thread.join();
     }
     return failures;
@@ -166,7 +169,9 @@ Cost measure(const QStringList& command) {
         std::cerr << command.join(' ').toStdString() << ": failed with " << status << std::endl;
         std::exit(1);
     }
-    const auto inSeconds = [](const timeval& time) { return double(time.tv_sec) + double(time.tv_usec) / 1e6; };
+    const auto inSeconds = [](const timeval& time) {
+        return double(time.tv_sec) + double(time.tv_usec) / 1e6;
+    };
     return {seconds, inSeconds(usage.ru_utime) + inSeconds(usage.ru_stime), double(usage.ru_maxrss) / 1024};
 }
 
@@ -178,8 +183,9 @@ struct Job {
 };
 
 QString sizeText(qint64 size) {
-    return size >= GiB ? QString::number(size / GiB) + " GiB"
-           : size >= MiB ? QString::number(size / MiB) + " MiB" : QString::number(size / KiB) + " KiB";
+    return size >= GiB   ? QString::number(size / GiB) + " GiB"
+           : size >= MiB ? QString::number(size / MiB) + " MiB"
+                         : QString::number(size / KiB) + " KiB";
 }
 QString describe(const Job& job) {
     return QString("%1 %2 %3 x%4 over %5")
@@ -200,18 +206,40 @@ std::map<std::string, QStringList> contestants(const Job& job, const Place& plac
                             .arg(job.size);
     const QString numbers = job.files == 1 ? "1" : QString("[1-%1]").arg(job.files);
     std::map<std::string, QStringList> all;
-    all["ours"] = QStringList{place.program, job.isDownload ? "get" : "put", url, place.folder, QString::number(job.files),
-                   QString::number(job.size), QString::number(job.connections), place.ca};
+    all["ours"] = QStringList{place.program,
+                              job.isDownload ? "get" : "put",
+                              url,
+                              place.folder,
+                              QString::number(job.files),
+                              QString::number(job.size),
+                              QString::number(job.connections),
+                              place.ca};
     if (!job.isDownload) {
-        all["curl"] = QStringList{"curl", "-sS", "--cacert", place.ca, "-T", place.folder + '/' + numbers, url + '/'};
+        all["curl"] =
+            QStringList{"curl", "-sS", "--cacert", place.ca, "-T", place.folder + '/' + numbers, url + '/'};
         return all;
     }
     if (job.connections == 1)
-        all["curl"] = QStringList{"curl", "-sS", "--cacert", place.ca, url + '/' + numbers, "-o",
-                       place.folder + (job.files == 1 ? "/1" : "/#1")};
-    all["aria2c"] = QStringList{"aria2c", "-q", "--no-conf", "--file-allocation=falloc", "--ca-certificate=" + place.ca, "-j1", "-k1M",
-                     "-x" + QString::number(job.connections), "-s" + QString::number(job.connections), "-d", place.folder,
-                     "-i", place.folder + ".list"};
+        all["curl"] = QStringList{"curl",
+                                  "-sS",
+                                  "--cacert",
+                                  place.ca,
+                                  url + '/' + numbers,
+                                  "-o",
+                                  place.folder + (job.files == 1 ? "/1" : "/#1")};
+    all["aria2c"] = QStringList{"aria2c",
+                                "-q",
+                                "--no-conf",
+                                "--file-allocation=falloc",
+                                "--ca-certificate=" + place.ca,
+                                "-j1",
+                                "-k1M",
+                                "-x" + QString::number(job.connections),
+                                "-s" + QString::number(job.connections),
+                                "-d",
+                                place.folder,
+                                "-i",
+                                place.folder + ".list"};
     QFile list(place.folder + ".list");
     if (list.open(QIODevice::WriteOnly))
         for (int i = 1; i <= job.files; ++i)
@@ -247,7 +275,8 @@ bool isRight(const Job& job, const QString& folder, const char* pattern) {
 
 Cost median(std::vector<Cost> costs) {
     const auto middle = [&](double Cost::*member) {
-        std::sort(costs.begin(), costs.end(), [=](const Cost& a, const Cost& b) { return a.*member < b.*member; });
+        std::sort(costs.begin(), costs.end(),
+                  [=](const Cost& a, const Cost& b) { return a.*member < b.*member; });
         return costs[costs.size() / 2].*member;
     };
     return {middle(&Cost::seconds), middle(&Cost::processorSeconds), middle(&Cost::megabytes)};
@@ -273,8 +302,8 @@ void compare(const Job& job, const Place& place, int rounds, const char* pattern
     }
     empty(place.folder);
     const Cost ours = median(costs["ours"]);
-    std::printf("%-36s %8.3f s  cpu %6.3f s %4.0f MB", describe(job).toUtf8().constData(), ours.seconds, ours.processorSeconds,
-                ours.megabytes);
+    std::printf("%-36s %8.3f s  cpu %6.3f s %4.0f MB", describe(job).toUtf8().constData(), ours.seconds,
+                ours.processorSeconds, ours.megabytes);
     for (const auto& [name, list] : costs) {
         if (name == "ours") continue;
         const Cost other = median(list);
@@ -289,7 +318,8 @@ const std::vector<Job>& jobs() {
     static const std::vector<Job> all = [] {
         std::vector<Job> made;
         for (const bool isSecure : {false, true}) {
-            for (const auto& [size, files] : {std::pair{100 * KiB, 1000}, {10 * MiB, 20}, {256 * MiB, 1}, {2 * GiB, 1}}) {
+            for (const auto& [size, files] :
+                 {std::pair{100 * KiB, 1000}, {10 * MiB, 20}, {256 * MiB, 1}, {2 * GiB, 1}}) {
                 made.push_back({true, size, files, 1, isSecure});
                 if (size > MiB) made.push_back({true, size, files, 4, isSecure});
                 made.push_back({false, size, files, 1, isSecure});
@@ -330,7 +360,8 @@ int main(int count, char** words) {
     const bool hasRounds = count > 1 && QByteArray(words[1]).toInt() > 0;
     const int rounds = hasRounds ? atoi(words[1]) : 5;
     const QTemporaryDir folder(QDir::current().filePath("bench-transfer"));  // on a disk; /tmp may be memory
-    Place place{QFileInfo("/proc/self/exe").canonicalFilePath(), folder.filePath("files"), folder.filePath("ca.pem"), 0, 0};
+    Place place{QFileInfo("/proc/self/exe").canonicalFilePath(), folder.filePath("files"),
+                folder.filePath("ca.pem"), 0, 0};
     int ports[2];
     const pid_t server = startServer(place.ca, ports);
     if (server < 0) return 1;

@@ -199,6 +199,21 @@ TEST_F(Db, AFullDiskUndoesTheWholeTransactionAndSaysSo) {
     EXPECT_TRUE(store.run("INSERT INTO t (n) VALUES (6)")) << "the next write has its own chance";
 }
 
+TEST_F(Db, RowsThatBreakOffAreToldFromRowsThatEnd) {
+    Numbers store;
+    ASSERT_TRUE(store.run("INSERT INTO t (n) VALUES (1), (-9223372036854775808)"));
+    SqlQuery rows(store.db());
+    for (const bool isWhole : {false, true}) {
+        ASSERT_TRUE(rows.run(isWhole ? "SELECT n FROM t ORDER BY id" : "SELECT abs(n) FROM t ORDER BY id"));
+        int count = 0;
+        while (rows.next()) ++count;
+        EXPECT_EQ(count, isWhole ? 2 : 1);
+        EXPECT_EQ(rows.hasFailed(), !isWhole);
+    }
+    EXPECT_FALSE(rows.run("SELECT nonsense"));
+    EXPECT_TRUE(rows.hasFailed());
+}
+
 TEST_F(Db, AFileThatAnotherProcessHoldsIsWaitedForThenRefused) {
     auto store = std::make_unique<Numbers>();
     sqlite3* other = nullptr;
@@ -254,8 +269,7 @@ const Table<CloudFileBase>& files() {
 
 TEST_F(Db, ATableCarriesRecordsBothWays) {
     Numbers store;
-    for (int start = 0; start < 2; ++start)
-        EXPECT_EQ(files().bringUpToDate(store, store.tables()), QStringList());
+    for (int start = 0; start < 2; ++start) EXPECT_EQ(files().bringUpToDate(store), QStringList());
     const auto columns = files().columns<CloudFile>({"lsid", "size", "HASH"}, Repeated::IsIgnored);
 
     CloudFile file;
@@ -288,8 +302,7 @@ TEST_F(Db, AnOlderTableGetsWhatItLacksAndKeepsItsRows) {
     Numbers store;
     ASSERT_TRUE(store.run("CREATE TABLE Files (id INTEGER PRIMARY KEY, lsid TEXT)"));
     ASSERT_TRUE(store.run("INSERT INTO Files (lsid) VALUES ('twice'), ('twice')"));
-    EXPECT_EQ(files().bringUpToDate(store, store.tables()),
-              QStringList({"size", "HASH", "started", "flags"}));
+    EXPECT_EQ(files().bringUpToDate(store), QStringList({"size", "HASH", "started", "flags"}));
     SqlQuery rows(store.db());
     ASSERT_TRUE(rows.run("SELECT size FROM Files"));
     for (int row = 0; row < 2; ++row) {

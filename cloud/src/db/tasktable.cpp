@@ -162,5 +162,5 @@ QVector<CloudFileBasePtr> TaskTable::readAll(SqlQuery& rows) const {
             records << file;
         }
     }
-    return records;
+    return rows.hasFailed() ? QVector<CloudFileBasePtr>() : records;
 }

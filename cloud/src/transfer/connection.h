@@ -1,9 +1,9 @@
 #pragma once
-// A connection to one server, plain or TLS, that never blocks: a byte stream without ties to a thread, so that the
-// next exchange with the server can go on over it, wherever that runs.
+// A connection to one server, plain or TLS, that never blocks: a byte stream without ties to a thread, so
+// that the next exchange with the server can go on over it, wherever that runs.
 //
-// What moves bytes gives their number, 0 when it has to wait, and Ended when the connection is over; error() then
-// says why.
+// What moves bytes gives their number, 0 when it has to wait, and Ended when the connection is over; error()
+// then says why.
 #include <QAbstractSocket>
 #include <QNetworkProxy>
 #include <QString>
@@ -41,7 +41,9 @@ public:
     // Past this program's memory; for a connection that isn't secure and has nothing inside.
     bool canReadToFile() const { return !isSecure && !hasMoreInside(); }
     qint64 readToFile(tcpstream::ToFile& way, int file, qint64 offset, qint64 size);
-    void putBack(const QByteArray& bytes) { putBackBytes = bytes; }  // read too far; they come first next time
+    void putBack(QByteArray bytes) {
+        putBackBytes = std::move(bytes);
+    }                            // read too far; they come first next time
     bool hasMoreInside() const;  // received already, so that the socket won't announce it
 
     // The whole head is taken at once, whatever the socket takes now.
@@ -74,4 +76,3 @@ private:
     QAbstractSocket::SocketError failure = QAbstractSocket::UnknownSocketError;
     QString failureText;
 };
-

@@ -20,14 +20,19 @@ Connector::Connector(const Origin& origin) : origin(origin) {
     tcp.setProxy(origin.proxy);
     connect(&tcp, &QTcpSocket::connected, this, &Connector::onTcpConnected);
     connect(&tcp, &QTcpSocket::errorOccurred, this, [this](QAbstractSocket::SocketError error) {
-        const bool isDenied = error == QAbstractSocket::SocketAccessError && this->origin.proxy.type() != QNetworkProxy::NoProxy;
+        const bool isDenied = error == QAbstractSocket::SocketAccessError &&
+                              this->origin.proxy.type() != QNetworkProxy::NoProxy;
         emit failed(isDenied ? QAbstractSocket::ProxyConnectionRefusedError : error, tcp.errorString());
     });
 }
 
-Connector::~Connector() { tcp.disconnect(this); }
+Connector::~Connector() {
+    tcp.disconnect(this);
+}
 
-void Connector::start() { tcp.connectToHost(origin.host, origin.port); }
+void Connector::start() {
+    tcp.connectToHost(origin.host, origin.port);
+}
 
 void Connector::onTcpConnected() {
     // Behind a proxy the connection is held by a socket inside.

@@ -305,9 +305,9 @@ TEST(TransferFaults, AProxyServesOrItsRefusalIsTold) {
     TestProxy proxy{quint16(url.port())};
     url.setHost("cloud.test");  // the proxy alone knows it
     auto& wrapper = *Singleton<CProxyWrapper>::instance();
-    for (const auto kind : {QNetworkProxy::HttpProxy, QNetworkProxy::Socks5Proxy}) {
+    const auto kinds = {QNetworkProxy::HttpProxy, QNetworkProxy::Socks5Proxy};
+    for (const auto kind : kinds) {
         SCOPED_TRACE(kind);
-        proxy.refuses = false;
         wrapper.setProxy(QNetworkProxy(kind, "127.0.0.1", proxy.port()));
         EXPECT_EQ(0, downloadWhole(url.toString(), kit.path("b")).code);
         EXPECT_TRUE(remote == readFile(kit.path("b")));
@@ -318,9 +318,14 @@ TEST(TransferFaults, AProxyServesOrItsRefusalIsTold) {
         EXPECT_EQ(0, upload(uploader).code);
         EXPECT_TRUE(kit.cloud.finishUpload(task.id, "b.bin"));
         EXPECT_EQ(served, proxy.served);  // it went on over the download's connection
+    }
 
-        idleconnections::closeAll();
-        proxy.refuses = true;
+    // After all that is counted: a failure sends a probe through the proxy, too.
+    idleconnections::closeAll();
+    proxy.refuses = true;
+    for (const auto kind : kinds) {
+        SCOPED_TRACE(kind);
+        wrapper.setProxy(QNetworkProxy(kind, "127.0.0.1", proxy.port()));
         // A SOCKS proxy doesn't say whether it or the server behind it refuses.
         EXPECT_EQ(kind == QNetworkProxy::HttpProxy ? 7 : 6,
                   downloadWhole(url.toString(), kit.path("b")).code);

@@ -43,7 +43,7 @@ QJsonObject askService(const QString& loginName, const QString& password, LoginR
     if (!mayReceivePassword(url)) return fail(AccountLogin::LoginFailed, "the login address isn't https");
 
     CHttpBase2 http(ClientSetting, TimeoutMs);
-    if (url.port() == -1) http.SetReqPort(static_cast<short>(config.accountPort));
+    if (url.port() == -1) http.SetReqPort(config.accountPort);
     const QJsonObject request{{"account", loginName},
                               {"password", password},
                               {"deviceId", config.deviceId},
@@ -186,7 +186,7 @@ bool AccountInterface::loginAccount(const QString& loginName, LoginResult& resul
     }
     CLOUD_LOG(level::error) << " login failed, account = " << AccountDesensitization(loginName)
                             << ", caller = " << caller << ", err = " << result.getNumCode() << ", "
-                            << replacePhoneNumber(result.message);
+                            << bodyForLog(result.message);
     return false;
 }
 

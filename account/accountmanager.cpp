@@ -108,6 +108,11 @@ void AccountManager::forgetPassword(const QString& account, const QString& refus
     if (known != accounts.end() && known->password == refused) known->password.clear();
 }
 
+void AccountManager::endLogin(AccountData& record) {
+    record.token.clear();
+    record.needLogin = 1;
+}
+
 void AccountManager::deleteLoginAccount(const QString& account, bool forget) {
     QWriteLocker locker(&lock);
     const QString name = nameOf(account);
@@ -117,9 +122,13 @@ void AccountManager::deleteLoginAccount(const QString& account, bool forget) {
         return;
     }
     const auto known = accounts.find(name);
-    if (known == accounts.end()) return;
-    known->record.token.clear();
-    known->record.needLogin = 1;
+    if (known != accounts.end()) endLogin(known->record);
+}
+
+void AccountManager::endLogin(const QString& account, const QString& refusedToken) {
+    QWriteLocker locker(&lock);
+    const auto known = accounts.find(nameOf(account));
+    if (known != accounts.end() && known->record.token == refusedToken) endLogin(known->record);
 }
 
 bool AccountManager::updateSafeBoxSession(const QString& account, const QString& sessionId,

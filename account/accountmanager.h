@@ -32,6 +32,8 @@ public:
     void storeAccount(const AccountLogin::AccountData& record);
     // Ends the login. With forget the account logs out: its password and facts go too.
     void deleteLoginAccount(const QString& account, bool forget = false);
+    // Ends the login that has this token; a newer one stays.
+    void endLogin(const QString& account, const QString& refusedToken);
 
     // Facts of the current account; defaults while there is none.
     int getCurrentUserID() const;  // -1: nobody
@@ -97,6 +99,7 @@ private:
     template <class Function>
     void changeCurrent(Function&& change);
     QString nameOf(const QString& account) const;  // its key in the map; the text itself when unknown
+    static void endLogin(AccountLogin::AccountData& record);
     static void keepWhatIsMissing(const AccountLogin::AccountData& before, AccountLogin::AccountData& record);
 
     mutable QReadWriteLock lock;  // guards everything below

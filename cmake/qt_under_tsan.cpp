@@ -6,7 +6,9 @@
 #include <dlfcn.h>
 #include <sanitizer/tsan_interface.h>
 
+#include <QCoreApplication>
 #include <QDeadlineTimer>
+#include <QEvent>
 #include <QMutex>
 #include <QReadWriteLock>
 #include <QSemaphore>
@@ -161,10 +163,24 @@ bool QThread::wait(unsigned long time) {
     return wait(time == ULONG_MAX ? QDeadlineTimer(QDeadlineTimer::Forever) : QDeadlineTimer(time));
 }
 
-// A thread still signals its end after finished(); Qt's own mutex, which isn't seen, orders that. The C library
-// guards its time zone, which every local time asks for, with a lock that isn't seen either.
+// Whoever gets an event sees what was done before it was posted.
+void QCoreApplication::postEvent(QObject* receiver, QEvent* event, int priority) {
+    ORIGINAL(void, "_ZN16QCoreApplication9postEventEP7QObjectP6QEventi", QObject*, QEvent*, int);
+    __tsan_release(receiver);
+    qt(receiver, event, priority);
+}
+bool QObject::event(QEvent* event) {
+    ORIGINAL(bool, "_ZN7QObject5eventEP6QEvent", QObject*, QEvent*);
+    __tsan_acquire(this);
+    return qt(this, event);
+}
+
+// A thread still signals its end after finished(); Qt's own mutex, which isn't seen, orders that. Nor is it
+// seen how Qt counts who shares a proxy, or the lock of the C library's time zone, which every local time
+// asks for. And a ThreadPool keeps the worker that left last, ended, until another one leaves.
 extern "C" const char* __tsan_default_suppressions() {
-    return "race:QWaitCondition::~QWaitCondition\nrace:tzset_internal\n";
+    return "race:QWaitCondition::~QWaitCondition\nrace:QNetworkProxy::operator=\nrace:tzset_internal\n"
+           "thread:ThreadPool::startWorker\n";
 }
 
 // GLib's event loop has locks of its own; Qt's needs none.

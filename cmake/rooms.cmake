@@ -25,13 +25,18 @@ endfunction()
 
 # The shared library holds every object of every room, used inside it or not: the host calls them.
 function(whole_library name)
-  file(WRITE ${CMAKE_BINARY_DIR}/${name}_anchor.cpp "")
+  if(NOT EXISTS ${CMAKE_BINARY_DIR}/${name}_anchor.cpp)  # a new one would link everything again
+    file(WRITE ${CMAKE_BINARY_DIR}/${name}_anchor.cpp "")
+  endif()
   add_library(${name} SHARED ${CMAKE_BINARY_DIR}/${name}_anchor.cpp)
   set(archives "")
   foreach(room ${ROOMS})
     list(APPEND archives $<TARGET_FILE:${room}>)
   endforeach()
   target_link_options(${name} PRIVATE -Wl,--whole-archive ${archives} -Wl,--no-whole-archive)
+  if(NOT SANITIZE)  # what is declared and used but defined nowhere ends here, not in the host
+    target_link_options(${name} PRIVATE -Wl,-z,defs)
+  endif()
   set_target_properties(${name} PROPERTIES AUTOMOC OFF LINK_DEPENDS "${archives}")
   target_link_libraries(${name} PRIVATE ${ROOMS} PUBLIC Qt5::Core Qt5::Network Qt5::Xml Qt5::Gui spdlog::spdlog)
   target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/cloud/include)

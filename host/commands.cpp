@@ -2,31 +2,20 @@
 
 #include "account/accountmanager.h"
 #include "host/command.h"
+#include "host/demo.h"
+#include "host/terminal.h"
+#include "host/transfers.h"
 #include "net/pds/cloudpdsnet.h"
-#include "service/cloud.h"
 
 namespace {
 
-QString readableSize(qint64 mebibytes) {
-    if (mebibytes < 0) return "unknown";
-    return QLocale::c().formattedDataSize(mebibytes << 20, 1, QLocale::DataSizeTraditionalFormat);
-}
+// ---- The account
 
 void login(Host& host, const QStringList&) {
     AccountManager* const manager = AccountManager::instance();
     host.print(QStringLiteral("Logged in as %1, user %2.")
                    .arg(manager->getCurrentAccount())
                    .arg(manager->getCurrentUserID()));
-}
-
-// Where the account's spaces are, asked once after a login; later requests find them with the account.
-void fetchRoutes(const QString& account) {
-    QVector<RouterAddr> routes;
-    QString json;
-    if (CloudPDSNet(account).getRoutePolicy(account, routes, json)) {
-        throw Failure{Failure::General, "The service doesn't tell where the account's spaces are."};
-    }
-    AccountManager::instance()->setRoutes(account, routes);
 }
 
 void spaces(Host& host, const QStringList&) {
@@ -40,28 +29,54 @@ void spaces(Host& host, const QStringList&) {
                                 {"mount", "Mounted drive"}};
 
     AccountManager* const manager = AccountManager::instance();
-    const QString account = manager->getCurrentAccount();
-    fetchRoutes(account);
     for (const Space& space : all) {
         RouterAddr route;
         if (manager->getModuleHostFromUserDomain(space.module, route)) host.print(space.name);
     }
-    const qint64 code = CloudPDSNet(account).getPersonalDisk(account, manager->getUserDomainId());
-    if (code != 0)
-        throw Failure{Failure::General, QStringLiteral("The disk's size can't be read: code %1").arg(code)};
+    require(CloudPDSNet(host.account()).getPersonalDisk(host.account(), manager->getUserDomainId()),
+            "The disk's size");
     const AccountManager::DiskSizes disk = manager->personalDisk();
-    host.print(QStringLiteral("%1 of %2 free").arg(readableSize(disk.free), readableSize(disk.total)));
+    const auto readable = [](qint64 mebibytes) {
+        return mebibytes < 0 ? "unknown" : sizeText(mebibytes << 20);
+    };
+    host.print(QStringLiteral("%1 of %2 free").arg(readable(disk.free), readable(disk.total)));
 }
 
-// The other commands, against a service of our own.
-void demo(Host& host, const QStringList&) {
-    Cloud service;
-    host.useService(service.clientSettings());
-    host.logIn(Cloud::Account, Cloud::Password);
-    for (const char* name : {"login", "spaces"}) {
-        host.print(QStringLiteral("\n> %1").arg(name));
-        findCommand(name)->run(host, {});
+// ---- Its files
+
+void list(Host& host, const QStringList& arguments) {
+    const RemoteDrive drive(host.account());
+    const RemoteDrive::Item found = drive.find(arguments.value(0));
+    const auto items = RemoteDrive::isFolder(found) ? drive.list(found) : QVector<RemoteDrive::Item>{found};
+    for (const RemoteDrive::Item& item : items) {
+        const bool isFolder = RemoteDrive::isFolder(item);
+        host.print(QStringLiteral("%1  %2  %3%4")
+                       .arg(isFolder ? QString() : sizeText(item->size), 10)
+                       .arg(item->getupdateTime().toString("yyyy-MM-dd hh:mm"), item->getname(),
+                            isFolder ? "/" : ""));
     }
+}
+
+void put(Host& host, const QStringList& arguments) {
+    const RemoteDrive drive(host.account());
+    Transfers(drive).put(arguments[0], arguments.value(1));
+}
+
+void get(Host& host, const QStringList& arguments) {
+    const RemoteDrive drive(host.account());
+    Transfers(drive).get(arguments[0], arguments.value(1, "."));
+}
+
+void makeFolder(Host& host, const QStringList& arguments) {
+    RemoteDrive(host.account()).makeFolders(arguments[0]);
+}
+
+void move(Host& host, const QStringList& arguments) {
+    RemoteDrive(host.account()).move(arguments[0], arguments[1]);
+}
+
+void remove(Host& host, const QStringList& arguments) {
+    RemoteDrive(host.account()).throwAway(arguments[0]);
 }
 
 }  // namespace
@@ -70,7 +85,14 @@ const QVector<Command>& allCommands() {
     static const QVector<Command> all{
         {"login", "", "log in and show the account", Command::Login, login},
         {"spaces", "", "show the account's spaces and how full the disk is", Command::Login, spaces},
-        {"demo", "", "run the commands against a service that ends with the program", Command::Nothing, demo},
+        {"ls", "[PATH]", "list a folder of the cloud", Command::Login, list},
+        {"put", "LOCAL [FOLDER]", "upload a file or a folder into a folder of the cloud", Command::Login,
+         put},
+        {"get", "PATH [LOCAL]", "download a file or a folder into a folder here", Command::Login, get},
+        {"mkdir", "FOLDER", "make a folder in the cloud, with those above it", Command::Login, makeFolder},
+        {"mv", "PATH TARGET", "move into a folder of the cloud, or to a new name", Command::Login, move},
+        {"rm", "PATH", "put a file or a folder into the cloud's recycle bin", Command::Login, remove},
+        {"demo", "", "show all of it with a service and files of its own", Command::Nothing, demo},
     };
     return all;
 }

@@ -10,7 +10,16 @@ struct Failure {
         LoginRefused = 3,
         ServiceUnreachable = 4,
         BadSettings = 5,
+        Interrupted = 130,  // as shells say it
     };
     ExitCode code;
     QString message;
+
+    // Of a request or a transfer, by its result; about: the file or folder that it was for.
+    static Failure of(qint64 result, const QString& about);
+    // Whether other files would meet it too.
+    bool concernsAll() const { return code != General; }
 };
+
+// Throws the failure unless the result is a success.
+void require(qint64 result, const QString& about);

@@ -10,9 +10,12 @@
 #include <QUuid>
 
 #include "account/accountinterface.h"
+#include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
 #include "base/log.h"
 #include "base/settings.h"
+#include "host/terminal.h"
+#include "net/pds/cloudpdsnet.h"
 
 namespace {
 
@@ -74,8 +77,7 @@ void Host::loadSettings() {
     SpdlogBridge::getInstance().logToFile(userFile(QStandardPaths::AppLocalDataLocation, "log"), level::info);
     const QString own = userFile(QStandardPaths::AppConfigLocation, "settings.json");
     if (!SettingsSingleton::instance()->open(own)) {
-        QTextStream(stderr) << "Settings can't be kept in " << own << " and are forgotten at the end."
-                            << Qt::endl;
+        Terminal::instance().warn("Settings can't be kept in " + own + " and are forgotten at the end.");
     }
 
     QString path = options.configFile.isEmpty() ? qEnvironmentVariable(ConfigVariable) : options.configFile;
@@ -126,4 +128,23 @@ void Host::logIn(const QString& account, const QString& password) {
     AccountLogin::AccountData record;
     record.password = password;
     if (!AccountInterface::loginAccount(account, result, record, "cloud-host", true)) throw describe(result);
+    fetchRoutes();
+}
+
+// Where the account's spaces are, asked once after a login; later requests find them with the account.
+void Host::fetchRoutes() {
+    QVector<RouterAddr> routes;
+    QString json;
+    if (CloudPDSNet(account()).getRoutePolicy(account(), routes, json)) {
+        throw Failure{Failure::General, "The service doesn't tell where the account's spaces are."};
+    }
+    AccountManager::instance()->setRoutes(account(), routes);
+}
+
+QString Host::account() const {
+    return AccountManager::instance()->getCurrentAccount();
+}
+
+void Host::print(const QString& line) {
+    Terminal::instance().print(line);
 }

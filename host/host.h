@@ -2,17 +2,18 @@
 // The host's side of the library: its settings, the login and what is printed. One thread uses it.
 #include <QJsonObject>
 #include <QString>
-#include <QTextStream>
 
 #include "host/failure.h"
 
 class Host {
 public:
     struct Options {
-        QString configFile;  // empty: CLOUD_CONFIG, else the user's own
-        QString account;     // empty: CLOUD_ACCOUNT, else asked
+        QString configFile;    // empty: CLOUD_CONFIG, else the user's own
+        QString account;       // empty: CLOUD_ACCOUNT, else asked
+        bool trouble = false;  // the demo's service makes trouble
     };
     explicit Host(const Options& options) : options(options) {}
+    const Options options;
 
     // How to reach the service, from the user's file or from a service that brings its own settings along.
     void loadSettings();
@@ -22,9 +23,10 @@ public:
     void logIn();
     void logIn(const QString& account, const QString& password);
 
-    void print(const QString& line) { out << line << Qt::endl; }
+    QString account() const;  // the one that is logged in
+
+    void print(const QString& line);
 
 private:
-    Options options;
-    QTextStream out{stdout};
+    void fetchRoutes();
 };

@@ -1,9 +1,11 @@
 // cloud-host: the cloud drive from a shell.
 #include <QCommandLineParser>
 #include <QCoreApplication>
+#include <QTextCodec>
 
 #include "host/command.h"
 #include "host/notifications.h"
+#include "host/terminal.h"
 
 namespace {
 
@@ -29,7 +31,7 @@ void run(const QCommandLineParser& parser) {
                       QStringLiteral("Usage: %1 %2").arg(command->name, command->arguments)};
     }
 
-    Host host({parser.value("config"), parser.value("account")});
+    Host host({parser.value("config"), parser.value("account"), parser.isSet("trouble")});
     printNotifications();
     if (command->needs == Command::Login) {
         host.loadSettings();
@@ -42,6 +44,9 @@ void run(const QCommandLineParser& parser) {
 
 int main(int argc, char** argv) {
     QCoreApplication application(argc, argv);
+    // Names of files are UTF-8 here whatever the locale says; in the "C" locale every other letter would
+    // become "?", and different names one.
+    QTextCodec::setCodecForLocale(QTextCodec::codecForName("UTF-8"));
     QCoreApplication::setApplicationName("cloud-host");
 
     QCommandLineParser parser;
@@ -49,14 +54,15 @@ int main(int argc, char** argv) {
     parser.addHelpOption();
     parser.addOptions(
         {{"config", "How to reach the service, a JSON file; else CLOUD_CONFIG names it.", "file"},
-         {"account", "Whom to log in; else CLOUD_ACCOUNT says it, or it is asked for.", "name"}});
+         {"account", "Whom to log in; else CLOUD_ACCOUNT says it, or it is asked for.", "name"},
+         {"trouble", "With demo: the service cuts connections and lets addresses expire."}});
     parser.addPositionalArgument("command", "What to do.");
     parser.process(application);
     try {
         run(parser);
         return 0;
     } catch (const Failure& failure) {
-        QTextStream(stderr) << failure.message << Qt::endl;
+        Terminal::instance().warn(failure.message);
         return failure.code;
     }
 }

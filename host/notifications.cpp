@@ -1,17 +1,15 @@
 #include "host/notifications.h"
 
 #include <QMap>
-#include <QTextStream>
 
 #include "base/host/hooks.h"
 #include "base/records/notify.h"
+#include "host/terminal.h"
 
 namespace {
 
-// One write a line: the library notifies from any of its threads.
 void printNotice(const QString& text) {
-    const QByteArray line = ("notice: " + text + "\n").toLocal8Bit();
-    fwrite(line.constData(), 1, size_t(line.size()), stderr);
+    Terminal::instance().warn("notice: " + text);
 }
 
 QString describeTransfer(const NotifyRecord& record) {
@@ -20,12 +18,14 @@ QString describeTransfer(const NotifyRecord& record) {
 
 void onNotification(NotifyType type, int event, void* payload) {
     static const QMap<int, QString> known{
-        {63, "the login has expired, please log in again"},
-        {162, "a listing has changed"},
-        {187, "a web page can't be opened"},
-        {194, "the service refused the login"},
+        {EventLoginExpired, "the login has expired, please log in again"},
+        {EventListingsChanged, "a listing has changed"},
+        {EventPageNotOpened, "a web page can't be opened"},
+        {EventTokenInvalid, "the service refused the login"},
+        {EventUploadRefused, "the service refused a file's name or size"},
     };
-    const bool isTransfer = event == 172 || event == 173 || event == 176;
+    const bool isTransfer =
+        event == EventTransferNotice || event == EventContentNeeded || event == EventNetworkLost;
     if (isTransfer && payload) {
         printNotice(describeTransfer(*static_cast<const NotifyRecord*>(payload)));
     } else {

@@ -1,5 +1,6 @@
 #pragma once
-// Bytes at a place of an open file, whose own position stays as it is: any number of threads may use one handle.
+// Bytes at a place of an open file, whose own position stays as it is: any number of threads may use one
+// handle.
 #include <QtGlobal>
 
 struct FileBytes {
@@ -7,7 +8,8 @@ struct FileBytes {
     qint64 size;
 };
 
-qint64 readFileAt(int file, char* data, qint64 size, qint64 offset);  // less only at the file's end; -1: error
+qint64 readFileAt(int file, char* data, qint64 size,
+                  qint64 offset);  // less only at the file's end; -1: error
 // One piece behind the other from offset on. All of it or false.
 bool writeFileAt(int file, const FileBytes* pieces, int count, qint64 offset);
 

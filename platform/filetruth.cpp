@@ -1,8 +1,11 @@
 #include "platform/filetruth.h"
 
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
 #include <unistd.h>
+
+#include <cerrno>
 
 namespace {
 FileStamp stampOf(const struct stat& facts) {
@@ -25,6 +28,10 @@ bool isInPlace(const QFile& file) {
     return ::fstat(file.handle(), &open) == 0 &&
            ::stat(QFile::encodeName(file.fileName()).constData(), &named) == 0 &&
            open.st_dev == named.st_dev && open.st_ino == named.st_ino;
+}
+
+bool takeForMyself(const QFile& file) {
+    return ::flock(file.handle(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
 }
 
 bool writeThrough(const QFile& file) {

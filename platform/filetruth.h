@@ -21,6 +21,10 @@ FileStamp fileStamp(const QString& path);
 // The open file is the one that its path names: it hasn't been deleted, moved away or replaced.
 bool isInPlace(const QFile& file);
 
+// Takes an open file for its holder alone, until it's closed; false when somebody else has done so. Only
+// those who ask are kept away. Where the file system knows no locks, everybody gets the file.
+bool takeForMyself(const QFile& file);
+
 // Returns when everything written to the open file so far, by whomever, would outlive a loss of power.
 bool writeThrough(const QFile& file);
 

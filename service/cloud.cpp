@@ -34,9 +34,10 @@ QString Cloud::httpsForAnotherHost() const {
 
 QJsonObject Cloud::clientSettings() const {
     QJsonObject settings{{"extraCaFile", caFile()}};
-    for (const char* name : {"classicUrl", "pdsUrl", "groupUrl", "albumUrl", "interactionUrl",
-                             "keyServiceUrl", "webPortalUrl", "loginUrl", "userServiceUrl", "logoutUrl",
-                             "singleSignOnUrl", "skinServiceUrl", "logServiceUrl", "partnerUrl", "searchUrl"})
+    for (const char* name :
+         {"classicUrl", "pdsUrl", "groupUrl", "albumUrl", "interactionUrl", "keyServiceUrl", "webPortalUrl",
+          "loginUrl", "userServiceUrl", "logoutUrl", "configCentreUrl", "singleSignOnUrl", "skinServiceUrl",
+          "logServiceUrl", "partnerUrl", "searchUrl"})
         settings[QLatin1String(name)] = https();
     for (const char* name : {"clientKey", "clientTestKey"})
         settings[QLatin1String(name)] = QString(running->backend.clientKey);
@@ -166,6 +167,9 @@ void Cloud::slow(qint64 bytesPerSecond, const Requests& requests) {
 }
 void Cloud::answerRangeWithWholeFile(const Requests& requests) {
     running->add(Rule::Kind::IgnoreRange, requests);
+}
+int Cloud::connectionsEnded() const {
+    return running->backend.faults.connectionsEnded();
 }
 void Cloud::clearFaults() {
     running->backend.faults.clear();

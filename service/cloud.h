@@ -109,6 +109,7 @@ public:
     void slow(qint64 bytesPerSecond,
               const Requests& requests = {{}, {}, 1, Requests::Always});  // each connection
     void answerRangeWithWholeFile(const Requests& requests = {{}, {}, 1, Requests::Always});
+    int connectionsEnded() const;  // by the last three, as long as they aren't cleared
     void clearFaults();
     void dropConnections();  // idle ones too
 

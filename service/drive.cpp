@@ -48,6 +48,9 @@ void Drive::makeFolder(const QString& path) {
 void Drive::remove(const QString& path) {
     if (const auto node = space.findPath(path)) space.remove(node->id);
 }
+void Drive::misname(const QString& path, const QString& name) {
+    if (const auto node = space.findPath(path)) space.rename(node->id, name, Space::Names::Any);
+}
 void Drive::setAudit(const QString& path, int result) {
     if (const auto node = space.findPath(path)) space.setAudit(node->id, result);
 }

@@ -16,6 +16,7 @@ qint64 Budget::take(qint64 wanted) {
     const qint64 allowed = left;
     left = bytes;
     if (count > 0) --count;
+    ++struck;
     return allowed;
 }
 
@@ -38,6 +39,13 @@ void Faults::add(Rule rule) {
 void Faults::clear() {
     std::lock_guard lock(mutex);
     rules.clear();
+}
+
+int Faults::connectionsEnded() const {
+    std::lock_guard lock(mutex);
+    int sum = 0;
+    for (const Rule& rule : rules) sum += rule.budget ? rule.budget->strikes() : 0;
+    return sum;
 }
 
 static bool fits(const Requests& wanted, const Request& request) {

@@ -31,6 +31,7 @@ public:
 
     // How many of the wanted bytes may pass; fewer than wanted: the connection ends after them.
     qint64 take(qint64 wanted);
+    int strikes() const { return struck; }
 
     const End end;
 
@@ -39,6 +40,7 @@ private:
     const qint64 bytes;
     qint64 left;
     int count;
+    std::atomic<int> struck{0};
 };
 
 struct Rule {
@@ -70,11 +72,12 @@ class Faults {
 public:
     void add(Rule rule);
     void clear();
+    int connectionsEnded() const;
     // Collects what meets this request, and writes into it what its handler has to know.
     Trouble meet(Request& request);
 
 private:
-    std::mutex mutex;  // guards rules
+    mutable std::mutex mutex;  // guards rules
     std::vector<Rule> rules;
 };
 

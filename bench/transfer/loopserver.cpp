@@ -11,6 +11,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -27,7 +28,8 @@ void makeCertificate(SSL_CTX* context, const std::string& caFile) {
     X509_gmtime_adj(X509_getm_notAfter(certificate), 86400);
     X509_set_pubkey(certificate, key);
     X509_NAME* name = X509_get_subject_name(certificate);
-    X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_ASC, reinterpret_cast<const unsigned char*>("127.0.0.1"), -1, -1, 0);
+    X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_ASC, reinterpret_cast<const unsigned char*>("127.0.0.1"),
+                               -1, -1, 0);
     X509_set_issuer_name(certificate, name);
     for (const auto& [id, value] : {std::pair{NID_subject_alt_name, "IP:127.0.0.1,DNS:localhost"},
                                     std::pair{NID_basic_constraints, "critical,CA:TRUE"}}) {
@@ -65,7 +67,8 @@ struct LoopServer::Peer {
 
     ~Peer() { SSL_free(ssl); }
     long read() {
-        return ssl ? SSL_read(ssl, buffer.data(), int(buffer.size())) : ::recv(socket, buffer.data(), buffer.size(), 0);
+        return ssl ? SSL_read(ssl, buffer.data(), int(buffer.size()))
+                   : ::recv(socket, buffer.data(), buffer.size(), 0);
     }
     bool write(const char* data, std::int64_t size) {
         while (size > 0) {
@@ -80,16 +83,20 @@ struct LoopServer::Peer {
 };
 
 LoopServer::LoopServer(const std::string& caFile) {
+    std::signal(SIGPIPE, SIG_IGN);  // clients may leave in the middle of an answer
     context = SSL_CTX_new(TLS_server_method());
     SSL_CTX_set_min_proto_version(context, TLS1_2_VERSION);
     SSL_CTX_set_read_ahead(context, 1);
     makeCertificate(context, caFile);
 
     patternFile = memfd_create("pattern", 0);
-    if (patternFile < 0 || ftruncate(patternFile, PatternSize) != 0) throw std::runtime_error("no memory file");
-    patternBytes = static_cast<char*>(mmap(nullptr, PatternSize, PROT_READ | PROT_WRITE, MAP_SHARED, patternFile, 0));
+    if (patternFile < 0 || ftruncate(patternFile, PatternSize) != 0)
+        throw std::runtime_error("no memory file");
+    patternBytes =
+        static_cast<char*>(mmap(nullptr, PatternSize, PROT_READ | PROT_WRITE, MAP_SHARED, patternFile, 0));
     std::mt19937_64 random(1);
-    for (std::int64_t i = 0; i < PatternSize; i += 8) *reinterpret_cast<std::uint64_t*>(patternBytes + i) = random();
+    for (std::int64_t i = 0; i < PatternSize; i += 8)
+        *reinterpret_cast<std::uint64_t*>(patternBytes + i) = random();
 
     plain = listenOn(false);
     tls = listenOn(true);
@@ -119,7 +126,8 @@ LoopServer::Listener LoopServer::listenOn(bool secure) {
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     socklen_t length = sizeof address;
-    if (::bind(listener.socket, reinterpret_cast<sockaddr*>(&address), length) != 0 || ::listen(listener.socket, 256) != 0 ||
+    if (::bind(listener.socket, reinterpret_cast<sockaddr*>(&address), length) != 0 ||
+        ::listen(listener.socket, 256) != 0 ||
         ::getsockname(listener.socket, reinterpret_cast<sockaddr*>(&address), &length) != 0)
         throw std::runtime_error("can't listen");
     listener.port = ntohs(address.sin_port);
@@ -167,15 +175,20 @@ void LoopServer::serve(int socket, bool secure) {
             if (const char* bytes = std::strstr(range.c_str(), "bytes=")) {
                 char* dash = nullptr;
                 first = std::strtoll(bytes + 6, &dash, 10);
-                if (dash[1] >= '0' && dash[1] <= '9') last = std::min<std::int64_t>(last, std::atoll(dash + 1));
-                answer = "HTTP/1.1 206 Partial Content\r\nContent-Range: bytes " + std::to_string(first) + "-" +
-                         std::to_string(last) + "/" + std::to_string(total) + "\r\n";
+                if (dash[1] >= '0' && dash[1] <= '9')
+                    last = std::min<std::int64_t>(last, std::atoll(dash + 1));
+                answer = "HTTP/1.1 206 Partial Content\r\nContent-Range: bytes " + std::to_string(first) +
+                         "-" + std::to_string(last) + "/" + std::to_string(total) + "\r\n";
             }
-            answer += "Accept-Ranges: bytes\r\nContent-Length: " + std::to_string(last - first + 1) + "\r\n\r\n";
+            answer +=
+                "Accept-Ranges: bytes\r\nContent-Length: " + std::to_string(last - first + 1) + "\r\n\r\n";
             head.erase(0, end + 4);
-            if (!peer.write(answer.data(), std::int64_t(answer.size())) || !sendBody(peer, first, last - first + 1)) return;
+            if (!peer.write(answer.data(), std::int64_t(answer.size())) ||
+                !sendBody(peer, first, last - first + 1))
+                return;
         } else {
-            std::int64_t missing = std::atoll(field(head, "Content-Length").c_str()) - std::int64_t(head.size() - end - 4);
+            std::int64_t missing =
+                std::atoll(field(head, "Content-Length").c_str()) - std::int64_t(head.size() - end - 4);
             if (!field(head, "Expect").empty() && !peer.write("HTTP/1.1 100 Continue\r\n\r\n", 25)) return;
             while (missing > 0) {
                 const long n = peer.read();

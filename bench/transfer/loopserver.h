@@ -1,9 +1,9 @@
 #pragma once
 // The file server that every contestant talks to: HTTP/1.1 on loopback, plain and TLS, kept connections.
 //
-// GET /BYTES/anything answers that many bytes of a fixed pattern, or the range asked for; PUT and POST read the
-// body away and answer 200. It does as little as a server can, so that the clients make the difference. One
-// thread a connection; everything ends with the object.
+// GET /BYTES/anything answers that many bytes of a fixed pattern, or the range asked for; PUT and POST read
+// the body away and answer 200. It does as little as a server can, so that the clients make the difference.
+// One thread a connection; everything ends with the object.
 #include <atomic>
 #include <cstdint>
 #include <memory>

@@ -1,5 +1,5 @@
-// Transfers beside curl and aria2c, all against the same server on loopback, each contestant in a process of its own
-// whose time and processor time are taken as a whole. A ratio below 1 means that ours needs less.
+// Transfers beside curl and aria2c, all against the same server on loopback, each contestant in a process of
+// its own whose time and processor time are taken as a whole. A ratio below 1 means that ours needs less.
 //
 //     bench_transfer [ROUNDS] [WORD...]     only the lines that contain every word
 #include <fcntl.h>
@@ -19,15 +19,22 @@
 #include <cstring>
 #include <iostream>
 #include <map>
+#include <random>
 #include <thread>
 
 #include "base/http/trust.h"
 #include "loopserver.h"
+#include "transfer/downloadermanager.h"
+#include "transfer/downloadinprogress.h"
 #include "transfer/filedownloader.h"
 #include "transfer/fileuploader.h"
+#include "transfer/slicecheckpoints.h"
+#include "transfer/sliceplan.h"
+#include "transfer/uploadermanager.h"
 
 namespace {
 constexpr qint64 KiB = 1024, MiB = 1024 * KiB, GiB = 1024 * MiB;
+constexpr int Sliced = 16;  // as many connections as the coordinators take when they may
 
 // ---- Ours: this program again, as a contestant.
 
@@ -59,7 +66,43 @@ int run(FileUploader& uploader) {
     return result;
 }
 
-// get|put URL FOLDER FILES BYTES CONNECTIONS CA: files 1, 2, … of the folder; several connections share each file.
+// Checkpoints are made and thrown away.
+struct NoRows : SliceCheckpoints {
+    bool flush(const QVector<SliceDownloadInfo>&) override { return true; }
+    bool flush(const QVector<SliceUploadInfo>&) override { return true; }
+    bool fetch(const QString&, QVector<SliceDownloadInfo>&) override { return true; }
+    bool add(const QVector<SliceDownloadInfo>&) override { return true; }
+    bool removeDownload(const QString&) override { return true; }
+};
+
+// As a disk manager does it, up to the file's own name.
+int runSliced(bool isDownload, const QString& address, const QString& path, qint64 size) {
+    NoRows rows;
+    SliceCheckpoints::setStore(&rows);
+    if (isDownload) {
+        DownloadInProgress download(path + ".part", "sid", "lsid", {size, {}, {}, {}});
+        QFile device;
+        SliceDownloadQueue queue(device);
+        if (download.prepareSlices(queue, defaultDownloadSliceSize) != 0) return 1;
+        setDownloadAddresses(queue.slices, address, {});
+        const int result = DownloaderManager(path + ".part", queue, nullptr).start();
+        return result != 0 ? result : download.finish(path);
+    }
+    SliceUploadQueue queue;
+    for (const SliceDownloadInfo& slice : planDownloadSlices(size, 5 * MiB, "sid", "lsid")) {
+        SliceUploadInfo part;
+        part.partIndex = slice.partIndex;
+        part.partSize = slice.partSize;
+        part.rangeBegin = slice.rangeBegin;
+        part.rangeEnd = slice.rangeEnd;
+        part.uploadUrl = address;
+        queue.slices.append(part);
+    }
+    return UploaderManager(path, queue, nullptr, true).start();
+}
+
+// get|put URL FOLDER FILES BYTES CONNECTIONS CA: files 1, 2, … of the folder; several connections share each
+// file.
 int contest(char** words) {
     const bool isDownload = words[0] == std::string("get");
     const QString url = words[1], folder = words[2];
@@ -67,7 +110,8 @@ int contest(char** words) {
     const qint64 size = atoll(words[4]);
     setExtraCaFile(words[6]);
     const auto part = [&](int file, int index) {
-        const QString number = QString::number(file), path = folder + '/' + number, address = url + '/' + number;
+        const QString number = QString::number(file), path = folder + '/' + number,
+                      address = url + '/' + number;
         const qint64 begin = size * index / connections, end = size * (index + 1) / connections - 1;
         if (!isDownload) {
             FileUploader uploader(address, path, begin, end, nullptr);
@@ -78,13 +122,19 @@ int contest(char** words) {
     };
     std::atomic<int> failures{0};
     for (int file = 1; file <= files; ++file) {
+        if (connections == Sliced) {
+            const QString number = QString::number(file);
+            failures += runSliced(isDownload, url + '/' + number, folder + '/' + number, size) != 0;
+            continue;
+        }
         if (connections == 1) {
             failures += part(file, 0) != 0;
             continue;
         }
         if (isDownload) QFile(folder + '/' + QString::number(file)).open(QIODevice::WriteOnly);
         std::vector<std::thread> threads;
-        for (int i = 0; i < connections; ++i) threads.emplace_back([&, i] { failures += part(file, i) != 0; });
+        for (int i = 0; i < connections; ++i)
+            threads.emplace_back([&, i] { failures += part(file, i) != 0; });
         for (std::thread& thread : threads) thread.join();
     }
     return failures;
@@ -93,7 +143,7 @@ int contest(char** words) {
 // ---- The comparison.
 
 struct Cost {
-    double seconds, processorSeconds;
+    double seconds, processorSeconds, megabytes;  // the last: memory at its peak
 };
 
 Cost measure(const QStringList& command) {
@@ -119,8 +169,10 @@ Cost measure(const QStringList& command) {
         std::cerr << command.join(' ').toStdString() << ": failed with " << status << std::endl;
         std::exit(1);
     }
-    const auto inSeconds = [](const timeval& time) { return double(time.tv_sec) + double(time.tv_usec) / 1e6; };
-    return {seconds, inSeconds(usage.ru_utime) + inSeconds(usage.ru_stime)};
+    const auto inSeconds = [](const timeval& time) {
+        return double(time.tv_sec) + double(time.tv_usec) / 1e6;
+    };
+    return {seconds, inSeconds(usage.ru_utime) + inSeconds(usage.ru_stime), double(usage.ru_maxrss) / 1024};
 }
 
 struct Job {
@@ -131,8 +183,9 @@ struct Job {
 };
 
 QString sizeText(qint64 size) {
-    return size >= GiB ? QString::number(size / GiB) + " GiB"
-           : size >= MiB ? QString::number(size / MiB) + " MiB" : QString::number(size / KiB) + " KiB";
+    return size >= GiB   ? QString::number(size / GiB) + " GiB"
+           : size >= MiB ? QString::number(size / MiB) + " MiB"
+                         : QString::number(size / KiB) + " KiB";
 }
 QString describe(const Job& job) {
     return QString("%1 %2 %3 x%4 over %5")
@@ -153,18 +206,40 @@ std::map<std::string, QStringList> contestants(const Job& job, const Place& plac
                             .arg(job.size);
     const QString numbers = job.files == 1 ? "1" : QString("[1-%1]").arg(job.files);
     std::map<std::string, QStringList> all;
-    all["ours"] = QStringList{place.program, job.isDownload ? "get" : "put", url, place.folder, QString::number(job.files),
-                   QString::number(job.size), QString::number(job.connections), place.ca};
+    all["ours"] = QStringList{place.program,
+                              job.isDownload ? "get" : "put",
+                              url,
+                              place.folder,
+                              QString::number(job.files),
+                              QString::number(job.size),
+                              QString::number(job.connections),
+                              place.ca};
     if (!job.isDownload) {
-        all["curl"] = QStringList{"curl", "-sS", "--cacert", place.ca, "-T", place.folder + '/' + numbers, url + '/'};
+        all["curl"] =
+            QStringList{"curl", "-sS", "--cacert", place.ca, "-T", place.folder + '/' + numbers, url + '/'};
         return all;
     }
     if (job.connections == 1)
-        all["curl"] = QStringList{"curl", "-sS", "--cacert", place.ca, url + '/' + numbers, "-o",
-                       place.folder + (job.files == 1 ? "/1" : "/#1")};
-    all["aria2c"] = QStringList{"aria2c", "-q", "--no-conf", "--file-allocation=falloc", "--ca-certificate=" + place.ca, "-j1", "-k1M",
-                     "-x" + QString::number(job.connections), "-s" + QString::number(job.connections), "-d", place.folder,
-                     "-i", place.folder + ".list"};
+        all["curl"] = QStringList{"curl",
+                                  "-sS",
+                                  "--cacert",
+                                  place.ca,
+                                  url + '/' + numbers,
+                                  "-o",
+                                  place.folder + (job.files == 1 ? "/1" : "/#1")};
+    all["aria2c"] = QStringList{"aria2c",
+                                "-q",
+                                "--no-conf",
+                                "--file-allocation=falloc",
+                                "--ca-certificate=" + place.ca,
+                                "-j1",
+                                "-k1M",
+                                "-x" + QString::number(job.connections),
+                                "-s" + QString::number(job.connections),
+                                "-d",
+                                place.folder,
+                                "-i",
+                                place.folder + ".list"};
     QFile list(place.folder + ".list");
     if (list.open(QIODevice::WriteOnly))
         for (int i = 1; i <= job.files; ++i)
@@ -200,18 +275,22 @@ bool isRight(const Job& job, const QString& folder, const char* pattern) {
 
 Cost median(std::vector<Cost> costs) {
     const auto middle = [&](double Cost::*member) {
-        std::sort(costs.begin(), costs.end(), [=](const Cost& a, const Cost& b) { return a.*member < b.*member; });
+        std::sort(costs.begin(), costs.end(),
+                  [=](const Cost& a, const Cost& b) { return a.*member < b.*member; });
         return costs[costs.size() / 2].*member;
     };
-    return {middle(&Cost::seconds), middle(&Cost::processorSeconds)};
+    return {middle(&Cost::seconds), middle(&Cost::processorSeconds), middle(&Cost::megabytes)};
 }
 
 void compare(const Job& job, const Place& place, int rounds, const char* pattern) {
     std::map<std::string, std::vector<Cost>> costs;
     empty(place.folder);
     if (!job.isDownload) fill(job, place.folder, pattern);
-    const auto all = contestants(job, place);
-    for (int round = 0; round < rounds; ++round)
+    const auto named = contestants(job, place);
+    std::vector<std::pair<std::string, QStringList>> all(named.begin(), named.end());
+    std::mt19937 random(1);
+    for (int round = 0; round < rounds; ++round) {
+        std::shuffle(all.begin(), all.end(), random);  // each leaves the next one a disk cache in some state
         for (const auto& [name, command] : all) {
             if (job.isDownload) empty(place.folder);
             costs[name].push_back(measure(command));
@@ -220,9 +299,11 @@ void compare(const Job& job, const Place& place, int rounds, const char* pattern
                 std::exit(1);
             }
         }
+    }
     empty(place.folder);
     const Cost ours = median(costs["ours"]);
-    std::printf("%-36s %8.3f s  cpu %6.3f s", describe(job).toUtf8().constData(), ours.seconds, ours.processorSeconds);
+    std::printf("%-36s %8.3f s  cpu %6.3f s %4.0f MB", describe(job).toUtf8().constData(), ours.seconds,
+                ours.processorSeconds, ours.megabytes);
     for (const auto& [name, list] : costs) {
         if (name == "ours") continue;
         const Cost other = median(list);
@@ -237,10 +318,14 @@ const std::vector<Job>& jobs() {
     static const std::vector<Job> all = [] {
         std::vector<Job> made;
         for (const bool isSecure : {false, true}) {
-            for (const auto& [size, files] : {std::pair{100 * KiB, 1000}, {10 * MiB, 20}, {256 * MiB, 1}, {2 * GiB, 1}}) {
+            for (const auto& [size, files] :
+                 {std::pair{100 * KiB, 1000}, {10 * MiB, 20}, {256 * MiB, 1}, {2 * GiB, 1}}) {
                 made.push_back({true, size, files, 1, isSecure});
                 if (size > MiB) made.push_back({true, size, files, 4, isSecure});
                 made.push_back({false, size, files, 1, isSecure});
+                if (size < 100 * MiB) continue;  // managers slice large files only
+                made.push_back({true, size, files, Sliced, isSecure});
+                made.push_back({false, size, files, Sliced, isSecure});
             }
         }
         return made;
@@ -272,9 +357,11 @@ int main(int count, char** words) {
         QCoreApplication application(count, words);
         return contest(words + 1);
     }
-    const int rounds = count > 1 && atoi(words[1]) > 0 ? atoi(words[1]) : 5;
+    const bool hasRounds = count > 1 && QByteArray(words[1]).toInt() > 0;
+    const int rounds = hasRounds ? atoi(words[1]) : 5;
     const QTemporaryDir folder(QDir::current().filePath("bench-transfer"));  // on a disk; /tmp may be memory
-    Place place{QFileInfo("/proc/self/exe").canonicalFilePath(), folder.filePath("files"), folder.filePath("ca.pem"), 0, 0};
+    Place place{QFileInfo("/proc/self/exe").canonicalFilePath(), folder.filePath("files"),
+                folder.filePath("ca.pem"), 0, 0};
     int ports[2];
     const pid_t server = startServer(place.ca, ports);
     if (server < 0) return 1;
@@ -283,9 +370,8 @@ int main(int count, char** words) {
     {
         const LoopServer pattern(folder.filePath("unused.pem").toStdString());
         for (const Job& job : jobs()) {
-            const bool isWanted = std::all_of(words + 1, words + count, [&](const char* word) {
-                return atoi(word) > 0 || describe(job).contains(word);
-            });
+            const bool isWanted = std::all_of(words + 1 + hasRounds, words + count,
+                                              [&](const char* word) { return describe(job).contains(word); });
             if (isWanted) compare(job, place, rounds, pattern.pattern());
         }
     }

@@ -206,10 +206,10 @@ void Space::setAudit(const QString& id, int result) {
     nodes[id].audit = result;
 }
 
-void Space::rename(const QString& id, const QString& name) {
+void Space::rename(const QString& id, const QString& name, Names names) {
     std::lock_guard lock(mutex);
     Node node = get(id);
-    checkName(name);
+    if (names == Names::Checked) checkName(name);
     if (name == node.name) return;
     if (child(node.parentId, name)) throw Refusal{Problem::NameTaken, "the folder has a " + name};
     unlink(node);

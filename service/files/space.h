@@ -81,7 +81,8 @@ public:
     // New bytes for a file that is there; the old ones become a revision.
     Node replace(const QString& id, const ContentPtr& content);
     void setAudit(const QString& id, int result);
-    void rename(const QString& id, const QString& name);
+    enum class Names { Checked, Any };
+    void rename(const QString& id, const QString& name, Names names = Names::Checked);
     void move(const QString& id, const QString& folderId);
     void copy(const QString& id, const QString& folderId);
     void trash(const QString& id);

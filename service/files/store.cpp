@@ -10,7 +10,7 @@ QString Store::newFile(qint64 size) {
     const int number = ++last;
     // Not more than a thousand files a folder.
     const QString place = QString("%1/files/%2").arg(folder).arg(number / 1000);
-    if (number % 1000 == 0 || number == 1) QDir().mkpath(place);
+    QDir().mkpath(place);
     QFile file(place + '/' + QString::number(number));
     return file.open(QIODevice::WriteOnly) && file.resize(size) ? file.fileName() : QString();
 }

@@ -16,6 +16,7 @@
 
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
+#include "tests/base/testkit.h"
 
 namespace {
 const QString password = "correct horse";
@@ -133,28 +134,32 @@ TEST_F(Db, OtherThreadsWaitForATransactionAndForAQueryWithRowsLeft) {
 }
 
 TEST_F(Db, AFileThatCantBeReadIsRefusedAndLeftAlone) {
+    { EXPECT_TRUE(Numbers().run("INSERT INTO t (n) VALUES (1)")); }
+    const QByteArray whole = content();
     const struct {
         const char* what;
         QByteArray bytes;
-    } cases[] = {{"another file", QByteArray(5000, 'x')}, {"a short one", "notes"}};
+        QString password;
+    } cases[] = {{"a broken header", QByteArray(100, 'x') + whole.mid(100), password},
+                 {"nothing but zeros", QByteArray(whole.size(), '\0'), password},
+                 {"another file", "notes", password},
+                 {"another password", whole, "wrong"},
+                 {"no password", whole, ""}};
     for (const auto& file : cases) {
-        QFile foreign(this->file());
-        ASSERT_TRUE(foreign.open(QIODevice::WriteOnly));
-        foreign.write(file.bytes);
-        foreign.close();
-        Numbers store;
-        EXPECT_FALSE(store.isOpen()) << file.what;
+        SCOPED_TRACE(file.what);
+        QFile unreadable(this->file());
+        ASSERT_TRUE(unreadable.open(QIODevice::WriteOnly));
+        unreadable.write(file.bytes);
+        unreadable.close();
+        LoggedLines log;
+        DbBase store("store", file.password, "..");
+        EXPECT_FALSE(store.isOpen());
         EXPECT_FALSE(store.transaction());
-        EXPECT_EQ(store.count(), -1);
-        EXPECT_EQ(content(), file.bytes) << file.what;
+        EXPECT_FALSE(store.run("CREATE TABLE other (id INTEGER)"));
+        EXPECT_EQ(log.all().size(), 1);
+        EXPECT_EQ(log.with("store.db: open").size(), 1);
+        EXPECT_EQ(content(), file.bytes);
     }
-    QFile::remove(file());
-
-    { EXPECT_TRUE(Numbers().run("INSERT INTO t (n) VALUES (1)")); }
-    const QByteArray before = content();
-    EXPECT_FALSE(DbBase("store", "wrong", "..").isOpen());
-    EXPECT_FALSE(DbBase("store", "", "..").isOpen());
-    EXPECT_EQ(content(), before);
     EXPECT_EQ(Numbers().count(), 1);
 }
 

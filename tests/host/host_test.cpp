@@ -1,47 +1,4 @@
-#include <gtest/gtest.h>
-
-#include <QFile>
-#include <QJsonDocument>
-#include <QProcess>
-#include <QTemporaryDir>
-
-#include "host/failure.h"
-#include "service/cloud.h"
-
-namespace {
-
-struct HostTest : testing::Test {
-    struct Outcome {
-        int code;
-        QString output, problems;
-    };
-
-    QString write(const QString& name, const QByteArray& content) {
-        QFile file(home.filePath(name));
-        EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(content) == content.size());
-        return file.fileName();
-    }
-
-    Outcome run(const QStringList& arguments, const QString& config, const QByteArray& password) {
-        QProcess process;
-        QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-        for (const char* name : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "HOME"})
-            environment.insert(name, home.path());
-        environment.insert("CLOUD_ACCOUNT", Cloud::Account);
-        environment.insert("CLOUD_PASSWORD", password);
-        environment.insert("CLOUD_CONFIG", config);
-        process.setProcessEnvironment(environment);
-        process.start(CLOUD_HOST, arguments);
-        process.closeWriteChannel();
-        EXPECT_TRUE(process.waitForFinished(60000));
-        return {process.exitStatus() == QProcess::NormalExit ? process.exitCode() : -1,
-                process.readAllStandardOutput(), process.readAllStandardError()};
-    }
-
-    QTemporaryDir home;
-};
-
-}  // namespace
+#include "hosttest.h"
 
 TEST_F(HostTest, ShowsTheAccountItsSpacesAndTheDisk) {
     Cloud service;

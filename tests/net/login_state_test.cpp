@@ -1,8 +1,10 @@
-// What a rejected token sets off: once, and never against a newer login.
-#include <gtest/gtest.h>
+// What a refused token sets off: once, and never against a newer login; and who gets to see a login at all.
+#include <condition_variable>
+#include <thread>
 
 #include "base/host/hooks.h"
-#include "lyingserver.h"
+#include "lyingtest.h"
+#include "net/classic/cloudnet.h"
 #include "net/loginexpirednotice.h"
 #include "net/pds/cloudpdsnet.h"
 
@@ -10,89 +12,185 @@ namespace {
 
 constexpr int TokenInvalid = 194;
 constexpr int LoginExpired = 63;
+constexpr qint64 Refused = 4006;
 
-struct Told {
-    std::atomic<int> invalid{0}, expired{0};
-    Told() {
+QString tokenIn(const LyingServer::Request& request) {
+    const QByteArray login = QByteArray::fromBase64(request.header("authorization").mid(6));
+    return QString::fromUtf8(login).section(':', 2);
+}
+
+}  // namespace
+
+class LoginState : public LyingTest {
+protected:
+    LoginState() {
         HostHooks hooks;
         hooks.execNotify = [this](NotifyType type, int event, void* payload) {
-            if (type == NotifyGeneral && event == TokenInvalid) ++invalid;
+            if (type == NotifyGeneral && event == TokenInvalid) {
+                ++toldInvalid;
+                if (whenInvalid) whenInvalid();
+            }
             if (type != NotifyLogin || event != LoginExpired) return;
-            ++expired;
+            ++toldExpired;
             EXPECT_EQ(static_cast<LoginExpiredNotice*>(payload)->reason, -11);
             CloudPDSNet::deleteNetLoginAccount("other");  // a host may call back into the library
         };
         installHostHooks(hooks);
     }
-    ~Told() { installHostHooks({}); }
-};
+    ~LoginState() override { installHostHooks({}); }
+    QStringList secrets() const override { return LyingTest::secrets() + tokens; }
 
-struct Client : CloudPDSNet {
-    using CloudPDSNet::checkError;
-    using CloudPDSNet::CloudPDSNet;
-};
-
-bool isStored() {
-    AccountLogin::AccountData record;
-    return AccountManager::instance()->getAccountInfo(TestAccount, record) && !record.token.isEmpty();
-}
-
-}  // namespace
-
-TEST(LoginState, ManyThreadsWithOneRejectedTokenGiveOneDecision) {
-    LyingServer server;
-    logIn(server.address(), "first");
-    Told told;
-    std::vector<std::unique_ptr<Client>> clients;
-    for (int i = 0; i < 16; ++i) {
-        clients.push_back(std::make_unique<Client>(TestAccount));
-        ASSERT_EQ(clients.back()->login(), 0);
+    // Each test has tokens of its own: a refused one is remembered.
+    QString newToken() {
+        static int count = 0;
+        tokens += QString("secret-number-%1").arg(++count);
+        return tokens.last();
     }
-    // All answers were on their way when the first one was dealt with.
+    static QString storedToken() {
+        AccountLogin::AccountData record;
+        AccountManager::instance()->getAccountInfo(Account, record);
+        return record.token;
+    }
+    void accept(const QString& good) {
+        server.sayBy([good](const LyingServer::Request& request) {
+            return tokenIn(request) == good ? R"({"code":"0000"})" : R"({"code":"4006"})";
+        });
+    }
+
+    std::atomic<int> toldInvalid{0}, toldExpired{0};
+    std::function<void()> whenInvalid;
+    QStringList tokens;
+};
+
+TEST_F(LoginState, ManyThreadsWithOneRefusedTokenGiveOneDecision) {
+    constexpr int Threads = 16;
+    logIn(newToken());
+    std::mutex mutex;
+    std::condition_variable all;
+    int asked = 0;
+    server.sayBy([&](const LyingServer::Request& request) {  // nobody hears of it before everybody has asked
+        std::unique_lock lock(mutex);
+        if (++asked == Threads) all.notify_all();
+        EXPECT_TRUE(all.wait_for(lock, std::chrono::seconds(20), [&] { return asked >= Threads; }));
+        return request.body.contains('<') ? R"(<result resultCode="4006"/>)" : R"({"code":"4006"})";
+    });
+    CloudNet late(Account);  // has the same token, and uses it when all is over
     std::vector<std::thread> threads;
-    for (auto& client : clients) threads.emplace_back([&client] { client->checkError(4006); });
+    for (int i = 0; i < Threads / 2; ++i) {
+        threads.emplace_back([] { EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(), Refused); });
+        threads.emplace_back([] { EXPECT_EQ(CloudNet(Account).deleteDir("id"), Refused); });
+    }
     for (auto& thread : threads) thread.join();
-    EXPECT_EQ(told.invalid, 1);
-    EXPECT_EQ(told.expired, 0);
-    EXPECT_FALSE(isStored());
+    EXPECT_EQ(late.deleteDir("id"), Refused);
+    EXPECT_EQ(toldInvalid, 1);
+    EXPECT_EQ(toldExpired, 0);
+    EXPECT_EQ(storedToken(), "");
 }
 
-TEST(LoginState, ALateAnswerToAnOldTokenUndoesNoNewLogin) {
-    LyingServer server;
-    logIn(server.address(), "old");
-    Client late(TestAccount);
-    logIn(server.address(), "new");
-    Told told;
-    late.checkError(4006);
-    EXPECT_EQ(told.invalid, 0);
-    EXPECT_TRUE(isStored());
+TEST_F(LoginState, ARefusalOfAnOldTokenUndoesNoNewLogin) {
+    const QString before = newToken(), after = newToken();
+    logIn(before);
+    server.sayBy([&](const LyingServer::Request& request) {
+        if (tokenIn(request) == after) return R"({"code":"0000"})";
+        logIn(after);  // somebody else did while the answer was on its way
+        return R"({"code":"4006"})";
+    });
+    EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(), 0) << "sent again with the new token";
+    EXPECT_EQ(server.requests, 2);
+    EXPECT_EQ(toldInvalid, 0);
+    EXPECT_EQ(storedToken(), after);
 }
 
-TEST(LoginState, ASecondRejectionTellsTheHostThatTheLoginHasExpired) {
-    LyingServer server;
-    logIn(server.address(), "third");
-    server.say(R"({"code":"4006"})");
-    Told told;
-    Client client(TestAccount);
-    ASSERT_EQ(client.login(), 0);
-    EXPECT_EQ(client.EnterRecycleBin(), 4006);
-    EXPECT_EQ(told.invalid, 1);
-    EXPECT_EQ(told.expired, 0);
-    EXPECT_EQ(client.EnterRecycleBin(), 4006);
-    EXPECT_EQ(told.expired, 1);
+TEST_F(LoginState, AHostMayLogInAgainAsSoonAsItHears) {
+    const QString before = newToken(), after = newToken();
+    logIn(before);
+    accept(after);
+    whenInvalid = [&] { logIn(after); };
+    EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(), Refused);
+    EXPECT_EQ(storedToken(), after);
+    EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(), 0);
+    EXPECT_EQ(toldInvalid, 1);
 }
 
-TEST(LoginState, AClientStaysWithItsAccount) {
-    LyingServer server;
-    logIn(server.address(), "mine");
-    Client client(TestAccount);
+TEST_F(LoginState, ASecondRefusalTellsTheHostThatTheLoginHasExpired) {
+    logIn(newToken());
+    accept("another");
+    CloudPDSNet client(Account);
+    EXPECT_EQ(client.EnterRecycleBin(), Refused);
+    EXPECT_EQ(toldInvalid, 1);
+    EXPECT_EQ(toldExpired, 0);
+    EXPECT_EQ(client.EnterRecycleBin(), Refused);
+    EXPECT_EQ(toldExpired, 1);
+}
+
+TEST_F(LoginState, ARefusedGuestEndsNobodysLogin) {
+    const QString token = newToken();
+    logIn(token);
+    accept(token);
+    bool exists = true;
+    EXPECT_EQ(
+        syncCheckExits(Account, newToken(), "parent", "name", server.address(), exists, nullptr, nullptr),
+        Refused);
+    EXPECT_EQ(tokenIn(server.last()), tokens.last());
+    EXPECT_EQ(toldInvalid, 0);
+    EXPECT_EQ(storedToken(), token);
+}
+
+TEST_F(LoginState, OnlyHostsOfTheServiceGetTheLogin) {
+    logIn(newToken());
+    accept("another");
+    CloudPDSNet client(Account);
+    client.setSessionid(newToken());
+    bool exists = false;
+    // The same server under a name that no setting and no route has.
+    client.checkExits("parent", "name", server.address("localhost"), exists, nullptr, nullptr);
+    EXPECT_EQ(server.last().header("authorization"), "");
+    EXPECT_EQ(server.last().header("x-yun-sbox-session-id"), "");
+    EXPECT_EQ(toldInvalid, 0) << "a refusal without a login says nothing about it";
+
+    client.checkExits("parent", "name", server.address(), exists, nullptr, nullptr);
+    EXPECT_EQ(tokenIn(server.last()), tokens.first());
+    EXPECT_EQ(server.last().header("x-yun-sbox-session-id"), tokens.last().toLatin1());
+}
+
+TEST_F(LoginState, TheFirstClassicClientOfALoginTellsTheCompanions) {
+    int told = 0;
+    setLoginAnnouncer([&](RequestLayer layer, const QString& account) {
+        EXPECT_EQ(layer, RequestLayer::Classic);
+        EXPECT_EQ(account, Account);
+        ++told;
+    });
+    CloudNetBase::deleteNetLoginAccount(Account);
+    for (const int expected : {1, 2}) {
+        logIn(newToken());
+        accept(tokens.last());
+        CloudNet first(Account);
+        EXPECT_EQ(first.login(), 0);
+        EXPECT_EQ(CloudNet(Account).login(), 0);
+        EXPECT_EQ(CloudPDSNet(Account).login(), 0);
+        EXPECT_EQ(told, expected);
+        server.say(R"(<result resultCode="4006"/>)");
+        EXPECT_EQ(first.delUploadtask("task"), Refused);
+    }
+    EXPECT_EQ(toldInvalid, 2);
+    setLoginAnnouncer({});
+}
+
+TEST_F(LoginState, AClientStaysWithItsAccount) {
+    logIn(newToken());
+    CloudPDSNet client(Account);
     AccountLogin::AccountData other;
     other.userName = other.loginName = "13900000000";
     other.token = "theirs";
     other.needLogin = 0;
     AccountManager::instance()->storeAccount(other);
     AccountManager::instance()->setCurrentAccount(other.userName);
-    NetClient::Headers headers;
-    client.fillHttpHeadPDS(headers, JsonBody, true);
-    EXPECT_EQ(QByteArray::fromBase64(headers["Authorization"].mid(6).toLatin1()), "pc:" + TestAccount.toUtf8() + ":mine");
+    accept(tokens.last());
+    EXPECT_EQ(client.EnterRecycleBin(), 0);
+
+    // Nor do its sizes become the other one's.
+    server.say(R"({"code":"0000","data":{"freeDiskSize":"1","diskSize":"2"}})");
+    EXPECT_EQ(client.getPersonalDisk(Account, "domain"), 0);
+    EXPECT_EQ(AccountManager::instance()->personalDisk().total, -1);
+    AccountManager::instance()->deleteLoginAccount(other.userName, true);
 }

@@ -1,79 +1,11 @@
-// The road from a login to a file that has been listed, uploaded, moved and deleted, on both APIs, against the
-// service; and what of it reaches the log.
-#include <gtest/gtest.h>
+// The road from a login to a file that has been listed, uploaded, moved and deleted, on both APIs, against
+// the service.
+#include <thread>
 
-#include <QCryptographicHash>
-#include <QFile>
-#include <QTemporaryDir>
-
-#include "account/accountinterface.h"
-#include "account/accountmanager.h"
-#include "account/accountnetconfig.h"
-#include "base/log.h"
-#include "net/classic/cloudnet.h"
-#include "net/cloudnetfactory.h"
-#include "net/pds/cloudpdsnet.h"
-#include "net/pds/uploadtasks.h"
-#include "service/cloud.h"
+#include "net/resultcodes.h"
+#include "servicetest.h"
 
 namespace {
-
-const char* const Root = "00019700101000000001";
-
-class Road : public testing::Test {
-protected:
-    Road() {
-        SpdlogBridge::getInstance().logToFile(dir.filePath("log"), level::debug);
-        NetClient::setPausePercent(0);
-        QString problem;
-        EXPECT_TRUE(AccountNetConfig::instance()->load(service.clientSettings(), &problem)) << problem.toStdString();
-
-        AccountLogin::AccountData record;
-        AccountLogin::LoginResult result;
-        record.password = Cloud::Password;
-        EXPECT_TRUE(AccountInterface::loginAccount(Cloud::Account, result, record, "Road", true));
-        QVector<RouterAddr> routes;
-        QString json;
-        EXPECT_FALSE(CloudPDSNet(Cloud::Account).getRoutePolicy(Cloud::Account, routes, json));
-        AccountManager::instance()->setRoutes(Cloud::Account, routes);
-    }
-
-    // Whatever the tests did, nothing that the service handed out may stand in the log.
-    ~Road() override {
-        SpdlogBridge::getInstance().flush();
-        SpdlogBridge::getInstance().logToConsole(level::warning);
-        QFile log(dir.filePath("log"));
-        EXPECT_TRUE(log.open(QIODevice::ReadOnly));
-        const QString text = QString::fromUtf8(log.readAll());
-        EXPECT_FALSE(text.isEmpty());
-        for (const QString& secret : service.secretsHandedOut()) {
-            EXPECT_FALSE(text.contains(secret)) << secret.toStdString() << " in the log: "
-                                                << text.mid(qMax(0, text.indexOf(secret) - 200), 300).toStdString();
-        }
-    }
-
-    QString makeFile(const QString& name, const QByteArray& bytes) {
-        QFile file(dir.filePath(name));
-        EXPECT_TRUE(file.open(QIODevice::WriteOnly));
-        file.write(bytes);
-        return file.fileName();
-    }
-    QSharedPointer<CloudPDSNet> pds() {
-        return CloudNetFactory::pdsCreate(Cloud::Account, PersonalPds, {}).dynamicCast<CloudPDSNet>();
-    }
-    QSharedPointer<CloudNet> classic() {
-        return CloudNetFactory::create(Cloud::Account, PersonalSpace, {}).dynamicCast<CloudNet>();
-    }
-
-    QTemporaryDir dir;
-    Cloud service;
-};
-
-QByteArray someBytes(int size) {
-    QByteArray bytes(size, Qt::Uninitialized);
-    for (int i = 0; i < size; ++i) bytes[i] = static_cast<char>((i * 2654435761u) >> 13);
-    return bytes;
-}
 
 QMap<QString, QString> idsByName(const CloudNetPDSBase::FileList& nodes) {
     QMap<QString, QString> ids;
@@ -83,59 +15,46 @@ QMap<QString, QString> idsByName(const CloudNetPDSBase::FileList& nodes) {
 
 }  // namespace
 
+class Road : public ServiceTest {
+protected:
+    QStringList paths() {
+        QStringList paths;
+        for (const auto& [path, facts] : service.tree()) paths << QString::fromStdString(path);
+        return paths;
+    }
+    // Announces the file, sends its parts and completes it.
+    void send(CloudPDSNet& client, CloudNetUploadRequestPDSParam param) {
+        QVector<SliceUploadInfo> parts;
+        CloudNetUploadPDSResponse answer;
+        answer.sliceQueue = &parts;
+        ASSERT_EQ(client.getUploadFilePDSUrl(param, answer), 0);
+        ASSERT_GT(parts.size(), 0);
+        CloudNetUploadFilePDSRequest transfer;
+        for (SliceUploadInfo& part : parts)
+            ASSERT_EQ(client.multipartUpload(param.localPath, transfer, part, {}, true), 0);
+        QVector<SliceUploadInfo> held;
+        ASSERT_EQ(client.getUploadedParts(answer, held), 0);
+        EXPECT_EQ(held.size(), parts.size());
+        ASSERT_EQ(client.uploadComplete(answer, param.businessType), 0);
+    }
+};
+
 TEST_F(Road, PdsFoldersUploadsListsMovesAndDeletes) {
     const auto client = pds();
     ASSERT_TRUE(client);
-    CloudNetUploadRequestPDSParam folder;
+    CloudNetUploadRequestPDSParam folder = upload(dir.filePath("Ein Ordner & mehr"));
     folder.type = "folder";
-    folder.folderID = Root;
-    folder.localPath = dir.filePath("Ein Ordner & mehr");
     CloudNetUploadPDSResponse madeFolder;
     ASSERT_EQ(client->createCatalog(folder, madeFolder, false), 0);
 
-    // One file in parts, with the hash state that each part continues.
     const QByteArray large = someBytes(12 << 20);
-    QVector<SliceUploadInfo> parts;
-    CloudNetUploadPDSResponse upload;
-    upload.sliceQueue = &parts;
-    CloudNetUploadRequestPDSParam file;
-    file.folderID = madeFolder.m_strFileId;
-    file.localPath = makeFile("large.bin", large);
-    file.size = large.size();
-    ASSERT_EQ(client->getUploadFilePDSUrl(file, upload), 0);
-    ASSERT_GT(parts.size(), 1);
-    CloudNetUploadFilePDSRequest transfer;
-    for (SliceUploadInfo& part : parts) {
-        ASSERT_EQ(client->multipartUpload(file.localPath, transfer, part, {}, true), 0);
-    }
-    QVector<SliceUploadInfo> held;
-    ASSERT_EQ(client->getUploadedParts(upload, held), 0);
-    EXPECT_EQ(held.size(), parts.size());
-    ASSERT_EQ(client->uploadComplete(upload, PersonalSpace), 0);
-
-    // Several small ones in a batch; one of them can't be read.
-    CloudNetPDSBase::FileList batch, created, failed;
-    for (const char* name : {"a.txt", "b.txt", "missing.txt"}) {
-        auto task = QSharedPointer<CloudFile>::create();
-        task->setlsid(QString("task-") + name);
-        task->setpsid(madeFolder.m_strFileId);
-        task->setlocalPath(QString(name) == "missing.txt" ? dir.filePath(name) : makeFile(name, someBytes(1000) + name));
-        batch.append(task);
-    }
-    ASSERT_EQ(client->uploadBatchCreateFiles(batch, created, failed), 0);
-    ASSERT_EQ(created.size(), 2);
-    ASSERT_EQ(failed.size(), 1);
-    for (const auto& node : created) {
-        const auto task = node.dynamicCast<CloudFile>();
-        transfer.uploadUrl = task->gettransferUrl();
-        transfer.taskId = task->gettaskId();
-        transfer.totalSize = task->size;
-        ASSERT_EQ(client->uploadEx(task->getlocalPath(), transfer, {}, true), 0);
-    }
-    ASSERT_EQ(client->batchUploadComplete(created), 0);
-    for (const auto& node : created) EXPECT_EQ(node->error, 0);
+    send(*client, upload(makeFile("large.bin", large), madeFolder.m_strFileId));
+    client->setNetworkOptStatus(true);  // the parts go by the delivery network
+    const QByteArray other = someBytes(7 << 20).append('!');
+    send(*client, upload(makeFile("other.bin", other), madeFolder.m_strFileId));
     EXPECT_EQ(service.read("Ein Ordner & mehr/large.bin"), large);
-    EXPECT_EQ(service.read("Ein Ordner & mehr/a.txt"), someBytes(1000) + "a.txt");
+    EXPECT_EQ(service.read("Ein Ordner & mehr/other.bin"), other);
+    EXPECT_EQ(service.requests("/cdn-upload/"), 2);
 
     CloudContentReqBase listing;
     listing.catalogID = madeFolder.m_strFileId;
@@ -143,7 +62,7 @@ TEST_F(Road, PdsFoldersUploadsListsMovesAndDeletes) {
     QString cursor;
     ASSERT_EQ(client->batchGetDownloadUrl(listing, nodes, cursor), 0);
     const auto ids = idsByName(nodes);
-    ASSERT_EQ(ids.keys(), QStringList({"a.txt", "b.txt", "large.bin"}));
+    ASSERT_EQ(ids.keys(), QStringList({"large.bin", "other.bin"}));
 
     // Back again, whole and in part.
     CloudNetDownloadPDSResponse address;
@@ -154,27 +73,36 @@ TEST_F(Road, PdsFoldersUploadsListsMovesAndDeletes) {
     ASSERT_EQ(client->downloadEx(address.m_strDownloadUrl, 0, back, {}, false, {}), 0);
     back.seek(0);
     EXPECT_EQ(back.readAll(), large);
-    QByteArray slice;
-    QVector<DownloadBufferInfo> buffers;
-    const auto collect = [&](char* data, qint64 size, qint64, qint64) { slice.append(data, int(size)); };
-    ASSERT_EQ(client->slicedownload(address.m_strDownloadUrl, 100, (6 << 20) + 99, buffers, collect, {}), 0);
-    EXPECT_EQ(slice, large.mid(100, 6 << 20));
+
+    // Several threads fetch their slices with one client.
+    QVector<QByteArray> slices(4);
+    std::vector<std::thread> threads;
+    for (int i = 0; i < slices.size(); ++i) {
+        threads.emplace_back([&, i] {
+            QVector<DownloadBufferInfo> buffers;
+            const auto collect = [&](char* data, qint64 size, qint64, qint64) {
+                slices[i].append(data, int(size));
+            };
+            const quint64 begin = quint64(i) * (3 << 20), end = begin + (3 << 20) - 1;
+            EXPECT_EQ(client->slicedownload(address.m_strDownloadUrl, begin, end, buffers, collect, {}), 0);
+        });
+    }
+    for (auto& thread : threads) thread.join();
+    EXPECT_EQ(slices[0] + slices[1] + slices[2] + slices[3], large);
 
     QString taskId;
     H5MoveContentsParam move;
     move.account = Cloud::Account;
-    move.fileIds = QStringList{ids["a.txt"]};
+    move.fileIds = QStringList{ids["large.bin"]};
     move.targetFolderId = service.drive().id("/");
     ASSERT_EQ(client->batchMove(move, taskId), 0);
     OutAsyncTaskPDSParam task;
     ASSERT_EQ(client->queryAsyncTask({PersonalSpace, {}, taskId, {}}, task), 0);
     EXPECT_EQ(task.taskResult, OutAsyncTaskPDSParam::Succeeded);
     batchTrashData trash;
-    trash.body = QStringLiteral(R"({"fileIds":["%1"]})").arg(ids["b.txt"]);
+    trash.body = QStringLiteral(R"({"fileIds":["%1"]})").arg(ids["other.bin"]);
     ASSERT_EQ(client->batchTrash(trash, taskId), 0);
-    QStringList left;
-    for (const auto& [path, facts] : service.tree()) left << QString::fromStdString(path);
-    EXPECT_EQ(left, QStringList({"Ein Ordner & mehr/", "Ein Ordner & mehr/large.bin", "a.txt"}));
+    EXPECT_EQ(paths(), QStringList({"Ein Ordner & mehr/", "large.bin"}));
 }
 
 TEST_F(Road, ClassicFoldersUploadsListsMovesRenamesAndDeletes) {
@@ -222,13 +150,172 @@ TEST_F(Road, ClassicFoldersUploadsListsMovesRenamesAndDeletes) {
     ASSERT_EQ(client->move({}, {id}, other->getsid()), 0);
     ASSERT_EQ(client->renameDir(other->getsid(), "renamed"), 0);
     ASSERT_EQ(client->deleteDir(folder->getsid()), 0);
-    QStringList left;
-    for (const auto& [path, facts] : service.tree()) left << QString::fromStdString(path);
-    EXPECT_EQ(left, QStringList({"renamed/", "renamed/new & name.jpg"}));
+    EXPECT_EQ(paths(), QStringList({"renamed/", "renamed/new & name.jpg"}));
+}
 
+TEST_F(Road, FactsAboutTheAccount) {
     CloudDiskInfo info;
-    ASSERT_EQ(client->getDiskInfo(info), 0);
+    ASSERT_EQ(classic()->getDiskInfo(info), 0);
     EXPECT_GT(info.diskSize, 0);
+    const auto client = pds();
+    const QString domain = AccountManager::instance()->getUserDomainId();
+    ASSERT_EQ(client->getPersonalDisk(Cloud::Account, domain), 0);
+    EXPECT_EQ(AccountManager::instance()->personalDisk().total, info.diskSize);
+    AccountManager::instance()->setPersonalDiskTotalSize(-1);
+    ASSERT_EQ(classic()->getPersonalDisk("<getServiceDiskInfo><MSISDN/></getServiceDiskInfo>"), 0);
+    EXPECT_EQ(AccountManager::instance()->personalDisk().total, info.diskSize);
+
+    service.changeAccount(Cloud::Account,
+                          [](AccountDetails& details) { details.features["smartMouse"] = 1; });
+    int status = 0;
+    EXPECT_EQ(client->getGetAImouseStatus({}, domain, status), 0);
+    EXPECT_EQ(status, 1);
+    QString domainNow;
+    int cutover = 0, platform = 0, asset = 0;
+    EXPECT_FALSE(client->getUserStatus(Cloud::Account, domainNow, cutover, platform, asset));
+    EXPECT_EQ(domainNow, domain);
+    EXPECT_EQ(client->logout(), 0);
+    EXPECT_EQ(client->EnterRecycleBin(), 5050006) << "the token has ended";
+}
+
+// More entries than a page has, more parts than a request may name.
+TEST_F(Road, WhatDoesntFitIntoOneAnswer) {
+    QStringList names;
+    for (int i = 0; i < 250; ++i) {
+        names << QStringLiteral("many/%1.txt").arg(i, 3, 10, QChar('0'));
+        service.put(names.last(), "x");
+    }
+    const auto client = pds();
+    CloudContentReqBase listing;
+    listing.catalogID = service.drive().id("many");
+    CloudNetPDSBase::FileList nodes;
+    QString cursor;
+    int pages = 1;
+    while (client->batchGetDownloadUrl(listing, nodes, cursor) == CloudNetPDSBase::MorePages && ++pages < 9)
+        listing.range.setPageCursor(cursor);
+    EXPECT_EQ(pages, 3);
+    EXPECT_EQ(nodes.size(), 250);
+    EXPECT_EQ(idsByName(nodes).size(), 250);
+
+    CloudContentReqBase page;
+    page.catalogID = listing.catalogID;
+    CloudNetBase::FileList classicNodes;
+    EXPECT_EQ(classic()->getDisk(page, classicNodes, nullptr), CloudNetBase::MorePages);
+    page.startNumber = page.endNumber + 1;
+    page.endNumber += 200;
+    EXPECT_EQ(classic()->getDisk(page, classicNodes, nullptr), 0);
+    EXPECT_EQ(classicNodes.size(), 250);
+
+    QFile sparse(dir.filePath("sparse.bin"));
+    ASSERT_TRUE(sparse.open(QIODevice::WriteOnly) && sparse.resize(506LL << 20));
+    QVector<SliceUploadInfo> parts;
+    CloudNetUploadPDSResponse answer;
+    answer.sliceQueue = &parts;
+    ASSERT_EQ(client->getUploadFilePDSUrl(upload(sparse.fileName()), answer), 0);
+    ASSERT_EQ(parts.size(), 102);
+    EXPECT_FALSE(parts[99].uploadUrl.isEmpty());
+    EXPECT_TRUE(parts[100].uploadUrl.isEmpty());
+    QString url;
+    ASSERT_EQ(
+        client->getUploadUrl(answer, url, {}, 0, QVector<int>{100, 101, 102, -1}, int(PersonalSpace), {}), 0);
+    EXPECT_EQ(service.requests("/file/getUploadUrl"), 1);
+    EXPECT_FALSE(parts[101].uploadUrl.isEmpty());
+    ASSERT_EQ(client->getUploadUrl(answer, url, {}, 0, int(PersonalSpace), {}), 0);
+    EXPECT_EQ(service.requests("/file/getUploadUrl"), 3) << "all of them, in two requests";
+
+    CloudNetUploadFilePDSRequest transfer;
+    ASSERT_EQ(client->multipartUpload(sparse.fileName(), transfer, parts[101], {}, true), 0);
+    QVector<SliceUploadInfo> held;
+    ASSERT_EQ(client->getUploadedParts(answer, held), 0);
+    ASSERT_EQ(held.size(), 1);
+    EXPECT_EQ(held[0].partIndex, 102);
+    EXPECT_EQ(held[0].etag, parts[101].etag);
+}
+
+TEST_F(Road, TheSafeBoxIsAnotherDrive) {
+    const QString session = service.openSafeBox();
+    const auto client = pds(session);
+    CloudNetUploadRequestPDSParam param = upload(makeFile("secret.txt", "a diary"));
+    param.businessType = SafeBoxSpace;
+    send(*client, param);
+    EXPECT_EQ(service.safeBox().read("secret.txt"), "a diary");
+    EXPECT_FALSE(service.drive().has("secret.txt"));
+
+    auto inBatch = task(makeFile("second.txt", "more of it"), Root);
+    inBatch->businessType = SafeBoxSpace;
+    CloudNetPDSBase::FileList files{inBatch}, created, failed;
+    ASSERT_EQ(client->uploadBatchCreateFiles(files, created, failed), 0);
+    EXPECT_EQ(created.size(), 1);
+    EXPECT_EQ(service.seen("/file/batchCreate").last().headers["x-yun-sbox-session-id"], session.toLatin1());
+
+    CloudContentReqBase listing;
+    listing.catalogID = service.safeBox().id("/");
+    listing.businessType = SafeBoxSpace;
+    CloudNetPDSBase::FileList nodes;
+    QString cursor;
+    ASSERT_EQ(client->batchGetDownloadUrl(listing, nodes, cursor), 0);
+    EXPECT_EQ(nodes.size(), 1);
+    service.closeSafeBoxes();
+    EXPECT_EQ(client->batchGetDownloadUrl(listing, nodes, cursor), 4050009);
+    EXPECT_EQ(pds()->EnterRecycleBin(), 0) << "the account is still logged in";
+}
+
+TEST_F(Road, EachFileOfABatchGoesItsOwnWay) {
+    const auto client = pds();
+    const auto good = task(makeFile("good.txt", "good"), Root),
+               late = task(makeFile("late.txt", "late"), Root),
+               nowhere = task(makeFile("nowhere.txt", "nowhere"), "no such folder"),
+               badName = task(makeFile("what?.txt", "bad name"), Root),
+               missing = task(dir.filePath("missing.txt"), Root);
+    CloudNetPDSBase::FileList batch{good, late, nowhere, badName, missing, {}}, created, failed;
+    ASSERT_EQ(client->uploadBatchCreateFiles(batch, created, failed), 0);
+    EXPECT_EQ(created, CloudNetPDSBase::FileList({good, late}));
+    EXPECT_EQ(failed.size(), 4);
+    EXPECT_EQ(nowhere->error, 4000010);
+    EXPECT_EQ(badName->error, 4000002);
+    EXPECT_EQ(nowhere->getsid(), "");
+
+    CloudNetUploadFilePDSRequest transfer;
+    transfer.uploadUrl = good->gettransferUrl();
+    transfer.taskId = good->gettaskId();
+    transfer.totalSize = good->size;
+    ASSERT_EQ(client->uploadEx(good->getlocalPath(), transfer, {}, true), 0);
+    ASSERT_EQ(client->batchUploadComplete(created), 0);
+    EXPECT_EQ(good->error, 0);
+    EXPECT_EQ(late->error, 4000021) << "its bytes were never sent";
+    EXPECT_EQ(paths(), QStringList("good.txt"));
+}
+
+TEST_F(Road, AFileThatChangesWhileItIsHashedIsntOffered) {
+    const QString path = makeFile("moving.bin", someBytes(9 << 20));
+    const auto change = [&](int) {
+        QFile file(path);
+        ASSERT_TRUE(file.open(QIODevice::Append));
+        file.write("!");
+    };
+    QVector<SliceUploadInfo> parts;
+    CloudNetUploadPDSResponse answer;
+    answer.sliceQueue = &parts;
+    CloudNetUploadRequestPDSParam param = upload(path);
+    param.hashProgressFunc = change;
+    EXPECT_EQ(pds()->getUploadFilePDSUrl(param, answer), net::Failed);
+    answer.sliceQueue = nullptr;  // as one part, from now on with another size than was announced
+    EXPECT_EQ(pds()->getUploadFilePDSUrl(param, answer), net::Failed);
+
+    CloudNetUploadRequestParam classicParam;
+    classicParam.folderID = Root;
+    classicParam.localPath = path;
+    CloudNetUploadResponse response;
+    EXPECT_EQ(classic()->getUploadFileUrl(classicParam, response, change, {}), net::LocalFileUnreadable);
+    EXPECT_EQ(service.requests("/file/create") + service.requests("IUploadAndDownload"), 0);
+}
+
+TEST_F(Road, AfterARefusedTokenANewClientLogsInByItself) {
+    const auto client = pds();
+    service.endLogins();
+    EXPECT_EQ(client->EnterRecycleBin(), 5050006);
+    EXPECT_EQ(pds()->EnterRecycleBin(), 0);
+    EXPECT_EQ(client->EnterRecycleBin(), 0) << "and the old client takes the new token";
 }
 
 TEST_F(Road, ARefusedPageLeavesAResumedFileAsItWas) {

@@ -27,7 +27,8 @@ TEST_P(DownloadTo, PutsEveryByteInItsPlace) {
     EXPECT_EQ(0, part.code);
     EXPECT_EQ(end - start + 1, part.progress);
     QByteArray expected(int(3_MiB), 'x');
-    expected.replace(int(start + done), int(end - start - done + 1), remote.mid(int(start + done), int(end - start - done + 1)));
+    expected.replace(int(start + done), int(end - start - done + 1),
+                     remote.mid(int(start + done), int(end - start - done + 1)));
     EXPECT_EQ(expected, readFile(kit.path("part")));
 
     // One that reaches past the end of the remote file ends there.

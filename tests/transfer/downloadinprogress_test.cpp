@@ -172,14 +172,42 @@ TEST_F(InProgress, bytesOfUnknownOriginAreCheckedByHash) {
     EXPECT_EQ(0, offset) << "nothing could tell";
 }
 
+TEST_F(InProgress, aFileBegunInSlicesIsNoStream) {
+    {
+        DownloadInProgress run = download();
+        SliceDownloadQueue queue(device);
+        ASSERT_EQ(0, run.prepareSlices(queue, sliceSize));
+        receive(queue, 1);
+    }
+    qint64 offset = -1;
+    ASSERT_EQ(0, download().prepareStream(2000, offset));
+    EXPECT_EQ(0, offset) << "there may be gaps";
+}
+
+TEST_F(InProgress, twoTasksNeverShareAFile) {
+    SliceDownloadQueue queue(device), otherQueue(device);
+    {
+        DownloadInProgress run = download();
+        ASSERT_EQ(0, run.prepareSlices(queue, sliceSize));
+        receive(queue, 2);
+        DownloadInProgress other(partial, "sid", "other task", source);
+        EXPECT_EQ(TransferResult::FileInUse, other.prepareSlices(otherQueue, sliceSize));
+        EXPECT_EQ(content.left(2000), read(partial).left(2000));
+    }
+    DownloadInProgress other(partial, "sid", "other task", source);
+    EXPECT_EQ(0, other.prepareSlices(otherQueue, sliceSize));
+}
+
 TEST_F(InProgress, aFailedMoveKeepsBothFiles) {
     SliceTiming::set({1000, 5000, 3000, 1});
     ASSERT_TRUE(QDir(folder.path()).mkpath("file.txt/occupied"));  // a folder has the name
-    DownloadInProgress run = download();
-    SliceDownloadQueue queue(device);
-    ASSERT_EQ(0, run.prepareSlices(queue, sliceSize));
-    receive(queue, 3);
-    EXPECT_EQ(TransferResult::MoveFailed, run.finish(target));
+    {
+        DownloadInProgress run = download();
+        SliceDownloadQueue queue(device);
+        ASSERT_EQ(0, run.prepareSlices(queue, sliceSize));
+        receive(queue, 3);
+        EXPECT_EQ(TransferResult::MoveFailed, run.finish(target));
+    }
 
     DownloadInProgress next = download();
     SliceDownloadQueue nextQueue(device);

@@ -56,7 +56,8 @@ struct DownloadPart {
 inline Outcome finishDownload(FileDownloader* downloader, const std::function<void()>& start) {
     Outcome outcome;
     downloader->addRef();
-    QObject::connect(downloader, &FileDownloader::bytesRecieved, [&](qint64 bytes) { outcome.progress = bytes; });
+    QObject::connect(downloader, &FileDownloader::bytesRecieved,
+                     [&](qint64 bytes) { outcome.progress = bytes; });
     runToOutcome(*downloader, outcome, start);
     outcome.partSize = downloader->effectivePartSize();
     outcome.isOnDisk = downloader->waitForComplete(10000);
@@ -81,7 +82,8 @@ inline Outcome downloadWhole(const QString& url, const QString& path, qint64 off
 inline Outcome upload(FileUploader& uploader, const std::function<void()>& start = {}) {
     Outcome outcome;
     QObject::connect(&uploader, &FileUploader::bytesWritten, [&](qint64 bytes) { outcome.progress = bytes; });
-    runToOutcome(uploader, outcome, start ? start : [&] { uploader.startUpload(); });
+    runToOutcome(
+        uploader, outcome, start ? start : [&] { uploader.startUpload(); });
     return outcome;
 }
 
@@ -102,8 +104,12 @@ inline void writeFile(const QString& path, const QByteArray& bytes) {
     if (file.open(QIODevice::WriteOnly)) file.write(bytes);
 }
 
-inline int openHandles() { return int(QDir("/proc/self/fd").count()); }
-inline int threadCount() { return int(QDir("/proc/self/task").count()); }
+inline int openHandles() {
+    return int(QDir("/proc/self/fd").count());
+}
+inline int threadCount() {
+    return int(QDir("/proc/self/task").count());
+}
 
 // Short pauses, the service's certificates trusted, a folder whose disk is of the kind that a test wants.
 struct TransferKit {

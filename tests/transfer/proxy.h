@@ -13,7 +13,8 @@
 
 class TestProxy {
 public:
-    explicit TestProxy(quint16 targetPort) : targetPort(targetPort), listener(::socket(AF_INET, SOCK_STREAM, 0)) {
+    explicit TestProxy(quint16 targetPort)
+        : targetPort(targetPort), listener(::socket(AF_INET, SOCK_STREAM, 0)) {
         sockaddr_in address = loopback(0);
         socklen_t length = sizeof address;
         ::bind(listener, reinterpret_cast<sockaddr*>(&address), length);
@@ -53,7 +54,8 @@ private:
     void serve(int client) {
         const int server = ::socket(AF_INET, SOCK_STREAM, 0);
         const sockaddr_in target = loopback(targetPort);
-        if (greet(client) && ::connect(server, reinterpret_cast<const sockaddr*>(&target), sizeof target) == 0) {
+        if (greet(client) &&
+            ::connect(server, reinterpret_cast<const sockaddr*>(&target), sizeof target) == 0) {
             ++served;
             relay(client, server);
         }
@@ -64,16 +66,20 @@ private:
     bool greet(int client) {
         char bytes[4096];
         const ssize_t count = ::recv(client, bytes, sizeof bytes, 0);
-        const auto answer = [&](const QByteArray& text) { ::send(client, text.constData(), size_t(text.size()), MSG_NOSIGNAL); };
+        const bool isRefused = refuses;
+        const auto answer = [&](const QByteArray& text) {
+            ::send(client, text.constData(), size_t(text.size()), MSG_NOSIGNAL);
+        };
         if (count <= 0) return false;
         if (bytes[0] == 5) {
             answer(QByteArray("\x05\x00", 2));
             ::recv(client, bytes, sizeof bytes, 0);
-            answer(QByteArray(refuses ? "\x05\x02\x00\x01" : "\x05\x00\x00\x01", 4) + QByteArray(6, 0));
+            answer(QByteArray(isRefused ? "\x05\x02\x00\x01" : "\x05\x00\x00\x01", 4) + QByteArray(6, 0));
         } else {
-            answer(refuses ? "HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n" : "HTTP/1.1 200 Connected\r\n\r\n");
+            answer(isRefused ? "HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n"
+                             : "HTTP/1.1 200 Connected\r\n\r\n");
         }
-        return !refuses;
+        return !isRefused;
     }
 
     void relay(int client, int server) {

@@ -37,8 +37,8 @@ struct SlicedDownload {
 struct SlicedUpload {
     QString path;
     qint64 partSize;
-    std::function<QStringList()> newAddresses;  // of every part
-    QStringList cdnAddresses = {};
+    std::function<QStringList()> newAddresses;               // of every part
+    std::function<QStringList()> newCdnAddresses = nullptr;  // a second one of each
     std::function<bool()> stopTest = nullptr;
     std::function<void(qint64 doneBytes)> onSpeed = nullptr;
 
@@ -53,7 +53,6 @@ struct SlicedUpload {
             part.partSize = qMin(partSize, size - begin);
             part.rangeBegin = begin;
             part.rangeEnd = begin + part.partSize - 1;
-            part.cdnUploadUrl = cdnAddresses.value(part.partIndex - 1);
             if (rows.value(part.partIndex).first == SliceFinished) {
                 part.state = SliceFinished;
                 part.sendBytes = part.partSize;
@@ -64,8 +63,12 @@ struct SlicedUpload {
         UploaderManager manager(path, queue, stopTest, true);
         manager.setFetchUrlCallback([&](bool) {
             const QStringList addresses = newAddresses();
+            const QStringList cdnAddresses = newCdnAddresses ? newCdnAddresses() : QStringList();
             QMutexLocker lock(&queue.mutex);
-            for (SliceUploadInfo& part : queue.slices) part.uploadUrl = addresses.value(part.partIndex - 1);
+            for (SliceUploadInfo& part : queue.slices) {
+                part.uploadUrl = addresses.value(part.partIndex - 1);
+                part.cdnUploadUrl = cdnAddresses.value(part.partIndex - 1);
+            }
             return 0;
         });
         if (onSpeed) manager.setSpeedCallback([&] { onSpeed(sumSliceBytes(queue.slices)); });

@@ -1,13 +1,14 @@
 // Whole transfers against the service while things go wrong. After each run the file is right, or the code
 // says why not and the next run goes on; in the end every byte is compared.
 //
-// Faults strike at random places. A failure prints the seed; set TRANSFER_SEED to have it again.
+// SlicedFaults strike at random places. A failure prints the seed; set TRANSFER_SEED to have it again.
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
 #include <csignal>
 #include <random>
 
+#include "db/clouddiskdb.h"
 #include "exchanges.h"
 #include "slicedruns.h"
 
@@ -27,11 +28,12 @@ struct Fault {
     std::function<void()> strike;
 };
 
-struct Faults : testing::Test {
-    Faults() : random(seed()), trace(__FILE__, __LINE__, "TRANSFER_SEED=" + std::to_string(seed())) {
+struct SlicedFaults : testing::Test {
+    SlicedFaults() : random(seed()), trace(__FILE__, __LINE__, "TRANSFER_SEED=" + std::to_string(seed())) {
         SocketExchange::setTiming({300, 1, 5000});
         SliceTiming::set({5, 20, 1, 1});
         std::signal(SIGXFSZ, SIG_IGN);
+        SpdlogBridge::getInstance().logToConsole(spdlog::level::off);  // a log file would fill the disk too
     }
 
     qint64 place(qint64 from = 0, qint64 to = fileSize) {
@@ -58,7 +60,7 @@ struct Faults : testing::Test {
         strikeAt = place();
         fault.strike();
         int result = -2;
-        for (int runs = 0; runs < 30 && result != 0; ++runs) {
+        for (int runs = 0; runs < 30 && result != 0 && !HasFailure(); ++runs) {
             stop = false;
             result = run();
             freeDisk();
@@ -80,7 +82,7 @@ struct Faults : testing::Test {
     qint64 strikeAt = 0;
 };
 
-TEST_F(Faults, downloadsEndInTheRightBytes) {
+TEST_F(SlicedFaults, downloadsEndInTheRightBytes) {
     const QString partial = kit.path("sid.CloudDownload"), target = kit.path("file");
     const auto replaceRemote = [&](qint64 size) {
         return [=] { whileRunning = [=] { service.put("file", size, random()); }; };
@@ -133,6 +135,7 @@ TEST_F(Faults, downloadsEndInTheRightBytes) {
             SCOPED_TRACE(fault.what);
             service.put("file", fileSize, random());
             service.slow(round == 0 ? 100_MiB : 10_MiB);
+            assumeDiskKind(kit.folder.path(), round == 0 ? DiskKind::SolidState : DiskKind::Rotating);
             QFile::remove(target);
             const QByteArray before = service.read("file");
             endure(fault, [&] {
@@ -154,7 +157,7 @@ TEST_F(Faults, downloadsEndInTheRightBytes) {
         }
 }
 
-TEST_F(Faults, uploadsEndInTheRightBytes) {
+TEST_F(SlicedFaults, uploadsEndInTheRightBytes) {
     const QString path = kit.path("file");
     const auto change = [&](std::function<void()> how) { return [=] { whileRunning = how; }; };
     const Fault faults[] = {
@@ -190,11 +193,13 @@ TEST_F(Faults, uploadsEndInTheRightBytes) {
             service.slow(round == 0 ? 100_MiB : 10_MiB);
             checkpoints.removeUpload("task");
             Cloud::Upload upload = service.newUpload(fileSize, sliceSize);
+            std::function<QStringList()> cdnAddresses;
+            if (round == 1) cdnAddresses = [&] { return service.addressesOf(upload.id).cdnAddresses; };
             endure(fault, [&] {
                 const SlicedUpload sliced{path,
                                           sliceSize,
                                           [&] { return service.addressesOf(upload.id).addresses; },
-                                          round == 1 ? upload.cdnAddresses : QStringList(),
+                                          cdnAddresses,
                                           [&] { return stop.load(); },
                                           [&](qint64 done) { onSpeed(done); }};
                 const int result = sliced.run(checkpoints);
@@ -207,6 +212,38 @@ TEST_F(Faults, uploadsEndInTheRightBytes) {
             EXPECT_TRUE(service.finishUpload(upload.id, "file")) << "parts are missing";
             EXPECT_TRUE(readFile(path) == service.read("file"));
         }
+}
+
+// The same over the task database in place of the tests' own rows.
+TEST(SlicedTransfers, goOnFromTheTaskDatabase) {
+    TransferKit kit;
+    DbBase::setDataFolder(kit.folder.path());
+    SliceTiming::set({1, 1, 1, 1});
+    kit.cloud.put("file", fileSize);
+    kit.cloud.slow(4_MiB);
+    std::atomic<bool> stop{false};
+    SlicedDownload download{kit.path("part"),
+                            kit.path("file"),
+                            sourceOf(kit.cloud.read("file")),
+                            sliceSize,
+                            [&] { return kit.cloud.downloadAddress("file"); },
+                            [&] { return stop.load(); },
+                            [&](qint64 done) { stop = done > fileSize / 2; }};
+    EXPECT_EQ(506, download.run());
+    QVector<SliceDownloadInfo> rows;
+    EXPECT_TRUE(CloudDiskDb::instance()->fetchSliceDownloadInfo("task", rows));
+    qint64 kept = 0;
+    for (const SliceDownloadInfo& row : rows) kept += row.writeBytes;
+    EXPECT_GT(kept, fileSize / 2);
+
+    stop = false;
+    download.onSpeed = nullptr;
+    EXPECT_EQ(0, download.run());
+    EXPECT_TRUE(kit.cloud.read("file") == readFile(kit.path("file")));
+    EXPECT_TRUE(CloudDiskDb::instance()->fetchSliceDownloadInfo("task", rows));
+    EXPECT_TRUE(rows.isEmpty());
+    CloudDiskDb::destroy();
+    DbBase::setDataFolder({});
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #pragma once
-// The spaces of the service, as tasks and clients carry them. From 10 on they mean the same spaces on the PDS API.
+// The spaces of the service, as tasks and clients carry them. From 10 on they mean the same spaces on the PDS
+// API.
 enum BusinessType {
     PersonalSpace = 0,
     GroupSpace = 1,
@@ -15,4 +16,6 @@ enum BusinessType {
 };
 
 // Spaces that people share; their uploads go by the account's "group" route.
-inline bool isSharedSpace(int type) { return type == GroupSpace || type == FamilySpace || type == FamilyAlbumSpace; }
+inline bool isSharedSpace(int type) {
+    return type == GroupSpace || type == FamilySpace || type == FamilyAlbumSpace;
+}

@@ -1,6 +1,6 @@
 #pragma once
-// Makes a logged-in client for an account and a space, pointed at the address that the account's routes give it. A new
-// one each time; null when the login fails or the space has no client.
+// Makes a logged-in client for an account and a space, pointed at the address that the account's routes give
+// it. A new one each time; null when the login fails or the space has no client.
 #include <QSharedPointer>
 
 #include "net/classic/cloudnetbase.h"
@@ -10,5 +10,6 @@ class CloudNetFactory {
 public:
     // module: a route to take instead of the personal one; empty for none.
     static QSharedPointer<CloudNetBase> create(const QString& account, int businessType, QString module);
-    static QSharedPointer<CloudNetPDSBase> pdsCreate(const QString& account, int businessType, const QString& sessionId);
+    static QSharedPointer<CloudNetPDSBase> pdsCreate(const QString& account, int businessType,
+                                                     const QString& sessionId);
 };

@@ -8,7 +8,8 @@ struct Endpoint {
     QString base;      // "https://host", no closing slash
     quint16 port = 0;  // 0 while base is empty
 
-    static Endpoint parse(const QString& address);  // the port from the address, else the scheme's own
+    // The port from the address, else the given one, else the scheme's own.
+    static Endpoint parse(const QString& address, int otherwisePort = 0);
 };
 
 quint16 portOf(const QString& url);
@@ -17,11 +18,11 @@ enum class Api { Classic, Pds };
 // The endpoint that the client's environment chooses for accounts without a route.
 Endpoint environmentEndpoint(Api api);
 
-// Whether the account's authorisation may be sent to this address: only hosts of the configured endpoints and
-// of the account's own routes get it.
+// Whether the account's authorisation, or its safe box's session, may be sent to this address: only hosts of
+// the configured endpoints and of the account's own routes get them.
 bool mayReceiveLogin(const QString& url, const QString& account);
-// The same for an address that the service itself handed out for a transfer: its hosts change, but the login never
-// leaves in the clear.
-bool mayCarryLogin(const QString& transferUrl);
+// The same for an address that the service handed out for a transfer, or that came together with the login:
+// such hosts change, but the login never leaves in the clear.
+bool mayCarryLogin(const QString& url);
 
 }  // namespace net

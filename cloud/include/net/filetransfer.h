@@ -1,8 +1,8 @@
 #pragma once
 // Whole files and ranges over one HTTP exchange, for both request layers.
 //
-// Blocks the calling thread, keeps nothing and never retries. A file is only touched with bytes that belong to it:
-// a refusal's page or a whole file in place of a range is cut off again, and the result says so.
+// Blocks the calling thread, keeps nothing and never retries. A file is only touched with bytes that belong
+// to it: a refusal's page or a whole file in place of a range is cut off again, and the result says so.
 #include <QIODevice>
 #include <QMap>
 #include <QString>
@@ -11,13 +11,14 @@
 
 #include "base/http/filehttp.h"
 #include "base/records/sliceinfo.h"
+#include "base/results.h"
 
 namespace net {
 
 enum TransferCode : qint64 {
-    LocalFileMissing = 503,
-    LocalFileChanged = 509,
-    LocalFileUnreadable = 511,
+    LocalFileMissing = result::FileMissing,
+    LocalFileChanged = result::FileChanged,
+    LocalFileUnreadable = result::FileUnreadable,
     FileNotFound = 9438,
 };
 
@@ -37,7 +38,7 @@ qint64 download(const TransferTarget&, quint64 begin, QIODevice& device, const T
 qint64 downloadSlice(const TransferTarget&, quint64 begin, quint64 end, QVector<DownloadBufferInfo>& pieces,
                      const SliceWriter&, const TransferProgress&);
 // The file's bytes from start to end (exclusive; -1: to its end). answer receives what the service said.
-qint64 upload(const TransferTarget&, const QString& path, qint64 start, qint64 end, bool pds, const TransferProgress&,
-              HttpResult& answer);
+qint64 upload(const TransferTarget&, const QString& path, qint64 start, qint64 end, bool pds,
+              const TransferProgress&, HttpResult& answer);
 
 }  // namespace net

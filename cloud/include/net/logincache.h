@@ -1,8 +1,7 @@
 #pragma once
-// The logins that one request layer knows, by login name, and the one place that deals with a rejected token.
+// The logins that one request layer knows, by login name, and the one place that deals with a refused token.
 //
-// Any thread may call it. Its lock guards the map only: the host is told, and the account library called, after
-// the lock is released.
+// Any thread may call it. No lock is held while the host is told or the account library called.
 #include <QMap>
 #include <QMutex>
 
@@ -13,33 +12,30 @@ public:
     using Record = AccountLogin::AccountData;
 
     bool find(const QString& loginName, Record& record) const;
-    void store(const Record& record);  // under its login name
+    void store(const Record& record);  // a login that has just succeeded, under its login name
+    // A login that the host or the other layer made. One whose token was refused stays out.
+    void adopt(const Record& record);
     void remove(const QString& loginName);
 
-    // A number that grows with every login marked invalid. A request notes it before it is sent, so that a
-    // rejection which was already on its way when the login was marked isn't taken for a new one.
-    quint64 marks() const;
+    // A number that grows with every refusal that is dealt with, in either layer. A client notes it before it
+    // takes its token: a refusal that others have met since is no news when this client meets it too.
+    static quint64 refusals();
 
     enum class Decision {
-        SameRejection,  // another thread's answer to the same login has been dealt with
+        SameRefusal,    // another thread's answer to the same token has been dealt with
         OutdatedToken,  // a newer login is in place; nothing was wrong with that one
-        MarkedInvalid,  // the first rejection: event 194, and the stored login is deleted
-        Expired,        // rejected again although marked: event 194 and the login-expired notice
+        MarkedInvalid,  // the first refusal: the stored login has ended, event 194
+        Expired,        // refused again all the same: event 194 and the login-expired notice
     };
-    // The service refused the token of this record, which a request sent when marks() was marksAtSending.
-    Decision reject(const Record& used, quint64 marksAtSending);
+    // The service refused the token of this record, which a client took when refusals() was knownRefusals.
+    Decision reject(const Record& used, quint64 knownRefusals);
 
-    // Tells the host that the login has expired, as a second rejection would.
+    // Tells the host that the login has expired, as a second refusal would.
     static void notifyExpired(const Record& used);
 
 private:
-    struct Entry {
-        Record record;
-        quint64 markNumber = 0;  // which marking made it invalid
-    };
-    Decision decide(const Record& used, quint64 marksAtSending);
+    Decision decide(const Record& used, quint64 knownRefusals);
 
-    mutable QMutex mutex;
-    QMap<QString, Entry> entries;
-    quint64 markCount = 0;
+    mutable QMutex mutex;          // guards logins; taken before the lock of the refusals
+    QMap<QString, Record> logins;  // needLogin is 1 in those whose token was refused
 };

@@ -1,13 +1,14 @@
 #pragma once
 // What every client of the service has: one account, its address, and send().
 //
-// A client is made for one call or one transfer and used by one thread at a time. It stays with the account that
-// it was made for, whatever account becomes current meanwhile; only a client made without a full account (fewer
-// than 11 characters) follows the current one. No lock is held during a request, a login or a call to the host.
+// A client is made for one call or one transfer and used by one thread at a time. It stays with the account
+// that it was made for, whatever account becomes current meanwhile; one made without a full account (fewer
+// than 11 characters) takes the one that is current then. No lock is held during a request, a login or a call
+// to the host.
 #include "account/accountdata.h"
 #include "net/endpoint.h"
-#include "net/logincache.h"
 #include "net/loginannouncer.h"
+#include "net/logincache.h"
 #include "net/request.h"
 
 class NetClient {
@@ -18,7 +19,8 @@ public:
     qint64 login();  // 0 also when the account was logged in; else the account library's code
     qint64 setRouterAddr(const QString& module);
     bool getRoouterAddr(const QString& module, QString& secureAddress, QString& plainAddress) const;
-    qint64 checkNet(QString& errorText, QString& host, int& port);  // whether this client's address can be reached
+    // Whether this client's address can be reached.
+    qint64 checkNet(QString& errorText, QString& host, int& port);
     QString getAccountName() const { return m_accountData.userName; }
     void setBusinessType(int type) { m_businessType = type; }
     void updateSyncDiskAccountData(AccountLogin::AccountData& record);
@@ -29,11 +31,14 @@ public:
 
 protected:
     NetClient(RequestLayer layer, LoginCache& logins, const QString& account);
+    NetClient() = default;  // without an account; see GuestClient
 
     bool haveToken();
-    // Deals with a code that says the token is invalid; ignores all others. Once for each answer: send() does it.
-    void checkError(qint64 code, bool noticeAtOnce = false);
-    void refreshAccount();         // takes the newest token and facts of this client's account
+    // Deals with a code that says the token is invalid; ignores all others. Once for each answer: send() does
+    // it. True when only this client's token was old and a newer login is in place.
+    bool checkError(qint64 code, bool noticeAtOnce = false);
+    bool isCurrentAccount() const;  // facts of another one must not be stored as the current account's
+    void refreshAccount();          // takes the newest token and facts of this client's account
 
     // Whether the account has what the request wants; send() asks too. For operations with work to do before.
     qint64 checkLogin(const Request& type);
@@ -46,7 +51,9 @@ protected:
     virtual void onRoute(const RouterAddr&) {}  // setRouterAddr has taken this one
 
     static QByteArray basicAuthorisation(const QString& account, const QString& token);
-    QByteArray basicAuthorisation() const { return basicAuthorisation(m_accountData.userName, m_accountData.token); }
+    QByteArray basicAuthorisation() const {
+        return basicAuthorisation(m_accountData.userName, m_accountData.token);
+    }
 
     AccountLogin::AccountData m_accountData;
     int m_businessType = 0;
@@ -56,11 +63,26 @@ protected:
 
 private:
     struct Exchange;  // one try
-    void attempt(Exchange& exchange, Reply& reply);
+    bool address(Exchange& exchange) const;
+    Headers headersOf(const Request& type, const Call& call);
+    void withholdLogin(Exchange& exchange) const;    // from a host that has no business with it
+    bool attempt(Exchange& exchange, Reply& reply);  // true: refused for its old token alone
     void logExchange(const Exchange& exchange, const Reply& reply) const;
 
-    RequestLayer m_layer;
-    LoginCache* m_logins;
+    RequestLayer m_layer = RequestLayer::Classic;
+    LoginCache* m_logins = nullptr;
     QString m_ownAccount;
-    quint64 m_marksAtSending;
+    quint64 m_knownRefusals = 0;  // when it took its token, or was refused itself
+};
+
+// Sends without an account, or with a login that the caller brings in a header. No login state is read or
+// changed.
+class GuestClient : public NetClient {
+public:
+    explicit GuestClient(const QString& accountForLog = {}) { m_accountData.userName = accountForLog; }
+    using NetClient::basicAuthorisation;
+    using NetClient::send;
+
+protected:
+    Headers standardHeaders(const Request&) override { return {}; }
 };

@@ -1,21 +1,29 @@
 #pragma once
 // The numbers that requests return, beside the service's own codes and the HTTP client's.
+#include <QJsonValue>
 #include <QString>
 #include <QtGlobal>
+
+#include "base/results.h"
 
 namespace net {
 
 enum ResultCode : qint64 {
-    Success = 0,
-    Failed = 1,          // no more specific code, or an operation that this space doesn't offer
-    Unusable = -1,       // an answer came, but what was asked for is not in it
-    StopRequested = 506,
-    NoToken = 516,
+    Success = result::Success,
+    Failed = result::Failed,
+    Unusable = -1,  // an answer came, but what was asked for is not in it
+    StopRequested = result::StopRequested,
+    NoToken = result::LoginNeeded,
 };
 
-// The text of a code as a result. Only successText gives 0: a text that is no number, is too large for one, or
+// A code as text; some services write it as a number.
+QString codeText(const QJsonValue& code);
+
+// The text of a code as a result. Only "0000" gives 0: a text that is no number, is too large for one, or
 // would read as 0 without being the success text is a failure like any other.
-qint64 resultOf(const QString& codeText, const QString& successText = QStringLiteral("0000"));
+qint64 resultOf(const QString& codeText);
+// The same where the service writes numbers: any zero is the success.
+qint64 resultOfNumber(const QString& codeText, qint64 whenUnreadable = Failed);
 
 // Codes by which the service says that the login token is no longer valid.
 bool isInvalidLoginCode(qint64 code);

@@ -26,13 +26,13 @@ private:
     int parallelLimit(int granted) override;
     Job makeJob(const SliceDownloadInfo& slice, StopTest stopTest,
                 std::function<void(qint64)> progress) override;
-    int judge(const SliceOutcome& outcome) override;
+    int checkFile(const SliceOutcome& outcome) override;
     void settle(SliceDownloadInfo& slice, const SliceOutcome& outcome) override;
     void sliceFailed(int index, int code) override;
     int renewAddresses() override;
     void stopping(int code) override;
     int confirm() override;
-    void end(int result) override;
+    void end() override;
     int finishedPerCheckpoint() const override { return 3; }
     bool makeDurable() override;
     qint64 lastingBytes() const override { return sumSliceBytes(queue().slices); }
@@ -42,12 +42,13 @@ private:
 
     RefreshUrl m_refreshUrlCallback;
     QFile m_file;  // held open to know it again; the slices open it for themselves
-    bool m_isOnSSD;
     int m_mediaType = 0, m_busType = -1;
+    const bool m_isOnSSD;  // fills the two above
     int m_hddConfiguredThreadCount = 2;
     int m_allowedParallel = 1;
     int m_networkErrorCount = 0;  // since the addresses were last renewed
     qint64 m_plannedSize = 0;
     qint64 m_remoteSize = -1;  // as the service tells it in this run
     bool m_hasOlderBytes = false;
+    bool m_hasForeignBytes = false;
 };

@@ -7,6 +7,8 @@
 // a stop, a failure or the end of the process the next run goes on from what is there, provided that the
 // service still has the same file.
 //
+// Two tasks may want the same file in the same folder: the second one gets FileInUse until the first has ended.
+//
 // Belongs to one thread. Nobody else changes the partial file's length or the rows while it lives.
 #include <QFile>
 
@@ -47,13 +49,14 @@ public:
 
 private:
     int open();
-    bool mayResume() const;
-    bool restoreSlices(SliceDownloadQueue& queue);
+    bool mayResume();
+    bool restoreSlices(const QVector<SliceDownloadInfo>& rows, SliceDownloadQueue& queue);
     int beginAnew(qint64 length);
     bool isHashRight() const;
 
     const QString sid, lsid;
     const DownloadSource source;
     QFile file;                // held open to know it again
+    bool isSliced = false;     // and has rows
     bool isVouchedFor = true;  // the earlier bytes are known to be of this source
 };

@@ -1,13 +1,14 @@
 #pragma once
 // Downloads one byte range of a remote file, or a whole remote file from an offset on, into a local file.
 //
-// finished() means that every byte of the part is in the file, at its place: the answer has to be exactly what was
-// asked for, and data on its way to the disk is waited for. Bytes outside the part are never touched. On a
-// solid-state disk the downloader writes on its own thread; for a hard disk the disk writer does.
+// finished() means that every byte of the part is in the file, at its place: the answer has to be exactly
+// what was asked for, and data on its way to the disk is waited for. Bytes outside the part are never
+// touched. On a solid-state disk the downloader writes on its own thread; for a hard disk the disk writer
+// does.
 //
 // The user adds a reference right after construction, moves the downloader to its own thread, connects the
-// signals, starts it and runs an event loop until the outcome; then waitForComplete() gives the reference back
-// and the downloader deletes itself. Writes that are still queued hold references of their own.
+// signals, starts it and runs an event loop until the outcome; then waitForComplete() gives the reference
+// back and the downloader deletes itself. Writes that are still queued hold references of their own.
 #include <QMutex>
 
 #include "transfer/socketexchange.h"
@@ -15,23 +16,26 @@
 class FileWriteRunnable;
 class TargetFile;
 struct ByteRange;
+namespace tcpstream {
+class ToFile;
+}
 
 class FileDownloader : public SocketExchange {
     Q_OBJECT
 
 public:
-    // The range start..end, both included, of which the first `downloaded` bytes are in the file already. The file
-    // has to exist: one that was deleted would come back with nothing but this range in it.
+    // The range start..end, both included, of which the first `downloaded` bytes are in the file already. The
+    // file has to exist: one that was deleted would come back with nothing but this range in it.
     FileDownloader(const QString& url, const QString& filePath, qint64 start, qint64 end, qint64 downloaded,
                    QMutex* mutex, StopTest stopTest, QObject* parent = nullptr);
     // The remote file from offset on, to the same place of the local one, which ends there until then.
-    FileDownloader(const QString& url, const QString& filePath, qint64 offset, QMutex* mutex, StopTest stopTest,
-                   QObject* parent = nullptr);
+    FileDownloader(const QString& url, const QString& filePath, qint64 offset, QMutex* mutex,
+                   StopTest stopTest, QObject* parent = nullptr);
     ~FileDownloader() override;
 
     void startDownload();
     void startDownload(const QMap<QString, QString>& headers);  // its Range is the downloader's own affair
-    void stopDownload();  // the outcome is StopRequested; on the downloader's thread
+    void stopDownload();                                        // the outcome is StopRequested
 
     // Stops every running download into this file. From any thread.
     static void cancelByFilePath(const QString& path);
@@ -44,7 +48,9 @@ public:
     bool waitForComplete(qint64 timeoutMs);
 
     qint64 downloadedBytes() const { return received; }
-    qint64 effectivePartSize() const { return partSize; }  // shorter when the remote file ends inside the range
+    qint64 effectivePartSize() const {
+        return partSize;
+    }  // shorter when the remote file ends inside the range
     qint64 responseTotalSize() const { return totalSize; }  // of the remote file; -1 while unknown
     int fileMediaType() const { return mediaType; }
     bool isOnSSD() const { return onSSD; }
@@ -62,22 +68,24 @@ signals:
 private:
     struct References;
 
+    static const FailureRules rules;
+
     int openLocalFile() override;
     QByteArray makeRequest() override;
     void onHeader() override;
     void receive() override;
     void onTick() override;
+    void onNews() override;  // from the disk writer
     int onAttemptEnded(End end) override;
     void complete() override;
     void onOutcome() override;
-    int maxRetries() const override { return 3; }
-    bool isRetryable(int result) const override;
-    int checkError(int result) const override;
     QString describe() const override;
 
     ByteRange missingRange() const;
     bool startOver();
     void makeRoom();
+    qint64 readToBuffer();
+    qint64 readToFile();
     bool writeBufferToFile();
     void settle();
     void reportProgress(bool always);
@@ -96,7 +104,9 @@ private:
 
     std::shared_ptr<TargetFile> file;
     std::unique_ptr<FileWriteRunnable> buffer;  // being filled
-    std::atomic<qint64> written;                // bytes of the part in the file
+    std::unique_ptr<tcpstream::ToFile> way;     // around the buffer, where there is one
+    bool isDirect = false;
+    std::atomic<qint64> written;  // bytes of the part in the file
     std::atomic<int> queuedWrites{0};
     std::atomic<bool> diskFailed{false};
     std::atomic<bool> isSettling{false};  // all has arrived, and only the disk is waited for

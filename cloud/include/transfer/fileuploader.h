@@ -1,9 +1,9 @@
 #pragma once
 // Sends one byte range of a local file, or a whole file, to an upload address as one PUT or POST.
 //
-// finished() means that the server confirmed the request after every byte of the range had been sent, and that the
-// file hasn't changed meanwhile. With a CDN address the upload begins there and moves to the common one at the first
-// failure of the network.
+// finished() means that the server confirmed the request after every byte of the range had been sent, and
+// that the file hasn't changed meanwhile. With a CDN address the upload begins there and moves to the common
+// one at the first failure of the network.
 //
 // Belongs to its user, who keeps it on one thread with a running event loop and deletes it after the outcome.
 #include <QFile>
@@ -19,10 +19,10 @@ public:
     enum HTTP_METHOD { POST = 0, PUT = 1 };
 
     // The range start..end, both included.
-    FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, qint64 start, qint64 end,
+    FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, qint64 start,
+                 qint64 end, StopTest stopTest, QObject* parent = nullptr);
+    FileUploader(const QString& uploadUrl, const QString& filePath, qint64 start, qint64 end,
                  StopTest stopTest, QObject* parent = nullptr);
-    FileUploader(const QString& uploadUrl, const QString& filePath, qint64 start, qint64 end, StopTest stopTest,
-                 QObject* parent = nullptr);
     // The whole file, which has that size.
     FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, qint64 size,
                  StopTest stopTest, QObject* parent = nullptr);
@@ -35,7 +35,8 @@ public:
     void stopUpload();  // the outcome is StopRequested
 
 signals:
-    void bytesWritten(qlonglong bytes);  // of the body sent in the current attempt; 0 again after a failed one
+    void bytesWritten(
+        qlonglong bytes);  // of the body sent in the current attempt; 0 again after a failed one
 
 private:
     struct Part {
@@ -44,6 +45,8 @@ private:
     };
     FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, Part part,
                  StopTest stopTest, QObject* parent);
+
+    static const FailureRules rules;
 
     int openLocalFile() override;
     QByteArray makeRequest() override;
@@ -54,9 +57,6 @@ private:
     int onAttemptEnded(End end) override;
     void onOutcome() override { file.close(); }
     bool moveToOtherAddress() override;
-    int maxRetries() const override { return 2; }
-    bool isRetryable(int result) const override;
-    int checkError(int result) const override;
     QString describe() const override;
 
     void judge();

@@ -1,9 +1,10 @@
 #pragma once
-// The one thread that writes downloads to hard disks, and the figures that tell how hard the disk pushes back.
+// The one thread that writes downloads to hard disks, and the figures that tell how hard the disk pushes
+// back.
 //
-// Buffers are written in arrival order, in batches, each at its own place in its own file; adjoining ones go out
-// together. A full queue holds the producers back, so what is in memory stays bounded. After slow batches the
-// writer leaves the disk to others for a while. Any thread may call anything.
+// Buffers are written in arrival order, in batches, each at its own place in its own file; adjoining ones go
+// out together. A full queue holds the producers back, so what is in memory stays bounded. After slow batches
+// the writer leaves the disk to others for a while. Any thread may call anything.
 #include <QtGlobal>
 #include <atomic>
 #include <condition_variable>
@@ -26,7 +27,8 @@ public:
     // The process's writer, made by the first download to a hard disk.
     static std::shared_ptr<SingleThreadFileTaskProcessor> getInstance();
 
-    // Blocks while the queue is full. A write whose download is stopping, or that comes after stop(), is dropped.
+    // Blocks while the queue is full. A write whose download is stopping, or that comes after stop(), is
+    // dropped.
     void push(Write write);
     // Writes the batch under way, drops the rest and ends the thread.
     void stop();
@@ -51,8 +53,8 @@ private:
 
     void consumerLoop();
     Batch takeBatch(Lock& lock);
-    void writeBatch(Batch& batch);
-    void pace(Lock& lock, qint64 costMs, int pressureBefore);
+    qint64 writeBatch(Batch& batch);
+    void pace(Lock& lock, qint64 costMs);
     void updatePressureWindow(int pressure, qint64 cooldownMs);
     int windowPressure() const;
 
@@ -63,7 +65,7 @@ private:
     qint64 queuedBytes = 0;
     std::atomic<bool> stopped{false};
 
-    std::atomic<qint64> batchStart{0};  // by the steady clock, like the next
+    std::atomic<qint64> writeStart{0};  // by the steady clock, like the next
     mutable std::mutex windowMutex;     // guards the next two
     qint64 windowEnd = 0;
     int windowValue = 0;

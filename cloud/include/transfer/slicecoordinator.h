@@ -55,13 +55,15 @@ protected:
     virtual bool isReady(const Slice&) const { return true; }
     virtual int parallelLimit(int granted) { return granted; }
     virtual Job makeJob(const Slice& slice, StopTest stopTest, std::function<void(qint64)> progress) = 0;
-    virtual int judge(const SliceOutcome& outcome) = 0;  // the code that the slice really ended with
+    // Is the file still the one that was begun? Asked before a slice counts; a code ends the run, whatever
+    // the slice's own outcome.
+    virtual int checkFile(const SliceOutcome& outcome) = 0;
     virtual void settle(Slice& slice, const SliceOutcome& outcome) = 0;  // with the queue's mutex held
     virtual void sliceFailed(int index, int code) = 0;
     virtual int renewAddresses() = 0;
     virtual int confirm() { return 0; }  // all slices are finished: is the file?
     virtual void stopping(int) {}
-    virtual void end(int result) = 0;                        // no slice runs any more
+    virtual void end() = 0;                                  // no slice runs any more
     virtual bool isDue(const Slice&) const { return true; }  // for a checkpoint while slices run
     virtual int finishedPerCheckpoint() const = 0;
     virtual bool makeDurable() { return true; }  // before a checkpoint; on a pool thread
@@ -102,13 +104,13 @@ private:
     void renew();
     bool isOver() const { return m_stopped && m_running.empty(); }
     bool isFinished() const { return countSlices(SliceFinished) == m_queue.slices.size(); }
-    bool isStopWanted() const { return m_isStopRequested && m_isStopRequested(); }
+    bool isStopWanted() const { return isAskedToStop(m_isStopRequested); }
+    static bool isAskedToStop(const StopTest& caller);  // by the caller, or by the end of the process
 
     void collectProgress();
     void save(Save what);
     bool isSaveDone() const;
     void takeSaved();
-    void noteSaved(const std::vector<int>& indexes, const QVector<Slice>& slices);
     bool isUnsaved(int index) const;
     int unsavedFinishedSlices() const;
 

@@ -3,10 +3,10 @@
 // slice upload have in common. Address, connection (kept alive for the next exchange with the same server),
 // TLS, proxy, request and answer head, the inactivity time-out, retries and stopping live here.
 //
-// An exchange belongs to the thread it was moved to before its start; that thread runs an event loop until the
-// outcome. There is exactly one outcome, finished() or errorOccurred(code), however many attempts it took and
-// whatever else happens meanwhile. The stop test may be called from the disk writer's thread too, so it only
-// reads what other threads publish.
+// An exchange belongs to the thread it was moved to before its start; that thread runs an event loop until
+// the outcome. There is exactly one outcome, finished() or errorOccurred(code), however many attempts it took
+// and whatever else happens meanwhile. The stop test may be called from the disk writer's thread too, so it
+// only reads what other threads publish.
 #include <QBasicTimer>
 #include <QElapsedTimer>
 #include <QMap>
@@ -15,7 +15,9 @@
 #include <QUrl>
 #include <atomic>
 #include <functional>
+#include <map>
 #include <memory>
+#include <vector>
 
 #include "transfer/transferresult.h"
 
@@ -51,20 +53,28 @@ public slots:
     void onTimeoutTimer();
 
 protected:
-    // What made an attempt end: everything has been moved; a result that is the outcome; the server's status or a
-    // socket's error, after which another attempt may follow.
+    // What made an attempt end: everything has been moved; a result that is the outcome; the server's status
+    // or a socket's error, after which another attempt may follow.
     enum class End { Complete, Given, Status, Socket };
 
-    SocketExchange(const QString& url, StopTest stopTest, QObject* parent);
+    // What a direction makes of HTTP statuses and socket errors.
+    struct FailureRules {
+        int retries;
+        std::vector<int> retryable;
+        std::map<int, int> reportedAs;  // those that aren't reported as they are
+    };
+
+    SocketExchange(const QString& url, const FailureRules& rules, StopTest stopTest, QObject* parent);
 
     void initUrl(const QString& url);
     const QUrl& url() const { return target; }
     const Timing& pauses() const { return ownTiming; }
 
     void start();
-    bool shouldStop();        // any thread; once true, always true
-    void requestStop();       // any thread
-    void closeAfterStop();    // the exchange's thread: makes the request take effect at once
+    bool shouldStop();      // any thread; once true, always true
+    void requestStop();     // any thread; the outcome follows soon
+    void closeAfterStop();  // on the exchange's thread, at once
+    void notify();          // any thread: onNews() will be called
     bool isExchanging() const { return stage == Stage::Exchanging; }
 
     // Ends the attempt, once: the first reason counts. What follows from it comes through the event loop.
@@ -73,7 +83,7 @@ protected:
     void closeAfterReading();
     void closeAfterWriting();
     void keepConnection() { isSpent = false; }  // every byte of the answer has been read
-    void finish(int result);  // the outcome, once
+    void finish(int result);                    // the outcome, once
 
     using Fields = std::initializer_list<std::pair<const char*, QString>>;
     // The request's head: the defaults that the headers have no entry for, then the headers with a value.
@@ -90,20 +100,27 @@ protected:
 
 private:
     // What the directions do each in their own way. All are called on the exchange's thread.
-    virtual int openLocalFile() = 0;  // before each attempt; a result other than 0 is the outcome
+    //
+    // Before each attempt; a result other than 0 is the outcome.
+    virtual int openLocalFile() = 0;
     virtual QByteArray makeRequest() = 0;
-    virtual void send() { flush(); }   // the connection takes more
-    virtual void onHeader() = 0;       // the head of the answer has come, with whatever status
-    virtual void receive() = 0;        // more of the answer's body may have come
-    virtual void onTick() {}           // a few times a second until the outcome
-    virtual int onAttemptEnded(End) { return 0; }  // a result other than 0 is the outcome, whatever the end was
+    // The connection takes more.
+    virtual void send() { flush(); }
+    // The head of the answer has come, with whatever status; then, again and again, more of its body.
+    virtual void onHeader() = 0;
+    virtual void receive() = 0;
+    // A result other than 0 is the outcome, whatever the end was.
+    virtual int onAttemptEnded(End) { return TransferResult::Success; }
     virtual void complete() { finish(TransferResult::Success); }
-    virtual void onOutcome() {}        // right before it is told
-    virtual bool moveToOtherAddress() { return false; }  // in place of a retry
-    virtual int maxRetries() const = 0;
-    virtual bool isRetryable(int result) const = 0;
-    virtual int checkError(int result) const = 0;  // the code that is reported for a status or a socket's error
-    virtual QString describe() const = 0;          // file, range and counters, for log lines
+    // In place of a retry.
+    virtual bool moveToOtherAddress() { return false; }
+    // Right before the outcome is told.
+    virtual void onOutcome() {}
+    // A few times a second until then; and after notify().
+    virtual void onTick() {}
+    virtual void onNews() {}
+    // File, range and counters, for log lines.
+    virtual QString describe() const = 0;
 
     enum class Stage { Idle, Connecting, Exchanging, Closed, Pausing, Completing, Ended };
 
@@ -116,10 +133,13 @@ private:
     void diagnose(int code, const QString& text);
     void handleDisconnectComplete();
     void errorHandle(int result);
+    int checkError(int result) const;  // the code that is reported
     void checkActivity();
     void timerEvent(QTimerEvent* event) override;
+    void customEvent(QEvent* event) override;
 
     const Timing ownTiming;
+    const FailureRules& rules;
     const StopTest stopTest;
     std::atomic<bool> stopped{false};
     QUrl target;

@@ -30,12 +30,12 @@ private:
     bool isReady(const SliceUploadInfo& part) const override { return !part.uploadUrl.isEmpty(); }
     Job makeJob(const SliceUploadInfo& part, StopTest stopTest,
                 std::function<void(qint64)> progress) override;
-    int judge(const SliceOutcome& outcome) override;
+    int checkFile(const SliceOutcome& outcome) override;
     void settle(SliceUploadInfo& part, const SliceOutcome& outcome) override;
     void sliceFailed(int index, int code) override;
     int renewAddresses() override;
     void stopping(int code) override;
-    void end(int result) override;
+    void end() override;
     bool isDue(const SliceUploadInfo& part) const override { return part.state == SliceFinished; }
     int finishedPerCheckpoint() const override { return 20; }
     qint64 lastingBytes() const override;

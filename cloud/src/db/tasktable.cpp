@@ -63,7 +63,7 @@ const QVector<TaskColumn>& taskColumns() {
         {"dynamicId", "TEXT DEFAULT ''", NoSelector, field<&Task::getDynamicId, &Task::setDynamicId>()},
         {"thumbnailUrl", "TEXT", Db::thumbnailUrl, field<&File::getthumbnailUrl, &File::setthumbnailUrl>()},
         {"HASH", "TEXT", Db::HASH, field<&File::getHASH, &File::setHASH>()},
-        {"sessionId", "TEXT", Db::sessionId, field<&Task::getsessionId, &Task::setsessionId>(),
+        {"sessionId", "TEXT", Db::sessionId, field<&Task::getSessionId, &Task::setSessionId>(),
          Logging::Masked},
     };
     return columns;

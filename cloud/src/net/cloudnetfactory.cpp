@@ -8,19 +8,23 @@
 namespace {
 
 template <class Client>
-QSharedPointer<Client> loggedIn(const QSharedPointer<Client>& client, const QString& account, const QString& module) {
+QSharedPointer<Client> loggedIn(const QSharedPointer<Client>& client, const QString& account,
+                                const QString& module) {
     const qint64 code = client->login();
     client->setRouterAddr(module);
     if (code == net::Success) return client;
-    CLOUD_LOG(level::critical) << " account = " << AccountDesensitization(account) << ", user login failure. code = " << code;
+    CLOUD_LOG(level::critical) << " account = " << AccountDesensitization(account)
+                               << ", user login failure. code = " << code;
     return {};
 }
 
 }  // namespace
 
-QSharedPointer<CloudNetBase> CloudNetFactory::create(const QString& account, int businessType, QString module) {
+QSharedPointer<CloudNetBase> CloudNetFactory::create(const QString& account, int businessType,
+                                                     QString module) {
     if (businessType >= GroupSpace && businessType <= SafeBoxSpace) {
-        CLOUD_LOG(level::critical) << " this space has no client on the classic API, businessType = " << businessType;
+        CLOUD_LOG(level::critical) << " this space has no client on the classic API, businessType = "
+                                   << businessType;
         return {};
     }
     const auto client = QSharedPointer<CloudNet>::create(account);
@@ -31,7 +35,8 @@ QSharedPointer<CloudNetBase> CloudNetFactory::create(const QString& account, int
 QSharedPointer<CloudNetPDSBase> CloudNetFactory::pdsCreate(const QString& account, int businessType,
                                                            const QString& sessionId) {
     if (businessType >= GroupPds && businessType <= FamilyAlbumPds) {
-        CLOUD_LOG(level::critical) << " this space has no client on the PDS API, businessType = " << businessType;
+        CLOUD_LOG(level::critical) << " this space has no client on the PDS API, businessType = "
+                                   << businessType;
         return {};
     }
     const auto client = QSharedPointer<CloudPDSNet>::create(account);

@@ -15,7 +15,8 @@ constexpr quint16 HttpPort = 80;
 bool covers(const QString& known, const QUrl& target) {
     if (known.isEmpty()) return false;
     const QUrl url(known);
-    const bool sameHost = !url.host().isEmpty() && url.host().compare(target.host(), Qt::CaseInsensitive) == 0;
+    const bool sameHost =
+        !url.host().isEmpty() && url.host().compare(target.host(), Qt::CaseInsensitive) == 0;
     return sameHost && (target.scheme() == "https" || url.scheme() == target.scheme());
 }
 
@@ -23,13 +24,14 @@ bool covers(const QString& known, const QUrl& target) {
 
 quint16 portOf(const QString& url) {
     const QUrl parsed(url);
-    return quint16(parsed.port(parsed.scheme().compare("https", Qt::CaseInsensitive) == 0 ? HttpsPort : HttpPort));
+    return quint16(
+        parsed.port(parsed.scheme().compare("https", Qt::CaseInsensitive) == 0 ? HttpsPort : HttpPort));
 }
 
-Endpoint Endpoint::parse(const QString& address) {
+Endpoint Endpoint::parse(const QString& address, int otherwisePort) {
     QUrl url(address);
     if (url.host().isEmpty()) return {};
-    const quint16 port = portOf(address);
+    const quint16 port = otherwisePort > 0 && url.port() < 0 ? quint16(otherwisePort) : portOf(address);
     url.setPort(-1);
     QString base = url.toString(QUrl::RemoveQuery | QUrl::RemoveFragment | QUrl::StripTrailingSlash);
     while (base.endsWith('/')) base.chop(1);
@@ -38,24 +40,26 @@ Endpoint Endpoint::parse(const QString& address) {
 
 Endpoint environmentEndpoint(Api api) {
     const NetConfigValues config = AccountNetConfig::instance()->values();
-    struct Choice {
-        QString address;
-        quint16 port;
-    };
-    const Choice choice = config.environment == 22   ? Choice{config.testUrl, HttpsPort}
-                          : config.environment == 11 ? Choice{config.fixedTestUrl, 2119}
-                          : config.environment == 33 ? Choice{config.fixedTestUrl, 4710}
-                                                     : Choice{api == Api::Classic ? config.classicUrl : config.pdsUrl, HttpsPort};
-    Endpoint endpoint = Endpoint::parse(choice.address);
-    if (QUrl(choice.address).port() < 0 && !endpoint.base.isEmpty()) endpoint.port = choice.port;
-    return endpoint;
+    switch (config.environment) {
+        case 22:
+            return Endpoint::parse(config.testUrl);
+        case 11:
+            return Endpoint::parse(config.fixedTestUrl, 2119);
+        case 33:
+            return Endpoint::parse(config.fixedTestUrl, 4710);
+        default:
+            return api == Api::Classic ? Endpoint::parse(config.classicUrl, config.classicPort)
+                                       : Endpoint::parse(config.pdsUrl, config.pdsPort);
+    }
 }
 
 bool mayReceiveLogin(const QString& url, const QString& account) {
     const QUrl target(url);
     const NetConfigValues config = AccountNetConfig::instance()->values();
-    for (const QString& known : {config.classicUrl, config.pdsUrl, config.testUrl, config.fixedTestUrl, config.groupUrl,
-                                 config.albumUrl, config.userServiceUrl, config.loginUrl, config.logoutUrl}) {
+    for (const QString& known :
+         {config.classicUrl, config.pdsUrl, config.testUrl, config.fixedTestUrl, config.groupUrl,
+          config.albumUrl, config.userServiceUrl, config.loginUrl, config.logoutUrl, config.logServiceUrl,
+          config.searchUrl, config.configCentreUrl}) {
         if (covers(known, target)) return true;
     }
     AccountLogin::AccountData record;
@@ -66,8 +70,8 @@ bool mayReceiveLogin(const QString& url, const QString& account) {
     return false;
 }
 
-bool mayCarryLogin(const QString& transferUrl) {
-    return QUrl(transferUrl).scheme() == "https" || mayReceiveLogin(transferUrl, {});
+bool mayCarryLogin(const QString& url) {
+    return QUrl(url).scheme() == "https" || mayReceiveLogin(url, {});
 }
 
 }  // namespace net

@@ -3,10 +3,10 @@
 #include <QElapsedTimer>
 #include <QFileDevice>
 
-#include "base/files/cxfileinfo.h"
 #include "base/log.h"
 #include "base/text/redact.h"
 #include "net/resultcodes.h"
+#include "platform/filetruth.h"
 
 namespace net {
 namespace {
@@ -18,15 +18,12 @@ constexpr qint64 SpeedSampleMs = 500;
 class ProgressAdapter {
 public:
     ProgressAdapter(const TransferProgress& report, const QString& watchPath)
-        : report(report), file(watchPath), watches(!watchPath.isEmpty() && file.exists()), modified(file.lastModified()) {
+        : report(report), watchPath(watchPath), stamp(fileStamp(watchPath)) {
         sinceSample.start();
     }
 
     int operator()(qint64 done, qint64 total) {
-        if (watches) {
-            file.refresh();
-            if (file.lastModified() != modified) return LocalFileChanged;
-        }
+        if (stamp.exists() && fileStamp(watchPath) != stamp) return LocalFileChanged;
         sampledBytes = qMin(sampledBytes, done);
         const qint64 elapsed = sinceSample.elapsed();
         if (elapsed > SpeedSampleMs) {
@@ -39,47 +36,53 @@ public:
 
 private:
     const TransferProgress& report;
-    CXFileInfo file;
-    const bool watches;
-    const QDateTime modified;
+    const QString watchPath;
+    const FileStamp stamp;
     QElapsedTimer sinceSample;
     qint64 sampledBytes = 0;
     qint64 speed = 0;
 };
 
 // A range may be answered with its part; the whole file will do only when the range begins at its start.
-qint64 statusResult(const QString& head, quint64 begin) {
-    const QString status = head.section("\r\n", 0, 0).section(' ', 1, 1);
-    if (status == "206" || (status == "200" && begin == 0)) return Success;
-    return status == "404" ? qint64(FileNotFound) : qint64(Failed);
+qint64 statusResult(int status, quint64 begin) {
+    if (status == 206 || (status == 200 && begin == 0)) return Success;
+    return status == 404 ? qint64(FileNotFound) : qint64(Failed);
 }
 
 void logFailure(const char* what, const TransferTarget& target, const FileHttp& http, qint64 code) {
     if (code == StopRequested) return;
     CLOUD_LOG(level::critical) << " " << what << " request send failing, userPhone = "
                                << AccountDesensitization(target.account) << ", result err = " << code
-                               << ", string error: " << http.getHttpResult().errorText << ", url = " << urlForLog(target.url)
+                               << ", string error: " << http.getHttpResult().errorText
+                               << ", url = " << urlForLog(target.url)
                                << ", head = " << headersForLog(target.headers)
                                << ", response body = " << bodyForLog(http.getHttpResult().responseBody);
 }
 
 }  // namespace
 
-qint64 download(const TransferTarget& target, quint64 begin, QIODevice& device, const TransferProgress& progress) {
-    const qint64 sizeBefore = device.size();
+qint64 download(const TransferTarget& target, quint64 begin, QIODevice& device,
+                const TransferProgress& progress) {
+    const qint64 sizeBefore = device.size(), positionBefore = device.pos();
     FileHttp http(target.url, false);
-    const qint64 code = http.getFile(target.headers, device, ProgressAdapter(progress, target.watchPath), false);
-    const qint64 status = statusResult(http.getHttpResult().responseHead, begin);
-    // What a refusal brought is no part of the file: the caller goes on from its size.
+    const qint64 code =
+        http.getFile(target.headers, device, ProgressAdapter(progress, target.watchPath), false);
+    const qint64 status = statusResult(http.getHttpResult().status, begin);
+    // The page of a refusal never gets here, but neither is every answer between 200 and 299 the file.
     auto* file = qobject_cast<QFileDevice*>(&device);
-    if (status != Success && file && file->size() != sizeBefore) file->resize(sizeBefore);
+    if (status != Success && file && file->size() != sizeBefore) {
+        file->resize(sizeBefore);
+        file->seek(positionBefore);
+    }
     const qint64 result = code != Success ? code : status;
     if (result != Success) logFailure("download", target, http, result);
     return result;
 }
 
-qint64 downloadSlice(const TransferTarget& target, quint64 begin, quint64 end, QVector<DownloadBufferInfo>& pieces,
-                     const SliceWriter& writer, const TransferProgress& progress) {
+qint64 downloadSlice(const TransferTarget& target, quint64 begin, quint64 end,
+                     QVector<DownloadBufferInfo>& pieces, const SliceWriter& writer,
+                     const TransferProgress& progress) {
+    if (end < begin) return Failed;
     const qint64 length = static_cast<qint64>(end - begin + 1);
     const int stop = progress ? progress(0, length, 0) : 0;
     if (stop != 0) return stop;
@@ -98,7 +101,8 @@ qint64 downloadSlice(const TransferTarget& target, quint64 begin, quint64 end, Q
         filled = 0;
     };
     const auto collect = [&](const char* data, qint64 size) {
-        size = qMin(size, length - handedOver - filled);  // never beyond the range, whatever the service sends
+        size =
+            qMin(size, length - handedOver - filled);  // never beyond the range, whatever the service sends
         while (size > 0) {
             if (filled == buffer.size()) handOver();
             const qint64 part = qMin(size, buffer.size() - filled);
@@ -109,8 +113,9 @@ qint64 downloadSlice(const TransferTarget& target, quint64 begin, quint64 end, Q
         }
     };
     FileHttp http(target.url, false);
-    const qint64 code = http.getBuffer(target.headers, collect, ProgressAdapter(progress, target.watchPath), false);
-    const qint64 status = statusResult(http.getHttpResult().responseHead, begin);
+    const qint64 code =
+        http.getBuffer(target.headers, collect, ProgressAdapter(progress, target.watchPath), false);
+    const qint64 status = statusResult(http.getHttpResult().status, begin);
     if (status == Success) handOver();
     qint64 result = code != Success ? code : status;
     if (result == Success && handedOver != length) result = Failed;
@@ -128,7 +133,7 @@ qint64 upload(const TransferTarget& target, const QString& path, qint64 start, q
                           : http.sendFile(target.headers, path, start, end, report);
     if (code == FileHttp::LocalFileUnreadable) code = LocalFileUnreadable;
     answer = http.getHttpResult();
-    if (code == Success && !answer.responseHead.section("\r\n", 0, 0).section(' ', 1, 1).startsWith('2')) code = Failed;
+    if (code == Success && answer.status / 100 != 2) code = Failed;
     if (code != Success && code != LocalFileUnreadable) logFailure("upload", target, http, code);
     return code;
 }

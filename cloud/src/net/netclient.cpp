@@ -1,7 +1,6 @@
 #include "net/netclient.h"
 
 #include <QDateTime>
-#include <QJsonDocument>
 #include <QThread>
 #include <QUrl>
 #include <atomic>
@@ -12,10 +11,10 @@
 #include "base/http/chttpbase2.h"
 #include "base/log.h"
 #include "base/text/redact.h"
+#include "net/envelope.h"
 
 namespace {
 constexpr int ShortestAccount = 11;
-constexpr int TimeoutMs = 30000;
 std::atomic<int> pausePercent{100};
 
 const char* layerName(RequestLayer layer) {
@@ -23,7 +22,9 @@ const char* layerName(RequestLayer layer) {
 }
 }  // namespace
 
-void NetClient::setPausePercent(int percent) { pausePercent = percent; }
+void NetClient::setPausePercent(int percent) {
+    pausePercent = percent;
+}
 void NetClient::pause(int milliseconds) {
     QThread::msleep(static_cast<unsigned long>(qint64(milliseconds) * pausePercent.load() / 100));
 }
@@ -31,37 +32,50 @@ void NetClient::pause(int milliseconds) {
 // ---- the account ----
 
 NetClient::NetClient(RequestLayer layer, LoginCache& logins, const QString& account)
-    : m_layer(layer), m_logins(&logins), m_marksAtSending(logins.marks()) {
-    m_ownAccount = account.size() < ShortestAccount ? AccountManager::instance()->getCurrentAccount() : account;
-    if (m_ownAccount.isEmpty()) return;
-    if (!m_logins->find(m_ownAccount, m_accountData)) {
-        m_accountData.loginName = m_ownAccount;
-        m_logins->store(m_accountData);
-    }
+    : m_layer(layer), m_logins(&logins), m_knownRefusals(LoginCache::refusals()) {
+    m_ownAccount =
+        account.size() < ShortestAccount ? AccountManager::instance()->getCurrentAccount() : account;
+    if (!m_logins->find(m_ownAccount, m_accountData)) m_accountData.loginName = m_ownAccount;
     refreshAccount();
 }
 
 void NetClient::refreshAccount() {
     AccountLogin::AccountData newest;
     const QString& account = m_accountData.userName.isEmpty() ? m_ownAccount : m_accountData.userName;
-    if (!AccountManager::instance()->getAccountInfo(account, newest)) return;
+    if (!m_logins) return;
+    const quint64 refusalsBefore = LoginCache::refusals();  // another thread may hear of one right now
+    if (!AccountManager::instance()->getAccountInfo(account, newest)) {
+        m_accountData.needLogin = 1;  // it has ended, whoever ended it
+        return;
+    }
+    m_knownRefusals = refusalsBefore;
     newest.loginName = m_accountData.loginName;
-    const bool sameToken = newest.token == m_accountData.token;
-    if (sameToken) newest.needLogin = m_accountData.needLogin.loadAcquire();
+    const bool isNewLogin = newest.token != m_accountData.token;
+    // A login that the host made holds for PDS clients as it is. A classic client takes its token too, but
+    // counts as logged in only through login(), which tells the companions.
+    if (!isNewLogin || m_layer == RequestLayer::Classic)
+        newest.needLogin = m_accountData.needLogin.loadAcquire();
     m_accountData = newest;
-    // Another token is another login, which the host or the other request layer made: the cache has to know it too,
-    // or its first rejection would count as a second one of the old login.
-    if (!sameToken && newest.needLogin.loadAcquire() == 0) m_logins->store(newest);
+    // The cache has to know it, or its first rejection would count as a second one of the old login.
+    if (isNewLogin && newest.needLogin.loadAcquire() == 0) m_logins->adopt(newest);
+}
+
+bool NetClient::isCurrentAccount() const {
+    return AccountManager::instance()->checkAccountNotChanged(m_accountData.userName);
 }
 
 qint64 NetClient::login() {
     if (m_accountData.needLogin.loadAcquire() == 0) return net::Success;
-    const QString loginName = m_accountData.loginName.isEmpty() ? m_ownAccount : m_accountData.loginName;
+    if (!m_logins) return net::Failed;
+    const QString loginName = m_accountData.loginName;
+    AccountLogin::AccountData record;  // no password: the account library repeats the login with its own
     AccountLogin::LoginResult result;
-    if (!AccountInterface::loginAccount(loginName, result, m_accountData, layerName(m_layer), false)) {
+    m_knownRefusals = LoginCache::refusals();
+    if (!AccountInterface::loginAccount(loginName, result, record, layerName(m_layer), false)) {
         m_logins->remove(loginName);
         return result.getNumCode() != net::Success ? result.getNumCode() : qint64(net::Failed);
     }
+    m_accountData = record;
     m_accountData.loginName = loginName;
     m_accountData.loginTime = QDateTime::currentDateTime();
     m_accountData.needLogin = 0;
@@ -82,11 +96,15 @@ bool NetClient::haveToken() {
     return false;
 }
 
-void NetClient::checkError(qint64 code, bool noticeAtOnce) {
-    if (!net::isInvalidLoginCode(code)) return;
-    const LoginCache::Decision decision = m_logins->reject(m_accountData, m_marksAtSending);
-    if (decision != LoginCache::Decision::OutdatedToken) m_accountData.needLogin = 1;
-    if (decision == LoginCache::Decision::MarkedInvalid && noticeAtOnce) LoginCache::notifyExpired(m_accountData);
+bool NetClient::checkError(qint64 code, bool noticeAtOnce) {
+    if (!m_logins || !net::isInvalidLoginCode(code)) return false;
+    const LoginCache::Decision decision = m_logins->reject(m_accountData, m_knownRefusals);
+    m_knownRefusals = LoginCache::refusals();
+    if (decision == LoginCache::Decision::OutdatedToken) return true;
+    m_accountData.needLogin = 1;
+    if (decision == LoginCache::Decision::MarkedInvalid && noticeAtOnce)
+        LoginCache::notifyExpired(m_accountData);
+    return false;
 }
 
 QByteArray NetClient::basicAuthorisation(const QString& account, const QString& token) {
@@ -122,7 +140,7 @@ bool NetClient::getRoouterAddr(const QString& module, QString& secureAddress, QS
 qint64 NetClient::checkNet(QString& errorText, QString& host, int& port) {
     host = m_baseUrl;
     port = m_port;
-    CHttpBase2 http(m_httpClientParam, TimeoutMs);
+    CHttpBase2 http(m_httpClientParam, Call::TimeoutMs);
     const qint64 result = http.checkNet(host, port, AccountNetConfig::instance()->values().checkConnectivity);
     errorText = http.GetNetWorkErr();
     return result;
@@ -133,70 +151,21 @@ qint64 NetClient::checkNet(QString& errorText, QString& host, int& port) {
 struct NetClient::Exchange {
     const Request& type;
     const Call& call;
-    net::Endpoint target;
-    QString url;
-    Headers headers;
     int number;  // of this try, from 1
-    QString networkError;
+    QString url{};
+    quint16 port = 0;  // 0: the one in the address
+    Headers headers{};
+    bool carriesLogin = false;
+    QString networkError{};
 };
-
-namespace {
-
-// Each reader fills reply.codeText and the parsed answer and gives the result of the envelope.
-qint64 readPds(const Request& type, Reply& reply) {
-    reply.json = QJsonDocument::fromJson(reply.text.toUtf8()).object();
-    if (!reply.json.contains("code")) return type.unusableResult;
-    reply.codeText = reply.json["code"].toVariant().toString();
-    reply.message = reply.json["message"].toString();
-    reply.data = reply.json["data"].toObject();
-    const qint64 code = net::resultOf(reply.codeText);
-    const bool dataMissing = type.dataNeeded && !reply.json.contains("data");
-    return code == net::Success && dataMissing ? type.unusableResult : code;
-}
-
-qint64 readClassicJson(const Request& type, Reply& reply) {
-    reply.json = QJsonDocument::fromJson(reply.text.toUtf8()).object();
-    const QJsonValue code = reply.json["result"].toObject()["resultCode"];
-    if (!code.isString()) return type.unusableResult;
-    reply.codeText = code.toString();
-    return net::resultOf(reply.codeText, "0");
-}
-
-qint64 readClassicXml(const Request& type, Reply& reply) {
-    if (!reply.xml.setContent(reply.text)) return type.unusableResult;
-    const QDomElement root = reply.xml.documentElement();
-    if (root.tagName() != "result") return type.unusableResult;
-    reply.codeText = root.attribute("resultCode");
-    return net::resultOf(reply.codeText, "0");
-}
-
-qint64 readSigned(const Request& type, Reply& reply) {
-    reply.json = QJsonDocument::fromJson(reply.text.toUtf8()).object();
-    if (!reply.json.contains("resultCode")) return type.unusableResult;
-    reply.codeText = reply.json["resultCode"].toVariant().toString();
-    return reply.codeText == "200" ? qint64(net::Success) : net::resultOf(reply.codeText, "0");
-}
-
-qint64 readEnvelope(const Request& type, Reply& reply) {
-    if (reply.text.isEmpty()) return type.emptyResult;
-    switch (type.envelopeKind) {
-        case Request::Envelope::Pds: return readPds(type, reply);
-        case Request::Envelope::ClassicXml: return readClassicXml(type, reply);
-        case Request::Envelope::ClassicJson: return readClassicJson(type, reply);
-        case Request::Envelope::Signed: return readSigned(type, reply);
-        case Request::Envelope::None: break;
-    }
-    return net::Success;
-}
-
-}  // namespace
 
 qint64 NetClient::checkLogin(const Request& type) {
     const int rule = int(type.loginRule);
     if (rule == int(Request::Login::Anyone)) return net::Success;
     refreshAccount();
     if ((rule & int(Request::Login::LoggedIn)) && m_accountData.needLogin.loadAcquire() != 0) {
-        CLOUD_LOG(level::critical) << " Please call login successful after calling. | request = " << type.name;
+        CLOUD_LOG(level::critical) << " Please call login successful after calling. | request = "
+                                   << type.name;
         return net::Failed;
     }
     return !(rule & int(Request::Login::HasToken)) || haveToken() ? net::Success : net::NoToken;
@@ -207,57 +176,101 @@ qint64 NetClient::send(const Request& type, const Call& call) {
     return send(type, call, reply);
 }
 
+static bool isWorthAnotherTry(const Request& type, const Reply& reply) {
+    if (reply.code == net::Success || net::isInvalidLoginCode(reply.code)) return false;
+    if (type.isFinal && type.isFinal(reply.code)) return false;
+    return !reply.answered || type.retriesServiceCodes;
+}
+
 qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
-    for (int number = 1;; ++number) {
+    bool hadOldToken = false;
+    for (int number = 1;;) {
         reply = Reply();
         if (call.stopped && call.stopped()) return reply.code = net::StopRequested;
         reply.code = checkLogin(type);
         if (reply.code != net::Success) return reply.code;
 
-        const net::Endpoint target = call.base.isEmpty() ? endpoint(type) : net::Endpoint::parse(call.base);
-        if (target.base.isEmpty()) {
+        Exchange exchange{type, call, number};
+        if (!address(exchange)) {
             CLOUD_LOG(level::critical) << ", mapAddr is empty, request = " << type.name;
             return reply.code = net::Failed;
         }
-        Exchange exchange{type, call, target, target.base + type.path,
-                          type.bringsHeaders ? Headers() : standardHeaders(type), number, {}};
-        attempt(exchange, reply);
-        if (reply.code == net::Success) return reply.code;
-        const bool isFinal = net::isInvalidLoginCode(reply.code) || (type.isFinal && type.isFinal(reply.code));
-        const bool worthAnother = !isFinal && (!reply.answered || type.retriesServiceCodes);
-        if (type.attemptCount > 1 && worthAnother) pause(type.pauseMs);
-        if (number >= type.attemptCount || !worthAnother) return reply.code;
+        exchange.headers = headersOf(type, call);
+        withholdLogin(exchange);
+        const bool hasOldToken = attempt(exchange, reply);
+        if (hasOldToken && !hadOldToken) {  // nothing was done, and there is a newer one
+            hadOldToken = true;
+            refreshAccount();
+            continue;
+        }
+        if (number >= type.attemptCount || !isWorthAnotherTry(type, reply)) break;
+        pause(type.pauseMs);
+        ++number;
     }
+    if (reply.refused && type.refusalResult != net::Success) reply.code = type.refusalResult;
+    return reply.code;
 }
 
-void NetClient::attempt(Exchange& exchange, Reply& reply) {
-    const Request& type = exchange.type;
-    if (exchange.headers.contains("Authorization") && !net::mayReceiveLogin(exchange.url, m_accountData.userName)) {
-        exchange.headers.remove("Authorization");
-        CLOUD_LOG(level::warning) << " the login isn't sent to an unknown host, url = " << urlForLog(exchange.url);
+bool NetClient::address(Exchange& exchange) const {
+    const Call& call = exchange.call;
+    if (call.target == Call::Target::Address) {
+        // Written anew, so that the host which is looked at is the one that is called.
+        const QUrl url(call.address);
+        exchange.url = QString::fromLatin1(url.toEncoded());
+        return !url.host().isEmpty();
     }
-    for (auto it = exchange.call.headers.begin(); it != exchange.call.headers.end(); ++it) {
-        exchange.headers[it.key()] = it.value();
-    }
+    const net::Endpoint target = call.target == Call::Target::Base ? call.base : endpoint(exchange.type);
+    exchange.url = target.base + exchange.type.path;
+    exchange.port = target.port;
+    return !target.base.isEmpty();
+}
 
-    m_marksAtSending = m_logins->marks();
-    CHttpBase2 http(m_httpClientParam, TimeoutMs);
-    http.SetReqPort(static_cast<short>(exchange.target.port));
-    reply.code = http.post(exchange.url, exchange.call.body, exchange.headers, reply.head, reply.text);
-    if (reply.code != net::Success) {
+NetClient::Headers NetClient::headersOf(const Request& type, const Call& call) {
+    Headers headers;
+    if (type.headerSet == Request::HeaderSet::Standard) headers = standardHeaders(type);
+    if (type.headerSet == Request::HeaderSet::LoginOnly) headers["Authorization"] = basicAuthorisation();
+    for (const Headers& more : {type.ownHeaders, call.headers}) {
+        for (auto it = more.begin(); it != more.end(); ++it) headers[it.key()] = it.value();
+    }
+    return headers;
+}
+
+void NetClient::withholdLogin(Exchange& exchange) const {
+    static const char* const credentials[] = {"Authorization", "x-yun-sbox-session-id", "x-app-sessionid"};
+    // A guest's login came with the address; an account's own goes where the account's requests go.
+    const bool isTrusted = m_logins ? net::mayReceiveLogin(exchange.url, m_accountData.userName)
+                                    : net::mayCarryLogin(exchange.url);
+    for (const char* name : credentials) {
+        if (isTrusted || exchange.headers.remove(name) == 0) continue;
+        CLOUD_LOG(level::warning) << " an unknown host doesn't get the header " << name
+                                  << ", url = " << urlForLog(exchange.url);
+    }
+    exchange.carriesLogin = exchange.headers.contains("Authorization") || exchange.type.tokenIsInBody;
+}
+
+bool NetClient::attempt(Exchange& exchange, Reply& reply) {
+    const Request& type = exchange.type;
+    const Call& call = exchange.call;
+    CHttpBase2 http(m_httpClientParam, call.timeoutMs);
+    http.SetReqPort(exchange.port);
+    reply.sent = true;
+    reply.code = call.isGet ? http.get(exchange.url, exchange.headers, reply.head, reply.bytes)
+                            : http.post(exchange.url, call.body, exchange.headers, reply.head, reply.bytes);
+    reply.text = QString::fromUtf8(reply.bytes);
+    reply.answered = reply.code == net::Success;
+    if (!reply.answered) {
         exchange.networkError = http.GetNetWorkErr();
         logExchange(exchange, reply);
-        return;
+        return false;
     }
 
-    reply.answered = true;
-    reply.code = readEnvelope(type, reply);
-    const bool refused = reply.code != net::Success;
-    if (!refused && exchange.call.read) reply.code = exchange.call.read(reply);
+    reply.code = net::readEnvelope(type, reply);
+    if (reply.code != net::Success && type.translateCode) reply.code = type.translateCode(reply, reply.code);
+    reply.refused = reply.code != net::Success;
+    if (!reply.refused && call.read) reply.code = call.read(reply);
+    if (type.envelopeKind == Request::Envelope::None) reply.refused = reply.code != net::Success;
     logExchange(exchange, reply);
-    if (reply.code == net::Success) return;
-    if (refused && type.translateCode) reply.code = type.translateCode(reply, reply.code);
-    if (refused && exchange.headers.contains("Authorization")) checkError(reply.code, type.expiryNoticeAtOnce);
+    return reply.refused && exchange.carriesLogin && checkError(reply.code, type.expiryNoticeAtOnce);
 }
 
 void NetClient::logExchange(const Exchange& exchange, const Reply& reply) const {

@@ -30,8 +30,8 @@ struct ByteRange {
     qint64 last = -1;
 };
 
-// What an answer with status 200 or 206 has of the range that was asked for. Anything but exactly those bytes is
-// refused: an answer for another range, a length that can't be right, a body in another coding.
+// What an answer with status 200 or 206 has of the range that was asked for. Anything but exactly those bytes
+// is refused: an answer for another range, a length that can't be right, a body in another coding.
 struct RangeMatch {
     qint64 size = -1;       // of the wanted bytes, with which the body begins; -1: refused
     qint64 totalSize = -1;  // of the remote file, as far as it is told

@@ -5,7 +5,6 @@
 #include "base/http/trust.h"
 #include "platform/filebytes.h"
 #include "platform/systemerror.h"
-#include "platform/tcpstream.h"
 
 namespace {
 constexpr qint64 clearTextSize = 256 * 1024;
@@ -13,17 +12,24 @@ constexpr qint64 recordRest = 17 * 1024;  // what TLS may have received of a rec
 
 QAbstractSocket::SocketError socketError(int systemError) {
     switch (systemError) {
-        case ECONNREFUSED: return QAbstractSocket::ConnectionRefusedError;
+        case ECONNREFUSED:
+            return QAbstractSocket::ConnectionRefusedError;
         case ECONNRESET:
-        case EPIPE: return QAbstractSocket::RemoteHostClosedError;
-        case ETIMEDOUT: return QAbstractSocket::SocketTimeoutError;
+        case EPIPE:
+            return QAbstractSocket::RemoteHostClosedError;
+        case ETIMEDOUT:
+            return QAbstractSocket::SocketTimeoutError;
         case ENOMEM:
-        case ENOBUFS: return QAbstractSocket::SocketResourceError;
-        default: return QAbstractSocket::NetworkError;
+        case ENOBUFS:
+            return QAbstractSocket::SocketResourceError;
+        default:
+            return QAbstractSocket::NetworkError;
     }
 }
 
-bool isFileError(int systemError) { return systemError == EIO || systemError == EISDIR || systemError == ESTALE; }
+bool isFileError(int systemError) {
+    return systemError == EIO || systemError == EISDIR || systemError == ESTALE;
+}
 }  // namespace
 
 QString Origin::key() const {
@@ -64,12 +70,15 @@ qint64 Connection::failByTls(int result) {
     const bool isGreeting = !SSL_is_init_finished(ssl.get());
     switch (SSL_get_error(ssl.get(), result)) {
         case SSL_ERROR_WANT_READ:
-        case SSL_ERROR_WANT_WRITE: return 0;
-        case SSL_ERROR_ZERO_RETURN: return fail(QAbstractSocket::RemoteHostClosedError, "closed by the server");
+        case SSL_ERROR_WANT_WRITE:
+            return 0;
+        case SSL_ERROR_ZERO_RETURN:
+            return fail(QAbstractSocket::RemoteHostClosedError, "closed by the server");
         case SSL_ERROR_SYSCALL:
             return systemError ? fail(socketError(systemError), systemErrorText(systemError))
                                : fail(QAbstractSocket::RemoteHostClosedError, "closed by the server");
-        default: break;
+        default:
+            break;
     }
     if (ERR_GET_REASON(ERR_peek_error()) == SSL_R_UNEXPECTED_EOF_WHILE_READING) {
         tlsErrorText(nullptr);
@@ -101,8 +110,9 @@ qint64 Connection::read(char* data, qint64 size) {
     if (!isSecure) {
         const qint64 count = tcpstream::receive(handle, data, size);
         if (count >= 0) return count;
-        return count == tcpstream::Ended ? fail(QAbstractSocket::RemoteHostClosedError, "closed by the server")
-                                         : failBySystem();
+        return count == tcpstream::Ended
+                   ? fail(QAbstractSocket::RemoteHostClosedError, "closed by the server")
+                   : failBySystem();
     }
     qint64 done = 0;
     while (done < size) {  // a record a call
@@ -115,6 +125,14 @@ qint64 Connection::read(char* data, qint64 size) {
         done += count;
     }
     return done;
+}
+
+qint64 Connection::readToFile(tcpstream::ToFile& way, int file, qint64 offset, qint64 size) {
+    const qint64 count = way.move(handle, file, offset, size);
+    if (count >= 0) return count;
+    if (count == tcpstream::FileFailed) return FileFailed;
+    return count == tcpstream::Ended ? fail(QAbstractSocket::RemoteHostClosedError, "closed by the server")
+                                     : failBySystem();
 }
 
 bool Connection::hasMoreInside() const {
@@ -143,7 +161,7 @@ qint64 Connection::writeFile(int file, qint64 offset, qint64 size) {
     if (const qint64 flushed = flush(true); flushed != 1) return flushed;
     const qint64 count = tcpstream::sendFile(handle, file, offset, size);
     if (count >= 0) return count;
-    return count == tcpstream::Ended || isFileError(lastSystemError()) ? FileEnded : failBySystem();
+    return count == tcpstream::Ended || isFileError(lastSystemError()) ? FileFailed : failBySystem();
 }
 
 qint64 Connection::encryptFile(int file, qint64 offset, qint64 size) {
@@ -151,16 +169,20 @@ qint64 Connection::encryptFile(int file, qint64 offset, qint64 size) {
         if (const qint64 flushed = flush(); flushed != 1) return flushed;
     if (!clearText) clearText.reset(new char[clearTextSize]);
     const qint64 wanted = std::min(size, clearTextSize);
-    if (readFileAt(file, clearText.get(), wanted, offset) != wanted) return FileEnded;
+    if (readFileAt(file, clearText.get(), wanted, offset) != wanted) return FileFailed;
     ERR_clear_error();
     const int count = SSL_write(ssl.get(), clearText.get(), int(wanted));
     if (count <= 0) return failByTls(count);
     return flush() == Ended ? qint64(Ended) : count;
 }
 
-qint64 Connection::unsentBytes() const { return output.size() + tcpstream::unsentBytes(handle); }
+qint64 Connection::unsentBytes() const {
+    return output.size() + tcpstream::unsentBytes(handle);
+}
 
-bool Connection::isIdle() const { return output.isEmpty() && !hasMoreInside() && tcpstream::isIdle(handle); }
+bool Connection::isIdle() const {
+    return output.isEmpty() && !hasMoreInside() && tcpstream::isIdle(handle);
+}
 
 void Connection::setWakeSize(int bytes) {
     if (isSecure) bytes -= recordRest;

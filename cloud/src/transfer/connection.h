@@ -1,14 +1,15 @@
 #pragma once
-// A connection to one server, plain or TLS, that never blocks: a byte stream without ties to a thread, so that the
-// next exchange with the server can go on over it, wherever that runs.
+// A connection to one server, plain or TLS, that never blocks: a byte stream without ties to a thread, so
+// that the next exchange with the server can go on over it, wherever that runs.
 //
-// What moves bytes gives their number, 0 when it has to wait, and Ended when the connection is over; error() then
-// says why.
+// What moves bytes gives their number, 0 when it has to wait, and Ended when the connection is over; error()
+// then says why.
 #include <QAbstractSocket>
 #include <QNetworkProxy>
 #include <QString>
 #include <memory>
 
+#include "platform/tcpstream.h"
 #include "tls.h"
 
 struct Origin {
@@ -23,7 +24,7 @@ struct Origin {
 class Connection {
 public:
     static constexpr qint64 Ended = -1;
-    static constexpr qint64 FileEnded = -2;  // the local file can't give what was asked of it
+    static constexpr qint64 FileFailed = -2;  // the local file doesn't give, or take, what it should
 
     Connection(int socket, const Origin& origin);  // takes the socket over
     ~Connection();
@@ -37,7 +38,12 @@ public:
     qint64 shakeHands();
 
     qint64 read(char* data, qint64 size);
-    void putBack(const QByteArray& bytes) { putBackBytes = bytes; }  // read too far; they come first next time
+    // Past this program's memory; for a connection that isn't secure and has nothing inside.
+    bool canReadToFile() const { return !isSecure && !hasMoreInside(); }
+    qint64 readToFile(tcpstream::ToFile& way, int file, qint64 offset, qint64 size);
+    void putBack(QByteArray bytes) {
+        putBackBytes = std::move(bytes);
+    }                            // read too far; they come first next time
     bool hasMoreInside() const;  // received already, so that the socket won't announce it
 
     // The whole head is taken at once, whatever the socket takes now.
@@ -70,4 +76,3 @@ private:
     QAbstractSocket::SocketError failure = QAbstractSocket::UnknownSocketError;
     QString failureText;
 };
-

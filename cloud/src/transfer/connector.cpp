@@ -1,19 +1,38 @@
 #include "connector.h"
 
+#include <QNetworkSession>
+
 #include "platform/tcpstream.h"
 
+namespace {
+// Qt registers this type at a socket's first use, and complains on the screen when two threads do it at once.
+QT_WARNING_PUSH
+QT_WARNING_DISABLE_DEPRECATED
+void registerSessionType() {
+    static const int type = qRegisterMetaType<QSharedPointer<QNetworkSession>>();
+    Q_UNUSED(type)
+}
+QT_WARNING_POP
+}  // namespace
+
 Connector::Connector(const Origin& origin) : origin(origin) {
+    registerSessionType();
     tcp.setProxy(origin.proxy);
     connect(&tcp, &QTcpSocket::connected, this, &Connector::onTcpConnected);
     connect(&tcp, &QTcpSocket::errorOccurred, this, [this](QAbstractSocket::SocketError error) {
-        const bool isDenied = error == QAbstractSocket::SocketAccessError && this->origin.proxy.type() != QNetworkProxy::NoProxy;
+        const bool isDenied = error == QAbstractSocket::SocketAccessError &&
+                              this->origin.proxy.type() != QNetworkProxy::NoProxy;
         emit failed(isDenied ? QAbstractSocket::ProxyConnectionRefusedError : error, tcp.errorString());
     });
 }
 
-Connector::~Connector() { tcp.disconnect(this); }
+Connector::~Connector() {
+    tcp.disconnect(this);
+}
 
-void Connector::start() { tcp.connectToHost(origin.host, origin.port); }
+void Connector::start() {
+    tcp.connectToHost(origin.host, origin.port);
+}
 
 void Connector::onTcpConnected() {
     // Behind a proxy the connection is held by a socket inside.

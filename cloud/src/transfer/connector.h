@@ -1,6 +1,6 @@
 #pragma once
-// Makes a connection to a server: name look-up, proxy, TCP, and for a secure one TLS. Lives on the thread of the
-// exchange that wants it, needs its event loop, and says one thing at its end.
+// Makes a connection to a server: name look-up, proxy, TCP, and for a secure one TLS. Lives on the thread of
+// the exchange that wants it, needs its event loop, and says one thing at its end.
 #include <QObject>
 #include <QSocketNotifier>
 #include <QTcpSocket>
@@ -27,8 +27,8 @@ private:
     void shakeHands();
 
     const Origin origin;
-    // Qt looks names up, tries every address and speaks with proxies. What follows needs a plain socket, as Qt's
-    // copies the data more often and stays with its thread.
+    // Qt looks names up, tries every address and speaks with proxies. What follows needs a plain socket, as
+    // Qt's copies the data more often and stays with its thread.
     QTcpSocket tcp;
     std::unique_ptr<Connection> connection;
     std::unique_ptr<QSocketNotifier> readable, writable;  // go before the connection

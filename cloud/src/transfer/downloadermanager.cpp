@@ -91,11 +91,14 @@ DownloaderManager::Job DownloaderManager::makeJob(const SliceDownloadInfo& slice
     };
 }
 
-int DownloaderManager::judge(const SliceOutcome& outcome) {
+int DownloaderManager::checkFile(const SliceOutcome& outcome) {
     if (!isInPlace(m_file)) return TransferResult::Failed;
-    if (outcome.code != TransferResult::Success) return outcome.code;
-    if (!isSameRemoteFile(outcome.remoteSize)) return TransferResult::SizeMismatch;
-    return outcome.doneBytes == outcome.partSize ? TransferResult::Success : TransferResult::Failed;
+    if (!isSameRemoteFile(outcome.remoteSize)) {
+        m_hasForeignBytes = true;
+        return TransferResult::SizeMismatch;
+    }
+    const bool isComplete = outcome.code != TransferResult::Success || outcome.doneBytes == outcome.partSize;
+    return isComplete ? TransferResult::Success : TransferResult::Failed;
 }
 
 // A remote file that ends earlier than planned may be taken as it is, as long as all of it comes from this
@@ -128,11 +131,8 @@ void DownloaderManager::sliceFailed(int, int code) {
             break;
         case TransferResult::DiskWriteFailed:  // what would meet every other slice too
         case TransferResult::NotFound:
-        case TransferResult::SizeMismatch:
             stop(code);
             break;
-        default:
-            if (!isInPlace(m_file)) stop(code);
     }
 }
 
@@ -155,7 +155,8 @@ void DownloaderManager::stopping(int) {
 }  // what they have is kept
 
 int DownloaderManager::confirm() {
-    const qint64 size = queue().slices.isEmpty() ? 0 : queue().slices.last().rangeEnd + 1;
+    if (queue().slices.isEmpty()) return TransferResult::Success;
+    const qint64 size = queue().slices.last().rangeEnd + 1;
     if (!isInPlace(m_file) || m_file.size() < size) return TransferResult::Failed;
     return m_file.size() == size || setSparseLength(m_file, size) ? TransferResult::Success
                                                                   : TransferResult::DiskWriteFailed;
@@ -166,8 +167,8 @@ bool DownloaderManager::makeDurable() {
 }
 
 // Bytes in a file that is gone, or of a version that is, are no progress.
-void DownloaderManager::end(int result) {
-    const qint64 length = isInPlace(m_file) && result != TransferResult::SizeMismatch ? m_file.size() : 0;
+void DownloaderManager::end() {
+    const qint64 length = isInPlace(m_file) && !m_hasForeignBytes ? m_file.size() : 0;
     changeSlices([&](QVector<SliceDownloadInfo>& slices) { trustFileLength(slices, length); });
     CLOUD_LOG(level::info) << filePath() << ", filedownload end, m_sliceCount = " << queue().slices.size()
                            << ", m_finishedDownloads = " << countSlices(SliceFinished)

@@ -5,16 +5,30 @@
 #include "base/files/disks.h"
 #include "base/log.h"
 #include "connection.h"
-#include "filewriterunnable.h"
 #include "downloadreferences.h"
+#include "filewriterunnable.h"
 
 namespace {
 constexpr qint64 mostAtOnce = 8 * 1024 * 1024;  // then others on this thread have their turn
-}
+constexpr qint64 worthAWayOfItsOwn = 512 * 1024;
+constexpr qint64 worthReserving = 1024 * 1024;
+constexpr qint64 worthWakingFor = 128 * 1024;
+}  // namespace
+
+const SocketExchange::FailureRules FileDownloader::rules{
+    3,
+    {QAbstractSocket::ConnectionRefusedError, QAbstractSocket::RemoteHostClosedError,
+     QAbstractSocket::HostNotFoundError, QAbstractSocket::SocketTimeoutError, QAbstractSocket::NetworkError,
+     TransferResult::RequestTimeout},
+    {{QAbstractSocket::ConnectionRefusedError, TransferResult::NetworkFailure},
+     {QAbstractSocket::HostNotFoundError, TransferResult::NetworkFailure},
+     {QAbstractSocket::SocketTimeoutError, TransferResult::NetworkFailure},
+     {QAbstractSocket::NetworkError, TransferResult::NetworkFailure},
+     {404, TransferResult::NotFound}}};
 
 FileDownloader::FileDownloader(const QString& url, const QString& filePath, qint64 start, qint64 end,
                                qint64 downloaded, QMutex*, StopTest stopTest, QObject* parent)
-    : SocketExchange(url, std::move(stopTest), parent),
+    : SocketExchange(url, rules, std::move(stopTest), parent),
       filePath(filePath),
       isRange(true),
       begin(start),
@@ -26,9 +40,9 @@ FileDownloader::FileDownloader(const QString& url, const QString& filePath, qint
     onSSD = IsPathOnSSD(filePath, &mediaType, &busType);
 }
 
-FileDownloader::FileDownloader(const QString& url, const QString& filePath, qint64 offset, QMutex*, StopTest stopTest,
-                               QObject* parent)
-    : SocketExchange(url, std::move(stopTest), parent),
+FileDownloader::FileDownloader(const QString& url, const QString& filePath, qint64 offset, QMutex*,
+                               StopTest stopTest, QObject* parent)
+    : SocketExchange(url, rules, std::move(stopTest), parent),
       filePath(filePath),
       isRange(false),
       begin(offset),
@@ -40,9 +54,13 @@ FileDownloader::FileDownloader(const QString& url, const QString& filePath, qint
     onSSD = IsPathOnSSD(filePath, &mediaType, &busType);
 }
 
-FileDownloader::~FileDownloader() { unregisterActiveDownloader(); }
+FileDownloader::~FileDownloader() {
+    unregisterActiveDownloader();
+}
 
-void FileDownloader::startDownload() { startDownload({}); }
+void FileDownloader::startDownload() {
+    startDownload({});
+}
 
 void FileDownloader::startDownload(const QMap<QString, QString>& newHeaders) {
     headers = newHeaders;
@@ -52,7 +70,6 @@ void FileDownloader::startDownload(const QMap<QString, QString>& newHeaders) {
 
 void FileDownloader::stopDownload() {
     requestStop();
-    closeAfterStop();
 }
 
 QString FileDownloader::describe() const {
@@ -64,21 +81,25 @@ QString FileDownloader::describe() const {
         .arg(partSize);
 }
 
-ByteRange FileDownloader::missingRange() const { return {begin + received, isRange ? begin + partSize - 1 : -1}; }
+ByteRange FileDownloader::missingRange() const {
+    return {begin + received, isRange ? begin + partSize - 1 : -1};
+}
 
 int FileDownloader::openLocalFile() {
-    if (file) return TransferResult::Success;  // kept from the attempt before
-    if (begin < 0 || partSize < 0 || received < 0 || (isRange && received > partSize)) return TransferResult::Failed;
+    if (file) return file->isInPlace() ? TransferResult::Success : TransferResult::Failed;  // kept open
+    if (begin < 0 || partSize < 0 || received < 0 || (isRange && received > partSize))
+        return TransferResult::Failed;
     int result = TransferResult::Failed;
     file = TargetFile::open(filePath, isRange || begin > 0 ? TargetFile::Refuse : TargetFile::Make, result);
     if (!file) return result;
     if ((received > 0 || !isRange) && file->size() < begin + received) {
-        CLOUD_LOG(level::critical) << describe() << ", the file is shorter than what it is said to hold: " << file->size();
+        CLOUD_LOG(level::critical) << describe()
+                                   << ", the file is shorter than what it is said to hold: " << file->size();
         return TransferResult::Failed;
     }
-    // What lies behind the offset of an unfinished file is nothing that can be relied on, and the file's length is
-    // what tells a later attempt where to go on.
-    if (!isRange && !file->cutTo(begin)) return TransferResult::DiskWriteFailed;
+    // What lies behind the offset of an unfinished file is nothing that can be relied on, and the file's
+    // length is what tells a later attempt where to go on.
+    if (!isRange && file->size() > begin && !file->cutTo(begin)) return TransferResult::DiskWriteFailed;
     if (isRange && received == partSize) closeSocket(End::Complete);
     return TransferResult::Success;
 }
@@ -92,7 +113,8 @@ QByteArray FileDownloader::makeRequest() {
     // The given headers may hold the range of an earlier attempt, some of them a second time for old servers.
     Headers all = headers;
     for (auto it = all.begin(); it != all.end(); ++it)
-        if (it.key().compare("Range", Qt::CaseInsensitive) == 0 || it.key().compare("x-Range", Qt::CaseInsensitive) == 0)
+        if (it.key().compare("Range", Qt::CaseInsensitive) == 0 ||
+            it.key().compare("x-Range", Qt::CaseInsensitive) == 0)
             *it = range;
     all["Range"] = range;
     all["Accept"] = "*/*";
@@ -109,7 +131,8 @@ void FileDownloader::onHeader() {
     const int status = answer().status();
     if (status != 200 && status != 206) return closeSocket(End::Status, status);
     RangeMatch match = matchRange(answer(), missingRange());
-    if (match.size < 0 && status == 200 && !isRange && begin == 0 && startOver()) match = matchRange(answer(), missingRange());
+    if (match.size < 0 && status == 200 && !isRange && begin == 0 && startOver())
+        match = matchRange(answer(), missingRange());
     if (match.size >= 0 && totalSize >= 0 && match.totalSize >= 0 && match.totalSize != totalSize)
         match = {-1, -1, "a file of another size than before"};
     if (match.size < 0) {
@@ -118,12 +141,13 @@ void FileDownloader::onHeader() {
     }
     totalSize = match.totalSize;
     if (isRange && received + match.size < partSize)
-        CLOUD_LOG(level::info) << "[syncdisk-download-diag] adjust range tail by content-range|path=" << filePath
-                               << "|oldPartSize=" << partSize << "|newPartSize=" << received + match.size
-                               << "|responseTotal=" << totalSize;
+        CLOUD_LOG(level::info) << "[syncdisk-download-diag] adjust range tail by content-range|path="
+                               << filePath << "|oldPartSize=" << partSize
+                               << "|newPartSize=" << received + match.size << "|responseTotal=" << totalSize;
     partSize = received + match.size;
+    isDirect = onSSD && match.size >= worthAWayOfItsOwn;
     if (match.size == answer().bodySize()) keepConnection();
-    if (!file->reserve(begin + received, match.size)) {
+    if (match.size >= worthReserving && !file->reserve(begin + received, match.size)) {
         diskFailed = true;
         return closeSocket(End::Given, TransferResult::DiskWriteFailed);
     }
@@ -139,41 +163,15 @@ bool FileDownloader::startOver() {
 void FileDownloader::receive() {
     for (qint64 taken = 0; taken < mostAtOnce;) {
         if (shouldStop()) return closeAfterStop();
-        if (!buffer) makeRoom();
-        const qint64 count = connection().read(buffer->free(), qMin(buffer->room(), partSize - received));
-        if (count == 0) return;
+        const qint64 count = isDirect && connection().canReadToFile() ? readToFile() : readToBuffer();
+        if (count == 0) return connection().setWakeSize(int(qMin(worthWakingFor, partSize - received)));
         if (count == Connection::Ended) return closeAfterReading();
+        if (count == Connection::FileFailed || diskFailed)
+            return closeSocket(End::Given, TransferResult::DiskWriteFailed);
         noteActivity();
-        buffer->size += count;
-        received += count;
         taken += count;
         if (received == partSize) return closeSocket(End::Complete);
-        if (buffer->room() == 0 && !writeBufferToFile()) return closeSocket(End::Given, TransferResult::DiskWriteFailed);
         if (!isExchanging()) return;
     }
     continueSoon();
-}
-
-bool FileDownloader::isRetryable(int result) const {
-    switch (result) {
-        case QAbstractSocket::ConnectionRefusedError:
-        case QAbstractSocket::RemoteHostClosedError:
-        case QAbstractSocket::HostNotFoundError:
-        case QAbstractSocket::SocketTimeoutError:
-        case QAbstractSocket::NetworkError:
-        case TransferResult::RequestTimeout: return true;
-        default: return false;
-    }
-}
-
-int FileDownloader::checkError(int result) const {
-    switch (result) {
-        case 404: return TransferResult::NotFound;
-        case QAbstractSocket::ConnectionRefusedError:
-        case QAbstractSocket::HostNotFoundError:
-        case QAbstractSocket::SocketTimeoutError:
-        case QAbstractSocket::NetworkError:
-        case TransferResult::TimedOut: return TransferResult::NetworkFailure;
-        default: return result;
-    }
 }

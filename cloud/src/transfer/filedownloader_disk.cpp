@@ -5,6 +5,7 @@
 #include <QThread>
 
 #include "base/log.h"
+#include "connection.h"
 #include "diskpacing.h"
 #include "downloadreferences.h"
 #include "filewriterunnable.h"
@@ -12,7 +13,7 @@
 #include "transfer/singlethreadfiletaskprocessor.h"
 
 namespace {
-constexpr qint64 bufferSizeOnSSD = 256 * 1024;
+constexpr qint64 bufferSizeOnSSD = 64 * 1024;  // stays in the processor's cache
 constexpr int reportEveryMs = 100;
 
 struct ActiveDownloads {
@@ -24,13 +25,39 @@ ActiveDownloads& activeDownloads() {
     return *active;
 }
 
-QString pathKey(const QString& path) { return QDir::cleanPath(QDir::fromNativeSeparators(path)).toLower(); }
+QString pathKey(const QString& path) {
+    return QDir::cleanPath(QDir::fromNativeSeparators(path)).toLower();
+}
 }  // namespace
 
 void FileDownloader::makeRoom() {
     buffer = onSSD ? std::make_unique<FileWriteRunnable>(qMin(bufferSizeOnSSD, partSize - received))
                    : FileWriteRunnablePool::acquire();
     buffer->begin(file, begin + received);
+}
+
+// Bytes that the connection gives, or what became of it, as Connection says it.
+qint64 FileDownloader::readToBuffer() {
+    if (!buffer) makeRoom();
+    const qint64 count = connection().read(buffer->free(), qMin(buffer->room(), partSize - received));
+    if (count <= 0) return count;
+    buffer->size += count;
+    received += count;
+    if (buffer->room() == 0) writeBufferToFile();
+    return count;
+}
+
+qint64 FileDownloader::readToFile() {
+    if (!writeBufferToFile()) return Connection::FileFailed;
+    if (!way) way = std::make_unique<tcpstream::ToFile>();
+    isDirect = way->isOpen();
+    if (!isDirect) return readToBuffer();
+    const qint64 count = connection().readToFile(*way, file->handle(), begin + received, partSize - received);
+    if (count <= 0) return count;
+    received += count;
+    written = received;
+    reportProgress(false);
+    return count;
 }
 
 // On a solid-state disk when it returns, else on its way there; false when the disk has refused something.
@@ -58,6 +85,7 @@ bool FileDownloader::writeBufferToFile() {
 int FileDownloader::onAttemptEnded(End) {
     const bool isGood = shouldStop() || writeBufferToFile();
     buffer.reset();
+    way.reset();
     return isGood ? TransferResult::Success : TransferResult::DiskWriteFailed;
 }
 
@@ -70,13 +98,17 @@ void FileDownloader::complete() {
 // The outcome of a part that has arrived as a whole, once no write of it is queued any more.
 void FileDownloader::settle() {
     if (queuedWrites > 0 || !isSettling) return;
+    if (shouldStop()) return closeAfterStop();
     if (diskFailed) return finish(TransferResult::DiskWriteFailed);
-    const bool isRight = written == partSize && file->isInPlace() && (isRange || file->size() == begin + partSize);
-    if (!isRight) CLOUD_LOG(level::critical) << describe() << ", the file was deleted, replaced or cut meanwhile";
+    const bool isRight =
+        written == partSize && file->isInPlace() && (isRange || file->size() == begin + partSize);
+    if (!isRight)
+        CLOUD_LOG(level::critical) << describe() << ", the file was deleted, replaced or cut meanwhile";
     finish(isRight ? TransferResult::Success : TransferResult::Failed);
 }
 
 void FileDownloader::onTick() {
+    if (isExchanging() && hasAnswer()) receive();  // a slow server's bytes are too few to wake for
     reportProgress(false);
     if (!isSettling || !sinceSettling.hasExpired(pauses().diskWaitMs)) return;
     requestStop();  // what is still queued isn't written any more
@@ -93,7 +125,8 @@ void FileDownloader::onOutcome() {
 
 void FileDownloader::reportProgress(bool always) {
     const qint64 now = written;
-    if (now == reported || (!always && sinceReport.isValid() && !sinceReport.hasExpired(reportEveryMs))) return;
+    if (now == reported || (!always && sinceReport.isValid() && !sinceReport.hasExpired(reportEveryMs)))
+        return;
     reported = now;
     sinceReport.start();
     emit bytesRecieved(now);
@@ -102,21 +135,23 @@ void FileDownloader::reportProgress(bool always) {
 bool FileDownloader::prepareWrite(int pressure) {
     if (diskFailed || shouldStop()) return false;
     const qint64 gap = diskpacing::gapBetweenWritesMs(pressure);
-    if (sinceWrite.isValid() && !sinceWrite.hasExpired(gap)) QThread::msleep(ulong(gap - qMin(gap, sinceWrite.elapsed())));
+    if (sinceWrite.isValid() && !sinceWrite.hasExpired(gap))
+        QThread::msleep(ulong(gap - qMin(gap, sinceWrite.elapsed())));
     sinceWrite.start();
     return true;
 }
 
 void FileDownloader::onWritten(Written result, qint64 endOffset) {
     if (result == OnDisk) written = endOffset - begin;
-    const bool isNews = result == WriteFailed && !diskFailed.exchange(true);
+    const bool isFirstFailure = result == WriteFailed && !diskFailed.exchange(true);
+    if (isFirstFailure) CLOUD_LOG(level::critical) << "Write file failed: " << filePath;
     --queuedWrites;
-    if (isNews) {
-        CLOUD_LOG(level::critical) << "Write file failed: " << filePath;
-        QMetaObject::invokeMethod(
-            this, [this] { closeSocket(End::Given, TransferResult::DiskWriteFailed); }, Qt::QueuedConnection);
-    }
-    if (isSettling) QMetaObject::invokeMethod(this, &FileDownloader::settle, Qt::QueuedConnection);
+    if (isFirstFailure || isSettling) notify();
+}
+
+void FileDownloader::onNews() {
+    if (diskFailed) closeSocket(End::Given, TransferResult::DiskWriteFailed);
+    settle();
 }
 
 void FileDownloader::addRef() {
@@ -128,25 +163,31 @@ void FileDownloader::release() {
     const auto held = references;
     std::lock_guard lock(held->mutex);
     if (--held->count > 0) return;
-    deleteLater();
+    if (!held->isAwaited) deleteLater();
     held->changed.notify_all();
 }
 
 bool FileDownloader::waitForComplete(qint64 timeoutMs) {
-    if (!hasOutcome) stopDownload();
-    const auto held = references;
-    release();
-    std::unique_lock lock(held->mutex);
-    const auto isLetGo = [&] { return held->count == 0; };
+    if (!hasOutcome) {
+        requestStop();
+        closeAfterStop();
+    }
+    std::unique_lock lock(references->mutex);
+    references->isAwaited = true;
+    --references->count;
+    const auto isLetGo = [this] { return references->count == 0; };
     bool isInTime = true;
-    if (timeoutMs > 0) isInTime = held->changed.wait_for(lock, std::chrono::milliseconds(timeoutMs), isLetGo);
+    if (timeoutMs > 0)
+        isInTime = references->changed.wait_for(lock, std::chrono::milliseconds(timeoutMs), isLetGo);
     if (!isInTime) {
-        CLOUD_LOG(level::critical) << "[syncdisk-download-diag] wait downloader refs timeout, cancel pending writes|path="
-                                   << filePath << "|refCount=" << held->count;
+        CLOUD_LOG(level::critical)
+            << "[syncdisk-download-diag] wait downloader refs timeout, cancel pending writes|path="
+            << filePath << "|refCount=" << references->count;
         requestStop();
     }
-    held->changed.wait(lock, isLetGo);
-    return isInTime && !diskFailed;  // still here: only this thread's event loop deletes it
+    references->changed.wait(lock, isLetGo);
+    deleteLater();
+    return isInTime && !diskFailed;
 }
 
 void FileDownloader::registerActiveDownloader() {
@@ -163,8 +204,8 @@ void FileDownloader::unregisterActiveDownloader() {
 void FileDownloader::cancelByFilePath(const QString& path) {
     QMutexLocker lock(&activeDownloads().mutex);
     const QList<FileDownloader*> found = activeDownloads().byPath.values(pathKey(path));
-    for (FileDownloader* downloader : found)
-        QMetaObject::invokeMethod(downloader, &FileDownloader::stopDownload, Qt::QueuedConnection);
+    for (FileDownloader* downloader : found) downloader->stopDownload();
     if (!found.isEmpty())
-        CLOUD_LOG(level::info) << "cancel active file downloader by path:" << path << ", count:" << found.size();
+        CLOUD_LOG(level::info) << "cancel active file downloader by path:" << path
+                               << ", count:" << found.size();
 }

@@ -21,26 +21,42 @@ QString withUploadSid(const QString& cdnUrl) {
            QString::number(QDateTime::currentMSecsSinceEpoch()) + '-' +
            QString::number(QRandomGenerator::global()->bounded(1000));
 }
+
+const std::vector<int> networkErrors{
+    QAbstractSocket::ConnectionRefusedError, QAbstractSocket::RemoteHostClosedError,
+    QAbstractSocket::HostNotFoundError,      QAbstractSocket::SocketAccessError,
+    QAbstractSocket::SocketTimeoutError,     QAbstractSocket::NetworkError};
 }  // namespace
 
-FileUploader::FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, Part part,
-                           StopTest stopTest, QObject* parent)
-    : SocketExchange(cdnUrl.isEmpty() ? uploadUrl : withUploadSid(cdnUrl), std::move(stopTest), parent),
+const SocketExchange::FailureRules FileUploader::rules = [] {
+    FailureRules made{2, networkErrors, {}};
+    for (const int error : networkErrors) made.reportedAs[error] = TransferResult::NetworkFailure;
+    made.retryable.push_back(QAbstractSocket::SslInternalError);
+    made.retryable.push_back(TransferResult::RequestTimeout);
+    return made;
+}();
+
+FileUploader::FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath,
+                           Part part, StopTest stopTest, QObject* parent)
+    : SocketExchange(cdnUrl.isEmpty() ? uploadUrl : withUploadSid(cdnUrl), rules, std::move(stopTest),
+                     parent),
       uploadUrl(uploadUrl),
       usesCdn(!cdnUrl.isEmpty()),
       filePath(filePath),
       part(part) {}
 
-FileUploader::FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, qint64 start,
-                           qint64 end, StopTest stopTest, QObject* parent)
-    : FileUploader(uploadUrl, cdnUrl, filePath, Part{start, end - start + 1, true}, std::move(stopTest), parent) {}
+FileUploader::FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath,
+                           qint64 start, qint64 end, StopTest stopTest, QObject* parent)
+    : FileUploader(uploadUrl, cdnUrl, filePath, Part{start, end - start + 1, true}, std::move(stopTest),
+                   parent) {}
 
 FileUploader::FileUploader(const QString& uploadUrl, const QString& filePath, qint64 start, qint64 end,
                            StopTest stopTest, QObject* parent)
-    : FileUploader(uploadUrl, {}, filePath, Part{start, end - start + 1, true}, std::move(stopTest), parent) {}
+    : FileUploader(uploadUrl, {}, filePath, Part{start, end - start + 1, true}, std::move(stopTest), parent) {
+}
 
-FileUploader::FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, qint64 size,
-                           StopTest stopTest, QObject* parent)
+FileUploader::FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath,
+                           qint64 size, StopTest stopTest, QObject* parent)
     : FileUploader(uploadUrl, cdnUrl, filePath, Part{0, size, false}, std::move(stopTest), parent) {}
 
 FileUploader::FileUploader(const QString& uploadUrl, const QString& filePath, qint64 size, StopTest stopTest,
@@ -49,7 +65,9 @@ FileUploader::FileUploader(const QString& uploadUrl, const QString& filePath, qi
 
 FileUploader::~FileUploader() = default;
 
-void FileUploader::startUpload() { start(); }
+void FileUploader::startUpload() {
+    start();
+}
 
 void FileUploader::startUpload(HTTP_METHOD newMethod, const QMap<QString, QString>& newHeaders) {
     method = newMethod;
@@ -59,7 +77,6 @@ void FileUploader::startUpload(HTTP_METHOD newMethod, const QMap<QString, QStrin
 
 void FileUploader::stopUpload() {
     requestStop();
-    closeAfterStop();
 }
 
 QString FileUploader::describe() const {
@@ -110,8 +127,9 @@ void FileUploader::send() {
         const qint64 count = connection().writeFile(file.handle(), part.begin + sent, part.size - sent);
         if (count == 0) return notifyWhenWritable(true);
         if (count == Connection::Ended) return closeAfterWriting();
-        if (count == Connection::FileEnded) {
-            CLOUD_LOG(level::critical) << describe() << " read file failed or eof unexpected, fileSize = " << file.size();
+        if (count == Connection::FileFailed) {
+            CLOUD_LOG(level::critical)
+                << describe() << " read file failed or eof unexpected, fileSize = " << file.size();
             return closeSocket(End::Given, TransferResult::LocalFileUnreadable);
         }
         noteActivity();
@@ -173,35 +191,9 @@ void FileUploader::report(qint64 bytes) {
 
 bool FileUploader::moveToOtherAddress() {
     if (!usesCdn) return false;
-    CLOUD_LOG(level::error) << describe() << ", use cdn to upload fail, will use common uploadUrl to reupload.";
+    CLOUD_LOG(level::error) << describe()
+                            << ", use cdn to upload fail, will use common uploadUrl to reupload.";
     usesCdn = false;
     initUrl(uploadUrl);
     return true;
-}
-
-bool FileUploader::isRetryable(int result) const {
-    switch (result) {
-        case QAbstractSocket::ConnectionRefusedError:
-        case QAbstractSocket::RemoteHostClosedError:
-        case QAbstractSocket::HostNotFoundError:
-        case QAbstractSocket::SocketAccessError:
-        case QAbstractSocket::SocketTimeoutError:
-        case QAbstractSocket::NetworkError:
-        case QAbstractSocket::SslInternalError:
-        case TransferResult::RequestTimeout: return true;
-        default: return false;
-    }
-}
-
-int FileUploader::checkError(int result) const {
-    switch (result) {
-        case QAbstractSocket::ConnectionRefusedError:
-        case QAbstractSocket::RemoteHostClosedError:
-        case QAbstractSocket::HostNotFoundError:
-        case QAbstractSocket::SocketAccessError:
-        case QAbstractSocket::SocketTimeoutError:
-        case QAbstractSocket::NetworkError:
-        case TransferResult::TimedOut: return TransferResult::NetworkFailure;
-        default: return result;
-    }
 }

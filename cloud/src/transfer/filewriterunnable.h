@@ -1,8 +1,8 @@
 #pragma once
 // A buffer of received bytes and where they belong.
 //
-// The exchange fills it straight from the connection and hands it on as a whole, so nothing is copied on the way to
-// the disk. In the disk writer's queue it holds a reference on its download.
+// The exchange fills it straight from the connection and hands it on as a whole, so nothing is copied on the
+// way to the disk. In the disk writer's queue it holds a reference on its download.
 #include <algorithm>
 #include <memory>
 

@@ -18,7 +18,7 @@ struct Kept {
 };
 
 struct Store {
-    std::mutex mutex;  // guards all below; connections are closed outside it
+    std::mutex mutex;        // guards all below; connections are closed outside it
     std::vector<Kept> kept;  // the longest unused first
     bool sweepIsDue = false;
 };
@@ -38,7 +38,8 @@ void sweep() {
         std::lock_guard lock(store().mutex);
         auto& kept = store().kept;
         const auto limit = Clock::now() - keepTime;
-        const auto firstFresh = std::find_if(kept.begin(), kept.end(), [&](const Kept& one) { return one.since > limit; });
+        const auto firstFresh =
+            std::find_if(kept.begin(), kept.end(), [&](const Kept& one) { return one.since > limit; });
         old.assign(std::make_move_iterator(kept.begin()), std::make_move_iterator(firstFresh));
         kept.erase(kept.begin(), firstFresh);
         isEmpty = kept.empty();
@@ -47,7 +48,9 @@ void sweep() {
     if (!isEmpty) sweepLater();
 }
 
-void sweepLater() { TimerManager::instance()->addTask(keepTime, sweep); }
+void sweepLater() {
+    TimerManager::instance()->addTask(keepTime, sweep);
+}
 }  // namespace
 
 std::unique_ptr<Connection> take(const Origin& origin) {

@@ -1,6 +1,6 @@
 #pragma once
-// Connections between two exchanges, kept for whichever thread next wants the same server. One that nobody wanted
-// for a while is closed, so nothing stays open after the last transfer.
+// Connections between two exchanges, kept for whichever thread next wants the same server. One that nobody
+// wanted for a while is closed, so nothing stays open after the last transfer.
 #include <memory>
 
 #include "connection.h"

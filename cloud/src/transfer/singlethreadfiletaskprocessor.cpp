@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "base/async/processend.h"
 #include "base/log.h"
 #include "diskpacing.h"
 #include "filewriterunnable.h"
@@ -22,13 +23,14 @@ constexpr milliseconds producerStep{50};
 constexpr size_t mostIdleBuffers = 16;
 
 qint64 nowMs() {
-    return std::chrono::duration_cast<milliseconds>(std::chrono::steady_clock::now().time_since_epoch()).count();
+    return std::chrono::duration_cast<milliseconds>(std::chrono::steady_clock::now().time_since_epoch())
+        .count();
 }
 
 std::mutex instanceMutex;
 std::shared_ptr<SingleThreadFileTaskProcessor>& processWriter() {
-    static std::shared_ptr<SingleThreadFileTaskProcessor> writer;
-    return writer;
+    static auto* writer = new std::shared_ptr<SingleThreadFileTaskProcessor>;  // stopped at the process's end
+    return *writer;
 }
 std::shared_ptr<SingleThreadFileTaskProcessor> existingWriter() {
     std::lock_guard lock(instanceMutex);
@@ -37,7 +39,8 @@ std::shared_ptr<SingleThreadFileTaskProcessor> existingWriter() {
 
 std::mutex poolMutex;
 std::vector<std::unique_ptr<FileWriteRunnable>>& idleBuffers() {
-    static auto* buffers = new std::vector<std::unique_ptr<FileWriteRunnable>>;  // the writer ends after main()
+    static auto* buffers =
+        new std::vector<std::unique_ptr<FileWriteRunnable>>;  // the writer ends after main()
     return *buffers;
 }
 
@@ -82,11 +85,16 @@ void FileWriteRunnablePool::clear() {
 SingleThreadFileTaskProcessor::SingleThreadFileTaskProcessor(unsigned maxSize)
     : capacity(maxSize), worker([this] { consumerLoop(); }) {}
 
-SingleThreadFileTaskProcessor::~SingleThreadFileTaskProcessor() { stop(); }
+SingleThreadFileTaskProcessor::~SingleThreadFileTaskProcessor() {
+    stop();
+}
 
 std::shared_ptr<SingleThreadFileTaskProcessor> SingleThreadFileTaskProcessor::getInstance() {
     std::lock_guard lock(instanceMutex);
-    if (!processWriter()) processWriter() = std::make_shared<SingleThreadFileTaskProcessor>(processQueueSize);
+    if (!processWriter()) {
+        processWriter() = std::make_shared<SingleThreadFileTaskProcessor>(processQueueSize);
+        ProcessEnd::atEnd(ProcessEnd::FinishWrites, [writer = processWriter()] { writer->stop(); });
+    }
     return processWriter();
 }
 
@@ -130,7 +138,8 @@ void SingleThreadFileTaskProcessor::stop() {
 }
 
 SingleThreadFileTaskProcessor::Batch SingleThreadFileTaskProcessor::takeBatch(Lock& lock) {
-    if (queue.empty() && !changed.wait_for(lock, idleBeforeRelease, [this] { return stopped || !queue.empty(); })) {
+    if (queue.empty() &&
+        !changed.wait_for(lock, idleBeforeRelease, [this] { return stopped || !queue.empty(); })) {
         lock.unlock();
         FileWriteRunnablePool::clear();
         lock.lock();
@@ -157,60 +166,57 @@ SingleThreadFileTaskProcessor::Batch SingleThreadFileTaskProcessor::takeBatch(Lo
     return batch;
 }
 
-void SingleThreadFileTaskProcessor::writeBatch(Batch& batch) {
+// Gives the time that the disk took.
+qint64 SingleThreadFileTaskProcessor::writeBatch(Batch& batch) {
+    qint64 costMs = 0;
     for (auto first = batch.begin(); first != batch.end();) {
         std::vector<FileBytes> pieces;
         auto next = first;
         do pieces.push_back((*next++)->bytes());
-        while (next != batch.end() && (*next)->file == (*first)->file && (*next)->offset == (*std::prev(next))->end());
+        while (next != batch.end() && (*next)->file == (*first)->file &&
+               (*next)->offset == (*std::prev(next))->end());
 
         FileDownloader::Written result = FileDownloader::Dropped;
         if ((*first)->downloader->prepareWrite(pressurePercent())) {
+            const qint64 start = nowMs();
+            writeStart = start;
             const bool isGood = (*first)->file->write(pieces.data(), int(pieces.size()), (*first)->offset);
+            writeStart = 0;
+            costMs += nowMs() - start;
             result = isGood ? FileDownloader::OnDisk : FileDownloader::WriteFailed;
         }
         for (; first != next; ++first) settle(std::move(*first), result);
     }
+    return costMs;
 }
 
 void SingleThreadFileTaskProcessor::consumerLoop() {
     setCurrentThreadName("diskWriter");
     Lock lock(mutex);
     while (!stopped || !queue.empty()) {
-        const int pressureBefore = windowPressure();
         Batch batch = takeBatch(lock);
         if (batch.empty()) continue;
         const bool isWritten = !stopped;
         lock.unlock();
-        const qint64 start = nowMs();
-        if (isWritten) {
-            batchStart = start;
-            writeBatch(batch);
-            batchStart = 0;
-        } else {
+        qint64 costMs = 0;
+        if (isWritten)
+            costMs = writeBatch(batch);
+        else
             for (Write& write : batch) settle(std::move(write), FileDownloader::Dropped);
-        }
         lock.lock();
-        pace(lock, nowMs() - start, pressureBefore);
+        pace(lock, costMs);
     }
 }
 
-void SingleThreadFileTaskProcessor::pace(Lock& lock, qint64 costMs, int pressureBefore) {
-    const int backlog = int(qMin<size_t>(100, queue.size() * 100 / qMax(1u, capacity)));
-    const diskpacing::Slowness slowness = diskpacing::afterBatch(costMs, backlog);
+void SingleThreadFileTaskProcessor::pace(Lock& lock, qint64 costMs) {
+    const diskpacing::Slowness slowness = diskpacing::afterBatch(costMs);
     updatePressureWindow(slowness.pressure, slowness.cooldownMs);
-    const int pressure = qMax(windowPressure(), backlog >= diskpacing::FullQueuePercent ? diskpacing::PressureOfFullQueue : 0);
-
-    qint64 sleepMs = slowness.sleepMs;
-    const bool isBusy = pressureBefore >= 50 || slowness.pressure >= 50 || !queue.empty();
-    if (pressure >= 50 && isBusy)
-        sleepMs = qMax(sleepMs, diskpacing::leastSleepMs(pressure));
-    else if (!queue.empty() && slowness.pressure == 0)
-        sleepMs = qMax(sleepMs, diskpacing::SleepWhileMoreWaits);
+    const int pressure = windowPressure();
+    const qint64 sleepMs = qMax(slowness.sleepMs, diskpacing::leastSleepMs(pressure));
     if (sleepMs == 0) return;
-    CLOUD_LOG(level::info) << "[syncdisk-download-diag] hdd write batch|costMs=" << costMs << "|sleepMs=" << sleepMs
-                           << "|pressurePercent=" << slowness.pressure << "|effectivePressurePercent=" << pressure
-                           << "|backlogAfterRun=" << backlog;
+    CLOUD_LOG(level::info) << "[syncdisk-download-diag] hdd write batch|costMs=" << costMs
+                           << "|sleepMs=" << sleepMs << "|pressurePercent=" << slowness.pressure
+                           << "|effectivePressurePercent=" << pressure << "|pendingAfterRun=" << queue.size();
     changed.wait_for(lock, milliseconds(sleepMs), [this] { return stopped.load(); });
 }
 
@@ -246,12 +252,13 @@ int SingleThreadFileTaskProcessor::backlogPercent() const {
 }
 
 int SingleThreadFileTaskProcessor::pressurePercent() const {
-    const int ofQueue = backlogPercent() >= diskpacing::FullQueuePercent ? diskpacing::PressureOfFullQueue : 0;
+    const int ofQueue =
+        backlogPercent() >= diskpacing::FullQueuePercent ? diskpacing::PressureOfFullQueue : 0;
     return std::max({diskpacing::whileWriting(activeBatchElapsedMs()), windowPressure(), ofQueue});
 }
 
 qint64 SingleThreadFileTaskProcessor::activeBatchElapsedMs() const {
-    const qint64 start = batchStart;
+    const qint64 start = writeStart;
     return start == 0 ? 0 : qMax<qint64>(0, nowMs() - start);
 }
 

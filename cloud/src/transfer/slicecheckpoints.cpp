@@ -2,10 +2,37 @@
 
 #include <atomic>
 
+#include "db/clouddiskdb.h"
+
 namespace {
+
+class TaskDatabase : public SliceCheckpoints {
+public:
+    bool flush(const QVector<SliceDownloadInfo>& slices) override {
+        return db()->flushSliceDownloadProgress(slices);
+    }
+    bool flush(const QVector<SliceUploadInfo>& slices) override {
+        return db()->flushSliceUploadProgress(slices);
+    }
+    bool fetch(const QString& lsid, QVector<SliceDownloadInfo>& slices) override {
+        return db()->fetchSliceDownloadInfo(lsid, slices);
+    }
+    bool add(const QVector<SliceDownloadInfo>& slices) override { return db()->addSliceDownloadInfo(slices); }
+    bool removeDownload(const QString& lsid) override { return db()->deleteSliceDownloadInfo(lsid); }
+
+private:
+    static CloudDiskDb* db() { return CloudDiskDb::instance(); }
+};
+
 std::atomic<SliceCheckpoints*> chosenStore{nullptr};
+}  // namespace
+
+SliceCheckpoints& SliceCheckpoints::store() {
+    static auto* const database = new TaskDatabase;  // a transfer may still end while the process does
+    SliceCheckpoints* const chosen = chosenStore;
+    return chosen ? *chosen : *database;
 }
 
-SliceCheckpoints& SliceCheckpoints::store() { return *chosenStore; }
-
-void SliceCheckpoints::setStore(SliceCheckpoints* store) { chosenStore = store; }
+void SliceCheckpoints::setStore(SliceCheckpoints* store) {
+    chosenStore = store;
+}

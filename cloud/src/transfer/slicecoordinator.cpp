@@ -1,9 +1,8 @@
 #include "transfer/slicecoordinator.h"
 
 #include <QThread>
-#include <numeric>
+#include <algorithm>
 
-#include "base/log.h"
 #include "sliceinbox.h"
 #include "slicethreads.h"
 #include "transfer/slicecheckpoints.h"
@@ -38,9 +37,7 @@ SliceCoordinator<Slice>::~SliceCoordinator() = default;
 template <class Slice>
 int SliceCoordinator<Slice>::start() {
     if (m_stopped) return m_result;
-    std::vector<int> all(size_t(m_queue.slices.size()));
-    std::iota(all.begin(), all.end(), 0);
-    noteSaved(all, m_queue.slices);
+    for (const Slice& slice : queue().slices) m_saved.push_back({slice.state, doneBytes(slice)});
     const int code = begin();
     if (code != TransferResult::Success) return code;
     // Whatever an earlier run left: a slice is done with all its bytes, or it is still to do.
@@ -51,7 +48,7 @@ int SliceCoordinator<Slice>::start() {
     if (isFinished()) return confirm();
     m_bytesAtRenewal = lastingBytes();
     run();
-    end(m_result);
+    end();
     save(Save::All);
     return m_result;
 }
@@ -87,11 +84,12 @@ void SliceCoordinator<Slice>::stop(int code) {
     if (m_stopped) return;
     m_stopped = true;
     m_result = code;
+    if (!m_checkpointTimer.isActive()) return;  // it doesn't run
     stopping(code);
     endDispatch();
+    save(Save::Changed);
     m_speedTimer.stop();
     m_checkpointTimer.stop();
-    if (!m_saved.empty()) save(Save::Changed);  // else it was never started
 }
 
 template <class Slice>
@@ -108,7 +106,8 @@ template <class Slice>
 void SliceCoordinator<Slice>::handleOutcome(int index, const SliceOutcome& outcome) {
     m_running.erase(std::find_if(m_running.begin(), m_running.end(),
                                  [&](const Running& running) { return running.index == index; }));
-    int code = judge(outcome);
+    const int fileCode = checkFile(outcome);
+    int code = fileCode != TransferResult::Success ? fileCode : outcome.code;
     if (code != TransferResult::Success && isStopWanted()) code = TransferResult::StopRequested;
     changeSlices([&](QVector<Slice>& slices) {
         doneBytes(slices[index]) = outcome.doneBytes;
@@ -120,7 +119,7 @@ void SliceCoordinator<Slice>::handleOutcome(int index, const SliceOutcome& outco
     if (code == TransferResult::Success) {
         m_pauseTimer.stop();
         if (unsavedFinishedSlices() >= finishedPerCheckpoint()) save(Save::Changed);
-    } else if (code == TransferResult::StopRequested) {
+    } else if (code == TransferResult::StopRequested || code == fileCode) {
         stop(code);
     } else if (code == TransferResult::UrlExpired) {
         m_renewalPending = true;
@@ -147,7 +146,8 @@ void SliceCoordinator<Slice>::dispatchSlices() {
 
     const int allowed = parallelLimit(m_granted);
     bool refused = false;
-    for (int index = nextSlice(0); index >= 0 && int(m_running.size()) < allowed; index = nextSlice(index + 1)) {
+    for (int index = nextSlice(0); index >= 0 && int(m_running.size()) < allowed;
+         index = nextSlice(index + 1)) {
         refused = !m_scheduler.tryAcquireSlice(this);
         if (refused) break;
         startSlice(index);
@@ -165,6 +165,11 @@ void SliceCoordinator<Slice>::dispatchSlices() {
 }
 
 template <class Slice>
+bool SliceCoordinator<Slice>::isAskedToStop(const StopTest& caller) {
+    return isProcessEnding() || (caller && caller());
+}
+
+template <class Slice>
 int SliceCoordinator<Slice>::nextSlice(int from) const {
     for (int index = from; index < m_queue.slices.size(); ++index)
         if (m_queue.slices.at(index).state == SliceWaiting && isReady(m_queue.slices.at(index))) return index;
@@ -177,7 +182,7 @@ void SliceCoordinator<Slice>::startSlice(int index) {
     const Slice slice = m_queue.slices.at(index);
     const auto done = std::make_shared<std::atomic<qint64>>(doneBytes(slice));
     const auto stopTest = [asked = m_isStopRequested, abandoned = m_abandoned] {
-        return *abandoned || (asked && asked());
+        return *abandoned || isAskedToStop(asked);
     };
     m_running.push_back({index, done});
     Job job = makeJob(slice, stopTest, [done](qint64 bytes) { *done = bytes; });
@@ -239,8 +244,8 @@ void SliceCoordinator<Slice>::collectProgress() {
 template <class Slice>
 bool SliceCoordinator<Slice>::isUnsaved(int index) const {
     const Slice& slice = m_queue.slices.at(index);
-    return index >= int(m_saved.size()) || m_saved[index].state != slice.state ||
-           m_saved[index].doneBytes != doneBytes(slice);
+    return m_saved[size_t(index)].state != slice.state ||
+           m_saved[size_t(index)].doneBytes != doneBytes(slice);
 }
 
 template <class Slice>
@@ -249,13 +254,6 @@ int SliceCoordinator<Slice>::unsavedFinishedSlices() const {
     for (int index = 0; index < m_queue.slices.size(); ++index)
         count += m_queue.slices.at(index).state == SliceFinished && isUnsaved(index);
     return count;
-}
-
-template <class Slice>
-void SliceCoordinator<Slice>::noteSaved(const std::vector<int>& indexes, const QVector<Slice>& slices) {
-    m_saved.resize(size_t(m_queue.slices.size()), {-1, -1});
-    for (size_t i = 0; i < indexes.size(); ++i)
-        m_saved[size_t(indexes[i])] = {slices[int(i)].state, doneBytes(slices[int(i)])};
 }
 
 // Waiting for the disk is done on a pool thread while slices run: the next ones must not wait for it.
@@ -300,7 +298,8 @@ bool SliceCoordinator<Slice>::isSaveDone() const {
 template <class Slice>
 void SliceCoordinator<Slice>::takeSaved() {
     if (!m_saveResult.get()) return;  // those slices stay due
-    noteSaved(m_savingIndexes, m_saving);
+    for (int i = 0; i < m_saving.size(); ++i)
+        m_saved[size_t(m_savingIndexes[size_t(i)])] = {m_saving.at(i).state, doneBytes(m_saving.at(i))};
     if (m_checkpointCallback) m_checkpointCallback(lastingBytes());
 }
 

@@ -1,6 +1,12 @@
 #include "slicethreads.h"
 
+#include <atomic>
+
 #include "base/async/processend.h"
+
+namespace {
+std::atomic<bool> ending{false};
+}
 
 // Never destroyed: a slice may still run when the process ends. It then has a moment to finish.
 ThreadPool& sliceThreads() {
@@ -8,8 +14,13 @@ ThreadPool& sliceThreads() {
     constexpr int idleMs = 10000;
     static ThreadPool* const pool = [] {
         auto* made = new ThreadPool(0, most, idleMs, "slice");
+        ProcessEnd::atEnd(ProcessEnd::StopWork, [] { ending = true; });
         ProcessEnd::atEnd(ProcessEnd::AwaitWork, [made] { made->waitForIdle(ProcessEnd::timeLeft()); });
         return made;
     }();
     return *pool;
+}
+
+bool isProcessEnding() {
+    return ending;
 }

@@ -4,3 +4,4 @@
 #include "base/async/threadpool.h"
 
 ThreadPool& sliceThreads();
+bool isProcessEnding();  // slices are to stop, so that what they have is stored in time

@@ -1,9 +1,11 @@
 #include "transfer/socketexchange.h"
 
+#include <QCoreApplication>
 #include <QDateTime>
 #include <QMutex>
 #include <QSocketNotifier>
 #include <QTimerEvent>
+#include <algorithm>
 
 #include "answer.h"
 #include "base/http/cproxywrapper.h"
@@ -42,14 +44,20 @@ void SocketExchange::setTiming(const Timing& timing) {
     currentTiming() = timing;
 }
 
-SocketExchange::SocketExchange(const QString& url, StopTest stopTest, QObject* parent)
-    : QObject(parent), ownTiming(timing()), stopTest(std::move(stopTest)), retryDelay(ownTiming.firstRetryMs) {
+SocketExchange::SocketExchange(const QString& url, const FailureRules& rules, StopTest stopTest,
+                               QObject* parent)
+    : QObject(parent),
+      ownTiming(timing()),
+      rules(rules),
+      stopTest(std::move(stopTest)),
+      retryDelay(ownTiming.firstRetryMs) {
     initUrl(url);
 }
 
 SocketExchange::~SocketExchange() = default;
 
-void SocketExchange::initUrl(const QString& text) {
+void SocketExchange::initUrl(const QString& address) {
+    const QString text = address.trimmed();
     if (text.contains("://")) {
         target = QUrl(text);
         // Only what stands before the path names a scheme; an address inside a query doesn't.
@@ -64,9 +72,23 @@ bool SocketExchange::shouldStop() {
     return stopped;
 }
 
-void SocketExchange::requestStop() { stopped = true; }
+void SocketExchange::requestStop() {
+    stopped = true;
+    notify();
+}
 
-void SocketExchange::closeAfterStop() { closeSocket(End::Given, TransferResult::StopRequested); }
+void SocketExchange::notify() {
+    QCoreApplication::postEvent(this, new QEvent(QEvent::User));
+}
+
+void SocketExchange::customEvent(QEvent*) {
+    if (stopped) closeAfterStop();
+    onNews();
+}
+
+void SocketExchange::closeAfterStop() {
+    closeSocket(End::Given, TransferResult::StopRequested);
+}
 
 void SocketExchange::start() {
     if (stage != Stage::Idle) return;
@@ -122,6 +144,7 @@ void SocketExchange::onConnected() {
     connect(writable.get(), &QSocketNotifier::activated, this, [this] {
         if (isExchanging()) send();
     });
+    link->setWakeSize(1);
     sinceRequest.start();
     link->write(makeRequest());
     send();
@@ -156,26 +179,25 @@ bool SocketExchange::readHead() {
         return false;
     }
     noteActivity();
-    const int known = headText.size();
     headText.append(bytes, int(count));
-    for (int end; (end = headText.indexOf("\r\n\r\n", qMax(0, known - 3))) >= 0;) {
-        auto found = std::make_unique<AnswerHead>();
-        const bool isGood = found->parse(headText.left(end + 2));
-        CLOUD_LOG(level::info) << describe() << ", socket get header, status = " << found->status();
-        if (!isGood) break;
+    auto found = std::make_unique<AnswerHead>();
+    do {
+        const int end = headText.indexOf("\r\n\r\n");
+        if (end < 0 && headText.size() <= AnswerHead::MaxSize) return false;
+        if (end < 0 || !found->parse(headText.left(end + 2))) {
+            CLOUD_LOG(level::critical) << describe() << ", the answer isn't one of HTTP";
+            closeSocket(End::Given, TransferResult::Failed);
+            return false;
+        }
         headText.remove(0, end + 4);
-        if (found->status() / 100 == 1) continue;  // only says that an answer will come
-        head = std::move(found);
-        StdSingleton<NetworkMonitor>::getInstance().reportRequestFinished(sinceRequest.elapsed());
-        link->putBack(headText);
-        onHeader();
-        return isExchanging();
-    }
-    if (headText.contains("\r\n\r\n") || headText.size() > AnswerHead::MaxSize) {
-        CLOUD_LOG(level::critical) << describe() << ", the answer isn't one of HTTP";
-        closeSocket(End::Given, TransferResult::Failed);
-    }
-    return false;
+    } while (found->status() / 100 == 1);  // only says that an answer will come
+
+    CLOUD_LOG(level::info) << describe() << ", socket get header, status = " << found->status();
+    StdSingleton<NetworkMonitor>::getInstance().reportRequestFinished(sinceRequest.elapsed());
+    head = std::move(found);
+    link->putBack(std::move(headText));
+    onHeader();
+    return isExchanging();
 }
 
 void SocketExchange::closeAfterReading() {
@@ -188,12 +210,14 @@ void SocketExchange::closeAfterWriting() {
     const QString text = link->errorText();
     onReadable();
     if (!isExchanging()) return;
-    diagnose(error, text);
+    if (!isStale()) diagnose(error, text);
     closeSocket(End::Socket, error);
 }
 
 // A kept connection that the server closed just when it was wanted again.
-bool SocketExchange::isStale() const { return isReused && !head && headText.isEmpty(); }
+bool SocketExchange::isStale() const {
+    return isReused && !head && headText.isEmpty();
+}
 
 void SocketExchange::closeSocket(End end, int code) {
     if (stage == Stage::Idle || stage == Stage::Closed || stage == Stage::Ended) return;
@@ -210,7 +234,8 @@ void SocketExchange::closeSocket(End end, int code) {
             endKind = End::Given;
             endCode = failure;
         }
-        if (endKind == End::Complete && !isSpent && head->keepsConnection()) idleconnections::give(std::move(link));
+        if (endKind == End::Complete && !isSpent && head->keepsConnection())
+            idleconnections::give(std::move(link));
         link.reset();
     }
     QMetaObject::invokeMethod(this, &SocketExchange::handleDisconnectComplete, Qt::QueuedConnection);
@@ -223,28 +248,42 @@ void SocketExchange::handleDisconnectComplete() {
     connector.reset();
     if (stopped) return finish(TransferResult::StopRequested);
     switch (endKind) {
-        case End::Complete: stage = Stage::Completing; return complete();
-        case End::Given: return finish(endCode);
+        case End::Complete:
+            stage = Stage::Completing;
+            return complete();
+        case End::Given:
+            return finish(endCode);
         case End::Status:
-        case End::Socket: return errorHandle(endCode);
+        case End::Socket:
+            return errorHandle(endCode);
     }
 }
 
 void SocketExchange::errorHandle(int result) {
     if (isStale() && result == QAbstractSocket::RemoteHostClosedError) return beginAttempt();
-    CLOUD_LOG(level::critical) << describe() << ", socket end, url = " << target.path() << ",result = " << result;
-    if (result >= QAbstractSocket::ProxyConnectionRefusedError && result <= QAbstractSocket::ProxyProtocolError) {
-        Singleton<CProxyWrapper>::instance()->ResetProxyCache();
-        return finish(TransferResult::ProxyFailure);
-    }
-    if (result == 403) return finish(TransferResult::UrlExpired);
-    if (!isRetryable(result)) return finish(checkError(result));
+    CLOUD_LOG(level::critical) << describe() << ", socket end, url = " << target.path()
+                               << ",result = " << result;
+    const auto& retryable = rules.retryable;
+    if (std::find(retryable.begin(), retryable.end(), result) == retryable.end())
+        return finish(checkError(result));
     if (moveToOtherAddress()) return beginAttempt();
-    if (retries == maxRetries()) return finish(checkError(result));
+    if (retries == rules.retries) return finish(checkError(result));
     ++retries;
     stage = Stage::Pausing;
     retryTimer.start(retryDelay, this);
     retryDelay *= 2;
+}
+
+int SocketExchange::checkError(int result) const {
+    if (result >= QAbstractSocket::ProxyConnectionRefusedError &&
+        result <= QAbstractSocket::ProxyProtocolError) {
+        Singleton<CProxyWrapper>::instance()->ResetProxyCache();
+        return TransferResult::ProxyFailure;
+    }
+    if (result == TransferResult::TimedOut) return TransferResult::NetworkFailure;
+    if (result == 403) return TransferResult::UrlExpired;
+    const auto other = rules.reportedAs.find(result);
+    return other == rules.reportedAs.end() ? result : other->second;
 }
 
 void SocketExchange::finish(int result) {
@@ -267,8 +306,8 @@ void SocketExchange::onTimeoutTimer() {
 
 void SocketExchange::diagnose(int code, const QString& text) {
     StdSingleton<NetworkMonitor>::getInstance().reportSocketError();
-    const QString details =
-        describe() + ", socket error,socketErrorCode = " + QString::number(code) + ",socketErrorString = " + text;
+    const QString details = describe() + ", socket error,socketErrorCode = " + QString::number(code) +
+                            ",socketErrorString = " + text;
     CLOUD_LOG(level::critical) << details;
     base::RouteDetector::GetInstance().AddDetectTask(target.host(), "uploadDownload", details,
                                                      QDateTime::currentSecsSinceEpoch(), target.port(443));
@@ -299,7 +338,8 @@ QString SocketExchange::hostField() const {
     return host.contains(':') ? '[' + host + ']' : host;
 }
 
-QByteArray SocketExchange::setHeaderSocket(const char* method, const Fields& defaults, const Headers& headers) const {
+QByteArray SocketExchange::setHeaderSocket(const char* method, const Fields& defaults,
+                                           const Headers& headers) const {
     QByteArray path = target.path(QUrl::FullyEncoded).toUtf8();
     if (path.isEmpty()) path = "/";
     if (target.hasQuery())
@@ -308,7 +348,9 @@ QByteArray SocketExchange::setHeaderSocket(const char* method, const Fields& def
         path += '#' + target.fragment(QUrl::FullyEncoded).toUtf8();
 
     QByteArray text = method + (' ' + path) + " HTTP/1.1\r\n";
-    const auto add = [&text](const QByteArray& name, const QByteArray& value) { text += name + ": " + value + "\r\n"; };
+    const auto add = [&text](const QByteArray& name, const QByteArray& value) {
+        text += name + ": " + value + "\r\n";
+    };
     for (const auto& [name, value] : defaults)
         if (!headers.contains(name)) add(name, value.toUtf8());
     for (auto it = headers.begin(); it != headers.end(); ++it)

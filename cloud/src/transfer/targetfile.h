@@ -17,6 +17,7 @@ public:
     bool cutTo(qint64 size) { return file.resize(size); }
     qint64 size() const { return file.size(); }
     bool isInPlace() const;  // the path still leads to it
+    int handle() const { return file.handle(); }
 
 private:
     QFile file;

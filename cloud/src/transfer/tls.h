@@ -1,5 +1,6 @@
 #pragma once
-// TLS for the transfer engine's sockets: version 1.2 or later, the server's certificate and host name checked.
+// TLS for the transfer engine's sockets: version 1.2 or later, the server's certificate and host name
+// checked.
 #include <QString>
 #include <memory>
 
@@ -14,8 +15,8 @@ struct SslDeleter {
 };
 using SslPointer = std::unique_ptr<SSL, SslDeleter>;
 
-// What is on its way to the socket. Collects the records that TLS makes, so that many of them leave with one call to
-// the system.
+// What is on its way to the socket. Collects the records that TLS makes, so that many of them leave with one
+// call to the system.
 class SocketOutput {
 public:
     void add(const char* data, int size) { bytes.append(data, size); }

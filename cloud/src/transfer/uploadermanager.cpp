@@ -46,10 +46,10 @@ UploaderManager::Job UploaderManager::makeJob(const SliceUploadInfo& part, StopT
     };
 }
 
-// Asked after the part has been read and before it counts: an unchanged stamp vouches for the bytes sent.
-int UploaderManager::judge(const SliceOutcome& outcome) {
+// The part has been read by now: an unchanged stamp vouches for the bytes that were sent.
+int UploaderManager::checkFile(const SliceOutcome&) {
     const FileStamp now = fileStamp(filePath());
-    if (now == m_stamp) return outcome.code;
+    if (now == m_stamp) return TransferResult::Success;
     return now.exists() ? TransferResult::LocalFileChanged : TransferResult::LocalFileUnreadable;
 }
 
@@ -78,7 +78,6 @@ void UploaderManager::sliceFailed(int index, int code) {
                            << ", onTerminated, m_finishedUploads = " << countSlices(SliceFinished)
                            << ", m_errorUploads = " << countSlices(SliceFailed)
                            << ", m_sliceCount = " << queue().slices.size();
-    if (code == TransferResult::LocalFileChanged || code == TransferResult::LocalFileUnreadable) stop(code);
 }
 
 int UploaderManager::renewAddresses() {
@@ -105,7 +104,7 @@ void UploaderManager::logPeak(int running, int allowed) const {
                            << ", allowed = " << allowed << ", totalSlices = " << queue().slices.size();
 }
 
-void UploaderManager::end(int) {
+void UploaderManager::end() {
     CLOUD_LOG(level::info) << filePath() << ", fileupload end,  m_sliceCount = " << queue().slices.size()
                            << ", m_finishedUploads = " << countSlices(SliceFinished)
                            << ", m_maxRunningSlices = " << mostRunningSlices();

@@ -13,7 +13,8 @@ public:
                             const QString& businessRootSid) override;
     qint64 getDownloadFileUrl(const CloudNetDownloadRequestParam&, QString& url, QString& cdnUrl,
                               const QString& businessRootSid) override;
-    qint64 getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&, QSharedPointer<CloudNetUploadInfo>&) override;
+    qint64 getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&,
+                                 QSharedPointer<CloudNetUploadInfo>&) override;
     qint64 createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&) override;
     qint64 getDiskInfo(CloudDiskInfo&) override;
     qint64 getDisk(const CloudContentReqBase&, FileList&, int* total) override;
@@ -33,6 +34,7 @@ public:
     bool isServiceOpen(qint64& userState);
 
 private:
-    qint64 makeUploadBody(const CloudNetUploadRequestParam&, CloudNetUploadResponse&, const HashProgress&, QByteArray& body);
+    qint64 makeUploadBody(const CloudNetUploadRequestParam&, CloudNetUploadResponse&, const HashProgress&,
+                          QByteArray& body);
     qint64 createFolder(const Request&, const opCloudContentReq&, QSharedPointer<CloudFolder>&);
 };

@@ -1,8 +1,8 @@
 #pragma once
 // A client of the classic API for one account and one space (see net/netclient.h for its rules).
 //
-// The virtual operations are what a space may offer; one that doesn't answers "Failed" without a request. The disk
-// managers hold clients as QSharedPointer<CloudNetBase>, made by CloudNetFactory.
+// The virtual operations are what a space may offer; one that doesn't answers "Failed" without a request. The
+// disk managers hold clients as QSharedPointer<CloudNetBase>, made by CloudNetFactory.
 #include <QSharedPointer>
 #include <functional>
 
@@ -35,11 +35,12 @@ public:
     void getFillHttpHead(Headers& headers) const;
 
     // What a space may offer.
-    virtual qint64 getUploadFileUrl(const CloudNetUploadRequestParam&, CloudNetUploadResponse&, const HashProgress&,
-                                    const QString& businessRootSid);
+    virtual qint64 getUploadFileUrl(const CloudNetUploadRequestParam&, CloudNetUploadResponse&,
+                                    const HashProgress&, const QString& businessRootSid);
     virtual qint64 getDownloadFileUrl(const CloudNetDownloadRequestParam&, QString& url, QString& cdnUrl,
                                       const QString& businessRootSid);
-    virtual qint64 getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&, QSharedPointer<CloudNetUploadInfo>&);
+    virtual qint64 getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&,
+                                         QSharedPointer<CloudNetUploadInfo>&);
     virtual qint64 queryList(FileList&, int& total, const QString& account, const int& start, const int& end);
     virtual qint64 queryContentList(const CloudContentReqBase&, FileList&, int& total, QString* path);
     virtual qint64 createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&);
@@ -51,7 +52,8 @@ public:
     virtual qint64 copyContents(const opCloudContentReq&, opCloudContentRes&);
     virtual qint64 getDiskInfo(CloudDiskInfo&);
     virtual qint64 queryMember(const CloudContentReqBase&, FileList&, int& total);
-    virtual qint64 queryDynamicInfo(const CloudContentReqBase&, QVector<QSharedPointer<UserLatestDynamicInfo>>&, int& total);
+    virtual qint64 queryDynamicInfo(const CloudContentReqBase&,
+                                    QVector<QSharedPointer<UserLatestDynamicInfo>>&, int& total);
     virtual qint64 createUserDynamicInfo(FilePtr);
     // 0: this page ends the folder; MorePages: ask for the next one.
     static constexpr qint64 MorePages = 2;
@@ -59,33 +61,34 @@ public:
     virtual qint64 getCatalogInfo(const CloudContentReqBase&, QVector<QSharedPointer<CloudFolder>>&);
     virtual qint64 createAsyncTaks(const opCloudContentReq&, QString& taskId);
     virtual qint64 queryAsyncTask(const QString& taskId, AsyncTaskInfo&, QString baseAddress);
-    virtual qint64 getFileVerInfo(const QString& contentId, const QString& path, QVector<CloudFile>& versions);
+    virtual qint64 getFileVerInfo(const QString& contentId, const QString& path,
+                                  QVector<CloudFile>& versions);
     virtual qint64 queryCloudDetail(const QString&, const QString&, QMap<QString, QString>&);
 
     // Size of the personal disk, with the page's own request body; stored in AccountManager.
     qint64 getPersonalDisk(const QString& body);
 
-    // Whole files and ranges over one HTTP exchange (net/filetransfer.h), without the transfer engine. These only read
-    // the client, so several threads may run them on one.
-    qint64 downloadEx(const QString& url, quint64 begin, quint64 end, QIODevice& device, bool withAuthorization,
-                      const net::TransferProgress&, bool checkLocalFile, const QString& localPath);
+    // Whole files and ranges over one HTTP exchange (net/filetransfer.h), without the transfer engine. These
+    // only read the client, so several threads may run them on one.
+    qint64 downloadEx(const QString& url, quint64 begin, quint64 end, QIODevice& device,
+                      bool withAuthorization, const net::TransferProgress&, bool checkLocalFile,
+                      const QString& localPath);
     qint64 slicedownload(const QString& url, quint64 begin, quint64 end, QVector<DownloadBufferInfo>& pieces,
                          const net::SliceWriter&, const net::TransferProgress&);
-    qint64 uploadEx(const QString& localPath, CloudNetUploadFileRequest&, const net::TransferProgress&, bool checkLocalFile);
+    qint64 uploadEx(const QString& localPath, CloudNetUploadFileRequest&, const net::TransferProgress&,
+                    bool checkLocalFile);
     void fillpartDownloadHttpHead(Headers&, quint64 begin, quint64 end, bool withAuthorization) const;
     void fillDownloadHttpHeadEx(Headers&, quint64 position, bool withAuthorization) const;
     void fillUploadFileHeadEx(Headers&, const CloudNetUploadFileRequest&, CloudUploadHeaderEx) const;
     qint64 checkFileNet(QString& errorText, QString& host, int& port, int kind);
 
     // Facts about a local file, as they are offered to the service.
-    static void getFileModifyTime(const QString& path, QDateTime& time);  // to the second; unchanged on failure
+    static void getFileModifyTime(const QString& path,
+                                  QDateTime& time);  // to the second; unchanged on failure
 
 protected:
     Headers standardHeaders(const Request& type) override;
     void fillHttpHead(Headers&, bool json, CloudUploadHeaderEx, XYunSvcTypeHeaderEx) const;
-
-    // Upper-case MD5 of the file, with progress in percent; empty when not all of it could be read.
-    static QString FileMd5(const QString& path, const HashProgress&);
 
     static QString makeCGUID128();
     static bool converTime(QString& text);  // any date text to yyyyMMddHHmmss
@@ -95,5 +98,6 @@ protected:
     // One body for an upload address at a time in the whole process: each reads its file once.
     static QMutex& uploadUrlLock();
 
-    QString m_firstAlternative, m_secondAlternative;  // addresses for getPersonalDisk, when a deployment has them
+    QString m_firstAlternative,
+        m_secondAlternative;  // addresses for getPersonalDisk, when a deployment has them
 };

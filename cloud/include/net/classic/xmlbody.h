@@ -13,8 +13,8 @@ public:
     XmlBody& close();                                             // the element opened last
     XmlBody& text(const char* tag, const QString& value = {});
     XmlBody& text(const char* tag, qint64 value);
-    XmlBody& name(const char* tag, const QString& value);              // in a CDATA section
-    XmlBody& empty(const char* tag, const char* attributes = "");      // <tag />
+    XmlBody& name(const char* tag, const QString& value);          // in a CDATA section
+    XmlBody& empty(const char* tag, const char* attributes = "");  // <tag />
     XmlBody& list(const char* tag, const char* item, const QStringList& ids);
 
     QByteArray bytes() const;  // with everything closed that is still open

@@ -15,14 +15,21 @@ constexpr qint64 ContentRefused = 6001;  // the service's audit withholds the fi
 QSharedPointer<CloudFolder> readFolder(const QJsonObject& item);
 QSharedPointer<CloudFile> readFile(const QJsonObject& item);
 QString pickThumbnailUrl(const QJsonArray& styles);  // small before middle before big
-qint64 toInt64(const QJsonValue& value);             // a number, or one written as text; else 0
+// A number, or one written as text.
+bool readInt64(const QJsonValue& value, qint64& number);  // false: neither, and the number is as it was
+qint64 toInt64(const QJsonValue& value);                  // 0 for neither
 
 // ContentRefused when an audit in the data withholds the file, else Success.
 qint64 readAudit(const QJsonObject& data);
 
-qint64 readCreatedUpload(const Reply& reply, CloudNetUploadPDSResponse& response);
+// A folder has neither parts nor an upload's id.
+enum class NewNode { File, Folder };
+qint64 readCreated(NewNode kind, const QJsonObject& data, CloudNetUploadPDSResponse& response);
 qint64 readPartUrls(const QJsonObject& data, CloudNetUploadPDSResponse& response);
 qint64 readDownload(const QJsonObject& data, bool ofRevision, CloudNetDownloadPDSResponse& response);
+
+// Whether a name exists. Nothing is written unless the answer says so; the pointers may be null.
+qint64 readExistence(const QJsonObject& data, bool& exists, QString* fileType, QString* fileId);
 
 // Refused names and sizes get codes of their own, and the host hears the service's words.
 qint64 translateRefusedUpload(const Reply& reply, qint64 code);

@@ -1,8 +1,8 @@
 #pragma once
 // A client of the PDS API for one account and one space (see net/netclient.h for its rules).
 //
-// The virtual operations are what a space may offer; one that doesn't answers "Failed" without a request. Callers hold
-// clients as QSharedPointer<CloudNetPDSBase>, made by CloudNetFactory.
+// The virtual operations are what a space may offer; one that doesn't answers "Failed" without a request.
+// Callers hold clients as QSharedPointer<CloudNetPDSBase>, made by CloudNetFactory.
 #include <QSharedPointer>
 
 #include "base/records/cloudfile.h"
@@ -33,11 +33,13 @@ public:
     virtual qint64 uploadBatchCreateFiles(FileList& files, FileList& created, FileList& failed);
     virtual qint64 batchUploadComplete(FileList& files);
     virtual qint64 getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&);
-    virtual qint64 getUploadUrl(CloudNetUploadPDSResponse&, QString& uploadUrl, QString localPath, qint64 size,
-                                const QVector<int>& parts, const int& businessType, const Params&);
-    virtual qint64 getUploadUrl(CloudNetUploadPDSResponse&, QString& uploadUrl, QString localPath, qint64 size,
-                                const int& businessType, const Params&);
-    virtual qint64 getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&, CloudNetDownloadPDSResponse&);
+    virtual qint64 getUploadUrl(CloudNetUploadPDSResponse&, QString& uploadUrl, QString localPath,
+                                qint64 size, const QVector<int>& parts, const int& businessType,
+                                const Params&);
+    virtual qint64 getUploadUrl(CloudNetUploadPDSResponse&, QString& uploadUrl, QString localPath,
+                                qint64 size, const int& businessType, const Params&);
+    virtual qint64 getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&,
+                                         CloudNetDownloadPDSResponse&);
     // 0: the last page; MorePages: ask again with the cursor.
     static constexpr qint64 MorePages = 2;
     virtual qint64 batchGetDownloadUrl(const CloudContentReqBase&, FileList& nodes, QString& nextCursor);
@@ -62,20 +64,22 @@ public:
     virtual qint64 batchMove(const H5MoveContentsParam&, QString& taskId);
     virtual qint64 mountBatchMove(const batchTrashData&, QString&, OutAsyncTaskPDSParam&);
     virtual qint64 createVideoCaptureCatalog(QString& fileId);
-    virtual qint64 createCatalog(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&, bool refuseRename);
+    virtual qint64 createCatalog(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&,
+                                 bool refuseRename);
     virtual qint64 getContentHashAlgorithm(const QString&, QString&);
 
     // ---- the account; the bool ones are true on failure ----
     bool getRoutePolicy(const QString& account, QVector<RouterAddr>& routes, QString& routeListJson);
-    bool getUserStatus(const QString& phoneNumber, QString& userDomainId, int& cutoverStatus, int& belongsPlatform,
-                       int& userAssetFlag);
+    bool getUserStatus(const QString& phoneNumber, QString& userDomainId, int& cutoverStatus,
+                       int& belongsPlatform, int& userAssetFlag);
     qint64 logout();
     qint64 getPersonalDisk(const QString& account, const QString& userDomainId);  // stored in AccountManager
     int getGetAImouseStatus(const QString& account, const QString& userDomainId, int& status);
     qint64 getStatsDirTotalSize(const QString& fileId, qint64& totalSize, int* fileCount, int* dirCount);
 
     // ---- whole files and ranges (net/filetransfer.h) ----
-    qint64 uploadEx(const QString& path, CloudNetUploadFilePDSRequest&, const net::TransferProgress&, bool checkLocalFile);
+    qint64 uploadEx(const QString& path, CloudNetUploadFilePDSRequest&, const net::TransferProgress&,
+                    bool checkLocalFile);
     qint64 multipartUpload(const QString& path, CloudNetUploadFilePDSRequest&, SliceUploadInfo&,
                            const net::TransferProgress&, bool checkLocalFile);
     qint64 downloadEx(const QString& url, quint64 offset, QIODevice& output, const net::TransferProgress&,

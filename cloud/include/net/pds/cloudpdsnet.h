@@ -1,6 +1,6 @@
 #pragma once
-// The personal drive on the PDS API; the safe box too, once it has a session. Uploads to shared spaces go through it as
-// well, by the account's "group" route.
+// The personal drive on the PDS API; the safe box too, once it has a session. Uploads to shared spaces go
+// through it as well, by the account's "group" route.
 #include "net/pds/cloudnetpdsbase.h"
 
 class CloudPDSNet : public CloudNetPDSBase {
@@ -24,7 +24,8 @@ public:
 
     // ---- files and folders (cloudpdsnet_files.cpp) ----
     qint64 getBatchDownloadFileUrls(const FileList& files, FileList& found, FileList& failed) override;
-    qint64 getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&, CloudNetDownloadPDSResponse&) override;
+    qint64 getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&,
+                                 CloudNetDownloadPDSResponse&) override;
     qint64 batchGetDownloadUrl(const CloudContentReqBase&, FileList& nodes, QString& nextCursor) override;
     qint64 batchTrash(const batchTrashData&, QString& taskId) override;
     qint64 batchRestore(const batchTrashData&, QString& taskId) override;
@@ -32,22 +33,28 @@ public:
     qint64 recyclebinClear(const batchTrashData&, QString& taskId) override;
     qint64 batchMove(const H5MoveContentsParam&, QString& taskId) override;
     qint64 EnterRecycleBin();
-    qint64 createCatalog(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&, bool refuseRename) override;
+    qint64 createCatalog(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&,
+                         bool refuseRename) override;
     qint64 createVideoCaptureCatalog(QString& fileId) override;
-    qint64 checkExits(QString parentFileId, QString fileName, const QString& host, bool& exist, QString* fileType,
-                      QString* fileId);
+    qint64 checkExits(QString parentFileId, QString fileName, const QString& host, bool& exist,
+                      QString* fileType, QString* fileId);
 
 protected:
     net::Endpoint endpoint(const Request&) const override;
 
 private:
     struct HashKind;
-    HashKind hashKind(int businessType, const QString& sharedName) const;
-    qint64 hashForUpload(const CloudNetUploadRequestPDSParam&, const HashKind&, CloudNetUploadPDSResponse&, QString* md5);
-    QJsonObject fileBody(const CloudNetUploadRequestPDSParam&, const HashKind&, const CloudNetUploadPDSResponse&,
-                         const QString& md5) const;
-    qint64 askForPartUrls(CloudNetUploadPDSResponse&, QString& uploadUrl, const QString& localPath, qint64 size,
-                          const QVector<int>* parts, int businessType, const Params&);
+    HashKind routeHash() const;
+    static HashKind sharedHash(const QString& name);  // families and groups name their own
+    qint64 hashForUpload(const CloudNetUploadRequestPDSParam&, const HashKind&, CloudNetUploadPDSResponse&,
+                         QString* md5);
+    QJsonObject fileBody(const CloudNetUploadRequestPDSParam&, const HashKind&,
+                         const CloudNetUploadPDSResponse&, const QString& md5) const;
+    // False when the local file can't be sent.
+    bool describeForBatch(CloudFile&, const HashKind&, bool keepsName, QJsonObject& body,
+                          struct CreatedUpload&) const;
+    qint64 askForPartUrls(CloudNetUploadPDSResponse&, QString& uploadUrl, const QString& localPath,
+                          qint64 size, const QVector<int>* parts, int businessType, const Params&);
     void addUserRegion(QJsonObject& body) const;
     Call inBatch(Call call) const;
     qint64 startTask(const Request&, Call, QString& taskId);

@@ -1,21 +1,32 @@
 #pragma once
 // Small rules that several PDS requests share.
+#include <QMap>
 #include <QString>
 
 #include "base/records/sliceinfo.h"
+#include "base/results.h"
 
 class QJsonObject;
 
 namespace pds {
 
+// The header that names this client, without login and content type.
+constexpr int SecondPlatform = 2;
+QMap<QString, QString> baseHeaders(int belongsPlatform);
+
 // The drive's root has an id of its own on the classic API; the PDS API calls it "/".
 QString parentId(const QString& folderId);
 
-// One part as the service wants it described: with the whole file's hash state at its start, from the second on.
+// One part as the service wants it described: with the whole file's hash state at its start, from the second
+// on.
 QJsonObject describePart(const SliceUploadInfo& part, int hashAlgorithm);
 
 // Why a local file could not be read, as a result.
-enum UnreadableFile : qint64 { InUse = 30, NotFound = 503, NoPermission = 300000008 };
+enum UnreadableFile : qint64 {
+    InUse = result::FileInUse,
+    NotFound = result::FileMissing,
+    NoPermission = result::NoPermission,
+};
 qint64 checkLocalFileReadable(const QString& path);
 
 }  // namespace pds

@@ -1,6 +1,6 @@
 #pragma once
-// How requests tell what happened to an upload's task. The task cache, a later room, installs its own; until then the
-// facts go into the record alone.
+// How requests tell what happened to an upload's task. The task cache, a later room, installs its own; until
+// then the facts go into the record alone.
 #include <QDateTime>
 #include <QSharedPointer>
 #include <QString>

@@ -12,13 +12,16 @@ using Fields = QMap<QString, Setter>;
 
 // Hands the text of each child element to the setter of its name.
 void readChildren(const QDomElement& parent, const Fields& fields) {
-    for (QDomElement child = parent.firstChildElement(); !child.isNull(); child = child.nextSiblingElement()) {
+    for (QDomElement child = parent.firstChildElement(); !child.isNull();
+         child = child.nextSiblingElement()) {
         const auto field = fields.constFind(child.tagName());
         if (field != fields.constEnd()) (*field)(child.text());
     }
 }
 
-QDateTime timeOf(const QString& text) { return QDateTime::fromString(text, "yyyyMMddHHmmss"); }
+QDateTime timeOf(const QString& text) {
+    return QDateTime::fromString(text, "yyyyMMddHHmmss");
+}
 
 template <class T>
 Setter numberInto(T& target, qint64 whenWrong) {
@@ -62,9 +65,10 @@ qint64 readListingResult(const QDomElement& result, int businessType, ListingPag
 }
 
 void readNewContent(const QDomElement& content, CloudNetUploadResponse& response) {
-    readChildren(content, {{"contentID", textInto(response.contentID)},
-                           {"contentName", textInto(response.contentName)},
-                           {"isNeedUpload", [&](const QString& text) { response.isNeedUpload = text == "1"; }}});
+    readChildren(content,
+                 {{"contentID", textInto(response.contentID)},
+                  {"contentName", textInto(response.contentName)},
+                  {"isNeedUpload", [&](const QString& text) { response.isNeedUpload = text == "1"; }}});
 }
 
 void readTaskContent(const QDomElement& content, CloudNetUploadInfo& task) {
@@ -84,15 +88,16 @@ void readTaskContent(const QDomElement& content, CloudNetUploadInfo& task) {
 
 CloudNetUploadInfo readTask(const QDomElement& entry) {
     CloudNetUploadInfo task;
-    readChildren(entry, {{"taskID", textInto(task.taskID)},
-                         {"url", textInto(task.url)},
-                         {"uploadURL", textInto(task.url)}});
+    readChildren(
+        entry,
+        {{"taskID", textInto(task.taskID)}, {"url", textInto(task.url)}, {"uploadURL", textInto(task.url)}});
     for (const char* tag : {"ctnInfo", "fileUploadInfos"}) {
         const QDomElement content = entry.firstChildElement(tag).firstChildElement();
         if (!content.isNull()) readTaskContent(content, task);
     }
     if (task.taskID.isEmpty() || task.url.isEmpty() || task.contentID.isEmpty()) {
-        CLOUD_LOG(level::critical) << " get data error. , taskID = " << task.taskID << ", contentID = " << task.contentID;
+        CLOUD_LOG(level::critical) << " get data error. , taskID = " << task.taskID
+                                   << ", contentID = " << task.contentID;
     }
     return task;
 }
@@ -179,8 +184,9 @@ qint64 readUploadResult(const QDomElement& root, CloudNetUploadResponse& respons
                             {"redirectionUrl", textInto(response.redirectionUrl)}});
         readNewContent(part.firstChildElement("newContentIDList").firstChildElement("newContent"), response);
     }
-    if (response.uploadTaskID.isEmpty()) {
-        CLOUD_LOG(level::critical) << "It is empty that taskId return from http response";
+    const bool lacksAddress = response.isNeedUpload && response.redirectionUrl.isEmpty();
+    if (response.uploadTaskID.isEmpty() || lacksAddress) {
+        CLOUD_LOG(level::critical) << "It is empty that taskId or address return from http response";
         return net::Failed;
     }
     return net::Success;
@@ -188,8 +194,10 @@ qint64 readUploadResult(const QDomElement& root, CloudNetUploadResponse& respons
 
 QVector<CloudNetUploadInfo> readUploadTasks(const QDomElement& root) {
     QVector<CloudNetUploadInfo> tasks;
-    for (QDomElement array = root.firstChildElement("array"); !array.isNull(); array = array.nextSiblingElement("array")) {
-        for (QDomElement entry = array.firstChildElement(); !entry.isNull(); entry = entry.nextSiblingElement()) {
+    for (QDomElement array = root.firstChildElement("array"); !array.isNull();
+         array = array.nextSiblingElement("array")) {
+        for (QDomElement entry = array.firstChildElement(); !entry.isNull();
+             entry = entry.nextSiblingElement()) {
             tasks.append(readTask(entry));
         }
     }

@@ -1,9 +1,11 @@
 #include "net/classic/cloudnet.h"
 
 #include "base/files/cxfileinfo.h"
+#include "base/files/filehash.h"
 #include "base/log.h"
 #include "net/classic/answers.h"
 #include "net/classic/xmlbody.h"
+#include "platform/filetruth.h"
 
 namespace {
 
@@ -12,7 +14,8 @@ using Login = Request::Login;
 constexpr int UploadAddressTries = 3;
 constexpr int UploadAddressPauseMs = 1000;
 constexpr int ContentIdLength = 32;
-const char* const PersonalRootId = "00019700101000000054";  // the virtual catalogue that deletions are done in
+const char* const PersonalRootId =
+    "00019700101000000054";  // the virtual catalogue that deletions are done in
 const char* const OperationDelete = "2";
 
 const char* const UserPath = "/lanterixApp/devapp/IUser";
@@ -21,10 +24,13 @@ const char* const ContentPath = "/lanterixApp/devapp/IContent";
 const char* const TransferPath = "/lanterixApp/devapp/IUploadAndDownload";
 
 Request xmlRequest(const char* name, const char* path, Login login) {
-    return Request(name, path)
-        .body(Request::Body::Xml)
-        .envelope(Request::Envelope::ClassicXml)
-        .login(login);
+    return Request(name, path).body(Request::Body::Xml).envelope(Request::Envelope::ClassicXml).login(login);
+}
+// Answers of these may have the result's element at any depth.
+Request plainRequest(const char* name, const char* path, Login login) {
+    return xmlRequest(name, path, login)
+        .envelope(Request::Envelope::ClassicXmlAnywhere)
+        .unusableAnswer(net::Unusable);
 }
 
 qint64 translateRefusal(const Reply& reply, qint64 code) {
@@ -33,35 +39,25 @@ qint64 translateRefusal(const Reply& reply, qint64 code) {
 }
 
 const Request UploadAddress = xmlRequest("CloudNet::getUploadFileUrl", TransferPath, Login::LoggedInWithToken)
-                                      .attempts(UploadAddressTries, UploadAddressPauseMs)
-                                      .emptyAnswer(net::Failed)
-                                      .translate(translateRefusal)
-                                      .noticeAtOnce();
-const Request DownloadAddress =
-    xmlRequest("CloudNet::getDownloadFileUrl", TransferPath, Login::Anyone).unusableAnswer(net::Unusable);
-const Request SyncUploadTask =
-    xmlRequest("CloudNet::getSyncUploadTaskInfo", TransferPath, Login::LoggedIn).emptyAnswer(net::Failed);
-const Request UploadTasks =
-    xmlRequest("CloudNet::qryUploadTaskInfo", TransferPath, Login::LoggedIn).emptyAnswer(net::Failed);
+                                  .header("x-zuzedi-uploadSrc", "1")
+                                  .attempts(UploadAddressTries, UploadAddressPauseMs)
+                                  .translate(translateRefusal)
+                                  .noticeAtOnce();
+const Request DownloadAddress = plainRequest("CloudNet::getDownloadFileUrl", TransferPath, Login::Anyone);
+const Request SyncUploadTask = xmlRequest("CloudNet::getSyncUploadTaskInfo", TransferPath, Login::LoggedIn);
+const Request UploadTasks = xmlRequest("CloudNet::qryUploadTaskInfo", TransferPath, Login::LoggedIn);
 const Request DeleteUploadTask =
-    xmlRequest("CloudNet::delUploadtask", TransferPath, Login::LoggedInWithToken).emptyAnswer(net::Failed);
-const Request DiskInfo =
-    xmlRequest("CloudNet::getDiskInfo", UserPath, Login::Anyone).unusableAnswer(net::Unusable);
-const Request UserState =
-    xmlRequest("CloudNet::isServiceOpen", UserPath, Login::Anyone).unusableAnswer(net::Unusable);
-const Request Listing = xmlRequest("CloudNet::getDisk", CatalogPath, Login::LoggedIn).emptyAnswer(net::Failed);
-const Request CreateCatalog =
-    xmlRequest("CloudNet::createCatalog", CatalogPath, Login::Anyone).emptyAnswer(net::Failed);
-const Request CreateDirectory = xmlRequest("CloudNet::createDir", CatalogPath, Login::Anyone).emptyAnswer(net::Failed);
-const Request RenameDir =
-    xmlRequest("CloudNet::renameDir", CatalogPath, Login::HasToken).unusableAnswer(net::Unusable);
-const Request DeleteContent =
-    xmlRequest("CloudNet::deleteContent", CatalogPath, Login::Anyone).unusableAnswer(net::Unusable);
-const Request RenameContent =
-    xmlRequest("CloudNet::renameContent", ContentPath, Login::HasToken).unusableAnswer(net::Unusable);
-const Request Move = xmlRequest("CloudNet::move", CatalogPath, Login::HasToken).unusableAnswer(net::Unusable);
-const Request ContentInfo =
-    xmlRequest("CloudNet::getContentInfo", ContentPath, Login::LoggedIn).emptyAnswer(net::Failed);
+    xmlRequest("CloudNet::delUploadtask", TransferPath, Login::LoggedInWithToken);
+const Request DiskInfo = plainRequest("CloudNet::getDiskInfo", UserPath, Login::Anyone);
+const Request UserState = plainRequest("CloudNet::isServiceOpen", UserPath, Login::Anyone);
+const Request Listing = xmlRequest("CloudNet::getDisk", CatalogPath, Login::LoggedIn);
+const Request CreateCatalog = xmlRequest("CloudNet::createCatalog", CatalogPath, Login::Anyone);
+const Request CreateDirectory = xmlRequest("CloudNet::createDir", CatalogPath, Login::Anyone);
+const Request RenameDir = plainRequest("CloudNet::renameDir", CatalogPath, Login::HasToken);
+const Request DeleteContent = plainRequest("CloudNet::deleteContent", CatalogPath, Login::Anyone);
+const Request RenameContent = plainRequest("CloudNet::renameContent", ContentPath, Login::HasToken);
+const Request Move = plainRequest("CloudNet::move", CatalogPath, Login::HasToken);
+const Request ContentInfo = xmlRequest("CloudNet::getContentInfo", ContentPath, Login::LoggedIn);
 
 // A whole number somewhere below the root; false when the answer has none or it isn't one.
 bool readNumber(const Reply& reply, const char* tag, qint64& value) {
@@ -126,22 +122,27 @@ qint64 CloudNet::getDisk(const CloudContentReqBase& request, FileList& nodes, in
         return classic::readListing(reply.xml.documentElement(), m_businessType, page);
     }));
     nodes += page.nodes;
-    if (code != net::Success) return code;
+    // A failure that happens to have this number must not read as another page.
+    if (code != net::Success) return code == MorePages ? qint64(net::Failed) : code;
     if (total) *total = static_cast<int>(page.nodeCount);
     return page.isCompleted ? qint64(net::Success) : MorePages;
 }
 
 qint64 CloudNet::getContentInfo(const QString& contentId, QSharedPointer<CloudFile>& file) {
     if (contentId.size() != ContentIdLength || !file) {
-        CLOUD_LOG(level::critical) << " parameter is error,  sid = " << contentId << ", outFile = " << bool(file);
+        CLOUD_LOG(level::critical) << " parameter is error,  sid = " << contentId
+                                   << ", outFile = " << bool(file);
         return net::Failed;
     }
     XmlBody body("getContentInfo", XmlBody::WithoutDeclaration);
-    body.text("contentID", contentId).text("entryShareCatalogID").text("ownerMSISDN", m_accountData.userName).text("path");
+    body.text("contentID", contentId)
+        .text("entryShareCatalogID")
+        .text("ownerMSISDN", m_accountData.userName)
+        .text("path");
     return send(ContentInfo, Call(body.bytes()).reading([&](const Reply& reply) {
         QSharedPointer<CloudFile> found;
-        for (QDomElement entry = reply.xml.documentElement().firstChildElement("contentInfo"); !entry.isNull();
-             entry = entry.nextSiblingElement("contentInfo")) {
+        for (QDomElement entry = reply.xml.documentElement().firstChildElement("contentInfo");
+             !entry.isNull(); entry = entry.nextSiblingElement("contentInfo")) {
             if (const auto read = classic::readContentInfo(entry)) found = read;
         }
         if (!found) return qint64(net::Failed);
@@ -170,7 +171,8 @@ qint64 CloudNet::createCatalog(const opCloudContentReq& request, QSharedPointer<
     return createFolder(CreateCatalog, request, folder);
 }
 
-qint64 CloudNet::createDir(const QString& name, const QString& parentId, QSharedPointer<CloudFolder>& folder) {
+qint64 CloudNet::createDir(const QString& name, const QString& parentId,
+                           QSharedPointer<CloudFolder>& folder) {
     opCloudContentReq request;
     request.name = name;
     request.parentCatalogId = parentId;
@@ -179,11 +181,16 @@ qint64 CloudNet::createDir(const QString& name, const QString& parentId, QShared
 
 qint64 CloudNet::renameDir(const QString& catalogId, const QString& newName) {
     XmlBody body("updateCatalogInfo");
-    body.text("MSISDN", m_accountData.userName).text("catalogID", catalogId).name("catalogName", newName).text("catalogType", 0);
+    body.text("MSISDN", m_accountData.userName)
+        .text("catalogID", catalogId)
+        .name("catalogName", newName)
+        .text("catalogType", 0);
     return send(RenameDir, Call(body.bytes()));
 }
 
-qint64 CloudNet::deleteDir(const QString& catalogId) { return deleteContent(QStringList{catalogId}, {}); }
+qint64 CloudNet::deleteDir(const QString& catalogId) {
+    return deleteContent(QStringList{catalogId}, {});
+}
 
 qint64 CloudNet::deleteContent(const QStringList& catalogIds, const QStringList& contentIds) {
     if (catalogIds.isEmpty() && contentIds.isEmpty()) return net::Failed;
@@ -203,8 +210,10 @@ qint64 CloudNet::renameContent(const QString& contentId, const QString& newName)
     return send(RenameContent, Call(body.bytes()));
 }
 
-qint64 CloudNet::move(const QStringList& catalogIds, const QStringList& contentIds, const QString& targetCatalogId) {
-    if (!haveToken()) return net::NoToken;
+qint64 CloudNet::move(const QStringList& catalogIds, const QStringList& contentIds,
+                      const QString& targetCatalogId) {
+    const qint64 refused = checkLogin(Move);
+    if (refused != net::Success) return refused;
     if (catalogIds.isEmpty() && contentIds.isEmpty()) return net::Failed;
     XmlBody body("moveContentCatalog");
     body.text("MSISDN", m_accountData.userName)
@@ -225,12 +234,11 @@ qint64 CloudNet::makeUploadBody(const CloudNetUploadRequestParam& param, CloudNe
             << " local file doesn't exists or is a directory. path = " << param.localPath;
         return net::LocalFileMissing;
     }
-    response.fileModifyTime = file.lastModified();
-    const qint64 size = getFileSize(param.localPath);
-    if (size < 0) return net::LocalFileUnreadable;
+    const FileStamp stamp = fileStamp(param.localPath);
+    const qint64 size = stamp.size;
     getFileModifyTime(param.localPath, response.fileModifyTime);
     response.fileDigest = FileMd5(param.localPath, progress);
-    if (response.fileDigest.isEmpty()) return net::LocalFileUnreadable;
+    if (response.fileDigest.isEmpty() || fileStamp(param.localPath) != stamp) return net::LocalFileUnreadable;
 
     body = XmlBody("pcUploadFileRequest")
                .text("ownerMSISDN", m_accountData.userName)
@@ -275,10 +283,9 @@ qint64 CloudNet::getUploadFileUrl(const CloudNetUploadRequestParam& param, Cloud
     QByteArray body;
     const qint64 unreadable = makeUploadBody(param, response, progress, body);
     if (unreadable != net::Success) return unreadable;
-    const Call call = Call(body).with("x-zuzedi-uploadSrc", "1").reading([&](const Reply& reply) {
+    return send(UploadAddress, Call(body).reading([&](const Reply& reply) {
         return classic::readUploadResult(reply.xml.documentElement(), response);
-    });
-    return send(UploadAddress, call);
+    }));
 }
 
 qint64 CloudNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& param, QString& url, QString& cdnUrl,
@@ -313,7 +320,8 @@ qint64 CloudNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& param, Q
 
 // ---- upload tasks at the service ----
 
-qint64 CloudNet::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>& file, QSharedPointer<CloudNetUploadInfo>& info) {
+qint64 CloudNet::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>& file,
+                                       QSharedPointer<CloudNetUploadInfo>& info) {
     XmlBody body("syncUploadTaskInfo");
     body.text("account", m_accountData.userName)
         .open("taskList", R"(length = "1")")
@@ -351,6 +359,8 @@ qint64 CloudNet::delUploadtask(const QString& taskId) {
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Delete") << " inputted parameter is empty.";
         return net::Failed;
     }
-    return send(DeleteUploadTask,
-                Call(XmlBody("delUploadTask").text("account", m_accountData.userName).text("taskID", taskId).bytes()));
+    return send(
+        DeleteUploadTask,
+        Call(
+            XmlBody("delUploadTask").text("account", m_accountData.userName).text("taskID", taskId).bytes()));
 }

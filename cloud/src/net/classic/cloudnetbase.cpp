@@ -7,8 +7,8 @@
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
 #include "base/files/cxfileinfo.h"
-#include "base/files/filehash.h"
 #include "base/log.h"
+#include "base/text/errorcodemanagement.h"
 #include "net/classic/answers.h"
 
 namespace {
@@ -25,43 +25,49 @@ QByteArray freshDigest(QCryptographicHash::Algorithm algorithm) {
 
 constexpr int PersonalDiskTries = 3;
 const Request PersonalDisk = Request("CloudNetBase::getPersonalDisk", "/lanterixApp/devapp/IUser")
-                                     .body(Request::Body::Xml)
-                                     .envelope(Request::Envelope::ClassicXml)
-                                     .login(Request::Login::Anyone)
-                                     .attempts(PersonalDiskTries, 0)
-                                     .retryTransportOnly();
+                                 .body(Request::Body::Xml)
+                                 .envelope(Request::Envelope::ClassicXml)
+                                 .login(Request::Login::Anyone)
+                                 .attempts(PersonalDiskTries, 0)
+                                 .retryTransportOnly()
+                                 .unusableAnswer(net::Unusable);
 
 }  // namespace
 
-CloudNetBase::CloudNetBase(const QString& account) : NetClient(RequestLayer::Classic, classicLogins(), account) {
+CloudNetBase::CloudNetBase(const QString& account)
+    : NetClient(RequestLayer::Classic, classicLogins(), account) {
     const net::Endpoint endpoint = net::environmentEndpoint(net::Api::Classic);
     m_baseUrl = endpoint.base;
     m_port = endpoint.port;
 }
 
-void CloudNetBase::deleteNetLoginAccount(const QString& account) { classicLogins().remove(account); }
+void CloudNetBase::deleteNetLoginAccount(const QString& account) {
+    classicLogins().remove(account);
+}
 
 QString CloudNetBase::getHost() const {
     const int scheme = m_baseUrl.indexOf("://");
     return scheme > 0 ? m_baseUrl.mid(scheme + 3) : m_baseUrl;
 }
 
-QString CloudNetBase::getUUID() { return QString::fromLatin1(freshDigest(QCryptographicHash::Md5)).toUpper(); }
-QString CloudNetBase::makeCGUID128() { return QString::fromLatin1(freshDigest(QCryptographicHash::Sha512)); }
+QString CloudNetBase::getUUID() {
+    return QString::fromLatin1(freshDigest(QCryptographicHash::Md5)).toUpper();
+}
+QString CloudNetBase::makeCGUID128() {
+    return QString::fromLatin1(freshDigest(QCryptographicHash::Sha512));
+}
 
 // ---- codes ----
 
 qint64 CloudNetBase::changeErrorCode(const qint64& code) {
-    static const QMap<qint64, qint64> known{{1, 1809011903}, {2, 1909011532}, {4, 1809011904}, {5, 1809011905},
-                                            {6, 1809011906}, {7, 1809011907}, {8, 200000504},  {9, 9599},
-                                            {11, 200000412}, {1000012, 200000412}};
+    static const QMap<qint64, qint64> known{
+        {1, 1809011903}, {2, 1909011532}, {4, 1809011904}, {5, 1809011905}, {6, 1809011906},
+        {7, 1809011907}, {8, 200000504},  {9, 9599},       {11, 200000412}, {1000012, 200000412}};
     return known.value(code, code);
 }
 
 void CloudNetBase::translateErrCode(const QString& text, qint64& code, bool flag) {
-    if (text.contains("its length exceeds the maximum 255")) code = 200001400;
-    if (text.contains("content is sensitive words")) code = flag ? 200002400 : 9470;
-    if (text.contains("The size of the content is over the maximum")) code = 208000516;
+    if (const qint64 known = errorCodeInText(text, flag)) code = known;
 }
 
 // ---- headers ----
@@ -82,7 +88,9 @@ void CloudNetBase::fillHttpHead(Headers& headers, bool json, CloudUploadHeaderEx
     headers["x-yun-uni"] = m_accountData.userDomainId;
 }
 
-void CloudNetBase::getFillHttpHead(Headers& headers) const { fillHttpHead(headers, true, NoUploadSource, PlainService); }
+void CloudNetBase::getFillHttpHead(Headers& headers) const {
+    fillHttpHead(headers, true, NoUploadSource, PlainService);
+}
 
 NetClient::Headers CloudNetBase::standardHeaders(const Request& type) {
     Headers headers;
@@ -93,25 +101,24 @@ NetClient::Headers CloudNetBase::standardHeaders(const Request& type) {
 // ---- personal disk size ----
 
 qint64 CloudNetBase::getPersonalDisk(const QString& body) {
-    Call call(body.toUtf8());
     const QString& alternative = m_secondAlternative.isEmpty() ? m_firstAlternative : m_secondAlternative;
-    if (!alternative.isEmpty()) call.to(alternative);
-    Reply reply;
-    const qint64 code = send(PersonalDisk, call, reply);
-    if (code != net::Success) return code;
-    const QDomElement sizes = reply.xml.documentElement().firstChildElement("serviceDiskInfo");
-    bool hasTotal = false, hasUsed = false;
-    const qint64 total = sizes.firstChildElement("totalSize").text().toLongLong(&hasTotal);
-    const qint64 used = sizes.firstChildElement("usedSize").text().toLongLong(&hasUsed);
-    if (!hasTotal || !hasUsed) return net::Unusable;
-    AccountManager::instance()->setPersonalDiskFreeSize(total - used);
-    AccountManager::instance()->setPersonalDiskTotalSize(total);
-    return code;
+    // The account's route doesn't serve this request.
+    const net::Endpoint endpoint = alternative.isEmpty() ? net::environmentEndpoint(net::Api::Classic)
+                                                         : net::Endpoint::parse(alternative);
+    return send(PersonalDisk, Call(body.toUtf8()).to(endpoint).reading([&](const Reply& reply) -> qint64 {
+        const QDomElement sizes = reply.xml.documentElement().firstChildElement("serviceDiskInfo");
+        bool hasTotal = false, hasUsed = false;
+        const qint64 total = sizes.firstChildElement("totalSize").text().toLongLong(&hasTotal);
+        const qint64 used = sizes.firstChildElement("usedSize").text().toLongLong(&hasUsed);
+        if (!hasTotal || !hasUsed) return net::Unusable;
+        if (!isCurrentAccount()) return net::Success;
+        AccountManager::instance()->setPersonalDiskFreeSize(total - used);
+        AccountManager::instance()->setPersonalDiskTotalSize(total);
+        return net::Success;
+    }));
 }
 
 // ---- local files ----
-
-QString CloudNetBase::FileMd5(const QString& path, const HashProgress& progress) { return ::FileMd5(path, progress); }
 
 void CloudNetBase::getFileModifyTime(const QString& path, QDateTime& time) {
     const CXFileInfo file(path);
@@ -131,14 +138,10 @@ bool CloudNetBase::converTime(QString& text) {
     if (text.isEmpty()) return false;
     const QLocale system = QLocale::system(), standard;
     const QDateTime readings[] = {
-        QDateTime::fromString(text, Qt::TextDate),
-        QDateTime::fromString(text, Qt::ISODate),
-        system.toDateTime(text, QLocale::ShortFormat),
-        system.toDateTime(text, QLocale::LongFormat),
-        standard.toDateTime(text, QLocale::ShortFormat),
-        standard.toDateTime(text, QLocale::LongFormat),
-        QDateTime::fromString(text, Qt::RFC2822Date),
-        QDateTime::fromString(text, Qt::ISODateWithMs),
+        QDateTime::fromString(text, Qt::TextDate),       QDateTime::fromString(text, Qt::ISODate),
+        system.toDateTime(text, QLocale::ShortFormat),   system.toDateTime(text, QLocale::LongFormat),
+        standard.toDateTime(text, QLocale::ShortFormat), standard.toDateTime(text, QLocale::LongFormat),
+        QDateTime::fromString(text, Qt::RFC2822Date),    QDateTime::fromString(text, Qt::ISODateWithMs),
         QDateTime::fromString(text, "yyyyMMddHHmmss"),
     };
     for (const QDateTime& reading : readings) {
@@ -159,36 +162,73 @@ void CloudNetBase::removeDuplicate(QStringList& ids, QStringList& failed) {
 
 // ---- what a space doesn't offer ----
 
-qint64 CloudNetBase::getUploadFileUrl(const CloudNetUploadRequestParam&, CloudNetUploadResponse&, const HashProgress&,
-                                      const QString&) {
+qint64 CloudNetBase::getUploadFileUrl(const CloudNetUploadRequestParam&, CloudNetUploadResponse&,
+                                      const HashProgress&, const QString&) {
     return net::Failed;
 }
-qint64 CloudNetBase::getDownloadFileUrl(const CloudNetDownloadRequestParam&, QString&, QString&, const QString&) {
+qint64 CloudNetBase::getDownloadFileUrl(const CloudNetDownloadRequestParam&, QString&, QString&,
+                                        const QString&) {
     return net::Failed;
 }
-qint64 CloudNetBase::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&, QSharedPointer<CloudNetUploadInfo>&) {
+qint64 CloudNetBase::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&,
+                                           QSharedPointer<CloudNetUploadInfo>&) {
     return net::Failed;
 }
-qint64 CloudNetBase::queryList(FileList&, int&, const QString&, const int&, const int&) { return net::Failed; }
-qint64 CloudNetBase::queryContentList(const CloudContentReqBase&, FileList&, int&, QString*) { return net::Success; }
-qint64 CloudNetBase::createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&) { return net::Failed; }
-qint64 CloudNetBase::modifyContent(const opCloudContentReq&, QString&, QString*) { return net::Failed; }
-qint64 CloudNetBase::deleteContent(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
-qint64 CloudNetBase::moveContent(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
-qint64 CloudNetBase::getContentFromPerson(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
-qint64 CloudNetBase::copyToPerson(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
-qint64 CloudNetBase::copyContents(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
-qint64 CloudNetBase::getDiskInfo(CloudDiskInfo&) { return net::Failed; }
-qint64 CloudNetBase::queryMember(const CloudContentReqBase&, FileList&, int&) { return net::Failed; }
-qint64 CloudNetBase::queryDynamicInfo(const CloudContentReqBase&, QVector<QSharedPointer<UserLatestDynamicInfo>>&, int&) {
+qint64 CloudNetBase::queryList(FileList&, int&, const QString&, const int&, const int&) {
     return net::Failed;
 }
-qint64 CloudNetBase::createUserDynamicInfo(FilePtr) { return net::Failed; }
-qint64 CloudNetBase::getDisk(const CloudContentReqBase&, FileList&, int*) { return net::Failed; }
+qint64 CloudNetBase::queryContentList(const CloudContentReqBase&, FileList&, int&, QString*) {
+    return net::Success;
+}
+qint64 CloudNetBase::createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::modifyContent(const opCloudContentReq&, QString&, QString*) {
+    return net::Failed;
+}
+qint64 CloudNetBase::deleteContent(const opCloudContentReq&, opCloudContentRes&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::moveContent(const opCloudContentReq&, opCloudContentRes&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::getContentFromPerson(const opCloudContentReq&, opCloudContentRes&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::copyToPerson(const opCloudContentReq&, opCloudContentRes&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::copyContents(const opCloudContentReq&, opCloudContentRes&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::getDiskInfo(CloudDiskInfo&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::queryMember(const CloudContentReqBase&, FileList&, int&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::queryDynamicInfo(const CloudContentReqBase&,
+                                      QVector<QSharedPointer<UserLatestDynamicInfo>>&, int&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::createUserDynamicInfo(FilePtr) {
+    return net::Failed;
+}
+qint64 CloudNetBase::getDisk(const CloudContentReqBase&, FileList&, int*) {
+    return net::Failed;
+}
 qint64 CloudNetBase::getCatalogInfo(const CloudContentReqBase&, QVector<QSharedPointer<CloudFolder>>&) {
     return net::Failed;
 }
-qint64 CloudNetBase::createAsyncTaks(const opCloudContentReq&, QString&) { return net::Failed; }
-qint64 CloudNetBase::queryAsyncTask(const QString&, AsyncTaskInfo&, QString) { return net::Failed; }
-qint64 CloudNetBase::getFileVerInfo(const QString&, const QString&, QVector<CloudFile>&) { return net::Failed; }
-qint64 CloudNetBase::queryCloudDetail(const QString&, const QString&, QMap<QString, QString>&) { return net::Failed; }
+qint64 CloudNetBase::createAsyncTaks(const opCloudContentReq&, QString&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::queryAsyncTask(const QString&, AsyncTaskInfo&, QString) {
+    return net::Failed;
+}
+qint64 CloudNetBase::getFileVerInfo(const QString&, const QString&, QVector<CloudFile>&) {
+    return net::Failed;
+}
+qint64 CloudNetBase::queryCloudDetail(const QString&, const QString&, QMap<QString, QString>&) {
+    return net::Failed;
+}

@@ -13,12 +13,11 @@ namespace {
 
 constexpr qint64 LargeUpload = 500LL << 20;
 constexpr int ProbeTimeoutMs = 30000;
-constexpr int LargeUploadEvent = 172;
 
 qint64 readUploadAnswer(const QString& answer) {
     QDomDocument document;
     if (!document.setContent(answer) || document.documentElement().tagName() != "result") return net::Failed;
-    return net::resultOf(document.documentElement().lastChildElement("resultCode").text(), "0");
+    return net::resultOfNumber(document.documentElement().lastChildElement("resultCode").text());
 }
 
 void notifyLargeUpload(const QString& path) {
@@ -28,12 +27,13 @@ void notifyLargeUpload(const QString& path) {
     record.path = path.left(path.lastIndexOf('/') + 1);
     record.head = path;
     record.body = "showLargeFileCompleteNoti";
-    ExecNotify(NotifyGeneral, LargeUploadEvent, &record);
+    ExecNotify(NotifyGeneral, EventTransferNotice, &record);
 }
 
 }  // namespace
 
-void CloudNetBase::fillpartDownloadHttpHead(Headers& headers, quint64 begin, quint64 end, bool withAuthorization) const {
+void CloudNetBase::fillpartDownloadHttpHead(Headers& headers, quint64 begin, quint64 end,
+                                            bool withAuthorization) const {
     fillDownloadHttpHeadEx(headers, 0, withAuthorization);
     headers["x-Range"] = headers["Range"] = QStringLiteral("bytes=%1-%2").arg(begin).arg(end);
 }
@@ -57,20 +57,24 @@ void CloudNetBase::fillUploadFileHeadEx(Headers& headers, const CloudNetUploadFi
     fillDownloadHttpHeadEx(headers, 0, true);
     if (source != NoUploadSource) headers["x-zuzedi-uploadSrc"] = QString::number(source);
     const bool isEmpty = request.totalSize == 0;
-    headers["Range"] = QStringLiteral("bytes=%1-%2").arg(isEmpty ? 0 : request.position).arg(isEmpty ? 0 : request.totalSize - 1);
+    headers["Range"] = QStringLiteral("bytes=%1-%2")
+                           .arg(isEmpty ? 0 : request.position)
+                           .arg(isEmpty ? 0 : request.totalSize - 1);
     headers["contentSize"] = QString::number(request.totalSize);
     headers["uploadtaskID"] = request.uploadTaskID;
 }
 
-qint64 CloudNetBase::downloadEx(const QString& url, quint64 begin, quint64 end, QIODevice& device, bool withAuthorization,
-                                const net::TransferProgress& progress, bool checkLocalFile, const QString& localPath) {
+qint64 CloudNetBase::downloadEx(const QString& url, quint64 begin, quint64 end, QIODevice& device,
+                                bool withAuthorization, const net::TransferProgress& progress,
+                                bool checkLocalFile, const QString& localPath) {
     net::TransferTarget target{url, {}, m_accountData.userName, checkLocalFile ? localPath : QString()};
     fillpartDownloadHttpHead(target.headers, begin, end, withAuthorization && net::mayCarryLogin(url));
     return net::download(target, begin, device, progress);
 }
 
-qint64 CloudNetBase::slicedownload(const QString& url, quint64 begin, quint64 end, QVector<DownloadBufferInfo>& pieces,
-                                   const net::SliceWriter& writer, const net::TransferProgress& progress) {
+qint64 CloudNetBase::slicedownload(const QString& url, quint64 begin, quint64 end,
+                                   QVector<DownloadBufferInfo>& pieces, const net::SliceWriter& writer,
+                                   const net::TransferProgress& progress) {
     net::TransferTarget target{url, {}, m_accountData.userName, {}};
     fillpartDownloadHttpHead(target.headers, begin, end, false);
     return net::downloadSlice(target, begin, end, pieces, writer, progress);
@@ -87,7 +91,8 @@ qint64 CloudNetBase::uploadEx(const QString& localPath, CloudNetUploadFileReques
         CLOUD_LOG(level::critical) << " Inputted parameter has error.,taskid = " << request.uploadTaskID;
         return net::Failed;
     }
-    net::TransferTarget target{request.uploadUrl, {}, m_accountData.userName, checkLocalFile ? localPath : QString()};
+    net::TransferTarget target{
+        request.uploadUrl, {}, m_accountData.userName, checkLocalFile ? localPath : QString()};
     fillUploadFileHeadEx(target.headers, request, UploadSource);
     if (!net::mayCarryLogin(request.uploadUrl)) target.headers.remove("Authorization");
 
@@ -105,8 +110,10 @@ qint64 CloudNetBase::uploadEx(const QString& localPath, CloudNetUploadFileReques
 
 qint64 CloudNetBase::checkFileNet(QString& errorText, QString& host, int& port, int kind) {
     const NetConfigValues config = AccountNetConfig::instance()->values();
-    const QMap<int, QString> endpoints{{4, config.downloadUrl}, {5, config.alternateDownloadUrl},
-                                       {6, config.uploadUrl},   {7, config.alternateUploadUrl}};
+    const QMap<int, QString> endpoints{{4, config.downloadUrl},
+                                       {5, config.alternateDownloadUrl},
+                                       {6, config.uploadUrl},
+                                       {7, config.alternateUploadUrl}};
     if (endpoints.contains(kind)) {
         host = endpoints[kind];
         port = net::portOf(host);

@@ -9,12 +9,13 @@
 namespace pds {
 namespace {
 
-constexpr int UploadRefusedEvent = 202;
 constexpr qint64 RefusedParameter = 4000002;
 constexpr int AuditPassed = 1;
 constexpr int AuditWithheld = 3;
 
-QDateTime timeOf(const QJsonValue& text) { return QDateTime::fromString(text.toString(), "yyyyMMddHHmmss"); }
+QDateTime timeOf(const QJsonValue& text) {
+    return QDateTime::fromString(text.toString(), "yyyyMMddHHmmss");
+}
 
 void readNode(const QJsonObject& item, CloudFileBase& node) {
     node.setsid(item["fileId"].toString());
@@ -50,7 +51,7 @@ QSharedPointer<CloudFolder> readFolder(const QJsonObject& item) {
 QSharedPointer<CloudFile> readFile(const QJsonObject& item) {
     auto file = QSharedPointer<CloudFile>::create();
     readNode(item, *file);
-    file->setcontentSuffix(item["fileExtension"].toString());
+    file->setContentSuffix(item["fileExtension"].toString());
     file->size = toInt64(item["size"]);
     file->setHASH(item["contentHash"].toString());
     file->setcontentHashAlgorithm(item["contentHashAlgorithm"].toString());
@@ -70,16 +71,25 @@ QString pickThumbnailUrl(const QJsonArray& styles) {
     return !small.isEmpty() ? small : !middle.isEmpty() ? middle : big;
 }
 
+bool readInt64(const QJsonValue& value, qint64& number) {
+    bool isNumber = value.isDouble();
+    const qint64 read = isNumber ? qRound64(value.toDouble()) : value.toString().toLongLong(&isNumber);
+    if (isNumber) number = read;
+    return isNumber;
+}
+
 qint64 toInt64(const QJsonValue& value) {
-    if (value.isString()) return value.toString().toLongLong();
-    return value.isDouble() ? qRound64(value.toDouble()) : value.toVariant().toLongLong();
+    qint64 number = 0;
+    readInt64(value, number);
+    return number;
 }
 
 qint64 readAudit(const QJsonObject& data) {
     for (const char* audit : {"metadataAuditInfo", "contentAuditInfo"}) {
         const int result = data[QLatin1String(audit)].toObject()["auditResult"].toInt(AuditPassed);
         if (result == AuditPassed) continue;
-        CLOUD_LOG(level::critical) << ", This is a Non-compliant documents, " << audit << ".auditResult = " << result
+        CLOUD_LOG(level::critical) << ", This is a Non-compliant documents, " << audit
+                                   << ".auditResult = " << result
                                    << ", fileId = " << data["fileId"].toString();
         if (result == AuditWithheld) return ContentRefused;
     }
@@ -87,25 +97,26 @@ qint64 readAudit(const QJsonObject& data) {
 }
 
 qint64 readPartUrls(const QJsonObject& data, CloudNetUploadPDSResponse& response) {
-    if (!data["partInfos"].isArray()) {
-        CLOUD_LOG(level::critical) << "json abnormal, partInfos does not exist";
-        return net::Failed;
-    }
+    bool hasAddress = false;
     for (const QJsonValue& value : data["partInfos"].toArray()) {
         const QJsonObject part = value.toObject();
-        response.m_strUploadUrl = part["uploadUrl"].toString();
-        response.m_strCdnUploadUrl = part["cdnUploadUrl"].toString();
+        const QString url = part["uploadUrl"].toString(), cdnUrl = part["cdnUploadUrl"].toString();
+        if (url.isEmpty() && cdnUrl.isEmpty()) continue;
+        hasAddress = true;
+        response.m_strUploadUrl = url;
+        response.m_strCdnUploadUrl = cdnUrl;
         const int number = part["partNumber"].toInt();
         if (!response.sliceQueue || number < 1 || number > response.sliceQueue->size()) continue;
         SliceUploadInfo& slice = (*response.sliceQueue)[number - 1];
-        slice.uploadUrl = response.m_strUploadUrl;
-        slice.cdnUploadUrl = response.m_strCdnUploadUrl;
+        slice.uploadUrl = url;
+        slice.cdnUploadUrl = cdnUrl;
     }
-    return net::Success;
+    if (hasAddress) return net::Success;
+    CLOUD_LOG(level::critical) << "json abnormal, partInfos has no address";
+    return net::Failed;
 }
 
-qint64 readCreatedUpload(const Reply& reply, CloudNetUploadPDSResponse& response) {
-    const QJsonObject& data = reply.data;
+qint64 readCreated(NewNode kind, const QJsonObject& data, CloudNetUploadPDSResponse& response) {
     response.m_strParentFileId = data["parentFileId"].toString();
     response.m_strFileId = data["fileId"].toString();
     response.m_strType = data["type"].toString();
@@ -116,8 +127,9 @@ qint64 readCreatedUpload(const Reply& reply, CloudNetUploadPDSResponse& response
     const QJsonObject file = data["file"].toObject();
     if (!file.isEmpty()) response.m_strThumbnailUrl = pickThumbnailUrl(file["thumbnailUrls"].toArray());
     if (response.m_strFileId.isEmpty()) return net::Failed;
-    const bool nothingToSend = response.m_strType == "folder" || response.m_bRapidUpload || response.m_bExist;
-    return nothingToSend && !data.contains("partInfos") ? qint64(net::Success) : readPartUrls(data, response);
+    const bool nothingToSend = kind == NewNode::Folder || response.m_bRapidUpload || response.m_bExist;
+    if (nothingToSend) return net::Success;
+    return response.m_strUploadId.isEmpty() ? qint64(net::Failed) : readPartUrls(data, response);
 }
 
 qint64 readDownload(const QJsonObject& data, bool ofRevision, CloudNetDownloadPDSResponse& response) {
@@ -126,9 +138,18 @@ qint64 readDownload(const QJsonObject& data, bool ofRevision, CloudNetDownloadPD
     const QString url = data[ofRevision ? QLatin1String("downloadUrl") : QLatin1String("url")].toString();
     if (url.isEmpty()) return net::Unusable;
     response.m_strDownloadUrl = url;
-    if (data.contains("size")) response.m_llSize = toInt64(data["size"]);
+    readInt64(data["size"], response.m_llSize);
     if (data.contains("contentHash")) response.m_strContentHash = data["contentHash"].toString();
-    if (data.contains("contentHashAlgorithm")) response.m_strContentHashAlgorithm = data["contentHashAlgorithm"].toString();
+    if (data.contains("contentHashAlgorithm"))
+        response.m_strContentHashAlgorithm = data["contentHashAlgorithm"].toString();
+    return net::Success;
+}
+
+qint64 readExistence(const QJsonObject& data, bool& exists, QString* fileType, QString* fileId) {
+    if (!data["exist"].isBool()) return net::Failed;
+    exists = data["exist"].toBool();
+    if (fileType) *fileType = data["fileType"].toString();
+    if (fileId) *fileId = data["fileId"].toString();
     return net::Success;
 }
 
@@ -136,9 +157,9 @@ qint64 translateRefusedUpload(const Reply& reply, qint64 code) {
     if (code != RefusedParameter) return code;
     if (reply.message == QStringLiteral("文件大小必须大于0")) code = 9153;
     if (reply.message == QStringLiteral("文件名称不符合标准")) code = 200000400;
-    QString told = QString::fromUtf8(
-        QJsonDocument(QJsonObject{{"errCode", code}, {"message", reply.message}}).toJson(QJsonDocument::Compact));
-    ExecNotify(NotifyGeneral, UploadRefusedEvent, &told);
+    QString told = QString::fromUtf8(QJsonDocument(QJsonObject{{"errCode", code}, {"message", reply.message}})
+                                         .toJson(QJsonDocument::Compact));
+    ExecNotify(NotifyGeneral, EventUploadRefused, &told);
     return code;
 }
 

@@ -10,10 +10,9 @@
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
 #include "net/pds/answers.h"
+#include "net/pds/pdsrequests.h"
 
 namespace {
-
-constexpr int SecondClientPlatform = 2;
 
 // Never destroyed: a client may end after the library's statics.
 LoginCache& pdsLogins() {
@@ -34,23 +33,26 @@ QJsonObject pageRequest(const QString& text) {
 
 const Request DownloadUrl = Request("CloudNetPDSBase::getDownloadUrl", "/file/getDownloadUrl")
                                 .login(Request::Login::Anyone)
-                                .emptyAnswer(net::Failed)
-                                .needsData();
+                                .needsData()
+                                .refusedAs(net::Failed);
 const Request AsyncTask =
-    Request("CloudNetPDSBase::queryAsyncTask", "/task/get").login(Request::Login::Anyone).emptyAnswer(net::Failed).needsData();
+    Request("CloudNetPDSBase::queryAsyncTask", "/task/get").login(Request::Login::Anyone).needsData();
 const Request StatsDir = Request("CloudNetPDSBase::getStatsDirTotalSize", "/file/statsDir")
                              .login(Request::Login::Anyone)
-                             .emptyAnswer(net::Failed);
+                             .refusedAs(net::Failed);
 
 }  // namespace
 
-CloudNetPDSBase::CloudNetPDSBase(const QString& account) : NetClient(RequestLayer::Pds, pdsLogins(), account) {
+CloudNetPDSBase::CloudNetPDSBase(const QString& account)
+    : NetClient(RequestLayer::Pds, pdsLogins(), account) {
     const net::Endpoint endpoint = net::environmentEndpoint(net::Api::Pds);
     m_baseUrl = endpoint.base;
     m_port = endpoint.port;
 }
 
-void CloudNetPDSBase::deleteNetLoginAccount(const QString& account) { pdsLogins().remove(account); }
+void CloudNetPDSBase::deleteNetLoginAccount(const QString& account) {
+    pdsLogins().remove(account);
+}
 
 // ---- address and headers ----
 
@@ -71,31 +73,28 @@ NetClient::Headers CloudNetPDSBase::standardHeaders(const Request& type) {
         fillHttpHeadPDS(headers, JsonBody, true);
         return headers;
     }
+    refreshAccount();
     const NetConfigValues config = AccountNetConfig::instance()->values();
-    return {{"Authorization", basicAuthorisation()}, {"Accept", "*/*"},
-            {"Connection", "keep-alive"},            {"Content-Type", "application/json"},
-            {"x-DeviceInfo", config.deviceInfo},     {"x-zuzedi-channelSrc", config.channelSource}};
+    return {{"Authorization", basicAuthorisation()},
+            {"Accept", "*/*"},
+            {"Connection", "keep-alive"},
+            {"Content-Type", "application/json"},
+            {"x-DeviceInfo", config.deviceInfo},
+            {"x-zuzedi-channelSrc", config.channelSource}};
 }
 
 void CloudNetPDSBase::fillHttpHeadPDS(Headers& headers, RequestType type, bool withAuthorization) {
-    refreshAccount();
-    const NetConfigValues config = AccountNetConfig::instance()->values();
-    const bool second = AccountManager::instance()->getCurrentUserBelongsPlatform() == SecondClientPlatform;
-    headers["x-yun-device-id"] = config.deviceId + "-ENDIN";
-    headers["Accept"] = "*/*";
-    headers["Connection"] = "keep-alive";
+    // Transfers carry no login: several threads may send their parts with one client, which then only reads
+    // it.
+    if (withAuthorization) refreshAccount();
+    const Headers base = pds::baseHeaders(m_accountData.belongsPlatform);
+    for (auto it = base.begin(); it != base.end(); ++it) headers[it.key()] = it.value();
     if (withAuthorization) headers["Authorization"] = basicAuthorisation();
-    headers["x-yun-module-type"] = "100";
-    headers["x-yun-op-type"] = "1";
-    headers["x-yun-api-version"] = "v1";
-    headers["x-yun-svc-type"] = "1";
-    headers["x-yun-client-info"] = second ? config.clientInfoPlatform2 : config.clientInfo;
-    headers["x-yun-market-source"] = config.marketSource;
-    headers["x-yun-app-channel"] = config.appChannel;
     addContentType(headers, type);
 }
 
-void CloudNetPDSBase::fillDownloadHttpHeadEx(Headers& headers, quint64 start, RequestType type, bool withAuthorization) {
+void CloudNetPDSBase::fillDownloadHttpHeadEx(Headers& headers, quint64 start, RequestType type,
+                                             bool withAuthorization) {
     fillHttpHeadPDS(headers, type, withAuthorization);
     headers["Range"] = QStringLiteral("bytes=%1-").arg(start);
 }
@@ -108,7 +107,7 @@ void CloudNetPDSBase::fillpartDownloadHttpHead(Headers& headers, quint64 begin, 
 
 void CloudNetPDSBase::fillHttpHeadMountPDS(Headers& headers, RequestType type, bool withAuthorization) const {
     const NetConfigValues config = AccountNetConfig::instance()->values();
-    const bool second = AccountManager::instance()->getCurrentUserBelongsPlatform() == SecondClientPlatform;
+    const bool second = m_accountData.belongsPlatform == pds::SecondPlatform;
     headers["Accept"] = "*application/json*";
     headers["Connection"] = "keep-alive";
     if (withAuthorization) headers["Authorization"] = basicAuthorisation();
@@ -143,7 +142,9 @@ void CloudNetPDSBase::getFileModifyTime(QString path, QDateTime& time) {
 
 void CloudNetPDSBase::getFileCreateTime(QString path, QDateTime& time) {
     const CXFileInfo file(path);
-    time = file.birthTime().isValid() ? file.birthTime() : file.exists() ? file.lastModified() : QDateTime::currentDateTime();
+    time = file.birthTime().isValid() ? file.birthTime()
+           : file.exists()            ? file.lastModified()
+                                      : QDateTime::currentDateTime();
 }
 
 void CloudNetPDSBase::DateTimeConvertsToUTC(QDateTime time, QString& text) {
@@ -174,7 +175,8 @@ qint64 CloudNetPDSBase::queryAsyncTask(const InAsyncTaskPDSParam& in, OutAsyncTa
     Reply reply;
     const qint64 code = send(AsyncTask, inSafeBox(Call(body)), reply);
     if (reply.answered) out.response = reply.text;
-    if (code != net::Success) return reply.answered ? qint64(net::Success) : code;  // the caller reads the response
+    if (code != net::Success)
+        return reply.answered ? qint64(net::Success) : code;  // the caller reads the response
     const QJsonObject task = reply.data["taskInfo"].toObject();
     if (task.isEmpty()) return net::Success;
 
@@ -185,11 +187,12 @@ qint64 CloudNetPDSBase::queryAsyncTask(const InAsyncTaskPDSParam& in, OutAsyncTa
                      : status == "PartialSucceed" ? OutAsyncTaskPDSParam::PartlySucceeded
                                                   : OutAsyncTaskPDSParam::Failed;
     out.failedCount = 0;
-    if (out.taskResult == OutAsyncTaskPDSParam::Succeeded || !reply.data.contains("batchFileResults")) return net::Success;
+    if (out.taskResult == OutAsyncTaskPDSParam::Succeeded || !reply.data.contains("batchFileResults"))
+        return net::Success;
     const QJsonArray results = reply.data["batchFileResults"].toArray();
     out.resultCount = results.size();
     for (const QJsonValue& result : results) {
-        const QString error = result.toObject()["errCode"].toString();
+        const QString error = net::codeText(result.toObject()["errCode"]);
         out.lastErrCode = error.toInt();
         if (error != "0000") ++out.failedCount;
         if (out.taskResult == OutAsyncTaskPDSParam::PartlySucceeded) continue;
@@ -199,7 +202,8 @@ qint64 CloudNetPDSBase::queryAsyncTask(const InAsyncTaskPDSParam& in, OutAsyncTa
     return net::Success;
 }
 
-qint64 CloudNetPDSBase::getStatsDirTotalSize(const QString& fileId, qint64& totalSize, int* fileCount, int* dirCount) {
+qint64 CloudNetPDSBase::getStatsDirTotalSize(const QString& fileId, qint64& totalSize, int* fileCount,
+                                             int* dirCount) {
     totalSize = 0;
     if (fileCount) *fileCount = 0;
     if (dirCount) *dirCount = 0;
@@ -213,7 +217,7 @@ qint64 CloudNetPDSBase::getStatsDirTotalSize(const QString& fileId, qint64& tota
     if (!userId.isEmpty()) body["userId"] = userId;
     Reply reply;
     const qint64 code = send(StatsDir, inSafeBox(Call(body)), reply);
-    if (code != net::Success) return reply.answered ? qint64(net::Failed) : code;
+    if (code != net::Success) return code;
     totalSize = pds::toInt64(reply.data["totalSize"]);
     if (fileCount) *fileCount = static_cast<int>(pds::toInt64(reply.data["subFileCount"]));
     if (dirCount) *dirCount = static_cast<int>(pds::toInt64(reply.data["subDirCount"]));
@@ -222,43 +226,96 @@ qint64 CloudNetPDSBase::getStatsDirTotalSize(const QString& fileId, qint64& tota
 
 // ---- what a space doesn't offer ----
 
-qint64 CloudNetPDSBase::getUploadUrl(CloudNetUploadPDSResponse& response, QString& uploadUrl, QString localPath, qint64 size,
-                                     const QVector<int>&, const int& businessType, const Params& params) {
+qint64 CloudNetPDSBase::getUploadUrl(CloudNetUploadPDSResponse& response, QString& uploadUrl,
+                                     QString localPath, qint64 size, const QVector<int>&,
+                                     const int& businessType, const Params& params) {
     return getUploadUrl(response, uploadUrl, localPath, size, businessType, params);
 }
-qint64 CloudNetPDSBase::getBatchDownloadFileUrls(const FileList&, FileList&, FileList&) { return net::Failed; }
-qint64 CloudNetPDSBase::uploadBatchCreateFiles(FileList&, FileList&, FileList&) { return net::Failed; }
-qint64 CloudNetPDSBase::batchUploadComplete(FileList&) { return net::Failed; }
-qint64 CloudNetPDSBase::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&) {
+qint64 CloudNetPDSBase::getBatchDownloadFileUrls(const FileList&, FileList&, FileList&) {
     return net::Failed;
 }
-qint64 CloudNetPDSBase::getUploadUrl(CloudNetUploadPDSResponse&, QString&, QString, qint64, const int&, const Params&) {
+qint64 CloudNetPDSBase::uploadBatchCreateFiles(FileList&, FileList&, FileList&) {
     return net::Failed;
 }
-qint64 CloudNetPDSBase::getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&, CloudNetDownloadPDSResponse&) {
+qint64 CloudNetPDSBase::batchUploadComplete(FileList&) {
     return net::Failed;
 }
-qint64 CloudNetPDSBase::batchGetDownloadUrl(const CloudContentReqBase&, FileList&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::uploadComplete(int, const Params&, CloudNetUploadPDSResponse&) { return net::Failed; }
-qint64 CloudNetPDSBase::uploadComplete(CloudNetUploadPDSResponse&, int) { return net::Failed; }
-qint64 CloudNetPDSBase::getUploadedParts(const CloudNetUploadPDSResponse&, QVector<SliceUploadInfo>&) { return net::Failed; }
-qint64 CloudNetPDSBase::batchTrash(const batchTrashData&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::mountBatchTrash(const batchTrashData&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::batchRestore(const batchTrashData&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::mountBatchRestore(const batchTrashData&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::batchDelete(const batchTrashData&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::mountBatchDelete(const batchTrashData&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::recyclebinClear(const batchTrashData&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::mountRecyclebinClear(const batchTrashData&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::getFileVerInfo(const QString&, const QString&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::getIndividualContent(const IndividualContent&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::createAsyncTaks(const H5TransferContentsPDSParam&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::getVideoDataInformation(const H5VideoDataParam&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::mountFileGetTask(const InAsyncTaskPDSParam&, OutAsyncTaskPDSParam&) { return net::Failed; }
-qint64 CloudNetPDSBase::batchMove(const H5MoveContentsParam&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::mountBatchMove(const batchTrashData&, QString&, OutAsyncTaskPDSParam&) { return net::Failed; }
-qint64 CloudNetPDSBase::createVideoCaptureCatalog(QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::createCatalog(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&, bool) {
+qint64 CloudNetPDSBase::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam&,
+                                            CloudNetUploadPDSResponse&) {
     return net::Failed;
 }
-qint64 CloudNetPDSBase::getContentHashAlgorithm(const QString&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::getUploadUrl(CloudNetUploadPDSResponse&, QString&, QString, qint64, const int&,
+                                     const Params&) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&,
+                                              CloudNetDownloadPDSResponse&) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::batchGetDownloadUrl(const CloudContentReqBase&, FileList&, QString&) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::uploadComplete(int, const Params&, CloudNetUploadPDSResponse&) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::uploadComplete(CloudNetUploadPDSResponse&, int) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::getUploadedParts(const CloudNetUploadPDSResponse&, QVector<SliceUploadInfo>&) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::batchTrash(const batchTrashData&, QString&) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::mountBatchTrash(const batchTrashData&, QString&) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::batchRestore(const batchTrashData&, QString&) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::mountBatchRestore(const batchTrashData&, QString&) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::batchDelete(const batchTrashData&, QString&) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::mountBatchDelete(const batchTrashData&, QString&) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::recyclebinClear(const batchTrashData&, QString&) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::mountRecyclebinClear(const batchTrashData&, QString&) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::getFileVerInfo(const QString&, const QString&, QString&) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::getIndividualContent(const IndividualContent&, QString&) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::createAsyncTaks(const H5TransferContentsPDSParam&, QString&) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::getVideoDataInformation(const H5VideoDataParam&, QString&) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::mountFileGetTask(const InAsyncTaskPDSParam&, OutAsyncTaskPDSParam&) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::batchMove(const H5MoveContentsParam&, QString&) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::mountBatchMove(const batchTrashData&, QString&, OutAsyncTaskPDSParam&) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::createVideoCaptureCatalog(QString&) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::createCatalog(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&,
+                                      bool) {
+    return net::Failed;
+}
+qint64 CloudNetPDSBase::getContentHashAlgorithm(const QString&, QString&) {
+    return net::Failed;
+}

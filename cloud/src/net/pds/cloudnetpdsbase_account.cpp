@@ -10,6 +10,7 @@
 #include "net/classic/xmlbody.h"
 #include "net/pds/answers.h"
 #include "net/pds/cloudnetpdsbase.h"
+#include "net/pds/pdsrequests.h"
 
 namespace {
 
@@ -17,28 +18,44 @@ constexpr int Tries = 3;
 constexpr int PauseMs = 1000;
 
 using Login = Request::Login;
+using HeaderSet = Request::HeaderSet;
 
 const Request RoutePolicy =
-    Request("CloudNetPDSBase::getRoutePolicy", "/user/route/qryRoutePolicy").login(Login::Anyone).emptyAnswer(net::Failed);
-const Request UserStatus =
-    Request("CloudNetPDSBase::getUserStatus", "/user/status/query").login(Login::Anyone).emptyAnswer(net::Failed).needsData();
-const Request Logout =
-    Request("CloudNetPDSBase::logout", "/tellin/logout.do").ownHeaders().login(Login::Anyone).envelope(Request::Envelope::None).emptyAnswer(net::Failed);
+    Request("CloudNetPDSBase::getRoutePolicy", "/user/route/qryRoutePolicy").login(Login::Anyone);
+const Request UserStatus = Request("CloudNetPDSBase::getUserStatus", "/user/status/query")
+                               .login(Login::Anyone)
+                               .numericCode()
+                               .needsData();
+const Request Logout = Request("CloudNetPDSBase::logout", "/tellin/logout.do")
+                           .headers(HeaderSet::None)
+                           .header("Content-Type", "application/xml; charset=utf-8")
+                           .header("Accept", "text/javascript")
+                           .login(Login::Anyone)
+                           .envelope(Request::Envelope::None);
 const Request PersonalDiskInfo = Request("CloudNetPDSBase::getPersonalDisk", "/disk/getPersonalDiskInfo")
                                      .login(Login::Anyone)
                                      .attempts(Tries, 0)
                                      .retryTransportOnly()
-                                     .emptyAnswer(net::Failed)
+                                     .numericCode()
                                      .needsData();
+// An answer that brings the state needs no code.
+qint64 acceptState(const Reply& reply, qint64 code) {
+    const bool hasState = !reply.json.contains("resultCode") && reply.json["resultData"].isObject();
+    return hasState ? qint64(net::Success) : code;
+}
 const Request SmartMouse = Request("CloudNetPDSBase::getGetAImouseStatus", "/general/getStatus")
-                               .ownHeaders()
+                               .headers(HeaderSet::None)
+                               .header("Content-Type", "application/json;UTF-8")
+                               .header("Accept", "application/json")
                                .envelope(Request::Envelope::Signed)
                                .attempts(Tries, PauseMs)
-                               .emptyAnswer(net::Failed);
+                               .translate(acceptState);
 const Request CheckExists = Request("syncCheckExits", "/file/checkExists")
+                                .headers(HeaderSet::None)
                                 .login(Login::Anyone)
                                 .attempts(Tries, PauseMs)
-                                .emptyAnswer(net::Failed);
+                                .numericCode()
+                                .needsData();
 
 QString hex(const QByteArray& text, QCryptographicHash::Algorithm algorithm) {
     return QString::fromLatin1(QCryptographicHash::hash(text, algorithm).toHex());
@@ -50,10 +67,9 @@ void signForConfigCentre(Call& call) {
     const QString key = config.environment == 0 ? config.clientKey : config.clientTestKey;
     const QString time = QString::number(QDateTime::currentMSecsSinceEpoch());
     const QString id = hex(QUuid::createUuid().toString().toUtf8(), QCryptographicHash::Md5).toUpper();
-    const QString text = QStringLiteral("clientId=%1&clientKey=%2&msgId=%3&timeStamp=%4&version=1.1").arg("pcapp", key, id, time);
-    call.with("Content-Type", "application/json;UTF-8")
-        .with("Accept", "application/json")
-        .with("clientId", "pcapp")
+    const QString text = QStringLiteral("clientId=%1&clientKey=%2&msgId=%3&timeStamp=%4&version=1.1")
+                             .arg("pcapp", key, id, time);
+    call.with("clientId", "pcapp")
         .with("msgId", id)
         .with("timeStamp", time)
         .with("version", "1.1")
@@ -62,7 +78,8 @@ void signForConfigCentre(Call& call) {
 
 }  // namespace
 
-bool CloudNetPDSBase::getRoutePolicy(const QString& account, QVector<RouterAddr>& routes, QString& routeListJson) {
+bool CloudNetPDSBase::getRoutePolicy(const QString& account, QVector<RouterAddr>& routes,
+                                     QString& routeListJson) {
     const QJsonObject user{{"accountName", account}, {"accountType", 1}, {"userType", 1}};
     const QJsonObject body{{"modAddrType", 1}, {"userInfo", user}};
     Call call(QJsonDocument(body).toJson(QJsonDocument::Compact));
@@ -74,8 +91,8 @@ bool CloudNetPDSBase::getRoutePolicy(const QString& account, QVector<RouterAddr>
     routeListJson = QString::fromUtf8(QJsonDocument(list).toJson());
     for (const QJsonValue& value : list) {
         const QJsonObject route = value.toObject();
-        routes.append(RouterAddr{route["hashName"].toString(), route["modName"].toString(), route["httpUrl"].toString(),
-                                 route["httpsUrl"].toString()});
+        routes.append(RouterAddr{route["hashName"].toString(), route["modName"].toString(),
+                                 route["httpUrl"].toString(), route["httpsUrl"].toString()});
     }
     return false;
 }
@@ -84,8 +101,9 @@ bool CloudNetPDSBase::getUserStatus(const QString& phoneNumber, QString& userDom
                                     int& belongsPlatform, int& userAssetFlag) {
     Call call(QJsonDocument(QJsonObject{{"phoneNumber", phoneNumber}}).toJson(QJsonDocument::Compact));
     Reply reply;
-    const qint64 code = send(UserStatus, call.to(AccountNetConfig::instance()->values().userServiceUrl), reply);
-    if (reply.json.contains("data")) {
+    const qint64 code =
+        send(UserStatus, call.to(AccountNetConfig::instance()->values().userServiceUrl), reply);
+    if (!reply.data.isEmpty()) {
         userDomainId = reply.data["userDomainId"].toString();
         belongsPlatform = reply.data["belongsPlatform"].toInt();
         cutoverStatus = reply.data["cutoverStatus"].toInt();
@@ -97,19 +115,20 @@ bool CloudNetPDSBase::getUserStatus(const QString& phoneNumber, QString& userDom
 qint64 CloudNetPDSBase::logout() {
     const NetConfigValues config = AccountNetConfig::instance()->values();
     XmlBody body("root");
-    body.text("msisdn", m_accountData.userName).text("userid", m_accountData.userDomainId).text("token", m_accountData.token);
+    body.text("msisdn", m_accountData.userName)
+        .text("userid", m_accountData.userDomainId)
+        .text("token", m_accountData.token);
     Call call(body.bytes());
-    call.to(config.logoutUrl)
-        .with("Content-Type", "application/xml; charset=utf-8")
-        .with("Accept", "text/javascript")
+    call.to(net::Endpoint::parse(config.logoutUrl, config.logoutPort))
         .with("x-zuzedi-channelSrc", config.appChannel)
         .with("x-DeviceInfo", config.clientInfo)
         .with("x-MM-Source", config.marketSource);
     return send(Logout, call.reading([](const Reply& reply) -> qint64 {
         QDomDocument answer;
-        if (!answer.setContent(reply.text) || answer.documentElement().tagName() != "root") return net::Failed;
+        if (!answer.setContent(reply.text) || answer.documentElement().tagName() != "root")
+            return net::Failed;
         const QDomElement code = answer.documentElement().firstChildElement("return");
-        return code.isNull() ? qint64(net::Success) : net::resultOf(code.text(), "0");
+        return code.isNull() ? qint64(net::Success) : net::resultOfNumber(code.text());
     }));
 }
 
@@ -119,11 +138,12 @@ qint64 CloudNetPDSBase::getPersonalDisk(const QString& account, const QString& u
     Reply reply;
     Call call(QJsonObject{{"account", account}, {"userDomainId", userDomainId}});
     const qint64 code = send(PersonalDiskInfo, call.to(secure.isEmpty() ? plain : secure), reply);
-    if (code != net::Success) return code;
-    if (reply.data.contains("freeDiskSize"))
-        AccountManager::instance()->setPersonalDiskFreeSize(pds::toInt64(reply.data["freeDiskSize"]));
-    if (reply.data.contains("diskSize"))
-        AccountManager::instance()->setPersonalDiskTotalSize(pds::toInt64(reply.data["diskSize"]));
+    if (code != net::Success || !isCurrentAccount()) return code;
+    qint64 size = 0;
+    if (pds::readInt64(reply.data["freeDiskSize"], size))
+        AccountManager::instance()->setPersonalDiskFreeSize(size);
+    if (pds::readInt64(reply.data["diskSize"], size))
+        AccountManager::instance()->setPersonalDiskTotalSize(size);
     return code;
 }
 
@@ -135,25 +155,15 @@ int CloudNetPDSBase::getGetAImouseStatus(const QString&, const QString& userDoma
         return net::Failed;
     }
     status = 0;
+    const NetConfigValues config = AccountNetConfig::instance()->values();
+    const char* const folder = config.environment == 0 ? "/openapi" : "/support/pzzx-test/openapi";
     Call call(QJsonObject{{"userId", userDomainId}, {"businessType", "smartMouse"}});
-    signForConfigCentre(call.to(AccountNetConfig::instance()->values().configCentreUrl));
+    signForConfigCentre(call.to(config.configCentreUrl + folder));
     Reply reply;
     const qint64 code = send(SmartMouse, inSafeBox(call), reply);
     status = reply.json["resultData"].toObject()["status"].toInt();
     return static_cast<int>(code);
 }
-
-namespace {
-
-// Sends with a login that the caller brings, known to this process or not.
-class GuestClient : public CloudNetPDSBase {
-public:
-    using CloudNetPDSBase::basicAuthorisation;
-    using CloudNetPDSBase::CloudNetPDSBase;
-    using CloudNetPDSBase::send;
-};
-
-}  // namespace
 
 qint64 syncCheckExits(const QString& account, const QString& token, QString parentFileId, QString fileName,
                       const QString& baseUrl, bool& exists, QString* fileType, QString* fileId) {
@@ -163,13 +173,12 @@ qint64 syncCheckExits(const QString& account, const QString& token, QString pare
         return net::Failed;
     }
     Call call(QJsonObject{{"parentFileId", parentFileId}, {"fileName", fileName}});
+    call.headers = pds::baseHeaders(AccountManager::instance()->getCurrentUserBelongsPlatform());
     call.to(baseUrl)
+        .with("Content-Type", "application/json")
         .with("Authorization", GuestClient::basicAuthorisation(account, token))
         .with("x-yun-module-type", "102");
     return GuestClient(account).send(CheckExists, call.reading([&](const Reply& reply) {
-        exists = reply.data["exist"].toBool();
-        if (fileType) *fileType = reply.data["fileType"].toString();
-        if (fileId) *fileId = reply.data["fileId"].toString();
-        return qint64(net::Success);
+        return pds::readExistence(reply.data, exists, fileType, fileId);
     }));
 }

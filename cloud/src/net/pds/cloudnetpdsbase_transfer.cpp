@@ -2,23 +2,23 @@
 #include <QDateTime>
 #include <QRandomGenerator>
 
-#include "account/accountmanager.h"
 #include "base/log.h"
 #include "net/pds/cloudnetpdsbase.h"
 
 namespace {
 
 // An id that the delivery network wants with each upload.
-QString genCDNUploadYunSid() {
+QString genCDNUploadYunSid(const QString& userDomainId) {
     return QStringLiteral("%1-%2-%3")
-        .arg(AccountManager::instance()->getUserDomainId())
+        .arg(userDomainId)
         .arg(QDateTime::currentMSecsSinceEpoch())
         .arg(QRandomGenerator::global()->bounded(1000));
 }
 
 QString headerValue(const QString& head, const QString& name) {
     for (const QString& line : head.split("\r\n")) {
-        if (line.section(':', 0, 0).compare(name, Qt::CaseInsensitive) == 0) return line.section(':', 1).trimmed();
+        if (line.section(':', 0, 0).compare(name, Qt::CaseInsensitive) == 0)
+            return line.section(':', 1).trimmed();
     }
     return {};
 }
@@ -26,7 +26,9 @@ QString headerValue(const QString& head, const QString& name) {
 }  // namespace
 
 QString CloudNetPDSBase::uploadAddress(const QString& url, const QString& cdnUrl, bool cdnUsable) const {
-    return cdnUrl.isEmpty() || !cdnUsable ? url : cdnUrl + "&yun-sid=" + genCDNUploadYunSid();
+    return cdnUrl.isEmpty() || !cdnUsable
+               ? url
+               : cdnUrl + "&yun-sid=" + genCDNUploadYunSid(m_accountData.userDomainId);
 }
 
 qint64 CloudNetPDSBase::uploadEx(const QString& path, CloudNetUploadFilePDSRequest& request,
@@ -40,39 +42,48 @@ qint64 CloudNetPDSBase::uploadEx(const QString& path, CloudNetUploadFilePDSReque
         CLOUD_LOG(level::critical) << " Inputted parameter has error.,taskid = " << request.taskId;
         return net::Failed;
     }
-    net::TransferTarget target{uploadAddress(request.uploadUrl, request.cdnUploadUrl, request.cdnUsable), {},
-                               m_accountData.userName, checkLocalFile ? path : QString()};
+    net::TransferTarget target{uploadAddress(request.uploadUrl, request.cdnUploadUrl, request.cdnUsable),
+                               {},
+                               m_accountData.userName,
+                               checkLocalFile ? path : QString()};
     fillHttpHeadPDS(target.headers, BinaryBody, false);
     HttpResult answer;
     return net::upload(target, path, request.position, -1, true, progress, answer);
 }
 
-qint64 CloudNetPDSBase::multipartUpload(const QString& path, CloudNetUploadFilePDSRequest&, SliceUploadInfo& slice,
-                                        const net::TransferProgress& progress, bool checkLocalFile) {
-    net::TransferTarget target{uploadAddress(slice.uploadUrl, slice.cdnUploadUrl, slice.useCdn), {}, m_accountData.userName,
+qint64 CloudNetPDSBase::multipartUpload(const QString& path, CloudNetUploadFilePDSRequest&,
+                                        SliceUploadInfo& slice, const net::TransferProgress& progress,
+                                        bool checkLocalFile) {
+    net::TransferTarget target{uploadAddress(slice.uploadUrl, slice.cdnUploadUrl, slice.useCdn),
+                               {},
+                               m_accountData.userName,
                                checkLocalFile ? path : QString()};
     fillHttpHeadPDS(target.headers, BinaryBody, false);
     HttpResult answer;
-    const qint64 code = net::upload(target, path, slice.rangeBegin, slice.rangeEnd + 1, true, progress, answer);
+    const qint64 code =
+        net::upload(target, path, slice.rangeBegin, slice.rangeEnd + 1, true, progress, answer);
     if (code != net::Success) return code;
     slice.etag = headerValue(answer.responseHead, "etag").remove('"').toUpper();
     // Not a failure: an entity tag need not be a digest, and the completion carries the whole file's.
     if (slice.etag != slice.partDigest) {
-        CLOUD_LOG(level::info) << "The digital digest returned by the server is not equal to the local digital digest."
-                               << " partIndex = " << slice.partIndex;
+        CLOUD_LOG(level::info)
+            << "The digital digest returned by the server is not equal to the local digital digest."
+            << " partIndex = " << slice.partIndex;
     }
     return code;
 }
 
 qint64 CloudNetPDSBase::downloadEx(const QString& url, quint64 offset, QIODevice& output,
-                                   const net::TransferProgress& progress, bool checkLocalFile, const QString& localPath) {
+                                   const net::TransferProgress& progress, bool checkLocalFile,
+                                   const QString& localPath) {
     net::TransferTarget target{url, {}, m_accountData.userName, checkLocalFile ? localPath : QString()};
     fillDownloadHttpHeadEx(target.headers, offset, NoBody, false);
     return net::download(target, offset, output, progress);
 }
 
-qint64 CloudNetPDSBase::slicedownload(const QString& url, quint64 begin, quint64 end, QVector<DownloadBufferInfo>& buffers,
-                                      const net::SliceWriter& writer, const net::TransferProgress& progress) {
+qint64 CloudNetPDSBase::slicedownload(const QString& url, quint64 begin, quint64 end,
+                                      QVector<DownloadBufferInfo>& buffers, const net::SliceWriter& writer,
+                                      const net::TransferProgress& progress) {
     net::TransferTarget target{url, {}, m_accountData.userName, {}};
     fillpartDownloadHttpHead(target.headers, begin, end, NoBody, false);
     return net::downloadSlice(target, begin, end, buffers, writer, progress);

@@ -22,27 +22,29 @@ constexpr int AddressSeconds = 86400;
 constexpr qint64 ShortAddressSeconds = 900;  // when the service names no time, or one that has passed
 
 const Request DownloadUrls = Request("CloudPDSNet::getBatchDownloadFileUrls", "/file/batchGetDownloadUrl")
+                                 .login(Login::Anyone)
                                  .unusableAnswer(net::Unusable)
                                  .needsData();
-const Request DownloadUrl = Request("CloudPDSNet::getDownloadFilePDSUrl", "/file/getDownloadUrl").login(Login::Anyone).needsData();
-const Request RevisionUrl =
-    Request("CloudPDSNet::getDownloadFilePDSUrl(revision)", "/revision/getRevision").login(Login::Anyone).needsData();
+const Request DownloadUrl = Request("CloudPDSNet::getDownloadFilePDSUrl", "/file/getDownloadUrl")
+                                .login(Login::Anyone)
+                                .emptyAnswer(net::Unusable)
+                                .needsData();
+const Request RevisionUrl = Request("CloudPDSNet::getDownloadFilePDSUrl(revision)", "/revision/getRevision")
+                                .login(Login::Anyone)
+                                .emptyAnswer(net::Unusable)
+                                .needsData();
 const Request Listing =
-    Request("CloudPDSNet::batchGetDownloadUrl", "/file/list").login(Login::LoggedIn).emptyAnswer(net::Failed).needsData();
+    Request("CloudPDSNet::batchGetDownloadUrl", "/file/list").login(Login::LoggedIn).needsData();
 
-Request taskRequest(const char* name, const char* path) {
-    return Request(name, path).login(Login::Anyone).emptyAnswer(net::Failed);
-}
-const Request Trash = taskRequest("CloudPDSNet::batchTrash", "/recyclebin/batchTrash");
-const Request Restore = taskRequest("CloudPDSNet::batchRestore", "/recyclebin/batchRestore");
-const Request Delete = taskRequest("CloudPDSNet::batchDelete", "/file/batchDelete");
-const Request ClearBin = taskRequest("CloudPDSNet::recyclebinClear", "/recyclebin/clear");
-const Request Move = taskRequest("CloudPDSNet::batchMove", "/file/batchMove");
-const Request ListBin = taskRequest("CloudPDSNet::EnterRecycleBin", "/recyclebin/list");
+const Request Trash = Request("CloudPDSNet::batchTrash", "/recyclebin/batchTrash").login(Login::Anyone);
+const Request Restore = Request("CloudPDSNet::batchRestore", "/recyclebin/batchRestore").login(Login::Anyone);
+const Request Delete = Request("CloudPDSNet::batchDelete", "/file/batchDelete").login(Login::Anyone);
+const Request ClearBin = Request("CloudPDSNet::recyclebinClear", "/recyclebin/clear").login(Login::Anyone);
+const Request Move = Request("CloudPDSNet::batchMove", "/file/batchMove").login(Login::Anyone);
+const Request ListBin = Request("CloudPDSNet::EnterRecycleBin", "/recyclebin/list").login(Login::Anyone);
 
 const Request CreateFolder = Request("CloudPDSNet::createCatalog", "/file/create")
                                  .attempts(Tries, PauseMs)
-                                 .emptyAnswer(net::Failed)
                                  .needsData()
                                  .translate(pds::translateRefusedUpload)
                                  .giveUpOn(ErrorCodeManagement::isNoRetryErrorCode);
@@ -53,13 +55,13 @@ qint64 acceptExisting(const Reply& reply, qint64 code) {
 }
 const Request CreateCaptureFolder = Request("CloudPDSNet::createVideoCaptureCatalog", "/file/create")
                                         .attempts(Tries, PauseMs)
-                                        .emptyAnswer(net::Failed)
                                         .needsData()
                                         .translate(acceptExisting);
 const Request CheckExists = Request("CloudPDSNet::checkExits", "/file/checkExists")
                                 .login(Login::Anyone)
                                 .attempts(Tries, PauseMs)
-                                .emptyAnswer(net::Failed);
+                                .numericCode()
+                                .needsData();
 
 QString addressOf(const QJsonObject& item) {
     for (const char* key : {"cdnUrl", "downloadUrl", "url"}) {
@@ -73,7 +75,8 @@ qint64 remainingSeconds(const QJsonObject& item) {
     const QString expiration = item["expiration"].toString();
     qint64 end = 0;
     if (!pds::parseIsoDateTime(expiration, end)) {
-        if (!expiration.isEmpty()) CLOUD_LOG(level::warning) << "expiration format error? expiration = " << expiration;
+        if (!expiration.isEmpty())
+            CLOUD_LOG(level::warning) << "expiration format error? expiration = " << expiration;
         return ShortAddressSeconds;
     }
     const qint64 remaining = end - QDateTime::currentSecsSinceEpoch();
@@ -83,9 +86,9 @@ qint64 remainingSeconds(const QJsonObject& item) {
 // Whether the item gave the file an address; if not, why it failed stands in the file's error.
 bool takeAddress(const QJsonObject& item, CloudFile& file) {
     if (pds::readAudit(item) != net::Success) return false;
-    const QString error = item["errCode"].toString("0000");
-    if (error != "0000") {
-        file.error = net::resultOf(error);
+    const qint64 error = item.contains("errCode") ? net::resultOf(net::codeText(item["errCode"])) : 0;
+    if (error != net::Success) {
+        file.error = error;
         return false;
     }
     const QString url = addressOf(item);
@@ -93,6 +96,19 @@ bool takeAddress(const QJsonObject& item, CloudFile& file) {
     file.setDownloadUrl(url.toStdString());
     file.setDownloadUrlExpiredAt(remainingSeconds(item));
     return true;
+}
+
+// An empty page ends the folder, whatever cursor it comes with.
+qint64 readPage(const QJsonObject& data, CloudNetPDSBase::FileList& nodes, QString& next) {
+    const QJsonValue items = data["items"];
+    if (!items.isArray() && !items.isUndefined()) return net::Failed;
+    for (const QJsonValue& value : items.toArray()) {
+        const QJsonObject item = value.toObject();
+        if (item["type"].toString() == "folder") nodes.append(pds::readFolder(item));
+        if (item["type"].toString() == "file") nodes.append(pds::readFile(item));
+    }
+    next = items.toArray().isEmpty() ? QString() : data["nextPageCursor"].toString();
+    return net::Success;
 }
 
 }  // namespace
@@ -137,7 +153,8 @@ qint64 CloudPDSNet::getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&
 
 // ---- listing ----
 
-qint64 CloudPDSNet::batchGetDownloadUrl(const CloudContentReqBase& request, FileList& nodes, QString& nextCursor) {
+qint64 CloudPDSNet::batchGetDownloadUrl(const CloudContentReqBase& request, FileList& nodes,
+                                        QString& nextCursor) {
     if (request.catalogID.isEmpty()) {
         CLOUD_LOG(level::critical) << " catalogID of inputted parameter is empty.";
         return net::Failed;
@@ -149,17 +166,13 @@ qint64 CloudPDSNet::batchGetDownloadUrl(const CloudContentReqBase& request, File
     const QString cursor = request.range.pageCursor();
     if (!cursor.isEmpty()) body["pageInfo"] = QJsonObject{{"pageSize", PageSize}, {"pageCursor", cursor}};
     QString next;
-    const qint64 code = send(Listing, inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
-        for (const QJsonValue& value : reply.data["items"].toArray()) {
-            const QJsonObject item = value.toObject();
-            if (item["type"].toString() == "folder") nodes.append(pds::readFolder(item));
-            if (item["type"].toString() == "file") nodes.append(pds::readFile(item));
-        }
-        next = reply.data["nextPageCursor"].toString();
-        return qint64(net::Success);
-    }));
+    const qint64 code = send(
+        Listing, inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
+            return readPage(reply.data, nodes, next);
+        }));
     // A failure that happens to have this number must not read as another page.
     if (code != net::Success) return code == MorePages ? qint64(net::Failed) : code;
+    if (!next.isEmpty() && next == cursor) return net::Failed;  // the same page for ever
     nextCursor = next;
     return next.isEmpty() ? qint64(net::Success) : MorePages;
 }
@@ -199,18 +212,20 @@ qint64 CloudPDSNet::recyclebinClear(const batchTrashData&, QString& taskId) {
 
 qint64 CloudPDSNet::batchMove(const H5MoveContentsParam& request, QString& taskId) {
     const QJsonArray ids = QJsonArray::fromStringList(request.fileIds + request.folderIds);
-    const QJsonObject body{{"userId", request.account}, {"fileIds", ids}, {"toParentFileId", request.targetFolderId}};
+    const QJsonObject body{
+        {"userId", request.account}, {"fileIds", ids}, {"toParentFileId", request.targetFolderId}};
     return startTask(Move, inSafeBox(Call(body)), taskId);
 }
 
 qint64 CloudPDSNet::EnterRecycleBin() {
-    return send(ListBin, Call(QJsonObject{{"pageInfo", QJsonObject{{"pageSize", PageSize}, {"pageCursor", ""}}}}));
+    return send(ListBin,
+                Call(QJsonObject{{"pageInfo", QJsonObject{{"pageSize", PageSize}, {"pageCursor", ""}}}}));
 }
 
 // ---- folders and names ----
 
-qint64 CloudPDSNet::createCatalog(const CloudNetUploadRequestPDSParam& request, CloudNetUploadPDSResponse& response,
-                                  bool refuseRename) {
+qint64 CloudPDSNet::createCatalog(const CloudNetUploadRequestPDSParam& request,
+                                  CloudNetUploadPDSResponse& response, bool refuseRename) {
     const qint64 refused = checkLogin(CreateFolder);
     if (refused != net::Success) return refused;
     if (request.folderID.isEmpty()) {
@@ -222,9 +237,10 @@ qint64 CloudPDSNet::createCatalog(const CloudNetUploadRequestPDSParam& request, 
                      {"type", request.type},
                      {"contentHashAlgorithm", m_hashName}};
     if (refuseRename) body["fileRenameMode"] = "refuse";
-    return send(CreateFolder, inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
-        return pds::readCreatedUpload(reply, response);
-    }));
+    return send(CreateFolder,
+                inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
+                    return pds::readCreated(pds::NewNode::Folder, reply.data, response);
+                }));
 }
 
 qint64 CloudPDSNet::createVideoCaptureCatalog(QString& fileId) {
@@ -232,24 +248,22 @@ qint64 CloudPDSNet::createVideoCaptureCatalog(QString& fileId) {
                            {"name", QObject::tr("from video capture")},
                            {"type", "folder"},
                            {"fileRenameMode", "refuse"}};
-    Reply reply;
-    const qint64 code = send(CreateCaptureFolder, inSafeBox(Call(body)), reply);
-    if (code != net::Success) return code;
-    fileId = reply.data["fileId"].toString();
-    return fileId.isEmpty() ? qint64(net::Failed) : code;
+    return send(CreateCaptureFolder, inSafeBox(Call(body)).reading([&](const Reply& reply) {
+        fileId = reply.data["fileId"].toString();
+        return fileId.isEmpty() ? qint64(net::Failed) : qint64(net::Success);
+    }));
 }
 
-qint64 CloudPDSNet::checkExits(QString parentFileId, QString fileName, const QString& host, bool& exist, QString* fileType,
-                               QString* fileId) {
+qint64 CloudPDSNet::checkExits(QString parentFileId, QString fileName, const QString& host, bool& exist,
+                               QString* fileType, QString* fileId) {
     if (parentFileId.isEmpty() || fileName.isEmpty()) {
-        CLOUD_LOG(level::critical) << (parentFileId.isEmpty() ? " parentFileld is empty." : " fileName is empty.");
+        CLOUD_LOG(level::critical) << (parentFileId.isEmpty() ? " parentFileld is empty."
+                                                              : " fileName is empty.");
         return net::Failed;
     }
     Call call = inSafeBox(Call(QJsonObject{{"parentFileId", parentFileId}, {"fileName", fileName}}));
-    return send(CheckExists, call.to(host).reading([&](const Reply& reply) {
-        exist = reply.data["exist"].toBool();
-        if (fileType) *fileType = reply.data["fileType"].toString();
-        if (fileId) *fileId = reply.data["fileId"].toString();
-        return qint64(net::Success);
+    if (!host.isEmpty()) call.to(host);
+    return send(CheckExists, call.reading([&](const Reply& reply) {
+        return pds::readExistence(reply.data, exist, fileType, fileId);
     }));
 }

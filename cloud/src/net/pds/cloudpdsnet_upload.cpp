@@ -7,12 +7,14 @@
 #include "base/files/disks.h"
 #include "base/files/filehash.h"
 #include "base/log.h"
+#include "base/text/errorcodemanagement.h"
 #include "net/pds/answers.h"
 #include "net/pds/cloudpdsnet.h"
 #include "net/pds/pdsrequests.h"
 #include "net/pds/uploadhash.h"
 #include "net/pds/uploadhashpermits.h"
 #include "net/pds/uploadtasks.h"
+#include "platform/filetruth.h"
 
 struct CloudPDSNet::HashKind {
     QCryptographicHash::Algorithm algorithm;
@@ -25,48 +27,56 @@ constexpr int Tries = 3;
 constexpr int PauseMs = 1000;
 constexpr int PartsPerRequest = 100;
 constexpr int GroupExpireSeconds = 86400;
-constexpr int WantsMd5 = 2;  // the account's asset flag
+constexpr int WantsMd5 = 2;               // the account's asset flag
 constexpr qint64 NothingToCreate = 1000;  // of a batch; also a number that services use for an invalid login
-constexpr qint64 BatchNotSent = 4;
+constexpr qint64 BatchNotAnswered = 4;
+constexpr qint64 BatchAnswerEmpty = 2;
 
 // The service doesn't know the file that the upload would replace.
 constexpr qint64 UnknownFile[] = {4000010, 2010105};
-bool isUnknownFile(qint64 code) { return code == UnknownFile[0] || code == UnknownFile[1]; }
-bool endsCreation(qint64 code) { return isUnknownFile(code) || code == 4000012 || code == 1000001 || code == 1909011500; }
+bool isUnknownFile(qint64 code) {
+    return code == UnknownFile[0] || code == UnknownFile[1];
+}
+bool endsCreation(qint64 code) {
+    return isUnknownFile(code) || code == 4000012 || code == 1000001 || code == 1909011500 ||
+           ErrorCodeManagement::isNoRetryErrorCode(code);
+}
 
 Request creation(const char* name, const char* path) {
     return Request(name, path)
         .attempts(Tries, PauseMs)
-        .emptyAnswer(net::Failed)
         .needsData()
         .translate(pds::translateRefusedUpload)
         .giveUpOn(endsCreation);
 }
 const Request CreateFile = creation("CloudPDSNet::getUploadFilePDSUrl", "/file/create");
-const Request CreateGroupFile = creation("CloudPDSNet::getUploadFilePDSUrl(group)", "/dynamic/circle/file/create").shared();
-const Request CreateFamilyFile = creation("CloudPDSNet::getUploadFilePDSUrl(family)", "/dynamic/file/create").shared();
+const Request CreateGroupFile =
+    creation("CloudPDSNet::getUploadFilePDSUrl(group)", "/dynamic/circle/file/create").shared();
+const Request CreateFamilyFile =
+    creation("CloudPDSNet::getUploadFilePDSUrl(family)", "/dynamic/file/create").shared();
 
 const Request BatchCreate = Request("CloudPDSNet::uploadBatchCreateFiles", "/file/batchCreate")
                                 .login(Request::Login::Anyone)
-                                .emptyAnswer(2)
+                                .emptyAnswer(BatchAnswerEmpty)
                                 .needsData();
-const Request BatchCreateShared = Request(BatchCreate).shared();
+const Request BatchCreateShared =
+    Request(BatchCreate, "CloudPDSNet::uploadBatchCreateFiles(shared)").shared();
 
-const Request PartUrls = Request("CloudPDSNet::getUploadUrl", "/file/getUploadUrl")
-                             .attempts(Tries, PauseMs)
-                             .emptyAnswer(net::Failed)
-                             .needsData();
-const Request PartUrlsShared =
-    Request("CloudPDSNet::getUploadUrl(shared)", "/dynamic/file/getUploadUrl").attempts(Tries, PauseMs).emptyAnswer(net::Failed).needsData().shared();
+const Request PartUrls =
+    Request("CloudPDSNet::getUploadUrl", "/file/getUploadUrl").attempts(Tries, PauseMs).needsData();
+const Request PartUrlsShared = Request("CloudPDSNet::getUploadUrl(shared)", "/dynamic/file/getUploadUrl")
+                                   .attempts(Tries, PauseMs)
+                                   .needsData()
+                                   .shared();
 
-const Request Complete = Request("CloudPDSNet::uploadComplete", "/file/complete").emptyAnswer(net::Failed);
+const Request Complete("CloudPDSNet::uploadComplete", "/file/complete");
 const Request CompleteShared =
-    Request("CloudPDSNet::uploadComplete(shared)", "/dynamic/file/complete").emptyAnswer(net::Failed).shared();
-const Request BatchComplete =
-    Request("CloudPDSNet::batchUploadComplete", "/file/batchComplete").emptyAnswer(net::Failed).needsData();
-const Request BatchCompleteShared = Request(BatchComplete).shared();
+    Request("CloudPDSNet::uploadComplete(shared)", "/dynamic/file/complete").shared();
+const Request BatchComplete = Request("CloudPDSNet::batchUploadComplete", "/file/batchComplete").needsData();
+const Request BatchCompleteShared =
+    Request(BatchComplete, "CloudPDSNet::batchUploadComplete(shared)").shared();
 const Request UploadedParts =
-    Request("CloudPDSNet::getUploadedParts", "/file/listUploadedParts").emptyAnswer(net::Failed).needsData();
+    Request("CloudPDSNet::getUploadedParts", "/file/listUploadedParts").needsData().refusedAs(net::Failed);
 
 QString utcText(const QDateTime& time) {
     QString text;
@@ -82,20 +92,42 @@ void addLocalTimes(const QString& path, QJsonObject& body) {
     body["localUpdatedAt"] = utcText(modified);
 }
 
-QJsonArray onePart(qint64 size) { return {QJsonObject{{"partNumber", 1}, {"partSize", size}}}; }
+QJsonArray onePart(qint64 size) {
+    return {QJsonObject{{"partNumber", 1}, {"partSize", size}}};
+}
+
+// What the service said of one file of a batch.
+qint64 readBatchItem(const QJsonObject& item, CreatedUpload& upload) {
+    const qint64 result = net::resultOf(net::codeText(item["code"]));
+    if (result != net::Success) return result;
+    const QJsonObject data = item["data"].toObject();
+    upload.fileId = data["fileId"].toString();
+    upload.uploadId = data["uploadId"].toString();
+    upload.uploadUrl = data["partInfos"].toArray().first().toObject()["uploadUrl"].toString();
+    upload.thumbnailUrl = pds::pickThumbnailUrl(data["file"].toObject()["thumbnailUrls"].toArray());
+    if (upload.thumbnailUrl.isEmpty())
+        upload.thumbnailUrl = pds::pickThumbnailUrl(data["thumbnailUrls"].toArray());
+    upload.complete = data["rapidUpload"].toBool() || data["exist"].toBool();
+    const bool canGoOn = upload.complete || !upload.uploadId.isEmpty();
+    return canGoOn && !upload.fileId.isEmpty() ? net::Success : net::Failed;
+}
 
 }  // namespace
 
-CloudPDSNet::HashKind CloudPDSNet::hashKind(int businessType, const QString& sharedName) const {
-    const QString name = isSharedSpace(businessType) ? sharedName : m_hashName;
-    const bool isSha1 = isSharedSpace(businessType) ? name.compare("sha1", Qt::CaseInsensitive) == 0
-                                                    : name.compare("sha256", Qt::CaseInsensitive) != 0;
+CloudPDSNet::HashKind CloudPDSNet::routeHash() const {
+    const bool isSha256 = m_hashName.compare("sha256", Qt::CaseInsensitive) == 0;
+    return {isSha256 ? QCryptographicHash::Sha256 : QCryptographicHash::Sha1, m_hashName};
+}
+
+CloudPDSNet::HashKind CloudPDSNet::sharedHash(const QString& name) {
+    const bool isSha1 = name.compare("sha1", Qt::CaseInsensitive) == 0;
     return {isSha1 ? QCryptographicHash::Sha1 : QCryptographicHash::Sha256, name};
 }
 
 void CloudPDSNet::addUserRegion(QJsonObject& body) const {
     if (m_accountData.provinceCode.isEmpty() || m_accountData.areaCode.isEmpty()) return;
-    body["userRegion"] = QJsonObject{{"provinceCode", m_accountData.provinceCode}, {"cityCode", m_accountData.areaCode}};
+    body["userRegion"] =
+        QJsonObject{{"provinceCode", m_accountData.provinceCode}, {"cityCode", m_accountData.areaCode}};
 }
 
 // ---- one file ----
@@ -110,23 +142,29 @@ qint64 CloudPDSNet::hashForUpload(const CloudNetUploadRequestPDSParam& request, 
         code = permit.result();
         if (code == net::Success) {
             code = pds::makeUploadSlice(request.localPath, request.size, hash.algorithm, request.stopFunc,
-                                        request.hashProgressFunc, *response.sliceQueue, response.m_strContentHash, md5);
+                                        request.hashProgressFunc, *response.sliceQueue,
+                                        response.m_strContentHash, md5);
         }
     } else if (request.stopFunc && request.stopFunc()) {
         code = net::StopRequested;
     } else {
         response.m_strContentHash = FileHash(request.localPath, hash.algorithm, request.size, md5);
-        if (response.m_strContentHash.isEmpty()) code = net::Failed;
+        // Another size than the announced one: the digest is of other bytes.
+        const bool isAnnouncedFile = getFileSize(request.localPath) == request.size;
+        if (response.m_strContentHash.isEmpty() || !isAnnouncedFile) code = net::Failed;
     }
     tasks->hashing(request.lsid, false);
-    return code == net::Success || code == net::StopRequested ? code : pds::checkLocalFileReadable(request.localPath);
+    return code == net::Success || code == net::StopRequested
+               ? code
+               : pds::checkLocalFileReadable(request.localPath);
 }
 
 QJsonObject CloudPDSNet::fileBody(const CloudNetUploadRequestPDSParam& request, const HashKind& hash,
                                   const CloudNetUploadPDSResponse& response, const QString& md5) const {
     const int type = request.businessType;
     const bool album = type == FamilyAlbumSpace, group = type == GroupSpace;
-    const bool keepsName = album && request.renamePolicy != CloudNetUploadRequestPDSParam::RenameAutomatically;
+    const bool keepsName =
+        album && request.renamePolicy != CloudNetUploadRequestPDSParam::RenameAutomatically;
     QJsonObject body{{"name", CXFileInfo(request.localPath).fileName()},
                      {"type", request.type},
                      {"contentHash", response.m_strContentHash},
@@ -171,7 +209,8 @@ QJsonObject CloudPDSNet::fileBody(const CloudNetUploadRequestPDSParam& request, 
     return body;
 }
 
-qint64 CloudPDSNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& request, CloudNetUploadPDSResponse& response) {
+qint64 CloudPDSNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& request,
+                                        CloudNetUploadPDSResponse& response) {
     const qint64 refused = checkLogin(CreateFile);
     if (refused != net::Success) return refused;
     if (request.folderID.isEmpty()) {
@@ -182,21 +221,25 @@ qint64 CloudPDSNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& req
         CLOUD_LOG(level::critical) << "dynamicId empty, skip circle create (publish failed or no dynamic id)";
         return net::Failed;
     }
-    const HashKind hash =
-        hashKind(request.businessType, request.hashAlgorithm == QCryptographicHash::Sha1 ? "SHA1" : "SHA256");
+    const bool shared = isSharedSpace(request.businessType);
+    const bool usesSha1 = request.hashAlgorithm == QCryptographicHash::Sha1;
+    const HashKind hash = shared ? sharedHash(usesSha1 ? "SHA1" : "SHA256") : routeHash();
     QString md5;
-    const bool wantsMd5 = m_accountData.userAssetFlag == WantsMd5 && request.type.compare("file", Qt::CaseInsensitive) == 0;
+    const bool wantsMd5 = m_accountData.userAssetFlag == WantsMd5 &&
+                          request.type.compare("file", Qt::CaseInsensitive) == 0 &&
+                          !(shared && response.sliceQueue);
     const qint64 unreadable = hashForUpload(request, hash, response, wantsMd5 ? &md5 : nullptr);
     if (unreadable != net::Success) return unreadable;
     if (response.sliceQueue && response.sliceQueue->isEmpty()) return net::Failed;
 
-    const Request& type = request.businessType == GroupSpace       ? CreateGroupFile
-                          : isSharedSpace(request.businessType) ? CreateFamilyFile
-                                                                : CreateFile;
+    const Request& type = request.businessType == GroupSpace ? CreateGroupFile
+                          : shared                           ? CreateFamilyFile
+                                                             : CreateFile;
     const auto create = [&] {
-        const Call call = inSafeBox(Call(fileBody(request, hash, response, md5)), request.businessType == SafeBoxSpace);
+        const Call call =
+            inSafeBox(Call(fileBody(request, hash, response, md5)), request.businessType == SafeBoxSpace);
         return send(type, withUrlType(call).unless(request.stopFunc).reading([&](const Reply& reply) {
-            return pds::readCreatedUpload(reply, response);
+            return pds::readCreated(pds::NewNode::File, reply.data, response);
         }));
     };
     const qint64 code = create();
@@ -207,49 +250,62 @@ qint64 CloudPDSNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& req
 
 // ---- many files ----
 
+bool CloudPDSNet::describeForBatch(CloudFile& file, const HashKind& hash, bool keepsName, QJsonObject& body,
+                                   CreatedUpload& facts) const {
+    const QString path = file.getlocalPath();
+    const CXFileInfo info(path);
+    const bool isSendable =
+        (info.isFile() || info.isSymLink()) && !IsCloudFile(path) && !isNameExceedMaxLength(info.fileName());
+    if (!isSendable) return false;
+    const FileStamp stamp = fileStamp(path);
+    QString md5;
+    const bool wantsMd5 = m_accountData.userAssetFlag == WantsMd5;
+    facts.contentHash = FileHash(path, hash.algorithm, 0, wantsMd5 ? &md5 : nullptr);
+    facts.localUpdateTime = info.lastModified();
+    if (facts.contentHash.isEmpty() || fileStamp(path) != stamp) return false;
+    file.size = stamp.size;
+    body = {{"parentFileId", pds::parentId(file.getpsid())},
+            {"contentHashAlgorithm", hash.name},
+            {"contentHash", facts.contentHash},
+            {"name", info.fileName()},
+            {"type", "file"},
+            {"size", stamp.size},
+            {"parallelUpload", true},
+            {"partInfos", onePart(stamp.size)},
+            {"fileRenameMode", keepsName && file.error == 0 ? "force_rename" : "auto_rename"}};
+    addLocalTimes(path, body);
+    if (wantsMd5) {
+        file.setMD5(md5);
+        body["contentMd5"] = md5;
+    }
+    if (!file.getsid().isEmpty()) body["fileId"] = file.getsid();
+    return true;
+}
+
 qint64 CloudPDSNet::uploadBatchCreateFiles(FileList& files, FileList& created, FileList& failed) {
     if (files.isEmpty()) return NothingToCreate;
     const int businessType = files.first() ? files.first()->businessType.loadAcquire() : int(PersonalSpace);
-    const HashKind hash = hashKind(businessType, m_hashName);
-    const bool wantsMd5 = m_accountData.userAssetFlag == WantsMd5;
-
     QJsonArray requests;
-    QMap<QString, QSharedPointer<CloudFile>> sent;  // by local id
-    QMap<QString, CreatedUpload> facts;
+    struct Sent {
+        QSharedPointer<CloudFile> file;
+        CreatedUpload facts;
+    };
+    QMap<QString, Sent> sent;  // by local id
     for (const FilePtr& node : qAsConst(files)) {
-        const auto file = node.dynamicCast<CloudFile>();
-        const QString path = file ? file->getlocalPath() : QString();
-        const CXFileInfo info(path);
-        const bool sendable = file && (info.isFile() || info.isSymLink()) && !IsCloudFile(path) &&
-                              !isNameExceedMaxLength(info.fileName());
-        QString md5;
-        const QString digest = sendable ? FileHash(path, hash.algorithm, 0, wantsMd5 ? &md5 : nullptr) : QString();
-        if (digest.isEmpty()) {
-            CLOUD_LOG(level::warning) << " local file can't be sent, path = " << path;
+        Sent entry{node.dynamicCast<CloudFile>(), {}};
+        QJsonObject body;
+        // Two files under one id couldn't be told apart in the answer.
+        const bool isDescribed =
+            entry.file && !sent.contains(entry.file->getlsid()) &&
+            describeForBatch(*entry.file, routeHash(), businessType == FamilyAlbumSpace, body, entry.facts);
+        if (!isDescribed) {
+            CLOUD_LOG(level::warning) << " local file can't be sent, path = "
+                                      << (entry.file ? entry.file->getlocalPath() : QString());
             failed.append(node);
             continue;
         }
-        file->size = getFileSize(path);
-        if (wantsMd5) file->setMD5(md5);
-        CreatedUpload& known = facts[file->getlsid()];
-        known.contentHash = digest;
-        known.localUpdateTime = info.lastModified();
-        sent[file->getlsid()] = file;
-
-        const bool keepsName = businessType == FamilyAlbumSpace && file->error == 0;
-        QJsonObject body{{"parentFileId", pds::parentId(file->getpsid())},
-                         {"contentHashAlgorithm", hash.name},
-                         {"contentHash", digest},
-                         {"name", info.fileName()},
-                         {"type", "file"},
-                         {"size", file->size.loadAcquire()},
-                         {"parallelUpload", true},
-                         {"partInfos", onePart(file->size)},
-                         {"fileRenameMode", keepsName ? "force_rename" : "auto_rename"}};
-        addLocalTimes(path, body);
-        if (wantsMd5) body["contentMd5"] = md5;
-        if (!file->getsid().isEmpty()) body["fileId"] = file->getsid();
-        requests.append(QJsonObject{{"id", file->getlsid()}, {"body", body}});
+        requests.append(QJsonObject{{"id", entry.file->getlsid()}, {"body", body}});
+        sent[entry.file->getlsid()] = entry;
     }
     if (requests.isEmpty()) return NothingToCreate;
 
@@ -259,37 +315,26 @@ qint64 CloudPDSNet::uploadBatchCreateFiles(FileList& files, FileList& created, F
     const Call call = shared ? Call(body) : inSafeBox(inBatch(Call(body)), businessType == SafeBoxSpace);
     Reply reply;
     const qint64 code = send(shared ? BatchCreateShared : BatchCreate, call, reply);
-    if (code != net::Success) return reply.answered ? code : qint64(BatchNotSent);
+    if (code != net::Success) return reply.sent && !reply.answered ? qint64(BatchNotAnswered) : code;
     if (!reply.data["subResponseList"].isArray()) return net::Failed;
 
     const auto tasks = UploadTasks::installed();
     for (const QJsonValue& value : reply.data["subResponseList"].toArray()) {
-        const QJsonObject item = value.toObject(), data = item["data"].toObject();
-        const QString id = item["id"].toString();
-        const auto file = sent.take(id);
-        if (!file) continue;
-        const qint64 result = net::resultOf(item["code"].toString());
-        if (result != net::Success || data["fileId"].toString().isEmpty()) {
-            file->error = result != net::Success ? result : qint64(net::Failed);
-            failed.append(file);
-            continue;
-        }
-        CreatedUpload& upload = facts[id];
-        upload.fileId = data["fileId"].toString();
-        upload.uploadId = data["uploadId"].toString();
-        upload.uploadUrl = data["partInfos"].toArray().first().toObject()["uploadUrl"].toString();
-        upload.thumbnailUrl = pds::pickThumbnailUrl(data["file"].toObject()["thumbnailUrls"].toArray());
-        if (upload.thumbnailUrl.isEmpty()) upload.thumbnailUrl = pds::pickThumbnailUrl(data["thumbnailUrls"].toArray());
-        upload.complete = data["rapidUpload"].toBool() || data["exist"].toBool();
-        tasks->created(file, upload);
-        created.append(file);
+        const QJsonObject item = value.toObject();
+        Sent entry = sent.take(item["id"].toString());
+        if (!entry.file) continue;
+        const qint64 result = readBatchItem(item, entry.facts);
+        if (result == net::Success)
+            tasks->created(entry.file, entry.facts);
+        else
+            entry.file->error = result;
+        (result == net::Success ? created : failed).append(entry.file);
     }
-    for (const auto& unanswered : qAsConst(sent)) failed.append(unanswered);
+    for (const Sent& unanswered : qAsConst(sent)) failed.append(unanswered.file);
     return net::Success;
 }
 
 qint64 CloudPDSNet::batchUploadComplete(FileList& files) {
-    if (files.isEmpty()) return net::Success;
     QJsonArray requests;
     for (int i = 0; i < files.size(); ++i) {
         const auto file = files[i].dynamicCast<CloudFile>();
@@ -300,6 +345,7 @@ qint64 CloudPDSNet::batchUploadComplete(FileList& files) {
                                {"contentHash", file->getHASH()}};
         requests.append(QJsonObject{{"id", QString::number(i + 1)}, {"body", body}});
     }
+    if (requests.isEmpty()) return net::Success;
     const int businessType = files.first() ? files.first()->businessType.loadAcquire() : int(PersonalSpace);
     const Call call(QJsonObject{{"subRequestList", requests}});
     const bool shared = isSharedSpace(businessType);
@@ -311,19 +357,22 @@ qint64 CloudPDSNet::batchUploadComplete(FileList& files) {
     QMap<int, qint64> results;
     for (const QJsonValue& value : reply.data["subResponseList"].toArray()) {
         const QJsonObject item = value.toObject();
-        results[item["id"].toString().toInt()] = net::resultOf(item["code"].toString());
+        const qint64 result = net::resultOf(net::codeText(item["code"]));
+        results[item["id"].toString().toInt()] = result;
+        checkError(result);
     }
     // A file that the service didn't name has not been confirmed.
     for (int i = 0; i < files.size(); ++i) {
-        if (files[i]) files[i]->error = results.value(i + 1, net::Failed);
+        if (files[i].dynamicCast<CloudFile>()) files[i]->error = results.value(i + 1, net::Failed);
     }
     return code;
 }
 
 // ---- addresses of parts ----
 
-qint64 CloudPDSNet::askForPartUrls(CloudNetUploadPDSResponse& response, QString& uploadUrl, const QString& localPath,
-                                   qint64 size, const QVector<int>* parts, int businessType, const Params& params) {
+qint64 CloudPDSNet::askForPartUrls(CloudNetUploadPDSResponse& response, QString& uploadUrl,
+                                   const QString& localPath, qint64 size, const QVector<int>* parts,
+                                   int businessType, const Params& params) {
     const bool shared = isSharedSpace(businessType);
     const Request& type = shared ? PartUrlsShared : PartUrls;
     const qint64 refused = checkLogin(type);
@@ -332,8 +381,9 @@ qint64 CloudPDSNet::askForPartUrls(CloudNetUploadPDSResponse& response, QString&
         CLOUD_LOG(level::critical) << " fileId or uploadId of inputted parameter is empty.";
         return net::Failed;
     }
-    const HashKind hash = hashKind(businessType, params["hashName"]);
-    if (response.m_strContentHash.isEmpty()) response.m_strContentHash = FileHash(localPath, hash.algorithm, size);
+    const HashKind hash = shared ? sharedHash(params["hashName"]) : routeHash();
+    if (response.m_strContentHash.isEmpty())
+        response.m_strContentHash = FileHash(localPath, hash.algorithm, size);
 
     QVector<QJsonArray> batches;
     if (!response.sliceQueue) batches.append(onePart(size));
@@ -348,7 +398,8 @@ qint64 CloudPDSNet::askForPartUrls(CloudNetUploadPDSResponse& response, QString&
     if (batches.isEmpty()) return parts ? qint64(net::Success) : qint64(net::Failed);
 
     for (const QJsonArray& batch : qAsConst(batches)) {
-        QJsonObject body{{"fileId", response.m_strFileId}, {"uploadId", response.m_strUploadId}, {"partInfos", batch}};
+        QJsonObject body{
+            {"fileId", response.m_strFileId}, {"uploadId", response.m_strUploadId}, {"partInfos", batch}};
         if (response.sliceQueue) body["parallelUpload"] = true;
         if (shared) {
             body["groupId"] = params["groupId"];
@@ -357,32 +408,39 @@ qint64 CloudPDSNet::askForPartUrls(CloudNetUploadPDSResponse& response, QString&
             addUserRegion(body);
         }
         const Call call = withUrlType(inSafeBox(Call(body), businessType == SafeBoxSpace));
-        const qint64 code = send(type, Call(call).reading([&](const Reply& reply) { return pds::readPartUrls(reply.data, response); }));
+        const qint64 code = send(type, Call(call).reading([&](const Reply& reply) {
+            return pds::readPartUrls(reply.data, response);
+        }));
         uploadUrl = response.m_strUploadUrl;
         if (code != net::Success) return code;
     }
     return net::Success;
 }
 
-qint64 CloudPDSNet::getUploadUrl(CloudNetUploadPDSResponse& response, QString& uploadUrl, QString localPath, qint64 size,
-                                 const QVector<int>& parts, const int& businessType, const Params& params) {
+qint64 CloudPDSNet::getUploadUrl(CloudNetUploadPDSResponse& response, QString& uploadUrl, QString localPath,
+                                 qint64 size, const QVector<int>& parts, const int& businessType,
+                                 const Params& params) {
     return askForPartUrls(response, uploadUrl, localPath, size, &parts, businessType, params);
 }
 
-qint64 CloudPDSNet::getUploadUrl(CloudNetUploadPDSResponse& response, QString& uploadUrl, QString localPath, qint64 size,
-                                 const int& businessType, const Params& params) {
+qint64 CloudPDSNet::getUploadUrl(CloudNetUploadPDSResponse& response, QString& uploadUrl, QString localPath,
+                                 qint64 size, const int& businessType, const Params& params) {
     return askForPartUrls(response, uploadUrl, localPath, size, nullptr, businessType, params);
 }
 
 // ---- the end of an upload ----
 
 qint64 CloudPDSNet::uploadComplete(int, const Params& params, CloudNetUploadPDSResponse& response) {
-    const QJsonObject body{{"accountUserId", m_accountData.userDomainId}, {"groupId", params["groupId"]},
-                           {"fileId", response.m_strFileId},              {"uploadId", response.m_strUploadId},
-                           {"contentHashAlgorithm", params["hashName"]},  {"contentHash", response.m_strContentHash}};
+    const QJsonObject body{{"accountUserId", m_accountData.userDomainId},
+                           {"groupId", params["groupId"]},
+                           {"fileId", response.m_strFileId},
+                           {"uploadId", response.m_strUploadId},
+                           {"contentHashAlgorithm", params["hashName"]},
+                           {"contentHash", response.m_strContentHash}};
     Reply reply;
     const qint64 code = send(CompleteShared, Call(body), reply);
-    if (code == net::Success) response.m_strThumbnailUrl = pds::pickThumbnailUrl(reply.data["thumbnailUrls"].toArray());
+    if (code == net::Success)
+        response.m_strThumbnailUrl = pds::pickThumbnailUrl(reply.data["thumbnailUrls"].toArray());
     return code;
 }
 
@@ -393,32 +451,36 @@ qint64 CloudPDSNet::uploadComplete(CloudNetUploadPDSResponse& response, int busi
                            {"contentHash", response.m_strContentHash}};
     Reply reply;
     const qint64 code = send(Complete, inSafeBox(Call(body), businessType == SafeBoxSpace), reply);
-    if (code == net::Success) response.m_strThumbnailUrl = pds::pickThumbnailUrl(reply.data["thumbnailUrls"].toArray());
+    if (code == net::Success)
+        response.m_strThumbnailUrl = pds::pickThumbnailUrl(reply.data["thumbnailUrls"].toArray());
     return code;
 }
 
-qint64 CloudPDSNet::getUploadedParts(const CloudNetUploadPDSResponse& response, QVector<SliceUploadInfo>& parts) {
+qint64 CloudPDSNet::getUploadedParts(const CloudNetUploadPDSResponse& response,
+                                     QVector<SliceUploadInfo>& parts) {
     const qint64 refused = checkLogin(UploadedParts);
     if (refused != net::Success) return refused;
     if (!response.sliceQueue) return net::Success;
     if (response.sliceQueue->isEmpty()) return net::Failed;
     for (int first = 0; first < response.sliceQueue->size(); first += PartsPerRequest) {
         const QJsonObject page{{"pageSize", PartsPerRequest}, {"pageCursor", QString::number(first)}};
-        const QJsonObject body{{"fileId", response.m_strFileId}, {"uploadId", response.m_strUploadId}, {"pageInfo", page}};
-        const qint64 code = send(UploadedParts, inSafeBox(Call(body)).reading([&](const Reply& reply) -> qint64 {
-            if (!reply.data["uploadedParts"].isArray()) return net::Failed;
-            for (const QJsonValue& value : reply.data["uploadedParts"].toArray()) {
-                const QJsonObject listed = value.toObject();
-                SliceUploadInfo part;
-                part.sid = reply.data["fileId"].toString();
-                part.taskId = reply.data["uploadId"].toString();
-                part.partIndex = listed["partNumber"].toInt();
-                part.partSize = pds::toInt64(listed["partSize"]);
-                part.etag = listed["etag"].toString().remove('"').toUpper();
-                parts.append(part);
-            }
-            return net::Success;
-        }));
+        const QJsonObject body{
+            {"fileId", response.m_strFileId}, {"uploadId", response.m_strUploadId}, {"pageInfo", page}};
+        const qint64 code =
+            send(UploadedParts, inSafeBox(Call(body)).reading([&](const Reply& reply) -> qint64 {
+                if (!reply.data["uploadedParts"].isArray()) return net::Failed;
+                for (const QJsonValue& value : reply.data["uploadedParts"].toArray()) {
+                    const QJsonObject listed = value.toObject();
+                    SliceUploadInfo part;
+                    part.sid = reply.data["fileId"].toString();
+                    part.taskId = reply.data["uploadId"].toString();
+                    part.partIndex = listed["partNumber"].toInt();
+                    part.partSize = pds::toInt64(listed["partSize"]);
+                    part.etag = listed["etag"].toString().remove('"').toUpper();
+                    parts.append(part);
+                }
+                return net::Success;
+            }));
         if (code != net::Success) return code;
     }
     return net::Success;

@@ -5,13 +5,31 @@
 #include <QJsonObject>
 #include <cerrno>
 
+#include "account/accountnetconfig.h"
 #include "base/files/cxfileinfo.h"
 #include "net/resultcodes.h"
 #include "platform/systemerror.h"
 
 namespace pds {
 
-QString parentId(const QString& folderId) { return folderId == "00019700101000000001" ? QStringLiteral("/") : folderId; }
+QMap<QString, QString> baseHeaders(int belongsPlatform) {
+    const NetConfigValues config = AccountNetConfig::instance()->values();
+    return {{"x-yun-device-id", config.deviceId + "-ENDIN"},
+            {"Accept", "*/*"},
+            {"Connection", "keep-alive"},
+            {"x-yun-module-type", "100"},
+            {"x-yun-op-type", "1"},
+            {"x-yun-api-version", "v1"},
+            {"x-yun-svc-type", "1"},
+            {"x-yun-client-info",
+             belongsPlatform == SecondPlatform ? config.clientInfoPlatform2 : config.clientInfo},
+            {"x-yun-market-source", config.marketSource},
+            {"x-yun-app-channel", config.appChannel}};
+}
+
+QString parentId(const QString& folderId) {
+    return folderId == "00019700101000000001" ? QStringLiteral("/") : folderId;
+}
 
 QJsonObject describePart(const SliceUploadInfo& part, int hashAlgorithm) {
     QJsonObject description{{"partNumber", part.partIndex}, {"partSize", part.partSize}};

@@ -1,0 +1,13 @@
+#pragma once
+// What an answer says of the request as a whole, before anybody looks at what it brought.
+//
+// Fills the reply's codeText, message, json, data and xml, and returns its result: 0, the service's code, or
+// what the description gives for an answer that can't be read. A further form of envelope is a further reader
+// in the source file.
+#include "net/request.h"
+
+namespace net {
+
+qint64 readEnvelope(const RequestOptions& type, Reply& reply);
+
+}  // namespace net

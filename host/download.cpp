@@ -1,0 +1,86 @@
+// Steps of a download: get the address and what the bytes are of; make the partial file ready, as an earlier
+// run left it or anew; let the bytes arrive; give the file its name.
+#include <QDir>
+#include <QFileInfo>
+
+#include "base/files/cxfileinfo.h"
+#include "base/files/disks.h"
+#include "host/failure.h"
+#include "host/filetransfer.h"
+#include "host/interruption.h"
+#include "transfer/downloadermanager.h"
+#include "transfer/downloadinprogress.h"
+#include "transfer/sliceplan.h"
+
+namespace {
+const QString PartialSuffix = ".CloudDownload";
+
+struct Download {
+    const QString id;  // of the file at the service
+    const QString path, partialPath;
+    const QSharedPointer<CloudNetPDSBase> net;
+    Progress& progress;
+    CloudNetDownloadPDSResponse address = {};
+
+    qint64 run() {
+        const qint64 code = fetchAddress();
+        if (code != net::Success) return code;
+        taskDatabase();
+        const DownloadSource source{
+            address.m_llSize, address.m_strContentHash, address.m_strContentHashAlgorithm, {}};
+        DownloadInProgress download(partialPath, id, transferId("download", path, id), source);
+        QFile device;
+        SliceDownloadQueue parts(device);
+        int result = download.prepareSlices(parts, defaultDownloadSliceSize);
+        if (result == TransferResult::Success) result = receive(parts);
+        return result == TransferResult::Success ? download.finish(path) : result;
+    }
+
+    int receive(SliceDownloadQueue& parts) {
+        const auto showProgress = [&] { progress.reach(sumSliceBytes(parts.slices, address.m_llSize)); };
+        const qint64 missing = address.m_llSize - sumSliceBytes(parts.slices);
+        if (CheckClass::getDiskFreeSpace(partialPath) < quint64(missing) >> 20)
+            return TransferResult::DiskWriteFailed;
+        setDownloadAddresses(parts.slices, address.m_strDownloadUrl, {});
+
+        DownloaderManager manager(partialPath, parts, isInterrupted);
+        manager.setRefreshUrlCallback([this](QString& url, QString&) {
+            const qint64 code = fetchAddress();
+            url = address.m_strDownloadUrl;
+            return code;
+        });
+        manager.setSpeedCallback([&] {
+            showProgress();
+            if (isInterrupted()) manager.stop(TransferResult::StopRequested);
+        });
+        showProgress();
+        const int code = manager.start();
+        showProgress();
+        return code;
+    }
+
+    qint64 fetchAddress() {
+        address = {};
+        return net->getDownloadFilePDSUrl({PersonalSpace, id, {}}, address);
+    }
+};
+}  // namespace
+
+bool isPartialFile(const QString& name) {
+    return name.endsWith(PartialSuffix);
+}
+
+QString downloadFile(const RemoteDrive& drive, const RemoteDrive::Item& file, const QString& path,
+                     Progress& progress) {
+    const QFileInfo there(path);
+    if (there.isDir()) throw Failure{Failure::General, "There is a folder " + path + " already."};
+    if (there.exists() && hasSameContent(path, file, progress)) return "unchanged";
+
+    const QString partialPath = there.dir().filePath(safeLocalName(file->getsid() + PartialSuffix));
+    Download download{file->getsid(), path, partialPath, drive.client(), progress};
+    for (int tries = 1;; ++tries) {
+        const qint64 code = download.run();
+        if (code == net::Success) return "downloaded";
+        if (!isWorthAnotherTry(code, tries)) throw Failure::of(code, path);
+    }
+}

@@ -1,0 +1,22 @@
+#include "host/interruption.h"
+
+#include <signal.h>
+
+#include <atomic>
+#include <initializer_list>
+
+namespace {
+std::atomic<bool> interrupted{false};
+static_assert(std::atomic<bool>::is_always_lock_free, "a signal handler may touch nothing else");
+}  // namespace
+
+void catchInterruptions() {
+    struct sigaction action {};
+    action.sa_handler = [](int) { interrupted = true; };
+    action.sa_flags = SA_RESTART | int(SA_RESETHAND);
+    for (const int signal : {SIGINT, SIGTERM, SIGHUP}) sigaction(signal, &action, nullptr);
+}
+
+bool isInterrupted() {
+    return interrupted;
+}

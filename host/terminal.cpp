@@ -1,0 +1,61 @@
+#include "host/terminal.h"
+
+#include <unistd.h>
+
+#include <QLocale>
+
+namespace {
+const QByteArray EraseLine = "\r\x1b[K", CutLine = "\x1b[?7l", WrapLines = "\x1b[?7h";
+
+// Names come from anywhere, and a terminal would obey the control characters in them.
+QByteArray printable(QString text) {
+    for (QChar& letter : text)
+        if (letter.category() == QChar::Other_Control && letter != '\n') letter = '?';
+    return text.toLocal8Bit();
+}
+
+void put(FILE* stream, const QByteArray& bytes) {
+    fwrite(bytes.constData(), 1, size_t(bytes.size()), stream);
+    fflush(stream);
+}
+}  // namespace
+
+Terminal& Terminal::instance() {
+    static auto& terminal = *new Terminal;  // the library may have something to say until the very end
+    return terminal;
+}
+
+Terminal::Terminal() : interactive(isatty(STDOUT_FILENO)) {}
+
+void Terminal::print(const QString& text) {
+    write(stdout, text);
+}
+void Terminal::warn(const QString& text) {
+    write(stderr, text);
+}
+
+void Terminal::write(FILE* stream, const QString& text) {
+    std::lock_guard lock(mutex);
+    if (!status.isEmpty()) put(stdout, EraseLine);
+    put(stream, printable(text) + '\n');
+    if (!status.isEmpty()) put(stdout, status);
+}
+
+void Terminal::showStatus(const QString& line) {
+    if (!interactive) return;
+    std::lock_guard lock(mutex);
+    status = line.isEmpty() ? QByteArray() : CutLine + printable(line) + WrapLines;
+    put(stdout, EraseLine + status);
+}
+
+QString sizeText(qint64 bytes) {
+    return QLocale::c().formattedDataSize(bytes, bytes < 1024 ? 0 : 1, QLocale::DataSizeTraditionalFormat);
+}
+
+QString timeText(qint64 milliseconds) {
+    const qint64 seconds = (milliseconds + 999) / 1000;
+    const QString text = QStringLiteral("%1:%2")
+                             .arg(seconds / 60 % 60, seconds < 3600 ? 1 : 2, 10, QChar('0'))
+                             .arg(seconds % 60, 2, 10, QChar('0'));
+    return seconds < 3600 ? text : QStringLiteral("%1:%2").arg(seconds / 3600).arg(text);
+}

@@ -1,0 +1,30 @@
+#pragma once
+// Everything that the program says goes through here, so that lines of several threads don't mix and the one
+// that shows a transfer's progress stays the last. Any thread may call it.
+#include <QByteArray>
+#include <QString>
+#include <mutex>
+
+class Terminal {
+public:
+    static Terminal& instance();
+
+    void print(const QString& text);  // to the standard output
+    void warn(const QString& text);   // to the standard error
+    // A line that changes in its place, without what doesn't fit; empty: none. Only where isInteractive().
+    void showStatus(const QString& line);
+
+    bool isInteractive() const { return interactive; }
+
+private:
+    Terminal();
+    void write(FILE* stream, const QString& text);
+
+    const bool interactive;
+    std::mutex mutex;  // guards status, and keeps lines whole
+    QByteArray status;
+};
+
+// For people: "3.2 MB", "0:07".
+QString sizeText(qint64 bytes);
+QString timeText(qint64 milliseconds);

@@ -1,0 +1,183 @@
+// Files and folders through the program, against the service.
+#include <signal.h>
+
+#include <QDirIterator>
+#include <QThread>
+
+#include "hosttest.h"
+
+namespace {
+
+QByteArray noise(int size, quint32 seed) {
+    QByteArray bytes(size, Qt::Uninitialized);
+    for (char& byte : bytes) byte = char((seed = seed * 1664525 + 1013904223) >> 24);
+    return bytes;
+}
+
+struct HostFiles : HostTest {
+    // What the service handed out and the account's number stay out of everything that the program leaves on
+    // the disk.
+    ~HostFiles() override {
+        QDirIterator files(path("cloud-host"), QDir::Files, QDirIterator::Subdirectories);
+        EXPECT_TRUE(files.hasNext());
+        while (files.hasNext()) {
+            QFile file(files.next());
+            if (file.fileName().endsWith("settings.json")) continue;
+            EXPECT_TRUE(file.open(QIODevice::ReadOnly));
+            const QByteArray bytes = file.readAll();
+            for (const QString& secret : service.secretsHandedOut())
+                EXPECT_FALSE(bytes.contains(secret.toUtf8()))
+                    << secret.toStdString() << " in " << file.fileName().toStdString();
+        }
+    }
+
+    Outcome host(const QStringList& arguments) { return run(arguments, config); }
+    void succeed(const QStringList& arguments, const QString& said = {}) {
+        const Outcome outcome = host(arguments);
+        EXPECT_EQ(outcome.code, 0) << arguments.join(' ').toStdString() << '\n'
+                                   << outcome.problems.toStdString();
+        EXPECT_TRUE(outcome.output.contains(said)) << outcome.output.toStdString();
+    }
+
+    Cloud service;
+    const QString config = write("service.json", QJsonDocument(service.clientSettings()).toJson());
+};
+
+template <class Condition>
+void waitUntil(const Condition& condition) {
+    QElapsedTimer time;
+    time.start();
+    while (!condition() && time.elapsed() < 120000) QThread::msleep(2);
+    EXPECT_TRUE(condition());
+}
+
+bool hasBytesAt(const QString& path, qint64 offset) {
+    QFile file(path);
+    if (!file.open(QIODevice::ReadOnly) || !file.seek(offset)) return false;
+    const QByteArray bytes = file.read(100);
+    return bytes.size() == 100 && bytes.count('\0') < 50;
+}
+
+}  // namespace
+
+TEST_F(HostFiles, AFolderGoesUpAndComesBack) {
+    for (int i = 0; i < 120; ++i)
+        write(QString("tree/many/%1").arg(i), noise(i * 50, quint32(i)));  // over one page
+    write("tree/Überfahrt & 照片/film.mp4", noise(12 << 20, 7));
+    write("tree/empty", {});
+    QDir().mkpath(path("tree/nothing in it"));
+    QDir().mkpath(path("back"));
+    const Tree tree = localTree(path("tree"));
+
+    succeed({"put", "tree"});
+    succeed({"get", "tree", "back"});
+    EXPECT_EQ(localTree(path("back/tree")), tree);
+    EXPECT_EQ(service.tree().size(), tree.size() + 1);
+
+    // A second time nothing travels, but for what has changed here and there.
+    service.forgetRequests();
+    write("tree/many/3", "changed here");
+    service.put("tree/many/4", QByteArray("changed there"));
+    succeed({"get", "tree", "back"}, "unchanged  tree/many/5,");
+    succeed({"put", "tree/many/3", "tree/many"}, "uploaded");
+    EXPECT_EQ(service.requests("/download/"), 1);
+    EXPECT_EQ(service.requests("/upload/"), 1);
+    EXPECT_EQ(service.read("tree/many/3"), "changed here");
+    EXPECT_EQ(service.tree().size(), tree.size() + 1) << "the new bytes take the old file's place";
+}
+
+TEST_F(HostFiles, AnInterruptedUploadGoesOn) {
+    // More parts than one request gives addresses for, each of them different.
+    constexpr qint64 size = 520_MiB;
+    QFile film(write("film", {}));
+    ASSERT_TRUE(film.open(QIODevice::WriteOnly) && film.resize(size));
+    for (qint64 at = 0; at < size; at += 1_MiB) {
+        film.seek(at);
+        film.write(QByteArray::number(at));
+    }
+    film.close();
+
+    service.slow(60_MiB);
+    QProcess process;
+    start(process, {"put", "film"}, config);
+    waitUntil([&] { return service.requests("/upload/") > 50; });
+    process.kill();
+    finish(process);
+    service.clearFaults();
+    service.forgetRequests();
+    succeed({"put", "film"}, "earlier");
+    EXPECT_LT(service.requests("/upload/"), 90);
+    EXPECT_EQ(service.tree()["film"], localTree(home.path())["film"]);
+}
+
+TEST_F(HostFiles, AnInterruptedDownloadGoesOnAndKeepsTheOldFile) {
+    service.put("film", 200_MiB);
+    write("here/film", "the old one");
+    service.slow(10_MiB);
+    QProcess process;
+    start(process, {"get", "film", "here"}, config);
+    const QString partial = path("here/" + service.drive().id("film") + ".CloudDownload");
+    waitUntil([&] { return hasBytesAt(partial, 5_MiB); });
+    ASSERT_EQ(kill(pid_t(process.processId()), SIGINT), 0);
+    const Outcome stopped = finish(process);
+    EXPECT_EQ(stopped.code, Failure::Interrupted) << stopped.problems.toStdString();
+    EXPECT_EQ(localTree(path("here"))["film"].substr(0, 3), "11 ");
+
+    service.clearFaults();
+    succeed({"get", "film", "here"}, "earlier");
+    EXPECT_EQ(localTree(path("here")), service.tree());
+}
+
+TEST_F(HostFiles, NamesFromTheServiceStayInTheirFolder) {
+    service.put("tree/a", QByteArray("out"));
+    service.drive().misname("tree/a", "../escaped");
+    service.put("tree/notes.", QByteArray("first"));
+    service.put("tree/notes．", QByteArray("second"));  // the same name here
+    service.put("tree/z", QByteArray("last"));
+    QDir().mkpath(path("here"));
+    const Outcome outcome = host({"get", "tree", "here"});
+    EXPECT_EQ(outcome.code, Failure::General);
+    EXPECT_TRUE(outcome.problems.contains("notes．")) << outcome.problems.toStdString();
+    const Tree here = localTree(path("here"));
+    EXPECT_EQ(here.size(), 4u) << "the folder and three files in it";
+    EXPECT_EQ(here.count("tree/z"), 1u) << "one failure doesn't keep the others from it";
+    EXPECT_EQ(here.at("tree/notes．").substr(0, 2), "5 ") << "the first one stays";
+}
+
+TEST_F(HostFiles, FilesAreMovedRenamedAndThrownAway) {
+    service.put("a/one", QByteArray("1"));
+    service.put("b/two", QByteArray("2"));
+    service.keepTasksRunning(1);
+    succeed({"mkdir", "c/d"});
+    succeed({"mv", "a/one", "c"});
+    succeed({"mv", "b/two", "/c/d/second"});
+    succeed({"mv", "b", "renamed"});
+    succeed({"rm", "a"});
+    succeed({"ls", "c"}, "one");
+    const struct {
+        QStringList arguments;
+        QString message;
+    } refused[] = {
+        {{"mv", "c/one", "c/d/second"}, "there already"},
+        {{"mv", "c", "c/d"}, "c"},
+        {{"rm", "a"}, "no a"},
+        {{"mkdir", "c/one"}, "file"},
+        {{"get", "c", "nowhere"}, "nowhere"},
+        {{"put", "service.json", "nowhere"}, "nowhere"},
+    };
+    for (const auto& expected : refused) {
+        const Outcome outcome = host(expected.arguments);
+        EXPECT_EQ(outcome.code, Failure::General) << expected.arguments.join(' ').toStdString();
+        EXPECT_TRUE(outcome.problems.contains(expected.message)) << outcome.problems.toStdString();
+    }
+    QStringList left;
+    for (const auto& [name, facts] : service.tree()) left << QString::fromStdString(name);
+    EXPECT_EQ(left, QStringList({"c/", "c/d/", "c/d/second", "c/one", "renamed/"}));
+}
+
+TEST_F(HostTest, TheDemoWithstandsTroubleAndLeavesNothing) {
+    const Outcome outcome = run({"demo", "--trouble"}, {});
+    EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
+    EXPECT_TRUE(outcome.output.contains("every byte is the same")) << outcome.output.toStdString();
+    EXPECT_EQ(localTree(home.path()).size(), 1u) << "the folder for temporary files";
+}

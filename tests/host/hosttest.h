@@ -1,0 +1,56 @@
+#pragma once
+// Runs the program as a user of its own, in a home that is gone afterwards.
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QFile>
+#include <QJsonDocument>
+#include <QProcess>
+#include <QTemporaryDir>
+
+#include "host/failure.h"
+#include "service/cloud.h"
+
+struct HostTest : testing::Test {
+    struct Outcome {
+        int code;
+        QString output, problems;
+    };
+
+    QString path(const QString& name) const { return home.filePath(name); }
+    QString write(const QString& name, const QByteArray& content) {
+        QDir().mkpath(QFileInfo(path(name)).path());
+        QFile file(path(name));
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(content) == content.size());
+        return file.fileName();
+    }
+
+    void start(QProcess& process, const QStringList& arguments, const QString& config,
+               const QByteArray& password = Cloud::Password) {
+        QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+        for (const char* name : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "HOME"})
+            environment.insert(name, home.path());
+        environment.insert("CLOUD_ACCOUNT", Cloud::Account);
+        environment.insert("CLOUD_PASSWORD", password);
+        environment.insert("CLOUD_CONFIG", config);
+        QDir().mkdir(path("tmp"));
+        environment.insert("TMPDIR", path("tmp"));
+        process.setProcessEnvironment(environment);
+        process.setWorkingDirectory(home.path());
+        process.start(CLOUD_HOST, arguments);
+        process.closeWriteChannel();
+    }
+    static Outcome finish(QProcess& process) {
+        EXPECT_TRUE(process.waitForFinished(300000));
+        return {process.exitStatus() == QProcess::NormalExit ? process.exitCode() : -1,
+                process.readAllStandardOutput(), process.readAllStandardError()};
+    }
+    Outcome run(const QStringList& arguments, const QString& config,
+                const QByteArray& password = Cloud::Password) {
+        QProcess process;
+        start(process, arguments, config, password);
+        return finish(process);
+    }
+
+    QTemporaryDir home;
+};

@@ -1,0 +1,104 @@
+#pragma once
+// Tests against a server that answers every request as it is told, whatever was asked, and an account that
+// believes in it.
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
+
+#include "account/accountmanager.h"
+#include "account/accountnetconfig.h"
+#include "nettest.h"
+#include "service/http/server.h"
+
+class LyingServer : private cloudservice::Site {
+public:
+    using Request = cloudservice::Request;
+    using Answer = std::function<QByteArray(const Request&)>;
+
+    LyingServer() : server(*this), port(server.listen("lies", 0)) { server.start(); }
+    ~LyingServer() override { server.stop(); }
+
+    void say(const QByteArray& words, int httpStatus = 200) {
+        sayBy([words](const Request&) { return words; }, httpStatus);
+    }
+    void sayBy(const Answer& next, int httpStatus = 200) {
+        std::lock_guard lock(mutex);
+        answerer = next;
+        status = httpStatus;
+        cuts = false;
+    }
+    // The connection ends in the middle of the words.
+    void sayHalfOf(const QByteArray& words) {
+        say(words);
+        cuts = true;
+    }
+
+    QString address(const QString& host = "127.0.0.1") const {
+        return QStringLiteral("http://%1:%2").arg(host).arg(port);
+    }
+    Request last() const {
+        std::lock_guard lock(mutex);
+        return *latest;
+    }
+
+    std::atomic<int> requests{0};
+
+private:
+    cloudservice::Trouble trouble(Request&) override {
+        cloudservice::Trouble trouble;
+        if (cuts)
+            trouble.budgets.push_back(
+                std::make_shared<cloudservice::Budget>(cloudservice::End::Close, 10, 1));
+        return trouble;
+    }
+    bool streams(const Request&) override { return false; }
+    void answering(const Request&, int) override {}
+    cloudservice::Response answer(Request& request) override {
+        ++requests;
+        Answer words;
+        cloudservice::Response response;
+        {
+            std::lock_guard lock(mutex);
+            latest = std::make_shared<Request>(request);
+            words = answerer;
+            response.status = status;
+        }
+        response.body = words(request);
+        return response;
+    }
+
+    cloudservice::Server server;
+    const quint16 port;
+    mutable std::mutex mutex;  // guards what follows
+    Answer answerer = [](const Request&) { return QByteArray(); };
+    int status = 200;
+    std::shared_ptr<const Request> latest;
+    std::atomic<bool> cuts{false};
+};
+
+class LyingTest : public NetTest {
+protected:
+    static inline const QString Account = "13812345678";
+    static inline const QString Token = "a-token-that-no-log-may-show";
+
+    ~LyingTest() override { AccountManager::instance()->deleteLoginAccount(Account, true); }
+    QStringList secrets() const override { return {Account, Token}; }
+
+    // The account is logged in, with every route leading to the server.
+    void logIn(const QString& token = Token) {
+        NetConfigValues config;
+        config.classicUrl = config.pdsUrl = config.userServiceUrl = config.logoutUrl =
+            config.configCentreUrl = server.address();
+        AccountNetConfig::instance()->set(config);
+        AccountLogin::AccountData record;
+        record.userName = record.loginName = Account;
+        record.token = token;
+        record.needLogin = 0;
+        for (const char* module : {"personal", "group", "user"})
+            record.routes.append({"sha256", module, server.address(), server.address()});
+        AccountManager::instance()->storeAccount(record);
+        AccountManager::instance()->setCurrentAccount(Account);
+    }
+
+    LyingServer server;
+};

@@ -206,7 +206,6 @@ bool DbConnection::flush() {
     std::lock_guard lock(*this);
     if (!opened || levels > 0) return false;
     const int code = sqlite3_wal_checkpoint_v2(handle, nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
-    if (code == SQLITE_BUSY)
-        return false;  // another process is at it; the next flush has what this one missed
+    if (code == SQLITE_BUSY) return false;  // another process is at it; the next flush does the rest
     return code == SQLITE_OK || fails("a flush", code);
 }

@@ -1,6 +1,6 @@
 #pragma once
 // What both stores of transfer tasks have beside their tasks: a history of played videos, and a look at the
-// transfer lists of older versions. For the rules of use see the stores.
+// transfer lists of older versions. The rules of use are those of the stores.
 #include "base/db/dbbase.h"
 #include "base/records/cloudfilebase.h"
 #include "base/records/historyvideolist.h"
@@ -11,12 +11,12 @@ public:
 
     // A video is found by its account and vId. The members that change something give 1, or 0 when a
     // statement failed, and -1 for a null record; a video that isn't in the list is no failure.
-    QVector<QSharedPointer<HistoryVideoList>> getHistoryVideoList(
-        int accountId);  // the 100 latest, newest first
+    // The 100 latest, newest first.
+    QVector<QSharedPointer<HistoryVideoList>> getHistoryVideoList(int accountId);
     // The row's id, or -1. With lookFirst a video that is listed already stays as it is there.
     int addHistoryVideoRecord(QSharedPointer<HistoryVideoList> video, bool lookFirst);
-    int updateHVRecordUpdateTime(
-        QSharedPointer<HistoryVideoList>& video);  // to now, and the name to the record's
+    // Sets the time to now and the name to the record's.
+    int updateHVRecordUpdateTime(QSharedPointer<HistoryVideoList>& video);
     int delHistoryVideoRecord(QSharedPointer<HistoryVideoList>& video);  // where the name is the same, too
     int delHistoryVideoRecord(QVector<QSharedPointer<HistoryVideoList>>& videos);
     int delAllHistoryVideoRecordByAccountId(int accountId);

@@ -5,6 +5,8 @@
 #include <QString>
 #include <QVector>
 
+#include "base/results.h"
+
 struct RouterAddr {
     QString hashName;
     QString modName;  // personal, family, shareGroup, group, album, mount, vrex; compared without case
@@ -20,7 +22,7 @@ struct AccountData {
     QString password;   // only kept for the web sign-in of test environments
     QString token;      // empty while not logged in
     QString deviceId;
-    int noticeId = 0;         // the service's number of the user; travels in the login-expired notice
+    int noticeId = 0;         // the service's number of the user; the host and its pages get it
     QAtomicInt needLogin{1};  // 1: the login is missing or no longer valid
     int cutoverStatus = 0;
     int belongsPlatform = 0;
@@ -41,9 +43,9 @@ struct AccountData {
 
 // What a login ends with. Other codes of the service, and transport errors, pass unchanged.
 enum LoginCode : qint64 {
-    LoginSucceeded = 0,
-    LoginFailed = 1,       // an answer that can't be read
-    PasswordNeeded = 516,  // nobody gave a password, and none is remembered
+    LoginSucceeded = result::Success,
+    LoginFailed = result::Failed,          // an answer that can't be read
+    PasswordNeeded = result::LoginNeeded,  // nobody gave a password, and none is remembered
     ServiceFault = 9999,
     WrongPassword = 1010001,  // or an unknown account: the service tells them apart to nobody
     AccountLocked = 1010002,

@@ -186,7 +186,7 @@ bool AccountInterface::loginAccount(const QString& loginName, LoginResult& resul
     }
     CLOUD_LOG(level::error) << " login failed, account = " << AccountDesensitization(loginName)
                             << ", caller = " << caller << ", err = " << result.getNumCode() << ", "
-                            << replacePhoneNumber(result.message);
+                            << bodyForLog(result.message);
     return false;
 }
 

@@ -1,31 +1,39 @@
 #include "account/mailaccount.h"
 
-#include <QMutex>
-
 #include "base/settings.h"
 
 namespace {
 
 const QString SettingsKey = QStringLiteral("knownAccounts");
 
+QVector<MailAccount> read(const QVariant& stored) {
+    QVector<MailAccount> accounts;
+    for (const QVariant& entry : stored.toList()) {
+        const QVariantMap fields = entry.toMap();
+        const MailAccount known{fields.value("id", -1).toInt(), fields.value("account").toString()};
+        if (known.id != -1 && !known.account.isEmpty()) accounts.append(known);
+    }
+    return accounts;
+}
+
+QVariant write(const QVector<MailAccount>& accounts) {
+    QVariantList entries;
+    for (const MailAccount& known : accounts)
+        entries << QVariantMap{{"id", known.id}, {"account", known.account}};
+    return entries;
+}
+
 template <class Condition>
 MailAccount findIf(Condition&& matches) {
-    for (const MailAccount& known : MailAccount::all()) {
+    for (const MailAccount& known : MailAccount::all())
         if (matches(known)) return known;
-    }
     return {};
 }
 
 }  // namespace
 
 QVector<MailAccount> MailAccount::all() {
-    QVector<MailAccount> accounts;
-    for (const QVariant& entry : SettingsSingleton::instance()->getValue(SettingsKey).toList()) {
-        const QVariantMap fields = entry.toMap();
-        const MailAccount known{fields.value("id", -1).toInt(), fields.value("account").toString()};
-        if (known.id != -1 && !known.account.isEmpty()) accounts.append(known);
-    }
-    return accounts;
+    return read(SettingsSingleton::instance()->getValue(SettingsKey));
 }
 
 MailAccount MailAccount::find(const QString& account) {
@@ -37,14 +45,12 @@ MailAccount MailAccount::find(int id) {
 }
 
 void MailAccount::remember(int id, const QString& account) {
-    static QMutex oneChangeAtATime;  // taken by logins only, so that two at once keep both accounts
-    QMutexLocker lock(&oneChangeAtATime);
-    const MailAccount known = find(account);
-    if (known.id == id) return;
-    QVariantList entries;
-    for (const MailAccount& other : all()) {
-        if (other.account != account) entries << QVariantMap{{"id", other.id}, {"account", other.account}};
-    }
-    entries << QVariantMap{{"id", id}, {"account", account}};
-    SettingsSingleton::instance()->setValue(SettingsKey, entries);
+    if (find(account).id == id) return;
+    SettingsSingleton::instance()->changeValue(SettingsKey, [&](const QVariant& stored) {
+        QVector<MailAccount> accounts;
+        for (const MailAccount& known : read(stored))
+            if (known.account != account) accounts.append(known);
+        accounts.append({id, account});
+        return write(accounts);
+    });
 }

@@ -58,9 +58,15 @@ QVariant SettingsSingleton::getValue(const QString& key, bool, const QVariant& d
 }
 
 bool SettingsSingleton::setValue(const QString& key, const QVariant& value, bool) {
+    return changeValue(key, [&](const QVariant&) { return value; });
+}
+
+bool SettingsSingleton::changeValue(const QString& key,
+                                    const std::function<QVariant(const QVariant&)>& change) {
     {
         QMutexLocker lock(&mutex);
-        values.insert(key, value);
+        QVariant& value = values[key];
+        value = change(value);
     }
     return save();
 }

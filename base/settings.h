@@ -5,6 +5,7 @@
 // name of its own and logged; the defaults then hold. Without open() the settings live in memory only.
 #include <QMutex>
 #include <QVariant>
+#include <functional>
 
 #include "core/singleton.h"
 
@@ -21,6 +22,9 @@ public:
 
     // False when the value couldn't be stored; it still holds until the process ends.
     bool setValue(const QString& key, const QVariant& value, bool = false);
+    // For a value that others may change at the same time: gets the present one, gives the new one, and calls
+    // nothing here meanwhile.
+    bool changeValue(const QString& key, const std::function<QVariant(const QVariant&)>& change);
 
 protected:
     SettingsSingleton() = default;

@@ -175,11 +175,12 @@ bool QObject::event(QEvent* event) {
     return qt(this, event);
 }
 
-// A thread still signals its end after finished(); Qt's own mutex, which isn't seen, orders that. The C
-// library guards its time zone, which every local time asks for, with a lock that isn't seen either. A
-// proxy's texts are freed by Qt, whose reference counts aren't seen.
+// A thread still signals its end after finished(); Qt's own mutex, which isn't seen, orders that. Nor is it
+// seen how Qt counts who shares a proxy, or the lock of the C library's time zone, which every local time
+// asks for. And a ThreadPool keeps the worker that left last, ended, until another one leaves.
 extern "C" const char* __tsan_default_suppressions() {
-    return "race:QWaitCondition::~QWaitCondition\nrace:tzset_internal\nrace:QNetworkProxy::operator=\n";
+    return "race:QWaitCondition::~QWaitCondition\nrace:QNetworkProxy::operator=\nrace:tzset_internal\n"
+           "thread:ThreadPool::startWorker\n";
 }
 
 // GLib's event loop has locks of its own; Qt's needs none.

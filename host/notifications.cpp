@@ -18,13 +18,14 @@ QString describeTransfer(const NotifyRecord& record) {
 
 void onNotification(NotifyType type, int event, void* payload) {
     static const QMap<int, QString> known{
-        {63, "the login has expired, please log in again"},
-        {162, "a listing has changed"},
-        {187, "a web page can't be opened"},
-        {194, "the service refused the login"},
-        {202, "the service refused a file's name or size"},
+        {EventLoginExpired, "the login has expired, please log in again"},
+        {EventListingsChanged, "a listing has changed"},
+        {EventPageNotOpened, "a web page can't be opened"},
+        {EventTokenInvalid, "the service refused the login"},
+        {EventUploadRefused, "the service refused a file's name or size"},
     };
-    const bool isTransfer = event == 172 || event == 173 || event == 176;
+    const bool isTransfer =
+        event == EventTransferNotice || event == EventContentNeeded || event == EventNetworkLost;
     if (isTransfer && payload) {
         printNotice(describeTransfer(*static_cast<const NotifyRecord*>(payload)));
     } else {

@@ -40,7 +40,7 @@ bool readVolumeSpace(const QString& path, VolumeSpace& space) {
 QString volumeRoot(const QString& path) {
     const QVector<Mount> all = mounts();
     const Mount* mount = mountOf(all, QFileInfo(existingPart(path)).canonicalFilePath());
-    if (!mount) return {};
+    if (!mount) return "/";  // a process that was given another root doesn't see what is mounted there
     // A volume can be mounted at several places; the first one stands for all.
     for (const Mount& other : all)
         if (other.device == mount->device) return other.point;

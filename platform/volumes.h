@@ -13,7 +13,7 @@ struct VolumeSpace {  // bytes
 };
 bool readVolumeSpace(const QString& path, VolumeSpace& space);  // on false, space is untouched
 
-QString volumeRoot(const QString& path);  // the folder where its volume is mounted; empty when unknown
+QString volumeRoot(const QString& path);  // the folder where its volume is mounted
 
 struct Volume {
     QString root;           // where this user may make folders on it, with a closing slash

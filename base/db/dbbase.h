@@ -27,7 +27,8 @@ public:
         return known.contains(name, Qt::CaseInsensitive);
     }
 
-    // From transaction() to commit() or rollback() the calling thread has the database to itself.
+    // From transaction() to commit() or rollback() the calling thread has the database to itself. Others
+    // wait, so nobody may call a store while holding a lock that is also taken within transactions.
     // Transactions nest. After a transaction() that gave false there is nothing to end; DbTransaction takes
     // care of that.
     bool transaction() { return connection->begin(); }

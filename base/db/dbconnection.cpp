@@ -61,30 +61,26 @@ bool DbConnection::open(const QString& password) {
     std::lock_guard lock(*this);
     if (opened) return true;
     opened = openLocked(password);
-    if (!opened) {
-        sqlite3_close(handle);
-        handle = nullptr;
-    }
+    if (!opened) close();
     return opened;
+}
+
+void DbConnection::close() {
+    sqlite3_close(handle);
+    handle = nullptr;
 }
 
 bool DbConnection::openLocked(const QString& password) {
     if (password.isEmpty()) return fails("open without a password", SQLITE_AUTH);
     QDir().mkpath(QFileInfo(path).path());
-    // Every use of the handle is under our lock, so SQLite needs none of its own.
-    const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
-    if (const int code = sqlite3_open_v2(path.toUtf8().constData(), &handle, flags, nullptr))
-        return fails("open", code);
-    sqlite3_extended_result_codes(handle, 1);
-    sqlite3_busy_timeout(handle, patienceMs);
-
-    const QByteArray key = password.toUtf8();
-    if (const int code = sqlite3_key_v2(handle, "main", key.constData(), key.size()))
-        return fails("open", code);
-    // The first read tells whether the password fits. Nothing may be written before it.
-    if (const int code =
-            sqlite3_exec(handle, "SELECT count(*) FROM sqlite_master", nullptr, nullptr, nullptr))
-        return fails("open", code);
+    const bool isNew = QFileInfo(path).size() == 0;
+    int code = unlockFile(password, isNew);
+    if (code == SQLITE_NOTADB && isNew) {
+        // Another process made the file at the same moment, with a salt that ours doesn't match.
+        close();
+        code = unlockFile(password, false);
+    }
+    if (code != SQLITE_OK) return fails("open", code);
 
     const QByteArray settings = QByteArrayLiteral("PRAGMA cache_size=-") + QByteArray::number(cacheKiB) +
                                 "; PRAGMA wal_autocheckpoint=" + QByteArray::number(checkpointPages);
@@ -100,6 +96,20 @@ bool DbConnection::openLocked(const QString& password) {
     sqlite3_exec(handle, hasLog ? "PRAGMA synchronous=NORMAL" : "PRAGMA synchronous=FULL", nullptr, nullptr,
                  nullptr);
     return true;
+}
+
+int DbConnection::unlockFile(const QString& password, bool isNew) {
+    // Every use of the handle is under our lock, so SQLite needs none of its own.
+    const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
+    if (const int code = sqlite3_open_v2(path.toUtf8().constData(), &handle, flags, nullptr)) return code;
+    sqlite3_extended_result_codes(handle, 1);
+    sqlite3_busy_timeout(handle, patienceMs);
+    const QByteArray key = password.toUtf8();
+    if (const int code = sqlite3_key_v2(handle, "main", key.constData(), key.size())) return code;
+    // The first read tells whether the password fits; nothing may be written before it. A new file gets its
+    // first page, and with it the salt that every later process reads.
+    return sqlite3_exec(handle, isNew ? "BEGIN IMMEDIATE; COMMIT" : "SELECT count(*) FROM sqlite_master",
+                        nullptr, nullptr, nullptr);
 }
 
 bool DbConnection::fails(const char* what, int code) {
@@ -196,5 +206,6 @@ bool DbConnection::flush() {
     std::lock_guard lock(*this);
     if (!opened || levels > 0) return false;
     const int code = sqlite3_wal_checkpoint_v2(handle, nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
+    if (code == SQLITE_BUSY) return false;  // another process is at it; the next flush does the rest
     return code == SQLITE_OK || fails("a flush", code);
 }

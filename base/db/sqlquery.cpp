@@ -7,8 +7,9 @@
 #include <sqlcipher/sqlite3.h>
 
 quint32 toDbSeconds(const QDateTime& time) {
-    return time.isValid() ? static_cast<quint32>(time.toSecsSinceEpoch())
-                          : std::numeric_limits<quint32>::max();
+    constexpr quint32 unset = std::numeric_limits<quint32>::max();
+    const qint64 seconds = time.isValid() ? time.toSecsSinceEpoch() : unset;
+    return seconds >= 0 && seconds < unset ? static_cast<quint32>(seconds) : unset;
 }
 
 QDateTime fromDbSeconds(qint64 seconds) {
@@ -116,6 +117,7 @@ bool SqlQuery::blockExec(const QString& newText) {
     finish();
     lastId = 0;
     changedRows = 0;
+    failed = true;  // until it has run
     if (!statement) return false;
 
     std::lock_guard lock(*connection);
@@ -127,21 +129,24 @@ bool SqlQuery::blockExec(const QString& newText) {
     if (code == SQLITE_ROW) {
         rows = Rows::FirstWaits;
         connection->lock();  // until finish()
+        failed = false;
         return true;
     }
-    const bool done = code == SQLITE_DONE || fails(code);
-    if (done) {
+    failed = code != SQLITE_DONE && !fails(code);
+    if (!failed) {
         lastId = sqlite3_last_insert_rowid(connection->handle);
         changedRows = sqlite3_stmt_readonly(statement->prepared) ? 0 : sqlite3_changes(connection->handle);
     }
     sqlite3_reset(statement->prepared);
-    return done;
+    return !failed;
 }
 
 bool SqlQuery::fails(int code) {
     // The verb and the table tell which statement it was; its values are nobody's business.
-    const QByteArray what = text.section(' ', 0, 2, QString::SectionSkipEmpty).toUtf8();
-    return connection->fails(what.constData(), code);
+    const int from = text.startsWith("SELECT ") ? text.indexOf(" FROM ") : -1;
+    const QString what = from < 0 ? text.section(' ', 0, 2, QString::SectionSkipEmpty)
+                                  : "SELECT" + text.mid(from).section(' ', 0, 2);
+    return connection->fails(what.toUtf8().constData(), code);
 }
 
 bool SqlQuery::next() {
@@ -152,7 +157,7 @@ bool SqlQuery::next() {
     }
     const int code = sqlite3_step(statement->prepared);
     if (code == SQLITE_ROW) return true;
-    if (code != SQLITE_DONE) fails(code);
+    failed = code != SQLITE_DONE && !fails(code);
     finish();
     return false;
 }

@@ -4,6 +4,7 @@
 //     SqlQuery rows(db.db());
 //     rows.run("SELECT name, size FROM Files WHERE parent=?", parent);
 //     while (rows.next()) use(rows.stringValue(0), rows.longLongValue(1));
+//     if (rows.hasFailed()) forgetThem();  // some may be missing
 //
 // Values are bound to the "?" in their order, never pasted into the text. A query that has rows left holds
 // the database's lock: read them to the end, or let the query go out of scope, before waiting for anything
@@ -16,8 +17,8 @@
 
 #include "base/db/dbconnection.h"
 
-// Times are kept as unsigned 32-bit seconds since 1970, an unset one as the highest number. They come back
-// as local times.
+// Times are kept as unsigned 32-bit seconds since 1970, an unset one and one that doesn't fit as the highest
+// number. They come back as local times.
 quint32 toDbSeconds(const QDateTime& time);
 QDateTime fromDbSeconds(qint64 seconds);
 
@@ -66,8 +67,10 @@ public:
         return blockExec();
     }
 
-    // False at the end of the rows, and after a run that failed.
+    // False at the end of the rows, and when the run or the reading of a row failed.
     bool next();
+    // Tells the two apart: true when there may be more rows than came.
+    bool hasFailed() const { return failed; }
     void finish();  // leaves the remaining rows
 
     // Of the current row. A NULL reads as 0 or an empty text. Columns are counted from 0 or named as in the
@@ -106,6 +109,7 @@ private:
     std::vector<Value> values;
     bool valuesWereUsed = false;
     Rows rows = Rows::None;  // anything but None: this query holds the lock
+    bool failed = false;
     qint64 lastId = 0;
     int changedRows = 0;
     mutable std::vector<Text> latestTexts;  // a column each

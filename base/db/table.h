@@ -8,15 +8,21 @@
 //         {"name", "TEXT", Name, field<&Photo::getname, &Photo::setname>()},
 //         {"size", "BIGINT DEFAULT 0", Size, field<&Photo::size>()},
 //     }, {{"idxName", "name"}});
-//     const auto stored = photos.columns({"name", "size"});
 //
-//     photos.bringUpToDate(db, db.tables());                       // once, in the store's constructor
-//     const int id = stored.insert(db, photo);                     // the new row's id, or -1
+//     photos.bringUpToDate(db);                                    // once, in the store's constructor
+//     const int id = photos.insert(db, photo);                     // the new row's id, or -1
+//     QVector<Photo> found;
+//     photos.fetch(db, found, "WHERE size > ?", limit);
+//     photos.change(db, {{Size, 7}}, "id", id);                    // to the given values
+//     photos.store(db, photo, {Name, Size}, "id");                 // what the record holds at this moment
+//
+// An operation that writes or reads only some of the columns has a set of its own:
+//
+//     const auto stored = photos.columns({"name", "size"});
+//     stored.insert(db, photo);
 //     SqlQuery rows(db.db());
 //     rows.run(photos.select() + "WHERE size > ?", limit);         // always lists every column, in order
 //     while (rows.next()) stored.read(rows, photo);                // fills the fields of the set only
-//     photos.change(db, {{Size, 7}}, "id", id);                    // to the given values
-//     photos.store(db, photo, {Name, Size}, "id");                 // what the record holds at this moment
 //
 // A field's type decides how it is kept: texts, 32-bit and 64-bit numbers (atomic or not), and times as
 // seconds. A third argument of field<> is a conversion of one's own (see Plain). A field of a derived class
@@ -143,7 +149,31 @@ class Table : public TableSchema {
 public:
     Table(const QString& name, const QVector<Column<Record>>& columns, const QVector<Index>& indexes = {})
         : TableSchema(name, schemaOf(columns), indexes) {
-        for (const Column<Record>& column : columns) fields.push_back(column.field);
+        QStringList kept;
+        for (const Column<Record>& column : columns) {
+            fields.push_back(column.field);
+            if (isIn(int(fields.size()) - 1, Record{})) kept << column.name;
+        }
+        everything = this->columns(kept);
+        if (kept.value(0) == columns.value(0).name) kept.removeFirst();  // the row's id
+        allButId = this->columns(kept);
+    }
+
+    // Of every column that has a field. The database gives the row its id: the first column isn't written.
+    int insert(DbBase& db, const Record& record) const { return allButId.insert(db, record); }
+    void read(const SqlQuery& row, Record& record) const { everything.read(row, record); }
+
+    // Appends the condition's rows. False, and nothing is appended, when they can't all be read.
+    template <class... Values>
+    bool fetch(DbBase& db, QVector<Record>& records, const QString& condition,
+               const Values&... values) const {
+        QVector<Record> found;
+        SqlQuery rows(db.db());
+        rows.run(select() + condition, values...);
+        while (rows.next()) read(rows, *found.insert(found.end(), Record()));
+        if (rows.hasFailed()) return false;
+        records += found;
+        return true;
     }
 
     // For one kind of record and one operation. Only names of columns with a field that this kind has.
@@ -189,4 +219,5 @@ private:
     }
 
     std::vector<Field<Record>> fields;  // of the columns, in their order
+    ColumnSet<Record, Record> everything, allButId;
 };

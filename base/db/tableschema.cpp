@@ -44,17 +44,20 @@ bool TableSchema::change(DbBase& db, const QVector<QPair<int, QVariant>>& values
     return query.blockExec();
 }
 
-QStringList TableSchema::bringUpToDate(DbBase& db, const QStringList& knownTables) const {
+QStringList TableSchema::bringUpToDate(DbBase& db) const {
     DbTransaction transaction(db);
     if (!transaction.hasBegun()) return {};
+    // Looked up inside the transaction: another process may be making the same tables.
+    SqlQuery query(db.db());
+    const QStringList present = DBUtils::columns(query, tableName);
+    const bool isNew = present.isEmpty();
     QStringList added;
-    const bool isNew = !DbBase::isTableExist(tableName, knownTables);
     if (isNew) {
         QStringList definitions;
         for (const ColumnSchema& column : columns) definitions << column.name + ' ' + column.definition;
         db.run("CREATE TABLE " + tableName + " (" + definitions.join(", ") + ")");
     } else {
-        added = addMissing(db);
+        added = addMissing(db, present);
     }
     for (const Index& index : indexes) {
         if (index.when == Index::WithTable && !isNew) continue;
@@ -73,9 +76,7 @@ QString TableSchema::freeName(DbBase& db, const QString& index) const {
     return rows.next() ? tableName + '_' + index : index;
 }
 
-QStringList TableSchema::addMissing(DbBase& db) const {
-    SqlQuery query(db.db());
-    const QStringList present = DBUtils::columns(query, tableName);
+QStringList TableSchema::addMissing(DbBase& db, const QStringList& present) const {
     QStringList added;
     for (const ColumnSchema& column : columns) {
         if (present.contains(column.name, Qt::CaseInsensitive)) continue;

@@ -37,7 +37,7 @@ public:
     // Makes the table, or adds the columns that an older version's table lacks and gives their names. Call it
     // in a transaction when something has to follow the adding. Statements that fail are logged and tried
     // again at the next start.
-    QStringList bringUpToDate(DbBase& db, const QStringList& knownTables) const;
+    QStringList bringUpToDate(DbBase& db) const;
 
     // A new value for the column as it may stand in the log.
     QVariant shown(int selector, const QVariant& value) const;
@@ -52,7 +52,7 @@ protected:
     QString updateText(const QVector<int>& places, const QString& keyColumn) const;
 
 private:
-    QStringList addMissing(DbBase& db) const;
+    QStringList addMissing(DbBase& db, const QStringList& present) const;
     QString freeName(DbBase& db, const QString& index) const;
 
     const QString tableName;

@@ -1,6 +1,5 @@
 #include "base/files/filedigest.h"
 
-#include <QDateTime>
 #include <QElapsedTimer>
 #include <QFile>
 #include <QFileInfo>
@@ -9,6 +8,7 @@
 
 #include "base/files/readahead.h"
 #include "base/log.h"
+#include "platform/filetruth.h"
 
 namespace {
 constexpr int StopPatienceMs = 200;
@@ -96,20 +96,16 @@ public:
         : request(request), main(request.algorithm, request.partSize), file(request.path) {}
 
     FileDigest run() {
-        const QFileInfo before(request.path);
-        const QDateTime modified = before.lastModified();
-        const qint64 sizeBefore = before.size();
-        size = request.size == FileDigestRequest::WholeFile ? sizeBefore : request.size;
+        const FileStamp before = fileStamp(request.path);
+        size = request.size == FileDigestRequest::WholeFile ? before.size : request.size;
         // A pipe or a device would be opened, and wait for ever.
         const bool isOpen = timed(result.times.open, [&] {
-            return before.isFile() && file.open(QIODevice::ReadOnly | QIODevice::Unbuffered);
+            return QFileInfo(request.path).isFile() && file.open(QIODevice::ReadOnly | QIODevice::Unbuffered);
         });
-        if (!isOpen || size < 0 || size > sizeBefore) return {};
+        if (!isOpen || size < 0 || size > before.size) return {};
 
         result.outcome = size <= SmallFile ? hashSmall() : hashLarge();
-        const QFileInfo after(request.path);
-        if (after.lastModified() != modified || after.size() != sizeBefore)
-            result.outcome = FileDigest::Failed;
+        if (fileStamp(request.path) != before) result.outcome = FileDigest::Failed;
         if (result.outcome != FileDigest::Made) {
             FileDigest nothing;
             nothing.outcome = result.outcome;

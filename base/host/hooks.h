@@ -6,7 +6,9 @@
 #include <QString>
 #include <functional>
 
-enum NotifyType { NotifyGeneral = 1, NotifyLogin = 2 };
+#include "base/host/events.h"
+
+enum NotifyType { NotifyGeneral = 1, NotifyLogin = 2, NotifySyncConfig = 43 };
 
 struct HostHooks {
     std::function<void(NotifyType type, int eventId, void* payload)> execNotify;
@@ -14,8 +16,10 @@ struct HostHooks {
     std::function<void(int list, int kind)> resetListUI;
     std::function<void()> resetCloudListUI;
     std::function<void()> refreshCloudFolderUI;
-    std::function<void(const QString& sid, const QString& localPath, qint64 code, const QString& text)> notifyUploadResult;
-    std::function<void(const QString& sid, const QString& localPath, qint64 code, const QString& text)> notifyDownloadResult;
+    std::function<void(const QString& sid, const QString& localPath, qint64 code, const QString& text)>
+        notifyUploadResult;
+    std::function<void(const QString& sid, const QString& localPath, qint64 code, const QString& text)>
+        notifyDownloadResult;
     std::function<void(int kind, int id, int state, int error, bool flag)> objectEventUI;
     std::function<int(const QString& title, int kind, int nodeId, const QString& text)> newWorkUI;  // -1 none
     std::function<void(int workId, const QString& text, int state, int error)> updateWorkUI;

@@ -13,6 +13,8 @@
 #include <QString>
 #include <functional>
 
+#include "base/results.h"
+
 struct HttpResult {
     QString responseHead;  // begins with the status line
     QString responseBody;  // of an upload or a refusal; at most 1 MiB of it
@@ -28,7 +30,8 @@ public:
     using Collector = std::function<void(const char* data, qint64 size)>;
 
     static constexpr int RangeIgnored = 1;
-    static constexpr int DeviceNotWritten = 9513;  // a full disk, or a device that isn't open
+    static constexpr int DeviceNotWritten =
+        result::DiskWriteFailed;  // a full disk, or a device that isn't open
     static constexpr int LocalFileUnreadable = 202073592;
 
     explicit FileHttp(const QString& url = {}, bool = false);

@@ -11,9 +11,6 @@ struct BlockData {
     bool operator==(const BlockData& other) const { return folderPath == other.folderPath; }
 };
 
-// Which list an error is told in: the same code reads differently for uploads and downloads.
-enum ErrOpType { ErrOpNone = 0, ErrOpUpload = 1, ErrOpDownload = 2 };
-
 // One folder on the way up from a task, for the folder picker.
 struct SyncCloudPath {
     QString sid;

@@ -6,53 +6,59 @@
 
 struct CloudFileTransferNumbers {
     QAtomicInt calcMd5Progress{0};  // 0 to 100 while the file is hashed
-    QAtomicInt openMode{0};         // 1 and 2: open it after the download
+    QAtomicInt openMode{0};         // 1 and 2: the host is asked to open it after the download; memory only
     QAtomicInt uploadCompleteFailed{0};
     QAtomicInt transferUrlFromBatchCreateItf{0};
     AtomicInt64 transferStartSize{0};
-    AtomicInt64 duration{0};
+    AtomicInt64 fileDuration{0};  // seconds, videos and music
 };
 
 class CloudFile : public CloudFileBase, public CloudFileTransferNumbers {
-#define CLOUDFILE_FIELDS(X)                                                         \
-    X(QString, transferUrl)                                                         \
-    X(QString, taskId) /* the service's upload id */                                \
-    X(QString, uploadPsid)                                                          \
-    X(QString, MD5)                                                                 \
-    X(QString, HASH)                                                                \
-    X(QString, contentHash)                                                         \
-    X(QString, contentHashAlgorithm)                                                \
-    X(QString, version)                                                             \
-    X(QString, currentSid)                                                          \
-    X(QString, revisionId) /* empty: the current content */                         \
-    X(QString, contentSuffix)                                                       \
-    X(QString, thumbnailUrl)                                                        \
-    X(QString, bigThumbnailPath)                                                    \
-    X(QString, bigThumbnailUrl)                                                     \
-    X(QString, presentUrl)                                                          \
-    X(QString, presentLUrl)                                                         \
-    X(QString, presentHUrl)                                                         \
-    X(QString, uploaderAccount)                                                     \
-    X(QString, latitude)                                                            \
-    X(QString, longitude)                                                           \
-    X(QString, shotCountry)                                                         \
-    X(QString, province)                                                            \
-    X(QString, city)                                                                \
-    X(QString, district)                                                            \
-    X(QString, cityCode)                                                            \
-    X(QString, shotArea)                                                            \
-    X(QDateTime, shotTime)                                                          \
+#define CLOUDFILE_FIELDS(X)                                 \
+    X(QString, transferUrl)                                 \
+    X(QString, taskId) /* the service's upload id */        \
+    X(QString, uploadPsid)                                  \
+    X(QString, MD5)                                         \
+    X(QString, HASH)                                        \
+    X(QString, contentHash)                                 \
+    X(QString, contentHashAlgorithm)                        \
+    X(QString, version)                                     \
+    X(QString, currentSid)                                  \
+    X(QString, revisionId) /* empty: the current content */ \
+    X(QString, ContentSuffix)                               \
+    X(QString, thumbnailUrl)                                \
+    X(QString, bigThumbnailPath)                            \
+    X(QString, bigThumbnailUrl)                             \
+    X(QString, presentUrl)                                  \
+    X(QString, presentLUrl)                                 \
+    X(QString, presentHUrl)                                 \
+    X(QString, uploaderAccount)                             \
+    X(QString, latitude)                                    \
+    X(QString, longitude)                                   \
+    X(QString, shotCountry)                                 \
+    X(QString, province)                                    \
+    X(QString, city)                                        \
+    X(QString, district)                                    \
+    X(QString, cityCode)                                    \
+    X(QString, shotArea)                                    \
+    X(QDateTime, shotTime)                                  \
     X(QDateTime, transferStartTime)
     RECORD_FIELDS(CLOUDFILE_FIELDS)
 
 public:
-    CloudFile() { nodeType = NodeFile; }
+    CloudFile() {
+        nodeType = NodeFile;
+    }
     CloudFile(const CloudFile&) = default;
     CloudFile& operator=(const CloudFile&) = default;
 
     // The upload address came from batch creation and is unused so far.
-    bool isTransferUrlFromBatchCreateItf() const { return transferUrlFromBatchCreateItf.loadAcquire() != 0; }
-    void setTransferUrlFromBatchCreateItf(bool value) { transferUrlFromBatchCreateItf = value; }
+    bool isTransferUrlFromBatchCreateItf() const {
+        return transferUrlFromBatchCreateItf.loadAcquire() != 0;
+    }
+    void setTransferUrlFromBatchCreateItf(bool value) {
+        transferUrlFromBatchCreateItf = value;
+    }
 
     // A download address lives in memory only, with its end of life.
     std::string getDownloadUrl() const;

@@ -16,7 +16,7 @@ enum OperType { OperUpload = 1, OperDownload = 2, OperUnknown = 3 };
 
 // The numbers of a record; a struct of its own so that copying a record copies them all.
 struct CloudFileNumbers {
-    QAtomicInt id{-1};         // row in its table, -1 while it has none
+    QAtomicInt id{-1};  // row in its table, -1 while it has none
     QAtomicInt accountId{-1};
     QAtomicInt pid{-1};
     QAtomicInt nodeType{NodeUnknown};
@@ -27,15 +27,15 @@ struct CloudFileNumbers {
     QAtomicInt h5CatalogType{0};
     QAtomicInt status{0};
     QAtomicInt status2{0};
-    QAtomicInt scanFinished{0};
+    QAtomicInt scanFinished{0};  // of a folder: 1 complete, 2 ended without completing
     QAtomicInt showInFinishList{0};
-    QAtomicInt sourceId{0};
-    QAtomicInt notifyFlag{0};
+    QAtomicInt sourceId{-1};   // row of the folder task that this one belongs to, -1 none
+    QAtomicInt notifyFlag{0};  // above 0: the host is told the task's result
     QAtomicInt realDownloadId{0};
     QAtomicInt isShared{0};
     QAtomicInt isOfficeFile{0};
-    QAtomicInt pdsListing{0};
-    QAtomicInt statsKind{0};  // memory only
+    QAtomicInt pdsListing{0};  // memory only
+    QAtomicInt statsKind{0};   // memory only
     AtomicInt64 size{0};
     AtomicInt64 currentSize{0};
     AtomicInt64 fixedTotalSize{0};         // memory only
@@ -45,31 +45,31 @@ struct CloudFileNumbers {
 };
 
 class CloudFileBase : public CloudFileNumbers {
-#define CLOUDFILEBASE_FIELDS(X)                                                              \
-    X(QString, lsid)             /* id on this machine: 32 hexadecimal digits */             \
-    X(QString, plsid)            /* of the parent task */                                    \
-    X(QString, sid)              /* id at the service, empty until it has one */             \
-    X(QString, psid)                                                                         \
-    X(QString, sourceLsid)       /* of the folder task that this one belongs to */           \
-    X(QString, name)                                                                         \
-    X(QString, seqNo)                                                                        \
-    X(QString, businessRootSid)  /* family, group or safe-box root */                        \
-    X(QString, serverFilePath)                                                               \
-    X(QString, serverParentPath)                                                             \
-    X(QString, upSrvFilePath)                                                                \
-    X(QString, localPath)                                                                    \
-    X(QString, downRootDir)                                                                  \
-    X(QString, sharer)                                                                       \
-    X(QString, modifier)                                                                     \
-    X(QString, uploader)                                                                     \
-    X(QString, sessionId)                                                                    \
-    X(QString, DynamicId)                                                                    \
-    X(QDateTime, taskStartTime)                                                              \
-    X(QDateTime, localupdateTime)                                                            \
-    X(QDateTime, createTime)                                                                 \
-    X(QDateTime, updateTime)                                                                 \
-    X(QDateTime, uploadTime)                                                                 \
-    X(QDateTime, cacheCreateTime) /* memory only */                                          \
+#define CLOUDFILEBASE_FIELDS(X)                                              \
+    X(QString, lsid)  /* id on this machine: 32 hexadecimal digits */        \
+    X(QString, plsid) /* of the parent task */                               \
+    X(QString, sid)   /* id at the service, empty until it has one */        \
+    X(QString, psid)                                                         \
+    X(QString, sourceLsid) /* of the folder task that this one belongs to */ \
+    X(QString, name)                                                         \
+    X(QString, seqNo)                                                        \
+    X(QString, businessRootSid) /* family, group or safe-box root */         \
+    X(QString, serverFilePath)                                               \
+    X(QString, serverParentPath)                                             \
+    X(QString, upSrvFilePath)                                                \
+    X(QString, localPath)                                                    \
+    X(QString, downRootDir)                                                  \
+    X(QString, sharer)                                                       \
+    X(QString, modifier)                                                     \
+    X(QString, uploader)                                                     \
+    X(QString, SessionId)                                                    \
+    X(QString, DynamicId)                                                    \
+    X(QDateTime, taskStartTime)                                              \
+    X(QDateTime, localupdateTime)                                            \
+    X(QDateTime, createTime)                                                 \
+    X(QDateTime, updateTime)                                                 \
+    X(QDateTime, uploadTime)                                                 \
+    X(QDateTime, cacheCreateTime) /* memory only */                          \
     X(QVector<int>, downloadIds)
     RECORD_FIELDS(CLOUDFILEBASE_FIELDS)
 

@@ -10,32 +10,38 @@ struct CloudFolderNumbers {
     QAtomicInt catalogType{0};
     QAtomicInt isFixedDir{0};  // a catalogue that the service made and nobody may change
     QAtomicInt totalRecord{0};
-    QAtomicInt loadedChildren{0};
+
+    // Of a folder task at the top. The file tasks below it, together and by what they are doing:
     QAtomicInt totalChildCount{0};
     QAtomicInt finishedChildCount{0};
     QAtomicInt errorChildCount{0};
     QAtomicInt pausedChildCount{0};
     QAtomicInt downloadingChildCount{0};
     QAtomicInt uploadingChildCount{0};
-    QAtomicInt preparingChildCount{0};
+    QAtomicInt preparingChildCount{0};  // being hashed, or asking for an address
+    // An upload's folders below it, and those of them that the service has:
     QAtomicInt dirCreateTotal{0};
     QAtomicInt dirCreateDone{0};
-    QAtomicInt expectedFileCount{0};
-    QAtomicInt restoreProgress{0};
-    QAtomicInt scanFileCount{0};
-    QAtomicInt scanDirCount{0};
+    // What a download is to bring by the service's own count, 0 while unknown, and what the scan has found:
     QAtomicInt totalFileCount{0};
     QAtomicInt totalDirCount{0};
+    QAtomicInt scanFileCount{0};
+    QAtomicInt scanDirCount{0};
+    // After a restart: percent, and the tasks loaded so far.
+    QAtomicInt restoreProgress{0};
+    QAtomicInt loadedChildren{0};
 };
 
 class CloudFolder : public CloudFileBase, public CloudFolderNumbers {
-#define CLOUDFOLDER_FIELDS(X)                                           \
-    X(QVector<int>, Children)       /* row ids in list order */         \
+#define CLOUDFOLDER_FIELDS(X)                                   \
+    X(QVector<int>, Children)       /* row ids in list order */ \
     X(QVector<int>, folderChildren) /* the same without file rows */
     RECORD_FIELDS(CLOUDFOLDER_FIELDS)
 
 public:
-    CloudFolder() { nodeType = NodeFolder; }
+    CloudFolder() {
+        nodeType = NodeFolder;
+    }
     CloudFolder(const CloudFolder&) = default;
     CloudFolder& operator=(const CloudFolder&) = default;
 

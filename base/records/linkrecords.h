@@ -56,7 +56,7 @@ struct H5TransferInfoNSDRes {
     QVector<H5TaskInfoNSD> records;
 };
 
-// Answer of the status commands; payload of the notifications 179 and 184.
+// Answer of the status commands, and what a status push holds.
 struct H5MacroStatusVar : H5NSDBase {
     int enable = 0;
     int status = 0;
@@ -86,7 +86,6 @@ struct H5OpenGuidNSDVar : H5NSDBase {
     QString errorText;
 };
 
-// Payload of the notification 180.
 struct H5OpenGuidNSDRes {
     qint64 resultCode = 0;
     H5OpenGuidNSDVar answer;
@@ -115,7 +114,6 @@ struct H5SyncErrorInfoNSD {
     QString errorInfo;
 };
 
-// Payload of the notification 183.
 struct H5SyncErrorInfoNSDRes {
     qint64 error = 0;
     QString account;

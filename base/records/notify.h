@@ -1,6 +1,6 @@
 #pragma once
-// What the host is told through ExecNotify. Each record lives on the sender's stack during the call only. The
-// host knows the members by their order and type: never move one.
+// The payloads of the host's events (base/host/events.h). Each record lives on the sender's stack, during the
+// call only. The host knows the members by their order and type: never move one.
 #include <QJsonValue>
 #include <QList>
 #include <QSharedPointer>
@@ -8,7 +8,7 @@
 
 #include "base/records/spaces.h"
 
-// Events 138, 172, 173 and 176.
+// Of the notices of transfers and companions.
 struct NotifyRecord {
     enum Kind { SyncFolder = 2, Bubble = 10, Transfer = 11, Detection = 22 };
     enum { NoMessage = 9999 };
@@ -31,7 +31,7 @@ struct NotifyRecord {
     QString extra;
 };
 
-// Event 161: a page of a listing. A success leaves error at 0.
+// A page of a listing. A success leaves error at 0.
 struct H5ResponseGetFileList {
     QList<QSharedPointer<CloudFileBase>> nodes;
     int dirType = 0;
@@ -42,14 +42,14 @@ struct H5ResponseGetFileList {
     QString path;
 };
 
-// Event 162: listings that have changed.
+// Listings that have changed.
 struct H5PushUpdataList {
     int userId = -1;
     int type = -1;
     QStringList items;
 };
 
-// Event 163: the outcome of an operation on files or folders.
+// The outcome of an operation on files or folders.
 struct H5ResponseCommon {
     enum Operation { CreateFolder = 1, Delete = 2, Move = 4 };
 
@@ -63,7 +63,7 @@ struct H5ResponseCommon {
     QString name;
 };
 
-// Event 165: the size of a space. The host may keep the shared record.
+// The size of a space. The host may keep the shared record.
 struct H5ResponseGetDiskInfo {
     QString requestTag;
     int requestSeq = 0;
@@ -72,7 +72,7 @@ struct H5ResponseGetDiskInfo {
     int result = 0;
 };
 
-// Event 166: any other answer.
+// Any other answer.
 struct H5ResponseGeneral {
     QString requestTag;
     int requestSeq = 0;

@@ -5,6 +5,7 @@
 #include <initializer_list>
 
 #include "base/records/cloudfilebase.h"
+#include "base/results.h"
 
 namespace {
 struct Meaning {
@@ -27,21 +28,34 @@ const Meaning lasting[] = {
     {QT_TRANSLATE_NOOP("CloudError", "The file is larger than your membership allows."),
      {208000516, 4010319, 2080005150, 2080005151, 2080005152, 2080005153}},
     {QT_TRANSLATE_NOOP("CloudError", "The service has blocked this file."), {6001}},
-    {QT_TRANSLATE_NOOP("CloudError", "The file no longer exists in the cloud."), {531, 9438}},
+    {QT_TRANSLATE_NOOP("CloudError", "The file no longer exists in the cloud."), {result::NotInCloud, 9438}},
     {nullptr,
      {1909011543, 1909011500, 1909011532, 1000001, 4000012, 9149, 1809011607, 1809010082, 519, 9406}},
 
     {QT_TRANSLATE_NOOP("CloudError", "The local path is too long."), {200003400, 200003401}},
-    {QT_TRANSLATE_NOOP("CloudError", "The local file doesn't exist."), {503, 508}},
-    {QT_TRANSLATE_NOOP("CloudError", "The local file can't be read."), {511}},
-    {QT_TRANSLATE_NOOP("CloudError", "The local file has changed meanwhile."), {509}},
-    {QT_TRANSLATE_NOOP("CloudError", "You have no permission for this folder or file."), {300000008}},
-    {QT_TRANSLATE_NOOP("CloudError", "The file can't be written. Is the disk full?"), {9512, 9513}},
+    {QT_TRANSLATE_NOOP("CloudError", "The local file doesn't exist."), {result::FileMissing, 508}},
+    {QT_TRANSLATE_NOOP("CloudError", "The local file can't be read."), {result::FileUnreadable}},
+    {QT_TRANSLATE_NOOP("CloudError", "The local file has changed meanwhile."), {result::FileChanged}},
+    {QT_TRANSLATE_NOOP("CloudError", "You have no permission for this folder or file."),
+     {result::NoPermission}},
+    {QT_TRANSLATE_NOOP("CloudError", "The file can't be written. Is the disk full?"),
+     {result::NoRoomForFile, result::DiskWriteFailed}},
 
-    {QT_TRANSLATE_NOOP("CloudError", "The transfer was stopped."), {506, 522}},
+    {QT_TRANSLATE_NOOP("CloudError", "The transfer was stopped."), {result::StopRequested, 522}},
     {QT_TRANSLATE_NOOP("CloudError", "The transfer list is full."), {500, 502}},
     {QT_TRANSLATE_NOOP("CloudError", "These are too many files for one upload."), {507}},
     {QT_TRANSLATE_NOOP("CloudError", "Files can't be uploaded to this page."), {504}},
+};
+
+const char* const loginEnded =
+    QT_TRANSLATE_NOOP("CloudError", "Your login is no longer valid. Please log in again.");
+
+// A new login may arrive between two tries.
+const Meaning tokenRefused[] = {
+    {loginEnded, {100,       419,        1000,       1042,       4006,       4031,      999833,
+                  999881,    1000002,    1000003,    2010006,    2010013,    2010051,   4000005,
+                  5050006,   11000005,   200000401,  200000413,  200000415,  200000507, 200050443,
+                  204020401, 1809010032, 1809010036, 1809111401, 1909011501, 1909011531}},
 };
 
 const Meaning passing[] = {
@@ -53,21 +67,17 @@ const Meaning passing[] = {
     // The callers make a missing parent again and go on with the same task.
     {QT_TRANSLATE_NOOP("CloudError", "The target folder no longer exists in the cloud."),
      {4000010, 2010105, 202250401, 300000011}},
-    // A new login may arrive between two tries.
-    {QT_TRANSLATE_NOOP("CloudError", "Your login is no longer valid. Please log in again."),
-     {516,        4006,       1042,      200000413,  200000415,  204020401, 1909011501,
-      1809010032, 1809010036, 200050443, 1809111401, 1909011531, 200000401, 200000507,
-      5050006,    4000005,    11000005,  1000003,    2010013,    2010006,   2010051,
-      4031,       419,        100,       1000,       999833,     999881,    1000002}},
+    {loginEnded, {result::LoginNeeded}},
     {QT_TRANSLATE_NOOP("CloudError", "The network connection failed."), {4, 5, 6, 7, 28, 52, 55, 56}},
     {QT_TRANSLATE_NOOP("CloudError", "The service's certificate isn't trusted."), {60}},
-    {QT_TRANSLATE_NOOP("CloudError", "The transfer's address has expired."), {521}},
+    {QT_TRANSLATE_NOOP("CloudError", "The transfer's address has expired."), {result::UrlExpired}},
     {QT_TRANSLATE_NOOP("CloudError", "The file is empty."), {9153}},
     {QT_TRANSLATE_NOOP("CloudError", "The mounted drive is switched off for this account."), {11020010}},
 
-    {QT_TRANSLATE_NOOP("CloudError", "The local file is in use by another program."), {30}},
+    {QT_TRANSLATE_NOOP("CloudError", "The local file is in use by another program."), {result::FileInUse}},
     {QT_TRANSLATE_NOOP("CloudError", "The local folder can't be created."), {300000009}},
-    {QT_TRANSLATE_NOOP("CloudError", "The finished file can't be moved to its folder."), {514}},
+    {QT_TRANSLATE_NOOP("CloudError", "The finished file can't be moved to its folder."),
+     {result::MoveFailed}},
 };
 
 using MeaningByCode = QHash<qint64, const Meaning*>;
@@ -87,6 +97,17 @@ const MeaningByCode& lastingByCode() {
 const MeaningByCode& passingByCode() {
     static const MeaningByCode table = byCode(passing);
     return table;
+}
+
+const MeaningByCode& tokenRefusedByCode() {
+    static const MeaningByCode table = byCode(tokenRefused);
+    return table;
+}
+
+const Meaning* meaningOf(qint64 code) {
+    for (const MeaningByCode* table : {&lastingByCode(), &passingByCode(), &tokenRefusedByCode()})
+        if (const Meaning* meaning = table->value(code)) return meaning;
+    return nullptr;
 }
 
 const char* generalText(ErrOpType kind, bool isFolder) {
@@ -109,9 +130,13 @@ bool ErrorCodeManagement::isNoRetryErrorCode(qint64 code) {
     return lastingByCode().contains(code);
 }
 
+bool ErrorCodeManagement::isInvalidLoginCode(qint64 code) {
+    return tokenRefusedByCode().contains(code);
+}
+
 QString CloudErrorDescription(qint64 code, ErrOpType kind, int nodeType) {
     if (code == 0) return {};
-    const Meaning* meaning = lastingByCode().value(code, passingByCode().value(code));
+    const Meaning* meaning = meaningOf(code);
     if (meaning && meaning->text) return QCoreApplication::translate("CloudError", meaning->text);
     return QCoreApplication::translate("CloudError", generalText(kind, nodeType == NodeFolder)).arg(code);
 }
@@ -127,5 +152,5 @@ qint64 getErrCode(const QString& reason) {
     if (reason.isEmpty()) return 0;
     if (const qint64 number = reason.trimmed().toLongLong()) return number;
     const qint64 known = errorCodeInText(reason, false);
-    return known ? known : 1;
+    return known ? known : qint64(result::Failed);
 }

@@ -3,12 +3,15 @@
 // One table holds both (errorcodemanagement.cpp). Any thread may call these.
 #include <QString>
 
+// Which list an error is told in: the same code reads differently for uploads and downloads.
 enum ErrOpType { ErrOpNone = 0, ErrOpUpload = 1, ErrOpDownload = 2 };
 
 class ErrorCodeManagement {
 public:
     // Another try can't help until the file, its folder or the account has changed.
     static bool isNoRetryErrorCode(qint64 code);
+    // The service no longer takes the login token.
+    static bool isInvalidLoginCode(qint64 code);
 };
 
 // The text for the user, empty for code 0. nodeType is a NodeType. The texts of FilesNotUploaded and

@@ -81,7 +81,8 @@ TEST_F(LoginTest, FailuresAreToldApartAndLeaveNoSecretInTheLog) {
     QFile log(dir.filePath("log"));
     ASSERT_TRUE(log.open(QIODevice::ReadOnly));
     const QString text = QString::fromUtf8(log.readAll());
-    EXPECT_TRUE(text.contains("login failed"));
+    EXPECT_EQ(text.count("login failed"), 5);
+    EXPECT_EQ(text.count(QChar(10)), 5) << "one line each";
     for (const QString& secret : service.secretsHandedOut() + QStringList{Password, "a wrong guess"}) {
         EXPECT_FALSE(text.contains(secret)) << secret.toStdString();
     }

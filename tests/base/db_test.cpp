@@ -16,6 +16,7 @@
 
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
+#include "tests/base/testkit.h"
 
 namespace {
 const QString password = "correct horse";
@@ -133,28 +134,32 @@ TEST_F(Db, OtherThreadsWaitForATransactionAndForAQueryWithRowsLeft) {
 }
 
 TEST_F(Db, AFileThatCantBeReadIsRefusedAndLeftAlone) {
+    { EXPECT_TRUE(Numbers().run("INSERT INTO t (n) VALUES (1)")); }
+    const QByteArray whole = content();
     const struct {
         const char* what;
         QByteArray bytes;
-    } cases[] = {{"another file", QByteArray(5000, 'x')}, {"a short one", "notes"}};
+        QString password;
+    } cases[] = {{"a broken header", QByteArray(100, 'x') + whole.mid(100), password},
+                 {"nothing but zeros", QByteArray(whole.size(), '\0'), password},
+                 {"another file", "notes", password},
+                 {"another password", whole, "wrong"},
+                 {"no password", whole, ""}};
     for (const auto& file : cases) {
-        QFile foreign(this->file());
-        ASSERT_TRUE(foreign.open(QIODevice::WriteOnly));
-        foreign.write(file.bytes);
-        foreign.close();
-        Numbers store;
-        EXPECT_FALSE(store.isOpen()) << file.what;
+        SCOPED_TRACE(file.what);
+        QFile unreadable(this->file());
+        ASSERT_TRUE(unreadable.open(QIODevice::WriteOnly));
+        unreadable.write(file.bytes);
+        unreadable.close();
+        LoggedLines log;
+        DbBase store("store", file.password, "..");
+        EXPECT_FALSE(store.isOpen());
         EXPECT_FALSE(store.transaction());
-        EXPECT_EQ(store.count(), -1);
-        EXPECT_EQ(content(), file.bytes) << file.what;
+        EXPECT_FALSE(store.run("CREATE TABLE other (id INTEGER)"));
+        EXPECT_EQ(log.all().size(), 1);
+        EXPECT_EQ(log.with("store.db: open").size(), 1);
+        EXPECT_EQ(content(), file.bytes);
     }
-    QFile::remove(file());
-
-    { EXPECT_TRUE(Numbers().run("INSERT INTO t (n) VALUES (1)")); }
-    const QByteArray before = content();
-    EXPECT_FALSE(DbBase("store", "wrong", "..").isOpen());
-    EXPECT_FALSE(DbBase("store", "", "..").isOpen());
-    EXPECT_EQ(content(), before);
     EXPECT_EQ(Numbers().count(), 1);
 }
 
@@ -192,6 +197,21 @@ TEST_F(Db, AFullDiskUndoesTheWholeTransactionAndSaysSo) {
     EXPECT_FALSE(store.commit());
     EXPECT_EQ(store.count(), 1);
     EXPECT_TRUE(store.run("INSERT INTO t (n) VALUES (6)")) << "the next write has its own chance";
+}
+
+TEST_F(Db, RowsThatBreakOffAreToldFromRowsThatEnd) {
+    Numbers store;
+    ASSERT_TRUE(store.run("INSERT INTO t (n) VALUES (1), (-9223372036854775808)"));
+    SqlQuery rows(store.db());
+    for (const bool isWhole : {false, true}) {
+        ASSERT_TRUE(rows.run(isWhole ? "SELECT n FROM t ORDER BY id" : "SELECT abs(n) FROM t ORDER BY id"));
+        int count = 0;
+        while (rows.next()) ++count;
+        EXPECT_EQ(count, isWhole ? 2 : 1);
+        EXPECT_EQ(rows.hasFailed(), !isWhole);
+    }
+    EXPECT_FALSE(rows.run("SELECT nonsense"));
+    EXPECT_TRUE(rows.hasFailed());
 }
 
 TEST_F(Db, AFileThatAnotherProcessHoldsIsWaitedForThenRefused) {
@@ -249,8 +269,7 @@ const Table<CloudFileBase>& files() {
 
 TEST_F(Db, ATableCarriesRecordsBothWays) {
     Numbers store;
-    for (int start = 0; start < 2; ++start)
-        EXPECT_EQ(files().bringUpToDate(store, store.tables()), QStringList());
+    for (int start = 0; start < 2; ++start) EXPECT_EQ(files().bringUpToDate(store), QStringList());
     const auto columns = files().columns<CloudFile>({"lsid", "size", "HASH"}, Repeated::IsIgnored);
 
     CloudFile file;
@@ -283,8 +302,7 @@ TEST_F(Db, AnOlderTableGetsWhatItLacksAndKeepsItsRows) {
     Numbers store;
     ASSERT_TRUE(store.run("CREATE TABLE Files (id INTEGER PRIMARY KEY, lsid TEXT)"));
     ASSERT_TRUE(store.run("INSERT INTO Files (lsid) VALUES ('twice'), ('twice')"));
-    EXPECT_EQ(files().bringUpToDate(store, store.tables()),
-              QStringList({"size", "HASH", "started", "flags"}));
+    EXPECT_EQ(files().bringUpToDate(store), QStringList({"size", "HASH", "started", "flags"}));
     SqlQuery rows(store.db());
     ASSERT_TRUE(rows.run("SELECT size FROM Files"));
     for (int row = 0; row < 2; ++row) {

@@ -1,25 +1,32 @@
-// A process that is killed while it writes: what it had committed is there afterwards, and nothing by halves.
+// Several processes and one file. One that is killed while it writes leaves what it had committed, and
+// nothing by halves.
 #include <QProcess>
 #include <QRandomGenerator>
 #include <QThread>
+#include <array>
+#include <csignal>
 #include <cstdio>
 
-#include "taskstore.h"
+#include "stores.h"
 
 namespace {
 const char* const folderVariable = "CRASH_TEST_FOLDER";
+const char* const lastWriteVariable = "CRASH_TEST_LAST_WRITE";
 constexpr int tasksInAGroup = 40;
 constexpr int kills = 12;
+constexpr int tasksOfEach = 20;
 }  // namespace
 
 // Not a test: what the killed process does. It raises the numbers of two groups of tasks, one through
-// deferred writes and one at once, and says on standard output how far it has certainly come.
+// deferred writes and one at once, and says on standard output how far it has certainly come. When it is told
+// a number of deferred writes, it kills itself in the middle of that one's batch.
 TEST(CrashWriter, DISABLED_WritesUntilItIsKilled) {
     DbBase::setDataFolder(qEnvironmentVariable(folderVariable));
     CloudDiskDb& db = *Singleton<CloudDiskDb>::instance();
     QVector<int> direct;
     QVector<QString> deferred;
-    int number = 0;
+    int number = 0, written = 0;
+    const int lastWrite = qEnvironmentVariableIntValue(lastWriteVariable);
     for (const auto& task : db.getDownUpTaskList(1, nullptr, false)) {
         number = std::max<int>(number, task->pid);
         if (task->gettaskStartTime().toSecsSinceEpoch() == 1)
@@ -30,7 +37,10 @@ TEST(CrashWriter, DISABLED_WritesUntilItIsKilled) {
     while (true) {
         ++number;
         for (const QString& lsid : deferred)
-            db.addTask([&db, lsid, number] { db.modify(lsid, CloudDiskDb::pid, number); });
+            db.addTask([&, lsid, number] {
+                if (++written == lastWrite) std::raise(SIGKILL);
+                db.modify(lsid, CloudDiskDb::pid, number);
+            });
         db.excTask();
         db.modifyPidByPlsid(direct, number);
         if (!AsyncTaskQueue::instance()->waitUntilDone(std::chrono::seconds(30))) break;
@@ -48,11 +58,27 @@ TEST(CrashWriter, DISABLED_QueuesAndEnds) {
     db->addTask([db, task] { db->add(task); });
 }
 
-class Crash : public TaskStore {
+// Nor this: one of several processes that make the files together and write into them.
+TEST(CrashWriter, DISABLED_JoinsInWhenTold) {
+    DbBase::setDataFolder(qEnvironmentVariable(folderVariable));
+    std::printf("ready\n");
+    std::fflush(stdout);
+    std::getchar();
+    for (int i = 0; i < tasksOfEach; ++i) {
+        auto task = QSharedPointer<CloudFile>::create();
+        task->accountId = 1;
+        task->pid = 1;
+        EXPECT_GT(Singleton<CloudDb>::instance()->add(task, false), 0);
+        EXPECT_GT(Singleton<CloudDiskDb>::instance()->add(task), 0);
+    }
+}
+
+class Crash : public Stores {
 protected:
-    void start(QProcess& process, const QString& what) {
+    void start(QProcess& process, const QString& what, int lastWrite = 0) {
         auto environment = QProcessEnvironment::systemEnvironment();
-        environment.insert(folderVariable, dir.path());
+        environment.insert(folderVariable, DbBase::dataFolder());
+        environment.insert(lastWriteVariable, QString::number(lastWrite));
         process.setProcessEnvironment(environment);
         process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
         process.start("/proc/self/exe",
@@ -68,6 +94,28 @@ TEST_F(Crash, AProcessThatEndsWritesWhatItHasQueued) {
     EXPECT_EQ(db().getDownUpTaskCount(1), 1);
 }
 
+TEST_F(Crash, ProcessesThatMakeTheFilesTogetherAllWriteIntoThem) {
+    constexpr int processes = 4;
+    for (int round = 1; round <= 5; ++round) {
+        DbBase::setDataFolder(dir.filePath(QString::number(round)));
+        std::array<QProcess, processes> writers;
+        for (QProcess& writer : writers) start(writer, "JoinsInWhenTold");
+        for (QProcess& writer : writers)
+            while (!writer.readAll().contains("ready")) ASSERT_TRUE(writer.waitForReadyRead(30'000));
+        for (QProcess& writer : writers) {
+            writer.write("\n");
+            ASSERT_TRUE(writer.waitForBytesWritten(30'000));
+        }
+        for (QProcess& writer : writers) {
+            ASSERT_TRUE(writer.waitForFinished(60'000));
+            EXPECT_EQ(writer.exitCode(), 0);
+        }
+        const std::string all = std::to_string(processes * tasksOfEach);
+        EXPECT_EQ(answer("SELECT COUNT(*), (SELECT COUNT(*) FROM DownUpTasks) FROM CloudFile"),
+                  all + "," + all);
+    }
+}
+
 TEST_F(Crash, AKilledWriterLeavesWholeBatches) {
     for (int i = 0; i < 2 * tasksInAGroup; ++i) {
         auto made = task(QString::number(i));
@@ -79,8 +127,11 @@ TEST_F(Crash, AKilledWriterLeavesWholeBatches) {
 
     int reached = 0;
     for (int kill = 0; kill < kills; ++kill) {
+        // One of two ends itself inside a batch, the others are ended at any moment.
+        const bool endsItself = kill % 2 == 0;
+        const int anywhereInABatch = 3 * tasksInAGroup + QRandomGenerator::global()->bounded(tasksInAGroup);
         QProcess writer;
-        start(writer, "WritesUntilItIsKilled");
+        start(writer, "WritesUntilItIsKilled", endsItself ? anywhereInABatch : 0);
         // From its first report on, any moment is as good as another.
         QByteArray reports;
         while (!reports.contains('\n') ||
@@ -88,8 +139,10 @@ TEST_F(Crash, AKilledWriterLeavesWholeBatches) {
             ASSERT_TRUE(writer.waitForReadyRead(30'000));
             reports += writer.readAll();
         }
-        QThread::usleep(QRandomGenerator::global()->bounded(30'000));
-        writer.kill();
+        if (!endsItself) {
+            QThread::usleep(QRandomGenerator::global()->bounded(30'000));
+            writer.kill();
+        }
         ASSERT_TRUE(writer.waitForFinished(30'000));
         reports += writer.readAll();
         reached = reports.split('\n').at(reports.count('\n') - 1).toInt();

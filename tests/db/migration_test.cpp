@@ -1,7 +1,10 @@
 // Files that older versions left behind.
-#include "taskstore.h"
+#define SQLITE_HAS_CODEC  // the header hides the key functions without it
+#include <sqlcipher/sqlite3.h>
 
-using Migration = TaskStore;
+#include "stores.h"
+
+using Migration = Stores;
 
 namespace {
 const char* const schema = "SELECT type, name, sql FROM sqlite_master ORDER BY type, name";
@@ -122,5 +125,67 @@ TEST_F(Migration, TransferListsOfTheOldTreeMoveOnceAndCompletely) {
     EXPECT_EQ(answer("SELECT name, nodeType, operType, status, localPath, size FROM DownUpTasks ORDER BY "
                      "taskStartTime"),
               "earlier,2,1,1,/x,0;later,3,1,3,C:/a/b.txt,5000000000;down,3,2,8,/y,1");
+    EXPECT_EQ(answer("SELECT DISTINCT serverFilePath FROM DownUpTasks"), "");
     EXPECT_EQ(answer("SELECT COUNT(*) FROM CloudFile"), "5");
+}
+
+// Made without our connection: another journal, columns that didn't exist yet, tasks that share an lsid,
+// names of indexes that have since moved, and a table that nobody knows any more.
+TEST_F(Migration, EveryRowOfAnOldClientsFileIsSeenAgain) {
+    sqlite3* handle = nullptr;
+    ASSERT_EQ(sqlite3_open(dir.filePath("clouddb.db").toUtf8(), &handle), SQLITE_OK);
+    const QByteArray key = AccountNetConfig::instance()->values().databasePassword.toUtf8();
+    sqlite3_key(handle, key.constData(), key.size());
+    const char* const statements =
+        "CREATE TABLE CloudFile (id INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL, sid TEXT, pid INTEGER, name "
+        "TEXT, type INTEGER, status INTEGER, taskStartTime INTEGER, localPath TEXT);"
+        "INSERT INTO CloudFile (pid, name, type, localPath) VALUES (-2,'account',100,''), (1,'folder',0,''), "
+        "(2,'file',106,'D:\\file');"
+        "CREATE INDEX idxPid ON CloudFile (name); CREATE INDEX idxSidPid ON CloudFile (sid);"
+        "CREATE TABLE DownUpTasks (id INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL, accountId INTEGER, lsid "
+        "TEXT, "
+        "plsid TEXT, name TEXT, netCatalogType INTEGER, nodeType INTEGER, size BIGINT, localPath TEXT);"
+        "INSERT INTO DownUpTasks (accountId, lsid, name, nodeType, size) VALUES (1,'a','folder',2,1), "
+        "(1,'a','file',3,5000000000), (1,NULL,'none',3,1), (1,'','empty',3,1), (1,'','empty',3,1);"
+        "CREATE INDEX idx_unique_task ON DownUpTasks (lsid); CREATE INDEX idxUpdateTime ON DownUpTasks "
+        "(size);"
+        "CREATE TABLE MountDownUpTasks (id INTEGER PRIMARY KEY, accountId INTEGER, nodeType INTEGER);"
+        "INSERT INTO MountDownUpTasks (accountId, nodeType) VALUES (1,2), (1,3);"
+        "CREATE TABLE DownUpTasksDelHistory (id INTEGER PRIMARY KEY, localPath TEXT);"
+        "INSERT INTO DownUpTasksDelHistory (localPath) VALUES ('/deleted');"
+        "CREATE TABLE SliceDownloadInfo (Id INTEGER PRIMARY KEY NOT NULL, lsid TEXT, partIndex INTEGER);"
+        "INSERT INTO SliceDownloadInfo (lsid, partIndex) VALUES ('a',2), ('a',1);"
+        "CREATE TABLE SliceUploadInfo (Id INTEGER PRIMARY KEY NOT NULL, lsid TEXT, partIndex INTEGER);"
+        "INSERT INTO SliceUploadInfo (lsid, partIndex) VALUES ('a',2), ('a',1);"
+        "CREATE TABLE ChangeSkin (Id INTEGER PRIMARY KEY NOT NULL, skinId TEXT);"
+        "INSERT INTO ChangeSkin (skinId) VALUES ('cx000');"
+        "CREATE TABLE HistoryVideoList (id INTEGER PRIMARY KEY, accountId INTEGER, vid TEXT);"
+        "INSERT INTO HistoryVideoList (accountId, vid) VALUES (1,'v');"
+        "CREATE TABLE OldSettings (name TEXT); INSERT INTO OldSettings VALUES ('kept');";
+    ASSERT_EQ(sqlite3_exec(handle, statements, nullptr, nullptr, nullptr), SQLITE_OK)
+        << sqlite3_errmsg(handle);
+    sqlite3_close(handle);
+
+    for (int start = 0; start < 2; ++start) {
+        db().deDuplicateSubTask();
+        const auto tasks = db().getDownUpTaskList(1, nullptr, false);
+        ASSERT_EQ(tasks.size(), 5);
+        EXPECT_EQ(tasks[1]->size, 5'000'000'000);
+        EXPECT_EQ(db().getMountDownUpTaskList(1).size(), 2);
+        EXPECT_EQ(db().getFolderByDelHistoryLocalePath("/deleted")->id, 1);
+        QVector<SliceDownloadInfo> downloads;
+        QVector<SliceUploadInfo> uploads;
+        QVector<ChangeSkinInfo> skins;
+        EXPECT_TRUE(db().fetchSliceDownloadInfo("a", downloads) && db().fetchSliceUploadInfo("a", uploads));
+        EXPECT_EQ(downloads.size() + uploads.size(), 4);
+        EXPECT_TRUE(db().fetchChangeSkinInfo(skins));
+        EXPECT_EQ(skins.size(), 1);
+        EXPECT_EQ(db().getHistoryVideoList(1).size(), 1);
+        EXPECT_EQ(tree().fetch({1, 2, 3}).size(), 3);
+        EXPECT_EQ(tree().fetch(3)->getlocalPath(), "D:/file");
+        EXPECT_EQ(answer("SELECT name FROM OldSettings"), "kept");
+        EXPECT_GT(db().add(task("new", 2 + start)), 5);
+        EXPECT_GT(tree().add(node(106, "new"), false), 3);
+        close();
+    }
 }

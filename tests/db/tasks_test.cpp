@@ -275,8 +275,9 @@ TEST_F(Tasks, UnfinishedTasksAndUnknownSizesAreTold) {
     File().run(
         "INSERT INTO DownUpTasks (lsid, seqNo, sid, nodeType, sourceId, size) VALUES ('1','n',NULL,2,-1,0), "
         "('2','n','',2,5,0), ('3','n','sid',3,-1,0), ('4','other','',2,-1,7)");
+    EXPECT_NE(db().add(task<CloudFolder>("a new folder")), -1);
     EXPECT_EQ(db().getChildFileUnFinishTaskNum("n"), 2);
     EXPECT_EQ(db().getChildFileUnFinishTaskNum("none"), 0);
     EXPECT_TRUE(db().updateDownUpTaskListFolderSize());
-    EXPECT_EQ(answer("SELECT group_concat(size) FROM DownUpTasks"), "-1,0,0,7");
+    EXPECT_EQ(answer("SELECT group_concat(size) FROM DownUpTasks"), "-1,0,0,7,-1");
 }

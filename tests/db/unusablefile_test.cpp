@@ -4,6 +4,7 @@
 #include <sys/fsuid.h>
 #include <unistd.h>
 
+#include "base/db/dbutils.h"
 #include "base/log.h"
 #include "stores.h"
 
@@ -149,6 +150,65 @@ TEST_F(UnusableFile, EveryWriteSaysThatItFailedAndTheFileStaysAsItWas) {
     const QByteArray text = lines.readAll();
     EXPECT_TRUE(text.contains("| field = 13| newValue = ***"));
     for (const char* secret : {"signed", "wrong", "Wexmoral"}) EXPECT_FALSE(text.contains(secret)) << secret;
+}
+
+// As if a page of the file were damaged: a table is replaced by a view of it in which the column can't be
+// computed for the lowest number there is.
+TEST_F(UnusableFile, AListThatBreaksOffIsNoShorterList) {
+    const auto spoil = [](DbBase&& file, const QString& table, const QString& column, int id) {
+        SqlQuery query(file.db());
+        const QString columns = DBUtils::columns(query, table).join(',');
+        EXPECT_TRUE(file.run("UPDATE " + table + " SET " + column + "=-9223372036854775808 WHERE id=?", id));
+        EXPECT_TRUE(file.run("ALTER TABLE " + table + " RENAME TO Whole" + table));
+        EXPECT_TRUE(file.run("CREATE VIEW " + table + " AS SELECT " +
+                             QString(columns).replace(column, "abs(" + column + ") AS " + column) +
+                             " FROM Whole" + table));
+    };
+    const auto upload = [](int part) {
+        SliceUploadInfo slice;
+        slice.lsid = "a";
+        slice.partIndex = part;
+        return slice;
+    };
+    for (const char* lsid : {"a", "b"}) {
+        auto child = task(lsid);
+        child->setsourceLsid("root");
+        child->status = 3;
+        ASSERT_GT(db().add(child), 0);
+        ChangeSkinInfo skin;
+        ASSERT_GT(db().addChangeSkinInfo(skin), 0);
+    }
+    ASSERT_TRUE(db().addSliceUploadInfo({upload(1), upload(2)}));
+    const int folder = tree().add(node<CloudFolder>(0, "folder", 0), false);
+    for (const char* name : {"a", "b"}) tree().add(node(106, name, folder), false);
+    ASSERT_TRUE(categories().saveClassifiedQueryFiles(pictures(), QVector<CloudFile2>(2)));
+    ASSERT_EQ(tree().fetch(folder).dynamicCast<CloudFolder>()->childrenSize(), 2);
+
+    spoil(File(), "DownUpTasks", "currentSize", 2);
+    EXPECT_TRUE(db().getDownUpTaskList(1, nullptr, false).isEmpty());
+    int total = 0;
+    EXPECT_TRUE(db().getTransferChildrenPageBySourceLsid(1, "root", true, 20, total).isEmpty());
+    EXPECT_EQ(total, 2);
+
+    spoil(File(), "SliceUploadInfo", "sendBytes", 2);
+    QVector<SliceUploadInfo> slices;
+    EXPECT_FALSE(db().fetchSliceUploadInfo("a", slices));
+    EXPECT_TRUE(slices.isEmpty());
+
+    spoil(File(), "ChangeSkin", "isPush", 2);
+    QVector<ChangeSkinInfo> skins(1);
+    EXPECT_FALSE(db().fetchChangeSkinInfo(skins));
+    EXPECT_EQ(skins.size(), 1);
+
+    spoil(File(), "CloudFile", "type", folder + 2);
+    EXPECT_FALSE(tree().fetch(folder)) << "it would have one child";
+    EXPECT_TRUE(tree().fetch({folder + 1, folder + 2}).isEmpty());
+
+    spoil(File("classifieddb", ""), "classifiedContents", "contentSize", 2);
+    CloudFindContentRequest request = pictures();
+    QVector<CloudFile2> files;
+    EXPECT_FALSE(categories().loadClassifiedQueryFiles("account", request, files));
+    EXPECT_TRUE(files.isEmpty());
 }
 
 TEST_F(UnusableFile, AFullDiskTakesNothingThatWasThere) {

@@ -153,7 +153,8 @@ TEST(DisksReal, AnAssumptionHoldsForAFolderAndAllBelowIt) {
 }
 
 TEST_F(Volumes, AUserKeepsFilesAtHomeAndOnWhatIsMountedBesides) {
-    QTemporaryDir media("volumes-XXXXXX");  // in the working folder: /tmp counts as the system's
+    // Neither /tmp nor root's home counts as a place for a user's files.
+    QTemporaryDir media((QFileInfo("/srv").isWritable() ? "/srv" : QDir::homePath()) + "/volumes-XXXXXX");
     const QString place = QFileInfo(media.path()).absoluteFilePath();
     for (const char* name : {"My Disk", "again", "readonly", "share"}) ASSERT_TRUE(QDir(place).mkdir(name));
     const auto mount = [&](const QByteArray& device, const QString& point, const QByteArray& rest) {

@@ -15,7 +15,7 @@ public:
     explicit Checkpoints(const QString& file = {}) : file(file) {
         QFile saved(file);
         QDataStream stream(&saved);
-        if (!file.isEmpty() && saved.open(QIODevice::ReadOnly)) stream >> downloads >> uploads;
+        if (!file.isEmpty() && saved.open(QIODevice::ReadOnly)) stream >> downloads >> uploads >> sliceSizes;
         setStore(this);
     }
     ~Checkpoints() override { setStore(nullptr); }
@@ -31,13 +31,20 @@ public:
             SliceDownloadInfo slice;
             slice.lsid = lsid;
             slice.partIndex = row.key();
+            slice.partUint = sliceSizes.value(lsid);
             slice.state = int(row->first);
             slice.writeBytes = row->second;
             slices.append(slice);
         }
         return true;
     }
-    bool add(const QVector<SliceDownloadInfo>& slices) override { return insert(downloads, slices); }
+    bool add(const QVector<SliceDownloadInfo>& slices) override {
+        {
+            std::lock_guard lock(mutex);
+            for (const SliceDownloadInfo& slice : slices) sliceSizes[slice.lsid] = slice.partUint;
+        }
+        return insert(downloads, slices);
+    }
     bool add(const QVector<SliceUploadInfo>& slices) { return insert(uploads, slices); }
     bool removeDownload(const QString& lsid) override {
         std::lock_guard lock(mutex);
@@ -90,12 +97,13 @@ private:
         QSaveFile saved(file);
         if (!saved.open(QIODevice::WriteOnly)) return false;
         QDataStream stream(&saved);
-        stream << downloads << uploads;
+        stream << downloads << uploads << sliceSizes;
         return saved.commit();
     }
 
     const QString file;
     std::mutex mutex;  // guards everything below
     Tables downloads, uploads;
+    QMap<QString, qint64> sliceSizes;  // of the downloads
     int failures = 0;
 };

@@ -172,6 +172,18 @@ TEST_F(InProgress, bytesOfUnknownOriginAreCheckedByHash) {
     EXPECT_EQ(0, offset) << "nothing could tell";
 }
 
+TEST_F(InProgress, aFileBegunInSlicesIsNoStream) {
+    {
+        DownloadInProgress run = download();
+        SliceDownloadQueue queue(device);
+        ASSERT_EQ(0, run.prepareSlices(queue, sliceSize));
+        receive(queue, 1);
+    }
+    qint64 offset = -1;
+    ASSERT_EQ(0, download().prepareStream(2000, offset));
+    EXPECT_EQ(0, offset) << "there may be gaps";
+}
+
 TEST_F(InProgress, twoTasksNeverShareAFile) {
     SliceDownloadQueue queue(device), otherQueue(device);
     {

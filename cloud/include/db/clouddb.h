@@ -92,6 +92,6 @@ private:
         SqlQuery rows(db());
         rows.run("SELECT id FROM CloudFile WHERE " + condition, values...);
         while (rows.next()) ids << rows.intValue(0);
-        return ids;
+        return rows.hasFailed() ? QVector<int>() : ids;
     }
 };

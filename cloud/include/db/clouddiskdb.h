@@ -1,22 +1,21 @@
 #pragma once
 // The store of the disk client's transfer tasks and of what belongs to them: checkpoints of sliced transfers,
-// the mounted drive's tasks, the history of deleted ones. Its file is also that of the classic tree.
+// the mounted drive's tasks, the history of deleted ones, skins. Its file is also that of the classic tree.
 //
 // Any thread may call any member. Each runs its statements at once and returns when they are done; while
 // another thread's transaction is open, it waits. Only the deferred writes run later. Nothing throws:
 // failures are false, -1 or an empty result, with a line in the log.
 #include <functional>
 
-#include "base/db/dbbase.h"
 #include "base/records/changeskininfo.h"
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
-#include "base/records/historyvideolist.h"
 #include "base/records/sliceinfo.h"
 #include "core/singleton.h"
 #include "db/deferredwrites.h"
+#include "db/diskstorebase.h"
 
-class CloudDiskDb : public DbBase, public Singleton<CloudDiskDb> {
+class CloudDiskDb : public DiskStoreBase, public Singleton<CloudDiskDb> {
     friend class Singleton<CloudDiskDb>;
 
 public:
@@ -78,7 +77,8 @@ public:
 
     // --- Tasks: reads ---
 
-    // The account's tasks. The filter sees each record, without a lock, and drops it by answering false.
+    // The account's tasks: all of them, or none when they can't all be read. The filter sees each record,
+    // without a lock, and drops it by answering false.
     using Filter = std::function<bool(CloudFileBasePtr)>;
     QVector<CloudFileBasePtr> getDownUpTaskList(int accountId, Filter filter, bool newestFirst);
     int getDownUpTaskCount(int accountId);
@@ -99,17 +99,6 @@ public:
     bool updateDownUpTaskListFolderSize();  // top folders of size 0 get -1, "unknown"
     // How many tasks of a batch have no server id yet, or -1 when that couldn't be told.
     int getChildFileUnFinishTaskNum(const QString& batch);
-
-    // --- Transfer lists of older versions, kept in the classic tree ---
-
-    // Row ids, -1 when there is none.
-    int getOldAccountId(QString accountName);
-    int getOldTransListId(int accountRow);
-    int getOldFileListId(const QString& listName, int transferListRow);
-    // The list's tasks, oldest first. A record has its old row's id, its list's row as pid, and an lsid that
-    // it gets at every reading, so that a repeated import finds what it has stored.
-    QVector<CloudFileBasePtr> getOldCloudFileList(int listRow, int accountId);
-    bool delOldCloudFileList(int row);
 
     // --- Deleted tasks ---
 
@@ -157,32 +146,24 @@ public:
     // --- Skins ---
 
     // A skin is found by its skinId. Changing one that has no row is no failure.
-    int addChangeSkinInfo(ChangeSkinInfo& skin);                   // the row's id, or -1
-    bool addChangeSkinInfo(const QVector<ChangeSkinInfo>& skins);  // keeps those that could be stored
-    bool modifyChangeSkinInfo(const ChangeSkinInfo& skin);         // what the service says of it
+    int addChangeSkinInfo(ChangeSkinInfo& skin);                           // the row's id, or -1
+    bool addChangeSkinInfo(const QVector<ChangeSkinInfo>& skins);          // keeps those that could be stored
+    bool modifyChangeSkinInfo(const ChangeSkinInfo& skin);                 // what the service says of it
     bool modifyChangeSkinInfoBarringh5Status(const ChangeSkinInfo& skin);  // also what came of its pack
     bool modifyChangeSkinStatus(const QString& skinId, int h5State);
     bool modifyChangeSkinZipComplete(const QString& skinId, const QString& skinPath, int isZipComplete,
                                      QString configInfo);
     bool modifyChangeSkinIsPush(const QString& skinId, int isPush);
-    // These append to the list.
+    // These append to the list, and nothing when they fail.
     bool fetchChangeSkinInfo(QVector<ChangeSkinInfo>& skins);
     bool fetchChangeSkinInfoByStatus(QVector<ChangeSkinInfo>& skins, int h5State);  // without their row ids
-
-    // --- Play history (see db/playhistory.h) ---
-
-    QVector<QSharedPointer<HistoryVideoList>> getHistoryVideoList(int accountId);
-    int addHistoryVideoRecord(QSharedPointer<HistoryVideoList> video, bool lookFirst);
-    int updateHVRecordUpdateTime(QSharedPointer<HistoryVideoList>& video);
-    int delHistoryVideoRecord(QSharedPointer<HistoryVideoList>& video);
-    int delHistoryVideoRecord(QVector<QSharedPointer<HistoryVideoList>>& videos);
-    int delAllHistoryVideoRecordByAccountId(int accountId);
 
     // --- Deferred writes ---
 
     // Queues a write. It runs after the next excTask(), in the order of queueing and together with others in
     // one transaction. A write that throws is undone alone. Destroying the store, or ending the process, runs
-    // what is left. After a full disk a write may run twice.
+    // what is left. When a transaction had to be undone, its writes run again: whatever they do in memory
+    // must bear that.
     void addTask(std::function<void()> write);
     // Queues "these fields of this task are due": their values are read from the record when the write runs,
     // so that an old one never lands after a newer.
@@ -195,14 +176,11 @@ protected:
     virtual ~CloudDiskDb();
 
     void tableAndField(int field, QString& column);  // empty for a number that is no Field
-    static int checkNodetype(int oldCode);           // of the client's older versions
-    static int checkOpertype(int oldCode);
 
 private:
     void bringTablesUpToDate();
-    void repairUploadSlices(const QStringList& knownTables);
+    void repairUploadSlices();
     static void writeAtProcessEnd();
-    bool change(const QString& lsid, const QVector<QPair<int, QVariant>>& values);
 
     const std::shared_ptr<DeferredWrites> deferred;
 };

@@ -4,12 +4,11 @@
 //
 // Any thread may call any member. Each runs its statements at once; while another thread's transaction is
 // open, it waits. Nothing throws: failures are false, -1, 0 or an empty result, with a line in the log.
-#include "base/db/dbbase.h"
 #include "base/records/cloudfolder.h"
-#include "base/records/historyvideolist.h"
 #include "core/singleton.h"
+#include "db/diskstorebase.h"
 
-class CloudDiskPDSDb : public DbBase, public Singleton<CloudDiskPDSDb> {
+class CloudDiskPDSDb : public DiskStoreBase, public Singleton<CloudDiskPDSDb> {
     friend class Singleton<CloudDiskPDSDb>;
 
 public:
@@ -38,7 +37,7 @@ public:
         exist,
     };
 
-    // --- Tasks; these members mean what their namesakes of CloudDiskDb mean
+    // These members mean what their namesakes of CloudDiskDb mean.
 
     // The row's id, or -1. With lookFirst a task of the same account, parent, kind of catalogue and name
     // stays as it is and gives its own id.
@@ -50,29 +49,9 @@ public:
     QSharedPointer<CloudFolder> getFolderByLocalePath(const QString& path, const QString& batch);
     int getChildFileUnFinishTaskNum(const QString& batch);
 
-    // --- Play history (see db/playhistory.h)
-
-    QVector<QSharedPointer<HistoryVideoList>> getHistoryVideoList(int accountId);
-    int addHistoryVideoRecord(QSharedPointer<HistoryVideoList> video, bool lookFirst);
-    int updateHVRecordUpdateTime(QSharedPointer<HistoryVideoList>& video);
-    int delHistoryVideoRecord(QSharedPointer<HistoryVideoList>& video);
-    int delHistoryVideoRecord(QVector<QSharedPointer<HistoryVideoList>>& videos);
-    int delAllHistoryVideoRecordByAccountId(int accountId);
-
-    // --- Transfer lists of older versions (see db/oldtransferlists.h). No version has put any into this
-    // file, so that there is normally nothing to be found.
-
-    int getOldAccountId(QString accountName);
-    int getOldTransListId(int accountRow);
-    int getOldFileListId(const QString& listName, int transferListRow);
-    QVector<CloudFileBasePtr> getOldCloudFileList(int listRow, int accountId);
-    bool delOldCloudFileList(int row);
-
 protected:
     CloudDiskPDSDb();
     virtual ~CloudDiskPDSDb() = default;
 
     void tableAndField(int field, QString& column);  // empty for a number that is no Field
-    static int checkNodetype(int oldCode);           // of the client's older versions
-    static int checkOpertype(int oldCode);
 };

@@ -2,9 +2,9 @@
 // Writes that are accepted now and reach the database later, many in one transaction.
 //
 // A write is a function that uses the store. It waits until handOver(), then runs on the writer's thread; all
-// run in the order in which they were added. One that throws is undone and logged, the others of its
-// transaction stay. A transaction that can't be written keeps its writes for the next handOver(): after such
-// a failure a write may run a second time.
+// run in the order in which they were added. One that throws is undone and logged; the others of its
+// transaction are written, for which they may have to run again. So do the writes of a transaction that can't
+// be written: they stay for the next handOver().
 //
 // add() and handOver() may be called by any thread, also by a write. The jobs on the writer's thread share
 // this object with the store; finish(), called by the store's destructor, writes what is left and ends their

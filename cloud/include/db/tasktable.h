@@ -42,6 +42,7 @@ public:
     // The tasks of a batch that have no server id yet; -1 when that couldn't be told.
     int countWithoutSid(DbBase& db, const QString& seqNo) const;
 
+    // All rows of the condition, or none when they can't all be read.
     template <class... Values>
     QVector<CloudFileBasePtr> list(DbBase& db, const QString& condition, const Values&... values) const {
         SqlQuery rows(db.db());

@@ -11,13 +11,14 @@
 
 #include "base/http/filehttp.h"
 #include "base/records/sliceinfo.h"
+#include "base/results.h"
 
 namespace net {
 
 enum TransferCode : qint64 {
-    LocalFileMissing = 503,
-    LocalFileChanged = 509,
-    LocalFileUnreadable = 511,
+    LocalFileMissing = result::FileMissing,
+    LocalFileChanged = result::FileChanged,
+    LocalFileUnreadable = result::FileUnreadable,
     FileNotFound = 9438,
 };
 

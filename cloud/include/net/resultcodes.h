@@ -4,14 +4,16 @@
 #include <QString>
 #include <QtGlobal>
 
+#include "base/results.h"
+
 namespace net {
 
 enum ResultCode : qint64 {
-    Success = 0,
-    Failed = 1,     // no more specific code, or an operation that this space doesn't offer
+    Success = result::Success,
+    Failed = result::Failed,
     Unusable = -1,  // an answer came, but what was asked for is not in it
-    StopRequested = 506,
-    NoToken = 516,
+    StopRequested = result::StopRequested,
+    NoToken = result::LoginNeeded,
 };
 
 // A code as text; some services write it as a number.

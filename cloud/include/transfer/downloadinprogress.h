@@ -49,13 +49,14 @@ public:
 
 private:
     int open();
-    bool mayResume() const;
-    bool restoreSlices(SliceDownloadQueue& queue);
+    bool mayResume();
+    bool restoreSlices(const QVector<SliceDownloadInfo>& rows, SliceDownloadQueue& queue);
     int beginAnew(qint64 length);
     bool isHashRight() const;
 
     const QString sid, lsid;
     const DownloadSource source;
     QFile file;                // held open to know it again
+    bool isSliced = false;     // and has rows
     bool isVouchedFor = true;  // the earlier bytes are known to be of this source
 };

@@ -1,8 +1,8 @@
 #pragma once
 // Where the progress of slices survives the process. Any thread may call any member.
 //
-// Rows are found by lsid and partIndex. Of a download slice only its number, state and written bytes are
-// kept.
+// Rows are found by lsid and partIndex. Of a download slice only its number, the planned
+// size, its state and the written bytes are kept.
 #include <QVector>
 
 #include "base/records/sliceinfo.h"

@@ -46,23 +46,11 @@ const Table<FoundFile>& contents() {
         {{"idxAccount", "account", Index::WithTable}, {"idxContentType", "contentType", Index::WithTable}});
     return table;
 }
-
-const ColumnSet<FoundFile, FoundFile>& allButId() {
-    static const auto& set = *new ColumnSet<FoundFile, FoundFile>(
-        contents().columns({"account",         "contentID",     "parentCatalogID", "contentName",
-                            "contentSuffix",   "contentSize",   "uploadTime",      "updateTime",
-                            "shootingTime",    "playDuratio",   "thumbnailURL",    "midthumbnailURL",
-                            "bigthumbnailURL", "presentURL",    "presentLURL",     "presentHURL",
-                            "digest",          "path",          "modifier",        "owner",
-                            "isShared",        "contentType",   "sortDirection",   "contentSortType",
-                            "minPlayDuratio",  "maxPlayDuratio"}));
-    return set;
-}
 }  // namespace
 
 ClassifiedQueryDb::ClassifiedQueryDb()
     : DbBase("classifieddb", AccountNetConfig::instance()->values().databasePassword, {}) {
-    contents().bringUpToDate(*this, tables());
+    contents().bringUpToDate(*this);
 }
 
 // One transaction: a listing that were cut off, also by the end of the process, would later pass for the
@@ -84,7 +72,7 @@ bool ClassifiedQueryDb::replace(const CloudFindContentRequest& request, const QV
     static_cast<CloudFindContentRequest&>(row) = request;
     for (const CloudFile2& file : files) {
         static_cast<CloudFile2&>(row) = file;
-        if (allButId().insert(*this, row) == -1) return false;
+        if (contents().insert(*this, row) == -1) return false;
     }
     return transaction.commit();
 }
@@ -110,15 +98,17 @@ bool ClassifiedQueryDb::loadClassifiedQueryFiles(const QString& account, CloudFi
     CloudFile2& file = row;
     CloudFindContentRequest& savedWith = row;
     savedWith = request;
+    QVector<CloudFile2> found;
     SqlQuery rows(db());
-    if (!rows.run(contents().select() + "WHERE account=? AND contentType=? ORDER BY id", account,
-                  request.contentType))
-        return false;
+    rows.run(contents().select() + "WHERE account=? AND contentType=? ORDER BY id", account,
+             request.contentType);
     while (rows.next()) {
-        allButId().read(rows, row);
+        contents().read(rows, row);
         file.contentType = savedWith.contentType;
-        files << file;
+        found << file;
     }
+    if (rows.hasFailed()) return false;
+    files += found;
     request = savedWith;
     return true;
 }

@@ -1,11 +1,10 @@
 #include "db/clouddb.h"
 
 #include "account/accountnetconfig.h"
-#include "base/db/table.h"
 #include "base/records/cloudfile.h"
 #include "base/records/spaces.h"
-#include "db/changefield.h"
-#include "db/oldtransferlists.h"
+#include "db/changefields.h"
+#include "db/treenodes.h"
 
 namespace {
 constexpr int idsInOneStatement = 500;
@@ -13,77 +12,6 @@ constexpr int rootId = -2;  // has no row
 const char* const inOrder = " ORDER BY taskStartTime, id";
 const char* const inReverse = " ORDER BY taskStartTime DESC, id DESC";
 enum NodeKind { AccountNode = 100, TransferList = 103, PlainFile = 106 };
-
-struct SlashedPath : Plain<QString> {
-    static QString read(const SqlQuery& row, int column) {
-        return row.stringValue(column).replace('\\', '/');
-    }
-};
-
-// The default texts are those that the tables of all versions have: each the name of its column.
-const Table<CloudFileBase>& nodes() {
-    using Db = CloudDb;
-    using Node = CloudFileBase;
-    using File = CloudFile;
-    static const auto& table = *new Table<Node>(
-        "CloudFile",
-        {
-            {"id", "INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL", NoSelector, field<&Node::id>()},
-            {"sid", "TEXT", Db::sid, field<&Node::getsid, &Node::setsid>()},
-            {"pid", "INTEGER", Db::pid, field<&Node::pid>()},
-            {"psid", "TEXT", Db::psid, field<&Node::getpsid, &Node::setpsid>()},
-            {"name", "TEXT", Db::name, field<&Node::getname, &Node::setname>()},
-            {"type", "INTEGER", Db::type, field<&Node::type>()},
-            {"status", "INTEGER", Db::status, field<&Node::status>()},
-            {"realDownloadId", "INTEGER", Db::realDownloadId, field<&Node::realDownloadId>()},
-            {"downRootDir", "TEXT", Db::downRootDir, field<&Node::getdownRootDir, &Node::setdownRootDir>()},
-            {"error", "INTEGER", Db::error, field<&Node::error>()},
-            {"flags", "INTEGER", Db::flags},
-            {"size", "BIGINT", Db::size, field<&Node::size>()},
-            {"currentSize", "BIGINT", Db::currentSize, field<&Node::currentSize>()},
-            {"taskId", "TEXT", Db::taskId, field<&File::gettaskId, &File::settaskId>()},
-            {"localPath", "TEXT", Db::localPath,
-             field<&Node::getlocalPath, &Node::setlocalPath, SlashedPath>()},
-            {"thumbnailPath", "TEXT", Db::thumbnailPath,
-             field<&File::getbigThumbnailPath, &File::setbigThumbnailPath>()},
-            {"thumbnailUrl", "TEXT", Db::thumbnailUrl,
-             field<&File::getbigThumbnailUrl, &File::setbigThumbnailUrl>()},
-            {"transferUrl", "TEXT", Db::transferUrl, field<&File::gettransferUrl, &File::settransferUrl>(),
-             Logging::Masked},
-            {"uploadPsid", "TEXT", NoSelector, field<&File::getuploadPsid, &File::setuploadPsid>()},
-            {"createTime", "INTEGER", Db::createTime, field<&Node::getcreateTime, &Node::setcreateTime>()},
-            {"updateTime", "INTEGER", Db::updateTime, field<&Node::getupdateTime, &Node::setupdateTime>()},
-            {"taskStartTime", "INTEGER", Db::taskStartTime,
-             field<&Node::gettaskStartTime, &Node::settaskStartTime>()},
-            {"localUpdateTime", "INTEGER DEFAULT -1", Db::localUpdateTime,
-             field<&Node::getlocalupdateTime, &Node::setlocalupdateTime>()},
-            {"MD5", "TEXT DEFAULT MD5", Db::MD5, field<&File::getMD5, &File::setMD5>()},
-            {"sharer", "TEXT DEFAULT sharer", Db::sharer, field<&Node::getsharer, &Node::setsharer>()},
-            {"totalRecord", "INTEGER DEFAULT -1", Db::totalRecord,
-             field<&CloudFolder::totalRecord, CloudFolder>()},
-            {"serverFilePath", "TEXT DEFAULT serverFilePath", Db::serverFilePath,
-             field<&Node::getserverFilePath, &Node::setserverFilePath>()},
-            {"isShared", "INTEGER DEFAULT -1", Db::isShared, field<&Node::isShared>()},
-            {"businessType", "INTEGER DEFAULT 0", Db::businessType, field<&Node::businessType>()},
-            {"businessRootSid", "TEXT", Db::businessRootSid,
-             field<&Node::getbusinessRootSid, &Node::setbusinessRootSid>()},
-            {"modifier", "TEXT", Db::modifier, field<&Node::getmodifier, &Node::setmodifier>()},
-            {"status2", "INTEGER DEFAULT 1", Db::status2, field<&Node::status2>()},
-            {"isOfficeFile", "INTEGER DEFAULT 0", Db::isOfficeFile, field<&Node::isOfficeFile>()},
-            {"version", "TEXT", Db::version, field<&File::getversion, &File::setversion>()},
-            {"currentSid", "TEXT", Db::currentSid, field<&File::getcurrentSid, &File::setcurrentSid>()},
-        },
-        {
-            {"idxId", "id, type", Index::WithTable},
-            {"idxPid", "pid", Index::WithTable},
-            {"idxSidPid", "sid, pid"},
-            {"idxRealDownloadId", "realDownloadId"},
-            {"idxUpdateTime", "updateTime", Index::WithTable},
-            {"idxPidType", "pid, type, name"},
-            {"idxMD5", "MD5"},
-        });
-    return table;
-}
 
 // What is written and read of each kind of node.
 template <class Kind>
@@ -110,9 +38,9 @@ const AllColumns& columns() {
                                    "isOfficeFile", "version",     "currentSid"};
         const QStringList id{"id"};
         return *new AllColumns{
-            {nodes().columns<CloudAccount>(common), nodes().columns<CloudAccount>(shared + id)},
-            {nodes().columns<CloudFolder>(folder), nodes().columns<CloudFolder>(folder + id)},
-            {nodes().columns<CloudFile>(file), nodes().columns<CloudFile>(file + id)},
+            {treeNodes().columns<CloudAccount>(common), treeNodes().columns<CloudAccount>(shared + id)},
+            {treeNodes().columns<CloudFolder>(folder), treeNodes().columns<CloudFolder>(folder + id)},
+            {treeNodes().columns<CloudFile>(file), treeNodes().columns<CloudFile>(file + id)},
         };
     }();
     return all;
@@ -126,9 +54,9 @@ CloudFileBasePtr read(const SqlQuery& row, const KindColumns<Kind>& columns) {
 }
 
 CloudFileBasePtr readNode(const SqlQuery& row) {
-    static const int typePlace = nodes().placeOf("type");
+    static const int typePlace = treeNodes().placeOf("type");
     const int type = row.intValue(typePlace);
-    if (oldlists::nodeTypeOf(type) == NodeFile) return read(row, columns().file);
+    if (nodeTypeOf(type) == NodeFile) return read(row, columns().file);
     return type == AccountNode ? read(row, columns().account) : read(row, columns().folder);
 }
 
@@ -142,7 +70,7 @@ bool runForIds(SqlQuery& query, const QString& statement, const QVector<int>& id
 }  // namespace
 
 CloudDb::CloudDb() : DbBase("clouddb", AccountNetConfig::instance()->values().databasePassword, "..") {
-    nodes().bringUpToDate(*this, tables());
+    treeNodes().bringUpToDate(*this);
     compatibleOldData();
 }
 
@@ -157,7 +85,7 @@ void CloudDb::compatibleOldData() {
 }
 
 void CloudDb::tableAndField(int field, QString& column) {
-    column = nodes().columnOf(field == sidAgain ? sid : field);
+    column = treeNodes().columnOf(field == sidAgain ? sid : field);
 }
 
 int CloudDb::add(CloudFileBasePtr node, bool reuse) {
@@ -177,7 +105,8 @@ int CloudDb::add(CloudFileBasePtr node, bool reuse) {
 }
 
 bool CloudDb::modify(int id, int field, const QVariant& value) {
-    return changeField(__PRETTY_FUNCTION__, *this, nodes(), id, field == sidAgain ? sid : field, value);
+    return changeFields(__PRETTY_FUNCTION__, *this, treeNodes(), "id", id,
+                        {{field == sidAgain ? sid : field, value}});
 }
 
 bool CloudDb::del(int id) {
@@ -211,27 +140,26 @@ QVector<CloudFileBasePtr> CloudDb::fetchSome(const QVector<int>& ids) {
     SqlQuery rows(db());
     QHash<int, CloudFileBasePtr> nodesById;
     QVector<int> folderIds;
-    runForIds(rows, nodes().select() + "WHERE id", ids);
+    runForIds(rows, treeNodes().select() + "WHERE id", ids);
     while (rows.next()) {
         const CloudFileBasePtr node = readNode(rows);
         nodesById[node->id] = node;
         if (node.dynamicCast<CloudFolder>()) folderIds << node->id;
     }
-    if (nodesById.isEmpty()) return {};
+    if (rows.hasFailed() || nodesById.isEmpty()) return {};
 
-    // A node whose lists can't be read isn't given without them: it would pass for an empty folder.
+    // A node whose lists can't be read whole isn't given without them: it would pass for an empty folder.
     QHash<int, QVector<int>> downloads, children, folderChildren;
-    if (!runForIds(rows, "SELECT realDownloadId, id FROM CloudFile WHERE realDownloadId", ids,
-                   " ORDER BY id"))
-        return {};
+    runForIds(rows, "SELECT realDownloadId, id FROM CloudFile WHERE realDownloadId", ids, " ORDER BY id");
     while (rows.next()) downloads[rows.intValue(0)] << rows.intValue(1);
-    if (!folderIds.isEmpty() &&
-        !runForIds(rows, "SELECT pid, id, type FROM CloudFile WHERE pid", folderIds, inOrder))
-        return {};
+    if (rows.hasFailed()) return {};
+    if (!folderIds.isEmpty())
+        runForIds(rows, "SELECT pid, id, type FROM CloudFile WHERE pid", folderIds, inOrder);
     while (rows.next()) {
         children[rows.intValue(0)] << rows.intValue(1);
         if (rows.intValue(2) != PlainFile) folderChildren[rows.intValue(0)] << rows.intValue(1);
     }
+    if (rows.hasFailed()) return {};
 
     QVector<CloudFileBasePtr> found;
     for (const int id : ids) {

@@ -1,24 +1,7 @@
-// The tables beside the disk's tasks: older versions' lists, deleted tasks, the mounted drive's tasks.
-#include "db/changefield.h"
+// The tables beside the disk's tasks: deleted tasks, the mounted drive's tasks.
+#include "db/changefields.h"
 #include "db/clouddiskdb.h"
 #include "db/clouddisktables.h"
-#include "db/oldtransferlists.h"
-
-int CloudDiskDb::getOldAccountId(QString accountName) {
-    return oldlists::accountRow(*this, accountName);
-}
-int CloudDiskDb::getOldTransListId(int accountRow) {
-    return oldlists::transferListRow(*this, accountRow);
-}
-int CloudDiskDb::getOldFileListId(const QString& listName, int transferListRow) {
-    return oldlists::listRow(*this, listName, transferListRow);
-}
-QVector<CloudFileBasePtr> CloudDiskDb::getOldCloudFileList(int listRow, int accountId) {
-    return oldlists::tasks(*this, listRow, accountId);
-}
-bool CloudDiskDb::delOldCloudFileList(int row) {
-    return oldlists::remove(*this, row);
-}
 
 int CloudDiskDb::addDelHistory(CloudFileBasePtr task, bool lookFirst) {
     return deletedTasks().add(*this, task, lookFirst);
@@ -46,8 +29,8 @@ bool CloudDiskDb::delMount(int id) {
 }
 
 bool CloudDiskDb::modifyMount(int id, int field, const QVariant& value) {
-    return changeField(__PRETTY_FUNCTION__, *this, mountTasks().table(), id, field, value,
-                       &downUpTasks().table());
+    return changeFields(__PRETTY_FUNCTION__, *this, mountTasks().table(), "id", id, {{field, value}},
+                        &downUpTasks().table());
 }
 
 bool CloudDiskDb::modifyMountStatus(int id, int value) {

@@ -17,14 +17,6 @@ enum SkinColumn {
     IsPush,
     ConfigInfo,
 };
-
-using SkinColumns = ColumnSet<ChangeSkinInfo, ChangeSkinInfo>;
-const SkinColumns& allButId() {
-    static const auto& set = *new SkinColumns(skins().columns(
-        {"skinId", "skinName", "serviceState", "h5State", "startTime", "endTime", "skinVersion", "skinMd5",
-         "skinUrl", "skinPath", "isZipComplete", "isPush", "configInfo"}));
-    return set;
-}
 }  // namespace
 
 const Table<ChangeSkinInfo>& skins() {
@@ -51,11 +43,11 @@ const Table<ChangeSkinInfo>& skins() {
 }
 
 int CloudDiskDb::addChangeSkinInfo(ChangeSkinInfo& skin) {
-    return allButId().insert(*this, skin);
+    return skins().insert(*this, skin);
 }
 bool CloudDiskDb::addChangeSkinInfo(const QVector<ChangeSkinInfo>& list) {
     return writeEach(*this, list,
-                     [this](const ChangeSkinInfo& skin) { return allButId().insert(*this, skin) != -1; });
+                     [this](const ChangeSkinInfo& skin) { return skins().insert(*this, skin) != -1; });
 }
 
 bool CloudDiskDb::modifyChangeSkinInfo(const ChangeSkinInfo& skin) {
@@ -79,19 +71,11 @@ bool CloudDiskDb::modifyChangeSkinIsPush(const QString& skinId, int isPush) {
 }
 
 bool CloudDiskDb::fetchChangeSkinInfo(QVector<ChangeSkinInfo>& list) {
-    static const auto& id = *new SkinColumns(skins().columns({"Id"}));
-    SqlQuery rows(db());
-    if (!rows.run(skins().select())) return false;
-    while (rows.next()) {
-        ChangeSkinInfo& skin = *list.insert(list.end(), ChangeSkinInfo());
-        id.read(rows, skin);
-        allButId().read(rows, skin);
-    }
-    return true;
+    return skins().fetch(*this, list, {});
 }
 bool CloudDiskDb::fetchChangeSkinInfoByStatus(QVector<ChangeSkinInfo>& list, int h5State) {
-    SqlQuery rows(db());
-    if (!rows.run(skins().select() + "WHERE h5State=?", h5State)) return false;
-    while (rows.next()) allButId().read(rows, *list.insert(list.end(), ChangeSkinInfo()));
+    const int before = list.size();
+    if (!skins().fetch(*this, list, "WHERE h5State=?", h5State)) return false;
+    for (int i = before; i < list.size(); ++i) list[i].Id = ChangeSkinInfo().Id;
     return true;
 }

@@ -4,74 +4,55 @@
 #include "db/clouddisktables.h"
 
 namespace {
-// What a checkpoint keeps of a slice.
-template <class Slice>
-struct Kept {
-    Kept(const Table<Slice>& table, const QStringList& names)
-        : table(table), written(table.columns(names)), read(table.columns(names + QStringList{"Id"})) {}
-    const Table<Slice>& table;
-    const ColumnSet<Slice, Slice> written, read;
-};
-
-const Kept<SliceDownloadInfo>& downloads() {
-    static const auto& kept =
-        *new Kept<SliceDownloadInfo>(downloadSlices(), {"lsid", "partIndex", "state", "writeBytes"});
-    return kept;
-}
-const Kept<SliceUploadInfo>& uploads() {
-    static const auto& kept = *new Kept<SliceUploadInfo>(
-        uploadSlices(),
-        {"sid",        "lsid",     "partIndex", "partUint",  "partSize", "partDigest",  "state",
-         "rangeBegin", "rangeEnd", "uploadUrl", "sendBytes", "hashCtx0", "hashCtx1",    "hashCtx2",
-         "hashCtx3",   "hashCtx4", "hashCtx5",  "hashCtx6",  "hashCtx7", "cdnUploadUrl"});
-    return kept;
-}
-
 // One transaction for all slices, undone at the first that fails. The name is the called member's.
 template <class Slice, class Write>
 bool writeAll(DbBase& db, const QVector<Slice>& slices, const char* name, const char* verb, Write write) {
+    const auto log = [name] {
+        SpdlogStream line = CLOUD_LOG_PLAIN(level::critical).cloud(name);
+        line << name;
+        return line;
+    };
     DbTransaction transaction(db);
     if (!transaction.hasBegun()) {
-        CLOUD_LOG(level::critical) << name << " transaction failed, slice count = " << slices.size();
+        log() << " transaction failed, slice count = " << slices.size();
         return false;
     }
     for (int i = 0; i < slices.size(); ++i) {
         const Slice& slice = slices[i];
         if (write(slice)) continue;
-        CLOUD_LOG(level::critical) << name << " " << verb << " failed, index = " << i
-                                   << ", slice count = " << slices.size() << ", lsid = " << slice.lsid
-                                   << ", sid = " << slice.sid << ", partIndex = " << slice.partIndex;
+        log() << " " << verb << " failed, index = " << i << ", slice count = " << slices.size()
+              << ", lsid = " << slice.lsid << ", sid = " << slice.sid << ", partIndex = " << slice.partIndex;
         return false;
     }
     if (transaction.commit()) return true;
-    CLOUD_LOG(level::critical) << name << " commit failed, slice count = " << slices.size();
+    log() << " commit failed, slice count = " << slices.size();
     return false;
 }
 
+// Fills what the checkpoint keeps of a slice.
 template <class Slice>
-bool fetchOne(DbBase& db, const Kept<Slice>& kept, const QString& lsid, int partIndex, Slice& slice) {
+bool fetchOne(DbBase& db, const Table<Slice>& table, const QString& lsid, int partIndex, Slice& slice) {
     SqlQuery rows(db.db());
-    rows.run(kept.table.select() + "WHERE lsid=? AND partIndex=? LIMIT 1", lsid, partIndex);
+    rows.run(table.select() + "WHERE lsid=? AND partIndex=? LIMIT 1", lsid, partIndex);
     if (!rows.next()) return false;
-    kept.read.read(rows, slice);
+    table.read(rows, slice);
     return true;
 }
 
+// None when they can't all be read: a transfer that went on from a part of its slices would end as a part of
+// the file.
 template <class Slice>
-bool fetchAll(DbBase& db, const Kept<Slice>& kept, const char* order, const QString& lsid,
+bool fetchAll(DbBase& db, const Table<Slice>& table, const char* order, const QString& lsid,
               QVector<Slice>& slices) {
     slices.clear();
-    SqlQuery rows(db.db());
-    if (!rows.run(kept.table.select() + "WHERE lsid=? " + order, lsid)) return false;
-    while (rows.next()) kept.read.read(rows, *slices.insert(slices.end(), Slice()));
-    return true;
+    return table.fetch(db, slices, QString("WHERE lsid=? ") + order, lsid);
 }
 }  // namespace
 
 // --- Downloads ---
 
 bool CloudDiskDb::addSliceDownloadInfo(const SliceDownloadInfo& slice) {
-    return downloads().written.insert(*this, slice) != -1;
+    return downloadSlices().insert(*this, slice) != -1;
 }
 bool CloudDiskDb::addSliceDownloadInfo(const QVector<SliceDownloadInfo>& slices) {
     return writeAll(*this, slices, "CloudDiskDb::addSliceDownloadInfo", "insert",
@@ -98,16 +79,16 @@ bool CloudDiskDb::flushSliceDownloadProgress(const QVector<SliceDownloadInfo>& s
 }
 
 bool CloudDiskDb::fetchSliceDownloadInfo(const QString& lsid, int partIndex, SliceDownloadInfo& slice) {
-    return fetchOne(*this, downloads(), lsid, partIndex, slice);
+    return fetchOne(*this, downloadSlices(), lsid, partIndex, slice);
 }
 bool CloudDiskDb::fetchSliceDownloadInfo(const QString& lsid, QVector<SliceDownloadInfo>& slices) {
-    return fetchAll(*this, downloads(), "ORDER BY partIndex", lsid, slices);
+    return fetchAll(*this, downloadSlices(), "ORDER BY partIndex", lsid, slices);
 }
 
 // --- Uploads ---
 
 bool CloudDiskDb::addSliceUploadInfo(const SliceUploadInfo& slice) {
-    return uploads().written.insert(*this, slice) != -1;
+    return uploadSlices().insert(*this, slice) != -1;
 }
 // An upload that went on from a part of its slices would end as a part of the file.
 bool CloudDiskDb::addSliceUploadInfo(const QVector<SliceUploadInfo>& slices) {
@@ -145,8 +126,8 @@ bool CloudDiskDb::updateSliceUploadUrl(const QVector<SliceUploadInfo>& slices) {
 }
 
 bool CloudDiskDb::fetchSliceUploadInfo(const QString& lsid, int partIndex, SliceUploadInfo& slice) {
-    return fetchOne(*this, uploads(), lsid, partIndex, slice);
+    return fetchOne(*this, uploadSlices(), lsid, partIndex, slice);
 }
 bool CloudDiskDb::fetchSliceUploadInfo(const QString& lsid, QVector<SliceUploadInfo>& slices) {
-    return fetchAll(*this, uploads(), "GROUP BY partIndex ORDER BY partIndex", lsid, slices);
+    return fetchAll(*this, uploadSlices(), "GROUP BY partIndex ORDER BY partIndex", lsid, slices);
 }

@@ -1,6 +1,6 @@
 // The disk's transfer tasks: adding, changing, deleting and listing them.
 #include "base/log.h"
-#include "db/changefield.h"
+#include "db/changefields.h"
 #include "db/clouddiskdb.h"
 #include "db/clouddisktables.h"
 
@@ -26,34 +26,16 @@ bool CloudDiskDb::modifyStatus(int id, int value) {
 }
 
 bool CloudDiskDb::modify(int id, int field, const QVariant& value) {
-    return changeField(__PRETTY_FUNCTION__, *this, tasks(), id, field, value);
+    return changeFields(__PRETTY_FUNCTION__, *this, tasks(), "id", id, {{field, value}});
 }
 
 bool CloudDiskDb::modify(const QString& lsid, int field, const QVariant& value) {
-    return change(lsid, {{field, value}});
+    return changeFields(__PRETTY_FUNCTION__, *this, tasks(), "lsid", lsid, {{field, value}});
 }
 
 bool CloudDiskDb::modify(const QString& lsid, const QVector<QPair<int, QVariant>>& values) {
-    return !lsid.isEmpty() && !values.isEmpty() && change(lsid, values);
-}
-
-bool CloudDiskDb::change(const QString& lsid, const QVector<QPair<int, QVariant>>& values) {
-    for (const auto& [field, value] : values) {
-        if (!tasks().columnOf(field).isEmpty()) continue;
-        CLOUD_LOG_BAR(level::critical, "CLOUD", "modify")
-            << " field is error, "
-            << " lsid = " << lsid << "| field = " << field << "| newValue = " << value;
-        return false;
-    }
-    if (tasks().change(*this, values, "lsid", lsid)) return true;
-    SpdlogStream line = CLOUD_LOG_BAR(level::critical, "CLOUD", "modify");
-    line << " blockExec is error, lsid = " << lsid;
-    if (values.size() == 1)
-        line << "| field = " << values[0].first
-             << "| newValue = " << tasks().shown(values[0].first, values[0].second);
-    else
-        line << "| field count = " << values.size();
-    return false;
+    return !lsid.isEmpty() && !values.isEmpty() &&
+           changeFields(__PRETTY_FUNCTION__, *this, tasks(), "lsid", lsid, values);
 }
 
 bool CloudDiskDb::modifyAll(const QVector<QString>& lsids, int field, const QVariant& value) {
@@ -137,7 +119,8 @@ QVector<CloudFileBasePtr> CloudDiskDb::getTransferChildrenPageBySourceLsid(int a
         page += downUpTasks().list(*this, children + rank + " ORDER BY taskStartTime DESC, id DESC LIMIT ?",
                                    accountId, rootLsid, limit - page.size());
     }
-    return page;
+    // Fewer than were counted: a rank couldn't be read, and the page would pass for the whole without it.
+    return page.size() < std::min(limit, total) ? QVector<CloudFileBasePtr>() : page;
 }
 
 QSharedPointer<CloudFolder> CloudDiskDb::getFolderByLocalePath(const QString& path, const QString& batch) {

@@ -160,7 +160,7 @@ const Table<SliceDownloadInfo>& downloadSlices() {
                               {"sid", "TEXT"},
                               {"lsid", "TEXT", NoSelector, field<&Slice::lsid>()},
                               {"partIndex", "INTEGER", NoSelector, field<&Slice::partIndex>()},
-                              {"partUint", "BIGINT"},
+                              {"partUint", "BIGINT", NoSelector, field<&Slice::partUint>()},
                               {"partSize", "BIGINT"},
                               {"state", "INTEGER", NoSelector, field<&Slice::state>()},
                               {"rangeBegin", "BIGINT"},

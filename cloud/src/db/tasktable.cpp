@@ -63,7 +63,7 @@ const QVector<TaskColumn>& taskColumns() {
         {"dynamicId", "TEXT DEFAULT ''", NoSelector, field<&Task::getDynamicId, &Task::setDynamicId>()},
         {"thumbnailUrl", "TEXT", Db::thumbnailUrl, field<&File::getthumbnailUrl, &File::setthumbnailUrl>()},
         {"HASH", "TEXT", Db::HASH, field<&File::getHASH, &File::setHASH>()},
-        {"sessionId", "TEXT", Db::sessionId, field<&Task::getsessionId, &Task::setsessionId>(),
+        {"sessionId", "TEXT", Db::sessionId, field<&Task::getSessionId, &Task::setSessionId>(),
          Logging::Masked},
     };
     return columns;
@@ -162,5 +162,5 @@ QVector<CloudFileBasePtr> TaskTable::readAll(SqlQuery& rows) const {
             records << file;
         }
     }
-    return records;
+    return rows.hasFailed() ? QVector<CloudFileBasePtr>() : records;
 }

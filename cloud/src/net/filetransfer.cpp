@@ -5,8 +5,8 @@
 
 #include "base/log.h"
 #include "base/text/redact.h"
-#include "net/filewatch.h"
 #include "net/resultcodes.h"
+#include "platform/filetruth.h"
 
 namespace net {
 namespace {
@@ -18,12 +18,12 @@ constexpr qint64 SpeedSampleMs = 500;
 class ProgressAdapter {
 public:
     ProgressAdapter(const TransferProgress& report, const QString& watchPath)
-        : report(report), file(watchPath), watches(!watchPath.isEmpty() && file.existed()) {
+        : report(report), watchPath(watchPath), stamp(fileStamp(watchPath)) {
         sinceSample.start();
     }
 
     int operator()(qint64 done, qint64 total) {
-        if (watches && file.hasChanged()) return LocalFileChanged;
+        if (stamp.exists() && fileStamp(watchPath) != stamp) return LocalFileChanged;
         sampledBytes = qMin(sampledBytes, done);
         const qint64 elapsed = sinceSample.elapsed();
         if (elapsed > SpeedSampleMs) {
@@ -36,8 +36,8 @@ public:
 
 private:
     const TransferProgress& report;
-    FileWatch file;
-    const bool watches;
+    const QString watchPath;
+    const FileStamp stamp;
     QElapsedTimer sinceSample;
     qint64 sampledBytes = 0;
     qint64 speed = 0;

@@ -7,8 +7,6 @@
 #include "net/loginexpirednotice.h"
 
 namespace {
-constexpr int TokenInvalidEvent = 194;
-constexpr int LoginExpiredEvent = 63;
 constexpr int LoginExpiredReason = -11;
 
 struct Refusal {
@@ -95,16 +93,16 @@ LoginCache::Decision LoginCache::reject(const Record& used, quint64 knownRefusal
     if (decision != Decision::MarkedInvalid) return decision;
     CLOUD_LOG(level::critical) << " token is invalid, the login has ended, account = "
                                << AccountDesensitization(used.userName);
-    ExecNotify(NotifyGeneral, TokenInvalidEvent, nullptr);
+    ExecNotify(NotifyGeneral, EventTokenInvalid, nullptr);
     return decision;
 }
 
 void LoginCache::notifyExpired(const Record& used) {
-    ExecNotify(NotifyGeneral, TokenInvalidEvent, nullptr);
+    ExecNotify(NotifyGeneral, EventTokenInvalid, nullptr);
     CLOUD_LOG(level::critical) << " token is invalid, login state is false, account = "
                                << AccountDesensitization(used.userName);
     LoginExpiredNotice notice;
     notice.reason = LoginExpiredReason;
     notice.loginNumber = used.noticeId;
-    ExecNotify(NotifyLogin, LoginExpiredEvent, &notice);
+    ExecNotify(NotifyLogin, EventLoginExpired, &notice);
 }

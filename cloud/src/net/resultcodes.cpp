@@ -1,7 +1,8 @@
 #include "net/resultcodes.h"
 
-#include <QSet>
 #include <QVariant>
+
+#include "base/text/errorcodemanagement.h"
 
 namespace net {
 
@@ -22,12 +23,7 @@ qint64 resultOfNumber(const QString& codeText, qint64 whenUnreadable) {
 }
 
 bool isInvalidLoginCode(qint64 code) {
-    static const QSet<qint64> codes{100,        419,        1000,      1042,      4006,       4031,
-                                    999833,     999881,     1000002,   1000003,   2010006,    2010013,
-                                    2010051,    4000005,    5050006,   11000005,  200000401,  200000413,
-                                    200000415,  200000507,  200050443, 204020401, 1809010032, 1809010036,
-                                    1809111401, 1909011501, 1909011531};
-    return codes.contains(code);
+    return ErrorCodeManagement::isInvalidLoginCode(code);
 }
 
 }  // namespace net

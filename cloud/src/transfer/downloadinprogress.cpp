@@ -15,14 +15,15 @@
 
 namespace {
 constexpr char sourceNote[] = "download.source";
-constexpr char sliceSizeNote[] = "download.slicesize";
 constexpr qint64 hashAlwaysUpTo = 100 << 20;  // larger files take too long to read again
 constexpr int openTries = 5;
 constexpr int moveTries = 3;
 
-QByteArray noteOf(const DownloadSource& source) {
-    return QByteArray::number(source.size) + '\n' + source.contentHashAlgorithm.toLower().toUtf8() + '\n' +
-           source.contentHash.toLower().toUtf8() + '\n' + source.revision.toUtf8();
+// What the bytes are of, and whether there may be gaps between them.
+QByteArray noteOf(const DownloadSource& source, bool isSliced) {
+    return (isSliced ? "slices\n" : "stream\n") + QByteArray::number(source.size) + '\n' +
+           source.contentHashAlgorithm.toLower().toUtf8() + '\n' + source.contentHash.toLower().toUtf8() +
+           '\n' + source.revision.toUtf8();
 }
 
 bool hasUsableHash(const DownloadSource& source) {
@@ -32,7 +33,7 @@ bool hasUsableHash(const DownloadSource& source) {
 }  // namespace
 
 bool DownloadSource::operator==(const DownloadSource& other) const {
-    return noteOf(*this) == noteOf(other);
+    return noteOf(*this, false) == noteOf(other, false);
 }
 
 DownloadInProgress::DownloadInProgress(const QString& partialPath, const QString& sid, const QString& lsid,
@@ -42,11 +43,18 @@ DownloadInProgress::DownloadInProgress(const QString& partialPath, const QString
 int DownloadInProgress::prepareSlices(SliceDownloadQueue& queue, qint64 sliceSize) {
     int code = open();
     if (code != TransferResult::Success) return code;
-    if (file.size() == source.size && mayResume() && restoreSlices(queue)) return TransferResult::Success;
+    isSliced = true;
+    if (file.size() == source.size && mayResume()) {
+        QVector<SliceDownloadInfo> rows;
+        // A busy database is no reason to throw away what has come.
+        if (!SliceCheckpoints::store().fetch(lsid, rows)) return TransferResult::Failed;
+        if (restoreSlices(rows, queue)) return TransferResult::Success;
+    }
 
+    // The rows go first: rows that claim bytes must never stand beside a file without them.
+    if (!SliceCheckpoints::store().removeDownload(lsid)) return TransferResult::Failed;
     code = beginAnew(source.size);
     if (code != TransferResult::Success) return code;
-    writeNote(file, sliceSizeNote, QByteArray::number(sliceSize));
     const QVector<SliceDownloadInfo> slices = planDownloadSlices(source.size, sliceSize, sid, lsid);
     QMutexLocker lock(&queue.mutex);
     queue.slices = slices;
@@ -82,18 +90,17 @@ int DownloadInProgress::open() {
 
 // Where the file system keeps no notes, or an older version left the file, only the content's hash can tell
 // whether the earlier bytes belong to this source; finish() then asks it, however large the file.
-bool DownloadInProgress::mayResume() const {
+bool DownloadInProgress::mayResume() {
     const QByteArray note = readNote(file, sourceNote);
-    if (!note.isEmpty()) return note == noteOf(source);
+    isVouchedFor = !note.isEmpty();
+    if (isVouchedFor) return note == noteOf(source, isSliced);
     return hasUsableHash(source) || (source.contentHash.isEmpty() && source.revision.isEmpty());
 }
 
-bool DownloadInProgress::restoreSlices(SliceDownloadQueue& queue) {
-    QVector<SliceDownloadInfo> rows;
-    if (!SliceCheckpoints::store().fetch(lsid, rows) || rows.isEmpty()) return false;
-    const qint64 notedSize = readNote(file, sliceSizeNote).toLongLong();
-    QVector<SliceDownloadInfo> slices =
-        planDownloadSlices(source.size, notedSize > 0 ? notedSize : defaultDownloadSliceSize, sid, lsid);
+bool DownloadInProgress::restoreSlices(const QVector<SliceDownloadInfo>& rows, SliceDownloadQueue& queue) {
+    if (rows.isEmpty()) return false;
+    const qint64 sliceSize = rows.first().partUint > 0 ? rows.first().partUint : defaultDownloadSliceSize;
+    QVector<SliceDownloadInfo> slices = planDownloadSlices(source.size, sliceSize, sid, lsid);
     if (slices.size() != rows.size()) return false;  // of another plan
     for (int index = 0; index < rows.size(); ++index) {
         if (rows[index].partIndex != slices[index].partIndex) return false;
@@ -102,23 +109,20 @@ bool DownloadInProgress::restoreSlices(SliceDownloadQueue& queue) {
         slices[index].writeBytes = rows[index].writeBytes;
     }
     trustFileLength(slices, file.size());
-    isVouchedFor = !readNote(file, sourceNote).isEmpty();
     QMutexLocker lock(&queue.mutex);
     queue.slices = slices;
     return true;
 }
 
-// The rows go first: rows that claim bytes must never stand beside a file without them.
 int DownloadInProgress::beginAnew(qint64 length) {
     isVouchedFor = true;
-    if (!SliceCheckpoints::store().removeDownload(lsid)) return TransferResult::Failed;
     if (!setSparseLength(file, 0) || !setSparseLength(file, length)) {
         CLOUD_LOG(level::critical) << " can't give the partial file its length, path = " << file.fileName()
                                    << ", length = " << length
                                    << ", error = " << systemErrorText(lastSystemError());
         return TransferResult::NoRoomForFile;
     }
-    writeNote(file, sourceNote, noteOf(source));
+    writeNote(file, sourceNote, noteOf(source, isSliced));
     return TransferResult::Success;
 }
 
@@ -148,9 +152,8 @@ int DownloadInProgress::finish(const QString& finalPath) {
         QThread::msleep(ulong(SliceTiming::current().moveRetryMs));
     }
     removeNote(file, sourceNote);
-    removeNote(file, sliceSizeNote);
     file.close();
-    SliceCheckpoints::store().removeDownload(lsid);
+    if (isSliced) SliceCheckpoints::store().removeDownload(lsid);
     return TransferResult::Success;
 }
 
@@ -173,7 +176,7 @@ bool DownloadInProgress::isHashRight() const {
 }
 
 void DownloadInProgress::discard() {
-    SliceCheckpoints::store().removeDownload(lsid);
+    if (isSliced) SliceCheckpoints::store().removeDownload(lsid);
     QFile::remove(file.fileName());  // while it's still taken
     file.close();
 }

@@ -4,6 +4,7 @@
 #include <QString>
 
 #include "base/records/sliceinfo.h"
+#include "base/results.h"
 
 class QJsonObject;
 
@@ -21,7 +22,11 @@ QString parentId(const QString& folderId);
 QJsonObject describePart(const SliceUploadInfo& part, int hashAlgorithm);
 
 // Why a local file could not be read, as a result.
-enum UnreadableFile : qint64 { InUse = 30, NotFound = 503, NoPermission = 300000008 };
+enum UnreadableFile : qint64 {
+    InUse = result::FileInUse,
+    NotFound = result::FileMissing,
+    NoPermission = result::NoPermission,
+};
 qint64 checkLocalFileReadable(const QString& path);
 
 }  // namespace pds

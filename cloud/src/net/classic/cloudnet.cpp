@@ -5,7 +5,7 @@
 #include "base/log.h"
 #include "net/classic/answers.h"
 #include "net/classic/xmlbody.h"
-#include "net/filewatch.h"
+#include "platform/filetruth.h"
 
 namespace {
 
@@ -234,11 +234,11 @@ qint64 CloudNet::makeUploadBody(const CloudNetUploadRequestParam& param, CloudNe
             << " local file doesn't exists or is a directory. path = " << param.localPath;
         return net::LocalFileMissing;
     }
-    FileWatch watch(param.localPath);
-    const qint64 size = watch.size();
+    const FileStamp stamp = fileStamp(param.localPath);
+    const qint64 size = stamp.size;
     getFileModifyTime(param.localPath, response.fileModifyTime);
     response.fileDigest = FileMd5(param.localPath, progress);
-    if (response.fileDigest.isEmpty() || watch.hasChanged()) return net::LocalFileUnreadable;
+    if (response.fileDigest.isEmpty() || fileStamp(param.localPath) != stamp) return net::LocalFileUnreadable;
 
     body = XmlBody("pcUploadFileRequest")
                .text("ownerMSISDN", m_accountData.userName)

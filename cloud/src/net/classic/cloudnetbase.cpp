@@ -8,6 +8,7 @@
 #include "account/accountnetconfig.h"
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
+#include "base/text/errorcodemanagement.h"
 #include "net/classic/answers.h"
 
 namespace {
@@ -66,9 +67,7 @@ qint64 CloudNetBase::changeErrorCode(const qint64& code) {
 }
 
 void CloudNetBase::translateErrCode(const QString& text, qint64& code, bool flag) {
-    if (text.contains("its length exceeds the maximum 255")) code = 200001400;
-    if (text.contains("content is sensitive words")) code = flag ? 200002400 : 9470;
-    if (text.contains("The size of the content is over the maximum")) code = 208000516;
+    if (const qint64 known = errorCodeInText(text, flag)) code = known;
 }
 
 // ---- headers ----

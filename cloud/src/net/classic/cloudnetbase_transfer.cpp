@@ -13,7 +13,6 @@ namespace {
 
 constexpr qint64 LargeUpload = 500LL << 20;
 constexpr int ProbeTimeoutMs = 30000;
-constexpr int LargeUploadEvent = 172;
 
 qint64 readUploadAnswer(const QString& answer) {
     QDomDocument document;
@@ -28,7 +27,7 @@ void notifyLargeUpload(const QString& path) {
     record.path = path.left(path.lastIndexOf('/') + 1);
     record.head = path;
     record.body = "showLargeFileCompleteNoti";
-    ExecNotify(NotifyGeneral, LargeUploadEvent, &record);
+    ExecNotify(NotifyGeneral, EventTransferNotice, &record);
 }
 
 }  // namespace

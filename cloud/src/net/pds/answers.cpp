@@ -9,7 +9,6 @@
 namespace pds {
 namespace {
 
-constexpr int UploadRefusedEvent = 202;
 constexpr qint64 RefusedParameter = 4000002;
 constexpr int AuditPassed = 1;
 constexpr int AuditWithheld = 3;
@@ -52,7 +51,7 @@ QSharedPointer<CloudFolder> readFolder(const QJsonObject& item) {
 QSharedPointer<CloudFile> readFile(const QJsonObject& item) {
     auto file = QSharedPointer<CloudFile>::create();
     readNode(item, *file);
-    file->setcontentSuffix(item["fileExtension"].toString());
+    file->setContentSuffix(item["fileExtension"].toString());
     file->size = toInt64(item["size"]);
     file->setHASH(item["contentHash"].toString());
     file->setcontentHashAlgorithm(item["contentHashAlgorithm"].toString());
@@ -160,7 +159,7 @@ qint64 translateRefusedUpload(const Reply& reply, qint64 code) {
     if (reply.message == QStringLiteral("文件名称不符合标准")) code = 200000400;
     QString told = QString::fromUtf8(QJsonDocument(QJsonObject{{"errCode", code}, {"message", reply.message}})
                                          .toJson(QJsonDocument::Compact));
-    ExecNotify(NotifyGeneral, UploadRefusedEvent, &told);
+    ExecNotify(NotifyGeneral, EventUploadRefused, &told);
     return code;
 }
 

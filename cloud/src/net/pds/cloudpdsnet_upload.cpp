@@ -8,13 +8,13 @@
 #include "base/files/filehash.h"
 #include "base/log.h"
 #include "base/text/errorcodemanagement.h"
-#include "net/filewatch.h"
 #include "net/pds/answers.h"
 #include "net/pds/cloudpdsnet.h"
 #include "net/pds/pdsrequests.h"
 #include "net/pds/uploadhash.h"
 #include "net/pds/uploadhashpermits.h"
 #include "net/pds/uploadtasks.h"
+#include "platform/filetruth.h"
 
 struct CloudPDSNet::HashKind {
     QCryptographicHash::Algorithm algorithm;
@@ -38,8 +38,7 @@ bool isUnknownFile(qint64 code) {
     return code == UnknownFile[0] || code == UnknownFile[1];
 }
 bool endsCreation(qint64 code) {
-    return isUnknownFile(code) || code == 4000012 || code == 1000001 || code == 1909011500 ||
-           ErrorCodeManagement::isNoRetryErrorCode(code);
+    return isUnknownFile(code) || ErrorCodeManagement::isNoRetryErrorCode(code);
 }
 
 Request creation(const char* name, const char* path) {
@@ -257,21 +256,21 @@ bool CloudPDSNet::describeForBatch(CloudFile& file, const HashKind& hash, bool k
     const bool isSendable =
         (info.isFile() || info.isSymLink()) && !IsCloudFile(path) && !isNameExceedMaxLength(info.fileName());
     if (!isSendable) return false;
-    FileWatch watch(path);
+    const FileStamp stamp = fileStamp(path);
     QString md5;
     const bool wantsMd5 = m_accountData.userAssetFlag == WantsMd5;
     facts.contentHash = FileHash(path, hash.algorithm, 0, wantsMd5 ? &md5 : nullptr);
     facts.localUpdateTime = info.lastModified();
-    if (facts.contentHash.isEmpty() || watch.hasChanged()) return false;
-    file.size = watch.size();
+    if (facts.contentHash.isEmpty() || fileStamp(path) != stamp) return false;
+    file.size = stamp.size;
     body = {{"parentFileId", pds::parentId(file.getpsid())},
             {"contentHashAlgorithm", hash.name},
             {"contentHash", facts.contentHash},
             {"name", info.fileName()},
             {"type", "file"},
-            {"size", watch.size()},
+            {"size", stamp.size},
             {"parallelUpload", true},
-            {"partInfos", onePart(watch.size())},
+            {"partInfos", onePart(stamp.size)},
             {"fileRenameMode", keepsName && file.error == 0 ? "force_rename" : "auto_rename"}};
     addLocalTimes(path, body);
     if (wantsMd5) {

@@ -1,0 +1,9 @@
+#pragma once
+// The table of the classic tree. CloudDb keeps it; older versions had their transfer lists in it, too.
+#include "base/db/table.h"
+#include "base/records/cloudfilebase.h"
+
+const Table<CloudFileBase>&
+treeNodes();  // a constant, made on first use; selectors are those of CloudDb::Field
+
+int nodeTypeOf(int treeType);  // a NodeType

@@ -1,0 +1,84 @@
+#include "db/treenodes.h"
+
+#include "base/records/cloudfile.h"
+#include "base/records/cloudfolder.h"
+#include "db/clouddb.h"
+
+namespace {
+struct SlashedPath : Plain<QString> {
+    static QString read(const SqlQuery& row, int column) {
+        return row.stringValue(column).replace('\\', '/');
+    }
+};
+}  // namespace
+
+// The default texts are those that the tables of all versions have: each the name of its column.
+const Table<CloudFileBase>& treeNodes() {
+    using Db = CloudDb;
+    using Node = CloudFileBase;
+    using File = CloudFile;
+    static const auto& table = *new Table<Node>(
+        "CloudFile",
+        {
+            {"id", "INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL", NoSelector, field<&Node::id>()},
+            {"sid", "TEXT", Db::sid, field<&Node::getsid, &Node::setsid>()},
+            {"pid", "INTEGER", Db::pid, field<&Node::pid>()},
+            {"psid", "TEXT", Db::psid, field<&Node::getpsid, &Node::setpsid>()},
+            {"name", "TEXT", Db::name, field<&Node::getname, &Node::setname>()},
+            {"type", "INTEGER", Db::type, field<&Node::type>()},
+            {"status", "INTEGER", Db::status, field<&Node::status>()},
+            {"realDownloadId", "INTEGER", Db::realDownloadId, field<&Node::realDownloadId>()},
+            {"downRootDir", "TEXT", Db::downRootDir, field<&Node::getdownRootDir, &Node::setdownRootDir>()},
+            {"error", "INTEGER", Db::error, field<&Node::error>()},
+            {"flags", "INTEGER", Db::flags},
+            {"size", "BIGINT", Db::size, field<&Node::size>()},
+            {"currentSize", "BIGINT", Db::currentSize, field<&Node::currentSize>()},
+            {"taskId", "TEXT", Db::taskId, field<&File::gettaskId, &File::settaskId>()},
+            {"localPath", "TEXT", Db::localPath,
+             field<&Node::getlocalPath, &Node::setlocalPath, SlashedPath>()},
+            {"thumbnailPath", "TEXT", Db::thumbnailPath,
+             field<&File::getbigThumbnailPath, &File::setbigThumbnailPath>()},
+            {"thumbnailUrl", "TEXT", Db::thumbnailUrl,
+             field<&File::getbigThumbnailUrl, &File::setbigThumbnailUrl>()},
+            {"transferUrl", "TEXT", Db::transferUrl, field<&File::gettransferUrl, &File::settransferUrl>(),
+             Logging::Masked},
+            {"uploadPsid", "TEXT", NoSelector, field<&File::getuploadPsid, &File::setuploadPsid>()},
+            {"createTime", "INTEGER", Db::createTime, field<&Node::getcreateTime, &Node::setcreateTime>()},
+            {"updateTime", "INTEGER", Db::updateTime, field<&Node::getupdateTime, &Node::setupdateTime>()},
+            {"taskStartTime", "INTEGER", Db::taskStartTime,
+             field<&Node::gettaskStartTime, &Node::settaskStartTime>()},
+            {"localUpdateTime", "INTEGER DEFAULT -1", Db::localUpdateTime,
+             field<&Node::getlocalupdateTime, &Node::setlocalupdateTime>()},
+            {"MD5", "TEXT DEFAULT MD5", Db::MD5, field<&File::getMD5, &File::setMD5>()},
+            {"sharer", "TEXT DEFAULT sharer", Db::sharer, field<&Node::getsharer, &Node::setsharer>()},
+            {"totalRecord", "INTEGER DEFAULT -1", Db::totalRecord,
+             field<&CloudFolder::totalRecord, CloudFolder>()},
+            {"serverFilePath", "TEXT DEFAULT serverFilePath", Db::serverFilePath,
+             field<&Node::getserverFilePath, &Node::setserverFilePath>()},
+            {"isShared", "INTEGER DEFAULT -1", Db::isShared, field<&Node::isShared>()},
+            {"businessType", "INTEGER DEFAULT 0", Db::businessType, field<&Node::businessType>()},
+            {"businessRootSid", "TEXT", Db::businessRootSid,
+             field<&Node::getbusinessRootSid, &Node::setbusinessRootSid>()},
+            {"modifier", "TEXT", Db::modifier, field<&Node::getmodifier, &Node::setmodifier>()},
+            {"status2", "INTEGER DEFAULT 1", Db::status2, field<&Node::status2>()},
+            {"isOfficeFile", "INTEGER DEFAULT 0", Db::isOfficeFile, field<&Node::isOfficeFile>()},
+            {"version", "TEXT", Db::version, field<&File::getversion, &File::setversion>()},
+            {"currentSid", "TEXT", Db::currentSid, field<&File::getcurrentSid, &File::setcurrentSid>()},
+        },
+        {
+            {"idxId", "id, type", Index::WithTable},
+            {"idxPid", "pid", Index::WithTable},
+            {"idxSidPid", "sid, pid"},
+            {"idxRealDownloadId", "realDownloadId"},
+            {"idxUpdateTime", "updateTime", Index::WithTable},
+            {"idxPidType", "pid, type, name"},
+            {"idxMD5", "MD5"},
+        });
+    return table;
+}
+
+int nodeTypeOf(int treeType) {
+    if (treeType == 106 || treeType == 110 || (treeType >= 300 && treeType <= 303)) return NodeFile;
+    if (treeType == 0 || treeType == 8 || (treeType >= 107 && treeType <= 116)) return NodeFolder;
+    return NodeUnknown;
+}

@@ -7,7 +7,7 @@
 #include "platform/systemerror.h"
 
 namespace {
-constexpr qint64 clearTextSize = 256 * 1024;
+constexpr qint64 clearTextSize = 64 * 1024;  // stays in the processor's cache
 constexpr qint64 recordRest = 17 * 1024;  // what TLS may have received of a record that isn't complete
 
 QAbstractSocket::SocketError socketError(int systemError) {

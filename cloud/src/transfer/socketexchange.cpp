@@ -138,12 +138,7 @@ void SocketExchange::onConnected() {
     stage = Stage::Exchanging;
     noteActivity();
     readable = std::make_unique<QSocketNotifier>(link->socket(), QSocketNotifier::Read);
-    writable = std::make_unique<QSocketNotifier>(link->socket(), QSocketNotifier::Write);
-    writable->setEnabled(false);
     connect(readable.get(), &QSocketNotifier::activated, this, &SocketExchange::onReadable);
-    connect(writable.get(), &QSocketNotifier::activated, this, [this] {
-        if (isExchanging()) send();
-    });
     link->setWakeSize(1);
     sinceRequest.start();
     link->write(makeRequest());
@@ -157,7 +152,12 @@ void SocketExchange::flush() {
 }
 
 void SocketExchange::notifyWhenWritable(bool wanted) {
-    if (writable->isEnabled() != wanted) writable->setEnabled(wanted);
+    if (writable && writable->isEnabled() != wanted) writable->setEnabled(wanted);
+    if (writable || !wanted) return;
+    writable = std::make_unique<QSocketNotifier>(link->socket(), QSocketNotifier::Write);
+    connect(writable.get(), &QSocketNotifier::activated, this, [this] {
+        if (isExchanging()) send();
+    });
 }
 
 void SocketExchange::continueSoon() {

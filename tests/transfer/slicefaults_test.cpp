@@ -220,7 +220,7 @@ TEST(SlicedTransfers, goOnFromTheTaskDatabase) {
     DbBase::setDataFolder(kit.folder.path());
     SliceTiming::set({1, 1, 1, 1});
     kit.cloud.put("file", fileSize);
-    kit.cloud.slow(4_MiB);
+    kit.cloud.stallAfter(fileSize / 2 + 1);  // it can't end before it is stopped
     std::atomic<bool> stop{false};
     SlicedDownload download{kit.path("part"),
                             kit.path("file"),
@@ -236,6 +236,7 @@ TEST(SlicedTransfers, goOnFromTheTaskDatabase) {
     for (const SliceDownloadInfo& row : rows) kept += row.writeBytes;
     EXPECT_GT(kept, fileSize / 2);
 
+    kit.cloud.clearFaults();
     stop = false;
     download.onSpeed = nullptr;
     EXPECT_EQ(0, download.run());

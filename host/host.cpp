@@ -8,6 +8,8 @@
 #include <QStandardPaths>
 #include <QSysInfo>
 #include <QUuid>
+#include <iostream>
+#include <string>
 
 #include "account/accountinterface.h"
 #include "account/accountmanager.h"
@@ -42,7 +44,9 @@ QString deviceId() {
 
 QString askAccount() {
     QTextStream(stderr) << "Account: " << Qt::flush;
-    return QTextStream(stdin).readLine().trimmed();
+    std::string typed;  // QTextStream would read ahead, and take the password with it
+    std::getline(std::cin, typed);
+    return QString::fromLocal8Bit(typed.c_str()).trimmed();
 }
 
 // Without a terminal it reads a line of the standard input.

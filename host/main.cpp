@@ -15,7 +15,10 @@ QString commandList() {
         const QString call = QStringLiteral("%1 %2").arg(command.name, command.arguments).trimmed();
         text += QStringLiteral("\n  %1 %2").arg(call, -30).arg(command.summary);
     }
-    return text + "\n\nThe password is asked for, or taken from the environment variable CLOUD_PASSWORD.";
+    return text +
+           "\n\nAccount and password are asked for, or taken from the environment variables CLOUD_ACCOUNT "
+           "and "
+           "CLOUD_PASSWORD.";
 }
 
 void run(const QCommandLineParser& parser) {

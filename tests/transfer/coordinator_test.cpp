@@ -1,7 +1,10 @@
 // The coordinators' own decisions, with slices that end as the test says.
 #include <gtest/gtest.h>
 
+#include <QCoreApplication>
+#include <QElapsedTimer>
 #include <QTemporaryDir>
+#include <future>
 #include <thread>
 
 #include "checkpoints.h"
@@ -19,6 +22,7 @@ struct Script {
     std::map<int, int> attempts;
     std::mutex mutex;
     std::atomic<int> running{0}, most{0};
+    std::function<void(int part)> before = [](int) {};
 
     int next(int part) {
         std::lock_guard lock(mutex);
@@ -28,6 +32,7 @@ struct Script {
     }
     SliceOutcome play(int part, qint64 size) {
         most = std::max<int>(most, ++running);
+        before(part);
         const int code = next(part);
         --running;
         return {code, code == 0 ? size : 0, size, -1};
@@ -167,6 +172,28 @@ TEST_F(Coordinators, uploadWithoutAddressesEnds) {
         upload.setFetchUrlCallback([&](bool) { return code; });
         EXPECT_EQ(code == 0 ? 1 : code, upload.start());
     }
+}
+
+// A callback may run an event loop of its own, which then hears what was meant for the coordinator's.
+TEST_F(Coordinators, noOutcomeIsLostInACallbacksOwnLoop) {
+    Script script;
+    script.codes = {{1, {500}}, {2, {500}}};
+    std::promise<void> isWaiting;
+    script.before = [&, waiting = isWaiting.get_future().share()](int part) {
+        if (part == 2) waiting.wait();
+    };
+    SliceUploadQueue queue;
+    fill(queue, 3);
+    queue.slices.last().uploadUrl.clear();
+    Upload upload(path, queue, script);
+    upload.setFetchUrlCallback([&, calls = 0](bool) mutable {
+        if (++calls == 1) return 0;
+        isWaiting.set_value();
+        QElapsedTimer time;
+        for (time.start(); time.elapsed() < 50;) QCoreApplication::processEvents();
+        return 9149;
+    });
+    EXPECT_EQ(9149, upload.start());
 }
 
 // A part counts only if the file is still the one that was planned, whatever the service says.

@@ -198,6 +198,19 @@ TEST_F(InProgress, twoTasksNeverShareAFile) {
     EXPECT_EQ(0, other.prepareSlices(otherQueue, sliceSize));
 }
 
+// The rows of a task that was held tell nothing any more once another one has begun the same file anew.
+TEST_F(InProgress, aTaskBelievesOnlyItsOwnBytes) {
+    SliceDownloadQueue queue(device);
+    {
+        DownloadInProgress run = download();
+        ASSERT_EQ(0, run.prepareSlices(queue, sliceSize));
+        receive(queue, 2);
+    }
+    ASSERT_EQ(0, DownloadInProgress(partial, "sid", "other task", source).prepareSlices(queue, sliceSize));
+    ASSERT_EQ(0, download().prepareSlices(queue, sliceSize));
+    for (const SliceDownloadInfo& slice : queue.slices) EXPECT_EQ(0, slice.writeBytes);
+}
+
 TEST_F(InProgress, aFailedMoveKeepsBothFiles) {
     SliceTiming::set({1000, 5000, 3000, 1});
     ASSERT_TRUE(QDir(folder.path()).mkpath("file.txt/occupied"));  // a folder has the name

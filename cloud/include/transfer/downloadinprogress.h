@@ -50,6 +50,7 @@ public:
 private:
     int open();
     bool mayResume();
+    QByteArray note() const;
     bool restoreSlices(const QVector<SliceDownloadInfo>& rows, SliceDownloadQueue& queue);
     int beginAnew(qint64 length);
     bool isHashRight() const;

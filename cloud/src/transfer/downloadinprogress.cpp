@@ -19,11 +19,9 @@ constexpr qint64 hashAlwaysUpTo = 100 << 20;  // larger files take too long to r
 constexpr int openTries = 5;
 constexpr int moveTries = 3;
 
-// What the bytes are of, and whether there may be gaps between them.
-QByteArray noteOf(const DownloadSource& source, bool isSliced) {
-    return (isSliced ? "slices\n" : "stream\n") + QByteArray::number(source.size) + '\n' +
-           source.contentHashAlgorithm.toLower().toUtf8() + '\n' + source.contentHash.toLower().toUtf8() +
-           '\n' + source.revision.toUtf8();
+QByteArray noteOf(const DownloadSource& source) {
+    return QByteArray::number(source.size) + '\n' + source.contentHashAlgorithm.toLower().toUtf8() + '\n' +
+           source.contentHash.toLower().toUtf8() + '\n' + source.revision.toUtf8();
 }
 
 bool hasUsableHash(const DownloadSource& source) {
@@ -33,7 +31,7 @@ bool hasUsableHash(const DownloadSource& source) {
 }  // namespace
 
 bool DownloadSource::operator==(const DownloadSource& other) const {
-    return noteOf(*this, false) == noteOf(other, false);
+    return noteOf(*this) == noteOf(other);
 }
 
 DownloadInProgress::DownloadInProgress(const QString& partialPath, const QString& sid, const QString& lsid,
@@ -88,12 +86,18 @@ int DownloadInProgress::open() {
     return TransferResult::FileInUse;
 }
 
+// What the bytes are of, and whether there may be gaps between them: only the rows of the task that began the
+// file know where.
+QByteArray DownloadInProgress::note() const {
+    return (isSliced ? "slices of " + lsid.toUtf8() : QByteArray("stream")) + '\n' + noteOf(source);
+}
+
 // Where the file system keeps no notes, or an older version left the file, only the content's hash can tell
 // whether the earlier bytes belong to this source; finish() then asks it, however large the file.
 bool DownloadInProgress::mayResume() {
-    const QByteArray note = readNote(file, sourceNote);
-    isVouchedFor = !note.isEmpty();
-    if (isVouchedFor) return note == noteOf(source, isSliced);
+    const QByteArray found = readNote(file, sourceNote);
+    isVouchedFor = !found.isEmpty();
+    if (isVouchedFor) return found == note();
     return hasUsableHash(source) || (source.contentHash.isEmpty() && source.revision.isEmpty());
 }
 
@@ -122,7 +126,7 @@ int DownloadInProgress::beginAnew(qint64 length) {
                                    << ", error = " << systemErrorText(lastSystemError());
         return TransferResult::NoRoomForFile;
     }
-    writeNote(file, sourceNote, noteOf(source, isSliced));
+    writeNote(file, sourceNote, note());
     return TransferResult::Success;
 }
 

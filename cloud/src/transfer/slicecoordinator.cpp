@@ -60,7 +60,10 @@ void SliceCoordinator<Slice>::run() {
     if (m_speedCallback) m_speedTimer.start(m_timing.speedMs);
     m_checkpointTimer.start(m_timing.checkpointMs);
     m_scheduler.registerTask(this);
-    while (handleInbox(), !isOver()) loop.processEvents(QEventLoop::WaitForMoreEvents);
+    while (handleInbox(), !isOver()) {
+        // A callback that ran the event loop itself may have used up the wake-up of what has come meanwhile.
+        if (m_inbox->isEmpty()) loop.processEvents(QEventLoop::WaitForMoreEvents);
+    }
     m_scheduler.unregisterTask(this);
     m_speedTimer.stop();
     m_checkpointTimer.stop();

@@ -18,6 +18,8 @@ public:
         std::optional<int> stop;                             // the code to stop with
         std::optional<int> granted;                          // slices that may run at a time
         bool saved = false;                                  // a checkpoint is written, or has failed
+
+        bool isEmpty() const { return outcomes.empty() && !stop && !granted && !saved; }
     };
 
     // On the coordinator's thread, whose event loop is woken between these two.
@@ -37,6 +39,10 @@ public:
         if (loop) loop->wakeUp();
     }
 
+    bool isEmpty() {
+        std::lock_guard lock(mutex);
+        return mail.isEmpty();
+    }
     Mail take() {
         std::lock_guard lock(mutex);
         return std::exchange(mail, {});

@@ -1,5 +1,7 @@
 // The coordinators' own decisions, with slices that end as the test says.
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <QCoreApplication>
 #include <QElapsedTimer>
@@ -15,6 +17,16 @@
 
 namespace {
 constexpr int partSize = 100;
+std::atomic<int> failingSyncs{0};
+}  // namespace
+
+// As the system's: what a failed call has lost, later ones don't tell.
+extern "C" int fdatasync(int file) {
+    if (failingSyncs > 0 && failingSyncs-- > 0) return errno = EIO, -1;
+    return int(syscall(SYS_fdatasync, file));
+}
+
+namespace {
 
 // Gives each attempt at a part the next of its codes, and success when they are used up.
 struct Script {
@@ -357,6 +369,17 @@ TEST_F(Downloads, aFileThatIsGoneIsNotFinished) {
         EXPECT_EQ(0, sumSliceBytes(queue.slices));
         for (const auto& row : checkpoints.downloadRows("task")) EXPECT_EQ(0, row.second);
     }
+}
+
+TEST_F(Downloads, whatTheDiskHasLostDoesntCount) {
+    Script script;
+    SliceDownloadQueue queue(device);
+    fill(queue);
+    failingSyncs = 1;
+    EXPECT_EQ(TransferResult::DiskWriteFailed, Download(path, queue, script).start());
+    EXPECT_EQ(0, sumSliceBytes(queue.slices));
+    for (const auto& row : checkpoints.downloadRows("task")) EXPECT_EQ(0, row.second);
+    EXPECT_EQ(0, Download(path, queue, script).start());
 }
 
 }  // namespace

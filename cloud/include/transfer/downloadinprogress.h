@@ -7,7 +7,8 @@
 // a stop, a failure or the end of the process the next run goes on from what is there, provided that the
 // service still has the same file.
 //
-// Two tasks may want the same file in the same folder: the second one gets FileInUse until the first has ended.
+// Two tasks may want the same file in the same folder: the second one gets FileInUse until the first has
+// ended.
 //
 // Belongs to one thread. Nobody else changes the partial file's length or the rows while it lives.
 #include <QFile>
@@ -40,8 +41,8 @@ public:
     // believed.
     int prepareStream(qint64 knownBytes, qint64& offset);
 
-    // Everything has arrived. After SizeMismatch and HashMismatch nothing is left; after any other failure
-    // the partial file stays complete, so that another try has only this step to do.
+    // Everything has arrived. After SizeMismatch, HashMismatch and DiskWriteFailed nothing is left; after any
+    // other failure the partial file stays complete, so that another try has only this step to do.
     int finish(const QString& finalPath);
 
     // Gives the download up: removes the partial file and the rows.

@@ -66,8 +66,10 @@ protected:
     virtual void end() = 0;                                  // no slice runs any more
     virtual bool isDue(const Slice&) const { return true; }  // for a checkpoint while slices run
     virtual int finishedPerCheckpoint() const = 0;
-    virtual bool makeDurable() { return true; }  // before a checkpoint; on a pool thread
-    virtual qint64 lastingBytes() const = 0;     // what a later run can count on
+    virtual bool makeDurable() {
+        return true;
+    }                                         // before a checkpoint, on a pool thread; false: bytes are lost
+    virtual qint64 lastingBytes() const = 0;  // what a later run can count on
     virtual void logPeak(int running, int allowed) const = 0;
 
     // For the directions' own decisions.
@@ -111,6 +113,7 @@ private:
     void save(Save what);
     bool isSaveDone() const;
     void takeSaved();
+    void forgetUnsaved();
     bool isUnsaved(int index) const;
     int unsavedFinishedSlices() const;
 
@@ -138,6 +141,7 @@ private:
     std::future<bool> m_saveResult;  // of storing these:
     std::vector<int> m_savingIndexes;
     QVector<Slice> m_saving;
+    std::atomic<bool> m_hasLostBytes{false};  // the disk won't say so again: no checkpoint after that is true
 };
 
 extern template class SliceCoordinator<SliceDownloadInfo>;

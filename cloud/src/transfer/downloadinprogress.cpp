@@ -146,7 +146,10 @@ int DownloadInProgress::finish(const QString& finalPath) {
         discard();
         return TransferResult::HashMismatch;
     }
-    if (!writeThrough(file)) return TransferResult::DiskWriteFailed;
+    if (!writeThrough(file)) {
+        discard();  // some of it is lost, and a later call wouldn't say so
+        return TransferResult::DiskWriteFailed;
+    }
     for (int tries = 1; partialPath != finalPath && !CXFileInfo::CXMoveFile(partialPath, finalPath, true);
          ++tries) {
         CLOUD_LOG(level::critical) << " lsid = " << lsid << ", move file failed, oldPath = " << partialPath

@@ -50,7 +50,9 @@ int SliceCoordinator<Slice>::start() {
     run();
     end();
     save(Save::All);
-    return m_result;
+    if (!m_hasLostBytes) return m_result;
+    forgetUnsaved();
+    return m_result != TransferResult::Success ? m_result : int(TransferResult::DiskWriteFailed);
 }
 
 template <class Slice>
@@ -277,8 +279,10 @@ void SliceCoordinator<Slice>::save(Save what) {
     }
     if (m_saving.isEmpty()) return;
 
-    std::packaged_task<bool()> task(
-        [this, slices = m_saving] { return makeDurable() && SliceCheckpoints::store().flush(slices); });
+    std::packaged_task<bool()> task([this, slices = m_saving] {
+        if (!makeDurable()) m_hasLostBytes = true;
+        return !m_hasLostBytes && SliceCheckpoints::store().flush(slices);
+    });
     m_saveResult = task.get_future();
     if (what == Save::All) {
         task();
@@ -300,10 +304,23 @@ bool SliceCoordinator<Slice>::isSaveDone() const {
 
 template <class Slice>
 void SliceCoordinator<Slice>::takeSaved() {
-    if (!m_saveResult.get()) return;  // those slices stay due
+    const bool isSaved = m_saveResult.get();
+    if (m_hasLostBytes) stop(TransferResult::DiskWriteFailed);
+    if (!isSaved) return;  // those slices stay due
     for (int i = 0; i < m_saving.size(); ++i)
         m_saved[size_t(m_savingIndexes[size_t(i)])] = {m_saving.at(i).state, doneBytes(m_saving.at(i))};
     if (m_checkpointCallback) m_checkpointCallback(lastingBytes());
+}
+
+// Which of the bytes since the last checkpoint are lost, nobody knows.
+template <class Slice>
+void SliceCoordinator<Slice>::forgetUnsaved() {
+    changeSlices([this](QVector<Slice>& slices) {
+        for (int index = 0; index < slices.size(); ++index) {
+            slices[index].state = m_saved[size_t(index)].state;
+            doneBytes(slices[index]) = m_saved[size_t(index)].doneBytes;
+        }
+    });
 }
 
 template class SliceCoordinator<SliceDownloadInfo>;

@@ -26,28 +26,27 @@ struct Download {
         const qint64 code = fetchAddress();
         if (code != net::Success) return code;
         taskDatabase();
-        const DownloadSource source{
-            address.m_llSize, address.m_strContentHash, address.m_strContentHashAlgorithm, {}};
+        const DownloadSource source = offered();
         DownloadInProgress download(partialPath, id, transferId("download", path, id), source);
         QFile device;
         SliceDownloadQueue parts(device);
         int result = download.prepareSlices(parts, defaultDownloadSliceSize);
-        if (result == TransferResult::Success) result = receive(parts);
+        if (result == TransferResult::Success) result = receive(parts, source);
         return result == TransferResult::Success ? download.finish(path) : result;
     }
 
-    int receive(SliceDownloadQueue& parts) {
-        const auto showProgress = [&] { progress.reach(sumSliceBytes(parts.slices, address.m_llSize)); };
-        const qint64 missing = address.m_llSize - sumSliceBytes(parts.slices);
+    int receive(SliceDownloadQueue& parts, const DownloadSource& source) {
+        const auto showProgress = [&] { progress.reach(sumSliceBytes(parts.slices, source.size)); };
+        const qint64 missing = source.size - sumSliceBytes(parts.slices);
         if (CheckClass::getDiskFreeSpace(partialPath) < quint64(missing) >> 20)
             return TransferResult::DiskWriteFailed;
         setDownloadAddresses(parts.slices, address.m_strDownloadUrl, {});
 
         DownloaderManager manager(partialPath, parts, isInterrupted);
-        manager.setRefreshUrlCallback([this](QString& url, QString&) {
+        manager.setRefreshUrlCallback([&](QString& url, QString&) {
             const qint64 code = fetchAddress();
             url = address.m_strDownloadUrl;
-            return code;
+            return code == net::Success && offered() != source ? qint64(TransferResult::SizeMismatch) : code;
         });
         manager.setSpeedCallback([&] {
             showProgress();
@@ -57,6 +56,11 @@ struct Download {
         const int code = manager.start();
         showProgress();
         return code;
+    }
+
+    // What the address leads to.
+    DownloadSource offered() const {
+        return {address.m_llSize, address.m_strContentHash, address.m_strContentHashAlgorithm, {}};
     }
 
     qint64 fetchAddress() {

@@ -128,6 +128,23 @@ TEST_F(HostFiles, AnInterruptedDownloadGoesOnAndKeepsTheOldFile) {
     EXPECT_EQ(localTree(path("here")), service.tree());
 }
 
+// Not even where the file is too large to be read again at the end.
+TEST_F(HostFiles, BytesOfTwoVersionsNeverMakeAFile) {
+    service.put("film", 120_MiB, 1);
+    service.stallAfter(60_MiB);
+    QDir().mkpath(path("here"));
+    QProcess process;
+    start(process, {"get", "film", "here"}, config);
+    waitUntil([&] { return service.connectionsEnded() > 0; });
+    service.put("film", 120_MiB, 2);
+    service.expireAddresses();
+    service.clearFaults();
+    service.dropConnections();
+    const Outcome outcome = finish(process);
+    EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
+    EXPECT_EQ(localTree(path("here")), service.tree());
+}
+
 TEST_F(HostFiles, NamesFromTheServiceStayInTheirFolder) {
     service.put("tree/a", QByteArray("out"));
     service.drive().misname("tree/a", "../escaped");

@@ -27,6 +27,10 @@ struct Download {
         if (code != net::Success) return code;
         taskDatabase();
         const DownloadSource source = offered();
+        // One that was begun has reserved room already, nobody knows how much; what it lacks, it will notice.
+        if (!QFile::exists(partialPath) &&
+            CheckClass::getDiskFreeSpace(partialPath) < quint64(source.size) >> 20)
+            return TransferResult::DiskWriteFailed;
         DownloadInProgress download(partialPath, id, transferId("download", path, id), source);
         QFile device;
         SliceDownloadQueue parts(device);
@@ -37,9 +41,6 @@ struct Download {
 
     int receive(SliceDownloadQueue& parts, const DownloadSource& source) {
         const auto showProgress = [&] { progress.reach(sumSliceBytes(parts.slices, source.size)); };
-        const qint64 missing = source.size - sumSliceBytes(parts.slices);
-        if (CheckClass::getDiskFreeSpace(partialPath) < quint64(missing) >> 20)
-            return TransferResult::DiskWriteFailed;
         setDownloadAddresses(parts.slices, address.m_strDownloadUrl, {});
 
         DownloaderManager manager(partialPath, parts, isInterrupted);

@@ -21,9 +21,12 @@ QString given(const char* name) {
 
 struct Killed : testing::Test {
     // One run in a process of its own, killed at some moment after its first request for bytes; the first run
-    // too early to finish. Every third one is asked to end instead. Gives the run's result, or -2 when it was
+    // can't finish before. Every third one is asked to end instead. Gives the run's result, or -2 when it was
     // cut short.
     int runInProcess(const char* test, const QMap<QString, QString>& environment) {
+        kit.cloud.clearFaults();
+        kit.cloud.slow(4_MiB);
+        if (runs++ == 0) kit.cloud.stallAfter(fileSize / 2);
         const int seen = kit.cloud.requests("load/");
         QProcess process;
         QProcessEnvironment all = QProcessEnvironment::systemEnvironment();
@@ -35,7 +38,8 @@ struct Killed : testing::Test {
         EXPECT_TRUE(process.waitForStarted());
         while (kit.cloud.requests("load/") == seen && !process.waitForFinished(1)) {
         }
-        if (!process.waitForFinished(++runs == 1 ? 50 : int(random() % 250))) {
+        // The longer it takes, the busier the machine.
+        if (!process.waitForFinished(int(random() % (200 + 50 * runs)))) {
             if (runs % 3 == 0)
                 process.closeWriteChannel();
             else
@@ -79,7 +83,6 @@ TEST(KilledChild, DISABLED_upload) {
 
 TEST_F(Killed, downloadGoesOn) {
     kit.cloud.put("file", fileSize, random());
-    kit.cloud.slow(4_MiB);
     const QByteArray content = kit.cloud.read("file");
     int result = -2;
     while (result == -2 && runs < 100)
@@ -95,7 +98,6 @@ TEST_F(Killed, downloadGoesOn) {
 
 TEST_F(Killed, uploadGoesOn) {
     writeFile(kit.path("file"), noise(fileSize, uchar(random())));
-    kit.cloud.slow(4_MiB);
     const Cloud::Upload upload = kit.cloud.newUpload(fileSize, sliceSize);
     int result = -2;
     while (result == -2 && runs < 100)

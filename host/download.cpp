@@ -80,6 +80,7 @@ QString downloadFile(const RemoteDrive& drive, const RemoteDrive::Item& file, co
     const QFileInfo there(path);
     if (there.isDir()) throw Failure{Failure::General, "There is a folder " + path + " already."};
     if (there.exists() && hasSameContent(path, file, progress)) return "unchanged";
+    if (!isDownloadPathWritable(path)) throw Failure::of(result::NoPermission, path);
 
     const QString partialPath = there.dir().filePath(safeLocalName(file->getsid() + PartialSuffix));
     Download download{file->getsid(), path, partialPath, drive.client(), progress};

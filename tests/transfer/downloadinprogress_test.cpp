@@ -57,6 +57,8 @@ struct InProgress : testing::Test {
 
 TEST_F(InProgress, replacesTheOldFileOnlyWhenAllIsRight) {
     write(target, "the old file");
+    const QFile::Permissions mine = QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner;
+    ASSERT_TRUE(QFile::setPermissions(target, mine));
     DownloadInProgress run = download();
     SliceDownloadQueue queue(device);
     ASSERT_EQ(0, run.prepareSlices(queue, sliceSize));
@@ -67,6 +69,8 @@ TEST_F(InProgress, replacesTheOldFileOnlyWhenAllIsRight) {
     EXPECT_EQ("the old file", read(target));
     EXPECT_EQ(0, run.finish(target));
     EXPECT_EQ(content, read(target));
+    const QFile::Permissions ofOthers = QFile::ReadGroup | QFile::ReadOther;
+    EXPECT_EQ(mine, QFile::permissions(target) & (mine | ofOthers)) << "as private as the old one";
     EXPECT_FALSE(QFile::exists(partial));
     EXPECT_TRUE(checkpoints.downloadRows("task").isEmpty());
     QFile finished(target);

@@ -1,5 +1,6 @@
 #include "transfer/downloadinprogress.h"
 
+#include <QFileInfo>
 #include <QThread>
 
 #include "base/files/cxfileinfo.h"
@@ -150,6 +151,8 @@ int DownloadInProgress::finish(const QString& finalPath) {
         discard();  // some of it is lost, and a later call wouldn't say so
         return TransferResult::DiskWriteFailed;
     }
+    const QFileInfo old(finalPath);
+    const QFile::Permissions permissions = old.isFile() ? old.permissions() : file.permissions();
     for (int tries = 1; partialPath != finalPath && !CXFileInfo::CXMoveFile(partialPath, finalPath, true);
          ++tries) {
         CLOUD_LOG(level::critical) << " lsid = " << lsid << ", move file failed, oldPath = " << partialPath
@@ -158,6 +161,7 @@ int DownloadInProgress::finish(const QString& finalPath) {
         if (tries == moveTries) return TransferResult::MoveFailed;
         QThread::msleep(ulong(SliceTiming::current().moveRetryMs));
     }
+    QFile::setPermissions(finalPath, permissions);  // what was private stays so
     removeNote(file, sourceNote);
     file.close();
     if (isSliced) SliceCheckpoints::store().removeDownload(lsid);

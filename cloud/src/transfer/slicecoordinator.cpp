@@ -264,9 +264,9 @@ int SliceCoordinator<Slice>::unsavedFinishedSlices() const {
 // Waiting for the disk is done on a pool thread while slices run: the next ones must not wait for it.
 template <class Slice>
 void SliceCoordinator<Slice>::save(Save what) {
-    if (m_saveResult.valid()) {
+    while (m_saveResult.valid()) {
         if (what == Save::Changed && !isSaveDone()) return;  // the timer comes again
-        takeSaved();
+        takeSaved();                                         // which may lead to another one
     }
     collectProgress();
     m_savingIndexes.clear();

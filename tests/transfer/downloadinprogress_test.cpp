@@ -204,15 +204,24 @@ TEST_F(InProgress, twoTasksNeverShareAFile) {
 
 // The rows of a task that was held tell nothing any more once another one has begun the same file anew.
 TEST_F(InProgress, aTaskBelievesOnlyItsOwnBytes) {
-    SliceDownloadQueue queue(device);
-    {
-        DownloadInProgress run = download();
-        ASSERT_EQ(0, run.prepareSlices(queue, sliceSize));
-        receive(queue, 2);
+    for (const bool hasNotes : {true, false}) {  // as the file system can
+        if (!hasNotes) source = {source.size, {}, {}, {}};
+        SliceDownloadQueue queue(device);
+        {
+            DownloadInProgress run = download();
+            ASSERT_EQ(0, run.prepareSlices(queue, sliceSize));
+            receive(queue, 2);
+        }
+        {
+            DownloadInProgress other(partial, "sid", "other task", source);
+            ASSERT_EQ(0, other.prepareSlices(queue, sliceSize));
+        }
+        QFile file(partial);
+        ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+        if (!hasNotes) removeNote(file, "download.source");
+        ASSERT_EQ(0, download().prepareSlices(queue, sliceSize));
+        for (const SliceDownloadInfo& slice : queue.slices) EXPECT_EQ(0, slice.writeBytes);
     }
-    ASSERT_EQ(0, DownloadInProgress(partial, "sid", "other task", source).prepareSlices(queue, sliceSize));
-    ASSERT_EQ(0, download().prepareSlices(queue, sliceSize));
-    for (const SliceDownloadInfo& slice : queue.slices) EXPECT_EQ(0, slice.writeBytes);
 }
 
 TEST_F(InProgress, aFailedMoveKeepsBothFiles) {

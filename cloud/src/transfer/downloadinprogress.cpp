@@ -99,7 +99,8 @@ bool DownloadInProgress::mayResume() {
     const QByteArray found = readNote(file, sourceNote);
     isVouchedFor = !found.isEmpty();
     if (isVouchedFor) return found == note();
-    return hasUsableHash(source) || (source.contentHash.isEmpty() && source.revision.isEmpty());
+    const bool isUnknown = source.contentHash.isEmpty() && source.revision.isEmpty();
+    return hasUsableHash(source) || (isUnknown && !isSliced);  // a stream has no gaps at least
 }
 
 bool DownloadInProgress::restoreSlices(const QVector<SliceDownloadInfo>& rows, SliceDownloadQueue& queue) {

@@ -49,8 +49,8 @@ UploaderManager::Job UploaderManager::makeJob(const SliceUploadInfo& part, StopT
 // The part has been read by now: an unchanged stamp vouches for the bytes that were sent.
 int UploaderManager::checkFile(const SliceOutcome&) {
     const FileStamp now = fileStamp(filePath());
-    if (now == m_stamp) return TransferResult::Success;
-    return now.exists() ? TransferResult::LocalFileChanged : TransferResult::LocalFileUnreadable;
+    if (!now.exists()) return TransferResult::LocalFileUnreadable;
+    return now == m_stamp ? TransferResult::Success : TransferResult::LocalFileChanged;
 }
 
 void UploaderManager::settle(SliceUploadInfo& part, const SliceOutcome&) {

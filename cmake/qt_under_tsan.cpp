@@ -1,7 +1,7 @@
 // Tells the thread sanitizer what Qt's locks and threads do. Qt itself isn't built with the sanitizer, so its
 // mutexes order nothing in the sanitizer's eyes and every value behind one would be reported as a race.
 //
-// Linked into test programs of sanitizer builds only. The definitions here take the place of Qt's own for all
+// Linked into the programs of sanitizer builds only. The definitions here take the place of Qt's own for all
 // code outside Qt; each calls the original between two annotations.
 #include <dlfcn.h>
 #include <sanitizer/tsan_interface.h>

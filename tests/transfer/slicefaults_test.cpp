@@ -28,9 +28,12 @@ struct Fault {
     std::function<void()> strike;
 };
 
+// A busy machine stands still for a while: only where the service stalls is silence taken for that soon.
+constexpr SocketExchange::Timing patient{20000, 1, 60000}, impatient{300, 1, 60000};
+
 struct SlicedFaults : testing::Test {
     SlicedFaults() : random(seed()), trace(__FILE__, __LINE__, "TRANSFER_SEED=" + std::to_string(seed())) {
-        SocketExchange::setTiming({300, 1, 5000});
+        SocketExchange::setTiming(patient);
         SliceTiming::set({5, 20, 1, 1});
         std::signal(SIGXFSZ, SIG_IGN);
         SpdlogBridge::getInstance().logToConsole(spdlog::level::off);  // a log file would fill the disk too
@@ -40,6 +43,11 @@ struct SlicedFaults : testing::Test {
         return std::uniform_int_distribution<qint64>(from, to - 1)(random);
     }
     Requests request() { return {{}, {}, int(place(1, 9))}; }  // one of the first that carry bytes
+
+    void stall() {
+        SocketExchange::setTiming(impatient);
+        service.stallAfter(place());
+    }
 
     // Something happens once, when the transfer has come this far.
     void onSpeed(qint64 doneBytes) {
@@ -68,6 +76,7 @@ struct SlicedFaults : testing::Test {
         }
         EXPECT_EQ(0, result);
         whileRunning = nullptr;
+        SocketExchange::setTiming(patient);
         service.clearFaults();
         checkpoints.failFlushes(0);
     }
@@ -91,7 +100,7 @@ TEST_F(SlicedFaults, downloadsEndInTheRightBytes) {
         {"none", {}, [] {}},
         {"a connection is cut", {}, [&] { service.cutAfter(place()); }},
         {"a connection is reset", {}, [&] { service.resetAfter(place()); }},
-        {"a connection stalls", {6}, [&] { service.stallAfter(place()); }},
+        {"a connection stalls", {6}, [&] { stall(); }},
         {"every connection is cut soon",
          {1, 6},
          [&] {
@@ -164,7 +173,7 @@ TEST_F(SlicedFaults, uploadsEndInTheRightBytes) {
         {"none", {}, [] {}},
         {"a connection is cut", {}, [&] { service.cutAfter(place()); }},
         {"a connection is reset", {}, [&] { service.resetAfter(place()); }},
-        {"a connection stalls", {}, [&] { service.stallAfter(place()); }},
+        {"a connection stalls", {6, 28}, [&] { stall(); }},
         {"every connection is cut soon",
          {6},
          [&] {

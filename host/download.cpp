@@ -17,6 +17,7 @@ const QString PartialSuffix = ".CloudDownload";
 
 struct Download {
     const QString id;  // of the file at the service
+    const qint64 listedSize;
     const QString path, partialPath;
     const QSharedPointer<CloudNetPDSBase> net;
     Progress& progress;
@@ -66,6 +67,7 @@ struct Download {
 
     qint64 fetchAddress() {
         address = {};
+        address.m_llSize = listedSize;  // unless the answer has a newer one
         return net->getDownloadFilePDSUrl({PersonalSpace, id, {}}, address);
     }
 };
@@ -83,7 +85,7 @@ QString downloadFile(const RemoteDrive& drive, const RemoteDrive::Item& file, co
     if (!isDownloadPathWritable(path)) throw Failure::of(result::NoPermission, path);
 
     const QString partialPath = there.dir().filePath(safeLocalName(file->getsid() + PartialSuffix));
-    Download download{file->getsid(), path, partialPath, drive.client(), progress};
+    Download download{file->getsid(), file->size, path, partialPath, drive.client(), progress};
     for (int tries = 1;; ++tries) {
         const qint64 code = download.run();
         if (code == net::Success) return "downloaded";

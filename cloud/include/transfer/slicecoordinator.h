@@ -102,6 +102,7 @@ private:
     void handleOutcome(int index, const SliceOutcome& outcome);
     void dispatchSlices();
     void startSlice(int index);
+    void runAside(std::function<void()> job);
     int nextSlice(int from) const;  // -1: none
     void renew();
     bool isOver() const { return m_stopped && m_running.empty(); }

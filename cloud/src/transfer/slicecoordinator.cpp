@@ -9,6 +9,7 @@
 
 namespace {
 constexpr int idleRenewalsAllowed = 3;
+constexpr int askForThreadMs = 500;
 }  // namespace
 
 template <class Slice>
@@ -191,10 +192,17 @@ void SliceCoordinator<Slice>::startSlice(int index) {
     };
     m_running.push_back({index, done});
     Job job = makeJob(slice, stopTest, [done](qint64 bytes) { *done = bytes; });
-    sliceThreads().enqueue([inbox = m_inbox, index, job = std::move(job)] {
+    runAside([inbox = m_inbox, index, job = std::move(job)] {
         const SliceOutcome outcome = job();
         inbox->write([&](SliceInbox::Mail& mail) { mail.outcomes.emplace_back(index, outcome); });
     });
+}
+
+// Where the system has no thread to give right now, the job waits until somebody asks for one again.
+template <class Slice>
+void SliceCoordinator<Slice>::runAside(std::function<void()> job) {
+    if (sliceThreads().enqueue(std::move(job)) == ThreadPool::CreationBacksOff)
+        QTimer::singleShot(askForThreadMs, this, [this] { runAside({}); });
 }
 
 // With new addresses every slice that isn't finished gets another chance.
@@ -290,7 +298,7 @@ void SliceCoordinator<Slice>::save(Save what) {
         return;
     }
     const auto shared = std::make_shared<std::packaged_task<bool()>>(std::move(task));
-    sliceThreads().enqueue([shared, inbox = m_inbox] {
+    runAside([shared, inbox = m_inbox] {
         (*shared)();
         inbox->write([](SliceInbox::Mail& mail) { mail.saved = true; });
     });

@@ -208,6 +208,17 @@ TEST_F(Coordinators, noOutcomeIsLostInACallbacksOwnLoop) {
     EXPECT_EQ(9149, upload.start());
 }
 
+TEST_F(Coordinators, aPartThatThrowsHasFailed) {
+    Script script;
+    script.before = [](int part) {
+        if (part == 2) throw std::bad_alloc();
+    };
+    SliceUploadQueue queue;
+    fill(queue, 3);
+    EXPECT_EQ(TransferResult::Failed, Upload(path, queue, script).start());
+    EXPECT_EQ(SliceFinished, queue.slices[2].state);
+}
+
 // A part counts only if the file is still the one that was planned, whatever the service says.
 TEST_F(Coordinators, uploadNoticesAChangedFile) {
     enum What { Written, Replaced, Deleted };

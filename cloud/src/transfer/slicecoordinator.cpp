@@ -1,5 +1,6 @@
 #include "transfer/slicecoordinator.h"
 
+#include <QScopeGuard>
 #include <QThread>
 #include <algorithm>
 
@@ -192,9 +193,12 @@ void SliceCoordinator<Slice>::startSlice(int index) {
     };
     m_running.push_back({index, done});
     Job job = makeJob(slice, stopTest, [done](qint64 bytes) { *done = bytes; });
-    runAside([inbox = m_inbox, index, job = std::move(job)] {
-        const SliceOutcome outcome = job();
-        inbox->write([&](SliceInbox::Mail& mail) { mail.outcomes.emplace_back(index, outcome); });
+    runAside([inbox = m_inbox, index, done, job = std::move(job)] {
+        SliceOutcome outcome{TransferResult::Failed, *done};  // should it throw
+        const auto report = qScopeGuard([&] {
+            inbox->write([&](SliceInbox::Mail& mail) { mail.outcomes.emplace_back(index, outcome); });
+        });
+        outcome = job();
     });
 }
 

@@ -213,6 +213,7 @@ void SliceCoordinator<Slice>::runAside(std::function<void()> job) {
 template <class Slice>
 void SliceCoordinator<Slice>::renew() {
     save(Save::All);
+    if (m_stopped) return;
     endDispatch();
     const qint64 bytes = lastingBytes();
     m_idleRenewals = bytes == m_bytesAtRenewal ? m_idleRenewals + 1 : 1;

@@ -163,6 +163,13 @@ bool QThread::wait(unsigned long time) {
     return wait(time == ULONG_MAX ? QDeadlineTimer(QDeadlineTimer::Forever) : QDeadlineTimer(time));
 }
 
+// Qt's own lets go of the old text where it isn't seen that others have done so before.
+QString& QString::operator=(const QString& other) noexcept {
+    QString copy(other);
+    swap(copy);
+    return *this;
+}
+
 // Whoever gets an event sees what was done before it was posted.
 void QCoreApplication::postEvent(QObject* receiver, QEvent* event, int priority) {
     ORIGINAL(void, "_ZN16QCoreApplication9postEventEP7QObjectP6QEventi", QObject*, QEvent*, int);

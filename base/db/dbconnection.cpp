@@ -1,6 +1,7 @@
 #include "base/db/dbconnection.h"
 
 #include <QDir>
+#include <QFile>
 #include <QFileInfo>
 #include <QHash>
 
@@ -101,7 +102,8 @@ bool DbConnection::openLocked(const QString& password) {
 int DbConnection::unlockFile(const QString& password, bool isNew) {
     // Every use of the handle is under our lock, so SQLite needs none of its own.
     const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
-    if (const int code = sqlite3_open_v2(path.toUtf8().constData(), &handle, flags, nullptr)) return code;
+    if (const int code = sqlite3_open_v2(QFile::encodeName(path).constData(), &handle, flags, nullptr))
+        return code;
     sqlite3_extended_result_codes(handle, 1);
     sqlite3_busy_timeout(handle, patienceMs);
     const QByteArray key = password.toUtf8();
@@ -113,6 +115,7 @@ int DbConnection::unlockFile(const QString& password, bool isNew) {
 }
 
 bool DbConnection::fails(const char* what, int code) {
+    if (code == SQLITE_FULL && levels > 0) doomed = true;
     // Values are bound, never part of a statement, so SQLite's own words can't hold any.
     const bool isLatest = handle && sqlite3_extended_errcode(handle) == code;
     CLOUD_LOG(level::warning) << " " << QFileInfo(path).fileName() << ": " << what

@@ -61,8 +61,15 @@ QStringList TableSchema::bringUpToDate(DbBase& db) const {
     }
     for (const Index& index : indexes) {
         if (index.when == Index::WithTable && !isNew) continue;
-        db.run(QString(index.unique ? "CREATE UNIQUE INDEX" : "CREATE INDEX") + " IF NOT EXISTS " +
-               freeName(db, index.name) + " ON " + tableName + " (" + index.columns + ")");
+        const QString place = " ON " + tableName + " (" + index.columns + ")";
+        const QString verb = index.unique ? "CREATE UNIQUE INDEX" : "CREATE INDEX";
+        const bool made = db.run(verb + " IF NOT EXISTS " + freeName(db, index.name) + place);
+        if (!index.unique) continue;
+        // Rows of older versions may repeat what should be unique. They are still found without a search of
+        // the whole table.
+        const QString substitute = index.name + "_repeated";
+        db.run(made ? "DROP INDEX IF EXISTS " + substitute
+                    : "CREATE INDEX IF NOT EXISTS " + substitute + place);
     }
     transaction.commit();
     return added;

@@ -4,8 +4,10 @@
 
 #include <gtest/gtest.h>
 
+#include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
+#include <QTextCodec>
 #include <thread>
 
 #include <sys/fsuid.h>
@@ -186,17 +188,34 @@ TEST_F(Db, AFullDiskUndoesTheWholeTransactionAndSaysSo) {
     ASSERT_TRUE(store.run("PRAGMA max_page_count=40"));
     const QString big(100'000, 'x');
 
-    ASSERT_TRUE(store.transaction());
-    EXPECT_TRUE(store.run("INSERT INTO t (n) VALUES (2)"));
-    EXPECT_FALSE(store.run("INSERT INTO t (n, s) VALUES (3, ?)", big));
-    // Were these written now, they would be there without the rest.
-    store.transaction();
-    EXPECT_FALSE(store.run("INSERT INTO t (n) VALUES (4)"));
-    EXPECT_FALSE(store.commit());
-    EXPECT_FALSE(store.run("INSERT INTO t (n) VALUES (5)"));
-    EXPECT_FALSE(store.commit());
-    EXPECT_EQ(store.count(), 1);
-    EXPECT_TRUE(store.run("INSERT INTO t (n) VALUES (6)")) << "the next write has its own chance";
+    // Of the second one SQLite takes back the statement alone.
+    for (const char* tooMuch :
+         {"INSERT INTO t (n, s) VALUES (3, ?)", "INSERT INTO t (n, s) SELECT n + 10, ? FROM t"}) {
+        ASSERT_TRUE(store.transaction());
+        EXPECT_TRUE(store.run("INSERT INTO t (n) VALUES (2)"));
+        EXPECT_FALSE(store.run(tooMuch, big));
+        // Were these written now, they would be there without the rest.
+        store.transaction();
+        EXPECT_FALSE(store.run("INSERT INTO t (n) VALUES (4)"));
+        EXPECT_FALSE(store.commit());
+        EXPECT_FALSE(store.run("INSERT INTO t (n) VALUES (5)"));
+        EXPECT_FALSE(store.commit());
+        EXPECT_EQ(store.count(), 1);
+        EXPECT_TRUE(store.run("UPDATE t SET s='y'")) << "the next write has its own chance";
+    }
+}
+
+TEST_F(Db, TheFolderIsTheOneThatOtherFilesOfItsNameAreIn) {
+    QTextCodec* const usual = QTextCodec::codecForLocale();
+    QTextCodec::setCodecForLocale(QTextCodec::codecForName("ISO-8859-1"));
+    const QString folder =
+        dir.filePath(QString::fromUtf8("b\xc3\xbc"
+                                       "cher"));
+    DbBase::setDataFolder(folder);
+    EXPECT_TRUE(Numbers().isOpen());
+    EXPECT_TRUE(QFile::exists(folder + "/store.db"));
+    QDir(folder).removeRecursively();
+    QTextCodec::setCodecForLocale(usual);
 }
 
 TEST_F(Db, RowsThatBreakOffAreToldFromRowsThatEnd) {

@@ -170,6 +170,7 @@ TEST_F(Tasks, NoFailureLooksLikeASuccessAndNoSecretIsLogged) {
     EXPECT_FALSE(db().modify("a", CloudDiskDb::sessionId, "http://signed"));
     EXPECT_FALSE(db().modifyMount(1, CloudDiskDb::sessionId, "http://signed"));
     EXPECT_FALSE(db().modify("a", CloudDiskDb::name, "shown"));
+    EXPECT_FALSE(db().store(*task<CloudFolder>("no file"), {CloudDiskDb::status, CloudDiskDb::HASH}));
     EXPECT_FALSE(db().modifyAll({"a"}, CloudDiskDb::status, 1));
     EXPECT_FALSE(db().modifyPidByPlsid(ids, 1));
     EXPECT_EQ(db().getChildFileUnFinishTaskNum("1"), -1);
@@ -182,6 +183,7 @@ TEST_F(Tasks, NoFailureLooksLikeASuccessAndNoSecretIsLogged) {
     const QByteArray lines = file.readAll();
     EXPECT_FALSE(lines.contains("signed"));
     EXPECT_TRUE(lines.contains("| field = 5| newValue = shown"));
+    EXPECT_TRUE(lines.contains("lsid = no file")) << "a deferred write has nobody else to tell";
 }
 
 TEST_F(Tasks, AFoldersFirstPageShowsWhatIsUnderWayFirst) {

@@ -66,7 +66,11 @@ bool CloudDiskDb::modifyPidByPlsid(QVector<int>& ids, int newPid) {
 }
 
 bool CloudDiskDb::store(const CloudFileBase& task, const QVector<int>& fields) {
-    return tasks().store(*this, task, fields, "lsid");
+    if (tasks().store(*this, task, fields, "lsid")) return true;
+    CLOUD_LOG_BAR(level::critical, "CLOUD", "modify")
+        << " a task's fields weren't stored, lsid = " << task.getlsid()
+        << "| field count = " << fields.size();
+    return false;
 }
 
 bool CloudDiskDb::del(int id) {

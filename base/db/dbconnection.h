@@ -56,7 +56,7 @@ private:
 
     explicit DbConnection(const QString& path);
     bool openLocked(const QString& password);
-    int unlockFile(const QString& password, bool isNew);  // SQLite's result
+    int unlockFile(const QString& password, const char* firstStep);  // SQLite's result
     void close();
     bool execute(const char* statement);  // the first one of a text, kept prepared
     // A full or failing disk loses the whole transaction: SQLite takes it back by itself, or only the

@@ -8,9 +8,11 @@
 #include <QFile>
 #include <QTemporaryDir>
 #include <QTextCodec>
+#include <csignal>
 #include <thread>
 
 #include <sys/fsuid.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #define SQLITE_HAS_CODEC  // the header hides the key functions without it
@@ -203,6 +205,23 @@ TEST_F(Db, AFullDiskUndoesTheWholeTransactionAndSaysSo) {
         EXPECT_EQ(store.count(), 1);
         EXPECT_TRUE(store.run("UPDATE t SET s='y'")) << "the next write has its own chance";
     }
+}
+
+TEST_F(Db, AFullDiskIsReadAndTakesWritesAsSoonAsThereIsRoom) {
+    { EXPECT_TRUE(Numbers().run("INSERT INTO t (n) VALUES (1)")); }
+    const auto usualSignal = std::signal(SIGXFSZ, SIG_IGN);
+    rlimit usual{};
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit full{0, usual.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    DbBase store("store", password, "..");
+    SqlQuery rows(store.db());
+    EXPECT_TRUE(rows.run("SELECT n FROM t") && rows.next());
+    rows.finish();
+    EXPECT_FALSE(store.run("INSERT INTO t (n) VALUES (2)"));
+    setrlimit(RLIMIT_FSIZE, &usual);
+    std::signal(SIGXFSZ, usualSignal);
+    EXPECT_TRUE(store.run("INSERT INTO t (n) VALUES (3)"));
 }
 
 TEST_F(Db, TheFolderIsTheOneThatOtherFilesOfItsNameAreIn) {

@@ -90,6 +90,9 @@ TEST_F(Tasks, AddingTwiceGivesTheRowOfThatTaskAndNeverAnothers) {
     const int nameless = db().add(task(""));
     EXPECT_GT(db().add(task("")), nameless);
     EXPECT_EQ(db().getDownUpTaskCount(1), 5);
+    File().run("INSERT INTO DownUpTasks (lsid) VALUES ('')");  // as older versions did
+    second->setlsid("");
+    EXPECT_EQ(db().add(second), -1);
 }
 
 TEST_F(Tasks, ChangesReachTheNamedColumnsOnly) {

@@ -15,7 +15,7 @@ const Table<CloudFileBase>& tasks() {
 int CloudDiskDb::add(CloudFileBasePtr task) {
     const auto lock = hold();
     const int id = downUpTasks().insert(*this, task);
-    if (id != -1 || !TaskTable::canKeep(task)) return id;
+    if (id != -1 || !TaskTable::canKeep(task) || task->getlsid().isEmpty()) return id;
     SqlQuery rows(db());
     rows.run("SELECT id FROM DownUpTasks WHERE lsid=?", task->getlsid());
     return rows.next() ? rows.intValue(0) : -1;

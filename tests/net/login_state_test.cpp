@@ -194,3 +194,26 @@ TEST_F(LoginState, AClientStaysWithItsAccount) {
     EXPECT_EQ(AccountManager::instance()->personalDisk().total, -1);
     AccountManager::instance()->deleteLoginAccount(other.userName, true);
 }
+
+TEST_F(LoginState, NothingIsSentForALoginThatHasEnded) {
+    logIn(newToken());
+    CloudNet client(Account);
+    EXPECT_EQ(client.login(), 0);
+    AccountManager::instance()->deleteLoginAccount(Account);
+    EXPECT_EQ(client.delUploadtask("task"), net::NoToken);
+    EXPECT_EQ(client.renameDir("id", "name"), net::NoToken);
+    EXPECT_EQ(server.requests, 0);
+}
+
+TEST_F(LoginState, AClientMadeBeforeTheLoginNamesItsAccount) {
+    logIn(newToken());
+    AccountManager::instance()->deleteLoginAccount(Account, true);
+    CloudNetBase::deleteNetLoginAccount(Account);
+    CloudNet renaming(Account), deleting(Account);
+    logIn(newToken());
+    server.say(R"(<result resultCode="0"/>)");
+    EXPECT_EQ(renaming.renameDir("id", "name"), 0);
+    EXPECT_TRUE(server.last().body.contains("<MSISDN>" + Account.toLatin1()));
+    EXPECT_EQ(deleting.deleteDir("id"), 0);
+    EXPECT_TRUE(server.last().body.contains("<account>" + Account.toLatin1()));
+}

@@ -205,15 +205,17 @@ TEST_F(LoginState, NothingIsSentForALoginThatHasEnded) {
     EXPECT_EQ(server.requests, 0);
 }
 
-TEST_F(LoginState, AClientMadeBeforeTheLoginNamesItsAccount) {
+TEST_F(LoginState, AClientMadeBeforeTheLoginUsesIt) {
     logIn(newToken());
     AccountManager::instance()->deleteLoginAccount(Account, true);
     CloudNetBase::deleteNetLoginAccount(Account);
-    CloudNet renaming(Account), deleting(Account);
+    CloudNet renaming(Account), deleting(Account), asking(Account);
     logIn(newToken());
     server.say(R"(<result resultCode="0"/>)");
     EXPECT_EQ(renaming.renameDir("id", "name"), 0);
     EXPECT_TRUE(server.last().body.contains("<MSISDN>" + Account.toLatin1()));
     EXPECT_EQ(deleting.deleteDir("id"), 0);
     EXPECT_TRUE(server.last().body.contains("<account>" + Account.toLatin1()));
+    asking.getPersonalDisk("<getServiceDiskInfo/>");
+    EXPECT_EQ(tokenIn(server.last()), tokens.last());
 }

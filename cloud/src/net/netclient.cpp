@@ -161,7 +161,10 @@ struct NetClient::Exchange {
 
 qint64 NetClient::checkLogin(const Request& type) {
     const int rule = int(type.loginRule);
-    if (rule == int(Request::Login::Anyone)) return net::Success;
+    if (rule == int(Request::Login::Anyone)) {
+        if (m_accountData.token.isEmpty()) refreshAccount();  // somebody may have logged in since
+        return net::Success;
+    }
     const bool wantsToken = rule & int(Request::Login::HasToken);
     if (wantsToken && !haveToken()) return net::NoToken;
     if (!wantsToken) refreshAccount();

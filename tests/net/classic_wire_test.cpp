@@ -353,10 +353,14 @@ TEST_F(ClassicWire, EveryFactOfAnAnswerArrives) {
     EXPECT_EQ(url + " " + cdnUrl, "main ");
 }
 
-TEST_F(ClassicWire, AnAnswerThatSaysYesAndThenNoIsARefusal) {
+TEST_F(ClassicWire, AnAnswerThatSaysYesAndNoIsARefusal) {
     CloudNet client = loggedIn();
-    server.say(R"(<result resultCode="0"><one><result resultCode="9999"/></one><result/></result>)");
-    EXPECT_EQ(client.deleteDir("id"), 9999);
+    for (const char* codes :
+         {R"(<result resultCode="0"><a><result resultCode="9999"/></a><result/></result>)",
+          R"(<result resultCode="9999"><result resultCode="0"/></result>)"}) {
+        server.say(codes);
+        EXPECT_EQ(client.deleteDir("id"), 9999) << codes;
+    }
 }
 
 TEST_F(ClassicWire, ADocumentWithoutABottomBringsNobodyDown) {

@@ -55,10 +55,13 @@ QString xmlResultCode(const RequestOptions& type, const QDomDocument& answer) {
     const QDomElement root = answer.documentElement();
     if (type.envelopeKind == Request::Envelope::ClassicXml)
         return root.tagName() == "result" ? root.attribute("resultCode") : QString();
-    // An inner result tells more exactly how it went than the one around it.
+    // One refusal among several results refuses the request.
     QString code;
     const QDomNodeList results = answer.elementsByTagName("result");
-    for (int i = 0; i < results.size(); ++i) code = results.at(i).toElement().attribute("resultCode", code);
+    for (int i = 0; i < results.size(); ++i) {
+        if (!code.isEmpty() && resultOfNumber(code) != Success) break;
+        code = results.at(i).toElement().attribute("resultCode", code);
+    }
     return code;
 }
 

@@ -194,3 +194,28 @@ TEST_F(LoginState, AClientStaysWithItsAccount) {
     EXPECT_EQ(AccountManager::instance()->personalDisk().total, -1);
     AccountManager::instance()->deleteLoginAccount(other.userName, true);
 }
+
+TEST_F(LoginState, NothingIsSentForALoginThatHasEnded) {
+    logIn(newToken());
+    CloudNet client(Account);
+    EXPECT_EQ(client.login(), 0);
+    AccountManager::instance()->deleteLoginAccount(Account);
+    EXPECT_EQ(client.delUploadtask("task"), net::NoToken);
+    EXPECT_EQ(client.renameDir("id", "name"), net::NoToken);
+    EXPECT_EQ(server.requests, 0);
+}
+
+TEST_F(LoginState, AClientMadeBeforeTheLoginUsesIt) {
+    logIn(newToken());
+    AccountManager::instance()->deleteLoginAccount(Account, true);
+    CloudNetBase::deleteNetLoginAccount(Account);
+    CloudNet renaming(Account), deleting(Account), asking(Account);
+    logIn(newToken());
+    server.say(R"(<result resultCode="0"/>)");
+    EXPECT_EQ(renaming.renameDir("id", "name"), 0);
+    EXPECT_TRUE(server.last().body.contains("<MSISDN>" + Account.toLatin1()));
+    EXPECT_EQ(deleting.deleteDir("id"), 0);
+    EXPECT_TRUE(server.last().body.contains("<account>" + Account.toLatin1()));
+    asking.getPersonalDisk("<getServiceDiskInfo/>");
+    EXPECT_EQ(tokenIn(server.last()), tokens.last());
+}

@@ -260,6 +260,49 @@ TEST_F(Road, TheSafeBoxIsAnotherDrive) {
     EXPECT_EQ(pds()->EnterRecycleBin(), 0) << "the account is still logged in";
 }
 
+TEST_F(Road, FamiliesAndGroupsTakeFilesByTheirOwnRoute) {
+    service.changeAccount(Cloud::Account, [](AccountDetails& details) { details.userAssetFlag = 2; });
+    logIn();
+    Drive circle = service.shared("circle");
+    circle.makeFolder("album");
+    const auto client = pds();
+    const CloudNetPDSBase::Params params{{"groupId", "circle"}, {"hashName", "sha1"}};
+    const struct {
+        int space;
+        QString folderId, path;
+    } places[] = {{GroupSpace, "CIRCLE", "1.bin"},
+                  {FamilySpace, "circle", "2.bin"},
+                  {FamilyAlbumSpace, circle.id("album"), "album/3.bin"}};
+    for (const auto& place : places) {
+        const QByteArray bytes = someBytes(7 << 20).append(char(place.space));
+        auto param = upload(makeFile(QFileInfo(place.path).fileName(), bytes), place.folderId);
+        param.businessType = place.space;
+        param.groupId = "circle";
+        param.dynamicId = "post";
+        param.hashAlgorithm = QCryptographicHash::Sha1;
+        QVector<SliceUploadInfo> parts;
+        CloudNetUploadPDSResponse answer;
+        answer.sliceQueue = &parts;
+        ASSERT_EQ(client->getUploadFilePDSUrl(param, answer), 0);
+        QString url;
+        ASSERT_EQ(client->getUploadUrl(answer, url, param.localPath, param.size, place.space, params), 0);
+        CloudNetUploadFilePDSRequest transfer;
+        for (SliceUploadInfo& part : parts)
+            ASSERT_EQ(client->multipartUpload(param.localPath, transfer, part, {}, true), 0);
+        ASSERT_EQ(client->uploadComplete(place.space, params, answer), 0);
+        EXPECT_EQ(circle.read(place.path), bytes);
+    }
+
+    auto sent = task("done", "circle");
+    sent->businessType = FamilySpace;
+    CloudNetPDSBase::FileList files{sent};
+    ASSERT_EQ(client->batchUploadComplete(files), 0);
+    EXPECT_NE(sent->error, 0) << "there is no such upload";
+    const Cloud::Seen batch = service.seen("/file/batchComplete").last();
+    EXPECT_EQ(batch.module, "group");
+    EXPECT_EQ(batch.headers["x-yun-op-type"], "3") << "a batch like any other";
+}
+
 TEST_F(Road, EachFileOfABatchGoesItsOwnWay) {
     const auto client = pds();
     const auto good = task(makeFile("good.txt", "good"), Root),
@@ -299,7 +342,9 @@ TEST_F(Road, AFileThatChangesWhileItIsHashedIsntOffered) {
     CloudNetUploadRequestPDSParam param = upload(path);
     param.hashProgressFunc = change;
     EXPECT_EQ(pds()->getUploadFilePDSUrl(param, answer), net::Failed);
-    answer.sliceQueue = nullptr;  // as one part, from now on with another size than was announced
+    param.hashProgressFunc = {};  // from now on it rests, with another size than was announced
+    EXPECT_EQ(pds()->getUploadFilePDSUrl(param, answer), net::Failed);
+    answer.sliceQueue = nullptr;
     EXPECT_EQ(pds()->getUploadFilePDSUrl(param, answer), net::Failed);
 
     CloudNetUploadRequestParam classicParam;

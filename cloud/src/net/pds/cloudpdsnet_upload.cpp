@@ -11,7 +11,6 @@
 #include "net/pds/answers.h"
 #include "net/pds/cloudpdsnet.h"
 #include "net/pds/pdsrequests.h"
-#include "net/pds/uploadhash.h"
 #include "net/pds/uploadhashpermits.h"
 #include "net/pds/uploadtasks.h"
 #include "platform/filetruth.h"
@@ -138,9 +137,8 @@ qint64 CloudPDSNet::hashForUpload(const CloudNetUploadRequestPDSParam& request, 
         const UploadHashPermitGuard permit(request.localPath, request.stopFunc);
         code = permit.result();
         if (code == net::Success) {
-            code = pds::makeUploadSlice(request.localPath, request.size, hash.algorithm, request.stopFunc,
-                                        request.hashProgressFunc, *response.sliceQueue,
-                                        response.m_strContentHash, md5);
+            code = makeUploadSlice(request.localPath, request.size, response, hash.algorithm,
+                                   request.stopFunc, request.hashProgressFunc, md5);
         }
     } else if (request.stopFunc && request.stopFunc()) {
         code = net::StopRequested;

@@ -2,6 +2,7 @@
 // the service.
 #include <thread>
 
+#include "base/host/hooks.h"
 #include "net/resultcodes.h"
 #include "servicetest.h"
 
@@ -327,6 +328,21 @@ TEST_F(Road, EachFileOfABatchGoesItsOwnWay) {
     EXPECT_EQ(good->error, 0);
     EXPECT_EQ(late->error, 4000021) << "its bytes were never sent";
     EXPECT_EQ(paths(), QStringList("good.txt"));
+}
+
+TEST_F(Road, TheHostHearsInTheServicesWordsWhyAFileIsRefused) {
+    QStringList told;
+    HostHooks hooks;
+    hooks.execNotify = [&](NotifyType, int event, void* payload) {
+        if (event == EventUploadRefused) told << *static_cast<QString*>(payload);
+    };
+    installHostHooks(hooks);
+    const QString words = "文件名称不符合标准";
+    service.refuse("04000002", {"/file/create"}, words);
+    CloudNetUploadPDSResponse answer;
+    EXPECT_EQ(pds()->getUploadFilePDSUrl(upload(makeFile("a.txt", "a")), answer), 200000400);
+    installHostHooks({});
+    EXPECT_EQ(told, QStringList(R"({"errCode":200000400,"message":")" + words + R"("})"));
 }
 
 TEST_F(Road, AFileThatChangesWhileItIsHashedIsntOffered) {

@@ -330,6 +330,39 @@ TEST_F(Road, EachFileOfABatchGoesItsOwnWay) {
     EXPECT_EQ(paths(), QStringList("good.txt"));
 }
 
+TEST_F(Road, AFileWhosePredecessorIsGoneBecomesOneOfItsOwn) {
+    CloudNetUploadRequestPDSParam param = upload(makeFile("new.txt", "new"));
+    param.fileId = "gone";
+    CloudNetUploadPDSResponse answer;
+    EXPECT_EQ(pds()->getUploadFilePDSUrl(param, answer), 0);
+    EXPECT_EQ(param.fileId, "");
+    EXPECT_EQ(service.requests("/file/create"), 2);
+    param.folderID = "no such folder";
+    EXPECT_EQ(pds()->getUploadFilePDSUrl(param, answer), 4000010);
+    EXPECT_EQ(service.requests("/file/create"), 3);
+}
+
+TEST_F(Road, ABatchGetsTheDownloadAddressesThatThereAre) {
+    service.put("good.txt", "good");
+    service.put("withheld.txt", "bad");
+    service.drive().setAudit("withheld.txt", 3);
+    const auto wanted = [](const QString& id) {
+        auto file = QSharedPointer<CloudFile>::create();
+        file->setsid(id);
+        return file;
+    };
+    const QString id = service.drive().id("good.txt");
+    const auto good = wanted(id), again = wanted(id), gone = wanted("gone"),
+               withheld = wanted(service.drive().id("withheld.txt"));
+    CloudNetPDSBase::FileList found, failed;
+    ASSERT_EQ(pds()->getBatchDownloadFileUrls({good, gone, {}, withheld, again}, found, failed), 0);
+    EXPECT_EQ(found, CloudNetPDSBase::FileList({good, again}));
+    EXPECT_EQ(failed, CloudNetPDSBase::FileList({gone, {}, withheld}));
+    EXPECT_NE(gone->error, 0);
+    EXPECT_FALSE(again->downloadUrlIsExpired());
+    EXPECT_EQ(withheld->getDownloadUrl(), "");
+}
+
 TEST_F(Road, TheHostHearsInTheServicesWordsWhyAFileIsRefused) {
     QStringList told;
     HostHooks hooks;

@@ -105,7 +105,8 @@ public:
         if (!isOpen || size < 0 || size > before.size) return {};
 
         result.outcome = size <= SmallFile ? hashSmall() : hashLarge();
-        if (fileStamp(request.path) != before) result.outcome = FileDigest::Failed;
+        const bool isMade = result.outcome == FileDigest::Made;
+        if (isMade && fileStamp(request.path) != before) result.outcome = FileDigest::Failed;
         if (result.outcome != FileDigest::Made) {
             FileDigest nothing;
             nothing.outcome = result.outcome;

@@ -122,7 +122,10 @@ TEST_F(FileDigestTest, StopsAtOnceAndLetsExceptionsThrough) {
     write(content(30 * MiB));
     request.withMd5 = true;
     qint64 seen = 0;
-    request.progress = [&](qint64 done) { seen = done; };
+    request.progress = [&](qint64 done) {
+        seen = done;
+        QFile::resize(request.path, 30 * MiB + done);  // somebody stops it just because the file changes
+    };
     request.stop = [&] { return seen >= 3 * MiB; };
     const FileDigest digest = digestFile(request);
     EXPECT_EQ(digest.outcome, FileDigest::Stopped);

@@ -324,7 +324,9 @@ qint64 CloudPDSNet::uploadBatchCreateFiles(FileList& files, FileList& created, F
             entry.file->error = result;
         (result == net::Success ? created : failed).append(entry.file);
     }
-    for (const Sent& unanswered : qAsConst(sent)) failed.append(unanswered.file);
+    for (const FilePtr& node : qAsConst(files)) {  // what is left wasn't answered
+        if (node && sent.value(node->getlsid()).file == node) failed.append(sent.take(node->getlsid()).file);
+    }
     return net::Success;
 }
 

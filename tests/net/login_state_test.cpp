@@ -123,6 +123,17 @@ TEST_F(LoginState, ASecondRefusalTellsTheHostThatTheLoginHasExpired) {
     EXPECT_EQ(toldExpired, 1);
 }
 
+TEST_F(LoginState, OneAnswerIsOneRefusalHoweverManyFilesItNames) {
+    logIn(newToken());
+    server.say(
+        R"({"code":"0000","data":{"subResponseList":[{"id":"1","code":"4006"},{"id":"2","code":"4006"}]}})");
+    CloudNetPDSBase::FileList files{QSharedPointer<CloudFile>::create(), QSharedPointer<CloudFile>::create()};
+    EXPECT_EQ(CloudPDSNet(Account).batchUploadComplete(files), 0);
+    EXPECT_EQ(files[1]->error, Refused);
+    EXPECT_EQ(toldInvalid, 1);
+    EXPECT_EQ(toldExpired, 0);
+}
+
 TEST_F(LoginState, ARefusedGuestEndsNobodysLogin) {
     const QString token = newToken();
     logIn(token);

@@ -3,6 +3,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/files/filehash.h"
 #include "base/log.h"
+#include "base/text/convert.h"
 #include "net/classic/answers.h"
 #include "net/classic/xmlbody.h"
 #include "platform/filetruth.h"
@@ -263,7 +264,7 @@ qint64 CloudNet::makeUploadBody(const CloudNetUploadRequestParam& param, CloudNe
                .open("extInfo", R"(length="1")")
                .open("entry")
                .text("key", "modifyTime")
-               .text("vaule", response.fileModifyTime.toString("yyyyMMddHHmmss"))
+               .text("vaule", DateTimeToCompactString(response.fileModifyTime))
                .close()
                .close()
                .close()

@@ -136,6 +136,15 @@ public:
         setTotal(asked.length == ToTheEnd ? length : qMin(length, asked.length));
     }
 
+    // A service may answer with less than was asked for, and then say so.
+    bool isShortened() const {
+        static const QRegularExpression form("^bytes\\s+\\d+-(\\d+)/(\\d+)");
+        const auto range = form.match(QString::fromLatin1(head.value("content-range")));
+        if (head.status != 206 || !range.hasMatch()) return false;
+        const qint64 end = range.captured(1).toLongLong() + 1, fileSize = range.captured(2).toLongLong();
+        return end < (asked.length == ToTheEnd ? fileSize : qMin(fileSize, asked.first + asked.length));
+    }
+
     QByteArray refusal;
 
 private:
@@ -299,7 +308,9 @@ int FileHttp::receive(const Headers& headers, const Sink& sink, const Progress& 
     const int transportResult = connection.perform();
     download.readHead();
     result = resultOf(connection, download.refusal);
-    return finish(download.outcome(transportResult), connection.errorText());
+    const int code = download.outcome(transportResult);
+    const bool isCut = code == transport::AnswerArrived && download.isShortened();
+    return finish(isCut ? int(transport::AnswerCut) : code, connection.errorText());
 }
 
 int FileHttp::sendFile(const Headers& headers, const QString& path, qint64 start, const Progress& progress) {

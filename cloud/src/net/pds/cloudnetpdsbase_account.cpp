@@ -20,8 +20,9 @@ constexpr int PauseMs = 1000;
 using Login = Request::Login;
 using HeaderSet = Request::HeaderSet;
 
-const Request RoutePolicy =
-    Request("CloudNetPDSBase::getRoutePolicy", "/user/route/qryRoutePolicy").login(Login::Anyone);
+const Request RoutePolicy = Request("CloudNetPDSBase::getRoutePolicy", "/user/route/qryRoutePolicy")
+                                .login(Login::Anyone)
+                                .numericCode();
 const Request UserStatus = Request("CloudNetPDSBase::getUserStatus", "/user/status/query")
                                .login(Login::Anyone)
                                .numericCode()
@@ -40,7 +41,7 @@ const Request PersonalDiskInfo = Request("CloudNetPDSBase::getPersonalDisk", "/d
                                      .needsData();
 // An answer that brings the state needs no code.
 qint64 acceptState(const Reply& reply, qint64 code) {
-    const bool hasState = !reply.json.contains("resultCode") && reply.json["resultData"].isObject();
+    const bool hasState = reply.codeText.isEmpty() && reply.json["resultData"].isObject();
     return hasState ? qint64(net::Success) : code;
 }
 const Request SmartMouse = Request("CloudNetPDSBase::getGetAImouseStatus", "/general/getStatus")
@@ -162,7 +163,8 @@ int CloudNetPDSBase::getGetAImouseStatus(const QString&, const QString& userDoma
     Reply reply;
     const qint64 code = send(SmartMouse, inSafeBox(call), reply);
     status = reply.json["resultData"].toObject()["status"].toInt();
-    return static_cast<int>(code);
+    const int result = static_cast<int>(code);
+    return result == code ? result : int(net::Failed);  // what is cut off a code may leave 0
 }
 
 qint64 syncCheckExits(const QString& account, const QString& token, QString parentFileId, QString fileName,

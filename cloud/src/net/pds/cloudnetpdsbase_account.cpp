@@ -46,8 +46,6 @@ qint64 acceptState(const Reply& reply, qint64 code) {
 }
 const Request SmartMouse = Request("CloudNetPDSBase::getGetAImouseStatus", "/general/getStatus")
                                .headers(HeaderSet::None)
-                               .header("Content-Type", "application/json;UTF-8")
-                               .header("Accept", "application/json")
                                .envelope(Request::Envelope::Signed)
                                .attempts(Tries, PauseMs)
                                .translate(acceptState);
@@ -62,22 +60,23 @@ QString hex(const QByteArray& text, QCryptographicHash::Algorithm algorithm) {
     return QString::fromLatin1(QCryptographicHash::hash(text, algorithm).toHex());
 }
 
-// The key enters the signature only.
-void signForConfigCentre(Call& call) {
+}  // namespace
+
+void CloudNetPDSBase::fillConfigCenterNetHttpHead(Headers& headers) {
     const NetConfigValues config = AccountNetConfig::instance()->values();
     const QString key = config.environment == 0 ? config.clientKey : config.clientTestKey;
     const QString time = QString::number(QDateTime::currentMSecsSinceEpoch());
     const QString id = hex(QUuid::createUuid().toString().toUtf8(), QCryptographicHash::Md5).toUpper();
     const QString text = QStringLiteral("clientId=%1&clientKey=%2&msgId=%3&timeStamp=%4&version=1.1")
                              .arg("pcapp", key, id, time);
-    call.with("clientId", "pcapp")
-        .with("msgId", id)
-        .with("timeStamp", time)
-        .with("version", "1.1")
-        .with("signature", hex(text.toUtf8(), QCryptographicHash::Sha256));
+    headers["Content-Type"] = "application/json;UTF-8";
+    headers["Accept"] = "application/json";
+    headers["clientId"] = "pcapp";
+    headers["msgId"] = id;
+    headers["timeStamp"] = time;
+    headers["version"] = "1.1";
+    headers["signature"] = hex(text.toUtf8(), QCryptographicHash::Sha256);
 }
-
-}  // namespace
 
 bool CloudNetPDSBase::getRoutePolicy(const QString& account, QVector<RouterAddr>& routes,
                                      QString& routeListJson) {
@@ -159,7 +158,7 @@ int CloudNetPDSBase::getGetAImouseStatus(const QString&, const QString& userDoma
     const NetConfigValues config = AccountNetConfig::instance()->values();
     const char* const folder = config.environment == 0 ? "/openapi" : "/support/pzzx-test/openapi";
     Call call(QJsonObject{{"userId", userDomainId}, {"businessType", "smartMouse"}});
-    signForConfigCentre(call.to(config.configCentreUrl + folder));
+    fillConfigCenterNetHttpHead(call.to(config.configCentreUrl + folder).headers);
     Reply reply;
     const qint64 code = send(SmartMouse, inSafeBox(call), reply);
     status = reply.json["resultData"].toObject()["status"].toInt();

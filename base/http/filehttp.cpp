@@ -189,6 +189,7 @@ public:
         return start >= 0 && start <= end && end <= file.size() && file.seek(start);
     }
     qint64 size() const { return end - start; }
+    bool lacksBytes() const { return done < size(); }
 
     static size_t read(char* buffer, size_t size, size_t count, void* self) {
         auto* upload = static_cast<Upload*>(self);
@@ -366,7 +367,11 @@ int FileHttp::send(Method method, const QString& target, const Headers& headers,
     }
     const int transportResult = connection.perform();
     result = resultOf(connection, upload.answer);
-    return finish(upload.outcome(transportResult), connection.errorText());
+    const int code = upload.outcome(transportResult);
+    // A refusal may come early, a confirmation may not.
+    if (code == transport::AnswerArrived && result.status / 100 == 2 && upload.lacksBytes())
+        return finish(transport::SendFailed, "the service confirmed what it hasn't got yet");
+    return finish(code, connection.errorText());
 }
 
 int FileHttp::finish(int code, const QString& errorText) {

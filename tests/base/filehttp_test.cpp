@@ -195,6 +195,20 @@ TEST_F(FileHttpTest, ALocalFileThatFailsIsNamedAndNeverSentAsWhole) {
               509);
 }
 
+TEST_F(FileHttpTest, NobodyConfirmsWhatHeHasntGot) {
+    const QString path = dir.filePath("large.bin");
+    QFile large(path);
+    ASSERT_TRUE(large.open(QIODevice::WriteOnly) && large.resize(64 << 20));  // more than sockets hold
+    for (const auto& [status, result] : {std::pair<const char*, int>{"200 OK", transport::SendFailed},
+                                         {"403 Forbidden", transport::AnswerArrived}}) {
+        const QByteArray answer = LoopbackServer::ok("early", status, "Connection: close\r\n");
+        LoopbackServer server([&](const Request&) { return Answer{answer, true}; }, 1000);
+        FileHttp http(server.url());
+        EXPECT_EQ(http.sendFile({}, path, 0, {}), result) << status;
+        EXPECT_EQ(http.getHttpResult().responseBody, "early");
+    }
+}
+
 TEST_F(FileHttpTest, ADeadKeptConnectionIsReplacedWithTheFileFromItsStart) {
     std::atomic<int> requests{0};
     QByteArray body;

@@ -149,6 +149,23 @@ TEST_F(LoginState, ARefusalOfAnOldTokenUndoesNoNewLogin) {
     EXPECT_EQ(storedToken(), after);
 }
 
+// Some services give the same token again.
+TEST_F(LoginState, ALateRefusalEndsNoNewLoginThatHasTheSameToken) {
+    logIn(newToken());
+    std::atomic<int> asked{0};
+    server.sayBy([&](const LyingServer::Request&) {
+        const int number = ++asked;
+        if (number == 1) {  // while this answer is on its way, another client hears of it, and the host acts
+            EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(), Refused);
+            logIn(tokens.last());
+        }
+        return number <= 2 ? R"({"code":"4006"})" : R"({"code":"0000"})";
+    });
+    EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(), 0);
+    EXPECT_EQ(toldInvalid, 1);
+    EXPECT_EQ(storedToken(), tokens.last());
+}
+
 TEST_F(LoginState, AHostMayLogInAgainAsSoonAsItHears) {
     const QString before = newToken(), after = newToken();
     logIn(before);

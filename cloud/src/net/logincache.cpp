@@ -9,11 +9,15 @@
 namespace {
 constexpr int LoginExpiredReason = -11;
 
+struct Refusal {
+    quint64 number = 0;
+    bool stands = false;  // until a service gives the same token again
+};
 // One for both layers: they use the same tokens, and the host hears of each once. None is forgotten, for a
 // request may answer long after the next login has been refused, too.
 struct Refusals {
     QMutex mutex;
-    QMap<QPair<QString, QString>, quint64> numbers;  // of the latest refusal, by account and token
+    QMap<QPair<QString, QString>, Refusal> latest;  // by account and token
     quint64 count = 0;
 };
 // Never destroyed: requests may end after the library's statics.
@@ -38,7 +42,8 @@ bool LoginCache::store(const Record& record) {
     Record inPlace;
     AccountManager::instance()->getAccountInfo(record.userName, inPlace);
     if (inPlace.token != record.token) return false;
-    refusals.numbers.remove({record.userName, record.token});  // a service may give the same token again
+    const auto earlier = refusals.latest.find({record.userName, record.token});
+    if (earlier != refusals.latest.end()) earlier->stands = false;
     logins[record.loginName] = record;
     return true;
 }
@@ -57,16 +62,17 @@ LoginCache::Decision LoginCache::decide(const Record& used, quint64 knownRefusal
     QMutexLocker lock(&mutex);
     Refusals& refusals = allRefusals();
     QMutexLocker refusalsLock(&refusals.mutex);
+    Refusal& latest = refusals.latest[{used.userName, used.token}];
+    const bool isNews = latest.number <= knownRefusals;
     // Before the refusal gets its number: whoever takes the token from the account library later on has seen
     // that number, or finds no token.
-    AccountManager::instance()->endLogin(used.userName, used.token);
+    if (isNews) AccountManager::instance()->endLogin(used.userName, used.token);
     Record newer;
     if (AccountManager::instance()->getAccountInfo(used.userName, newer)) return Decision::OutdatedToken;
+    if (!isNews) return Decision::SameRefusal;
 
-    quint64& number = refusals.numbers[{used.userName, used.token}];
-    if (number > knownRefusals) return Decision::SameRefusal;
-    const bool isRepeated = number > 0;
-    number = ++refusals.count;
+    const bool isRepeated = latest.stands;
+    latest = {++refusals.count, true};
     Record& marked = logins[used.loginName];
     marked = used;
     marked.needLogin = 1;

@@ -114,6 +114,7 @@ bool CloudNetPDSBase::getUserStatus(const QString& phoneNumber, QString& userDom
 }
 
 qint64 CloudNetPDSBase::logout() {
+    refreshAccount();  // the login that is in place now is the one to end
     const NetConfigValues config = AccountNetConfig::instance()->values();
     XmlBody body("root");
     body.text("msisdn", m_accountData.userName)

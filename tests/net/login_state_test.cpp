@@ -1,7 +1,9 @@
 // What a refused token sets off: once, and never against a newer login; and who gets to see a login at all.
+#include <QSet>
 #include <condition_variable>
 #include <thread>
 
+#include "account/accountinterface.h"
 #include "base/host/hooks.h"
 #include "lyingtest.h"
 #include "net/classic/cloudnet.h"
@@ -87,6 +89,52 @@ TEST_F(LoginState, ManyThreadsWithOneRefusedTokenGiveOneDecision) {
     EXPECT_EQ(storedToken(), "");
 }
 
+// Clients that log in again by themselves share each new login, and meet its end together.
+TEST_F(LoginState, AServiceThatRefusesEveryLoginItGivesIsHeardOnceForEach) {
+    std::mutex mutex;
+    QSet<QString> refused;
+    server.sayBy([&](const LyingServer::Request& request) -> QByteArray {
+        std::lock_guard lock(mutex);
+        if (request.target == "/user/login")
+            return R"({"code":"0000","data":{"account":")" + Account.toUtf8() + R"(","token":")" +
+                   newToken().toUtf8() + R"("}})";
+        refused << tokenIn(request);
+        return R"({"code":"4006"})";
+    });
+    logIn(newToken());
+    AccountLogin::AccountData record;
+    AccountLogin::LoginResult result;
+    record.password = "correct horse";
+    ASSERT_TRUE(AccountInterface::loginAccount(Account, result, record, "LoginState", true));
+    for (int round = 0; round < 20; ++round) {
+        std::vector<std::thread> threads;
+        for (int i = 0; i < 16; ++i) {
+            threads.emplace_back([] {
+                CloudPDSNet client(Account);
+                EXPECT_EQ(client.login(), 0);
+                EXPECT_EQ(client.EnterRecycleBin(), Refused);
+            });
+        }
+        for (auto& thread : threads) thread.join();
+    }
+    EXPECT_GT(toldInvalid, 0);
+    EXPECT_LE(toldInvalid, refused.size());
+    EXPECT_EQ(toldExpired, 0);
+}
+
+TEST_F(LoginState, ALateRefusalIsNoNewsAfterTheNextLoginHasBeenRefusedToo) {
+    server.say(R"({"code":"4006"})");
+    logIn(newToken());
+    CloudPDSNet late(Account);
+    for (const int expected : {1, 2}) {
+        EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(), Refused);
+        EXPECT_EQ(toldInvalid, expected);
+        if (expected == 1) logIn(newToken());
+    }
+    EXPECT_EQ(late.EnterRecycleBin(), Refused);
+    EXPECT_EQ(toldInvalid, 2);
+}
+
 TEST_F(LoginState, ARefusalOfAnOldTokenUndoesNoNewLogin) {
     const QString before = newToken(), after = newToken();
     logIn(before);
@@ -99,6 +147,23 @@ TEST_F(LoginState, ARefusalOfAnOldTokenUndoesNoNewLogin) {
     EXPECT_EQ(server.requests, 2);
     EXPECT_EQ(toldInvalid, 0);
     EXPECT_EQ(storedToken(), after);
+}
+
+// Some services give the same token again.
+TEST_F(LoginState, ALateRefusalEndsNoNewLoginThatHasTheSameToken) {
+    logIn(newToken());
+    std::atomic<int> asked{0};
+    server.sayBy([&](const LyingServer::Request&) {
+        const int number = ++asked;
+        if (number == 1) {  // while this answer is on its way, another client hears of it, and the host acts
+            EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(), Refused);
+            logIn(tokens.last());
+        }
+        return number <= 2 ? R"({"code":"4006"})" : R"({"code":"0000"})";
+    });
+    EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(), 0);
+    EXPECT_EQ(toldInvalid, 1);
+    EXPECT_EQ(storedToken(), tokens.last());
 }
 
 TEST_F(LoginState, AHostMayLogInAgainAsSoonAsItHears) {

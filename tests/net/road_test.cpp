@@ -175,6 +175,7 @@ TEST_F(Road, FactsAboutTheAccount) {
     int cutover = 0, platform = 0, asset = 0;
     EXPECT_FALSE(client->getUserStatus(Cloud::Account, domainNow, cutover, platform, asset));
     EXPECT_EQ(domainNow, domain);
+    logIn();
     EXPECT_EQ(client->logout(), 0);
     EXPECT_EQ(client->EnterRecycleBin(), 5050006) << "the token has ended";
 }

@@ -57,7 +57,7 @@ bool NetClient::refreshAccount() {
         newest.needLogin = m_accountData.needLogin.loadAcquire();
     m_accountData = newest;
     // The cache has to know it, or its first rejection would count as a second one of the old login.
-    if (isNewLogin && newest.needLogin.loadAcquire() == 0) m_logins->adopt(newest);
+    if (isNewLogin && newest.needLogin.loadAcquire() == 0) m_logins->store(newest);
     return true;
 }
 
@@ -80,7 +80,7 @@ qint64 NetClient::login() {
     m_accountData.loginName = loginName;
     m_accountData.loginTime = QDateTime::currentDateTime();
     m_accountData.needLogin = 0;
-    m_logins->store(m_accountData);
+    if (!m_logins->store(m_accountData)) m_knownRefusals = 0;  // a refusal of it is no news
     updateSyncDiskAccountData(m_accountData);
     return net::Success;
 }
@@ -99,8 +99,8 @@ bool NetClient::haveToken() {
 bool NetClient::checkError(qint64 code, bool noticeAtOnce) {
     if (!m_logins || !net::isInvalidLoginCode(code)) return false;
     const LoginCache::Decision decision = m_logins->reject(m_accountData, m_knownRefusals);
-    m_knownRefusals = LoginCache::refusals();
     if (decision == LoginCache::Decision::OutdatedToken) return true;
+    m_knownRefusals = LoginCache::refusals();
     m_accountData.needLogin = 1;
     if (decision == LoginCache::Decision::MarkedInvalid && noticeAtOnce)
         LoginCache::notifyExpired(m_accountData);
@@ -203,8 +203,7 @@ qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
         const bool hasOldToken = attempt(exchange, reply);
         if (hasOldToken && !hadOldToken) {  // nothing was done, and there is a newer one
             hadOldToken = true;
-            refreshAccount();
-            continue;
+            if (refreshAccount()) continue;  // unless that one has ended, too
         }
         if (number >= type.attemptCount || !isWorthAnotherTry(type, reply)) break;
         pause(type.pauseMs);

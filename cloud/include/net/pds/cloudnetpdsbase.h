@@ -105,6 +105,8 @@ public:
     // ---- headers ----
     void fillHttpHeadPDS(Headers&, RequestType, bool withAuthorization);
     void fillDownloadHttpHeadEx(Headers&, quint64 start, RequestType, bool withAuthorization);
+    // Signed with the client's key, which isn't in there itself; without a login.
+    static void fillConfigCenterNetHttpHead(Headers&);
 
     static QString makeCGUID128();
     static void getFileModifyTime(QString path, QDateTime& time);

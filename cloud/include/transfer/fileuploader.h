@@ -59,7 +59,7 @@ private:
     bool moveToOtherAddress() override;
     QString describe() const override;
 
-    void judge();
+    void judge(const QByteArray& answerBody);
     void reportProgress();
     void report(qint64 bytes);
 
@@ -73,5 +73,5 @@ private:
     std::unique_ptr<FileStamp> stamp;  // of the file as it was opened
     qint64 sent = 0;                   // body bytes that the connection has taken in this attempt
     qint64 reported = 0;
-    qint64 answerLeft = 0;  // bytes of the answer's body that are still to come
+    QByteArray answerText;  // what has come behind the answer's head
 };

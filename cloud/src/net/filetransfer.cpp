@@ -1,5 +1,6 @@
 #include "net/filetransfer.h"
 
+#include <QDomDocument>
 #include <QElapsedTimer>
 #include <QFileDevice>
 
@@ -136,6 +137,12 @@ qint64 upload(const TransferTarget& target, const QString& path, qint64 start, q
     if (code == Success && answer.status / 100 != 2) code = Failed;
     if (code != Success && code != LocalFileUnreadable) logFailure("upload", target, http, code);
     return code;
+}
+
+qint64 readUploadAnswer(const QString& answer) {
+    QDomDocument document;
+    if (!document.setContent(answer) || document.documentElement().tagName() != "result") return Failed;
+    return resultOfNumber(document.documentElement().lastChildElement("resultCode").text());
 }
 
 }  // namespace net

@@ -120,7 +120,8 @@ int FileUploader::openLocalFile() {
 QByteArray FileUploader::makeRequest() {
     Headers others = headers;
     for (auto it = others.begin(); it != others.end();) {
-        const QString name = it.key().toLower();  // the body's frame is settled here
+        const QString name = it.key().toLower();          // the body's frame is settled here
+        if (name == "accept-encoding") *it = "identity";  // what the answer says is read
         it = name == "content-length" || name == "transfer-encoding" ? others.erase(it) : ++it;
     }
     return setHeaderSocket(method == PUT ? "PUT" : "POST",

@@ -37,9 +37,11 @@ QElapsedTimer started() {
 // A stop test that doesn't return on the writer's thread is a disk that doesn't answer.
 struct StuckDisk {
     std::atomic<bool> isStuck{true}, isAsked{false};
+    std::atomic<int> goodWrites{0};  // before it gets stuck
     const QThread* const reader = QThread::currentThread();
 
     bool operator()() {
+        if (QThread::currentThread() != reader && goodWrites-- > 0) return false;
         while (isStuck && QThread::currentThread() != reader) {
             isAsked = true;
             QThread::msleep(1);
@@ -100,5 +102,31 @@ TEST(DiskWriter, WhoGivesUpWaitsForNothingThatIsStillQueued) {
     delete later;
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     EXPECT_TRUE(readFile(kit.path("a")).size() <= 1_MiB);  // no more than was being written
+}
+
+// The length of an unfinished file tells where to go on, so there must be no hole in it.
+TEST(DiskWriter, AFileThatBeginsAnewHasNoHole) {
+    TransferKit kit(DiskKind::Rotating);
+    const QByteArray remote = noise(12_MiB);
+    kit.cloud.put("a.bin", remote);
+    kit.cloud.answerRangeWithWholeFile();
+    kit.cloud.cutAfter(10_MiB);  // more than one write
+    kit.cloud.cutAfter(100000, {{}, {}, 2});
+    kit.cloud.fail(404, {{}, {}, 3, Requests::Always});
+    StuckDisk disk;
+    disk.goodWrites = 1;
+    auto* const downloader =
+        new FileDownloader(kit.cloud.downloadAddress("a.bin"), kit.path("a"), 0, nullptr, std::ref(disk));
+    QThread* const later = QThread::create([&] {
+        for (const QElapsedTimer clock = started(); !clock.hasExpired(200) && kit.cloud.requests() < 3;)
+            QThread::msleep(1);
+        disk.isStuck = false;
+    });
+    later->start();
+    EXPECT_EQ(531, finishDownload(downloader, [=] { downloader->startDownload(); }).code);
+    later->wait();
+    delete later;
+    const QByteArray local = readFile(kit.path("a"));
+    EXPECT_TRUE(remote.startsWith(local)) << local.size();
 }
 }  // namespace

@@ -30,6 +30,7 @@ struct Trouble {
     const char* name;
     std::function<void(Cloud&, Random&)> arrange;
     Codes codes;  // 0 is among them when the exchange can get over it
+    int inactivityMs = TransferKit::patient.inactivityMs;
 };
 
 const Requests all{{}, {}, 1, Requests::Always};
@@ -42,7 +43,7 @@ const std::vector<Trouble> troubles{
     {"cut again and again",
      [](Cloud& cloud, Random& random) { cloud.cutAfter(pick(random, 0, 1000), all); },
      {1, 6}},
-    {"stalled", [](Cloud& cloud, Random& random) { cloud.stallAfter(pick(random, 0, 1999)); }, {6}},
+    {"stalled", [](Cloud& cloud, Random& random) { cloud.stallAfter(pick(random, 0, 1999)); }, {6}, 100},
     {"answer lost", [](Cloud& cloud, Random&) { cloud.loseAnswer({}); }, {0}},
     {"expired", [](Cloud& cloud, Random&) { cloud.expireAddresses(); }, {521}},
     {"not found", [](Cloud& cloud, Random&) { cloud.fail(404, all); }, {531, 404}},
@@ -80,6 +81,12 @@ protected:
     const unsigned startSeed = seed();
     Random random{startSeed};
 
+    void arrange(const Trouble& trouble) {
+        SocketExchange::Timing timing = TransferKit::patient;
+        timing.inactivityMs = trouble.inactivityMs;
+        SocketExchange::setTiming(timing);
+        trouble.arrange(kit.cloud, random);
+    }
     bool isAmong(int code, const Trouble& trouble) {
         return std::find(trouble.codes.begin(), trouble.codes.end(), code) != trouble.codes.end();
     }
@@ -102,7 +109,7 @@ TEST_P(Faults, LeaveADownloadRightOrRefused) {
                              .toStdString());
             writeFile(kit.path("a"), QByteArray(fileSize, 'x'));
             const QString url = kit.cloud.downloadAddress("a.bin", scheme);
-            trouble.arrange(kit.cloud, random);
+            arrange(trouble);
             const Outcome outcome = download({url, kit.path("a"), start, end});
             kit.cloud.clearFaults();
 
@@ -125,7 +132,7 @@ TEST_P(Faults, LeaveAWholeFileRightOrRefused) {
         SCOPED_TRACE(QString("%1, TRANSFER_SEED=%2").arg(trouble.name).arg(startSeed).toStdString());
         QFile::remove(kit.path("a"));
         const QString url = kit.cloud.downloadAddress("a.bin", scheme);
-        trouble.arrange(kit.cloud, random);
+        arrange(trouble);
         if (random() % 2) kit.cloud.answerRangeWithWholeFile();  // then a cut one begins anew
         const Outcome outcome = downloadWhole(url, kit.path("a"));
         kit.cloud.clearFaults();
@@ -145,7 +152,7 @@ TEST_P(Faults, LeaveAnUploadStoredOrRefused) {
         for (const Trouble& trouble : troubles) {
             SCOPED_TRACE(QString("%1, TRANSFER_SEED=%2").arg(trouble.name).arg(startSeed).toStdString());
             const Cloud::Upload task = kit.cloud.newUpload(fileSize, 0, scheme);
-            trouble.arrange(kit.cloud, random);
+            arrange(trouble);
             FileUploader uploader(task.addresses[0], kit.path("a"), 0, fileSize - 1, nullptr);
             const Outcome outcome = upload(uploader);
             kit.cloud.clearFaults();
@@ -337,7 +344,7 @@ TEST(TransferFaults, AProxyServesOrItsRefusalIsTold) {
 
 TEST(TransferFaults, AKeptConnectionThatTheServerClosedIsReplacedAtOnce) {
     TransferKit kit;
-    SocketExchange::setTiming({500, 60000, 5000});  // a retry would take longer than the test waits
+    SocketExchange::setTiming({60000, 60000, 60000});  // a retry would take longer than the test waits
     kit.cloud.put("a.bin", noise(3000));
     writeFile(kit.path("a"), noise(3000));
     for (const auto scheme : {Cloud::Http, Cloud::Https})

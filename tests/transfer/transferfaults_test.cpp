@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <QDateTime>
+#include <QThread>
 #include <QUrl>
 #include <csignal>
 #include <random>
@@ -34,6 +36,16 @@ struct Trouble {
 };
 
 const Requests all{{}, {}, 1, Requests::Always};
+
+// A stop test that never stops anything, but does something while the bytes are moving: an exchange asks
+// before it begins and before every piece.
+std::function<bool()> inTheMiddle(const std::function<void()>& act) {
+    const auto calls = std::make_shared<std::atomic<int>>(0);
+    return [=] {
+        if (++*calls == 3) act();
+        return false;
+    };
+}
 
 const std::vector<Trouble> troubles{
     {"cut once", [](Cloud& cloud, Random& random) { cloud.cutAfter(pick(random, 0, fileSize - 1)); }, {0}},
@@ -181,7 +193,8 @@ TEST_P(Faults, AStopEndsATransferAtAnyMoment) {
         std::atomic<bool> stop{false};
         DownloadPart part{kit.cloud.downloadAddress("a.bin", scheme), kit.path("a"), 0, fileSize - 1};
         part.stopTest = [&] { return stop.load(); };
-        QTimer::singleShot(delayMs, [&] {
+        const QObject thisRound;
+        QTimer::singleShot(delayMs, &thisRound, [&] {
             if (round % 2)
                 stop = true;
             else
@@ -214,14 +227,14 @@ TEST_P(Faults, OfTheTargetFileAreTold) {
     EXPECT_EQ(-1, downloadWhole(url, kit.path("short"), 5000).code);
     EXPECT_EQ(-1, downloadWhole(url, kit.path("no/such/folder/a")).code);
 
-    kit.cloud.slow(20_MiB);
     for (const bool isReplaced : {false, true}) {
         writeFile(kit.path("a"), {});
-        QTimer::singleShot(50, [&] {
+        DownloadPart part{url, kit.path("a"), 0, 4_MiB - 1};
+        part.stopTest = inTheMiddle([&] {
             QFile::remove(kit.path("a"));
             if (isReplaced) writeFile(kit.path("a"), "another");
         });
-        EXPECT_EQ(-1, download({url, kit.path("a"), 0, 4_MiB - 1}).code);
+        EXPECT_EQ(-1, download(part).code);
     }
 }
 
@@ -249,6 +262,13 @@ INSTANTIATE_TEST_SUITE_P(Everywhere, Faults,
                                          std::tuple(DiskKind::SolidState, Cloud::Https),
                                          std::tuple(DiskKind::Rotating, Cloud::Http)));
 
+// The system's clock for files is coarse: a change right after the last one may bear the same time.
+void makeOlder(const QString& path) {
+    QFile file(path);
+    file.open(QIODevice::ReadWrite);
+    file.setFileTime(QDateTime::currentDateTime().addSecs(-10), QFileDevice::FileModificationTime);
+}
+
 TEST(TransferFaults, AFileThatChangesWhileItGoesUpIsNotReportedAsStored) {
     TransferKit kit;
     struct Change {
@@ -274,11 +294,11 @@ TEST(TransferFaults, AFileThatChangesWhileItGoesUpIsNotReportedAsStored) {
     };
     for (const Change& change : changes) {
         SCOPED_TRACE(change.name);
-        writeFile(kit.path("a"), noise(8_MiB));
-        const Cloud::Upload task = kit.cloud.newUpload(8_MiB);
-        kit.cloud.slow(40_MiB);
-        FileUploader uploader(task.addresses[0], kit.path("a"), 0, 8_MiB - 1, nullptr);
-        QTimer::singleShot(50, [&] { change.make(kit.path("a")); });
+        writeFile(kit.path("a"), noise(20_MiB));
+        makeOlder(kit.path("a"));
+        const Cloud::Upload task = kit.cloud.newUpload(20_MiB);
+        FileUploader uploader(task.addresses[0], kit.path("a"), 0, 20_MiB - 1,
+                              inTheMiddle([&] { change.make(kit.path("a")); }));
         const Outcome outcome = upload(uploader);
         EXPECT_TRUE(std::count(change.codes.begin(), change.codes.end(), outcome.code)) << outcome.code;
     }
@@ -372,6 +392,8 @@ TEST(TransferFaults, NothingIsLeftAfterThousandsOfSmallTransfers) {
     const int handles = openHandles(), threads = threadCount();
     for (int i = 0; i < 500; ++i)
         for (const auto scheme : {Cloud::Http, Cloud::Https}) both(scheme);
+    const auto isAllGone = [&] { return openHandles() <= handles && threadCount() <= threads; };
+    for (int i = 0; i < 2000 && !isAllGone(); ++i) QThread::msleep(10);  // the service ends its side, too
     EXPECT_LE(openHandles(), handles);
     EXPECT_LE(threadCount(), threads);
 }

@@ -183,8 +183,9 @@ TEST_P(Faults, AStopEndsATransferAtAnyMoment) {
     const QByteArray bytes = noise(fileSize);
     kit.cloud.put("a.bin", bytes);
     writeFile(kit.path("up"), bytes);
-    kit.cloud.slow(20 * fileSize);
     for (int round = 0; round < 12; ++round) {
+        kit.cloud.clearFaults();  // a cut that a stop forestalled must not add to the next ones
+        kit.cloud.slow(20 * fileSize);
         const int delayMs = int(pick(random, 0, 60));
         SCOPED_TRACE(QString("after %1 ms, TRANSFER_SEED=%2").arg(delayMs).arg(startSeed).toStdString());
         writeFile(kit.path("a"), {});

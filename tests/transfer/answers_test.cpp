@@ -53,6 +53,7 @@ TEST(Answers, OfAnUploadAreReadInEveryFrame) {
              Row{"until the end", {"HTTP/1.0 200 OK\r\n\r\n" + bad.left(20), bad.mid(20)}, true, 9},
              Row{"refusal", {"HTTP/1.1 200 OK\r\nContent-Length: 43\r\n\r\n", bad}, false, 9},
              Row{"status without its body", {"HTTP/1.1 403 No\r\nContent-Length: 100\r\n\r\n"}, false, 521},
+             Row{"no status", {"HTTP/1.1 4294967496 OK\r\nContent-Length: 0\r\n\r\n"}, false, -1},
              Row{"cut", {"HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\n" + good}, true, 6},
          }) {
         SCOPED_TRACE(row.name);

@@ -63,7 +63,7 @@ bool AnswerHead::parse(const QByteArray& text) {
     const QList<QByteArray> lines = text.split('\n');
     const QList<QByteArray> words = lines.first().simplified().split(' ');
     const auto status = number(words.value(1));
-    if (!words.first().startsWith("HTTP/") || words.size() < 2 || !status) return false;
+    if (!words.first().startsWith("HTTP/") || !status || *status < 100 || *status > 999) return false;
     version = words.first().mid(5);
     for (int i = 1; i < lines.size(); ++i) {
         const QByteArray line = lines[i].trimmed();

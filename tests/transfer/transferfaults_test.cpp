@@ -253,6 +253,7 @@ TEST_P(Faults, OfTheDiskAreTold) {
             download({kit.cloud.downloadAddress("a.bin", scheme), kit.path("a"), 0, 4_MiB - 1});
         setrlimit(RLIMIT_FSIZE, &old);
         EXPECT_EQ(9513, outcome.code);
+        EXPECT_FALSE(outcome.isOnDisk);
         EXPECT_EQ(1, outcome.count);
     }
     std::signal(SIGXFSZ, before);

@@ -173,8 +173,7 @@ void FileDownloader::receive() {
         const qint64 count = isDirect && connection().canReadToFile() ? readToFile() : readToBuffer();
         if (count == 0) return connection().setWakeSize(int(qMin(worthWakingFor, partSize - received)));
         if (count == Connection::Ended) return closeAfterReading();
-        if (count == Connection::FileFailed || diskFailed)
-            return closeSocket(End::Given, TransferResult::DiskWriteFailed);
+        if (diskFailed) return closeSocket(End::Given, TransferResult::DiskWriteFailed);
         noteActivity();
         taken += count;
         if (received == partSize) return closeSocket(End::Complete);

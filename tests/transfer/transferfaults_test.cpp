@@ -325,6 +325,17 @@ TEST(TransferFaults, OnlyTheRightCertificateIsTrusted) {
     EXPECT_EQ(13, downloadWhole(good, kit.path("b")).code);  // a kept connection doesn't get round it
 }
 
+// Its error is number 0, which mustn't be taken for a success.
+TEST(TransferFaults, ARefusedConnectionIsAFailure) {
+    TransferKit kit;
+    writeFile(kit.path("a"), noise(1000));
+    const QString nobody = "http://127.0.0.1:1/a";
+    EXPECT_EQ(6, download({nobody, kit.path("a"), 0, 999}).code);
+    EXPECT_EQ(6, downloadWhole(nobody, kit.path("b")).code);
+    FileUploader uploader(nobody, kit.path("a"), 0, 999, nullptr);
+    EXPECT_EQ(6, upload(uploader).code);
+}
+
 TEST(TransferFaults, AProxyServesOrItsRefusalIsTold) {
     TransferKit kit;
     const QByteArray remote = noise(fileSize);

@@ -111,7 +111,7 @@ int FileUploader::openLocalFile() {
         return IsFileInUse(filePath) ? TransferResult::FileInUse : TransferResult::Failed;
     }
     const FileStamp now = fileStamp(filePath);
-    const bool isSameAsBefore = !stamp || *stamp == now;
+    const bool isSameAsBefore = isInPlace(file) && (!stamp || *stamp == now);
     if (!isSameAsBefore || (!part.isRange && now.size != part.size)) return TransferResult::LocalFileChanged;
     stamp = std::make_unique<FileStamp>(now);
     return TransferResult::Success;

@@ -452,4 +452,13 @@ TEST_F(AnswersThatLie, AFileThatABatchDoesntNameIsntDone) {
     EXPECT_EQ(named->error, 0);
     EXPECT_EQ(unnamed->error, 1);
     EXPECT_EQ(refused->error, 4000021);
+
+    for (const auto& file : {named, unnamed}) file->setlocalPath(path);
+    named->setlsid("z");
+    unnamed->setlsid("a");
+    files = {named, unnamed};
+    CloudNetPDSBase::FileList created, failed;
+    server.say(good(R"({"subResponseList":[]})"));
+    EXPECT_EQ(client.uploadBatchCreateFiles(files, created, failed), 0);
+    EXPECT_EQ(failed, files) << "in their order, in which they are sent one by one";
 }

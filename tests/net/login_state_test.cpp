@@ -123,6 +123,17 @@ TEST_F(LoginState, ASecondRefusalTellsTheHostThatTheLoginHasExpired) {
     EXPECT_EQ(toldExpired, 1);
 }
 
+TEST_F(LoginState, OneAnswerIsOneRefusalHoweverManyFilesItNames) {
+    logIn(newToken());
+    server.say(
+        R"({"code":"0000","data":{"subResponseList":[{"id":"1","code":"4006"},{"id":"2","code":"4006"}]}})");
+    CloudNetPDSBase::FileList files{QSharedPointer<CloudFile>::create(), QSharedPointer<CloudFile>::create()};
+    EXPECT_EQ(CloudPDSNet(Account).batchUploadComplete(files), 0);
+    EXPECT_EQ(files[1]->error, Refused);
+    EXPECT_EQ(toldInvalid, 1);
+    EXPECT_EQ(toldExpired, 0);
+}
+
 TEST_F(LoginState, ARefusedGuestEndsNobodysLogin) {
     const QString token = newToken();
     logIn(token);
@@ -193,4 +204,29 @@ TEST_F(LoginState, AClientStaysWithItsAccount) {
     EXPECT_EQ(client.getPersonalDisk(Account, "domain"), 0);
     EXPECT_EQ(AccountManager::instance()->personalDisk().total, -1);
     AccountManager::instance()->deleteLoginAccount(other.userName, true);
+}
+
+TEST_F(LoginState, NothingIsSentForALoginThatHasEnded) {
+    logIn(newToken());
+    CloudNet client(Account);
+    EXPECT_EQ(client.login(), 0);
+    AccountManager::instance()->deleteLoginAccount(Account);
+    EXPECT_EQ(client.delUploadtask("task"), net::NoToken);
+    EXPECT_EQ(client.renameDir("id", "name"), net::NoToken);
+    EXPECT_EQ(server.requests, 0);
+}
+
+TEST_F(LoginState, AClientMadeBeforeTheLoginUsesIt) {
+    logIn(newToken());
+    AccountManager::instance()->deleteLoginAccount(Account, true);
+    CloudNetBase::deleteNetLoginAccount(Account);
+    CloudNet renaming(Account), deleting(Account), asking(Account);
+    logIn(newToken());
+    server.say(R"(<result resultCode="0"/>)");
+    EXPECT_EQ(renaming.renameDir("id", "name"), 0);
+    EXPECT_TRUE(server.last().body.contains("<MSISDN>" + Account.toLatin1()));
+    EXPECT_EQ(deleting.deleteDir("id"), 0);
+    EXPECT_TRUE(server.last().body.contains("<account>" + Account.toLatin1()));
+    asking.getPersonalDisk("<getServiceDiskInfo/>");
+    EXPECT_EQ(tokenIn(server.last()), tokens.last());
 }

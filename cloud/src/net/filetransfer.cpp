@@ -1,11 +1,11 @@
 #include "net/filetransfer.h"
 
-#include <QDomDocument>
 #include <QElapsedTimer>
 #include <QFileDevice>
 
 #include "base/log.h"
 #include "base/text/redact.h"
+#include "net/envelope.h"
 #include "net/resultcodes.h"
 #include "platform/filetruth.h"
 
@@ -141,7 +141,7 @@ qint64 upload(const TransferTarget& target, const QString& path, qint64 start, q
 
 qint64 readUploadAnswer(const QString& answer) {
     QDomDocument document;
-    if (!document.setContent(answer) || document.documentElement().tagName() != "result") return Failed;
+    if (!readXml(answer, document) || document.documentElement().tagName() != "result") return Failed;
     return resultOfNumber(document.documentElement().lastChildElement("resultCode").text());
 }
 

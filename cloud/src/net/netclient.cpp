@@ -39,14 +39,14 @@ NetClient::NetClient(RequestLayer layer, LoginCache& logins, const QString& acco
     refreshAccount();
 }
 
-void NetClient::refreshAccount() {
+bool NetClient::refreshAccount() {
     AccountLogin::AccountData newest;
     const QString& account = m_accountData.userName.isEmpty() ? m_ownAccount : m_accountData.userName;
-    if (!m_logins) return;
+    if (!m_logins) return false;
     const quint64 refusalsBefore = LoginCache::refusals();  // another thread may hear of one right now
     if (!AccountManager::instance()->getAccountInfo(account, newest)) {
         m_accountData.needLogin = 1;  // it has ended, whoever ended it
-        return;
+        return false;
     }
     m_knownRefusals = refusalsBefore;
     newest.loginName = m_accountData.loginName;
@@ -58,6 +58,7 @@ void NetClient::refreshAccount() {
     m_accountData = newest;
     // The cache has to know it, or its first rejection would count as a second one of the old login.
     if (isNewLogin && newest.needLogin.loadAcquire() == 0) m_logins->adopt(newest);
+    return true;
 }
 
 bool NetClient::isCurrentAccount() const {
@@ -89,8 +90,7 @@ void NetClient::updateSyncDiskAccountData(AccountLogin::AccountData& record) {
 }
 
 bool NetClient::haveToken() {
-    refreshAccount();
-    if (!m_accountData.token.isEmpty()) return true;
+    if (refreshAccount()) return true;
     CLOUD_LOG(level::critical) << " Missing cloud login token information, userPhone = "
                                << AccountDesensitization(m_accountData.userName);
     return false;
@@ -161,14 +161,17 @@ struct NetClient::Exchange {
 
 qint64 NetClient::checkLogin(const Request& type) {
     const int rule = int(type.loginRule);
-    if (rule == int(Request::Login::Anyone)) return net::Success;
-    refreshAccount();
-    if ((rule & int(Request::Login::LoggedIn)) && m_accountData.needLogin.loadAcquire() != 0) {
-        CLOUD_LOG(level::critical) << " Please call login successful after calling. | request = "
-                                   << type.name;
-        return net::Failed;
+    if (rule == int(Request::Login::Anyone)) {
+        if (m_accountData.token.isEmpty()) refreshAccount();  // somebody may have logged in since
+        return net::Success;
     }
-    return !(rule & int(Request::Login::HasToken)) || haveToken() ? net::Success : net::NoToken;
+    const bool wantsToken = rule & int(Request::Login::HasToken);
+    if (wantsToken && !haveToken()) return net::NoToken;
+    if (!wantsToken) refreshAccount();
+    if (!(rule & int(Request::Login::LoggedIn)) || m_accountData.needLogin.loadAcquire() == 0)
+        return net::Success;
+    CLOUD_LOG(level::critical) << " Please call login successful after calling. | request = " << type.name;
+    return net::Failed;
 }
 
 qint64 NetClient::send(const Request& type, const Call& call) {

@@ -90,8 +90,9 @@ qint64 CloudNetBase::uploadEx(const QString& localPath, CloudNetUploadFileReques
 
     HttpResult answer;
     const qint64 sent = net::upload(target, localPath, request.position, -1, false, progress, answer);
-    if (sent != net::Success) return sent;
     const qint64 code = net::readUploadAnswer(answer.responseBody);
+    // A refusal by its HTTP status may still say why.
+    if (sent != net::Success) return sent == net::Failed && code != net::Success ? code : sent;
     if (code != net::Success) {
         CLOUD_LOG(level::critical) << " parserUploadFile return failure, result err = " << code;
         return code;

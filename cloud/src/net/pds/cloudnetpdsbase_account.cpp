@@ -8,6 +8,7 @@
 #include "account/accountnetconfig.h"
 #include "base/log.h"
 #include "net/classic/xmlbody.h"
+#include "net/envelope.h"
 #include "net/pds/answers.h"
 #include "net/pds/cloudnetpdsbase.h"
 #include "net/pds/pdsrequests.h"
@@ -125,7 +126,7 @@ qint64 CloudNetPDSBase::logout() {
         .with("x-MM-Source", config.marketSource);
     return send(Logout, call.reading([](const Reply& reply) -> qint64 {
         QDomDocument answer;
-        if (!answer.setContent(reply.text) || answer.documentElement().tagName() != "root")
+        if (!net::readXml(reply.text, answer) || answer.documentElement().tagName() != "root")
             return net::Failed;
         const QDomElement code = answer.documentElement().firstChildElement("return");
         return code.isNull() ? qint64(net::Success) : net::resultOfNumber(code.text());

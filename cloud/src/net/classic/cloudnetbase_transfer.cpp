@@ -6,19 +6,11 @@
 #include "base/log.h"
 #include "base/records/notify.h"
 #include "net/classic/cloudnetbase.h"
-#include "net/envelope.h"
 
 namespace {
 
 constexpr qint64 LargeUpload = 500LL << 20;
 constexpr int ProbeTimeoutMs = 30000;
-
-qint64 readUploadAnswer(const QString& answer) {
-    QDomDocument document;
-    if (!net::readXml(answer, document) || document.documentElement().tagName() != "result")
-        return net::Failed;
-    return net::resultOfNumber(document.documentElement().lastChildElement("resultCode").text());
-}
 
 void notifyLargeUpload(const QString& path) {
     NotifyRecord record;
@@ -98,7 +90,7 @@ qint64 CloudNetBase::uploadEx(const QString& localPath, CloudNetUploadFileReques
 
     HttpResult answer;
     const qint64 sent = net::upload(target, localPath, request.position, -1, false, progress, answer);
-    const qint64 code = readUploadAnswer(answer.responseBody);
+    const qint64 code = net::readUploadAnswer(answer.responseBody);
     // A refusal by its HTTP status may still say why.
     if (sent != net::Success) return sent == net::Failed && code != net::Success ? code : sent;
     if (code != net::Success) {

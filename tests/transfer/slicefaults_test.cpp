@@ -28,12 +28,8 @@ struct Fault {
     std::function<void()> strike;
 };
 
-// A busy machine stands still for a while: only where the service stalls is silence taken for that soon.
-constexpr SocketExchange::Timing patient{20000, 1, 60000}, impatient{300, 1, 60000};
-
 struct SlicedFaults : testing::Test {
     SlicedFaults() : random(seed()), trace(__FILE__, __LINE__, "TRANSFER_SEED=" + std::to_string(seed())) {
-        SocketExchange::setTiming(patient);
         SliceTiming::set({5, 20, 1, 1});
         std::signal(SIGXFSZ, SIG_IGN);
         SpdlogBridge::getInstance().logToConsole(spdlog::level::off);  // a log file would fill the disk too
@@ -45,6 +41,8 @@ struct SlicedFaults : testing::Test {
     Requests request() { return {{}, {}, int(place(1, 9))}; }  // one of the first that carry bytes
 
     void stall() {
+        SocketExchange::Timing impatient = TransferKit::patient;
+        impatient.inactivityMs = 300;
         SocketExchange::setTiming(impatient);
         service.stallAfter(place());
     }
@@ -76,7 +74,7 @@ struct SlicedFaults : testing::Test {
         }
         EXPECT_EQ(0, result);
         whileRunning = nullptr;
-        SocketExchange::setTiming(patient);
+        SocketExchange::setTiming(TransferKit::patient);
         service.clearFaults();
         checkpoints.failFlushes(0);
     }

@@ -66,9 +66,8 @@ protected:
     virtual void end() = 0;                                  // no slice runs any more
     virtual bool isDue(const Slice&) const { return true; }  // for a checkpoint while slices run
     virtual int finishedPerCheckpoint() const = 0;
-    virtual bool makeDurable() {
-        return true;
-    }                                         // before a checkpoint, on a pool thread; false: bytes are lost
+    // Before a checkpoint, on a pool thread. False: some of the bytes since the last one are lost.
+    virtual bool makeDurable() { return true; }
     virtual qint64 lastingBytes() const = 0;  // what a later run can count on
     virtual void logPeak(int running, int allowed) const = 0;
 

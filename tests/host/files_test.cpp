@@ -38,25 +38,25 @@ struct HostFiles : HostTest {
                                    << outcome.problems.toStdString();
         EXPECT_TRUE(outcome.output.contains(said)) << outcome.output.toStdString();
     }
+    // Starts a transfer that can't finish yet: one of its connections stands still after so many bytes.
+    void stallAfter(qint64 bytes, QProcess& process, const QStringList& arguments) {
+        service.stallAfter(bytes);
+        start(process, arguments, config);
+        QElapsedTimer time;
+        time.start();
+        while (service.connectionsEnded() == 0 && time.elapsed() < 120000) QThread::msleep(2);
+        EXPECT_GT(service.connectionsEnded(), 0);
+    }
+    Outcome interruptAfter(qint64 bytes, const QStringList& arguments) {
+        QProcess process;
+        stallAfter(bytes, process, arguments);
+        EXPECT_EQ(kill(pid_t(process.processId()), SIGINT), 0);
+        return finish(process);
+    }
 
     Cloud service;
     const QString config = write("service.json", QJsonDocument(service.clientSettings()).toJson());
 };
-
-template <class Condition>
-void waitUntil(const Condition& condition) {
-    QElapsedTimer time;
-    time.start();
-    while (!condition() && time.elapsed() < 120000) QThread::msleep(2);
-    EXPECT_TRUE(condition());
-}
-
-bool hasBytesAt(const QString& path, qint64 offset) {
-    QFile file(path);
-    if (!file.open(QIODevice::ReadOnly) || !file.seek(offset)) return false;
-    const QByteArray bytes = file.read(100);
-    return bytes.size() == 100 && bytes.count('\0') < 50;
-}
 
 }  // namespace
 
@@ -97,12 +97,7 @@ TEST_F(HostFiles, AnInterruptedUploadGoesOn) {
     }
     film.close();
 
-    service.slow(60_MiB);
-    QProcess process;
-    start(process, {"put", "film"}, config);
-    waitUntil([&] { return service.requests("/upload/") > 50; });
-    process.kill();
-    finish(process);
+    EXPECT_EQ(interruptAfter(300_MiB, {"put", "film"}).code, Failure::Interrupted);
     service.clearFaults();
     service.forgetRequests();
     succeed({"put", "film"}, "earlier");
@@ -113,14 +108,7 @@ TEST_F(HostFiles, AnInterruptedUploadGoesOn) {
 TEST_F(HostFiles, AnInterruptedDownloadGoesOnAndKeepsTheOldFile) {
     service.put("film", 200_MiB);
     write("here/film", "the old one");
-    service.slow(10_MiB);
-    QProcess process;
-    start(process, {"get", "film", "here"}, config);
-    const QString partial = path("here/" + service.drive().id("film") + ".CloudDownload");
-    waitUntil([&] { return hasBytesAt(partial, 5_MiB); });
-    ASSERT_EQ(kill(pid_t(process.processId()), SIGINT), 0);
-    const Outcome stopped = finish(process);
-    EXPECT_EQ(stopped.code, Failure::Interrupted) << stopped.problems.toStdString();
+    EXPECT_EQ(interruptAfter(100_MiB, {"get", "film", "here"}).code, Failure::Interrupted);
     EXPECT_EQ(localTree(path("here"))["film"].substr(0, 3), "11 ");
 
     service.clearFaults();
@@ -131,11 +119,9 @@ TEST_F(HostFiles, AnInterruptedDownloadGoesOnAndKeepsTheOldFile) {
 // Not even where the file is too large to be read again at the end.
 TEST_F(HostFiles, BytesOfTwoVersionsNeverMakeAFile) {
     service.put("film", 120_MiB, 1);
-    service.stallAfter(60_MiB);
     QDir().mkpath(path("here"));
     QProcess process;
-    start(process, {"get", "film", "here"}, config);
-    waitUntil([&] { return service.connectionsEnded() > 0; });
+    stallAfter(60_MiB, process, {"get", "film", "here"});
     service.put("film", 120_MiB, 2);
     service.expireAddresses();
     service.clearFaults();

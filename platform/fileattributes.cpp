@@ -26,6 +26,13 @@ bool setSparseLength(QFile& file, qint64 length) {
     return file.flush() && ftruncate(file.handle(), length) == 0;
 }
 
+qint64 firstGap(const QFile& file, qint64 offset) {
+    const off_t position = lseek(file.handle(), 0, SEEK_CUR);
+    const off_t gap = lseek(file.handle(), offset, SEEK_HOLE);
+    lseek(file.handle(), position, SEEK_SET);
+    return gap < 0 ? file.size() : gap;
+}
+
 bool isLockedByOther(const QString& path) {
     struct stat facts {};
     if (stat(QFile::encodeName(path).constData(), &facts) != 0) return false;

@@ -14,6 +14,10 @@ bool readFileTimes(const QString& path, FileTimes& times);  // on false, times i
 // False leaves the file as it was; the caller then lets it grow.
 bool setSparseLength(QFile& file, qint64 length);
 
+// Where the first gap from the offset on begins: bytes that nobody has written, as a sparse length leaves
+// them. The file's length when it has none, or its file system can't tell.
+qint64 firstGap(const QFile& file, qint64 offset);
+
 // True when another process has locked the file for itself. Looks without opening it.
 bool isLockedByOther(const QString& path);
 

@@ -122,6 +122,8 @@ TEST(FileAttributes, ASparseLengthTakesNoSpace) {
     ASSERT_EQ(fstat(file.handle(), &facts), 0);
     EXPECT_EQ(facts.st_size, qint64(5) << 30);
     EXPECT_LT(facts.st_blocks, 100);
+    EXPECT_GE(firstGap(file, 0), 5);
+    EXPECT_LT(firstGap(file, 0), 1 << 20);
     EXPECT_FALSE(setSparseLength(file, -1));
 }
 

@@ -91,6 +91,12 @@ TEST_F(InProgress, resumesOnlyWhatIsOfTheSameFile) {
         {"another size", [&] { source.size -= 1; }, 0},
         {"the partial file was deleted", [&] { QFile::remove(partial); }, 0},
         {"the partial file was cut", [&] { QFile::resize(partial, 1500); }, 0},
+        {"the bytes are gone, as when the loss of power took the rows of a later start",
+         [&] {
+             QFile::resize(partial, 0);
+             QFile::resize(partial, source.size);
+         },
+         0},
         {"the rows are gone", [&] { checkpoints.removeDownload("task"); }, 0},
         {"rows of another plan",
          [&] {

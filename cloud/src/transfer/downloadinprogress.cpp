@@ -108,11 +108,16 @@ bool DownloadInProgress::restoreSlices(const QVector<SliceDownloadInfo>& rows, S
     const qint64 sliceSize = rows.first().partUint > 0 ? rows.first().partUint : defaultDownloadSliceSize;
     QVector<SliceDownloadInfo> slices = planDownloadSlices(source.size, sliceSize, sid, lsid);
     if (slices.size() != rows.size()) return false;  // of another plan
+    // A loss of power may have taken the last rows back to those of an earlier start. What was begun anew
+    // since has gaps where they claim bytes.
+    qint64 gap = 0;
     for (int index = 0; index < rows.size(); ++index) {
-        if (rows[index].partIndex != slices[index].partIndex) return false;
-        slices[index].Id = rows[index].Id;
-        slices[index].state = rows[index].state;
-        slices[index].writeBytes = rows[index].writeBytes;
+        SliceDownloadInfo& slice = slices[index];
+        if (rows[index].partIndex != slice.partIndex) return false;
+        if (gap <= slice.rangeBegin) gap = firstGap(file, slice.rangeBegin);
+        slice.Id = rows[index].Id;
+        slice.state = rows[index].state;
+        slice.writeBytes = qMin(rows[index].writeBytes, gap - slice.rangeBegin);
     }
     trustFileLength(slices, file.size());
     QMutexLocker lock(&queue.mutex);

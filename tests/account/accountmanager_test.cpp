@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "account/accountnetconfig.h"
+#include "account/mailaccount.h"
 
 namespace {
 
@@ -66,6 +67,12 @@ TEST_F(AccountManagerTest, FactsAreThoseOfTheAccountInUse) {
     manager.setCurrentAccount("13800001234");
     EXPECT_EQ(manager.getUserVipLevel(), 3);
     EXPECT_EQ(manager.personalDisk().free, 10);
+}
+
+TEST(MailAccount, StaysKnownWhenALoginTellsNoId) {
+    MailAccount::remember(7, "13800001234");
+    MailAccount::remember(-1, "13800001234");
+    EXPECT_EQ(MailAccount::find("13800001234").id, 7);
 }
 
 TEST(AccountNetConfig, AnObjectWithAMistakeChangesNothing) {

@@ -25,7 +25,11 @@ bool setAside(const QString& path) {
 // False when the file exists and has to stay as it is.
 bool load(const QString& path, QVariantMap& values) {
     QFile file(path);
-    if (!file.exists()) return QDir().mkpath(QFileInfo(path).absolutePath());
+    if (!file.exists()) {
+        if (QDir().mkpath(QFileInfo(path).absolutePath())) return true;
+        CLOUD_LOG(level::error) << " can't make the folder of the settings, path = " << path;
+        return false;
+    }
     const QByteArray text = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
     if (file.error() != QFile::NoError) {
         CLOUD_LOG(level::error) << " can't read the settings, path = " << path

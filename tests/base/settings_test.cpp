@@ -72,6 +72,12 @@ TEST_F(Settings, AFileThatCannotBeUsedIsLeftAlone) {
     EXPECT_TRUE(SettingsSingleton::instance()->setValue("a", 1));
     EXPECT_EQ(SettingsSingleton::instance()->getValue("a").toInt(), 1);
     EXPECT_TRUE(QFileInfo(path).isDir());
+
+    LoggedLines log;
+    path = "/dev/null/settings.json";  // its folder can't be made
+    reopened();
+    EXPECT_FALSE(isOpen);
+    EXPECT_EQ(log.all().size(), 1);
 }
 
 TEST_F(Settings, ManyThreadsLoseNoChange) {

@@ -4,6 +4,7 @@
 
 #include "account/accountnetconfig.h"
 #include "account/mailaccount.h"
+#include "tests/base/testkit.h"
 
 namespace {
 
@@ -82,9 +83,11 @@ TEST(AccountNetConfig, AnObjectWithAMistakeChangesNothing) {
     for (const QJsonObject& wrong : {QJsonObject{{"loginUrl", "https://b"}, {"loginURL", "https://b"}},
                                      QJsonObject{{"loginUrl", "https://b"}, {"environment", "22"}},
                                      QJsonObject{{"classicPort", 1.5}, {"loginUrl", "https://b"}}}) {
+        LoggedLines log;
         QString problem;
         EXPECT_FALSE(config.load(wrong, &problem));
         EXPECT_FALSE(problem.isEmpty());
+        EXPECT_EQ(log.with(problem).size(), 1);
         EXPECT_EQ(config.values().loginUrl, "https://a");
     }
     EXPECT_EQ(config.values().environment, 22);

@@ -14,7 +14,9 @@ constexpr QSize smallestCopy(100, 100);   // the copy covers it
 constexpr qint64 mostPixels = 64 << 20;   // a mere line of pixels would grow to fill the memory
 
 bool isLarge(const QString& path) {
-    if (CXFileInfo(path).size() > largeFile) return true;
+    const CXFileInfo file(path);
+    if (!file.isFile()) return false;  // a pipe would be waited for
+    if (file.size() > largeFile) return true;
     const QSize size = QImageReader(path).size();
     return size.isValid() && (size.width() >= largePicture.width() || size.height() >= largePicture.height());
 }

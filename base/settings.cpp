@@ -6,9 +6,9 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <QMutexLocker>
-#include <QSaveFile>
 
 #include "base/log.h"
+#include "platform/filetruth.h"
 
 namespace {
 // Moves the file to a name that nothing else has, so that what can still be read in it isn't lost.
@@ -85,7 +85,7 @@ bool SettingsSingleton::save() {
 
     QSaveFile file(target);
     const QByteArray text = QJsonDocument(QJsonObject::fromVariantMap(newest)).toJson();
-    if (file.open(QIODevice::WriteOnly) && file.write(text) == text.size() && file.commit()) return true;
+    if (file.open(QIODevice::WriteOnly) && file.write(text) == text.size() && commitWhole(file)) return true;
     CLOUD_LOG(level::error) << " can't store the settings, path = " << target
                             << ", err = " << file.errorString();
     return false;

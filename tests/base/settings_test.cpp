@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "tests/base/testkit.h"
+#include "tests/platform/fulldisk.h"
 
 namespace {
 class Settings : public testing::Test {
@@ -78,6 +79,16 @@ TEST_F(Settings, AFileThatCannotBeUsedIsLeftAlone) {
     reopened();
     EXPECT_FALSE(isOpen);
     EXPECT_EQ(log.all().size(), 1);
+}
+
+TEST_F(Settings, AFullDiskLeavesWhatWasStored) {
+    EXPECT_TRUE(reopened().setValue("cloudDir", "/home"));
+    {
+        const LoggedLines quiet(level::critical);
+        const FullDisk full;
+        EXPECT_FALSE(SettingsSingleton::instance()->setValue("long", QString(FullDisk::room, 'x')));
+    }
+    EXPECT_EQ(reopened().getValue("cloudDir").toString(), "/home");
 }
 
 TEST_F(Settings, ManyThreadsLoseNoChange) {

@@ -2,10 +2,10 @@
 
 #include <QImage>
 #include <QImageReader>
-#include <QSaveFile>
 
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
+#include "platform/filetruth.h"
 
 namespace {
 constexpr qint64 largeFile = 300 * 1024;
@@ -55,7 +55,7 @@ bool imgCompProcess::genThumbnail(const QString& source, const QString& copy) {
     // Written under another name first: a copy that isn't complete must never be found under its own.
     QSaveFile file(copy);
     const QByteArray format = CXFileInfo(copy).suffix().toLatin1();
-    if (file.open(QIODevice::WriteOnly) && reader.read().save(&file, format.constData()) && file.commit())
+    if (file.open(QIODevice::WriteOnly) && reader.read().save(&file, format.constData()) && commitWhole(file))
         return true;
     CLOUD_LOG(level::warning) << " no reduced copy, path = " << copy << ", err = " << file.errorString();
     return false;

@@ -1,5 +1,5 @@
 #pragma once
-// While the object lives, no file of this process can grow beyond a few bytes, as if the disk were full.
+// While the object lives, no file of this process can grow beyond some bytes, as if the disk were full.
 #include <sys/resource.h>
 
 #include <csignal>
@@ -8,9 +8,9 @@ class FullDisk {
 public:
     static constexpr rlim_t room = 500;  // enough for a lock file
 
-    FullDisk() {
+    explicit FullDisk(rlim_t size = room) {
         getrlimit(RLIMIT_FSIZE, &before);
-        const rlimit full{room, before.rlim_max};
+        const rlimit full{size, before.rlim_max};
         setrlimit(RLIMIT_FSIZE, &full);
     }
     ~FullDisk() {

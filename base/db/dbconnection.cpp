@@ -1,6 +1,7 @@
 #include "base/db/dbconnection.h"
 
 #include <QDir>
+#include <QFile>
 #include <QFileInfo>
 #include <QHash>
 
@@ -13,6 +14,12 @@ namespace {
 constexpr int keptStatements = 128;
 constexpr int cacheKiB = 16 * 1024;
 constexpr int checkpointPages = 8 * 1024;  // of 1 KiB: how far the log grows before it goes into the file
+
+// The first read tells whether the password fits; nothing may be written before it. A new file gets its first
+// page, and with it the salt that every later process reads.
+const char* const readFirstPage = "SELECT count(*) FROM sqlite_master";
+const char* const makeFirstPage = "BEGIN IMMEDIATE; COMMIT";
+const char* const readAlone = "PRAGMA locking_mode=EXCLUSIVE; SELECT count(*) FROM sqlite_master";
 
 std::atomic<int> patienceMs{10'000};
 
@@ -74,12 +81,12 @@ bool DbConnection::openLocked(const QString& password) {
     if (password.isEmpty()) return fails("open without a password", SQLITE_AUTH);
     QDir().mkpath(QFileInfo(path).path());
     const bool isNew = QFileInfo(path).size() == 0;
-    int code = unlockFile(password, isNew);
-    if (code == SQLITE_NOTADB && isNew) {
-        // Another process made the file at the same moment, with a salt that ours doesn't match.
-        close();
-        code = unlockFile(password, false);
-    }
+    int code = unlockFile(password, isNew ? makeFirstPage : readFirstPage);
+    // Another process made the file at the same moment, with a salt that ours doesn't match.
+    if (code == SQLITE_NOTADB && isNew) code = unlockFile(password, readFirstPage);
+    // A full disk has no room for what processes need to share the log. Without it we have the file to
+    // ourselves.
+    if (code == SQLITE_IOERR_SHMSIZE) code = unlockFile(password, readAlone);
     if (code != SQLITE_OK) return fails("open", code);
 
     const QByteArray settings = QByteArrayLiteral("PRAGMA cache_size=-") + QByteArray::number(cacheKiB) +
@@ -98,21 +105,21 @@ bool DbConnection::openLocked(const QString& password) {
     return true;
 }
 
-int DbConnection::unlockFile(const QString& password, bool isNew) {
+int DbConnection::unlockFile(const QString& password, const char* firstStep) {
+    close();
     // Every use of the handle is under our lock, so SQLite needs none of its own.
     const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
-    if (const int code = sqlite3_open_v2(path.toUtf8().constData(), &handle, flags, nullptr)) return code;
+    if (const int code = sqlite3_open_v2(QFile::encodeName(path).constData(), &handle, flags, nullptr))
+        return code;
     sqlite3_extended_result_codes(handle, 1);
     sqlite3_busy_timeout(handle, patienceMs);
     const QByteArray key = password.toUtf8();
     if (const int code = sqlite3_key_v2(handle, "main", key.constData(), key.size())) return code;
-    // The first read tells whether the password fits; nothing may be written before it. A new file gets its
-    // first page, and with it the salt that every later process reads.
-    return sqlite3_exec(handle, isNew ? "BEGIN IMMEDIATE; COMMIT" : "SELECT count(*) FROM sqlite_master",
-                        nullptr, nullptr, nullptr);
+    return sqlite3_exec(handle, firstStep, nullptr, nullptr, nullptr);
 }
 
 bool DbConnection::fails(const char* what, int code) {
+    if (code == SQLITE_FULL && levels > 0) doomed = true;
     // Values are bound, never part of a statement, so SQLite's own words can't hold any.
     const bool isLatest = handle && sqlite3_extended_errcode(handle) == code;
     CLOUD_LOG(level::warning) << " " << QFileInfo(path).fileName() << ": " << what

@@ -56,11 +56,12 @@ private:
 
     explicit DbConnection(const QString& path);
     bool openLocked(const QString& password);
-    int unlockFile(const QString& password, bool isNew);  // SQLite's result
+    int unlockFile(const QString& password, const char* firstStep);  // SQLite's result
     void close();
     bool execute(const char* statement);  // the first one of a text, kept prepared
-    // SQLite takes back a whole transaction by itself when the disk is full or fails. What the owner still
-    // does in it must then fail, too, or it would be written without the rest.
+    // A full or failing disk loses the whole transaction: SQLite takes it back by itself, or only the
+    // statement that found no room. What the owner still does in it must then fail, too, or it would be
+    // written without the rest.
     bool isLost() const;
     bool fails(const char* what, int code);
 

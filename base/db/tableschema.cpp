@@ -59,13 +59,25 @@ QStringList TableSchema::bringUpToDate(DbBase& db) const {
     } else {
         added = addMissing(db, present);
     }
-    for (const Index& index : indexes) {
-        if (index.when == Index::WithTable && !isNew) continue;
-        db.run(QString(index.unique ? "CREATE UNIQUE INDEX" : "CREATE INDEX") + " IF NOT EXISTS " +
-               freeName(db, index.name) + " ON " + tableName + " (" + index.columns + ")");
-    }
+    for (const Index& index : indexes)
+        if (isNew || index.when == Index::EveryStart) makeIndex(db, index);
     transaction.commit();
     return added;
+}
+
+void TableSchema::makeIndex(DbBase& db, const Index& index) const {
+    const QString name = freeName(db, index.name);
+    const QString place = " ON " + tableName + " (" + index.columns + ")";
+    if (!index.unique) {
+        db.run("CREATE INDEX IF NOT EXISTS " + name + place);
+        return;
+    }
+    // Rows of older versions may repeat what should be unique. Then a plain index finds them, until a later
+    // start can make the unique one.
+    const QString substitute = name + "_repeated";
+    const bool isUnique = db.run("CREATE UNIQUE INDEX IF NOT EXISTS " + name + place);
+    db.run(isUnique ? "DROP INDEX IF EXISTS " + substitute
+                    : "CREATE INDEX IF NOT EXISTS " + substitute + place);
 }
 
 // The names of indexes belong to the whole file. Where another table has one, ours gets this table's name in

@@ -53,6 +53,7 @@ protected:
 
 private:
     QStringList addMissing(DbBase& db, const QStringList& present) const;
+    void makeIndex(DbBase& db, const Index& index) const;
     QString freeName(DbBase& db, const QString& index) const;
 
     const QString tableName;

@@ -1,8 +1,10 @@
 #include "base/files/filedigest.h"
 
+#include <QDateTime>
 #include <QElapsedTimer>
 #include <QFile>
 #include <QFileInfo>
+#include <QThread>
 #include <optional>
 #include <system_error>
 
@@ -13,6 +15,15 @@
 namespace {
 constexpr int StopPatienceMs = 200;
 constexpr qint64 SmallFile = 1024 * 1024;  // not worth a thread
+
+// File systems know the time of a change only to the tick of a clock, and some of them only to two seconds:
+// until that is past, another change may leave the same stamp.
+bool mayChangeUnseen(const FileStamp& stamp) {
+    constexpr qint64 Second = 1000 * 1000 * 1000;
+    const bool countsSeconds = stamp.modifiedNs % Second == 0;
+    const qint64 ageMs = QDateTime::currentMSecsSinceEpoch() - stamp.modifiedNs / (Second / 1000);
+    return ageMs >= 0 && ageMs <= (countsSeconds ? 2000 : 10);
+}
 
 template <class Step>
 auto timed(qint64& sum, Step&& step) {
@@ -103,9 +114,11 @@ public:
             return QFileInfo(request.path).isFile() && file.open(QIODevice::ReadOnly | QIODevice::Unbuffered);
         });
         if (!isOpen || size < 0 || size > before.size) return {};
+        while (mayChangeUnseen(before) && !isStopped()) QThread::msleep(5);
 
         result.outcome = size <= SmallFile ? hashSmall() : hashLarge();
-        if (fileStamp(request.path) != before) result.outcome = FileDigest::Failed;
+        const bool isMade = result.outcome == FileDigest::Made;
+        if (isMade && fileStamp(request.path) != before) result.outcome = FileDigest::Failed;
         if (result.outcome != FileDigest::Made) {
             FileDigest nothing;
             nothing.outcome = result.outcome;

@@ -3,7 +3,8 @@
 // hashes, and a second digest (MD5) runs beside it on another.
 //
 // Blocks until done. A file that can't be read whole, or that changes meanwhile, gives no digest: a digest of
-// other bytes would bind the name to wrong content.
+// other bytes would bind the name to wrong content. One that was written a moment ago is read a moment later,
+// when a further change would show.
 #include <functional>
 #include <vector>
 

@@ -136,6 +136,15 @@ public:
         setTotal(asked.length == ToTheEnd ? length : qMin(length, asked.length));
     }
 
+    // A service may answer with less than was asked for, and then say so.
+    bool isShortened() const {
+        static const QRegularExpression form("^bytes\\s+\\d+-(\\d+)/(\\d+)");
+        const auto range = form.match(QString::fromLatin1(head.value("content-range")));
+        if (head.status != 206 || !range.hasMatch()) return false;
+        const qint64 end = range.captured(1).toLongLong() + 1, fileSize = range.captured(2).toLongLong();
+        return end < (asked.length == ToTheEnd ? fileSize : qMin(fileSize, asked.first + asked.length));
+    }
+
     QByteArray refusal;
 
 private:
@@ -180,6 +189,7 @@ public:
         return start >= 0 && start <= end && end <= file.size() && file.seek(start);
     }
     qint64 size() const { return end - start; }
+    bool lacksBytes() const { return done < size(); }
 
     static size_t read(char* buffer, size_t size, size_t count, void* self) {
         auto* upload = static_cast<Upload*>(self);
@@ -299,7 +309,9 @@ int FileHttp::receive(const Headers& headers, const Sink& sink, const Progress& 
     const int transportResult = connection.perform();
     download.readHead();
     result = resultOf(connection, download.refusal);
-    return finish(download.outcome(transportResult), connection.errorText());
+    const int code = download.outcome(transportResult);
+    const bool isCut = code == transport::AnswerArrived && download.isShortened();
+    return finish(isCut ? int(transport::AnswerCut) : code, connection.errorText());
 }
 
 int FileHttp::sendFile(const Headers& headers, const QString& path, qint64 start, const Progress& progress) {
@@ -355,7 +367,11 @@ int FileHttp::send(Method method, const QString& target, const Headers& headers,
     }
     const int transportResult = connection.perform();
     result = resultOf(connection, upload.answer);
-    return finish(upload.outcome(transportResult), connection.errorText());
+    const int code = upload.outcome(transportResult);
+    // A refusal may come early, a confirmation may not.
+    if (code == transport::AnswerArrived && result.status / 100 == 2 && upload.lacksBytes())
+        return finish(transport::SendFailed, "the service confirmed what it hasn't got yet");
+    return finish(code, connection.errorText());
 }
 
 int FileHttp::finish(int code, const QString& errorText) {

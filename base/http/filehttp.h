@@ -3,8 +3,9 @@
 //
 // 0 means that an answer arrived, whatever its status: read the status in getHttpResult(). Only what was
 // asked for reaches a device or a collector: the page of a refusal goes to responseBody, and a range that the
-// service answers with other bytes ends in RangeIgnored. Other results are a transport::Result
-// (base/http/transportresult.h), the numbers named below, or what the progress function returned.
+// service answers with other bytes ends in RangeIgnored, one that it answers in part in transport::AnswerCut.
+// Other results are a transport::Result (base/http/transportresult.h), the numbers named below, or what the
+// progress function returned.
 //
 // All functions run on the calling thread, one call at a time; an exception of theirs ends the transfer and
 // reaches the caller. A transfer that moves nothing for a minute ends with transport::TimedOut.

@@ -31,7 +31,7 @@ struct CloudFileNumbers {
     QAtomicInt showInFinishList{0};
     QAtomicInt sourceId{-1};   // row of the folder task that this one belongs to, -1 none
     QAtomicInt notifyFlag{0};  // above 0: the host is told the task's result
-    QAtomicInt realDownloadId{0};
+    QAtomicInt realDownloadId{-1};  // of the tree: the node that a transfer entry stands for, -1 none
     QAtomicInt isShared{0};
     QAtomicInt isOfficeFile{0};
     QAtomicInt pdsListing{0};  // memory only

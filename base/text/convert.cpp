@@ -1,5 +1,7 @@
 #include "base/text/convert.h"
 
+#include <QLocale>
+
 std::string U2Utf(const std::wstring& text) {
     return QString::fromStdWString(text).toStdString();
 }
@@ -9,5 +11,9 @@ std::wstring Utf2U(const std::string& utf8) {
 }
 
 QString DateTimeToUtcString(const QDateTime& time) {
-    return time.toUTC().toString("yyyy-MM-ddTHH:mm:ss.zzzZ");
+    return time.toUTC().toString(Qt::ISODateWithMs);
+}
+
+QString DateTimeToCompactString(const QDateTime& time) {
+    return QLocale::c().toString(time, "yyyyMMddHHmmss");
 }

@@ -15,8 +15,8 @@ Kind kindOf(const QString& name) {
                                               "pwd",      "secret",   "cookie",    "credential",
                                               "authoriz", "authoris", "signature", "encryptmsg"};
     static const char* const secretEnds[] = {"key", "sign", "authcode", "verifycode", "smscode"};
-    static const char* const accountEnds[] = {"account", "accountname", "username",    "loginname",
-                                              "msisdn",  "phone",       "phonenumber", "mobile"};
+    static const char* const accountEnds[] = {"account", "accountname", "username", "loginname", "msisdn",
+                                              "phone",   "phonenumber", "mobile",   "userid"};
     const QString lower = name.toLower();
     for (const char* part : secretParts)
         if (lower.contains(QLatin1String(part))) return Kind::Secret;

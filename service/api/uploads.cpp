@@ -121,8 +121,8 @@ QJsonObject createFile(const JsonCall& call) {
         throw Refusal{Problem::BadRequest, "the route's hash algorithm is " + hashName(call)};
     upload.algorithm = digestNamed(hashName(call));
     upload.hash = hashText(call, "contentHash", upload.algorithm);
-    if (call.account.details.userAssetFlag == 2 || call.body.contains("contentMd5"))
-        upload.md5 = hashText(call, "contentMd5", Digest::Md5);
+    const bool wantsMd5 = call.account.details.userAssetFlag == 2 && !isShared(call);
+    if (wantsMd5 || call.body.contains("contentMd5")) upload.md5 = hashText(call, "contentMd5", Digest::Md5);
     requireTime(call, "localCreatedAt");
     requireTime(call, "localUpdatedAt");
     const Parts parts = readParts(call, upload.size, 0, upload.algorithm);

@@ -4,11 +4,15 @@
 
 #include <gtest/gtest.h>
 
+#include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
+#include <QTextCodec>
+#include <csignal>
 #include <thread>
 
 #include <sys/fsuid.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #define SQLITE_HAS_CODEC  // the header hides the key functions without it
@@ -186,17 +190,51 @@ TEST_F(Db, AFullDiskUndoesTheWholeTransactionAndSaysSo) {
     ASSERT_TRUE(store.run("PRAGMA max_page_count=40"));
     const QString big(100'000, 'x');
 
-    ASSERT_TRUE(store.transaction());
-    EXPECT_TRUE(store.run("INSERT INTO t (n) VALUES (2)"));
-    EXPECT_FALSE(store.run("INSERT INTO t (n, s) VALUES (3, ?)", big));
-    // Were these written now, they would be there without the rest.
-    store.transaction();
-    EXPECT_FALSE(store.run("INSERT INTO t (n) VALUES (4)"));
-    EXPECT_FALSE(store.commit());
-    EXPECT_FALSE(store.run("INSERT INTO t (n) VALUES (5)"));
-    EXPECT_FALSE(store.commit());
-    EXPECT_EQ(store.count(), 1);
-    EXPECT_TRUE(store.run("INSERT INTO t (n) VALUES (6)")) << "the next write has its own chance";
+    // Of the second one SQLite takes back the statement alone.
+    for (const char* tooMuch :
+         {"INSERT INTO t (n, s) VALUES (3, ?)", "INSERT INTO t (n, s) SELECT n + 10, ? FROM t"}) {
+        ASSERT_TRUE(store.transaction());
+        EXPECT_TRUE(store.run("INSERT INTO t (n) VALUES (2)"));
+        EXPECT_FALSE(store.run(tooMuch, big));
+        // Were these written now, they would be there without the rest.
+        store.transaction();
+        EXPECT_FALSE(store.run("INSERT INTO t (n) VALUES (4)"));
+        EXPECT_FALSE(store.commit());
+        EXPECT_FALSE(store.run("INSERT INTO t (n) VALUES (5)"));
+        EXPECT_FALSE(store.commit());
+        EXPECT_EQ(store.count(), 1);
+        EXPECT_TRUE(store.run("UPDATE t SET s='y'")) << "the next write has its own chance";
+    }
+}
+
+TEST_F(Db, AFullDiskIsReadAndTakesWritesAsSoonAsThereIsRoom) {
+    { EXPECT_TRUE(Numbers().run("INSERT INTO t (n) VALUES (1)")); }
+    const auto usualSignal = std::signal(SIGXFSZ, SIG_IGN);
+    rlimit usual{};
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit full{0, usual.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    DbBase store("store", password, "..");
+    SqlQuery rows(store.db());
+    EXPECT_TRUE(rows.run("SELECT n FROM t") && rows.next());
+    rows.finish();
+    EXPECT_FALSE(store.run("INSERT INTO t (n) VALUES (2)"));
+    setrlimit(RLIMIT_FSIZE, &usual);
+    std::signal(SIGXFSZ, usualSignal);
+    EXPECT_TRUE(store.run("INSERT INTO t (n) VALUES (3)"));
+}
+
+TEST_F(Db, TheFolderIsTheOneThatOtherFilesOfItsNameAreIn) {
+    QTextCodec* const usual = QTextCodec::codecForLocale();
+    QTextCodec::setCodecForLocale(QTextCodec::codecForName("ISO-8859-1"));
+    const QString folder =
+        dir.filePath(QString::fromUtf8("b\xc3\xbc"
+                                       "cher"));
+    DbBase::setDataFolder(folder);
+    EXPECT_TRUE(Numbers().isOpen());
+    EXPECT_TRUE(QFile::exists(folder + "/store.db"));
+    QDir(folder).removeRecursively();
+    QTextCodec::setCodecForLocale(usual);
 }
 
 TEST_F(Db, RowsThatBreakOffAreToldFromRowsThatEnd) {

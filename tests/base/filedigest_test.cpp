@@ -118,11 +118,27 @@ TEST_F(FileDigestTest, AFileThatFailsOrChangesGivesNoDigest) {
     EXPECT_TRUE(fails()) << "a folder";
 }
 
+TEST_F(FileDigestTest, AChangeShowsWhereTheClockTicksSlowly) {
+    const auto change = [&](const QByteArray& bytes) {
+        write(bytes);
+        QFile file(request.path);
+        ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+        const qint64 tick = QDateTime::currentMSecsSinceEpoch() / 10 * 10;
+        file.setFileTime(QDateTime::fromMSecsSinceEpoch(tick), QFileDevice::FileModificationTime);
+    };
+    change("old");
+    request.progress = [&](qint64) { change("new"); };
+    EXPECT_EQ(digestFile(request).outcome, FileDigest::Failed);
+}
+
 TEST_F(FileDigestTest, StopsAtOnceAndLetsExceptionsThrough) {
     write(content(30 * MiB));
     request.withMd5 = true;
     qint64 seen = 0;
-    request.progress = [&](qint64 done) { seen = done; };
+    request.progress = [&](qint64 done) {
+        seen = done;
+        QFile::resize(request.path, 30 * MiB + done);  // somebody stops it just because the file changes
+    };
     request.stop = [&] { return seen >= 3 * MiB; };
     const FileDigest digest = digestFile(request);
     EXPECT_EQ(digest.outcome, FileDigest::Stopped);

@@ -59,6 +59,12 @@ TEST_F(FileHttpTest, OnlyWhatWasAskedForReachesTheDevice) {
          ""},
         {"the whole file for its beginning", "bytes=0-99", LoopbackServer::ok(file), 0, 200, file.left(100)},
         {"another range", "bytes=1000-2999", partial(file, 0, 1999), FileHttp::RangeIgnored, 206, ""},
+        {"part of its range", "bytes=1000-2999", partial(file, 1000, 1999), transport::AnswerCut, 206,
+         file.mid(1000, 1000)},
+        {"part of an open range", "bytes=1000-", partial(file, 1000, 1999), transport::AnswerCut, 206,
+         file.mid(1000, 1000)},
+        {"a range that ends with the file", "bytes=1000-99999999", partial(file, 1000, file.size() - 1), 0,
+         206, file.mid(1000)},
         {"a longer range", "bytes=1000-2999", partial(file, 1000, 9999), 0, 206, file.mid(1000, 2000)},
         {"a packed range", "bytes=1000-2999",
          LoopbackServer::ok("x", "206 Partial Content", "Content-Encoding: gzip\r\n"),
@@ -183,6 +189,20 @@ TEST_F(FileHttpTest, ALocalFileThatFailsIsNamedAndNeverSentAsWhole) {
     EXPECT_EQ(http.sendFile({}, path, 0, shorten), FileHttp::LocalFileUnreadable);
     EXPECT_EQ(http.sendFile({}, localFile(file), 0, [](qint64 done, qint64) { return done > 0 ? 509 : 0; }),
               509);
+}
+
+TEST_F(FileHttpTest, NobodyConfirmsWhatHeHasntGot) {
+    const QString path = dir.filePath("large.bin");
+    QFile large(path);
+    ASSERT_TRUE(large.open(QIODevice::WriteOnly) && large.resize(64 << 20));  // more than sockets hold
+    for (const auto& [status, result] : {std::pair<const char*, int>{"200 OK", transport::SendFailed},
+                                         {"403 Forbidden", transport::AnswerArrived}}) {
+        const QByteArray answer = LoopbackServer::ok("early", status, "Connection: close\r\n");
+        LoopbackServer server([&](const Request&) { return Answer{answer, true}; }, 1000);
+        FileHttp http(server.url());
+        EXPECT_EQ(http.sendFile({}, path, 0, {}), result) << status;
+        EXPECT_EQ(http.getHttpResult().responseBody, "early");
+    }
 }
 
 TEST_F(FileHttpTest, ADeadKeptConnectionIsReplacedWithTheFileFromItsStart) {

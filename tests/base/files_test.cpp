@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <QDir>
+#include <QLocale>
 #include <QSet>
 #include <QTemporaryDir>
 #include <limits>
@@ -123,5 +124,21 @@ TEST(Texts, ConvertBothWays) {
     const QDateTime time(QDate(2024, 5, 1), QTime(14, 30), Qt::OffsetFromUTC, 7200);
     EXPECT_EQ(DateTimeToUtcString(time), "2024-05-01T12:30:00.000Z");
     EXPECT_EQ(DateTimeToUtcString({}), "");
+    EXPECT_EQ(DateTimeToCompactString(time), "20240501143000");
+    EXPECT_EQ(DateTimeToCompactString({}), "");
     EXPECT_EQ(regUtil::accountKey("13800001234"), "Software\\sorvelbrinta\\Quelby\\MTM4MDAwMDEyMzQ=");
+}
+
+TEST(Texts, TimesForTheServiceDontSpeakTheUsersLanguage) {
+    testing::FLAGS_gtest_death_test_style = "threadsafe";  // a process of its own, which reads the language
+    const QByteArray before = qgetenv("LC_ALL");
+    qputenv("LC_ALL", "fa_IR.UTF-8");
+    const auto tell = [] {
+        const QDateTime time(QDate(2024, 5, 1), QTime(14, 30), Qt::UTC);
+        const QString texts = DateTimeToUtcString(time) + ' ' + DateTimeToCompactString(time);
+        std::fprintf(stderr, "%s %s", qPrintable(QLocale::system().name()), texts.toUtf8().constData());
+        std::exit(0);
+    };
+    EXPECT_EXIT(tell(), testing::ExitedWithCode(0), "fa_IR 2024-05-01T14:30:00.000Z 20240501143000");
+    before.isNull() ? qunsetenv("LC_ALL") : qputenv("LC_ALL", before);
 }

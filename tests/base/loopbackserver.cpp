@@ -2,6 +2,7 @@
 
 #include <arpa/inet.h>
 #include <netinet/in.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -35,7 +36,8 @@ QByteArray readBytes(int socket, QByteArray& buffer, int wanted) {
 }
 }  // namespace
 
-LoopbackServer::LoopbackServer(Handler handler) : handler(std::move(handler)) {
+LoopbackServer::LoopbackServer(Handler handler, int mostOfABody)
+    : handler(std::move(handler)), mostOfABody(mostOfABody) {
     listener = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     sockaddr_in address{};
     address.sin_family = AF_INET;
@@ -84,13 +86,19 @@ void LoopbackServer::serve(int socket) {
             const int colon = line.indexOf(':');
             request.headers.insert(line.left(colon).toLower(), line.mid(colon + 1).trimmed());
         }
-        request.body = readBytes(socket, buffer, request.headers.value("content-length").toInt());
+        const int length = request.headers.value("content-length").toInt();
+        request.body = readBytes(socket, buffer, qMin(length, mostOfABody));
         const Answer answer = handler(request);
         for (int sent = 0; sent < answer.bytes.size();) {
             const ssize_t count =
                 ::send(socket, answer.bytes.constData() + sent, answer.bytes.size() - sent, MSG_NOSIGNAL);
             if (count <= 0) break;
             sent += static_cast<int>(count);
+        }
+        if (length > mostOfABody) {  // closed at once, the connection would take the answer with it
+            ::shutdown(socket, SHUT_WR);
+            pollfd peer{socket, POLLRDHUP, 0};
+            ::poll(&peer, 1, 20000);
         }
         if (answer.close) break;
     }

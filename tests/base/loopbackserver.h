@@ -5,6 +5,7 @@
 #include <QMap>
 #include <atomic>
 #include <functional>
+#include <limits>
 #include <mutex>
 #include <set>
 #include <thread>
@@ -22,7 +23,8 @@ public:
     };
     using Handler = std::function<Answer(const Request&)>;
 
-    explicit LoopbackServer(Handler handler);
+    // Reads at most so much of a request's body before it answers.
+    explicit LoopbackServer(Handler handler, int mostOfABody = std::numeric_limits<int>::max());
     ~LoopbackServer();
 
     QString url(const QString& path = "/") const {
@@ -43,6 +45,7 @@ private:
     void serve(int socket);
 
     Handler handler;
+    const int mostOfABody;
     int listener;
     std::atomic<int> accepted{0};
     std::mutex mutex;  // guards the two below

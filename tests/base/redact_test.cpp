@@ -57,6 +57,7 @@ TEST(Redact, LoginsAddressesAndAccountsInsideTexts) {
         {R"({"url":"https:\/\/cdn.example\/up\/1?sig=abc&e=1","size":5})",
          R"({"url":"https:\/\/cdn.example\/up\/1?***","size":5})"},
         {"get https://me:pw@host/a?b=c now", "get https://***@host/a?*** now"},
+        {R"({"userId":"85291234567"})", R"({"userId":"852****4567"})"},
         {"sent Basic cGM6MTM4OnRva2Vu", "sent Basic ***"},
         {"<account>13800001234</account><name>a b</name>", "<account>138****1234</account><name>a b</name>"},
         {R"({"userName":"annabella","tokens":["a","b"],"code":"0000"})",

@@ -18,6 +18,7 @@ TEST_F(ClassicTree, EveryKindOfNodeComesBackAsItWasStored) {
     file->setversion("v");
     file->setcreateTime(at(1'700'000'000));
     auto folder = node<CloudFolder>(0, "folder", 1, 7);
+    folder->setlocalPath("/a\\b");
     folder->totalRecord = 3;
     folder->setmodifier("me");
     folder->businessType = 2;
@@ -46,6 +47,7 @@ TEST_F(ClassicTree, EveryKindOfNodeComesBackAsItWasStored) {
 
     const auto readFolder = tree().fetch(folderId).dynamicCast<CloudFolder>();
     ASSERT_TRUE(readFolder);
+    EXPECT_EQ(readFolder->getlocalPath(), "/a\\b") << "a name with a backslash";
     EXPECT_EQ(readFolder->totalRecord, 3);
     EXPECT_EQ(readFolder->getmodifier(), "me");
     EXPECT_EQ(readFolder->businessType, 2);

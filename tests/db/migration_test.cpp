@@ -8,6 +8,7 @@ using Migration = Stores;
 
 namespace {
 const char* const schema = "SELECT type, name, sql FROM sqlite_master ORDER BY type, name";
+const char* const indexOfLsids = "SELECT name FROM sqlite_master WHERE sql LIKE '%INDEX%DownUpTasks (lsid)'";
 
 void make(DbBase& file, std::initializer_list<const char*> statements) {
     for (const char* statement : statements) ASSERT_TRUE(file.run(statement)) << statement;
@@ -62,7 +63,7 @@ TEST_F(Migration, AnOlderTaskTableKeepsItsRowsAndLearnsTheirFolders) {
         ASSERT_EQ(db().getDownUpTaskList(1, nullptr, false).size(), 5);
         EXPECT_EQ(answer("SELECT name, sourceLsid FROM DownUpTasks ORDER BY id"),
                   "folder,;child,folder;orphan,NULL;none,;again,");
-        EXPECT_EQ(answer("SELECT COUNT(*) FROM sqlite_master WHERE name='idx_unique_lsid'"), "0");
+        EXPECT_EQ(answer(indexOfLsids), "idx_unique_lsid_repeated") << "every change looks a task up by it";
     }
     EXPECT_GT(db().add(task("new")), 5);
 
@@ -70,7 +71,7 @@ TEST_F(Migration, AnOlderTaskTableKeepsItsRowsAndLearnsTheirFolders) {
     db().del("twice");
     close();
     db();
-    EXPECT_EQ(answer("SELECT COUNT(*) FROM sqlite_master WHERE name='idx_unique_lsid'"), "1");
+    EXPECT_EQ(answer(indexOfLsids), "idx_unique_lsid");
 }
 
 TEST_F(Migration, UploadCheckpointsGetTheirLostKeyColumnsBack) {

@@ -64,6 +64,25 @@ TEST_F(PdsTasks, AFileOfTheFirstVersionGetsTheCommonColumns) {
     EXPECT_GT(pds().add(task("new"), true), 1);
 }
 
+TEST_F(PdsTasks, LookUpsDontGoThroughAllTasksOfAnAccountOrBatch) {
+    const struct {
+        const char* rows;
+        const char* index;
+    } lookUps[] = {
+        {"pid=1 AND netCatalogType=1 AND name='a' AND accountId=1", "idxPid"},
+        {"localPath='a' AND seqNo='1' ORDER BY accountId=1 DESC, id DESC LIMIT 1", "idxLocalPath"}};
+    for (int start = 0; start < 2; ++start) {
+        pds();
+        for (const auto& lookUp : lookUps)
+            EXPECT_NE(answer(QString("EXPLAIN QUERY PLAN SELECT id FROM DownUpTasks WHERE ") + lookUp.rows,
+                             File("cloudpdsdb", ""))
+                          .find(lookUp.index),
+                      std::string::npos)
+                << lookUp.rows;
+        close();
+    }
+}
+
 TEST_F(PdsTasks, ThereAreNoTransferListsOfOlderVersions) {
     EXPECT_EQ(pds().getOldAccountId("account"), -1);
     EXPECT_EQ(pds().getOldTransListId(1), -1);

@@ -90,6 +90,9 @@ TEST_F(Tasks, AddingTwiceGivesTheRowOfThatTaskAndNeverAnothers) {
     const int nameless = db().add(task(""));
     EXPECT_GT(db().add(task("")), nameless);
     EXPECT_EQ(db().getDownUpTaskCount(1), 5);
+    File().run("INSERT INTO DownUpTasks (lsid) VALUES ('')");  // as older versions did
+    second->setlsid("");
+    EXPECT_EQ(db().add(second), -1);
 }
 
 TEST_F(Tasks, ChangesReachTheNamedColumnsOnly) {
@@ -170,6 +173,7 @@ TEST_F(Tasks, NoFailureLooksLikeASuccessAndNoSecretIsLogged) {
     EXPECT_FALSE(db().modify("a", CloudDiskDb::sessionId, "http://signed"));
     EXPECT_FALSE(db().modifyMount(1, CloudDiskDb::sessionId, "http://signed"));
     EXPECT_FALSE(db().modify("a", CloudDiskDb::name, "shown"));
+    EXPECT_FALSE(db().store(*task<CloudFolder>("no file"), {CloudDiskDb::status, CloudDiskDb::HASH}));
     EXPECT_FALSE(db().modifyAll({"a"}, CloudDiskDb::status, 1));
     EXPECT_FALSE(db().modifyPidByPlsid(ids, 1));
     EXPECT_EQ(db().getChildFileUnFinishTaskNum("1"), -1);
@@ -182,6 +186,7 @@ TEST_F(Tasks, NoFailureLooksLikeASuccessAndNoSecretIsLogged) {
     const QByteArray lines = file.readAll();
     EXPECT_FALSE(lines.contains("signed"));
     EXPECT_TRUE(lines.contains("| field = 5| newValue = shown"));
+    EXPECT_TRUE(lines.contains("lsid = no file")) << "a deferred write has nobody else to tell";
 }
 
 TEST_F(Tasks, AFoldersFirstPageShowsWhatIsUnderWayFirst) {

@@ -246,7 +246,8 @@ const std::map<std::string, Case> cases{
       [](C, P p, F) {
           int status = 0;
           return qint64(p.getGetAImouseStatus(Account, "domain", status));
-      }}},
+      },
+      {{R"({"resultCode":"4294967296"})", 1}}}},  // 0 in 32 bits
     {"syncCheckExits", {Usual, [](C, P p, F) { return askForName(p); }, NoWord}},
     {"CloudPDSNet::getBatchDownloadFileUrls",
      {Minus,
@@ -276,7 +277,9 @@ const std::map<std::string, Case> cases{
       [](C, P p, F f) {
           CloudNetPDSBase::FileList nodes;
           f.listing.range.setPageCursor("here");
-          return p.batchGetDownloadUrl(f.listing, nodes, f.text);
+          const qint64 code = p.batchGetDownloadUrl(f.listing, nodes, f.text);
+          EXPECT_TRUE(nodes.isEmpty()) << "whoever asks again would have them twice";
+          return code;
       },
       {{good("{}"), 1},
        {good(R"({"items":"none"})"), 1},
@@ -285,7 +288,10 @@ const std::map<std::string, Case> cases{
     {"CloudPDSNet::batchTrash", {Usual, [](C, P p, F f) { return p.batchTrash({}, f.text); }}},
     {"CloudPDSNet::batchRestore", {Usual, [](C, P p, F f) { return p.batchRestore({}, f.text); }}},
     {"CloudPDSNet::batchDelete", {Usual, [](C, P p, F f) { return p.batchDelete({}, f.text); }}},
-    {"CloudPDSNet::recyclebinClear", {Usual, [](C, P p, F f) { return p.recyclebinClear({}, f.text); }}},
+    {"CloudPDSNet::recyclebinClear",
+     {Usual,
+      [](C, P p, F f) { return p.recyclebinClear({}, f.text); },
+      {{R"({"code":"0000","success":false,"data":{}})", 1}}}},
     {"CloudPDSNet::batchMove", {Usual, [](C, P p, F f) { return p.batchMove({}, f.text); }}},
     {"CloudPDSNet::EnterRecycleBin", {Usual, [](C, P p, F) { return p.EnterRecycleBin(); }}},
     {"CloudPDSNet::createCatalog",
@@ -452,4 +458,13 @@ TEST_F(AnswersThatLie, AFileThatABatchDoesntNameIsntDone) {
     EXPECT_EQ(named->error, 0);
     EXPECT_EQ(unnamed->error, 1);
     EXPECT_EQ(refused->error, 4000021);
+
+    for (const auto& file : {named, unnamed}) file->setlocalPath(path);
+    named->setlsid("z");
+    unnamed->setlsid("a");
+    files = {named, unnamed};
+    CloudNetPDSBase::FileList created, failed;
+    server.say(good(R"({"subResponseList":[]})"));
+    EXPECT_EQ(client.uploadBatchCreateFiles(files, created, failed), 0);
+    EXPECT_EQ(failed, files) << "in their order, in which they are sent one by one";
 }

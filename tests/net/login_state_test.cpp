@@ -1,7 +1,9 @@
 // What a refused token sets off: once, and never against a newer login; and who gets to see a login at all.
+#include <QSet>
 #include <condition_variable>
 #include <thread>
 
+#include "account/accountinterface.h"
 #include "base/host/hooks.h"
 #include "lyingtest.h"
 #include "net/classic/cloudnet.h"
@@ -87,6 +89,52 @@ TEST_F(LoginState, ManyThreadsWithOneRefusedTokenGiveOneDecision) {
     EXPECT_EQ(storedToken(), "");
 }
 
+// Clients that log in again by themselves share each new login, and meet its end together.
+TEST_F(LoginState, AServiceThatRefusesEveryLoginItGivesIsHeardOnceForEach) {
+    std::mutex mutex;
+    QSet<QString> refused;
+    server.sayBy([&](const LyingServer::Request& request) -> QByteArray {
+        std::lock_guard lock(mutex);
+        if (request.target == "/user/login")
+            return R"({"code":"0000","data":{"account":")" + Account.toUtf8() + R"(","token":")" +
+                   newToken().toUtf8() + R"("}})";
+        refused << tokenIn(request);
+        return R"({"code":"4006"})";
+    });
+    logIn(newToken());
+    AccountLogin::AccountData record;
+    AccountLogin::LoginResult result;
+    record.password = "correct horse";
+    ASSERT_TRUE(AccountInterface::loginAccount(Account, result, record, "LoginState", true));
+    for (int round = 0; round < 20; ++round) {
+        std::vector<std::thread> threads;
+        for (int i = 0; i < 16; ++i) {
+            threads.emplace_back([] {
+                CloudPDSNet client(Account);
+                EXPECT_EQ(client.login(), 0);
+                EXPECT_EQ(client.EnterRecycleBin(), Refused);
+            });
+        }
+        for (auto& thread : threads) thread.join();
+    }
+    EXPECT_GT(toldInvalid, 0);
+    EXPECT_LE(toldInvalid, refused.size());
+    EXPECT_EQ(toldExpired, 0);
+}
+
+TEST_F(LoginState, ALateRefusalIsNoNewsAfterTheNextLoginHasBeenRefusedToo) {
+    server.say(R"({"code":"4006"})");
+    logIn(newToken());
+    CloudPDSNet late(Account);
+    for (const int expected : {1, 2}) {
+        EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(), Refused);
+        EXPECT_EQ(toldInvalid, expected);
+        if (expected == 1) logIn(newToken());
+    }
+    EXPECT_EQ(late.EnterRecycleBin(), Refused);
+    EXPECT_EQ(toldInvalid, 2);
+}
+
 TEST_F(LoginState, ARefusalOfAnOldTokenUndoesNoNewLogin) {
     const QString before = newToken(), after = newToken();
     logIn(before);
@@ -99,6 +147,23 @@ TEST_F(LoginState, ARefusalOfAnOldTokenUndoesNoNewLogin) {
     EXPECT_EQ(server.requests, 2);
     EXPECT_EQ(toldInvalid, 0);
     EXPECT_EQ(storedToken(), after);
+}
+
+// Some services give the same token again.
+TEST_F(LoginState, ALateRefusalEndsNoNewLoginThatHasTheSameToken) {
+    logIn(newToken());
+    std::atomic<int> asked{0};
+    server.sayBy([&](const LyingServer::Request&) {
+        const int number = ++asked;
+        if (number == 1) {  // while this answer is on its way, another client hears of it, and the host acts
+            EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(), Refused);
+            logIn(tokens.last());
+        }
+        return number <= 2 ? R"({"code":"4006"})" : R"({"code":"0000"})";
+    });
+    EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(), 0);
+    EXPECT_EQ(toldInvalid, 1);
+    EXPECT_EQ(storedToken(), tokens.last());
 }
 
 TEST_F(LoginState, AHostMayLogInAgainAsSoonAsItHears) {
@@ -121,6 +186,17 @@ TEST_F(LoginState, ASecondRefusalTellsTheHostThatTheLoginHasExpired) {
     EXPECT_EQ(toldExpired, 0);
     EXPECT_EQ(client.EnterRecycleBin(), Refused);
     EXPECT_EQ(toldExpired, 1);
+}
+
+TEST_F(LoginState, OneAnswerIsOneRefusalHoweverManyFilesItNames) {
+    logIn(newToken());
+    server.say(
+        R"({"code":"0000","data":{"subResponseList":[{"id":"1","code":"4006"},{"id":"2","code":"4006"}]}})");
+    CloudNetPDSBase::FileList files{QSharedPointer<CloudFile>::create(), QSharedPointer<CloudFile>::create()};
+    EXPECT_EQ(CloudPDSNet(Account).batchUploadComplete(files), 0);
+    EXPECT_EQ(files[1]->error, Refused);
+    EXPECT_EQ(toldInvalid, 1);
+    EXPECT_EQ(toldExpired, 0);
 }
 
 TEST_F(LoginState, ARefusedGuestEndsNobodysLogin) {
@@ -193,4 +269,29 @@ TEST_F(LoginState, AClientStaysWithItsAccount) {
     EXPECT_EQ(client.getPersonalDisk(Account, "domain"), 0);
     EXPECT_EQ(AccountManager::instance()->personalDisk().total, -1);
     AccountManager::instance()->deleteLoginAccount(other.userName, true);
+}
+
+TEST_F(LoginState, NothingIsSentForALoginThatHasEnded) {
+    logIn(newToken());
+    CloudNet client(Account);
+    EXPECT_EQ(client.login(), 0);
+    AccountManager::instance()->deleteLoginAccount(Account);
+    EXPECT_EQ(client.delUploadtask("task"), net::NoToken);
+    EXPECT_EQ(client.renameDir("id", "name"), net::NoToken);
+    EXPECT_EQ(server.requests, 0);
+}
+
+TEST_F(LoginState, AClientMadeBeforeTheLoginUsesIt) {
+    logIn(newToken());
+    AccountManager::instance()->deleteLoginAccount(Account, true);
+    CloudNetBase::deleteNetLoginAccount(Account);
+    CloudNet renaming(Account), deleting(Account), asking(Account);
+    logIn(newToken());
+    server.say(R"(<result resultCode="0"/>)");
+    EXPECT_EQ(renaming.renameDir("id", "name"), 0);
+    EXPECT_TRUE(server.last().body.contains("<MSISDN>" + Account.toLatin1()));
+    EXPECT_EQ(deleting.deleteDir("id"), 0);
+    EXPECT_TRUE(server.last().body.contains("<account>" + Account.toLatin1()));
+    asking.getPersonalDisk("<getServiceDiskInfo/>");
+    EXPECT_EQ(tokenIn(server.last()), tokens.last());
 }

@@ -87,7 +87,7 @@ protected:
     // The account is logged in, with every route leading to the server.
     void logIn(const QString& token = Token) {
         NetConfigValues config;
-        config.classicUrl = config.pdsUrl = config.userServiceUrl = config.logoutUrl =
+        config.classicUrl = config.pdsUrl = config.userServiceUrl = config.loginUrl = config.logoutUrl =
             config.configCentreUrl = server.address();
         AccountNetConfig::instance()->set(config);
         AccountLogin::AccountData record;

@@ -89,7 +89,8 @@ TEST_F(RequestTest, ASuccessIsKnownInEveryForm) {
     EXPECT_NE(pds.EnterRecycleBin(), 0) << "here only 0000 will do";
     for (const char* answer :
          {R"({"resultCode":200,"resultData":{"status":1}})",
-          R"({"resultCode":"0","resultData":{"status":1}})", R"({"resultData":{"status":1}})"}) {
+          R"({"resultCode":"0","resultData":{"status":1}})", R"({"resultData":{"status":1}})",
+          R"({"resultCode":"","resultData":{"status":1}})"}) {
         server.say(answer);
         EXPECT_EQ(pds.getGetAImouseStatus({}, "domain", status), 0) << answer;
         EXPECT_EQ(status, 1);

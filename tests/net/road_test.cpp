@@ -2,6 +2,7 @@
 // the service.
 #include <thread>
 
+#include "base/host/hooks.h"
 #include "net/resultcodes.h"
 #include "servicetest.h"
 
@@ -174,6 +175,7 @@ TEST_F(Road, FactsAboutTheAccount) {
     int cutover = 0, platform = 0, asset = 0;
     EXPECT_FALSE(client->getUserStatus(Cloud::Account, domainNow, cutover, platform, asset));
     EXPECT_EQ(domainNow, domain);
+    logIn();
     EXPECT_EQ(client->logout(), 0);
     EXPECT_EQ(client->EnterRecycleBin(), 5050006) << "the token has ended";
 }
@@ -260,6 +262,49 @@ TEST_F(Road, TheSafeBoxIsAnotherDrive) {
     EXPECT_EQ(pds()->EnterRecycleBin(), 0) << "the account is still logged in";
 }
 
+TEST_F(Road, FamiliesAndGroupsTakeFilesByTheirOwnRoute) {
+    service.changeAccount(Cloud::Account, [](AccountDetails& details) { details.userAssetFlag = 2; });
+    logIn();
+    Drive circle = service.shared("circle");
+    circle.makeFolder("album");
+    const auto client = pds();
+    const CloudNetPDSBase::Params params{{"groupId", "circle"}, {"hashName", "sha1"}};
+    const struct {
+        int space;
+        QString folderId, path;
+    } places[] = {{GroupSpace, "CIRCLE", "1.bin"},
+                  {FamilySpace, "circle", "2.bin"},
+                  {FamilyAlbumSpace, circle.id("album"), "album/3.bin"}};
+    for (const auto& place : places) {
+        const QByteArray bytes = someBytes(7 << 20).append(char(place.space));
+        auto param = upload(makeFile(QFileInfo(place.path).fileName(), bytes), place.folderId);
+        param.businessType = place.space;
+        param.groupId = "circle";
+        param.dynamicId = "post";
+        param.hashAlgorithm = QCryptographicHash::Sha1;
+        QVector<SliceUploadInfo> parts;
+        CloudNetUploadPDSResponse answer;
+        answer.sliceQueue = &parts;
+        ASSERT_EQ(client->getUploadFilePDSUrl(param, answer), 0);
+        QString url;
+        ASSERT_EQ(client->getUploadUrl(answer, url, param.localPath, param.size, place.space, params), 0);
+        CloudNetUploadFilePDSRequest transfer;
+        for (SliceUploadInfo& part : parts)
+            ASSERT_EQ(client->multipartUpload(param.localPath, transfer, part, {}, true), 0);
+        ASSERT_EQ(client->uploadComplete(place.space, params, answer), 0);
+        EXPECT_EQ(circle.read(place.path), bytes);
+    }
+
+    auto sent = task("done", "circle");
+    sent->businessType = FamilySpace;
+    CloudNetPDSBase::FileList files{sent};
+    ASSERT_EQ(client->batchUploadComplete(files), 0);
+    EXPECT_NE(sent->error, 0) << "there is no such upload";
+    const Cloud::Seen batch = service.seen("/file/batchComplete").last();
+    EXPECT_EQ(batch.module, "group");
+    EXPECT_EQ(batch.headers["x-yun-op-type"], "3") << "a batch like any other";
+}
+
 TEST_F(Road, EachFileOfABatchGoesItsOwnWay) {
     const auto client = pds();
     const auto good = task(makeFile("good.txt", "good"), Root),
@@ -286,6 +331,54 @@ TEST_F(Road, EachFileOfABatchGoesItsOwnWay) {
     EXPECT_EQ(paths(), QStringList("good.txt"));
 }
 
+TEST_F(Road, AFileWhosePredecessorIsGoneBecomesOneOfItsOwn) {
+    CloudNetUploadRequestPDSParam param = upload(makeFile("new.txt", "new"));
+    param.fileId = "gone";
+    CloudNetUploadPDSResponse answer;
+    EXPECT_EQ(pds()->getUploadFilePDSUrl(param, answer), 0);
+    EXPECT_EQ(param.fileId, "");
+    EXPECT_EQ(service.requests("/file/create"), 2);
+    param.folderID = "no such folder";
+    EXPECT_EQ(pds()->getUploadFilePDSUrl(param, answer), 4000010);
+    EXPECT_EQ(service.requests("/file/create"), 3);
+}
+
+TEST_F(Road, ABatchGetsTheDownloadAddressesThatThereAre) {
+    service.put("good.txt", "good");
+    service.put("withheld.txt", "bad");
+    service.drive().setAudit("withheld.txt", 3);
+    const auto wanted = [](const QString& id) {
+        auto file = QSharedPointer<CloudFile>::create();
+        file->setsid(id);
+        return file;
+    };
+    const QString id = service.drive().id("good.txt");
+    const auto good = wanted(id), again = wanted(id), gone = wanted("gone"),
+               withheld = wanted(service.drive().id("withheld.txt"));
+    CloudNetPDSBase::FileList found, failed;
+    ASSERT_EQ(pds()->getBatchDownloadFileUrls({good, gone, {}, withheld, again}, found, failed), 0);
+    EXPECT_EQ(found, CloudNetPDSBase::FileList({good, again}));
+    EXPECT_EQ(failed, CloudNetPDSBase::FileList({gone, {}, withheld}));
+    EXPECT_NE(gone->error, 0);
+    EXPECT_FALSE(again->downloadUrlIsExpired());
+    EXPECT_EQ(withheld->getDownloadUrl(), "");
+}
+
+TEST_F(Road, TheHostHearsInTheServicesWordsWhyAFileIsRefused) {
+    QStringList told;
+    HostHooks hooks;
+    hooks.execNotify = [&](NotifyType, int event, void* payload) {
+        if (event == EventUploadRefused) told << *static_cast<QString*>(payload);
+    };
+    installHostHooks(hooks);
+    const QString words = "文件名称不符合标准";
+    service.refuse("04000002", {"/file/create"}, words);
+    CloudNetUploadPDSResponse answer;
+    EXPECT_EQ(pds()->getUploadFilePDSUrl(upload(makeFile("a.txt", "a")), answer), 200000400);
+    installHostHooks({});
+    EXPECT_EQ(told, QStringList(R"({"errCode":200000400,"message":")" + words + R"("})"));
+}
+
 TEST_F(Road, AFileThatChangesWhileItIsHashedIsntOffered) {
     const QString path = makeFile("moving.bin", someBytes(9 << 20));
     const auto change = [&](int) {
@@ -299,7 +392,9 @@ TEST_F(Road, AFileThatChangesWhileItIsHashedIsntOffered) {
     CloudNetUploadRequestPDSParam param = upload(path);
     param.hashProgressFunc = change;
     EXPECT_EQ(pds()->getUploadFilePDSUrl(param, answer), net::Failed);
-    answer.sliceQueue = nullptr;  // as one part, from now on with another size than was announced
+    param.hashProgressFunc = {};  // from now on it rests, with another size than was announced
+    EXPECT_EQ(pds()->getUploadFilePDSUrl(param, answer), net::Failed);
+    answer.sliceQueue = nullptr;
     EXPECT_EQ(pds()->getUploadFilePDSUrl(param, answer), net::Failed);
 
     CloudNetUploadRequestParam classicParam;

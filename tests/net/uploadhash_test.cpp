@@ -5,9 +5,12 @@
 #include <QFile>
 #include <QTemporaryDir>
 #include <atomic>
+#include <cerrno>
 #include <thread>
 
 #include "base/settings.h"
+#include "net/pds/cloudnetpdsbase.h"
+#include "net/pds/pdsrequests.h"
 #include "net/pds/uploadhashpermits.h"
 #include "net/resultcodes.h"
 
@@ -49,12 +52,21 @@ TEST(UploadSlices, SizeKeepsToItsBoundsAndToWholeBlocks) {
 TEST(UploadSlices, OnePassGivesThePartsAndWhatEachContinues) {
     QTemporaryDir dir;
     const QString path = sparseFile(dir, "file", 12 * MiB);
-    QVector<SliceUploadInfo> slices, other;
+    QVector<SliceUploadInfo> slices;
+    CloudNetUploadPDSResponse upload;
+    const QString& hash = upload.m_strContentHash;
+    const auto plan = [&](const QString& file, qint64 size, QCryptographicHash::Algorithm algorithm,
+                          const std::function<bool()>& stop = {},
+                          const std::function<void(int)>& progress = {}, QString* md5 = nullptr) {
+        return CloudNetPDSBase::makeUploadSlice(file, size, upload, algorithm, stop, progress, md5);
+    };
+    EXPECT_EQ(plan(path, 12 * MiB, QCryptographicHash::Sha256), net::Failed) << "there is no list for them";
+    upload.sliceQueue = &slices;
+
     QVector<int> percents;
-    QString hash, md5, sha1;
+    QString md5;
     const auto report = [&](int percent) { percents << percent; };
-    ASSERT_EQ(
-        pds::makeUploadSlice(path, 12 * MiB, QCryptographicHash::Sha256, {}, report, slices, hash, &md5), 0);
+    ASSERT_EQ(plan(path, 12 * MiB, QCryptographicHash::Sha256, {}, report, &md5), 0);
     const QByteArray bytes(12 * MiB, '\0');
     EXPECT_EQ(hash, QCryptographicHash::hash(bytes, QCryptographicHash::Sha256).toHex().toUpper());
     EXPECT_EQ(md5, QCryptographicHash::hash(bytes, QCryptographicHash::Md5).toHex().toUpper());
@@ -70,26 +82,42 @@ TEST(UploadSlices, OnePassGivesThePartsAndWhatEachContinues) {
     EXPECT_EQ(percents.first(), 0);
     EXPECT_EQ(percents.last(), 100);
 
-    ASSERT_EQ(pds::makeUploadSlice(path, 12 * MiB, QCryptographicHash::Sha1, {}, {}, other, sha1), 0);
-    EXPECT_EQ(sha1.size(), 40);
-    EXPECT_NE(other[1].hashCtx[4], 0u);
-    EXPECT_EQ(other[1].hashCtx[5], 0u);
-    EXPECT_EQ(
-        pds::makeUploadSlice(sparseFile(dir, "empty", 0), 0, QCryptographicHash::Sha1, {}, {}, other, sha1),
-        0);
-    EXPECT_EQ(sha1, "DA39A3EE5E6B4B0D3255BFEF95601890AFD80709");
-    EXPECT_TRUE(other.isEmpty());
+    ASSERT_EQ(plan(path, 12 * MiB, QCryptographicHash::Sha1), 0);
+    EXPECT_EQ(hash.size(), 40);
+    EXPECT_NE(slices[1].hashCtx[4], 0u);
+    EXPECT_EQ(slices[1].hashCtx[5], 0u);
+    EXPECT_EQ(plan(sparseFile(dir, "empty", 0), 0, QCryptographicHash::Sha1), 0);
+    EXPECT_EQ(hash, "DA39A3EE5E6B4B0D3255BFEF95601890AFD80709");
+    EXPECT_TRUE(slices.isEmpty());
 
     const QString before = hash;
-    EXPECT_EQ(pds::makeUploadSlice(path, 13 * MiB, QCryptographicHash::Sha256, {}, {}, slices, hash),
-              net::Failed);
-    EXPECT_TRUE(slices.isEmpty());
+    for (const qint64 size : {13 * MiB, qint64(-1)}) {
+        slices.resize(1);
+        EXPECT_EQ(plan(path, size, QCryptographicHash::Sha256), net::Failed) << size;
+        EXPECT_TRUE(slices.isEmpty());
+    }
     const auto stop = [&] { return percents.last() >= 50; };
     percents = {0};
-    EXPECT_EQ(pds::makeUploadSlice(path, 12 * MiB, QCryptographicHash::Sha256, stop, report, slices, hash),
-              net::StopRequested);
+    EXPECT_EQ(plan(path, 12 * MiB, QCryptographicHash::Sha256, stop, report), net::StopRequested);
     EXPECT_LT(percents.last(), 100);
     EXPECT_EQ(hash, before);
+}
+
+TEST(UnreadableFiles, SayWhy) {
+    QTemporaryDir dir;
+    const QString file = sparseFile(dir, "file", 1);
+    const struct {
+        QString path;
+        qint64 reason;
+    } cases[] = {{file, net::Failed},  // it can be read now
+                 {dir.filePath("absent"), pds::NotFound},
+                 {dir.filePath("absent/file"), pds::NotFound},
+                 {file + "/file", pds::NotFound},
+                 {dir.path(), net::Failed}};
+    for (const auto& test : cases) {
+        errno = EACCES;  // of something before
+        EXPECT_EQ(pds::checkLocalFileReadable(test.path), test.reason) << test.path.toStdString();
+    }
 }
 
 TEST(UploadHashPermits, OneLargeFileAVolumeAndTwoAtOnce) {
@@ -107,7 +135,8 @@ TEST(UploadHashPermits, OneLargeFileAVolumeAndTwoAtOnce) {
     EXPECT_EQ(UploadHashPermitGuard(second, soon).result(), net::StopRequested) << "waits for the volume";
     EXPECT_EQ(UploadHashPermitGuard(quick, {}).result(), 0) << "passes";
     asked = 0;
-    EXPECT_EQ(pds::acquireUploadHashPermit(quick, soon, nullptr), net::StopRequested) << "may not pass";
+    EXPECT_EQ(CloudNetPDSBase::acquireUploadHashPermit(quick, soon, nullptr), net::StopRequested)
+        << "may not pass";
     {
         UploadHashPermitGuard beside(elsewhere, {});
         EXPECT_EQ(beside.result(), 0);

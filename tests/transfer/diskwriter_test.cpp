@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <QThread>
+#include <thread>
 
 #include "cloud/src/transfer/diskpacing.h"
 #include "exchanges.h"
@@ -34,71 +35,111 @@ QElapsedTimer started() {
     return clock;
 }
 
+thread_local bool isOfTheTest = false;  // this thread; the writer's isn't
+
 // A stop test that doesn't return on the writer's thread is a disk that doesn't answer.
 struct StuckDisk {
     std::atomic<bool> isStuck{true}, isAsked{false};
-    const QThread* const reader = QThread::currentThread();
+    std::atomic<int> goodWrites{0};  // before it gets stuck
 
+    StuckDisk() { isOfTheTest = true; }
     bool operator()() {
-        while (isStuck && QThread::currentThread() != reader) {
+        if (isOfTheTest || goodWrites-- > 0) return false;
+        while (isStuck) {
             isAsked = true;
             QThread::msleep(1);
         }
         return false;
     }
+    // Answers again after the condition holds; a limit keeps a failing test from hanging.
+    void recoverAfter(const std::function<bool()>& condition, int limitMs = 20000) {
+        watcher = std::thread([=] {
+            isOfTheTest = true;
+            for (const QElapsedTimer clock = started(); !clock.hasExpired(limitMs) && !condition();)
+                QThread::msleep(1);
+            isStuck = false;
+        });
+    }
+    ~StuckDisk() { watcher.join(); }
+
+private:
+    std::thread watcher;
 };
 
-TEST(DiskWriter, AStuckDiskHoldsTheReadingBackAndThenEndsTheDownload) {
+TEST(DiskWriter, AStuckDiskHoldsTheReadingBack) {
     TransferKit kit(DiskKind::Rotating);
     kit.cloud.put("a.bin", 40_MiB);
-    const QString url = kit.cloud.downloadAddress("a.bin");
-    for (const qint64 size : {1_MiB, 40_MiB}) {  // all fits into the queue; much more than that
-        const bool isEndless = size == 1_MiB;
-        SocketExchange::setTiming({2000, 1, isEndless ? 300 : 20000});
-        writeFile(kit.path("a"), {});
+    writeFile(kit.path("a"), {});
+    std::atomic<int> most{0}, looksAtFullQueue{0};
+    {
         StuckDisk disk;
-        DownloadPart part{url, kit.path("a"), 0, size - 1};
+        DownloadPart part{kit.cloud.downloadAddress("a.bin"), kit.path("a"), 0, 40_MiB - 1};
         part.stopTest = std::ref(disk);
-        int most = 0, mostPressure = 0;
-        QThread* const watcher = QThread::create([&] {
-            for (QElapsedTimer clock = started(); !clock.hasExpired(1000); QThread::msleep(2)) {
-                most = qMax(most, Writer::getInstance()->pendingSize());
-                mostPressure = qMax(mostPressure, Writer::hddWritePressurePercent());
-            }
-            disk.isStuck = false;
+        disk.recoverAfter([&] {
+            most = qMax(most.load(), Writer::getInstance()->pendingSize());
+            return most >= 16 && Writer::hddWritePressurePercent() >= 50 && ++looksAtFullQueue > 50;
         });
-        watcher->start();
-        const Outcome outcome = download(part);
-        watcher->wait();
-        delete watcher;
-        EXPECT_EQ(isEndless ? 28 : 0, outcome.code);
-        if (isEndless) continue;
-        EXPECT_GE(mostPressure, 50);
-        EXPECT_EQ(16, most);
-        EXPECT_TRUE(readFile(kit.path("a")) == kit.cloud.read("a.bin"));
+        EXPECT_EQ(0, download(part).code);
     }
+    EXPECT_GT(looksAtFullQueue, 50);
+    EXPECT_EQ(16, most);
+    EXPECT_TRUE(readFile(kit.path("a")) == kit.cloud.read("a.bin"));
+}
+
+TEST(DiskWriter, ADiskThatNeverTakesTheLastBytesEndsTheDownload) {
+    TransferKit kit(DiskKind::Rotating);
+    SocketExchange::setTiming({20000, 1, 100});
+    kit.cloud.put("a.bin", 1_MiB);
+    writeFile(kit.path("a"), {});
+    std::atomic<bool> hasEnded{false};
+    StuckDisk disk;
+    disk.recoverAfter([&] { return hasEnded.load(); });
+    DownloadPart part{kit.cloud.downloadAddress("a.bin"), kit.path("a"), 0, 1_MiB - 1};
+    part.stopTest = std::ref(disk);
+    part.before = [&](FileDownloader& downloader) {
+        QObject::connect(&downloader, &FileDownloader::errorOccurred, [&] { hasEnded = true; });
+    };
+    EXPECT_EQ(28, download(part).code);
 }
 
 TEST(DiskWriter, WhoGivesUpWaitsForNothingThatIsStillQueued) {
     TransferKit kit(DiskKind::Rotating);
     kit.cloud.put("a.bin", 4_MiB);
     writeFile(kit.path("a"), {});
-    StuckDisk disk;
-    auto* downloader = new FileDownloader(kit.cloud.downloadAddress("a.bin"), kit.path("a"), 0, 4_MiB - 1, 0,
-                                          nullptr, std::ref(disk));
-    downloader->addRef();
-    downloader->startDownload();
-    for (const QElapsedTimer clock = started(); !clock.hasExpired(10000) && !disk.isAsked;)
-        QCoreApplication::processEvents();
-    QThread* const later = QThread::create([&] {
-        QThread::msleep(50);
-        disk.isStuck = false;
-    });
-    later->start();
-    EXPECT_FALSE(downloader->waitForComplete(10));
-    later->wait();
-    delete later;
-    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    {
+        StuckDisk disk;
+        auto* downloader = new FileDownloader(kit.cloud.downloadAddress("a.bin"), kit.path("a"), 0, 4_MiB - 1,
+                                              0, nullptr, std::ref(disk));
+        downloader->addRef();
+        downloader->startDownload();
+        for (const QElapsedTimer clock = started(); !clock.hasExpired(10000) && !disk.isAsked;)
+            QCoreApplication::processEvents();
+        disk.recoverAfter([&] {
+            SpdlogBridge::getInstance().flush();
+            return readFile(kit.path("log")).contains("cancel pending writes");
+        });
+        EXPECT_FALSE(downloader->waitForComplete(10));
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
     EXPECT_TRUE(readFile(kit.path("a")).size() <= 1_MiB);  // no more than was being written
+}
+
+// The length of an unfinished file tells where to go on, so there must be no hole in it.
+TEST(DiskWriter, AFileThatBeginsAnewHasNoHole) {
+    TransferKit kit(DiskKind::Rotating);
+    const QByteArray remote = noise(12_MiB);
+    kit.cloud.put("a.bin", remote);
+    kit.cloud.answerRangeWithWholeFile();
+    kit.cloud.cutAfter(10_MiB);  // more than one write
+    kit.cloud.cutAfter(100000, {{}, {}, 2});
+    kit.cloud.fail(404, {{}, {}, 3, Requests::Always});
+    StuckDisk disk;
+    disk.goodWrites = 1;
+    disk.recoverAfter([&] { return kit.cloud.requests() >= 3; }, 200);  // or it is waited for
+    auto* const downloader =
+        new FileDownloader(kit.cloud.downloadAddress("a.bin"), kit.path("a"), 0, nullptr, std::ref(disk));
+    EXPECT_EQ(531, finishDownload(downloader, [=] { downloader->startDownload(); }).code);
+    const QByteArray local = readFile(kit.path("a"));
+    EXPECT_TRUE(remote.startsWith(local)) << local.size();
 }
 }  // namespace

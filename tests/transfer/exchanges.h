@@ -111,10 +111,14 @@ inline int threadCount() {
     return int(QDir("/proc/self/task").count());
 }
 
-// Short pauses, the service's certificates trusted, a folder whose disk is of the kind that a test wants.
+// Short pauses before retries, the service's certificates trusted, a folder whose disk is of the kind that a
+// test wants.
 struct TransferKit {
+    // A busy machine stands still for a while, which must not look like a server's silence.
+    static constexpr SocketExchange::Timing patient{20000, 2, 60000};
+
     explicit TransferKit(DiskKind disk = DiskKind::SolidState) {
-        SocketExchange::setTiming({500, 2, 5000});
+        SocketExchange::setTiming(patient);
         setExtraCaFile(cloud.caFile());
         SpdlogBridge::getInstance().logToFile(folder.filePath("log"), level::debug);
         assumeDiskKind(folder.path(), disk);

@@ -1,9 +1,6 @@
 #pragma once
 // A proxy in this process that takes every host for the one it was given: HTTP's CONNECT and SOCKS 5.
-#include <arpa/inet.h>
 #include <poll.h>
-#include <sys/socket.h>
-#include <unistd.h>
 
 #include <QByteArray>
 #include <atomic>
@@ -11,42 +8,26 @@
 #include <thread>
 #include <vector>
 
+#include "loopback.h"
+
 class TestProxy {
 public:
-    explicit TestProxy(quint16 targetPort)
-        : targetPort(targetPort), listener(::socket(AF_INET, SOCK_STREAM, 0)) {
-        sockaddr_in address = loopback(0);
-        socklen_t length = sizeof address;
-        ::bind(listener, reinterpret_cast<sockaddr*>(&address), length);
-        ::listen(listener, 16);
-        ::getsockname(listener, reinterpret_cast<sockaddr*>(&address), &length);
-        ownPort = ntohs(address.sin_port);
-        thread = std::thread([this] { acceptAll(); });
-    }
+    explicit TestProxy(quint16 targetPort) : targetPort(targetPort), thread([this] { acceptAll(); }) {}
     ~TestProxy() {
         ending = true;
-        ::shutdown(listener, SHUT_RDWR);
+        listener.shutdown();
         thread.join();
         for (std::thread& relay : relays) relay.join();
-        ::close(listener);
     }
-    quint16 port() const { return ownPort; }
+    quint16 port() const { return listener.port; }
 
     std::atomic<bool> refuses{false};
     std::atomic<int> served{0};
 
 private:
-    static sockaddr_in loopback(quint16 port) {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_port = htons(port);
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        return address;
-    }
-
     void acceptAll() {
         while (!ending) {
-            const int client = ::accept(listener, nullptr, nullptr);
+            const int client = listener.accept();
             if (client >= 0) relays.emplace_back([this, client] { serve(client); });
         }
     }
@@ -96,8 +77,7 @@ private:
     }
 
     const quint16 targetPort;
-    const int listener;
-    quint16 ownPort = 0;
+    const LoopbackListener listener;
     std::atomic<bool> ending{false};
     std::vector<std::thread> relays;  // the accepting thread's until it has ended
     std::thread thread;

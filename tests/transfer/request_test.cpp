@@ -1,36 +1,15 @@
 #include <gtest/gtest.h>
 
-#include <QTcpServer>
-#include <QTcpSocket>
-
 #include "exchanges.h"
+#include "scriptedserver.h"
 
 namespace {
-// Takes what one exchange sends and answers with a refusal.
-struct Listener {
-    Listener() {
-        server.listen(QHostAddress::LocalHost);
-        QObject::connect(&server, &QTcpServer::newConnection, [this] {
-            QTcpSocket* const socket = server.nextPendingConnection();
-            QObject::connect(socket, &QTcpSocket::readyRead, [this, socket] {
-                received += socket->readAll();
-                if (received.contains("\r\n\r\n"))
-                    socket->write("HTTP/1.1 416 No\r\nContent-Length: 0\r\n\r\n");
-            });
-        });
-    }
-    QString address(const QString& path) const {
-        return QString("127.0.0.1:%1%2").arg(server.serverPort()).arg(path);
-    }
-
-    QTcpServer server;
-    QByteArray received;
-};
+const QList<QByteArray> refusal{"HTTP/1.1 416 No\r\nContent-Length: 0\r\n\r\n"};
 
 TEST(Request, HasItsFieldsInTheOrderThatServersKnow) {
     TransferKit kit;
     writeFile(kit.path("a"), QByteArray(2000, 'x'));
-    Listener down;
+    ScriptedServer down(refusal);
     // No scheme and no port 443: plain.
     EXPECT_EQ(416,
               download({down.address("/a%20b?s=1%2F2&u=http://x"), kit.path("a"), 1000, 2999, 500}).code);
@@ -38,21 +17,21 @@ TEST(Request, HasItsFieldsInTheOrderThatServersKnow) {
         "GET /a%20b?s=1%2F2&u=http://x HTTP/1.1\r\nHost: 127.0.0.1\r\nAccept-Encoding: *\r\n"
         "Accept-Language: zh-CN,en,*\r\nUser-Agent: Mozila/5.0\r\nAccept: */*\r\nConnection: keep-alive\r\n"
         "Range: bytes=1500-2999\r\n\r\n",
-        down.received);
+        down.requests.last());
 
-    Listener up;
+    ScriptedServer up(refusal);
     FileUploader uploader("http://" + up.address("/part"), kit.path("a"), 10, 12, nullptr);
     EXPECT_EQ(416, upload(uploader).code);
     EXPECT_EQ(
         "PUT /part HTTP/1.1\r\nAccept: */*\r\nHost: 127.0.0.1\r\nAccept-Encoding: gzip, deflate, br\r\n"
         "Accept-Language: zh-CN,zh;q=0.9,en;q=0.8\r\nConnection: keep-alive\r\nContent-Length: 3\r\n"
         "Content-Type: application/octet-stream\r\n\r\nxxx",
-        up.received);
+        up.requests.last());
 }
 
 TEST(Request, GivenHeadersReplaceTheDefaultsAndStayInTheirLines) {
     TransferKit kit;
-    Listener listener;
+    ScriptedServer listener(refusal);
     EXPECT_EQ(416,
               downloadWhole(
                   listener.address("/a"), kit.path("a"), 0,
@@ -61,7 +40,7 @@ TEST(Request, GivenHeadersReplaceTheDefaultsAndStayInTheirLines) {
     EXPECT_EQ(
         "GET /a HTTP/1.1\r\nHost: 127.0.0.1\r\nAccept-Encoding: *\r\nAccept-Language: zh-CN,en,*\r\n"
         "Accept: */*\r\nConnection: keep-alive\r\nhost: other\r\nx-a: 1  x-b: 2\r\n\r\n",
-        listener.received);
+        listener.requests.last());
 }
 
 // The scheme alone decides, whatever else the address holds.

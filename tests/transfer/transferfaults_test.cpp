@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <QDateTime>
+#include <QThread>
 #include <QUrl>
 #include <csignal>
 #include <random>
@@ -30,9 +32,20 @@ struct Trouble {
     const char* name;
     std::function<void(Cloud&, Random&)> arrange;
     Codes codes;  // 0 is among them when the exchange can get over it
+    int inactivityMs = TransferKit::patient.inactivityMs;
 };
 
 const Requests all{{}, {}, 1, Requests::Always};
+
+// A stop test that never stops anything, but does something while the bytes are moving: an exchange asks
+// before it begins and before every piece.
+std::function<bool()> inTheMiddle(const std::function<void()>& act) {
+    const auto calls = std::make_shared<std::atomic<int>>(0);
+    return [=] {
+        if (++*calls == 3) act();
+        return false;
+    };
+}
 
 const std::vector<Trouble> troubles{
     {"cut once", [](Cloud& cloud, Random& random) { cloud.cutAfter(pick(random, 0, fileSize - 1)); }, {0}},
@@ -42,7 +55,7 @@ const std::vector<Trouble> troubles{
     {"cut again and again",
      [](Cloud& cloud, Random& random) { cloud.cutAfter(pick(random, 0, 1000), all); },
      {1, 6}},
-    {"stalled", [](Cloud& cloud, Random& random) { cloud.stallAfter(pick(random, 0, 1999)); }, {6}},
+    {"stalled", [](Cloud& cloud, Random& random) { cloud.stallAfter(pick(random, 0, 1999)); }, {6}, 100},
     {"answer lost", [](Cloud& cloud, Random&) { cloud.loseAnswer({}); }, {0}},
     {"expired", [](Cloud& cloud, Random&) { cloud.expireAddresses(); }, {521}},
     {"not found", [](Cloud& cloud, Random&) { cloud.fail(404, all); }, {531, 404}},
@@ -80,6 +93,12 @@ protected:
     const unsigned startSeed = seed();
     Random random{startSeed};
 
+    void arrange(const Trouble& trouble) {
+        SocketExchange::Timing timing = TransferKit::patient;
+        timing.inactivityMs = trouble.inactivityMs;
+        SocketExchange::setTiming(timing);
+        trouble.arrange(kit.cloud, random);
+    }
     bool isAmong(int code, const Trouble& trouble) {
         return std::find(trouble.codes.begin(), trouble.codes.end(), code) != trouble.codes.end();
     }
@@ -102,7 +121,7 @@ TEST_P(Faults, LeaveADownloadRightOrRefused) {
                              .toStdString());
             writeFile(kit.path("a"), QByteArray(fileSize, 'x'));
             const QString url = kit.cloud.downloadAddress("a.bin", scheme);
-            trouble.arrange(kit.cloud, random);
+            arrange(trouble);
             const Outcome outcome = download({url, kit.path("a"), start, end});
             kit.cloud.clearFaults();
 
@@ -125,7 +144,7 @@ TEST_P(Faults, LeaveAWholeFileRightOrRefused) {
         SCOPED_TRACE(QString("%1, TRANSFER_SEED=%2").arg(trouble.name).arg(startSeed).toStdString());
         QFile::remove(kit.path("a"));
         const QString url = kit.cloud.downloadAddress("a.bin", scheme);
-        trouble.arrange(kit.cloud, random);
+        arrange(trouble);
         if (random() % 2) kit.cloud.answerRangeWithWholeFile();  // then a cut one begins anew
         const Outcome outcome = downloadWhole(url, kit.path("a"));
         kit.cloud.clearFaults();
@@ -145,7 +164,7 @@ TEST_P(Faults, LeaveAnUploadStoredOrRefused) {
         for (const Trouble& trouble : troubles) {
             SCOPED_TRACE(QString("%1, TRANSFER_SEED=%2").arg(trouble.name).arg(startSeed).toStdString());
             const Cloud::Upload task = kit.cloud.newUpload(fileSize, 0, scheme);
-            trouble.arrange(kit.cloud, random);
+            arrange(trouble);
             FileUploader uploader(task.addresses[0], kit.path("a"), 0, fileSize - 1, nullptr);
             const Outcome outcome = upload(uploader);
             kit.cloud.clearFaults();
@@ -164,8 +183,9 @@ TEST_P(Faults, AStopEndsATransferAtAnyMoment) {
     const QByteArray bytes = noise(fileSize);
     kit.cloud.put("a.bin", bytes);
     writeFile(kit.path("up"), bytes);
-    kit.cloud.slow(20 * fileSize);
     for (int round = 0; round < 12; ++round) {
+        kit.cloud.clearFaults();  // a cut that a stop forestalled must not add to the next ones
+        kit.cloud.slow(20 * fileSize);
         const int delayMs = int(pick(random, 0, 60));
         SCOPED_TRACE(QString("after %1 ms, TRANSFER_SEED=%2").arg(delayMs).arg(startSeed).toStdString());
         writeFile(kit.path("a"), {});
@@ -174,7 +194,8 @@ TEST_P(Faults, AStopEndsATransferAtAnyMoment) {
         std::atomic<bool> stop{false};
         DownloadPart part{kit.cloud.downloadAddress("a.bin", scheme), kit.path("a"), 0, fileSize - 1};
         part.stopTest = [&] { return stop.load(); };
-        QTimer::singleShot(delayMs, [&] {
+        const QObject thisRound;
+        QTimer::singleShot(delayMs, &thisRound, [&] {
             if (round % 2)
                 stop = true;
             else
@@ -207,14 +228,14 @@ TEST_P(Faults, OfTheTargetFileAreTold) {
     EXPECT_EQ(-1, downloadWhole(url, kit.path("short"), 5000).code);
     EXPECT_EQ(-1, downloadWhole(url, kit.path("no/such/folder/a")).code);
 
-    kit.cloud.slow(20_MiB);
     for (const bool isReplaced : {false, true}) {
         writeFile(kit.path("a"), {});
-        QTimer::singleShot(50, [&] {
+        DownloadPart part{url, kit.path("a"), 0, 4_MiB - 1};
+        part.stopTest = inTheMiddle([&] {
             QFile::remove(kit.path("a"));
             if (isReplaced) writeFile(kit.path("a"), "another");
         });
-        EXPECT_EQ(-1, download({url, kit.path("a"), 0, 4_MiB - 1}).code);
+        EXPECT_EQ(-1, download(part).code);
     }
 }
 
@@ -232,6 +253,7 @@ TEST_P(Faults, OfTheDiskAreTold) {
             download({kit.cloud.downloadAddress("a.bin", scheme), kit.path("a"), 0, 4_MiB - 1});
         setrlimit(RLIMIT_FSIZE, &old);
         EXPECT_EQ(9513, outcome.code);
+        EXPECT_FALSE(outcome.isOnDisk);
         EXPECT_EQ(1, outcome.count);
     }
     std::signal(SIGXFSZ, before);
@@ -241,6 +263,13 @@ INSTANTIATE_TEST_SUITE_P(Everywhere, Faults,
                          testing::Values(std::tuple(DiskKind::SolidState, Cloud::Http),
                                          std::tuple(DiskKind::SolidState, Cloud::Https),
                                          std::tuple(DiskKind::Rotating, Cloud::Http)));
+
+// The system's clock for files is coarse: a change right after the last one may bear the same time.
+void makeOlder(const QString& path) {
+    QFile file(path);
+    file.open(QIODevice::ReadWrite);
+    file.setFileTime(QDateTime::currentDateTime().addSecs(-10), QFileDevice::FileModificationTime);
+}
 
 TEST(TransferFaults, AFileThatChangesWhileItGoesUpIsNotReportedAsStored) {
     TransferKit kit;
@@ -267,11 +296,11 @@ TEST(TransferFaults, AFileThatChangesWhileItGoesUpIsNotReportedAsStored) {
     };
     for (const Change& change : changes) {
         SCOPED_TRACE(change.name);
-        writeFile(kit.path("a"), noise(8_MiB));
-        const Cloud::Upload task = kit.cloud.newUpload(8_MiB);
-        kit.cloud.slow(40_MiB);
-        FileUploader uploader(task.addresses[0], kit.path("a"), 0, 8_MiB - 1, nullptr);
-        QTimer::singleShot(50, [&] { change.make(kit.path("a")); });
+        writeFile(kit.path("a"), noise(20_MiB));
+        makeOlder(kit.path("a"));
+        const Cloud::Upload task = kit.cloud.newUpload(20_MiB);
+        FileUploader uploader(task.addresses[0], kit.path("a"), 0, 20_MiB - 1,
+                              inTheMiddle([&] { change.make(kit.path("a")); }));
         const Outcome outcome = upload(uploader);
         EXPECT_TRUE(std::count(change.codes.begin(), change.codes.end(), outcome.code)) << outcome.code;
     }
@@ -294,6 +323,17 @@ TEST(TransferFaults, OnlyTheRightCertificateIsTrusted) {
     EXPECT_EQ(13, upload(uploader).code);
     setExtraCaFile({});
     EXPECT_EQ(13, downloadWhole(good, kit.path("b")).code);  // a kept connection doesn't get round it
+}
+
+// Its error is number 0, which mustn't be taken for a success.
+TEST(TransferFaults, ARefusedConnectionIsAFailure) {
+    TransferKit kit;
+    writeFile(kit.path("a"), noise(1000));
+    const QString nobody = "http://127.0.0.1:1/a";
+    EXPECT_EQ(6, download({nobody, kit.path("a"), 0, 999}).code);
+    EXPECT_EQ(6, downloadWhole(nobody, kit.path("b")).code);
+    FileUploader uploader(nobody, kit.path("a"), 0, 999, nullptr);
+    EXPECT_EQ(6, upload(uploader).code);
 }
 
 TEST(TransferFaults, AProxyServesOrItsRefusalIsTold) {
@@ -337,7 +377,7 @@ TEST(TransferFaults, AProxyServesOrItsRefusalIsTold) {
 
 TEST(TransferFaults, AKeptConnectionThatTheServerClosedIsReplacedAtOnce) {
     TransferKit kit;
-    SocketExchange::setTiming({500, 60000, 5000});  // a retry would take longer than the test waits
+    SocketExchange::setTiming({60000, 60000, 60000});  // a retry would take longer than the test waits
     kit.cloud.put("a.bin", noise(3000));
     writeFile(kit.path("a"), noise(3000));
     for (const auto scheme : {Cloud::Http, Cloud::Https})
@@ -365,6 +405,8 @@ TEST(TransferFaults, NothingIsLeftAfterThousandsOfSmallTransfers) {
     const int handles = openHandles(), threads = threadCount();
     for (int i = 0; i < 500; ++i)
         for (const auto scheme : {Cloud::Http, Cloud::Https}) both(scheme);
+    const auto isAllGone = [&] { return openHandles() <= handles && threadCount() <= threads; };
+    for (int i = 0; i < 2000 && !isAllGone(); ++i) QThread::msleep(10);  // the service ends its side, too
     EXPECT_LE(openHandles(), handles);
     EXPECT_LE(threadCount(), threads);
 }

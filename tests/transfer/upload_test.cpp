@@ -45,11 +45,14 @@ TEST(Upload, PostsWithTheHeadersItIsGivenAndAgainAfterACut) {
         {"contentSize", QString::number(local.size())},
         {"uploadtaskID", task.id},
         {"Content-Length", "7"},  // the body's length is the uploader's own affair
+        {"Accept-Encoding", "*"},
         {"Empty", ""}};
     EXPECT_EQ(0, upload(uploader, [&] { uploader.startUpload(FileUploader::POST, headers); }).code);
     ASSERT_TRUE(kit.cloud.finishUpload(task.id, "a.bin"));
     EXPECT_EQ(local, kit.cloud.read("a.bin"));
     EXPECT_FALSE(kit.cloud.seen().last().headers.contains("empty"));
+    EXPECT_EQ("identity",
+              kit.cloud.seen().last().headers["accept-encoding"]);  // so that a refusal can be read
 }
 
 TEST(Upload, LeavesTheCdnAtItsFirstFailure) {

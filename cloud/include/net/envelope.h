@@ -10,4 +10,7 @@ namespace net {
 
 qint64 readEnvelope(const RequestOptions& type, Reply& reply);
 
+// False for a text that is no document, or one that is only made to bring its reader down.
+bool readXml(const QString& text, QDomDocument& document);
+
 }  // namespace net

@@ -40,5 +40,7 @@ qint64 downloadSlice(const TransferTarget&, quint64 begin, quint64 end, QVector<
 // The file's bytes from start to end (exclusive; -1: to its end). answer receives what the service said.
 qint64 upload(const TransferTarget&, const QString& path, qint64 start, qint64 end, bool pds,
               const TransferProgress&, HttpResult& answer);
+// The classic service says in its answer's body whether it keeps what it was sent, whatever the status is.
+qint64 readUploadAnswer(const QString& answer);
 
 }  // namespace net

@@ -1,7 +1,8 @@
 #pragma once
 // The logins that one request layer knows, by login name, and the one place that deals with a refused token.
 //
-// Any thread may call it. No lock is held while the host is told or the account library called.
+// Any thread may call it. No lock is held while the host is told. The account library, which calls nobody, is
+// asked under the locks: what is decided holds for the login that is in place right then.
 #include <QMap>
 #include <QMutex>
 
@@ -12,9 +13,9 @@ public:
     using Record = AccountLogin::AccountData;
 
     bool find(const QString& loginName, Record& record) const;
-    void store(const Record& record);  // a login that has just succeeded, under its login name
-    // A login that the host or the other layer made. One whose token was refused stays out.
-    void adopt(const Record& record);
+    // Keeps a fresh login, whoever made it, under its login name. False when it has ended meanwhile: another
+    // thread was refused with it, or has a newer one.
+    bool store(const Record& record);
     void remove(const QString& loginName);
 
     // A number that grows with every refusal that is dealt with, in either layer. A client notes it before it
@@ -36,6 +37,7 @@ public:
 private:
     Decision decide(const Record& used, quint64 knownRefusals);
 
-    mutable QMutex mutex;          // guards logins; taken before the lock of the refusals
+    // Guards logins; taken before the lock of the refusals, both before the account library's.
+    mutable QMutex mutex;
     QMap<QString, Record> logins;  // needLogin is 1 in those whose token was refused
 };

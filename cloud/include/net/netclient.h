@@ -38,7 +38,8 @@ protected:
     // it. True when only this client's token was old and a newer login is in place.
     bool checkError(qint64 code, bool noticeAtOnce = false);
     bool isCurrentAccount() const;  // facts of another one must not be stored as the current account's
-    void refreshAccount();          // takes the newest token and facts of this client's account
+    // Takes the newest token and facts of this client's account; false when its login has ended.
+    bool refreshAccount();
 
     // Whether the account has what the request wants; send() asks too. For operations with work to do before.
     qint64 checkLogin(const Request& type);

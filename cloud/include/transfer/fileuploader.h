@@ -1,9 +1,9 @@
 #pragma once
 // Sends one byte range of a local file, or a whole file, to an upload address as one PUT or POST.
 //
-// finished() means that the server confirmed the request after every byte of the range had been sent, and
-// that the file hasn't changed meanwhile. With a CDN address the upload begins there and moves to the common
-// one at the first failure of the network.
+// finished() means that the server confirmed the request after every byte of the range had been sent, took
+// nothing back in its answer's body, and that the file hasn't changed meanwhile. With a CDN address the upload
+// begins there and moves to the common one at the first failure of the network.
 //
 // Belongs to its user, who keeps it on one thread with a running event loop and deletes it after the outcome.
 #include <QFile>
@@ -59,7 +59,7 @@ private:
     bool moveToOtherAddress() override;
     QString describe() const override;
 
-    void judge();
+    void judge(const QByteArray& answerBody);
     void reportProgress();
     void report(qint64 bytes);
 
@@ -73,5 +73,5 @@ private:
     std::unique_ptr<FileStamp> stamp;  // of the file as it was opened
     qint64 sent = 0;                   // body bytes that the connection has taken in this attempt
     qint64 reported = 0;
-    qint64 answerLeft = 0;  // bytes of the answer's body that are still to come
+    QByteArray answerText;  // what has come behind the answer's head
 };

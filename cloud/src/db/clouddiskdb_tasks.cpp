@@ -15,7 +15,7 @@ const Table<CloudFileBase>& tasks() {
 int CloudDiskDb::add(CloudFileBasePtr task) {
     const auto lock = hold();
     const int id = downUpTasks().insert(*this, task);
-    if (id != -1 || !TaskTable::canKeep(task)) return id;
+    if (id != -1 || !TaskTable::canKeep(task) || task->getlsid().isEmpty()) return id;
     SqlQuery rows(db());
     rows.run("SELECT id FROM DownUpTasks WHERE lsid=?", task->getlsid());
     return rows.next() ? rows.intValue(0) : -1;
@@ -66,7 +66,11 @@ bool CloudDiskDb::modifyPidByPlsid(QVector<int>& ids, int newPid) {
 }
 
 bool CloudDiskDb::store(const CloudFileBase& task, const QVector<int>& fields) {
-    return tasks().store(*this, task, fields, "lsid");
+    if (tasks().store(*this, task, fields, "lsid")) return true;
+    CLOUD_LOG_BAR(level::critical, "CLOUD", "modify")
+        << " a task's fields weren't stored, lsid = " << task.getlsid()
+        << "| field count = " << fields.size();
+    return false;
 }
 
 bool CloudDiskDb::del(int id) {

@@ -132,11 +132,13 @@ const TaskTable& pdsTasks() {
                               {
                                   {"idxId", "id, type", Index::WithTable},
                                   {"idxFileId", "fileId", Index::WithTable},
-                                  {"idxLocalPath", "localPath, seqNo"},
                                   {"idxCreateTime", "createTime", Index::WithTable},
-                                  {"idxPid", "pid"},
                                   {"idx_account_taskstart", "accountId, taskStartTime DESC"},
                                   {"idx_seqno_sid", "seqNo, sid"},
+                                  // Of indexes that seem equal the latest is searched: a look-up must not
+                                  // go through all tasks of an account or batch.
+                                  {"idxLocalPath", "localPath, seqNo"},
+                                  {"idxPid", "pid, name"},
                               },
                               {
                                   commonTaskColumns() + QStringList{"taskStartTime"},

@@ -134,8 +134,10 @@ bool TaskTable::changeParent(DbBase& db, const QVector<int>& ids, int pid) const
 }
 
 int TaskTable::countWithoutSid(DbBase& db, const QString& seqNo) const {
+    // Two searches of the index, where an OR would read the whole batch.
+    const QString count = "(SELECT COUNT(*) FROM " + columns.name() + " WHERE seqNo=? AND sid";
     SqlQuery rows(db.db());
-    rows.run("SELECT COUNT(*) FROM " + columns.name() + " WHERE seqNo=? AND (sid IS NULL OR sid='')", seqNo);
+    rows.run("SELECT " + count + " IS NULL) + " + count + "='')", seqNo, seqNo);
     return rows.next() ? rows.intValue(0) : -1;
 }
 

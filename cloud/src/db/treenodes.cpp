@@ -5,9 +5,11 @@
 #include "db/clouddb.h"
 
 namespace {
+// Older files have paths with backslashes. In a path from the root a backslash belongs to a file's name.
 struct SlashedPath : Plain<QString> {
     static QString read(const SqlQuery& row, int column) {
-        return row.stringValue(column).replace('\\', '/');
+        QString path = row.stringValue(column);
+        return path.startsWith('/') ? path : path.replace('\\', '/');
     }
 };
 }  // namespace

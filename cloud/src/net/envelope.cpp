@@ -1,9 +1,26 @@
 #include "net/envelope.h"
 
 #include <QJsonDocument>
+#include <QXmlStreamReader>
 
 namespace net {
 namespace {
+
+// Qt reads and drops a document's tree recursively: one nested deeply enough exhausts the stack.
+constexpr int HarmlessTags = 10000;  // too few for that, however they are nested
+constexpr int MaxDepth = 100;        // answers have about ten
+
+bool isTooDeep(const QString& text) {
+    if (text.count('<') <= HarmlessTags) return false;
+    QXmlStreamReader reader(text);
+    reader.setNamespaceProcessing(false);
+    for (int depth = 0; !reader.atEnd();) {
+        reader.readNext();
+        depth += int(reader.isStartElement()) - int(reader.isEndElement());
+        if (depth > MaxDepth) return true;
+    }
+    return reader.hasError();
+}
 
 void parseJson(Reply& reply) {
     reply.json = QJsonDocument::fromJson(reply.text.toUtf8()).object();
@@ -34,21 +51,31 @@ qint64 readSigned(const RequestOptions& type, Reply& reply) {
     return reply.codeText == "200" ? qint64(Success) : resultOfNumber(reply.codeText);
 }
 
-QDomElement resultElement(const RequestOptions& type, const QDomDocument& answer) {
+QString xmlResultCode(const RequestOptions& type, const QDomDocument& answer) {
     const QDomElement root = answer.documentElement();
-    if (root.tagName() == "result") return root;
-    return type.envelopeKind == Request::Envelope::ClassicXmlAnywhere
-               ? answer.elementsByTagName("result").at(0).toElement()
-               : QDomElement();
+    if (type.envelopeKind == Request::Envelope::ClassicXml)
+        return root.tagName() == "result" ? root.attribute("resultCode") : QString();
+    // One refusal among several results refuses the request.
+    QString code;
+    const QDomNodeList results = answer.elementsByTagName("result");
+    for (int i = 0; i < results.size(); ++i) {
+        if (!code.isEmpty() && resultOfNumber(code) != Success) break;
+        code = results.at(i).toElement().attribute("resultCode", code);
+    }
+    return code;
 }
 
 qint64 readClassicXml(const RequestOptions& type, Reply& reply) {
-    if (!reply.xml.setContent(reply.text)) return type.unusableResult;
-    reply.codeText = resultElement(type, reply.xml).attribute("resultCode");
+    if (!readXml(reply.text, reply.xml)) return type.unusableResult;
+    reply.codeText = xmlResultCode(type, reply.xml);
     return resultOfNumber(reply.codeText, type.unusableResult);
 }
 
 }  // namespace
+
+bool readXml(const QString& text, QDomDocument& document) {
+    return !isTooDeep(text) && document.setContent(text);
+}
 
 qint64 readEnvelope(const RequestOptions& type, Reply& reply) {
     if (reply.text.isEmpty()) return type.emptyResult;

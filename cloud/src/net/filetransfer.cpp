@@ -5,6 +5,7 @@
 
 #include "base/log.h"
 #include "base/text/redact.h"
+#include "net/envelope.h"
 #include "net/resultcodes.h"
 #include "platform/filetruth.h"
 
@@ -136,6 +137,12 @@ qint64 upload(const TransferTarget& target, const QString& path, qint64 start, q
     if (code == Success && answer.status / 100 != 2) code = Failed;
     if (code != Success && code != LocalFileUnreadable) logFailure("upload", target, http, code);
     return code;
+}
+
+qint64 readUploadAnswer(const QString& answer) {
+    QDomDocument document;
+    if (!readXml(answer, document) || document.documentElement().tagName() != "result") return Failed;
+    return resultOfNumber(document.documentElement().lastChildElement("resultCode").text());
 }
 
 }  // namespace net

@@ -10,19 +10,15 @@ namespace {
 constexpr int LoginExpiredReason = -11;
 
 struct Refusal {
-    QString token;
     quint64 number = 0;
+    bool stands = false;  // until a service gives the same token again
 };
-// One for both layers: they use the same tokens, and the host hears of each once.
+// One for both layers: they use the same tokens, and the host hears of each once. None is forgotten, for a
+// request may answer long after the next login has been refused, too.
 struct Refusals {
     QMutex mutex;
-    QMap<QString, Refusal> latest;  // by account
+    QMap<QPair<QString, QString>, Refusal> latest;  // by account and token
     quint64 count = 0;
-
-    bool include(const LoginCache::Record& record) {
-        QMutexLocker lock(&mutex);
-        return latest.value(record.userName).token == record.token;
-    }
 };
 // Never destroyed: requests may end after the library's statics.
 Refusals& allRefusals() {
@@ -39,18 +35,17 @@ bool LoginCache::find(const QString& loginName, Record& record) const {
     return true;
 }
 
-void LoginCache::store(const Record& record) {
+bool LoginCache::store(const Record& record) {
     QMutexLocker lock(&mutex);
-    logins[record.loginName] = record;
     Refusals& refusals = allRefusals();
     QMutexLocker refusalsLock(&refusals.mutex);
-    // A service may give the same token again.
-    if (refusals.latest.value(record.userName).token == record.token) refusals.latest.remove(record.userName);
-}
-
-void LoginCache::adopt(const Record& record) {
-    QMutexLocker lock(&mutex);
-    if (!allRefusals().include(record)) logins[record.loginName] = record;
+    Record inPlace;
+    AccountManager::instance()->getAccountInfo(record.userName, inPlace);
+    if (inPlace.token != record.token) return false;
+    const auto earlier = refusals.latest.find({record.userName, record.token});
+    if (earlier != refusals.latest.end()) earlier->stands = false;
+    logins[record.loginName] = record;
+    return true;
 }
 
 void LoginCache::remove(const QString& loginName) {
@@ -64,23 +59,20 @@ quint64 LoginCache::refusals() {
 }
 
 LoginCache::Decision LoginCache::decide(const Record& used, quint64 knownRefusals) {
-    // Before the refusal gets its number: whoever takes the token from the account library later on has seen
-    // that number, or finds no token.
-    AccountManager::instance()->endLogin(used.userName, used.token);
-    Record newer;
-    if (AccountManager::instance()->getAccountInfo(used.userName, newer)) return Decision::OutdatedToken;
-
     QMutexLocker lock(&mutex);
-    const auto login = logins.constFind(used.loginName);
-    const bool isLoggedIn = login != logins.constEnd() && login->needLogin.loadAcquire() == 0;
-    if (isLoggedIn && login->token != used.token) return Decision::OutdatedToken;
-
     Refusals& refusals = allRefusals();
     QMutexLocker refusalsLock(&refusals.mutex);
-    Refusal& last = refusals.latest[used.userName];
-    const bool isRepeated = last.number > 0 && last.token == used.token;
-    if (isRepeated && last.number > knownRefusals) return Decision::SameRefusal;
-    last = {used.token, ++refusals.count};
+    Refusal& latest = refusals.latest[{used.userName, used.token}];
+    const bool isNews = latest.number <= knownRefusals;
+    // Before the refusal gets its number: whoever takes the token from the account library later on has seen
+    // that number, or finds no token.
+    if (isNews) AccountManager::instance()->endLogin(used.userName, used.token);
+    Record newer;
+    if (AccountManager::instance()->getAccountInfo(used.userName, newer)) return Decision::OutdatedToken;
+    if (!isNews) return Decision::SameRefusal;
+
+    const bool isRepeated = latest.stands;
+    latest = {++refusals.count, true};
     Record& marked = logins[used.loginName];
     marked = used;
     marked.needLogin = 1;

@@ -39,14 +39,14 @@ NetClient::NetClient(RequestLayer layer, LoginCache& logins, const QString& acco
     refreshAccount();
 }
 
-void NetClient::refreshAccount() {
+bool NetClient::refreshAccount() {
     AccountLogin::AccountData newest;
     const QString& account = m_accountData.userName.isEmpty() ? m_ownAccount : m_accountData.userName;
-    if (!m_logins) return;
+    if (!m_logins) return false;
     const quint64 refusalsBefore = LoginCache::refusals();  // another thread may hear of one right now
     if (!AccountManager::instance()->getAccountInfo(account, newest)) {
         m_accountData.needLogin = 1;  // it has ended, whoever ended it
-        return;
+        return false;
     }
     m_knownRefusals = refusalsBefore;
     newest.loginName = m_accountData.loginName;
@@ -57,7 +57,8 @@ void NetClient::refreshAccount() {
         newest.needLogin = m_accountData.needLogin.loadAcquire();
     m_accountData = newest;
     // The cache has to know it, or its first rejection would count as a second one of the old login.
-    if (isNewLogin && newest.needLogin.loadAcquire() == 0) m_logins->adopt(newest);
+    if (isNewLogin && newest.needLogin.loadAcquire() == 0) m_logins->store(newest);
+    return true;
 }
 
 bool NetClient::isCurrentAccount() const {
@@ -79,7 +80,7 @@ qint64 NetClient::login() {
     m_accountData.loginName = loginName;
     m_accountData.loginTime = QDateTime::currentDateTime();
     m_accountData.needLogin = 0;
-    m_logins->store(m_accountData);
+    if (!m_logins->store(m_accountData)) m_knownRefusals = 0;  // a refusal of it is no news
     updateSyncDiskAccountData(m_accountData);
     return net::Success;
 }
@@ -89,8 +90,7 @@ void NetClient::updateSyncDiskAccountData(AccountLogin::AccountData& record) {
 }
 
 bool NetClient::haveToken() {
-    refreshAccount();
-    if (!m_accountData.token.isEmpty()) return true;
+    if (refreshAccount()) return true;
     CLOUD_LOG(level::critical) << " Missing cloud login token information, userPhone = "
                                << AccountDesensitization(m_accountData.userName);
     return false;
@@ -99,8 +99,8 @@ bool NetClient::haveToken() {
 bool NetClient::checkError(qint64 code, bool noticeAtOnce) {
     if (!m_logins || !net::isInvalidLoginCode(code)) return false;
     const LoginCache::Decision decision = m_logins->reject(m_accountData, m_knownRefusals);
-    m_knownRefusals = LoginCache::refusals();
     if (decision == LoginCache::Decision::OutdatedToken) return true;
+    m_knownRefusals = LoginCache::refusals();
     m_accountData.needLogin = 1;
     if (decision == LoginCache::Decision::MarkedInvalid && noticeAtOnce)
         LoginCache::notifyExpired(m_accountData);
@@ -161,14 +161,17 @@ struct NetClient::Exchange {
 
 qint64 NetClient::checkLogin(const Request& type) {
     const int rule = int(type.loginRule);
-    if (rule == int(Request::Login::Anyone)) return net::Success;
-    refreshAccount();
-    if ((rule & int(Request::Login::LoggedIn)) && m_accountData.needLogin.loadAcquire() != 0) {
-        CLOUD_LOG(level::critical) << " Please call login successful after calling. | request = "
-                                   << type.name;
-        return net::Failed;
+    if (rule == int(Request::Login::Anyone)) {
+        if (m_accountData.token.isEmpty()) refreshAccount();  // somebody may have logged in since
+        return net::Success;
     }
-    return !(rule & int(Request::Login::HasToken)) || haveToken() ? net::Success : net::NoToken;
+    const bool wantsToken = rule & int(Request::Login::HasToken);
+    if (wantsToken && !haveToken()) return net::NoToken;
+    if (!wantsToken) refreshAccount();
+    if (!(rule & int(Request::Login::LoggedIn)) || m_accountData.needLogin.loadAcquire() == 0)
+        return net::Success;
+    CLOUD_LOG(level::critical) << " Please call login successful after calling. | request = " << type.name;
+    return net::Failed;
 }
 
 qint64 NetClient::send(const Request& type, const Call& call) {
@@ -200,8 +203,7 @@ qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
         const bool hasOldToken = attempt(exchange, reply);
         if (hasOldToken && !hadOldToken) {  // nothing was done, and there is a newer one
             hadOldToken = true;
-            refreshAccount();
-            continue;
+            if (refreshAccount()) continue;  // unless that one has ended, too
         }
         if (number >= type.attemptCount || !isWorthAnotherTry(type, reply)) break;
         pause(type.pauseMs);

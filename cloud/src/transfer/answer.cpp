@@ -1,7 +1,5 @@
 #include "answer.h"
 
-#include <optional>
-
 namespace {
 // Digits only: no sign, no blank, nothing that doesn't fit.
 std::optional<qint64> number(const QByteArray& text) {
@@ -35,6 +33,20 @@ bool isPlain(const QByteArray& coding) {
     return coding.isEmpty() || coding.toLower() == "identity";
 }
 
+std::optional<QByteArray> joinChunks(const QByteArray& text) {
+    QByteArray joined;
+    for (int start = 0;;) {
+        const int lineEnd = text.indexOf("\r\n", start);
+        if (lineEnd < 0) return {};
+        const int size = text.mid(start, lineEnd - start).split(';').first().trimmed().toInt(nullptr, 16);
+        if (size <= 0) return joined;
+        start = lineEnd + 2;
+        if (text.size() - start - 2 < size) return {};
+        joined += text.mid(start, size);
+        start += size + 2;
+    }
+}
+
 RangeMatch refused(const char* problem) {
     return {-1, -1, problem};
 }
@@ -51,7 +63,7 @@ bool AnswerHead::parse(const QByteArray& text) {
     const QList<QByteArray> lines = text.split('\n');
     const QList<QByteArray> words = lines.first().simplified().split(' ');
     const auto status = number(words.value(1));
-    if (!words.first().startsWith("HTTP/") || words.size() < 2 || !status) return false;
+    if (!words.first().startsWith("HTTP/") || !status || *status < 100 || *status > 999) return false;
     version = words.first().mid(5);
     for (int i = 1; i < lines.size(); ++i) {
         const QByteArray line = lines[i].trimmed();
@@ -77,6 +89,14 @@ qint64 AnswerHead::bodySize() const {
 bool AnswerHead::keepsConnection() const {
     const QByteArray wish = field("connection").toLower();
     return version == "1.1" ? !wish.contains("close") : wish.contains("keep-alive");
+}
+
+std::optional<QByteArray> AnswerHead::body(const QByteArray& received, bool hasEnded) const {
+    if (!isPlain(field("transfer-encoding"))) return joinChunks(received);
+    // Who tells no length and keeps the connection has nothing more to say.
+    const qint64 size = !has("content-length") && keepsConnection() ? 0 : bodySize();
+    if (size >= 0 ? received.size() < size : !hasEnded) return {};
+    return size >= 0 ? received.left(int(size)) : received;
 }
 
 RangeMatch matchRange(const AnswerHead& head, const ByteRange& wanted) {

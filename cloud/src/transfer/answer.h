@@ -3,6 +3,7 @@
 #include <QByteArray>
 #include <QMap>
 #include <QString>
+#include <optional>
 
 class AnswerHead {
 public:
@@ -17,6 +18,8 @@ public:
 
     qint64 bodySize() const;  // -1 when the answer doesn't tell it, or sends the body in another form
     bool keepsConnection() const;
+    // The body in what was received behind the head, as a whole; nothing while more of it has to come.
+    std::optional<QByteArray> body(const QByteArray& received, bool hasEnded) const;
 
 private:
     int code = -1;

@@ -8,7 +8,7 @@
 
 namespace {
 constexpr qint64 clearTextSize = 64 * 1024;  // stays in the processor's cache
-constexpr qint64 recordRest = 17 * 1024;  // what TLS may have received of a record that isn't complete
+constexpr qint64 recordRest = 17 * 1024;     // what TLS may have received of a record that isn't complete
 
 QAbstractSocket::SocketError socketError(int systemError) {
     switch (systemError) {
@@ -120,7 +120,9 @@ qint64 Connection::read(char* data, qint64 size) {
         const int count = SSL_read(ssl.get(), data + done, int(std::min<qint64>(size - done, 1 << 30)));
         if (count <= 0) {
             // What has come is good; the next call will find the connection ended.
-            return done > 0 ? done : failByTls(count);
+            const qint64 result = done > 0 ? done : failByTls(count);
+            if (result != Ended) flush();  // the server may have begun another handshake
+            return result;
         }
         done += count;
     }
@@ -172,8 +174,8 @@ qint64 Connection::encryptFile(int file, qint64 offset, qint64 size) {
     if (readFileAt(file, clearText.get(), wanted, offset) != wanted) return FileFailed;
     ERR_clear_error();
     const int count = SSL_write(ssl.get(), clearText.get(), int(wanted));
-    if (count <= 0) return failByTls(count);
-    return flush() == Ended ? qint64(Ended) : count;
+    if (count <= 0 && failByTls(count) == Ended) return Ended;
+    return flush() == Ended ? qint64(Ended) : std::max(count, 0);
 }
 
 qint64 Connection::unsentBytes() const {

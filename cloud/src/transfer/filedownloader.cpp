@@ -1,6 +1,8 @@
 // The exchange: what is asked for, and whether the answer is just that.
 #include "transfer/filedownloader.h"
 
+#include <QThread>
+
 #include "answer.h"
 #include "base/files/disks.h"
 #include "base/log.h"
@@ -154,9 +156,14 @@ void FileDownloader::onHeader() {
     if (received == partSize) closeSocket(End::Complete);
 }
 
-// A server without ranges sends the file from its first byte again.
+// A server without ranges sends the file from its first byte again. What is still on its way to the disk
+// would land behind a hole then, and the file's length would tell a later attempt to go on behind it.
 bool FileDownloader::startOver() {
+    while (queuedWrites > 0 && !shouldStop()) QThread::msleep(1);
+    if (queuedWrites > 0) return false;
+    noteActivity();
     received = 0;
+    written = 0;
     return file->cutTo(0);
 }
 
@@ -166,8 +173,7 @@ void FileDownloader::receive() {
         const qint64 count = isDirect && connection().canReadToFile() ? readToFile() : readToBuffer();
         if (count == 0) return connection().setWakeSize(int(qMin(worthWakingFor, partSize - received)));
         if (count == Connection::Ended) return closeAfterReading();
-        if (count == Connection::FileFailed || diskFailed)
-            return closeSocket(End::Given, TransferResult::DiskWriteFailed);
+        if (diskFailed) return closeSocket(End::Given, TransferResult::DiskWriteFailed);
         noteActivity();
         taken += count;
         if (received == partSize) return closeSocket(End::Complete);

@@ -53,6 +53,7 @@ qint64 FileDownloader::readToFile() {
     isDirect = way->isOpen();
     if (!isDirect) return readToBuffer();
     const qint64 count = connection().readToFile(*way, file->handle(), begin + received, partSize - received);
+    if (count == Connection::FileFailed) diskFailed = true;
     if (count <= 0) return count;
     received += count;
     written = received;

@@ -2,17 +2,20 @@
 
 #include <QDateTime>
 #include <QRandomGenerator>
+#include <limits>
 
 #include "account/accountmanager.h"
 #include "answer.h"
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
 #include "connection.h"
+#include "net/filetransfer.h"
+#include "net/resultcodes.h"
 #include "platform/filetruth.h"
 
 namespace {
 constexpr qint64 mostAtOnce = 8 * 1024 * 1024;  // then others on this thread have their turn
-constexpr qint64 longestAnswer = 64 * 1024;     // a longer one isn't worth keeping the connection for
+constexpr int longestAnswer = 64 * 1024;        // of which the beginning says enough
 
 // The CDN tells uploads apart by this mark.
 QString withUploadSid(const QString& cdnUrl) {
@@ -20,6 +23,17 @@ QString withUploadSid(const QString& cdnUrl) {
     return cdnUrl + "&yun-sid=" + Singleton<AccountManager>::instance()->getUserDomainId() + '-' +
            QString::number(QDateTime::currentMSecsSinceEpoch()) + '-' +
            QString::number(QRandomGenerator::global()->bounded(1000));
+}
+
+// Most confirm with an empty body or one of their own. One with markup is the classic service's result, or
+// some proxy's page.
+int refusalIn(const QByteArray& answerBody) {
+    const QString text = QString::fromUtf8(answerBody).trimmed();
+    if (!text.startsWith('<')) return TransferResult::Success;
+    const qint64 result = net::readUploadAnswer(text);
+    if (result == net::Success) return TransferResult::Success;
+    return result > net::Failed && result <= std::numeric_limits<int>::max() ? int(result)
+                                                                             : TransferResult::Failed;
 }
 
 const std::vector<int> networkErrors{
@@ -97,7 +111,7 @@ int FileUploader::openLocalFile() {
         return IsFileInUse(filePath) ? TransferResult::FileInUse : TransferResult::Failed;
     }
     const FileStamp now = fileStamp(filePath);
-    const bool isSameAsBefore = !stamp || *stamp == now;
+    const bool isSameAsBefore = isInPlace(file) && (!stamp || *stamp == now);
     if (!isSameAsBefore || (!part.isRange && now.size != part.size)) return TransferResult::LocalFileChanged;
     stamp = std::make_unique<FileStamp>(now);
     return TransferResult::Success;
@@ -106,7 +120,8 @@ int FileUploader::openLocalFile() {
 QByteArray FileUploader::makeRequest() {
     Headers others = headers;
     for (auto it = others.begin(); it != others.end();) {
-        const QString name = it.key().toLower();  // the body's frame is settled here
+        const QString name = it.key().toLower();          // the body's frame is settled here
+        if (name == "accept-encoding") *it = "identity";  // what the answer says is read
         it = name == "content-length" || name == "transfer-encoding" ? others.erase(it) : ++it;
     }
     return setHeaderSocket(method == PUT ? "PUT" : "POST",
@@ -140,26 +155,32 @@ void FileUploader::send() {
 }
 
 void FileUploader::onHeader() {
-    answerLeft = answer().bodySize();
-    receive();
+    answerText.clear();
+    const int status = answer().status();
+    if (status != 200 && status != 206) closeSocket(End::Status, status);
 }
 
-// Reads the answer's body away, so that the connection can serve the next part.
+// The body may take back what the status says; and once it has been read, the connection can serve the next
+// part.
 void FileUploader::receive() {
     char bytes[4096];
-    while (answerLeft > 0 && answerLeft <= longestAnswer) {
-        const qint64 count = connection().read(bytes, qMin<qint64>(answerLeft, sizeof bytes));
+    std::optional<QByteArray> body = answer().body(answerText, false);
+    while (!body && answerText.size() < longestAnswer) {
+        const qint64 count = connection().read(bytes, sizeof bytes);
         if (count == 0) return;
-        if (count == Connection::Ended) break;  // the status is what counts
-        answerLeft -= count;
+        if (count > 0) answerText.append(bytes, int(count));
+        body = answer().body(answerText, count == Connection::Ended);
+        if (!body && count == Connection::Ended) return closeAfterReading();
     }
-    if (answerLeft == 0) keepConnection();
-    judge();
+    if (body && answerText.size() == answer().bodySize()) keepConnection();
+    judge(body.value_or(answerText));
 }
 
-void FileUploader::judge() {
-    const int status = answer().status();
-    if (status != 200 && status != 206) return closeSocket(End::Status, status);
+void FileUploader::judge(const QByteArray& answerBody) {
+    if (const int refusal = refusalIn(answerBody)) {
+        CLOUD_LOG(level::critical) << describe() << ", the server refused the bytes, result = " << refusal;
+        return closeSocket(End::Given, refusal);
+    }
     if (sent < part.size) {
         CLOUD_LOG(level::critical) << describe() << ", the server confirmed what it hasn't got yet";
         return closeSocket(End::Given, TransferResult::Failed);
@@ -173,9 +194,9 @@ void FileUploader::judge() {
 }
 
 int FileUploader::onAttemptEnded(End end) {
-    const bool hasFailed = end == End::Status || end == End::Socket;
-    if (hasFailed) sent = 0;
-    if (hasFailed && part.isRange) report(0);
+    if (end == End::Complete || shouldStop()) return TransferResult::Success;
+    sent = 0;
+    if (part.isRange) report(0);
     return TransferResult::Success;
 }
 

@@ -183,7 +183,10 @@ bool SocketExchange::readHead() {
     auto found = std::make_unique<AnswerHead>();
     do {
         const int end = headText.indexOf("\r\n\r\n");
-        if (end < 0 && headText.size() <= AnswerHead::MaxSize) return false;
+        if (end < 0 && headText.size() <= AnswerHead::MaxSize) {
+            continueSoon();
+            return false;
+        }
         if (end < 0 || !found->parse(headText.left(end + 2))) {
             CLOUD_LOG(level::critical) << describe() << ", the answer isn't one of HTTP";
             closeSocket(End::Given, TransferResult::Failed);

@@ -87,9 +87,26 @@ public:
     qint64 slicedownload(const QString& url, quint64 begin, quint64 end, QVector<DownloadBufferInfo>& buffers,
                          const net::SliceWriter&, const net::TransferProgress&);
 
+    // ---- before an upload ----
+    // Fills response.sliceQueue, which has to be there, with the parts of the file's first fileSize bytes and
+    // the hash that each continues, and the upper-case content hash; SHA-256 unless algorithm is Sha1. 0,
+    // net::StopRequested, or net::Failed for a file that can't be read, is shorter or changes; then there are
+    // no parts and no new hash. Progress in percent, from 0; an empty file has no part and no more progress.
+    static qint64 makeUploadSlice(const QString& filePath, qint64 fileSize,
+                                  CloudNetUploadPDSResponse& response,
+                                  QCryptographicHash::Algorithm algorithm, const std::function<bool()>& stop,
+                                  const std::function<void(int)>& progress, QString* md5 = nullptr);
+    // Leave to do so (net/pds/uploadhashpermits.h): 0, or net::StopRequested. With bypassed given, a small
+    // file that would have to wait sets it and goes on; it has nothing to give back.
+    static qint64 acquireUploadHashPermit(const QString& filePath, const std::function<bool()>& stop,
+                                          bool* bypassed);
+    static void releaseUploadHashPermit(const QString& filePath);  // nothing to give back: no effect
+
     // ---- headers ----
     void fillHttpHeadPDS(Headers&, RequestType, bool withAuthorization);
     void fillDownloadHttpHeadEx(Headers&, quint64 start, RequestType, bool withAuthorization);
+    // Signed with the client's key, which isn't in there itself; without a login.
+    static void fillConfigCenterNetHttpHead(Headers&);
 
     static QString makeCGUID128();
     static void getFileModifyTime(QString path, QDateTime& time);

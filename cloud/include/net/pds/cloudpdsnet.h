@@ -55,6 +55,7 @@ private:
                           struct CreatedUpload&) const;
     qint64 askForPartUrls(CloudNetUploadPDSResponse&, QString& uploadUrl, const QString& localPath,
                           qint64 size, const QVector<int>* parts, int businessType, const Params&);
+    net::Endpoint groupRoute() const;
     void addUserRegion(QJsonObject& body) const;
     Call inBatch(Call call) const;
     qint64 startTask(const Request&, Call, QString& taskId);

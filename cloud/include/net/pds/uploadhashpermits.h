@@ -1,20 +1,13 @@
 #pragma once
 // Leave to hash a file before its upload: as many at once as the setting UploadHashParallel says (1 to 3),
 // and one on each volume, since two readers on one disk only slow each other down.
+// CloudNetPDSBase::acquireUploadHashPermit gives it.
 //
 // A small file needn't wait behind large ones: when no permit is free it goes on without. Any thread may ask;
 // a waiter holds nothing and hears a stop within 200 ms. A permit belongs to the volume that it was given
 // for, even when that is unplugged meanwhile.
 #include <QString>
 #include <functional>
-
-namespace pds {
-
-// 0, or net::StopRequested. With bypassed given, a small file that would have to wait sets it and goes on.
-qint64 acquireUploadHashPermit(const QString& filePath, const std::function<bool()>& stop, bool* bypassed);
-void releaseUploadHashPermit(const QString& filePath);  // nothing to give back: no effect
-
-}  // namespace pds
 
 // Holds at most one permit, for one thread, and gives it back once.
 class UploadHashPermitGuard {

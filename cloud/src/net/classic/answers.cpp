@@ -205,19 +205,16 @@ QVector<CloudNetUploadInfo> readUploadTasks(const QDomElement& root) {
 }
 
 void readDownloadUrl(const QString& answer, QString& url, QString& cdnUrl) {
+    constexpr auto WholeText = QXmlStreamReader::IncludeChildElements;
     QXmlStreamReader reader(answer);
-    QString key;
     while (!reader.atEnd()) {
-        reader.readNext();
-        if (!reader.isStartElement()) continue;
+        if (reader.readNext() != QXmlStreamReader::StartElement) continue;
         const auto name = reader.name();
         if (name == QLatin1String("String") || name == QLatin1String("downloadURL")) {
-            url = reader.readElementText(QXmlStreamReader::IncludeChildElements);
-        } else if (name == QLatin1String("key")) {
-            key = reader.readElementText(QXmlStreamReader::IncludeChildElements);
-        } else if (key == QLatin1String("cdnDownloadUrl")) {
-            cdnUrl = reader.readElementText(QXmlStreamReader::IncludeChildElements);
-            key.clear();
+            url = reader.readElementText(WholeText);
+        } else if (name == QLatin1String("key") && reader.readElementText(WholeText) == "cdnDownloadUrl" &&
+                   reader.readNextStartElement()) {
+            cdnUrl = reader.readElementText(WholeText);  // the value's element may have any name
         }
     }
 }

@@ -3,6 +3,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/files/filehash.h"
 #include "base/log.h"
+#include "base/text/convert.h"
 #include "net/classic/answers.h"
 #include "net/classic/xmlbody.h"
 #include "platform/filetruth.h"
@@ -75,8 +76,13 @@ CloudNet::CloudNet(const QString& account) : CloudNetBase(account) {}
 
 // ---- the account ----
 
+QString CloudNet::ownerName() {
+    if (m_accountData.userName.isEmpty()) refreshAccount();
+    return m_accountData.userName;
+}
+
 qint64 CloudNet::getDiskInfo(CloudDiskInfo& info) {
-    const Call call = Call(XmlBody("getDiskInfo").text("MSISDN", m_accountData.userName).bytes());
+    const Call call = Call(XmlBody("getDiskInfo").text("MSISDN", ownerName()).bytes());
     Reply reply;
     const qint64 code = send(DiskInfo, call, reply);
     if (code != net::Success) return code;
@@ -88,7 +94,7 @@ qint64 CloudNet::getDiskInfo(CloudDiskInfo& info) {
 
 bool CloudNet::isServiceOpen(qint64& userState) {
     Reply reply;
-    const Call call = Call(XmlBody("getUserInfoByMsisdn").text("MSISDN", m_accountData.userName).bytes());
+    const Call call = Call(XmlBody("getUserInfoByMsisdn").text("MSISDN", ownerName()).bytes());
     if (send(UserState, call, reply) != net::Success) return false;
     return readNumber(reply, "userState", userState) && userState == 1;
 }
@@ -101,7 +107,7 @@ qint64 CloudNet::getDisk(const CloudContentReqBase& request, FileList& nodes, in
         return net::Failed;
     }
     XmlBody body("getDisk");
-    body.text("MSISDN", m_accountData.userName)
+    body.text("MSISDN", ownerName())
         .text("catalogID", request.catalogID)
         .text("entryShareCatalogID")
         .text("filterType", request.filterType)
@@ -137,7 +143,7 @@ qint64 CloudNet::getContentInfo(const QString& contentId, QSharedPointer<CloudFi
     XmlBody body("getContentInfo", XmlBody::WithoutDeclaration);
     body.text("contentID", contentId)
         .text("entryShareCatalogID")
-        .text("ownerMSISDN", m_accountData.userName)
+        .text("ownerMSISDN", ownerName())
         .text("path");
     return send(ContentInfo, Call(body.bytes()).reading([&](const Reply& reply) {
         QSharedPointer<CloudFile> found;
@@ -159,7 +165,7 @@ qint64 CloudNet::createFolder(const Request& type, const opCloudContentReq& requ
     body.open("createCatalogExtReq")
         .text("parentCatalogID", request.parentCatalogId)
         .name("newCatalogName", request.name)
-        .text("ownerMSISDN", m_accountData.userName)
+        .text("ownerMSISDN", ownerName())
         .text("catalogType", request.srcCatalogType)
         .text("manualRename", request.manualRename);
     return send(type, Call(body.bytes()).reading([&](const Reply& reply) {
@@ -181,7 +187,7 @@ qint64 CloudNet::createDir(const QString& name, const QString& parentId,
 
 qint64 CloudNet::renameDir(const QString& catalogId, const QString& newName) {
     XmlBody body("updateCatalogInfo");
-    body.text("MSISDN", m_accountData.userName)
+    body.text("MSISDN", ownerName())
         .text("catalogID", catalogId)
         .name("catalogName", newName)
         .text("catalogType", 0);
@@ -196,7 +202,7 @@ qint64 CloudNet::deleteContent(const QStringList& catalogIds, const QStringList&
     if (catalogIds.isEmpty() && contentIds.isEmpty()) return net::Failed;
     XmlBody body("mgtVirDirInfo");
     body.open("mgtVirDirInfoReq")
-        .text("account", m_accountData.userName)
+        .text("account", ownerName())
         .text("virCatalogID", PersonalRootId)
         .list("catalogIDList", "catalogID", catalogIds)
         .list("contentIDList", "contentID", contentIds)
@@ -206,7 +212,7 @@ qint64 CloudNet::deleteContent(const QStringList& catalogIds, const QStringList&
 
 qint64 CloudNet::renameContent(const QString& contentId, const QString& newName) {
     XmlBody body("updateContentInfo");
-    body.text("MSISDN", m_accountData.userName).text("contentID", contentId).name("contentName", newName);
+    body.text("MSISDN", ownerName()).text("contentID", contentId).name("contentName", newName);
     return send(RenameContent, Call(body.bytes()));
 }
 
@@ -216,7 +222,7 @@ qint64 CloudNet::move(const QStringList& catalogIds, const QStringList& contentI
     if (refused != net::Success) return refused;
     if (catalogIds.isEmpty() && contentIds.isEmpty()) return net::Failed;
     XmlBody body("moveContentCatalog");
-    body.text("MSISDN", m_accountData.userName)
+    body.text("MSISDN", ownerName())
         .list("contentInfoList", "ID", contentIds)
         .list("catalogInfoList", "ID", catalogIds)
         .text("newCatalogID", targetCatalogId);
@@ -241,7 +247,7 @@ qint64 CloudNet::makeUploadBody(const CloudNetUploadRequestParam& param, CloudNe
     if (response.fileDigest.isEmpty() || fileStamp(param.localPath) != stamp) return net::LocalFileUnreadable;
 
     body = XmlBody("pcUploadFileRequest")
-               .text("ownerMSISDN", m_accountData.userName)
+               .text("ownerMSISDN", ownerName())
                .text("fileCount", 1)
                .text("totalSize", size)
                .open("uploadContentList", R"(length="1")")
@@ -258,7 +264,7 @@ qint64 CloudNet::makeUploadBody(const CloudNetUploadRequestParam& param, CloudNe
                .open("extInfo", R"(length="1")")
                .open("entry")
                .text("key", "modifyTime")
-               .text("vaule", response.fileModifyTime.toString("yyyyMMddHHmmss"))
+               .text("vaule", DateTimeToCompactString(response.fileModifyTime))
                .close()
                .close()
                .close()
@@ -297,7 +303,7 @@ qint64 CloudNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& param, Q
     XmlBody body("downloadRequestV2");
     body.open("downloadRequestReqV2")
         .empty("appName")
-        .text("msisdn", m_accountData.userName)
+        .text("msisdn", ownerName())
         .text("contentID", underCurrentId ? param.currentSid : param.contentID)
         .empty("ownerMsisdn")
         .empty("entryShareCatalogID")
@@ -323,7 +329,7 @@ qint64 CloudNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& param, Q
 qint64 CloudNet::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>& file,
                                        QSharedPointer<CloudNetUploadInfo>& info) {
     XmlBody body("syncUploadTaskInfo");
-    body.text("account", m_accountData.userName)
+    body.text("account", ownerName())
         .open("taskList", R"(length = "1")")
         .open("liteTaskInfo")
         .text("taskID", file->gettaskId())
@@ -346,7 +352,7 @@ qint64 CloudNet::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>& file,
 
 qint64 CloudNet::qryUploadTaskInfo(QVector<CloudNetUploadInfo>& tasks) {
     Reply reply;
-    const Call call = Call(XmlBody("qryUploadTaskInfo").text("msisdn", m_accountData.userName).bytes());
+    const Call call = Call(XmlBody("qryUploadTaskInfo").text("msisdn", ownerName()).bytes());
     const qint64 code = send(UploadTasks, call, reply);
     if (code == net::Success) tasks += classic::readUploadTasks(reply.xml.documentElement());
     return code;
@@ -359,8 +365,6 @@ qint64 CloudNet::delUploadtask(const QString& taskId) {
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Delete") << " inputted parameter is empty.";
         return net::Failed;
     }
-    return send(
-        DeleteUploadTask,
-        Call(
-            XmlBody("delUploadTask").text("account", m_accountData.userName).text("taskID", taskId).bytes()));
+    return send(DeleteUploadTask,
+                Call(XmlBody("delUploadTask").text("account", ownerName()).text("taskID", taskId).bytes()));
 }

@@ -8,6 +8,7 @@
 #include "account/accountnetconfig.h"
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
+#include "base/text/convert.h"
 #include "base/text/errorcodemanagement.h"
 #include "net/classic/answers.h"
 
@@ -146,7 +147,7 @@ bool CloudNetBase::converTime(QString& text) {
     };
     for (const QDateTime& reading : readings) {
         if (!reading.isValid()) continue;
-        text = reading.toString("yyyyMMddHHmmss");
+        text = DateTimeToCompactString(reading);
         return true;
     }
     return false;

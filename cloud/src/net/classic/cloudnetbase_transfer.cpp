@@ -1,6 +1,4 @@
 // The classic API's headers and answers around net/filetransfer.h.
-#include <QDomDocument>
-
 #include "account/accountnetconfig.h"
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
@@ -13,12 +11,6 @@ namespace {
 
 constexpr qint64 LargeUpload = 500LL << 20;
 constexpr int ProbeTimeoutMs = 30000;
-
-qint64 readUploadAnswer(const QString& answer) {
-    QDomDocument document;
-    if (!document.setContent(answer) || document.documentElement().tagName() != "result") return net::Failed;
-    return net::resultOfNumber(document.documentElement().lastChildElement("resultCode").text());
-}
 
 void notifyLargeUpload(const QString& path) {
     NotifyRecord record;
@@ -98,8 +90,9 @@ qint64 CloudNetBase::uploadEx(const QString& localPath, CloudNetUploadFileReques
 
     HttpResult answer;
     const qint64 sent = net::upload(target, localPath, request.position, -1, false, progress, answer);
-    if (sent != net::Success) return sent;
-    const qint64 code = readUploadAnswer(answer.responseBody);
+    const qint64 code = net::readUploadAnswer(answer.responseBody);
+    // A refusal by its HTTP status may still say why.
+    if (sent != net::Success) return sent == net::Failed && code != net::Success ? code : sent;
     if (code != net::Success) {
         CLOUD_LOG(level::critical) << " parserUploadFile return failure, result err = " << code;
         return code;

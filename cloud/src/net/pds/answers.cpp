@@ -72,8 +72,10 @@ QString pickThumbnailUrl(const QJsonArray& styles) {
 }
 
 bool readInt64(const QJsonValue& value, qint64& number) {
-    bool isNumber = value.isDouble();
-    const qint64 read = isNumber ? qRound64(value.toDouble()) : value.toString().toLongLong(&isNumber);
+    constexpr double TooLarge = 9e18;
+    const double real = value.toDouble();
+    bool isNumber = value.isDouble() && qAbs(real) < TooLarge;
+    const qint64 read = isNumber ? qRound64(real) : value.toString().toLongLong(&isNumber);
     if (isNumber) number = read;
     return isNumber;
 }

@@ -9,6 +9,7 @@
 #include "account/accountnetconfig.h"
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
+#include "base/text/convert.h"
 #include "net/pds/answers.h"
 #include "net/pds/pdsrequests.h"
 
@@ -148,7 +149,7 @@ void CloudNetPDSBase::getFileCreateTime(QString path, QDateTime& time) {
 }
 
 void CloudNetPDSBase::DateTimeConvertsToUTC(QDateTime time, QString& text) {
-    text = time.toUTC().toString("yyyy-MM-ddThh:mm:ss.zzz") + "Z";
+    text = DateTimeToUtcString(time);
 }
 
 // ---- requests of every space ----

@@ -8,6 +8,7 @@
 #include "account/accountnetconfig.h"
 #include "base/log.h"
 #include "net/classic/xmlbody.h"
+#include "net/envelope.h"
 #include "net/pds/answers.h"
 #include "net/pds/cloudnetpdsbase.h"
 #include "net/pds/pdsrequests.h"
@@ -20,8 +21,9 @@ constexpr int PauseMs = 1000;
 using Login = Request::Login;
 using HeaderSet = Request::HeaderSet;
 
-const Request RoutePolicy =
-    Request("CloudNetPDSBase::getRoutePolicy", "/user/route/qryRoutePolicy").login(Login::Anyone);
+const Request RoutePolicy = Request("CloudNetPDSBase::getRoutePolicy", "/user/route/qryRoutePolicy")
+                                .login(Login::Anyone)
+                                .numericCode();
 const Request UserStatus = Request("CloudNetPDSBase::getUserStatus", "/user/status/query")
                                .login(Login::Anyone)
                                .numericCode()
@@ -40,13 +42,11 @@ const Request PersonalDiskInfo = Request("CloudNetPDSBase::getPersonalDisk", "/d
                                      .needsData();
 // An answer that brings the state needs no code.
 qint64 acceptState(const Reply& reply, qint64 code) {
-    const bool hasState = !reply.json.contains("resultCode") && reply.json["resultData"].isObject();
+    const bool hasState = reply.codeText.isEmpty() && reply.json["resultData"].isObject();
     return hasState ? qint64(net::Success) : code;
 }
 const Request SmartMouse = Request("CloudNetPDSBase::getGetAImouseStatus", "/general/getStatus")
                                .headers(HeaderSet::None)
-                               .header("Content-Type", "application/json;UTF-8")
-                               .header("Accept", "application/json")
                                .envelope(Request::Envelope::Signed)
                                .attempts(Tries, PauseMs)
                                .translate(acceptState);
@@ -61,22 +61,23 @@ QString hex(const QByteArray& text, QCryptographicHash::Algorithm algorithm) {
     return QString::fromLatin1(QCryptographicHash::hash(text, algorithm).toHex());
 }
 
-// The key enters the signature only.
-void signForConfigCentre(Call& call) {
+}  // namespace
+
+void CloudNetPDSBase::fillConfigCenterNetHttpHead(Headers& headers) {
     const NetConfigValues config = AccountNetConfig::instance()->values();
     const QString key = config.environment == 0 ? config.clientKey : config.clientTestKey;
     const QString time = QString::number(QDateTime::currentMSecsSinceEpoch());
     const QString id = hex(QUuid::createUuid().toString().toUtf8(), QCryptographicHash::Md5).toUpper();
     const QString text = QStringLiteral("clientId=%1&clientKey=%2&msgId=%3&timeStamp=%4&version=1.1")
                              .arg("pcapp", key, id, time);
-    call.with("clientId", "pcapp")
-        .with("msgId", id)
-        .with("timeStamp", time)
-        .with("version", "1.1")
-        .with("signature", hex(text.toUtf8(), QCryptographicHash::Sha256));
+    headers["Content-Type"] = "application/json;UTF-8";
+    headers["Accept"] = "application/json";
+    headers["clientId"] = "pcapp";
+    headers["msgId"] = id;
+    headers["timeStamp"] = time;
+    headers["version"] = "1.1";
+    headers["signature"] = hex(text.toUtf8(), QCryptographicHash::Sha256);
 }
-
-}  // namespace
 
 bool CloudNetPDSBase::getRoutePolicy(const QString& account, QVector<RouterAddr>& routes,
                                      QString& routeListJson) {
@@ -113,6 +114,7 @@ bool CloudNetPDSBase::getUserStatus(const QString& phoneNumber, QString& userDom
 }
 
 qint64 CloudNetPDSBase::logout() {
+    refreshAccount();  // the login that is in place now is the one to end
     const NetConfigValues config = AccountNetConfig::instance()->values();
     XmlBody body("root");
     body.text("msisdn", m_accountData.userName)
@@ -125,7 +127,7 @@ qint64 CloudNetPDSBase::logout() {
         .with("x-MM-Source", config.marketSource);
     return send(Logout, call.reading([](const Reply& reply) -> qint64 {
         QDomDocument answer;
-        if (!answer.setContent(reply.text) || answer.documentElement().tagName() != "root")
+        if (!net::readXml(reply.text, answer) || answer.documentElement().tagName() != "root")
             return net::Failed;
         const QDomElement code = answer.documentElement().firstChildElement("return");
         return code.isNull() ? qint64(net::Success) : net::resultOfNumber(code.text());
@@ -158,11 +160,12 @@ int CloudNetPDSBase::getGetAImouseStatus(const QString&, const QString& userDoma
     const NetConfigValues config = AccountNetConfig::instance()->values();
     const char* const folder = config.environment == 0 ? "/openapi" : "/support/pzzx-test/openapi";
     Call call(QJsonObject{{"userId", userDomainId}, {"businessType", "smartMouse"}});
-    signForConfigCentre(call.to(config.configCentreUrl + folder));
+    fillConfigCenterNetHttpHead(call.to(config.configCentreUrl + folder).headers);
     Reply reply;
     const qint64 code = send(SmartMouse, inSafeBox(call), reply);
     status = reply.json["resultData"].toObject()["status"].toInt();
-    return static_cast<int>(code);
+    const int result = static_cast<int>(code);
+    return result == code ? result : int(net::Failed);  // what is cut off a code may leave 0
 }
 
 qint64 syncCheckExits(const QString& account, const QString& token, QString parentFileId, QString fileName,

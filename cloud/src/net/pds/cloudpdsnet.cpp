@@ -29,11 +29,14 @@ bool CloudPDSNet::getRountAddr(const QString& module, QMap<QString, QString>& ad
     return true;
 }
 
-net::Endpoint CloudPDSNet::endpoint(const Request& type) const {
-    if (!type.sharedSpace) return CloudNetPDSBase::endpoint(type);
+net::Endpoint CloudPDSNet::groupRoute() const {
     QMap<QString, QString> group;
     getRountAddr("group", group);
     return net::Endpoint::parse(group["https"].isEmpty() ? group["http"] : group["https"]);
+}
+
+net::Endpoint CloudPDSNet::endpoint(const Request& type) const {
+    return type.sharedSpace ? groupRoute() : CloudNetPDSBase::endpoint(type);
 }
 
 Call CloudPDSNet::inBatch(Call call) const {

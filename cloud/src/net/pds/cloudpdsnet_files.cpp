@@ -165,14 +165,16 @@ qint64 CloudPDSNet::batchGetDownloadUrl(const CloudContentReqBase& request, File
                      {"imageThumbnailStyleList", QJsonArray{"Small", "Middle", "Big", "Large"}}};
     const QString cursor = request.range.pageCursor();
     if (!cursor.isEmpty()) body["pageInfo"] = QJsonObject{{"pageSize", PageSize}, {"pageCursor", cursor}};
+    FileList page;
     QString next;
     const qint64 code = send(
         Listing, inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
-            return readPage(reply.data, nodes, next);
+            return readPage(reply.data, page, next);
         }));
     // A failure that happens to have this number must not read as another page.
     if (code != net::Success) return code == MorePages ? qint64(net::Failed) : code;
     if (!next.isEmpty() && next == cursor) return net::Failed;  // the same page for ever
+    nodes += page;
     nextCursor = next;
     return next.isEmpty() ? qint64(net::Success) : MorePages;
 }
@@ -205,7 +207,10 @@ qint64 CloudPDSNet::batchDelete(const batchTrashData& data, QString& taskId) {
 }
 
 qint64 CloudPDSNet::recyclebinClear(const batchTrashData&, QString& taskId) {
-    const qint64 code = startTask(ClearBin, Call(QByteArray()), taskId);
+    const Call call = Call(QByteArray()).reading([](const Reply& reply) -> qint64 {
+        return reply.json["success"] == QJsonValue(false) ? net::Failed : net::Success;
+    });
+    const qint64 code = startTask(ClearBin, call, taskId);
     if (code == net::Success && taskId.isEmpty()) taskId = "0000";  // the bin was empty or is so already
     return code;
 }

@@ -11,7 +11,6 @@
 #include "net/pds/answers.h"
 #include "net/pds/cloudpdsnet.h"
 #include "net/pds/pdsrequests.h"
-#include "net/pds/uploadhash.h"
 #include "net/pds/uploadhashpermits.h"
 #include "net/pds/uploadtasks.h"
 #include "platform/filetruth.h"
@@ -72,8 +71,6 @@ const Request Complete("CloudPDSNet::uploadComplete", "/file/complete");
 const Request CompleteShared =
     Request("CloudPDSNet::uploadComplete(shared)", "/dynamic/file/complete").shared();
 const Request BatchComplete = Request("CloudPDSNet::batchUploadComplete", "/file/batchComplete").needsData();
-const Request BatchCompleteShared =
-    Request(BatchComplete, "CloudPDSNet::batchUploadComplete(shared)").shared();
 const Request UploadedParts =
     Request("CloudPDSNet::getUploadedParts", "/file/listUploadedParts").needsData().refusedAs(net::Failed);
 
@@ -140,22 +137,20 @@ qint64 CloudPDSNet::hashForUpload(const CloudNetUploadRequestPDSParam& request, 
         const UploadHashPermitGuard permit(request.localPath, request.stopFunc);
         code = permit.result();
         if (code == net::Success) {
-            code = pds::makeUploadSlice(request.localPath, request.size, hash.algorithm, request.stopFunc,
-                                        request.hashProgressFunc, *response.sliceQueue,
-                                        response.m_strContentHash, md5);
+            code = makeUploadSlice(request.localPath, request.size, response, hash.algorithm,
+                                   request.stopFunc, request.hashProgressFunc, md5);
         }
     } else if (request.stopFunc && request.stopFunc()) {
         code = net::StopRequested;
     } else {
         response.m_strContentHash = FileHash(request.localPath, hash.algorithm, request.size, md5);
-        // Another size than the announced one: the digest is of other bytes.
-        const bool isAnnouncedFile = getFileSize(request.localPath) == request.size;
-        if (response.m_strContentHash.isEmpty() || !isAnnouncedFile) code = net::Failed;
+        if (response.m_strContentHash.isEmpty()) code = net::Failed;
     }
     tasks->hashing(request.lsid, false);
-    return code == net::Success || code == net::StopRequested
-               ? code
-               : pds::checkLocalFileReadable(request.localPath);
+    if (code == net::StopRequested) return code;
+    // A file that has grown since it was measured would be kept without its end.
+    const bool isAnnouncedFile = getFileSize(request.localPath) == request.size;
+    return code == net::Success && isAnnouncedFile ? code : pds::checkLocalFileReadable(request.localPath);
 }
 
 QJsonObject CloudPDSNet::fileBody(const CloudNetUploadRequestPDSParam& request, const HashKind& hash,
@@ -329,7 +324,9 @@ qint64 CloudPDSNet::uploadBatchCreateFiles(FileList& files, FileList& created, F
             entry.file->error = result;
         (result == net::Success ? created : failed).append(entry.file);
     }
-    for (const Sent& unanswered : qAsConst(sent)) failed.append(unanswered.file);
+    for (const FilePtr& node : qAsConst(files)) {  // what is left wasn't answered
+        if (node && sent.value(node->getlsid()).file == node) failed.append(sent.take(node->getlsid()).file);
+    }
     return net::Success;
 }
 
@@ -346,20 +343,22 @@ qint64 CloudPDSNet::batchUploadComplete(FileList& files) {
     }
     if (requests.isEmpty()) return net::Success;
     const int businessType = files.first() ? files.first()->businessType.loadAcquire() : int(PersonalSpace);
-    const Call call(QJsonObject{{"subRequestList", requests}});
-    const bool shared = isSharedSpace(businessType);
+    Call call =
+        inSafeBox(inBatch(Call(QJsonObject{{"subRequestList", requests}})), businessType == SafeBoxSpace);
+    if (isSharedSpace(businessType)) call.to(groupRoute());  // with the headers of any other batch
     Reply reply;
-    const qint64 code = send(shared ? BatchCompleteShared : BatchComplete,
-                             shared ? call : inSafeBox(inBatch(call), businessType == SafeBoxSpace), reply);
+    const qint64 code = send(BatchComplete, call, reply);
     if (code != net::Success) return code;
 
     QMap<int, qint64> results;
+    qint64 loginRefusal = net::Success;
     for (const QJsonValue& value : reply.data["subResponseList"].toArray()) {
         const QJsonObject item = value.toObject();
         const qint64 result = net::resultOf(net::codeText(item["code"]));
         results[item["id"].toString().toInt()] = result;
-        checkError(result);
+        if (net::isInvalidLoginCode(result)) loginRefusal = result;
     }
+    checkError(loginRefusal);  // once: a second refusal would tell the host that the login has expired
     // A file that the service didn't name has not been confirmed.
     for (int i = 0; i < files.size(); ++i) {
         if (files[i].dynamicCast<CloudFile>()) files[i]->error = results.value(i + 1, net::Failed);

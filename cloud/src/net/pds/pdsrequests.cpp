@@ -44,6 +44,7 @@ QJsonObject describePart(const SliceUploadInfo& part, int hashAlgorithm) {
 qint64 checkLocalFileReadable(const QString& path) {
     if (IsFileInUse(path)) return InUse;
     QFile file(path);
+    errno = 0;  // a folder, for one, fails without a number of the system's
     if (CXFileInfo::CXOpenFile(file, QIODevice::ReadOnly)) return net::Failed;
     const int error = lastSystemError();
     if (error == EACCES || error == EPERM) return NoPermission;

@@ -7,9 +7,9 @@
 #include "base/files/readahead.h"
 #include "base/log.h"
 #include "base/settings.h"
+#include "net/pds/cloudnetpdsbase.h"
 #include "net/resultcodes.h"
 
-namespace pds {
 namespace {
 constexpr qint64 MiB = 1024 * 1024;
 constexpr qint64 SmallestSlice = 5 * MiB;
@@ -53,7 +53,7 @@ QVector<SliceUploadInfo> slicesOf(const FileDigest& digest, qint64 fileSize, qin
 }
 }  // namespace
 
-qint64 uploadSliceSize(qint64 fileSize) {
+qint64 pds::uploadSliceSize(qint64 fileSize) {
     const qint64 wanted =
         SettingsSingleton::instance()->getValue("UPLOADSLICESIZE", false, SmallestSlice).toLongLong();
     const qint64 size = wholeBlocks(qBound(SmallestSlice, wanted, LargestSlice));
@@ -62,19 +62,22 @@ qint64 uploadSliceSize(qint64 fileSize) {
     return wholeBlocks(smallest + ChainedHash::BlockSize - 1);
 }
 
-qint64 makeUploadSlice(const QString& filePath, qint64 fileSize, QCryptographicHash::Algorithm algorithm,
-                       const std::function<bool()>& stop, const std::function<void(int)>& progress,
-                       QVector<SliceUploadInfo>& slices, QString& contentHash, QString* md5) {
+qint64 CloudNetPDSBase::makeUploadSlice(const QString& filePath, qint64 fileSize,
+                                        CloudNetUploadPDSResponse& response,
+                                        QCryptographicHash::Algorithm algorithm,
+                                        const std::function<bool()>& stop,
+                                        const std::function<void(int)>& progress, QString* md5) {
     QElapsedTimer timer;
     timer.start();
-    slices.clear();
+    if (response.sliceQueue) response.sliceQueue->clear();
+    if (!response.sliceQueue || fileSize < 0) return net::Failed;
     if (stop && stop()) {
         CLOUD_LOG(level::info) << ",makeUploadSlice stopped before open file";
         return net::StopRequested;
     }
     int percent = 0;
     if (progress) progress(percent);
-    const qint64 sliceSize = uploadSliceSize(fileSize);
+    const qint64 sliceSize = pds::uploadSliceSize(fileSize);
     CLOUD_LOG_BAR(level::info, "CLOUD", "Upload") << "UPLOAD SLICE SIZE: " << sliceSize;
     CLOUD_LOG(level::info) << ", file path = " << filePath
                            << ", upload slices = " << (fileSize + sliceSize - 1) / sliceSize
@@ -108,10 +111,8 @@ qint64 makeUploadSlice(const QString& filePath, qint64 fileSize, QCryptographicH
         CLOUD_LOG(level::critical) << " async sequential read failed ,filePath = " << filePath;
         return net::Failed;
     }
-    slices = slicesOf(digest, fileSize, sliceSize);
-    contentHash = digest.text;
+    *response.sliceQueue = slicesOf(digest, fileSize, sliceSize);
+    response.m_strContentHash = digest.text;
     if (md5) *md5 = digest.md5;
     return net::Success;
 }
-
-}  // namespace pds

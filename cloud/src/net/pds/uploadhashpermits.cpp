@@ -10,6 +10,7 @@
 
 #include "base/log.h"
 #include "base/settings.h"
+#include "net/pds/cloudnetpdsbase.h"
 #include "net/resultcodes.h"
 
 namespace {
@@ -43,8 +44,8 @@ int uploadHashParallelLimit() {
 }
 }  // namespace
 
-qint64 pds::acquireUploadHashPermit(const QString& filePath, const std::function<bool()>& stop,
-                                    bool* bypassed) {
+qint64 CloudNetPDSBase::acquireUploadHashPermit(const QString& filePath, const std::function<bool()>& stop,
+                                                bool* bypassed) {
     const bool mayBypass = bypassed && isQuickHashFile(filePath);
     if (bypassed) *bypassed = false;
     const QString volume = volumeKeyOfPath(filePath);
@@ -75,7 +76,7 @@ qint64 pds::acquireUploadHashPermit(const QString& filePath, const std::function
     }
 }
 
-void pds::releaseUploadHashPermit(const QString& filePath) {
+void CloudNetPDSBase::releaseUploadHashPermit(const QString& filePath) {
     Permits& all = permits();
     QMutexLocker lock(&all.mutex);
     const QString volume = all.holders.key(filePath);
@@ -88,14 +89,14 @@ void pds::releaseUploadHashPermit(const QString& filePath) {
 
 qint64 UploadHashPermitGuard::acquire(const QString& path, const std::function<bool()>& stop) {
     if (held) return net::Success;
-    const qint64 code = pds::acquireUploadHashPermit(path, stop, &bypassed);
+    const qint64 code = CloudNetPDSBase::acquireUploadHashPermit(path, stop, &bypassed);
     held = code == net::Success;
     if (held) filePath = path;
     return code;
 }
 
 void UploadHashPermitGuard::release() {
-    if (held && !bypassed) pds::releaseUploadHashPermit(filePath);
+    if (held && !bypassed) CloudNetPDSBase::releaseUploadHashPermit(filePath);
     held = bypassed = false;
     filePath.clear();
 }

@@ -139,6 +139,7 @@ private:
 
 AccountInterface::Outcome AccountInterface::logIn(const QString& loginName, const QString& password,
                                                   LoginKind kind) {
+    if (password.isEmpty()) return Outcome::failure(AccountLogin::PasswordNeeded, "a password is needed");
     AccountManager* const manager = AccountManager::instance();
     Outcome outcome;
     const QJsonObject data = askService(loginName, password, outcome.result);
@@ -167,18 +168,16 @@ AccountInterface::Outcome AccountInterface::logInAgain(const QString& loginName,
     AccountData stored;
     if (manager->getAccountInfo(loginName, stored) && stored.token != refusedToken)
         return Outcome::success(stored);
-    const QString password = manager->passwordOf(loginName);
-    if (password.isEmpty()) return Outcome::failure(AccountLogin::PasswordNeeded, "a password is needed");
-    return logIn(loginName, password, LoginKind::Repeated);
+    return logIn(loginName, manager->passwordOf(loginName), LoginKind::Repeated);
 }
 
 bool AccountInterface::loginAccount(const QString& loginName, LoginResult& result, AccountData& record,
                                     const QString& caller, bool signsIn) {
     static SharedLogins repeatedLogins;
+    const bool isRepeated = record.password.isEmpty() && !signsIn;
     const Outcome outcome =
-        record.password.isEmpty()
-            ? repeatedLogins.run(loginName, [&] { return logInAgain(loginName, record.token); })
-            : logIn(loginName, record.password, signsIn ? LoginKind::SignIn : LoginKind::WithPassword);
+        isRepeated ? repeatedLogins.run(loginName, [&] { return logInAgain(loginName, record.token); })
+                   : logIn(loginName, record.password, signsIn ? LoginKind::SignIn : LoginKind::WithPassword);
     result = outcome.result;
     if (outcome.succeeded()) {
         record = outcome.record;

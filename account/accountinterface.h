@@ -1,9 +1,10 @@
 #pragma once
 // Logging in. Blocks for the whole exchange: call it without a lock. Any thread may.
 //
-// A login that brings no password is one that the library repeats for itself, after the service refused a
-// token: it uses the password that the account last logged in with, as long as the process remembers it.
-// Threads that ask for the same account at once share one exchange, since a new token may end the one before.
+// A login that brings no password and signs nobody in is one that the library repeats for itself, after the
+// service refused a token: it uses the password that the account last logged in with, as long as the process
+// remembers it. Threads that ask for the same account at once share one exchange, since a new token may end
+// the one before.
 #include "account/accountdata.h"
 
 enum class LoginKind;

@@ -5,6 +5,7 @@
 #include <variant>
 
 #include "base/http/trust.h"
+#include "base/log.h"
 
 namespace {
 
@@ -79,7 +80,9 @@ bool AccountNetConfig::load(const QJsonObject& json, QString* problem) {
         const bool known = member != members().constEnd();
         const auto assign = [&](auto field) { return take(entry.value(), next.*field); };
         if (known && std::visit(assign, *member)) continue;
-        if (problem) *problem = (known ? "wrong type of value: " : "unknown setting: ") + entry.key();
+        const QString reason = (known ? "wrong type of value: " : "unknown setting: ") + entry.key();
+        CLOUD_LOG(level::error) << " the service's settings are refused, " << reason;
+        if (problem) *problem = reason;
         return false;
     }
     set(next);

@@ -45,7 +45,7 @@ MailAccount MailAccount::find(int id) {
 }
 
 void MailAccount::remember(int id, const QString& account) {
-    if (find(account).id == id) return;
+    if (id == -1 || find(account).id == id) return;
     SettingsSingleton::instance()->changeValue(SettingsKey, [&](const QVariant& stored) {
         QVector<MailAccount> accounts;
         for (const MailAccount& known : read(stored))

@@ -11,5 +11,5 @@ struct MailAccount {
     static QVector<MailAccount> all();
     static MailAccount find(const QString& account);
     static MailAccount find(int id);
-    static void remember(int id, const QString& account);
+    static void remember(int id, const QString& account);  // nothing new to remember without an id
 };

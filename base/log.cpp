@@ -10,7 +10,7 @@
 #include <locale>
 #include <mutex>
 
-#include <spdlog/sinks/basic_file_sink.h>
+#include <spdlog/sinks/rotating_file_sink.h>
 #include <spdlog/sinks/stdout_sinks.h>
 #include <spdlog/spdlog.h>
 
@@ -41,6 +41,9 @@ void write(std::ostream& out, double value) { out << value; }
 }  // namespace logvalue
 
 namespace {
+constexpr std::size_t longestFile = 32 << 20;
+constexpr std::size_t olderFiles = 1;
+
 // "virtual int ns::Class::method(int) const" -> "ns::Class::method". Only runs for lines that are written.
 std::string functionName(const char* prettyFunction) {
     std::string name(prettyFunction);
@@ -133,7 +136,9 @@ SpdlogStream SpdlogBridge::stream(spdlog::level::level_enum lineLevel) {
 
 bool SpdlogBridge::logToFile(const QString& path, spdlog::level::level_enum lowest) {
     try {
-        sinks->use(std::make_shared<spdlog::sinks::basic_file_sink_mt>(path.toStdString()), lowest);
+        sinks->use(std::make_shared<spdlog::sinks::rotating_file_sink_mt>(path.toStdString(), longestFile,
+                                                                          olderFiles),
+                   lowest);
         return true;
     } catch (const spdlog::spdlog_ex& failure) {
         CLOUD_LOG(level::error) << " can't open the log file " << path << ": " << failure.what();

@@ -109,7 +109,8 @@ public:
     bool isWritten(spdlog::level::level_enum lineLevel) const;  // for lines whose pieces are costly to make
 
     // Where lines go. Until the host says otherwise: warnings and worse on standard error, no file.
-    // A file that can't be opened leaves the old target in place and gives false.
+    // A file that can't be opened leaves the old target in place and gives false. One that has grown to
+    // 32 MiB goes on under a name with ".1", in the place of the one before it.
     bool logToFile(const QString& path, spdlog::level::level_enum lowest);
     void logToConsole(spdlog::level::level_enum lowest);
     void flush();

@@ -12,12 +12,9 @@ QString calculateBase64(const QString& text);  // of its UTF-8; the last part of
 inline bool CheckRegistryKeyExist(const QString& key) {
     return Registry::keyExists(key);
 }
-inline bool CreateRegPathIfNotExists(const QString& key) {
-    return Registry::createKey(key);
-}
-inline bool WriteRegistryValue(const QString& key, const QString& name, const QString& text) {
-    return Registry::write(key, name, text);
-}
+// False, and a line in the log, when the registry can't be changed.
+bool CreateRegPathIfNotExists(const QString& key);
+bool WriteRegistryValue(const QString& key, const QString& name, const QString& text);
 inline QString ReadRegistryValue(const QString& key, const QString& name) {
     return Registry::read(key, name);
 }

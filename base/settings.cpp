@@ -6,9 +6,9 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <QMutexLocker>
-#include <QSaveFile>
 
 #include "base/log.h"
+#include "platform/filetruth.h"
 
 namespace {
 // Moves the file to a name that nothing else has, so that what can still be read in it isn't lost.
@@ -25,7 +25,11 @@ bool setAside(const QString& path) {
 // False when the file exists and has to stay as it is.
 bool load(const QString& path, QVariantMap& values) {
     QFile file(path);
-    if (!file.exists()) return QDir().mkpath(QFileInfo(path).absolutePath());
+    if (!file.exists()) {
+        if (QDir().mkpath(QFileInfo(path).absolutePath())) return true;
+        CLOUD_LOG(level::error) << " can't make the folder of the settings, path = " << path;
+        return false;
+    }
     const QByteArray text = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
     if (file.error() != QFile::NoError) {
         CLOUD_LOG(level::error) << " can't read the settings, path = " << path
@@ -81,7 +85,7 @@ bool SettingsSingleton::save() {
 
     QSaveFile file(target);
     const QByteArray text = QJsonDocument(QJsonObject::fromVariantMap(newest)).toJson();
-    if (file.open(QIODevice::WriteOnly) && file.write(text) == text.size() && file.commit()) return true;
+    if (file.open(QIODevice::WriteOnly) && file.write(text) == text.size() && commitWhole(file)) return true;
     CLOUD_LOG(level::error) << " can't store the settings, path = " << target
                             << ", err = " << file.errorString();
     return false;

@@ -34,7 +34,11 @@ bool takeForMyself(const QFile& file) {
     return ::flock(file.handle(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
 }
 
-bool writeThrough(const QFile& file) {
+bool commitWhole(QSaveFile& file) {
+    return file.flush() && writeThrough(file) && file.commit();
+}
+
+bool writeThrough(const QFileDevice& file) {
     return ::fdatasync(file.handle()) == 0;
 }
 

@@ -2,6 +2,7 @@
 // Whether a file is still the one it was, and whether its bytes are on the disk.
 #include <QByteArray>
 #include <QFile>
+#include <QSaveFile>
 
 // Two equal stamps of one path: nobody has written to the file in between, or put another in its place.
 struct FileStamp {
@@ -25,8 +26,12 @@ bool isInPlace(const QFile& file);
 // those who ask are kept away. Where the file system knows no locks, everybody gets the file.
 bool takeForMyself(const QFile& file);
 
+// Puts a new content in its place, or leaves the old one. QSaveFile::commit() alone overlooks that the last
+// bytes found no room on the disk, and an empty file then takes the place of a good one.
+bool commitWhole(QSaveFile& file);
+
 // Returns when everything written to the open file so far, by whomever, would outlive a loss of power.
-bool writeThrough(const QFile& file);
+bool writeThrough(const QFileDevice& file);
 
 // A few bytes kept with an open file, gone when it is gone. Not every file system can: then false, and an
 // empty note.

@@ -38,6 +38,15 @@ bool sleepWhile(Word* word, quint32 value, const QDeadlineTimer& deadline) {
     return errno == EAGAIN || errno == EINTR || errno == ETIMEDOUT;
 }
 
+// Gives the file its length and its memory. Without the latter, the first access would end the process when
+// the shared memory is full.
+bool reserve(int file) {
+    int error;
+    do error = posix_fallocate(file, 0, sizeof(Word));
+    while (error == EINTR);
+    return error == 0;
+}
+
 // Everyone who has the event open holds its file locked. Who can lock it alone is the first, and clears what
 // an earlier life of the event may have left; who can do so when leaving is the last, and removes the file.
 bool join(int file) {
@@ -45,7 +54,7 @@ bool join(int file) {
     if (isFirst && ftruncate(file, 0) != 0) return false;
     while (flock(file, LOCK_SH) != 0)
         if (errno != EINTR) return false;
-    return ftruncate(file, sizeof(Word)) == 0;
+    return reserve(file);
 }
 
 int openJoined(const QByteArray& path) {

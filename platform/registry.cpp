@@ -5,9 +5,10 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <QLockFile>
-#include <QSaveFile>
 #include <QStandardPaths>
 #include <functional>
+
+#include "platform/filetruth.h"
 
 namespace {
 constexpr int longestTurnMs = 5000;
@@ -40,7 +41,7 @@ bool writeStore(const QJsonObject& store) {
     if (!file.open(QIODevice::WriteOnly)) return false;
     file.setPermissions(QFile::ReadOwner | QFile::WriteOwner);
     file.write(QJsonDocument(store).toJson());
-    return file.commit();
+    return commitWhole(file);
 }
 
 bool change(const QString& key, const std::function<void(QJsonObject& values)>& edit) {

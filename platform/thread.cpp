@@ -27,3 +27,7 @@ void setCurrentThreadName(const char* name) {
 quint64 currentThreadId() {
     return static_cast<quint64>(gettid());
 }
+
+bool isMainThread() {
+    return gettid() == getpid();
+}

@@ -7,3 +7,4 @@
 void setCurrentThreadName(const char* name);
 
 quint64 currentThreadId();
+bool isMainThread();  // the one that the process began with

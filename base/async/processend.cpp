@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/log.h"
+#include "platform/thread.h"
 
 using std::chrono::milliseconds;
 using std::chrono::steady_clock;
@@ -44,6 +45,17 @@ bool takeStep(Step& next) {
     steps.erase(first);
     return true;
 }
+
+// Static objects are destroyed between the exit handlers, the latest made first, so a handler comes too late
+// for many that jobs still use. What belongs to the main thread goes before all of them.
+struct MainThreadEnd {
+    ~MainThreadEnd() { ProcessEnd::begin(); }
+};
+[[maybe_unused]] const bool endsWithMainThread = [] {
+    if (!isMainThread()) return false;
+    thread_local const MainThreadEnd end;
+    return true;
+}();
 }  // namespace
 
 void ProcessEnd::atEnd(Stage stage, std::function<void()> step) {
@@ -51,8 +63,8 @@ void ProcessEnd::atEnd(Stage stage, std::function<void()> step) {
         std::lock_guard lock(state().mutex);
         state().steps.push_back({stage, std::move(step)});
     }
-    // Exit handlers run latest first, so registering again makes the end begin before the statics that exist
-    // by now are destroyed. Every call after the first finds nothing left to do.
+    // For an exit that another thread asks for. Registering again makes the end begin before at least the
+    // static objects that exist by now are destroyed. Every call after the first finds nothing left to do.
     std::atexit([] { begin(); });
 }
 

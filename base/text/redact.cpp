@@ -136,7 +136,8 @@ QString headersForLog(const QMap<QString, QString>& headers) {
     QStringList lines;
     for (auto it = headers.begin(); it != headers.end(); ++it) {
         const Kind kind = kindOf(it.key());
-        lines << it.key() + ": " + (kind == Kind::Plain ? redacted(it.value()) : maskedAs(kind, it.value()));
+        lines << it.key() + ": " +
+                     (kind == Kind::Plain ? bodyForLog(it.value()) : maskedAs(kind, it.value()));
     }
     return lines.join(", ");
 }
@@ -148,5 +149,5 @@ QString bodyForLog(const QString& body) {
 
 QString urlForLog(const QString& url) {
     static const QRegularExpression behindPath("[?#].*$", QRegularExpression::DotMatchesEverythingOption);
-    return redacted(QString(url).remove(behindPath));
+    return bodyForLog(QString(url).remove(behindPath));
 }

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "account/accountnetconfig.h"
+#include "account/mailaccount.h"
+#include "tests/base/testkit.h"
 
 namespace {
 
@@ -68,6 +70,12 @@ TEST_F(AccountManagerTest, FactsAreThoseOfTheAccountInUse) {
     EXPECT_EQ(manager.personalDisk().free, 10);
 }
 
+TEST(MailAccount, StaysKnownWhenALoginTellsNoId) {
+    MailAccount::remember(7, "13800001234");
+    MailAccount::remember(-1, "13800001234");
+    EXPECT_EQ(MailAccount::find("13800001234").id, 7);
+}
+
 TEST(AccountNetConfig, AnObjectWithAMistakeChangesNothing) {
     AccountNetConfig& config = *AccountNetConfig::instance();
     ASSERT_TRUE(config.load(
@@ -75,9 +83,11 @@ TEST(AccountNetConfig, AnObjectWithAMistakeChangesNothing) {
     for (const QJsonObject& wrong : {QJsonObject{{"loginUrl", "https://b"}, {"loginURL", "https://b"}},
                                      QJsonObject{{"loginUrl", "https://b"}, {"environment", "22"}},
                                      QJsonObject{{"classicPort", 1.5}, {"loginUrl", "https://b"}}}) {
+        LoggedLines log;
         QString problem;
         EXPECT_FALSE(config.load(wrong, &problem));
         EXPECT_FALSE(problem.isEmpty());
+        EXPECT_EQ(log.with(problem).size(), 1);
         EXPECT_EQ(config.values().loginUrl, "https://a");
     }
     EXPECT_EQ(config.values().environment, 22);

@@ -88,6 +88,15 @@ TEST_F(LoginTest, FailuresAreToldApartAndLeaveNoSecretInTheLog) {
     }
 }
 
+TEST_F(LoginTest, WhoSignsInHasToGiveThePassword) {
+    ASSERT_TRUE(logIn(Name, Password));
+    service.addAccount("13700001234", "another");
+    ASSERT_TRUE(logIn("13700001234", "another"));
+    EXPECT_FALSE(logIn(Name, "")) << "the remembered login isn't that person's";
+    EXPECT_EQ(result.getNumCode(), PasswordNeeded);
+    EXPECT_EQ(AccountManager::instance()->getCurrentAccount(), "13700001234");
+}
+
 TEST_F(LoginTest, ARefusedTokenIsRenewedOnceForAllWhoAsk) {
     ASSERT_TRUE(logIn(Name, Password));
     const QString refused = record.token;

@@ -85,6 +85,9 @@ protected:
 TEST_F(ProcessEndTest, EndsInOrderAndLosesNoWrite) {
     const auto work = [] {
         const auto say = [](const char* what) { std::fprintf(stderr, "%s;", what); };
+        struct UsedByJobs {
+            ~UsedByJobs() { std::fprintf(stderr, "static objects"); }
+        };
         std::promise<void> looping;
         AsynOp::run([&, say] {
             looping.set_value();
@@ -95,10 +98,11 @@ TEST_F(ProcessEndTest, EndsInOrderAndLosesNoWrite) {
         looping.get_future().wait();
         ProcessEnd::atEnd(ProcessEnd::FinishWrites, [say] { say("finish"); });
         ProcessEnd::atEnd(ProcessEnd::StopWork, [say] { say("stop"); });
+        static UsedByJobs madeLast;
         std::exit(0);
     };
     EXPECT_EXIT(work(), testing::ExitedWithCode(0),
-                "^(stop;job ended|job ended;stop);(finish;last write|last write;finish);$");
+                "^(stop;job ended|job ended;stop);(finish;last write|last write;finish);static objects$");
 }
 
 TEST_F(ProcessEndTest, AJobThatDoesNotListenCannotKeepTheProcess) {

@@ -178,11 +178,7 @@ TEST_F(FileHttpTest, SendsFilesAndRanges) {
 }
 
 TEST_F(FileHttpTest, ALocalFileThatFailsIsNamedAndNeverSentAsWhole) {
-    QByteArray body;
-    LoopbackServer server([&](const Request& request) {
-        body = request.body;
-        return Answer{LoopbackServer::ok("")};
-    });
+    LoopbackServer server([](const Request&) { return Answer{LoopbackServer::ok("")}; });
     FileHttp http(server.url());
     const QString path = localFile(file);
     EXPECT_EQ(http.sendFile({}, dir.filePath("absent"), 0, {}), FileHttp::LocalFileUnreadable);

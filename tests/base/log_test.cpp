@@ -120,3 +120,18 @@ TEST(Log, AFileThatCannotBeOpenedLeavesTheOldTarget) {
     EXPECT_EQ(log.with("still here").size(), 1);
     EXPECT_EQ(log.with("can't open the log file").size(), 1);
 }
+
+TEST(Log, AFileDoesNotFillTheDisk) {
+    QTemporaryDir dir;
+    const QString path = dir.filePath("log");
+    for (int day = 0; day < 4; ++day) {
+        ASSERT_TRUE(SpdlogBridge::getInstance().logToFile(path, level::info));
+        CLOUD_LOG(level::info) << "day " << day;
+        SpdlogBridge::getInstance().logToConsole(level::warning);
+        ASSERT_TRUE(QFile::resize(path, 32 << 20));
+    }
+    EXPECT_EQ(QDir(dir.path()).entryList(QDir::Files), QStringList({"log", "log.1"}));
+    QFile before(path + ".1");
+    ASSERT_TRUE(before.open(QIODevice::ReadOnly));
+    EXPECT_TRUE(before.readLine().endsWith("day 2\n"));
+}

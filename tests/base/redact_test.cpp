@@ -72,4 +72,5 @@ TEST(Redact, LoginsAddressesAndAccountsInsideTexts) {
         "Authorization: ***, Range: bytes=0-1, x-note: token=***");
     const QString huge = "<token>" + QString(1 << 20, 'x');
     EXPECT_EQ(bodyForLog(huge), "<token>***... (1048583 characters)");
+    EXPECT_LT(urlForLog("https://host/" + huge).size(), 5000);
 }

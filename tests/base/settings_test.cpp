@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "tests/base/testkit.h"
+#include "tests/platform/fulldisk.h"
 
 namespace {
 class Settings : public testing::Test {
@@ -72,6 +73,22 @@ TEST_F(Settings, AFileThatCannotBeUsedIsLeftAlone) {
     EXPECT_TRUE(SettingsSingleton::instance()->setValue("a", 1));
     EXPECT_EQ(SettingsSingleton::instance()->getValue("a").toInt(), 1);
     EXPECT_TRUE(QFileInfo(path).isDir());
+
+    LoggedLines log;
+    path = "/dev/null/settings.json";  // its folder can't be made
+    reopened();
+    EXPECT_FALSE(isOpen);
+    EXPECT_EQ(log.all().size(), 1);
+}
+
+TEST_F(Settings, AFullDiskLeavesWhatWasStored) {
+    EXPECT_TRUE(reopened().setValue("cloudDir", "/home"));
+    {
+        const LoggedLines quiet(level::critical);
+        const FullDisk full;
+        EXPECT_FALSE(SettingsSingleton::instance()->setValue("long", QString(FullDisk::room, 'x')));
+    }
+    EXPECT_EQ(reopened().getValue("cloudDir").toString(), "/home");
 }
 
 TEST_F(Settings, ManyThreadsLoseNoChange) {

@@ -7,6 +7,8 @@
 #include <QImageReader>
 #include <QTemporaryDir>
 
+#include "tests/platform/fulldisk.h"
+
 namespace {
 class ReducedCopies : public testing::Test {
 protected:
@@ -71,7 +73,13 @@ TEST_F(ReducedCopies, AreMadeOnceAndNeverHalf) {
     // A format that can be read but not written leaves nothing behind either.
     ASSERT_TRUE(QFile::rename(picture("c.png", 800, 600, 400000), dir.filePath("c.unknown")));
     EXPECT_EQ(use(dir.filePath("c.unknown")), dir.filePath("c.unknown"));
-    EXPECT_EQ(files(), QStringList({"a.jpg", "a_cp.jpg", "b.jpg", "c.unknown"}));
+
+    const QString large = picture("d.jpg", 800, 600, 400000);
+    {
+        const FullDisk full;
+        EXPECT_EQ(use(large), large);
+    }
+    EXPECT_EQ(files(), QStringList({"a.jpg", "a_cp.jpg", "b.jpg", "c.unknown", "d.jpg"}));
 }
 
 TEST_F(ReducedCopies, ADotInAFolderNameIsNoSuffix) {

@@ -1,14 +1,13 @@
 #include <fcntl.h>
 #include <sys/file.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <QDir>
 #include <QTemporaryDir>
-#include <csignal>
 #include <iostream>
 
+#include "fulldisk.h"
 #include "peer.h"
 #include "platform/directory.h"
 #include "platform/fileattributes.h"
@@ -72,17 +71,11 @@ TEST(MoveFileFailure, AFullDiskCostsNeitherFile) {
     QTemporaryDir source("/dev/shm/move-XXXXXX"), target("/tmp/move-XXXXXX");
     write(source.filePath("from"), QByteArray(3 << 20, 'n'));
     write(target.filePath("to"), "old");
-    const auto handler = signal(SIGXFSZ, SIG_IGN);
-    rlimit before{};
-    getrlimit(RLIMIT_FSIZE, &before);
-    const rlimit small{2 << 20, before.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &small);
-    const bool moved = moveFile(source.filePath("from"), target.filePath("to"), true);
-    const int error = errno;
-    setrlimit(RLIMIT_FSIZE, &before);
-    signal(SIGXFSZ, handler);
-    EXPECT_FALSE(moved);
-    EXPECT_EQ(error, EFBIG);
+    {
+        const FullDisk full(2 << 20);
+        EXPECT_FALSE(moveFile(source.filePath("from"), target.filePath("to"), true));
+        EXPECT_EQ(errno, EFBIG);
+    }
     EXPECT_EQ(QFileInfo(source.filePath("from")).size(), 3 << 20);
     EXPECT_EQ(read(target.filePath("to")), "old");
     EXPECT_EQ(namesIn(target), QStringList("to"));

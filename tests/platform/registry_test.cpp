@@ -4,6 +4,7 @@
 #include <QTemporaryDir>
 #include <thread>
 
+#include "fulldisk.h"
 #include "peer.h"
 
 namespace {
@@ -44,6 +45,15 @@ TEST_F(RegistryStore, AKeyExistsOnceMadeAndMayEndInABackslash) {
     EXPECT_TRUE(Registry::write(key.chopped(1), "name", QString::fromUtf8("Wert ä")));
     EXPECT_TRUE(Registry::createKey(key));
     EXPECT_EQ(Registry::read(key, "name"), QString::fromUtf8("Wert ä"));
+}
+
+TEST_F(RegistryStore, AFullDiskLeavesWhatWasWritten) {
+    ASSERT_TRUE(Registry::write(key, "name", "value"));
+    {
+        const FullDisk full;
+        EXPECT_FALSE(Registry::write(key, "name", QString(FullDisk::room, 'x')));
+    }
+    EXPECT_EQ(Registry::read(key, "name"), "value");
 }
 
 TEST_F(RegistryStore, ADamagedStoreIsNotWrittenOver) {

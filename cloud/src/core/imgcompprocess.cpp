@@ -2,10 +2,10 @@
 
 #include <QImage>
 #include <QImageReader>
-#include <QSaveFile>
 
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
+#include "platform/filetruth.h"
 
 namespace {
 constexpr qint64 largeFile = 300 * 1024;
@@ -14,7 +14,9 @@ constexpr QSize smallestCopy(100, 100);   // the copy covers it
 constexpr qint64 mostPixels = 64 << 20;   // a mere line of pixels would grow to fill the memory
 
 bool isLarge(const QString& path) {
-    if (CXFileInfo(path).size() > largeFile) return true;
+    const CXFileInfo file(path);
+    if (!file.isFile()) return false;  // a pipe would be waited for
+    if (file.size() > largeFile) return true;
     const QSize size = QImageReader(path).size();
     return size.isValid() && (size.width() >= largePicture.width() || size.height() >= largePicture.height());
 }
@@ -53,7 +55,7 @@ bool imgCompProcess::genThumbnail(const QString& source, const QString& copy) {
     // Written under another name first: a copy that isn't complete must never be found under its own.
     QSaveFile file(copy);
     const QByteArray format = CXFileInfo(copy).suffix().toLatin1();
-    if (file.open(QIODevice::WriteOnly) && reader.read().save(&file, format.constData()) && file.commit())
+    if (file.open(QIODevice::WriteOnly) && reader.read().save(&file, format.constData()) && commitWhole(file))
         return true;
     CLOUD_LOG(level::warning) << " no reduced copy, path = " << copy << ", err = " << file.errorString();
     return false;

@@ -1,0 +1,26 @@
+#pragma once
+// While the object lives, no file of this process can grow beyond some bytes, as if the disk were full.
+#include <sys/resource.h>
+
+#include <csignal>
+
+class FullDisk {
+public:
+    static constexpr rlim_t room = 500;  // enough for a lock file
+
+    explicit FullDisk(rlim_t size = room) {
+        getrlimit(RLIMIT_FSIZE, &before);
+        const rlimit full{size, before.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &full);
+    }
+    ~FullDisk() {
+        setrlimit(RLIMIT_FSIZE, &before);
+        signal(SIGXFSZ, handler);
+    }
+    FullDisk(const FullDisk&) = delete;
+    FullDisk& operator=(const FullDisk&) = delete;
+
+private:
+    rlimit before{};
+    void (*handler)(int) = signal(SIGXFSZ, SIG_IGN);  // a write then fails instead
+};

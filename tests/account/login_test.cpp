@@ -1,15 +1,13 @@
 #include <gtest/gtest.h>
 
-#include <QFile>
-#include <QTemporaryDir>
 #include <thread>
 
 #include "account/accountinterface.h"
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
 #include "account/mailaccount.h"
-#include "base/log.h"
 #include "service/cloud.h"
+#include "tests/base/testkit.h"
 
 using namespace AccountLogin;
 
@@ -50,8 +48,7 @@ TEST_F(LoginTest, TheServiceNamesTheAccountFromThenOn) {
 }
 
 TEST_F(LoginTest, FailuresAreToldApartAndLeaveNoSecretInTheLog) {
-    QTemporaryDir dir;
-    ASSERT_TRUE(SpdlogBridge::getInstance().logToFile(dir.filePath("log"), level::debug));
+    const LoggedLines log(level::debug);
     service.addAccount("13700001234", Password, [] {
         AccountDetails details;
         details.locked = true;
@@ -76,11 +73,7 @@ TEST_F(LoginTest, FailuresAreToldApartAndLeaveNoSecretInTheLog) {
     EXPECT_EQ(result.getNumCode(), LoginFailed);
     EXPECT_TRUE(AccountManager::instance()->getCurrentAccount().isEmpty());
 
-    SpdlogBridge::getInstance().flush();
-    SpdlogBridge::getInstance().logToConsole(level::warning);
-    QFile log(dir.filePath("log"));
-    ASSERT_TRUE(log.open(QIODevice::ReadOnly));
-    const QString text = QString::fromUtf8(log.readAll());
+    const QString text = log.text();
     EXPECT_EQ(text.count("login failed"), 5);
     EXPECT_EQ(text.count(QChar(10)), 5) << "one line each";
     for (const QString& secret : service.secretsHandedOut() + QStringList{Password, "a wrong guess"}) {

@@ -28,13 +28,14 @@ public:
     }
     ~LoggedLines() { SpdlogBridge::getInstance().logToConsole(level::warning); }
 
-    QStringList all() const {
+    QString text() const {
         SpdlogBridge::getInstance().flush();
         QFile file(dir.filePath("log"));
         if (!file.open(QIODevice::ReadOnly)) return {};
         const QByteArray text = file.readAll();  // with its size: a line may hold a zero byte
-        return QString::fromUtf8(text.constData(), text.size()).split('\n', Qt::SkipEmptyParts);
+        return QString::fromUtf8(text.constData(), text.size());
     }
+    QStringList all() const { return text().split('\n', Qt::SkipEmptyParts); }
     QStringList with(const QString& text) const { return all().filter(text); }
 
 private:

@@ -10,19 +10,13 @@
 #include <QTemporaryDir>
 #include <thread>
 
-#include "base/log.h"
 #include "platform/processes.h"
+#include "tests/base/testkit.h"
 
 TEST(SystemInformation, WritesOneReportIntoTheLog) {
-    QTemporaryDir dir;
-    ASSERT_TRUE(SpdlogBridge::getInstance().logToFile(dir.filePath("log"), level::info));
+    const LoggedLines log;
     SystemInformation::instance()->collectData();
-    SpdlogBridge::getInstance().flush();
-    SpdlogBridge::getInstance().logToConsole(level::warning);
-
-    QFile file(dir.filePath("log"));
-    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
-    QStringList lines = QString::fromUtf8(file.readAll()).split('\n', Qt::SkipEmptyParts);
+    QStringList lines = log.all();
     // Without a sync process its probe says so before the report begins; other tests may run one meanwhile.
     if (lines.value(0).contains(", cloudSynsDisk.exe pid is 0")) lines.removeFirst();
     const char* expected[] = {

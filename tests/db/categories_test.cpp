@@ -1,7 +1,7 @@
 #include <thread>
 
-#include "base/log.h"
 #include "stores.h"
+#include "tests/base/testkit.h"
 
 namespace {
 class Categories : public Stores {
@@ -70,8 +70,7 @@ TEST_F(Categories, AListingIsReplacedAndComesBackWithItsRequest) {
 }
 
 TEST_F(Categories, AListingThatCantBeStoredWholeIsNotStoredAndTheAccountIsMasked) {
-    const QString log = dir.filePath("log");
-    ASSERT_TRUE(SpdlogBridge::getInstance().logToFile(log, level::info));
+    const LoggedLines log;
     ASSERT_TRUE(categories().saveClassifiedQueryFiles(request(3), files(3)));
     ASSERT_TRUE(File("classifieddb", "")
                     .run("CREATE TRIGGER full BEFORE INSERT ON classifiedContents WHEN NEW.contentID='1500' "
@@ -79,11 +78,7 @@ TEST_F(Categories, AListingThatCantBeStoredWholeIsNotStoredAndTheAccountIsMasked
     EXPECT_FALSE(categories().saveClassifiedQueryFiles(request(3), files(2000)));
     EXPECT_EQ(stored(3), QStringList());
     categories().deleteClassifiedQueryFiles("13800001234", 3);
-    SpdlogBridge::getInstance().flush();
-    SpdlogBridge::getInstance().logToConsole(level::warning);
-    QFile lines(log);
-    ASSERT_TRUE(lines.open(QIODevice::ReadOnly));
-    const QByteArray text = lines.readAll();
+    const QString text = log.text();
     EXPECT_TRUE(text.contains(" rollback, account = 138****1234, contentType = 3, count = 2000"));
     EXPECT_FALSE(text.contains("13800001234"));
 }

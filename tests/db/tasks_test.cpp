@@ -1,8 +1,6 @@
-#include <QFile>
-
 #include "account/accountmanager.h"
-#include "base/log.h"
 #include "taskstore.h"
+#include "tests/base/testkit.h"
 
 using Tasks = TaskStore;
 
@@ -161,8 +159,7 @@ TEST_F(Tasks, AFilterMayWriteAndDropsWhatItRefuses) {
 }
 
 TEST_F(Tasks, NoFailureLooksLikeASuccessAndNoSecretIsLogged) {
-    const QString log = dir.filePath("log");
-    ASSERT_TRUE(SpdlogBridge::getInstance().logToFile(log, level::info));
+    const LoggedLines log;
     db();
     File().run("DROP TABLE DownUpTasks");
     QVector<int> ids{1};
@@ -178,12 +175,8 @@ TEST_F(Tasks, NoFailureLooksLikeASuccessAndNoSecretIsLogged) {
     EXPECT_FALSE(db().modifyPidByPlsid(ids, 1));
     EXPECT_EQ(db().getChildFileUnFinishTaskNum("1"), -1);
     EXPECT_EQ(db().getDownUpTaskCount(1), 0);
-    SpdlogBridge::getInstance().flush();
-    SpdlogBridge::getInstance().logToConsole(level::warning);
 
-    QFile file(log);
-    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
-    const QByteArray lines = file.readAll();
+    const QString lines = log.text();
     EXPECT_FALSE(lines.contains("signed"));
     EXPECT_TRUE(lines.contains("| field = 5| newValue = shown"));
     EXPECT_TRUE(lines.contains("lsid = no file")) << "a deferred write has nobody else to tell";

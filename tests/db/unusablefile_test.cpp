@@ -5,8 +5,8 @@
 #include <unistd.h>
 
 #include "base/db/dbutils.h"
-#include "base/log.h"
 #include "stores.h"
+#include "tests/base/testkit.h"
 
 namespace {
 class UnusableFile : public Stores {
@@ -68,8 +68,7 @@ CloudFindContentRequest pictures() {
 }  // namespace
 
 TEST_F(UnusableFile, EveryWriteSaysThatItFailedAndTheFileStaysAsItWas) {
-    const QString log = dir.filePath("log");
-    ASSERT_TRUE(SpdlogBridge::getInstance().logToFile(log, level::info));
+    const LoggedLines log;
     auto video = QSharedPointer<HistoryVideoList>::create();
     ChangeSkinInfo skin;
     const auto fill = [&] {
@@ -143,11 +142,7 @@ TEST_F(UnusableFile, EveryWriteSaysThatItFailedAndTheFileStaysAsItWas) {
     }
     EXPECT_TRUE(fill());
 
-    SpdlogBridge::getInstance().flush();
-    SpdlogBridge::getInstance().logToConsole(level::warning);
-    QFile lines(log);
-    ASSERT_TRUE(lines.open(QIODevice::ReadOnly));
-    const QByteArray text = lines.readAll();
+    const QString text = log.text();
     EXPECT_TRUE(text.contains("| field = 13| newValue = ***"));
     for (const char* secret : {"signed", "wrong", "Wexmoral"}) EXPECT_FALSE(text.contains(secret)) << secret;
 }

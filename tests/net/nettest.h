@@ -6,22 +6,15 @@
 #include <QFile>
 #include <QTemporaryDir>
 
-#include "base/log.h"
 #include "net/netclient.h"
+#include "tests/base/testkit.h"
 
 class NetTest : public testing::Test {
 protected:
-    NetTest() {
-        EXPECT_TRUE(SpdlogBridge::getInstance().logToFile(dir.filePath("log"), level::debug));
-        NetClient::setPausePercent(0);
-    }
+    NetTest() { NetClient::setPausePercent(0); }
 
     void TearDown() override {
-        SpdlogBridge::getInstance().flush();
-        SpdlogBridge::getInstance().logToConsole(level::warning);
-        QFile log(dir.filePath("log"));
-        EXPECT_TRUE(log.open(QIODevice::ReadOnly));
-        const QString text = QString::fromUtf8(log.readAll());
+        const QString text = log.text();
         EXPECT_FALSE(text.isEmpty());
         for (const QString& secret : secrets()) {
             EXPECT_FALSE(text.contains(secret))
@@ -39,6 +32,9 @@ protected:
     }
 
     QTemporaryDir dir;
+
+private:
+    const LoggedLines log{level::debug};
 };
 
 inline QByteArray someBytes(int size) {

@@ -114,10 +114,7 @@ TEST(DiskWriter, WhoGivesUpWaitsForNothingThatIsStillQueued) {
         downloader->startDownload();
         for (const QElapsedTimer clock = started(); !clock.hasExpired(10000) && !disk.isAsked;)
             QCoreApplication::processEvents();
-        disk.recoverAfter([&] {
-            SpdlogBridge::getInstance().flush();
-            return readFile(kit.path("log")).contains("cancel pending writes");
-        });
+        disk.recoverAfter([&] { return kit.log.text().contains("cancel pending writes"); });
         EXPECT_FALSE(downloader->waitForComplete(10));
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     }

@@ -9,9 +9,9 @@
 #include <functional>
 
 #include "base/http/trust.h"
-#include "base/log.h"
 #include "platform/disks.h"
 #include "service/cloud.h"
+#include "tests/base/testkit.h"
 #include "transfer/filedownloader.h"
 #include "transfer/fileuploader.h"
 
@@ -120,13 +120,10 @@ struct TransferKit {
     explicit TransferKit(DiskKind disk = DiskKind::SolidState) {
         SocketExchange::setTiming(patient);
         setExtraCaFile(cloud.caFile());
-        SpdlogBridge::getInstance().logToFile(folder.filePath("log"), level::debug);
         assumeDiskKind(folder.path(), disk);
     }
     ~TransferKit() {
-        if (qEnvironmentVariableIsSet("KEEPLOG")) QFile::copy(path("log"), "/tmp/kit.log");
         assumeDiskKind(folder.path(), DiskKind::Unknown);
-        SpdlogBridge::getInstance().logToConsole(level::warning);
         setExtraCaFile({});
         SocketExchange::setTiming({});
     }
@@ -134,4 +131,5 @@ struct TransferKit {
 
     QTemporaryDir folder;
     Cloud cloud;
+    const LoggedLines log{level::debug};
 };

@@ -424,10 +424,9 @@ TEST(TransferFaults, NoSecretReachesTheLog) {
                               nullptr);
         upload(uploader);
     }
-    SpdlogBridge::getInstance().flush();
-    const QByteArray log = readFile(kit.path("log"));
+    const QString log = kit.log.text();
     EXPECT_TRUE(log.contains("slicedownload"));
     for (const QString& secret : kit.cloud.secretsHandedOut())
-        EXPECT_FALSE(log.contains(secret.toUtf8())) << secret.toStdString();
+        EXPECT_FALSE(log.contains(secret)) << secret.toStdString();
 }
 }  // namespace

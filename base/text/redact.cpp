@@ -55,18 +55,16 @@ Span valueAt(const QString& text, int from, bool isHeaderLine) {
     return {from, endAt(text.indexOf(endOfWord, from))};
 }
 
-QString maskPairs(const QString& text) {
-    static const QRegularExpression pair(R"((?<![\w.-])([\w.-]+)(\\*["'])?\s*[:=][ \t]*)");
+// Masks what belongs to a telling name; valueOf finds it behind the name.
+template <class ValueOf>
+QString maskValues(const QString& text, const QRegularExpression& name, ValueOf valueOf) {
     QString result;
     int copied = 0;
-    for (auto match = pair.match(text); match.hasMatch();
-         match = pair.match(text, qMax(copied, match.capturedEnd()))) {
+    for (auto match = name.match(text); match.hasMatch();
+         match = name.match(text, qMax(copied, match.capturedEnd()))) {
         const Kind kind = kindOf(match.captured(1));
         if (kind == Kind::Plain) continue;
-        const int start = match.capturedStart();
-        const bool startsLine = start == 0 || text.at(start - 1) == '\n';
-        const Span value = valueAt(text, match.capturedEnd(),
-                                   startsLine && text.midRef(start, match.capturedLength()).contains(':'));
+        const Span value = valueOf(match);
         result += text.midRef(copied, value.begin - copied);
         result += maskedAs(kind, text.mid(value.begin, value.end - value.begin));
         copied = value.end;
@@ -74,22 +72,22 @@ QString maskPairs(const QString& text) {
     return result + text.midRef(copied);
 }
 
+QString maskPairs(const QString& text) {
+    static const QRegularExpression name(R"((?<![\w.-])([\w.-]+)(\\*["'])?\s*[:=][ \t]*)");
+    return maskValues(text, name, [&](const QRegularExpressionMatch& match) {
+        const int start = match.capturedStart();
+        const bool startsLine = start == 0 || text.at(start - 1) == '\n';
+        return valueAt(text, match.capturedEnd(), startsLine && match.capturedRef().contains(':'));
+    });
+}
+
 QString maskElements(const QString& text) {
     static const QRegularExpression opening(R"(<(?:\w+:)?([\w.-]+)(?:\s[^<>]*)?(?<!/)>\s*(<!\[CDATA\[)?)");
-    QString result;
-    int copied = 0;
-    for (auto match = opening.match(text); match.hasMatch();
-         match = opening.match(text, qMax(copied, match.capturedEnd()))) {
-        const Kind kind = kindOf(match.captured(1));
-        if (kind == Kind::Plain) continue;
+    return maskValues(text, opening, [&](const QRegularExpressionMatch& match) {
         const int begin = match.capturedEnd();
         const int found = text.indexOf(match.captured(2).isEmpty() ? "<" : "]]>", begin);
-        const int end = found < 0 ? text.size() : found;
-        result += text.midRef(copied, begin - copied);
-        result += maskedAs(kind, text.mid(begin, end - begin));
-        copied = end;
-    }
-    return result + text.midRef(copied);
+        return Span{begin, found < 0 ? text.size() : found};
+    });
 }
 
 QString maskAddressesAndLogins(QString text) {

@@ -43,6 +43,8 @@ protected:
 
     // Whether the account has what the request wants; send() asks too. For operations with work to do before.
     qint64 checkLogin(const Request& type);
+    // The same for an upload's bytes, which need what the service gave for them.
+    bool maySendFile(const QString& url, const QString& taskId) const;
     // Frames, sends, tries again, reads the envelope, reports. Returns reply.code.
     qint64 send(const Request& type, const Call& call, Reply& reply);
     qint64 send(const Request& type, const Call& call);

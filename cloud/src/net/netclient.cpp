@@ -174,6 +174,16 @@ qint64 NetClient::checkLogin(const Request& type) {
     return net::Failed;
 }
 
+bool NetClient::maySendFile(const QString& url, const QString& taskId) const {
+    if (m_accountData.needLogin.loadAcquire() != 0) {
+        CLOUD_LOG(level::critical) << " Please call login successful after calling.";
+        return false;
+    }
+    if (!url.isEmpty() && !taskId.isEmpty()) return true;
+    CLOUD_LOG(level::critical) << " Inputted parameter has error.,taskid = " << taskId;
+    return false;
+}
+
 qint64 NetClient::send(const Request& type, const Call& call) {
     Reply reply;
     return send(type, call, reply);

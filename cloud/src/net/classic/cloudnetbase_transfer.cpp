@@ -75,14 +75,7 @@ qint64 CloudNetBase::slicedownload(const QString& url, quint64 begin, quint64 en
 qint64 CloudNetBase::uploadEx(const QString& localPath, CloudNetUploadFileRequest& request,
                               const net::TransferProgress& progress, bool checkLocalFile) {
     if (request.position == request.totalSize && request.totalSize != 0) return net::Success;
-    if (m_accountData.needLogin.loadAcquire() != 0) {
-        CLOUD_LOG(level::critical) << " Please call login successful after calling.";
-        return net::Failed;
-    }
-    if (request.uploadUrl.isEmpty() || request.uploadTaskID.isEmpty()) {
-        CLOUD_LOG(level::critical) << " Inputted parameter has error.,taskid = " << request.uploadTaskID;
-        return net::Failed;
-    }
+    if (!maySendFile(request.uploadUrl, request.uploadTaskID)) return net::Failed;
     net::TransferTarget target{
         request.uploadUrl, {}, m_accountData.userName, checkLocalFile ? localPath : QString()};
     fillUploadFileHeadEx(target.headers, request, UploadSource);

@@ -34,14 +34,7 @@ QString CloudNetPDSBase::uploadAddress(const QString& url, const QString& cdnUrl
 qint64 CloudNetPDSBase::uploadEx(const QString& path, CloudNetUploadFilePDSRequest& request,
                                  const net::TransferProgress& progress, bool checkLocalFile) {
     if (request.position == request.totalSize && request.totalSize != 0) return net::Success;
-    if (m_accountData.needLogin.loadAcquire() != 0) {
-        CLOUD_LOG(level::critical) << " Please call login successful after calling.";
-        return net::Failed;
-    }
-    if (request.uploadUrl.isEmpty() || request.taskId.isEmpty()) {
-        CLOUD_LOG(level::critical) << " Inputted parameter has error.,taskid = " << request.taskId;
-        return net::Failed;
-    }
+    if (!maySendFile(request.uploadUrl, request.taskId)) return net::Failed;
     net::TransferTarget target{uploadAddress(request.uploadUrl, request.cdnUploadUrl, request.cdnUsable),
                                {},
                                m_accountData.userName,

@@ -103,13 +103,6 @@ bool holdsSocket(qint64 id, const QByteArray& socketName) {
 }
 }  // namespace
 
-QVector<ProcessEntry> runningProcesses() {
-    QVector<ProcessEntry> processes;
-    for (const qint64 id : ownProcessIds())
-        if (const ProcessEntry process = entryOf(id)) processes.append(process);
-    return processes;
-}
-
 ProcessEntry findProcess(const QString& executable, Qt::CaseSensitivity sensitivity) {
     for (const qint64 id : ownProcessIds())
         if (executableOf(id).compare(executable, sensitivity) == 0) return entryOf(id);

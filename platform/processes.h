@@ -6,7 +6,6 @@
 // started.
 #include <QString>
 #include <QStringList>
-#include <QVector>
 
 struct ProcessEntry {
     qint64 id = 0;        // 0: no process
@@ -16,7 +15,6 @@ struct ProcessEntry {
     explicit operator bool() const { return id != 0; }
 };
 
-QVector<ProcessEntry> runningProcesses();  // by ascending id
 ProcessEntry findProcess(const QString& executable, Qt::CaseSensitivity sensitivity = Qt::CaseInsensitive);
 
 // Starts a program on its own: it outlives this process and needs no waiting for. Gives its id, 0 on failure.

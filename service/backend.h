@@ -28,8 +28,7 @@ struct Backend {
     Uploads uploads{store};
     Spaces spaces;
     Tasks tasks;
-    QMap<QString, ModuleAddress> modules;  // not changed once the service listens
-    std::atomic<bool> rapidUploads{true};
+    QMap<QString, ModuleAddress> modules;                      // not changed once the service listens
     const QByteArray clientKey = secrets.make(16).toLatin1();  // signs what carries no login
 
     void requireRoom(const Account& account, const Space& space, qint64 size) const;

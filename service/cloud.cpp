@@ -109,9 +109,6 @@ QString Cloud::openSafeBox(const QString& account) {
 void Cloud::closeSafeBoxes() {
     running->backend.accounts.closeSafeBoxes();
 }
-void Cloud::allowRapidUploads(bool allowed) {
-    running->backend.rapidUploads = allowed;
-}
 void Cloud::keepTasksRunning(int answers) {
     running->backend.tasks.keepRunning(answers);
 }

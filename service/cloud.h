@@ -18,9 +18,6 @@
 #include "service/drive.h"
 #include "service/faults.h"
 
-constexpr qint64 operator""_KiB(unsigned long long n) {
-    return qint64(n) << 10;
-}
 constexpr qint64 operator""_MiB(unsigned long long n) {
     return qint64(n) << 20;
 }
@@ -86,8 +83,6 @@ public:
 
     QString openSafeBox(const QString& account = Account);  // the session that its requests carry
     void closeSafeBoxes();                                  // every session is refused from now on
-    // Whether bytes that the service has already may be taken without being sent; they may at first.
-    void allowRapidUploads(bool allowed);
 
     // How many times a batch task is still reported as running when it's asked for; 0 at first.
     void keepTasksRunning(int answers);

@@ -59,9 +59,9 @@ void uploadAddress(XmlCall& call) {
 
     // What is there needn't be sent: the file itself, or the same bytes elsewhere.
     const auto there = upload.space->child(upload.parentId, upload.name);
-    const ContentPtr bytes = call.backend.rapidUploads && !upload.md5.isEmpty()
-                                 ? call.backend.spaces.contents.find(Digest::Md5, upload.md5, upload.size)
-                                 : nullptr;
+    const ContentPtr bytes = upload.md5.isEmpty()
+                                 ? nullptr
+                                 : call.backend.spaces.contents.find(Digest::Md5, upload.md5, upload.size);
     QString address;
     if (there && there->content && there->content->digest(Digest::Md5) == upload.md5) {
         upload.id = randomHex(32);

@@ -141,11 +141,8 @@ QJsonObject createFile(const JsonCall& call) {
             there->size() == upload.size && there->content->digest(upload.algorithm) == upload.hash;
         if (same || whenTaken == Conflict::Refuse) return created(call, *there, false, true);
     }
-    if (call.backend.rapidUploads) {
-        if (const auto content =
-                call.backend.spaces.contents.find(upload.algorithm, upload.hash, upload.size))
-            return created(call, call.backend.keep(upload, content), true, false);
-    }
+    if (const auto content = call.backend.spaces.contents.find(upload.algorithm, upload.hash, upload.size))
+        return created(call, call.backend.keep(upload, content), true, false);
 
     if (upload.fileId.isEmpty()) upload.fileId = randomHex(32);
     upload.name = upload.space->freeName(upload.parentId, upload.name);

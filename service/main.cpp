@@ -14,6 +14,15 @@ static bool write(const QString& path, const QByteArray& bytes) {
     return file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size() && file.commit();
 }
 
+// 0, which takes any free one, when it isn't given.
+static quint16 port(const QCommandLineParser& options, const QString& name) {
+    if (!options.isSet(name)) return 0;
+    bool isPort = false;
+    const quint16 port = options.value(name).toUShort(&isPort);
+    if (!isPort) throw std::runtime_error("--" + name.toStdString() + " takes a number up to 65535.");
+    return port;
+}
+
 int main(int argc, char** argv) {
     QCoreApplication application(argc, argv);
     QCommandLineParser options;
@@ -36,8 +45,7 @@ int main(int argc, char** argv) {
 
     QTextStream out(stdout), problems(stderr);
     try {
-        Cloud service({options.value("folder"), quint16(options.value("http").toUInt()),
-                       quint16(options.value("https").toUInt())});
+        Cloud service({options.value("folder"), port(options, "http"), port(options, "https")});
         for (const QString& account : options.values("account"))
             service.addAccount(account.section(':', 0, 0), account.section(':', 1));
         const QByteArray settings = QJsonDocument(service.clientSettings()).toJson();

@@ -40,7 +40,7 @@ public:
                                 qint64 size, const int& businessType, const Params&);
     virtual qint64 getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&,
                                          CloudNetDownloadPDSResponse&);
-    // 0: the last page; MorePages: ask again with the cursor.
+    // A page of a folder's listing. 0: the last one; MorePages: ask again with the cursor.
     static constexpr qint64 MorePages = 2;
     virtual qint64 batchGetDownloadUrl(const CloudContentReqBase&, FileList& nodes, QString& nextCursor);
     virtual qint64 uploadComplete(int businessType, const Params&, CloudNetUploadPDSResponse&);

@@ -21,6 +21,7 @@
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
 #include "tests/base/testkit.h"
+#include "tests/platform/wholefiles.h"
 
 namespace {
 const QString password = "correct horse";
@@ -36,10 +37,7 @@ protected:
         DbConnection::setPatience(std::chrono::seconds(10));
     }
     QString file() const { return dir.filePath("store.db"); }
-    QByteArray content() const {
-        QFile opened(file());
-        return opened.open(QIODevice::ReadOnly) ? opened.readAll() : QByteArray();
-    }
+    QByteArray content() const { return readFile(file()); }
 
     QTemporaryDir dir;
 };
@@ -151,10 +149,7 @@ TEST_F(Db, AFileThatCantBeReadIsRefusedAndLeftAlone) {
                  {"no password", whole, ""}};
     for (const auto& file : cases) {
         SCOPED_TRACE(file.what);
-        QFile unreadable(this->file());
-        ASSERT_TRUE(unreadable.open(QIODevice::WriteOnly));
-        unreadable.write(file.bytes);
-        unreadable.close();
+        writeFile(this->file(), file.bytes);
         LoggedLines log;
         DbBase store("store", file.password, "..");
         EXPECT_FALSE(store.isOpen());

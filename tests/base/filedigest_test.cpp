@@ -12,16 +12,10 @@
 #include <QTemporaryDir>
 
 #include "base/files/filehash.h"
+#include "tests/platform/wholefiles.h"
 
 namespace {
 constexpr int MiB = 1024 * 1024;
-
-QByteArray content(int size) {
-    QByteArray bytes(size, Qt::Uninitialized);
-    quint32 next = 1;
-    for (char& byte : bytes) byte = static_cast<char>((next = next * 1664525 + 1013904223) >> 24);
-    return bytes;
-}
 
 QString expected(const QByteArray& bytes, QCryptographicHash::Algorithm algorithm) {
     return QString::fromLatin1(QCryptographicHash::hash(bytes, algorithm).toHex().toUpper());
@@ -29,11 +23,7 @@ QString expected(const QByteArray& bytes, QCryptographicHash::Algorithm algorith
 
 class FileDigestTest : public testing::Test {
 protected:
-    void write(const QByteArray& bytes) {
-        QFile file(request.path);
-        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-        ASSERT_EQ(file.write(bytes), bytes.size());
-    }
+    void write(const QByteArray& bytes) { writeFile(request.path, bytes); }
     QTemporaryDir dir;
     FileDigestRequest request{dir.filePath("file")};
 };
@@ -54,7 +44,7 @@ QString continued(const ChainedHash::Words& words, qint64 before, const QByteArr
 
 TEST_F(FileDigestTest, EverySizeGivesEveryDigestInOnePass) {
     for (const int size : {0, 1, MiB, MiB + 1, 9 * MiB, 21 * MiB + 77}) {
-        const QByteArray bytes = content(size);
+        const QByteArray bytes = noise(size);
         write(bytes);
         for (const auto algorithm :
              {QCryptographicHash::Sha1, QCryptographicHash::Sha256, QCryptographicHash::Md5}) {
@@ -66,7 +56,7 @@ TEST_F(FileDigestTest, EverySizeGivesEveryDigestInOnePass) {
 }
 
 TEST_F(FileDigestTest, AHashCanBeContinuedFromEachPart) {
-    const QByteArray bytes = content(7 * MiB + 100);
+    const QByteArray bytes = noise(7 * MiB + 100);
     write(bytes);
     request.partSize = 2 * MiB + 64;
     const FileDigest digest = digestFile(request);
@@ -87,7 +77,7 @@ TEST_F(FileDigestTest, AFileThatFailsOrChangesGivesNoDigest) {
     };
     EXPECT_TRUE(fails()) << "absent";
 
-    const QByteArray bytes = content(20 * MiB);
+    const QByteArray bytes = noise(20 * MiB);
     write(bytes);
     request.size = bytes.size() + 1;
     EXPECT_TRUE(fails()) << "shorter than announced";
@@ -132,7 +122,7 @@ TEST_F(FileDigestTest, AChangeShowsWhereTheClockTicksSlowly) {
 }
 
 TEST_F(FileDigestTest, StopsAtOnceAndLetsExceptionsThrough) {
-    write(content(30 * MiB));
+    write(noise(30 * MiB));
     request.withMd5 = true;
     qint64 seen = 0;
     request.progress = [&](qint64 done) {
@@ -153,9 +143,9 @@ TEST_F(FileDigestTest, StopsAtOnceAndLetsExceptionsThrough) {
 TEST_F(FileDigestTest, Md5ReportsEveryFourMiB) {
     QList<int> percents;
     const auto report = [&](int percent) { percents << percent; };
-    write(content(10 * MiB));
+    write(noise(10 * MiB));
     EXPECT_FALSE(FileMd5(request.path, report).isEmpty());
-    write(content(4 * MiB));
+    write(noise(4 * MiB));
     FileMd5(request.path, report);
     FileMd5(dir.filePath("absent"), report);
     EXPECT_EQ(percents, (QList<int>{40, 80, 100, 100}));

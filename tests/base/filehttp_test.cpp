@@ -8,18 +8,12 @@
 
 #include "base/http/transportresult.h"
 #include "tests/base/loopbackserver.h"
+#include "tests/platform/wholefiles.h"
 
 namespace {
 using Answer = LoopbackServer::Answer;
 using Request = LoopbackServer::Request;
 using Headers = FileHttp::Headers;
-
-QByteArray content(int size) {
-    QByteArray bytes(size, Qt::Uninitialized);
-    quint32 next = 1;
-    for (char& byte : bytes) byte = static_cast<char>((next = next * 1664525 + 1013904223) >> 24);
-    return bytes;
-}
 
 QByteArray partial(const QByteArray& file, int first, int last, int claimed = -1) {
     const int from = claimed < 0 ? first : claimed;
@@ -31,13 +25,11 @@ QByteArray partial(const QByteArray& file, int first, int last, int claimed = -1
 class FileHttpTest : public testing::Test {
 protected:
     QString localFile(const QByteArray& bytes) {
-        QFile file(dir.filePath("local.bin"));
-        EXPECT_TRUE(file.open(QIODevice::WriteOnly));
-        file.write(bytes);
-        return file.fileName();
+        writeFile(dir.filePath("local.bin"), bytes);
+        return dir.filePath("local.bin");
     }
     QTemporaryDir dir;
-    const QByteArray file = content(5 * 1024 * 1024 + 7);
+    const QByteArray file = noise(5 * 1024 * 1024 + 7);
 };
 }  // namespace
 

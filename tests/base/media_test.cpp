@@ -1,12 +1,12 @@
 #include <gtest/gtest.h>
 
 #include <QDateTime>
-#include <QFile>
 #include <QTemporaryDir>
 #include <QtEndian>
 
 #include "base/files/exifinfo.h"
 #include "base/files/videometadata.h"
+#include "tests/platform/wholefiles.h"
 
 namespace {
 // An empty picture whose notes name 2024:05:01 12:30:00 and a place in Sydney.
@@ -39,9 +39,8 @@ const QByteArray Video =
 class MediaFiles : public testing::Test {
 protected:
     QString store(const QByteArray& bytes) {
-        QFile file(folder.filePath("file"));
-        EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size());
-        return file.fileName();
+        writeFile(folder.filePath("file"), bytes);
+        return folder.filePath("file");
     }
     QString dateOf(const QByteArray& video) {
         QMap<QString, QString> facts;

@@ -9,6 +9,7 @@
 
 #include "tests/base/testkit.h"
 #include "tests/platform/fulldisk.h"
+#include "tests/platform/wholefiles.h"
 
 namespace {
 class Settings : public testing::Test {
@@ -19,11 +20,6 @@ protected:
         SettingsSingleton::destroy();
         isOpen = SettingsSingleton::instance()->open(path);
         return *SettingsSingleton::instance();
-    }
-    void write(const QByteArray& text) const {
-        QFile file(path);
-        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-        file.write(text);
     }
 
     QTemporaryDir dir;
@@ -48,7 +44,7 @@ TEST_F(Settings, ADamagedFileIsKeptUnderAnotherName) {
     reopened();
     for (const char* damaged : {"{\"cloudDir\": \"/ho", "", "[1, 2]"}) {
         LoggedLines log;
-        write(damaged);
+        writeFile(path, damaged);
         EXPECT_FALSE(reopened().getValue("cloudDir").isValid());
         EXPECT_TRUE(isOpen);
         EXPECT_TRUE(SettingsSingleton::instance()->setValue("bDormancy", "1"));
@@ -57,9 +53,7 @@ TEST_F(Settings, ADamagedFileIsKeptUnderAnotherName) {
     const QDir folder = QFileInfo(path).dir();
     QStringList kept;
     for (const QString& name : folder.entryList({"settings.json.damaged-*"}, QDir::Files)) {
-        QFile file(folder.filePath(name));
-        ASSERT_TRUE(file.open(QIODevice::ReadOnly));
-        kept << file.readAll();
+        kept << readFile(folder.filePath(name));
     }
     kept.sort();
     EXPECT_EQ(kept, QStringList({"", "[1, 2]", "{\"cloudDir\": \"/ho"}));

@@ -8,6 +8,7 @@
 #include <QTemporaryDir>
 
 #include "tests/platform/fulldisk.h"
+#include "tests/platform/wholefiles.h"
 
 namespace {
 class ReducedCopies : public testing::Test {
@@ -55,18 +56,13 @@ TEST_F(ReducedCopies, StandInForLargePictures) {
 
 TEST_F(ReducedCopies, AreMadeOnceAndNeverHalf) {
     const QString path = picture("a.jpg", 800, 600, 400000);
-    QFile existing(dir.filePath("a_cp.jpg"));
-    ASSERT_TRUE(existing.open(QIODevice::WriteOnly));
-    existing.write("kept");
-    existing.close();
-    EXPECT_EQ(use(path), dir.filePath("a_cp.jpg"));
-    EXPECT_EQ(existing.size(), 4);
+    const QString existing = dir.filePath("a_cp.jpg"), text = dir.filePath("b.jpg");
+    writeFile(existing, "kept");
+    EXPECT_EQ(use(path), existing);
+    EXPECT_EQ(readFile(existing), "kept");
 
-    QFile text(dir.filePath("b.jpg"));
-    ASSERT_TRUE(text.open(QIODevice::WriteOnly));
-    text.write(QByteArray(400000, 'x'));
-    text.close();
-    EXPECT_EQ(use(text.fileName()), text.fileName());
+    writeFile(text, QByteArray(400000, 'x'));
+    EXPECT_EQ(use(text), text);
     EXPECT_EQ(use(dir.filePath("missing.jpg")), dir.filePath("missing.jpg"));
     EXPECT_EQ(use(""), "");
 

@@ -8,12 +8,6 @@
 
 namespace {
 
-QByteArray noise(int size, quint32 seed) {
-    QByteArray bytes(size, Qt::Uninitialized);
-    for (char& byte : bytes) byte = char((seed = seed * 1664525 + 1013904223) >> 24);
-    return bytes;
-}
-
 struct HostFiles : HostTest {
     // What the service handed out and the account's number stay out of everything that the program leaves on
     // the disk.

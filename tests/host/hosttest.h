@@ -3,13 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <QDir>
-#include <QFile>
 #include <QJsonDocument>
 #include <QProcess>
 #include <QTemporaryDir>
 
 #include "host/failure.h"
 #include "service/cloud.h"
+#include "tests/platform/wholefiles.h"
 
 struct HostTest : testing::Test {
     struct Outcome {
@@ -20,9 +20,8 @@ struct HostTest : testing::Test {
     QString path(const QString& name) const { return home.filePath(name); }
     QString write(const QString& name, const QByteArray& content) {
         QDir().mkpath(QFileInfo(path(name)).path());
-        QFile file(path(name));
-        EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(content) == content.size());
-        return file.fileName();
+        writeFile(path(name), content);
+        return path(name);
     }
 
     void start(QProcess& process, const QStringList& arguments, const QString& config,

@@ -25,7 +25,7 @@ protected:
 };
 
 TEST_F(FileTransfer, OnlyTheFileIsADownload) {
-    const QByteArray bytes = someBytes(10 << 20);
+    const QByteArray bytes = noise(10 << 20);
     const struct {
         int status;
         quint64 begin;
@@ -46,7 +46,7 @@ TEST_F(FileTransfer, OnlyTheFileIsADownload) {
 }
 
 TEST_F(FileTransfer, ASliceComesInPiecesAndWhole) {
-    const QByteArray bytes = someBytes(10 << 20);
+    const QByteArray bytes = noise(10 << 20);
     server.say(bytes);
     EXPECT_EQ(slice(0, quint64(bytes.size()) - 1), 0);
     ASSERT_EQ(pieces.size(), 3);
@@ -61,7 +61,7 @@ TEST_F(FileTransfer, ASliceComesInPiecesAndWhole) {
 }
 
 TEST_F(FileTransfer, AnUploadEndsWhenItsFileChanges) {
-    const QString path = makeFile("local.bin", someBytes(9 << 20));
+    const QString path = makeFile("local.bin", noise(9 << 20));
     CloudPDSNet client(Account);
     CloudNetUploadFilePDSRequest request;
     request.uploadUrl = server.address() + "/?a=b";

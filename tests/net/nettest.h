@@ -3,11 +3,11 @@
 // most verbose level, in which nothing secret may stand when the test ends.
 #include <gtest/gtest.h>
 
-#include <QFile>
 #include <QTemporaryDir>
 
 #include "net/netclient.h"
 #include "tests/base/testkit.h"
+#include "tests/platform/wholefiles.h"
 
 class NetTest : public testing::Test {
 protected:
@@ -25,10 +25,8 @@ protected:
     virtual QStringList secrets() const = 0;
 
     QString makeFile(const QString& name, const QByteArray& bytes) {
-        QFile file(dir.filePath(name));
-        EXPECT_TRUE(file.open(QIODevice::WriteOnly));
-        file.write(bytes);
-        return file.fileName();
+        writeFile(dir.filePath(name), bytes);
+        return dir.filePath(name);
     }
 
     QTemporaryDir dir;
@@ -36,9 +34,3 @@ protected:
 private:
     const LoggedLines log{level::debug};
 };
-
-inline QByteArray someBytes(int size) {
-    QByteArray bytes(size, Qt::Uninitialized);
-    for (int i = 0; i < size; ++i) bytes[i] = static_cast<char>((i * 2654435761u) >> 13);
-    return bytes;
-}

@@ -48,10 +48,10 @@ TEST_F(Road, PdsFoldersUploadsListsMovesAndDeletes) {
     CloudNetUploadPDSResponse madeFolder;
     ASSERT_EQ(client->createCatalog(folder, madeFolder, false), 0);
 
-    const QByteArray large = someBytes(12 << 20);
+    const QByteArray large = noise(12 << 20);
     send(*client, upload(makeFile("large.bin", large), madeFolder.m_strFileId));
     client->setNetworkOptStatus(true);  // the parts go by the delivery network
-    const QByteArray other = someBytes(7 << 20).append('!');
+    const QByteArray other = noise(7 << 20).append('!');
     send(*client, upload(makeFile("other.bin", other), madeFolder.m_strFileId));
     EXPECT_EQ(service.read("Ein Ordner & mehr/large.bin"), large);
     EXPECT_EQ(service.read("Ein Ordner & mehr/other.bin"), other);
@@ -113,7 +113,7 @@ TEST_F(Road, ClassicFoldersUploadsListsMovesRenamesAndDeletes) {
     ASSERT_EQ(client->createDir("Ein Ordner ]] & mehr", Root, folder), 0);
     ASSERT_EQ(client->createDir("other", Root, other), 0);
 
-    const QByteArray bytes = someBytes(3 << 20);
+    const QByteArray bytes = noise(3 << 20);
     CloudNetUploadRequestParam param;
     param.folderID = folder->getsid();
     param.localPath = makeFile("photo.jpg", bytes);
@@ -276,7 +276,7 @@ TEST_F(Road, FamiliesAndGroupsTakeFilesByTheirOwnRoute) {
                   {FamilySpace, "circle", "2.bin"},
                   {FamilyAlbumSpace, circle.id("album"), "album/3.bin"}};
     for (const auto& place : places) {
-        const QByteArray bytes = someBytes(7 << 20).append(char(place.space));
+        const QByteArray bytes = noise(7 << 20).append(char(place.space));
         auto param = upload(makeFile(QFileInfo(place.path).fileName(), bytes), place.folderId);
         param.businessType = place.space;
         param.groupId = "circle";
@@ -380,7 +380,7 @@ TEST_F(Road, TheHostHearsInTheServicesWordsWhyAFileIsRefused) {
 }
 
 TEST_F(Road, AFileThatChangesWhileItIsHashedIsntOffered) {
-    const QString path = makeFile("moving.bin", someBytes(9 << 20));
+    const QString path = makeFile("moving.bin", noise(9 << 20));
     const auto change = [&](int) {
         QFile file(path);
         ASSERT_TRUE(file.open(QIODevice::Append));

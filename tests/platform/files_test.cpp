@@ -12,17 +12,9 @@
 #include "platform/directory.h"
 #include "platform/fileattributes.h"
 #include "platform/movefile.h"
+#include "wholefiles.h"
 
 namespace {
-void write(const QString& path, const QByteArray& content) {
-    QFile file(path);
-    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-    file.write(content);
-}
-QByteArray read(const QString& path) {
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : "nothing";
-}
 QStringList namesIn(const QTemporaryDir& dir) {
     return QDir(dir.path()).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
 }
@@ -40,12 +32,12 @@ INSTANTIATE_TEST_SUITE_P(To, MoveFile, testing::Values("/dev/shm", "/tmp"),
                          [](const auto& info) { return QString(info.param).section('/', -1).toStdString(); });
 
 TEST_P(MoveFile, BringsContentTimesAndPermissions) {
-    write(from, content);
+    writeFile(from, content);
     chmod(qPrintable(from), 0640);
     const timespec times[] = {{1000, 0}, {2000, 0}};
     utimensat(AT_FDCWD, qPrintable(from), times, 0);
     ASSERT_TRUE(moveFile(from, to, false));
-    EXPECT_TRUE(read(to) == content);
+    EXPECT_TRUE(readFile(to) == content);
     struct stat facts {};
     ASSERT_EQ(stat(qPrintable(to), &facts), 0);
     EXPECT_EQ(facts.st_mode & 0777, 0640u);
@@ -55,45 +47,45 @@ TEST_P(MoveFile, BringsContentTimesAndPermissions) {
 }
 
 TEST_P(MoveFile, ReplacesOnlyWhenAsked) {
-    write(from, content);
-    write(to, "old");
+    writeFile(from, content);
+    writeFile(to, "old");
     EXPECT_FALSE(moveFile(from, to, false));
     EXPECT_EQ(errno, EEXIST);
-    EXPECT_EQ(read(to), "old");
-    EXPECT_TRUE(read(from) == content);
+    EXPECT_EQ(readFile(to), "old");
+    EXPECT_TRUE(readFile(from) == content);
     EXPECT_TRUE(moveFile(from, to, true));
-    EXPECT_TRUE(read(to) == content);
+    EXPECT_TRUE(readFile(to) == content);
     EXPECT_EQ(namesIn(source), QStringList());
     EXPECT_EQ(namesIn(target), QStringList("to"));
 }
 
 TEST(MoveFileFailure, AFullDiskCostsNeitherFile) {
     QTemporaryDir source("/dev/shm/move-XXXXXX"), target("/tmp/move-XXXXXX");
-    write(source.filePath("from"), QByteArray(3 << 20, 'n'));
-    write(target.filePath("to"), "old");
+    writeFile(source.filePath("from"), QByteArray(3 << 20, 'n'));
+    writeFile(target.filePath("to"), "old");
     {
         const FullDisk full(2 << 20);
         EXPECT_FALSE(moveFile(source.filePath("from"), target.filePath("to"), true));
         EXPECT_EQ(errno, EFBIG);
     }
     EXPECT_EQ(QFileInfo(source.filePath("from")).size(), 3 << 20);
-    EXPECT_EQ(read(target.filePath("to")), "old");
+    EXPECT_EQ(readFile(target.filePath("to")), "old");
     EXPECT_EQ(namesIn(target), QStringList("to"));
 }
 
 TEST(MoveFileFailure, AFileMovedOntoItselfStays) {
     QTemporaryDir dir;
-    write(dir.filePath("a"), "only copy");
+    writeFile(dir.filePath("a"), "only copy");
     EXPECT_TRUE(moveFile(dir.filePath("a"), dir.filePath("a"), true));
     EXPECT_TRUE(moveFile(dir.path() + "/./a", dir.filePath("a"), true));
-    EXPECT_EQ(read(dir.filePath("a")), "only copy");
+    EXPECT_EQ(readFile(dir.filePath("a")), "only copy");
     EXPECT_FALSE(moveFile(dir.filePath("missing"), dir.filePath("a"), true));
-    EXPECT_EQ(read(dir.filePath("a")), "only copy");
+    EXPECT_EQ(readFile(dir.filePath("a")), "only copy");
 }
 
 TEST(FileAttributes, TimesAreLocalAndInWholeSeconds) {
     QTemporaryDir dir;
-    write(dir.filePath("a"), "x");
+    writeFile(dir.filePath("a"), "x");
     const timespec times[] = {{1000, 0}, {1700000000, 987654321}};
     utimensat(AT_FDCWD, qPrintable(dir.filePath("a")), times, 0);
     FileTimes read;
@@ -131,7 +123,7 @@ PEER(HoldsALock) {
 TEST(FileAttributes, ALockOfAnotherProcessIsSeen) {
     QTemporaryDir dir;
     const QString path = dir.filePath("a");
-    write(path, "x");
+    writeFile(path, "x");
     EXPECT_FALSE(isLockedByOther(path));
     const int own = open(qPrintable(path), O_RDWR);
     flock(own, LOCK_EX);
@@ -146,7 +138,7 @@ TEST(FileAttributes, ALockOfAnotherProcessIsSeen) {
 
 TEST(Directory, ListsFilesAndFoldersButNoLinksOrPipes) {
     QTemporaryDir dir;
-    write(dir.filePath(QString::fromUtf8("ä 文.txt")), "x");
+    writeFile(dir.filePath(QString::fromUtf8("ä 文.txt")), "x");
     QDir(dir.path()).mkdir("folder");
     QFile::link(dir.path(), dir.filePath("link"));
     mkfifo(qPrintable(dir.filePath("pipe")), 0600);

@@ -13,6 +13,7 @@
 #include "platform/disks.h"
 #include "platform/systemfiles.h"
 #include "platform/volumes.h"
+#include "wholefiles.h"
 
 namespace {
 // A made-up /proc and /sys.
@@ -23,9 +24,7 @@ struct FakeSystem {
 
     void file(const QString& path, const QByteArray& content) const {
         QDir().mkpath(QFileInfo(dir.path() + path).path());
-        QFile out(dir.path() + path);
-        ASSERT_TRUE(out.open(QIODevice::WriteOnly));
-        out.write(content);
+        writeFile(dir.path() + path, content);
     }
 };
 struct Machine : testing::Test, FakeSystem {};

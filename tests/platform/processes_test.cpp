@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "peer.h"
+#include "wholefiles.h"
 
 namespace {
 template <class Condition>
@@ -80,9 +81,7 @@ TEST(Processes, TheDocumentsFolderIsWhereTheUserPutIt) {
     QTemporaryDir home;
     EXPECT_EQ(documentsFolderOf(home.path()), home.path() + "/Documents");
     ASSERT_TRUE(QDir(home.path()).mkdir(".config"));
-    QFile settings(home.filePath(".config/user-dirs.dirs"));
-    ASSERT_TRUE(settings.open(QIODevice::WriteOnly));
-    settings.write("# written by hand\nXDG_MUSIC_DIR=\"/music\"\nXDG_DOCUMENTS_DIR=\"$HOME/Dokumente\"\n");
-    settings.close();
+    writeFile(home.filePath(".config/user-dirs.dirs"),
+              "# written by hand\nXDG_MUSIC_DIR=\"/music\"\nXDG_DOCUMENTS_DIR=\"$HOME/Dokumente\"\n");
     EXPECT_EQ(documentsFolderOf(home.path()), home.path() + "/Dokumente");
 }

@@ -1,11 +1,11 @@
 #include "platform/registry.h"
 
-#include <QFile>
 #include <QTemporaryDir>
 #include <thread>
 
 #include "fulldisk.h"
 #include "peer.h"
+#include "wholefiles.h"
 
 namespace {
 struct RegistryStore : testing::Test {
@@ -58,10 +58,8 @@ TEST_F(RegistryStore, AFullDiskLeavesWhatWasWritten) {
 
 TEST_F(RegistryStore, ADamagedStoreIsNotWrittenOver) {
     ASSERT_TRUE(Registry::write(key, "name", "value"));
-    QFile file(dir.filePath("sorvelbrinta/registry.json"));
-    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-    file.write("{ half a ");
-    file.close();
+    const QString file = dir.filePath("sorvelbrinta/registry.json");
+    writeFile(file, "{ half a ");
     EXPECT_FALSE(Registry::write(key, "name", "new"));
-    EXPECT_EQ(file.size(), 9);
+    EXPECT_EQ(readFile(file), "{ half a ");
 }

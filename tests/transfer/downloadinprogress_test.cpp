@@ -7,6 +7,7 @@
 
 #include "checkpoints.h"
 #include "platform/filetruth.h"
+#include "tests/platform/wholefiles.h"
 #include "transfer/slicetiming.h"
 #include "transfer/transferresult.h"
 
@@ -39,14 +40,6 @@ struct InProgress : testing::Test {
         }
         checkpoints.flush(queue.slices);
     }
-    QByteArray read(const QString& path) {
-        QFile file(path);
-        return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-    }
-    void write(const QString& path, const QByteArray& bytes) {
-        QFile file(path);
-        ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size());
-    }
 
     Checkpoints checkpoints;
     QTemporaryDir folder;
@@ -56,7 +49,7 @@ struct InProgress : testing::Test {
 };
 
 TEST_F(InProgress, replacesTheOldFileOnlyWhenAllIsRight) {
-    write(target, "the old file");
+    writeFile(target, "the old file");
     const QFile::Permissions mine = QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner;
     ASSERT_TRUE(QFile::setPermissions(target, mine));
     DownloadInProgress run = download();
@@ -66,9 +59,9 @@ TEST_F(InProgress, replacesTheOldFileOnlyWhenAllIsRight) {
     EXPECT_EQ(2000, queue.slices[2].rangeBegin);
     EXPECT_EQ(2499, queue.slices[2].rangeEnd);
     receive(queue, 3);
-    EXPECT_EQ("the old file", read(target));
+    EXPECT_EQ("the old file", readFile(target));
     EXPECT_EQ(0, run.finish(target));
-    EXPECT_EQ(content, read(target));
+    EXPECT_EQ(content, readFile(target));
     const QFile::Permissions ofOthers = QFile::ReadGroup | QFile::ReadOther;
     EXPECT_EQ(mine, QFile::permissions(target) & (mine | ofOthers)) << "as private as the old one";
     EXPECT_FALSE(QFile::exists(partial));
@@ -147,14 +140,14 @@ TEST_F(InProgress, resumesOnlyWhatIsOfTheSameFile) {
 
 TEST_F(InProgress, wrongBytesNeverGetTheName) {
     for (const int code : {TransferResult::SizeMismatch, TransferResult::HashMismatch}) {
-        write(target, "the old file");
+        writeFile(target, "the old file");
         DownloadInProgress run = download();
         SliceDownloadQueue queue(device);
         ASSERT_EQ(0, run.prepareSlices(queue, sliceSize));
         receive(queue, code == TransferResult::HashMismatch ? 2 : 3);  // one slice is a hole
         if (code == TransferResult::SizeMismatch) QFile::resize(partial, content.size() + 1);
         EXPECT_EQ(code, run.finish(target));
-        EXPECT_EQ("the old file", read(target));
+        EXPECT_EQ("the old file", readFile(target));
         EXPECT_FALSE(QFile::exists(partial)) << "it can't be used again";
         EXPECT_TRUE(checkpoints.downloadRows("task").isEmpty());
     }
@@ -163,7 +156,7 @@ TEST_F(InProgress, wrongBytesNeverGetTheName) {
 // A file left by a version that kept no notes may be from anywhere: its hash decides.
 TEST_F(InProgress, bytesOfUnknownOriginAreCheckedByHash) {
     for (const bool isRight : {true, false}) {
-        write(partial, isRight ? content.left(700) : QByteArray(700, 'x'));
+        writeFile(partial, isRight ? content.left(700) : QByteArray(700, 'x'));
         DownloadInProgress run = download();
         qint64 offset = -1;
         ASSERT_EQ(0, run.prepareStream(600, offset));
@@ -175,7 +168,7 @@ TEST_F(InProgress, bytesOfUnknownOriginAreCheckedByHash) {
         EXPECT_EQ(isRight ? 0 : int(TransferResult::HashMismatch), run.finish(target));
     }
     source.contentHash.clear();
-    write(partial, content.left(700));
+    writeFile(partial, content.left(700));
     qint64 offset = -1;
     DownloadInProgress run = download();
     ASSERT_EQ(0, run.prepareStream(600, offset));
@@ -202,7 +195,7 @@ TEST_F(InProgress, twoTasksNeverShareAFile) {
         receive(queue, 2);
         DownloadInProgress other(partial, "sid", "other task", source);
         EXPECT_EQ(TransferResult::FileInUse, other.prepareSlices(otherQueue, sliceSize));
-        EXPECT_EQ(content.left(2000), read(partial).left(2000));
+        EXPECT_EQ(content.left(2000), readFile(partial).left(2000));
     }
     DownloadInProgress other(partial, "sid", "other task", source);
     EXPECT_EQ(0, other.prepareSlices(otherQueue, sliceSize));
@@ -246,7 +239,7 @@ TEST_F(InProgress, aFailedMoveKeepsBothFiles) {
     ASSERT_EQ(0, next.prepareSlices(nextQueue, sliceSize));
     for (const SliceDownloadInfo& slice : nextQueue.slices) EXPECT_EQ(SliceFinished, slice.state);
     EXPECT_EQ(0, next.finish(folder.filePath("other.txt")));
-    EXPECT_EQ(content, read(folder.filePath("other.txt")));
+    EXPECT_EQ(content, readFile(folder.filePath("other.txt")));
 }
 
 }  // namespace

@@ -3,7 +3,6 @@
 #include <QCoreApplication>
 #include <QElapsedTimer>
 #include <QEventLoop>
-#include <QFile>
 #include <QTemporaryDir>
 #include <QTimer>
 #include <functional>
@@ -12,6 +11,7 @@
 #include "platform/disks.h"
 #include "service/cloud.h"
 #include "tests/base/testkit.h"
+#include "tests/platform/wholefiles.h"
 #include "transfer/filedownloader.h"
 #include "transfer/fileuploader.h"
 
@@ -85,23 +85,6 @@ inline Outcome upload(FileUploader& uploader, const std::function<void()>& start
     runToOutcome(
         uploader, outcome, start ? start : [&] { uploader.startUpload(); });
     return outcome;
-}
-
-inline QByteArray noise(qint64 size, uchar seed = 1) {
-    QByteArray bytes(int(size), Qt::Uninitialized);
-    quint32 state = seed;
-    for (char& byte : bytes) byte = char((state = state * 1664525 + 1013904223) >> 24);
-    return bytes;
-}
-
-inline QByteArray readFile(const QString& path) {
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-}
-
-inline void writeFile(const QString& path, const QByteArray& bytes) {
-    QFile file(path);
-    if (file.open(QIODevice::WriteOnly)) file.write(bytes);
 }
 
 inline int openHandles() {

@@ -353,7 +353,7 @@ pid_t startServer(const QString& ca, int ports[2]) {
 }  // namespace
 
 int main(int count, char** words) {
-    if (count == 9 - 1) {
+    if (count > 1 && (words[1] == std::string("get") || words[1] == std::string("put"))) {
         QCoreApplication application(count, words);
         return contest(words + 1);
     }

@@ -42,7 +42,6 @@ protected:
     ~LoginState() override { installHostHooks({}); }
     QStringList secrets() const override { return LyingTest::secrets() + tokens; }
 
-    // Each test has tokens of its own: a refused one is remembered.
     QString newToken() {
         static int count = 0;
         tokens += QString("secret-number-%1").arg(++count);
@@ -164,6 +163,21 @@ TEST_F(LoginState, ALateRefusalEndsNoNewLoginThatHasTheSameToken) {
     EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(), 0);
     EXPECT_EQ(toldInvalid, 1);
     EXPECT_EQ(storedToken(), tokens.last());
+}
+
+TEST_F(LoginState, ANewLoginWithTheSameTokenIsAsGoodAsAnyOther) {
+    const QString token = newToken();
+    CloudNetUploadPDSResponse upload;
+    for (const int expected : {1, 2}) {
+        logIn(token);
+        server.say(R"({"code":"0000"})");
+        CloudPDSNet client(Account);
+        EXPECT_EQ(client.uploadComplete(upload, PersonalSpace), 0);
+        server.say(R"({"code":"4006"})");
+        EXPECT_EQ(client.uploadComplete(upload, PersonalSpace), Refused);
+        EXPECT_EQ(toldInvalid, expected);
+    }
+    EXPECT_EQ(toldExpired, 0);
 }
 
 TEST_F(LoginState, AHostMayLogInAgainAsSoonAsItHears) {

@@ -74,7 +74,6 @@ NetClient::Headers CloudNetPDSBase::standardHeaders(const Request& type) {
         fillHttpHeadPDS(headers, JsonBody, true);
         return headers;
     }
-    refreshAccount();
     const NetConfigValues config = AccountNetConfig::instance()->values();
     return {{"Authorization", basicAuthorisation()},
             {"Accept", "*/*"},

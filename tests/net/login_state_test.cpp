@@ -180,6 +180,27 @@ TEST_F(LoginState, ANewLoginWithTheSameTokenIsAsGoodAsAnyOther) {
     EXPECT_EQ(toldExpired, 0);
 }
 
+// The library's own attempt fails with the old password, while a person signs in with the new one.
+TEST_F(LoginState, AFailedRepeatedLoginMakesWayForOneThatCameMeanwhile) {
+    AccountLogin::AccountData record;
+    AccountLogin::LoginResult result;
+    logIn(newToken());
+    server.say(R"({"code":"0000","data":{"account":")" + Account.toUtf8() + R"(","token":"first"}})");
+    record.password = "the old one";
+    ASSERT_TRUE(AccountInterface::loginAccount(Account, result, record, "LoginState", true));
+    AccountManager::instance()->deleteLoginAccount(Account);
+    server.sayBy([&](const LyingServer::Request& request) {
+        if (request.target != "/user/login") return R"({"code":"0000"})";
+        logIn(newToken());
+        return R"({"code":"1010001"})";
+    });
+    CloudPDSNet client(Account);
+    EXPECT_EQ(client.login(), 0);
+    client.setRouterAddr("personal");
+    EXPECT_EQ(client.EnterRecycleBin(), 0);
+    EXPECT_EQ(tokenIn(server.last()), tokens.last());
+}
+
 TEST_F(LoginState, AHostMayLogInAgainAsSoonAsItHears) {
     const QString before = newToken(), after = newToken();
     logIn(before);

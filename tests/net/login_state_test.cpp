@@ -293,6 +293,7 @@ TEST_F(LoginState, AClientStaysWithItsAccount) {
     AccountLogin::AccountData other;
     other.userName = other.loginName = "13900000000";
     other.token = "theirs";
+    other.userDomainId = "their domain";
     other.needLogin = 0;
     AccountManager::instance()->storeAccount(other);
     AccountManager::instance()->setCurrentAccount(other.userName);
@@ -303,6 +304,11 @@ TEST_F(LoginState, AClientStaysWithItsAccount) {
     server.say(R"({"code":"0000","data":{"freeDiskSize":"1","diskSize":"2"}})");
     EXPECT_EQ(client.getPersonalDisk(Account, "domain"), 0);
     EXPECT_EQ(AccountManager::instance()->personalDisk().total, -1);
+
+    // Nor does it ask in the other one's name.
+    qint64 size = 0;
+    EXPECT_EQ(client.getStatsDirTotalSize("folder", size, nullptr, nullptr), 0);
+    EXPECT_FALSE(server.last().body.contains("their"));
     AccountManager::instance()->deleteLoginAccount(other.userName, true);
 }
 

@@ -24,7 +24,7 @@ public:
         SameRefusal,    // it had ended before the client heard of it; no news
         Expired,        // the client asked again all the same: event 194 and the login-expired notice
     };
-    // The service refused the token of this login. clientKnew: as it had before, or there was no login at
+    // The service refused the token of this login. clientKnew: not for the first time, or it has no login at
     // all.
     Decision reject(const Record& used, bool clientKnew);
 

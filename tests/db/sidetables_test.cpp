@@ -59,3 +59,15 @@ TEST_F(SideTables, FoldersAreFoundByPathAmongMountedAndDeletedTasks) {
     EXPECT_EQ(db().getFolderByDelHistoryLocalePath("/it's")->id, 3);
     EXPECT_EQ(db().getFolderByDelHistoryLocalePath("/it's")->getsid(), "sid");
 }
+
+TEST_F(SideTables, AStoredTaskIsFoundWithoutReadingItsWholeFolder) {
+    db();
+    File().run("CREATE INDEX idx_mount_pid ON MountDownUpTasks (pid)");  // as older versions did
+    for (const char* table : {"MountDownUpTasks", "DownUpTasksDelHistory"})
+        EXPECT_NE(answer(QString("EXPLAIN QUERY PLAN SELECT id FROM %1 WHERE pid=1 AND netCatalogType=1 AND "
+                                 "name='a' AND accountId=1")
+                             .arg(table))
+                      .find("pid=? AND name=?"),
+                  std::string::npos)
+            << table;
+}

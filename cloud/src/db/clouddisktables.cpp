@@ -63,7 +63,7 @@ const TaskTable& mountTasks() {
         "MountDownUpTasks", firstTaskColumns() + QVector<TaskColumn>{taskColumn("thumbnailUrl")},
         {
             {"idx_mount_account_taskstart", "accountId, taskStartTime DESC"},
-            {"idx_mount_pid", "pid"},
+            {"idx_mount_pid_name", "pid, name"},
             {"idx_mount_path", "localPath, seqNo"},
             {"idx_mount_update", "localUpdateTime"},
         },
@@ -81,7 +81,7 @@ const TaskTable& mountTasks() {
 const TaskTable& deletedTasks() {
     static const auto& table = *new TaskTable("DownUpTasksDelHistory", firstTaskColumns(),
                                               {
-                                                  {"idx_delhistory_pid", "pid"},
+                                                  {"idx_delhistory_pid_name", "pid, name"},
                                                   {"idx_delhistory_path", "localPath, seqNo"},
                                                   {"idx_delhistory_update", "localUpdateTime"},
                                               },

@@ -174,6 +174,8 @@ public:
 protected:
     CloudDiskDb();
     virtual ~CloudDiskDb();
+    // The classic tree may be in a transaction of the same file while it asks for this store.
+    static FileLock lockForCreation() { return holdFile("clouddb", ".."); }
 
     void tableAndField(int field, QString& column);  // empty for a number that is no Field
 

@@ -23,6 +23,11 @@ QStringList sideFileInsert() {
 QStringList sideLookup() {
     return QStringList{"id"} + commonTaskColumns();
 }
+// Everything that a folder has: its error and its progress outlive a restart, too.
+QStringList mountRead() {
+    return sideLookup() + QStringList{"serverFilePath", "size",          "currentSize",    "taskStartTime",
+                                      "error",          "upSrvFilePath", "localUpdateTime"};
+}
 }  // namespace
 
 const TaskTable& downUpTasks() {
@@ -70,9 +75,8 @@ const TaskTable& mountTasks() {
         {
             sideFolderInsert(),
             sideFileInsert() + QStringList{"thumbnailUrl"},
-            sideLookup() + QStringList{"serverFilePath"},
-            sideLookup() + QStringList{"serverFilePath", "size", "taskStartTime", "transferUrl", "taskId",
-                                       "upSrvFilePath", "localUpdateTime", "thumbnailUrl"},
+            mountRead(),
+            mountRead() + QStringList{"transferUrl", "taskId", "MD5", "thumbnailUrl"},
             sideLookup(),
         });
     return table;

@@ -20,10 +20,7 @@ public:
         return existing ? existing : create();
     }
 
-    static void destroy() {
-        QMutexLocker lock(&s_mutex);
-        delete s_instance.fetchAndStoreOrdered(nullptr);
-    }
+    static void destroy() { delete s_instance.fetchAndStoreOrdered(nullptr); }
 
     static bool isInstanceExist() { return s_instance.loadRelaxed() != nullptr; }
 

@@ -21,6 +21,9 @@ struct AccountData {
     QString loginName;  // what the user typed
     QString password;   // only kept for the web sign-in of test environments
     QString token;      // empty while not logged in
+    // Tells this login from all others, for a service may give the same token again. AccountManager numbers
+    // them; 0 stands for none.
+    quint64 loginId = 0;
     QString deviceId;
     int noticeId = 0;         // the service's number of the user; the host and its pages get it
     QAtomicInt needLogin{1};  // 1: the login is missing or no longer valid

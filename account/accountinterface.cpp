@@ -166,9 +166,13 @@ AccountInterface::Outcome AccountInterface::logInAgain(const QString& loginName,
                                                        const QString& refusedToken) {
     AccountManager* const manager = AccountManager::instance();
     AccountData stored;
-    if (manager->getAccountInfo(loginName, stored) && stored.token != refusedToken)
-        return Outcome::success(stored);
-    return logIn(loginName, manager->passwordOf(loginName), LoginKind::Repeated);
+    const auto isLoggedIn = [&] {
+        return manager->getAccountInfo(loginName, stored) && stored.token != refusedToken;
+    };
+    if (isLoggedIn()) return Outcome::success(stored);
+    const Outcome outcome = logIn(loginName, manager->passwordOf(loginName), LoginKind::Repeated);
+    // A person may have signed in meanwhile, with a new password even.
+    return !outcome.succeeded() && isLoggedIn() ? Outcome::success(stored) : outcome;
 }
 
 bool AccountInterface::loginAccount(const QString& loginName, LoginResult& result, AccountData& record,

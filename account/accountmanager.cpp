@@ -2,6 +2,7 @@
 
 #include <QReadLocker>
 #include <QWriteLocker>
+#include <atomic>
 
 using AccountLogin::AccountData;
 
@@ -25,6 +26,11 @@ QString AccountManager::nameOf(const QString& account) const {
         if (known->record.loginName == account) return known.key();
     }
     return account;
+}
+
+quint64 AccountManager::newLoginId() {
+    static std::atomic<quint64> latest{0};  // outlives the instance, as the clients' records do
+    return ++latest;
 }
 
 // ---- accounts ----
@@ -68,6 +74,7 @@ void AccountManager::storeAccount(const AccountData& record) {
     Known& known = accounts[record.userName];
     const AccountData before = known.record;
     known.record = record;
+    known.record.loginId = newLoginId();
     keepWhatIsMissing(before, known.record);
 }
 
@@ -86,6 +93,7 @@ bool AccountManager::storeLogin(Known& login, LoginKind kind) {
         login.family = before->family;
         login.mount = before->mount;
     }
+    login.record.loginId = newLoginId();
     accounts[name] = login;
     const bool becomesCurrent =
         kind == LoginKind::SignIn || (kind == LoginKind::WithPassword && currentAccount.isEmpty());
@@ -125,10 +133,13 @@ void AccountManager::deleteLoginAccount(const QString& account, bool forget) {
     if (known != accounts.end()) endLogin(known->record);
 }
 
-void AccountManager::endLogin(const QString& account, const QString& refusedToken) {
+bool AccountManager::endLogin(const QString& account, quint64 loginId) {
     QWriteLocker locker(&lock);
     const auto known = accounts.find(nameOf(account));
-    if (known != accounts.end() && known->record.token == refusedToken) endLogin(known->record);
+    const bool isInPlace =
+        known != accounts.end() && known->record.loginId == loginId && !known->record.token.isEmpty();
+    if (isInPlace) endLogin(known->record);
+    return isInPlace;
 }
 
 bool AccountManager::updateSafeBoxSession(const QString& account, const QString& sessionId,

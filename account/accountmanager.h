@@ -28,12 +28,13 @@ public:
     // The login of an account, under its name or under what the user typed to log in. False, and the record
     // untouched, when it has none.
     bool getAccountInfo(const QString& account, AccountLogin::AccountData& record) const;
-    // Routes, domain id and safe-box session that the record lacks are kept from the one before it.
+    // Counts as a new login. Routes, domain id and safe-box session that the record lacks are kept from the
+    // one before it.
     void storeAccount(const AccountLogin::AccountData& record);
     // Ends the login. With forget the account logs out: its password and facts go too.
     void deleteLoginAccount(const QString& account, bool forget = false);
-    // Ends the login that has this token; a newer one stays.
-    void endLogin(const QString& account, const QString& refusedToken);
+    // Ends this login; a newer one stays. True for the one caller that ended it.
+    bool endLogin(const QString& account, quint64 loginId);
 
     // Facts of the current account; defaults while there is none.
     int getCurrentUserID() const;  // -1: nobody
@@ -99,6 +100,7 @@ private:
     template <class Function>
     void changeCurrent(Function&& change);
     QString nameOf(const QString& account) const;  // its key in the map; the text itself when unknown
+    static quint64 newLoginId();
     static void endLogin(AccountLogin::AccountData& record);
     static void keepWhatIsMissing(const AccountLogin::AccountData& before, AccountLogin::AccountData& record);
 

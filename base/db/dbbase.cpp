@@ -13,6 +13,10 @@ DataFolder& chosenFolder() {
     static auto* const folder = new DataFolder;  // a store may be made while the process ends
     return *folder;
 }
+
+std::shared_ptr<DbConnection> connectionOf(const QString& name, const QString& folder) {
+    return DbConnection::of(DbBase::dataFolder() + "/databases/" + folder + "/" + name + ".db");
+}
 }  // namespace
 
 void DbBase::setDataFolder(const QString& path) {
@@ -27,8 +31,13 @@ QString DbBase::dataFolder() {
 }
 
 DbBase::DbBase(const QString& name, const QString& password, const QString& folder)
-    : connection(DbConnection::of(dataFolder() + "/databases/" + folder + "/" + name + ".db")) {
+    : connection(connectionOf(name, folder)) {
     connection->open(password);
+}
+
+DbBase::FileLock DbBase::holdFile(const QString& name, const QString& folder) {
+    const auto connection = connectionOf(name, folder);
+    return {connection, std::unique_lock(*connection)};
 }
 
 QStringList DbBase::tables() const {

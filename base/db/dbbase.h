@@ -45,6 +45,12 @@ public:
 
     // Keeps other threads out for several statements that belong together, until the result is destroyed.
     [[nodiscard]] std::unique_lock<DbConnection> hold() const { return std::unique_lock(*connection); }
+    // The same for a file that maybe no store has opened yet.
+    struct FileLock {
+        std::shared_ptr<DbConnection> connection;
+        std::unique_lock<DbConnection> lock;
+    };
+    [[nodiscard]] static FileLock holdFile(const QString& name, const QString& folder);
 
     bool blockExec(const QString& statement) { return run(statement); }
     bool blockExec(SqlQuery& query, const QString& statement) { return query.blockExec(statement); }

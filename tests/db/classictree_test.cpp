@@ -217,3 +217,20 @@ TEST_F(ClassicTree, TheStoresOfOneFileKeepOutOfEachOthersTransactions) {
     EXPECT_EQ(wrong, 0);
     EXPECT_EQ(answer("SELECT COUNT(*), (SELECT COUNT(*) FROM DownUpTasks) FROM CloudFile"), "100,100");
 }
+
+TEST_F(ClassicTree, AStoreCanBeMadeWithinTheOthersTransactionWhileAnotherThreadMakesIt) {
+    struct : File {
+        bool isWaitedFor() const { return connection->isWaitedFor(); }
+    } file;
+    const auto meet = [&file](auto& existing, const auto& make) {
+        DbTransaction transaction(existing);
+        std::thread other(make);
+        while (!file.isWaitedFor()) std::this_thread::yield();
+        make();
+        EXPECT_TRUE(transaction.commit());
+        other.join();
+    };
+    meet(db(), [] { tree(); });
+    TaskStore::close();
+    meet(tree(), [] { db(); });
+}

@@ -24,6 +24,9 @@ TEST_F(SideTables, TheMountedDrivesTasksLiveApart) {
     EXPECT_TRUE(db().modifyMountPidByPlsid(ids, 9));
     EXPECT_TRUE(db().modifyMountStatus(fileId, 4));
     EXPECT_TRUE(db().modifyMount(fileId, CloudDiskDb::taskId, "upload"));
+    EXPECT_TRUE(db().modifyMount(fileId, CloudDiskDb::currentSize, 4'000'000'000LL));
+    EXPECT_TRUE(db().modifyMount(fileId, CloudDiskDb::MD5, "digest"));
+    EXPECT_TRUE(db().modifyMount(folderId, CloudDiskDb::error, 200'000'000'650LL));
     EXPECT_FALSE(db().modifyMount(fileId, CloudDiskDb::HASH, "no such column"));
     EXPECT_FALSE(db().modifyMount(fileId, 99, "no such field"));
 
@@ -33,6 +36,10 @@ TEST_F(SideTables, TheMountedDrivesTasksLiveApart) {
     ASSERT_TRUE(first && list[1].dynamicCast<CloudFolder>());
     EXPECT_EQ(first->size, 5'000'000'000);
     EXPECT_EQ(first->gettaskId(), "upload");
+    EXPECT_EQ(first->currentSize, 4'000'000'000);
+    EXPECT_EQ(first->getMD5(), "digest");
+    EXPECT_EQ(list[1]->error, 200'000'000'650);
+    EXPECT_EQ(list[1]->gettaskStartTime(), folder->gettaskStartTime());
     EXPECT_EQ(first->getthumbnailUrl(), "t");
     EXPECT_EQ(first->status, 4);
     EXPECT_EQ(first->pid, 9);
@@ -58,4 +65,16 @@ TEST_F(SideTables, FoldersAreFoundByPathAmongMountedAndDeletedTasks) {
     EXPECT_EQ(db().addDelHistory(QVector<CloudFileBasePtr>()), 1);
     EXPECT_EQ(db().getFolderByDelHistoryLocalePath("/it's")->id, 3);
     EXPECT_EQ(db().getFolderByDelHistoryLocalePath("/it's")->getsid(), "sid");
+}
+
+TEST_F(SideTables, AStoredTaskIsFoundWithoutReadingItsWholeFolder) {
+    db();
+    File().run("CREATE INDEX idx_mount_pid ON MountDownUpTasks (pid)");  // as older versions did
+    for (const char* table : {"MountDownUpTasks", "DownUpTasksDelHistory"})
+        EXPECT_NE(answer(QString("EXPLAIN QUERY PLAN SELECT id FROM %1 WHERE pid=1 AND netCatalogType=1 AND "
+                                 "name='a' AND accountId=1")
+                             .arg(table))
+                      .find("pid=? AND name=?"),
+                  std::string::npos)
+            << table;
 }

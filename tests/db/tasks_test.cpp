@@ -156,6 +156,10 @@ TEST_F(Tasks, AFilterMayWriteAndDropsWhatItRefuses) {
     EXPECT_EQ(list[0]->getlsid(), "b");
     EXPECT_EQ(answer("SELECT COUNT(*) FROM DownUpTasks WHERE status=4"), "3");
     EXPECT_TRUE(db().getDownUpTaskList(3, nullptr, true).isEmpty());
+
+    QString inOrder;
+    for (const auto& each : db().getDownUpTaskList(1, nullptr, false)) inOrder += each->getlsid();
+    EXPECT_EQ(inOrder, "abc") << "as they were added, whenever they began";
 }
 
 TEST_F(Tasks, NoFailureLooksLikeASuccessAndNoSecretIsLogged) {

@@ -83,4 +83,17 @@ TEST_F(FileTransfer, AnUploadEndsWhenItsFileChanges) {
     EXPECT_EQ(client.uploadEx(dir.filePath("missing"), request, {}, true), net::LocalFileUnreadable);
     server.say("no", 403);
     EXPECT_EQ(client.uploadEx(path, request, {}, true), 1);
+
+    SliceUploadInfo part;
+    part.uploadUrl = request.uploadUrl;
+    part.rangeEnd = 99;
+    for (const auto& [answer, code] : {std::pair("", 0),
+                                       {"kept", 0},
+                                       {"<html>a proxy wants a login</html>", 1},
+                                       {"<result><resultCode>0</resultCode></result>", 0},
+                                       {"<result><resultCode>9</resultCode></result>", 9}}) {
+        server.say(answer);
+        EXPECT_EQ(client.uploadEx(path, request, {}, true), code) << answer;
+        EXPECT_EQ(client.multipartUpload(path, request, part, {}, true), code) << answer;
+    }
 }

@@ -42,7 +42,6 @@ protected:
     ~LoginState() override { installHostHooks({}); }
     QStringList secrets() const override { return LyingTest::secrets() + tokens; }
 
-    // Each test has tokens of its own: a refused one is remembered.
     QString newToken() {
         static int count = 0;
         tokens += QString("secret-number-%1").arg(++count);
@@ -166,6 +165,42 @@ TEST_F(LoginState, ALateRefusalEndsNoNewLoginThatHasTheSameToken) {
     EXPECT_EQ(storedToken(), tokens.last());
 }
 
+TEST_F(LoginState, ANewLoginWithTheSameTokenIsAsGoodAsAnyOther) {
+    const QString token = newToken();
+    CloudNetUploadPDSResponse upload;
+    for (const int expected : {1, 2}) {
+        logIn(token);
+        server.say(R"({"code":"0000"})");
+        CloudPDSNet client(Account);
+        EXPECT_EQ(client.uploadComplete(upload, PersonalSpace), 0);
+        server.say(R"({"code":"4006"})");
+        EXPECT_EQ(client.uploadComplete(upload, PersonalSpace), Refused);
+        EXPECT_EQ(toldInvalid, expected);
+    }
+    EXPECT_EQ(toldExpired, 0);
+}
+
+// The library's own attempt fails with the old password, while a person signs in with the new one.
+TEST_F(LoginState, AFailedRepeatedLoginMakesWayForOneThatCameMeanwhile) {
+    AccountLogin::AccountData record;
+    AccountLogin::LoginResult result;
+    logIn(newToken());
+    server.say(R"({"code":"0000","data":{"account":")" + Account.toUtf8() + R"(","token":"first"}})");
+    record.password = "the old one";
+    ASSERT_TRUE(AccountInterface::loginAccount(Account, result, record, "LoginState", true));
+    AccountManager::instance()->deleteLoginAccount(Account);
+    server.sayBy([&](const LyingServer::Request& request) {
+        if (request.target != "/user/login") return R"({"code":"0000"})";
+        logIn(newToken());
+        return R"({"code":"1010001"})";
+    });
+    CloudPDSNet client(Account);
+    EXPECT_EQ(client.login(), 0);
+    client.setRouterAddr("personal");
+    EXPECT_EQ(client.EnterRecycleBin(), 0);
+    EXPECT_EQ(tokenIn(server.last()), tokens.last());
+}
+
 TEST_F(LoginState, AHostMayLogInAgainAsSoonAsItHears) {
     const QString before = newToken(), after = newToken();
     logIn(before);
@@ -258,6 +293,7 @@ TEST_F(LoginState, AClientStaysWithItsAccount) {
     AccountLogin::AccountData other;
     other.userName = other.loginName = "13900000000";
     other.token = "theirs";
+    other.userDomainId = "their domain";
     other.needLogin = 0;
     AccountManager::instance()->storeAccount(other);
     AccountManager::instance()->setCurrentAccount(other.userName);
@@ -268,6 +304,11 @@ TEST_F(LoginState, AClientStaysWithItsAccount) {
     server.say(R"({"code":"0000","data":{"freeDiskSize":"1","diskSize":"2"}})");
     EXPECT_EQ(client.getPersonalDisk(Account, "domain"), 0);
     EXPECT_EQ(AccountManager::instance()->personalDisk().total, -1);
+
+    // Nor does it ask in the other one's name.
+    qint64 size = 0;
+    EXPECT_EQ(client.getStatsDirTotalSize("folder", size, nullptr, nullptr), 0);
+    EXPECT_FALSE(server.last().body.contains("their"));
     AccountManager::instance()->deleteLoginAccount(other.userName, true);
 }
 

@@ -61,13 +61,27 @@ TEST_F(RequestTest, ALoginIsWatchedWhereverItTravels) {
     for (const Request* type : {&inHeader, &inBody, &elsewhere}) {
         const QString token = Token + type->name;
         logIn(token);
-        EXPECT_EQ(Client(Account).send(*type, Call(Empty).with("x-note", "1").reading(refuse)), 4006);
+        EXPECT_EQ(Client(Account).send(
+                      *type, Call(QJsonObject{{"token", token}}).with("x-note", "1").reading(refuse)),
+                  4006);
         AccountLogin::AccountData record;
         EXPECT_EQ(AccountManager::instance()->getAccountInfo(Account, record), type == &elsewhere)
             << type->name;
         EXPECT_EQ(server.last().headers.contains("authorization"), type == &inHeader);
         EXPECT_EQ(server.last().header("accept") + server.last().header("x-note"), "*/*1");
     }
+}
+
+TEST_F(RequestTest, ATokenThatWasWrittenIntoABodyBeforeTheNextLoginSaysNothingOfThatOne) {
+    const Request type = Request("body", "/").headers(Request::HeaderSet::None).tokenInBody();
+    logIn();
+    Client client(Account);
+    const Call call(QJsonObject{{"token", Token}});
+    logIn("the next " + Token);
+    server.say(R"({"code":"4006"})");
+    EXPECT_EQ(client.send(type, call), 4006);
+    AccountLogin::AccountData record;
+    EXPECT_TRUE(AccountManager::instance()->getAccountInfo(Account, record));
 }
 
 // Services write the same success in several ways.

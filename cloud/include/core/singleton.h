@@ -3,8 +3,9 @@
 //
 // A class derives from Singleton<T>, makes Singleton<T> a friend and keeps its constructor and (virtual)
 // destructor protected. Any thread may call instance(). The constructor runs under the class's creation
-// mutex: it may create other singletons, never its own. destroy() is for the host, and only when nobody
-// uses the object any more; the library itself never destroys one.
+// mutex: it may create other singletons, never its own. A lock that it takes and that callers of instance()
+// may hold must come before that mutex: the class returns it from a lockForCreation() of its own. destroy()
+// is for the host, and only when nobody uses the object any more; the library itself never destroys one.
 //
 // This header depends on nothing but Qt and serves every room.
 #include <QAtomicPointer>
@@ -15,20 +16,11 @@ template <class T>
 class Singleton {
 public:
     static T* instance() {
-        if (T* existing = s_instance.loadAcquire()) return existing;
-        QMutexLocker lock(&s_mutex);
         T* existing = s_instance.loadAcquire();
-        if (!existing) {
-            existing = new T();
-            s_instance.storeRelease(existing);
-        }
-        return existing;
+        return existing ? existing : create();
     }
 
-    static void destroy() {
-        QMutexLocker lock(&s_mutex);
-        delete s_instance.fetchAndStoreOrdered(nullptr);
-    }
+    static void destroy() { delete s_instance.fetchAndStoreOrdered(nullptr); }
 
     static bool isInstanceExist() { return s_instance.loadRelaxed() != nullptr; }
 
@@ -39,7 +31,20 @@ protected:
     Singleton() = default;
     ~Singleton() = default;
 
+    static int lockForCreation() { return 0; }  // none
+
 private:
+    static T* create() {
+        [[maybe_unused]] const auto first = T::lockForCreation();
+        QMutexLocker lock(&s_mutex);
+        T* existing = s_instance.loadAcquire();
+        if (!existing) {
+            existing = new T();
+            s_instance.storeRelease(existing);
+        }
+        return existing;
+    }
+
     // Constant-initialised, so a static object of another file may already use them.
     static inline QAtomicPointer<T> s_instance{nullptr};
     static inline QMutex s_mutex;

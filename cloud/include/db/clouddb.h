@@ -80,6 +80,8 @@ public:
 protected:
     CloudDb();
     virtual ~CloudDb() = default;
+    // The task store may be in a transaction of the same file while it asks for this store.
+    static FileLock lockForCreation() { return holdFile("clouddb", ".."); }
 
     void tableAndField(int field, QString& column);  // empty for a number without a column
     void compatibleOldData();

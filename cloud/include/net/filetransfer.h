@@ -42,5 +42,8 @@ qint64 upload(const TransferTarget&, const QString& path, qint64 start, qint64 e
               const TransferProgress&, HttpResult& answer);
 // The classic service says in its answer's body whether it keeps what it was sent, whatever the status is.
 qint64 readUploadAnswer(const QString& answer);
+// Other services confirm with an empty body or one of their own. One with markup is the classic service's
+// result all the same, or some proxy's page.
+qint64 refusalIn(const QString& answer);
 
 }  // namespace net

@@ -75,7 +75,7 @@ private:
     RequestLayer m_layer = RequestLayer::Classic;
     LoginCache* m_logins = nullptr;
     QString m_ownAccount;
-    quint64 m_knownRefusals = 0;  // when it took its token, or was refused itself
+    quint64 m_refusedLogin = 0;  // the loginId of which this client knows that it was refused
 };
 
 // Sends without an account, or with a login that the caller brings in a header. No login state is read or

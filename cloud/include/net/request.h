@@ -32,7 +32,7 @@ struct RequestOptions {
         ClassicXmlAnywhere,  // the same element at any depth
         ClassicJson,         // {"result":{"resultCode":"0"}}
         Signed,              // {"resultCode":0 or 200, as number or text}
-        None,                // the call's reader is the one that tells
+        None,                // the call's reader tells; without one any answer will do, an error page too
     };
     // What a request wants of the account before it is sent. Without any of it the service decides.
     enum class Login { Anyone = 0, LoggedIn = 1, HasToken = 2, LoggedInWithToken = 3 };

@@ -16,10 +16,8 @@ struct Writing {
 template <>
 CloudDiskDb* Singleton<CloudDiskDb>::instance() {
     if (writing) return writing;
-    if (CloudDiskDb* existing = s_instance.loadAcquire()) return existing;
-    QMutexLocker lock(&s_mutex);
-    if (!s_instance.loadRelaxed()) s_instance.storeRelease(new CloudDiskDb());
-    return s_instance.loadRelaxed();
+    CloudDiskDb* existing = s_instance.loadAcquire();
+    return existing ? existing : create();
 }
 
 void CloudDiskDb::addTask(std::function<void()> write) {

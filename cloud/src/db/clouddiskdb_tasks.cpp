@@ -81,8 +81,10 @@ bool CloudDiskDb::del(const QString& lsid) {
 }
 
 QVector<CloudFileBasePtr> CloudDiskDb::getDownUpTaskList(int accountId, Filter filter, bool newestFirst) {
-    const QString order = newestFirst ? " ORDER BY taskStartTime DESC" : "";
-    auto tasks = downUpTasks().list(*this, "WHERE accountId=?" + order, accountId);
+    // An account has most of the table's rows: to go through them all is twice as fast as to pick its own.
+    const QString inOrder = newestFirst ? "WHERE accountId=? ORDER BY taskStartTime DESC"
+                                        : "NOT INDEXED WHERE accountId=? ORDER BY id";
+    auto tasks = downUpTasks().list(*this, inOrder, accountId);
     if (filter) {
         const auto dropped = [&](const CloudFileBasePtr& task) { return !filter(task); };
         tasks.erase(std::remove_if(tasks.begin(), tasks.end(), dropped), tasks.end());

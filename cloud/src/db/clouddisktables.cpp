@@ -23,6 +23,11 @@ QStringList sideFileInsert() {
 QStringList sideLookup() {
     return QStringList{"id"} + commonTaskColumns();
 }
+// Everything that a folder has: its error and its progress outlive a restart, too.
+QStringList mountRead() {
+    return sideLookup() + QStringList{"serverFilePath", "size",          "currentSize",    "taskStartTime",
+                                      "error",          "upSrvFilePath", "localUpdateTime"};
+}
 }  // namespace
 
 const TaskTable& downUpTasks() {
@@ -63,16 +68,15 @@ const TaskTable& mountTasks() {
         "MountDownUpTasks", firstTaskColumns() + QVector<TaskColumn>{taskColumn("thumbnailUrl")},
         {
             {"idx_mount_account_taskstart", "accountId, taskStartTime DESC"},
-            {"idx_mount_pid", "pid"},
+            {"idx_mount_pid_name", "pid, name"},
             {"idx_mount_path", "localPath, seqNo"},
             {"idx_mount_update", "localUpdateTime"},
         },
         {
             sideFolderInsert(),
             sideFileInsert() + QStringList{"thumbnailUrl"},
-            sideLookup() + QStringList{"serverFilePath"},
-            sideLookup() + QStringList{"serverFilePath", "size", "taskStartTime", "transferUrl", "taskId",
-                                       "upSrvFilePath", "localUpdateTime", "thumbnailUrl"},
+            mountRead(),
+            mountRead() + QStringList{"transferUrl", "taskId", "MD5", "thumbnailUrl"},
             sideLookup(),
         });
     return table;
@@ -81,7 +85,7 @@ const TaskTable& mountTasks() {
 const TaskTable& deletedTasks() {
     static const auto& table = *new TaskTable("DownUpTasksDelHistory", firstTaskColumns(),
                                               {
-                                                  {"idx_delhistory_pid", "pid"},
+                                                  {"idx_delhistory_pid_name", "pid, name"},
                                                   {"idx_delhistory_path", "localPath, seqNo"},
                                                   {"idx_delhistory_update", "localUpdateTime"},
                                               },

@@ -135,6 +135,7 @@ qint64 upload(const TransferTarget& target, const QString& path, qint64 start, q
     if (code == FileHttp::LocalFileUnreadable) code = LocalFileUnreadable;
     answer = http.getHttpResult();
     if (code == Success && answer.status / 100 != 2) code = Failed;
+    if (code == Success && pds) code = refusalIn(answer.responseBody);
     if (code != Success && code != LocalFileUnreadable) logFailure("upload", target, http, code);
     return code;
 }
@@ -143,6 +144,11 @@ qint64 readUploadAnswer(const QString& answer) {
     QDomDocument document;
     if (!readXml(answer, document) || document.documentElement().tagName() != "result") return Failed;
     return resultOfNumber(document.documentElement().lastChildElement("resultCode").text());
+}
+
+qint64 refusalIn(const QString& answer) {
+    const QString text = answer.trimmed();
+    return text.startsWith('<') ? readUploadAnswer(text) : qint64(Success);
 }
 
 }  // namespace net

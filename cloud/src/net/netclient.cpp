@@ -32,32 +32,29 @@ void NetClient::pause(int milliseconds) {
 // ---- the account ----
 
 NetClient::NetClient(RequestLayer layer, LoginCache& logins, const QString& account)
-    : m_layer(layer), m_logins(&logins), m_knownRefusals(LoginCache::refusals()) {
+    : m_layer(layer), m_logins(&logins) {
     m_ownAccount =
         account.size() < ShortestAccount ? AccountManager::instance()->getCurrentAccount() : account;
     if (!m_logins->find(m_ownAccount, m_accountData)) m_accountData.loginName = m_ownAccount;
+    if (m_accountData.needLogin.loadAcquire() != 0) m_refusedLogin = m_accountData.loginId;
     refreshAccount();
 }
 
 bool NetClient::refreshAccount() {
+    if (!m_logins) return false;
     AccountLogin::AccountData newest;
     const QString& account = m_accountData.userName.isEmpty() ? m_ownAccount : m_accountData.userName;
-    if (!m_logins) return false;
-    const quint64 refusalsBefore = LoginCache::refusals();  // another thread may hear of one right now
     if (!AccountManager::instance()->getAccountInfo(account, newest)) {
         m_accountData.needLogin = 1;  // it has ended, whoever ended it
         return false;
     }
-    m_knownRefusals = refusalsBefore;
     newest.loginName = m_accountData.loginName;
-    const bool isNewLogin = newest.token != m_accountData.token;
     // A login that the host made holds for PDS clients as it is. A classic client takes its token too, but
     // counts as logged in only through login(), which tells the companions.
-    if (!isNewLogin || m_layer == RequestLayer::Classic)
+    if (newest.loginId == m_accountData.loginId || m_layer == RequestLayer::Classic)
         newest.needLogin = m_accountData.needLogin.loadAcquire();
     m_accountData = newest;
-    // The cache has to know it, or its first rejection would count as a second one of the old login.
-    if (isNewLogin && newest.needLogin.loadAcquire() == 0) m_logins->store(newest);
+    if (newest.needLogin.loadAcquire() == 0) m_logins->store(newest);  // for clients made after its end
     return true;
 }
 
@@ -71,7 +68,6 @@ qint64 NetClient::login() {
     const QString loginName = m_accountData.loginName;
     AccountLogin::AccountData record;  // no password: the account library repeats the login with its own
     AccountLogin::LoginResult result;
-    m_knownRefusals = LoginCache::refusals();
     if (!AccountInterface::loginAccount(loginName, result, record, layerName(m_layer), false)) {
         m_logins->remove(loginName);
         return result.getNumCode() != net::Success ? result.getNumCode() : qint64(net::Failed);
@@ -80,7 +76,8 @@ qint64 NetClient::login() {
     m_accountData.loginName = loginName;
     m_accountData.loginTime = QDateTime::currentDateTime();
     m_accountData.needLogin = 0;
-    if (!m_logins->store(m_accountData)) m_knownRefusals = 0;  // a refusal of it is no news
+    m_refusedLogin = 0;  // if others have been refused with this one already, it doesn't know
+    m_logins->store(m_accountData);
     updateSyncDiskAccountData(m_accountData);
     return net::Success;
 }
@@ -98,9 +95,10 @@ bool NetClient::haveToken() {
 
 bool NetClient::checkError(qint64 code, bool noticeAtOnce) {
     if (!m_logins || !net::isInvalidLoginCode(code)) return false;
-    const LoginCache::Decision decision = m_logins->reject(m_accountData, m_knownRefusals);
+    const bool knewIt = m_refusedLogin == m_accountData.loginId;
+    const LoginCache::Decision decision = m_logins->reject(m_accountData, knewIt);
     if (decision == LoginCache::Decision::OutdatedToken) return true;
-    m_knownRefusals = LoginCache::refusals();
+    m_refusedLogin = m_accountData.loginId;
     m_accountData.needLogin = 1;
     if (decision == LoginCache::Decision::MarkedInvalid && noticeAtOnce)
         LoginCache::notifyExpired(m_accountData);
@@ -161,10 +159,6 @@ struct NetClient::Exchange {
 
 qint64 NetClient::checkLogin(const Request& type) {
     const int rule = int(type.loginRule);
-    if (rule == int(Request::Login::Anyone)) {
-        if (m_accountData.token.isEmpty()) refreshAccount();  // somebody may have logged in since
-        return net::Success;
-    }
     const bool wantsToken = rule & int(Request::Login::HasToken);
     if (wantsToken && !haveToken()) return net::NoToken;
     if (!wantsToken) refreshAccount();
@@ -196,7 +190,7 @@ static bool isWorthAnotherTry(const Request& type, const Reply& reply) {
 }
 
 qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
-    bool hadOldToken = false;
+    bool wasSentAgain = false;
     for (int number = 1;;) {
         reply = Reply();
         if (call.stopped && call.stopped()) return reply.code = net::StopRequested;
@@ -210,10 +204,10 @@ qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
         }
         exchange.headers = headersOf(type, call);
         withholdLogin(exchange);
-        const bool hasOldToken = attempt(exchange, reply);
-        if (hasOldToken && !hadOldToken) {  // nothing was done, and there is a newer one
-            hadOldToken = true;
-            if (refreshAccount()) continue;  // unless that one has ended, too
+        const bool hadOldToken = attempt(exchange, reply);
+        if (hadOldToken && !wasSentAgain && refreshAccount()) {  // nothing was done, and there is a newer one
+            wasSentAgain = true;
+            continue;
         }
         if (number >= type.attemptCount || !isWorthAnotherTry(type, reply)) break;
         pause(type.pauseMs);
@@ -257,7 +251,10 @@ void NetClient::withholdLogin(Exchange& exchange) const {
         CLOUD_LOG(level::warning) << " an unknown host doesn't get the header " << name
                                   << ", url = " << urlForLog(exchange.url);
     }
-    exchange.carriesLogin = exchange.headers.contains("Authorization") || exchange.type.tokenIsInBody;
+    // A body may be older than the login that is in place now.
+    const bool isInBody =
+        exchange.type.tokenIsInBody && exchange.call.body.contains(m_accountData.token.toUtf8());
+    exchange.carriesLogin = exchange.headers.contains("Authorization") || isInBody;
 }
 
 bool NetClient::attempt(Exchange& exchange, Reply& reply) {

@@ -25,12 +25,8 @@ QString withUploadSid(const QString& cdnUrl) {
            QString::number(QRandomGenerator::global()->bounded(1000));
 }
 
-// Most confirm with an empty body or one of their own. One with markup is the classic service's result, or
-// some proxy's page.
 int refusalIn(const QByteArray& answerBody) {
-    const QString text = QString::fromUtf8(answerBody).trimmed();
-    if (!text.startsWith('<')) return TransferResult::Success;
-    const qint64 result = net::readUploadAnswer(text);
+    const qint64 result = net::refusalIn(QString::fromUtf8(answerBody));
     if (result == net::Success) return TransferResult::Success;
     return result > net::Failed && result <= std::numeric_limits<int>::max() ? int(result)
                                                                              : TransferResult::Failed;

@@ -5,7 +5,6 @@
 #include <QJsonDocument>
 #include <QUuid>
 
-#include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
@@ -74,7 +73,6 @@ NetClient::Headers CloudNetPDSBase::standardHeaders(const Request& type) {
         fillHttpHeadPDS(headers, JsonBody, true);
         return headers;
     }
-    refreshAccount();
     const NetConfigValues config = AccountNetConfig::instance()->values();
     return {{"Authorization", basicAuthorisation()},
             {"Accept", "*/*"},
@@ -212,10 +210,9 @@ qint64 CloudNetPDSBase::getStatsDirTotalSize(const QString& fileId, qint64& tota
         CLOUD_LOG(level::critical) << " fileId is empty.";
         return net::Failed;
     }
-    const QString own = m_accountData.userDomainId;
-    const QString userId = own.isEmpty() ? AccountManager::instance()->getUserDomainId() : own;
+    if (m_accountData.userDomainId.isEmpty()) refreshAccount();  // it may have become known since
     QJsonObject body{{"fileId", fileId}};
-    if (!userId.isEmpty()) body["userId"] = userId;
+    if (!m_accountData.userDomainId.isEmpty()) body["userId"] = m_accountData.userDomainId;
     Reply reply;
     const qint64 code = send(StatsDir, inSafeBox(Call(body)), reply);
     if (code != net::Success) return code;

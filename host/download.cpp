@@ -35,12 +35,12 @@ struct Download {
         DownloadInProgress download(partialPath, id, transferId("download", path, id), source);
         QFile device;
         SliceDownloadQueue parts(device);
-        int result = download.prepareSlices(parts, defaultDownloadSliceSize);
+        qint64 result = download.prepareSlices(parts, defaultDownloadSliceSize);
         if (result == TransferResult::Success) result = receive(parts, source);
         return result == TransferResult::Success ? download.finish(path) : result;
     }
 
-    int receive(SliceDownloadQueue& parts, const DownloadSource& source) {
+    qint64 receive(SliceDownloadQueue& parts, const DownloadSource& source) {
         const auto showProgress = [&] { progress.reach(sumSliceBytes(parts.slices, source.size)); };
         setDownloadAddresses(parts.slices, address.m_strDownloadUrl, {});
 
@@ -55,7 +55,7 @@ struct Download {
             if (isInterrupted()) manager.stop(TransferResult::StopRequested);
         });
         showProgress();
-        const int code = manager.start();
+        const qint64 code = requestResult(manager.start());
         showProgress();
         return code;
     }

@@ -116,6 +116,16 @@ TEST_F(HostFiles, AnInterruptedDownloadGoesOnAndKeepsTheOldFile) {
     EXPECT_EQ(localTree(path("here")), service.tree());
 }
 
+TEST_F(HostFiles, ABusyServiceIsAskedAgain) {
+    write("tree/film", noise(6 << 20, 7));
+    QDir().mkpath(path("here"));
+    for (const QStringList& arguments : {QStringList{"put", "tree"}, QStringList{"get", "tree", "here"}}) {
+        service.fail(503, {});
+        succeed(arguments);
+    }
+    EXPECT_EQ(localTree(path("here")), service.tree());
+}
+
 // Not even where the file is too large to be read again at the end.
 TEST_F(HostFiles, BytesOfTwoVersionsNeverMakeAFile) {
     service.put("film", 120_MiB, 1);

@@ -3,6 +3,7 @@
 
 #include <QDirIterator>
 #include <QThread>
+#include <fstream>
 
 #include "hosttest.h"
 
@@ -155,6 +156,15 @@ TEST_F(HostFiles, NamesFromTheServiceStayInTheirFolder) {
     EXPECT_EQ(here.size(), 4u) << "the folder and three files in it";
     EXPECT_EQ(here.count("tree/z"), 1u) << "one failure doesn't keep the others from it";
     EXPECT_EQ(here.at("tree/notes．").substr(0, 2), "5 ") << "the first one stays";
+}
+
+TEST_F(HostFiles, AFileWhoseNameNobodyCanReadIsNotPassedOver) {
+    write("tree/a", "1");
+    std::ofstream(QFile::encodeName(path("tree")).toStdString() + "/z\xFF") << "2";
+    const Outcome outcome = host({"put", "tree"});
+    EXPECT_EQ(outcome.code, Failure::General);
+    EXPECT_TRUE(outcome.problems.contains("UTF-8")) << outcome.problems.toStdString();
+    EXPECT_EQ(service.read("tree/a"), "1");
 }
 
 TEST_F(HostFiles, FilesAreMovedRenamedAndThrownAway) {

@@ -117,6 +117,21 @@ TEST_F(HostFiles, AnInterruptedDownloadGoesOnAndKeepsTheOldFile) {
     EXPECT_EQ(localTree(path("here")), service.tree());
 }
 
+TEST_F(HostFiles, NohupKeepsATransferFromEndingWithTheTerminal) {
+    service.put("film", 20_MiB);
+    QDir().mkpath(path("here"));
+    const auto before = signal(SIGHUP, SIG_IGN);  // as nohup hands it on
+    QProcess process;
+    stallAfter(10_MiB, process, {"get", "film", "here"});
+    signal(SIGHUP, before);
+    EXPECT_EQ(kill(pid_t(process.processId()), SIGHUP), 0);
+    service.clearFaults();
+    service.dropConnections();
+    const Outcome outcome = finish(process);
+    EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
+    EXPECT_EQ(localTree(path("here")), service.tree());
+}
+
 TEST_F(HostFiles, ABusyServiceIsAskedAgain) {
     write("tree/film", noise(6 << 20, 7));
     QDir().mkpath(path("here"));

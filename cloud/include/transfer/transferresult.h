@@ -27,7 +27,7 @@ enum Code : int {
     NotFound = result::NotInCloud,
     SizeMismatch = 606,  // the service has another file by now than the one that was begun
     HashMismatch = 617,
-    NoRoomForFile = result::NoRoomForFile,  // a download's file can't be given its length
+    NoRoomForFile = result::NoRoomForFile,  // a download's file can't be made or given its length
     DiskWriteFailed = result::DiskWriteFailed,
 };
 }

@@ -75,7 +75,7 @@ int DownloadInProgress::open() {
         if (!file.open(QIODevice::ReadWrite | QIODevice::Unbuffered)) {
             CLOUD_LOG(level::critical) << " can't open the partial file, path = " << file.fileName()
                                        << ", error = " << file.errorString();
-            return TransferResult::Failed;
+            return TransferResult::NoRoomForFile;
         }
         // Whoever had it may have finished just now: then this is the finished file, and not ours to touch.
         const bool isTaken = takeForMyself(file);

@@ -188,6 +188,7 @@ TEST_F(HostFiles, FilesAreMovedRenamedAndThrownAway) {
     service.keepTasksRunning(1);
     succeed({"mkdir", "c/d"});
     succeed({"mv", "a/one", "c"});
+    service.fail(502, {"/task"});  // the file has moved, but has its old name
     succeed({"mv", "b/two", "/c/d/second"});
     succeed({"mv", "b", "renamed"});
     succeed({"rm", "a"});

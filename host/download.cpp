@@ -84,7 +84,10 @@ QString downloadFile(const RemoteDrive& drive, const RemoteDrive::Item& file, co
     if (there.exists() && hasSameContent(path, file, progress)) return "unchanged";
     if (!isDownloadPathWritable(path)) throw Failure::of(result::NoPermission, path);
 
-    const QString partialPath = there.dir().filePath(safeLocalName(file->getsid() + PartialSuffix));
+    // Of its place, so that another remote file for this place takes it over; no file has this name of
+    // itself.
+    const QString partialPath =
+        there.dir().filePath(transferId("partial", there.fileName(), {}) + PartialSuffix);
     Download download{file->getsid(), file->size, path, partialPath, drive.client(), progress};
     for (int tries = 1;; ++tries) {
         const qint64 code = download.run();

@@ -142,6 +142,17 @@ TEST_F(HostFiles, ABusyServiceIsAskedAgain) {
     EXPECT_EQ(localTree(path("here")), service.tree());
 }
 
+TEST_F(HostFiles, AnotherFileOfThatNameLeavesNothingOfAnInterruptedDownload) {
+    service.put("film", 80_MiB, 1);
+    QDir().mkpath(path("here"));
+    EXPECT_EQ(interruptAfter(40_MiB, {"get", "film", "here"}).code, Failure::Interrupted);
+    service.clearFaults();
+    service.drive().remove("film");
+    service.put("film", 80_MiB, 2);
+    succeed({"get", "film", "here"});
+    EXPECT_EQ(localTree(path("here")), service.tree());
+}
+
 // Not even where the file is too large to be read again at the end.
 TEST_F(HostFiles, BytesOfTwoVersionsNeverMakeAFile) {
     service.put("film", 120_MiB, 1);

@@ -17,7 +17,7 @@ enum Code : int {
     LoginNeeded = 516,     // there is no token, and no password to get one
     UrlExpired = 521,      // of a transfer's address
     NotInCloud = 531,
-    NoRoomForFile = 9512,  // a download's file can't be given its length
+    NoRoomForFile = 9512,  // a download's file can't be made or given its length
     DiskWriteFailed = 9513,
     NoPermission = 300000008,  // for the local file or folder
 };

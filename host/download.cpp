@@ -35,12 +35,12 @@ struct Download {
         DownloadInProgress download(partialPath, id, transferId("download", path, id), source);
         QFile device;
         SliceDownloadQueue parts(device);
-        int result = download.prepareSlices(parts, defaultDownloadSliceSize);
+        qint64 result = download.prepareSlices(parts, defaultDownloadSliceSize);
         if (result == TransferResult::Success) result = receive(parts, source);
         return result == TransferResult::Success ? download.finish(path) : result;
     }
 
-    int receive(SliceDownloadQueue& parts, const DownloadSource& source) {
+    qint64 receive(SliceDownloadQueue& parts, const DownloadSource& source) {
         const auto showProgress = [&] { progress.reach(sumSliceBytes(parts.slices, source.size)); };
         setDownloadAddresses(parts.slices, address.m_strDownloadUrl, {});
 
@@ -55,7 +55,7 @@ struct Download {
             if (isInterrupted()) manager.stop(TransferResult::StopRequested);
         });
         showProgress();
-        const int code = manager.start();
+        const qint64 code = requestResult(manager.start());
         showProgress();
         return code;
     }
@@ -84,7 +84,10 @@ QString downloadFile(const RemoteDrive& drive, const RemoteDrive::Item& file, co
     if (there.exists() && hasSameContent(path, file, progress)) return "unchanged";
     if (!isDownloadPathWritable(path)) throw Failure::of(result::NoPermission, path);
 
-    const QString partialPath = there.dir().filePath(safeLocalName(file->getsid() + PartialSuffix));
+    // Of its place, so that another remote file for this place takes it over; no file has this name of
+    // itself.
+    const QString partialPath =
+        there.dir().filePath(transferId("partial", there.fileName(), {}) + PartialSuffix);
     Download download{file->getsid(), file->size, path, partialPath, drive.client(), progress};
     for (int tries = 1;; ++tries) {
         const qint64 code = download.run();

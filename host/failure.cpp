@@ -11,7 +11,10 @@ Failure Failure::of(qint64 result, const QString& about) {
     static const QSet<qint64> unreachable{4, 5, 6, 7, 13, 18, 28, 35, 52, 55, 56, 60};
     if (result == TransferResult::StopRequested)
         return {Interrupted, "Stopped. The same command goes on from here."};
-    const QString message = about + ": " + CloudErrorDescription(result, ErrOpNone, 0);
+    const bool saysNothing = result == net::Failed || result == net::Unusable;
+    const QString message =
+        about + ": " +
+        (saysNothing ? "The service gave no usable answer." : CloudErrorDescription(result, ErrOpNone, 0));
     if (unreachable.contains(result)) return {ServiceUnreachable, message};
     const bool needsLogin = result == net::NoToken || net::isInvalidLoginCode(result);
     return {needsLogin ? LoginRefused : General, message};

@@ -8,6 +8,7 @@
 #include "db/clouddiskdb.h"
 #include "host/failure.h"
 #include "host/interruption.h"
+#include "transfer/transferresult.h"
 
 CloudDiskDb& taskDatabase() {
     CloudDiskDb* const database = CloudDiskDb::instance();
@@ -37,6 +38,17 @@ bool hasSameContent(const QString& path, const RemoteDrive::Item& item, Progress
     const FileDigest digest = digestFile(request);
     if (digest.outcome == FileDigest::Stopped) throw Failure::of(net::StopRequested, path);
     return digest.text.compare(file->getHASH(), Qt::CaseInsensitive) == 0;
+}
+
+qint64 requestResult(qint64 transferResult) {
+    switch (transferResult) {
+        case TransferResult::ConnectionCut:
+            return TransferResult::NetworkFailure;
+        case TransferResult::ServiceFailed:
+            return net::Failed;
+        default:
+            return transferResult;
+    }
 }
 
 bool isWorthAnotherTry(qint64 result, int tries) {

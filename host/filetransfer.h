@@ -26,5 +26,7 @@ CloudDiskDb& taskDatabase();  // open, or a Failure
 QString transferId(const QString& direction, const QString& localPath, const QString& remoteId);
 // Whether the local file holds the remote one's bytes; reads it only when its size is right.
 bool hasSameContent(const QString& path, const RemoteDrive::Item& file, Progress& progress);
+// What a transfer ended with, as a request's result: some of their numbers mean different things.
+qint64 requestResult(qint64 transferResult);
 // Another try can help.
 bool isWorthAnotherTry(qint64 result, int tries);

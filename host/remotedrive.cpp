@@ -13,6 +13,7 @@
 namespace {
 constexpr char RootId[] = "/";
 constexpr int TaskPauseMs = 200;
+constexpr int MostUnanswered = 5;  // questions after a task, which goes on meanwhile
 
 QStringList namesIn(const QString& path) {
     return path.split('/', Qt::SkipEmptyParts);
@@ -159,13 +160,16 @@ void RemoteDrive::throwAway(const QString& path) const {
 // The service does such work in a task of its own and only tells its number.
 void RemoteDrive::waitFor(const QString& taskId, const QString& about) const {
     const auto client = this->client();
-    OutAsyncTaskPDSParam task;
-    for (;; NetClient::pause(TaskPauseMs)) {
-        require(client->queryAsyncTask({PersonalSpace, {}, taskId, {}}, task), about);
-        if (task.taskState != OutAsyncTaskPDSParam::Running) break;
+    for (int unanswered = 0;; NetClient::pause(TaskPauseMs)) {
+        OutAsyncTaskPDSParam task;
+        const qint64 code = client->queryAsyncTask({PersonalSpace, {}, taskId, {}}, task);
+        if (task.taskState == OutAsyncTaskPDSParam::Ended) {
+            if (task.taskResult == OutAsyncTaskPDSParam::Succeeded) return;
+            require(qMax<qint64>(task.lastErrCode, net::Failed), about);
+        }
+        if (task.taskState != OutAsyncTaskPDSParam::Running && ++unanswered == MostUnanswered)
+            require(qMax<qint64>(code, net::Failed), about);
         if (isInterrupted())
             throw Failure{Failure::Interrupted, "Stopped waiting; the service goes on with it."};
     }
-    if (task.taskResult == OutAsyncTaskPDSParam::Succeeded) return;
-    require(qMax<qint64>(task.lastErrCode, net::Failed), about);
 }

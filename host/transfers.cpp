@@ -3,6 +3,7 @@
 #include <QDir>
 #include <QMap>
 #include <QSet>
+#include <filesystem>
 
 #include "base/files/cxfileinfo.h"
 #include "host/filetransfer.h"
@@ -12,6 +13,26 @@
 
 namespace {
 constexpr int StatusEveryMs = 250;
+
+// QDir keeps quiet about a folder that it can't read and about names that aren't UTF-8.
+void requireWholeListing(const QString& path, const QString& shown) {
+    namespace fs = std::filesystem;
+    std::error_code problem;
+    QStringList hidden;
+    for (fs::directory_iterator entry(QFile::encodeName(path).toStdString(), problem);
+         !problem && entry != fs::directory_iterator(); entry.increment(problem)) {
+        const std::string name = entry->path().filename().string();
+        const QString readable = QString::fromStdString(name);
+        if (readable.toStdString() != name) hidden << readable;
+    }
+    if (problem)
+        throw Failure{Failure::General, QStringLiteral("%1: The folder can't be read: %2")
+                                            .arg(shown, QString::fromStdString(problem.message()))};
+    if (!hidden.isEmpty())
+        throw Failure{Failure::General,
+                      QStringLiteral("%1: These names aren't UTF-8 and can't be uploaded: %2")
+                          .arg(shown, hidden.join(", "))};
+}
 }  // namespace
 
 Transfers::Transfers(const RemoteDrive& drive) : drive(drive) {
@@ -54,6 +75,7 @@ void Transfers::put(const QString& path, const QString& remoteFolder) {
 }
 
 void Transfers::putFolder(const QString& path, const QString& shown, const Item& folder) {
+    attempt([&] { requireWholeListing(path, shown); });
     QMap<QString, Item> present;
     for (const Item& item : drive.list(folder)) present[item->getname()] = item;
     const QDir::Filters everything = QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot;

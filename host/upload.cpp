@@ -96,11 +96,18 @@ private:
         request.hashProgressFunc = [this](int percent) { progress.read(percent); };
         response = {};
         response.sliceQueue = stamp.size > 0 ? &parts.slices : nullptr;
-        require(net->getUploadFilePDSUrl(request, response), path);
+        require(reasonOf(net->getUploadFilePDSUrl(request, response)), path);
         if (response.m_bRapidUpload || response.m_bExist) return false;
         if (response.m_strUploadId.isEmpty()) throw Failure::of(net::Unusable, path);
         if (stamp.size > 0) store();
         return true;
+    }
+
+    // A file that can't be read to its end makes the request fail without saying why.
+    qint64 reasonOf(qint64 code) const {
+        if (code != net::Failed) return code;
+        if (fileStamp(path) != stamp) return net::LocalFileChanged;
+        return QFileInfo(path).isReadable() ? code : qint64(net::LocalFileUnreadable);
     }
 
     // Should this fail, the upload works all the same; it only can't go on after an interruption.
@@ -144,7 +151,7 @@ private:
             if (isInterrupted()) manager.stop(net::StopRequested);
         });
         showProgress();
-        const qint64 code = manager.start();
+        const qint64 code = requestResult(manager.start());
         showProgress();
         return code;
     }

@@ -94,7 +94,8 @@ Response uploadPart(Backend& backend, const Request& request, const Address& add
                                QByteArray::number(request.contentLength) + '.');
 
     backend.uploads.change(upload.id, [&](Upload& changed) { changed.parts[index].received = false; });
-    if (receive(request, upload, part.offset) != part.size) return refuse(400, "The body ended early.");
+    if (receive(request, upload, part.offset) != part.size)
+        return refuse(500, "The body could not be kept whole.");  // after a cut nobody hears it
     const QString etag = randomHex(32);
     backend.uploads.change(upload.id, [&](Upload& changed) {
         changed.parts[index].received = true;

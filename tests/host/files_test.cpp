@@ -3,6 +3,7 @@
 
 #include <QDirIterator>
 #include <QThread>
+#include <fstream>
 
 #include "hosttest.h"
 
@@ -110,6 +111,42 @@ TEST_F(HostFiles, AnInterruptedDownloadGoesOnAndKeepsTheOldFile) {
     EXPECT_EQ(localTree(path("here")), service.tree());
 }
 
+TEST_F(HostFiles, NohupKeepsATransferFromEndingWithTheTerminal) {
+    service.put("film", 20_MiB);
+    QDir().mkpath(path("here"));
+    const auto before = signal(SIGHUP, SIG_IGN);  // as nohup hands it on
+    QProcess process;
+    stallAfter(10_MiB, process, {"get", "film", "here"});
+    signal(SIGHUP, before);
+    EXPECT_EQ(kill(pid_t(process.processId()), SIGHUP), 0);
+    service.clearFaults();
+    service.dropConnections();
+    const Outcome outcome = finish(process);
+    EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
+    EXPECT_EQ(localTree(path("here")), service.tree());
+}
+
+TEST_F(HostFiles, ABusyServiceIsAskedAgain) {
+    write("tree/film", noise(6 << 20, 7));
+    QDir().mkpath(path("here"));
+    for (const QStringList& arguments : {QStringList{"put", "tree"}, QStringList{"get", "tree", "here"}}) {
+        service.fail(503, {});
+        succeed(arguments);
+    }
+    EXPECT_EQ(localTree(path("here")), service.tree());
+}
+
+TEST_F(HostFiles, AnotherFileOfThatNameLeavesNothingOfAnInterruptedDownload) {
+    service.put("film", 80_MiB, 1);
+    QDir().mkpath(path("here"));
+    EXPECT_EQ(interruptAfter(40_MiB, {"get", "film", "here"}).code, Failure::Interrupted);
+    service.clearFaults();
+    service.drive().remove("film");
+    service.put("film", 80_MiB, 2);
+    succeed({"get", "film", "here"});
+    EXPECT_EQ(localTree(path("here")), service.tree());
+}
+
 // Not even where the file is too large to be read again at the end.
 TEST_F(HostFiles, BytesOfTwoVersionsNeverMakeAFile) {
     service.put("film", 120_MiB, 1);
@@ -141,12 +178,22 @@ TEST_F(HostFiles, NamesFromTheServiceStayInTheirFolder) {
     EXPECT_EQ(here.at("tree/notes．").substr(0, 2), "5 ") << "the first one stays";
 }
 
+TEST_F(HostFiles, AFileWhoseNameNobodyCanReadIsNotPassedOver) {
+    write("tree/a", "1");
+    std::ofstream(QFile::encodeName(path("tree")).toStdString() + "/z\xFF") << "2";
+    const Outcome outcome = host({"put", "tree"});
+    EXPECT_EQ(outcome.code, Failure::General);
+    EXPECT_TRUE(outcome.problems.contains("UTF-8")) << outcome.problems.toStdString();
+    EXPECT_EQ(service.read("tree/a"), "1");
+}
+
 TEST_F(HostFiles, FilesAreMovedRenamedAndThrownAway) {
     service.put("a/one", QByteArray("1"));
     service.put("b/two", QByteArray("2"));
     service.keepTasksRunning(1);
     succeed({"mkdir", "c/d"});
     succeed({"mv", "a/one", "c"});
+    service.fail(502, {"/task"});  // the file has moved, but has its old name
     succeed({"mv", "b/two", "/c/d/second"});
     succeed({"mv", "b", "renamed"});
     succeed({"rm", "a"});

@@ -107,6 +107,7 @@ TEST_F(SlicedFaults, downloadsEndInTheRightBytes) {
         {"the service forbids a request", {}, [&] { service.fail(403, request()); }},
         {"the service knows no such file for a moment", {531}, [&] { service.fail(404, request()); }},
         {"the service fails", {500}, [&] { service.fail(500, request()); }},
+        {"the service is busy", {500}, [&] { service.fail(503, request()); }},
         {"a range is answered with the whole file",
          {-1},
          [&] { service.answerRangeWithWholeFile(request()); }},
@@ -179,6 +180,7 @@ TEST_F(SlicedFaults, uploadsEndInTheRightBytes) {
          }},
         {"the service forbids a request", {}, [&] { service.fail(403, request()); }},
         {"the service fails", {500}, [&] { service.fail(500, request()); }},
+        {"the service is busy", {500}, [&] { service.fail(503, request()); }},
         {"an answer is lost", {}, [&] { service.loseAnswer(request()); }},
         {"addresses expire", {}, change([&] {
              service.expireAddresses();

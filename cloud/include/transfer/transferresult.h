@@ -1,8 +1,8 @@
 #pragma once
 // The codes that a transfer ends with. The host, the stored tasks and the coordinators know them by number.
 //
-// Beside these, an unexpected HTTP status (302, 416, 500) and a socket error that has no meaning of its own
-// (QAbstractSocket::SocketError) are passed on as they are. No code of a failure is ever 0.
+// Beside these, an unexpected HTTP status below 500 (302, 416) and a socket error that has no meaning of its
+// own (QAbstractSocket::SocketError) are passed on as they are. No code of a failure is ever 0.
 #include "base/http/transportresult.h"
 #include "base/results.h"
 
@@ -17,6 +17,8 @@ enum Code : int {
     TimedOut = transport::TimedOut,  // data that didn't reach the disk, or a slice that stopped moving
     FileInUse = result::FileInUse,
     RequestTimeout = 408,
+    // Any HTTP status from 500 on: by their own numbers they would read as a missing or changed local file.
+    ServiceFailed = 500,
     StopRequested = result::StopRequested,
     LocalFileChanged = result::FileChanged,  // an upload's file was written to or replaced while it was sent
     LocalFileUnreadable = result::FileUnreadable,  // an upload's file was cut or can't be read any more
@@ -25,7 +27,7 @@ enum Code : int {
     NotFound = result::NotInCloud,
     SizeMismatch = 606,  // the service has another file by now than the one that was begun
     HashMismatch = 617,
-    NoRoomForFile = result::NoRoomForFile,  // a download's file can't be given its length
+    NoRoomForFile = result::NoRoomForFile,  // a download's file can't be made or given its length
     DiskWriteFailed = result::DiskWriteFailed,
 };
 }

@@ -51,14 +51,14 @@ int DownloadInProgress::prepareSlices(SliceDownloadQueue& queue, qint64 sliceSiz
     }
 
     // The rows go first: rows that claim bytes must never stand beside a file without them.
-    if (!SliceCheckpoints::store().removeDownload(lsid)) return TransferResult::Failed;
+    if (!SliceCheckpoints::store().removeDownload(lsid)) return TransferResult::DiskWriteFailed;
     code = beginAnew(source.size);
     if (code != TransferResult::Success) return code;
     const QVector<SliceDownloadInfo> slices = planDownloadSlices(source.size, sliceSize, sid, lsid);
     QMutexLocker lock(&queue.mutex);
     queue.slices = slices;
     lock.unlock();
-    return SliceCheckpoints::store().add(slices) ? TransferResult::Success : TransferResult::Failed;
+    return SliceCheckpoints::store().add(slices) ? TransferResult::Success : TransferResult::DiskWriteFailed;
 }
 
 int DownloadInProgress::prepareStream(qint64 knownBytes, qint64& offset) {
@@ -75,7 +75,7 @@ int DownloadInProgress::open() {
         if (!file.open(QIODevice::ReadWrite | QIODevice::Unbuffered)) {
             CLOUD_LOG(level::critical) << " can't open the partial file, path = " << file.fileName()
                                        << ", error = " << file.errorString();
-            return TransferResult::Failed;
+            return TransferResult::NoRoomForFile;
         }
         // Whoever had it may have finished just now: then this is the finished file, and not ours to touch.
         const bool isTaken = takeForMyself(file);

@@ -285,6 +285,7 @@ int SocketExchange::checkError(int result) const {
     }
     if (result == TransferResult::TimedOut) return TransferResult::NetworkFailure;
     if (result == 403) return TransferResult::UrlExpired;
+    if (endKind == End::Status && result >= 500) return TransferResult::ServiceFailed;
     const auto other = rules.reportedAs.find(result);
     return other == rules.reportedAs.end() ? result : other->second;
 }

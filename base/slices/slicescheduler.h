@@ -55,7 +55,7 @@ private:
     void call(Lock& lock, ISliceTask* task);  // one that is due; lets go of the mutex meanwhile
 
     const int capacity;  // slots
-    std::mutex mutex;  // guards everything below
+    std::mutex mutex;    // guards everything below
     std::condition_variable callEnded;
     std::vector<Member> members;
     int running = 0;

@@ -2,8 +2,8 @@
 // Sends one byte range of a local file, or a whole file, to an upload address as one PUT or POST.
 //
 // finished() means that the server confirmed the request after every byte of the range had been sent, took
-// nothing back in its answer's body, and that the file hasn't changed meanwhile. With a CDN address the upload
-// begins there and moves to the common one at the first failure of the network.
+// nothing back in its answer's body, and that the file hasn't changed meanwhile. With a CDN address the
+// upload begins there and moves to the common one at the first failure of the network.
 //
 // Belongs to its user, who keeps it on one thread with a running event loop and deletes it after the outcome.
 #include <QFile>

@@ -1,8 +1,8 @@
 #pragma once
 // How the disk writer reads a hard disk's slowness, and how much room it leaves to others because of it.
 //
-// Only time that the disk took counts. A queue that is full because the network is faster than the writer says
-// nothing about the disk; pauses for it would keep the queue full and call for further pauses.
+// Only time that the disk took counts. A queue that is full because the network is faster than the writer
+// says nothing about the disk; pauses for it would keep the queue full and call for further pauses.
 #include <QtGlobal>
 
 namespace diskpacing {

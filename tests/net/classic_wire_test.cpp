@@ -132,9 +132,9 @@ TEST_F(ClassicWire, EveryBodyIsWhatTheServiceReads) {
              "<manualRename>2</manualRename></createCatalogExtReq></createCatalogExt>",
          [&](CloudNet& client) {
              opCloudContentReq request;
-             request.parentCatalogId = "p";
-             request.name = "a <&> b";
-             request.srcCatalogType = 1;
+             request.parentCatalogID = "p";
+             request.newCatalogName = "a <&> b";
+             request.catalogType = 1;
              request.manualRename = 2;
              client.createCatalog(request, folder);
          }},

@@ -163,10 +163,10 @@ qint64 CloudNet::createFolder(const Request& type, const opCloudContentReq& requ
                               QSharedPointer<CloudFolder>& folder) {
     XmlBody body("createCatalogExt");
     body.open("createCatalogExtReq")
-        .text("parentCatalogID", request.parentCatalogId)
-        .name("newCatalogName", request.name)
+        .text("parentCatalogID", request.parentCatalogID)
+        .name("newCatalogName", request.newCatalogName)
         .text("ownerMSISDN", ownerName())
-        .text("catalogType", request.srcCatalogType)
+        .text("catalogType", request.catalogType)
         .text("manualRename", request.manualRename);
     return send(type, Call(body.bytes()).reading([&](const Reply& reply) {
         return classic::readCreatedFolder(reply.xml.documentElement(), m_businessType, folder);
@@ -180,8 +180,8 @@ qint64 CloudNet::createCatalog(const opCloudContentReq& request, QSharedPointer<
 qint64 CloudNet::createDir(const QString& name, const QString& parentId,
                            QSharedPointer<CloudFolder>& folder) {
     opCloudContentReq request;
-    request.name = name;
-    request.parentCatalogId = parentId;
+    request.newCatalogName = name;
+    request.parentCatalogID = parentId;
     return createFolder(CreateDirectory, request, folder);
 }
 

@@ -5,8 +5,8 @@
 #include "base/crypto/encryptionkit.h"
 #include "base/log.h"
 #include "base/text/redact.h"
-#include "net/classic/answers.h"
 #include "net/businesstype.h"
+#include "net/classic/answers.h"
 #include "net/classic/xmlbody.h"
 
 namespace {
@@ -217,8 +217,8 @@ qint64 CloudSafeBoxNet::queryAsyncTask(const QString& taskId, AsyncTaskInfo& inf
     const qint64 code = send(TaskState, Call(body.bytes()), reply);
     if (!reply.answered) return code;
     // How the task went says more than that the service refuses to call it a success.
-    const qint64 result = readTask(
-        reply.xml.documentElement().firstChildElement("safeBoxQueryBatchOprTaskDetailRes"), info);
+    const qint64 result =
+        readTask(reply.xml.documentElement().firstChildElement("safeBoxQueryBatchOprTaskDetailRes"), info);
     return result == net::Success ? code : changeErrorCode(result);
 }
 

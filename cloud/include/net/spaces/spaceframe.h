@@ -50,7 +50,7 @@ namespace spaces {
 Request jsonRequest(const char* name, const char* path);
 Request uploadUrlRequest(const char* name, const char* path);  // three attempts, a second apart
 Request batchTaskRequest(const char* name, const char* path);
-// For askDetail.
+// For askDetail; short headers, and the envelope that the space uses for it.
 Request detailRequest(const char* name, const char* path);
 
 // The entries of a batch task that failed, and why the first of them did.

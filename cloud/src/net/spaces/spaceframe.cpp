@@ -1,7 +1,5 @@
 #include "net/spaces/spaceframe.h"
 
-#include <QJsonDocument>
-
 #include "account/accountnetconfig.h"
 #include "base/log.h"
 #include "net/classic/answers.h"
@@ -168,18 +166,10 @@ qint64 SpaceNet::askBatchTask(const Request& type, const QString& taskId, AsyncT
 qint64 SpaceNet::askDetail(const Request& type, const QJsonObject& body, QMap<QString, QString>& details) {
     Call call(body);
     call.with("x-DeviceInfo", AccountNetConfig::instance()->values().deviceInfo);
-    return send(type, call.reading([&](const Reply& reply) -> qint64 {
-        const QJsonObject answer = QJsonDocument::fromJson(reply.bytes).object();
-        const QJsonObject found = answer["data"].toObject()["groupDetail"].toObject();
-        const QJsonObject result = answer["result"].toObject();
-        const QString code =
-            net::codeText(result.contains("resultCode") ? result["resultCode"] : answer["code"]);
-        if (!code.isEmpty() || found.isEmpty()) {  // details alone are a good answer
-            const qint64 refusal = net::resultOfNumber(code);
-            if (refusal != net::Success) return refusal;
-        }
+    return send(type, call.reading([&](const Reply& reply) {
+        const QJsonObject found = reply.json["data"].toObject()["groupDetail"].toObject();
         for (auto it = found.begin(); it != found.end(); ++it) details[it.key()] = net::codeText(it.value());
-        return net::Success;
+        return qint64(found.isEmpty() ? net::Failed : net::Success);
     }));
 }
 
@@ -206,7 +196,6 @@ Request batchTaskRequest(const char* name, const char* path) {
 
 Request detailRequest(const char* name, const char* path) {
     return Request(name, path)
-        .envelope(Request::Envelope::None)
         .login(Request::Login::HasToken)
         .headers(Request::HeaderSet::LoginOnly)
         .header("Content-Type", "application/json;charset=utf-8");

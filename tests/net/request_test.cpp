@@ -7,6 +7,7 @@
 #include "lyingtest.h"
 #include "net/classic/cloudnet.h"
 #include "net/pds/cloudpdsnet.h"
+#include "net/spaces/cloudgroupnet.h"
 
 namespace {
 struct Client : CloudPDSNet {
@@ -73,13 +74,12 @@ TEST_F(RequestTest, ALoginIsWatchedWhereverItTravels) {
 }
 
 TEST_F(RequestTest, ARefusedBatchTaskEndsNoLogin) {
-    const Request task =
-        Request("task", "/openApi/createBatchOprTask").envelope(Request::Envelope::ClassicJson);
     const Request other = Request("other", "/openApi/other").envelope(Request::Envelope::ClassicJson);
     server.say(R"({"result":{"resultCode":"11000005"}})");
     logIn();
     AccountLogin::AccountData record;
-    EXPECT_EQ(Client(Account).send(task, Empty), 1809011908);
+    QString taskId;
+    EXPECT_EQ(CloudGroupNet(Account).createAsyncTaks({}, taskId), 1809011908);
     EXPECT_TRUE(AccountManager::instance()->getAccountInfo(Account, record));
     EXPECT_EQ(Client(Account).send(other, Empty), 11000005);
     EXPECT_FALSE(AccountManager::instance()->getAccountInfo(Account, record));

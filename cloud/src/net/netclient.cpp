@@ -257,14 +257,6 @@ void NetClient::withholdLogin(Exchange& exchange) const {
     exchange.carriesLogin = exchange.headers.contains("Authorization") || isInBody;
 }
 
-// The service refuses a batch task that may not be made with a code that elsewhere ends the login.
-static qint64 withoutLoginCode(const Request& type, qint64 code) {
-    constexpr qint64 EndsLogin = 11000005, TaskRefused = 1809011908;
-    const bool isBatchTask = type.envelopeKind == Request::Envelope::ClassicJson &&
-                             QByteArray(type.path).contains("createBatchOprTask");
-    return isBatchTask && code == EndsLogin ? TaskRefused : code;
-}
-
 bool NetClient::attempt(Exchange& exchange, Reply& reply) {
     const Request& type = exchange.type;
     const Call& call = exchange.call;
@@ -281,7 +273,7 @@ bool NetClient::attempt(Exchange& exchange, Reply& reply) {
         return false;
     }
 
-    reply.code = withoutLoginCode(type, net::readEnvelope(type, reply));
+    reply.code = net::readEnvelope(type, reply);
     if (reply.code != net::Success && type.translateCode) reply.code = type.translateCode(reply, reply.code);
     reply.refused = reply.code != net::Success;
     if (!reply.refused && call.read) reply.code = call.read(reply);

@@ -23,6 +23,11 @@ QSharedPointer<CloudFile> readContentInfo(const QDomElement& entry);
 qint64 readUploadResult(const QDomElement& root, CloudNetUploadResponse& response);
 QVector<CloudNetUploadInfo> readUploadTasks(const QDomElement& root);
 
+// How a batch task is doing, and with taskCode why it failed: 0 while it runs. False when the answer tells of
+// no task.
+bool readBatchTask(const QDomElement& answer, AsyncTaskInfo& info, qint64& taskCode);
+QVector<CloudFile> readVersions(const QDomElement& answer);
+
 // Addresses stand at any depth of the answer; absent ones stay as they were.
 void readDownloadUrl(const QString& answer, QString& url, QString& cdnUrl);
 

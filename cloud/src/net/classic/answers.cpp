@@ -204,6 +204,60 @@ QVector<CloudNetUploadInfo> readUploadTasks(const QDomElement& root) {
     return tasks;
 }
 
+static qint64 readItemFailures(const QDomElement& answer, AsyncTaskInfo& info, qint64 taskCode) {
+    constexpr qint64 WholeTaskRefused = 11, SomeLeftOut = 9424;
+    const QDomNodeList items = answer.elementsByTagName("idRspInfo");
+    info.failNum = 0;
+    for (int i = 0; i < items.size(); ++i) {
+        const qint64 reason = items.at(i).toElement().lastChildElement("reason").text().toLongLong();
+        if (reason == 0) continue;
+        CLOUD_LOG(level::critical) << "queryAsyncTask error reason = " << reason;
+        ++info.failNum;
+        if (taskCode != WholeTaskRefused) taskCode = reason;
+        if (reason == SomeLeftOut) info.taskResultCode = SomeLeftOut;
+    }
+    return taskCode;
+}
+
+bool readBatchTask(const QDomElement& answer, AsyncTaskInfo& info, qint64& taskCode) {
+    taskCode = net::Success;
+    const QDomNodeList tasks = answer.elementsByTagName("batchOprTask");
+    if (tasks.isEmpty()) return false;
+    info.contentNum = answer.elementsByTagName("idRspInfo").size();
+    for (int i = 0; i < tasks.size(); ++i) {
+        const QDomElement task = tasks.at(i).toElement();
+        readChildren(task, {{"taskStatus", numberInto(info.taskStatus, 0)},
+                            {"taskResultCode", numberInto(info.taskResultCode, 0)},
+                            {"progress", numberInto(info.progress, 0)},
+                            {"contentNum", numberInto(info.contentNum, 0)},
+                            {"taskType", numberInto(info.taskType, 0)}});
+        const QString code = task.firstChildElement("resultCode").text();
+        taskCode = code.isEmpty() ? qint64(net::Success) : net::resultOfNumber(code);
+    }
+    taskCode = readItemFailures(answer, info, taskCode);
+    const bool hasResult = info.taskResultCode >= 1 && info.taskResultCode <= 3;
+    if (info.progress != 100 && info.taskStatus != 0 && !hasResult) taskCode = net::Success;  // it still runs
+    return true;
+}
+
+QVector<CloudFile> readVersions(const QDomElement& answer) {
+    QVector<CloudFile> versions;
+    const QDomNodeList entries = answer.firstChildElement("fileVerInfoList").elementsByTagName("contentInfo");
+    for (int i = 0; i < entries.size(); ++i) {
+        CloudFile file;
+        readChildren(entries.at(i).toElement(),
+                     {{"contentID", [&](const QString& text) { file.setsid(text); }},
+                      {"fileVersion", [&](const QString& text) { file.setversion(text); }},
+                      {"contentName", [&](const QString& text) { file.setname(text); }},
+                      {"updateTime", [&](const QString& text) { file.setupdateTime(timeOf(text)); }},
+                      {"contentSize", numberInto(file.size, 0)},
+                      {"digest", [&](const QString& text) { file.setMD5(text); }},
+                      {"path", [&](const QString& text) { file.setserverFilePath(text); }}});
+        versions += file;
+    }
+    return versions;
+}
+
 void readDownloadUrl(const QString& answer, QString& url, QString& cdnUrl) {
     constexpr auto WholeText = QXmlStreamReader::IncludeChildElements;
     QXmlStreamReader reader(answer);

@@ -1,15 +1,20 @@
 #include "net/classic/cloudnet.h"
 
+#include <QObject>
+
 #include "base/files/cxfileinfo.h"
 #include "base/files/filehash.h"
 #include "base/log.h"
 #include "base/text/convert.h"
 #include "net/classic/answers.h"
 #include "net/classic/xmlbody.h"
+#include "xmlrequests.h"
 #include "platform/filetruth.h"
 
 namespace {
 
+using classic::ContentPath;
+using classic::xmlRequest;
 using Login = Request::Login;
 
 constexpr int UploadAddressTries = 3;
@@ -21,12 +26,8 @@ const char* const OperationDelete = "2";
 
 const char* const UserPath = "/lanterixApp/devapp/IUser";
 const char* const CatalogPath = "/lanterixApp/devapp/ICatalog";
-const char* const ContentPath = "/lanterixApp/devapp/IContent";
 const char* const TransferPath = "/lanterixApp/devapp/IUploadAndDownload";
 
-Request xmlRequest(const char* name, const char* path, Login login) {
-    return Request(name, path).body(Request::Body::Xml).envelope(Request::Envelope::ClassicXml).login(login);
-}
 // Answers of these may have the result's element at any depth.
 Request plainRequest(const char* name, const char* path, Login login) {
     return xmlRequest(name, path, login)
@@ -44,6 +45,9 @@ const Request UploadAddress = xmlRequest("CloudNet::getUploadFileUrl", TransferP
                                   .attempts(UploadAddressTries, UploadAddressPauseMs)
                                   .translate(translateRefusal)
                                   .noticeAtOnce();
+const Request CaptureAddress = xmlRequest("CloudNet::uploadCaptureVideo", TransferPath, Login::Anyone)
+                                   .header("x-zuzedi-uploadSrc", "1")
+                                   .attempts(UploadAddressTries, UploadAddressPauseMs);
 const Request DownloadAddress = plainRequest("CloudNet::getDownloadFileUrl", TransferPath, Login::Anyone);
 const Request SyncUploadTask = xmlRequest("CloudNet::getSyncUploadTaskInfo", TransferPath, Login::LoggedIn);
 const Request UploadTasks = xmlRequest("CloudNet::qryUploadTaskInfo", TransferPath, Login::LoggedIn);
@@ -54,6 +58,12 @@ const Request UserState = plainRequest("CloudNet::isServiceOpen", UserPath, Logi
 const Request Listing = xmlRequest("CloudNet::getDisk", CatalogPath, Login::LoggedIn);
 const Request CreateCatalog = xmlRequest("CloudNet::createCatalog", CatalogPath, Login::Anyone);
 const Request CreateDirectory = xmlRequest("CloudNet::createDir", CatalogPath, Login::Anyone);
+// A refused name comes with the id of the folder that has it, which serves as well.
+qint64 acceptExisting(const Reply& reply, qint64 code) {
+    return reply.xml.elementsByTagName("catalogID").isEmpty() ? code : qint64(net::Success);
+}
+const Request CaptureCatalog =
+    xmlRequest("CloudNet::createVideoCaptureCatalog", CatalogPath, Login::Anyone).translate(acceptExisting);
 const Request RenameDir = plainRequest("CloudNet::renameDir", CatalogPath, Login::HasToken);
 const Request DeleteContent = plainRequest("CloudNet::deleteContent", CatalogPath, Login::Anyone);
 const Request RenameContent = plainRequest("CloudNet::renameContent", ContentPath, Login::HasToken);
@@ -68,6 +78,48 @@ bool readNumber(const Reply& reply, const char* tag, qint64& value) {
     const qint64 number = found.at(0).toElement().text().toLongLong(&isNumber);
     if (isNumber) value = number;
     return isNumber;
+}
+
+// A local file as it is offered to the service.
+struct OfferedFile {
+    QString name;
+    qint64 size;
+    QString digest;
+    QDateTime modified;  // invalid: not told
+};
+
+QByteArray uploadBody(const QString& owner, const OfferedFile& file,
+                      const CloudNetUploadRequestParam& param) {
+    XmlBody body("pcUploadFileRequest");
+    body.text("ownerMSISDN", owner)
+        .text("fileCount", 1)
+        .text("totalSize", file.size)
+        .open("uploadContentList", R"(length="1")")
+        .open("uploadContentInfo")
+        .name("contentName", file.name)
+        .text("contentSize", file.size)
+        .text("contentDesc")
+        .text("contentTAGList")
+        .text("comlexFlag", 0)
+        .text("comlexCID")
+        .open("resCID", R"(length="0")")
+        .close()
+        .text("digest", file.digest);
+    if (file.modified.isValid())
+        body.open("extInfo", R"(length="1")")
+            .open("entry")
+            .text("key", "modifyTime")
+            .text("vaule", DateTimeToCompactString(file.modified))
+            .close()
+            .close();
+    return body.close()
+        .close()
+        .text("newCatalogName")
+        .text("parentCatalogID", param.folderID)
+        .text("operation", param.operation)
+        .text("path")
+        .text("manualRename", param.manualRename)
+        .bytes();
 }
 
 }  // namespace
@@ -246,35 +298,8 @@ qint64 CloudNet::makeUploadBody(const CloudNetUploadRequestParam& param, CloudNe
     response.fileDigest = FileMd5(param.localPath, progress);
     if (response.fileDigest.isEmpty() || fileStamp(param.localPath) != stamp) return net::LocalFileUnreadable;
 
-    body = XmlBody("pcUploadFileRequest")
-               .text("ownerMSISDN", ownerName())
-               .text("fileCount", 1)
-               .text("totalSize", size)
-               .open("uploadContentList", R"(length="1")")
-               .open("uploadContentInfo")
-               .name("contentName", file.fileName())
-               .text("contentSize", size)
-               .text("contentDesc")
-               .text("contentTAGList")
-               .text("comlexFlag", 0)
-               .text("comlexCID")
-               .open("resCID", R"(length="0")")
-               .close()
-               .text("digest", response.fileDigest)
-               .open("extInfo", R"(length="1")")
-               .open("entry")
-               .text("key", "modifyTime")
-               .text("vaule", DateTimeToCompactString(response.fileModifyTime))
-               .close()
-               .close()
-               .close()
-               .close()
-               .text("newCatalogName")
-               .text("parentCatalogID", param.folderID)
-               .text("operation", param.operation)
-               .text("path")
-               .text("manualRename", param.manualRename)
-               .bytes();
+    body = uploadBody(ownerName(), {file.fileName(), size, response.fileDigest, response.fileModifyTime},
+                      param);
     return net::Success;
 }
 
@@ -290,6 +315,45 @@ qint64 CloudNet::getUploadFileUrl(const CloudNetUploadRequestParam& param, Cloud
     const qint64 unreadable = makeUploadBody(param, response, progress, body);
     if (unreadable != net::Success) return unreadable;
     return send(UploadAddress, Call(body).reading([&](const Reply& reply) {
+        return classic::readUploadResult(reply.xml.documentElement(), response);
+    }));
+}
+
+qint64 CloudNet::createVideoCaptureCatalog(QString& catalogId) {
+    XmlBody body("createCatalogExt");
+    body.open("createCatalogExtReq")
+        .text("parentCatalogID", QStringLiteral("00019700101000000001"))
+        .name("newCatalogName", QObject::tr("from video capture"))
+        .text("ownerMSISDN", ownerName())
+        .text("catalogType", 3)
+        .text("manualRename", 2);
+    const qint64 code = send(CaptureCatalog, Call(body.bytes()).reading([&](const Reply& reply) {
+        const QString id = reply.xml.elementsByTagName("catalogID").at(0).toElement().text();
+        if (id.isEmpty()) return qint64(net::Failed);
+        catalogId = id;
+        return qint64(net::Success);
+    }));
+    return code == net::Success ? code : qint64(net::Failed);
+}
+
+qint64 CloudNet::uploadCaptureVideo(QString catalogId, const QString& localPath,
+                                    CloudNetUploadResponse& response) {
+    CloudNetUploadRequestParam param;
+    param.folderID = catalogId;
+    param.manualRename = 2;
+    QByteArray body;
+    {
+        QMutexLocker oneAtATime(&uploadUrlLock());
+        const CXFileInfo file(localPath);
+        if (!file.isFile()) {
+            CLOUD_LOG(level::critical) << " local file doesn't exists or is a directory. path = " << localPath;
+            return net::LocalFileMissing;
+        }
+        // Without a digest the service can't spare the upload, but takes the video all the same.
+        const qint64 size = fileStamp(localPath).size;
+        body = uploadBody(ownerName(), {file.fileName(), size, FileMd5(localPath), {}}, param);
+    }
+    return send(CaptureAddress, Call(body).reading([&](const Reply& reply) {
         return classic::readUploadResult(reply.xml.documentElement(), response);
     }));
 }

@@ -28,6 +28,9 @@ QVector<CloudNetUploadInfo> readUploadTasks(const QDomElement& root);
 bool readBatchTask(const QDomElement& answer, AsyncTaskInfo& info, qint64& taskCode);
 QVector<CloudFile> readVersions(const QDomElement& answer);
 
+// The code that a message in a refusal stands for, when it is a known one.
+qint64 translateRefusal(const Reply& reply, qint64 code);
+
 // Addresses stand at any depth of the answer; absent ones stay as they were.
 void readDownloadUrl(const QString& answer, QString& url, QString& cdnUrl);
 

@@ -258,6 +258,11 @@ QVector<CloudFile> readVersions(const QDomElement& answer) {
     return versions;
 }
 
+qint64 translateRefusal(const Reply& reply, qint64 code) {
+    CloudNetBase::translateErrCode(reply.text, code, false);
+    return code;
+}
+
 void readDownloadUrl(const QString& answer, QString& url, QString& cdnUrl) {
     constexpr auto WholeText = QXmlStreamReader::IncludeChildElements;
     QXmlStreamReader reader(answer);

@@ -3,13 +3,11 @@
 #include <QObject>
 
 #include "base/files/cxfileinfo.h"
-#include "base/files/filehash.h"
 #include "base/log.h"
 #include "base/text/convert.h"
 #include "net/classic/answers.h"
 #include "net/classic/xmlbody.h"
 #include "xmlrequests.h"
-#include "platform/filetruth.h"
 
 namespace {
 
@@ -35,15 +33,10 @@ Request plainRequest(const char* name, const char* path, Login login) {
         .unusableAnswer(net::Unusable);
 }
 
-qint64 translateRefusal(const Reply& reply, qint64 code) {
-    CloudNetBase::translateErrCode(reply.text, code, false);
-    return code;
-}
-
 const Request UploadAddress = xmlRequest("CloudNet::getUploadFileUrl", TransferPath, Login::LoggedInWithToken)
                                   .header("x-zuzedi-uploadSrc", "1")
                                   .attempts(UploadAddressTries, UploadAddressPauseMs)
-                                  .translate(translateRefusal)
+                                  .translate(classic::translateRefusal)
                                   .noticeAtOnce();
 const Request CaptureAddress = xmlRequest("CloudNet::uploadCaptureVideo", TransferPath, Login::Anyone)
                                    .header("x-zuzedi-uploadSrc", "1")
@@ -285,20 +278,12 @@ qint64 CloudNet::move(const QStringList& catalogIds, const QStringList& contentI
 
 qint64 CloudNet::makeUploadBody(const CloudNetUploadRequestParam& param, CloudNetUploadResponse& response,
                                 const HashProgress& progress, QByteArray& body) {
-    QMutexLocker oneAtATime(&uploadUrlLock());
-    const CXFileInfo file(param.localPath);
-    if (!file.isFile()) {
-        CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
-            << " local file doesn't exists or is a directory. path = " << param.localPath;
-        return net::LocalFileMissing;
-    }
-    const FileStamp stamp = fileStamp(param.localPath);
-    const qint64 size = stamp.size;
-    getFileModifyTime(param.localPath, response.fileModifyTime);
-    response.fileDigest = FileMd5(param.localPath, progress);
-    if (response.fileDigest.isEmpty() || fileStamp(param.localPath) != stamp) return net::LocalFileUnreadable;
+    qint64 size = 0;
+    const qint64 unreadable = readFileFacts(param.localPath, progress, response, size);
+    if (unreadable != net::Success) return unreadable;
 
-    body = uploadBody(ownerName(), {file.fileName(), size, response.fileDigest, response.fileModifyTime},
+    body = uploadBody(ownerName(), {CXFileInfo(param.localPath).fileName(), size, response.fileDigest,
+                                   response.fileModifyTime},
                       param);
     return net::Success;
 }
@@ -341,18 +326,14 @@ qint64 CloudNet::uploadCaptureVideo(QString catalogId, const QString& localPath,
     CloudNetUploadRequestParam param;
     param.folderID = catalogId;
     param.manualRename = 2;
-    QByteArray body;
-    {
-        QMutexLocker oneAtATime(&uploadUrlLock());
-        const CXFileInfo file(localPath);
-        if (!file.isFile()) {
-            CLOUD_LOG(level::critical) << " local file doesn't exists or is a directory. path = " << localPath;
-            return net::LocalFileMissing;
-        }
-        // Without a digest the service can't spare the upload, but takes the video all the same.
-        const qint64 size = fileStamp(localPath).size;
-        body = uploadBody(ownerName(), {file.fileName(), size, FileMd5(localPath), {}}, param);
-    }
+    CloudNetUploadResponse facts;
+    qint64 size = 0;
+    const qint64 unreadable = readFileFacts(localPath, {}, facts, size);
+    if (unreadable == net::LocalFileMissing) return unreadable;
+    // Without a digest the service can't spare the upload, but takes the video all the same.
+    const QString digest = unreadable == net::Success ? facts.fileDigest : QString();
+    const QByteArray body =
+        uploadBody(ownerName(), {CXFileInfo(localPath).fileName(), size, digest, {}}, param);
     return send(CaptureAddress, Call(body).reading([&](const Reply& reply) {
         return classic::readUploadResult(reply.xml.documentElement(), response);
     }));

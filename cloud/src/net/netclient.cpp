@@ -255,8 +255,7 @@ void NetClient::withholdLogin(Exchange& exchange) const {
                                   << ", url = " << urlForLog(exchange.url);
     }
     // A body may be older than the login that is in place now.
-    const bool isInBody =
-        exchange.type.tokenIsInBody && exchange.body.contains(m_accountData.token.toUtf8());
+    const bool isInBody = exchange.type.tokenIsInBody && exchange.body.contains(m_accountData.token.toUtf8());
     exchange.carriesLogin = exchange.headers.contains("Authorization") || isInBody;
 }
 
@@ -266,8 +265,9 @@ bool NetClient::attempt(Exchange& exchange, Reply& reply) {
     CHttpBase2 http(m_httpClientParam, call.timeoutMs);
     http.SetReqPort(exchange.port);
     reply.sent = true;
-    reply.code = call.isGet ? http.get(exchange.url, exchange.headers, reply.head, reply.bytes)
-                            : http.post(exchange.url, exchange.body, exchange.headers, reply.head, reply.bytes);
+    reply.code = call.isGet
+                     ? http.get(exchange.url, exchange.headers, reply.head, reply.bytes)
+                     : http.post(exchange.url, exchange.body, exchange.headers, reply.head, reply.bytes);
     reply.text = QString::fromUtf8(reply.bytes);
     reply.answered = reply.code == net::Success;
     if (!reply.answered) {

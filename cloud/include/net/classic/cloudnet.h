@@ -40,8 +40,8 @@ public:
     qint64 createVideoCaptureCatalog(QString& catalogId);
     qint64 uploadCaptureVideo(QString catalogId, const QString& localPath, CloudNetUploadResponse&);
 
-    // Files of one category, a page a call, appended (cloudnet_search.cpp). Until finish the next page follows
-    // after endNumber, or from sortValues on.
+    // Files of one category, a page a call, appended (cloudnet_search.cpp). Until finish the next page
+    // follows after endNumber, or from sortValues on.
     qint64 getIndividualContent(const CloudFindContentRequest&, QVector<CloudFile2>& files, qint64& endNumber,
                                 bool& finish, bool forceRefresh);
     qint64 getIndividualContentFromIngested(const CloudFindContentRequest&, QVector<CloudFile2>& files,

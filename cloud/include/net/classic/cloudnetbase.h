@@ -100,8 +100,8 @@ protected:
     static void dealQstringList(QStringList& paths);
     static void removeDuplicate(QStringList& ids, QStringList& failed);
 
-    // What an upload offers of its local file: size, time and MD5. 0, LocalFileMissing or LocalFileUnreadable.
-    // One file at a time in the whole process.
+    // What an upload offers of its local file: size, time and MD5. 0, LocalFileMissing or
+    // LocalFileUnreadable. One file at a time in the whole process.
     static qint64 readFileFacts(const QString& path, const HashProgress&, CloudNetUploadResponse&,
                                 qint64& size);
 

@@ -7,6 +7,7 @@
 #include "base/text/convert.h"
 #include "net/classic/answers.h"
 #include "net/classic/xmlbody.h"
+#include "platform/filetruth.h"
 #include "xmlrequests.h"
 
 namespace {
@@ -282,9 +283,9 @@ qint64 CloudNet::makeUploadBody(const CloudNetUploadRequestParam& param, CloudNe
     const qint64 unreadable = readFileFacts(param.localPath, progress, response, size);
     if (unreadable != net::Success) return unreadable;
 
-    body = uploadBody(ownerName(), {CXFileInfo(param.localPath).fileName(), size, response.fileDigest,
-                                   response.fileModifyTime},
-                      param);
+    body = uploadBody(
+        ownerName(),
+        {CXFileInfo(param.localPath).fileName(), size, response.fileDigest, response.fileModifyTime}, param);
     return net::Success;
 }
 
@@ -330,10 +331,13 @@ qint64 CloudNet::uploadCaptureVideo(QString catalogId, const QString& localPath,
     qint64 size = 0;
     const qint64 unreadable = readFileFacts(localPath, {}, facts, size);
     if (unreadable == net::LocalFileMissing) return unreadable;
-    // Without a digest the service can't spare the upload, but takes the video all the same.
-    const QString digest = unreadable == net::Success ? facts.fileDigest : QString();
-    const QByteArray body =
-        uploadBody(ownerName(), {CXFileInfo(localPath).fileName(), size, digest, {}}, param);
+    OfferedFile video{CXFileInfo(localPath).fileName(), size, facts.fileDigest, {}};
+    if (unreadable != net::Success) {
+        // Without a digest the service can't spare the upload, but takes the video all the same.
+        video.digest.clear();
+        video.size = fileStamp(localPath).size;
+    }
+    const QByteArray body = uploadBody(ownerName(), video, param);
     return send(CaptureAddress, Call(body).reading([&](const Reply& reply) {
         return classic::readUploadResult(reply.xml.documentElement(), response);
     }));

@@ -6,8 +6,8 @@
 #include "base/log.h"
 #include "net/classic/cloudnet.h"
 #include "net/classic/xmlbody.h"
-#include "xmlrequests.h"
 #include "net/pds/answers.h"
+#include "xmlrequests.h"
 
 namespace {
 
@@ -26,10 +26,10 @@ constexpr int TestService = 22;
 const Request Category = xmlRequest("CloudNet::getIndividualContent", ContentPath, Login::Anyone)
                              .attempts(Tries, PauseMs)
                              .pauseForTransportOnly();
-const Request Timeline = xmlRequest("CloudNet::getIndividualContentFromIngested",
-                                    "/lanterixApp/devapp/IIngested", Login::Anyone)
-                             .attempts(Tries, PauseMs)
-                             .pauseForTransportOnly();
+const Request Timeline =
+    xmlRequest("CloudNet::getIndividualContentFromIngested", "/lanterixApp/devapp/IIngested", Login::Anyone)
+        .attempts(Tries, PauseMs)
+        .pauseForTransportOnly();
 const Request Search = Request("CloudNet::getIndividualContentByES", "/ownCloud/v1.0/stdFile")
                            .headers(Request::HeaderSet::LoginOnly)
                            .header("Content-Type", "application/json")
@@ -175,17 +175,16 @@ qint64 CloudNet::getIndividualContent(const CloudFindContentRequest& request, QV
     for (int roundsLeft = RoundsUntilReady;; --roundsLeft) {
         Call call(categoryBody(ownerName(), request, forceRefresh));
         QString ready;
-        const qint64 code = send(Category, call.afterRefusal(categoryBody(ownerName(), request, false))
-                                               .reading([&](const Reply& reply) -> qint64 {
-                                                   const QDomElement page =
-                                                       reply.xml.documentElement().firstChildElement(
-                                                           "getIndividualContentAsyncRsp");
-                                                   ready = page.firstChildElement("isReady").text();
-                                                   if (page.isNull()) return net::Failed;
-                                                   if (ready != "1") return net::Success;
-                                                   return readPage(page, request.contentType, files,
-                                                                   endNumber, finish);
-                                               }));
+        const qint64 code =
+            send(Category, call.afterRefusal(categoryBody(ownerName(), request, false))
+                               .reading([&](const Reply& reply) -> qint64 {
+                                   const QDomElement page = reply.xml.documentElement().firstChildElement(
+                                       "getIndividualContentAsyncRsp");
+                                   ready = page.firstChildElement("isReady").text();
+                                   if (page.isNull()) return net::Failed;
+                                   if (ready != "1") return net::Success;
+                                   return readPage(page, request.contentType, files, endNumber, finish);
+                               }));
         if (code != net::Success || ready == "1") return code;
         if (roundsLeft == 0) break;
         CLOUD_LOG(level::info) << ", getIndividualContent is not ready, gotoTimes = " << roundsLeft;

@@ -84,8 +84,7 @@ qint64 CloudNet::getFileVerInfo(const QString& contentId, const QString& path, Q
     Reply reply;
     const qint64 code = send(Versions, Call(body.bytes()), reply);
     if (code == net::Success)
-        versions +=
-            classic::readVersions(reply.xml.documentElement().firstChildElement("getFileVerInfoRes"));
+        versions += classic::readVersions(reply.xml.documentElement().firstChildElement("getFileVerInfoRes"));
     return code;
 }
 
@@ -114,9 +113,9 @@ qint64 CloudNetBase::cloudFamilyRegister(int& isExist) {
     const QJsonObject account{{"account", m_accountData.userName},
                               {"accountType", m_accountData.getCloudAccountType()}};
     Reply reply;
-    const qint64 code = send(
-        RegisterFamily, Call(QJsonObject{{"commonAccountInfo", account}, {"token", m_accountData.token}}),
-        reply);
+    const qint64 code =
+        send(RegisterFamily,
+             Call(QJsonObject{{"commonAccountInfo", account}, {"token", m_accountData.token}}), reply);
     if (code != net::Success) return code;
     bool isNumber = false;
     isExist = reply.json["isExist"].toString().toInt(&isNumber);

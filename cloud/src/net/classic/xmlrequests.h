@@ -7,10 +7,7 @@ namespace classic {
 constexpr char ContentPath[] = "/lanterixApp/devapp/IContent";
 
 inline Request xmlRequest(const char* name, const char* path, Request::Login login) {
-    return Request(name, path)
-        .body(Request::Body::Xml)
-        .envelope(Request::Envelope::ClassicXml)
-        .login(login);
+    return Request(name, path).body(Request::Body::Xml).envelope(Request::Envelope::ClassicXml).login(login);
 }
 
 }  // namespace classic

@@ -23,9 +23,9 @@ QSharedPointer<CloudFile> readContentInfo(const QDomElement& entry);
 qint64 readUploadResult(const QDomElement& root, CloudNetUploadResponse& response);
 QVector<CloudNetUploadInfo> readUploadTasks(const QDomElement& root);
 
-// How a batch task is doing, and with taskCode why it failed: 0 while it runs. False when the answer tells of
-// no task.
-bool readBatchTask(const QDomElement& answer, AsyncTaskInfo& info, qint64& taskCode);
+// How a batch task is doing: its own result, and a reason for each of its items, empty for those that went
+// well. False when the answer tells of no task.
+bool readBatchTask(const QDomElement& answer, AsyncTaskInfo& info, qint64& result, QStringList& reasons);
 QVector<CloudFile> readVersions(const QDomElement& answer);
 
 // The code that a message in a refusal stands for, when it is a known one.

@@ -204,26 +204,14 @@ QVector<CloudNetUploadInfo> readUploadTasks(const QDomElement& root) {
     return tasks;
 }
 
-static qint64 readItemFailures(const QDomElement& answer, AsyncTaskInfo& info, qint64 taskCode) {
-    constexpr qint64 WholeTaskRefused = 11, SomeLeftOut = 9424;
-    const QDomNodeList items = answer.elementsByTagName("idRspInfo");
-    info.failNum = 0;
-    for (int i = 0; i < items.size(); ++i) {
-        const qint64 reason = items.at(i).toElement().lastChildElement("reason").text().toLongLong();
-        if (reason == 0) continue;
-        CLOUD_LOG(level::critical) << "queryAsyncTask error reason = " << reason;
-        ++info.failNum;
-        if (taskCode != WholeTaskRefused) taskCode = reason;
-        if (reason == SomeLeftOut) info.taskResultCode = SomeLeftOut;
-    }
-    return taskCode;
-}
-
-bool readBatchTask(const QDomElement& answer, AsyncTaskInfo& info, qint64& taskCode) {
-    taskCode = net::Success;
-    const QDomNodeList tasks = answer.elementsByTagName("batchOprTask");
+bool readBatchTask(const QDomElement& answer, AsyncTaskInfo& info, qint64& result, QStringList& reasons) {
+    const QDomNodeList tasks = answer.elementsByTagName("batchOprTask"),
+                       items = answer.elementsByTagName("idRspInfo");
+    for (int i = 0; i < items.size(); ++i)
+        reasons += items.at(i).toElement().lastChildElement("reason").text();
     if (tasks.isEmpty()) return false;
-    info.contentNum = answer.elementsByTagName("idRspInfo").size();
+    info = {};
+    info.contentNum = items.size();  // unless the task says so itself
     for (int i = 0; i < tasks.size(); ++i) {
         const QDomElement task = tasks.at(i).toElement();
         readChildren(task, {{"taskStatus", numberInto(info.taskStatus, 0)},
@@ -232,11 +220,8 @@ bool readBatchTask(const QDomElement& answer, AsyncTaskInfo& info, qint64& taskC
                             {"contentNum", numberInto(info.contentNum, 0)},
                             {"taskType", numberInto(info.taskType, 0)}});
         const QString code = task.firstChildElement("resultCode").text();
-        taskCode = code.isEmpty() ? qint64(net::Success) : net::resultOfNumber(code);
+        result = code.isEmpty() ? qint64(net::Success) : net::resultOfNumber(code);
     }
-    taskCode = readItemFailures(answer, info, taskCode);
-    const bool hasResult = info.taskResultCode >= 1 && info.taskResultCode <= 3;
-    if (info.progress != 100 && info.taskStatus != 0 && !hasResult) taskCode = net::Success;  // it still runs
     return true;
 }
 

@@ -2,9 +2,7 @@
 
 #include <QObject>
 
-#include "base/files/cxfileinfo.h"
 #include "base/log.h"
-#include "base/text/convert.h"
 #include "net/classic/answers.h"
 #include "net/classic/xmlbody.h"
 #include "platform/filetruth.h"
@@ -74,58 +72,11 @@ bool readNumber(const Reply& reply, const char* tag, qint64& value) {
     return isNumber;
 }
 
-// A local file as it is offered to the service.
-struct OfferedFile {
-    QString name;
-    qint64 size;
-    QString digest;
-    QDateTime modified;  // invalid: not told
-};
-
-QByteArray uploadBody(const QString& owner, const OfferedFile& file,
-                      const CloudNetUploadRequestParam& param) {
-    XmlBody body("pcUploadFileRequest");
-    body.text("ownerMSISDN", owner)
-        .text("fileCount", 1)
-        .text("totalSize", file.size)
-        .open("uploadContentList", R"(length="1")")
-        .open("uploadContentInfo")
-        .name("contentName", file.name)
-        .text("contentSize", file.size)
-        .text("contentDesc")
-        .text("contentTAGList")
-        .text("comlexFlag", 0)
-        .text("comlexCID")
-        .open("resCID", R"(length="0")")
-        .close()
-        .text("digest", file.digest);
-    if (file.modified.isValid())
-        body.open("extInfo", R"(length="1")")
-            .open("entry")
-            .text("key", "modifyTime")
-            .text("vaule", DateTimeToCompactString(file.modified))
-            .close()
-            .close();
-    return body.close()
-        .close()
-        .text("newCatalogName")
-        .text("parentCatalogID", param.folderID)
-        .text("operation", param.operation)
-        .text("path")
-        .text("manualRename", param.manualRename)
-        .bytes();
-}
-
 }  // namespace
 
 CloudNet::CloudNet(const QString& account) : CloudNetBase(account) {}
 
 // ---- the account ----
-
-QString CloudNet::ownerName() {
-    if (m_accountData.userName.isEmpty()) refreshAccount();
-    return m_accountData.userName;
-}
 
 qint64 CloudNet::getDiskInfo(CloudDiskInfo& info) {
     const Call call = Call(XmlBody("getDiskInfo").text("MSISDN", ownerName()).bytes());
@@ -168,16 +119,7 @@ qint64 CloudNet::getDisk(const CloudContentReqBase& request, FileList& nodes, in
         .text("path", request.path)
         .text("auditFilterFlag", 2)
         .text("contentSuffix");
-
-    classic::ListingPage page;
-    const qint64 code = send(Listing, Call(body.bytes()).reading([&](const Reply& reply) {
-        return classic::readListing(reply.xml.documentElement(), m_businessType, page);
-    }));
-    nodes += page.nodes;
-    // A failure that happens to have this number must not read as another page.
-    if (code != net::Success) return code == MorePages ? qint64(net::Failed) : code;
-    if (total) *total = static_cast<int>(page.nodeCount);
-    return page.isCompleted ? qint64(net::Success) : MorePages;
+    return askXmlListing(Listing, body, nodes, total);
 }
 
 qint64 CloudNet::getContentInfo(const QString& contentId, QSharedPointer<CloudFile>& file) {
@@ -205,22 +147,8 @@ qint64 CloudNet::getContentInfo(const QString& contentId, QSharedPointer<CloudFi
 
 // ---- catalogues and contents ----
 
-qint64 CloudNet::createFolder(const Request& type, const opCloudContentReq& request,
-                              QSharedPointer<CloudFolder>& folder) {
-    XmlBody body("createCatalogExt");
-    body.open("createCatalogExtReq")
-        .text("parentCatalogID", request.parentCatalogId)
-        .name("newCatalogName", request.name)
-        .text("ownerMSISDN", ownerName())
-        .text("catalogType", request.srcCatalogType)
-        .text("manualRename", request.manualRename);
-    return send(type, Call(body.bytes()).reading([&](const Reply& reply) {
-        return classic::readCreatedFolder(reply.xml.documentElement(), m_businessType, folder);
-    }));
-}
-
 qint64 CloudNet::createCatalog(const opCloudContentReq& request, QSharedPointer<CloudFolder>& folder) {
-    return createFolder(CreateCatalog, request, folder);
+    return askXmlFolder(CreateCatalog, "createCatalogExt", request, folder);
 }
 
 qint64 CloudNet::createDir(const QString& name, const QString& parentId,
@@ -228,7 +156,7 @@ qint64 CloudNet::createDir(const QString& name, const QString& parentId,
     opCloudContentReq request;
     request.name = name;
     request.parentCatalogId = parentId;
-    return createFolder(CreateDirectory, request, folder);
+    return askXmlFolder(CreateDirectory, "createCatalogExt", request, folder);
 }
 
 qint64 CloudNet::renameDir(const QString& catalogId, const QString& newName) {
@@ -277,18 +205,6 @@ qint64 CloudNet::move(const QStringList& catalogIds, const QStringList& contentI
 
 // ---- transfer addresses ----
 
-qint64 CloudNet::makeUploadBody(const CloudNetUploadRequestParam& param, CloudNetUploadResponse& response,
-                                const HashProgress& progress, QByteArray& body) {
-    qint64 size = 0;
-    const qint64 unreadable = readFileFacts(param.localPath, progress, response, size);
-    if (unreadable != net::Success) return unreadable;
-
-    body = uploadBody(
-        ownerName(),
-        {CXFileInfo(param.localPath).fileName(), size, response.fileDigest, response.fileModifyTime}, param);
-    return net::Success;
-}
-
 qint64 CloudNet::getUploadFileUrl(const CloudNetUploadRequestParam& param, CloudNetUploadResponse& response,
                                   const HashProgress& progress, const QString&) {
     const qint64 refused = checkLogin(UploadAddress);
@@ -297,10 +213,17 @@ qint64 CloudNet::getUploadFileUrl(const CloudNetUploadRequestParam& param, Cloud
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload") << " folderID of inputted parameter is empty.";
         return net::Failed;
     }
-    QByteArray body;
-    const qint64 unreadable = makeUploadBody(param, response, progress, body);
+    qint64 size = 0;
+    const qint64 unreadable = readFileFacts(param.localPath, progress, response, size);
     if (unreadable != net::Success) return unreadable;
-    return send(UploadAddress, Call(body).reading([&](const Reply& reply) {
+    XmlBody body("pcUploadFileRequest");
+    describeFile(body, &XmlBody::name, param.localPath, size, response);
+    body.text("newCatalogName")
+        .text("parentCatalogID", param.folderID)
+        .text("operation", param.operation)
+        .text("path")
+        .text("manualRename", param.manualRename);
+    return send(UploadAddress, Call(body.bytes()).reading([&](const Reply& reply) {
         return classic::readUploadResult(reply.xml.documentElement(), response);
     }));
 }
@@ -324,21 +247,24 @@ qint64 CloudNet::createVideoCaptureCatalog(QString& catalogId) {
 
 qint64 CloudNet::uploadCaptureVideo(QString catalogId, const QString& localPath,
                                     CloudNetUploadResponse& response) {
-    CloudNetUploadRequestParam param;
-    param.folderID = catalogId;
-    param.manualRename = 2;
     CloudNetUploadResponse facts;
     qint64 size = 0;
     const qint64 unreadable = readFileFacts(localPath, {}, facts, size);
     if (unreadable == net::LocalFileMissing) return unreadable;
-    OfferedFile video{CXFileInfo(localPath).fileName(), size, facts.fileDigest, {}};
     if (unreadable != net::Success) {
         // Without a digest the service can't spare the upload, but takes the video all the same.
-        video.digest.clear();
-        video.size = fileStamp(localPath).size;
+        facts.fileDigest.clear();
+        size = fileStamp(localPath).size;
     }
-    const QByteArray body = uploadBody(ownerName(), video, param);
-    return send(CaptureAddress, Call(body).reading([&](const Reply& reply) {
+    facts.fileModifyTime = {};  // not told
+    XmlBody body("pcUploadFileRequest");
+    describeFile(body, &XmlBody::name, localPath, size, facts);
+    body.text("newCatalogName")
+        .text("parentCatalogID", catalogId)
+        .text("operation", 0)
+        .text("path")
+        .text("manualRename", 2);
+    return send(CaptureAddress, Call(body.bytes()).reading([&](const Reply& reply) {
         return classic::readUploadResult(reply.xml.documentElement(), response);
     }));
 }
@@ -377,26 +303,7 @@ qint64 CloudNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& param, Q
 
 qint64 CloudNet::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>& file,
                                        QSharedPointer<CloudNetUploadInfo>& info) {
-    XmlBody body("syncUploadTaskInfo");
-    body.text("account", ownerName())
-        .open("taskList", R"(length = "1")")
-        .open("liteTaskInfo")
-        .text("taskID", file->gettaskId())
-        .text("contentID", file->getsid());
-    Reply reply;
-    const qint64 code = send(SyncUploadTask, Call(body.bytes()), reply);
-    if (code != net::Success) return code;
-    for (const CloudNetUploadInfo& task : classic::readUploadTasks(reply.xml.documentElement())) {
-        if (!info) info = QSharedPointer<CloudNetUploadInfo>::create();
-        info->taskID = task.taskID;
-        info->url = task.url;
-        info->contentID = task.contentID;
-        info->contentName = task.contentName;
-        info->recvSize = task.recvSize;
-        info->contentSize = -1;
-        info->origin = -1;
-    }
-    return code;
+    return askXmlUploadTask(SyncUploadTask, file, info);
 }
 
 qint64 CloudNet::qryUploadTaskInfo(QVector<CloudNetUploadInfo>& tasks) {

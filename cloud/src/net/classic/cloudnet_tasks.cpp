@@ -43,6 +43,23 @@ QByteArray taskBody(const QString& account, const opCloudContentReq& request) {
     return body.text("newCatalogID", request.destPath).bytes();
 }
 
+// What a task came to: the reason of the last item that failed, unless the service refused the whole of it.
+qint64 explainTask(const QStringList& reasons, qint64 result, AsyncTaskInfo& info) {
+    constexpr qint64 WholeTaskRefused = 11;
+    constexpr int SomeLeftOut = 9424;
+    for (const QString& text : reasons) {
+        const qint64 reason = text.toLongLong();
+        if (reason == 0) continue;
+        CLOUD_LOG(level::critical) << "queryAsyncTask error reason = " << reason;
+        ++info.failNum;
+        if (result != WholeTaskRefused) result = reason;
+        if (reason == SomeLeftOut) info.taskResultCode = SomeLeftOut;
+    }
+    const bool hasEnded = info.taskResultCode >= 1 && info.taskResultCode <= 3;
+    const bool isRunning = info.progress != 100 && info.taskStatus != 0 && !hasEnded;
+    return isRunning ? qint64(net::Success) : result;
+}
+
 }  // namespace
 
 // ---- tasks ----
@@ -66,10 +83,12 @@ qint64 CloudNet::queryAsyncTask(const QString& taskId, AsyncTaskInfo& info, QStr
     if (!baseAddress.isEmpty()) call.to(baseAddress);
     Reply reply;
     const qint64 code = send(TaskState, call, reply);
-    qint64 taskCode = net::Success;
+    qint64 result = net::Success;
+    QStringList reasons;
     const bool isTold = classic::readBatchTask(
-        reply.xml.documentElement().firstChildElement("queryBatchOprTaskDetailRes"), info, taskCode);
-    if (taskCode != net::Success) return changeErrorCode(taskCode);
+        reply.xml.documentElement().firstChildElement("queryBatchOprTaskDetailRes"), info, result, reasons);
+    if (isTold) result = explainTask(reasons, result, info);
+    if (result != net::Success) return changeErrorCode(result);
     return code == net::Success && !isTold ? qint64(net::Failed) : code;
 }
 

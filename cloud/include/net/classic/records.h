@@ -39,7 +39,7 @@ struct opCloudContentReq {
     int catalogType = 0;
     int destCatalogType = 0;
     int destType = 0;  // these three for batch tasks
-    int actionType = 0;
+    int actionType = 0;  // of one that deletes or moves: 0, 1 or 2
     int sourceType = 0;
     int routeMode = -1;  // 0: a batch task goes to routeUrl, when there is one
     QString routeUrl;

@@ -19,8 +19,8 @@ std::function<void(CloudNet&)> task(int type, const QStringList& catalogs, const
         opCloudContentReq request;
         request.taskType = type;
         request.actionType = 1;
-        request.catalogIdList = catalogs;
-        request.contentIdList = contents;
+        request.catalogList = catalogs;
+        request.contentList = contents;
         request.destPath = "t";
         QString id;
         client.createAsyncTaks(request, id);

@@ -4,6 +4,7 @@
 #include "base/text/redact.h"
 #include "net/classic/cloudnet.h"
 #include "net/pds/cloudpdsnet.h"
+#include "net/spaces/cloudfamilynet.h"
 
 namespace {
 
@@ -22,7 +23,12 @@ QSharedPointer<Client> loggedIn(const QSharedPointer<Client>& client, const QStr
 
 QSharedPointer<CloudNetBase> CloudNetFactory::create(const QString& account, int businessType,
                                                      QString module) {
-    if (businessType >= GroupSpace && businessType <= SafeBoxSpace) {
+    if (businessType == FamilySpace || businessType == FamilyAlbumSpace) {
+        const auto family = QSharedPointer<CloudFamilyNet>::create(account);
+        family->setBusinessType(businessType);
+        return loggedIn<CloudNetBase>(family, account, "family");
+    }
+    if (businessType == GroupSpace || businessType == SafeBoxSpace) {
         CLOUD_LOG(level::critical) << " this space has no client on the classic API, businessType = "
                                    << businessType;
         return {};

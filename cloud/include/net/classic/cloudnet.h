@@ -32,10 +32,4 @@ public:
     qint64 getContentInfo(const QString& contentId, QSharedPointer<CloudFile>& file);
 
     bool isServiceOpen(qint64& userState);
-
-private:
-    QString ownerName();  // as bodies name the account, also when it has logged in since this client was made
-    qint64 makeUploadBody(const CloudNetUploadRequestParam&, CloudNetUploadResponse&, const HashProgress&,
-                          QByteArray& body);
-    qint64 createFolder(const Request&, const opCloudContentReq&, QSharedPointer<CloudFolder>&);
 };

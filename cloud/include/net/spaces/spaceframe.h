@@ -58,6 +58,16 @@ Request batchTaskRequest(const char* name, const char* path);
 // For askDetail; short headers, and the envelope that the space uses for it.
 Request detailRequest(const char* name, const char* path);
 
+// The entries of a batch task that failed, and why the first of them did.
+struct TaskFailures {
+    int count = 0;
+    qint64 firstReason = 0;
+
+    void add(const QString& reason);  // of one entry; without one, or with 0, it went well
+    // What the task came to, from the result that the service gives for the whole.
+    qint64 explain(qint64 result) const;
+};
+
 // The ids that aren't empty.
 QJsonArray idList(const QStringList& ids);
 void addIds(QJsonObject& body, const char* key, const QStringList& ids);  // no key for an empty list

@@ -22,6 +22,7 @@ static const std::map<Problem, Codes> codes{
     {Problem::NoRoom, {"01000001", "208000516"}},
     {Problem::Incomplete, {"04000021", "200000021"}},
     {Problem::NoMember, {"04010403", "200000403"}},
+    {Problem::NoRight, {"04010404", "200000404"}},
     {Problem::WrongHash, {"04000022", "200000022"}},
 };
 

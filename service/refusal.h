@@ -12,6 +12,7 @@ enum class Problem {
     SafeBoxClosed,
     WrongSafeBoxPassword,
     NoMember,  // of the family or group
+    NoRight,   // to do this there
     NotFound,
     BadName,
     NameTaken,

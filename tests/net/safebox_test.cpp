@@ -297,6 +297,7 @@ TEST_F(SafeBox, ASessionThatEndsDuringAnUploadDoesntEndTheLogin) {
     transfer.uploadUrl = upload.redirectionUrl;
     transfer.uploadTaskID = upload.uploadTaskID;
     transfer.totalSize = bytes.size();
+    service.dropConnections();  // on a used one that breaks, the transport sends everything again by itself
     service.cutAfter(100000);
     EXPECT_NE(client->uploadEx(param.localPath, transfer, {}, true), 0);
 

@@ -173,6 +173,17 @@ qint64 SpaceNet::askDetail(const Request& type, const QJsonObject& body, QMap<QS
     }));
 }
 
+qint64 SpaceNet::sortOut(qint64 code, QStringList ids, QStringList refused, QStringList& done,
+                         QStringList& failed) {
+    dealQstringList(ids);
+    dealQstringList(refused);
+    failed += code == net::Success ? refused : ids;
+    if (code != net::Success) return code;
+    removeDuplicate(ids, refused);
+    done = ids;
+    return ids.isEmpty() ? net::Failed : net::Success;
+}
+
 namespace spaces {
 
 // ---- descriptions ----

@@ -390,16 +390,14 @@ qint64 CloudGroupNet::changeEntries(const Request& type, const EntryKeys& keys,
     const qint64 code = send(type, Call(body), reply);
     if (code != net::Success) return code;
 
-    result.catalogIdList = request.catalogIdList;
-    result.contentIdList = request.contentIdList;
-    spaces::addTexts(reply.json["failedCatalogIDList"], result.failedCatalogIdList);
-    spaces::addTexts(reply.json["failedContentIDList"], result.failedContentIdList);
-    for (QStringList* ids : {&result.catalogIdList, &result.contentIdList, &result.failedCatalogIdList,
-                             &result.failedContentIdList})
-        dealQstringList(*ids);
-    removeDuplicate(result.catalogIdList, result.failedCatalogIdList);
-    removeDuplicate(result.contentIdList, result.failedContentIdList);
-    return result.catalogIdList.isEmpty() && result.contentIdList.isEmpty() ? net::Failed : net::Success;
+    QStringList refusedCatalogs, refusedContents;
+    spaces::addTexts(reply.json["failedCatalogIDList"], refusedCatalogs);
+    spaces::addTexts(reply.json["failedContentIDList"], refusedContents);
+    const qint64 catalogs = sortOut(code, request.catalogIdList, refusedCatalogs, result.catalogIdList,
+                                    result.failedCatalogIdList);
+    const qint64 contents = sortOut(code, request.contentIdList, refusedContents, result.contentIdList,
+                                    result.failedContentIdList);
+    return catalogs == net::Success ? catalogs : contents;
 }
 
 qint64 CloudGroupNet::deleteContent(const opCloudContentReq& request, opCloudContentRes& result) {

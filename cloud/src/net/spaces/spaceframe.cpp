@@ -132,8 +132,8 @@ qint64 SpaceNet::askUploadTask(const Request& type, const QSharedPointer<CloudFi
 qint64 SpaceNet::startBatchTask(const Request& type, const opCloudContentReq& request,
                                 const QJsonObject& body, QString& taskId) {
     Call call(body);
-    if (request.batchHostMode == 0 && !request.batchHostAddress.isEmpty())
-        call.to(net::Endpoint::parse(request.batchHostAddress, SecurePort));
+    if (request.routeMode == 0 && !request.routeUrl.isEmpty())
+        call.to(net::Endpoint::parse(request.routeUrl, SecurePort));
     return send(type, call.reading([&](const Reply& reply) {
         taskId = reply.json["taskID"].toString();
         return qint64(taskId.isEmpty() ? net::Failed : net::Success);

@@ -17,6 +17,7 @@ Api::Api(Backend& backend) : backend(backend) {
     addCatalogs(*this);
     addClassicTransfers(*this);
     addFamilies(*this);
+    addSafeBox(*this);
 }
 
 static Response json(const QJsonObject& answer) {

@@ -16,5 +16,6 @@ void addBatches(Api& api);
 void addCatalogs(Api& api);
 void addClassicTransfers(Api& api);
 void addFamilies(Api& api);
+void addSafeBox(Api& api);
 
 }  // namespace cloudservice

@@ -4,6 +4,7 @@
 //
 //     const LieCases family(Speaks::ClassicJson, {{"CloudFamilyNet::queryList", {Usual, [](C, P, F f) { ...
 //     }}}});
+#include <QJsonDocument>
 #include <functional>
 #include <map>
 #include <optional>
@@ -100,6 +101,12 @@ inline QByteArray goodXml(const QByteArray& inner) {
 
 inline QByteArray goodJson(const QByteArray& members) {
     return R"({"result":{"resultCode":"0"},)" + members + "}";
+}
+
+// A page gets the answer as it came and reads the code itself.
+inline qint64 readByPage(qint64 code, const QString& answer) {
+    if (code != net::Success) return code;
+    return net::resultOf(net::codeText(QJsonDocument::fromJson(answer.toUtf8()).object()["code"]));
 }
 
 // How a good answer begins.

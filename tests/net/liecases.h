@@ -129,4 +129,11 @@ public:
     }
 };
 
+// What a request's body holds beside the account, in a form that is easy to write: 'a':1.
+inline QJsonObject json(QByteArray text) {
+    const QJsonDocument document = QJsonDocument::fromJson(text.replace('\'', '"'));
+    EXPECT_TRUE(document.isObject()) << text.constData();
+    return document.object();
+}
+
 }  // namespace lies

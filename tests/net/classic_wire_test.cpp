@@ -354,7 +354,6 @@ TEST_F(ClassicWire, FileBytesTravelWithTheirRange) {
     Headers expected = standardHeaders();
     expected["content-type"] = "application/octet-stream";
     expected["accept"] = "*/*";
-    expected["accept-encoding"] = "*";
     expected["x-zuzedi-channelsrc"] = "the channel of transfers";
     expected.remove("connection");
     expected["range"] = expected["x-range"] = "bytes=0-2";
@@ -374,6 +373,7 @@ TEST_F(ClassicWire, FileBytesTravelWithTheirRange) {
     upload.position = 2;
     expected["authorization"] = standardHeaders()["authorization"];
     expected.remove("x-range");
+    expected["accept-encoding"] = "*";
     expected["range"] = "bytes=2-4";
     expected["contentsize"] = "5";
     expected["uploadtaskid"] = "task";

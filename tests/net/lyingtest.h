@@ -64,6 +64,12 @@ private:
             response.status = status;
         }
         response.body = words(request);
+        if (response.status == 206) {
+            const int first = request.headers["range"].mid(int(strlen("bytes="))).split('-').first().toInt();
+            const int end = first + response.body.size();
+            response.headers["Content-Range"] = "bytes " + QByteArray::number(first) + '-' +
+                                                QByteArray::number(end - 1) + '/' + QByteArray::number(end);
+        }
         return response;
     }
 

@@ -8,6 +8,7 @@
 #include "service/faults.h"
 #include "service/files/spaces.h"
 #include "service/files/uploads.h"
+#include "service/skins.h"
 #include "service/tasks.h"
 
 namespace cloudservice {
@@ -28,6 +29,7 @@ struct Backend {
     Uploads uploads{store};
     Spaces spaces;
     Tasks tasks;
+    Skins skins;
     QMap<QString, ModuleAddress> modules;                      // not changed once the service listens
     const QByteArray clientKey = secrets.make(16).toLatin1();  // signs what carries no login
 

@@ -174,8 +174,9 @@ QString readConfig(const ChangeSkinInfo& skin, const QString& folder) {
 }
 
 void fetchMissingPacks() {
-    const QString home = QCoreApplication::applicationDirPath() + "/skinres", packs = home + "/skinpack";
-    if (!QDir().mkpath(packs)) {
+    const QString program = QCoreApplication::applicationDirPath();  // empty without an application object
+    const QString home = program + "/skinres", packs = home + "/skinpack";
+    if (program.isEmpty() || !QDir().mkpath(packs)) {
         CLOUD_LOG(level::critical) << " there is no folder for skins, path = " << packs;
         return;
     }

@@ -15,5 +15,6 @@ void addUploads(Api& api);
 void addBatches(Api& api);
 void addCatalogs(Api& api);
 void addClassicTransfers(Api& api);
+void addSafeBox(Api& api);
 
 }  // namespace cloudservice

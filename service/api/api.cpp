@@ -16,6 +16,7 @@ Api::Api(Backend& backend) : backend(backend) {
     addBatches(*this);
     addCatalogs(*this);
     addClassicTransfers(*this);
+    addFamilies(*this);
     addSafeBox(*this);
 }
 

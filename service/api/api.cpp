@@ -17,6 +17,8 @@ Api::Api(Backend& backend) : backend(backend) {
     addCatalogs(*this);
     addClassicTransfers(*this);
     addSafeBox(*this);
+    addFamilies(*this);
+    addGroups(*this);
 }
 
 static Response json(const QJsonObject& answer) {

@@ -34,7 +34,8 @@ Send change(Change operate, const opCloudContentReq& request) {
     return [=](C, P, F f) {
         opCloudContentRes result;
         const qint64 code = (f.client<CloudFamilyNet>()->*operate)(request, result);
-        EXPECT_TRUE(result.doneCatalogList.isEmpty() && result.doneContentList.isEmpty()) << "done for nobody";
+        EXPECT_TRUE(result.doneCatalogList.isEmpty() && result.doneContentList.isEmpty())
+            << "done for nobody";
         return code;
     };
 }

@@ -188,7 +188,7 @@ qint64 CloudFamilyNet::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>& ta
 qint64 CloudFamilyNet::createCatalog(const opCloudContentReq& request, QSharedPointer<CloudFolder>& folder) {
     if (folder) {
         return request.catalogType == family::Album ? createAlbum(request, *folder)
-                                                       : createFolder(request, *folder);
+                                                    : createFolder(request, *folder);
     }
     CLOUD_LOG_BAR(level::critical, "FAMILY", "CreateCatalog") << " QSharedPointer is not initialization.";
     return net::Failed;
@@ -316,8 +316,8 @@ qint64 CloudFamilyNet::copy(const Request& type, const QJsonObject& body, opClou
     const qint64 folders = readCopies(reply.json["catalogList"], result.doneCatalogList,
                                       result.newCatalogList, result.failedCatalogList);
     if (folders != net::Success) return folders;
-    const qint64 files = readCopies(reply.json["contentList"], result.doneContentList,
-                                    result.newContentList, result.failedContentList);
+    const qint64 files = readCopies(reply.json["contentList"], result.doneContentList, result.newContentList,
+                                    result.failedContentList);
     if (files != net::Success) return files;
     return result.doneCatalogList.isEmpty() && result.doneContentList.isEmpty() ? net::Failed : net::Success;
 }

@@ -23,6 +23,7 @@ public:
         StopWork,      // take on nothing new; returns at once
         AwaitWork,     // wait for what still runs, no longer than timeLeft()
         FinishWrites,  // what was accepted for writing is written
+        TidyUp,        // nothing is written any more
     };
     static void atEnd(Stage stage, std::function<void()> step);
     // For a step that gives up waiting. The answer is asked for once more when the process exits.

@@ -41,6 +41,9 @@ QJsonObject Cloud::clientSettings() const {
         settings[QLatin1String(name)] = https();
     for (const char* name : {"clientKey", "clientTestKey"})
         settings[QLatin1String(name)] = QString(running->backend.clientKey);
+    settings["safeBoxKey"] = QString(running->backend.safeBoxKeys.key);
+    settings["safeBoxVector"] = QString(running->backend.safeBoxKeys.vector);
+    settings["safeBoxPublicKey"] = SafeBoxKeys::publicKey();
     return settings;
 }
 

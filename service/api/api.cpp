@@ -16,6 +16,8 @@ Api::Api(Backend& backend) : backend(backend) {
     addBatches(*this);
     addCatalogs(*this);
     addClassicTransfers(*this);
+    addFamilies(*this);
+    addSafeBox(*this);
 }
 
 static Response json(const QJsonObject& answer) {

@@ -43,10 +43,11 @@ public:
                                       const QString& businessRootSid);
     virtual qint64 getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&,
                                          QSharedPointer<CloudNetUploadInfo>&);
-    virtual qint64 queryList(FileList&, int& total, const QString& account, const int& start, const int& end);
+    virtual qint64 queryList(FileList&, int& total, const QString& spaceId, const int& page,
+                             const int& pageSize);
     virtual qint64 queryContentList(const CloudContentReqBase&, FileList&, int& total, QString* path);
     virtual qint64 createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&);
-    virtual qint64 modifyContent(const opCloudContentReq&, QString& newName, QString* path);
+    virtual qint64 modifyContent(const opCloudContentReq&, QString& problem, QString* newName);
     virtual qint64 deleteContent(const opCloudContentReq&, opCloudContentRes&);
     virtual qint64 moveContent(const opCloudContentReq&, opCloudContentRes&);
     virtual qint64 getContentFromPerson(const opCloudContentReq&, opCloudContentRes&);
@@ -66,6 +67,11 @@ public:
     virtual qint64 getFileVerInfo(const QString& contentId, const QString& path,
                                   QVector<CloudFile>& versions);
     virtual qint64 queryCloudDetail(const QString&, const QString&, QMap<QString, QString>&);
+
+    // Makes an earlier version of a file the current one.
+    qint64 mgtFileVer(const QString& contentId, const QString& path, const QString& version);
+    // Makes the account known to the family album; isExist: 1 when it was already, -1 when that isn't told.
+    qint64 cloudFamilyRegister(int& isExist);
 
     // Size of the personal disk, with the page's own request body; stored in AccountManager.
     qint64 getPersonalDisk(const QString& body);

@@ -25,15 +25,15 @@ void CloudNetBase::describeFile(XmlBody& body, NameWriter writeName, const QStri
         .text("comlexCID")
         .open("resCID", R"(length="0")")
         .close()
-        .text("digest", response.fileDigest)
-        .open("extInfo", R"(length="1")")
-        .open("entry")
-        .text("key", "modifyTime")
-        .text("vaule", DateTimeToCompactString(response.fileModifyTime))
-        .close()
-        .close()
-        .close()
-        .close();
+        .text("digest", response.fileDigest);
+    if (response.fileModifyTime.isValid())
+        body.open("extInfo", R"(length="1")")
+            .open("entry")
+            .text("key", "modifyTime")
+            .text("vaule", DateTimeToCompactString(response.fileModifyTime))
+            .close()
+            .close();
+    body.close().close();
 }
 
 qint64 CloudNetBase::askXmlListing(const Request& type, const XmlBody& body, FileList& nodes, int* total) {
@@ -52,10 +52,10 @@ qint64 CloudNetBase::askXmlFolder(const Request& type, const char* operation,
                                   const opCloudContentReq& request, QSharedPointer<CloudFolder>& folder) {
     XmlBody body(operation);
     body.open((QByteArray(operation) + "Req").constData())
-        .text("parentCatalogID", request.parentCatalogId)
-        .name("newCatalogName", request.name)
+        .text("parentCatalogID", request.parentCatalogID)
+        .name("newCatalogName", request.newCatalogName)
         .text("ownerMSISDN", ownerName())
-        .text("catalogType", request.srcCatalogType)
+        .text("catalogType", request.catalogType)
         .text("manualRename", request.manualRename);
     return send(type, Call(body.bytes()).reading([&](const Reply& reply) {
         return classic::readCreatedFolder(reply.xml.documentElement(), m_businessType, folder);

@@ -10,6 +10,7 @@
 #include "account/accountnetconfig.h"
 #include "base/http/chttpbase2.h"
 #include "base/log.h"
+#include "base/text/errorcodemanagement.h"
 #include "base/text/redact.h"
 #include "net/envelope.h"
 
@@ -279,6 +280,7 @@ bool NetClient::attempt(Exchange& exchange, Reply& reply) {
     reply.code = net::readEnvelope(type, reply);
     if (reply.code != net::Success && type.translateCode) reply.code = type.translateCode(reply, reply.code);
     reply.refused = reply.code != net::Success;
+    if (reply.refused) rememberServiceReason(reply.code, reply.message);
     if (!reply.refused && call.read) reply.code = call.read(reply);
     if (type.envelopeKind == Request::Envelope::None) reply.refused = reply.code != net::Success;
     logExchange(exchange, reply);

@@ -53,3 +53,49 @@ TEST_F(HostSpaces, AFamilysFilesComeAndGo) {
     EXPECT_EQ(run({"--space", "family:Smith", "ls"}, config).code, Failure::General);
     EXPECT_EQ(run({"--space", "family", "ls"}, config).code, Failure::BadUsage);
 }
+
+TEST_F(HostSpaces, TheSafeBoxWantsItsPassword) {
+    write("tree/a.txt", "first");
+    write("tree/b.bin", noise(6 << 20, 1));
+    const auto inSafe = [&](const QStringList& arguments) {
+        return run(QStringList{"--space", "safe"} + arguments, config).code;
+    };
+    safePassword = "wrong";
+    EXPECT_EQ(inSafe({"ls"}), Failure::LoginRefused);
+    safePassword = AccountDetails::SafeBoxPassword;
+    ASSERT_EQ(inSafe({"put", "tree"}), 0);
+    EXPECT_EQ(service.safeBox().read("tree/b.bin"), noise(6 << 20, 1));
+    EXPECT_TRUE(service.tree().empty()) << "nothing of it is on the disk itself";
+
+    write("tree/a.txt", "second");
+    EXPECT_EQ(inSafe({"put", "tree/a.txt", "tree"}), 0);
+    EXPECT_EQ(inSafe({"mkdir", "deep"}), 0);
+    EXPECT_EQ(inSafe({"mv", "tree/a.txt", "deep"}), 0);
+    EXPECT_EQ(inSafe({"rm", "tree/b.bin"}), 0);
+    QDir(home.path()).mkdir("back");
+    EXPECT_EQ(inSafe({"get", "/", "back"}), 0);
+    EXPECT_EQ(localTree(path("back")), service.safeBox().tree());
+    EXPECT_EQ(service.safeBox().read("deep/a.txt"), "second");
+    EXPECT_EQ(inSafe({"cp", "deep/a.txt", "personal:/"}), Failure::General);
+}
+
+TEST_F(HostSpaces, AGroupsFilesComeAndGo) {
+    Drive group = service.group("Trip");
+    write("tree/a.txt", "first");
+    const auto inGroup = [&](const QStringList& arguments) {
+        return run(QStringList{"--space", "group:Trip"} + arguments, config).code;
+    };
+    ASSERT_EQ(inGroup({"put", "tree"}), 0);
+    write("tree/a.txt", "second");
+    EXPECT_EQ(inGroup({"put", "tree/a.txt", "tree"}), 0);
+    EXPECT_EQ(inGroup({"mkdir", "new/deep"}), 0);
+    EXPECT_EQ(inGroup({"mv", "tree/a.txt", "new/deep/b.txt"}), 0);
+    QDir(home.path()).mkdir("back");
+    EXPECT_EQ(inGroup({"get", "/", "back"}), 0);
+    EXPECT_EQ(localTree(path("back")), group.tree());
+    EXPECT_EQ(group.read("new/deep/b.txt"), "second");
+    EXPECT_EQ(inGroup({"cp", "new/deep/b.txt", "personal:/"}), 0);
+    EXPECT_EQ(service.read("b.txt"), "second");
+    EXPECT_EQ(inGroup({"rm", "new"}), 0);
+    EXPECT_FALSE(group.has("new"));
+}

@@ -287,6 +287,18 @@ bool NetClient::attempt(Exchange& exchange, Reply& reply) {
     return reply.refused && exchange.carriesLogin && checkError(reply.code, type.expiryNoticeAtOnce);
 }
 
+// A service may repeat what it was sent, under names that tell nothing.
+QString NetClient::withoutCredentials(const Headers& sent, QString text) const {
+    const QString authorisation = sent.value("Authorization").section(' ', -1);
+    const QString login = QString::fromUtf8(QByteArray::fromBase64(authorisation.toLatin1()));
+    for (const QString& secret :
+         {authorisation, login.section(':', -1), sent.value("x-app-sessionid"),
+          sent.value("x-yun-sbox-session-id"), m_accountData.token, m_accountData.safeBoxSessionId}) {
+        if (!secret.isEmpty()) text.replace(secret, "***");
+    }
+    return text;
+}
+
 void NetClient::logExchange(const Exchange& exchange, const Reply& reply) const {
     const auto importance = reply.code == net::Success ? level::info : level::critical;
     if (!SpdlogBridge::getInstance().isWritten(importance)) return;
@@ -298,7 +310,7 @@ void NetClient::logExchange(const Exchange& exchange, const Reply& reply) const 
                           << "| result err = " << reply.code << "| string error: " << exchange.networkError
                           << "| postUrl = " << urlForLog(exchange.url)
                           << "| postBody = " << bodyForLog(QString::fromUtf8(exchange.body))
-                          << "| postHead = " << headersForLog(exchange.headers)
-                          << "| response body = " << bodyForLog(reply.text)
+                          << "| postHead = " << headersForLog(exchange.headers) << "| response body = "
+                          << bodyForLog(withoutCredentials(exchange.headers, reply.text))
                           << "| continue times = " << exchange.number;
 }

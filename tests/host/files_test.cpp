@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "hosttest.h"
+#include "platform/filetruth.h"
 
 namespace {
 
@@ -97,6 +98,22 @@ TEST_F(HostFiles, AnInterruptedUploadGoesOn) {
     service.forgetRequests();
     succeed({"put", "film"}, "earlier");
     EXPECT_LT(service.requests("/upload/"), 90);
+    EXPECT_EQ(service.tree()["film"], localTree(home.path())["film"]);
+}
+
+// Saved again within the same second, with the same length: the parts that went up are of another file.
+TEST_F(HostFiles, AnUploadGoesOnOnlyWithTheSameFile) {
+    const QString film = write("film", noise(60_MiB));
+    const FileStamp before = fileStamp(film);
+    EXPECT_EQ(interruptAfter(40_MiB, {"put", "film"}).code, Failure::Interrupted);
+    service.clearFaults();
+    QFile file(film);
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite | QIODevice::Unbuffered) && file.write("changed") == 7);
+    const qint64 second = before.modifiedNs / 1000000000 * 1000;  // in ms
+    const qint64 other = second + (before.modifiedNs / 1000000 + 500) % 1000;
+    ASSERT_TRUE(file.setFileTime(QDateTime::fromMSecsSinceEpoch(other), QFileDevice::FileModificationTime));
+    file.close();
+    succeed({"put", "film"});
     EXPECT_EQ(service.tree()["film"], localTree(home.path())["film"]);
 }
 

@@ -54,6 +54,7 @@ public:
         HASH,
         notifyFlag,
         sessionId,
+        localStamp,
     };
 
     // --- Tasks: writes ---

@@ -53,6 +53,11 @@ int UploaderManager::checkFile(const SliceOutcome&) {
     return now == m_stamp ? TransferResult::Success : TransferResult::LocalFileChanged;
 }
 
+// Also when every part was confirmed in earlier runs, and none has been read in this one.
+int UploaderManager::confirm() {
+    return checkFile({});
+}
+
 void UploaderManager::settle(SliceUploadInfo& part, const SliceOutcome&) {
     part.intervalBytes = 0;
     if (part.state == SliceFinished) part.errorCount = m_continueNetworkErrorCount = 0;
@@ -104,7 +109,7 @@ void UploaderManager::logPeak(int running, int allowed) const {
                            << ", allowed = " << allowed << ", totalSlices = " << queue().slices.size();
 }
 
-void UploaderManager::end() {
+void UploaderManager::end(int) {
     CLOUD_LOG(level::info) << filePath() << ", fileupload end,  m_sliceCount = " << queue().slices.size()
                            << ", m_finishedUploads = " << countSlices(SliceFinished)
                            << ", m_maxRunningSlices = " << mostRunningSlices();

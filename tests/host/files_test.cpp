@@ -6,7 +6,6 @@
 #include <fstream>
 
 #include "hosttest.h"
-#include "platform/filetruth.h"
 
 namespace {
 
@@ -104,13 +103,12 @@ TEST_F(HostFiles, AnInterruptedUploadGoesOn) {
 // Saved again within the same second, with the same length: the parts that went up are of another file.
 TEST_F(HostFiles, AnUploadGoesOnOnlyWithTheSameFile) {
     const QString film = write("film", noise(60_MiB));
-    const FileStamp before = fileStamp(film);
+    const qint64 before = QFileInfo(film).lastModified().toMSecsSinceEpoch();
     EXPECT_EQ(interruptAfter(40_MiB, {"put", "film"}).code, Failure::Interrupted);
     service.clearFaults();
     QFile file(film);
     ASSERT_TRUE(file.open(QIODevice::ReadWrite | QIODevice::Unbuffered) && file.write("changed") == 7);
-    const qint64 second = before.modifiedNs / 1000000000 * 1000;  // in ms
-    const qint64 other = second + (before.modifiedNs / 1000000 + 500) % 1000;
+    const qint64 other = before / 1000 * 1000 + (before + 500) % 1000;
     ASSERT_TRUE(file.setFileTime(QDateTime::fromMSecsSinceEpoch(other), QFileDevice::FileModificationTime));
     file.close();
     succeed({"put", "film"});

@@ -209,7 +209,7 @@ bool isRight(const Job& job, const QString& folder, const char* pattern) {
         QFile file(folder + '/' + QString::number(i));
         if (!file.open(QIODevice::ReadOnly) || file.size() != job.size) return false;
         for (qint64 done = 0; done < job.size; done += LoopServer::PatternSize) {
-            const QByteArray bytes = file.read(LoopServer::PatternSize);
+            const QByteArray bytes = file.read(qMin<qint64>(LoopServer::PatternSize, job.size - done));
             if (std::memcmp(bytes.constData(), pattern, size_t(bytes.size())) != 0) return false;
         }
     }

@@ -127,7 +127,8 @@ bool DownloadInProgress::restoreSlices(const QVector<SliceDownloadInfo>& rows, S
 
 int DownloadInProgress::beginAnew(qint64 length) {
     isVouchedFor = true;
-    if (!setSparseLength(file, 0) || !setSparseLength(file, length)) {
+    const bool isCleared = file.size() == 0 || setSparseLength(file, 0);
+    if (!isCleared || (length > 0 && !setSparseLength(file, length))) {
         CLOUD_LOG(level::critical) << " can't give the partial file its length, path = " << file.fileName()
                                    << ", length = " << length
                                    << ", error = " << systemErrorText(lastSystemError());

@@ -68,6 +68,9 @@ public:
                                  bool refuseRename);
     virtual qint64 getContentHashAlgorithm(const QString&, QString&);
 
+    // Makes an earlier revision of a file the current one.
+    qint64 mgtFileVer(const QString& fileId, const QString& revisionId);
+
     // ---- the account; the bool ones are true on failure ----
     bool getRoutePolicy(const QString& account, QVector<RouterAddr>& routes, QString& routeListJson);
     bool getUserStatus(const QString& phoneNumber, QString& userDomainId, int& cutoverStatus,
@@ -107,6 +110,10 @@ public:
     void fillDownloadHttpHeadEx(Headers&, quint64 start, RequestType, bool withAuthorization);
     // Signed with the client's key, which isn't in there itself; without a login.
     static void fillConfigCenterNetHttpHead(Headers&);
+
+    // A folder or a file as listings describe it.
+    static FilePtr parserGetDiskFolderInfo(const QJsonObject& item);
+    static FilePtr parserGetDiskFileInfo(const QJsonObject& item);
 
     static QString makeCGUID128();
     static void getFileModifyTime(QString path, QDateTime& time);

@@ -54,7 +54,7 @@ public:
         HASH,
         notifyFlag,
         sessionId,
-        localStamp,
+        localStamp = 100,  // apart from the numbers that the host and its tasks know
     };
 
     // --- Tasks: writes ---

@@ -6,6 +6,7 @@
 #include "platform/fileattributes.h"
 #include "platform/filetruth.h"
 #include "remotelength.h"
+#include "requestcode.h"
 #include "transfer/filedownloadtask.h"
 #include "transfer/singlethreadfiletaskprocessor.h"
 #include "transfer/sliceplan.h"
@@ -136,7 +137,7 @@ int DownloaderManager::renewAddresses() {
     if (!m_refreshUrlCallback) return TransferResult::UrlExpired;
     QString url, cdnUrl;
     const qint64 code = m_refreshUrlCallback(url, cdnUrl);
-    if (code != TransferResult::Success) return int(code);
+    if (code != TransferResult::Success) return resultOf(code);
     if (url.isEmpty() && cdnUrl.isEmpty()) return 1;
     m_networkErrorCount = 0;
     changeSlices([&](QVector<SliceDownloadInfo>& slices) {

@@ -329,7 +329,7 @@ void SliceCoordinator<Slice>::takeSaved() {
     if (!isSaved) return;  // those slices stay due
     for (int i = 0; i < m_saving.size(); ++i)
         m_saved[size_t(m_savingIndexes[size_t(i)])] = {m_saving.at(i).state, doneBytes(m_saving.at(i))};
-    if (m_checkpointCallback) m_checkpointCallback(canLast() ? lastingBytes() : 0);
+    if (m_checkpointCallback && canLast()) m_checkpointCallback(lastingBytes());
 }
 
 // Which of the bytes since the last checkpoint are lost, nobody knows.

@@ -1,6 +1,7 @@
 #include "transfer/uploadermanager.h"
 
 #include "base/log.h"
+#include "requestcode.h"
 #include "transfer/fileuploadtask.h"
 
 namespace {
@@ -35,7 +36,7 @@ int UploaderManager::prepareDispatch() {
     }
     if (lacking == 0 || ready > readyPartsWanted) return TransferResult::Success;
     endDispatch();
-    return int(m_fetchUrlCallback(false));
+    return resultOf(m_fetchUrlCallback(false));
 }
 
 UploaderManager::Job UploaderManager::makeJob(const SliceUploadInfo& part, StopTest stopTest,
@@ -88,7 +89,7 @@ void UploaderManager::sliceFailed(int index, int code) {
 int UploaderManager::renewAddresses() {
     if (!m_fetchUrlCallback && !m_refreshUrlCallback) return TransferResult::UrlExpired;
     m_continueNetworkErrorCount = 0;
-    return int(m_fetchUrlCallback ? m_fetchUrlCallback(true) : m_refreshUrlCallback());
+    return resultOf(m_fetchUrlCallback ? m_fetchUrlCallback(true) : m_refreshUrlCallback());
 }
 
 // Parts under way are let finish, so that they needn't be sent again; unless the file has changed under them.

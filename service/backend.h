@@ -9,6 +9,7 @@
 #include "service/files/spaces.h"
 #include "service/files/uploads.h"
 #include "service/safeboxkeys.h"
+#include "service/skins.h"
 #include "service/tasks.h"
 
 namespace cloudservice {
@@ -29,6 +30,7 @@ struct Backend {
     Uploads uploads{store};
     Spaces spaces;
     Tasks tasks;
+    Skins skins;
     QMap<QString, ModuleAddress> modules;                      // not changed once the service listens
     const QByteArray clientKey = secrets.make(16).toLatin1();  // signs what carries no login
     const SafeBoxKeys safeBoxKeys{secrets};

@@ -44,6 +44,7 @@ QJsonObject Cloud::clientSettings() const {
     settings["safeBoxKey"] = QString(running->backend.safeBoxKeys.key);
     settings["safeBoxVector"] = QString(running->backend.safeBoxKeys.vector);
     settings["safeBoxPublicKey"] = SafeBoxKeys::publicKey();
+    settings["initialisationVector"] = "one-of-16-bytes!";
     return settings;
 }
 
@@ -134,6 +135,12 @@ void Cloud::closeSafeBoxes() {
 }
 void Cloud::keepTasksRunning(int answers) {
     running->backend.tasks.keepRunning(answers);
+}
+void Cloud::offerSkin(const OfferedSkin& skin) {
+    running->backend.skins.offer(skin);
+}
+void Cloud::setGreyStatus(int status) {
+    running->backend.skins.setGreyStatus(status);
 }
 void Cloud::expireAddresses() {
     running->backend.addresses.expireAll();

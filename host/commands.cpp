@@ -5,6 +5,7 @@
 #include "host/demo.h"
 #include "host/terminal.h"
 #include "host/transfers.h"
+#include "host/versions.h"
 #include "net/pds/cloudpdsnet.h"
 
 namespace {
@@ -92,6 +93,9 @@ const QVector<Command>& allCommands() {
         {"mkdir", "FOLDER", "make a folder in the cloud, with those above it", Command::Login, makeFolder},
         {"mv", "PATH TARGET", "move into a folder of the cloud, or to a new name", Command::Login, move},
         {"rm", "PATH", "put a file or a folder into the cloud's recycle bin", Command::Login, remove},
+        {"versions", "PATH", "list the versions of a file, the current one first", Command::Login,
+         showVersions},
+        {"restore", "PATH VERSION", "make one of them the current one", Command::Login, restoreVersion},
         {"demo", "", "show all of it with a service and files of its own", Command::Nothing, demo},
     };
     return all;

@@ -1,6 +1,6 @@
 #include "host/versions.h"
 
-#include "host/remotedrive.h"
+#include "host/spaces.h"
 #include "host/terminal.h"
 #include "net/classic/cloudnet.h"
 #include "net/cloudnetfactory.h"
@@ -14,7 +14,8 @@ QSharedPointer<CloudNetBase> clientOf(const Host& host) {
 }
 
 QString fileId(const Host& host, const QString& path) {
-    const RemoteDrive::Item item = RemoteDrive(host.account()).find(path);
+    if (host.space != "personal") throw Failure{Failure::General, "Only the personal disk shows versions."};
+    const RemoteDrive::Item item = openDrive(host.account(), host.space)->find(path);
     if (RemoteDrive::isFolder(item)) throw Failure{Failure::General, path + " is a folder."};
     return item->getsid();
 }

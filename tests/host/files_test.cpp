@@ -211,3 +211,13 @@ TEST_F(HostTest, TheDemoWithstandsTroubleAndLeavesNothing) {
     EXPECT_TRUE(outcome.output.contains("every byte is the same")) << outcome.output.toStdString();
     EXPECT_EQ(localTree(home.path()).size(), 1u) << "the folder for temporary files";
 }
+
+TEST_F(HostFiles, AnOldVersionComesBack) {
+    service.put("folder/a.txt", QByteArray("the first words"));
+    service.put("folder/a.txt", QByteArray("others"));
+    EXPECT_EQ(host({"versions", "/folder/a.txt"}).output.count('\n'), 2);
+    succeed({"restore", "folder/a.txt", "1"});
+    EXPECT_EQ(service.read("folder/a.txt"), "the first words");
+    EXPECT_NE(host({"restore", "folder/a.txt", "17"}).code, 0);
+    EXPECT_NE(host({"versions", "folder"}).code, 0);
+}

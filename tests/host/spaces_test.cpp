@@ -25,7 +25,9 @@ TEST_P(HostSpaces, FilesComeAndGo) {
     write("tree/a.txt", "first");
     write("tree/below/b.bin", noise(3 << 20, 1));
     write("tree/empty", "");
+    service.cutAfter(1_MiB, {"/upload/"});
     inSpace({"put", "tree"});
+    EXPECT_EQ(service.connectionsEnded(), 1);
     Tree whole;
     whole["tree/"];
     for (const auto& [name, what] : localTree(path("tree"))) whole["tree/" + name] = what;

@@ -10,6 +10,7 @@
 #include "account/accountnetconfig.h"
 #include "base/http/chttpbase2.h"
 #include "base/log.h"
+#include "base/text/errorcodemanagement.h"
 #include "base/text/redact.h"
 #include "net/envelope.h"
 
@@ -259,7 +260,17 @@ void NetClient::withholdLogin(Exchange& exchange) const {
     exchange.carriesLogin = exchange.headers.contains("Authorization") || isInBody;
 }
 
+// A service may repeat what it was sent, under names that tell nothing.
+static void keepOutOfTheLog(const NetClient::Headers& sent) {
+    const QString authorisation = sent.value("Authorization").section(' ', -1);
+    const QString login = QString::fromUtf8(QByteArray::fromBase64(authorisation.toLatin1()));
+    for (const QString& secret : {authorisation, login.section(':', -1), sent.value("x-app-sessionid"),
+                                  sent.value("x-yun-sbox-session-id")})
+        holdSecret(SecretOf::Login, secret);
+}
+
 bool NetClient::attempt(Exchange& exchange, Reply& reply) {
+    keepOutOfTheLog(exchange.headers);
     const Request& type = exchange.type;
     const Call& call = exchange.call;
     CHttpBase2 http(m_httpClientParam, call.timeoutMs);
@@ -279,6 +290,7 @@ bool NetClient::attempt(Exchange& exchange, Reply& reply) {
     reply.code = net::readEnvelope(type, reply);
     if (reply.code != net::Success && type.translateCode) reply.code = type.translateCode(reply, reply.code);
     reply.refused = reply.code != net::Success;
+    if (reply.refused) rememberServiceReason(reply.code, reply.message);
     if (!reply.refused && call.read) reply.code = call.read(reply);
     if (type.envelopeKind == Request::Envelope::None) reply.refused = reply.code != net::Success;
     logExchange(exchange, reply);

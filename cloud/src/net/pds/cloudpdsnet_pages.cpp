@@ -25,7 +25,7 @@ QJsonObject pageInfo(const IndividualContent& request) {
 QJsonObject timelineBody(const IndividualContent& request, const QString& userId) {
     return {{"thumbnailStyleList", ThumbnailStyles},
             {"userId", userId},
-            {"orderBy", request.order == IndividualContent::ByShooting ? 2 : 1},
+            {"orderBy", request.sortType == IndividualContent::ByShooting ? 2 : 1},
             {"orderDirection", request.descending ? 1 : 2},
             {"pageInfo", pageInfo(request)}};
 }
@@ -38,22 +38,14 @@ QJsonObject categoryBody(const IndividualContent& request, const QString& catego
                                            {IndividualContent::ByShooting, "created_at"}};
     return {{"thumbnailStyleList", ThumbnailStyles},
             {"recursive", request.recursive},
-            {"parentFileId", request.folderId},
+            {"parentFileId", request.parentFileId},
             {"categoryList", QJsonArray{category}},
-            {"orderBy", orders.value(request.order, "")},
+            {"orderBy", orders.value(request.sortType, "")},
             {"orderDirection", request.descending ? "DESC" : "ASC"},
             {"pageInfo", pageInfo(request)}};
 }
 
 }  // namespace
-
-// A refusal goes to the page as it came. What isn't the service's answer at all stays a failure.
-qint64 CloudPDSNet::askForPage(const Request& type, const Call& call, QString& answer) {
-    Reply reply;
-    const qint64 code = send(type, call, reply);
-    if (reply.answered) answer = reply.text;
-    return reply.answered && !reply.codeText.isEmpty() ? qint64(net::Success) : code;
-}
 
 qint64 CloudPDSNet::getFileVerInfo(const QString& fileId, const QString&, QString& answer) {
     const QJsonObject firstPage{{"pageSize", RevisionPageSize}, {"pageCursor", ""}};
@@ -62,19 +54,15 @@ qint64 CloudPDSNet::getFileVerInfo(const QString& fileId, const QString&, QStrin
 }
 
 qint64 CloudPDSNet::createAsyncTaks(const H5TransferContentsPDSParam& request, QString& answer) {
-    return askForPage(Copy,
-                      Call(QJsonObject{{"userId", request.account},
-                                       {"toParentFileId", request.targetFolderId},
-                                       {"fileIds", QJsonArray::fromStringList(request.fileIds)}}),
-                      answer);
+    return askForPage(Copy, copyCall(request), answer);
 }
 
 qint64 CloudPDSNet::getVideoDataInformation(const H5VideoDataParam& request, QString& answer) {
-    QJsonObject body{{"userId", request.account},
+    QJsonObject body{{"userId", request.userId},
                      {"fileId", request.fileId},
                      {"category", request.category},
                      {"expireSec", request.expireSec}};
-    if (!request.qualities.isEmpty()) body["qualityList"] = QJsonArray::fromStringList(request.qualities);
+    if (!request.qualityList.isEmpty()) body["qualityList"] = QJsonArray::fromStringList(request.qualityList);
     return askForPage(VideoPreview, inSafeBox(Call(body)), answer);
 }
 

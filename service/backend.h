@@ -5,10 +5,13 @@
 
 #include "service/accounts.h"
 #include "service/addresses.h"
+#include "service/crypto.h"
 #include "service/faults.h"
 #include "service/files/spaces.h"
 #include "service/files/uploads.h"
+#include "service/presence.h"
 #include "service/tasks.h"
+#include "service/tickets.h"
 
 namespace cloudservice {
 
@@ -29,7 +32,13 @@ struct Backend {
     Spaces spaces;
     Tasks tasks;
     QMap<QString, ModuleAddress> modules;                      // not changed once the service listens
-    const QByteArray clientKey = secrets.make(16).toLatin1();  // signs what carries no login
+    // Keys that sign what carries no login; the client has the same.
+    const QByteArray clientKey = secrets.make(16).toLatin1(), presenceKey = secrets.make(16).toLatin1(),
+                     logKey = secrets.make(16).toLatin1(), partnerKey = secrets.make(64).toLatin1(),
+                     partnerSecret = secrets.make(64).toLatin1();
+    Tickets tickets{secrets};
+    KeyPair signInKeys;
+    Presence presence;
 
     void requireRoom(const Account& account, const Space& space, qint64 size) const;
     // Makes the upload's file, or gives the one that is there its new bytes.

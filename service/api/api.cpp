@@ -3,6 +3,7 @@
 #include <QJsonDocument>
 
 #include "service/api/endpoints.h"
+#include "service/api/signatures.h"
 
 namespace cloudservice {
 
@@ -10,17 +11,15 @@ Api::Api(Backend& backend) : backend(backend) {
     addLogin(*this, backend);
     addDisk(*this);
     addConfiguration(*this, backend);
+    addSignIn(*this, backend);
+    addPresence(*this, backend);
+    addPartners(*this, backend);
     addTransfers(*this, backend);
     addFiles(*this);
     addUploads(*this);
     addBatches(*this);
     addCatalogs(*this);
     addClassicTransfers(*this);
-}
-
-static Response json(const QJsonObject& answer) {
-    return Response::text(200, "application/json;charset=utf-8",
-                          QJsonDocument(answer).toJson(QJsonDocument::Compact));
 }
 
 void refuseIfAsked(const Request& request) {

@@ -58,6 +58,7 @@ struct RequestOptions {
     Translate translateCode = nullptr;
     bool (*isFinal)(qint64 code) = nullptr;
     bool expiryNoticeAtOnce = false;
+    bool hasSecretTexts = false;
 };
 
 class Request : public RequestOptions {
@@ -102,6 +103,9 @@ public:
     Request& numericCode() { return set(anyZeroSucceeds, true); }
     // Makes a refusal's code more exact, or finds that it is none, from what else the answer says.
     Request& translate(Translate function) { return set(translateCode, function); }
+    // What goes out and comes back isn't logged, only how much it was: names that could tell a secret from
+    // other values are missing there, or are anybody's choice.
+    Request& confidential() { return set(hasSecretTexts, true); }
     // The host hears at once that the login has expired, not only at the next rejection.
     Request& noticeAtOnce() { return set(expiryNoticeAtOnce, true); }
 

@@ -4,6 +4,8 @@
 #include "base/text/redact.h"
 #include "net/classic/cloudnet.h"
 #include "net/pds/cloudpdsnet.h"
+#include "net/spaces/cloudgroupnet.h"
+#include "net/spaces/cloudsafeboxnet.h"
 
 namespace {
 
@@ -22,7 +24,11 @@ QSharedPointer<Client> loggedIn(const QSharedPointer<Client>& client, const QStr
 
 QSharedPointer<CloudNetBase> CloudNetFactory::create(const QString& account, int businessType,
                                                      QString module) {
-    if (businessType >= GroupSpace && businessType <= SafeBoxSpace) {
+    if (businessType == GroupSpace)
+        return loggedIn<CloudNetBase>(QSharedPointer<CloudGroupNet>::create(account), account, "shareGroup");
+    if (businessType == SafeBoxSpace)
+        return loggedIn<CloudNetBase>(QSharedPointer<CloudSafeBoxNet>::create(account), account, "personal");
+    if (isSharedSpace(businessType)) {
         CLOUD_LOG(level::critical) << " this space has no client on the classic API, businessType = "
                                    << businessType;
         return {};

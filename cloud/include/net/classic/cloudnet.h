@@ -54,10 +54,4 @@ public:
     static QString cloudDynamicEncryptPwd(QString text);
     static QString zvbEncryptPwd(QString text);
     static QString cloudDynamicAuthentication(QString text);
-
-private:
-    QString ownerName();  // as bodies name the account, also when it has logged in since this client was made
-    qint64 makeUploadBody(const CloudNetUploadRequestParam&, CloudNetUploadResponse&, const HashProgress&,
-                          QByteArray& body);
-    qint64 createFolder(const Request&, const opCloudContentReq&, QSharedPointer<CloudFolder>&);
 };

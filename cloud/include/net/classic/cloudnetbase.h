@@ -14,6 +14,8 @@
 #include "net/filetransfer.h"
 #include "net/netclient.h"
 
+class XmlBody;
+
 enum CloudUploadHeaderEx { NoUploadSource = 0, UploadSource = 1 };
 enum XYunSvcTypeHeaderEx { PlainService = 1, ListedService = 2 };
 
@@ -104,13 +106,29 @@ protected:
     // The same for the log service, which wants the request's parameters signed.
     void fillLogHttpHead(Headers&, Headers& params, bool json, CloudUploadHeaderEx, XYunSvcTypeHeaderEx);
 
+    static bool hasLoggedIn(const QString& account);  // by a classic client
     static QString makeCGUID128();
     static bool converTime(QString& text);  // any date text to yyyyMMddHHmmss
     static void dealQstringList(QStringList& paths);
     static void removeDuplicate(QStringList& ids, QStringList& failed);
 
-    // One body for an upload address at a time in the whole process: each reads its file once.
-    static QMutex& uploadUrlLock();
+    // What an upload offers of its local file: size, time and MD5. 0, LocalFileMissing or
+    // LocalFileUnreadable. One file at a time in the whole process.
+    static qint64 readFileFacts(const QString& path, const HashProgress&, CloudNetUploadResponse&,
+                                qint64& size);
+
+    // ---- what the personal disk and the safe box ask in the same XML, each with a request of its own ----
+
+    QString ownerName();  // as bodies name the account, also when it has logged in since this client was made
+    // The elements that describe the file which an upload offers. Its name is written by the one of the
+    // body's functions that the interface is used to.
+    using NameWriter = XmlBody& (XmlBody::*)(const char* tag, const QString& name);
+    void describeFile(XmlBody&, NameWriter, const QString& path, qint64 size, const CloudNetUploadResponse&);
+    qint64 askXmlListing(const Request&, const XmlBody&, FileList&, int* total);
+    qint64 askXmlFolder(const Request&, const char* operation, const opCloudContentReq&,
+                        QSharedPointer<CloudFolder>&);
+    qint64 askXmlUploadTask(const Request&, const QSharedPointer<CloudFile>&,
+                            QSharedPointer<CloudNetUploadInfo>&);
 
     void redirect(net::PageRelay&, const QString& url, bool asksForDiskSize) const;
 

@@ -1,12 +1,8 @@
 #include "net/classic/cloudnet.h"
 
-#include "base/files/cxfileinfo.h"
-#include "base/files/filehash.h"
 #include "base/log.h"
-#include "base/text/convert.h"
 #include "net/classic/answers.h"
 #include "net/classic/xmlbody.h"
-#include "platform/filetruth.h"
 
 namespace {
 
@@ -34,15 +30,10 @@ Request plainRequest(const char* name, const char* path, Login login) {
         .unusableAnswer(net::Unusable);
 }
 
-qint64 translateRefusal(const Reply& reply, qint64 code) {
-    CloudNetBase::translateErrCode(reply.text, code, false);
-    return code;
-}
-
 const Request UploadAddress = xmlRequest("CloudNet::getUploadFileUrl", TransferPath, Login::LoggedInWithToken)
                                   .header("x-zuzedi-uploadSrc", "1")
                                   .attempts(UploadAddressTries, UploadAddressPauseMs)
-                                  .translate(translateRefusal)
+                                  .translate(classic::translateRefusal)
                                   .noticeAtOnce();
 const Request DownloadAddress = plainRequest("CloudNet::getDownloadFileUrl", TransferPath, Login::Anyone);
 const Request SyncUploadTask = xmlRequest("CloudNet::getSyncUploadTaskInfo", TransferPath, Login::LoggedIn);
@@ -75,11 +66,6 @@ bool readNumber(const Reply& reply, const char* tag, qint64& value) {
 CloudNet::CloudNet(const QString& account) : CloudNetBase(account) {}
 
 // ---- the account ----
-
-QString CloudNet::ownerName() {
-    if (m_accountData.userName.isEmpty()) refreshAccount();
-    return m_accountData.userName;
-}
 
 qint64 CloudNet::getDiskInfo(CloudDiskInfo& info) {
     const Call call = Call(XmlBody("getDiskInfo").text("MSISDN", ownerName()).bytes());
@@ -122,16 +108,7 @@ qint64 CloudNet::getDisk(const CloudContentReqBase& request, FileList& nodes, in
         .text("path", request.path)
         .text("auditFilterFlag", 2)
         .text("contentSuffix");
-
-    classic::ListingPage page;
-    const qint64 code = send(Listing, Call(body.bytes()).reading([&](const Reply& reply) {
-        return classic::readListing(reply.xml.documentElement(), m_businessType, page);
-    }));
-    nodes += page.nodes;
-    // A failure that happens to have this number must not read as another page.
-    if (code != net::Success) return code == MorePages ? qint64(net::Failed) : code;
-    if (total) *total = static_cast<int>(page.nodeCount);
-    return page.isCompleted ? qint64(net::Success) : MorePages;
+    return askXmlListing(Listing, body, nodes, total);
 }
 
 qint64 CloudNet::getContentInfo(const QString& contentId, QSharedPointer<CloudFile>& file) {
@@ -159,22 +136,8 @@ qint64 CloudNet::getContentInfo(const QString& contentId, QSharedPointer<CloudFi
 
 // ---- catalogues and contents ----
 
-qint64 CloudNet::createFolder(const Request& type, const opCloudContentReq& request,
-                              QSharedPointer<CloudFolder>& folder) {
-    XmlBody body("createCatalogExt");
-    body.open("createCatalogExtReq")
-        .text("parentCatalogID", request.parentCatalogId)
-        .name("newCatalogName", request.name)
-        .text("ownerMSISDN", ownerName())
-        .text("catalogType", request.srcCatalogType)
-        .text("manualRename", request.manualRename);
-    return send(type, Call(body.bytes()).reading([&](const Reply& reply) {
-        return classic::readCreatedFolder(reply.xml.documentElement(), m_businessType, folder);
-    }));
-}
-
 qint64 CloudNet::createCatalog(const opCloudContentReq& request, QSharedPointer<CloudFolder>& folder) {
-    return createFolder(CreateCatalog, request, folder);
+    return askXmlFolder(CreateCatalog, "createCatalogExt", request, folder);
 }
 
 qint64 CloudNet::createDir(const QString& name, const QString& parentId,
@@ -182,7 +145,7 @@ qint64 CloudNet::createDir(const QString& name, const QString& parentId,
     opCloudContentReq request;
     request.name = name;
     request.parentCatalogId = parentId;
-    return createFolder(CreateDirectory, request, folder);
+    return askXmlFolder(CreateDirectory, "createCatalogExt", request, folder);
 }
 
 qint64 CloudNet::renameDir(const QString& catalogId, const QString& newName) {
@@ -231,53 +194,6 @@ qint64 CloudNet::move(const QStringList& catalogIds, const QStringList& contentI
 
 // ---- transfer addresses ----
 
-qint64 CloudNet::makeUploadBody(const CloudNetUploadRequestParam& param, CloudNetUploadResponse& response,
-                                const HashProgress& progress, QByteArray& body) {
-    QMutexLocker oneAtATime(&uploadUrlLock());
-    const CXFileInfo file(param.localPath);
-    if (!file.isFile()) {
-        CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
-            << " local file doesn't exists or is a directory. path = " << param.localPath;
-        return net::LocalFileMissing;
-    }
-    const FileStamp stamp = fileStamp(param.localPath);
-    const qint64 size = stamp.size;
-    getFileModifyTime(param.localPath, response.fileModifyTime);
-    response.fileDigest = FileMd5(param.localPath, progress);
-    if (response.fileDigest.isEmpty() || fileStamp(param.localPath) != stamp) return net::LocalFileUnreadable;
-
-    body = XmlBody("pcUploadFileRequest")
-               .text("ownerMSISDN", ownerName())
-               .text("fileCount", 1)
-               .text("totalSize", size)
-               .open("uploadContentList", R"(length="1")")
-               .open("uploadContentInfo")
-               .name("contentName", file.fileName())
-               .text("contentSize", size)
-               .text("contentDesc")
-               .text("contentTAGList")
-               .text("comlexFlag", 0)
-               .text("comlexCID")
-               .open("resCID", R"(length="0")")
-               .close()
-               .text("digest", response.fileDigest)
-               .open("extInfo", R"(length="1")")
-               .open("entry")
-               .text("key", "modifyTime")
-               .text("vaule", DateTimeToCompactString(response.fileModifyTime))
-               .close()
-               .close()
-               .close()
-               .close()
-               .text("newCatalogName")
-               .text("parentCatalogID", param.folderID)
-               .text("operation", param.operation)
-               .text("path")
-               .text("manualRename", param.manualRename)
-               .bytes();
-    return net::Success;
-}
-
 qint64 CloudNet::getUploadFileUrl(const CloudNetUploadRequestParam& param, CloudNetUploadResponse& response,
                                   const HashProgress& progress, const QString&) {
     const qint64 refused = checkLogin(UploadAddress);
@@ -286,10 +202,17 @@ qint64 CloudNet::getUploadFileUrl(const CloudNetUploadRequestParam& param, Cloud
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload") << " folderID of inputted parameter is empty.";
         return net::Failed;
     }
-    QByteArray body;
-    const qint64 unreadable = makeUploadBody(param, response, progress, body);
+    qint64 size = 0;
+    const qint64 unreadable = readFileFacts(param.localPath, progress, response, size);
     if (unreadable != net::Success) return unreadable;
-    return send(UploadAddress, Call(body).reading([&](const Reply& reply) {
+    XmlBody body("pcUploadFileRequest");
+    describeFile(body, &XmlBody::name, param.localPath, size, response);
+    body.text("newCatalogName")
+        .text("parentCatalogID", param.folderID)
+        .text("operation", param.operation)
+        .text("path")
+        .text("manualRename", param.manualRename);
+    return send(UploadAddress, Call(body.bytes()).reading([&](const Reply& reply) {
         return classic::readUploadResult(reply.xml.documentElement(), response);
     }));
 }
@@ -328,26 +251,7 @@ qint64 CloudNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& param, Q
 
 qint64 CloudNet::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>& file,
                                        QSharedPointer<CloudNetUploadInfo>& info) {
-    XmlBody body("syncUploadTaskInfo");
-    body.text("account", ownerName())
-        .open("taskList", R"(length = "1")")
-        .open("liteTaskInfo")
-        .text("taskID", file->gettaskId())
-        .text("contentID", file->getsid());
-    Reply reply;
-    const qint64 code = send(SyncUploadTask, Call(body.bytes()), reply);
-    if (code != net::Success) return code;
-    for (const CloudNetUploadInfo& task : classic::readUploadTasks(reply.xml.documentElement())) {
-        if (!info) info = QSharedPointer<CloudNetUploadInfo>::create();
-        info->taskID = task.taskID;
-        info->url = task.url;
-        info->contentID = task.contentID;
-        info->contentName = task.contentName;
-        info->recvSize = task.recvSize;
-        info->contentSize = -1;
-        info->origin = -1;
-    }
-    return code;
+    return askXmlUploadTask(SyncUploadTask, file, info);
 }
 
 qint64 CloudNet::qryUploadTaskInfo(QVector<CloudNetUploadInfo>& tasks) {

@@ -31,7 +31,7 @@ struct Backend {
     Uploads uploads{store};
     Spaces spaces;
     Tasks tasks;
-    QMap<QString, ModuleAddress> modules;                      // not changed once the service listens
+    QMap<QString, ModuleAddress> modules;  // not changed once the service listens
     // Keys that sign what carries no login; the client has the same.
     const QByteArray clientKey = secrets.make(16).toLatin1(), presenceKey = secrets.make(16).toLatin1(),
                      logKey = secrets.make(16).toLatin1(), partnerKey = secrets.make(64).toLatin1(),

@@ -1,5 +1,5 @@
-// Services beside the drive's own: the log service, which knows the user's level, and the partner's tokens. Each
-// has a signature of its own.
+// Services beside the drive's own: the log service, which knows the user's level, and the partner's tokens.
+// Each has a signature of its own.
 #include <QJsonDocument>
 #include <QMessageAuthenticationCode>
 

@@ -1,4 +1,5 @@
-// Web pages that a client opens already signed in: tickets, the key that they are encrypted with, and the pages.
+// Web pages that a client opens already signed in: tickets, the key that they are encrypted with, and the
+// pages.
 #include "service/api/signin.h"
 
 #include <QJsonDocument>
@@ -35,9 +36,9 @@ Response ticket(Backend& backend, const Request& request) {
     } catch (const Refusal& refusal) {
         code = xmlCode(refusal).toLatin1();
     }
-    return Response::text(200, "text/xml;charset=UTF-8",
-                          "<?xml version=\"1.0\" encoding=\"UTF-8\"?><root><return>" + code + "</return>" +
-                              more + "</root>");
+    return Response::text(
+        200, "text/xml;charset=UTF-8",
+        "<?xml version=\"1.0\" encoding=\"UTF-8\"?><root><return>" + code + "</return>" + more + "</root>");
 }
 
 QJsonValue specialToken(JsonCall& call) {
@@ -61,8 +62,8 @@ void requireKeySignature(Backend& backend, const Request& request) {
         request.header("cms-client") != SignInClientCode)
         throw Refusal{Problem::BadRequest, "CMS-CLIENT or CMS-SIGN is malformed"};
     requireFresh(parts[0]);
-    const QByteArray text = QByteArray("clientCode=") + SignInClientCode +
-                            "&type=1&key=" + md5(parts[0] + ':' + parts[1]);
+    const QByteArray text =
+        QByteArray("clientCode=") + SignInClientCode + "&type=1&key=" + md5(parts[0] + ':' + parts[1]);
     if (parts[2] != md5(text).toUpper()) throw Refusal{Problem::TokenInvalid, "the signature is wrong"};
     if (!backend.tickets.isNew(parts[1])) throw Refusal{Problem::BadRequest, "the nonce was used before"};
 }
@@ -84,8 +85,9 @@ Response publicKey(Backend& backend, const Request& request) {
 // ---- the pages ----
 
 Response page(const QString& account) {
-    return account.isEmpty() ? Response::text(403, "text/html", "<html>Please sign in.</html>")
-                             : Response::text(200, "text/html", "<html>Hello " + account.toUtf8() + "</html>");
+    return account.isEmpty()
+               ? Response::text(403, "text/html", "<html>Please sign in.</html>")
+               : Response::text(200, "text/html", "<html>Hello " + account.toUtf8() + "</html>");
 }
 
 QByteArray queryItem(const Request& request, const char* name) {
@@ -105,8 +107,7 @@ Response portal(Backend& backend, const Request& request) {
     const QByteArray key = backend.signInKeys.decrypt(QByteArray::fromBase64(queryItem(request, "sKey")));
     // A key that was on the wire in the clear, as a nonce, keeps nothing secret.
     if (!backend.tickets.isNew(key)) return page({});
-    const QByteArray message =
-        decryptBlocks(QByteArray::fromBase64(queryItem(request, "encryptMsg")), key);
+    const QByteArray message = decryptBlocks(QByteArray::fromBase64(queryItem(request, "encryptMsg")), key);
     const bool isFirst = request.path.contains("/zavizo/");
     if (isFirst != (queryItem(request, "clientCode") == SignInClientCode)) return page({});
     return page(signedIn(backend, QJsonDocument::fromJson(message).object()));

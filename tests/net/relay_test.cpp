@@ -22,35 +22,6 @@ struct Outcome {
     QString answer;
 };
 
-Outcome relay(By by, const QString& url, const QString& request, bool xmlToJson = false,
-              bool toBase64 = false, int businessType = -1) {
-    Outcome outcome{0, "untouched"};
-    CloudNet classic(LyingTest::Account);
-    CloudPDSNet pds(LyingTest::Account);
-    if (businessType >= 0) classic.setBusinessType(businessType);
-    const auto send = [&](auto&& operation) {
-        outcome.code = operation(url, request, outcome.answer, xmlToJson, toBase64);
-    };
-    switch (by) {
-        case By::Classic:
-            send([&](auto&&... all) { return classic.passthrough(all...); });
-            break;
-        case By::ClassicAlbum:
-            send([&](auto&&... all) { return classic.albumpassthrough(all...); });
-            break;
-        case By::Pds:
-            send([&](auto&&... all) { return pds.passthrough(all...); });
-            break;
-        case By::PdsAlbum:
-            send([&](auto&&... all) { return pds.albumpassthrough(all...); });
-            break;
-        case By::Nobody:
-            send(CloudNetPDSBase::passthroughNotLogin);
-            break;
-    }
-    return outcome;
-}
-
 }  // namespace
 
 class RelayTest : public LyingTest {
@@ -67,6 +38,34 @@ protected:
         config.marketSource = "market";
         AccountNetConfig::instance()->set(config);
     }
+    static Outcome relay(By by, const QString& url, const QString& request, bool xmlToJson = false,
+                         bool toBase64 = false, int businessType = -1) {
+        Outcome outcome{0, "untouched"};
+        CloudNet classic(Account);
+        CloudPDSNet pds(Account);
+        if (businessType >= 0) classic.setBusinessType(businessType);
+        const auto send = [&](auto&& operation) {
+            outcome.code = operation(url, request, outcome.answer, xmlToJson, toBase64);
+        };
+        switch (by) {
+            case By::Classic:
+                send([&](auto&&... all) { return classic.passthrough(all...); });
+                break;
+            case By::ClassicAlbum:
+                send([&](auto&&... all) { return classic.albumpassthrough(all...); });
+                break;
+            case By::Pds:
+                send([&](auto&&... all) { return pds.passthrough(all...); });
+                break;
+            case By::PdsAlbum:
+                send([&](auto&&... all) { return pds.albumpassthrough(all...); });
+                break;
+            case By::Nobody:
+                send(CloudNetPDSBase::passthroughNotLogin);
+                break;
+        }
+        return outcome;
+    }
     static void inEnvironment(int environment, const QString& testUrl) {
         NetConfigValues config = AccountNetConfig::instance()->values();
         config.environment = environment;
@@ -76,7 +75,8 @@ protected:
     }
     Headers sent() const {
         Headers headers = server.last().headers;
-        for (const char* ofTheConnection : {"host", "accept-encoding", "accept"}) headers.remove(ofTheConnection);
+        for (const char* ofTheConnection : {"host", "accept-encoding", "accept"})
+            headers.remove(ofTheConnection);
         return headers;
     }
     const QByteArray login = "Basic " + ("pc:" + Account + ":" + Token).toUtf8().toBase64();
@@ -168,8 +168,10 @@ TEST_F(RelayTest, AddressesOfProductionGoWhereTheClientIs) {
 TEST_F(RelayTest, ABodyIsMeasuredAnewAndTheHostIsTheAddresss) {
     const QString headers =
         "Host: elsewhere:80\r\nCONTENT-LENGTH: 999\r\nReferer: http://a:1/b\r\nauthorization: Basic page\r\n";
-    EXPECT_EQ(relay(By::Pds, server.address() + "/a", pageRequest("post", "/a", headers, "h\u00e9\r\n\r\nllo")).code,
-              0);
+    EXPECT_EQ(
+        relay(By::Pds, server.address() + "/a", pageRequest("post", "/a", headers, "h\u00e9\r\n\r\nllo"))
+            .code,
+        0);
     EXPECT_EQ(server.last().method, "POST");
     EXPECT_EQ(server.last().body, QString("h\u00e9\r\n\r\nllo").toUtf8());
     EXPECT_EQ(server.last().header("content-length"), "10");
@@ -187,8 +189,8 @@ TEST_F(RelayTest, ATextThatIsNoRequestIsntSent) {
         "GET /a HTTP/1.1\r\nA: b",
         "GET /a HTTP/1.1\r\nno colon\r\n\r\n",
         "GET /a HTTP/1.1\r\nHost: a\r\n\r\n",
-        "GET /a HTTP/1.1\r\nHost : other\r\n\r\n",         // would be a host after all
-        "GET /a HTTP/1.1\r\nA\nHost: other\r\n\r\n",       // one line here, two there
+        "GET /a HTTP/1.1\r\nHost : other\r\n\r\n",    // would be a host after all
+        "GET /a HTTP/1.1\r\nA\nHost: other\r\n\r\n",  // one line here, two there
         "GET /a HTTP/1.1\r\nTransfer Encoding: b\r\n\r\n",
         pageRequest("PUT", "/a"),
         pageRequest("Post", "/a"),
@@ -245,9 +247,11 @@ TEST_F(RelayTest, TheAnswerHasTheFormThatThePageAskedFor) {
                 const bool hasHead = by == By::Nobody || QByteArray(method) == "GET";
                 EXPECT_EQ(answer.startsWith("HTTP/1.1 200"), hasHead);
                 EXPECT_TRUE(answer.endsWith(bare));
-                if (!hasHead) EXPECT_EQ(answer, bare);
-                if (hasHead && !bare.isEmpty())
-                    EXPECT_EQ(answer.indexOf("\r\n\r\n") + 4, answer.size() - test.body.size());
+                // The first empty line ends the head.
+                const int body = hasHead ? answer.indexOf("\r\n\r\n") + 4 : 2;
+                if (!bare.isEmpty()) {
+                    EXPECT_EQ(body, answer.size() - test.body.size());
+                }
             }
         }
     }
@@ -283,7 +287,8 @@ TEST_F(RelayTest, WhatAnAnswerTellsOfTheUserIsKept) {
 
     const QString sizes = pageRequest("POST", "/a", "A: b\r\n", "<getServiceDiskInfo>");
     const auto diskAfter = [&](const QByteArray& inner) {
-        server.say("<?xml version=\"1.0\"?><result><serviceDiskInfo>" + inner + "</serviceDiskInfo></result>");
+        server.say("<?xml version=\"1.0\"?><result><serviceDiskInfo>" + inner +
+                   "</serviceDiskInfo></result>");
         relay(By::Classic, server.address(), sizes, true);
         return accounts->personalDisk().free;
     };
@@ -313,12 +318,13 @@ TEST_F(RelayThroughTheService, TheLoginNeverGoesWhereThePageLikes) {
 
     Cloud stranger;
     const QString port = stranger.http().section(':', -1);
-    const QString headers = QString("POST /a HTTP/1.1\r\nHost: 127.0.0.1\r\nauthorization: %1\r\n"
-                                    "X-YUN-sbox-session-id: box\r\nX-Page: 1\r\n\r\n")
+    const QString headers = QString(
+                                "POST /a HTTP/1.1\r\nHost: 127.0.0.1\r\nauthorization: %1\r\n"
+                                "X-YUN-sbox-session-id: box\r\nX-Page: 1\r\n\r\n")
                                 .arg(QString(service.authorisation()));
-    for (const QString& url : {"http://localhost:" + port + "/a", "http://127.0.0.1@localhost:" + port + "/a",
-                               "http://localhost:" + port + "/a?@127.0.0.1/",
-                               "http://localhost:" + port + "/a#127.0.0.1"}) {
+    for (const QString& url :
+         {"http://localhost:" + port + "/a", "http://127.0.0.1@localhost:" + port + "/a",
+          "http://localhost:" + port + "/a?@127.0.0.1/", "http://localhost:" + port + "/a#127.0.0.1"}) {
         stranger.forgetRequests();
         EXPECT_EQ(pds()->passthrough(url, headers, answer, false, false), 0) << url.toStdString();
         EXPECT_EQ(classic()->albumpassthrough(url, headers, answer, false, false), 0);

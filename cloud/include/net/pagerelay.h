@@ -1,9 +1,9 @@
 #pragma once
 // A request that a page of the host wrote itself, as a whole HTTP text, and the library sends for it.
 //
-// The page chooses the address, the method, the body and most headers. It never chooses who gets the account's
-// login: NetClient::send adds that, or withholds it, by the rule for every request. Where several spaces and
-// both generations of the API differ is what their clients add() and whether they redirect().
+// The page chooses the address, the method, the body and most headers. It never chooses who gets the
+// account's login: NetClient::send adds that, or withholds it, by the rule for every request. Where several
+// spaces and both generations of the API differ is what their clients add() and whether they redirect().
 #include <QJsonObject>
 #include <QMap>
 #include <QStringList>
@@ -19,8 +19,8 @@ struct PageRequest {
     QMap<QString, QString> headers;
     QString body;
 };
-// Success, or Failed for a text that is no HTTP request. The Host line isn't taken over, and the body's length
-// is measured anew.
+// Success, or Failed for a text that is no HTTP request. The Host line isn't taken over, and the body's
+// length is measured anew.
 qint64 readPageRequest(const QString& text, PageRequest& request);
 
 class PageRelay {

@@ -231,8 +231,10 @@ qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
 bool NetClient::address(Exchange& exchange) const {
     const Call& call = exchange.call;
     if (call.target == Call::Target::Address) {
-        // Written anew, so that the host which is looked at is the one that is called.
-        const QUrl url(call.address);
+        // Written anew, so that the host which is looked at is the one that is called. A name in front of it
+        // would be sent as a login.
+        QUrl url(call.address);
+        url.setUserInfo({});
         exchange.url = QString::fromLatin1(url.toEncoded());
         return !url.host().isEmpty();
     }

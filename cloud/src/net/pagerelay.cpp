@@ -126,7 +126,8 @@ void PageRelay::addByTarget(const QString& device) {
 void PageRelay::redirect(const QStringList& knownAddresses, const Endpoint& endpoint) {
     QUrl target(url);
     for (const QString& known : knownAddresses) {
-        if (endpoint.base.isEmpty() || target.host().isEmpty() || QUrl(known).host() != target.host()) continue;
+        if (endpoint.base.isEmpty() || target.host().isEmpty() || QUrl(known).host() != target.host())
+            continue;
         const QUrl base(endpoint.base);
         target.setScheme(base.scheme());
         target.setHost(base.host());

@@ -70,7 +70,10 @@ const char* const RebuiltPage = "/auth-rebuild/permission/v1.0/singleLogin?autoL
 const char* const SharedTestPage = "/orchestration-test/auth/permission/v1.0/singleLogin?autoLogin=false";
 const QMap<Pages, Places> pagesOf{
     {Pages::Classic,
-     {{Portal, None, FirstPage}, {Test, Second, RebuiltPage}, {Test, First, FirstPage}, {Test, None, FirstPage}}},
+     {{Portal, None, FirstPage},
+      {Test, Second, RebuiltPage},
+      {Test, First, FirstPage},
+      {Test, None, FirstPage}}},
     {Pages::Orchestrated,
      {{Portal, None, "/orchestration/auth/permission/v1.0/singleLogin?autoLogin=false"},
       {Test, Second, RebuiltPage},

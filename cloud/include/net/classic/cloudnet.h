@@ -46,7 +46,7 @@ public:
     qint64 webLoginAIWebchatUrl(QString& address);
     qint64 webLoginShareUrl(QString& address);
 
-    qint64 docPreviewLoginReport(bool online);         // whether this client is there
+    qint64 docPreviewLoginReport(bool online);       // whether this client is there
     static qint64 vorduna_GetToken(QString& token);  // this computer's, at the partner's service
 
     // ---- texts for the service (net/signature.h); empty when they can't be encrypted ----

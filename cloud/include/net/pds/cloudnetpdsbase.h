@@ -144,7 +144,8 @@ public:
     static void DateTimeConvertsToUTC(QDateTime time, QString& text);
 
 protected:
-    static qint64 parserHttpHead(QString request, QString& method, QString& url, Headers& headers, QString& body);
+    static qint64 parserHttpHead(QString request, QString& method, QString& url, Headers& headers,
+                                 QString& body);
     Headers standardHeaders(const Request&) override;
     net::Endpoint endpoint(const Request&) const override;  // the route of this space
     void onRoute(const RouterAddr&) override;

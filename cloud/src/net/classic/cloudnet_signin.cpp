@@ -16,18 +16,22 @@
 
 namespace {
 
-const Request SpecialToken = Request("CloudNet::queryTempTicketV2", "/user/querySpecTokenV2")
-                                 .login(Request::Login::HasToken)
-                                 .headers(Request::HeaderSet::LoginOnly)
+Request tokenRequest(const char* name, const char* path) {
+    return Request(name, path)
+        .login(Request::Login::HasToken)
+        .headers(Request::HeaderSet::LoginOnly)
+        .noticeAtOnce()
+        .confidential();
+}
+const Request SpecialToken = tokenRequest("CloudNet::queryTempTicketV2", "/user/querySpecTokenV2")
                                  .header("Accept", "*/*")
-                                 .header("Content-Type", "application/json")
-                                 .noticeAtOnce()
-                                 .confidential();
-const Request SpecialTestToken = Request(SpecialToken, "CloudNet::queryTempTicketTest")
-                                     .header("Accept", "application/json")
-                                     .header("Content-Type", "application/json; charset=utf-8")
-                                     .unusableAnswer(net::Unusable)
-                                     .refusedAs(net::Unusable);
+                                 .header("Content-Type", "application/json");
+const Request SpecialTestToken =
+    tokenRequest("CloudNet::queryTempTicketTest", "/user-dev/v2/user/querySpecToken")
+        .header("Accept", "application/json")
+        .header("Content-Type", "application/json; charset=utf-8")
+        .unusableAnswer(net::Unusable)
+        .refusedAs(net::Unusable);
 const Request PartnerToken = Request("CloudNet::vorduna_GetToken", "/terminal/token/sso/getToken/v1")
                                  .login(Request::Login::Anyone)
                                  .headers(Request::HeaderSet::None)
@@ -167,9 +171,10 @@ qint64 CloudNet::vorduna_GetToken(QString& token) {
     call.headers = described;
     const QByteArray secret = QByteArray::fromHex(config.partnerAppSecret.toLatin1());
     call.to(net::Endpoint::parse(config.partnerUrl, config.environment == 0 ? 0 : TestPort))
-        .with("X-KEFO-Signature", QString::fromLatin1(QMessageAuthenticationCode::hash(
-                                                          text.toUtf8(), secret, QCryptographicHash::Sha256)
-                                                          .toHex()))
+        .with(
+            "X-KEFO-Signature",
+            QString::fromLatin1(
+                QMessageAuthenticationCode::hash(text.toUtf8(), secret, QCryptographicHash::Sha256).toHex()))
         .reading([&](const Reply& reply) {
             const QJsonObject answer = QJsonDocument::fromJson(reply.text.toUtf8()).object();
             token = answer["data"].toObject()["token"].toString();

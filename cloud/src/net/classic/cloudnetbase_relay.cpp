@@ -43,9 +43,9 @@ void CloudNetBase::redirect(net::PageRelay& page, const QString& url, bool asksF
         m_businessType == GroupSpace &&
         (QUrl(m_baseUrl).host() != QUrl(config.groupUrl).host() || QUrl(url).port() != m_port);
     if (config.environment == 0 && !isGroupElsewhere) return;
-    page.redirect({config.classicUrl, config.groupUrl, config.albumUrl},
-                  asksForDiskSize ? net::environmentEndpoint(net::Api::Classic)
-                                  : net::Endpoint{m_baseUrl, m_port});
+    page.redirect(
+        {config.classicUrl, config.groupUrl, config.albumUrl},
+        asksForDiskSize ? net::environmentEndpoint(net::Api::Classic) : net::Endpoint{m_baseUrl, m_port});
 }
 
 qint64 CloudNetBase::passthrough(const QString& url, const QString& request, QString& response,

@@ -25,7 +25,7 @@ const QMap<QString, Member>& members() {
         MEMBER(albumUrl), MEMBER(interactionUrl), MEMBER(keyServiceUrl), MEMBER(webPortalUrl),
         MEMBER(configCentreUrl), MEMBER(loginUrl), MEMBER(userServiceUrl), MEMBER(logoutUrl),
         MEMBER(singleSignOnUrl), MEMBER(skinServiceUrl), MEMBER(logServiceUrl), MEMBER(partnerUrl),
-        MEMBER(searchUrl), MEMBER(downloadUrl), MEMBER(alternateDownloadUrl), MEMBER(uploadUrl),
+        MEMBER(searchUrl), MEMBER(searchTestUrl), MEMBER(downloadUrl), MEMBER(alternateDownloadUrl), MEMBER(uploadUrl),
         MEMBER(alternateUploadUrl), MEMBER(recycleBinPage), MEMBER(changePasswordPage), MEMBER(webHomePage), MEMBER(mailDomain),
         MEMBER(classicPort), MEMBER(pdsPort), MEMBER(groupPort), MEMBER(accountPort), MEMBER(logoutPort),
         MEMBER(userServiceTransport), MEMBER(testPathPrefix), MEMBER(secondTestPathPrefix),

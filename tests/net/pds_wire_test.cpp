@@ -75,6 +75,23 @@ TEST_F(PdsWire, EveryRequestHasItsBodyAndHeaders) {
     move.targetFolderId = "target";
     CloudH5DownloadRequest page;
     page.requestText = R"(open {"id":"a","fileId":"old","more":[1]})";
+    H5TransferContentsPDSParam copy;
+    copy.account = "me";
+    copy.targetFolderId = "target";
+    H5VideoDataParam anyQuality, oneQuality;
+    anyQuality.account = oneQuality.account = "me";
+    anyQuality.fileId = oneQuality.fileId = "a";
+    anyQuality.category = oneQuality.category = "live";
+    anyQuality.expireSec = oneQuality.expireSec = 60;
+    oneQuality.qualities = QStringList{"HD"};
+    IndividualContent timeline, documents;
+    timeline.order = IndividualContent::ByShooting;
+    timeline.pageCursor = "there";
+    documents.contentType = IndividualContent::Documents;
+    documents.order = IndividualContent::BySize;
+    documents.folderId = "folder";
+    documents.recursive = true;
+    const QByteArray styles = R"("thumbnailStyleList":["Small","Big","Middle","Large"])";
     const QByteArray list = R"("parentFileId":"folder","orderBy":"updated_at","orderDirection":"DESC",
                                "imageThumbnailStyleList":["Small","Middle","Big","Large"])";
 
@@ -129,6 +146,22 @@ TEST_F(PdsWire, EveryRequestHasItsBodyAndHeaders) {
          {{"x-yun-module-type", "102"}}},
         {[&](auto& c) { c.getPersonalDisk("me", "domain"); }, "/disk/getPersonalDiskInfo",
          R"({"account":"me","userDomainId":"domain"})"},
+        {[&](auto& c) { c.getFileVerInfo("a", "unread", text); }, "/revision/listRevision",
+         R"({"fileId":"a","pageInfo":{"pageSize":100,"pageCursor":""}})", InSafeBox},
+        {[&](auto& c) { c.mgtFileVer("a", "r"); }, "/revision/restoreRevision",
+         R"({"fileId":"a","revisionId":"r"})", InSafeBox},
+        {[&](auto& c) { c.createAsyncTaks(copy, text); }, "/file/batchCopy",
+         R"({"userId":"me","toParentFileId":"target","fileIds":[]})"},
+        {[&](auto& c) { c.getVideoDataInformation(anyQuality, text); }, "/videoPreview/getPreviewInfo",
+         R"({"userId":"me","fileId":"a","category":"live","expireSec":60})", InSafeBox},
+        {[&](auto& c) { c.getVideoDataInformation(oneQuality, text); }, "/videoPreview/getPreviewInfo",
+         R"({"userId":"me","fileId":"a","category":"live","expireSec":60,"qualityList":["HD"]})", InSafeBox},
+        {[&](auto& c) { c.getIndividualContent(timeline, text); }, "/timeline/get",
+         "{" + styles + R"(,"userId":"","orderBy":2,"orderDirection":2,
+                           "pageInfo":{"pageSize":100,"pageCursor":"there"}})"},
+        {[&](auto& c) { c.getIndividualContent(documents, text); }, "/file/search",
+         "{" + styles + R"(,"recursive":true,"parentFileId":"folder","categoryList":["doc"],"orderBy":"size",
+                           "orderDirection":"ASC","pageInfo":{"pageSize":100,"pageCursor":""}})"},
     };
     CloudPDSNet client(Account);
     client.setSessionid("box");

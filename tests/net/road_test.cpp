@@ -154,6 +154,22 @@ TEST_F(Road, ClassicFoldersUploadsListsMovesRenamesAndDeletes) {
     EXPECT_EQ(paths(), QStringList({"renamed/", "renamed/new & name.jpg"}));
 }
 
+TEST_F(Road, AnEmptyFileArrivesEmpty) {
+    service.put("empty", 0);
+    const QString id = service.drive().id("empty");
+    QString url, cdnUrl;
+    CloudNetDownloadRequestParam wanted;
+    wanted.contentID = id;
+    ASSERT_EQ(classic()->getDownloadFileUrl(wanted, url, cdnUrl, {}), 0);
+    QFile back(dir.filePath("back"));
+    ASSERT_TRUE(back.open(QIODevice::ReadWrite));
+    EXPECT_EQ(classic()->downloadEx(url, 0, 0, back, true, {}, false, {}), 0);
+    CloudNetDownloadPDSResponse found;
+    ASSERT_EQ(pds()->getDownloadFilePDSUrl({PersonalSpace, id, {}}, found), 0);
+    EXPECT_EQ(pds()->downloadEx(found.m_strDownloadUrl, 0, back, {}, false, {}), 0);
+    EXPECT_EQ(back.size(), 0);
+}
+
 TEST_F(Road, FactsAboutTheAccount) {
     CloudDiskInfo info;
     ASSERT_EQ(classic()->getDiskInfo(info), 0);

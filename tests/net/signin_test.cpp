@@ -276,13 +276,26 @@ TEST_F(SignInWire, EachEnvironmentHasItsPages) {
     EXPECT_EQ(CloudPDSNet(Account).getwebLoginRequestEx("message", "0123456789abcdef", "no key"), "");
 }
 
+TEST_F(SignInWire, ATicketIsAskedForWithTheNewestLogin) {
+    CloudPDSNet client(Account);
+    server.sayBy([this](const LyingServer::Request& request) -> QByteArray {
+        if (request.body.contains("the next " + Token.toUtf8()))
+            return "<root><return>0</return><t><![CDATA[ticket]]></t><passID>pass</passID></root>";
+        logIn("the next " + Token);  // while the first request is on its way
+        return "<root><return>200000413</return></root>";
+    });
+    QString passId, ticket;
+    EXPECT_EQ(client.getTempTicket(passId, ticket), 0);
+    EXPECT_EQ(passId + ticket, "passticket");
+}
+
 TEST_F(SignInWire, PasswordsAreReadableToTheServiceAlone) {
     const QByteArray vector = "0123456789abcdef";
     EXPECT_EQ(CloudNet::AesEncrypt("text", "short", vector), "");
     EXPECT_EQ(CloudNet::AesEncrypt("text", "0123456789abcdef", "short"), "");
 
     const QString production = CloudNet::cloudDynamicEncryptPwd("text");
-    EXPECT_EQ(QByteArray::fromBase64(production.toLatin1()).left(16), vector);
+    EXPECT_EQ(production, "MDEyMzQ1Njc4OWFiY2RlZmlOO+27tCtuO1CKF62OPnw=") << "as openssl enc makes it";
     EXPECT_EQ(CloudNet::zvbEncryptPwd("text"), production);
     EXPECT_EQ(CloudPDSNet::cloudDynamicEncryptPwd("text"), production);
     change([](NetConfigValues& config) { config.environment = 11; });

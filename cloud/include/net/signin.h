@@ -15,7 +15,7 @@ using Login = AccountLogin::AccountData;
 
 extern const Request Ticket, PublicKey;  // send these with the calls below
 
-// Written for the login as it is: ask checkLogin(Ticket) before, which takes the newest.
+// login: the client's own, which sending keeps up to date.
 Call askForTicket(const Login& login, const QString& channel, QString& passId, QString& ticket);
 Call askForSpecialToken(const QString& sourceId, QString& token);  // for one other service
 qint64 readSpecialToken(const Reply& reply, QString& token);

@@ -51,6 +51,14 @@ qint64 readSigned(const RequestOptions& type, Reply& reply) {
     return reply.codeText == "200" ? qint64(Success) : resultOfNumber(reply.codeText);
 }
 
+qint64 readSuccessFlag(const RequestOptions& type, Reply& reply) {
+    parseJson(reply);
+    reply.codeText = codeText(reply.json["code"]);
+    reply.message = reply.json["message"].toString();
+    reply.data = reply.json["data"].toObject();
+    return reply.json["success"] == QJsonValue(true) ? qint64(Success) : type.unusableResult;
+}
+
 QString xmlResultCode(const RequestOptions& type, const QDomDocument& answer) {
     const QDomElement root = answer.documentElement();
     if (type.envelopeKind == Request::Envelope::ClassicXml)
@@ -89,6 +97,8 @@ qint64 readEnvelope(const RequestOptions& type, Reply& reply) {
             return readClassicJson(type, reply);
         case Request::Envelope::Signed:
             return readSigned(type, reply);
+        case Request::Envelope::SuccessFlag:
+            return readSuccessFlag(type, reply);
         case Request::Envelope::None:
             break;
     }

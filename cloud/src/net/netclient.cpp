@@ -150,6 +150,7 @@ qint64 NetClient::checkNet(QString& errorText, QString& host, int& port) {
 struct NetClient::Exchange {
     const Request& type;
     const Call& call;
+    QByteArray body;
     int number;  // of this try, from 1
     QString url{};
     quint16 port = 0;  // 0: the one in the address
@@ -202,13 +203,14 @@ static bool isWorthAnotherTry(const Request& type, const Reply& reply) {
 
 qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
     bool wasSentAgain = false;
+    QByteArray body = call.body;
     for (int number = 1;;) {
         reply = Reply();
         if (call.stopped && call.stopped()) return reply.code = net::StopRequested;
         reply.code = checkLogin(type);
         if (reply.code != net::Success) return reply.code;
 
-        Exchange exchange{type, call, number};
+        Exchange exchange{type, call, call.write ? call.write() : body, number};
         if (!address(exchange)) {
             CLOUD_LOG(level::critical) << ", mapAddr is empty, request = " << type.name;
             return reply.code = net::Failed;
@@ -221,7 +223,8 @@ qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
             continue;
         }
         if (number >= type.attemptCount || !isWorthAnotherTry(type, reply)) break;
-        pause(type.pauseMs);
+        if (!reply.answered || type.pausesAfterRefusal) pause(type.pauseMs);
+        if (reply.answered && !call.bodyAfterRefusal.isNull()) body = call.bodyAfterRefusal;
         ++number;
     }
     if (reply.refused && type.refusalResult != net::Success) reply.code = type.refusalResult;
@@ -275,8 +278,7 @@ void NetClient::withholdLogin(Exchange& exchange) const {
                                   << ", url = " << urlForLog(exchange.url);
     }
     // A body may be older than the login that is in place now.
-    const bool isInBody =
-        exchange.type.tokenIsInBody && exchange.call.body.contains(m_accountData.token.toUtf8());
+    const bool isInBody = exchange.type.tokenIsInBody && exchange.body.contains(m_accountData.token.toUtf8());
     exchange.carriesLogin = exchange.headers.contains("Authorization") || isInBody;
 }
 
@@ -286,8 +288,9 @@ bool NetClient::attempt(Exchange& exchange, Reply& reply) {
     CHttpBase2 http(m_httpClientParam, call.timeoutMs);
     http.SetReqPort(exchange.port);
     reply.sent = true;
-    reply.code = call.isGet ? http.get(exchange.url, exchange.headers, reply.head, reply.bytes)
-                            : http.post(exchange.url, call.body, exchange.headers, reply.head, reply.bytes);
+    reply.code = call.isGet
+                     ? http.get(exchange.url, exchange.headers, reply.head, reply.bytes)
+                     : http.post(exchange.url, exchange.body, exchange.headers, reply.head, reply.bytes);
     reply.text = QString::fromUtf8(reply.bytes);
     reply.answered = reply.code == net::Success;
     if (!reply.answered) {
@@ -319,7 +322,7 @@ void NetClient::logExchange(const Exchange& exchange, const Reply& reply) const 
                           << ", userPhone = " << AccountDesensitization(m_accountData.userName)
                           << "| result err = " << reply.code << "| string error: " << exchange.networkError
                           << "| postUrl = " << urlForLog(exchange.url)
-                          << "| postBody = " << shown(exchange.call.body) << "| postHead = "
+                          << "| postBody = " << shown(exchange.body) << "| postHead = "
                           << (isSecret ? QStringLiteral("(secret)") : headersForLog(exchange.headers))
                           << "| response body = " << shown(reply.bytes)
                           << "| continue times = " << exchange.number;

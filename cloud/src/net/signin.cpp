@@ -115,8 +115,12 @@ qint64 readTicket(const QString& answer, QString& passId, QString& ticket) {
 
 Call askForTicket(const Login& login, const QString& channel, QString& passId, QString& ticket) {
     const NetConfigValues config = AccountNetConfig::instance()->values();
-    Call call(XmlBody("root").text("msisdn", login.userName).text("token", login.token).bytes());
-    return call.to(net::Endpoint::parse(config.singleSignOnUrl, config.accountPort))
+    const auto body = [&login] {
+        return XmlBody("root").text("msisdn", login.userName).text("token", login.token).bytes();
+    };
+    return Call(QByteArray())
+        .writing(body)
+        .to(net::Endpoint::parse(config.singleSignOnUrl, config.accountPort))
         .with("x-zuzedi-channelSrc", channel)
         .reading([&](const Reply& reply) { return readTicket(reply.text, passId, ticket); });
 }

@@ -67,6 +67,11 @@ public:
                                   QVector<CloudFile>& versions);
     virtual qint64 queryCloudDetail(const QString&, const QString&, QMap<QString, QString>&);
 
+    // Makes an earlier version of a file the current one.
+    qint64 mgtFileVer(const QString& contentId, const QString& path, const QString& version);
+    // Makes the account known to the family album; isExist: 1 when it was already, -1 when that isn't told.
+    qint64 cloudFamilyRegister(int& isExist);
+
     // Size of the personal disk, with the page's own request body; stored in AccountManager.
     qint64 getPersonalDisk(const QString& body);
 

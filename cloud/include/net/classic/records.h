@@ -38,6 +38,7 @@ struct opCloudContentReq {
     int srcCatalogType = 0;
     int destCatalogType = 0;
     int destTypeFlag = 0;
+    int actionType = 0;  // of a batch task that deletes or moves: 0, 1 or 2
     int srcTypeFlag = 0;
     int batchHostMode = -1;
     QString batchHostAddress;

@@ -87,6 +87,9 @@ public:
                                  bool refuseRename);
     virtual qint64 getContentHashAlgorithm(const QString&, QString&);
 
+    // Makes an earlier revision of a file the current one.
+    qint64 mgtFileVer(const QString& fileId, const QString& revisionId);
+
     // ---- the account; the bool ones are true on failure ----
     bool getRoutePolicy(const QString& account, QVector<RouterAddr>& routes, QString& routeListJson);
     bool getUserStatus(const QString& phoneNumber, QString& userDomainId, int& cutoverStatus,

@@ -57,6 +57,13 @@ public:
     static QString cloudDynamicAuthentication(const QString& text);
     static QString cloudDynamicEncryptPwd(const QString& text);  // empty when it can't be encrypted
 
+    // ---- requests of the pages (cloudpdsnet_pages.cpp): 0 when the service has answered, whatever it says;
+    // the page reads the answer ----
+    qint64 getFileVerInfo(const QString& fileId, const QString&, QString& answer) override;
+    qint64 createAsyncTaks(const H5TransferContentsPDSParam&, QString& answer) override;
+    qint64 getVideoDataInformation(const H5VideoDataParam&, QString& answer) override;
+    qint64 getIndividualContent(const IndividualContent&, QString& answer) override;
+
 protected:
     net::Endpoint endpoint(const Request&) const override;
 
@@ -77,6 +84,7 @@ private:
     void addUserRegion(QJsonObject& body) const;
     Call inBatch(Call call) const;
     qint64 startTask(const Request&, Call, QString& taskId);
+    qint64 askForPage(const Request&, const Call&, QString& answer);
 
     QString m_albumUrl;
 };

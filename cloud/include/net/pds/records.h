@@ -113,6 +113,33 @@ struct OutAsyncTaskPDSParam {
     int lastErrCode = 0;
 };
 
-struct H5TransferContentsPDSParam;
-struct H5VideoDataParam;
-struct IndividualContent;
+struct H5TransferContentsPDSParam {
+    int srcBusinessType = 0;
+    int dstBusinessType = 0;
+    QString account;
+    QString targetFolderId;
+    QStringList fileIds;
+};
+
+struct H5VideoDataParam {
+    int expireSec = 0;
+    QString account;
+    QString category;
+    QString fileId;
+    QStringList qualities;  // empty: the service chooses
+};
+
+// A page of the files of one category.
+struct IndividualContent {
+    enum ContentType { Timeline = 1, Audio = 2, Video = 3, Documents = 5 };
+    enum Order { ByUpdate = 0, ByName = 1, BySize = 3, ByCreation = 5, ByShooting = 6 };
+
+    QString account;
+    QString folderId;  // of all but the timeline
+    bool recursive = false;
+    int contentType = Timeline;
+    int order = ByUpdate;
+    int descending = 0;
+    int pageSize = 100;
+    QString pageCursor;
+};

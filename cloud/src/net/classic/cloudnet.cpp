@@ -1,11 +1,17 @@
 #include "net/classic/cloudnet.h"
 
+#include <QObject>
+
 #include "base/log.h"
 #include "net/classic/answers.h"
 #include "net/classic/xmlbody.h"
+#include "platform/filetruth.h"
+#include "xmlrequests.h"
 
 namespace {
 
+using classic::ContentPath;
+using classic::xmlRequest;
 using Login = Request::Login;
 
 constexpr int UploadAddressTries = 3;
@@ -17,12 +23,8 @@ const char* const OperationDelete = "2";
 
 const char* const UserPath = "/lanterixApp/devapp/IUser";
 const char* const CatalogPath = "/lanterixApp/devapp/ICatalog";
-const char* const ContentPath = "/lanterixApp/devapp/IContent";
 const char* const TransferPath = "/lanterixApp/devapp/IUploadAndDownload";
 
-Request xmlRequest(const char* name, const char* path, Login login) {
-    return Request(name, path).body(Request::Body::Xml).envelope(Request::Envelope::ClassicXml).login(login);
-}
 // Answers of these may have the result's element at any depth.
 Request plainRequest(const char* name, const char* path, Login login) {
     return xmlRequest(name, path, login)
@@ -35,6 +37,9 @@ const Request UploadAddress = xmlRequest("CloudNet::getUploadFileUrl", TransferP
                                   .attempts(UploadAddressTries, UploadAddressPauseMs)
                                   .translate(classic::translateRefusal)
                                   .noticeAtOnce();
+const Request CaptureAddress = xmlRequest("CloudNet::uploadCaptureVideo", TransferPath, Login::Anyone)
+                                   .header("x-zuzedi-uploadSrc", "1")
+                                   .attempts(UploadAddressTries, UploadAddressPauseMs);
 const Request DownloadAddress = plainRequest("CloudNet::getDownloadFileUrl", TransferPath, Login::Anyone);
 const Request SyncUploadTask = xmlRequest("CloudNet::getSyncUploadTaskInfo", TransferPath, Login::LoggedIn);
 const Request UploadTasks = xmlRequest("CloudNet::qryUploadTaskInfo", TransferPath, Login::LoggedIn);
@@ -45,6 +50,12 @@ const Request UserState = plainRequest("CloudNet::isServiceOpen", UserPath, Logi
 const Request Listing = xmlRequest("CloudNet::getDisk", CatalogPath, Login::LoggedIn);
 const Request CreateCatalog = xmlRequest("CloudNet::createCatalog", CatalogPath, Login::Anyone);
 const Request CreateDirectory = xmlRequest("CloudNet::createDir", CatalogPath, Login::Anyone);
+// A refused name comes with the id of the folder that has it, which serves as well.
+qint64 acceptExisting(const Reply& reply, qint64 code) {
+    return reply.xml.elementsByTagName("catalogID").isEmpty() ? code : qint64(net::Success);
+}
+const Request CaptureCatalog =
+    xmlRequest("CloudNet::createVideoCaptureCatalog", CatalogPath, Login::Anyone).translate(acceptExisting);
 const Request RenameDir = plainRequest("CloudNet::renameDir", CatalogPath, Login::HasToken);
 const Request DeleteContent = plainRequest("CloudNet::deleteContent", CatalogPath, Login::Anyone);
 const Request RenameContent = plainRequest("CloudNet::renameContent", ContentPath, Login::HasToken);
@@ -213,6 +224,47 @@ qint64 CloudNet::getUploadFileUrl(const CloudNetUploadRequestParam& param, Cloud
         .text("path")
         .text("manualRename", param.manualRename);
     return send(UploadAddress, Call(body.bytes()).reading([&](const Reply& reply) {
+        return classic::readUploadResult(reply.xml.documentElement(), response);
+    }));
+}
+
+qint64 CloudNet::createVideoCaptureCatalog(QString& catalogId) {
+    XmlBody body("createCatalogExt");
+    body.open("createCatalogExtReq")
+        .text("parentCatalogID", QStringLiteral("00019700101000000001"))
+        .name("newCatalogName", QObject::tr("from video capture"))
+        .text("ownerMSISDN", ownerName())
+        .text("catalogType", 3)
+        .text("manualRename", 2);
+    const qint64 code = send(CaptureCatalog, Call(body.bytes()).reading([&](const Reply& reply) {
+        const QString id = reply.xml.elementsByTagName("catalogID").at(0).toElement().text();
+        if (id.isEmpty()) return qint64(net::Failed);
+        catalogId = id;
+        return qint64(net::Success);
+    }));
+    return code == net::Success ? code : qint64(net::Failed);
+}
+
+qint64 CloudNet::uploadCaptureVideo(QString catalogId, const QString& localPath,
+                                    CloudNetUploadResponse& response) {
+    CloudNetUploadResponse facts;
+    qint64 size = 0;
+    const qint64 unreadable = readFileFacts(localPath, {}, facts, size);
+    if (unreadable == net::LocalFileMissing) return unreadable;
+    if (unreadable != net::Success) {
+        // Without a digest the service can't spare the upload, but takes the video all the same.
+        facts.fileDigest.clear();
+        size = fileStamp(localPath).size;
+    }
+    facts.fileModifyTime = {};  // not told
+    XmlBody body("pcUploadFileRequest");
+    describeFile(body, &XmlBody::name, localPath, size, facts);
+    body.text("newCatalogName")
+        .text("parentCatalogID", catalogId)
+        .text("operation", 0)
+        .text("path")
+        .text("manualRename", 2);
+    return send(CaptureAddress, Call(body.bytes()).reading([&](const Reply& reply) {
         return classic::readUploadResult(reply.xml.documentElement(), response);
     }));
 }

@@ -49,8 +49,6 @@ const char* const ShareSource = "001005";
 // ---- tickets ----
 
 qint64 CloudNet::getTempTicket(QString& passId, QString& ticket) {
-    const qint64 refused = checkLogin(signin::Ticket);
-    if (refused != net::Success) return refused;
     const QString channel = AccountNetConfig::instance()->values().channel;
     return send(signin::Ticket, signin::askForTicket(m_accountData, channel, passId, ticket));
 }

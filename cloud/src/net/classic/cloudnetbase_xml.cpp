@@ -25,15 +25,15 @@ void CloudNetBase::describeFile(XmlBody& body, NameWriter writeName, const QStri
         .text("comlexCID")
         .open("resCID", R"(length="0")")
         .close()
-        .text("digest", response.fileDigest)
-        .open("extInfo", R"(length="1")")
-        .open("entry")
-        .text("key", "modifyTime")
-        .text("vaule", DateTimeToCompactString(response.fileModifyTime))
-        .close()
-        .close()
-        .close()
-        .close();
+        .text("digest", response.fileDigest);
+    if (response.fileModifyTime.isValid())
+        body.open("extInfo", R"(length="1")")
+            .open("entry")
+            .text("key", "modifyTime")
+            .text("vaule", DateTimeToCompactString(response.fileModifyTime))
+            .close()
+            .close();
+    body.close().close();
 }
 
 qint64 CloudNetBase::askXmlListing(const Request& type, const XmlBody& body, FileList& nodes, int* total) {

@@ -40,6 +40,8 @@ const Request AsyncTask =
 const Request StatsDir = Request("CloudNetPDSBase::getStatsDirTotalSize", "/file/statsDir")
                              .login(Request::Login::Anyone)
                              .refusedAs(net::Failed);
+const Request RestoreRevision =
+    Request("CloudNetPDSBase::mgtFileVer", "/revision/restoreRevision").login(Request::Login::Anyone);
 
 }  // namespace
 
@@ -220,6 +222,11 @@ qint64 CloudNetPDSBase::getStatsDirTotalSize(const QString& fileId, qint64& tota
     if (fileCount) *fileCount = static_cast<int>(pds::toInt64(reply.data["subFileCount"]));
     if (dirCount) *dirCount = static_cast<int>(pds::toInt64(reply.data["subDirCount"]));
     return code;
+}
+
+qint64 CloudNetPDSBase::mgtFileVer(const QString& fileId, const QString& revisionId) {
+    return send(RestoreRevision,
+                inSafeBox(Call(QJsonObject{{"fileId", fileId}, {"revisionId", revisionId}})));
 }
 
 // ---- what a space doesn't offer ----

@@ -15,8 +15,6 @@ const Request SpecialToken = Request("CloudPDSNet::queryTempTicketV2", "/user/qu
 }  // namespace
 
 qint64 CloudPDSNet::getTempTicket(QString& passId, QString& ticket) {
-    const qint64 refused = checkLogin(signin::Ticket);
-    if (refused != net::Success) return refused;
     const QString channel = AccountNetConfig::instance()->values().channelSource;
     return send(signin::Ticket, signin::askForTicket(m_accountData, channel, passId, ticket));
 }

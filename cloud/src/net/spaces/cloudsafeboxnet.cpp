@@ -40,42 +40,15 @@ const Request TaskState = xmlRequest("CloudSafeBoxNet::queryAsyncTask");
 const Request Versions = xmlRequest("CloudSafeBoxNet::getFileVerInfo");
 const Request SimAbility = xmlRequest("CloudSafeBoxNet::isSupportSim", SimPath).header("x-yun-svc-type", "2");
 
-qint64 number(const QDomElement& parent, const char* tag) {
-    return parent.firstChildElement(tag).text().toLongLong();
-}
-
 // What the task as a whole came to, as the service numbers it.
 qint64 readTask(const QDomElement& answer, AsyncTaskInfo& info) {
     qint64 result = net::Success;
-    const QDomNodeList tasks = answer.elementsByTagName("batchOprTask");
-    for (int i = 0; i < tasks.size(); ++i) {
-        const QDomElement task = tasks.at(i).toElement();
-        info.taskStatus = int(number(task, "taskStatus"));
-        info.taskResultCode = int(number(task, "taskResultCode"));
-        info.progress = int(number(task, "progress"));
-        info.contentNum = int(number(task, "contentNum"));
-        info.taskType = int(number(task, "taskType"));
-        result = number(task, "resultCode");
-    }
+    QStringList reasons;
+    classic::readBatchTask(answer, info, result, reasons);
     spaces::TaskFailures failures;
-    const QDomNodeList entries = answer.elementsByTagName("idRspInfo");
-    for (int i = 0; i < entries.size(); ++i)
-        failures.add(entries.at(i).toElement().lastChildElement("reason").text());
+    for (const QString& reason : reasons) failures.add(reason);
     info.failNum = failures.count;
     return failures.explain(result);
-}
-
-CloudFile readVersion(const QDomElement& entry) {
-    const auto text = [&](const char* tag) { return entry.firstChildElement(tag).text(); };
-    CloudFile version;
-    version.setsid(text("contentID"));
-    version.setversion(text("fileVersion"));
-    version.setname(text("contentName"));
-    version.setupdateTime(QDateTime::fromString(text("updateTime"), "yyyyMMddHHmmss"));
-    version.size = number(entry, "contentSize");
-    version.setMD5(text("digest"));
-    version.setserverFilePath(text("path"));
-    return version;
 }
 
 }  // namespace
@@ -232,11 +205,7 @@ qint64 CloudSafeBoxNet::getFileVerInfo(const QString& contentId, const QString& 
     Reply reply;
     const qint64 code = send(Versions, Call(body.bytes()), reply);
     if (code != net::Success) return reply.answered ? code : qint64(net::Failed);
-    const QDomElement list = reply.xml.documentElement()
-                                 .firstChildElement("safeBoxGetFileVerInfoReqRes")
-                                 .firstChildElement("fileVerInfoList");
-    for (QDomElement entry = list.firstChildElement("contentInfo"); !entry.isNull();
-         entry = entry.nextSiblingElement("contentInfo"))
-        versions.append(readVersion(entry));
+    versions +=
+        classic::readVersions(reply.xml.documentElement().firstChildElement("safeBoxGetFileVerInfoReqRes"));
     return code;
 }

@@ -37,7 +37,8 @@ public:
     void add(const QMap<QString, QString>& headers);
     // What some operations want beside that; device describes this client.
     void addByTarget(const QString& device);
-    // Sends the request to this endpoint, if its host is that of one of these addresses.
+    // Sends the request to this endpoint, if its host is that of one of these addresses. After the headers,
+    // which go by the page's own address.
     void redirect(const QStringList& knownAddresses, const Endpoint& endpoint);
     void withHead(bool on) { keepsHead = on; }
     void within(int ms) { timeoutMs = ms; }

@@ -53,9 +53,9 @@ qint64 CloudNetBase::passthrough(const QString& url, const QString& request, QSt
     const NetConfigValues config = AccountNetConfig::instance()->values();
     const bool asksForDiskSize = request.contains(AsksForDiskSize);
     net::PageRelay page(url, request, xmlToJson, toBase64);
-    redirect(page, url, asksForDiskSize);
     if (!page.addressHas("note")) page.add(pageHeaders(config));
     page.addByTarget(config.deviceInfo);
+    redirect(page, url, asksForDiskSize);
     const qint64 code = relay(Passthrough, page, response);
     if (code != net::Success || !isCurrentAccount()) return code;
 

@@ -43,11 +43,11 @@ void CloudNetPDSBase::addPageHeaders(net::PageRelay& page, bool forAlbum) const 
 }
 
 qint64 CloudNetPDSBase::relay(const Request& type, net::PageRelay& page, QString& answer, bool forAlbum) {
+    addPageHeaders(page, forAlbum);
     const NetConfigValues config = AccountNetConfig::instance()->values();
     // Pages name the production hosts; the test environments are elsewhere.
     if (config.environment != 0)
         page.redirect({config.pdsUrl, config.groupUrl, config.albumUrl}, endpoint(type));
-    addPageHeaders(page, forAlbum);
     page.withHead(page.isGet());
     return NetClient::relay(type, page, answer);
 }

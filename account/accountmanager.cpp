@@ -86,6 +86,7 @@ bool AccountManager::storeLogin(Known& login, LoginKind kind) {
     if (kind == LoginKind::Repeated) {
         if (!isKnown || before->password != login.password) return false;
         login.userId = before->userId;  // the host may have changed it
+        login.record.loginName = before->record.loginName;  // as a person typed it
     }
     if (isKnown) {
         keepWhatIsMissing(before->record, login.record);

@@ -41,6 +41,9 @@ struct Backend {
     Presence presence;
 
     void requireRoom(const Account& account, const Space& space, qint64 size) const;
+    // Announces an upload that comes in one stream and returns its address. Empty when the service has the
+    // bytes: then the file is made at once.
+    QString announce(Upload& upload, bool secure);
     // Makes the upload's file, or gives the one that is there its new bytes.
     Node keep(const Upload& upload, const ContentPtr& content);
 

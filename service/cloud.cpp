@@ -78,9 +78,29 @@ Drive Cloud::safeBox(const QString& account) {
     return {running->backend.spaces.safeBox(account), running->backend.store};
 }
 
-Drive Cloud::shared(const QString& id, const QStringList& members) {
-    running->backend.spaces.setMembers(id, members);
+static Drive community(Backend& backend, const QString& name, Community::Kind kind, const Members& members) {
+    const QString known = backend.spaces.communities.find(name, kind);
+    const QString id = known.isEmpty() ? randomHex(32) : known;
+    backend.spaces.communities.set(id, name, kind, members);
+    return {backend.spaces.shared(id), backend.store};
+}
+Drive Cloud::family(const QString& name, const Members& members) {
+    return community(running->backend, name, Community::Kind::Family, members);
+}
+Drive Cloud::group(const QString& name, const Members& members) {
+    return community(running->backend, name, Community::Kind::Group, members);
+}
+Drive Cloud::shared(const QString& id, const QStringList& accounts) {
+    Members members;
+    for (const QString& account : accounts) members += Member{account};
+    running->backend.spaces.communities.set(id, id, Community::Kind::Any, members);
     return {running->backend.spaces.shared(id), running->backend.store};
+}
+QString Cloud::familyId(const QString& name) const {
+    return running->backend.spaces.communities.find(name, Community::Kind::Family);
+}
+QString Cloud::groupId(const QString& name) const {
+    return running->backend.spaces.communities.find(name, Community::Kind::Group);
 }
 
 QString Cloud::downloadAddress(const QString& path, Scheme scheme) {

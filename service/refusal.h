@@ -11,6 +11,7 @@ enum class Problem {
     TokenInvalid,
     SafeBoxClosed,
     NoMember,  // of the family or group
+    NoRight,   // to do this there
     NotFound,
     BadName,
     NameTaken,

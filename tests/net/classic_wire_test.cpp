@@ -19,8 +19,8 @@ std::function<void(CloudNet&)> task(int type, const QStringList& catalogs, const
         opCloudContentReq request;
         request.taskType = type;
         request.actionType = 1;
-        request.catalogIdList = catalogs;
-        request.contentIdList = contents;
+        request.catalogList = catalogs;
+        request.contentList = contents;
         request.destPath = "t";
         QString id;
         client.createAsyncTaks(request, id);
@@ -154,9 +154,9 @@ TEST_F(ClassicWire, EveryBodyIsWhatTheServiceReads) {
              "<manualRename>2</manualRename></createCatalogExtReq></createCatalogExt>",
          [&](CloudNet& client) {
              opCloudContentReq request;
-             request.parentCatalogId = "p";
-             request.name = "a <&> b";
-             request.srcCatalogType = 1;
+             request.parentCatalogID = "p";
+             request.newCatalogName = "a <&> b";
+             request.catalogType = 1;
              request.manualRename = 2;
              client.createCatalog(request, folder);
          }},

@@ -16,7 +16,7 @@ CloudGroupNet& group(Fixture& fixture) {
 
 qint64 renamed(F f, bool isCatalog) {
     opCloudContentReq request;
-    request.isCatalog = isCatalog;
+    request.isDir = isCatalog;
     return group(f).modifyContent(request, f.text, nullptr);
 }
 
@@ -24,7 +24,7 @@ using Change = qint64 (CloudGroupNet::*)(const opCloudContentReq&, opCloudConten
 Send changing(Change change) {
     return [change](C, P, F f) {
         opCloudContentReq request;
-        request.contentIdList = QStringList{"file"};
+        request.contentList = QStringList{"file"};
         opCloudContentRes result;
         return (group(f).*change)(request, result);
     };
@@ -165,10 +165,10 @@ protected:
     }
     static opCloudContentReq entries() {
         opCloudContentReq request;
-        request.cloudId = "g";
+        request.cloudID = "g";
         request.path = "the path";
-        request.catalogIdList = QStringList{"a/c", ""};
-        request.contentIdList = QStringList{"f1", "f2"};
+        request.catalogList = QStringList{"a/c", ""};
+        request.contentList = QStringList{"f1", "f2"};
         request.destPath = "x/target";
         return request;
     }
@@ -255,8 +255,8 @@ TEST_F(GroupWire, EveryRequestIsWhatTheServiceReads) {
          "{'groupID':'g','path':'the path','modifyCatalogName':'n','modifyCatalogID':'c','manualRename':1}",
          [&](CloudGroupNet& client) {
              opCloudContentReq request = entries();
-             request.name = "n";
-             request.parentCatalogId = "c";
+             request.newCatalogName = "n";
+             request.parentCatalogID = "c";
              request.manualRename = 1;
              client.modifyContent(request, text, nullptr);
          }},
@@ -264,9 +264,9 @@ TEST_F(GroupWire, EveryRequestIsWhatTheServiceReads) {
          "{'groupID':'g','path':'the path','contentName':'n','contentID':'f','manualRename':0}",
          [&](CloudGroupNet& client) {
              opCloudContentReq request = entries();
-             request.name = "n";
-             request.parentCatalogId = "f";
-             request.isCatalog = false;
+             request.newCatalogName = "n";
+             request.parentCatalogID = "f";
+             request.isDir = false;
              client.modifyContent(request, text, nullptr);
          }},
         {"deleteGroupCatalogContent",
@@ -289,11 +289,11 @@ TEST_F(GroupWire, EveryRequestIsWhatTheServiceReads) {
          "'destType':'3','destGroupID':'h','destCatalogID':'target','destPath':'x/target'}",
          [&](CloudGroupNet& client) {
              opCloudContentReq request = entries();
-             request.contentIdList += QStringList{"f1", ""};
+             request.contentList += QStringList{"f1", ""};
              request.taskType = 3;
-             request.srcTypeFlag = 5;
-             request.destTypeFlag = 2;
-             request.destCloudId = "h";
+             request.sourceType = 5;
+             request.destType = 2;
+             request.destCloudID = "h";
              client.createAsyncTaks(request, text);
          }},
         {"queryBatchOprTaskDetailV3", "{'taskID':'t'}",
@@ -323,8 +323,8 @@ TEST_F(GroupWire, EveryRequestIsWhatTheServiceReads) {
          "'account':'13812345678','manualRename':0}",
          [&](CloudGroupNet& client) {
              opCloudContentReq request = entries();
-             request.parentCatalogId = "g";
-             request.name = "n";
+             request.parentCatalogID = "g";
+             request.newCatalogName = "n";
              auto folder = QSharedPointer<CloudFolder>::create();
              client.createCatalog(request, folder);
          }},
@@ -433,14 +433,14 @@ TEST_F(GroupWire, WhatIsDoneAndWhatIsNot) {
     opCloudContentRes result;
     server.say(goodJson(R"("failedCatalogIDList":["c"],"failedContentIDList":["x/f1"])"));
     EXPECT_EQ(client.deleteContent(entries(), result), 0);
-    EXPECT_EQ(result.failedCatalogIdList + result.failedContentIdList, QStringList({"c", "f1"}));
-    EXPECT_EQ(result.contentIdList, QStringList{"f2"});
+    EXPECT_EQ(result.failedCatalogList + result.failedContentList, QStringList({"c", "f1"}));
+    EXPECT_EQ(result.doneContentList, QStringList{"f2"});
 
     opCloudContentRes copied;
     server.say(
         goodJson(R"("successCatalogList":[{"srcId":"a/c","rstId":"new"}],"failedContentIDList":["f1"])"));
     EXPECT_EQ(client.getContentFromPerson(entries(), copied), 0);
-    EXPECT_EQ(copied.catalogIdList + copied.resultCatalogIdList + copied.failedContentIdList,
+    EXPECT_EQ(copied.doneCatalogList + copied.newCatalogList + copied.failedContentList,
               QStringList({"c", "new", "f1"}));
 
     QString problem, name;

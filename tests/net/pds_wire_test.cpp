@@ -71,10 +71,12 @@ TEST_F(PdsWire, EveryRequestHasItsBodyAndHeaders) {
     H5MoveContentsParam move;
     move.account = "me";
     move.fileIds = QStringList{"a", "b"};
-    move.folderIds = QStringList{"c"};
-    move.targetFolderId = "target";
+    move.directoryIds = QStringList{"c"};
+    move.dstDirId = "target";
     CloudH5DownloadRequest page;
     page.requestText = R"(open {"id":"a","fileId":"old","more":[1]})";
+    CloudH5DownloadRequest pageWithoutId;
+    pageWithoutId.requestText = R"({"more":[1]})";
     H5TransferContentsPDSParam copy;
     copy.account = "me";
     copy.targetFolderId = "target";
@@ -123,10 +125,12 @@ TEST_F(PdsWire, EveryRequestHasItsBodyAndHeaders) {
         {[&](auto& c) { c.recyclebinClear(batch, text); }, "/recyclebin/clear", ""},
         {[&](auto& c) { c.batchMove(move, text); }, "/file/batchMove",
          R"({"userId":"me","fileIds":["a","b","c"],"toParentFileId":"target"})", InSafeBox},
-        {[&](auto& c) { c.EnterRecycleBin(); }, "/recyclebin/list",
+        {[&](auto& c) { c.EnterRecycleBin(unused); }, "/recyclebin/list",
          R"({"pageInfo":{"pageSize":100,"pageCursor":""}})"},
         {[&](auto& c) { c.getDownloadUrl(page, text); }, "/file/getDownloadUrl",
          R"({"id":"a","fileId":"a","more":[1]})", InSafeBox},
+        {[&](auto& c) { c.getDownloadUrl(pageWithoutId, text); }, "/file/getDownloadUrl",
+         R"({"fileId":"","more":[1]})", InSafeBox},
         {[&](auto& c) {
              c.queryAsyncTask({0, {}, "t", {}}, task);
          },
@@ -212,6 +216,19 @@ TEST_F(PdsWire, AListingKeepsWhatTheServiceTold) {
     EXPECT_EQ(odd->getsid(), "");
     EXPECT_EQ(odd->size, 0);
     EXPECT_EQ(odd->getthumbnailUrl(), "b");
+}
+
+TEST_F(PdsWire, TheAddressesOfAFileThatExistsAreKept) {
+    server.say(R"({"code":"0000","data":{"fileId":"f","uploadId":"u","exist":true,
+        "partInfos":[{"partNumber":1,"uploadUrl":"one"},{"partNumber":2,"uploadUrl":"two"}]}})");
+    CloudNetUploadRequestPDSParam request;
+    request.folderID = "/";
+    request.localPath = makeFile("a", "bytes");
+    request.size = 5;
+    CloudNetUploadPDSResponse response;
+    EXPECT_EQ(CloudPDSNet(Account).getUploadFilePDSUrl(request, response), 0);
+    EXPECT_TRUE(response.m_bExist);
+    EXPECT_EQ(response.m_strUploadUrl, "two");
 }
 
 TEST_F(PdsWire, ATasksStateIsReadFromItsStatusAndItsFiles) {

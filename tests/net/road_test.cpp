@@ -95,7 +95,7 @@ TEST_F(Road, PdsFoldersUploadsListsMovesAndDeletes) {
     H5MoveContentsParam move;
     move.account = Cloud::Account;
     move.fileIds = QStringList{ids["large.bin"]};
-    move.targetFolderId = service.drive().id("/");
+    move.dstDirId = service.drive().id("/");
     ASSERT_EQ(client->batchMove(move, taskId), 0);
     OutAsyncTaskPDSParam task;
     ASSERT_EQ(client->queryAsyncTask({PersonalSpace, {}, taskId, {}}, task), 0);
@@ -193,7 +193,7 @@ TEST_F(Road, FactsAboutTheAccount) {
     EXPECT_EQ(domainNow, domain);
     logIn();
     EXPECT_EQ(client->logout(), 0);
-    EXPECT_EQ(client->EnterRecycleBin(), 5050006) << "the token has ended";
+    EXPECT_EQ(client->EnterRecycleBin(unused), 5050006) << "the token has ended";
 }
 
 // More entries than a page has, more parts than a request may name.
@@ -275,7 +275,7 @@ TEST_F(Road, TheSafeBoxIsAnotherDrive) {
     EXPECT_EQ(nodes.size(), 1);
     service.closeSafeBoxes();
     EXPECT_EQ(client->batchGetDownloadUrl(listing, nodes, cursor), 4050009);
-    EXPECT_EQ(pds()->EnterRecycleBin(), 0) << "the account is still logged in";
+    EXPECT_EQ(pds()->EnterRecycleBin(unused), 0) << "the account is still logged in";
 }
 
 TEST_F(Road, FamiliesAndGroupsTakeFilesByTheirOwnRoute) {
@@ -424,9 +424,9 @@ TEST_F(Road, AFileThatChangesWhileItIsHashedIsntOffered) {
 TEST_F(Road, AfterARefusedTokenANewClientLogsInByItself) {
     const auto client = pds();
     service.endLogins();
-    EXPECT_EQ(client->EnterRecycleBin(), 5050006);
-    EXPECT_EQ(pds()->EnterRecycleBin(), 0);
-    EXPECT_EQ(client->EnterRecycleBin(), 0) << "and the old client takes the new token";
+    EXPECT_EQ(client->EnterRecycleBin(unused), 5050006);
+    EXPECT_EQ(pds()->EnterRecycleBin(unused), 0);
+    EXPECT_EQ(client->EnterRecycleBin(unused), 0) << "and the old client takes the new token";
 }
 
 TEST_F(Road, ARefusedPageLeavesAResumedFileAsItWas) {

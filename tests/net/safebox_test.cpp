@@ -167,9 +167,9 @@ TEST_F(SafeBoxWire, EveryRequestIsWhatTheServiceReads) {
              "</safeBoxCreateCatalogExtReq></safeBoxCreateCatalogExt>",
          [](CloudSafeBoxNet& client) {
              opCloudContentReq request;
-             request.parentCatalogId = "p";
-             request.name = "a ]]> b";
-             request.srcCatalogType = 1;
+             request.parentCatalogID = "p";
+             request.newCatalogName = "a ]]> b";
+             request.catalogType = 1;
              request.manualRename = 2;
              QSharedPointer<CloudFolder> folder;
              client.createCatalog(request, folder);

@@ -180,11 +180,11 @@ TEST_F(TasksAndSearch, ATaskGoesToTheHostThatHoldsIt) {
     AccountNetConfig::instance()->set(config);
     CloudNet elsewhere(Account);
     opCloudContentReq request;
-    request.batchHostAddress = server.address();
+    request.routeUrl = server.address();
     QString taskId;
     server.say(goodXml("<createBatchOprTaskRes><taskID>t1</taskID></createBatchOprTaskRes>"));
     EXPECT_NE(elsewhere.createAsyncTaks(request, taskId), 0) << "the address counts in mode 0 only";
-    request.batchHostMode = 0;
+    request.routeMode = 0;
     EXPECT_EQ(elsewhere.createAsyncTaks(request, taskId), 0);
     EXPECT_EQ(taskId, "t1");
     AsyncTaskInfo info;

@@ -4,6 +4,7 @@
 #include "base/text/redact.h"
 #include "net/classic/cloudnet.h"
 #include "net/pds/cloudpdsnet.h"
+#include "net/spaces/cloudfamilynet.h"
 #include "net/spaces/cloudgroupnet.h"
 #include "net/spaces/cloudsafeboxnet.h"
 
@@ -28,10 +29,10 @@ QSharedPointer<CloudNetBase> CloudNetFactory::create(const QString& account, int
         return loggedIn<CloudNetBase>(QSharedPointer<CloudGroupNet>::create(account), account, "shareGroup");
     if (businessType == SafeBoxSpace)
         return loggedIn<CloudNetBase>(QSharedPointer<CloudSafeBoxNet>::create(account), account, "personal");
-    if (isSharedSpace(businessType)) {
-        CLOUD_LOG(level::critical) << " this space has no client on the classic API, businessType = "
-                                   << businessType;
-        return {};
+    if (businessType == FamilySpace || businessType == FamilyAlbumSpace) {
+        const auto family = QSharedPointer<CloudFamilyNet>::create(account);
+        family->setBusinessType(businessType);
+        return loggedIn<CloudNetBase>(family, account, "family");
     }
     const auto client = QSharedPointer<CloudNet>::create(account);
     const bool ownModule = !module.isEmpty() && module != client->getUrl();

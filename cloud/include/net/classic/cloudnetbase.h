@@ -43,10 +43,11 @@ public:
                                       const QString& businessRootSid);
     virtual qint64 getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&,
                                          QSharedPointer<CloudNetUploadInfo>&);
-    virtual qint64 queryList(FileList&, int& total, const QString& account, const int& start, const int& end);
+    virtual qint64 queryList(FileList&, int& total, const QString& spaceId, const int& page,
+                             const int& pageSize);
     virtual qint64 queryContentList(const CloudContentReqBase&, FileList&, int& total, QString* path);
     virtual qint64 createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&);
-    virtual qint64 modifyContent(const opCloudContentReq&, QString& newName, QString* path);
+    virtual qint64 modifyContent(const opCloudContentReq&, QString& problem, QString* newName);
     virtual qint64 deleteContent(const opCloudContentReq&, opCloudContentRes&);
     virtual qint64 moveContent(const opCloudContentReq&, opCloudContentRes&);
     virtual qint64 getContentFromPerson(const opCloudContentReq&, opCloudContentRes&);

@@ -141,6 +141,10 @@ public:
     // Signed with the client's key, which isn't in there itself; without a login.
     static void fillConfigCenterNetHttpHead(Headers&);
 
+    // A folder or a file as listings describe it.
+    static FilePtr parserGetDiskFolderInfo(const QJsonObject& item);
+    static FilePtr parserGetDiskFileInfo(const QJsonObject& item);
+
     static QString makeCGUID128();
     static void getFileModifyTime(QString path, QDateTime& time);
     static void getFileCreateTime(QString path, QDateTime& time);

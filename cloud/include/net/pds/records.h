@@ -82,16 +82,24 @@ struct batchTrashData {
     int businessType = 0;
 };
 
+// A page of the host moves files and folders. The tag and number go back unchanged with the answer.
 struct H5MoveContentsParam {
     QString account;
     int businessType = 0;
+    int dstBusinessType = 0;
+    QString cloudID;  // the family or group
     QStringList fileIds;
     QStringList filePaths;
-    QStringList folderIds;
-    QStringList folderPaths;
-    QString targetFolderId;
-    QString targetPath;
-    QString sessionId;
+    QStringList directoryIds;
+    QStringList directoryPaths;
+    QString dstDirId;
+    QString toDirectoryPath;
+    QString parentFolder;  // the one that the items leave
+    QString sessionId;     // of the safe box
+    int srcCatalogType = 0;
+    int dstCatalogType = 0;
+    QString requestTag;
+    int requestSeq = 0;
 };
 
 struct InAsyncTaskPDSParam {
@@ -111,6 +119,7 @@ struct OutAsyncTaskPDSParam {
     int resultCount = 0;
     int failedCount = 0;
     int lastErrCode = 0;
+    QString failMessage;  // why files of a mounted drive failed
 };
 
 struct H5TransferContentsPDSParam {

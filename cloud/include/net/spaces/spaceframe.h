@@ -40,6 +40,11 @@ protected:
     // What the service tells about the space itself, each value as text; added to details.
     qint64 askDetail(const Request&, const QJsonObject& body, QMap<QString, QString>& details);
 
+    // What became of the ids that a request named; code is the request's own, refused what its answer listed.
+    // Failed when none is done.
+    static qint64 sortOut(qint64 code, QStringList ids, QStringList refused, QStringList& done,
+                          QStringList& failed);
+
 private:
     const SpaceFacts& m_facts;
 };

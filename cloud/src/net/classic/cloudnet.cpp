@@ -154,8 +154,8 @@ qint64 CloudNet::createCatalog(const opCloudContentReq& request, QSharedPointer<
 qint64 CloudNet::createDir(const QString& name, const QString& parentId,
                            QSharedPointer<CloudFolder>& folder) {
     opCloudContentReq request;
-    request.name = name;
-    request.parentCatalogId = parentId;
+    request.newCatalogName = name;
+    request.parentCatalogID = parentId;
     return askXmlFolder(CreateDirectory, "createCatalogExt", request, folder);
 }
 

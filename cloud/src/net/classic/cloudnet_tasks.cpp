@@ -38,8 +38,8 @@ QByteArray taskBody(const QString& account, const opCloudContentReq& request) {
     if (hasAction && request.actionType >= 0 && request.actionType <= 2)
         body.text("actionType", 201 + request.actionType);
     body.open("taskInfo");
-    if (!request.catalogIdList.isEmpty()) body.list("catalogInfoList", "catalogInfo", request.catalogIdList);
-    if (!request.contentIdList.isEmpty()) body.list("contentInfoList", "contentInfo", request.contentIdList);
+    if (!request.catalogList.isEmpty()) body.list("catalogInfoList", "catalogInfo", request.catalogList);
+    if (!request.contentList.isEmpty()) body.list("contentInfoList", "contentInfo", request.contentList);
     return body.text("newCatalogID", request.destPath).bytes();
 }
 
@@ -67,8 +67,8 @@ qint64 explainTask(const QStringList& reasons, qint64 result, AsyncTaskInfo& inf
 qint64 CloudNet::createAsyncTaks(const opCloudContentReq& request, QString& taskId) {
     taskId.clear();
     Call call(taskBody(ownerName(), request));
-    if (request.batchHostMode == 0 && !request.batchHostAddress.isEmpty())
-        call.to(net::Endpoint::parse(request.batchHostAddress, BatchHostPort));
+    if (request.routeMode == 0 && !request.routeUrl.isEmpty())
+        call.to(net::Endpoint::parse(request.routeUrl, BatchHostPort));
     return send(CreateTask, call.reading([&](const Reply& reply) {
         const QDomElement created = reply.xml.documentElement().firstChildElement("createBatchOprTaskRes");
         taskId = created.firstChildElement("taskID").text();

@@ -52,10 +52,10 @@ qint64 CloudNetBase::askXmlFolder(const Request& type, const char* operation,
                                   const opCloudContentReq& request, QSharedPointer<CloudFolder>& folder) {
     XmlBody body(operation);
     body.open((QByteArray(operation) + "Req").constData())
-        .text("parentCatalogID", request.parentCatalogId)
-        .name("newCatalogName", request.name)
+        .text("parentCatalogID", request.parentCatalogID)
+        .name("newCatalogName", request.newCatalogName)
         .text("ownerMSISDN", ownerName())
-        .text("catalogType", request.srcCatalogType)
+        .text("catalogType", request.catalogType)
         .text("manualRename", request.manualRename);
     return send(type, Call(body.bytes()).reading([&](const Reply& reply) {
         return classic::readCreatedFolder(reply.xml.documentElement(), m_businessType, folder);

@@ -154,13 +154,20 @@ void CloudNetPDSBase::DateTimeConvertsToUTC(QDateTime time, QString& text) {
 
 // ---- requests of every space ----
 
+CloudNetPDSBase::FilePtr CloudNetPDSBase::parserGetDiskFolderInfo(const QJsonObject& item) {
+    return pds::readFolder(item);
+}
+CloudNetPDSBase::FilePtr CloudNetPDSBase::parserGetDiskFileInfo(const QJsonObject& item) {
+    return pds::readFile(item);
+}
+
 qint64 CloudNetPDSBase::getDownloadUrl(const CloudH5DownloadRequest& request, QString& url) {
     QJsonObject body = pageRequest(request.requestText);
     if (body.isEmpty()) {
         CLOUD_LOG(level::critical) << ", source data, abnormal";
         return net::Failed;
     }
-    body["fileId"] = body["id"].toString();
+    body["fileId"] = body.value("id").toString();  // [] would add an absent one
     CloudNetDownloadPDSResponse found;
     const qint64 code = send(DownloadUrl, inSafeBox(Call(body)).reading([&](const Reply& reply) {
         const qint64 read = pds::readDownload(reply.data, false, found);

@@ -324,10 +324,10 @@ qint64 CloudGroupNet::createCatalog(const opCloudContentReq& request, QSharedPoi
     }
     const net::Endpoint route = dynamicapi::route(*this);
     if (route.base.isEmpty()) return net::Failed;
-    const bool isInRoot = request.parentCatalogId.isEmpty() || request.parentCatalogId == request.cloudId;
-    QJsonObject body{{"parentCatalogId", isInRoot ? QStringLiteral("0") : request.parentCatalogId},
-                     {"newCatalogName", request.name},
-                     {"groupId", request.cloudId},
+    const bool isInRoot = request.parentCatalogID.isEmpty() || request.parentCatalogID == request.cloudID;
+    QJsonObject body{{"parentCatalogId", isInRoot ? QStringLiteral("0") : request.parentCatalogID},
+                     {"newCatalogName", request.newCatalogName},
+                     {"groupId", request.cloudID},
                      {"account", m_accountData.userName},
                      {"manualRename", 0}};
     if (!request.path.isEmpty()) body["path"] = request.path;
@@ -350,8 +350,8 @@ qint64 CloudGroupNet::createCatalog(const opCloudContentReq& request, QSharedPoi
         }
         folder->setsid(id);
         folder->setname(made["catalogName"].toString());
-        folder->setpsid(isInRoot ? request.cloudId : request.parentCatalogId);
-        folder->setbusinessRootSid(request.cloudId);
+        folder->setpsid(isInRoot ? request.cloudID : request.parentCatalogID);
+        folder->setbusinessRootSid(request.cloudID);
         folder->businessType = m_businessType;
         folder->type = 0;
         folder->setserverFilePath(path);
@@ -362,14 +362,14 @@ qint64 CloudGroupNet::createCatalog(const opCloudContentReq& request, QSharedPoi
 
 qint64 CloudGroupNet::modifyContent(const opCloudContentReq& request, QString& problem, QString* newName) {
     constexpr qint64 NameRefused = 1909011998, NameTaken = 1909011500;
-    QJsonObject body = bodyFor(request.cloudId, request.path);
-    body[request.isCatalog ? "modifyCatalogName" : "contentName"] = request.name;
-    body[request.isCatalog ? "modifyCatalogID" : "contentID"] = request.parentCatalogId;
+    QJsonObject body = bodyFor(request.cloudID, request.path);
+    body[request.isDir ? "modifyCatalogName" : "contentName"] = request.newCatalogName;
+    body[request.isDir ? "modifyCatalogID" : "contentID"] = request.parentCatalogID;
     body["manualRename"] = request.manualRename;
     Reply reply;
-    const qint64 code = send(request.isCatalog ? RenameCatalog : RenameContent, Call(body), reply);
+    const qint64 code = send(request.isDir ? RenameCatalog : RenameContent, Call(body), reply);
     const QString given = reply.json["catalogName"].toString();
-    if (request.isCatalog && newName && !given.isEmpty()) *newName = given;
+    if (request.isDir && newName && !given.isEmpty()) *newName = given;
     if (code == NameRefused || code == NameTaken)
         problem = reply.json["result"].toObject()["resultDesc"].toString();
     return code;
@@ -382,24 +382,24 @@ struct CloudGroupNet::EntryKeys {
 
 qint64 CloudGroupNet::changeEntries(const Request& type, const EntryKeys& keys,
                                     const opCloudContentReq& request, opCloudContentRes& result) {
-    QJsonObject body = bodyFor(request.cloudId);
-    spaces::addIds(body, keys.catalogs, request.catalogIdList);
-    spaces::addIds(body, keys.contents, request.contentIdList);
+    QJsonObject body = bodyFor(request.cloudID);
+    spaces::addIds(body, keys.catalogs, request.catalogList);
+    spaces::addIds(body, keys.contents, request.contentList);
     if (*keys.destination) body[QLatin1String(keys.destination)] = request.destPath;
     Reply reply;
     const qint64 code = send(type, Call(body), reply);
     if (code != net::Success) return code;
 
-    result.catalogIdList = request.catalogIdList;
-    result.contentIdList = request.contentIdList;
-    spaces::addTexts(reply.json["failedCatalogIDList"], result.failedCatalogIdList);
-    spaces::addTexts(reply.json["failedContentIDList"], result.failedContentIdList);
-    for (QStringList* ids : {&result.catalogIdList, &result.contentIdList, &result.failedCatalogIdList,
-                             &result.failedContentIdList})
+    result.doneCatalogList = request.catalogList;
+    result.doneContentList = request.contentList;
+    spaces::addTexts(reply.json["failedCatalogIDList"], result.failedCatalogList);
+    spaces::addTexts(reply.json["failedContentIDList"], result.failedContentList);
+    for (QStringList* ids : {&result.doneCatalogList, &result.doneContentList, &result.failedCatalogList,
+                             &result.failedContentList})
         dealQstringList(*ids);
-    removeDuplicate(result.catalogIdList, result.failedCatalogIdList);
-    removeDuplicate(result.contentIdList, result.failedContentIdList);
-    return result.catalogIdList.isEmpty() && result.contentIdList.isEmpty() ? net::Failed : net::Success;
+    removeDuplicate(result.doneCatalogList, result.failedCatalogList);
+    removeDuplicate(result.doneContentList, result.failedContentList);
+    return result.doneCatalogList.isEmpty() && result.doneContentList.isEmpty() ? net::Failed : net::Success;
 }
 
 qint64 CloudGroupNet::deleteContent(const opCloudContentReq& request, opCloudContentRes& result) {
@@ -417,9 +417,9 @@ qint64 CloudGroupNet::copyToPerson(const opCloudContentReq& request, opCloudCont
 }
 
 qint64 CloudGroupNet::getContentFromPerson(const opCloudContentReq& request, opCloudContentRes& result) {
-    QJsonObject body = bodyFor(request.cloudId);
-    spaces::addIds(body, "uploadCatalogList", request.catalogIdList);
-    spaces::addIds(body, "uploadContentList", request.contentIdList);
+    QJsonObject body = bodyFor(request.cloudID);
+    spaces::addIds(body, "uploadCatalogList", request.catalogList);
+    spaces::addIds(body, "uploadContentList", request.contentList);
     body["destCatalogID"] = request.destPath;
     Reply reply;
     const qint64 code = send(CopyFromPerson, Call(body), reply);
@@ -431,31 +431,31 @@ qint64 CloudGroupNet::getContentFromPerson(const opCloudContentReq& request, opC
             copies.append(entry.toObject()["rstId"].toString());
         }
     };
-    takeCopies("successCatalogList", result.catalogIdList, result.resultCatalogIdList);
-    takeCopies("successContentIDList", result.contentIdList, result.resultContentIdList);
-    spaces::addTexts(reply.json["failedCatalogList"], result.failedCatalogIdList);
-    spaces::addTexts(reply.json["failedContentIDList"], result.failedContentIdList);
+    takeCopies("successCatalogList", result.doneCatalogList, result.newCatalogList);
+    takeCopies("successContentIDList", result.doneContentList, result.newContentList);
+    spaces::addTexts(reply.json["failedCatalogList"], result.failedCatalogList);
+    spaces::addTexts(reply.json["failedContentIDList"], result.failedContentList);
     for (QStringList* ids :
-         {&result.catalogIdList, &result.contentIdList, &result.resultCatalogIdList,
-          &result.resultContentIdList, &result.failedCatalogIdList, &result.failedContentIdList})
+         {&result.doneCatalogList, &result.doneContentList, &result.newCatalogList,
+          &result.newContentList, &result.failedCatalogList, &result.failedContentList})
         dealQstringList(*ids);
-    return result.catalogIdList.isEmpty() && result.contentIdList.isEmpty() ? net::Failed : net::Success;
+    return result.doneCatalogList.isEmpty() && result.doneContentList.isEmpty() ? net::Failed : net::Success;
 }
 
 // ---- batch tasks ----
 
 qint64 CloudGroupNet::createAsyncTaks(const opCloudContentReq& request, QString& taskId) {
-    QStringList catalogs = request.catalogIdList, contents = request.contentIdList;
+    QStringList catalogs = request.catalogList, contents = request.contentList;
     catalogs.removeDuplicates();
     contents.removeDuplicates();
     QJsonObject body = accountBlock();
     body["taskType"] = request.taskType;
-    body["srcType"] = request.srcTypeFlag != 0 ? 2 : 3;
-    if (!request.cloudId.isEmpty()) body["srcGroupID"] = request.cloudId;
+    body["srcType"] = request.sourceType != 0 ? 2 : 3;
+    if (!request.cloudID.isEmpty()) body["srcGroupID"] = request.cloudID;
     spaces::addIds(body, "contentList", contents);
     spaces::addIds(body, "catalogList", catalogs);
-    body["destType"] = request.destTypeFlag == 1 ? "2" : "3";
-    if (!request.destCloudId.isEmpty()) body["destGroupID"] = request.destCloudId;
+    body["destType"] = request.destType == 1 ? "2" : "3";
+    if (!request.destCloudID.isEmpty()) body["destGroupID"] = request.destCloudID;
     if (!request.destPath.isEmpty()) body["destCatalogID"] = request.destPath.section('/', -1);
     body["destPath"] = request.destPath;
     return startBatchTask(BatchTask, request, body, taskId);

@@ -132,8 +132,8 @@ qint64 SpaceNet::askUploadTask(const Request& type, const QSharedPointer<CloudFi
 qint64 SpaceNet::startBatchTask(const Request& type, const opCloudContentReq& request,
                                 const QJsonObject& body, QString& taskId) {
     Call call(body);
-    if (request.batchHostMode == 0 && !request.batchHostAddress.isEmpty())
-        call.to(net::Endpoint::parse(request.batchHostAddress, SecurePort));
+    if (request.routeMode == 0 && !request.routeUrl.isEmpty())
+        call.to(net::Endpoint::parse(request.routeUrl, SecurePort));
     return send(type, call.reading([&](const Reply& reply) {
         taskId = reply.json["taskID"].toString();
         return qint64(taskId.isEmpty() ? net::Failed : net::Success);
@@ -171,6 +171,17 @@ qint64 SpaceNet::askDetail(const Request& type, const QJsonObject& body, QMap<QS
         for (auto it = found.begin(); it != found.end(); ++it) details[it.key()] = net::codeText(it.value());
         return qint64(found.isEmpty() ? net::Failed : net::Success);
     }));
+}
+
+qint64 SpaceNet::sortOut(qint64 code, QStringList ids, QStringList refused, QStringList& done,
+                         QStringList& failed) {
+    dealQstringList(ids);
+    dealQstringList(refused);
+    failed += code == net::Success ? refused : ids;
+    if (code != net::Success) return code;
+    removeDuplicate(ids, refused);
+    done = ids;
+    return ids.isEmpty() ? net::Failed : net::Success;
 }
 
 namespace spaces {

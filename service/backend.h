@@ -10,6 +10,7 @@
 #include "service/files/spaces.h"
 #include "service/files/uploads.h"
 #include "service/presence.h"
+#include "service/safeboxkeys.h"
 #include "service/tasks.h"
 #include "service/tickets.h"
 
@@ -39,6 +40,7 @@ struct Backend {
     Tickets tickets{secrets};
     KeyPair signInKeys;
     Presence presence;
+    const SafeBoxKeys safeBoxKeys{secrets};
 
     void requireRoom(const Account& account, const Space& space, qint64 size) const;
     // Announces an upload that comes in one stream and returns its address. Empty when the service has the

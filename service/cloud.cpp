@@ -51,6 +51,9 @@ QJsonObject Cloud::clientSettings() const {
     settings["keyServiceClientCode"] = SignInClientCode;
     settings["testPathPrefix"] = FirstTestFolder;
     settings["secondTestPathPrefix"] = SecondTestFolder;
+    settings["safeBoxKey"] = QString(running->backend.safeBoxKeys.key);
+    settings["safeBoxVector"] = QString(running->backend.safeBoxKeys.vector);
+    settings["safeBoxPublicKey"] = SafeBoxKeys::publicKey();
     return settings;
 }
 

@@ -20,6 +20,8 @@ Api::Api(Backend& backend) : backend(backend) {
     addBatches(*this);
     addCatalogs(*this);
     addClassicTransfers(*this);
+    addFamilies(*this);
+    addSafeBox(*this);
 }
 
 void refuseIfAsked(const Request& request) {

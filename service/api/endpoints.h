@@ -18,5 +18,7 @@ void addUploads(Api& api);
 void addBatches(Api& api);
 void addCatalogs(Api& api);
 void addClassicTransfers(Api& api);
+void addFamilies(Api& api);
+void addSafeBox(Api& api);
 
 }  // namespace cloudservice

@@ -5,12 +5,12 @@
 
 #include "service/accounts.h"
 #include "service/addresses.h"
-#include "service/crypto.h"
 #include "service/faults.h"
 #include "service/files/spaces.h"
 #include "service/files/uploads.h"
 #include "service/presence.h"
 #include "service/safeboxkeys.h"
+#include "service/skins.h"
 #include "service/tasks.h"
 #include "service/tickets.h"
 
@@ -32,13 +32,13 @@ struct Backend {
     Uploads uploads{store};
     Spaces spaces;
     Tasks tasks;
+    Skins skins;
     QMap<QString, ModuleAddress> modules;  // not changed once the service listens
     // Keys that sign what carries no login; the client has the same.
     const QByteArray clientKey = secrets.make(16).toLatin1(), presenceKey = secrets.make(16).toLatin1(),
                      logKey = secrets.make(16).toLatin1(), partnerKey = secrets.make(64).toLatin1(),
                      partnerSecret = secrets.make(64).toLatin1();
     Tickets tickets{secrets};
-    KeyPair signInKeys;
     Presence presence;
     const SafeBoxKeys safeBoxKeys{secrets};
 

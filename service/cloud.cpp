@@ -6,6 +6,7 @@
 
 #include "service/api/api.h"
 #include "service/api/signin.h"
+#include "service/crypto.h"
 #include "service/http/authority.h"
 #include "service/http/server.h"
 #include "service/running.h"
@@ -53,7 +54,8 @@ QJsonObject Cloud::clientSettings() const {
     settings["secondTestPathPrefix"] = SecondTestFolder;
     settings["safeBoxKey"] = QString(running->backend.safeBoxKeys.key);
     settings["safeBoxVector"] = QString(running->backend.safeBoxKeys.vector);
-    settings["safeBoxPublicKey"] = SafeBoxKeys::publicKey();
+    settings["safeBoxPublicKey"] = QString(publicKey());
+    settings["initialisationVector"] = "one-of-16-bytes!";
     return settings;
 }
 
@@ -147,6 +149,12 @@ bool Cloud::isPresent(const QString& account) const {
 }
 void Cloud::keepTasksRunning(int answers) {
     running->backend.tasks.keepRunning(answers);
+}
+void Cloud::offerSkin(const OfferedSkin& skin) {
+    running->backend.skins.offer(skin);
+}
+void Cloud::setGreyStatus(int status) {
+    running->backend.skins.setGreyStatus(status);
 }
 void Cloud::expireAddresses() {
     running->backend.addresses.expireAll();

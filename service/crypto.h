@@ -1,28 +1,17 @@
 #pragma once
-// The service's side of what clients encrypt for it.
-#include <openssl/evp.h>
-
+// The service's side of what clients encrypt for it. Any thread may call these.
 #include <QByteArray>
-#include <memory>
-#include <mutex>
 
 namespace cloudservice {
 
-// Both are empty for anything that wasn't made with this key.
-QByteArray decryptBlocks(const QByteArray& cipher, const QByteArray& key);   // AES-128, each block for itself
-QByteArray decryptChained(const QByteArray& cipher, const QByteArray& key);  // behind its vector
+// AES, its strength by the key's length; without a vector each block stands for itself. Null for anything
+// that wasn't made with this key.
+QByteArray decrypt(const QByteArray& cipher, const QByteArray& key, const QByteArray& vector = {});
+// The same for a text that begins with its vector.
+QByteArray decryptBehindVector(const QByteArray& text, const QByteArray& key);
 
-// An RSA key pair, made when somebody first asks for it. Thread-safe.
-class KeyPair {
-public:
-    QByteArray publicKey();  // Base64 without frame
-    QByteArray decrypt(const QByteArray& cipher);
-
-private:
-    EVP_PKEY* pair();
-
-    std::mutex mutex;  // guards made
-    std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> made{nullptr, &EVP_PKEY_free};
-};
+// This process has one pair of RSA keys: making it takes a while.
+QByteArray publicKey();  // Base64, without a frame
+QByteArray decryptByPrivateKey(const QByteArray& cipher);
 
 }  // namespace cloudservice

@@ -20,8 +20,9 @@ Api::Api(Backend& backend) : backend(backend) {
     addBatches(*this);
     addCatalogs(*this);
     addClassicTransfers(*this);
-    addFamilies(*this);
     addSafeBox(*this);
+    addFamilies(*this);
+    addGroups(*this);
 }
 
 void refuseIfAsked(const Request& request) {

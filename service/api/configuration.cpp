@@ -1,8 +1,11 @@
-// The configuration centre: its requests carry no login but a signature made with the client's key.
+// The configuration centre, and the skins of the clients' pages: their requests carry no login but a
+// signature made with the client's key.
+#include <QCryptographicHash>
 #include <QJsonDocument>
 
 #include "service/api/endpoints.h"
 #include "service/api/signatures.h"
+#include "service/crypto.h"
 
 namespace cloudservice {
 namespace {
@@ -17,9 +20,51 @@ QJsonObject featureStatus(Backend& backend, const QJsonObject& body) {
     throw Refusal{Problem::NotFound, "there is no such user"};
 }
 
-using Handler = QJsonObject (*)(Backend&, const QJsonObject&);
+void requirePcClient(const QJsonObject& body) {
+    if (body["termType"] != QJsonValue("11")) throw Refusal{Problem::BadRequest, "termType must be \"11\""};
+}
 
-Response answer(Backend& backend, const Request& request, Handler handler) {
+QJsonArray skinList(Backend& backend, const QJsonObject& body) {
+    requirePcClient(body);
+    const QByteArray data = QByteArray::fromBase64(body["encodeData"].toString().toLatin1());
+    const QByteArray account = decryptBehindVector(data, backend.clientKey);
+    if (body["encodeType"] != QJsonValue(2) || account.isNull() || !body["termVersion"].isString())
+        throw Refusal{Problem::BadRequest, "encodeType, encodeData or termVersion is wrong"};
+    if (!account.isEmpty() && !backend.accounts.find(account))
+        throw Refusal{Problem::NotFound, "there is no such account"};
+    QJsonArray skins;
+    for (const OfferedSkin& skin : backend.skins.all()) {
+        const QByteArray md5 = QCryptographicHash::hash(skin.pack, QCryptographicHash::Md5).toHex();
+        const QString address = backend.modules["user"].https + Skins::Folder + QString::number(skin.id);
+        skins += QJsonObject{{"id", skin.id},
+                             {"skinName", skin.name},
+                             {"skinUrl", address + ".zip"},
+                             {"packMd5", skin.md5.isEmpty() ? QString(md5) : skin.md5},
+                             {"startTime", skin.startTime},
+                             {"endTime", skin.endTime},
+                             {"skinVersion", qint64(skin.version)},
+                             {"status", skin.status}};
+    }
+    return skins;
+}
+
+QJsonObject greyStatus(Backend& backend, const QJsonObject& body) {
+    requirePcClient(body);
+    return {{"status", backend.skins.greyStatus()}};
+}
+
+Response skinPack(const Backend& backend, const Request& request) {
+    if (request.headers.contains("authorization"))
+        return Response::text(400, "text/plain", "Packs are for everybody: a login has no business here.\n");
+    for (const OfferedSkin& skin : backend.skins.all())
+        if (request.path == Skins::Folder + QString::number(skin.id) + ".zip")
+            return Response::text(200, "application/octet-stream", skin.pack);
+    return Response::text(404, "text/plain", "There is no such pack.\n");
+}
+
+using Handler = std::function<QJsonValue(Backend&, const QJsonObject&)>;
+
+Response answer(Backend& backend, const Request& request, const Handler& handler) {
     QJsonObject answer;
     try {
         refuseIfAsked(request);
@@ -36,10 +81,17 @@ Response answer(Backend& backend, const Request& request, Handler handler) {
 }  // namespace
 
 void addConfiguration(Api& api, Backend& backend) {
-    // Test environments reach it by another path.
-    for (const char* base : {"/openapi", "/support/pzzx-test/openapi"})
-        api.raw("POST", base + QString("/general/getStatus"),
-                [&](Request& request) { return answer(backend, request, featureStatus); });
+    const std::pair<const char*, Handler> services[] = {{"/general/getStatus", featureStatus},
+                                                        {"/skinConfig/queryV2", skinList},
+                                                        {"/grayConfig/query", greyStatus}};
+    for (const auto& [path, handler] : services) {
+        // Test environments reach them by another path.
+        for (const char* base : {"/openapi", "/support/pzzx-test/openapi"})
+            api.raw("POST", QString(base) + path, [&backend, handler = handler](Request& request) {
+                return answer(backend, request, handler);
+            });
+    }
+    api.raw("GET", Skins::Folder, [&](Request& request) { return skinPack(backend, request); });
 }
 
 }  // namespace cloudservice

@@ -49,10 +49,6 @@ Place listedPlace(const JsonCall& call, Member::Role role) {
     return place(call, partOf(int(call.number("catalogType"))), role);
 }
 
-QString lastId(const QString& path) {
-    return path.section('/', -1);
-}
-
 // ---- families and members
 
 QJsonValue families(JsonCall& call) {
@@ -325,12 +321,6 @@ QJsonObject copied(const JsonCall& call, const char* catalogs, const char* conte
             {"contentList", copyAll(from, files, to, folder)}};
 }
 
-// The personal disk's own name for its root.
-QString personalFolder(const QString& path) {
-    const QString id = lastId(path);
-    return id.isEmpty() || id == "00019700101000000001" ? Space::Root : id;
-}
-
 QJsonValue copyFromPerson(JsonCall& call) {
     if (call.number("sourceType") != 3000) throw Refusal{Problem::BadRequest, "the personal disk is 3000"};
     const Place to =
@@ -368,34 +358,20 @@ QJsonValue copyMusic(JsonCall& call) {
 
 // ---- tasks
 
-QJsonValue startTask(JsonCall& call) {
-    enum Type { Copy = 1, Delete = 2, Move = 3 };
-    const int type = int(call.number("taskType"));
-    const auto side = [&](const char* kind, const char* family, const char* part,
-                          Member::Role role) -> Space& {
+QJsonValue startFamilyTask(JsonCall& call) {
+    const auto space = [&](const char* kind, const char* family, const char* part,
+                           Member::Role role) -> Space& {
         if (call.text(kind) == "3") return call.backend.spaces.personal(call.account.name);
         return place(call, call.text(family), partOf(int(call.number(part))), role).space;
     };
-    Space& from = side("sourceType", "sourceCloudID", "sourceCatalogType",
-                       type == Copy ? Member::Reader : Member::Writer);
-    const QStringList ids = texts(call.list("catalogList")) + texts(call.list("contentList"));
-    if (type == Delete) {
-        const Task task = call.backend.tasks.run(
-            call.account.name, ids, [&](const QString& id) { from.trash(lastId(id)); }, type);
-        return QJsonObject{{"taskID", task.id}};
-    }
-    if (type != Copy && type != Move) throw Refusal{Problem::BadRequest, "taskType is 1, 2 or 3"};
-    Space& to = side("destType", "destCloudID", "destCatalogType", Member::Writer);
-    const QString path = call.body["destPath"].toString();
-    const QString folder = call.text("destType") == "3"
-                               ? personalFolder(path)
-                               : folderAt(to, path, partOf(int(call.number("destCatalogType"))).fixedCatalog);
-    const auto work = [&](const QString& id) {
-        if (type == Move && &from == &to) return to.move(lastId(id), folder);
-        copyBetween(from, lastId(id), to, folder);
-        if (type == Move) from.trash(lastId(id));
-    };
-    return QJsonObject{{"taskID", call.backend.tasks.run(call.account.name, ids, work, type).id}};
+    Space& from = space("sourceType", "sourceCloudID", "sourceCatalogType",
+                        onlyReads(call) ? Member::Reader : Member::Writer);
+    return startTask(call, from, [&]() -> Target {
+        Space& to = space("destType", "destCloudID", "destCatalogType", Member::Writer);
+        const QString path = call.body["destPath"].toString();
+        if (call.text("destType") == "3") return {to, personalFolder(path)};
+        return {to, folderAt(to, path, partOf(int(call.number("destCatalogType"))).fixedCatalog)};
+    });
 }
 
 }  // namespace
@@ -437,7 +413,7 @@ void addFamilies(Api& api) {
     add("copyContentCatalog", copyEntries);
     add("copyContentsEx", copyPhotos);
     add("copyContents", copyMusic);
-    add("createBatchOprTaskV2", startTask);
+    add("createBatchOprTaskV2", startFamilyTask);
     add("queryBatchOprTaskDetailV3", taskDetail);
 }
 

@@ -4,6 +4,7 @@
 
 #include "service/api/endpoints.h"
 #include "service/api/signatures.h"
+#include "service/crypto.h"
 
 namespace cloudservice {
 namespace {
@@ -15,7 +16,7 @@ const QList<QByteArray> AccountKeys{"Qm7TzRp2VwLd9NsE", "Hb4KyFc8XgPj3WtU"};
 QString reportedAccount(const Backend& backend, const QJsonObject& body) {
     const QByteArray cipher = QByteArray::fromBase64(body["encodeData"].toString().toLatin1());
     for (const QByteArray& key : AccountKeys) {
-        const QString name = decryptChained(cipher, key);
+        const QString name = decryptBehindVector(cipher, key);
         if (backend.accounts.find(name)) return name;
     }
     throw Refusal{Problem::NotFound, "encodeData names no account"};

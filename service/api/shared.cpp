@@ -19,6 +19,15 @@ QStringList texts(const QJsonValue& list) {
 
 // ---- places
 
+QString lastId(const QString& path) {
+    return path.section('/', -1);
+}
+
+QString personalFolder(const QString& path) {
+    const QString id = lastId(path);
+    return id.isEmpty() || id == "00019700101000000001" ? Space::Root : id;
+}
+
 QString folderAt(const Space& space, const QString& path, const QString& fixedCatalog) {
     if (path.isEmpty() || path == fixedCatalog) return Space::Root;
     if (!path.startsWith(fixedCatalog + '/'))
@@ -106,6 +115,31 @@ QJsonObject downloadAddress(JsonCall& call, const Node& node) {
 }
 
 // ---- tasks
+
+namespace {
+enum TaskType { Copy = 1, Delete = 2, Move = 3 };
+}
+
+bool onlyReads(const JsonCall& call) {
+    return call.number("taskType") == Copy;
+}
+
+QJsonObject startTask(JsonCall& call, Space& from, const std::function<Target()>& target) {
+    const int type = int(call.number("taskType"));
+    const QStringList ids = texts(call.body["catalogList"]) + texts(call.body["contentList"]);
+    if (ids.isEmpty()) throw Refusal{Problem::BadRequest, "the task has nothing to do"};
+    const auto run = [&](const std::function<void(const QString&)>& work) {
+        return QJsonObject{{"taskID", call.backend.tasks.run(call.account.name, ids, work, type).id}};
+    };
+    if (type == Delete) return run([&](const QString& id) { from.trash(lastId(id)); });
+    if (type != Copy && type != Move) throw Refusal{Problem::BadRequest, "taskType is 1, 2 or 3"};
+    const Target to = target();
+    return run([&](const QString& id) {
+        if (type == Move && &from == &to.space) return from.move(lastId(id), to.folder);
+        copyBetween(from, lastId(id), to.space, to.folder);
+        if (type == Move) from.trash(lastId(id));
+    });
+}
 
 QJsonObject taskDetail(JsonCall& call) {
     constexpr int Running = 1, Ended = 2, SomeFailed = 5;

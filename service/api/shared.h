@@ -12,6 +12,10 @@ void requireAccountBlock(const JsonCall& call, const char* block, const char* ke
 
 QStringList texts(const QJsonValue& list);
 
+QString lastId(const QString& path);
+// The personal disk's own name for its root.
+QString personalFolder(const QString& path);
+
 // The folder at the end of a path; the root for an empty one and for the fixed catalog itself.
 QString folderAt(const Space& space, const QString& path, const QString& fixedCatalog);
 QString pathOf(const Space& space, const QString& folderId, const QString& fixedCatalog);
@@ -28,6 +32,13 @@ QJsonObject announceUpload(JsonCall& call, Upload upload, const QJsonObject& con
 QJsonObject uploadStates(JsonCall& call);
 QJsonObject downloadAddress(JsonCall& call, const Node& node);
 
+// Starts a batch task of the type that the body names. The target is only asked for by those that need one.
+struct Target {
+    Space& space;
+    QString folder;
+};
+QJsonObject startTask(JsonCall& call, Space& from, const std::function<Target()>& target);
+bool onlyReads(const JsonCall& call);  // such a task leaves its source as it is
 // A batch task's state. Each of its entries that failed has a reason.
 QJsonObject taskDetail(JsonCall& call);
 

@@ -7,6 +7,7 @@
 
 #include "service/api/endpoints.h"
 #include "service/api/signatures.h"
+#include "service/crypto.h"
 
 namespace cloudservice {
 namespace {
@@ -68,7 +69,7 @@ void requireKeySignature(Backend& backend, const Request& request) {
     if (!backend.tickets.isNew(parts[1])) throw Refusal{Problem::BadRequest, "the nonce was used before"};
 }
 
-Response publicKey(Backend& backend, const Request& request) {
+Response signInKey(Backend& backend, const Request& request) {
     try {
         refuseIfAsked(request);
         requireContentType(request, "application/json");
@@ -76,7 +77,7 @@ Response publicKey(Backend& backend, const Request& request) {
         const QJsonObject body = QJsonDocument::fromJson(request.body).object();
         if (body != QJsonObject{{"clientCode", SignInClientCode}, {"type", 1}})
             throw Refusal{Problem::BadRequest, "clientCode or type is wrong"};
-        return json({{"statusCode", 200}, {"data", QString(backend.signInKeys.publicKey())}});
+        return json({{"statusCode", 200}, {"data", QString(publicKey())}});
     } catch (const Refusal& refusal) {
         return json({{"statusCode", 400}, {"message", refusal.message}});
     }
@@ -104,10 +105,10 @@ QString signedIn(Backend& backend, const QJsonObject& message) {
 }
 
 Response portal(Backend& backend, const Request& request) {
-    const QByteArray key = backend.signInKeys.decrypt(QByteArray::fromBase64(queryItem(request, "sKey")));
+    const QByteArray key = decryptByPrivateKey(QByteArray::fromBase64(queryItem(request, "sKey")));
     // A key that was on the wire in the clear, as a nonce, keeps nothing secret.
     if (!backend.tickets.isNew(key)) return page({});
-    const QByteArray message = decryptBlocks(QByteArray::fromBase64(queryItem(request, "encryptMsg")), key);
+    const QByteArray message = decrypt(QByteArray::fromBase64(queryItem(request, "encryptMsg")), key);
     const bool isFirst = request.path.contains("/zavizo/");
     if (isFirst != (queryItem(request, "clientCode") == SignInClientCode)) return page({});
     return page(signedIn(backend, QJsonDocument::fromJson(message).object()));
@@ -119,7 +120,7 @@ Response sharePage(Backend& backend, const Request& request) {
 
 Response customerServicePage(Backend& backend, const Request& request) {
     const QByteArray product =
-        decryptBlocks(QByteArray::fromHex(queryItem(request, "product")), "KTRWB47293518462");
+        decrypt(QByteArray::fromHex(queryItem(request, "product")), "KTRWB47293518462");
     if (product != "vuk" || queryItem(request, "channel") != "pc") return page({});
     return page(backend.tickets.redeem(queryItem(request, "token"), CustomerServiceSource));
 }
@@ -138,11 +139,11 @@ void addSignIn(Api& api, Backend& backend) {
     const QString first = FirstTestFolder, second = SecondTestFolder;
     for (const QString& path :
          {QString("/zavizo/openapi/authentication"), first + "/zavizo/openapi/authentication"}) {
-        add("POST", path + "/key/getRsaPublicKey", publicKey);
+        add("POST", path + "/key/getRsaPublicKey", signInKey);
         add("GET", path + "/singleLogin", portal);
     }
     for (const QString& folder : {QString("/orchestration"), first})
-        add("POST", folder + "/auth-rebuild/key/v1.0/getRsaPublicKeyExt", publicKey);
+        add("POST", folder + "/auth-rebuild/key/v1.0/getRsaPublicKeyExt", signInKey);
     for (const QString& folder : {QString("/orchestration/auth"), QString("/orchestration/auth-rebuild"),
                                   QString("/orchestration-test/auth"), first + "/auth",
                                   first + "/auth-rebuild", second + "/auth-rebuild"})

@@ -77,6 +77,9 @@ TEST_F(Db, KeepsEveryKindOfValueAndHidesThemOnDisk) {
     EXPECT_EQ(query.value("bytes").toByteArray(), QByteArray("a\0b", 3));
     EXPECT_FALSE(query.next());
 
+    ASSERT_TRUE(query.run("SELECT ?", "half a pair " + QString(QChar(0xd83d)) + ".jpg") && query.next());
+    EXPECT_EQ(query.stringValue(0), "half a pair " + QString(QChar::ReplacementCharacter) + ".jpg");
+
     EXPECT_FALSE(query.run("SELECT * FROM v WHERE text = ?")) << "a value is missing";
     EXPECT_FALSE(query.run("SELECT nonsense"));
     EXPECT_FALSE(query.next());

@@ -10,6 +10,7 @@
 #include "account/accountnetconfig.h"
 #include "base/http/chttpbase2.h"
 #include "base/log.h"
+#include "base/text/errorcodemanagement.h"
 #include "base/text/redact.h"
 #include "net/envelope.h"
 #include "net/pagerelay.h"
@@ -302,18 +303,31 @@ bool NetClient::attempt(Exchange& exchange, Reply& reply) {
     reply.code = net::readEnvelope(type, reply);
     if (reply.code != net::Success && type.translateCode) reply.code = type.translateCode(reply, reply.code);
     reply.refused = reply.code != net::Success;
+    if (reply.refused) rememberServiceReason(reply.code, reply.message);
     if (!reply.refused && call.read) reply.code = call.read(reply);
     if (type.envelopeKind == Request::Envelope::None) reply.refused = reply.code != net::Success;
     logExchange(exchange, reply);
     return reply.refused && exchange.carriesLogin && checkError(reply.code, type.expiryNoticeAtOnce);
 }
 
+// A service may repeat what it was sent, under names that tell nothing.
+QString NetClient::withoutCredentials(const Headers& sent, QString text) const {
+    const QString authorisation = sent.value("Authorization").section(' ', -1);
+    const QString login = QString::fromUtf8(QByteArray::fromBase64(authorisation.toLatin1()));
+    for (const QString& secret :
+         {authorisation, login.section(':', -1), sent.value("x-app-sessionid"),
+          sent.value("x-yun-sbox-session-id"), m_accountData.token, m_accountData.safeBoxSessionId}) {
+        if (!secret.isEmpty()) text.replace(secret, "***");
+    }
+    return text;
+}
+
 void NetClient::logExchange(const Exchange& exchange, const Reply& reply) const {
     const auto importance = reply.code == net::Success ? level::info : level::critical;
     if (!SpdlogBridge::getInstance().isWritten(importance)) return;
     const bool isSecret = exchange.type.hasSecretTexts;
-    const auto shown = [&](const QByteArray& body) {
-        return isSecret ? QStringLiteral("(%1 bytes)").arg(body.size()) : bodyForLog(QString::fromUtf8(body));
+    const auto shown = [&](const QString& body) {
+        return isSecret ? QStringLiteral("(%1 characters)").arg(body.size()) : bodyForLog(body);
     };
     const char* const outcome = reply.code == net::Success ? " done"
                                 : reply.answered           ? " Http response parsed failure."
@@ -322,8 +336,8 @@ void NetClient::logExchange(const Exchange& exchange, const Reply& reply) const 
                           << ", userPhone = " << AccountDesensitization(m_accountData.userName)
                           << "| result err = " << reply.code << "| string error: " << exchange.networkError
                           << "| postUrl = " << urlForLog(exchange.url)
-                          << "| postBody = " << shown(exchange.body) << "| postHead = "
+                          << "| postBody = " << shown(QString::fromUtf8(exchange.body)) << "| postHead = "
                           << (isSecret ? QStringLiteral("(secret)") : headersForLog(exchange.headers))
-                          << "| response body = " << shown(reply.bytes)
+                          << "| response body = " << shown(withoutCredentials(exchange.headers, reply.text))
                           << "| continue times = " << exchange.number;
 }

@@ -159,6 +159,10 @@ protected:
     void fillpartDownloadHttpHead(Headers&, quint64 begin, quint64 end, RequestType, bool withAuthorization);
     void fillHttpHeadMountPDS(Headers&, RequestType, bool withAuthorization) const;
 
+    // For the host's pages, which read the service's answer themselves.
+    qint64 askForPage(const Request&, const Call&, QString& answer);
+    static Call copyCall(const H5TransferContentsPDSParam&);  // begins a copy of files of the personal drive
+
     // Variants of a call's headers.
     Call inSafeBox(Call call, bool applies = true) const;  // with the session, when there is one
     Call withUrlType(Call call) const;                     // when the network option is on

@@ -165,17 +165,18 @@ TEST_F(HostFiles, BytesOfTwoVersionsNeverMakeAFile) {
 TEST_F(HostFiles, NamesFromTheServiceStayInTheirFolder) {
     service.put("tree/a", QByteArray("out"));
     service.drive().misname("tree/a", "../escaped");
-    service.put("tree/notes.", QByteArray("first"));
-    service.put("tree/notes．", QByteArray("second"));  // the same name here
+    service.put("tree/n", QByteArray("first"));
+    service.drive().misname("tree/n", "notes/1");
+    service.put("tree/notes／1", QByteArray("second"));  // the same name here
     service.put("tree/z", QByteArray("last"));
     QDir().mkpath(path("here"));
     const Outcome outcome = host({"get", "tree", "here"});
     EXPECT_EQ(outcome.code, Failure::General);
-    EXPECT_TRUE(outcome.problems.contains("notes．")) << outcome.problems.toStdString();
+    EXPECT_TRUE(outcome.problems.contains("notes／1")) << outcome.problems.toStdString();
     const Tree here = localTree(path("here"));
     EXPECT_EQ(here.size(), 4u) << "the folder and three files in it";
     EXPECT_EQ(here.count("tree/z"), 1u) << "one failure doesn't keep the others from it";
-    EXPECT_EQ(here.at("tree/notes．").substr(0, 2), "5 ") << "the first one stays";
+    EXPECT_EQ(here.at("tree/notes／1").substr(0, 2), "5 ") << "the first one stays";
 }
 
 TEST_F(HostFiles, AFileWhoseNameNobodyCanReadIsNotPassedOver) {

@@ -1,7 +1,6 @@
 // Files and folders through the program, against the service.
 #include <signal.h>
 
-#include <QDirIterator>
 #include <QThread>
 #include <fstream>
 
@@ -10,21 +9,7 @@
 namespace {
 
 struct HostFiles : HostTest {
-    // What the service handed out and the account's number stay out of everything that the program leaves on
-    // the disk.
-    ~HostFiles() override {
-        QDirIterator files(path("cloud-host"), QDir::Files, QDirIterator::Subdirectories);
-        EXPECT_TRUE(files.hasNext());
-        while (files.hasNext()) {
-            QFile file(files.next());
-            if (file.fileName().endsWith("settings.json")) continue;
-            EXPECT_TRUE(file.open(QIODevice::ReadOnly));
-            const QByteArray bytes = file.readAll();
-            for (const QString& secret : service.secretsHandedOut())
-                EXPECT_FALSE(bytes.contains(secret.toUtf8()))
-                    << secret.toStdString() << " in " << file.fileName().toStdString();
-        }
-    }
+    ~HostFiles() override { expectNoSecretsLeft(service); }
 
     Outcome host(const QStringList& arguments) { return run(arguments, config); }
     void succeed(const QStringList& arguments, const QString& said = {}) {
@@ -225,4 +210,14 @@ TEST_F(HostTest, TheDemoWithstandsTroubleAndLeavesNothing) {
     EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
     EXPECT_TRUE(outcome.output.contains("every byte is the same")) << outcome.output.toStdString();
     EXPECT_EQ(localTree(home.path()).size(), 1u) << "the folder for temporary files";
+}
+
+TEST_F(HostFiles, AnOldVersionComesBack) {
+    service.put("folder/a.txt", QByteArray("the first words"));
+    service.put("folder/a.txt", QByteArray("others"));
+    EXPECT_EQ(host({"versions", "/folder/a.txt"}).output.count('\n'), 2);
+    succeed({"restore", "folder/a.txt", "1"});
+    EXPECT_EQ(service.read("folder/a.txt"), "the first words");
+    EXPECT_NE(host({"restore", "folder/a.txt", "17"}).code, 0);
+    EXPECT_NE(host({"versions", "folder"}).code, 0);
 }

@@ -85,6 +85,21 @@ TEST_F(HostFiles, AnInterruptedUploadGoesOn) {
     EXPECT_EQ(service.tree()["film"], localTree(home.path())["film"]);
 }
 
+// Saved again within the same second, with the same length: the parts that went up are of another file.
+TEST_F(HostFiles, AnUploadGoesOnOnlyWithTheSameFile) {
+    const QString film = write("film", noise(60_MiB));
+    const qint64 before = QFileInfo(film).lastModified().toMSecsSinceEpoch();
+    EXPECT_EQ(interruptAfter(40_MiB, {"put", "film"}).code, Failure::Interrupted);
+    service.clearFaults();
+    QFile file(film);
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite | QIODevice::Unbuffered) && file.write("changed") == 7);
+    const qint64 other = before / 1000 * 1000 + (before + 500) % 1000;
+    ASSERT_TRUE(file.setFileTime(QDateTime::fromMSecsSinceEpoch(other), QFileDevice::FileModificationTime));
+    file.close();
+    succeed({"put", "film"});
+    EXPECT_EQ(service.tree()["film"], localTree(home.path())["film"]);
+}
+
 TEST_F(HostFiles, AnInterruptedDownloadGoesOnAndKeepsTheOldFile) {
     service.put("film", 200_MiB);
     write("here/film", "the old one");

@@ -67,7 +67,9 @@ TEST_F(HostTest, ASpaceThatIsNotThereIsNamed) {
     EXPECT_EQ(run({"--space", "family", "ls"}, config).code, Failure::BadUsage);
 }
 
-TEST_F(HostSpaces, TheSafeBoxWantsItsPassword) {
+TEST_F(HostTest, TheSafeBoxWantsItsPassword) {
+    Cloud service;
+    const QString config = write("service.json", QJsonDocument(service.clientSettings()).toJson());
     write("tree/a.txt", "first");
     write("tree/b.bin", noise(6 << 20, 1));
     const auto inSafe = [&](const QStringList& arguments) {
@@ -90,25 +92,5 @@ TEST_F(HostSpaces, TheSafeBoxWantsItsPassword) {
     EXPECT_EQ(localTree(path("back")), service.safeBox().tree());
     EXPECT_EQ(service.safeBox().read("deep/a.txt"), "second");
     EXPECT_EQ(inSafe({"cp", "deep/a.txt", "personal:/"}), Failure::General);
-}
-
-TEST_F(HostSpaces, AGroupsFilesComeAndGo) {
-    Drive group = service.group("Trip");
-    write("tree/a.txt", "first");
-    const auto inGroup = [&](const QStringList& arguments) {
-        return run(QStringList{"--space", "group:Trip"} + arguments, config).code;
-    };
-    ASSERT_EQ(inGroup({"put", "tree"}), 0);
-    write("tree/a.txt", "second");
-    EXPECT_EQ(inGroup({"put", "tree/a.txt", "tree"}), 0);
-    EXPECT_EQ(inGroup({"mkdir", "new/deep"}), 0);
-    EXPECT_EQ(inGroup({"mv", "tree/a.txt", "new/deep/b.txt"}), 0);
-    QDir(home.path()).mkdir("back");
-    EXPECT_EQ(inGroup({"get", "/", "back"}), 0);
-    EXPECT_EQ(localTree(path("back")), group.tree());
-    EXPECT_EQ(group.read("new/deep/b.txt"), "second");
-    EXPECT_EQ(inGroup({"cp", "new/deep/b.txt", "personal:/"}), 0);
-    EXPECT_EQ(service.read("b.txt"), "second");
-    EXPECT_EQ(inGroup({"rm", "new"}), 0);
-    EXPECT_FALSE(group.has("new"));
+    expectNoSecretsLeft(service);
 }

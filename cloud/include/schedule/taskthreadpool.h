@@ -1,0 +1,103 @@
+#pragma once
+// A pool whose waiting and running items can be looked at and taken back.
+//
+// An item waits until a worker starts it, then runs until the runner returns. One that is removed while it waits
+// is never run. Items are compared as pointers are. Predicates run under the pool's lock and may only read
+// records.
+#include <algorithm>
+#include <functional>
+#include <list>
+#include <mutex>
+#include <vector>
+
+#include "base/async/threadpool.h"
+
+template <class T>
+class TaskThreadPool {
+public:
+    using Items = std::vector<T>;
+    using Predicate = std::function<bool(const T&)>;
+
+    TaskThreadPool(int minThreads, int maxThreads, int idleWaitMs, const char* name)
+        : m_pool(unsigned(minThreads), unsigned(maxThreads), idleWaitMs, name) {}
+
+    void setRunner(std::function<void(T)> runner) { m_runner = std::move(runner); }  // before the first item
+
+    void enqueue(T item) {
+        {
+            Lock lock(m_mutex);
+            m_waiting.push_back(std::move(item));
+        }
+        m_pool.enqueue([this] { runNext(); });
+    }
+
+    int waitingCount() const { return Lock(m_mutex), int(m_waiting.size()); }
+    int runningCount() const { return Lock(m_mutex), int(m_running.size()); }
+    int activeCount() const { return Lock(m_mutex), int(m_waiting.size() + m_running.size()); }
+    Items waitingTasks() const { return Lock(m_mutex), Items(m_waiting.begin(), m_waiting.end()); }
+    Items runningTasks() const { return Lock(m_mutex), m_running; }
+
+    Items findWaiting(const Predicate& wanted) const {
+        Lock lock(m_mutex);
+        Items found;
+        std::copy_if(m_waiting.begin(), m_waiting.end(), std::back_inserter(found), wanted);
+        return found;
+    }
+    Items removeIf(const Predicate& wanted) {
+        Lock lock(m_mutex);
+        Items removed;
+        for (auto it = m_waiting.begin(); it != m_waiting.end();) {
+            if (!wanted(*it)) {
+                ++it;
+                continue;
+            }
+            removed.push_back(std::move(*it));
+            it = m_waiting.erase(it);
+        }
+        return removed;
+    }
+    Items cancelAll() {
+        return removeIf([](const T&) { return true; });
+    }
+    Items takeWaiting() { return cancelAll(); }
+
+    int maxThreads() const { return int(m_pool.maxThreads()); }
+    void setMaxThreads(int count);
+    void stop();
+
+private:
+    using Lock = std::lock_guard<std::recursive_mutex>;
+
+    void runNext() {
+        std::unique_lock<std::recursive_mutex> lock(m_mutex);
+        if (m_waiting.empty()) return;  // it was removed
+        const T item = std::move(m_waiting.front());
+        m_waiting.pop_front();
+        m_running.push_back(item);
+        lock.unlock();
+        struct Ended {  // also when the runner throws
+            TaskThreadPool& pool;
+            const T& item;
+            ~Ended() {
+                Lock again(pool.m_mutex);
+                pool.m_running.erase(std::find(pool.m_running.begin(), pool.m_running.end(), item));
+            }
+        } ended{*this, item};
+        m_runner(item);
+    }
+
+    mutable std::recursive_mutex m_mutex;  // guards the two lists
+    std::list<T> m_waiting;
+    Items m_running;
+    std::function<void(T)> m_runner = [](T) {};
+    ThreadPool m_pool;  // last: its workers end before the rest goes
+};
+
+template <class T>
+void TaskThreadPool<T>::setMaxThreads(int count) {
+    m_pool.setMaxThreads(count);
+}
+template <class T>
+void TaskThreadPool<T>::stop() {
+    m_pool.stop();
+}

@@ -1,0 +1,3 @@
+#include "facade/iclouddiskbase.h"
+
+int ICloudDiskBase::downloadDir(QSharedPointer<CloudFileBase>) { return 1; }

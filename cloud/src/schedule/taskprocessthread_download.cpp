@@ -1,0 +1,4 @@
+#include "schedule/taskprocessthread.h"
+
+int TaskProcessThread::download(QSharedPointer<CloudFileBase>) { return 1; }
+int TaskProcessThread::createLocalDir(QSharedPointer<CloudFileBase>) { return 1; }

@@ -1,0 +1,3 @@
+#include "schedule/taskprocessthread.h"
+
+void TaskProcessThread::nonUpDownHandle() {}

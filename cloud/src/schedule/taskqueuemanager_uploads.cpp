@@ -1,0 +1,3 @@
+#include "schedule/taskqueuemanager.h"
+
+bool TaskQueueManager::scheduleUpTask(QSharedPointer<CloudFileBase>, bool) { return false; }

@@ -10,6 +10,45 @@
 using std::chrono::milliseconds;
 using std::chrono::steady_clock;
 
+namespace {
+// Who stops a pool at the moment. A job that does so waits for another pool's jobs, and they may be waiting
+// for it in the same way.
+class StopCalls {
+public:
+    struct Call {
+        boost::thread::id caller;
+        const ThreadPool* callersPool;  // null for a thread of none
+        const ThreadPool* stopped;
+    };
+    std::mutex mutex;                 // guards the calls; taken before a pool's
+    std::condition_variable changed;  // a call came, or a worker has left its pool
+    std::list<Call> calls;
+
+    // Whether the worker stops the pool, or one with a job that does, and so on.
+    bool leadsTo(const ThreadPool* pool, boost::thread::id worker) const {
+        std::vector<const ThreadPool*> reached;
+        const auto follow = [&](const Call& call) {
+            if (std::find(reached.begin(), reached.end(), call.stopped) == reached.end())
+                reached.push_back(call.stopped);
+        };
+        for (const Call& call : calls)
+            if (call.caller == worker) follow(call);
+        for (std::size_t next = 0; next < reached.size(); ++next)
+            for (const Call& call : calls)
+                if (call.callersPool == reached[next]) follow(call);
+        return std::find(reached.begin(), reached.end(), pool) != reached.end();
+    }
+};
+
+// Never destroyed: pools may end with the process.
+StopCalls& stopCalls() {
+    static auto* const only = new StopCalls;
+    return *only;
+}
+
+thread_local const ThreadPool* poolOfThisThread = nullptr;
+}  // namespace
+
 ThreadPool::ThreadPool(unsigned minNumThreads, unsigned maxNumThreads, int idleWaitMs, const char* name)
     : ThreadPool(minNumThreads, maxNumThreads, idleWaitMs, name,
                  [](std::function<void()> work) { return boost::thread(std::move(work)); }) {}
@@ -17,10 +56,10 @@ ThreadPool::ThreadPool(unsigned minNumThreads, unsigned maxNumThreads, int idleW
 ThreadPool::ThreadPool(unsigned minNumThreads, unsigned maxNumThreads, int idleWaitMs, const char* name,
                        StartThread start)
     : minNumThreads(minNumThreads),
-      maxNumThreads(std::max(minNumThreads, maxNumThreads)),
       idleWaitMs(idleWaitMs),
       name(name ? name : "boostThreadPool"),
-      startThread(std::move(start)) {
+      startThread(std::move(start)),
+      maxNumThreads(std::max(minNumThreads, maxNumThreads)) {
     for (unsigned index = 0; index < minNumThreads; ++index) {
         try {
             Lock lock(mutex);
@@ -50,14 +89,17 @@ int ThreadPool::enqueue(std::function<void()> task) {
     {
         std::lock_guard lock(mutex);
         queue.push_back(std::move(task));
-        const std::size_t demand = static_cast<std::size_t>(running) + queue.size();
-        if (workers.size() < maxNumThreads && demand > workers.size() && !stopping)
-            result = addWorker(failure);
+        if (needsWorker()) result = addWorker(failure);
         // Under the lock: once the job has run, the pool's owner may destroy it.
         jobQueued.notify_one();
     }
     if (!failure.empty()) CLOUD_LOG_PLAIN(level::error) << failure;
     return result;
+}
+
+bool ThreadPool::needsWorker() const {
+    const std::size_t demand = static_cast<std::size_t>(running) + queue.size();
+    return workers.size() < maxNumThreads && demand > workers.size() && !stopping;
 }
 
 int ThreadPool::addWorker(std::string& failure) {
@@ -113,18 +155,19 @@ void ThreadPool::work(Kind kind, Workers::iterator self) {
         full << name << ":" << std::hex << currentThreadId();
         setCurrentThreadName(full.str().c_str());
     }
+    poolOfThisThread = this;
     Lock lock(mutex);
     while (waitForJob(lock, kind)) runNextJob(lock);
-    if (!stopping) leave(lock, self);  // else stop() joins it where it is
+    leave(lock, self);
 }
 
 bool ThreadPool::waitForJob(Lock& lock, Kind kind) {
-    const auto called = [this] { return stopping || !queue.empty(); };
+    const auto called = [this] { return stopping || !queue.empty() || hasTooManyWorkers(); };
     if (kind == Kind::Permanent)
         jobQueued.wait(lock, called);
     else
         jobQueued.wait_for(lock, milliseconds(idleWaitMs == 0 ? 500 : idleWaitMs), called);
-    return !stopping && !queue.empty();
+    return !stopping && !queue.empty() && !hasTooManyWorkers();
 }
 
 void ThreadPool::runNextJob(Lock& lock) {
@@ -149,30 +192,60 @@ void ThreadPool::runCaught(std::function<void()> job) const {
     }
 }
 
-// Each leaving worker joins the one that left before it, so at most one ended thread is kept.
+// Each leaving worker joins the one that left before it, so at most one ended thread is kept. Once the lock
+// is released the pool may be gone.
 void ThreadPool::leave(Lock& lock, Workers::iterator self) {
     Workers previous;
     previous.swap(left);
     left.splice(left.end(), workers, self);
     lock.unlock();
+    {
+        std::lock_guard calls(stopCalls().mutex);
+        stopCalls().changed.notify_all();
+    }
     for (boost::thread& worker : previous) worker.join();
 }
 
 void ThreadPool::stop() {
-    Workers ending;
+    stopUntil(steady_clock::time_point::max());
+}
+
+bool ThreadPool::stop(milliseconds limit) {
+    return stopUntil(steady_clock::now() + limit);
+}
+
+bool ThreadPool::stopUntil(steady_clock::time_point deadline) {
     {
         std::lock_guard lock(mutex);
         stopping = true;
-        for (auto it = workers.begin(); it != workers.end();) {
-            const auto worker = it++;
-            if (worker->get_id() != boost::this_thread::get_id())
-                ending.splice(ending.end(), workers, worker);
-        }
-        ending.splice(ending.end(), left);
         jobQueued.notify_all();
         becameIdle.notify_all();
     }
-    for (boost::thread& worker : ending) worker.join();
+    StopCalls& all = stopCalls();
+    std::unique_lock lock(all.mutex);
+    const auto self = boost::this_thread::get_id();
+    const auto call = all.calls.insert(all.calls.end(), {self, poolOfThisThread, this});
+    all.changed.notify_all();
+    const bool haveEnded = all.changed.wait_until(lock, deadline, [&] {
+        std::lock_guard ownLock(mutex);
+        return std::all_of(workers.begin(), workers.end(), [&](const boost::thread& worker) {
+            return worker.get_id() == self ||
+                   (poolOfThisThread && all.leadsTo(poolOfThisThread, worker.get_id()));
+        });
+    });
+    all.calls.erase(call);
+    lock.unlock();
+    joinLeft();
+    return haveEnded;
+}
+
+void ThreadPool::joinLeft() {
+    Workers ended;
+    {
+        std::lock_guard lock(mutex);
+        ended.swap(left);
+    }
+    for (boost::thread& worker : ended) worker.join();
 }
 
 bool ThreadPool::isIdle() const {
@@ -190,5 +263,28 @@ bool ThreadPool::waitForIdle(milliseconds limit) {
 }
 
 unsigned ThreadPool::maxThreads() const {
+    std::lock_guard lock(mutex);
     return maxNumThreads;
+}
+
+void ThreadPool::setMaxThreads(int number) {
+    std::string failure;
+    {
+        std::lock_guard lock(mutex);
+        if (number < 0 || unsigned(number) < minNumThreads) return;
+        maxNumThreads = unsigned(number);
+        while (needsWorker() && addWorker(failure) == WorkerStarted) continue;
+        jobQueued.notify_all();  // for those that are too many
+    }
+    if (!failure.empty()) CLOUD_LOG_PLAIN(level::error) << failure;
+}
+
+int ThreadPool::threadCount() const {
+    std::lock_guard lock(mutex);
+    return int(workers.size());
+}
+
+int ThreadPool::waitingCount() const {
+    std::lock_guard lock(mutex);
+    return int(queue.size());
 }

@@ -30,14 +30,22 @@ public:
     enum Enqueued { WorkerStarted = 0, NoWorkerNeeded = 1, CreationBacksOff = 2 };
     int enqueue(std::function<void()> task);
 
-    // Returns when every running job has ended; called by a job, it doesn't wait for that one.
+    // Returns when every running job has ended, whoever stopped the pool first. Called by a job, it doesn't
+    // wait for that one, nor for others that wait for it by stopping its pool.
     void stop();
+    // The same for no longer than the limit. False when a job still runs, apart from the caller's own.
+    bool stop(std::chrono::milliseconds limit);
 
     // Until no job waits or runs; on a stopped pool, until none runs. With a limit, false when time ran out.
     void waitForIdle();
     bool waitForIdle(std::chrono::milliseconds limit);
 
     unsigned maxThreads() const;
+    // Nothing changes for a number below the minimum. With a higher one, jobs that wait get their workers at
+    // once; with a lower one, as many workers as are too many leave after the job in work.
+    void setMaxThreads(int number);
+    int threadCount() const;   // the workers that exist
+    int waitingCount() const;  // the jobs that no worker has taken yet
 
     // How long the next worker has to wait after so many failed creations in a row.
     static std::chrono::milliseconds creationDelay(int failStreak);
@@ -55,7 +63,9 @@ private:
 
     // All of these are called with the mutex held.
     void startWorker(Kind kind);  // throws what the creation throws
+    bool needsWorker() const;
     int addWorker(std::string& failure);
+    bool hasTooManyWorkers() const { return workers.size() > maxNumThreads; }
     bool waitForJob(Lock& lock, Kind kind);  // false: the worker's time is over
     void runNextJob(Lock& lock);
     void leave(Lock& lock, Workers::iterator self);
@@ -63,18 +73,20 @@ private:
 
     void work(Kind kind, Workers::iterator self);  // a worker's life
     void runCaught(std::function<void()> job) const;
+    bool stopUntil(std::chrono::steady_clock::time_point deadline);
+    void joinLeft();
 
     const unsigned minNumThreads;
-    const unsigned maxNumThreads;
     const int idleWaitMs;
     const std::string name;
     const StartThread startThread;
 
-    mutable std::mutex mutex;           // guards everything below
+    mutable std::mutex mutex;  // guards everything below
+    unsigned maxNumThreads;
     std::condition_variable jobQueued;  // or the pool stops
     std::condition_variable becameIdle;
     Workers workers;
-    Workers left;  // the worker that left last, until somebody joins it
+    Workers left;  // the worker that left last, until somebody joins it; it joins those before it
     std::deque<std::function<void()>> queue;
     int running = 0;
     bool stopping = false;

@@ -8,7 +8,9 @@ struct BlockData {
     QString seqNo;
     QString plsid;  // what the repaired folder record must carry
 
-    bool operator==(const BlockData& other) const { return folderPath == other.folderPath; }
+    bool operator==(const BlockData& other) const {
+        return folderPath == other.folderPath && seqNo == other.seqNo && plsid == other.plsid;
+    }
 };
 
 // One folder on the way up from a task, for the folder picker.

@@ -167,6 +167,75 @@ TEST(ThreadPool, StoppingWaitsForRunningJobsAndFreesTheOthersUnrun) {
     EXPECT_EQ(held.use_count(), 1);
 }
 
+TEST(ThreadPool, WhoeverStopsItWaitsForTheRunningJobs) {
+    ThreadPool pool(1, 1, 0);
+    Gate gate;
+    pool.enqueue(gate.job());
+    ASSERT_TRUE(gate.holds(1));
+    EXPECT_FALSE(pool.stop(1ms));
+    std::vector<std::future<void>> stops;
+    for (int i = 0; i < 3; ++i) stops.push_back(std::async(std::launch::async, [&] { pool.stop(); }));
+    for (auto& stop : stops) EXPECT_EQ(stop.wait_for(10ms), std::future_status::timeout);
+    gate.open();
+    for (auto& stop : stops) EXPECT_EQ(stop.wait_for(20s), std::future_status::ready);
+    EXPECT_TRUE(pool.stop(0ms));
+    EXPECT_EQ(pool.threadCount(), 0);
+}
+
+// Three pools, each stopped by the next one's job, and the first by its own second job, too.
+TEST(ThreadPool, JobsThatStopEachOthersPoolsDoNotWaitForEver) {
+    for (int round = 0; round < 200; ++round) {
+        ThreadPool first(2, 2, 0), second(1, 1, 0), third(1, 1, 0);
+        std::atomic<int> begun{0}, ended{0};
+        const auto stops = [&](ThreadPool& other) {
+            return [&] {
+                for (++begun; begun < 4;) std::this_thread::yield();
+                other.stop();
+                ++ended;
+            };
+        };
+        first.enqueue(stops(second));
+        first.enqueue(stops(first));
+        second.enqueue(stops(third));
+        third.enqueue(stops(first));
+        auto all = std::async(std::launch::async, [&] {
+            while (begun < 4) std::this_thread::yield();
+            for (ThreadPool* pool : {&first, &second, &third}) pool->stop();
+        });
+        ASSERT_EQ(all.wait_for(20s), std::future_status::ready) << round;
+        ASSERT_EQ(ended, 4);
+    }
+}
+
+TEST(ThreadPool, TakesAnotherMaximumWhileItWorks) {
+    ThreadPool pool(1, 1, 60000);
+    Gate first;
+    for (int i = 0; i < 5; ++i) pool.enqueue(first.job());
+    ASSERT_TRUE(first.holds(1));
+    EXPECT_EQ(pool.waitingCount(), 4);
+    pool.setMaxThreads(4);
+    EXPECT_TRUE(first.holds(4)) << "what waits gets its workers at once";
+    EXPECT_EQ(pool.threadCount(), 4);
+    EXPECT_EQ(pool.waitingCount(), 1);
+
+    pool.setMaxThreads(2);
+    pool.setMaxThreads(0);  // below the minimum: nothing changes
+    pool.setMaxThreads(-1);
+    EXPECT_EQ(pool.maxThreads(), 2u);
+    first.open();
+    EXPECT_TRUE(eventually([&] { return pool.threadCount() == 2; }));
+    pool.waitForIdle();
+
+    Gate second;
+    for (int i = 0; i < 3; ++i) pool.enqueue(second.job());
+    EXPECT_TRUE(second.holds(2));
+    EXPECT_EQ(pool.waitingCount(), 1);
+    pool.setMaxThreads(1);
+    second.open();
+    EXPECT_TRUE(eventually([&] { return pool.threadCount() == 1; }));
+    EXPECT_TRUE(pool.waitForIdle(20s)) << "no job is forgotten by those who leave";
+}
+
 TEST(ThreadPool, AJobThatThrowsIsLoggedAndCountsAsDone) {
     LoggedLines log;
     ThreadPool pool(1, 1, 0, "throwing");

@@ -1,3 +1,4 @@
+#include <future>
 #include <thread>
 
 #include "taskstore.h"
@@ -27,6 +28,27 @@ TEST_F(Deferred, WritesWaitForTheFlushAndRunInOrder) {
     db().excTask();
     ASSERT_TRUE(waitForWrites());
     EXPECT_EQ(order.back(), 1000);
+}
+
+TEST_F(Deferred, WritingNowWaitsForWhatIsQueuedOrUnderWay) {
+    std::promise<void> begun, mayGoOn;
+    db().addTask([&] {
+        begun.set_value();
+        mayGoOn.get_future().wait();
+        db().add(task("under way"));
+    });
+    db().excTask();
+    begun.get_future().wait();
+    db().addTask([&] {
+        db().add(task("queued"));
+        EXPECT_FALSE(db().writeQueued()) << "a write can't wait for itself";
+    });
+    auto written = std::async(std::launch::async, [&] { return db().writeQueued(); });
+    EXPECT_EQ(written.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
+    mayGoOn.set_value();
+    EXPECT_TRUE(written.get());
+    EXPECT_EQ(countTasks(db()), 2);
+    EXPECT_TRUE(db().writeQueued()) << "nothing waits";
 }
 
 TEST_F(Deferred, AWriteThatThrowsIsUndoneAlone) {

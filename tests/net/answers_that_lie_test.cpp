@@ -1,54 +1,10 @@
 // Every request against answers that can't be trusted: each must end as a failure, with the code that callers
 // know.
-#include <functional>
-#include <map>
-#include <optional>
+#include "liecases.h"
 
-#include "base/http/transportresult.h"
-#include "lyingtest.h"
-#include "net/classic/cloudnet.h"
-#include "net/pds/cloudpdsnet.h"
+using namespace lies;
 
 namespace {
-
-const QString Account = "13812345678";
-
-struct Fixture {
-    explicit Fixture(const QString& file) : path(file) {
-        folder.folderID = upload.folderID = "parent";
-        folder.localPath = upload.localPath = path;
-        folder.type = "folder";
-        upload.size = 10;
-        created.m_strFileId = "file";
-        created.m_strUploadId = "upload";
-        created.m_strContentHash = "AB";
-        created.sliceQueue = &parts;
-        parts.resize(1);
-        parts[0].partIndex = 1;
-        listing.catalogID = "folder";
-        node->setsid("file");
-        node->setlsid("local");
-        node->setlocalPath(path);
-    }
-    CloudNetUploadRequestPDSParam shared(int type) {
-        CloudNetUploadRequestPDSParam param = upload;
-        param.businessType = type;
-        param.dynamicId = "post";
-        return param;
-    }
-
-    QString path, text;
-    CloudNetUploadRequestPDSParam folder, upload;
-    CloudNetUploadPDSResponse created, answer;
-    QVector<SliceUploadInfo> parts, found;
-    CloudContentReqBase listing;
-    QSharedPointer<CloudFile> node = QSharedPointer<CloudFile>::create();
-};
-
-using C = CloudNet&;
-using P = CloudPDSNet&;
-using F = Fixture&;
-using Send = std::function<qint64(C classic, P pds, F fixture)>;
 
 qint64 sendBatch(P p, F f, int type, bool complete) {
     f.node->businessType = type;
@@ -82,38 +38,6 @@ qint64 askForName(P) {
     return code;
 }
 
-// What a request returns for each kind of lie. Without a value of its own a refusal comes back as the
-// service's code.
-struct Codes {
-    qint64 empty = 1, unreadable = 1;
-    std::optional<qint64> refused{};
-    qint64 cut = transport::AnswerCut;
-};
-const Codes Usual;
-const Codes Minus{-1, -1};
-const Codes Always1{1, 1, 1, 1};  // operations that only tell whether they failed
-const Codes NoReason{1, 1, 1};
-const Codes Address{-1, 1};
-
-// An answer that is good but for the one thing that was asked for.
-struct Incomplete {
-    QByteArray words;
-    qint64 code;
-};
-
-struct Case {
-    Codes codes;
-    Send send;
-    QVector<Incomplete> incomplete{};
-};
-
-QByteArray good(const QByteArray& data) {
-    return R"({"code":"0000","data":)" + data + "}";
-}
-QByteArray goodXml(const QByteArray& inner) {
-    return R"(<result resultCode="0">)" + inner + "</result>";
-}
-
 const QVector<Incomplete> NoUpload{
     {good(R"({"uploadId":"u","partInfos":[{"partNumber":1,"uploadUrl":"http://a"}]})"), 1},
     {good(R"({"fileId":"f","partInfos":[{"partNumber":1,"uploadUrl":"http://a"}]})"), 1},
@@ -131,224 +55,238 @@ const QVector<Incomplete> NoAddress{
     {good(R"({"url":3,"downloadUrl":3})"), -1},
     {good(R"({"url":"http://a","downloadUrl":"http://a","contentAuditInfo":{"auditResult":3}})"), 6001}};
 
-// A request without a case fails the test, so one that is added is tried as well.
-const std::map<std::string, Case> cases{
-    {"CloudNet::getUploadFileUrl",
-     {Usual,
-      [](C c, P, F f) { return askForUpload(c, f); },
-      {{goodXml("<uploadResult><redirectionUrl>http://a</redirectionUrl></uploadResult>"), 1},
-       {goodXml("<uploadResult><uploadTaskID>t</uploadTaskID></uploadResult>"), 1}}}},
-    {"CloudNet::getDownloadFileUrl",
-     {Minus,
-      [](C c, P, F f) { return c.getDownloadFileUrl({}, f.text, f.text, {}); },
-      {{goodXml(""), -1}, {goodXml("<downloadURL></downloadURL>"), -1}}}},
-    {"CloudNet::getSyncUploadTaskInfo",
-     {Usual,
-      [](C c, P, F f) {
-          QSharedPointer<CloudNetUploadInfo> info;
-          return c.getSyncUploadTaskInfo(f.node, info);
-      }}},
-    {"CloudNet::qryUploadTaskInfo",
-     {Usual,
-      [](C c, P, F) {
-          QVector<CloudNetUploadInfo> tasks;
-          return c.qryUploadTaskInfo(tasks);
-      }}},
-    {"CloudNet::delUploadtask", {Usual, [](C c, P, F) { return c.delUploadtask("task"); }}},
-    {"CloudNet::getDiskInfo",
-     {Minus,
-      [](C c, P, F) {
-          CloudDiskInfo info;
-          return c.getDiskInfo(info);
-      }}},
-    {"CloudNet::isServiceOpen",
-     {Always1,
-      [](C c, P, F) {
-          qint64 state = 0;
-          return qint64(!c.isServiceOpen(state));
-      },
-      {{goodXml(""), 1}, {goodXml("<userState>2</userState>"), 1}}}},
-    {"CloudNet::getDisk",
-     {Usual,
-      [](C c, P, F f) {
-          CloudNetBase::FileList nodes;
-          return c.getDisk(f.listing, nodes, nullptr);
-      },
-      {{goodXml(""), 1},
-       {goodXml("<getDiskResult><isCompleted>yes</isCompleted></getDiskResult>"), 1},
-       {R"(<result resultCode="2"/>)", 1}}}},  // not "more pages"
-    {"CloudNet::createCatalog",
-     {Usual,
-      [](C c, P, F) {
-          QSharedPointer<CloudFolder> folder;
-          return c.createCatalog({}, folder);
-      },
-      {{goodXml(""), 1}}}},
-    {"CloudNet::createDir",
-     {Usual,
-      [](C c, P, F) {
-          QSharedPointer<CloudFolder> folder;
-          return c.createDir("a", "b", folder);
-      },
-      {{goodXml("<catalogInfo><catalogName>a</catalogName></catalogInfo>"), 1}}}},
-    {"CloudNet::renameDir", {Minus, [](C c, P, F) { return c.renameDir("id", "name"); }}},
-    {"CloudNet::deleteContent",
-     {Minus, [](C c, P, F) { return c.deleteContent(QStringList{"a"}, QStringList{"b"}); }}},
-    {"CloudNet::renameContent", {Minus, [](C c, P, F) { return c.renameContent("id", "name"); }}},
-    {"CloudNet::move", {Minus, [](C c, P, F) { return c.move({"a"}, {"b"}, "target"); }}},
-    {"CloudNet::getContentInfo",
-     {Usual, [](C c, P, F f) { return c.getContentInfo(QString(32, 'a'), f.node); }, {{goodXml(""), 1}}}},
-    {"CloudNetBase::getPersonalDisk",
-     {Minus,
-      [](C c, P, F) { return c.getPersonalDisk("<getServiceDiskInfo/>"); },
-      {{goodXml(""), -1},
-       {goodXml("<serviceDiskInfo><usedSize>1</usedSize><totalSize>x</totalSize></serviceDiskInfo>"), -1}}}},
+const LieCases classic(
+    Speaks::Xml,
+    {
+        {"CloudNet::getUploadFileUrl",
+         {Usual,
+          [](C c, P, F f) { return askForUpload(c, f); },
+          {{goodXml("<uploadResult><redirectionUrl>http://a</redirectionUrl></uploadResult>"), 1},
+           {goodXml("<uploadResult><uploadTaskID>t</uploadTaskID></uploadResult>"), 1}}}},
+        {"CloudNet::getDownloadFileUrl",
+         {Minus,
+          [](C c, P, F f) { return c.getDownloadFileUrl({}, f.text, f.text, {}); },
+          {{goodXml(""), -1}, {goodXml("<downloadURL></downloadURL>"), -1}}}},
+        {"CloudNet::getSyncUploadTaskInfo",
+         {Usual,
+          [](C c, P, F f) {
+              QSharedPointer<CloudNetUploadInfo> info;
+              return c.getSyncUploadTaskInfo(f.node, info);
+          }}},
+        {"CloudNet::qryUploadTaskInfo",
+         {Usual,
+          [](C c, P, F) {
+              QVector<CloudNetUploadInfo> tasks;
+              return c.qryUploadTaskInfo(tasks);
+          }}},
+        {"CloudNet::delUploadtask", {Usual, [](C c, P, F) { return c.delUploadtask("task"); }}},
+        {"CloudNet::getDiskInfo",
+         {Minus,
+          [](C c, P, F) {
+              CloudDiskInfo info;
+              return c.getDiskInfo(info);
+          }}},
+        {"CloudNet::isServiceOpen",
+         {Always1,
+          [](C c, P, F) {
+              qint64 state = 0;
+              return qint64(!c.isServiceOpen(state));
+          },
+          {{goodXml(""), 1}, {goodXml("<userState>2</userState>"), 1}}}},
+        {"CloudNet::getDisk",
+         {Usual,
+          [](C c, P, F f) {
+              CloudNetBase::FileList nodes;
+              return c.getDisk(f.listing, nodes, nullptr);
+          },
+          {{goodXml(""), 1},
+           {goodXml("<getDiskResult><isCompleted>yes</isCompleted></getDiskResult>"), 1},
+           {R"(<result resultCode="2"/>)", 1}}}},  // not "more pages"
+        {"CloudNet::createCatalog",
+         {Usual,
+          [](C c, P, F) {
+              QSharedPointer<CloudFolder> folder;
+              return c.createCatalog({}, folder);
+          },
+          {{goodXml(""), 1}}}},
+        {"CloudNet::createDir",
+         {Usual,
+          [](C c, P, F) {
+              QSharedPointer<CloudFolder> folder;
+              return c.createDir("a", "b", folder);
+          },
+          {{goodXml("<catalogInfo><catalogName>a</catalogName></catalogInfo>"), 1}}}},
+        {"CloudNet::renameDir", {Minus, [](C c, P, F) { return c.renameDir("id", "name"); }}},
+        {"CloudNet::deleteContent",
+         {Minus, [](C c, P, F) { return c.deleteContent(QStringList{"a"}, QStringList{"b"}); }}},
+        {"CloudNet::renameContent", {Minus, [](C c, P, F) { return c.renameContent("id", "name"); }}},
+        {"CloudNet::move", {Minus, [](C c, P, F) { return c.move({"a"}, {"b"}, "target"); }}},
+        {"CloudNet::getContentInfo",
+         {Usual, [](C c, P, F f) { return c.getContentInfo(QString(32, 'a'), f.node); }, {{goodXml(""), 1}}}},
+        {"CloudNetBase::getPersonalDisk",
+         {Minus,
+          [](C c, P, F) { return c.getPersonalDisk("<getServiceDiskInfo/>"); },
+          {{goodXml(""), -1},
+           {goodXml("<serviceDiskInfo><usedSize>1</usedSize><totalSize>x</totalSize></serviceDiskInfo>"),
+            -1}}}},
 
-    {"CloudNetPDSBase::getDownloadUrl",
-     {NoReason,
-      [](C, P p, F f) {
-          CloudH5DownloadRequest request;
-          request.requestText = R"(open {"id":"file"})";
-          return p.getDownloadUrl(request, f.text);
-      },
-      {{good(R"({"fileId":"f"})"), 1},
-       {good(R"({"url":"http://a","metadataAuditInfo":{"auditResult":3}})"), 6001}}}},
-    {"CloudNetPDSBase::queryAsyncTask",
-     {Always1, [](C, P p, F) { return askForTask(p); }, {{good(R"({"taskInfo":"done"})"), 1}}}},
-    {"CloudNetPDSBase::getStatsDirTotalSize",
-     {NoReason,
-      [](C, P p, F) {
-          qint64 size = 0;
-          return p.getStatsDirTotalSize("folder", size, nullptr, nullptr);
-      }}},
-    {"CloudNetPDSBase::getRoutePolicy",
-     {Always1,
-      [](C, P p, F f) {
-          QVector<RouterAddr> routes;
-          return qint64(p.getRoutePolicy(Account, routes, f.text));
-      },
-      {{good("{}"), 1}, {good(R"({"routePolicyList":"none"})"), 1}}}},
-    {"CloudNetPDSBase::getUserStatus",
-     {Always1,
-      [](C, P p, F f) {
-          int a, b, c;
-          return qint64(p.getUserStatus(Account, f.text, a, b, c));
-      },
-      {{good("null"), 1}}}},
-    {"CloudNetPDSBase::logout",
-     {NoReason,
-      [](C, P p, F) { return p.logout(); },
-      {{"<root><return>9999</return></root>", 9999}, {"<root><return>no</return></root>", 1}}}},
-    {"CloudNetPDSBase::getPersonalDisk",
-     {Usual, [](C, P p, F) { return p.getPersonalDisk(Account, "domain"); }, {{good("{}"), 1}}}},
-    {"CloudNetPDSBase::getGetAImouseStatus",
-     {Usual,
-      [](C, P p, F) {
-          int status = 0;
-          return qint64(p.getGetAImouseStatus(Account, "domain", status));
-      },
-      {{R"({"resultCode":"4294967296"})", 1}}}},  // 0 in 32 bits
-    {"syncCheckExits", {Usual, [](C, P p, F) { return askForName(p); }, NoWord}},
-    {"CloudPDSNet::getBatchDownloadFileUrls",
-     {Minus,
-      [](C, P p, F f) {
-          CloudNetPDSBase::FileList found, failed;
-          const qint64 code = p.getBatchDownloadFileUrls({f.node}, found, failed);
-          EXPECT_TRUE(found.isEmpty());
-          return code;
-      },
-      {{good("{}"), -1}, {good(R"({"items":{"fileId":"file"}})"), -1}}}},
-    {"CloudPDSNet::getDownloadFilePDSUrl",
-     {Address,
-      [](C, P p, F) {
-          CloudNetDownloadPDSResponse r;
-          return p.getDownloadFilePDSUrl({-1, "file", {}}, r);
-      },
-      NoAddress}},
-    {"CloudPDSNet::getDownloadFilePDSUrl(revision)",
-     {Address,
-      [](C, P p, F) {
-          CloudNetDownloadPDSResponse r;
-          return p.getDownloadFilePDSUrl({-1, "file", "revision"}, r);
-      },
-      NoAddress}},
-    {"CloudPDSNet::batchGetDownloadUrl",
-     {Usual,
-      [](C, P p, F f) {
-          CloudNetPDSBase::FileList nodes;
-          f.listing.range.setPageCursor("here");
-          const qint64 code = p.batchGetDownloadUrl(f.listing, nodes, f.text);
-          EXPECT_TRUE(nodes.isEmpty()) << "whoever asks again would have them twice";
-          return code;
-      },
-      {{good("{}"), 1},
-       {good(R"({"items":"none"})"), 1},
-       {good(R"({"items":[{"type":"file"}],"nextPageCursor":"here"})"), 1},  // the same page for ever
-       {R"({"code":"2"})", 1}}}},                                            // not "more pages"
-    {"CloudPDSNet::batchTrash", {Usual, [](C, P p, F f) { return p.batchTrash({}, f.text); }}},
-    {"CloudPDSNet::batchRestore", {Usual, [](C, P p, F f) { return p.batchRestore({}, f.text); }}},
-    {"CloudPDSNet::batchDelete", {Usual, [](C, P p, F f) { return p.batchDelete({}, f.text); }}},
-    {"CloudPDSNet::recyclebinClear",
-     {Usual,
-      [](C, P p, F f) { return p.recyclebinClear({}, f.text); },
-      {{R"({"code":"0000","success":false,"data":{}})", 1}}}},
-    {"CloudPDSNet::batchMove", {Usual, [](C, P p, F f) { return p.batchMove({}, f.text); }}},
-    {"CloudPDSNet::EnterRecycleBin", {Usual, [](C, P p, F) { return p.EnterRecycleBin(); }}},
-    {"CloudPDSNet::createCatalog",
-     {Usual, [](C, P p, F f) { return p.createCatalog(f.folder, f.answer, true); }, NoFolderId}},
-    {"CloudPDSNet::createVideoCaptureCatalog",
-     {Usual, [](C, P p, F f) { return p.createVideoCaptureCatalog(f.text); }, NoFolderId}},
-    {"CloudPDSNet::checkExits",
-     {Usual,
-      [](C, P p, F) {
-          bool exist = false;
-          return p.checkExits("parent", "name", {}, exist, nullptr, nullptr);
-      },
-      NoWord}},
-    {"CloudPDSNet::getUploadFilePDSUrl",
-     {Usual, [](C, P p, F f) { return p.getUploadFilePDSUrl(f.upload, f.answer); }, NoUpload}},
-    {"CloudPDSNet::getUploadFilePDSUrl(group)",
-     {Usual, [](C, P p, F f) { return p.getUploadFilePDSUrl(f.shared(GroupSpace), f.answer); }, NoUpload}},
-    {"CloudPDSNet::getUploadFilePDSUrl(family)",
-     {Usual, [](C, P p, F f) { return p.getUploadFilePDSUrl(f.shared(FamilySpace), f.answer); }, NoUpload}},
-    {"CloudPDSNet::uploadBatchCreateFiles",
-     {{2, 1, {}, 4},
-      [](C, P p, F f) { return sendBatch(p, f, PersonalSpace, false); },
-      {{good(R"({"subResponseList":{}})"), 1}}}},
-    {"CloudPDSNet::uploadBatchCreateFiles(shared)",
-     {{2, 1, {}, 4}, [](C, P p, F f) { return sendBatch(p, f, GroupSpace, false); }}},
-    {"CloudPDSNet::batchUploadComplete",
-     {Usual, [](C, P p, F f) { return sendBatch(p, f, PersonalSpace, true); }, {{good("{}"), 1}}}},
-    {"CloudPDSNet::batchUploadComplete(shared)",
-     {Usual, [](C, P p, F f) { return sendBatch(p, f, GroupSpace, true); }}},
-    {"CloudPDSNet::getUploadUrl",
-     {Usual,
-      [](C, P p, F f) { return p.getUploadUrl(f.created, f.text, f.path, 10, int(PersonalSpace), {}); },
-      NoPartUrls}},
-    {"CloudPDSNet::getUploadUrl(shared)",
-     {Usual, [](C, P p, F f) { return p.getUploadUrl(f.created, f.text, f.path, 10, int(GroupSpace), {}); },
-      NoPartUrls}},
-    {"CloudPDSNet::uploadComplete",
-     {Usual, [](C, P p, F f) { return p.uploadComplete(f.created, PersonalSpace); }}},
-    {"CloudPDSNet::uploadComplete(shared)",
-     {Usual, [](C, P p, F f) { return p.uploadComplete(GroupSpace, {}, f.created); }}},
-    {"CloudPDSNet::getUploadedParts",
-     {NoReason,
-      [](C, P p, F f) { return p.getUploadedParts(f.created, f.found); },
-      {{good(R"({"uploadedParts":{"partNumber":1}})"), 1}}}},
-};
+    });
 
-enum class To { Classic, Pds };
+const LieCases pds(
+    Speaks::Pds,
+    {
+        {"CloudNetPDSBase::getDownloadUrl",
+         {NoReason,
+          [](C, P p, F f) {
+              CloudH5DownloadRequest request;
+              request.requestText = R"(open {"id":"file"})";
+              return p.getDownloadUrl(request, f.text);
+          },
+          {{good(R"({"fileId":"f"})"), 1},
+           {good(R"({"url":"http://a","metadataAuditInfo":{"auditResult":3}})"), 6001}}}},
+        {"CloudNetPDSBase::queryAsyncTask",
+         {Always1, [](C, P p, F) { return askForTask(p); }, {{good(R"({"taskInfo":"done"})"), 1}}}},
+        {"CloudNetPDSBase::getStatsDirTotalSize",
+         {NoReason,
+          [](C, P p, F) {
+              qint64 size = 0;
+              return p.getStatsDirTotalSize("folder", size, nullptr, nullptr);
+          }}},
+        {"CloudNetPDSBase::getRoutePolicy",
+         {Always1,
+          [](C, P p, F f) {
+              QVector<RouterAddr> routes;
+              return qint64(p.getRoutePolicy(Account, routes, f.text));
+          },
+          {{good("{}"), 1}, {good(R"({"routePolicyList":"none"})"), 1}}}},
+        {"CloudNetPDSBase::getUserStatus",
+         {Always1,
+          [](C, P p, F f) {
+              int a, b, c;
+              return qint64(p.getUserStatus(Account, f.text, a, b, c));
+          },
+          {{good("null"), 1}}}},
+        {"CloudNetPDSBase::logout",
+         {NoReason,
+          [](C, P p, F) { return p.logout(); },
+          {{"<root><return>9999</return></root>", 9999}, {"<root><return>no</return></root>", 1}}}},
+        {"CloudNetPDSBase::getPersonalDisk",
+         {Usual, [](C, P p, F) { return p.getPersonalDisk(Account, "domain"); }, {{good("{}"), 1}}}},
+        {"CloudNetPDSBase::getGetAImouseStatus",
+         {Usual,
+          [](C, P p, F) {
+              int status = 0;
+              return qint64(p.getGetAImouseStatus(Account, "domain", status));
+          },
+          {{R"({"resultCode":"4294967296"})", 1}}}},  // 0 in 32 bits
+        {"syncCheckExits", {Usual, [](C, P p, F) { return askForName(p); }, NoWord}},
+        {"CloudPDSNet::getBatchDownloadFileUrls",
+         {Minus,
+          [](C, P p, F f) {
+              CloudNetPDSBase::FileList found, failed;
+              const qint64 code = p.getBatchDownloadFileUrls({f.node}, found, failed);
+              EXPECT_TRUE(found.isEmpty());
+              return code;
+          },
+          {{good("{}"), -1}, {good(R"({"items":{"fileId":"file"}})"), -1}}}},
+        {"CloudPDSNet::getDownloadFilePDSUrl",
+         {Address,
+          [](C, P p, F) {
+              CloudNetDownloadPDSResponse r;
+              return p.getDownloadFilePDSUrl({-1, "file", {}}, r);
+          },
+          NoAddress}},
+        {"CloudPDSNet::getDownloadFilePDSUrl(revision)",
+         {Address,
+          [](C, P p, F) {
+              CloudNetDownloadPDSResponse r;
+              return p.getDownloadFilePDSUrl({-1, "file", "revision"}, r);
+          },
+          NoAddress}},
+        {"CloudPDSNet::batchGetDownloadUrl",
+         {Usual,
+          [](C, P p, F f) {
+              CloudNetPDSBase::FileList nodes;
+              f.listing.range.setPageCursor("here");
+              const qint64 code = p.batchGetDownloadUrl(f.listing, nodes, f.text);
+              EXPECT_TRUE(nodes.isEmpty()) << "whoever asks again would have them twice";
+              return code;
+          },
+          {{good("{}"), 1},
+           {good(R"({"items":"none"})"), 1},
+           {good(R"({"items":[{"type":"file"}],"nextPageCursor":"here"})"), 1},  // the same page for ever
+           {R"({"code":"2"})", 1}}}},                                            // not "more pages"
+        {"CloudPDSNet::batchTrash", {Usual, [](C, P p, F f) { return p.batchTrash({}, f.text); }}},
+        {"CloudPDSNet::batchRestore", {Usual, [](C, P p, F f) { return p.batchRestore({}, f.text); }}},
+        {"CloudPDSNet::batchDelete", {Usual, [](C, P p, F f) { return p.batchDelete({}, f.text); }}},
+        {"CloudPDSNet::recyclebinClear",
+         {Usual,
+          [](C, P p, F f) { return p.recyclebinClear({}, f.text); },
+          {{R"({"code":"0000","success":false,"data":{}})", 1}}}},
+        {"CloudPDSNet::batchMove", {Usual, [](C, P p, F f) { return p.batchMove({}, f.text); }}},
+        {"CloudPDSNet::EnterRecycleBin", {Usual, [](C, P p, F) { return p.EnterRecycleBin(); }}},
+        {"CloudPDSNet::createCatalog",
+         {Usual, [](C, P p, F f) { return p.createCatalog(f.folder, f.answer, true); }, NoFolderId}},
+        {"CloudPDSNet::createVideoCaptureCatalog",
+         {Usual, [](C, P p, F f) { return p.createVideoCaptureCatalog(f.text); }, NoFolderId}},
+        {"CloudPDSNet::checkExits",
+         {Usual,
+          [](C, P p, F) {
+              bool exist = false;
+              return p.checkExits("parent", "name", {}, exist, nullptr, nullptr);
+          },
+          NoWord}},
+        {"CloudPDSNet::getUploadFilePDSUrl",
+         {Usual, [](C, P p, F f) { return p.getUploadFilePDSUrl(f.upload, f.answer); }, NoUpload}},
+        {"CloudPDSNet::getUploadFilePDSUrl(group)",
+         {Usual, [](C, P p, F f) { return p.getUploadFilePDSUrl(f.shared(GroupSpace), f.answer); },
+          NoUpload}},
+        {"CloudPDSNet::getUploadFilePDSUrl(family)",
+         {Usual, [](C, P p, F f) { return p.getUploadFilePDSUrl(f.shared(FamilySpace), f.answer); },
+          NoUpload}},
+        {"CloudPDSNet::uploadBatchCreateFiles",
+         {{2, 1, {}, 4},
+          [](C, P p, F f) { return sendBatch(p, f, PersonalSpace, false); },
+          {{good(R"({"subResponseList":{}})"), 1}}}},
+        {"CloudPDSNet::uploadBatchCreateFiles(shared)",
+         {{2, 1, {}, 4}, [](C, P p, F f) { return sendBatch(p, f, GroupSpace, false); }}},
+        {"CloudPDSNet::batchUploadComplete",
+         {Usual, [](C, P p, F f) { return sendBatch(p, f, PersonalSpace, true); }, {{good("{}"), 1}}}},
+        {"CloudPDSNet::batchUploadComplete(shared)",
+         {Usual, [](C, P p, F f) { return sendBatch(p, f, GroupSpace, true); }}},
+        {"CloudPDSNet::getUploadUrl",
+         {Usual,
+          [](C, P p, F f) { return p.getUploadUrl(f.created, f.text, f.path, 10, int(PersonalSpace), {}); },
+          NoPartUrls}},
+        {"CloudPDSNet::getUploadUrl(shared)",
+         {Usual,
+          [](C, P p, F f) { return p.getUploadUrl(f.created, f.text, f.path, 10, int(GroupSpace), {}); },
+          NoPartUrls}},
+        {"CloudPDSNet::uploadComplete",
+         {Usual, [](C, P p, F f) { return p.uploadComplete(f.created, PersonalSpace); }}},
+        {"CloudPDSNet::uploadComplete(shared)",
+         {Usual, [](C, P p, F f) { return p.uploadComplete(GroupSpace, {}, f.created); }}},
+        {"CloudPDSNet::getUploadedParts",
+         {NoReason,
+          [](C, P p, F f) { return p.getUploadedParts(f.created, f.found); },
+          {{good(R"({"uploadedParts":{"partNumber":1}})"), 1}}}},
+    });
+
 enum class Means { Nothing, Unreadable, NoCode, Refusal };
 struct Lie {
     const char* what;
     QByteArray words;
-    Means toClassic, toPds;
+    Means toXml, toPds;
     int httpStatus = 200;
+    Means toClassicJson = Means::Unreadable;
+
+    Means to(Speaks language) const {
+        return language == Speaks::Xml ? toXml : language == Speaks::Pds ? toPds : toClassicJson;
+    }
 };
 
-const QVector<Lie> lies{
-    {"nothing at all", "", Means::Nothing, Means::Nothing},
+const QVector<Lie> allLies{
+    {"nothing at all", "", Means::Nothing, Means::Nothing, 200, Means::Nothing},
     {"an error page", "<html><body><h1>502 Bad Gateway</h1></body></html>", Means::Unreadable,
      Means::Unreadable},
     {"an error page with its status", "<html><body>busy</body></html>", Means::Unreadable, Means::Unreadable,
@@ -371,6 +309,10 @@ const QVector<Lie> lies{
     {"a refusal written as a number", R"({"code":9999,"resultCode":9999})", Means::Unreadable,
      Means::Refusal},
     {"an XML refusal", R"(<result resultCode="9999"/>)", Means::Refusal, Means::Unreadable},
+    {"a classic refusal in JSON", R"({"result":{"resultCode":"9999"}})", Means::Unreadable, Means::Unreadable,
+     200, Means::Refusal},
+    {"a classic code in JSON that is no number", R"({"result":{"resultCode":"E-77"}})", Means::Unreadable,
+     Means::Unreadable},
 };
 
 qint64 expected(const Codes& codes, Means meaning) {
@@ -411,7 +353,7 @@ protected:
 TEST_F(AnswersThatLie, EveryRequestHasACase) {
     QStringList untried, names;
     for (const Request* request : Request::all()) {
-        if (!cases.count(request->name)) untried << request->name;
+        if (!LieCases::all().count(request->name)) untried << request->name;
         EXPECT_FALSE(names.contains(request->name)) << request->name << " is there twice";
         names << request->name;
     }
@@ -421,26 +363,26 @@ TEST_F(AnswersThatLie, EveryRequestHasACase) {
 }
 
 TEST_F(AnswersThatLie, NoRequestBelievesThem) {
-    for (const auto& [name, request] : cases) {
-        const To api =
-            QString::fromStdString(name).startsWith("CloudNet:") || name == "CloudNetBase::getPersonalDisk"
-                ? To::Classic
-                : To::Pds;
-        for (const Lie& lie : lies) {
+    const std::map<Speaks, QByteArray> half{{Speaks::Xml, goodXml("")},
+                                            {Speaks::ClassicJson, goodJson(R"("count":1)")},
+                                            {Speaks::Pds, good(R"({"fileId":"f"})")}};
+    for (const auto& [name, entry] : LieCases::all()) {
+        const Codes& codes = entry.request.codes;
+        for (const Lie& lie : allLies) {
             server.say(lie.words, lie.httpStatus);
-            EXPECT_EQ(send(request), expected(request.codes, api == To::Classic ? lie.toClassic : lie.toPds))
+            EXPECT_EQ(send(entry.request), expected(codes, lie.to(entry.language)))
                 << name << " to " << lie.what;
         }
-        server.sayHalfOf(api == To::Classic ? goodXml("") : good(R"({"fileId":"f"})"));
-        EXPECT_EQ(send(request), request.codes.cut) << name << " to half an answer";
+        server.sayHalfOf(half.at(entry.language));
+        EXPECT_EQ(send(entry.request), codes.cut) << name << " to half an answer";
     }
 }
 
 TEST_F(AnswersThatLie, NoRequestIsContentWithoutWhatItAskedFor) {
-    for (const auto& [name, request] : cases) {
-        for (const Incomplete& answer : request.incomplete) {
+    for (const auto& [name, entry] : LieCases::all()) {
+        for (const Incomplete& answer : entry.request.incomplete) {
             server.say(answer.words);
-            EXPECT_EQ(send(request), answer.code) << name << " to " << answer.words.toStdString();
+            EXPECT_EQ(send(entry.request), answer.code) << name << " to " << answer.words.toStdString();
         }
     }
 }

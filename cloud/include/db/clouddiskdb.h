@@ -170,6 +170,10 @@ public:
     void storeLater(CloudFileBasePtr task, const QVector<int>& fields);
     // Starts writing what is queued, on another thread, and returns at once.
     void excTask();
+    // Returns when every write has run that was queued before this call. False when one of them couldn't be
+    // written and still waits, and when called by a deferred write. Not within a transaction: the writes that
+    // another thread has begun would wait for its end.
+    bool writeQueued();
 
 protected:
     CloudDiskDb();

@@ -23,8 +23,9 @@ public:
 
     void add(Write write);
     void handOver();
-    void writeAll();  // everything that waits, on this thread
-    void finish();    // the same, and nothing afterwards
+    bool writeWaiting();  // what waits now, on this thread; false when something had to stay
+    void writeAll();      // the same, and what the writes add meanwhile
+    void finish();        // the same, and nothing afterwards
 
 private:
     using Writes = std::deque<Write>;

@@ -1,6 +1,7 @@
 #pragma once
 // Where a request goes: scheme and host, and the port apart from it.
 #include <QString>
+#include <optional>
 
 namespace net {
 
@@ -13,6 +14,13 @@ struct Endpoint {
 };
 
 quint16 portOf(const QString& url);
+
+// The ports that one of the services has in the two environments with a fixed address.
+struct FixedPorts {
+    quint16 first = 2119, second = 4710;
+};
+// Where every request of that service goes, routes or not, when the client's environment isn't production.
+std::optional<Endpoint> testEndpoint(const FixedPorts& ports = {});
 
 enum class Api { Classic, Pds };
 // The endpoint that the client's environment chooses for accounts without a route.

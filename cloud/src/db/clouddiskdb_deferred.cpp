@@ -36,6 +36,10 @@ void CloudDiskDb::excTask() {
     deferred->handOver();
 }
 
+bool CloudDiskDb::writeQueued() {
+    return writing != this && deferred->writeWaiting();
+}
+
 CloudDiskDb::~CloudDiskDb() {
     deferred->finish();
 }

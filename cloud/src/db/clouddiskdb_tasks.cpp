@@ -65,7 +65,10 @@ bool CloudDiskDb::modifyPidByPlsid(QVector<int>& ids, int newPid) {
     return downUpTasks().changeParent(*this, ids, newPid);
 }
 
+// The lock comes before the record is read: of two threads that store it, the later one writes the newer
+// value.
 bool CloudDiskDb::store(const CloudFileBase& task, const QVector<int>& fields) {
+    const auto lock = hold();
     if (tasks().store(*this, task, fields, "lsid")) return true;
     CLOUD_LOG_BAR(level::critical, "CLOUD", "modify")
         << " a task's fields weren't stored, lsid = " << task.getlsid()

@@ -33,6 +33,11 @@ void DeferredWrites::handOver() {
     });
 }
 
+bool DeferredWrites::writeWaiting() {
+    std::lock_guard lock(running);
+    return store && (!acceptWaiting() || runAccepted());
+}
+
 void DeferredWrites::writeAll() {
     std::lock_guard lock(running);
     if (store) runEverything();

@@ -38,19 +38,25 @@ Endpoint Endpoint::parse(const QString& address, int otherwisePort) {
     return {base, port};
 }
 
-Endpoint environmentEndpoint(Api api) {
+std::optional<Endpoint> testEndpoint(const FixedPorts& ports) {
     const NetConfigValues config = AccountNetConfig::instance()->values();
     switch (config.environment) {
         case 22:
             return Endpoint::parse(config.testUrl);
         case 11:
-            return Endpoint::parse(config.fixedTestUrl, 2119);
+            return Endpoint::parse(config.fixedTestUrl, ports.first);
         case 33:
-            return Endpoint::parse(config.fixedTestUrl, 4710);
+            return Endpoint::parse(config.fixedTestUrl, ports.second);
         default:
-            return api == Api::Classic ? Endpoint::parse(config.classicUrl, config.classicPort)
-                                       : Endpoint::parse(config.pdsUrl, config.pdsPort);
+            return std::nullopt;
     }
+}
+
+Endpoint environmentEndpoint(Api api) {
+    if (const auto test = testEndpoint()) return *test;
+    const NetConfigValues config = AccountNetConfig::instance()->values();
+    return api == Api::Classic ? Endpoint::parse(config.classicUrl, config.classicPort)
+                               : Endpoint::parse(config.pdsUrl, config.pdsPort);
 }
 
 bool mayReceiveLogin(const QString& url, const QString& account) {

@@ -23,6 +23,9 @@ QSharedPointer<CloudFile> readContentInfo(const QDomElement& entry);
 qint64 readUploadResult(const QDomElement& root, CloudNetUploadResponse& response);
 QVector<CloudNetUploadInfo> readUploadTasks(const QDomElement& root);
 
+// The code that a message in a refusal stands for, when it is a known one.
+qint64 translateRefusal(const Reply& reply, qint64 code);
+
 // Addresses stand at any depth of the answer; absent ones stay as they were.
 void readDownloadUrl(const QString& answer, QString& url, QString& cdnUrl);
 

@@ -95,8 +95,10 @@ protected:
     static void dealQstringList(QStringList& paths);
     static void removeDuplicate(QStringList& ids, QStringList& failed);
 
-    // One body for an upload address at a time in the whole process: each reads its file once.
-    static QMutex& uploadUrlLock();
+    // What an upload offers of its local file: size, time and MD5. 0, LocalFileMissing or LocalFileUnreadable.
+    // One file at a time in the whole process.
+    static qint64 readFileFacts(const QString& path, const HashProgress&, CloudNetUploadResponse&,
+                                qint64& size);
 
     QString m_firstAlternative,
         m_secondAlternative;  // addresses for getPersonalDisk, when a deployment has them

@@ -204,6 +204,11 @@ QVector<CloudNetUploadInfo> readUploadTasks(const QDomElement& root) {
     return tasks;
 }
 
+qint64 translateRefusal(const Reply& reply, qint64 code) {
+    CloudNetBase::translateErrCode(reply.text, code, false);
+    return code;
+}
+
 void readDownloadUrl(const QString& answer, QString& url, QString& cdnUrl) {
     constexpr auto WholeText = QXmlStreamReader::IncludeChildElements;
     QXmlStreamReader reader(answer);

@@ -1,12 +1,10 @@
 #include "net/classic/cloudnet.h"
 
 #include "base/files/cxfileinfo.h"
-#include "base/files/filehash.h"
 #include "base/log.h"
 #include "base/text/convert.h"
 #include "net/classic/answers.h"
 #include "net/classic/xmlbody.h"
-#include "platform/filetruth.h"
 
 namespace {
 
@@ -34,15 +32,10 @@ Request plainRequest(const char* name, const char* path, Login login) {
         .unusableAnswer(net::Unusable);
 }
 
-qint64 translateRefusal(const Reply& reply, qint64 code) {
-    CloudNetBase::translateErrCode(reply.text, code, false);
-    return code;
-}
-
 const Request UploadAddress = xmlRequest("CloudNet::getUploadFileUrl", TransferPath, Login::LoggedInWithToken)
                                   .header("x-zuzedi-uploadSrc", "1")
                                   .attempts(UploadAddressTries, UploadAddressPauseMs)
-                                  .translate(translateRefusal)
+                                  .translate(classic::translateRefusal)
                                   .noticeAtOnce();
 const Request DownloadAddress = plainRequest("CloudNet::getDownloadFileUrl", TransferPath, Login::Anyone);
 const Request SyncUploadTask = xmlRequest("CloudNet::getSyncUploadTaskInfo", TransferPath, Login::LoggedIn);
@@ -233,18 +226,9 @@ qint64 CloudNet::move(const QStringList& catalogIds, const QStringList& contentI
 
 qint64 CloudNet::makeUploadBody(const CloudNetUploadRequestParam& param, CloudNetUploadResponse& response,
                                 const HashProgress& progress, QByteArray& body) {
-    QMutexLocker oneAtATime(&uploadUrlLock());
-    const CXFileInfo file(param.localPath);
-    if (!file.isFile()) {
-        CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
-            << " local file doesn't exists or is a directory. path = " << param.localPath;
-        return net::LocalFileMissing;
-    }
-    const FileStamp stamp = fileStamp(param.localPath);
-    const qint64 size = stamp.size;
-    getFileModifyTime(param.localPath, response.fileModifyTime);
-    response.fileDigest = FileMd5(param.localPath, progress);
-    if (response.fileDigest.isEmpty() || fileStamp(param.localPath) != stamp) return net::LocalFileUnreadable;
+    qint64 size = 0;
+    const qint64 unreadable = readFileFacts(param.localPath, progress, response, size);
+    if (unreadable != net::Success) return unreadable;
 
     body = XmlBody("pcUploadFileRequest")
                .text("ownerMSISDN", ownerName())
@@ -252,7 +236,7 @@ qint64 CloudNet::makeUploadBody(const CloudNetUploadRequestParam& param, CloudNe
                .text("totalSize", size)
                .open("uploadContentList", R"(length="1")")
                .open("uploadContentInfo")
-               .name("contentName", file.fileName())
+               .name("contentName", CXFileInfo(param.localPath).fileName())
                .text("contentSize", size)
                .text("contentDesc")
                .text("contentTAGList")

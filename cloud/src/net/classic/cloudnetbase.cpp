@@ -7,10 +7,12 @@
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
 #include "base/files/cxfileinfo.h"
+#include "base/files/filehash.h"
 #include "base/log.h"
 #include "base/text/convert.h"
 #include "base/text/errorcodemanagement.h"
 #include "net/classic/answers.h"
+#include "platform/filetruth.h"
 
 namespace {
 
@@ -128,9 +130,21 @@ void CloudNetBase::getFileModifyTime(const QString& path, QDateTime& time) {
     time = QDateTime::fromSecsSinceEpoch(modified.toSecsSinceEpoch());
 }
 
-QMutex& CloudNetBase::uploadUrlLock() {
+qint64 CloudNetBase::readFileFacts(const QString& path, const HashProgress& progress,
+                                   CloudNetUploadResponse& response, qint64& size) {
     static auto* lock = new QMutex;
-    return *lock;
+    QMutexLocker oneAtATime(lock);
+    if (!CXFileInfo(path).isFile()) {
+        CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
+            << " local file doesn't exists or is a directory. path = " << path;
+        return net::LocalFileMissing;
+    }
+    const FileStamp stamp = fileStamp(path);
+    getFileModifyTime(path, response.fileModifyTime);
+    response.fileDigest = FileMd5(path, progress);
+    if (response.fileDigest.isEmpty() || fileStamp(path) != stamp) return net::LocalFileUnreadable;
+    size = stamp.size;
+    return net::Success;
 }
 
 // ---- texts ----

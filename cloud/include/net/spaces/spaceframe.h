@@ -1,0 +1,66 @@
+#pragma once
+// The frame of the requests for the spaces beside the personal disk, on the classic API.
+//
+// A space is a record of facts: which route serves it, and how its bodies name the account and the space.
+// SpaceNet makes of them the address and what every body begins with, and does what the spaces have in
+// common. A client derives from it and adds, for each operation, a Request, the operation's own fields and
+// what is read back.
+#include <QJsonArray>
+#include <QJsonObject>
+
+#include "net/classic/cloudnetbase.h"
+
+struct SpaceFacts {
+    int businessType;
+    const char* module;  // the route that serves it
+    net::FixedPorts ports;
+    const char* accountBlock = "";  // {"commonAccountInfo": {"account": ..., "accountType": ...}}
+    const char* accountKey = "";    // "account" in the one above
+    const char* spaceKey = "";      // "cloudID"
+};
+
+class SpaceNet : public CloudNetBase {
+protected:
+    SpaceNet(const SpaceFacts& facts, const QString& account);
+
+    // ---- what bodies begin with ----
+    QJsonObject accountBlock() const;
+    // The same with the space and a path in it, as far as they are given.
+    QJsonObject bodyFor(const QString& spaceId, const QString& path = {}) const;
+
+    // ---- operations that differ only in their request, and in some also in their body ----
+    qint64 askUploadUrl(const Request&, const QJsonObject& body, CloudNetUploadResponse&);
+    qint64 askDownloadUrl(const Request&, const QJsonObject& body, QString& url, QString& cdnUrl);
+    // Leaves info as it is when the service has nothing to resume.
+    qint64 askUploadTask(const Request&, const QSharedPointer<CloudFile>& task,
+                         QSharedPointer<CloudNetUploadInfo>& info);
+    // To the address that the request names, else to this space's own.
+    qint64 startBatchTask(const Request&, const opCloudContentReq&, const QJsonObject& body, QString& taskId);
+    qint64 askBatchTask(const Request&, const QString& taskId, AsyncTaskInfo&);
+    // What the service tells about the space itself, each value as text; added to details.
+    qint64 askDetail(const Request&, const QJsonObject& body, QMap<QString, QString>& details);
+
+private:
+    const SpaceFacts& m_facts;
+};
+
+namespace spaces {
+
+// Descriptions of the requests that these spaces answer in JSON.
+Request jsonRequest(const char* name, const char* path);
+Request uploadUrlRequest(const char* name, const char* path);  // three attempts, a second apart
+Request batchTaskRequest(const char* name, const char* path);
+// For askDetail; short headers, and the envelope that the space uses for it.
+Request detailRequest(const char* name, const char* path);
+
+// The ids that aren't empty.
+QJsonArray idList(const QStringList& ids);
+void addIds(QJsonObject& body, const char* key, const QStringList& ids);  // no key for an empty list
+
+// Reading. What is missing or of another kind is empty, 0 or an invalid time.
+QDateTime time(const QJsonValue& fourteenDigits);
+qint64 number(const QJsonValue& value);  // also one written as text
+// Adds the texts of a list that aren't empty.
+void addTexts(const QJsonValue& list, QStringList& texts);
+
+}  // namespace spaces

@@ -1,0 +1,249 @@
+#include "net/spaces/spaceframe.h"
+
+#include "account/accountnetconfig.h"
+#include "base/log.h"
+#include "net/classic/answers.h"
+
+namespace {
+
+constexpr int UploadUrlTries = 3;
+constexpr int UploadUrlPauseMs = 1000;
+constexpr int SecurePort = 443;
+
+qint64 translateTaskLimit(const Reply&, qint64 code) {
+    constexpr qint64 TooManyTasks = 11000005, TooManyTasksHere = 1809011908;
+    return code == TooManyTasks ? TooManyTasksHere : code;
+}
+
+// Whether the service gave the upload an address, or has the bytes already.
+qint64 readUploadResult(const QJsonObject& result, CloudNetUploadResponse& response) {
+    QJsonObject content;
+    for (const QJsonValue& entry : result["newContentIDList"].toArray()) {
+        content = entry.toObject();
+        if (!content.isEmpty()) break;
+    }
+    const QString contentId = content["contentID"].toString(), name = content["contentName"].toString();
+    const QString taskId = result["uploadTaskID"].toString(), url = result["redirectionUrl"].toString();
+    const QString needed = content["isNeedUpload"].toString();
+
+    const bool isNeeded = needed == "1";
+    const bool lacksAddress = isNeeded && (taskId.isEmpty() || url.isEmpty() || name.isEmpty());
+    if ((!isNeeded && needed != "0") || contentId.isEmpty() || lacksAddress) {
+        CLOUD_LOG(level::critical) << " uploadResult error| uploadTaskID = " << taskId
+                                   << "| has redirectionUrl = " << !url.isEmpty()
+                                   << "| contentID = " << contentId << "| fileName = " << name
+                                   << "| isNeedUpload = " << needed;
+        return net::Failed;
+    }
+    response.isNeedUpload = isNeeded;
+    response.contentID = contentId;
+    if (!name.isEmpty()) response.contentName = name;
+    if (isNeeded) {
+        response.uploadTaskID = taskId;
+        response.redirectionUrl = url;
+    }
+    return net::Success;
+}
+
+// The entries of a task that failed, and why the first of them did.
+struct Failures {
+    int count = 0;
+    qint64 firstReason = 0;
+
+    void add(const QJsonArray& entries) {
+        for (const QJsonValue& entry : entries) {
+            const QString reason = net::codeText(entry.toObject()["reason"]);
+            bool isNumber = false;
+            const qint64 code = reason.toLongLong(&isNumber);
+            if (reason.isEmpty() || (isNumber && code == 0)) continue;
+            ++count;
+            if (firstReason == 0) firstReason = code;
+        }
+    }
+};
+
+}  // namespace
+
+SpaceNet::SpaceNet(const SpaceFacts& facts, const QString& account) : CloudNetBase(account), m_facts(facts) {
+    m_businessType = facts.businessType;
+    std::optional<net::Endpoint> address = net::testEndpoint(facts.ports);
+    if (!address) {
+        QString secure, plain;
+        getRoouterAddr(QString::fromLatin1(facts.module), secure, plain);
+        address = net::Endpoint::parse(secure, SecurePort);
+        if (address->base.isEmpty()) return;  // without a route the classic service does it
+    }
+    m_baseUrl = address->base;
+    m_port = address->port;
+}
+
+// ---- bodies ----
+
+QJsonObject SpaceNet::accountBlock() const {
+    return {{m_facts.accountBlock, QJsonObject{{m_facts.accountKey, m_accountData.userName},
+                                               {"accountType", m_accountData.getCloudAccountType()}}}};
+}
+
+QJsonObject SpaceNet::bodyFor(const QString& spaceId, const QString& path) const {
+    QJsonObject body = accountBlock();
+    if (!spaceId.isEmpty()) body[m_facts.spaceKey] = spaceId;
+    if (!path.isEmpty()) body["path"] = path;
+    return body;
+}
+
+// ---- operations that the spaces share ----
+
+qint64 SpaceNet::askUploadUrl(const Request& type, const QJsonObject& body,
+                              CloudNetUploadResponse& response) {
+    Reply reply;
+    const qint64 code = send(type, Call(body), reply);
+    if (code != net::Success) return code;
+    const QJsonObject result = reply.json["uploadResult"].toObject();
+    if (!result.isEmpty()) return readUploadResult(result, response);
+    CLOUD_LOG(level::critical) << " Node of \"uploadResult\" not found.";
+    return net::Failed;
+}
+
+qint64 SpaceNet::askDownloadUrl(const Request& type, const QJsonObject& body, QString& url, QString& cdnUrl) {
+    return send(type, Call(body).reading([&](const Reply& reply) {
+        const QString found = reply.json["downloadURL"].toString();
+        const QString foundCdn = reply.json["extInfo"].toObject()["cdnDownloadUrl"].toString();
+        if (found.isEmpty() && foundCdn.isEmpty()) return qint64(net::Failed);
+        url = found;
+        cdnUrl = foundCdn;
+        return qint64(net::Success);
+    }));
+}
+
+qint64 SpaceNet::askUploadTask(const Request& type, const QSharedPointer<CloudFile>& task,
+                               QSharedPointer<CloudNetUploadInfo>& info) {
+    QJsonArray tasks;
+    if (task) {
+        tasks.append(QJsonObject{{"taskID", task->gettaskId()},
+                                 {"contentID", task->getsid()},
+                                 {"path", task->getserverFilePath()}});
+    }
+    QJsonObject body = accountBlock();
+    body["taskList"] = tasks;
+    Reply reply;
+    const qint64 code = send(type, Call(body), reply);
+    const QJsonArray found = reply.json["uploadTaskInfos"].toArray();
+    if (code != net::Success || found.size() != 1) return code;
+
+    const QJsonObject entry = found[0].toObject();
+    const QJsonObject file = entry["fileUploadInfos"].toArray()[0].toObject();
+    if (!info) info = QSharedPointer<CloudNetUploadInfo>::create();
+    info->taskID = entry["taskID"].toString();
+    info->url = entry["uploadURL"].toString();
+    info->contentID = file["contentID"].toString();
+    info->contentName = file["fName"].toString();
+    info->contentSize = spaces::number(file["contentSize"]);
+    info->recvSize = spaces::number(file["pgs"]);
+    return code;
+}
+
+qint64 SpaceNet::startBatchTask(const Request& type, const opCloudContentReq& request,
+                                const QJsonObject& body, QString& taskId) {
+    Call call(body);
+    if (request.batchHostMode == 0 && !request.batchHostAddress.isEmpty())
+        call.to(net::Endpoint::parse(request.batchHostAddress, SecurePort));
+    return send(type, call.reading([&](const Reply& reply) {
+        taskId = reply.json["taskID"].toString();
+        return qint64(taskId.isEmpty() ? net::Failed : net::Success);
+    }));
+}
+
+qint64 SpaceNet::askBatchTask(const Request& type, const QString& taskId, AsyncTaskInfo& info) {
+    constexpr qint64 SomeEntriesFailed = 5;
+    QJsonObject body = accountBlock();
+    body["taskID"] = taskId;
+    Reply reply;
+    const qint64 code = send(type, Call(body), reply);
+    if (code != net::Success) return code;
+
+    const QJsonObject task = reply.json["batchOprTask"].toObject();
+    info.taskType = task["taskType"].toInt();
+    info.taskStatus = task["taskStatus"].toInt();
+    info.taskResultCode = task["taskResultCode"].toInt();
+    info.progress = task["progress"].toInt();
+    info.contentNum = task["contentNum"].toInt();
+
+    Failures failures;
+    for (const char* key : {"catalogList", "contentList"}) {
+        const QJsonArray entries = task[QLatin1String(key)].toArray();
+        failures.add(entries.isEmpty() ? reply.json[QLatin1String(key)].toArray() : entries);
+    }
+    info.failNum = failures.count;
+    const qint64 result = spaces::number(task["resultCode"]);
+    const bool isInEntries = result == SomeEntriesFailed && failures.firstReason != 0;
+    return changeErrorCode(isInEntries ? failures.firstReason : result);
+}
+
+qint64 SpaceNet::askDetail(const Request& type, const QJsonObject& body, QMap<QString, QString>& details) {
+    Call call(body);
+    call.with("x-DeviceInfo", AccountNetConfig::instance()->values().deviceInfo);
+    return send(type, call.reading([&](const Reply& reply) {
+        const QJsonObject found = reply.json["data"].toObject()["groupDetail"].toObject();
+        for (auto it = found.begin(); it != found.end(); ++it) details[it.key()] = net::codeText(it.value());
+        return qint64(found.isEmpty() ? net::Failed : net::Success);
+    }));
+}
+
+namespace spaces {
+
+// ---- descriptions ----
+
+Request jsonRequest(const char* name, const char* path) {
+    return Request(name, path)
+        .envelope(Request::Envelope::ClassicJson)
+        .login(Request::Login::HasToken)
+        .header("x-yun-svc-type", "2");
+}
+
+Request uploadUrlRequest(const char* name, const char* path) {
+    return jsonRequest(name, path)
+        .attempts(UploadUrlTries, UploadUrlPauseMs)
+        .translate(classic::translateRefusal);
+}
+
+Request batchTaskRequest(const char* name, const char* path) {
+    return jsonRequest(name, path).translate(translateTaskLimit);
+}
+
+Request detailRequest(const char* name, const char* path) {
+    return Request(name, path)
+        .login(Request::Login::HasToken)
+        .headers(Request::HeaderSet::LoginOnly)
+        .header("Content-Type", "application/json;charset=utf-8");
+}
+
+// ---- lists and values ----
+
+QJsonArray idList(const QStringList& ids) {
+    QJsonArray list;
+    for (const QString& id : ids) {
+        if (!id.isEmpty()) list.append(id);
+    }
+    return list;
+}
+
+void addIds(QJsonObject& body, const char* key, const QStringList& ids) {
+    const QJsonArray list = idList(ids);
+    if (!list.isEmpty()) body[QLatin1String(key)] = list;
+}
+
+QDateTime time(const QJsonValue& fourteenDigits) {
+    return QDateTime::fromString(fourteenDigits.toString(), "yyyyMMddHHmmss");
+}
+
+qint64 number(const QJsonValue& value) {
+    return value.toVariant().toLongLong();
+}
+
+void addTexts(const QJsonValue& list, QStringList& texts) {
+    for (const QJsonValue& text : list.toArray()) {
+        if (!text.toString().isEmpty()) texts.append(text.toString());
+    }
+}
+
+}  // namespace spaces

@@ -1,0 +1,125 @@
+#pragma once
+// How to send each request to a server that lies, and what must come of it (answers_that_lie_test.cpp). Every
+// file with requests of its own kind adds a table; a request without a case fails the test:
+//
+//     const LieCases family(Speaks::ClassicJson, {{"CloudFamilyNet::queryList", {Usual, [](C, P, F f) { ...
+//     }}}});
+#include <functional>
+#include <map>
+#include <optional>
+
+#include "base/http/transportresult.h"
+#include "lyingtest.h"
+#include "net/classic/cloudnet.h"
+#include "net/pds/cloudpdsnet.h"
+
+namespace lies {
+
+inline const QString Account = "13812345678";
+
+struct Fixture {
+    explicit Fixture(const QString& file) : path(file) {
+        folder.folderID = upload.folderID = "parent";
+        folder.localPath = upload.localPath = path;
+        folder.type = "folder";
+        upload.size = 10;
+        created.m_strFileId = "file";
+        created.m_strUploadId = "upload";
+        created.m_strContentHash = "AB";
+        created.sliceQueue = &parts;
+        parts.resize(1);
+        parts[0].partIndex = 1;
+        listing.catalogID = "folder";
+        node->setsid("file");
+        node->setlsid("local");
+        node->setlocalPath(path);
+    }
+    CloudNetUploadRequestPDSParam shared(int type) {
+        CloudNetUploadRequestPDSParam param = upload;
+        param.businessType = type;
+        param.dynamicId = "post";
+        return param;
+    }
+
+    // A logged-in client of another kind.
+    template <class Client>
+    Client* client() {
+        auto made = std::make_shared<Client>(Account);
+        EXPECT_EQ(made->login(), 0);
+        clients.push_back(made);
+        return made.get();
+    }
+
+    QString path, text;
+    CloudNetUploadRequestPDSParam folder, upload;
+    CloudNetUploadPDSResponse created, answer;
+    QVector<SliceUploadInfo> parts, found;
+    CloudContentReqBase listing;
+    QSharedPointer<CloudFile> node = QSharedPointer<CloudFile>::create();
+
+private:
+    std::vector<std::shared_ptr<void>> clients;
+};
+
+using C = CloudNet&;
+using P = CloudPDSNet&;
+using F = Fixture&;
+using Send = std::function<qint64(C classic, P pds, F fixture)>;
+
+// What a request returns for each kind of lie. Without a value of its own a refusal comes back as the
+// service's code.
+struct Codes {
+    qint64 empty = 1, unreadable = 1;
+    std::optional<qint64> refused{};
+    qint64 cut = transport::AnswerCut;
+};
+inline const Codes Usual;
+inline const Codes Minus{-1, -1};
+inline const Codes Always1{1, 1, 1, 1};  // operations that only tell whether they failed
+inline const Codes NoReason{1, 1, 1};
+inline const Codes Address{-1, 1};
+
+// An answer that is good but for the one thing that was asked for.
+struct Incomplete {
+    QByteArray words;
+    qint64 code;
+};
+
+struct Case {
+    Codes codes;
+    Send send;
+    QVector<Incomplete> incomplete{};
+};
+
+inline QByteArray good(const QByteArray& data) {
+    return R"({"code":"0000","data":)" + data + "}";
+}
+inline QByteArray goodXml(const QByteArray& inner) {
+    return R"(<result resultCode="0">)" + inner + "</result>";
+}
+
+inline QByteArray goodJson(const QByteArray& members) {
+    return R"({"result":{"resultCode":"0"},)" + members + "}";
+}
+
+// How a good answer begins.
+enum class Speaks { Xml, ClassicJson, Pds };
+
+class LieCases {
+public:
+    struct Entry {
+        Speaks language;
+        Case request;
+    };
+    using All = std::map<std::string, Entry>;
+    static All& all() {
+        static All entries;
+        return entries;
+    }
+
+    LieCases(Speaks language, const std::map<std::string, Case>& cases) {
+        for (const auto& [name, request] : cases) all().insert({name, {language, request}});
+    }
+};
+
+}  // namespace lies

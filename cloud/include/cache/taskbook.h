@@ -122,6 +122,7 @@ public:
     // ---- keys ----
     // The maker of these tasks has finished: whatever of them is ready is queued, now and after a gate opens.
     void call(const Keys& keys);
+    void called(const Keys& keys);  // somebody else has put their keys on a queue
 
     // ---- gates and eras ----
     void shut(Gate gate);

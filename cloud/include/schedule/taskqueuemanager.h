@@ -18,6 +18,7 @@
 #include "base/async/threadpool.h"
 #include "base/records/blockdata.h"
 #include "base/records/cloudfile.h"
+#include "cache/taskqueues.h"
 #include "core/singleton.h"
 #include "schedule/blockingtaskqueue.h"
 #include "schedule/taskthreadpool.h"
@@ -145,6 +146,11 @@ public:
     void scheduleBatchUploadComplete(UploadCompleteBatch batch);
     void handleBatchUploadComplete(UploadCompleteBatch batch);
 
+    void queueReady(const TaskQueues::Ready& ready);  // of tasks that the book has made ready
+
+    // Lets the task cache and the admission of downloads reach the queues, when the library loads.
+    static void installPorts();
+
 protected:
     TaskQueueManager();
     virtual ~TaskQueueManager();
@@ -154,9 +160,12 @@ private:
     TransferPool& uploadPool(bool fast) const { return fast ? *m_fastUploadPool : *m_normalUploadPool; }
     TransferPool& downloadPool(bool fast) const { return fast ? *m_fastDownloadPool : *m_normalDownloadPool; }
 
+    void installRunners();
+    void scheduleNamed(ThreadPool& pool, const char* name, std::function<void()> job, const QString& source);
+
     BlockingTaskQueue m_uploadQueue, m_downloadQueue, m_nonUpDownQueue, m_scanQueue;
 
-    mutable QMutex m_waitDirMutex;  // guards the two tables
+    mutable QMutex m_waitDirMutex;  // guards the two tables; a task is parked as long as it has a parent here
     QHash<QString, QSet<QString>> m_waitDirChildren;
     QHash<QString, QString> m_waitDirParent;
 

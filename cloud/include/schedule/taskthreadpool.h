@@ -62,8 +62,9 @@ public:
     Items takeWaiting() { return cancelAll(); }
 
     int maxThreads() const { return int(m_pool.maxThreads()); }
-    void setMaxThreads(int count);
-    void stop();
+    void setMaxThreads(int count) { m_pool.setMaxThreads(count); }
+    void stop() { m_pool.stop(); }
+    bool stop(std::chrono::milliseconds limit) { return m_pool.stop(limit); }  // false: an item still runs
 
 private:
     using Lock = std::lock_guard<std::recursive_mutex>;
@@ -92,12 +93,3 @@ private:
     std::function<void(T)> m_runner = [](T) {};
     ThreadPool m_pool;  // last: its workers end before the rest goes
 };
-
-template <class T>
-void TaskThreadPool<T>::setMaxThreads(int count) {
-    m_pool.setMaxThreads(count);
-}
-template <class T>
-void TaskThreadPool<T>::stop() {
-    m_pool.stop();
-}

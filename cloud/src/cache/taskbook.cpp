@@ -360,6 +360,12 @@ void TaskBook::call(const Keys& keys) {
     }
 }
 
+void TaskBook::called(const Keys& keys) {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    for (const QString& lsid : keys)
+        if (Entry* e = m_core->find(lsid)) e->isCalled = true;
+}
+
 // ---- gates and eras ----
 
 void TaskBook::shut(Gate gate) {

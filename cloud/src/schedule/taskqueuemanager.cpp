@@ -1,5 +1,17 @@
 #include "schedule/taskqueuemanager.h"
 
+#include "base/log.h"
+#include "cache/clouddiskcache.h"
+#include "cache/taskidsets.h"
+#include "cache/taskqueues.h"
+#include "schedule/taskprocessthread.h"
+#include "transfer/downloadqueues.h"
+
+using Keys = TaskBook::Keys;
+
+static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+static TaskBook& book() { return cache().book(); }
+
 TaskQueueManager::TaskQueueManager()
     : m_normalDownloadPool(std::make_shared<TransferPool>(0, 5, 60000, "normalDownloadThread")),
       m_fastDownloadPool(std::make_shared<TransferPool>(0, 5, 60000, "fastDownloadThread")),
@@ -10,92 +22,340 @@ TaskQueueManager::TaskQueueManager()
       m_batchCompletePool(
           std::make_shared<TaskThreadPool<UploadCompleteBatch>>(0, 5, 60000, "batchCompleteThread")),
       m_genericTaskPool(std::make_shared<ThreadPool>(0, 10, 60000, "genericTaskThread")),
-      m_genericNonUpDownPool(std::make_shared<ThreadPool>(0, 10, 60000, "genericNonUpDownThread")) {}
+      m_genericNonUpDownPool(std::make_shared<ThreadPool>(0, 10, 60000, "genericNonUpDownThread")) {
+    installRunners();
+}
+
 TaskQueueManager::~TaskQueueManager() = default;
 
-void TaskQueueManager::pushUploadTask(const QString&) {}
-void TaskQueueManager::pushUploadTasks(const QStringList&) {}
-QString TaskQueueManager::takeUploadTask() { return {}; }
-bool TaskQueueManager::isUploadQueueEmpty() const { return false; }
-int TaskQueueManager::uploadQueueSize() const { return 1; }
-void TaskQueueManager::pushDownloadTask(const QString&) {}
-void TaskQueueManager::pushDownloadTasks(const QStringList&) {}
-QString TaskQueueManager::takeDownloadTask() { return {}; }
-bool TaskQueueManager::isDownloadQueueEmpty() const { return false; }
-void TaskQueueManager::pushNonUpDownTask(const QString&) {}
-void TaskQueueManager::pushNonUpDownTasks(const QStringList&) {}
-void TaskQueueManager::enqueueNonUpDownFront(const QString&) {}
-void TaskQueueManager::enqueueNonUpDownFront(const QStringList&) {}
-QString TaskQueueManager::takeNonUpDownTask() { return {}; }
-bool TaskQueueManager::isNonUpDownQueueEmpty() const { return false; }
-bool TaskQueueManager::containsNonUpDownTask(const QString&) const { return false; }
-void TaskQueueManager::removeNonUpDown(const QStringList&) {}
-QString TaskQueueManager::takeScanTask() { return {}; }
-bool TaskQueueManager::isScanQueueEmpty() const { return false; }
-void TaskQueueManager::removeUploadsByIds(const QVector<int>&) {}
-void TaskQueueManager::removeDownloadsByIds(const QVector<int>&) {}
-void TaskQueueManager::removeNonUpDownByIds(const QVector<int>&) {}
-void TaskQueueManager::removeScanTasksByIds(const QVector<int>&) {}
-void TaskQueueManager::removeUp(const QStringList&) {}
-void TaskQueueManager::removeDown(const QStringList&) {}
-bool TaskQueueManager::isUploading(const QString&) const { return false; }
-bool TaskQueueManager::isDownloading(const QString&) const { return false; }
-bool TaskQueueManager::clearUploadPools() { return false; }
-bool TaskQueueManager::clearDownloadPools() { return false; }
-int TaskQueueManager::cancelAllUpWaitingTasks() { return 1; }
-int TaskQueueManager::cancelAllDownWaitingTasks() { return 1; }
-bool TaskQueueManager::hasOtherUploadActivity(const QString&) const { return false; }
-bool TaskQueueManager::hasDownloadInFlight() const { return false; }
-void TaskQueueManager::stopAllPools() {}
-void TaskQueueManager::setClearUp(bool) {}
-bool TaskQueueManager::isClearUp() const { return false; }
-void TaskQueueManager::setPauseUploadAll(bool) {}
-bool TaskQueueManager::isPauseUploadAll() const { return false; }
-void TaskQueueManager::setClearDown(bool) {}
-bool TaskQueueManager::isClearDown() const { return false; }
-void TaskQueueManager::addStopUploadKey(const QString&) {}
-QStringList TaskQueueManager::stopUploadKeys() const { return {}; }
-void TaskQueueManager::clearStopUploadKeys() {}
-void TaskQueueManager::addBlockRepairRequest(const BlockData&) {}
-QVector<BlockData> TaskQueueManager::blockRepairRequests() const { return {}; }
-void TaskQueueManager::clearBlockRepairRequests() {}
-QVector<BlockData> TaskQueueManager::takeBlockRepairRequests() { return {}; }
-void TaskQueueManager::addScanTask(const QString&) {}
-bool TaskQueueManager::tryBeginScan(const QString&) { return false; }
-void TaskQueueManager::finishScan(const QString&) {}
-void TaskQueueManager::removeScanTasks(const QStringList&) {}
-void TaskQueueManager::enqueueWaitDir(const QString&) {}
-QStringList TaskQueueManager::waitDirChildren(const QString&) const { return {}; }
-QStringList TaskQueueManager::waitDirParents() const { return {}; }
-void TaskQueueManager::releaseWaitDir(const QString&) {}
-void TaskQueueManager::releaseWaitDirs(const QStringList&) {}
-bool TaskQueueManager::isWaitingForDir(const QString&) const { return false; }
-int TaskQueueManager::uploadPoolSize(bool) const { return 1; }
-int TaskQueueManager::downloadPoolSize(bool) const { return 1; }
-int TaskQueueManager::uploadPoolWaiting(bool) const { return 1; }
-int TaskQueueManager::downloadPoolWaiting(bool) const { return 1; }
-int TaskQueueManager::uploadPoolRunning(bool) const { return 1; }
-int TaskQueueManager::downloadPoolRunning(bool) const { return 1; }
-int TaskQueueManager::uploadPoolActive(bool) const { return 1; }
-int TaskQueueManager::waitingUploads() const { return 1; }
-int TaskQueueManager::waitingDownloads() const { return 1; }
-int TaskQueueManager::totalActiveUploads() const { return 1; }
-int TaskQueueManager::runningDownloads() const { return 1; }
-int TaskQueueManager::totalActiveDownloads() const { return 1; }
-int TaskQueueManager::downloadGlobalLimit() const { return 1; }
-bool TaskQueueManager::isLimitedTask(const QSharedPointer<CloudFileBase>&) { return false; }
-int TaskQueueManager::downloadPoolLimitedRunning(bool) const { return 1; }
-int TaskQueueManager::downloadPoolLimitedWaiting(bool) const { return 1; }
-int TaskQueueManager::limitedRunningDownloads() const { return 1; }
-int TaskQueueManager::limitedWaitingDownloads() const { return 1; }
-int TaskQueueManager::limitedActiveDownloads() const { return 1; }
-int TaskQueueManager::totalUploadSpeed() const { return 1; }
-int TaskQueueManager::totalDownloadSpeed() const { return 1; }
-void TaskQueueManager::setUploadPoolLimit(bool, int) {}
-void TaskQueueManager::setDownloadPoolLimit(bool, int) {}
-QString TaskQueueManager::describeUploadPool(bool, int) const { return {}; }
-QString TaskQueueManager::firstUploadPoolTaskKey() const { return {}; }
-QString TaskQueueManager::oldestQueuedUploadRoot() const { return {}; }
-void TaskQueueManager::scheduleGenericTask(std::function<void()>, const QString&) {}
-void TaskQueueManager::scheduleGenericNonUpDownTask(std::function<void()>, const QString&) {}
-void TaskQueueManager::scheduleDownTask(QSharedPointer<CloudFileBase>, bool) {}
+void TaskQueueManager::installRunners() {
+    const auto download = [](QSharedPointer<CloudFileBase> task) {
+        TaskProcessThread(TaskProcessThread::Downloads).excDownHandle(task);
+    };
+    const auto upload = [](QSharedPointer<CloudFileBase> task) {
+        TaskProcessThread(TaskProcessThread::Uploads).excUpHandle(task);
+    };
+    for (const bool fast : {false, true}) {
+        downloadPool(fast).setRunner(download);
+        uploadPool(fast).setRunner(upload);
+    }
+    m_collectorCompletePool->setRunner([this](UploadCompletePtr entry) {
+        std::vector<UploadCompletePtr> entries{std::move(entry)};
+        preBatchUploadComplete(entries);
+    });
+    m_batchCompletePool->setRunner([this](UploadCompleteBatch batch) { handleBatchUploadComplete(batch); });
+}
+
+// ---- queues ----
+
+void TaskQueueManager::pushUploadTask(const QString& key) { pushUploadTasks({key}); }
+void TaskQueueManager::pushUploadTasks(const QStringList& keys) {
+    book().called(keys.toVector());
+    m_uploadQueue.put(keys);
+}
+QString TaskQueueManager::takeUploadTask() { return m_uploadQueue.take(); }
+bool TaskQueueManager::isUploadQueueEmpty() const { return m_uploadQueue.isEmpty(); }
+int TaskQueueManager::uploadQueueSize() const { return m_uploadQueue.size(); }
+
+void TaskQueueManager::pushDownloadTask(const QString& key) { pushDownloadTasks({key}); }
+void TaskQueueManager::pushDownloadTasks(const QStringList& keys) {
+    book().called(keys.toVector());
+    m_downloadQueue.put(keys);
+}
+QString TaskQueueManager::takeDownloadTask() { return m_downloadQueue.take(); }
+bool TaskQueueManager::isDownloadQueueEmpty() const { return m_downloadQueue.isEmpty(); }
+
+void TaskQueueManager::pushNonUpDownTask(const QString& key) { pushNonUpDownTasks({key}); }
+void TaskQueueManager::pushNonUpDownTasks(const QStringList& keys) {
+    book().called(keys.toVector());
+    m_nonUpDownQueue.put(keys);
+}
+void TaskQueueManager::enqueueNonUpDownFront(const QString& key) { enqueueNonUpDownFront(QStringList{key}); }
+void TaskQueueManager::enqueueNonUpDownFront(const QStringList& keys) {
+    CLOUD_LOG_PLAIN(level::info) << "[PERF] enqueueNonUpDownFront count=" << keys.size()
+                                 << " waitingBefore=" << m_nonUpDownQueue.size()
+                                 << " first=" << (keys.isEmpty() ? QString() : keys.first());
+    book().called(keys.toVector());
+    m_nonUpDownQueue.putFront(keys);
+}
+QString TaskQueueManager::takeNonUpDownTask() { return m_nonUpDownQueue.take(); }
+bool TaskQueueManager::isNonUpDownQueueEmpty() const { return m_nonUpDownQueue.isEmpty(); }
+bool TaskQueueManager::containsNonUpDownTask(const QString& key) const {
+    return m_nonUpDownQueue.contains(key) || isWaitingForDir(key);
+}
+void TaskQueueManager::removeNonUpDown(const QStringList& keys) {
+    m_nonUpDownQueue.remove(keys);
+    releaseWaitDirs(keys);
+}
+
+QString TaskQueueManager::takeScanTask() { return m_scanQueue.take(); }
+bool TaskQueueManager::isScanQueueEmpty() const { return m_scanQueue.isEmpty(); }
+
+static QStringList knownKeys(const QVector<int>& ids) {
+    QStringList keys;
+    for (int id : ids)
+        if (const QString key = cache().lsidById(id); !key.isEmpty()) keys.append(key);
+    return keys;
+}
+void TaskQueueManager::removeUploadsByIds(const QVector<int>& ids) { removeUp(knownKeys(ids)); }
+void TaskQueueManager::removeDownloadsByIds(const QVector<int>& ids) { removeDown(knownKeys(ids)); }
+void TaskQueueManager::removeNonUpDownByIds(const QVector<int>& ids) { removeNonUpDown(knownKeys(ids)); }
+void TaskQueueManager::removeScanTasksByIds(const QVector<int>& ids) { removeScanTasks(knownKeys(ids)); }
+
+static void cancelWaiting(TaskThreadPool<QSharedPointer<CloudFileBase>>& pool, const QSet<QString>& keys) {
+    const auto removed =
+        pool.removeIf([&keys](const QSharedPointer<CloudFileBase>& task) { return keys.contains(task->getlsid()); });
+    if (!removed.empty()) CLOUD_LOG(level::critical) << " cancelled size=" << removed.size();
+}
+void TaskQueueManager::removeUp(const QStringList& keys) {
+    m_uploadQueue.remove(keys);
+    releaseWaitDirs(keys);
+    for (const QString& key : keys) UploadingTaskCache::instance()->remove(key);
+    const QSet<QString> wanted(keys.begin(), keys.end());
+    for (const bool fast : {false, true}) cancelWaiting(uploadPool(fast), wanted);
+}
+void TaskQueueManager::removeDown(const QStringList& keys) {
+    const QSet<QString> wanted(keys.begin(), keys.end());
+    for (const bool fast : {false, true}) cancelWaiting(downloadPool(fast), wanted);
+    m_downloadQueue.remove(keys);
+}
+
+static bool hasKey(const std::vector<QSharedPointer<CloudFileBase>>& tasks, const QString& key) {
+    return std::any_of(tasks.begin(), tasks.end(), [&key](const auto& task) { return task->getlsid() == key; });
+}
+bool TaskQueueManager::isUploading(const QString& key) const {
+    if (m_uploadQueue.contains(key)) return true;
+    for (const bool fast : {false, true})
+        if (hasKey(uploadPool(fast).waitingTasks(), key) || hasKey(uploadPool(fast).runningTasks(), key)) return true;
+    return isWaitingForDir(key);
+}
+bool TaskQueueManager::isDownloading(const QString& key) const {
+    return m_downloadQueue.contains(key) || hasKey(downloadPool(false).waitingTasks(), key) ||
+           hasKey(downloadPool(true).waitingTasks(), key);
+}
+
+// ---- everything at once ----
+
+bool TaskQueueManager::clearUploadPools() {
+    for (const bool fast : {false, true}) uploadPool(fast).cancelAll();
+    {
+        QMutexLocker lock(&m_waitDirMutex);
+        m_waitDirChildren.clear();
+        m_waitDirParent.clear();
+    }
+    UploadingTaskCache::instance()->clear();
+    return m_uploadQueue.clear();
+}
+bool TaskQueueManager::clearDownloadPools() {
+    for (const bool fast : {false, true}) downloadPool(fast).cancelAll();
+    return m_downloadQueue.clear();
+}
+
+// What was in a pool may still run: another request may have put it there a moment ago.
+static QStringList keysOf(const std::vector<QSharedPointer<CloudFileBase>>& tasks) {
+    QStringList keys;
+    for (const auto& task : tasks) keys.append(task->getlsid());
+    return keys;
+}
+int TaskQueueManager::cancelAllUpWaitingTasks() {
+    QStringList keys;
+    for (const bool fast : {false, true}) keys += keysOf(uploadPool(fast).cancelAll());
+    m_uploadQueue.put(keys);
+    if (!keys.isEmpty()) CLOUD_LOG(level::critical) << " cancelled waiting upload tasks size=" << keys.size();
+    return keys.size();
+}
+int TaskQueueManager::cancelAllDownWaitingTasks() {
+    QStringList keys;
+    for (const bool fast : {false, true}) keys += keysOf(downloadPool(fast).cancelAll());
+    m_downloadQueue.put(keys);
+    if (!keys.isEmpty()) CLOUD_LOG(level::critical) << " cancelled waiting download tasks size=" << keys.size();
+    return keys.size();
+}
+
+bool TaskQueueManager::hasOtherUploadActivity(const QString& key) const {
+    if (waitingUploads() != 0) return true;
+    for (const bool fast : {false, true})
+        for (const auto& task : uploadPool(fast).runningTasks())
+            if (key.isEmpty() || task->getlsid() != key) return true;
+    return false;
+}
+bool TaskQueueManager::hasDownloadInFlight() const { return totalActiveDownloads() != 0; }
+
+// ---- flags ----
+
+static void setGate(Gate gate, bool isShut) { isShut ? book().shut(gate) : book().open(gate); }
+void TaskQueueManager::setClearUp(bool on) { setGate(Gate::ClearUp, on); }
+bool TaskQueueManager::isClearUp() const { return book().isShut(Gate::ClearUp); }
+void TaskQueueManager::setPauseUploadAll(bool on) { setGate(Gate::PauseUploads, on); }
+bool TaskQueueManager::isPauseUploadAll() const { return book().isShut(Gate::PauseUploads); }
+void TaskQueueManager::setClearDown(bool on) { setGate(Gate::ClearDown, on); }
+bool TaskQueueManager::isClearDown() const { return book().isShut(Gate::ClearDown); }
+
+// ---- batches that are being stopped ----
+
+void TaskQueueManager::addStopUploadKey(const QString& seqNo) {
+    QMutexLocker lock(&m_stopUploadMutex);
+    if (!seqNo.isEmpty() && !m_stopUploadKeys.contains(seqNo)) m_stopUploadKeys.append(seqNo);
+}
+QStringList TaskQueueManager::stopUploadKeys() const {
+    QMutexLocker lock(&m_stopUploadMutex);
+    return m_stopUploadKeys;
+}
+void TaskQueueManager::clearStopUploadKeys() {
+    QMutexLocker lock(&m_stopUploadMutex);
+    m_stopUploadKeys.clear();
+}
+
+// ---- folders whose record is missing ----
+
+void TaskQueueManager::addBlockRepairRequest(const BlockData& request) {
+    QMutexLocker lock(&m_blockFoldersMutex);
+    if (!m_blockFolders.contains(request)) m_blockFolders.append(request);
+}
+QVector<BlockData> TaskQueueManager::blockRepairRequests() const {
+    QMutexLocker lock(&m_blockFoldersMutex);
+    return m_blockFolders;
+}
+void TaskQueueManager::clearBlockRepairRequests() { takeBlockRepairRequests(); }
+QVector<BlockData> TaskQueueManager::takeBlockRepairRequests() {
+    QMutexLocker lock(&m_blockFoldersMutex);
+    QVector<BlockData> taken;
+    std::swap(taken, m_blockFolders);
+    return taken;
+}
+
+// ---- scans ----
+
+void TaskQueueManager::addScanTask(const QString& key) {
+    if (!key.isEmpty()) book().askScan(key);  // which puts it on the queue
+}
+bool TaskQueueManager::tryBeginScan(const QString& key) {
+    QMutexLocker lock(&m_scanMutex);
+    if (key.isEmpty()) return false;
+    if (m_scanning.contains(key)) {
+        m_rescanRequested.insert(key);
+        return false;
+    }
+    m_scanning.insert(key);
+    return true;
+}
+void TaskQueueManager::finishScan(const QString& key) {
+    QMutexLocker lock(&m_scanMutex);
+    m_scanning.remove(key);
+    if (!m_rescanRequested.remove(key)) return;
+    lock.unlock();
+    addScanTask(key);
+}
+void TaskQueueManager::removeScanTasks(const QStringList& keys) {
+    QMutexLocker lock(&m_scanMutex);
+    m_scanQueue.remove(keys);
+    for (const QString& key : keys) m_rescanRequested.remove(key);
+}
+
+// ---- tasks that wait for the folder above them ----
+
+void TaskQueueManager::enqueueWaitDir(const QString& key) {
+    const auto task = cache().at(key);
+    const QString parent = task ? task->getplsid() : QString();
+    QMutexLocker lock(&m_waitDirMutex);
+    m_waitDirChildren[parent].insert(key);
+    m_waitDirParent[key] = parent;
+}
+QStringList TaskQueueManager::waitDirChildren(const QString& parentKey) const {
+    QMutexLocker lock(&m_waitDirMutex);
+    return m_waitDirChildren.value(parentKey).values();
+}
+QStringList TaskQueueManager::waitDirParents() const {
+    QMutexLocker lock(&m_waitDirMutex);
+    return m_waitDirChildren.keys();
+}
+void TaskQueueManager::releaseWaitDir(const QString& key) { releaseWaitDirs({key}); }
+void TaskQueueManager::releaseWaitDirs(const QStringList& keys) {
+    QMutexLocker lock(&m_waitDirMutex);
+    for (const QString& key : keys) {
+        const auto parent = m_waitDirParent.find(key);
+        if (parent == m_waitDirParent.end()) continue;
+        const auto siblings = m_waitDirChildren.find(*parent);
+        siblings->remove(key);
+        if (siblings->isEmpty()) m_waitDirChildren.erase(siblings);
+        m_waitDirParent.erase(parent);
+    }
+}
+bool TaskQueueManager::isWaitingForDir(const QString& key) const {
+    QMutexLocker lock(&m_waitDirMutex);
+    return m_waitDirParent.contains(key);
+}
+
+// ---- jobs ----
+
+void TaskQueueManager::scheduleNamed(ThreadPool& pool, const char* name, std::function<void()> job,
+                                     const QString& source) {
+    const QString text = QString("[ThreadPool:%1] %2 ").arg(name, &pool == m_genericTaskPool.get()
+                                                                      ? "scheduleGenericTask"
+                                                                      : "scheduleGenericNonUpDownTask");
+    const QString counts = QString("waitingSize=%1 runningThreadSize=%2 source=%3")
+                               .arg(pool.waitingCount())
+                               .arg(pool.threadCount())
+                               .arg(source);
+    CLOUD_LOG_PLAIN(level::info) << text << "begin: " << counts;
+    if (pool.enqueue(std::move(job)) == ThreadPool::CreationBacksOff)
+        CLOUD_LOG_PLAIN(level::critical) << text << "blocked: " << counts;
+    CLOUD_LOG_PLAIN(level::info) << text << "end: " << counts;
+}
+void TaskQueueManager::scheduleGenericTask(std::function<void()> job, const QString& source) {
+    scheduleNamed(*m_genericTaskPool, "genericTaskThread", std::move(job), source);
+}
+void TaskQueueManager::scheduleGenericNonUpDownTask(std::function<void()> job, const QString& source) {
+    scheduleNamed(*m_genericNonUpDownPool, "scheduleGenericNonUpDownTask", std::move(job), source);
+}
+
+// ---- what earlier rooms ask ----
+
+namespace {
+
+TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
+
+class QueuesForCache : public TaskQueues {
+public:
+    void queue(const Ready& ready) override { queues().queueReady(ready); }
+    bool isUploading(const QString& key) const override { return queues().isUploading(key); }
+    bool hasOtherUploadActivity(const QString& key) const override { return queues().hasOtherUploadActivity(key); }
+    Pool uploadPool(bool fast) const override {
+        return {queues().uploadPoolSize(fast), queues().uploadPoolWaiting(fast)};
+    }
+    Pool downloadPool(bool fast) const override {
+        return {queues().downloadPoolSize(fast), queues().downloadPoolWaiting(fast)};
+    }
+};
+
+class QueuesForAdmission : public DownloadQueues {
+public:
+    Load total() const override {
+        return {unsigned(queues().runningDownloads()), unsigned(queues().waitingDownloads())};
+    }
+    Load limited() const override {
+        return {unsigned(queues().limitedRunningDownloads()), unsigned(queues().limitedWaitingDownloads())};
+    }
+    unsigned globalLimit() const override { return unsigned(queues().downloadGlobalLimit()); }
+    bool isDownloading(const QString& key) const override { return queues().isDownloading(key); }
+    void pushDownloadTask(const QString& key) override { queues().pushDownloadTask(key); }
+};
+
+}  // namespace
+
+void TaskQueueManager::installPorts() {
+    static QueuesForCache forCache;
+    static QueuesForAdmission forAdmission;
+    TaskQueues::setCurrent(&forCache);
+    DownloadQueues::setCurrent(&forAdmission);
+}
+
+void TaskQueueManager::queueReady(const TaskQueues::Ready& ready) {
+    m_uploadQueue.put(ready.uploads);
+    m_downloadQueue.put(ready.downloads);
+    m_nonUpDownQueue.putFront(ready.uploadFolders);
+    m_nonUpDownQueue.put(ready.downloadFolders);
+    QMutexLocker lock(&m_scanMutex);
+    for (const QString& key : ready.scans)
+        if (!m_scanQueue.contains(key)) m_scanQueue.putOne(key);
+}

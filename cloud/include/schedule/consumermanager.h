@@ -5,6 +5,7 @@
 #include <QObject>
 
 #include "core/singleton.h"
+#include "platform/machine.h"
 
 class ConsumerManager : public QObject, public Singleton<ConsumerManager> {
     Q_OBJECT
@@ -23,14 +24,14 @@ protected:
     void timerEvent(QTimerEvent* event) override;
 
 private:
-    double processorLoad();  // percent since it was asked last
-    void applyUploadRule(double load);
-    void applyDownloadRule(double load);
-    void applyOtherTaskRule(double load);
-    void applyScanRule(double load);
+    int processorLoad();  // percent since it was asked last
+    void applyUploadRule(int load);
+    void applyDownloadRule(int load);
+    void applyOtherTaskRule(int load);
+    void applyScanRule(int load);
 
     int m_timerId = 0;
     int m_uploadSignalCount = 0;
     int m_downloadSignalCount = 0;
-    quint64 m_lastIdleTime = 0, m_lastKernelTime = 0, m_lastUserTime = 0;
+    ProcessorTimes m_lastTimes;
 };

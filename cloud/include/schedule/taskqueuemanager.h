@@ -100,6 +100,7 @@ public:
     void releaseWaitDir(const QString& key);
     void releaseWaitDirs(const QStringList& keys);
     bool isWaitingForDir(const QString& key) const;
+    void awaitFolderOf(const QString& key, std::chrono::milliseconds limit);  // until it is released
 
     // ---- counts; fast or normal pool ----
     int uploadPoolSize(bool fast) const;
@@ -168,6 +169,7 @@ private:
     mutable QMutex m_waitDirMutex;  // guards the two tables; a task is parked as long as it has a parent here
     QHash<QString, QSet<QString>> m_waitDirChildren;
     QHash<QString, QString> m_waitDirParent;
+    QWaitCondition m_waitDirReleased;
 
     mutable QMutex m_scanMutex;  // guards the two sets and who is put on the scan queue
     QSet<QString> m_scanning, m_rescanRequested;

@@ -280,6 +280,11 @@ void TaskQueueManager::releaseWaitDirs(const QStringList& keys) {
         if (siblings->isEmpty()) m_waitDirChildren.erase(siblings);
         m_waitDirParent.erase(parent);
     }
+    m_waitDirReleased.wakeAll();
+}
+void TaskQueueManager::awaitFolderOf(const QString& key, std::chrono::milliseconds limit) {
+    QMutexLocker lock(&m_waitDirMutex);
+    if (m_waitDirParent.contains(key)) m_waitDirReleased.wait(&m_waitDirMutex, ulong(limit.count()));
 }
 bool TaskQueueManager::isWaitingForDir(const QString& key) const {
     QMutexLocker lock(&m_waitDirMutex);

@@ -36,4 +36,4 @@ void TaskRows::removeNow(const QVector<int>& ids) {
     for (int id : ids) CloudDiskDb::instance()->del(id);
 }
 
-void TaskRows::flush() { CloudDiskDb::instance()->excTask(); }
+void TaskRows::flush() { CloudDiskDb::instance()->writeQueued(); }

@@ -35,6 +35,7 @@ public:
 
     const CloudFileBasePtr& task() const { return m_task; }
     bool isRevoked() const;  // the only stop test there is
+    bool isMine() const;     // it hasn't ended and belongs to this thread
 
     bool begin();  // waiting to running; false: revoked
     bool sent();   // running to "sent, the service isn't told yet"; false: revoked

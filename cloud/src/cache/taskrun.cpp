@@ -22,6 +22,11 @@ TaskRun::~TaskRun() { giveBack(); }
 
 bool TaskRun::isRevoked() const { return m_revoked.loadAcquire() != 0; }
 
+bool TaskRun::isMine() const {
+    TaskBook::Step step(book());
+    return !m_over && m_thread == QThread::currentThreadId();
+}
+
 bool TaskRun::move(task::State state) {
     TaskBook::Step step(book());
     if (m_revoked || m_over) return false;

@@ -135,6 +135,8 @@ public:
     void scheduleGenericNonUpDownTask(std::function<void()> job, const QString& source);
 
     // ---- handing tasks to the pools ----
+    // Until fewer uploads than this wait or run, or stop says so. Whoever ends one wakes it.
+    void awaitUploadCapacity(int capacity, const std::function<bool()>& stop);
     bool scheduleUpTask(QSharedPointer<CloudFileBase> task, bool fast);
     void scheduleDownTask(QSharedPointer<CloudFileBase> task, bool fast);
 

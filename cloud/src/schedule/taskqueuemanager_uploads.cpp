@@ -1,3 +1,24 @@
+#include <thread>
+
+#include "base/log.h"
 #include "schedule/taskqueuemanager.h"
 
-bool TaskQueueManager::scheduleUpTask(QSharedPointer<CloudFileBase>, bool) { return false; }
+bool TaskQueueManager::scheduleUpTask(QSharedPointer<CloudFileBase> task, bool fast) {
+    if (!task) {
+        CLOUD_LOG(level::critical) << "skip null upload schedule";
+        return false;
+    }
+    if (isClearUp() || isPauseUploadAll()) {
+        CLOUD_LOG(level::critical) << "skip upload schedule, lsid =" << task->getlsid() << ", clearUp =" << isClearUp()
+                                   << ", pauseUpScheduling =" << isPauseUploadAll();
+        return false;
+    }
+    const bool fastIsFull = uploadPoolWaiting(true) > uploadPoolSize(true);
+    if (fast && fastIsFull && uploadPoolRunning(false) < uploadPoolSize(false)) fast = false;
+    uploadPool(fast).enqueue(task);
+    return true;
+}
+
+void TaskQueueManager::awaitUploadCapacity(int capacity, const std::function<bool()>& stop) {
+    while (totalActiveUploads() >= capacity && !stop()) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+}

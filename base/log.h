@@ -119,7 +119,7 @@ private:
     friend class SpdlogStream;
     SpdlogBridge();
     ~SpdlogBridge() = delete;  // lines may still come while the process ends
-    void write(spdlog::level::level_enum lineLevel, const std::string& text);
+    void write(spdlog::level::level_enum lineLevel, std::string text);
     struct Sinks;
     std::unique_ptr<Sinks> sinks;
 };

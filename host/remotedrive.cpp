@@ -132,7 +132,7 @@ void RemoteDrive::move(const QString& from, const QString& to) const {
     H5MoveContentsParam request;
     request.account = account;
     request.fileIds = QStringList{item->getsid()};
-    request.targetFolderId = folder->getsid();
+    request.dstDirId = folder->getsid();
     QString taskId;
     require(client()->batchMove(request, taskId), from);
     waitFor(taskId, from);

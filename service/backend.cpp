@@ -10,13 +10,41 @@ void Backend::requireRoom(const Account& account, const Space& space, qint64 siz
         throw Refusal{Problem::NoRoom, "the disk is full"};
 }
 
+QString Backend::announce(Upload& upload, bool secure) {
+    Space::checkName(upload.name);
+    if (!upload.md5.isEmpty() && (upload.md5.size() != 32 || upload.md5 != upload.md5.toUpper()))
+        throw Refusal{Problem::BadRequest, "the digest is an MD5 in upper case"};
+
+    // What is there needn't be sent: the file itself, or the same bytes elsewhere.
+    const auto there = upload.space->child(upload.parentId, upload.name);
+    if (there && there->content && there->content->digest(Digest::Md5) == upload.md5) {
+        upload.id = randomHex(32);
+        upload.fileId = there->id;
+        return {};
+    }
+    upload.fileId = randomHex(32);
+    upload.name = upload.space->freeName(upload.parentId, upload.name);
+    if (!upload.md5.isEmpty()) {
+        if (const ContentPtr bytes = spaces.contents.find(Digest::Md5, upload.md5, upload.size)) {
+            upload.id = randomHex(32);
+            keep(upload, bytes);
+            return {};
+        }
+    }
+    upload = uploads.begin(upload, 0);
+    return wholeAddress(upload, secure);
+}
+
 Node Backend::keep(const Upload& upload, const ContentPtr& content) {
+    if (!upload.community.isEmpty()) spaces.communities.get(upload.community, upload.account, Member::Writer);
     Space& space = *upload.space;
     const Node node =
         space.find(upload.fileId)
             ? space.replace(upload.fileId, content)
             : space.addFile(upload.parentId, upload.name, content, Conflict::Rename, upload.fileId).node;
     uploads.finish(upload.id, node.id);
+    if (!upload.community.isEmpty())
+        spaces.communities.note(upload.community, {upload.account, node.name, {node.id}});
     return node;
 }
 

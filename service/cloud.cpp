@@ -41,6 +41,10 @@ QJsonObject Cloud::clientSettings() const {
         settings[QLatin1String(name)] = https();
     for (const char* name : {"clientKey", "clientTestKey"})
         settings[QLatin1String(name)] = QString(running->backend.clientKey);
+    settings["safeBoxKey"] = QString(running->backend.safeBoxKeys.key);
+    settings["safeBoxVector"] = QString(running->backend.safeBoxKeys.vector);
+    settings["safeBoxPublicKey"] = SafeBoxKeys::publicKey();
+    settings["initialisationVector"] = "one-of-16-bytes!";
     return settings;
 }
 
@@ -68,9 +72,29 @@ Drive Cloud::safeBox(const QString& account) {
     return {running->backend.spaces.safeBox(account), running->backend.store};
 }
 
-Drive Cloud::shared(const QString& id, const QStringList& members) {
-    running->backend.spaces.setMembers(id, members);
+static Drive community(Backend& backend, const QString& name, Community::Kind kind, const Members& members) {
+    const QString known = backend.spaces.communities.find(name, kind);
+    const QString id = known.isEmpty() ? randomHex(32) : known;
+    backend.spaces.communities.set(id, name, kind, members);
+    return {backend.spaces.shared(id), backend.store};
+}
+Drive Cloud::family(const QString& name, const Members& members) {
+    return community(running->backend, name, Community::Kind::Family, members);
+}
+Drive Cloud::group(const QString& name, const Members& members) {
+    return community(running->backend, name, Community::Kind::Group, members);
+}
+Drive Cloud::shared(const QString& id, const QStringList& accounts) {
+    Members members;
+    for (const QString& account : accounts) members += Member{account};
+    running->backend.spaces.communities.set(id, id, Community::Kind::Any, members);
     return {running->backend.spaces.shared(id), running->backend.store};
+}
+QString Cloud::familyId(const QString& name) const {
+    return running->backend.spaces.communities.find(name, Community::Kind::Family);
+}
+QString Cloud::groupId(const QString& name) const {
+    return running->backend.spaces.communities.find(name, Community::Kind::Group);
 }
 
 QString Cloud::downloadAddress(const QString& path, Scheme scheme) {
@@ -111,6 +135,12 @@ void Cloud::closeSafeBoxes() {
 }
 void Cloud::keepTasksRunning(int answers) {
     running->backend.tasks.keepRunning(answers);
+}
+void Cloud::offerSkin(const OfferedSkin& skin) {
+    running->backend.skins.offer(skin);
+}
+void Cloud::setGreyStatus(int status) {
+    running->backend.skins.setGreyStatus(status);
 }
 void Cloud::expireAddresses() {
     running->backend.addresses.expireAll();

@@ -17,6 +17,8 @@
 #include "service/accounts.h"
 #include "service/drive.h"
 #include "service/faults.h"
+#include "service/members.h"
+#include "service/skins.h"
 
 constexpr qint64 operator""_MiB(unsigned long long n) {
     return qint64(n) << 20;
@@ -60,7 +62,12 @@ public:
     // Files. Those of the first account's disk have the short way; others go through their drive.
     Drive drive(const QString& account = Account);
     Drive safeBox(const QString& account = Account);
-    Drive shared(const QString& id, const QStringList& members = {Account});  // a family's or group's
+    // A family's or group's. Made when first named; its members are those of the last call.
+    Drive family(const QString& name, const Members& members = {{Account, Member::Owner}});
+    Drive group(const QString& name, const Members& members = {{Account, Member::Owner}});
+    Drive shared(const QString& id, const QStringList& members = {Account});  // either; all may write
+    QString familyId(const QString& name) const;
+    QString groupId(const QString& name) const;
     void put(const QString& path, const QByteArray& bytes) { drive().put(path, bytes); }
     void put(const QString& path, qint64 size, quint64 seed = 1) { drive().put(path, size, seed); }
     QByteArray read(const QString& path) { return drive().read(path); }
@@ -86,6 +93,9 @@ public:
 
     // How many times a batch task is still reported as running when it's asked for; 0 at first.
     void keepTasksRunning(int answers);
+
+    void offerSkin(const OfferedSkin& skin);
+    void setGreyStatus(int status);  // other than 0: the clients' pages are to be grey
 
     // Trouble. Each call adds to what was asked for before; clearFaults() ends all of it.
     void fail(int httpStatus, const Requests& requests);

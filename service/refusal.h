@@ -10,7 +10,9 @@ enum class Problem {
     AccountLocked,
     TokenInvalid,
     SafeBoxClosed,
+    WrongSafeBoxPassword,
     NoMember,  // of the family or group
+    NoRight,   // to do this there
     NotFound,
     BadName,
     NameTaken,

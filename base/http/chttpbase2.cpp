@@ -58,13 +58,16 @@ int CHttpBase2::exchange(const QString& url, const QByteArray* body, const Heade
         curl_easy_setopt(curl, CURLOPT_ACCEPT_ENCODING, "");  // whatever libcurl can undo
         curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, &collectBody);
         curl_easy_setopt(curl, CURLOPT_WRITEDATA, &responseBody);
-        if (body) {
+        if (!body) {
+            connection.allowRepeating();
+        } else {
             curl_easy_setopt(curl, CURLOPT_POST, 1L);
             curl_easy_setopt(curl, CURLOPT_POSTFIELDS, body->constData());
             curl_easy_setopt(curl, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body->size()));
         }
     }
     const int result = connection.perform();
+    if (connection.head().status == 0) responseBody.clear();  // the page of a proxy
     responseHead = QString::fromUtf8(connection.head().text);
     networkError = connection.errorText();
     return result;

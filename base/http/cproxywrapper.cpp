@@ -5,6 +5,7 @@
 #include <QMutexLocker>
 #include <QNetworkProxyFactory>
 #include <QNetworkProxyQuery>
+#include <QRegularExpression>
 #include <QUrl>
 
 namespace {
@@ -16,8 +17,47 @@ bool isThisMachine(const QString& host) {
     return QHostAddress(bare.remove('[').remove(']')).isLoopback();
 }
 
+// In lower or upper case; an empty one counts as none.
+QString variable(const QString& name) {
+    const QString value = qEnvironmentVariable(name.toLatin1().constData());
+    return value.isEmpty() ? qEnvironmentVariable(name.toUpper().toLatin1().constData()) : value;
+}
+
+// "no_proxy" names hosts, whole domains, address ranges, or "*" for all.
+bool isExempt(const QString& host) {
+    static const QRegularExpression separators("[,\\s]+");
+    const QHostAddress address(host);
+    for (QString name : variable("no_proxy").split(separators, Qt::SkipEmptyParts)) {
+        if (name == "*") return true;
+        while (name.startsWith('.') || name.startsWith('*')) name.remove(0, 1);
+        if (host.compare(name, Qt::CaseInsensitive) == 0) return true;
+        const auto range =
+            name.contains('/') ? QHostAddress::parseSubnet(name) : qMakePair(QHostAddress(), -1);
+        if (!address.isNull() && range.second >= 0 && address.isInSubnet(range)) return true;
+        if (!name.isEmpty() && address.isNull() && host.endsWith('.' + name, Qt::CaseInsensitive))
+            return true;
+    }
+    return false;
+}
+
+// "host:3128" is as good as "http://host:3128/".
+QNetworkProxy readProxy(const QString& text) {
+    constexpr int UsualPort = 1080;
+    const QUrl url(text.contains("://") ? text : "http://" + text);
+    if (url.host().isEmpty()) return QNetworkProxy(QNetworkProxy::NoProxy);
+    const auto type =
+        url.scheme().startsWith("socks") ? QNetworkProxy::Socks5Proxy : QNetworkProxy::HttpProxy;
+    return QNetworkProxy(type, url.host(), static_cast<quint16>(url.port(UsualPort)),
+                         url.userName(QUrl::FullyDecoded), url.password(QUrl::FullyDecoded));
+}
+
 QNetworkProxy fromEnvironment(const QString& scheme, const QString& host, quint16 port) {
-    QUrl url;
+    if (isExempt(QString(host).remove('[').remove(']'))) return QNetworkProxy(QNetworkProxy::NoProxy);
+    for (const QString& name : {scheme + "_proxy", QStringLiteral("all_proxy")}) {
+        const QString value = variable(name);
+        if (!value.isEmpty()) return readProxy(value);
+    }
+    QUrl url;  // the desktop's settings
     url.setScheme(scheme);
     url.setHost(host);
     url.setPort(port);

@@ -5,6 +5,7 @@
 #include <QFileInfo>
 #include <QRegularExpression>
 #include <exception>
+#include <limits>
 #include <memory>
 #include <optional>
 
@@ -18,6 +19,18 @@ constexpr qint64 ReportBytes = 256 * 1024;
 constexpr int ReportMs = 100;
 constexpr qint64 ToTheEnd = -1;
 
+FileHttp::Headers without(const char* name, FileHttp::Headers headers) {
+    for (const QString& each : headers.keys())
+        if (each.compare(QLatin1String(name), Qt::CaseInsensitive) == 0) headers.remove(each);
+    return headers;
+}
+
+qint64 numberOf(const QString& digits) {
+    bool fits = false;
+    const qint64 number = digits.toLongLong(&fits);
+    return fits ? number : std::numeric_limits<qint64>::max() / 2;  // beyond the end of any file
+}
+
 // What "Range: bytes=first-last" asked for; without it the whole file.
 struct AskedRange {
     explicit AskedRange(const FileHttp::Headers& headers) {
@@ -26,12 +39,34 @@ struct AskedRange {
             if (it.key().compare("Range", Qt::CaseInsensitive) != 0) continue;
             const auto match = form.match(it.value().trimmed());
             if (!match.hasMatch()) continue;
-            first = match.captured(1).toLongLong();
-            if (!match.captured(2).isEmpty()) length = match.captured(2).toLongLong() - first + 1;
+            first = numberOf(match.captured(1));
+            if (!match.captured(2).isEmpty())
+                length = qMax<qint64>(numberOf(match.captured(2)) - first + 1, 0);
         }
     }
     qint64 first = 0;
     qint64 length = ToTheEnd;
+};
+
+// What a part of a file says of itself in "Content-Range: bytes first-last/size".
+struct ToldRange {
+    explicit ToldRange(const HttpHead& head) {
+        static const QRegularExpression form("^bytes\\s+(\\d+)-(\\d+)/(?:(\\d+)|\\*)$",
+                                             QRegularExpression::CaseInsensitiveOption);
+        const auto match = form.match(QString::fromLatin1(head.value("content-range")));
+        if (!match.hasMatch() || head.value("content-type").toLower().startsWith("multipart/")) return;
+        first = numberOf(match.captured(1));
+        end = numberOf(match.captured(2)) + 1;
+        if (!match.captured(3).isEmpty()) fileSize = numberOf(match.captured(3));
+    }
+    // Whether it goes as far as was asked, or to the end of the file.
+    bool reaches(const AskedRange& asked) const {
+        if (fileSize && end >= *fileSize) return true;
+        return asked.length != ToTheEnd && end >= asked.first + asked.length;
+    }
+    qint64 first = -1;  // below 0: nothing that can be read
+    qint64 end = -1;
+    std::optional<qint64> fileSize;
 };
 
 // What both directions share: counting, reporting, and ending early with a result of one's own.
@@ -109,9 +144,9 @@ class Download : public Transfer {
 public:
     using Sink = std::function<int(const char* data, qint64 size)>;  // other than 0 ends the transfer
 
-    Download(const FileHttp::Headers& headers, const HttpHead& head, const Sink& sink,
+    Download(const AskedRange& asked, const HttpHead& head, const Sink& sink,
              const FileHttp::Progress& progress)
-        : Transfer(progress), asked(headers), head(head), sink(sink) {}
+        : Transfer(progress), asked(asked), head(head), sink(sink) {}
 
     static size_t write(char* data, size_t size, size_t count, void* self) {
         auto* download = static_cast<Download*>(self);
@@ -123,27 +158,26 @@ public:
     void readHead() {
         if (isRead || head.status == 0) return;
         isRead = true;
-        isFile = head.status / 100 == 2;
+        isFile = head.status == 200 || head.status == 206;
         if (!isFile) return;
         const QByteArray encoding = head.value("content-encoding").toLower();
-        const bool isPacked = !encoding.isEmpty() && encoding != "identity";
-        if (head.status == 206 ? !startsAsAsked() : asked.first > 0)
-            endWith(FileHttp::RangeIgnored);
-        else if (head.status == 206 && isPacked)
-            endWith(transport::EncodingUnusable);  // a piece of packed bytes is no piece of the file
-        if (isPacked) return;
-        const qint64 length = head.value("content-length").toLongLong();
-        setTotal(asked.length == ToTheEnd ? length : qMin(length, asked.length));
+        // Packed bytes aren't the file's, and where they are cut nobody could tell.
+        if (!encoding.isEmpty() && encoding != "identity") return endWith(transport::EncodingUnusable);
+        expected = head.value("content-length").toLongLong();
+        if (head.status == 206) {
+            const ToldRange told(head);
+            if (told.first != asked.first || told.end <= told.first) return endWith(FileHttp::RangeIgnored);
+            expected = told.end - told.first;
+            isShortened = !told.reaches(asked);
+        } else if (asked.first > 0) {
+            return endWith(FileHttp::RangeIgnored);
+        }
+        if (asked.length != ToTheEnd) expected = qMin(expected, asked.length);
+        setTotal(expected);
     }
 
-    // A service may answer with less than was asked for, and then say so.
-    bool isShortened() const {
-        static const QRegularExpression form("^bytes\\s+\\d+-(\\d+)/(\\d+)");
-        const auto range = form.match(QString::fromLatin1(head.value("content-range")));
-        if (head.status != 206 || !range.hasMatch()) return false;
-        const qint64 end = range.captured(1).toLongLong() + 1, fileSize = range.captured(2).toLongLong();
-        return end < (asked.length == ToTheEnd ? fileSize : qMin(fileSize, asked.first + asked.length));
-    }
+    // A service may answer with less than was asked for, or send less than it says.
+    bool lacksBytes() const { return isFile && (isShortened || done < expected); }
 
     QByteArray refusal;
 
@@ -162,17 +196,13 @@ private:
         if (part < size) endWith(transport::AnswerArrived);  // the whole file came for its beginning
     }
 
-    bool startsAsAsked() const {
-        static const QRegularExpression form("^bytes\\s+(\\d+)-");
-        const auto match = form.match(QString::fromLatin1(head.value("content-range")));
-        return !match.hasMatch() || match.captured(1).toLongLong() == asked.first;
-    }
-
     const AskedRange asked;
     const HttpHead& head;
     const Sink& sink;
     bool isRead = false;
     bool isFile = false;
+    bool isShortened = false;
+    qint64 expected = 0;  // bytes, as far as the answer tells
 };
 
 class Upload : public Transfer {
@@ -262,8 +292,8 @@ void prepare(const HttpConnection& connection, Transfer& transfer, int stallMs) 
 HttpResult resultOf(const HttpConnection& connection, const QByteArray& body) {
     HttpResult result;
     result.responseHead = QString::fromUtf8(connection.head().text);
-    result.responseBody = QString::fromUtf8(body);
     result.status = connection.head().status;
+    if (result.status != 0) result.responseBody = QString::fromUtf8(body);  // else it's a proxy's page
     return result;
 }
 }  // namespace
@@ -295,13 +325,26 @@ int FileHttp::getBuffer(const Headers& headers, const Collector& collector, cons
 }
 
 int FileHttp::receive(const Headers& headers, const Sink& sink, const Progress& progress) {
+    // An empty file has no first byte, and a service may refuse to send it: then the whole is asked for.
+    constexpr int RangeNotSatisfiable = 416;
+    const AskedRange asked(headers);
+    const int code = fetch(headers, headers, sink, progress);
+    if (code != transport::AnswerArrived || result.status != RangeNotSatisfiable || asked.first > 0)
+        return code;
+    return fetch(without("Range", without("x-Range", headers)), headers, sink, progress);
+}
+
+int FileHttp::fetch(const Headers& headers, const Headers& wanted, const Sink& sink,
+                    const Progress& progress) {
     HttpConnection connection(url, 0);
-    Download download(headers, connection.head(), sink, progress);
+    Download download(AskedRange(wanted), connection.head(), sink, progress);
     if (connection.isUsable()) {
         prepare(connection, download, stallMs);
         CURL* curl = connection.handle();
-        connection.setHeaders(headers);
-        curl_easy_setopt(curl, CURLOPT_ACCEPT_ENCODING, "");
+        Headers unpacked = without("Accept-Encoding", headers);
+        unpacked["Accept-Encoding"] = "identity";
+        connection.setHeaders(unpacked);
+        connection.allowRepeating();
         curl_easy_setopt(curl, CURLOPT_BUFFERSIZE, BufferSize);
         curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, &Download::write);
         curl_easy_setopt(curl, CURLOPT_WRITEDATA, &download);
@@ -310,7 +353,7 @@ int FileHttp::receive(const Headers& headers, const Sink& sink, const Progress& 
     download.readHead();
     result = resultOf(connection, download.refusal);
     const int code = download.outcome(transportResult);
-    const bool isCut = code == transport::AnswerArrived && download.isShortened();
+    const bool isCut = code == transport::AnswerArrived && download.lacksBytes();
     return finish(isCut ? int(transport::AnswerCut) : code, connection.errorText());
 }
 
@@ -330,11 +373,8 @@ int FileHttp::sendFileByHttpPut(const QString& target, const Headers& headers, c
 }
 
 int FileHttp::sendFileByMultiPart(const Headers& headers, const QString& path, const Progress& progress) {
-    Headers others = headers;
-    for (const QString& name : headers.keys())
-        if (name.compare("Content-Type", Qt::CaseInsensitive) == 0)
-            others.remove(name);  // it lacks the boundary
-    return send(Method::MultiPart, url, others, path, 0, ToTheEnd, progress);
+    // The caller's type lacks the boundary.
+    return send(Method::MultiPart, url, without("Content-Type", headers), path, 0, ToTheEnd, progress);
 }
 
 int FileHttp::send(Method method, const QString& target, const Headers& headers, const QString& path,
@@ -349,6 +389,7 @@ int FileHttp::send(Method method, const QString& target, const Headers& headers,
         CURL* curl = connection.handle();
         connection.setHeaders(headers, method == Method::MultiPart);
         curl_easy_setopt(curl, CURLOPT_UPLOAD_BUFFERSIZE, BufferSize);
+        curl_easy_setopt(curl, CURLOPT_ACCEPT_ENCODING, "");  // the answer may come packed
         curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, &Upload::keepAnswer);
         curl_easy_setopt(curl, CURLOPT_WRITEDATA, &upload);
         if (method == Method::MultiPart) {
@@ -356,6 +397,7 @@ int FileHttp::send(Method method, const QString& target, const Headers& headers,
             curl_easy_setopt(curl, CURLOPT_MIMEPOST, form.get());
         } else {
             const bool isPut = method == Method::Put;
+            if (isPut) connection.allowRepeating();  // the same bytes to the same place
             curl_easy_setopt(curl, isPut ? CURLOPT_UPLOAD : CURLOPT_POST, 1L);
             curl_easy_setopt(curl, isPut ? CURLOPT_INFILESIZE_LARGE : CURLOPT_POSTFIELDSIZE_LARGE,
                              static_cast<curl_off_t>(upload.size()));

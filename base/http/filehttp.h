@@ -4,8 +4,9 @@
 // 0 means that an answer arrived, whatever its status: read the status in getHttpResult(). Only what was
 // asked for reaches a device or a collector: the page of a refusal goes to responseBody, and a range that the
 // service answers with other bytes ends in RangeIgnored, one that it answers in part in transport::AnswerCut.
-// Other results are a transport::Result (base/http/transportresult.h), the numbers named below, or what the
-// progress function returned.
+// Files are asked for as they are, never packed; an empty one arrives whatever range was asked for. Other
+// results are a transport::Result (base/http/transportresult.h), the numbers named below, or what the progress
+// function returned.
 //
 // All functions run on the calling thread, one call at a time; an exception of theirs ends the transfer and
 // reaches the caller. A transfer that moves nothing for a minute ends with transport::TimedOut.
@@ -55,6 +56,8 @@ public:
 private:
     using Sink = std::function<int(const char* data, qint64 size)>;  // other than 0 ends the transfer
     int receive(const Headers& headers, const Sink& sink, const Progress& progress);
+    // wanted: the headers whose range is taken from the answer.
+    int fetch(const Headers& headers, const Headers& wanted, const Sink& sink, const Progress& progress);
     enum class Method { Post, Put, MultiPart };
     int send(Method method, const QString& target, const Headers& headers, const QString& path, qint64 start,
              qint64 end, const Progress& progress);

@@ -109,20 +109,24 @@ QByteArray oneLine(const QString& text) {
     return line.trimmed();
 }
 
-void useProxy(CURL* curl, const QByteArray& scheme, const QByteArray& host, quint16 port) {
+// False: the connection is a direct one.
+bool useProxy(CURL* curl, const QByteArray& scheme, const QByteArray& host, quint16 port) {
     const QNetworkProxy proxy = Singleton<CProxyWrapper>::instance()->proxyFor(scheme, host, port);
     if (proxy.type() == QNetworkProxy::NoProxy) {
         curl_easy_setopt(curl, CURLOPT_PROXY, "");  // also keeps libcurl from reading the environment itself
-        return;
+        return false;
     }
     const bool socks = proxy.type() == QNetworkProxy::Socks5Proxy;
+    const QByteArray name = proxy.hostName().toUtf8();
+    const QByteArray proxyHost = name.contains(':') ? "[" + name + "]" : name;
     curl_easy_setopt(curl, CURLOPT_PROXYTYPE, socks ? CURLPROXY_SOCKS5_HOSTNAME : CURLPROXY_HTTP);
-    curl_easy_setopt(curl, CURLOPT_PROXY, proxy.hostName().toUtf8().constData());
+    curl_easy_setopt(curl, CURLOPT_PROXY, proxyHost.constData());
     curl_easy_setopt(curl, CURLOPT_PROXYPORT, static_cast<long>(proxy.port()));
-    if (proxy.user().isEmpty()) return;
+    if (proxy.user().isEmpty()) return true;
     curl_easy_setopt(curl, CURLOPT_PROXYAUTH, CURLAUTH_ANY);
     curl_easy_setopt(curl, CURLOPT_PROXYUSERNAME, proxy.user().toUtf8().constData());
     curl_easy_setopt(curl, CURLOPT_PROXYPASSWORD, proxy.password().toUtf8().constData());
+    return true;
 }
 
 void trustCertificates(CURL* curl) {
@@ -131,17 +135,6 @@ void trustCertificates(CURL* curl) {
     const char* systemFolder = curl_version_info(CURLVERSION_NOW)->capath;
     curl_easy_setopt(curl, CURLOPT_CAINFO, extra.toUtf8().constData());
     curl_easy_setopt(curl, CURLOPT_CAPATH, systemFolder ? systemFolder : "/etc/ssl/certs");
-}
-
-int resultOf(CURLcode code) {
-    switch (code) {
-        case CURLE_FAILED_INIT:
-            return transport::OutOfMemory;
-        case CURLE_PROXY:
-            return transport::NotConnected;
-        default:
-            return code;
-    }
 }
 }  // namespace
 
@@ -193,7 +186,9 @@ HttpConnection::HttpConnection(const QString& url, quint16 port) {
     curl_easy_setopt(curl, CURLOPT_HEADERFUNCTION, &HttpConnection::collectHead);
     curl_easy_setopt(curl, CURLOPT_HEADERDATA, this);
     curl_easy_setopt(curl, CURLOPT_ERRORBUFFER, errorBuffer);
-    useProxy(curl, scheme, host, usedPort);
+    curl_easy_setopt(curl, CURLOPT_PREREQFUNCTION, &HttpConnection::beforeRequest);
+    curl_easy_setopt(curl, CURLOPT_PREREQDATA, this);
+    usesProxy = useProxy(curl, scheme, host, usedPort);
     trustCertificates(curl);
 }
 
@@ -232,9 +227,35 @@ void HttpConnection::setHeaders(const Headers& headers, bool sendsForm) {
 int HttpConnection::perform() {
     if (!curl) return addressProblem;
     const CURLcode code = curl_easy_perform(curl);
-    if (code == CURLE_OK) return transport::AnswerArrived;
-    error = QString::fromUtf8(errorBuffer[0] ? errorBuffer : curl_easy_strerror(code));
+    constexpr int ProxyWantsLogin = 407;  // no service says this
+    if (code == CURLE_OK && !(usesProxy && answerHead.status == ProxyWantsLogin))
+        return transport::AnswerArrived;
+    if (code == CURLE_OK) {
+        answerHead = {};
+        error = "the proxy wants another login";
+        return transport::NotConnected;
+    }
+    error = wasLost          ? QStringLiteral("the connection was lost before an answer came")
+            : errorBuffer[0] ? QString::fromUtf8(errorBuffer)
+                             : QString::fromUtf8(curl_easy_strerror(code));
     return resultOf(code);
+}
+
+int HttpConnection::resultOf(CURLcode code) const {
+    if (wasLost) return transport::AnswerEmpty;
+    switch (code) {
+        case CURLE_FAILED_INIT:
+            return transport::OutOfMemory;
+        case CURLE_PROXY:
+            return transport::NotConnected;
+        case CURLE_GOT_NOTHING:
+        case CURLE_SEND_ERROR:
+        case CURLE_RECV_ERROR:
+            // Before a request only a proxy is talked to: it refused the tunnel, or broke off.
+            return isConnected ? int(code) : transport::NotConnected;
+        default:
+            return code;
+    }
 }
 
 int HttpConnection::connectOnly() {
@@ -245,7 +266,21 @@ int HttpConnection::connectOnly() {
     return perform();
 }
 
+// Asked before each sending of the request: for the first time, after a proxy wanted a login, and when
+// libcurl wants to repeat by itself what brought no answer over a kept connection.
+int HttpConnection::beforeRequest(void* self, char*, char*, int, int) {
+    auto* connection = static_cast<HttpConnection*>(self);
+    connection->isConnected = true;
+    long bytesSent = 0;
+    curl_easy_getinfo(connection->curl, CURLINFO_REQUEST_SIZE, &bytesSent);
+    const bool wentOut = connection->bytesSentBefore >= 0 && bytesSent > connection->bytesSentBefore;
+    connection->wasLost = wentOut && !connection->mayRepeat;
+    connection->bytesSentBefore = bytesSent;
+    return connection->wasLost ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
+}
+
 size_t HttpConnection::collectHead(char* data, size_t size, size_t count, void* self) {
+    static_cast<HttpConnection*>(self)->bytesSentBefore = -1;  // an answer has begun
     HttpHead& head = static_cast<HttpConnection*>(self)->answerHead;
     const size_t bytes = size * count;
     if (head.text.size() + bytes > MaxHeadSize) return 0;

@@ -5,6 +5,10 @@
 // over a connection that another one opened. A handle on loan belongs to one thread; the pool is guarded by
 // its own lock. Answers are taken as they are: redirects aren't followed, so no header ever reaches a host
 // that the caller didn't name.
+//
+// A request leaves once. When a kept connection turns out to have been closed before any of it went out, a
+// new one takes its place; when the connection breaks later, only a request that may be repeated is sent again
+// here. What a proxy answers for itself is no answer: the service wasn't reached.
 #include <QByteArray>
 #include <QMap>
 #include <QString>
@@ -38,6 +42,8 @@ public:
     // Length and framing are always worked out here, whatever the caller's headers say about them.
     // With a form, libcurl names the content's type.
     void setHeaders(const Headers& headers, bool sendsForm = false);
+    // The service may get the request twice without harm, as when something is only read.
+    void allowRepeating() { mayRepeat = true; }
     int perform();      // transport::Result
     int connectOnly();  // opens a connection, proves the server's identity, and closes it
 
@@ -46,6 +52,8 @@ public:
 
 private:
     static size_t collectHead(char* data, size_t size, size_t count, void* self);
+    static int beforeRequest(void* self, char*, char*, int, int);
+    int resultOf(CURLcode code) const;
 
     CURL* curl = nullptr;
     curl_slist* headerList = nullptr;
@@ -53,6 +61,11 @@ private:
     HttpHead answerHead;
     int addressProblem = 0;
     bool reusable = true;
+    bool usesProxy = false;
+    bool mayRepeat = false;
+    bool isConnected = false;     // to the service itself, through a tunnel if there is one
+    long bytesSentBefore = -1;    // when the unanswered request began; below 0 while there is none
+    bool wasLost = false;         // the answer to what went out
     QString error;
     char errorBuffer[CURL_ERROR_SIZE] = {};
 };

@@ -4,8 +4,12 @@
 // first and last characters, addresses end at "?". Names decide, in JSON, XML, header and form text, also
 // when one is wrapped into another; in doubt a value is masked. Masked texts are for reading, not for
 // sending.
+//
+// Secrets that are known by heart are masked in every line of the log besides, whatever stands around them: a
+// service may repeat a token in a message of its own. Whoever gets to hold one says so.
 #include <QMap>
 #include <QString>
+#include <string>
 
 QString AccountDesensitization(const QString& account);  // 13800001234 -> 138****1234
 QString replacePhoneNumber(const QString& text);         // the same for every phone number inside a text
@@ -13,3 +17,7 @@ QString replacePhoneNumber(const QString& text);         // the same for every p
 QString headersForLog(const QMap<QString, QString>& headers);
 QString bodyForLog(const QString& body);  // any text from outside; also cut to a readable length
 QString urlForLog(const QString& url);
+
+enum class SecretOf { Login, Settings };  // those of former logins are forgotten, the oldest first
+void holdSecret(SecretOf owner, const QString& secret);
+void maskHeldSecrets(std::string& line);  // in UTF-8; the log does it

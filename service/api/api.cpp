@@ -16,6 +16,9 @@ Api::Api(Backend& backend) : backend(backend) {
     addBatches(*this);
     addCatalogs(*this);
     addClassicTransfers(*this);
+    addSafeBox(*this);
+    addFamilies(*this);
+    addGroups(*this);
 }
 
 static Response json(const QJsonObject& answer) {
@@ -34,22 +37,26 @@ void requireContentType(const Request& request, const char* type) {
                       QString("Content-Type must be %1, not \"%2\"").arg(type, QString(given))};
 }
 
+static JsonCall readJson(Backend& backend, const Request& request, bool login) {
+    refuseIfAsked(request);
+    requireContentType(request, "application/json");
+    Account account;
+    if (login) {
+        const auto known = backend.accounts.authorised(request.header("authorization"));
+        if (!known) throw Refusal{Problem::TokenInvalid, "the login is missing or no longer valid"};
+        account = *known;
+    }
+    QJsonParseError problem;
+    const auto document = QJsonDocument::fromJson(request.body, &problem);
+    if (!document.isObject() && !request.body.isEmpty())
+        throw Refusal{Problem::BadRequest, "the body is no JSON object: " + problem.errorString()};
+    return {backend, request, account, document.object()};
+}
+
 static Response answerJson(Backend& backend, const Request& request, bool login,
                            const Api::JsonHandler& handler) {
     try {
-        refuseIfAsked(request);
-        requireContentType(request, "application/json");
-        Account account;
-        if (login) {
-            const auto known = backend.accounts.authorised(request.header("authorization"));
-            if (!known) throw Refusal{Problem::TokenInvalid, "the login is missing or no longer valid"};
-            account = *known;
-        }
-        QJsonParseError problem;
-        const auto document = QJsonDocument::fromJson(request.body, &problem);
-        if (!document.isObject() && !request.body.isEmpty())
-            throw Refusal{Problem::BadRequest, "the body is no JSON object: " + problem.errorString()};
-        JsonCall call{backend, request, account, document.object()};
+        JsonCall call = readJson(backend, request, login);
         const QJsonValue data = handler(call);
         QJsonObject answer{{"code", "0000"}, {"success", true}, {"message", ""}};
         if (!data.isNull()) answer["data"] = data;
@@ -67,6 +74,25 @@ void Api::json(const QString& path, const JsonHandler& handler) {
 void Api::jsonWithoutLogin(const QString& path, const JsonHandler& handler) {
     raw("POST", path,
         [this, handler](Request& request) { return answerJson(backend, request, false, handler); });
+}
+
+static Response answerSpaceJson(Backend& backend, const Request& request, const Api::JsonHandler& handler) {
+    const auto result = [](const QString& code, const QString& message) {
+        return QJsonObject{{"resultCode", code}, {"resultDesc", message}};
+    };
+    try {
+        JsonCall call = readJson(backend, request, true);
+        QJsonObject answer = handler(call).toObject();
+        answer["result"] = result("0", {});
+        return json(answer);
+    } catch (const Refusal& refusal) {
+        return json({{"result", result(xmlCode(refusal), refusal.message)}});
+    }
+}
+
+void Api::spaceJson(const QString& path, const JsonHandler& handler) {
+    raw("POST", path,
+        [this, handler](Request& request) { return answerSpaceJson(backend, request, handler); });
 }
 
 void Api::xml(const QString& interface, const QString& operation, const XmlHandler& handler) {

@@ -55,6 +55,9 @@ public:
     // A POST of JSON with the account's login; the result becomes the answer's "data".
     void json(const QString& path, const JsonHandler& handler);
     void jsonWithoutLogin(const QString& path, const JsonHandler& handler);
+    // The same for the spaces of the older interface: the body names the login's account in a block of its
+    // own, the answer's members stand beside a "result".
+    void spaceJson(const QString& path, const JsonHandler& handler);
     // A POST of XML with the account's login, told apart by the body's root element.
     void xml(const QString& interface, const QString& operation, const XmlHandler& handler);
     // Anything else. A path that ends in "/" stands for all that lie in it.

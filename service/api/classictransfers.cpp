@@ -21,7 +21,7 @@ ContentPtr version(const Node& node, const QString& number) {
 void downloadAddress(XmlCall& call) {
     const QDomElement request = child(call.body, "downloadRequestReqV2");
     requireOwn(call, request, "msisdn");
-    const Node node = personalSpace(call).get(child(request, "contentID").text());
+    const Node node = spaceOf(call).get(child(request, "contentID").text());
     if (node.isFolder) throw Refusal{Problem::NotFound, "it is a folder"};
     const ContentPtr content = version(node, child(request, "fileVersion").text());
     const auto address = [&] {
@@ -37,46 +37,26 @@ void downloadAddress(XmlCall& call) {
     addText(entry, "value", address());
 }
 
+}  // namespace
+
 void uploadAddress(XmlCall& call) {
     requireOwn(call, "ownerMSISDN");
-    if (call.request.header("x-zuzedi-uploadsrc") != "1")
+    if (!isForSafeBox(call) && call.request.header("x-zuzedi-uploadsrc") != "1")
         throw Refusal{Problem::BadRequest, "the header x-zuzedi-uploadSrc must be 1"};
     const QDomElement content = child(child(call.body, "uploadContentList"), "uploadContentInfo");
     Upload upload;
     upload.account = call.account.name;
-    upload.space = &personalSpace(call);
+    upload.space = &spaceOf(call);
     upload.parentId = upload.space->getFolder(fromCatalogId(call.text("parentCatalogID"))).id;
     upload.name = child(content, "contentName").text();
     upload.size = call.number("totalSize");
     upload.md5 = child(content, "digest").text().toLatin1();
-    Space::checkName(upload.name);
     if (call.number("fileCount") != 1 || upload.size < 0 ||
         child(content, "contentSize").text() != call.text("totalSize"))
         throw Refusal{Problem::BadRequest, "the request must speak of one file and give its size twice"};
-    if (!upload.md5.isEmpty() && (upload.md5.size() != 32 || upload.md5 != upload.md5.toUpper()))
-        throw Refusal{Problem::BadRequest, "the digest is an MD5 in upper case"};
     call.backend.requireRoom(call.account, *upload.space, upload.size);
 
-    // What is there needn't be sent: the file itself, or the same bytes elsewhere.
-    const auto there = upload.space->child(upload.parentId, upload.name);
-    const ContentPtr bytes = upload.md5.isEmpty()
-                                 ? nullptr
-                                 : call.backend.spaces.contents.find(Digest::Md5, upload.md5, upload.size);
-    QString address;
-    if (there && there->content && there->content->digest(Digest::Md5) == upload.md5) {
-        upload.id = randomHex(32);
-        upload.fileId = there->id;
-    } else {
-        upload.fileId = randomHex(32);
-        upload.name = upload.space->freeName(upload.parentId, upload.name);
-        if (bytes) {
-            upload.id = randomHex(32);
-            call.backend.keep(upload, bytes);
-        } else {
-            upload = call.backend.uploads.begin(upload, 0);
-            address = call.backend.wholeAddress(upload, call.request.secure);
-        }
-    }
+    const QString address = call.backend.announce(upload, call.request.secure);
 
     QDomElement result = addElement(call.result, "uploadResult");
     addText(result, "uploadTaskID", upload.id);
@@ -88,6 +68,8 @@ void uploadAddress(XmlCall& call) {
     addText(created, "contentName", upload.name);
     addText(created, "isNeedUpload", address.isEmpty() ? "0" : "1");
 }
+
+namespace {
 
 // How far one upload has come; one that the service no longer knows has an empty address.
 void uploadState(XmlCall& call) {

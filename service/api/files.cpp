@@ -13,7 +13,7 @@ bool isShared(const JsonCall& call) {
 
 Space& spaceOf(const JsonCall& call) {
     const Request& request = call.request;
-    if (isShared(call)) return call.backend.spaces.shared(call.text("groupId"), call.account.name);
+    if (isShared(call)) return call.backend.spaces.sharedFor(call.account.name, call.text("groupId"));
     if (request.header("x-yun-api-version").isEmpty())
         throw Refusal{Problem::BadRequest, "the header x-yun-api-version is missing"};
     const QString session = request.header("x-yun-sbox-session-id");

@@ -110,6 +110,8 @@ void requireAnnounced(Backend& backend, const Request& request, const Upload& up
     refuseIfAsked(request);
     const auto account = backend.accounts.authorised(request.header("authorization"));
     if (!account || account->name != upload.account) throw Refusal{Problem::TokenInvalid, "not logged in"};
+    if (!upload.community.isEmpty())
+        backend.spaces.communities.get(upload.community, account->name, Member::Writer);
     if (request.header("uploadtaskid") != upload.id.toLatin1())
         throw Refusal{Problem::BadRequest, "uploadtaskID is another upload's"};
     if (request.header("contentsize") != QByteArray::number(upload.size))

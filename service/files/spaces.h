@@ -4,6 +4,7 @@
 #include <QHash>
 #include <memory>
 
+#include "service/files/communities.h"
 #include "service/files/space.h"
 
 namespace cloudservice {
@@ -13,21 +14,15 @@ public:
     Space& personal(const QString& account) { return get("personal " + account); }
     Space& safeBox(const QString& account) { return get("safe box " + account); }
 
-    // A family's or group's, for its members.
-    void setMembers(const QString& id, const QStringList& accounts) {
-        std::lock_guard lock(mutex);
-        members[id] = accounts;
-    }
-    Space& shared(const QString& id) { return get("shared " + id); }
-    Space& shared(const QString& id, const QString& account) {
-        {
-            std::lock_guard lock(mutex);
-            if (!members.value(id).contains(account))
-                throw Refusal{Problem::NoMember, "the account isn't in " + id};
-        }
+    // A family's or group's; with an account only for members who may change it. A part is a tree of its own
+    // in there, such as a family's albums.
+    Space& shared(const QString& id, const char* part = "") { return get("shared " + id + '/' + part); }
+    Space& sharedFor(const QString& account, const QString& id) {
+        communities.get(id, account, Member::Writer);
         return shared(id);
     }
 
+    Communities communities;
     Contents contents;
 
 private:
@@ -38,8 +33,7 @@ private:
         return *space;
     }
 
-    std::mutex mutex;                     // guards all below
-    QHash<QString, QStringList> members;  // by family or group
+    std::mutex mutex;  // guards spaces
     QHash<QString, std::shared_ptr<Space>> spaces;
 };
 

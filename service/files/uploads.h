@@ -27,6 +27,7 @@ struct Upload {
 
     // The file it is to become.
     Space* space = nullptr;
+    QString community;  // the family or group whose space it is; its member may lose the right meanwhile
     QString fileId, parentId, name;
     Digest algorithm = Digest::Sha256;
     QByteArray hash, md5;  // as announced, in upper case; empty when they weren't

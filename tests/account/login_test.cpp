@@ -45,6 +45,11 @@ TEST_F(LoginTest, TheServiceNamesTheAccountFromThenOn) {
     EXPECT_EQ(manager.getCurrentAccount(), Name);
     EXPECT_FALSE(manager.getUserDomainId().isEmpty());
     EXPECT_EQ(MailAccount::find(Name).id, manager.getCurrentUserID());
+
+    manager.deleteLoginAccount(Name);  // as after a refused token
+    record = AccountData();
+    ASSERT_TRUE(AccountInterface::loginAccount(Name, result, record, "test"));
+    EXPECT_TRUE(manager.getAccountInfo("+86 138 0000 1234", record)) << "still known by what was typed";
 }
 
 TEST_F(LoginTest, FailuresAreToldApartAndLeaveNoSecretInTheLog) {

@@ -82,6 +82,41 @@ TEST(CHttpBase2, SendsEveryHeaderOnceAndNoLineOfTheirOwn) {
     EXPECT_EQ(seen.value("content-type"), "application/json;charset=utf-8");
 }
 
+// A second folder, or "not found" for what was deleted just now, would come of a request that is sent again.
+TEST(CHttpBase2, ALostAnswerIsAFailureAndOnlyReadingIsRepeated) {
+    std::atomic<int> requests{0};
+    std::atomic<bool> isSilent{false};
+    LoopbackServer server([&](const auto&) -> Answer {
+        ++requests;
+        if (isSilent.exchange(false)) return {"", true};
+        return {LoopbackServer::ok("yes")};
+    });
+    CHttpBase2 http(6, 5000);
+    QString head;
+    QByteArray body;
+    for (const bool reads : {false, true}) {
+        const auto ask = [&] {
+            return reads ? http.get(server.url(), {}, head, body)
+                         : http.post(server.url(), "{}", {}, head, body);
+        };
+        EXPECT_EQ(ask(), 0);
+        isSilent = true;
+        requests = 0;
+        EXPECT_EQ(ask(), reads ? 0 : transport::AnswerEmpty);
+        EXPECT_EQ(requests, reads ? 2 : 1);
+        EXPECT_EQ(http.GetNetWorkErr().isEmpty(), reads);
+    }
+}
+
+TEST(CHttpBase2, AConnectionThatWasClosedMeanwhileIsReplaced) {
+    LoopbackServer server([](const auto&) { return Answer{LoopbackServer::ok("yes"), true}; });
+    for (int number = 1; number <= 20; ++number) {
+        EXPECT_EQ(post(server.url()).code, 0);
+        EXPECT_EQ(server.connections(), number);
+        server.waitUntilClosed();
+    }
+}
+
 TEST(CHttpBase2, FailuresHaveTheirNumbers) {
     std::mutex stalled;
     LoopbackServer server([&](const auto& request) -> Answer {
@@ -175,4 +210,27 @@ TEST(CHttpBase2, GoesThroughTheChosenProxy) {
     wrapper.setProxy(QNetworkProxy(QNetworkProxy::DefaultProxy));
     EXPECT_EQ(received.body, "through");
     EXPECT_EQ(target, "http://cloud.example/file/create");
+}
+
+TEST(CHttpBase2, WhatAProxySaysForItselfIsNoAnswer) {
+    QByteArray answer;
+    LoopbackServer proxy([&](const auto&) { return Answer{answer, true}; });
+    auto& wrapper = *Singleton<CProxyWrapper>::instance();
+    wrapper.setProxy(QNetworkProxy(QNetworkProxy::HttpProxy, "127.0.0.1", proxy.port));
+    const QByteArray page = "{\"code\":\"0000\"}";
+    for (const auto& [url, said] :
+         {std::pair("https://cloud.example/", LoopbackServer::ok(page, "403 Forbidden")),
+          {"https://cloud.example/", LoopbackServer::ok(page, "407 Who Are You")},
+          {"https://cloud.example/", QByteArray()},
+          {"http://cloud.example/", LoopbackServer::ok(page, "407 Who Are You")}}) {
+        answer = said;
+        const auto received = post(url);
+        EXPECT_EQ(received.code, transport::NotConnected) << url << said.data();
+        EXPECT_EQ(received.head + received.body, "");
+        EXPECT_NE(received.error, "");
+        CHttpBase2 http(6, 5000);
+        const bool isTunnel = QString(url).startsWith("https");
+        EXPECT_EQ(isTunnel ? http.checkNet(url, 443) : 7, transport::NotConnected);
+    }
+    wrapper.setProxy(QNetworkProxy(QNetworkProxy::DefaultProxy));
 }

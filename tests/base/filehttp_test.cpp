@@ -15,11 +15,11 @@ using Answer = LoopbackServer::Answer;
 using Request = LoopbackServer::Request;
 using Headers = FileHttp::Headers;
 
-QByteArray partial(const QByteArray& file, int first, int last, int claimed = -1) {
-    const int from = claimed < 0 ? first : claimed;
-    return LoopbackServer::ok(
-        file.mid(first, last - first + 1), "206 Partial Content",
-        QString("Content-Range: bytes %1-%2/%3\r\n").arg(from).arg(last).arg(file.size()).toLatin1());
+QByteArray partial(const QByteArray& file, int first, int last, const QByteArray& size = {}) {
+    const QByteArray told = size.isEmpty() ? QByteArray::number(file.size()) : size;
+    return LoopbackServer::ok(file.mid(first, last - first + 1), "206 Partial Content",
+                              "Content-Range: bytes " + QByteArray::number(first) + '-' +
+                                  QByteArray::number(last) + '/' + told + "\r\n");
 }
 
 class FileHttpTest : public testing::Test {
@@ -58,6 +58,26 @@ TEST_F(FileHttpTest, OnlyWhatWasAskedForReachesTheDevice) {
         {"a range that ends with the file", "bytes=1000-99999999", partial(file, 1000, file.size() - 1), 0,
          206, file.mid(1000)},
         {"a longer range", "bytes=1000-2999", partial(file, 1000, 9999), 0, 206, file.mid(1000, 2000)},
+        {"part of its range, of a file without end", "bytes=1000-2999", partial(file, 1000, 1999, "*"),
+         transport::AnswerCut, 206, file.mid(1000, 1000)},
+        {"its range, of a file without end", "bytes=1000-2999", partial(file, 1000, 2999, "*"), 0, 206,
+         file.mid(1000, 2000)},
+        {"a range that doesn't say how far it goes", "bytes=1000-", partial(file, 1000, 1999, "*"),
+         transport::AnswerCut, 206, file.mid(1000, 1000)},
+        {"less than it says", "bytes=1000-2999",
+         "HTTP/1.1 206 Partial Content\r\nContent-Range: bytes 1000-2999/5000\r\nContent-Length: "
+         "4\r\n\r\nhalf",
+         transport::AnswerCut, 206, "half"},
+        {"a range that isn't named", "bytes=1000-2999", LoopbackServer::ok("x", "206 Partial Content"),
+         FileHttp::RangeIgnored, 206, ""},
+        {"several parts", "bytes=0-2999",
+         LoopbackServer::ok(
+             "--x", "206 Partial Content",
+             "Content-Type: multipart/byteranges; boundary=x\r\nContent-Range: bytes 0-2/3\r\n"),
+         FileHttp::RangeIgnored, 206, ""},
+        {"a packed file", "", LoopbackServer::ok("x", "200 OK", "Content-Encoding: gzip\r\n"),
+         transport::EncodingUnusable, 200, ""},
+        {"another kind of success", "", LoopbackServer::ok(page, "203 Changed On Its Way"), 0, 203, ""},
         {"a packed range", "bytes=1000-2999",
          LoopbackServer::ok("x", "206 Partial Content", "Content-Encoding: gzip\r\n"),
          transport::EncodingUnusable, 206, ""},
@@ -78,7 +98,7 @@ TEST_F(FileHttpTest, OnlyWhatWasAskedForReachesTheDevice) {
         EXPECT_TRUE(device.data() == test.received) << device.data().size();
         EXPECT_EQ(http.getHttpResult().status, test.status);
         EXPECT_LE(http.getHttpResult().responseBody.size(), 1024 * 1024);
-        EXPECT_EQ(http.getHttpResult().responseBody == page, test.status == 403);
+        EXPECT_EQ(http.getHttpResult().responseBody == page, test.status == 403 || test.status == 203);
     }
 }
 
@@ -197,17 +217,41 @@ TEST_F(FileHttpTest, NobodyConfirmsWhatHeHasntGot) {
     }
 }
 
-TEST_F(FileHttpTest, ADeadKeptConnectionIsReplacedWithTheFileFromItsStart) {
-    std::atomic<int> requests{0};
-    QByteArray body;
-    LoopbackServer server([&](const Request& request) -> Answer {
-        if (++requests == 2) return {"", true};  // the service gave the kept connection up
-        body = request.body;
-        return {LoopbackServer::ok("")};
+// An empty file has no first byte that could be sent.
+TEST_F(FileHttpTest, AnEmptyFileArrivesWhateverRangeWasAskedFor) {
+    QByteArrayList encodings;
+    LoopbackServer server([&](const Request& request) {
+        encodings += request.headers["accept-encoding"];
+        return Answer{LoopbackServer::ok("", request.headers.contains("range") ? "416 No" : "200 OK")};
     });
     FileHttp http(server.url());
+    QBuffer device;
+    device.open(QIODevice::ReadWrite);
+    const Headers headers{{"Range", "bytes=0-0"}, {"x-Range", "bytes=0-0"}, {"accept-encoding", "*"}};
+    EXPECT_EQ(http.getFile(headers, device, {}), 0);
+    EXPECT_EQ(http.getHttpResult().status, 200);
+    EXPECT_EQ(device.size(), 0);
+    EXPECT_EQ(encodings, QByteArrayList({"identity", "identity"}));
+    EXPECT_EQ(http.getFile({{"Range", "bytes=1-"}}, device, {}), 0);
+    EXPECT_EQ(http.getHttpResult().status, 416) << "a file that has become shorter";
+}
+
+// The service may have done what the lost answer would have confirmed.
+TEST_F(FileHttpTest, OnlyWhatMayBeRepeatedIsSentAgainAfterALostAnswer) {
     const QString path = localFile(file);
-    EXPECT_EQ(http.sendFile({}, path, 0, {}), 0);
-    EXPECT_EQ(http.sendFile({}, path, 5, {}), 0);
-    EXPECT_TRUE(body == file.mid(5));
+    for (const bool isPut : {true, false}) {
+        std::atomic<int> requests{0};
+        QByteArray body;
+        LoopbackServer server([&](const Request& request) -> Answer {
+            if (++requests == 2) return {"", true};
+            body = request.body;
+            return {LoopbackServer::ok("")};
+        });
+        FileHttp http(server.url());
+        http.setPDSResquest(isPut);
+        EXPECT_EQ(http.sendFile({}, path, 0, {}), 0);
+        EXPECT_EQ(http.sendFile({}, path, 5, {}), isPut ? 0 : transport::AnswerEmpty);
+        EXPECT_EQ(requests, isPut ? 3 : 2);
+        EXPECT_TRUE(!isPut || body == file.mid(5));
+    }
 }

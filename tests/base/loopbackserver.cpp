@@ -6,6 +6,8 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <chrono>
+
 namespace {
 // Everything up to the mark; what came behind it stays in the buffer. Empty when the peer left.
 QByteArray readUntil(int socket, QByteArray& buffer, const QByteArray& mark) {
@@ -61,6 +63,11 @@ LoopbackServer::~LoopbackServer() {
     ::close(listener);
 }
 
+void LoopbackServer::waitUntilClosed() {
+    std::unique_lock lock(mutex);
+    closed.wait_for(lock, std::chrono::seconds(10), [this] { return open.empty(); });
+}
+
 void LoopbackServer::accept() {
     for (;;) {
         const int socket = ::accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
@@ -105,4 +112,5 @@ void LoopbackServer::serve(int socket) {
     std::lock_guard lock(mutex);
     open.erase(socket);
     ::close(socket);
+    closed.notify_all();
 }

@@ -4,6 +4,7 @@
 #include <QByteArray>
 #include <QMap>
 #include <atomic>
+#include <condition_variable>
 #include <functional>
 #include <limits>
 #include <mutex>
@@ -31,6 +32,7 @@ public:
         return QString("http://127.0.0.1:%1%2").arg(port).arg(path);
     }
     int connections() const { return accepted; }
+    void waitUntilClosed();  // until no connection is left; ten seconds at most
 
     static QByteArray ok(const QByteArray& body, const QByteArray& status = "200 OK",
                          const QByteArray& headers = {}) {
@@ -50,6 +52,7 @@ private:
     std::atomic<int> accepted{0};
     std::mutex mutex;  // guards the two below
     std::set<int> open;
+    std::condition_variable closed;
     std::vector<std::thread> workers;
     std::thread acceptor;
 };

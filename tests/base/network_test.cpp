@@ -30,6 +30,46 @@ TEST(Proxy, TheHostsChoiceComesBeforeTheEnvironmentAndNeverForThisMachine) {
     wrapper.ResetProxyCache();
 }
 
+TEST(Proxy, VariablesAreReadAsOtherProgramsDo) {
+    CProxyWrapper& wrapper = *Singleton<CProxyWrapper>::instance();
+    const char* const names[] = {"http_proxy", "https_proxy", "all_proxy", "no_proxy",
+                                 "HTTP_PROXY", "HTTPS_PROXY", "ALL_PROXY", "NO_PROXY"};
+    QMap<QByteArray, QByteArray> before;
+    for (const char* name : names)
+        if (qEnvironmentVariableIsSet(name)) before[name] = qgetenv(name);
+    const struct {
+        const char *variable, *value, *exempt, *found;
+    } cases[] = {
+        {"https_proxy", "proxy:3128", "", "proxy:3128"},
+        {"HTTPS_PROXY", "http://me:p%40ss@proxy:3128/", "", "me:p@ss@proxy:3128"},
+        {"ALL_PROXY", "socks5h://proxy", "other.example", "socks proxy:1080"},
+        {"all_proxy", "10.0.0.1:80", "", "10.0.0.1:80"},
+        {"http_proxy", "proxy:3128", "", ""},
+        {"https_proxy", "proxy:3128", "a.example, .Example", ""},
+        {"https_proxy", "proxy:3128", "loud.example", "proxy:3128"},
+        {"https_proxy", "proxy:3128", "*", ""},
+    };
+    for (const auto& test : cases) {
+        for (const char* name : names) qunsetenv(name);
+        qputenv(test.variable, test.value);
+        qputenv("NO_PROXY", test.exempt);
+        wrapper.ResetProxyCache();
+        const QNetworkProxy proxy = wrapper.proxyFor("https", "cloud.example", 443);
+        QString found = proxy.type() == QNetworkProxy::NoProxy
+                            ? QString()
+                            : proxy.hostName() + ":" + QString::number(proxy.port());
+        if (!proxy.user().isEmpty()) found.prepend(proxy.user() + ":" + proxy.password() + "@");
+        if (proxy.type() == QNetworkProxy::Socks5Proxy) found.prepend("socks ");
+        EXPECT_EQ(found, test.found) << test.variable << "=" << test.value;
+    }
+    qputenv("NO_PROXY", "10.0.0.0/8");
+    wrapper.ResetProxyCache();
+    EXPECT_EQ(wrapper.proxyFor("https", "10.1.2.3", 443).type(), QNetworkProxy::NoProxy);
+    EXPECT_EQ(wrapper.proxyFor("https", "11.1.2.3", 443).hostName(), "proxy");
+    for (const char* name : names) before.contains(name) ? qputenv(name, before[name]) : qunsetenv(name);
+    wrapper.ResetProxyCache();
+}
+
 TEST(NetworkMonitor, AveragesAndForgetsErrorsWithTheNextSuccess) {
     NetworkMonitor monitor;
     EXPECT_EQ(monitor.averageLatencyMs(), -1);

@@ -224,7 +224,7 @@ const LieCases pds(
           [](C, P p, F f) { return p.recyclebinClear({}, f.text); },
           {{R"({"code":"0000","success":false,"data":{}})", 1}}}},
         {"CloudPDSNet::batchMove", {Usual, [](C, P p, F f) { return p.batchMove({}, f.text); }}},
-        {"CloudPDSNet::EnterRecycleBin", {Usual, [](C, P p, F) { return p.EnterRecycleBin(); }}},
+        {"CloudPDSNet::EnterRecycleBin", {Usual, [](C, P p, F) { return p.EnterRecycleBin(unused); }}},
         {"CloudPDSNet::createCatalog",
          {Usual, [](C, P p, F f) { return p.createCatalog(f.folder, f.answer, true); }, NoFolderId}},
         {"CloudPDSNet::createVideoCaptureCatalog",
@@ -359,7 +359,7 @@ TEST_F(AnswersThatLie, EveryRequestHasACase) {
     }
     EXPECT_TRUE(untried.isEmpty()) << "no case for " << untried.join(", ").toStdString();
     logIn();
-    CloudPDSNet(Account).EnterRecycleBin();
+    CloudPDSNet(Account).EnterRecycleBin(unused);
 }
 
 TEST_F(AnswersThatLie, NoRequestBelievesThem) {

@@ -11,7 +11,29 @@ struct Case {
     const char* interface;
     QByteArray body;
     std::function<void(CloudNet&)> send;
+    XYunSvcTypeHeaderEx service = PlainService;
 };
+
+std::function<void(CloudNet&)> task(int type, const QStringList& catalogs, const QStringList& contents) {
+    return [=](CloudNet& client) {
+        opCloudContentReq request;
+        request.taskType = type;
+        request.actionType = 1;
+        request.catalogList = catalogs;
+        request.contentList = contents;
+        request.destPath = "t";
+        QString id;
+        client.createAsyncTaks(request, id);
+    };
+}
+CloudFindContentRequest documents() {
+    CloudFindContentRequest request;
+    request.contentType = CloudFindContentRequest::Documents;
+    request.contentSuffix = "a<b";
+    request.contentSortType = request.sortDirection = 1;
+    request.maxDuration = 60;
+    return request;
+}
 
 std::function<void(CloudNet&)> download(const QString& id, const QString& version, const QString& current) {
     return [=](CloudNet& client) {
@@ -132,9 +154,9 @@ TEST_F(ClassicWire, EveryBodyIsWhatTheServiceReads) {
              "<manualRename>2</manualRename></createCatalogExtReq></createCatalogExt>",
          [&](CloudNet& client) {
              opCloudContentReq request;
-             request.parentCatalogId = "p";
-             request.name = "a <&> b";
-             request.srcCatalogType = 1;
+             request.parentCatalogID = "p";
+             request.newCatalogName = "a <&> b";
+             request.catalogType = 1;
              request.manualRename = 2;
              client.createCatalog(request, folder);
          }},
@@ -224,6 +246,92 @@ TEST_F(ClassicWire, EveryBodyIsWhatTheServiceReads) {
         {"IUploadAndDownload",
          Declaration + "<delUploadTask><account>13812345678</account><taskID>t</taskID></delUploadTask>",
          [](CloudNet& client) { client.delUploadtask("t"); }},
+        {"IBatchOprTask",
+         Declaration +
+             "<createBatchOprTask><createBatchOprTaskReq><msisdn>13812345678</msisdn><taskType>2</taskType>"
+             "<moduleType>3</moduleType><actionType>202</actionType><taskInfo><catalogInfoList length=\"2\">"
+             "<catalogInfo>c&amp;1</catalogInfo><catalogInfo>c2</catalogInfo></"
+             "catalogInfoList><newCatalogID>t"
+             "</newCatalogID></taskInfo></createBatchOprTaskReq></createBatchOprTask>",
+         task(2, {"c&1", "c2"}, {})},
+        {"IBatchOprTask",
+         Declaration +
+             "<createBatchOprTask><createBatchOprTaskReq><msisdn>13812345678</msisdn><taskType>1</taskType>"
+             "<moduleType>3</moduleType><taskInfo><contentInfoList length=\"1\"><contentInfo>f</contentInfo>"
+             "</contentInfoList><newCatalogID>t</newCatalogID></taskInfo></createBatchOprTaskReq>"
+             "</createBatchOprTask>",
+         task(1, {}, {"f"})},
+        {"IBatchOprTask",
+         Declaration +
+             "<queryBatchOprTaskDetailV3><queryBatchOprTaskDetailReq><msisdn>13812345678</msisdn><taskID>t"
+             "</taskID></queryBatchOprTaskDetailReq></queryBatchOprTaskDetailV3>",
+         [](CloudNet& client) {
+             AsyncTaskInfo info;
+             client.queryAsyncTask("t", info, {});
+         }},
+        {"IContent",
+         "<getFileVerInfo><getFileVerInfoReq><contentID>f</contentID><account>13812345678</account><path>p/f"
+         "</path></getFileVerInfoReq></getFileVerInfo>",
+         [](CloudNet& client) {
+             QVector<CloudFile> versions;
+             client.getFileVerInfo("f", "p/f", versions);
+         },
+         ListedService},
+        {"IContent",
+         "<mgtFileVer><mgtFileVerReq><liteFileVerInfoList length = \"1\"><liteFileVerInfo><contentID>f"
+         "</contentID><fileVersion>3</fileVersion><path>p/f</path></liteFileVerInfo></liteFileVerInfoList>"
+         "<account>13812345678</account><opr>1</opr></mgtFileVerReq></mgtFileVer>",
+         [](CloudNet& client) { client.mgtFileVer("f", "p/f", "3"); }, ListedService},
+        {"ICatalog",
+         Declaration +
+             "<createCatalogExt><createCatalogExtReq><parentCatalogID>00019700101000000001</parentCatalogID>"
+             "<newCatalogName><![CDATA[from video capture]]></newCatalogName><ownerMSISDN>13812345678"
+             "</ownerMSISDN><catalogType>3</catalogType><manualRename>2</manualRename></createCatalogExtReq>"
+             "</createCatalogExt>",
+         [](CloudNet& client) {
+             QString id;
+             client.createVideoCaptureCatalog(id);
+         }},
+        {"IUploadAndDownload",
+         Declaration +
+             "<pcUploadFileRequest><ownerMSISDN>13812345678</ownerMSISDN><fileCount>1</fileCount><totalSize>3"
+             "</totalSize><uploadContentList length=\"1\"><uploadContentInfo><contentName><![CDATA[a & "
+             "b.txt]]>"
+             "</contentName><contentSize>3</contentSize><contentDesc></contentDesc><contentTAGList>"
+             "</contentTAGList><comlexFlag>0</comlexFlag><comlexCID></comlexCID><resCID "
+             "length=\"0\"></resCID>"
+             "<digest>900150983CD24FB0D6963F7D28E17F72</digest></uploadContentInfo></uploadContentList>"
+             "<newCatalogName></newCatalogName><parentCatalogID>p</parentCatalogID><operation>0</operation>"
+             "<path></path><manualRename>2</manualRename></pcUploadFileRequest>",
+         [&](CloudNet& client) {
+             CloudNetUploadResponse response;
+             client.uploadCaptureVideo("p", path, response);
+         }},
+        {"IContent",
+         Declaration +
+             "<getIndividualContentAsync><getIndividualContentReq><MSISDN>13812345678</MSISDN><contentType>4"
+             "</contentType><contentSuffix>a&lt;b</contentSuffix><contentSortType>1</contentSortType>"
+             "<sortDirection>1</sortDirection><startNumber>1</startNumber><endNumber>100</endNumber>"
+             "<maxDuration>60</maxDuration><isForceRefresh>0</isForceRefresh></getIndividualContentReq>"
+             "</getIndividualContentAsync>",
+         [](CloudNet& client) {
+             QVector<CloudFile2> files;
+             qint64 end = 0;
+             bool finish = false;
+             client.getIndividualContent(documents(), files, end, finish, true);  // only the first try forces
+         }},
+        {"IIngested",
+         Declaration +
+             "<getTimeLineContent><getTimeLineContentReq><MSISDN>13812345678</MSISDN><contentType>4"
+             "</contentType><contentSuffix>a&lt;b</contentSuffix><contentSortType>1</contentSortType>"
+             "<sortDirection>1</sortDirection><startNumber>1</startNumber><endNumber>100</endNumber>"
+             "<maxDuration>60</maxDuration></getTimeLineContentReq></getTimeLineContent>",
+         [](CloudNet& client) {
+             QVector<CloudFile2> files;
+             qint64 end = 0;
+             bool finish = false;
+             client.getIndividualContentFromIngested(documents(), files, end, finish);
+         }},
     };
     CloudNet client = loggedIn();
     server.say(R"(<result resultCode="9"/>)");
@@ -233,6 +341,7 @@ TEST_F(ClassicWire, EveryBodyIsWhatTheServiceReads) {
         EXPECT_EQ(sent.body.toStdString(), request.body.toStdString());
         EXPECT_EQ(sent.target, "/lanterixApp/devapp/" + QByteArray(request.interface));
         Headers expected = standardHeaders();
+        if (request.service == ListedService) expected["x-yun-svc-type"] = "2";
         if (sent.body.contains("<pcUploadFileRequest>")) expected["x-zuzedi-uploadsrc"] = "1";
         EXPECT_EQ(headers(), expected) << request.body.toStdString();
     }
@@ -245,7 +354,6 @@ TEST_F(ClassicWire, FileBytesTravelWithTheirRange) {
     Headers expected = standardHeaders();
     expected["content-type"] = "application/octet-stream";
     expected["accept"] = "*/*";
-    expected["accept-encoding"] = "*";
     expected["x-zuzedi-channelsrc"] = "the channel of transfers";
     expected.remove("connection");
     expected["range"] = expected["x-range"] = "bytes=0-2";
@@ -265,6 +373,7 @@ TEST_F(ClassicWire, FileBytesTravelWithTheirRange) {
     upload.position = 2;
     expected["authorization"] = standardHeaders()["authorization"];
     expected.remove("x-range");
+    expected["accept-encoding"] = "*";
     expected["range"] = "bytes=2-4";
     expected["contentsize"] = "5";
     expected["uploadtaskid"] = "task";

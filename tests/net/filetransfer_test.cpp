@@ -4,6 +4,7 @@
 #include <QBuffer>
 
 #include "lyingtest.h"
+#include "net/classic/cloudnet.h"
 #include "net/pds/cloudpdsnet.h"
 
 class FileTransfer : public LyingTest {
@@ -81,6 +82,18 @@ TEST_F(FileTransfer, AnUploadEndsWhenItsFileChanges) {
     };
     EXPECT_EQ(client.uploadEx(path, request, change, true), net::LocalFileChanged);
     EXPECT_EQ(client.uploadEx(dir.filePath("missing"), request, {}, true), net::LocalFileUnreadable);
+
+    server.requests = 0;
+    EXPECT_EQ(client.uploadEx(path, request, {}, true), net::LocalFileChanged) << "it has grown";
+    CloudNetUploadFileRequest classic;
+    classic.uploadUrl = request.uploadUrl;
+    classic.uploadTaskID = "task";
+    classic.totalSize = request.totalSize;
+    CloudNet classicClient(Account);
+    classicClient.login();
+    EXPECT_EQ(classicClient.uploadEx(path, classic, {}, false), net::LocalFileChanged);
+    EXPECT_EQ(server.requests, 0);
+    request.totalSize = QFileInfo(path).size();
     server.say("no", 403);
     EXPECT_EQ(client.uploadEx(path, request, {}, true), 1);
 

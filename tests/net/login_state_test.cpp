@@ -78,7 +78,7 @@ TEST_F(LoginState, ManyThreadsWithOneRefusedTokenGiveOneDecision) {
     CloudNet late(Account);  // has the same token, and uses it when all is over
     std::vector<std::thread> threads;
     for (int i = 0; i < Threads / 2; ++i) {
-        threads.emplace_back([] { EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(), Refused); });
+        threads.emplace_back([] { EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(unused), Refused); });
         threads.emplace_back([] { EXPECT_EQ(CloudNet(Account).deleteDir("id"), Refused); });
     }
     for (auto& thread : threads) thread.join();
@@ -111,7 +111,7 @@ TEST_F(LoginState, AServiceThatRefusesEveryLoginItGivesIsHeardOnceForEach) {
             threads.emplace_back([] {
                 CloudPDSNet client(Account);
                 EXPECT_EQ(client.login(), 0);
-                EXPECT_EQ(client.EnterRecycleBin(), Refused);
+                EXPECT_EQ(client.EnterRecycleBin(unused), Refused);
             });
         }
         for (auto& thread : threads) thread.join();
@@ -126,11 +126,11 @@ TEST_F(LoginState, ALateRefusalIsNoNewsAfterTheNextLoginHasBeenRefusedToo) {
     logIn(newToken());
     CloudPDSNet late(Account);
     for (const int expected : {1, 2}) {
-        EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(), Refused);
+        EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(unused), Refused);
         EXPECT_EQ(toldInvalid, expected);
         if (expected == 1) logIn(newToken());
     }
-    EXPECT_EQ(late.EnterRecycleBin(), Refused);
+    EXPECT_EQ(late.EnterRecycleBin(unused), Refused);
     EXPECT_EQ(toldInvalid, 2);
 }
 
@@ -142,7 +142,7 @@ TEST_F(LoginState, ARefusalOfAnOldTokenUndoesNoNewLogin) {
         logIn(after);  // somebody else did while the answer was on its way
         return R"({"code":"4006"})";
     });
-    EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(), 0) << "sent again with the new token";
+    EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(unused), 0) << "sent again with the new token";
     EXPECT_EQ(server.requests, 2);
     EXPECT_EQ(toldInvalid, 0);
     EXPECT_EQ(storedToken(), after);
@@ -155,12 +155,12 @@ TEST_F(LoginState, ALateRefusalEndsNoNewLoginThatHasTheSameToken) {
     server.sayBy([&](const LyingServer::Request&) {
         const int number = ++asked;
         if (number == 1) {  // while this answer is on its way, another client hears of it, and the host acts
-            EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(), Refused);
+            EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(unused), Refused);
             logIn(tokens.last());
         }
         return number <= 2 ? R"({"code":"4006"})" : R"({"code":"0000"})";
     });
-    EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(), 0);
+    EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(unused), 0);
     EXPECT_EQ(toldInvalid, 1);
     EXPECT_EQ(storedToken(), tokens.last());
 }
@@ -197,7 +197,7 @@ TEST_F(LoginState, AFailedRepeatedLoginMakesWayForOneThatCameMeanwhile) {
     CloudPDSNet client(Account);
     EXPECT_EQ(client.login(), 0);
     client.setRouterAddr("personal");
-    EXPECT_EQ(client.EnterRecycleBin(), 0);
+    EXPECT_EQ(client.EnterRecycleBin(unused), 0);
     EXPECT_EQ(tokenIn(server.last()), tokens.last());
 }
 
@@ -206,9 +206,9 @@ TEST_F(LoginState, AHostMayLogInAgainAsSoonAsItHears) {
     logIn(before);
     accept(after);
     whenInvalid = [&] { logIn(after); };
-    EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(), Refused);
+    EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(unused), Refused);
     EXPECT_EQ(storedToken(), after);
-    EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(), 0);
+    EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(unused), 0);
     EXPECT_EQ(toldInvalid, 1);
 }
 
@@ -216,10 +216,10 @@ TEST_F(LoginState, ASecondRefusalTellsTheHostThatTheLoginHasExpired) {
     logIn(newToken());
     accept("another");
     CloudPDSNet client(Account);
-    EXPECT_EQ(client.EnterRecycleBin(), Refused);
+    EXPECT_EQ(client.EnterRecycleBin(unused), Refused);
     EXPECT_EQ(toldInvalid, 1);
     EXPECT_EQ(toldExpired, 0);
-    EXPECT_EQ(client.EnterRecycleBin(), Refused);
+    EXPECT_EQ(client.EnterRecycleBin(unused), Refused);
     EXPECT_EQ(toldExpired, 1);
 }
 
@@ -298,7 +298,7 @@ TEST_F(LoginState, AClientStaysWithItsAccount) {
     AccountManager::instance()->storeAccount(other);
     AccountManager::instance()->setCurrentAccount(other.userName);
     accept(tokens.last());
-    EXPECT_EQ(client.EnterRecycleBin(), 0);
+    EXPECT_EQ(client.EnterRecycleBin(unused), 0);
 
     // Nor do its sizes become the other one's.
     server.say(R"({"code":"0000","data":{"freeDiskSize":"1","diskSize":"2"}})");

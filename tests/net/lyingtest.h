@@ -64,6 +64,12 @@ private:
             response.status = status;
         }
         response.body = words(request);
+        if (response.status == 206) {
+            const int first = request.headers["range"].mid(int(strlen("bytes="))).split('-').first().toInt();
+            const int end = first + response.body.size();
+            response.headers["Content-Range"] = "bytes " + QByteArray::number(first) + '-' +
+                                                QByteArray::number(end - 1) + '/' + QByteArray::number(end);
+        }
         return response;
     }
 
@@ -88,13 +94,13 @@ protected:
     void logIn(const QString& token = Token) {
         NetConfigValues config;
         config.classicUrl = config.pdsUrl = config.userServiceUrl = config.loginUrl = config.logoutUrl =
-            config.configCentreUrl = server.address();
+            config.configCentreUrl = config.searchUrl = server.address();
         AccountNetConfig::instance()->set(config);
         AccountLogin::AccountData record;
         record.userName = record.loginName = Account;
         record.token = token;
         record.needLogin = 0;
-        for (const char* module : {"personal", "group", "user"})
+        for (const char* module : {"personal", "group", "user", "album"})
             record.routes.append({"sha256", module, server.address(), server.address()});
         AccountManager::instance()->storeAccount(record);
         AccountManager::instance()->setCurrentAccount(Account);

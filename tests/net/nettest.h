@@ -9,6 +9,8 @@
 #include "tests/base/testkit.h"
 #include "tests/platform/wholefiles.h"
 
+inline QString unused;  // for parameters that nobody reads or writes
+
 class NetTest : public testing::Test {
 protected:
     NetTest() { NetClient::setPausePercent(0); }

@@ -71,10 +71,29 @@ TEST_F(PdsWire, EveryRequestHasItsBodyAndHeaders) {
     H5MoveContentsParam move;
     move.account = "me";
     move.fileIds = QStringList{"a", "b"};
-    move.folderIds = QStringList{"c"};
-    move.targetFolderId = "target";
+    move.directoryIds = QStringList{"c"};
+    move.dstDirId = "target";
     CloudH5DownloadRequest page;
     page.requestText = R"(open {"id":"a","fileId":"old","more":[1]})";
+    CloudH5DownloadRequest pageWithoutId;
+    pageWithoutId.requestText = R"({"more":[1]})";
+    H5TransferContentsPDSParam copy;
+    copy.account = "me";
+    copy.targetFolderId = "target";
+    H5VideoDataParam anyQuality, oneQuality;
+    anyQuality.account = oneQuality.account = "me";
+    anyQuality.fileId = oneQuality.fileId = "a";
+    anyQuality.category = oneQuality.category = "live";
+    anyQuality.expireSec = oneQuality.expireSec = 60;
+    oneQuality.qualities = QStringList{"HD"};
+    IndividualContent timeline, documents;
+    timeline.order = IndividualContent::ByShooting;
+    timeline.pageCursor = "there";
+    documents.contentType = IndividualContent::Documents;
+    documents.order = IndividualContent::BySize;
+    documents.folderId = "folder";
+    documents.recursive = true;
+    const QByteArray styles = R"("thumbnailStyleList":["Small","Big","Middle","Large"])";
     const QByteArray list = R"("parentFileId":"folder","orderBy":"updated_at","orderDirection":"DESC",
                                "imageThumbnailStyleList":["Small","Middle","Big","Large"])";
 
@@ -106,10 +125,12 @@ TEST_F(PdsWire, EveryRequestHasItsBodyAndHeaders) {
         {[&](auto& c) { c.recyclebinClear(batch, text); }, "/recyclebin/clear", ""},
         {[&](auto& c) { c.batchMove(move, text); }, "/file/batchMove",
          R"({"userId":"me","fileIds":["a","b","c"],"toParentFileId":"target"})", InSafeBox},
-        {[&](auto& c) { c.EnterRecycleBin(); }, "/recyclebin/list",
+        {[&](auto& c) { c.EnterRecycleBin(unused); }, "/recyclebin/list",
          R"({"pageInfo":{"pageSize":100,"pageCursor":""}})"},
         {[&](auto& c) { c.getDownloadUrl(page, text); }, "/file/getDownloadUrl",
          R"({"id":"a","fileId":"a","more":[1]})", InSafeBox},
+        {[&](auto& c) { c.getDownloadUrl(pageWithoutId, text); }, "/file/getDownloadUrl",
+         R"({"fileId":"","more":[1]})", InSafeBox},
         {[&](auto& c) {
              c.queryAsyncTask({0, {}, "t", {}}, task);
          },
@@ -129,6 +150,22 @@ TEST_F(PdsWire, EveryRequestHasItsBodyAndHeaders) {
          {{"x-yun-module-type", "102"}}},
         {[&](auto& c) { c.getPersonalDisk("me", "domain"); }, "/disk/getPersonalDiskInfo",
          R"({"account":"me","userDomainId":"domain"})"},
+        {[&](auto& c) { c.getFileVerInfo("a", "unread", text); }, "/revision/listRevision",
+         R"({"fileId":"a","pageInfo":{"pageSize":100,"pageCursor":""}})", InSafeBox},
+        {[&](auto& c) { c.mgtFileVer("a", "r"); }, "/revision/restoreRevision",
+         R"({"fileId":"a","revisionId":"r"})", InSafeBox},
+        {[&](auto& c) { c.createAsyncTaks(copy, text); }, "/file/batchCopy",
+         R"({"userId":"me","toParentFileId":"target","fileIds":[]})"},
+        {[&](auto& c) { c.getVideoDataInformation(anyQuality, text); }, "/videoPreview/getPreviewInfo",
+         R"({"userId":"me","fileId":"a","category":"live","expireSec":60})", InSafeBox},
+        {[&](auto& c) { c.getVideoDataInformation(oneQuality, text); }, "/videoPreview/getPreviewInfo",
+         R"({"userId":"me","fileId":"a","category":"live","expireSec":60,"qualityList":["HD"]})", InSafeBox},
+        {[&](auto& c) { c.getIndividualContent(timeline, text); }, "/timeline/get",
+         "{" + styles + R"(,"userId":"","orderBy":2,"orderDirection":2,
+                           "pageInfo":{"pageSize":100,"pageCursor":"there"}})"},
+        {[&](auto& c) { c.getIndividualContent(documents, text); }, "/file/search",
+         "{" + styles + R"(,"recursive":true,"parentFileId":"folder","categoryList":["doc"],"orderBy":"size",
+                           "orderDirection":"ASC","pageInfo":{"pageSize":100,"pageCursor":""}})"},
     };
     CloudPDSNet client(Account);
     client.setSessionid("box");
@@ -179,6 +216,19 @@ TEST_F(PdsWire, AListingKeepsWhatTheServiceTold) {
     EXPECT_EQ(odd->getsid(), "");
     EXPECT_EQ(odd->size, 0);
     EXPECT_EQ(odd->getthumbnailUrl(), "b");
+}
+
+TEST_F(PdsWire, TheAddressesOfAFileThatExistsAreKept) {
+    server.say(R"({"code":"0000","data":{"fileId":"f","uploadId":"u","exist":true,
+        "partInfos":[{"partNumber":1,"uploadUrl":"one"},{"partNumber":2,"uploadUrl":"two"}]}})");
+    CloudNetUploadRequestPDSParam request;
+    request.folderID = "/";
+    request.localPath = makeFile("a", "bytes");
+    request.size = 5;
+    CloudNetUploadPDSResponse response;
+    EXPECT_EQ(CloudPDSNet(Account).getUploadFilePDSUrl(request, response), 0);
+    EXPECT_TRUE(response.m_bExist);
+    EXPECT_EQ(response.m_strUploadUrl, "two");
 }
 
 TEST_F(PdsWire, ATasksStateIsReadFromItsStatusAndItsFiles) {

@@ -7,6 +7,7 @@
 #include "lyingtest.h"
 #include "net/classic/cloudnet.h"
 #include "net/pds/cloudpdsnet.h"
+#include "net/spaces/cloudgroupnet.h"
 
 namespace {
 struct Client : CloudPDSNet {
@@ -72,6 +73,18 @@ TEST_F(RequestTest, ALoginIsWatchedWhereverItTravels) {
     }
 }
 
+TEST_F(RequestTest, ARefusedBatchTaskEndsNoLogin) {
+    const Request other = Request("other", "/openApi/other").envelope(Request::Envelope::ClassicJson);
+    server.say(R"({"result":{"resultCode":"11000005"}})");
+    logIn();
+    AccountLogin::AccountData record;
+    QString taskId;
+    EXPECT_EQ(CloudGroupNet(Account).createAsyncTaks({}, taskId), 1809011908);
+    EXPECT_TRUE(AccountManager::instance()->getAccountInfo(Account, record));
+    EXPECT_EQ(Client(Account).send(other, Empty), 11000005);
+    EXPECT_FALSE(AccountManager::instance()->getAccountInfo(Account, record));
+}
+
 TEST_F(RequestTest, ATokenThatWasWrittenIntoABodyBeforeTheNextLoginSaysNothingOfThatOne) {
     const Request type = Request("body", "/").headers(Request::HeaderSet::None).tokenInBody();
     logIn();
@@ -100,7 +113,7 @@ TEST_F(RequestTest, ASuccessIsKnownInEveryForm) {
     int cutover, platform, asset, status = 0;
     server.say(R"({"code":"0","data":{"userDomainId":"d"}})");
     EXPECT_FALSE(pds.getUserStatus(Account, domain, cutover, platform, asset));
-    EXPECT_NE(pds.EnterRecycleBin(), 0) << "here only 0000 will do";
+    EXPECT_NE(pds.EnterRecycleBin(unused), 0) << "here only 0000 will do";
     for (const char* answer :
          {R"({"resultCode":200,"resultData":{"status":1}})",
           R"({"resultCode":"0","resultData":{"status":1}})", R"({"resultData":{"status":1}})",

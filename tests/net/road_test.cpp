@@ -95,7 +95,7 @@ TEST_F(Road, PdsFoldersUploadsListsMovesAndDeletes) {
     H5MoveContentsParam move;
     move.account = Cloud::Account;
     move.fileIds = QStringList{ids["large.bin"]};
-    move.targetFolderId = service.drive().id("/");
+    move.dstDirId = service.drive().id("/");
     ASSERT_EQ(client->batchMove(move, taskId), 0);
     OutAsyncTaskPDSParam task;
     ASSERT_EQ(client->queryAsyncTask({PersonalSpace, {}, taskId, {}}, task), 0);
@@ -154,6 +154,22 @@ TEST_F(Road, ClassicFoldersUploadsListsMovesRenamesAndDeletes) {
     EXPECT_EQ(paths(), QStringList({"renamed/", "renamed/new & name.jpg"}));
 }
 
+TEST_F(Road, AnEmptyFileArrivesEmpty) {
+    service.put("empty", 0);
+    const QString id = service.drive().id("empty");
+    QString url, cdnUrl;
+    CloudNetDownloadRequestParam wanted;
+    wanted.contentID = id;
+    ASSERT_EQ(classic()->getDownloadFileUrl(wanted, url, cdnUrl, {}), 0);
+    QFile back(dir.filePath("back"));
+    ASSERT_TRUE(back.open(QIODevice::ReadWrite));
+    EXPECT_EQ(classic()->downloadEx(url, 0, 0, back, true, {}, false, {}), 0);
+    CloudNetDownloadPDSResponse found;
+    ASSERT_EQ(pds()->getDownloadFilePDSUrl({PersonalSpace, id, {}}, found), 0);
+    EXPECT_EQ(pds()->downloadEx(found.m_strDownloadUrl, 0, back, {}, false, {}), 0);
+    EXPECT_EQ(back.size(), 0);
+}
+
 TEST_F(Road, FactsAboutTheAccount) {
     CloudDiskInfo info;
     ASSERT_EQ(classic()->getDiskInfo(info), 0);
@@ -177,7 +193,7 @@ TEST_F(Road, FactsAboutTheAccount) {
     EXPECT_EQ(domainNow, domain);
     logIn();
     EXPECT_EQ(client->logout(), 0);
-    EXPECT_EQ(client->EnterRecycleBin(), 5050006) << "the token has ended";
+    EXPECT_EQ(client->EnterRecycleBin(unused), 5050006) << "the token has ended";
 }
 
 // More entries than a page has, more parts than a request may name.
@@ -259,7 +275,7 @@ TEST_F(Road, TheSafeBoxIsAnotherDrive) {
     EXPECT_EQ(nodes.size(), 1);
     service.closeSafeBoxes();
     EXPECT_EQ(client->batchGetDownloadUrl(listing, nodes, cursor), 4050009);
-    EXPECT_EQ(pds()->EnterRecycleBin(), 0) << "the account is still logged in";
+    EXPECT_EQ(pds()->EnterRecycleBin(unused), 0) << "the account is still logged in";
 }
 
 TEST_F(Road, FamiliesAndGroupsTakeFilesByTheirOwnRoute) {
@@ -329,6 +345,24 @@ TEST_F(Road, EachFileOfABatchGoesItsOwnWay) {
     EXPECT_EQ(good->error, 0);
     EXPECT_EQ(late->error, 4000021) << "its bytes were never sent";
     EXPECT_EQ(paths(), QStringList("good.txt"));
+}
+
+TEST_F(Road, AnUploadIsCalledWhatTheServiceCallsIt) {
+    service.put("taken.txt", 10);
+    const auto other = task(makeFile("taken.txt", "other"), Root);
+    CloudNetPDSBase::FileList batch{other}, created, failed;
+    ASSERT_EQ(pds()->uploadBatchCreateFiles(batch, created, failed), 0);
+    ASSERT_EQ(created.size(), 1);
+    EXPECT_EQ(other->getname(), "taken(1).txt");
+}
+
+TEST_F(Road, AFileOfTheFirstSecondOf1970GoesUp) {
+    const QString path = makeFile("old.txt", "old");
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+    ASSERT_TRUE(file.setFileTime(QDateTime::fromSecsSinceEpoch(0), QFileDevice::FileModificationTime));
+    CloudNetUploadPDSResponse answer;
+    EXPECT_EQ(pds()->getUploadFilePDSUrl(upload(path), answer), 0);
 }
 
 TEST_F(Road, AFileWhosePredecessorIsGoneBecomesOneOfItsOwn) {
@@ -408,9 +442,9 @@ TEST_F(Road, AFileThatChangesWhileItIsHashedIsntOffered) {
 TEST_F(Road, AfterARefusedTokenANewClientLogsInByItself) {
     const auto client = pds();
     service.endLogins();
-    EXPECT_EQ(client->EnterRecycleBin(), 5050006);
-    EXPECT_EQ(pds()->EnterRecycleBin(), 0);
-    EXPECT_EQ(client->EnterRecycleBin(), 0) << "and the old client takes the new token";
+    EXPECT_EQ(client->EnterRecycleBin(unused), 5050006);
+    EXPECT_EQ(pds()->EnterRecycleBin(unused), 0);
+    EXPECT_EQ(client->EnterRecycleBin(unused), 0) << "and the old client takes the new token";
 }
 
 TEST_F(Road, ARefusedPageLeavesAResumedFileAsItWas) {

@@ -37,9 +37,13 @@ qint64 download(const TransferTarget&, quint64 begin, QIODevice& device, const T
 // The bytes from begin to end (inclusive), handed over in order, in pieces of at most 4 MiB.
 qint64 downloadSlice(const TransferTarget&, quint64 begin, quint64 end, QVector<DownloadBufferInfo>& pieces,
                      const SliceWriter&, const TransferProgress&);
-// The file's bytes from start to end (exclusive; -1: to its end). answer receives what the service said.
+// The file's bytes from start to end (exclusive). answer receives what the service said.
 qint64 upload(const TransferTarget&, const QString& path, qint64 start, qint64 end, bool pds,
               const TransferProgress&, HttpResult& answer);
+// The file from start to its end. One that no longer has the size that the service was told isn't sent at all:
+// part of it would be kept for the whole.
+qint64 uploadAnnounced(const TransferTarget&, const QString& path, qint64 start, qint64 announcedSize, bool pds,
+                       const TransferProgress&, HttpResult& answer);
 // The classic service says in its answer's body whether it keeps what it was sent, whatever the status is.
 qint64 readUploadAnswer(const QString& answer);
 // Other services confirm with an empty body or one of their own. One with markup is the classic service's

@@ -32,6 +32,7 @@ struct RequestOptions {
         ClassicXmlAnywhere,  // the same element at any depth
         ClassicJson,         // {"result":{"resultCode":"0"}}
         Signed,              // {"resultCode":0 or 200, as number or text}
+        SuccessFlag,         // {"success":true,"data":{}}; its code only explains a refusal
         None,                // the call's reader tells; without one any answer will do, an error page too
     };
     // What a request wants of the account before it is sent. Without any of it the service decides.
@@ -48,6 +49,7 @@ struct RequestOptions {
     int attemptCount = 1;
     int pauseMs = 0;
     bool retriesServiceCodes = true;
+    bool pausesAfterRefusal = true;
     bool dataNeeded = false;
     bool anyZeroSucceeds = false;
     bool sharedSpace = false;
@@ -88,6 +90,8 @@ public:
     }
     // Another try only when no answer came, not when the service refused.
     Request& retryTransportOnly() { return set(retriesServiceCodes, false); }
+    // The next try follows a refusal at once; the pause is for a service that can't be reached.
+    Request& pauseForTransportOnly() { return set(pausesAfterRefusal, false); }
     // Failures after which another try is useless.
     Request& giveUpOn(bool (*function)(qint64 code)) { return set(isFinal, function); }
 
@@ -135,6 +139,8 @@ struct Call {
         return *this;
     }
     Call& get() { return set(isGet, true); }  // the body isn't sent
+    // What the tries after a refusal send in place of the body.
+    Call& afterRefusal(const QByteArray& otherBody) { return set(bodyAfterRefusal, otherBody); }
     Call& within(int ms) { return set(timeoutMs, ms); }
     // Takes what was asked for out of an answer whose envelope is good. Anything but Success is a failure of
     // the request like a refusal: logged, and tried again where the description says so.
@@ -143,6 +149,7 @@ struct Call {
     Call& unless(std::function<bool()> stop) { return set(stopped, std::move(stop)); }
 
     QByteArray body;
+    QByteArray bodyAfterRefusal;  // null: the same
     enum class Target { OwnBase, Base, Address } target = Target::OwnBase;
     net::Endpoint base;
     QString address;

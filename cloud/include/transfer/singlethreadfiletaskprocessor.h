@@ -36,6 +36,7 @@ public:
     int pendingSize() const;
     qint64 pendingBytes() const;
     unsigned maxSize() const { return capacity; }
+    qint64 maxBytes() const { return qint64(capacity) * 1024 * 1024; }  // in buffers of full size
 
     // 0 to 100: how full the queue is; how slow the disk has been lately.
     int backlogPercent() const;

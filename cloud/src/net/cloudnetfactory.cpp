@@ -4,6 +4,11 @@
 #include "base/text/redact.h"
 #include "net/classic/cloudnet.h"
 #include "net/pds/cloudpdsnet.h"
+#include "net/spaces/cloudfamilynet.h"
+#include "net/spaces/cloudfamilypdsnet.h"
+#include "net/spaces/cloudgroupnet.h"
+#include "net/spaces/cloudgrouppdsnet.h"
+#include "net/spaces/cloudsafeboxnet.h"
 
 namespace {
 
@@ -22,10 +27,14 @@ QSharedPointer<Client> loggedIn(const QSharedPointer<Client>& client, const QStr
 
 QSharedPointer<CloudNetBase> CloudNetFactory::create(const QString& account, int businessType,
                                                      QString module) {
-    if (businessType >= GroupSpace && businessType <= SafeBoxSpace) {
-        CLOUD_LOG(level::critical) << " this space has no client on the classic API, businessType = "
-                                   << businessType;
-        return {};
+    if (businessType == GroupSpace)
+        return loggedIn<CloudNetBase>(QSharedPointer<CloudGroupNet>::create(account), account, "shareGroup");
+    if (businessType == SafeBoxSpace)
+        return loggedIn<CloudNetBase>(QSharedPointer<CloudSafeBoxNet>::create(account), account, "personal");
+    if (businessType == FamilySpace || businessType == FamilyAlbumSpace) {
+        const auto family = QSharedPointer<CloudFamilyNet>::create(account);
+        family->setBusinessType(businessType);
+        return loggedIn<CloudNetBase>(family, account, "family");
     }
     const auto client = QSharedPointer<CloudNet>::create(account);
     const bool ownModule = !module.isEmpty() && module != client->getUrl();
@@ -34,11 +43,12 @@ QSharedPointer<CloudNetBase> CloudNetFactory::create(const QString& account, int
 
 QSharedPointer<CloudNetPDSBase> CloudNetFactory::pdsCreate(const QString& account, int businessType,
                                                            const QString& sessionId) {
-    if (businessType >= GroupPds && businessType <= FamilyAlbumPds) {
-        CLOUD_LOG(level::critical) << " this space has no client on the PDS API, businessType = "
-                                   << businessType;
-        return {};
-    }
+    if (businessType == GroupPds)
+        return loggedIn<CloudNetPDSBase>(QSharedPointer<CloudGroupPDSNet>::create(account), account,
+                                         "personal");
+    if (businessType == FamilyPds || businessType == FamilyAlbumPds)
+        return loggedIn<CloudNetPDSBase>(QSharedPointer<CloudFamilyPDSNet>::create(account), account,
+                                         "family");
     const auto client = QSharedPointer<CloudPDSNet>::create(account);
     if (!sessionId.isEmpty()) client->setSessionid(sessionId);
     return loggedIn<CloudNetPDSBase>(client, account, "personal");

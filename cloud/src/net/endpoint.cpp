@@ -65,7 +65,7 @@ bool mayReceiveLogin(const QString& url, const QString& account) {
     for (const QString& known :
          {config.classicUrl, config.pdsUrl, config.testUrl, config.fixedTestUrl, config.groupUrl,
           config.albumUrl, config.userServiceUrl, config.loginUrl, config.logoutUrl, config.logServiceUrl,
-          config.searchUrl, config.configCentreUrl}) {
+          config.searchUrl, config.searchTestUrl, config.configCentreUrl}) {
         if (covers(known, target)) return true;
     }
     AccountLogin::AccountData record;

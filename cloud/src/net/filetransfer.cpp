@@ -1,8 +1,8 @@
 #include "net/filetransfer.h"
 
 #include <QElapsedTimer>
-#include <QFileDevice>
 
+#include "base/files/cxfileinfo.h"
 #include "base/log.h"
 #include "base/text/redact.h"
 #include "net/envelope.h"
@@ -64,17 +64,10 @@ void logFailure(const char* what, const TransferTarget& target, const FileHttp& 
 
 qint64 download(const TransferTarget& target, quint64 begin, QIODevice& device,
                 const TransferProgress& progress) {
-    const qint64 sizeBefore = device.size(), positionBefore = device.pos();
     FileHttp http(target.url, false);
     const qint64 code =
         http.getFile(target.headers, device, ProgressAdapter(progress, target.watchPath), false);
     const qint64 status = statusResult(http.getHttpResult().status, begin);
-    // The page of a refusal never gets here, but neither is every answer between 200 and 299 the file.
-    auto* file = qobject_cast<QFileDevice*>(&device);
-    if (status != Success && file && file->size() != sizeBefore) {
-        file->resize(sizeBefore);
-        file->seek(positionBefore);
-    }
     const qint64 result = code != Success ? code : status;
     if (result != Success) logFailure("download", target, http, result);
     return result;
@@ -124,14 +117,24 @@ qint64 downloadSlice(const TransferTarget& target, quint64 begin, quint64 end,
     return result;
 }
 
+qint64 uploadAnnounced(const TransferTarget& target, const QString& path, qint64 start, qint64 announcedSize,
+                       bool pds, const TransferProgress& progress, HttpResult& answer) {
+    const qint64 size = getFileSize(path);
+    if (size >= 0 && size != announcedSize) {
+        CLOUD_LOG(level::critical) << " the local file has another size than was announced, path = " << path
+                                   << ", size = " << size << ", announced = " << announcedSize;
+        return LocalFileChanged;
+    }
+    return upload(target, path, start, announcedSize, pds, progress, answer);
+}
+
 qint64 upload(const TransferTarget& target, const QString& path, qint64 start, qint64 end, bool pds,
               const TransferProgress& progress, HttpResult& answer) {
     FileHttp http(target.url, false);
     http.setPDSResquest(pds);
     ProgressAdapter adapter(progress, target.watchPath);
     const auto report = [&](qint64 done, qint64 total) { return adapter(done, total); };
-    qint64 code = end < 0 ? http.sendFile(target.headers, path, start, report)
-                          : http.sendFile(target.headers, path, start, end, report);
+    qint64 code = http.sendFile(target.headers, path, start, end, report);
     if (code == FileHttp::LocalFileUnreadable) code = LocalFileUnreadable;
     answer = http.getHttpResult();
     if (code == Success && answer.status / 100 != 2) code = Failed;

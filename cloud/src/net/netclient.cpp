@@ -10,6 +10,7 @@
 #include "account/accountnetconfig.h"
 #include "base/http/chttpbase2.h"
 #include "base/log.h"
+#include "base/text/errorcodemanagement.h"
 #include "base/text/redact.h"
 #include "net/envelope.h"
 
@@ -149,6 +150,7 @@ qint64 NetClient::checkNet(QString& errorText, QString& host, int& port) {
 struct NetClient::Exchange {
     const Request& type;
     const Call& call;
+    QByteArray body;
     int number;  // of this try, from 1
     QString url{};
     quint16 port = 0;  // 0: the one in the address
@@ -191,13 +193,14 @@ static bool isWorthAnotherTry(const Request& type, const Reply& reply) {
 
 qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
     bool wasSentAgain = false;
+    QByteArray body = call.body;
     for (int number = 1;;) {
         reply = Reply();
         if (call.stopped && call.stopped()) return reply.code = net::StopRequested;
         reply.code = checkLogin(type);
         if (reply.code != net::Success) return reply.code;
 
-        Exchange exchange{type, call, number};
+        Exchange exchange{type, call, body, number};
         if (!address(exchange)) {
             CLOUD_LOG(level::critical) << ", mapAddr is empty, request = " << type.name;
             return reply.code = net::Failed;
@@ -210,7 +213,8 @@ qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
             continue;
         }
         if (number >= type.attemptCount || !isWorthAnotherTry(type, reply)) break;
-        pause(type.pauseMs);
+        if (!reply.answered || type.pausesAfterRefusal) pause(type.pauseMs);
+        if (reply.answered && !call.bodyAfterRefusal.isNull()) body = call.bodyAfterRefusal;
         ++number;
     }
     if (reply.refused && type.refusalResult != net::Success) reply.code = type.refusalResult;
@@ -252,8 +256,7 @@ void NetClient::withholdLogin(Exchange& exchange) const {
                                   << ", url = " << urlForLog(exchange.url);
     }
     // A body may be older than the login that is in place now.
-    const bool isInBody =
-        exchange.type.tokenIsInBody && exchange.call.body.contains(m_accountData.token.toUtf8());
+    const bool isInBody = exchange.type.tokenIsInBody && exchange.body.contains(m_accountData.token.toUtf8());
     exchange.carriesLogin = exchange.headers.contains("Authorization") || isInBody;
 }
 
@@ -263,8 +266,9 @@ bool NetClient::attempt(Exchange& exchange, Reply& reply) {
     CHttpBase2 http(m_httpClientParam, call.timeoutMs);
     http.SetReqPort(exchange.port);
     reply.sent = true;
-    reply.code = call.isGet ? http.get(exchange.url, exchange.headers, reply.head, reply.bytes)
-                            : http.post(exchange.url, call.body, exchange.headers, reply.head, reply.bytes);
+    reply.code = call.isGet
+                     ? http.get(exchange.url, exchange.headers, reply.head, reply.bytes)
+                     : http.post(exchange.url, exchange.body, exchange.headers, reply.head, reply.bytes);
     reply.text = QString::fromUtf8(reply.bytes);
     reply.answered = reply.code == net::Success;
     if (!reply.answered) {
@@ -276,10 +280,23 @@ bool NetClient::attempt(Exchange& exchange, Reply& reply) {
     reply.code = net::readEnvelope(type, reply);
     if (reply.code != net::Success && type.translateCode) reply.code = type.translateCode(reply, reply.code);
     reply.refused = reply.code != net::Success;
+    if (reply.refused) rememberServiceReason(reply.code, reply.message);
     if (!reply.refused && call.read) reply.code = call.read(reply);
     if (type.envelopeKind == Request::Envelope::None) reply.refused = reply.code != net::Success;
     logExchange(exchange, reply);
     return reply.refused && exchange.carriesLogin && checkError(reply.code, type.expiryNoticeAtOnce);
+}
+
+// A service may repeat what it was sent, under names that tell nothing.
+QString NetClient::withoutCredentials(const Headers& sent, QString text) const {
+    const QString authorisation = sent.value("Authorization").section(' ', -1);
+    const QString login = QString::fromUtf8(QByteArray::fromBase64(authorisation.toLatin1()));
+    for (const QString& secret :
+         {authorisation, login.section(':', -1), sent.value("x-app-sessionid"),
+          sent.value("x-yun-sbox-session-id"), m_accountData.token, m_accountData.safeBoxSessionId}) {
+        if (!secret.isEmpty()) text.replace(secret, "***");
+    }
+    return text;
 }
 
 void NetClient::logExchange(const Exchange& exchange, const Reply& reply) const {
@@ -292,8 +309,8 @@ void NetClient::logExchange(const Exchange& exchange, const Reply& reply) const 
                           << ", userPhone = " << AccountDesensitization(m_accountData.userName)
                           << "| result err = " << reply.code << "| string error: " << exchange.networkError
                           << "| postUrl = " << urlForLog(exchange.url)
-                          << "| postBody = " << bodyForLog(QString::fromUtf8(exchange.call.body))
-                          << "| postHead = " << headersForLog(exchange.headers)
-                          << "| response body = " << bodyForLog(reply.text)
+                          << "| postBody = " << bodyForLog(QString::fromUtf8(exchange.body))
+                          << "| postHead = " << headersForLog(exchange.headers) << "| response body = "
+                          << bodyForLog(withoutCredentials(exchange.headers, reply.text))
                           << "| continue times = " << exchange.number;
 }

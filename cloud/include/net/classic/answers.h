@@ -23,6 +23,11 @@ QSharedPointer<CloudFile> readContentInfo(const QDomElement& entry);
 qint64 readUploadResult(const QDomElement& root, CloudNetUploadResponse& response);
 QVector<CloudNetUploadInfo> readUploadTasks(const QDomElement& root);
 
+// How a batch task is doing: its own result, and a reason for each of its items, empty for those that went
+// well. False when the answer tells of no task.
+bool readBatchTask(const QDomElement& answer, AsyncTaskInfo& info, qint64& result, QStringList& reasons);
+QVector<CloudFile> readVersions(const QDomElement& answer);
+
 // The code that a message in a refusal stands for, when it is a known one.
 qint64 translateRefusal(const Reply& reply, qint64 code);
 

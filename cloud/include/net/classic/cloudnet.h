@@ -18,6 +18,11 @@ public:
     qint64 createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&) override;
     qint64 getDiskInfo(CloudDiskInfo&) override;
     qint64 getDisk(const CloudContentReqBase&, FileList&, int* total) override;
+    // 0 while the task runs or when it went well; otherwise why it failed, as a code of this client.
+    qint64 queryAsyncTask(const QString& taskId, AsyncTaskInfo&, QString baseAddress) override;
+    qint64 createAsyncTaks(const opCloudContentReq&, QString& taskId) override;
+    qint64 getFileVerInfo(const QString& contentId, const QString& path,
+                          QVector<CloudFile>& versions) override;
 
     qint64 qryUploadTaskInfo(QVector<CloudNetUploadInfo>& tasks);
     qint64 delUploadtask(const QString& taskId);
@@ -31,11 +36,18 @@ public:
     qint64 move(const QStringList& catalogIds, const QStringList& contentIds, const QString& targetCatalogId);
     qint64 getContentInfo(const QString& contentId, QSharedPointer<CloudFile>& file);
 
-    bool isServiceOpen(qint64& userState);
+    // Captured videos have a folder of their own.
+    qint64 createVideoCaptureCatalog(QString& catalogId);
+    qint64 uploadCaptureVideo(QString catalogId, const QString& localPath, CloudNetUploadResponse&);
 
-private:
-    QString ownerName();  // as bodies name the account, also when it has logged in since this client was made
-    qint64 makeUploadBody(const CloudNetUploadRequestParam&, CloudNetUploadResponse&, const HashProgress&,
-                          QByteArray& body);
-    qint64 createFolder(const Request&, const opCloudContentReq&, QSharedPointer<CloudFolder>&);
+    // Files of one category, a page a call, appended (cloudnet_search.cpp). Until finish the next page
+    // follows after endNumber, or from sortValues on.
+    qint64 getIndividualContent(const CloudFindContentRequest&, QVector<CloudFile2>& files, qint64& endNumber,
+                                bool& finish, bool forceRefresh);
+    qint64 getIndividualContentFromIngested(const CloudFindContentRequest&, QVector<CloudFile2>& files,
+                                            qint64& endNumber, bool& finish);
+    qint64 getIndividualContentByES(const CloudFindContentRequest&, QVector<CloudFile2>& files,
+                                    QString& sortValues, bool& finish);
+
+    bool isServiceOpen(qint64& userState);
 };

@@ -14,6 +14,8 @@
 #include "net/filetransfer.h"
 #include "net/netclient.h"
 
+class XmlBody;
+
 enum CloudUploadHeaderEx { NoUploadSource = 0, UploadSource = 1 };
 enum XYunSvcTypeHeaderEx { PlainService = 1, ListedService = 2 };
 
@@ -41,10 +43,11 @@ public:
                                       const QString& businessRootSid);
     virtual qint64 getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&,
                                          QSharedPointer<CloudNetUploadInfo>&);
-    virtual qint64 queryList(FileList&, int& total, const QString& account, const int& start, const int& end);
+    virtual qint64 queryList(FileList&, int& total, const QString& spaceId, const int& page,
+                             const int& pageSize);
     virtual qint64 queryContentList(const CloudContentReqBase&, FileList&, int& total, QString* path);
     virtual qint64 createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&);
-    virtual qint64 modifyContent(const opCloudContentReq&, QString& newName, QString* path);
+    virtual qint64 modifyContent(const opCloudContentReq&, QString& problem, QString* newName);
     virtual qint64 deleteContent(const opCloudContentReq&, opCloudContentRes&);
     virtual qint64 moveContent(const opCloudContentReq&, opCloudContentRes&);
     virtual qint64 getContentFromPerson(const opCloudContentReq&, opCloudContentRes&);
@@ -64,6 +67,11 @@ public:
     virtual qint64 getFileVerInfo(const QString& contentId, const QString& path,
                                   QVector<CloudFile>& versions);
     virtual qint64 queryCloudDetail(const QString&, const QString&, QMap<QString, QString>&);
+
+    // Makes an earlier version of a file the current one.
+    qint64 mgtFileVer(const QString& contentId, const QString& path, const QString& version);
+    // Makes the account known to the family album; isExist: 1 when it was already, -1 when that isn't told.
+    qint64 cloudFamilyRegister(int& isExist);
 
     // Size of the personal disk, with the page's own request body; stored in AccountManager.
     qint64 getPersonalDisk(const QString& body);
@@ -90,15 +98,29 @@ protected:
     Headers standardHeaders(const Request& type) override;
     void fillHttpHead(Headers&, bool json, CloudUploadHeaderEx, XYunSvcTypeHeaderEx) const;
 
+    static bool hasLoggedIn(const QString& account);  // by a classic client
     static QString makeCGUID128();
     static bool converTime(QString& text);  // any date text to yyyyMMddHHmmss
     static void dealQstringList(QStringList& paths);
     static void removeDuplicate(QStringList& ids, QStringList& failed);
 
-    // What an upload offers of its local file: size, time and MD5. 0, LocalFileMissing or LocalFileUnreadable.
-    // One file at a time in the whole process.
+    // What an upload offers of its local file: size, time and MD5. 0, LocalFileMissing or
+    // LocalFileUnreadable. One file at a time in the whole process.
     static qint64 readFileFacts(const QString& path, const HashProgress&, CloudNetUploadResponse&,
                                 qint64& size);
+
+    // ---- what the personal disk and the safe box ask in the same XML, each with a request of its own ----
+
+    QString ownerName();  // as bodies name the account, also when it has logged in since this client was made
+    // The elements that describe the file which an upload offers. Its name is written by the one of the
+    // body's functions that the interface is used to.
+    using NameWriter = XmlBody& (XmlBody::*)(const char* tag, const QString& name);
+    void describeFile(XmlBody&, NameWriter, const QString& path, qint64 size, const CloudNetUploadResponse&);
+    qint64 askXmlListing(const Request&, const XmlBody&, FileList&, int* total);
+    qint64 askXmlFolder(const Request&, const char* operation, const opCloudContentReq&,
+                        QSharedPointer<CloudFolder>&);
+    qint64 askXmlUploadTask(const Request&, const QSharedPointer<CloudFile>&,
+                            QSharedPointer<CloudNetUploadInfo>&);
 
     QString m_firstAlternative,
         m_secondAlternative;  // addresses for getPersonalDisk, when a deployment has them

@@ -23,33 +23,35 @@ struct CloudNetDownloadRequestParam {
     QString currentSid;
 };
 
+// What is to be done with catalogues (folders) and contents (files) of a space, and where they go.
 struct opCloudContentReq {
-    int taskType = 0;
-    QString cloudId;
-    QString destCloudId;
-    QString parentCatalogId;
-    QString name;
-    QStringList catalogIdList;
-    QStringList contentIdList;
+    int taskType = 0;         // of a batch task
+    QString cloudID;          // the family or group
+    QString destCloudID;      // the one that copies and batch tasks go to
+    QString parentCatalogID;  // of a new folder; of a rename the item itself
+    QString newCatalogName;   // the new name of a file, too
+    QStringList catalogList;
+    QStringList contentList;
     QString destPath;
-    QString path;
+    QString path;  // of the folder that holds the items
     int manualRename = 0;
-    bool isCatalog = true;
-    int srcCatalogType = 0;
+    bool isDir = true;  // what is renamed is a folder
+    int catalogType = 0;
     int destCatalogType = 0;
-    int destTypeFlag = 0;
-    int srcTypeFlag = 0;
-    int batchHostMode = -1;
-    QString batchHostAddress;
+    int destType = 0;  // these three for batch tasks
+    int actionType = 0;  // of one that deletes or moves: 0, 1 or 2
+    int sourceType = 0;
+    int routeMode = -1;  // 0: a batch task goes to routeUrl, when there is one
+    QString routeUrl;
 };
 
 struct opCloudContentRes {
-    QStringList failedCatalogIdList;
-    QStringList failedContentIdList;
-    QStringList catalogIdList;
-    QStringList contentIdList;
-    QStringList resultCatalogIdList;
-    QStringList resultContentIdList;
+    QStringList failedCatalogList;
+    QStringList failedContentList;
+    QStringList doneCatalogList;
+    QStringList doneContentList;
+    QStringList newCatalogList;  // the copies that were made
+    QStringList newContentList;
 };
 
 struct AsyncTaskInfo {

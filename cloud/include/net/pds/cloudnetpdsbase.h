@@ -68,6 +68,9 @@ public:
                                  bool refuseRename);
     virtual qint64 getContentHashAlgorithm(const QString&, QString&);
 
+    // Makes an earlier revision of a file the current one.
+    qint64 mgtFileVer(const QString& fileId, const QString& revisionId);
+
     // ---- the account; the bool ones are true on failure ----
     bool getRoutePolicy(const QString& account, QVector<RouterAddr>& routes, QString& routeListJson);
     bool getUserStatus(const QString& phoneNumber, QString& userDomainId, int& cutoverStatus,
@@ -108,6 +111,10 @@ public:
     // Signed with the client's key, which isn't in there itself; without a login.
     static void fillConfigCenterNetHttpHead(Headers&);
 
+    // A folder or a file as listings describe it.
+    static FilePtr parserGetDiskFolderInfo(const QJsonObject& item);
+    static FilePtr parserGetDiskFileInfo(const QJsonObject& item);
+
     static QString makeCGUID128();
     static void getFileModifyTime(QString path, QDateTime& time);
     static void getFileCreateTime(QString path, QDateTime& time);
@@ -119,6 +126,10 @@ protected:
     void onRoute(const RouterAddr&) override;
     void fillpartDownloadHttpHead(Headers&, quint64 begin, quint64 end, RequestType, bool withAuthorization);
     void fillHttpHeadMountPDS(Headers&, RequestType, bool withAuthorization) const;
+
+    // For the host's pages, which read the service's answer themselves.
+    qint64 askForPage(const Request&, const Call&, QString& answer);
+    static Call copyCall(const H5TransferContentsPDSParam&);  // begins a copy of files of the personal drive
 
     // Variants of a call's headers.
     Call inSafeBox(Call call, bool applies = true) const;  // with the session, when there is one

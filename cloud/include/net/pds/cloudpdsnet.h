@@ -10,6 +10,8 @@ public:
     // Routes of the account by module name, letter case aside: map entries "https" and "http".
     bool getRountAddr(const QString& module, QMap<QString, QString>& addresses) const;
 
+    qint64 remoteCreateFile() { return 0; }  // does nothing: hosts call it
+
     // ---- uploads (cloudpdsnet_upload.cpp) ----
     qint64 uploadBatchCreateFiles(FileList& files, FileList& created, FileList& failed) override;
     qint64 batchUploadComplete(FileList& files) override;
@@ -27,17 +29,27 @@ public:
     qint64 getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&,
                                  CloudNetDownloadPDSResponse&) override;
     qint64 batchGetDownloadUrl(const CloudContentReqBase&, FileList& nodes, QString& nextCursor) override;
+    // The same, with what is left told apart from the result.
+    qint64 batchGetDownloadUrl(const CloudContentReqBase&, FileList& nodes, QString& nextCursor,
+                               bool& isLastPage);
     qint64 batchTrash(const batchTrashData&, QString& taskId) override;
     qint64 batchRestore(const batchTrashData&, QString& taskId) override;
     qint64 batchDelete(const batchTrashData&, QString& taskId) override;
     qint64 recyclebinClear(const batchTrashData&, QString& taskId) override;
     qint64 batchMove(const H5MoveContentsParam&, QString& taskId) override;
-    qint64 EnterRecycleBin();
+    qint64 EnterRecycleBin(QString& unused);  // whether the bin can be listed
     qint64 createCatalog(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&,
                          bool refuseRename) override;
     qint64 createVideoCaptureCatalog(QString& fileId) override;
     qint64 checkExits(QString parentFileId, QString fileName, const QString& host, bool& exist,
                       QString* fileType, QString* fileId);
+
+    // ---- requests of the pages (cloudpdsnet_pages.cpp): 0 when the service has answered, whatever it says;
+    // the page reads the answer ----
+    qint64 getFileVerInfo(const QString& fileId, const QString&, QString& answer) override;
+    qint64 createAsyncTaks(const H5TransferContentsPDSParam&, QString& answer) override;
+    qint64 getVideoDataInformation(const H5VideoDataParam&, QString& answer) override;
+    qint64 getIndividualContent(const IndividualContent&, QString& answer) override;
 
 protected:
     net::Endpoint endpoint(const Request&) const override;

@@ -82,16 +82,24 @@ struct batchTrashData {
     int businessType = 0;
 };
 
+// A page of the host moves files and folders. The tag and number go back unchanged with the answer.
 struct H5MoveContentsParam {
     QString account;
     int businessType = 0;
+    int dstBusinessType = 0;
+    QString cloudID;  // the family or group
     QStringList fileIds;
     QStringList filePaths;
-    QStringList folderIds;
-    QStringList folderPaths;
-    QString targetFolderId;
-    QString targetPath;
-    QString sessionId;
+    QStringList directoryIds;
+    QStringList directoryPaths;
+    QString dstDirId;
+    QString toDirectoryPath;
+    QString parentFolder;  // the one that the items leave
+    QString sessionId;     // of the safe box
+    int srcCatalogType = 0;
+    int dstCatalogType = 0;
+    QString requestTag;
+    int requestSeq = 0;
 };
 
 struct InAsyncTaskPDSParam {
@@ -111,8 +119,36 @@ struct OutAsyncTaskPDSParam {
     int resultCount = 0;
     int failedCount = 0;
     int lastErrCode = 0;
+    QString failMessage;  // why files of a mounted drive failed
 };
 
-struct H5TransferContentsPDSParam;
-struct H5VideoDataParam;
-struct IndividualContent;
+struct H5TransferContentsPDSParam {
+    int srcBusinessType = 0;
+    int dstBusinessType = 0;
+    QString account;
+    QString targetFolderId;
+    QStringList fileIds;
+};
+
+struct H5VideoDataParam {
+    int expireSec = 0;
+    QString account;
+    QString category;
+    QString fileId;
+    QStringList qualities;  // empty: the service chooses
+};
+
+// A page of the files of one category.
+struct IndividualContent {
+    enum ContentType { Timeline = 1, Audio = 2, Video = 3, Documents = 5 };
+    enum Order { ByUpdate = 0, ByName = 1, BySize = 3, ByCreation = 5, ByShooting = 6 };
+
+    QString account;
+    QString folderId;  // of all but the timeline
+    bool recursive = false;
+    int contentType = Timeline;
+    int order = ByUpdate;
+    int descending = 0;
+    int pageSize = 100;
+    QString pageCursor;
+};

@@ -9,6 +9,7 @@
 
 struct CreatedUpload {
     QString fileId;
+    QString fileName;  // as the service calls it: another one may have had the file's own
     QString uploadId;
     QString uploadUrl;
     QString thumbnailUrl;

@@ -40,6 +40,11 @@ protected:
     // What the service tells about the space itself, each value as text; added to details.
     qint64 askDetail(const Request&, const QJsonObject& body, QMap<QString, QString>& details);
 
+    // What became of the ids that a request named; code is the request's own, refused what its answer listed.
+    // Failed when none is done.
+    static qint64 sortOut(qint64 code, QStringList ids, QStringList refused, QStringList& done,
+                          QStringList& failed);
+
 private:
     const SpaceFacts& m_facts;
 };
@@ -52,6 +57,16 @@ Request uploadUrlRequest(const char* name, const char* path);  // three attempts
 Request batchTaskRequest(const char* name, const char* path);
 // For askDetail; short headers, and the envelope that the space uses for it.
 Request detailRequest(const char* name, const char* path);
+
+// The entries of a batch task that failed, and why the first of them did.
+struct TaskFailures {
+    int count = 0;
+    qint64 firstReason = 0;
+
+    void add(const QString& reason);  // of one entry; without one, or with 0, it went well
+    // What the task came to, from the result that the service gives for the whole.
+    qint64 explain(qint64 result) const;
+};
 
 // The ids that aren't empty.
 QJsonArray idList(const QStringList& ids);

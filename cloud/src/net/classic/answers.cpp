@@ -204,6 +204,45 @@ QVector<CloudNetUploadInfo> readUploadTasks(const QDomElement& root) {
     return tasks;
 }
 
+bool readBatchTask(const QDomElement& answer, AsyncTaskInfo& info, qint64& result, QStringList& reasons) {
+    const QDomNodeList tasks = answer.elementsByTagName("batchOprTask"),
+                       items = answer.elementsByTagName("idRspInfo");
+    for (int i = 0; i < items.size(); ++i)
+        reasons += items.at(i).toElement().lastChildElement("reason").text();
+    if (tasks.isEmpty()) return false;
+    info = {};
+    info.contentNum = items.size();  // unless the task says so itself
+    for (int i = 0; i < tasks.size(); ++i) {
+        const QDomElement task = tasks.at(i).toElement();
+        readChildren(task, {{"taskStatus", numberInto(info.taskStatus, 0)},
+                            {"taskResultCode", numberInto(info.taskResultCode, 0)},
+                            {"progress", numberInto(info.progress, 0)},
+                            {"contentNum", numberInto(info.contentNum, 0)},
+                            {"taskType", numberInto(info.taskType, 0)}});
+        const QString code = task.firstChildElement("resultCode").text();
+        result = code.isEmpty() ? qint64(net::Success) : net::resultOfNumber(code);
+    }
+    return true;
+}
+
+QVector<CloudFile> readVersions(const QDomElement& answer) {
+    QVector<CloudFile> versions;
+    const QDomNodeList entries = answer.firstChildElement("fileVerInfoList").elementsByTagName("contentInfo");
+    for (int i = 0; i < entries.size(); ++i) {
+        CloudFile file;
+        readChildren(entries.at(i).toElement(),
+                     {{"contentID", [&](const QString& text) { file.setsid(text); }},
+                      {"fileVersion", [&](const QString& text) { file.setversion(text); }},
+                      {"contentName", [&](const QString& text) { file.setname(text); }},
+                      {"updateTime", [&](const QString& text) { file.setupdateTime(timeOf(text)); }},
+                      {"contentSize", numberInto(file.size, 0)},
+                      {"digest", [&](const QString& text) { file.setMD5(text); }},
+                      {"path", [&](const QString& text) { file.setserverFilePath(text); }}});
+        versions += file;
+    }
+    return versions;
+}
+
 qint64 translateRefusal(const Reply& reply, qint64 code) {
     CloudNetBase::translateErrCode(reply.text, code, false);
     return code;

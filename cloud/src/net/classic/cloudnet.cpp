@@ -1,13 +1,17 @@
 #include "net/classic/cloudnet.h"
 
-#include "base/files/cxfileinfo.h"
+#include <QObject>
+
 #include "base/log.h"
-#include "base/text/convert.h"
 #include "net/classic/answers.h"
 #include "net/classic/xmlbody.h"
+#include "platform/filetruth.h"
+#include "xmlrequests.h"
 
 namespace {
 
+using classic::ContentPath;
+using classic::xmlRequest;
 using Login = Request::Login;
 
 constexpr int UploadAddressTries = 3;
@@ -19,12 +23,8 @@ const char* const OperationDelete = "2";
 
 const char* const UserPath = "/lanterixApp/devapp/IUser";
 const char* const CatalogPath = "/lanterixApp/devapp/ICatalog";
-const char* const ContentPath = "/lanterixApp/devapp/IContent";
 const char* const TransferPath = "/lanterixApp/devapp/IUploadAndDownload";
 
-Request xmlRequest(const char* name, const char* path, Login login) {
-    return Request(name, path).body(Request::Body::Xml).envelope(Request::Envelope::ClassicXml).login(login);
-}
 // Answers of these may have the result's element at any depth.
 Request plainRequest(const char* name, const char* path, Login login) {
     return xmlRequest(name, path, login)
@@ -37,6 +37,9 @@ const Request UploadAddress = xmlRequest("CloudNet::getUploadFileUrl", TransferP
                                   .attempts(UploadAddressTries, UploadAddressPauseMs)
                                   .translate(classic::translateRefusal)
                                   .noticeAtOnce();
+const Request CaptureAddress = xmlRequest("CloudNet::uploadCaptureVideo", TransferPath, Login::Anyone)
+                                   .header("x-zuzedi-uploadSrc", "1")
+                                   .attempts(UploadAddressTries, UploadAddressPauseMs);
 const Request DownloadAddress = plainRequest("CloudNet::getDownloadFileUrl", TransferPath, Login::Anyone);
 const Request SyncUploadTask = xmlRequest("CloudNet::getSyncUploadTaskInfo", TransferPath, Login::LoggedIn);
 const Request UploadTasks = xmlRequest("CloudNet::qryUploadTaskInfo", TransferPath, Login::LoggedIn);
@@ -47,6 +50,12 @@ const Request UserState = plainRequest("CloudNet::isServiceOpen", UserPath, Logi
 const Request Listing = xmlRequest("CloudNet::getDisk", CatalogPath, Login::LoggedIn);
 const Request CreateCatalog = xmlRequest("CloudNet::createCatalog", CatalogPath, Login::Anyone);
 const Request CreateDirectory = xmlRequest("CloudNet::createDir", CatalogPath, Login::Anyone);
+// A refused name comes with the id of the folder that has it, which serves as well.
+qint64 acceptExisting(const Reply& reply, qint64 code) {
+    return reply.xml.elementsByTagName("catalogID").isEmpty() ? code : qint64(net::Success);
+}
+const Request CaptureCatalog =
+    xmlRequest("CloudNet::createVideoCaptureCatalog", CatalogPath, Login::Anyone).translate(acceptExisting);
 const Request RenameDir = plainRequest("CloudNet::renameDir", CatalogPath, Login::HasToken);
 const Request DeleteContent = plainRequest("CloudNet::deleteContent", CatalogPath, Login::Anyone);
 const Request RenameContent = plainRequest("CloudNet::renameContent", ContentPath, Login::HasToken);
@@ -68,11 +77,6 @@ bool readNumber(const Reply& reply, const char* tag, qint64& value) {
 CloudNet::CloudNet(const QString& account) : CloudNetBase(account) {}
 
 // ---- the account ----
-
-QString CloudNet::ownerName() {
-    if (m_accountData.userName.isEmpty()) refreshAccount();
-    return m_accountData.userName;
-}
 
 qint64 CloudNet::getDiskInfo(CloudDiskInfo& info) {
     const Call call = Call(XmlBody("getDiskInfo").text("MSISDN", ownerName()).bytes());
@@ -115,16 +119,7 @@ qint64 CloudNet::getDisk(const CloudContentReqBase& request, FileList& nodes, in
         .text("path", request.path)
         .text("auditFilterFlag", 2)
         .text("contentSuffix");
-
-    classic::ListingPage page;
-    const qint64 code = send(Listing, Call(body.bytes()).reading([&](const Reply& reply) {
-        return classic::readListing(reply.xml.documentElement(), m_businessType, page);
-    }));
-    nodes += page.nodes;
-    // A failure that happens to have this number must not read as another page.
-    if (code != net::Success) return code == MorePages ? qint64(net::Failed) : code;
-    if (total) *total = static_cast<int>(page.nodeCount);
-    return page.isCompleted ? qint64(net::Success) : MorePages;
+    return askXmlListing(Listing, body, nodes, total);
 }
 
 qint64 CloudNet::getContentInfo(const QString& contentId, QSharedPointer<CloudFile>& file) {
@@ -152,30 +147,16 @@ qint64 CloudNet::getContentInfo(const QString& contentId, QSharedPointer<CloudFi
 
 // ---- catalogues and contents ----
 
-qint64 CloudNet::createFolder(const Request& type, const opCloudContentReq& request,
-                              QSharedPointer<CloudFolder>& folder) {
-    XmlBody body("createCatalogExt");
-    body.open("createCatalogExtReq")
-        .text("parentCatalogID", request.parentCatalogId)
-        .name("newCatalogName", request.name)
-        .text("ownerMSISDN", ownerName())
-        .text("catalogType", request.srcCatalogType)
-        .text("manualRename", request.manualRename);
-    return send(type, Call(body.bytes()).reading([&](const Reply& reply) {
-        return classic::readCreatedFolder(reply.xml.documentElement(), m_businessType, folder);
-    }));
-}
-
 qint64 CloudNet::createCatalog(const opCloudContentReq& request, QSharedPointer<CloudFolder>& folder) {
-    return createFolder(CreateCatalog, request, folder);
+    return askXmlFolder(CreateCatalog, "createCatalogExt", request, folder);
 }
 
 qint64 CloudNet::createDir(const QString& name, const QString& parentId,
                            QSharedPointer<CloudFolder>& folder) {
     opCloudContentReq request;
-    request.name = name;
-    request.parentCatalogId = parentId;
-    return createFolder(CreateDirectory, request, folder);
+    request.newCatalogName = name;
+    request.parentCatalogID = parentId;
+    return askXmlFolder(CreateDirectory, "createCatalogExt", request, folder);
 }
 
 qint64 CloudNet::renameDir(const QString& catalogId, const QString& newName) {
@@ -224,44 +205,6 @@ qint64 CloudNet::move(const QStringList& catalogIds, const QStringList& contentI
 
 // ---- transfer addresses ----
 
-qint64 CloudNet::makeUploadBody(const CloudNetUploadRequestParam& param, CloudNetUploadResponse& response,
-                                const HashProgress& progress, QByteArray& body) {
-    qint64 size = 0;
-    const qint64 unreadable = readFileFacts(param.localPath, progress, response, size);
-    if (unreadable != net::Success) return unreadable;
-
-    body = XmlBody("pcUploadFileRequest")
-               .text("ownerMSISDN", ownerName())
-               .text("fileCount", 1)
-               .text("totalSize", size)
-               .open("uploadContentList", R"(length="1")")
-               .open("uploadContentInfo")
-               .name("contentName", CXFileInfo(param.localPath).fileName())
-               .text("contentSize", size)
-               .text("contentDesc")
-               .text("contentTAGList")
-               .text("comlexFlag", 0)
-               .text("comlexCID")
-               .open("resCID", R"(length="0")")
-               .close()
-               .text("digest", response.fileDigest)
-               .open("extInfo", R"(length="1")")
-               .open("entry")
-               .text("key", "modifyTime")
-               .text("vaule", DateTimeToCompactString(response.fileModifyTime))
-               .close()
-               .close()
-               .close()
-               .close()
-               .text("newCatalogName")
-               .text("parentCatalogID", param.folderID)
-               .text("operation", param.operation)
-               .text("path")
-               .text("manualRename", param.manualRename)
-               .bytes();
-    return net::Success;
-}
-
 qint64 CloudNet::getUploadFileUrl(const CloudNetUploadRequestParam& param, CloudNetUploadResponse& response,
                                   const HashProgress& progress, const QString&) {
     const qint64 refused = checkLogin(UploadAddress);
@@ -270,10 +213,58 @@ qint64 CloudNet::getUploadFileUrl(const CloudNetUploadRequestParam& param, Cloud
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload") << " folderID of inputted parameter is empty.";
         return net::Failed;
     }
-    QByteArray body;
-    const qint64 unreadable = makeUploadBody(param, response, progress, body);
+    qint64 size = 0;
+    const qint64 unreadable = readFileFacts(param.localPath, progress, response, size);
     if (unreadable != net::Success) return unreadable;
-    return send(UploadAddress, Call(body).reading([&](const Reply& reply) {
+    XmlBody body("pcUploadFileRequest");
+    describeFile(body, &XmlBody::name, param.localPath, size, response);
+    body.text("newCatalogName")
+        .text("parentCatalogID", param.folderID)
+        .text("operation", param.operation)
+        .text("path")
+        .text("manualRename", param.manualRename);
+    return send(UploadAddress, Call(body.bytes()).reading([&](const Reply& reply) {
+        return classic::readUploadResult(reply.xml.documentElement(), response);
+    }));
+}
+
+qint64 CloudNet::createVideoCaptureCatalog(QString& catalogId) {
+    XmlBody body("createCatalogExt");
+    body.open("createCatalogExtReq")
+        .text("parentCatalogID", QStringLiteral("00019700101000000001"))
+        .name("newCatalogName", QObject::tr("from video capture"))
+        .text("ownerMSISDN", ownerName())
+        .text("catalogType", 3)
+        .text("manualRename", 2);
+    const qint64 code = send(CaptureCatalog, Call(body.bytes()).reading([&](const Reply& reply) {
+        const QString id = reply.xml.elementsByTagName("catalogID").at(0).toElement().text();
+        if (id.isEmpty()) return qint64(net::Failed);
+        catalogId = id;
+        return qint64(net::Success);
+    }));
+    return code == net::Success ? code : qint64(net::Failed);
+}
+
+qint64 CloudNet::uploadCaptureVideo(QString catalogId, const QString& localPath,
+                                    CloudNetUploadResponse& response) {
+    CloudNetUploadResponse facts;
+    qint64 size = 0;
+    const qint64 unreadable = readFileFacts(localPath, {}, facts, size);
+    if (unreadable == net::LocalFileMissing) return unreadable;
+    if (unreadable != net::Success) {
+        // Without a digest the service can't spare the upload, but takes the video all the same.
+        facts.fileDigest.clear();
+        size = fileStamp(localPath).size;
+    }
+    facts.fileModifyTime = {};  // not told
+    XmlBody body("pcUploadFileRequest");
+    describeFile(body, &XmlBody::name, localPath, size, facts);
+    body.text("newCatalogName")
+        .text("parentCatalogID", catalogId)
+        .text("operation", 0)
+        .text("path")
+        .text("manualRename", 2);
+    return send(CaptureAddress, Call(body.bytes()).reading([&](const Reply& reply) {
         return classic::readUploadResult(reply.xml.documentElement(), response);
     }));
 }
@@ -312,26 +303,7 @@ qint64 CloudNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& param, Q
 
 qint64 CloudNet::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>& file,
                                        QSharedPointer<CloudNetUploadInfo>& info) {
-    XmlBody body("syncUploadTaskInfo");
-    body.text("account", ownerName())
-        .open("taskList", R"(length = "1")")
-        .open("liteTaskInfo")
-        .text("taskID", file->gettaskId())
-        .text("contentID", file->getsid());
-    Reply reply;
-    const qint64 code = send(SyncUploadTask, Call(body.bytes()), reply);
-    if (code != net::Success) return code;
-    for (const CloudNetUploadInfo& task : classic::readUploadTasks(reply.xml.documentElement())) {
-        if (!info) info = QSharedPointer<CloudNetUploadInfo>::create();
-        info->taskID = task.taskID;
-        info->url = task.url;
-        info->contentID = task.contentID;
-        info->contentName = task.contentName;
-        info->recvSize = task.recvSize;
-        info->contentSize = -1;
-        info->origin = -1;
-    }
-    return code;
+    return askXmlUploadTask(SyncUploadTask, file, info);
 }
 
 qint64 CloudNet::qryUploadTaskInfo(QVector<CloudNetUploadInfo>& tasks) {

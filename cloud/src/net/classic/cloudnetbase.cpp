@@ -48,6 +48,11 @@ void CloudNetBase::deleteNetLoginAccount(const QString& account) {
     classicLogins().remove(account);
 }
 
+bool CloudNetBase::hasLoggedIn(const QString& account) {
+    AccountLogin::AccountData record;
+    return classicLogins().find(account, record);
+}
+
 QString CloudNetBase::getHost() const {
     const int scheme = m_baseUrl.indexOf("://");
     return scheme > 0 ? m_baseUrl.mid(scheme + 3) : m_baseUrl;

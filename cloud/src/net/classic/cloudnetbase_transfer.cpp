@@ -82,7 +82,8 @@ qint64 CloudNetBase::uploadEx(const QString& localPath, CloudNetUploadFileReques
     if (!net::mayCarryLogin(request.uploadUrl)) target.headers.remove("Authorization");
 
     HttpResult answer;
-    const qint64 sent = net::upload(target, localPath, request.position, -1, false, progress, answer);
+    const qint64 sent =
+        net::uploadAnnounced(target, localPath, request.position, request.totalSize, false, progress, answer);
     const qint64 code = net::readUploadAnswer(answer.responseBody);
     // A refusal by its HTTP status may still say why.
     if (sent != net::Success) return sent == net::Failed && code != net::Success ? code : sent;

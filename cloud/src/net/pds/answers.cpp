@@ -98,7 +98,8 @@ qint64 readAudit(const QJsonObject& data) {
     return net::Success;
 }
 
-qint64 readPartUrls(const QJsonObject& data, CloudNetUploadPDSResponse& response) {
+// False when the answer has none.
+static bool takePartUrls(const QJsonObject& data, CloudNetUploadPDSResponse& response) {
     bool hasAddress = false;
     for (const QJsonValue& value : data["partInfos"].toArray()) {
         const QJsonObject part = value.toObject();
@@ -113,7 +114,11 @@ qint64 readPartUrls(const QJsonObject& data, CloudNetUploadPDSResponse& response
         slice.uploadUrl = url;
         slice.cdnUploadUrl = cdnUrl;
     }
-    if (hasAddress) return net::Success;
+    return hasAddress;
+}
+
+qint64 readPartUrls(const QJsonObject& data, CloudNetUploadPDSResponse& response) {
+    if (takePartUrls(data, response)) return net::Success;
     CLOUD_LOG(level::critical) << "json abnormal, partInfos has no address";
     return net::Failed;
 }
@@ -129,9 +134,11 @@ qint64 readCreated(NewNode kind, const QJsonObject& data, CloudNetUploadPDSRespo
     const QJsonObject file = data["file"].toObject();
     if (!file.isEmpty()) response.m_strThumbnailUrl = pickThumbnailUrl(file["thumbnailUrls"].toArray());
     if (response.m_strFileId.isEmpty()) return net::Failed;
+    const bool hasParts = takePartUrls(data, response);
     const bool nothingToSend = kind == NewNode::Folder || response.m_bRapidUpload || response.m_bExist;
-    if (nothingToSend) return net::Success;
-    return response.m_strUploadId.isEmpty() ? qint64(net::Failed) : readPartUrls(data, response);
+    if (nothingToSend || (hasParts && !response.m_strUploadId.isEmpty())) return net::Success;
+    CLOUD_LOG(level::critical) << "json abnormal, uploadId or partInfos does not exist";
+    return net::Failed;
 }
 
 qint64 readDownload(const QJsonObject& data, bool ofRevision, CloudNetDownloadPDSResponse& response) {

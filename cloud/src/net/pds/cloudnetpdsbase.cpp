@@ -40,6 +40,8 @@ const Request AsyncTask =
 const Request StatsDir = Request("CloudNetPDSBase::getStatsDirTotalSize", "/file/statsDir")
                              .login(Request::Login::Anyone)
                              .refusedAs(net::Failed);
+const Request RestoreRevision =
+    Request("CloudNetPDSBase::mgtFileVer", "/revision/restoreRevision").login(Request::Login::Anyone);
 
 }  // namespace
 
@@ -152,13 +154,20 @@ void CloudNetPDSBase::DateTimeConvertsToUTC(QDateTime time, QString& text) {
 
 // ---- requests of every space ----
 
+CloudNetPDSBase::FilePtr CloudNetPDSBase::parserGetDiskFolderInfo(const QJsonObject& item) {
+    return pds::readFolder(item);
+}
+CloudNetPDSBase::FilePtr CloudNetPDSBase::parserGetDiskFileInfo(const QJsonObject& item) {
+    return pds::readFile(item);
+}
+
 qint64 CloudNetPDSBase::getDownloadUrl(const CloudH5DownloadRequest& request, QString& url) {
     QJsonObject body = pageRequest(request.requestText);
     if (body.isEmpty()) {
         CLOUD_LOG(level::critical) << ", source data, abnormal";
         return net::Failed;
     }
-    body["fileId"] = body["id"].toString();
+    body["fileId"] = body.value("id").toString();  // [] would add an absent one
     CloudNetDownloadPDSResponse found;
     const qint64 code = send(DownloadUrl, inSafeBox(Call(body)).reading([&](const Reply& reply) {
         const qint64 read = pds::readDownload(reply.data, false, found);
@@ -220,6 +229,27 @@ qint64 CloudNetPDSBase::getStatsDirTotalSize(const QString& fileId, qint64& tota
     if (fileCount) *fileCount = static_cast<int>(pds::toInt64(reply.data["subFileCount"]));
     if (dirCount) *dirCount = static_cast<int>(pds::toInt64(reply.data["subDirCount"]));
     return code;
+}
+
+qint64 CloudNetPDSBase::mgtFileVer(const QString& fileId, const QString& revisionId) {
+    return send(RestoreRevision,
+                inSafeBox(Call(QJsonObject{{"fileId", fileId}, {"revisionId", revisionId}})));
+}
+
+// ---- requests of the host's pages ----
+
+// A refusal goes to the page as it came. What isn't the service's answer at all stays a failure.
+qint64 CloudNetPDSBase::askForPage(const Request& type, const Call& call, QString& answer) {
+    Reply reply;
+    const qint64 code = send(type, call, reply);
+    if (reply.answered) answer = reply.text;
+    return reply.answered && !reply.codeText.isEmpty() ? qint64(net::Success) : code;
+}
+
+Call CloudNetPDSBase::copyCall(const H5TransferContentsPDSParam& request) {
+    return Call(QJsonObject{{"userId", request.account},
+                            {"toParentFileId", request.targetFolderId},
+                            {"fileIds", QJsonArray::fromStringList(request.fileIds)}});
 }
 
 // ---- what a space doesn't offer ----

@@ -41,7 +41,7 @@ qint64 CloudNetPDSBase::uploadEx(const QString& path, CloudNetUploadFilePDSReque
                                checkLocalFile ? path : QString()};
     fillHttpHeadPDS(target.headers, BinaryBody, false);
     HttpResult answer;
-    return net::upload(target, path, request.position, -1, true, progress, answer);
+    return net::uploadAnnounced(target, path, request.position, request.totalSize, true, progress, answer);
 }
 
 qint64 CloudNetPDSBase::multipartUpload(const QString& path, CloudNetUploadFilePDSRequest&,

@@ -155,6 +155,15 @@ qint64 CloudPDSNet::getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&
 
 qint64 CloudPDSNet::batchGetDownloadUrl(const CloudContentReqBase& request, FileList& nodes,
                                         QString& nextCursor) {
+    bool isLastPage = false;
+    const qint64 code = batchGetDownloadUrl(request, nodes, nextCursor, isLastPage);
+    // A failure that happens to have this number must not read as another page.
+    if (code != net::Success) return code == MorePages ? qint64(net::Failed) : code;
+    return isLastPage ? qint64(net::Success) : MorePages;
+}
+
+qint64 CloudPDSNet::batchGetDownloadUrl(const CloudContentReqBase& request, FileList& nodes,
+                                        QString& nextCursor, bool& isLastPage) {
     if (request.catalogID.isEmpty()) {
         CLOUD_LOG(level::critical) << " catalogID of inputted parameter is empty.";
         return net::Failed;
@@ -171,12 +180,12 @@ qint64 CloudPDSNet::batchGetDownloadUrl(const CloudContentReqBase& request, File
         Listing, inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
             return readPage(reply.data, page, next);
         }));
-    // A failure that happens to have this number must not read as another page.
-    if (code != net::Success) return code == MorePages ? qint64(net::Failed) : code;
+    if (code != net::Success) return code;
     if (!next.isEmpty() && next == cursor) return net::Failed;  // the same page for ever
     nodes += page;
     nextCursor = next;
-    return next.isEmpty() ? qint64(net::Success) : MorePages;
+    isLastPage = next.isEmpty();
+    return code;
 }
 
 // ---- operations that the service does in a task of its own ----
@@ -216,13 +225,13 @@ qint64 CloudPDSNet::recyclebinClear(const batchTrashData&, QString& taskId) {
 }
 
 qint64 CloudPDSNet::batchMove(const H5MoveContentsParam& request, QString& taskId) {
-    const QJsonArray ids = QJsonArray::fromStringList(request.fileIds + request.folderIds);
+    const QJsonArray ids = QJsonArray::fromStringList(request.fileIds + request.directoryIds);
     const QJsonObject body{
-        {"userId", request.account}, {"fileIds", ids}, {"toParentFileId", request.targetFolderId}};
+        {"userId", request.account}, {"fileIds", ids}, {"toParentFileId", request.dstDirId}};
     return startTask(Move, inSafeBox(Call(body)), taskId);
 }
 
-qint64 CloudPDSNet::EnterRecycleBin() {
+qint64 CloudPDSNet::EnterRecycleBin(QString&) {
     return send(ListBin,
                 Call(QJsonObject{{"pageInfo", QJsonObject{{"pageSize", PageSize}, {"pageCursor", ""}}}}));
 }

@@ -45,22 +45,9 @@ qint64 readUploadResult(const QJsonObject& result, CloudNetUploadResponse& respo
     return net::Success;
 }
 
-// The entries of a task that failed, and why the first of them did.
-struct Failures {
-    int count = 0;
-    qint64 firstReason = 0;
-
-    void add(const QJsonArray& entries) {
-        for (const QJsonValue& entry : entries) {
-            const QString reason = net::codeText(entry.toObject()["reason"]);
-            bool isNumber = false;
-            const qint64 code = reason.toLongLong(&isNumber);
-            if (reason.isEmpty() || (isNumber && code == 0)) continue;
-            ++count;
-            if (firstReason == 0) firstReason = code;
-        }
-    }
-};
+void addReasons(const QJsonArray& entries, spaces::TaskFailures& failures) {
+    for (const QJsonValue& entry : entries) failures.add(net::codeText(entry.toObject()["reason"]));
+}
 
 }  // namespace
 
@@ -145,8 +132,8 @@ qint64 SpaceNet::askUploadTask(const Request& type, const QSharedPointer<CloudFi
 qint64 SpaceNet::startBatchTask(const Request& type, const opCloudContentReq& request,
                                 const QJsonObject& body, QString& taskId) {
     Call call(body);
-    if (request.batchHostMode == 0 && !request.batchHostAddress.isEmpty())
-        call.to(net::Endpoint::parse(request.batchHostAddress, SecurePort));
+    if (request.routeMode == 0 && !request.routeUrl.isEmpty())
+        call.to(net::Endpoint::parse(request.routeUrl, SecurePort));
     return send(type, call.reading([&](const Reply& reply) {
         taskId = reply.json["taskID"].toString();
         return qint64(taskId.isEmpty() ? net::Failed : net::Success);
@@ -154,7 +141,6 @@ qint64 SpaceNet::startBatchTask(const Request& type, const opCloudContentReq& re
 }
 
 qint64 SpaceNet::askBatchTask(const Request& type, const QString& taskId, AsyncTaskInfo& info) {
-    constexpr qint64 SomeEntriesFailed = 5;
     QJsonObject body = accountBlock();
     body["taskID"] = taskId;
     Reply reply;
@@ -168,15 +154,13 @@ qint64 SpaceNet::askBatchTask(const Request& type, const QString& taskId, AsyncT
     info.progress = task["progress"].toInt();
     info.contentNum = task["contentNum"].toInt();
 
-    Failures failures;
+    spaces::TaskFailures failures;
     for (const char* key : {"catalogList", "contentList"}) {
         const QJsonArray entries = task[QLatin1String(key)].toArray();
-        failures.add(entries.isEmpty() ? reply.json[QLatin1String(key)].toArray() : entries);
+        addReasons(entries.isEmpty() ? reply.json[QLatin1String(key)].toArray() : entries, failures);
     }
     info.failNum = failures.count;
-    const qint64 result = spaces::number(task["resultCode"]);
-    const bool isInEntries = result == SomeEntriesFailed && failures.firstReason != 0;
-    return changeErrorCode(isInEntries ? failures.firstReason : result);
+    return changeErrorCode(failures.explain(spaces::number(task["resultCode"])));
 }
 
 qint64 SpaceNet::askDetail(const Request& type, const QJsonObject& body, QMap<QString, QString>& details) {
@@ -187,6 +171,17 @@ qint64 SpaceNet::askDetail(const Request& type, const QJsonObject& body, QMap<QS
         for (auto it = found.begin(); it != found.end(); ++it) details[it.key()] = net::codeText(it.value());
         return qint64(found.isEmpty() ? net::Failed : net::Success);
     }));
+}
+
+qint64 SpaceNet::sortOut(qint64 code, QStringList ids, QStringList refused, QStringList& done,
+                         QStringList& failed) {
+    dealQstringList(ids);
+    dealQstringList(refused);
+    failed += code == net::Success ? refused : ids;
+    if (code != net::Success) return code;
+    removeDuplicate(ids, refused);
+    done = ids;
+    return ids.isEmpty() ? net::Failed : net::Success;
 }
 
 namespace spaces {
@@ -215,6 +210,21 @@ Request detailRequest(const char* name, const char* path) {
         .login(Request::Login::HasToken)
         .headers(Request::HeaderSet::LoginOnly)
         .header("Content-Type", "application/json;charset=utf-8");
+}
+
+// ---- batch tasks ----
+
+void TaskFailures::add(const QString& reason) {
+    bool isNumber = false;
+    const qint64 code = reason.toLongLong(&isNumber);
+    if (reason.isEmpty() || (isNumber && code == 0)) return;
+    ++count;
+    if (firstReason == 0) firstReason = code;
+}
+
+qint64 TaskFailures::explain(qint64 result) const {
+    constexpr qint64 SomeFailed = 5;
+    return result == SomeFailed && firstReason != 0 ? firstReason : result;
 }
 
 // ---- lists and values ----

@@ -1,0 +1,11 @@
+#pragma once
+// The families on the PDS API. All that it offers there beside what every client can is to take copies of files
+// from the personal drive, whose own address does it.
+#include "net/pds/cloudnetpdsbase.h"
+
+class CloudFamilyPDSNet : public CloudNetPDSBase {
+public:
+    explicit CloudFamilyPDSNet(const QString& account);
+
+    qint64 createAsyncTaks(const H5TransferContentsPDSParam&, QString& answer) override;
+};

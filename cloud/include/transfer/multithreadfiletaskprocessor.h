@@ -1,0 +1,24 @@
+#pragma once
+// Several disk writers side by side, for a host whose downloads go to several hard disks. All writes of a
+// file go through the same one, in their order. Any thread may call anything.
+#include <memory>
+#include <vector>
+
+#include "transfer/singlethreadfiletaskprocessor.h"
+
+class FileDownloader;
+
+class MultiThreadFileTaskProcessor {
+public:
+    explicit MultiThreadFileTaskProcessor(int writers);  // 2 to 10
+
+    // The process's own, made by the first call.
+    static std::shared_ptr<MultiThreadFileTaskProcessor> getInstance();
+
+    // As the single writer's; the download decides which of them it is.
+    void push(SingleThreadFileTaskProcessor::Write write, FileDownloader* downloader);
+    void stop();
+
+private:
+    std::vector<std::shared_ptr<SingleThreadFileTaskProcessor>> workers;
+};

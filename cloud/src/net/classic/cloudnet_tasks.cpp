@@ -1,0 +1,143 @@
+// Work on many files that the service does in a task of its own, and the versions that it keeps of a file.
+#include "base/log.h"
+#include "net/classic/answers.h"
+#include "net/classic/cloudnet.h"
+#include "net/classic/xmlbody.h"
+#include "xmlrequests.h"
+
+namespace {
+
+using classic::ContentPath;
+using classic::xmlRequest;
+using Login = Request::Login;
+
+const char* const TaskPath = "/lanterixApp/devapp/IBatchOprTask";
+constexpr int BatchHostPort = 8542;  // of a batch host that is named without one
+constexpr int Deletion = 2, Move = 3;
+
+// Whoever waits for a task has to hear at once that its login has ended.
+const Request CreateTask = xmlRequest("CloudNet::createAsyncTaks", TaskPath, Login::Anyone).noticeAtOnce();
+const Request TaskState = xmlRequest("CloudNet::queryAsyncTask", TaskPath, Login::Anyone).noticeAtOnce();
+const Request Versions =
+    xmlRequest("CloudNet::getFileVerInfo", ContentPath, Login::HasToken).header("x-yun-svc-type", "2");
+const Request RestoreVersion =
+    xmlRequest("CloudNetBase::mgtFileVer", ContentPath, Login::HasToken).header("x-yun-svc-type", "2");
+const Request RegisterFamily = Request("CloudNetBase::cloudFamilyRegister", "/orvAlbum/openApi/register")
+                                   .envelope(Request::Envelope::ClassicJson)
+                                   .login(Login::LoggedIn)
+                                   .header("x-yun-svc-type", "2")
+                                   .tokenInBody();
+
+QByteArray taskBody(const QString& account, const opCloudContentReq& request) {
+    XmlBody body("createBatchOprTask");
+    body.open("createBatchOprTaskReq")
+        .text("msisdn", account)
+        .text("taskType", request.taskType)
+        .text("moduleType", 3);
+    const bool hasAction = request.taskType == Deletion || request.taskType == Move;
+    if (hasAction && request.actionType >= 0 && request.actionType <= 2)
+        body.text("actionType", 201 + request.actionType);
+    body.open("taskInfo");
+    if (!request.catalogList.isEmpty()) body.list("catalogInfoList", "catalogInfo", request.catalogList);
+    if (!request.contentList.isEmpty()) body.list("contentInfoList", "contentInfo", request.contentList);
+    return body.text("newCatalogID", request.destPath).bytes();
+}
+
+// What a task came to: the reason of the last item that failed, unless the service refused the whole of it.
+qint64 explainTask(const QStringList& reasons, qint64 result, AsyncTaskInfo& info) {
+    constexpr qint64 WholeTaskRefused = 11;
+    constexpr int SomeLeftOut = 9424;
+    for (const QString& text : reasons) {
+        const qint64 reason = text.toLongLong();
+        if (reason == 0) continue;
+        CLOUD_LOG(level::critical) << "queryAsyncTask error reason = " << reason;
+        ++info.failNum;
+        if (result != WholeTaskRefused) result = reason;
+        if (reason == SomeLeftOut) info.taskResultCode = SomeLeftOut;
+    }
+    const bool hasEnded = info.taskResultCode >= 1 && info.taskResultCode <= 3;
+    const bool isRunning = info.progress != 100 && info.taskStatus != 0 && !hasEnded;
+    return isRunning ? qint64(net::Success) : result;
+}
+
+}  // namespace
+
+// ---- tasks ----
+
+qint64 CloudNet::createAsyncTaks(const opCloudContentReq& request, QString& taskId) {
+    taskId.clear();
+    Call call(taskBody(ownerName(), request));
+    if (request.routeMode == 0 && !request.routeUrl.isEmpty())
+        call.to(net::Endpoint::parse(request.routeUrl, BatchHostPort));
+    return send(CreateTask, call.reading([&](const Reply& reply) {
+        const QDomElement created = reply.xml.documentElement().firstChildElement("createBatchOprTaskRes");
+        taskId = created.firstChildElement("taskID").text();
+        return taskId.isEmpty() ? qint64(net::Failed) : qint64(net::Success);
+    }));
+}
+
+qint64 CloudNet::queryAsyncTask(const QString& taskId, AsyncTaskInfo& info, QString baseAddress) {
+    XmlBody body("queryBatchOprTaskDetailV3");
+    body.open("queryBatchOprTaskDetailReq").text("msisdn", ownerName()).text("taskID", taskId);
+    Call call(body.bytes());
+    if (!baseAddress.isEmpty()) call.to(baseAddress);
+    Reply reply;
+    const qint64 code = send(TaskState, call, reply);
+    qint64 result = net::Success;
+    QStringList reasons;
+    const bool isTold = classic::readBatchTask(
+        reply.xml.documentElement().firstChildElement("queryBatchOprTaskDetailRes"), info, result, reasons);
+    if (isTold) result = explainTask(reasons, result, info);
+    if (result != net::Success) return changeErrorCode(result);
+    return code == net::Success && !isTold ? qint64(net::Failed) : code;
+}
+
+// ---- versions ----
+
+qint64 CloudNet::getFileVerInfo(const QString& contentId, const QString& path, QVector<CloudFile>& versions) {
+    XmlBody body("getFileVerInfo", XmlBody::WithoutDeclaration);
+    body.open("getFileVerInfoReq")
+        .text("contentID", contentId)
+        .text("account", ownerName())
+        .text("path", path);
+    Reply reply;
+    const qint64 code = send(Versions, Call(body.bytes()), reply);
+    if (code == net::Success)
+        versions += classic::readVersions(reply.xml.documentElement().firstChildElement("getFileVerInfoRes"));
+    return code;
+}
+
+qint64 CloudNetBase::mgtFileVer(const QString& contentId, const QString& path, const QString& version) {
+    const qint64 refused = checkLogin(RestoreVersion);
+    if (refused != net::Success) return refused;
+    XmlBody body("mgtFileVer", XmlBody::WithoutDeclaration);
+    body.open("mgtFileVerReq")
+        .open("liteFileVerInfoList", R"(length = "1")")
+        .open("liteFileVerInfo")
+        .text("contentID", contentId)
+        .text("fileVersion", version)
+        .text("path", path)
+        .close()
+        .close()
+        .text("account", m_accountData.userName)
+        .text("opr", 1);
+    return send(RestoreVersion, Call(body.bytes()));
+}
+
+// ---- the family album's account ----
+
+qint64 CloudNetBase::cloudFamilyRegister(int& isExist) {
+    const qint64 refused = checkLogin(RegisterFamily);
+    if (refused != net::Success) return refused;
+    const QJsonObject account{{"account", m_accountData.userName},
+                              {"accountType", m_accountData.getCloudAccountType()}};
+    Reply reply;
+    const qint64 code =
+        send(RegisterFamily,
+             Call(QJsonObject{{"commonAccountInfo", account}, {"token", m_accountData.token}}), reply);
+    if (code != net::Success) return code;
+    bool isNumber = false;
+    isExist = reply.json["isExist"].toString().toInt(&isNumber);
+    if (!isNumber) isExist = -1;
+    return code;
+}

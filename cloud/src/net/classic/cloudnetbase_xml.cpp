@@ -1,0 +1,87 @@
+// Requests that the personal disk and the safe box send in the same words.
+#include "base/files/cxfileinfo.h"
+#include "base/text/convert.h"
+#include "net/classic/answers.h"
+#include "net/classic/cloudnetbase.h"
+#include "net/classic/xmlbody.h"
+
+QString CloudNetBase::ownerName() {
+    if (m_accountData.userName.isEmpty()) refreshAccount();
+    return m_accountData.userName;
+}
+
+void CloudNetBase::describeFile(XmlBody& body, NameWriter writeName, const QString& path, qint64 size,
+                                const CloudNetUploadResponse& response) {
+    body.text("ownerMSISDN", ownerName())
+        .text("fileCount", 1)
+        .text("totalSize", size)
+        .open("uploadContentList", R"(length="1")")
+        .open("uploadContentInfo");
+    (body.*writeName)("contentName", CXFileInfo(path).fileName())
+        .text("contentSize", size)
+        .text("contentDesc")
+        .text("contentTAGList")
+        .text("comlexFlag", 0)
+        .text("comlexCID")
+        .open("resCID", R"(length="0")")
+        .close()
+        .text("digest", response.fileDigest);
+    if (response.fileModifyTime.isValid())
+        body.open("extInfo", R"(length="1")")
+            .open("entry")
+            .text("key", "modifyTime")
+            .text("vaule", DateTimeToCompactString(response.fileModifyTime))
+            .close()
+            .close();
+    body.close().close();
+}
+
+qint64 CloudNetBase::askXmlListing(const Request& type, const XmlBody& body, FileList& nodes, int* total) {
+    classic::ListingPage page;
+    const qint64 code = send(type, Call(body.bytes()).reading([&](const Reply& reply) {
+        return classic::readListing(reply.xml.documentElement(), m_businessType, page);
+    }));
+    nodes += page.nodes;
+    // A failure that happens to have this number must not read as another page.
+    if (code != net::Success) return code == MorePages ? qint64(net::Failed) : code;
+    if (total) *total = static_cast<int>(page.nodeCount);
+    return page.isCompleted ? qint64(net::Success) : MorePages;
+}
+
+qint64 CloudNetBase::askXmlFolder(const Request& type, const char* operation,
+                                  const opCloudContentReq& request, QSharedPointer<CloudFolder>& folder) {
+    XmlBody body(operation);
+    body.open((QByteArray(operation) + "Req").constData())
+        .text("parentCatalogID", request.parentCatalogID)
+        .name("newCatalogName", request.newCatalogName)
+        .text("ownerMSISDN", ownerName())
+        .text("catalogType", request.catalogType)
+        .text("manualRename", request.manualRename);
+    return send(type, Call(body.bytes()).reading([&](const Reply& reply) {
+        return classic::readCreatedFolder(reply.xml.documentElement(), m_businessType, folder);
+    }));
+}
+
+qint64 CloudNetBase::askXmlUploadTask(const Request& type, const QSharedPointer<CloudFile>& file,
+                                      QSharedPointer<CloudNetUploadInfo>& info) {
+    XmlBody body("syncUploadTaskInfo");
+    body.text("account", ownerName())
+        .open("taskList", R"(length = "1")")
+        .open("liteTaskInfo")
+        .text("taskID", file->gettaskId())
+        .text("contentID", file->getsid());
+    Reply reply;
+    const qint64 code = send(type, Call(body.bytes()), reply);
+    if (code != net::Success) return code;
+    for (const CloudNetUploadInfo& task : classic::readUploadTasks(reply.xml.documentElement())) {
+        if (!info) info = QSharedPointer<CloudNetUploadInfo>::create();
+        info->taskID = task.taskID;
+        info->url = task.url;
+        info->contentID = task.contentID;
+        info->contentName = task.contentName;
+        info->recvSize = task.recvSize;
+        info->contentSize = -1;
+        info->origin = -1;
+    }
+    return code;
+}

@@ -1,0 +1,13 @@
+#pragma once
+// What the descriptions of the classic XML requests share.
+#include "net/request.h"
+
+namespace classic {
+
+constexpr char ContentPath[] = "/lanterixApp/devapp/IContent";
+
+inline Request xmlRequest(const char* name, const char* path, Request::Login login) {
+    return Request(name, path).body(Request::Body::Xml).envelope(Request::Envelope::ClassicXml).login(login);
+}
+
+}  // namespace classic

@@ -1,0 +1,81 @@
+// Requests of the host's pages, which read the service's answer themselves.
+#include "net/pds/cloudpdsnet.h"
+
+namespace {
+
+using Login = Request::Login;
+
+constexpr int RevisionPageSize = 100;
+
+const Request Revisions =
+    Request("CloudPDSNet::getFileVerInfo", "/revision/listRevision").login(Login::Anyone);
+const Request Copy = Request("CloudPDSNet::createAsyncTaks", "/file/batchCopy").login(Login::Anyone);
+const Request VideoPreview =
+    Request("CloudPDSNet::getVideoDataInformation", "/videoPreview/getPreviewInfo").login(Login::Anyone);
+const Request Category = Request("CloudPDSNet::getIndividualContent", "/file/search").login(Login::Anyone);
+const Request Timeline =
+    Request("CloudPDSNet::getIndividualContent(timeline)", "/timeline/get").login(Login::Anyone);
+
+const QJsonArray ThumbnailStyles{"Small", "Big", "Middle", "Large"};
+
+QJsonObject pageInfo(const IndividualContent& request) {
+    return {{"pageSize", request.pageSize}, {"pageCursor", request.pageCursor}};
+}
+
+QJsonObject timelineBody(const IndividualContent& request, const QString& userId) {
+    return {{"thumbnailStyleList", ThumbnailStyles},
+            {"userId", userId},
+            {"orderBy", request.order == IndividualContent::ByShooting ? 2 : 1},
+            {"orderDirection", request.descending ? 1 : 2},
+            {"pageInfo", pageInfo(request)}};
+}
+
+QJsonObject categoryBody(const IndividualContent& request, const QString& category) {
+    static const QMap<int, QString> orders{{IndividualContent::ByUpdate, "updated_at"},
+                                           {IndividualContent::ByName, "name"},
+                                           {IndividualContent::BySize, "size"},
+                                           {IndividualContent::ByCreation, "created_at"},
+                                           {IndividualContent::ByShooting, "created_at"}};
+    return {{"thumbnailStyleList", ThumbnailStyles},
+            {"recursive", request.recursive},
+            {"parentFileId", request.folderId},
+            {"categoryList", QJsonArray{category}},
+            {"orderBy", orders.value(request.order, "")},
+            {"orderDirection", request.descending ? "DESC" : "ASC"},
+            {"pageInfo", pageInfo(request)}};
+}
+
+}  // namespace
+
+qint64 CloudPDSNet::getFileVerInfo(const QString& fileId, const QString&, QString& answer) {
+    const QJsonObject firstPage{{"pageSize", RevisionPageSize}, {"pageCursor", ""}};
+    return askForPage(Revisions, inSafeBox(Call(QJsonObject{{"fileId", fileId}, {"pageInfo", firstPage}})),
+                      answer);
+}
+
+qint64 CloudPDSNet::createAsyncTaks(const H5TransferContentsPDSParam& request, QString& answer) {
+    return askForPage(Copy, copyCall(request), answer);
+}
+
+qint64 CloudPDSNet::getVideoDataInformation(const H5VideoDataParam& request, QString& answer) {
+    QJsonObject body{{"userId", request.account},
+                     {"fileId", request.fileId},
+                     {"category", request.category},
+                     {"expireSec", request.expireSec}};
+    if (!request.qualities.isEmpty()) body["qualityList"] = QJsonArray::fromStringList(request.qualities);
+    return askForPage(VideoPreview, inSafeBox(Call(body)), answer);
+}
+
+qint64 CloudPDSNet::getIndividualContent(const IndividualContent& request, QString& answer) {
+    static const QMap<int, QString> categories{{IndividualContent::Audio, "audio"},
+                                               {IndividualContent::Video, "video"},
+                                               {IndividualContent::Documents, "doc"}};
+    if (request.contentType == IndividualContent::Timeline) {
+        if (m_accountData.userDomainId.isEmpty()) refreshAccount();  // it may have become known since
+        Call call(timelineBody(request, m_accountData.userDomainId));
+        return askForPage(Timeline, call.to(m_albumUrl), answer);
+    }
+    const QString category = categories.value(request.contentType);
+    if (category.isEmpty()) return net::Failed;
+    return askForPage(Category, Call(categoryBody(request, category)), answer);
+}

@@ -1,0 +1,405 @@
+// What a family holds, who is in it, and what happened there.
+#include <QJsonDocument>
+#include <QObject>
+
+#include "base/log.h"
+#include "familykinds.h"
+#include "jsontexts.h"
+#include "net/businesstype.h"
+#include "net/spaces/cloudfamilynet.h"
+
+using spaces::jsonRequest;
+
+namespace {
+
+const Request Families = jsonRequest("CloudFamilyNet::queryList", "/orvAlbum/openApi/queryFamilyCloud");
+const Request Members = jsonRequest("CloudFamilyNet::queryMember", "/orvAlbum/openApi/queryCloudMemberV3");
+const Request FolderContents =
+    jsonRequest("CloudFamilyNet::queryFamilyContentList", "/orvAlbum/openApi/queryContentListV3");
+const Request AlbumContents =
+    jsonRequest("CloudFamilyNet::queryPhotoContentList", "/orvAlbum/openApi/queryContentInfoV2");
+const Request Albums =
+    jsonRequest("CloudFamilyNet::quertFamilyPhotoList", "/orvAlbum/openApi/queryCloudPhoto");
+const Request FixedCatalogs =
+    jsonRequest("CloudFamilyNet::getCatalogInfo", "/orvAlbum/openApi/getCatalogInfos");
+const Request Activity =
+    jsonRequest("CloudFamilyNet::queryDynamicInfo", "/orvAlbum/openApi/queryDynamicInfoList");
+
+// What albums show, as the service wants it listed.
+const char* const PhotoSuffixes =
+    "BMP|ILBM|PCX|TIF|TIFF|IFF|GIF|JPG|JPEG|TGA|EXIF|SVG|PDF|PDD|PSD|CDR|PCD|EPS|ANI|PCX|DXF|UFO|LIC|FLI|FLC|"
+    "EPS|"
+    "PNG|HDRI|RAW|WMF|FLIC|EMF|HEIC|HEIF|LIVP|ICO|"
+    "TS|TP|EVO|M2TS|MKV|OGM|MOV|SCM|CSF|PMP|FLASH|AVC|PMPAVC|MOV|AVI|3GP|RM|FLV|WMV|MPEG|MPEG1|MPEG2|MPEG4|"
+    "VCD|"
+    "DVD|MPG|SVCD|QT|RMVB|ASF|DIVX|DAT|MP4|MNG|PPM|XVID|NAVI|VOB|AVS|NSV|SWF|HEIC|HEIF|TOD";
+
+QJsonObject pageInfo(int page, int size) {
+    return {{"pageNum", page}, {"pageSize", size}};
+}
+
+// The service counts "everything" in another way than the host; 0 asks for nothing in particular.
+void addContentType(QJsonObject& body, int type) {
+    constexpr int Everything = 4;
+    if (type != 0) body["contentType"] = type == Everything ? 0 : type;
+}
+
+// ---- entries; one without an id, a parent or a sound size is null ----
+
+QSharedPointer<CloudFolder> readFolder(const QJsonObject& entry) {
+    const auto folder = QSharedPointer<CloudFolder>::create();
+    takeTexts<CloudFolder>(entry, *folder,
+                           {{"catalogID", &CloudFolder::setsid},
+                            {"catalogName", &CloudFolder::setname},
+                            {"creatorNickname", &CloudFolder::setuploader}});
+    if (folder->getsid().isEmpty()) {
+        CLOUD_LOG(level::critical) << " value of catalogID is empty";
+        return {};
+    }
+    folder->setcreateTime(spaces::time(entry["createTime"]));
+    folder->setupdateTime(spaces::time(entry["lastUpdateTime"]));
+    return folder;
+}
+
+// What files of folders and of albums have in common. The keys of some facts differ.
+struct FileKeys {
+    const char *parent, *modifier, *updated;
+};
+
+QSharedPointer<CloudFile> readFile(const QJsonObject& entry, const FileKeys& keys) {
+    const auto file = QSharedPointer<CloudFile>::create();
+    takeTexts<CloudFile>(entry, *file,
+                         {{"contentID", &CloudFile::setsid},
+                          {keys.parent, &CloudFile::setpsid},
+                          {keys.modifier, &CloudFile::setmodifier},
+                          {"contentName", &CloudFile::setname},
+                          {"bigthumbnailURL", &CloudFile::setbigThumbnailUrl},
+                          {"thumbnailURL", &CloudFile::setthumbnailUrl},
+                          {"presentURL", &CloudFile::setpresentUrl},
+                          {"presentLURL", &CloudFile::setpresentLUrl},
+                          {"presentHURL", &CloudFile::setpresentHUrl},
+                          {"uploaderNickName", &CloudFile::setuploader}});
+    const qint64 size = spaces::number(entry["contentSize"]);
+    if (file->getsid().isEmpty() || size < 0 || file->getpsid().isEmpty()) {
+        CLOUD_LOG(level::critical) << " value of contentID is empty or size of file is less than zero.";
+        return {};
+    }
+    file->size = size;
+    file->currentSize = size;
+    file->setupdateTime(spaces::time(entry[QLatin1String(keys.updated)]));
+    file->setuploadTime(spaces::time(entry["createTime"]));
+    const QJsonObject camera = entry["exif"].toObject(), more = entry["extInfo"].toObject();
+    if (!camera.isEmpty()) file->setcreateTime(spaces::time(camera["createTime"]));
+    if (!more.isEmpty()) {
+        const QString account = more["uploader"].toString();
+        file->setuploaderAccount(account.isEmpty() ? entry["uploader"].toString() : account);
+        file->fileDuration = spaces::number(more["duration"]);
+    }
+    return file;
+}
+
+QSharedPointer<CloudFile> readFolderFile(const QJsonObject& entry) {
+    const auto file = readFile(entry, {"parentCatalogID", "uploader", "lastUpdateTime"});
+    if (!file || !entry["exif"].toObject().isEmpty()) return file;
+    const QJsonValue taken = entry["shottime"];
+    file->setcreateTime(spaces::time(taken.toString().isEmpty() ? entry["createTime"] : taken));
+    return file;
+}
+
+// The place stands in a text that holds JSON itself.
+void readPlace(const QString& address, CloudFile& file) {
+    const QJsonObject place = QJsonDocument::fromJson(address.toUtf8()).object();
+    if (place.isEmpty()) return;
+    file.setlatitude(net::codeText(place["la"]));
+    file.setlongitude(net::codeText(place["lo"]));
+    takeTexts<CloudFile>(place, file,
+                         {{"shotCountry", &CloudFile::setshotCountry},
+                          {"province", &CloudFile::setprovince},
+                          {"city", &CloudFile::setcity},
+                          {"district", &CloudFile::setdistrict},
+                          {"cityCode", &CloudFile::setcityCode}});
+    file.setshotArea(file.getshotCountry() + file.getprovince() + file.getcity() + file.getcityCode());
+}
+
+QSharedPointer<CloudFile> readAlbumFile(const QJsonObject& entry) {
+    const auto file = readFile(entry, {"parentCatalogId", "modifier", "updateTime"});
+    if (!file) return file;
+    for (const char* key : {"uploader", "sign"}) {  // without a nick name
+        if (file->getuploader().isEmpty()) file->setuploader(entry[QLatin1String(key)].toString());
+    }
+    file->setMD5(entry["digest"].toString());
+    const QJsonObject more = entry["extInfo"].toObject();
+    if (more.isEmpty()) return file;
+    file->setshotTime(spaces::time(more["shotTime"]));
+    readPlace(more["address"].toString(), *file);
+    return file;
+}
+
+QSharedPointer<CloudPhoto> readAlbum(const QJsonObject& entry) {
+    const auto album = QSharedPointer<CloudPhoto>::create();
+    takeTexts<CloudPhoto>(entry, *album,
+                          {{"photoID", &CloudPhoto::setsid},
+                           {"photoName", &CloudPhoto::setname},
+                           {"photoCoverID", &CloudPhoto::setphotoCoverID},
+                           {"photoCoverURL", &CloudPhoto::setphotoCoverURL}});
+    takeTexts<CloudPhoto>(
+        entry["commonAccountInfo"].toObject(), *album,
+        {{"account", &CloudPhoto::setcommonAccount}, {"accountType", &CloudPhoto::setcommonAccountType}});
+    takeTexts<CloudPhoto>(
+        entry["accountInfo"].toObject(), *album,
+        {{"account", &CloudPhoto::setownerAccount}, {"accountType", &CloudPhoto::setownerAccountType}});
+    album->type = family::Album;
+    album->setcreateTime(spaces::time(entry["createTime"]));
+    album->setupdateTime(spaces::time(entry["lastUpdateTime"]));
+    album->setuploadTime(spaces::time(entry["uploadTime"]));
+    album->setthemeDate(spaces::time(entry["themeDate"]));
+    album->photoType = entry["photoType"].toInt();
+    album->theme = entry["theme"].toInt();
+    album->contentNum = entry["contentNum"].toInt();
+    return album;
+}
+
+QSharedPointer<CloudFamily> readFamily(const QJsonObject& entry) {
+    const auto family = QSharedPointer<CloudFamily>::create();
+    takeTexts<CloudFamily>(entry, *family,
+                           {{"cloudID", &CloudFamily::setsid},
+                            {"cloudID", &CloudFamily::setbusinessRootSid},
+                            {"cloudName", &CloudFamily::setname},
+                            {"nickname", &CloudFamily::setcreatorNickName},
+                            {"cloudNickName", &CloudFamily::setcloudNickName},
+                            {"cloudDesc", &CloudFamily::setcloudDesc}});
+    family->cloudType = entry["cloudType"].toInt();
+    family->hiddenOnTv = entry["hiddenOnTv"].toInt();
+    family->setcreateTime(spaces::time(entry["createTime"]));
+    family->setupdateTime(spaces::time(entry["lastUpdateTime"]));
+    family->setuploadTime(spaces::time(entry["uploadTime"]));
+    const QJsonObject account = entry["commonAccountInfo"].toObject();
+    family->setaccountInfo({account["account"].toString(), account["accountType"].toString()});
+    family->upgradeResult = entry["extInfo"].toObject()["upgradeResult"].toInt();
+    return family;
+}
+
+QSharedPointer<FamilyMember> readMember(const QJsonObject& entry) {
+    const auto member = QSharedPointer<FamilyMember>::create();
+    takeTexts<FamilyMember>(entry, *member,
+                            {{"nickname", &FamilyMember::setname},
+                             {"cloudNickName", &FamilyMember::setcloudNickName},
+                             {"userImageURL", &FamilyMember::setuserImageURL},
+                             {"userImageID", &FamilyMember::setuserImageID}});
+    takeTexts<FamilyMember>(entry["commonAccountInfo"].toObject(), *member,
+                            {{"account", &FamilyMember::setsid},
+                             {"account", &FamilyMember::setmemberAccount},
+                             {"accountType", &FamilyMember::setmemberAccountType}});
+    member->isDefaultHeadPicture = entry["isDefaultHeadPicture"].toBool();
+    member->relation = entry["relation"].toInt();
+    member->hiddenOnTv = entry["hiddenOnTv"].toInt();
+    member->setcreateTime(spaces::time(entry["createTime"]));
+    return member;
+}
+
+QSharedPointer<UserLatestDynamicInfo> readActivity(const QJsonObject& entry) {
+    const auto activity = QSharedPointer<UserLatestDynamicInfo>::create();
+    const QJsonObject account = entry["commonAccountInfo"].toObject();
+    activity->dynamicID = entry["dynamicID"].toString();
+    activity->dynamicType = entry["dynamicType"].toInt();
+    activity->dynamicTitle = entry["msgTitle"].toString();
+    activity->accountName = account["accountName"].toString();
+    activity->accountType = account["accountType"].toString();
+    activity->nickName = entry["nickName"].toString();
+    activity->spaceID = entry["cloudID"].toString();
+    activity->createTime = entry["createTime"].toString();
+    return activity;
+}
+
+}  // namespace
+
+void CloudFamilyNet::place(CloudFileBase& node, const QString& familyId, const QString& path,
+                           int businessType) const {
+    node.setbusinessRootSid(familyId);
+    node.businessType = businessType;
+    node.setserverFilePath(path + "/" + node.getsid());
+    node.setserverParentPath(path);
+}
+
+// ---- files and folders ----
+
+qint64 CloudFamilyNet::queryContentList(const CloudContentReqBase& request, FileList& nodes, int& total,
+                                        QString* path) {
+    switch (request.catalogType) {
+        case family::Albums:
+            return queryAlbums(request, nodes, total);
+        case family::Album:
+            return queryAlbum(request, nodes, total);
+        default:
+            return queryFolder(request, nodes, total, path);
+    }
+}
+
+qint64 CloudFamilyNet::queryFolder(const CloudContentReqBase& request, FileList& nodes, int& total,
+                                   QString* path) {
+    const QString& familyId = request.cloudID;
+    const QString folderId = request.catalogID.isEmpty() ? familyId : request.catalogID;
+    QJsonObject body = bodyFor(familyId, request.path);
+    body["cloudType"] = 1;
+    addContentType(body, request.contentType);
+    body["contentSortType"] = request.contentSortType;
+    body["catalogSortType"] = request.catalogSortType > 1 ? 0 : request.catalogSortType;
+    body["sortDirection"] = request.sortDirection;
+    body["pageInfo"] = pageInfo(request.range.toPage, request.range.pageSize);
+    body["catalogType"] = family::catalogKind(request.catalogType).catalogType;
+
+    return send(FolderContents, Call(body).reading([&](const Reply& reply) -> qint64 {
+        const QString here = reply.json["path"].toString();
+        total = reply.json["totalCount"].toInt();
+        if (path) *path = here;
+
+        if (request.catalogType == 0 && folderId == familyId && request.range.toPage == 1) {
+            // The service lists the family's music nowhere; the host shows it as a folder of the root.
+            const auto music = QSharedPointer<CloudFolder>::create();
+            music->setname(QObject::tr("FamilyMusic"));
+            music->setsid(familyId + "FamilyMusicId");
+            music->setpsid(familyId);
+            music->setbusinessRootSid(familyId);
+            music->setserverParentPath(here);
+            music->setcreateTime(QDateTime::currentDateTime());
+            music->setupdateTime(music->getcreateTime());
+            music->businessType = m_businessType;
+            music->type = family::Music;
+            music->isFixedDir = 1;
+            nodes.append(music);
+        }
+        for (const QJsonValue& entry : reply.json["cloudCatalogList"].toArray()) {
+            const auto folder = readFolder(entry.toObject());
+            if (!folder) return net::Failed;
+            folder->setpsid(folderId);
+            place(*folder, familyId, here, m_businessType);
+            nodes.append(folder);
+        }
+        for (const QJsonValue& entry : reply.json["cloudContentList"].toArray()) {
+            const auto file = readFolderFile(entry.toObject());
+            if (!file) return net::Failed;
+            if (request.catalogType == family::Music) file->type = family::MusicFile;
+            place(*file, familyId, here, m_businessType);
+            nodes.append(file);
+        }
+        return net::Success;
+    }));
+}
+
+qint64 CloudFamilyNet::queryAlbum(const CloudContentReqBase& request, FileList& nodes, int& total) {
+    // The host has a way to sort more than the service, in the middle of the numbers.
+    const int sort = request.contentSortType;
+    QJsonObject body = accountBlock();
+    body["isSumnum"] = 1;
+    body["contentSuffix"] = PhotoSuffixes;
+    body["contentSortType"] = sort == 5 || sort == 6 ? sort - 1 : sort;
+    addContentType(body, request.contentType);
+    body["sortDirection"] = request.sortDirection;
+    body["startNumber"] = request.startNumber;
+    body["endNumber"] = request.endNumber;
+    body["catalogID"] = request.catalogID;
+
+    return send(AlbumContents, Call(body).reading([&](const Reply& reply) -> qint64 {
+        const QJsonObject result = reply.json["getDiskResult"].toObject();
+        total = result["nodeCount"].toInt();
+        for (const QJsonValue& entry : result["contentList"].toArray()) {
+            const auto file = readAlbumFile(entry.toObject());
+            if (!file) return net::Failed;
+            file->type = family::AlbumFile;
+            place(*file, request.cloudID, request.path, FamilyAlbumSpace);
+            nodes.append(file);
+        }
+        return net::Success;
+    }));
+}
+
+qint64 CloudFamilyNet::queryAlbums(const CloudContentReqBase& request, FileList& nodes, int& total) {
+    QJsonObject body = bodyFor(request.cloudID);
+    body["pageInfo"] = pageInfo(request.range.toPage, request.range.pageSize);
+    Reply reply;
+    const qint64 code = send(Albums, Call(body), reply);
+    if (code != net::Success) return code;
+    total = reply.json["totalCount"].toInt();
+    for (const QJsonValue& entry : reply.json["cloudPhotoList"].toArray()) {
+        const auto album = readAlbum(entry.toObject());
+        album->setpsid(request.cloudID);
+        place(*album, request.cloudID, family::AlbumRoot, FamilyAlbumSpace);
+        nodes.append(album);
+    }
+    return code;
+}
+
+qint64 CloudFamilyNet::getCatalogInfo(const CloudContentReqBase& request,
+                                      QVector<QSharedPointer<CloudFolder>>& folders) {
+    const family::CatalogKind& kind = family::catalogKind(request.catalogType);
+    QJsonObject body = bodyFor(request.cloudID);
+    body["catalogType"] = kind.catalogType;
+    return send(FixedCatalogs, Call(body).reading([&](const Reply& reply) -> qint64 {
+        for (const QJsonValue& entry : reply.json["catalogInfoList"].toArray()) {
+            const auto folder = readFolder(entry.toObject());
+            if (!folder) return net::Failed;
+            if (request.catalogType == family::Music) folder->setname(QObject::tr("FamilyMusic"));
+            folder->type = request.catalogType;
+            folder->isFixedDir = 1;
+            folder->setpsid(request.catalogID.isEmpty() ? request.cloudID : request.catalogID);
+            place(*folder, request.cloudID, kind.rootPath, m_businessType);
+            folders.append(folder);
+        }
+        return net::Success;
+    }));
+}
+
+// ---- families, members, activity ----
+
+qint64 CloudFamilyNet::queryList(FileList& families, int& total, const QString& familyId, const int& page,
+                                 const int& pageSize) {
+    QJsonObject body = bodyFor(familyId);
+    body["pageInfo"] = pageInfo(page, pageSize);
+    Reply reply;
+    const qint64 code = send(Families, Call(body), reply);
+    if (code != net::Success) return code;
+    total = reply.json["totalCount"].toInt();
+    for (const QJsonValue& entry : reply.json["familyCloudList"].toArray()) {
+        const auto family = readFamily(entry.toObject());
+        family->businessType = m_businessType;
+        families.append(family);
+    }
+    return code;
+}
+
+qint64 CloudFamilyNet::queryMember(const CloudContentReqBase& request, FileList& members, int& total) {
+    QJsonObject body = bodyFor(request.cloudID);
+    body["pageInfo"] = pageInfo(request.range.toPage, request.range.pageSize);
+    body["filter"] = request.filterType;
+    body["sortDirection"] = request.sortDirection;
+    body["returnType"] = 2;
+    Reply reply;
+    const qint64 code = send(Members, Call(body), reply);
+    if (code != net::Success) return code;
+    total = int(spaces::number(reply.json["totalCount"]));
+    const QJsonArray entries = reply.json["cloudMemberList"].toArray();
+    for (const QJsonValue& entry : entries) {
+        const auto member = readMember(entry.toObject());
+        member->setpsid(request.cloudID);
+        member->setbusinessRootSid(request.cloudID);
+        member->businessType = m_businessType;
+        members.append(member);
+    }
+    CLOUD_LOG_BAR(level::warning, "FAMILY", "Classify")
+        << " family get mem list frome server susscess ,mem list size " << entries.size();
+    return code;
+}
+
+qint64 CloudFamilyNet::queryDynamicInfo(const CloudContentReqBase& request,
+                                        QVector<QSharedPointer<UserLatestDynamicInfo>>& activities,
+                                        int& total) {
+    QJsonObject body = accountBlock();  // the feed is that of all the account's families
+    body["pageInfo"] = pageInfo(request.range.toPage, request.range.pageSize);
+    Reply reply;
+    const qint64 code = send(Activity, Call(body), reply);
+    if (code != net::Success) return code;
+    total = reply.json["totalCount"].toInt();
+    for (const QJsonValue& entry : reply.json["DynamicInfo"].toArray())
+        activities.append(readActivity(entry.toObject()));
+    return code;
+}

@@ -1,0 +1,500 @@
+#include "net/spaces/cloudgroupnet.h"
+
+#include <QJsonDocument>
+#include <algorithm>
+
+#include "base/files/cxfileinfo.h"
+#include "base/log.h"
+#include "base/text/convert.h"
+#include "dynamicapi.h"
+#include "jsontexts.h"
+#include "net/businesstype.h"
+
+using spaces::batchTaskRequest;
+using spaces::detailRequest;
+using spaces::jsonRequest;
+using spaces::uploadUrlRequest;
+
+namespace {
+
+const SpaceFacts Group{GroupSpace, "shareGroup", {2569, 6164}, "accountInfo", "accountName", "groupID"};
+
+const Request UploadUrl =
+    uploadUrlRequest("CloudGroupNet::getUploadFileUrl", "/kuvo/openApi/getGroupFileUploadURLV3");
+const Request DownloadUrl =
+    jsonRequest("CloudGroupNet::getDownloadFileUrl", "/kuvo/openApi/getGroupFileDownLoadURLV2");
+const Request UploadTask =
+    jsonRequest("CloudGroupNet::getSyncUploadTaskInfo", "/kuvo/openApi/getSyncUploadTaskInfo")
+        .login(Request::Login::LoggedIn);
+const Request Groups = jsonRequest("CloudGroupNet::queryList", "/kuvo/openApi/queryGroupV2");
+const Request Members = jsonRequest("CloudGroupNet::queryMember", "/kuvo/openApi/queryMembersV2");
+const Request Contents =
+    jsonRequest("CloudGroupNet::queryContentList", "/kuvo/openApi/queryGroupContentListV2");
+const Request NewCatalog =
+    dynamicapi::request("CloudGroupNet::createCatalog", "/dynamic/assets/createCatalog")
+        .login(Request::Login::Anyone)
+        .header("api-version", "v2")
+        .header("x-yun-api-version", "v2");
+const Request RenameCatalog =
+    jsonRequest("CloudGroupNet::modifyContent(catalog)", "/kuvo/openApi/modifyGroupCatalog");
+const Request RenameContent = jsonRequest("CloudGroupNet::modifyContent", "/kuvo/openApi/modifyGroupContent");
+const Request Delete = jsonRequest("CloudGroupNet::deleteContent", "/kuvo/openApi/deleteGroupCatalogContent");
+const Request Move = jsonRequest("CloudGroupNet::moveContent", "/kuvo/openApi/moveGroupContentCatalog");
+const Request CopyFromPerson =
+    jsonRequest("CloudGroupNet::getContentFromPerson", "/kuvo/openApi/uploadConsToGroCatalog");
+const Request CopyToPerson = jsonRequest("CloudGroupNet::copyToPerson", "/kuvo/openApi/copyConsToProCatalog");
+const Request BatchTask =
+    batchTaskRequest("CloudGroupNet::createAsyncTaks", "/kuvo/openApi/createBatchOprTask");
+const Request TaskState =
+    jsonRequest("CloudGroupNet::queryAsyncTask", "/kuvo/openApi/queryBatchOprTaskDetailV3");
+const Request Detail = detailRequest("CloudGroupNet::queryCloudDetail", "/kuvo/openApi/queryGroupDetail");
+const Request Activity = jsonRequest("CloudGroupNet::queryDynamicInfo", "/kuvo/openApi/queryUserDynamicInfo");
+const Request NewActivity =
+    jsonRequest("CloudGroupNet::createUserDynamicInfo", "/kuvo/openApi/createUserDynamicInfo");
+
+// The folder above all groups.
+const QString AboveGroups = QStringLiteral("00019700101000000001/00019700101000000216");
+
+QJsonObject pageParameter(int page, int size) {
+    return {{"pageNum", page}, {"pageSize", size}, {"isReturnTotal", "1"}};
+}
+
+// ---- what answers describe ----
+
+QSharedPointer<CloudGroup> readGroup(const QJsonObject& entry) {
+    const auto group = QSharedPointer<CloudGroup>::create();
+    takeTexts<CloudGroup>(entry, *group,
+                          {{"groupID", &CloudGroup::setsid},
+                           {"groupID", &CloudGroup::setbusinessRootSid},
+                           {"groupName", &CloudGroup::setname},
+                           {"createUserNickName", &CloudGroup::setcreatorNickName},
+                           {"optNickName", &CloudGroup::setoptNickName},
+                           {"headUrl", &CloudGroup::setheadPortraitUrl},
+                           {"headID", &CloudGroup::setheadPortraitSid}});
+    group->setserverFilePath(AboveGroups + "/" + group->getsid());
+    group->headType = entry["headType"].toInt();
+    group->setcreateTime(spaces::time(entry["createTime"]));
+    group->setupdateTime(spaces::time(entry["lastUpdateTime"]));
+    const QJsonObject account = entry["accountInfo"].toObject();
+    group->setaccountInfo({account["accountName"].toString(), account["accountType"].toString()});
+    group->upgradeResult = entry["extInfo"].toObject()["upgradeResult"].toInt();
+    return group;
+}
+
+QSharedPointer<GroupMember> readMember(const QJsonObject& entry) {
+    const auto member = QSharedPointer<GroupMember>::create();
+    takeTexts<GroupMember>(
+        entry, *member,
+        {{"nickName", &GroupMember::setname}, {"inviteUserNickName", &GroupMember::setinviteUserNickName}});
+    takeTexts<GroupMember>(entry["headPortrait"].toObject(), *member,
+                           {{"portraitUrl", &GroupMember::setportraitUrl},
+                            {"portraitId", &GroupMember::setportraitId},
+                            {"bigPortraitUrl", &GroupMember::setbigPortraitUrl}});
+    takeTexts<GroupMember>(entry["accountInfo"].toObject(), *member,
+                           {{"accountName", &GroupMember::setsid},
+                            {"accountName", &GroupMember::setaccountName},
+                            {"accountType", &GroupMember::setaccountType}});
+    member->isAdmin = entry["isAdmin"].toInt();
+    member->roleID = entry["roleID"].toInt();
+    member->setcreateTime(spaces::time(entry["createTime"]));
+    member->setupdateTime(spaces::time(entry["lastUpdateTime"]));
+    return member;
+}
+
+// Both are null when an id or a sound size is missing. An entry with a proxy's id is known by that one.
+QSharedPointer<CloudFolder> readCatalog(const QJsonObject& entry) {
+    const auto folder = QSharedPointer<CloudFolder>::create();
+    takeTexts<CloudFolder>(entry, *folder,
+                           {{"catalogID", &CloudFolder::setsid},
+                            {"parentCatalogID", &CloudFolder::setpsid},
+                            {"catalogName", &CloudFolder::setname},
+                            {"path", &CloudFolder::setserverFilePath},
+                            {"modifierNickName", &CloudFolder::setmodifier},
+                            {"modifierNickName", &CloudFolder::setuploader}});
+    if (folder->getsid().isEmpty() || folder->getpsid().isEmpty()) {
+        CLOUD_LOG(level::critical) << " value of catalogID is empty";
+        return {};
+    }
+    folder->setcreateTime(spaces::time(entry["createTime"]));
+    folder->setupdateTime(spaces::time(entry["updateTime"]));
+    folder->isFixedDir = entry["isFixedDir"].toBool();
+    folder->isShared = entry["isShared"].toBool();
+    const QString proxy = entry["proxyID"].toString();
+    if (!proxy.isEmpty()) folder->setsid(proxy);
+    return folder;
+}
+
+QSharedPointer<CloudFile> readContent(const QJsonObject& entry) {
+    const auto file = QSharedPointer<CloudFile>::create();
+    takeTexts<CloudFile>(entry, *file,
+                         {{"contentID", &CloudFile::setsid},
+                          {"parentCatalogID", &CloudFile::setpsid},
+                          {"contentName", &CloudFile::setname},
+                          {"uploader", &CloudFile::setmodifier},
+                          {"uploaderGrpNickname", &CloudFile::setuploader},
+                          {"digest", &CloudFile::setMD5},
+                          {"thumbnailURL", &CloudFile::setthumbnailUrl},
+                          {"bigthumbnailURL", &CloudFile::setbigThumbnailUrl},
+                          {"presentURL", &CloudFile::setpresentUrl},
+                          {"presentLURL", &CloudFile::setpresentLUrl},
+                          {"presentHURL", &CloudFile::setpresentHUrl}});
+    file->size = spaces::number(entry["contentSize"]);
+    if (file->getsid().isEmpty() || file->getpsid().isEmpty() || file->size < 0) {
+        CLOUD_LOG(level::critical) << " value of contentID is empty or size of file is less than zero.";
+        return {};
+    }
+    // When a photo was taken says more than when it was uploaded.
+    const QJsonValue taken = entry["exif"].toObject()["shottime"];
+    file->setcreateTime(spaces::time(taken.toString().isEmpty() ? entry["createTime"] : taken));
+    file->setupdateTime(spaces::time(entry["updateTime"]));
+    file->setuploadTime(spaces::time(entry["uploadTime"]));
+    file->isShared = entry["isShared"].toBool();
+    const QString proxy = entry["proxyID"].toString();
+    if (!proxy.isEmpty()) file->setsid(proxy);
+    return file;
+}
+
+// For people; empty when it is no time.
+QString readableTime(const QJsonValue& fourteenDigits) {
+    return spaces::time(fourteenDigits).toString("yyyy-MM-dd hh:mm:ss");
+}
+
+dynamicContent readActivityFile(const QJsonObject& entry) {
+    dynamicContent file;
+    file.contentID = entry["contentID"].toString();
+    file.contentName = entry["contentName"].toString();
+    file.contentSize = entry["contentSize"].toString();
+    file.contentType = entry["contentType"].toInt();
+    file.createTime = readableTime(entry["createTime"]);
+    file.dynamicID = entry["dynamicID"].toString();
+    file.isExist = entry["isExist"].toString();
+    file.userContentType = entry["userContentType"].toInt();
+    return file;
+}
+
+QSharedPointer<UserLatestDynamicInfo> readActivity(const QJsonObject& entry) {
+    const auto activity = QSharedPointer<UserLatestDynamicInfo>::create();
+    const QJsonObject account = entry["accountInfo"].toObject();
+    activity->dynamicID = entry["dynamicID"].toString();
+    activity->dynamicType = entry["dynamicType"].toInt();
+    activity->dynamicTitle = entry["dynamicTitle"].toString();
+    activity->accountName = account["accountName"].toString();
+    activity->accountType = account["accountType"].toString();
+    activity->nickName = entry["nickName"].toString();
+    activity->spaceID = entry["groupID"].toString();
+    activity->createTime = readableTime(entry["createTime"]);
+    const QString amount = entry["contentAmout"].toString();
+    activity->contentAmount = amount.isEmpty() || amount == "0" ? QStringLiteral("1") : amount;
+    for (const QJsonValue& file : entry["userDynamicContentInfoList"].toArray())
+        activity->contentList.append(readActivityFile(file.toObject()));
+    return activity;
+}
+
+}  // namespace
+
+CloudGroupNet::CloudGroupNet(const QString& account) : SpaceNet(Group, account) {}
+
+// ---- transfer addresses ----
+
+qint64 CloudGroupNet::getUploadFileUrl(const CloudNetUploadRequestParam& param,
+                                       CloudNetUploadResponse& response, const HashProgress& progress,
+                                       const QString& groupId) {
+    const qint64 refused = checkLogin(UploadUrl);
+    if (refused != net::Success) return refused;
+    qint64 size = 0;
+    const qint64 unreadable = readFileFacts(param.localPath, progress, response, size);
+    if (unreadable != net::Success) return unreadable;
+    QJsonObject body = bodyFor(groupId, param.serverPath);
+    body["seqNo"] = param.seqNo.isEmpty() ? getUUID() : param.seqNo;
+    body["parentCatalogID"] = param.folderID;
+    body["fileCount"] = 1;
+    body["totalSize"] = size;
+    body["manualRename"] = param.manualRename;
+    body["uploadContent"] = QJsonObject{
+        {"contentName", CXFileInfo(param.localPath).fileName()},
+        {"contentSize", size},
+        {"contentDesc", ""},
+        {"contentTAGList", ""},
+        {"digest", response.fileDigest},
+        {"extInfo", QJsonObject{{"modifyTime", DateTimeToCompactString(response.fileModifyTime)}}}};
+    return askUploadUrl(UploadUrl, body, response);
+}
+
+qint64 CloudGroupNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& param, QString& url,
+                                         QString& cdnUrl, const QString& groupId) {
+    QJsonObject body = bodyFor(groupId, param.path);
+    body["contentID"] = param.contentID;
+    body["extInfo"] = QJsonObject{{"isReturnCdnDownloadUrl", "1"}};
+    return askDownloadUrl(DownloadUrl, body, url, cdnUrl);
+}
+
+qint64 CloudGroupNet::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>& task,
+                                            QSharedPointer<CloudNetUploadInfo>& info) {
+    return askUploadTask(UploadTask, task, info);
+}
+
+// ---- lists ----
+
+qint64 CloudGroupNet::queryList(FileList& groups, int& total, const QString& groupId, const int& page,
+                                const int& pageSize) {
+    QJsonObject body = bodyFor(groupId);
+    body["pageParameter"] = pageParameter(page, pageSize);
+    Reply reply;
+    const qint64 code = send(Groups, Call(body), reply);
+    if (code != net::Success) return code;
+    total = reply.json["totalAmount"].toInt();
+    for (const QJsonValue& entry : reply.json["groupList"].toArray()) {
+        const auto group = readGroup(entry.toObject());
+        group->businessType = m_businessType;
+        groups.append(group);
+    }
+    return code;
+}
+
+qint64 CloudGroupNet::queryMember(const CloudContentReqBase& request, FileList& members, int& total) {
+    QJsonObject body = bodyFor(request.cloudID);
+    body["pageParameter"] = pageParameter(request.range.toPage, request.range.pageSize);
+    Reply reply;
+    const qint64 code = send(Members, Call(body), reply);
+    if (code != net::Success) return code;
+    total = reply.json["totalMemberCount"].toInt();
+    for (const QJsonValue& entry : reply.json["memberList"].toArray()) {
+        const auto member = readMember(entry.toObject());
+        member->setpsid(request.cloudID);
+        member->setbusinessRootSid(request.cloudID);
+        member->businessType = m_businessType;
+        members.append(member);
+    }
+    return code;
+}
+
+qint64 CloudGroupNet::queryContentList(const CloudContentReqBase& request, FileList& nodes, int& total,
+                                       QString*) {
+    QJsonObject body = bodyFor(request.cloudID, request.path);
+    body["catalogID"] = request.catalogID.isEmpty() ? request.cloudID : request.catalogID;
+    body["filterType"] = request.filterType;
+    body["catalogSortType"] = request.catalogSortType;
+    body["contentType"] = request.contentType;
+    body["contentSortType"] = request.contentSortType;
+    body["sortDirection"] = request.sortDirection;
+    body["startNumber"] = request.startNumber;
+    body["endNumber"] = request.endNumber;
+    body["catalogType"] = request.catalogType;
+    body["contentSuffix"] = request.contentSuffix;
+
+    FileList found;
+    const auto add = [&](const FilePtr& node) {
+        if (!node) return false;
+        node->setbusinessRootSid(request.cloudID);
+        node->businessType = m_businessType;
+        node->setserverParentPath(request.path);
+        found.append(node);
+        return true;
+    };
+    return send(Contents, Call(body).reading([&](const Reply& reply) -> qint64 {
+        const QJsonObject result = reply.json["getGroupContentResult"].toObject();
+        if (result.isEmpty()) {
+            CLOUD_LOG(level::critical) << " Node of \"getGroupContentResult\" not found.";
+            return net::Failed;
+        }
+        for (const QJsonValue& entry : result["catalogList"].toArray())
+            if (!add(readCatalog(entry.toObject()))) return net::Failed;
+        for (const QJsonValue& entry : result["contentList"].toArray()) {
+            const auto file = readContent(entry.toObject());
+            if (!add(file)) return net::Failed;
+            file->setserverFilePath(request.path + "/" + file->getsid());
+        }
+        total = result["nodeCount"].toInt();
+        nodes += found;
+        return net::Success;
+    }));
+}
+
+qint64 CloudGroupNet::queryCloudDetail(const QString& groupId, const QString& accountUserId,
+                                       QMap<QString, QString>& details) {
+    return askDetail(Detail, {{"groupId", groupId}, {"accountUserId", accountUserId}}, details);
+}
+
+// ---- folders and files ----
+
+qint64 CloudGroupNet::createCatalog(const opCloudContentReq& request, QSharedPointer<CloudFolder>& folder) {
+    if (!folder) {
+        CLOUD_LOG(level::critical) << " QSharedPointer is not initialization.";
+        return net::Failed;
+    }
+    const net::Endpoint route = dynamicapi::route(*this);
+    if (route.base.isEmpty()) return net::Failed;
+    const bool isInRoot = request.parentCatalogID.isEmpty() || request.parentCatalogID == request.cloudID;
+    QJsonObject body{{"parentCatalogId", isInRoot ? QStringLiteral("0") : request.parentCatalogID},
+                     {"newCatalogName", request.newCatalogName},
+                     {"groupId", request.cloudID},
+                     {"account", m_accountData.userName},
+                     {"manualRename", 0}};
+    if (!request.path.isEmpty()) body["path"] = request.path;
+
+    return send(NewCatalog, Call(body).to(route).reading([&](const Reply& reply) -> qint64 {
+        const QJsonObject answer = QJsonDocument::fromJson(reply.bytes).object();
+        const qint64 result = dynamicapi::result(answer);
+        if (result != net::Success) return result;
+        const QJsonObject made = answer["data"].toObject();
+        const QString id = made["catalogId"].toString();
+        if (id.isEmpty()) {
+            CLOUD_LOG(level::critical) << " Node of \"catalogId\" is isEmpty.";
+            return net::Failed;
+        }
+        QString path = made["path"].toString();
+        if (path.isEmpty() && !request.path.isEmpty()) path = request.path + "/" + id;
+        if (path.isEmpty()) {
+            CLOUD_LOG(level::warning) << " createCatalog v2 path missing: data.path and request.path both "
+                                         "empty, book keeping left blank";
+        }
+        folder->setsid(id);
+        folder->setname(made["catalogName"].toString());
+        folder->setpsid(isInRoot ? request.cloudID : request.parentCatalogID);
+        folder->setbusinessRootSid(request.cloudID);
+        folder->businessType = m_businessType;
+        folder->type = 0;
+        folder->setserverFilePath(path);
+        folder->setserverParentPath(request.path);
+        return net::Success;
+    }));
+}
+
+qint64 CloudGroupNet::modifyContent(const opCloudContentReq& request, QString& problem, QString* newName) {
+    constexpr qint64 NameRefused = 1909011998, NameTaken = 1909011500;
+    QJsonObject body = bodyFor(request.cloudID, request.path);
+    body[request.isDir ? "modifyCatalogName" : "contentName"] = request.newCatalogName;
+    body[request.isDir ? "modifyCatalogID" : "contentID"] = request.parentCatalogID;
+    body["manualRename"] = request.manualRename;
+    Reply reply;
+    const qint64 code = send(request.isDir ? RenameCatalog : RenameContent, Call(body), reply);
+    const QString given = reply.json["catalogName"].toString();
+    if (request.isDir && newName && !given.isEmpty()) *newName = given;
+    if (code == NameRefused || code == NameTaken)
+        problem = reply.json["result"].toObject()["resultDesc"].toString();
+    return code;
+}
+
+// How a request names the ids that it takes.
+struct CloudGroupNet::EntryKeys {
+    const char *catalogs, *contents, *destination;
+};
+
+qint64 CloudGroupNet::changeEntries(const Request& type, const EntryKeys& keys,
+                                    const opCloudContentReq& request, opCloudContentRes& result) {
+    QJsonObject body = bodyFor(request.cloudID);
+    spaces::addIds(body, keys.catalogs, request.catalogList);
+    spaces::addIds(body, keys.contents, request.contentList);
+    if (*keys.destination) body[QLatin1String(keys.destination)] = request.destPath;
+    Reply reply;
+    const qint64 code = send(type, Call(body), reply);
+    if (code != net::Success) return code;
+
+    QStringList refusedCatalogs, refusedContents;
+    spaces::addTexts(reply.json["failedCatalogIDList"], refusedCatalogs);
+    spaces::addTexts(reply.json["failedContentIDList"], refusedContents);
+    const qint64 catalogs =
+        sortOut(code, request.catalogList, refusedCatalogs, result.doneCatalogList, result.failedCatalogList);
+    const qint64 contents =
+        sortOut(code, request.contentList, refusedContents, result.doneContentList, result.failedContentList);
+    return catalogs == net::Success ? catalogs : contents;
+}
+
+qint64 CloudGroupNet::deleteContent(const opCloudContentReq& request, opCloudContentRes& result) {
+    return changeEntries(Delete, {"deleteCatalogIDList", "deleteContentIDList", ""}, request, result);
+}
+
+qint64 CloudGroupNet::moveContent(const opCloudContentReq& request, opCloudContentRes& result) {
+    return changeEntries(Move, {"moveSrcCatalogIDList", "moveSrcContentIDList", "moveDestCatalogID"}, request,
+                         result);
+}
+
+qint64 CloudGroupNet::copyToPerson(const opCloudContentReq& request, opCloudContentRes& result) {
+    return changeEntries(CopyToPerson, {"catalogIDList", "contentIDList", "destProfileCatalogID"}, request,
+                         result);
+}
+
+qint64 CloudGroupNet::getContentFromPerson(const opCloudContentReq& request, opCloudContentRes& result) {
+    QJsonObject body = bodyFor(request.cloudID);
+    spaces::addIds(body, "uploadCatalogList", request.catalogList);
+    spaces::addIds(body, "uploadContentList", request.contentList);
+    body["destCatalogID"] = request.destPath;
+    Reply reply;
+    const qint64 code = send(CopyFromPerson, Call(body), reply);
+    if (code != net::Success) return code;
+
+    const auto takeCopies = [&](const char* key, QStringList& originals, QStringList& copies) {
+        for (const QJsonValue& entry : reply.json[QLatin1String(key)].toArray()) {
+            originals.append(entry.toObject()["srcId"].toString());
+            copies.append(entry.toObject()["rstId"].toString());
+        }
+    };
+    takeCopies("successCatalogList", result.doneCatalogList, result.newCatalogList);
+    takeCopies("successContentIDList", result.doneContentList, result.newContentList);
+    spaces::addTexts(reply.json["failedCatalogList"], result.failedCatalogList);
+    spaces::addTexts(reply.json["failedContentIDList"], result.failedContentList);
+    for (QStringList* ids : {&result.doneCatalogList, &result.doneContentList, &result.newCatalogList,
+                             &result.newContentList, &result.failedCatalogList, &result.failedContentList})
+        dealQstringList(*ids);
+    return result.doneCatalogList.isEmpty() && result.doneContentList.isEmpty() ? net::Failed : net::Success;
+}
+
+// ---- batch tasks ----
+
+qint64 CloudGroupNet::createAsyncTaks(const opCloudContentReq& request, QString& taskId) {
+    QStringList catalogs = request.catalogList, contents = request.contentList;
+    catalogs.removeDuplicates();
+    contents.removeDuplicates();
+    QJsonObject body = accountBlock();
+    body["taskType"] = request.taskType;
+    body["srcType"] = request.sourceType != 0 ? 2 : 3;
+    if (!request.cloudID.isEmpty()) body["srcGroupID"] = request.cloudID;
+    spaces::addIds(body, "contentList", contents);
+    spaces::addIds(body, "catalogList", catalogs);
+    body["destType"] = request.destType == 1 ? "2" : "3";
+    if (!request.destCloudID.isEmpty()) body["destGroupID"] = request.destCloudID;
+    if (!request.destPath.isEmpty()) body["destCatalogID"] = request.destPath.section('/', -1);
+    body["destPath"] = request.destPath;
+    return startBatchTask(BatchTask, request, body, taskId);
+}
+
+qint64 CloudGroupNet::queryAsyncTask(const QString& taskId, AsyncTaskInfo& info, QString) {
+    return askBatchTask(TaskState, taskId, info);
+}
+
+// ---- activity ----
+
+qint64 CloudGroupNet::queryDynamicInfo(const CloudContentReqBase& request,
+                                       QVector<QSharedPointer<UserLatestDynamicInfo>>& activities,
+                                       int& total) {
+    constexpr int Months = 6;
+    const QDateTime now = QDateTime::currentDateTime();
+    const QJsonObject body{{"operateAccount", accountBlock()["accountInfo"]},
+                           {"beginTime", DateTimeToCompactString(now.addMonths(-Months))},
+                           {"endTime", DateTimeToCompactString(now)},
+                           {"groupID", request.cloudID},
+                           {"pageParameter", pageParameter(request.range.toPage, request.range.pageSize)}};
+    Reply reply;
+    const qint64 code = send(Activity, Call(body), reply);
+    if (code != net::Success) return code;
+    total = reply.json["totalCount"].toInt();
+    for (const QJsonValue& entry : reply.json["userDynamicInfoList"].toArray())
+        activities.append(readActivity(entry.toObject()));
+    // Texts of one form, which sort like the times they stand for; those without one come last.
+    std::stable_sort(activities.begin(), activities.end(),
+                     [](const auto& a, const auto& b) { return a->createTime > b->createTime; });
+    return code;
+}
+
+qint64 CloudGroupNet::createUserDynamicInfo(FilePtr node) {
+    if (!node) {
+        CLOUD_LOG(level::critical) << " QSharedPointer is not initialization.";
+        return net::Failed;
+    }
+    QJsonObject file{{"contentType", 0}, {"contentID", node->getsid()}, {"contentName", node->getname()}};
+    if (node.dynamicCast<CloudFile>()) file["contentSize"] = QString::number(node->size.loadAcquire());
+    QJsonObject activity = bodyFor(node->getbusinessRootSid());
+    activity["dynamicType"] = 1;
+    activity["userDynamicContentInfoList"] = QJsonArray{file};
+    return send(NewActivity, Call(QJsonObject{{"userDynamicInfo", activity}}));
+}

@@ -1,0 +1,211 @@
+#include "net/spaces/cloudsafeboxnet.h"
+
+#include "account/accountmanager.h"
+#include "account/accountnetconfig.h"
+#include "base/crypto/encryptionkit.h"
+#include "base/log.h"
+#include "base/text/redact.h"
+#include "net/businesstype.h"
+#include "net/classic/answers.h"
+#include "net/classic/xmlbody.h"
+
+namespace {
+
+const SpaceFacts SafeBox{SafeBoxSpace, "personal", {}};
+
+const char* const SafeBoxPath = "/lanterixApp/devapp/saes_safeBox.ISafeBox";
+const char* const SimPath = "/lanterixApp/devapp/saes_sim.ISim";
+const char* const TransferPath = "/lanterixApp/devapp/IUploadAndDownload";
+
+constexpr int UploadAddressTries = 3;
+constexpr int UploadAddressPauseMs = 1000;
+
+Request xmlRequest(const char* name, const char* path = SafeBoxPath) {
+    return Request(name, path)
+        .body(Request::Body::Xml)
+        .envelope(Request::Envelope::ClassicXml)
+        .login(Request::Login::LoggedIn);
+}
+
+const Request UploadAddress = xmlRequest("CloudSafeBoxNet::getUploadFileUrl")
+                                  .attempts(UploadAddressTries, UploadAddressPauseMs)
+                                  .translate(classic::translateRefusal);
+const Request DownloadAddress = xmlRequest("CloudSafeBoxNet::getDownloadFileUrl")
+                                    .envelope(Request::Envelope::ClassicXmlAnywhere)
+                                    .unusableAnswer(net::Unusable);
+const Request UploadTask = xmlRequest("CloudSafeBoxNet::getSyncUploadTaskInfo", TransferPath);
+const Request NewFolder = xmlRequest("CloudSafeBoxNet::createCatalog");
+const Request Listing = xmlRequest("CloudSafeBoxNet::getDisk");
+const Request TaskState = xmlRequest("CloudSafeBoxNet::queryAsyncTask");
+const Request Versions = xmlRequest("CloudSafeBoxNet::getFileVerInfo");
+const Request SimAbility = xmlRequest("CloudSafeBoxNet::isSupportSim", SimPath).header("x-yun-svc-type", "2");
+
+// What the task as a whole came to, as the service numbers it.
+qint64 readTask(const QDomElement& answer, AsyncTaskInfo& info) {
+    qint64 result = net::Success;
+    QStringList reasons;
+    classic::readBatchTask(answer, info, result, reasons);
+    spaces::TaskFailures failures;
+    for (const QString& reason : reasons) failures.add(reason);
+    info.failNum = failures.count;
+    return failures.explain(result);
+}
+
+}  // namespace
+
+CloudSafeBoxNet::CloudSafeBoxNet(const QString& account) : SpaceNet(SafeBox, account) {}
+
+// ---- password and session ----
+
+int CloudSafeBoxNet::setSafeBoxSession(const QString& account, const QString& sessionId, const QString& time,
+                                       qint64 number) {
+    if (!AccountManager::instance()->updateSafeBoxSession(account, sessionId, time, number))
+        return net::Failed;
+    // Every client takes the session from there before it sends.
+    if (!hasLoggedIn(account)) return net::Failed;
+    CLOUD_LOG_BAR(level::critical, "SAFEBOX", "Transfer")
+        << "|sessionId = " << (sessionId.isEmpty() ? "" : "***");
+    return net::Success;
+}
+
+QString CloudSafeBoxNet::encryptedPassword(const QString& password, int, QString publicKey) {
+    const NetConfigValues config = AccountNetConfig::instance()->values();
+    const EncryptionKit kit;
+    QString encrypted, encryptedKey;
+    kit.aes_encrypt(EncryptionKit::Cbc256, password, encrypted, config.safeBoxKey, config.safeBoxVector);
+    if (encrypted.isEmpty()) {
+        CLOUD_LOG(level::critical) << " the safe box's key or vector is missing or has a wrong length.";
+        return {};
+    }
+    if (publicKey.isEmpty()) publicKey = config.safeBoxPublicKey;
+    kit.makeNetKey(publicKey);
+    kit.public_encrypt_rsa(config.safeBoxKey, publicKey, encryptedKey);
+    return encrypted + "::" + encryptedKey;
+}
+
+NetClient::Headers CloudSafeBoxNet::standardHeaders(const Request& type) {
+    Headers headers = SpaceNet::standardHeaders(type);
+    if (qstrcmp(type.path, SafeBoxPath) != 0) return headers;  // other services don't know the session
+    if (m_accountData.safeBoxSessionId.isEmpty()) {
+        CLOUD_LOG(level::critical) << " " << type.name << " sessionId is empty account = "
+                                   << AccountDesensitization(m_accountData.userName);
+    } else {
+        headers["x-app-sessionid"] = m_accountData.safeBoxSessionId;
+    }
+    return headers;
+}
+
+int CloudSafeBoxNet::isSupportSim(const QString& account) {
+    const int at = account.indexOf('@');
+    XmlBody body("getAbility", XmlBody::WithoutDeclaration);
+    body.open("getAbilityReq").text("account", at > 0 ? account.left(at) : account);
+    const QByteArray declaration = R"(<?xml version="1.0" encoding="utf-8" standalone = "no"?>)";
+    Reply reply;
+    const qint64 code = send(SimAbility, Call(declaration + body.bytes()), reply);
+    if (code != net::Success) return int(code);
+    const QDomElement answer = reply.xml.documentElement().firstChildElement("getAbilityRes");
+    return int(net::resultOfNumber(answer.firstChildElement("resultCode").text()));
+}
+
+// ---- folders ----
+
+qint64 CloudSafeBoxNet::getDisk(const CloudContentReqBase& request, FileList& nodes, int* total) {
+    const qint64 refused = checkLogin(Listing);
+    if (refused != net::Success) return refused;
+    if (request.catalogID.isEmpty()) {
+        CLOUD_LOG(level::critical) << " catalogID of inputted parameter is empty.";
+        return net::Failed;
+    }
+    XmlBody body("safeBoxGetDisk");
+    body.open("safeBoxGetDiskReq")
+        .text("MSISDN", ownerName())
+        .text("catalogID", request.catalogID)
+        .text("filterType", request.filterType)
+        .text("catalogSortType", request.catalogSortType)
+        .text("contentType", request.contentType)
+        .text("contentSortType", request.contentSortType)
+        .text("sortDirection", request.sortDirection)
+        .text("startNumber", request.startNumber)
+        .text("endNumber", request.endNumber)
+        .text("catalogType", request.catalogType)
+        .text("path", request.path)
+        .text("contentSuffix");
+    return askXmlListing(Listing, body, nodes, total);
+}
+
+qint64 CloudSafeBoxNet::createCatalog(const opCloudContentReq& request, QSharedPointer<CloudFolder>& folder) {
+    return askXmlFolder(NewFolder, "safeBoxCreateCatalogExt", request, folder);
+}
+
+// ---- transfer addresses ----
+
+qint64 CloudSafeBoxNet::getUploadFileUrl(const CloudNetUploadRequestParam& param,
+                                         CloudNetUploadResponse& response, const HashProgress& progress,
+                                         const QString&) {
+    const qint64 refused = checkLogin(UploadAddress);
+    if (refused != net::Success) return refused;
+    if (param.folderID.isEmpty()) {
+        CLOUD_LOG_BAR(level::critical, "SAFEBOX", "Upload") << " folderID of inputted parameter is empty.";
+        return net::Failed;
+    }
+    qint64 size = 0;
+    const qint64 unreadable = readFileFacts(param.localPath, progress, response, size);
+    if (unreadable != net::Success) return unreadable;
+    XmlBody body("safeBoxPcUploadFileRequest");
+    body.open("safeBoxPcUploadFileRequestReq");
+    describeFile(body, &XmlBody::text, param.localPath, size, response);
+    body.text("parentCatalogID", param.folderID)
+        .text("operation", param.operation)
+        .text("manualRename", param.manualRename);
+    return send(UploadAddress, Call(body.bytes()).reading([&](const Reply& reply) {
+        return classic::readUploadResult(reply.xml.documentElement(), response);
+    }));
+}
+
+qint64 CloudSafeBoxNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& param, QString& url,
+                                           QString& cdnUrl, const QString&) {
+    XmlBody body("safeBoxDownloadRequest");
+    body.open("safeBoxDownloadRequestReq").text("MSISDN", ownerName()).text("contentID", param.contentID);
+    return send(DownloadAddress, Call(body.bytes()).reading([&](const Reply& reply) {
+        QString found, foundCdn;
+        classic::readDownloadUrl(reply.text, found, foundCdn);
+        if (found.isEmpty() && foundCdn.isEmpty()) return qint64(net::Failed);
+        url = found;
+        if (!foundCdn.isEmpty()) cdnUrl = foundCdn;
+        return qint64(net::Success);
+    }));
+}
+
+qint64 CloudSafeBoxNet::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>& file,
+                                              QSharedPointer<CloudNetUploadInfo>& info) {
+    return askXmlUploadTask(UploadTask, file, info);
+}
+
+// ---- tasks and versions ----
+
+qint64 CloudSafeBoxNet::queryAsyncTask(const QString& taskId, AsyncTaskInfo& info, QString) {
+    XmlBody body("safeBoxQueryBatchOprTaskDetailV2");
+    body.open("safeBoxQueryBatchOprTaskDetailReq").text("msisdn", ownerName()).text("taskID", taskId);
+    Reply reply;
+    const qint64 code = send(TaskState, Call(body.bytes()), reply);
+    if (!reply.answered) return code;
+    // How the task went says more than that the service refuses to call it a success.
+    const qint64 result =
+        readTask(reply.xml.documentElement().firstChildElement("safeBoxQueryBatchOprTaskDetailRes"), info);
+    return result == net::Success ? code : changeErrorCode(result);
+}
+
+qint64 CloudSafeBoxNet::getFileVerInfo(const QString& contentId, const QString& path,
+                                       QVector<CloudFile>& versions) {
+    XmlBody body("safeBoxGetFileVerInfo", XmlBody::WithoutDeclaration);
+    body.open("safeBoxGetFileVerInfoReq")
+        .text("contentID", contentId)
+        .text("account", ownerName())
+        .text("path", path);
+    Reply reply;
+    const qint64 code = send(Versions, Call(body.bytes()), reply);
+    if (code != net::Success) return reply.answered ? code : qint64(net::Failed);
+    versions +=
+        classic::readVersions(reply.xml.documentElement().firstChildElement("safeBoxGetFileVerInfoReqRes"));
+    return code;
+}

@@ -1,0 +1,98 @@
+#include "net/spaces/groupdynamicpublish.h"
+
+#include <QDirIterator>
+#include <QJsonDocument>
+#include <QRegularExpression>
+#include <QSet>
+
+#include "account/accountnetconfig.h"
+#include "base/log.h"
+#include "dynamicapi.h"
+
+namespace {
+
+constexpr int LongestText = 1000;
+
+const Request Publish =
+    dynamicapi::request("GroupDynamicPublish::publishLocalDynamic", "/dynamic/circle/publishLocalDynamic")
+        .login(Request::Login::HasToken);
+
+// The post's id is a number or a text of digits, and not every answer that has one is JSON.
+QString findDynamicId(const QString& answer) {
+    static const QRegularExpression id(R"re("dynamicId"\s*:\s*"?(\d+)"?)re");
+    return id.match(answer).captured(1);
+}
+
+// Every file of the paths, those in folders at any depth. False: the function has seen enough.
+bool forEachFile(const QString& path, const std::function<bool(const QString&)>& see) {
+    if (!QFileInfo(path).isDir()) return see(path);
+    QDirIterator files(path, QDir::Files | QDir::NoDotAndDotDot, QDirIterator::Subdirectories);
+    while (files.hasNext())
+        if (!see(files.next())) return false;
+    return true;
+}
+
+int typeOf(const QString& path) {
+    static const QSet<QString> images{"bmp", "ilbm", "png",  "gif",  "jpeg", "jpg",
+                                      "mng", "ppm",  "heic", "webp", "livp", "dng"};
+    static const QSet<QString> videos{"avi", "mpeg", "mpg", "divx", "xvid", "rm",  "rmvb",
+                                      "mov", "qt",   "asf", "wmv",  "vob",  "3gp", "mp4",
+                                      "flv", "avs",  "mkv", "ts",   "ogm",  "nsv"};
+    const QString suffix = QFileInfo(path).suffix().toLower();
+    return images.contains(suffix)   ? GroupDynamicPublish::Images
+           : videos.contains(suffix) ? GroupDynamicPublish::Videos
+                                     : GroupDynamicPublish::Other;
+}
+
+}  // namespace
+
+GroupDynamicPublish::GroupDynamicPublish(const QString& account) : CloudNetBase(account) {}
+
+qint64 GroupDynamicPublish::publishLocalDynamic(const QString& groupId, int assetsNum, int dynamicType,
+                                                QString content, QString dstCatalogId, QString& dynamicId) {
+    dynamicId.clear();
+    if (groupId.isEmpty()) {
+        CLOUD_LOG(level::critical) << " GroupDynamicPublish publishLocalDynamic groupId is empty";
+        return net::Failed;
+    }
+    const net::Endpoint route = dynamicapi::route(*this);
+    if (route.base.isEmpty()) return net::Failed;
+
+    QJsonObject body{{"groupId", groupId},
+                     {"assetsNum", assetsNum},
+                     {"dynamicType", dynamicType},
+                     {"deviceId", AccountNetConfig::instance()->values().deviceId}};
+    if (!content.isEmpty()) body["content"] = content.left(LongestText);
+    if (!dstCatalogId.isEmpty()) body["dstCatalogId"] = dstCatalogId;
+    Call call(QJsonDocument(body).toJson(QJsonDocument::Compact));
+    const qint64 code = send(Publish, call.to(route).reading([&](const Reply& reply) -> qint64 {
+        const QJsonDocument answer = QJsonDocument::fromJson(reply.bytes);
+        const qint64 result = answer.isObject() ? dynamicapi::result(answer.object()) : qint64(net::Success);
+        if (result != net::Success) return result;
+        dynamicId = findDynamicId(reply.text);
+        return dynamicId.isEmpty() ? net::Failed : net::Success;
+    }));
+    return code == net::NoToken ? qint64(net::Failed) : code;
+}
+
+int GroupDynamicPublish::countBatchFiles(const QVector<QString>& paths) {
+    int count = 0;
+    for (const QString& path : paths)
+        forEachFile(path, [&](const QString& file) {
+            count += QFileInfo(file).isFile();
+            return true;
+        });
+    return count;
+}
+
+int GroupDynamicPublish::calcDynamicType(const QStringList& paths) {
+    int seen = Other;
+    const auto see = [&](const QString& file) {
+        const int type = typeOf(file);
+        seen = type == Other ? Other : seen | type;
+        return type != Other;
+    };
+    for (const QString& path : paths)
+        if (!forEachFile(path, see)) return Other;
+    return seen;
+}

@@ -1,0 +1,40 @@
+#include "transfer/multithreadfiletaskprocessor.h"
+
+#include <mutex>
+#include <numeric>
+
+#include "base/async/processend.h"
+#include "filewriterunnable.h"
+#include "transfer/filedownloader.h"
+
+namespace {
+constexpr int processWriters = 5;
+constexpr int fewestWriters = 2, mostWriters = 10;
+constexpr int buffersInAll = 512;
+}  // namespace
+
+MultiThreadFileTaskProcessor::MultiThreadFileTaskProcessor(int writers) {
+    const int count = qBound(fewestWriters, writers, mostWriters);
+    for (int i = 0; i < count; ++i)
+        workers.push_back(std::make_shared<SingleThreadFileTaskProcessor>(unsigned(buffersInAll / count)));
+}
+
+std::shared_ptr<MultiThreadFileTaskProcessor> MultiThreadFileTaskProcessor::getInstance() {
+    static const auto* const instance = [] {  // never destroyed: downloads may end after the statics
+        auto* made = new auto(std::make_shared<MultiThreadFileTaskProcessor>(processWriters));
+        ProcessEnd::atEnd(ProcessEnd::FinishWrites, [writers = *made] { writers->stop(); });
+        return made;
+    }();
+    return *instance;
+}
+
+void MultiThreadFileTaskProcessor::push(SingleThreadFileTaskProcessor::Write write,
+                                        FileDownloader* downloader) {
+    const QByteArray path = downloader->getFilePath().toUtf8();
+    const unsigned sum = std::accumulate(path.begin(), path.end(), 0u);
+    workers[sum % workers.size()]->push(std::move(write));
+}
+
+void MultiThreadFileTaskProcessor::stop() {
+    for (const auto& worker : workers) worker->stop();
+}

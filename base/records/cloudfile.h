@@ -16,7 +16,8 @@ struct CloudFileTransferNumbers {
 class CloudFile : public CloudFileBase, public CloudFileTransferNumbers {
 #define CLOUDFILE_FIELDS(X)                                 \
     X(QString, transferUrl)                                 \
-    X(QString, taskId) /* the service's upload id */        \
+    X(QString, taskId)     /* the service's upload id */    \
+    X(QString, localStamp) /* of the file that goes up */   \
     X(QString, uploadPsid)                                  \
     X(QString, MD5)                                         \
     X(QString, HASH)                                        \

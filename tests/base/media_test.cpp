@@ -6,17 +6,10 @@
 
 #include "base/files/exifinfo.h"
 #include "base/files/videometadata.h"
+#include "photo.h"
 #include "tests/platform/wholefiles.h"
 
 namespace {
-// An empty picture whose notes name 2024:05:01 12:30:00 and a place in Sydney.
-const QByteArray Photo = QByteArray::fromBase64(
-    "/9j/"
-    "4QC6RXhpZgAASUkqAAgAAAACAGmHBAABAAAAJgAAACWIBAABAAAATAAAAAAAAAABAAOQAgAUAAAAOAAAAAAAAAAyMDI0OjA1OjAxIDEy"
-    "OjMwOjAwAAQAAQACAAIAAABTAAAAAgAFAAMAAACCAAAAAwACAAIAAABFAAAABAAFAAMAAACaAAAAAAAAACEAAAABAAAAMwAAAAEAAAAQ"
-    "DgAA"
-    "ZAAAAJcAAAABAAAADAAAAAEAAAAAAAAAZAAAAP/Z");
-
 template <class Number>
 QByteArray bigEndian(Number number) {
     const Number swapped = qToBigEndian(number);
@@ -57,6 +50,10 @@ TEST_F(MediaFiles, TellWhenAndWhereTheyWereTaken) {
     EXPECT_TRUE(photo.hasPlace);
     EXPECT_NEAR(photo.latitude, -33.86, 0.0001);
     EXPECT_NEAR(photo.longitude, 151.2, 0.0001);
+
+    const QByteArray degrees("\x21\0\0\0\1\0\0\0", 8);
+    ASSERT_EQ(photo.getEXIFInfo(store(QByteArray(Photo).replace(degrees, QByteArray(8, '\0')))), 0);
+    EXPECT_FALSE(photo.hasPlace) << "the camera didn't know";
 
     const QString taken = Taken.toLocalTime().toString(Qt::ISODate);
     EXPECT_EQ(dateOf(Video), taken);

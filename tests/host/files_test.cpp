@@ -1,7 +1,6 @@
 // Files and folders through the program, against the service.
 #include <signal.h>
 
-#include <QDirIterator>
 #include <QThread>
 #include <fstream>
 
@@ -10,21 +9,7 @@
 namespace {
 
 struct HostFiles : HostTest {
-    // What the service handed out and the account's number stay out of everything that the program leaves on
-    // the disk.
-    ~HostFiles() override {
-        QDirIterator files(path("cloud-host"), QDir::Files, QDirIterator::Subdirectories);
-        EXPECT_TRUE(files.hasNext());
-        while (files.hasNext()) {
-            QFile file(files.next());
-            if (file.fileName().endsWith("settings.json")) continue;
-            EXPECT_TRUE(file.open(QIODevice::ReadOnly));
-            const QByteArray bytes = file.readAll();
-            for (const QString& secret : service.secretsHandedOut())
-                EXPECT_FALSE(bytes.contains(secret.toUtf8()))
-                    << secret.toStdString() << " in " << file.fileName().toStdString();
-        }
-    }
+    ~HostFiles() override { expectNoSecretsLeft(service); }
 
     Outcome host(const QStringList& arguments) { return run(arguments, config); }
     void succeed(const QStringList& arguments, const QString& said = {}) {
@@ -100,6 +85,21 @@ TEST_F(HostFiles, AnInterruptedUploadGoesOn) {
     EXPECT_EQ(service.tree()["film"], localTree(home.path())["film"]);
 }
 
+// Saved again within the same second, with the same length: the parts that went up are of another file.
+TEST_F(HostFiles, AnUploadGoesOnOnlyWithTheSameFile) {
+    const QString film = write("film", noise(60_MiB));
+    const qint64 before = QFileInfo(film).lastModified().toMSecsSinceEpoch();
+    EXPECT_EQ(interruptAfter(40_MiB, {"put", "film"}).code, Failure::Interrupted);
+    service.clearFaults();
+    QFile file(film);
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite | QIODevice::Unbuffered) && file.write("changed") == 7);
+    const qint64 other = before / 1000 * 1000 + (before + 500) % 1000;
+    ASSERT_TRUE(file.setFileTime(QDateTime::fromMSecsSinceEpoch(other), QFileDevice::FileModificationTime));
+    file.close();
+    succeed({"put", "film"});
+    EXPECT_EQ(service.tree()["film"], localTree(home.path())["film"]);
+}
+
 TEST_F(HostFiles, AnInterruptedDownloadGoesOnAndKeepsTheOldFile) {
     service.put("film", 200_MiB);
     write("here/film", "the old one");
@@ -165,17 +165,18 @@ TEST_F(HostFiles, BytesOfTwoVersionsNeverMakeAFile) {
 TEST_F(HostFiles, NamesFromTheServiceStayInTheirFolder) {
     service.put("tree/a", QByteArray("out"));
     service.drive().misname("tree/a", "../escaped");
-    service.put("tree/notes.", QByteArray("first"));
-    service.put("tree/notes．", QByteArray("second"));  // the same name here
+    service.put("tree/n", QByteArray("first"));
+    service.drive().misname("tree/n", "notes/1");
+    service.put("tree/notes／1", QByteArray("second"));  // the same name here
     service.put("tree/z", QByteArray("last"));
     QDir().mkpath(path("here"));
     const Outcome outcome = host({"get", "tree", "here"});
     EXPECT_EQ(outcome.code, Failure::General);
-    EXPECT_TRUE(outcome.problems.contains("notes．")) << outcome.problems.toStdString();
+    EXPECT_TRUE(outcome.problems.contains("notes／1")) << outcome.problems.toStdString();
     const Tree here = localTree(path("here"));
     EXPECT_EQ(here.size(), 4u) << "the folder and three files in it";
     EXPECT_EQ(here.count("tree/z"), 1u) << "one failure doesn't keep the others from it";
-    EXPECT_EQ(here.at("tree/notes．").substr(0, 2), "5 ") << "the first one stays";
+    EXPECT_EQ(here.at("tree/notes／1").substr(0, 2), "5 ") << "the first one stays";
 }
 
 TEST_F(HostFiles, AFileWhoseNameNobodyCanReadIsNotPassedOver) {
@@ -224,4 +225,14 @@ TEST_F(HostTest, TheDemoWithstandsTroubleAndLeavesNothing) {
     EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
     EXPECT_TRUE(outcome.output.contains("every byte is the same")) << outcome.output.toStdString();
     EXPECT_EQ(localTree(home.path()).size(), 1u) << "the folder for temporary files";
+}
+
+TEST_F(HostFiles, AnOldVersionComesBack) {
+    service.put("folder/a.txt", QByteArray("the first words"));
+    service.put("folder/a.txt", QByteArray("others"));
+    EXPECT_EQ(host({"versions", "/folder/a.txt"}).output.count('\n'), 2);
+    succeed({"restore", "folder/a.txt", "1"});
+    EXPECT_EQ(service.read("folder/a.txt"), "the first words");
+    EXPECT_NE(host({"restore", "folder/a.txt", "17"}).code, 0);
+    EXPECT_NE(host({"versions", "folder"}).code, 0);
 }

@@ -4,6 +4,7 @@
 #include "net/spaces/cloudfamilynet.h"
 #include "net/spaces/cloudfamilypdsnet.h"
 #include "servicetest.h"
+#include "tests/base/photo.h"
 
 using namespace lies;
 
@@ -460,8 +461,8 @@ TEST_F(FamilyRoad, FilesMoveBetweenTheDriveAndTheFamily) {
     const auto pds = CloudNetFactory::pdsCreate(Cloud::Account, FamilyPds, {});
     ASSERT_TRUE(pds.dynamicCast<CloudFamilyPDSNet>());
     H5TransferContentsPDSParam copy;
-    copy.account = Cloud::Account;
-    copy.targetFolderId = home.id("own");
+    copy.userId = Cloud::Account;
+    copy.toParentFileId = home.id("own");
     copy.fileIds = QStringList{service.drive().id("b.txt")};
     QString answer;
     EXPECT_EQ(pds->createAsyncTaks(copy, answer), 0);
@@ -477,11 +478,16 @@ TEST_F(FamilyRoad, AnAlbumTakesPhotos) {
     ASSERT_EQ(net(FamilyAlbumSpace).createCatalog(request, album), 0);
 
     CloudNetUploadRequestParam param;
-    param.localPath = makeFile("beach.jpg", "no real picture");
+    param.localPath = makeFile("beach.jpg", Photo);
     param.serverPath = album->getserverFilePath();
     param.fileType = 112;
     CloudNetUploadResponse response;
     ASSERT_EQ(net(FamilyAlbumSpace).getUploadFileUrl(param, response, {}, family), 0);
+    const QByteArray asked = service.seen("getFileUploadURLV3").last().body;
+    const QJsonObject item = QJsonDocument::fromJson(asked).object()["uploadContentList"].toArray().first().toObject();
+    EXPECT_EQ(
+        QStringList({item["shottime"].toString(), item["latitude"].toString(), item["longitude"].toString()}),
+        QStringList({"20240501123000", "-33.8600", "151.2000"}));
     CloudNetUploadFileRequest upload;
     upload.uploadUrl = response.redirectionUrl;
     upload.uploadTaskID = response.uploadTaskID;

@@ -103,10 +103,8 @@ Tasks enter(TransferOpBatchGuard& guard, const Tasks& tasks, const char* member,
 void takeOffQueues(const Tasks& tasks) {
     QStringList uploads, downloads, folders;
     for (const CloudFileBasePtr& task : tasks) {
-        const QString lsid = task->getlsid();
-        if (task::isOver(task->status) || cache().book().hasRun(lsid)) continue;  // whoever has it lets go by itself
-        if (task->nodeType == NodeFolder) folders.append(lsid);
-        else (task->operType == OperDownload ? downloads : uploads).append(lsid);
+        if (task->nodeType == NodeFolder) folders.append(task->getlsid());
+        else (task->operType == OperDownload ? downloads : uploads).append(task->getlsid());
     }
     TaskQueueManager& queues = *TaskQueueManager::instance();
     if (!folders.isEmpty()) {
@@ -115,6 +113,13 @@ void takeOffQueues(const Tasks& tasks) {
     }
     if (!uploads.isEmpty()) queues.removeUp(uploads);
     if (!downloads.isEmpty()) queues.removeDown(downloads);
+}
+
+void takeWaitingOffQueues(const Tasks& tasks) {
+    Tasks waiting;
+    for (const CloudFileBasePtr& task : tasks)
+        if (!task::isOver(task->status) && !cache().book().hasRun(task->getlsid())) waiting.append(task);
+    takeOffQueues(waiting);
 }
 
 }  // namespace commands

@@ -30,9 +30,11 @@ Tasks withAllBelow(const Tasks& named);
 // long, the others are tried only once, or a long list would keep the host for hours.
 Tasks enter(TransferOpBatchGuard& guard, const Tasks& tasks, const char* member, const char* whatIsSkipped);
 
-// What waits leaves queues, pools and parking. Before the book's step: a start that comes right after it then finds
-// its new key still there.
+// Their keys leave queues, pools and parking.
 void takeOffQueues(const Tasks& tasks);
+// The same for those that nobody works on. Before the book's step: a start that comes right after it then finds its
+// new key still there.
+void takeWaitingOffQueues(const Tasks& tasks);
 
 // A command's lines, under the name that the host called.
 class Log {

@@ -91,7 +91,7 @@ int ICloudDiskBase::startDown(const QVector<QString>& lsids, bool mount) {
 
 static void pauseTasks(const Tasks& named, const Tasks& all) {
     if (named.isEmpty()) return;
-    commands::takeOffQueues(all);
+    commands::takeWaitingOffQueues(all);
     cache().book().pause(commands::lsidsOf(named));
     ResetListUI(41, 7);
 }

@@ -52,16 +52,25 @@ static void forgetRetries(const Keys& lsids) {
 // by it; what was over before isn't among it.
 static Tasks stopInBook(const Tasks& named) {
     Tasks all = commands::withAllBelow(named);
+    const QSet<CloudFileBasePtr> known(all.begin(), all.end());
     QSet<QString> roots;
     for (const CloudFileBasePtr& task : named)
         if (const QString root = task->getsourceLsid(); !root.isEmpty()) roots.insert(root);
     for (const CloudFileBasePtr& root : commands::tasksOf(roots.values().toVector()))
-        if (!all.contains(root)) all.append(root);
+        if (!known.contains(root)) all.append(root);
     all = filtered(all, isUnfinished);
     cache().book().stop(commands::lsidsOf(named));
     const Tasks stopped = filtered(all, isStopped);
     cache().addDelRecord(commands::idsOf(stopped));
     return stopped;
+}
+
+// Those that were named, and those at the top that were closed because nothing remained of them.
+static Tasks foldersToKeep(const Tasks& named, const Tasks& stopped) {
+    const QSet<CloudFileBasePtr> wanted(named.begin(), named.end());
+    return filtered(stopped, [&wanted](const CloudFileBasePtr& task) {
+        return isFolder(task) && (wanted.contains(task) || task->getsourceLsid().isEmpty());
+    });
 }
 
 // ---- uploads ----
@@ -70,19 +79,10 @@ static Tasks stopUploads(const Tasks& named, const commands::Log& log) {
     const Tasks stopped = stopInBook(named);
     const Tasks files = filtered(stopped, isFile);
     log.line() << " collect children finish |rootCount=" << named.size() << " |newLsids=" << stopped.size();
-    shrinkRoots(filtered(files, [&named](const CloudFileBasePtr& file) {
-        return !file->getsourceLsid().isEmpty() && named.contains(file);
-    }));
-    // Those that were named, and those that were closed because nothing remained of them.
     const QSet<CloudFileBasePtr> wanted(named.begin(), named.end());
-    keepSnapshots(filtered(stopped, [&wanted](const CloudFileBasePtr& task) {
-        return isFolder(task) && (wanted.contains(task) || task->getsourceLsid().isEmpty());
-    }));
-
-    const QStringList keys = commands::keysOf(stopped);
-    queues().removeUp(keys);
-    queues().removeNonUpDown(keys);
-    queues().removeScanTasks(keys);
+    shrinkRoots(filtered(files, [&wanted](const CloudFileBasePtr& file) { return wanted.contains(file); }));
+    keepSnapshots(foldersToKeep(named, stopped));
+    commands::takeOffQueues(stopped);
     if (named.size() > 1) {
         QSet<QString> batches;
         for (const CloudFileBasePtr& file : files) batches.insert(file->getseqNo());
@@ -134,14 +134,8 @@ int ICloudDiskBase::stopUpload(const QVector<QString>& lsids, bool mount) {
 
 static Tasks stopDownloads(const Tasks& named) {
     const Tasks stopped = stopInBook(named);
-    const QSet<CloudFileBasePtr> wanted(named.begin(), named.end());
-    keepSnapshots(filtered(stopped, [&wanted](const CloudFileBasePtr& task) {
-        return isFolder(task) && (wanted.contains(task) || task->getsourceLsid().isEmpty());
-    }));
-    const QStringList keys = commands::keysOf(stopped);
-    queues().removeDown(keys);
-    queues().removeNonUpDown(keys);
-    queues().removeScanTasks(keys);
+    keepSnapshots(foldersToKeep(named, stopped));
+    commands::takeOffQueues(stopped);
     const Tasks files = filtered(stopped, isFile);
     for (const CloudFileBasePtr& file : files) removePartialFile(*file);
     return files;

@@ -132,6 +132,7 @@ public:
     Era nextEra(Direction direction);
     // Until no run and no scan of this direction is left, except those of the calling thread.
     bool awaitRuns(Direction direction, std::chrono::milliseconds limit) const;
+    bool awaitRun(const QString& lsid, std::chrono::milliseconds limit) const;  // the same of one task
 
     // Recounts everything and compares; ends the process with a message when something is wrong. For tests.
     void check() const;

@@ -5,6 +5,7 @@
 //     put("a/b.txt", "text");                          // a local file
 //     uploadAll({path("a")});                          // as a page would ask
 //     EXPECT_TRUE(eventually([&] { return service.tree().contains("a/b.txt"); }));
+#include <QCoreApplication>
 #include <QDir>
 #include <mutex>
 
@@ -24,6 +25,10 @@ protected:
     };
 
     FacadeTest() {
+        static int count = 1;
+        static char name[] = "test", *words[] = {name, nullptr};
+        static const auto* const application = new QCoreApplication(count, words);  // or no timer of Qt's comes
+        Q_UNUSED(application);
         connectRooms();
         QDir().mkpath(dir.filePath("data"));
         DbBase::setDataFolder(dir.filePath("data"));

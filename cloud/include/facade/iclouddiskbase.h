@@ -211,9 +211,11 @@ public:
     static int h5AlbumPassthrough(const QString& url, const QString& request, QString& response, bool, bool,
                                   int);
 
-    static int m_h5currentUserId;
-    static int m_h5currenttype;
-    static QString m_h5currentDirId;
+    static QAtomicInt m_h5currentUserId;
+    static QAtomicInt m_h5currenttype;
+    static QString m_h5currentDirId;  // read and written by the two below
+    static QString h5CurrentDirId();
+    static void setH5CurrentDirId(const QString& sid);  // an empty one changes nothing
     static QAtomicInt m_cutoverStatus;
     static QAtomicInt m_asyncTransferOpInProgress;
     static QAtomicInt m_isHaveNewAccountLogin;
@@ -226,7 +228,7 @@ protected:
     void ensureMountTaskProcessStarted();
     void handleSleepControl(int flags);
 
-    // ---- queues ----
+    // ---- queues: what waits is put on its queue; a held task stays held until somebody starts it ----
     void addToUploadQueue(QSharedPointer<CloudFileBase> task);
     void addToUploadQueue(const QVector<QString>& lsids);
     void addToUploadQueue(const QVector<int>& ids);
@@ -296,7 +298,7 @@ protected:
 
     QString m_currentDirSid;
     QString m_account;
-    int m_userId = -1;
+    std::atomic<int> m_userId{-1};
     QThreadPool m_transThreadPool;
     std::vector<TaskProcessThread*> m_transTaskProcess;
     QThreadPool m_nonUpDownThreadPool;
@@ -324,6 +326,17 @@ protected:
 
 private:
     int openLocalExistFile(QSharedPointer<CloudFile> task, const QString& path);
+    bool takeOverAccount(const QString& account);
+    void forgetTransferLists();
+    void rememberUploads(const QVector<QSharedPointer<CloudFileBase>>& tasks);  // each lsid once
+    void rememberDownloads(const QVector<QSharedPointer<CloudFileBase>>& tasks);
+    void signalTransferThreads();
+    void awaitTransferThreads();
+    struct UploadRequest;
+    int refuseAboveLimit(const QVector<QString>& paths);
+    bool dropUselessPaths(UploadRequest& request);
+    int postToGroup(UploadRequest& request);
+    QSharedPointer<CloudFileBase> makeUpload(const UploadRequest& request, const QString& path);
 
     mutable QMutex m_textLock;  // guards account, folder and download folder
     std::unique_ptr<PageNews> m_news;

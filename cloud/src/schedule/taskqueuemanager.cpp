@@ -150,6 +150,12 @@ bool TaskQueueManager::clearDownloadPools() {
     for (const bool fast : {false, true}) downloadPool(fast).cancelAll();
     return m_downloadQueue.clear();
 }
+void TaskQueueManager::clearFolderQueues() {
+    m_nonUpDownQueue.clear();
+    QMutexLocker lock(&m_scanMutex);
+    m_scanQueue.clear();
+    m_rescanRequested.clear();
+}
 
 // What was in a pool may still run: another request may have put it there a moment ago.
 static QStringList keysOf(const std::vector<QSharedPointer<CloudFileBase>>& tasks) {

@@ -440,6 +440,11 @@ bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) c
     });
 }
 
+bool TaskBook::awaitRun(const QString& lsid, std::chrono::milliseconds limit) const {
+    std::unique_lock<std::mutex> lock(m_core->mutex);
+    return m_core->runEnded.wait_for(lock, limit, [&] { return !m_core->runs.contains(lsid); });
+}
+
 void TaskBook::check() const {
     std::lock_guard<std::mutex> lock(m_core->mutex);
     for (const auto& [lsid, e] : m_core->entries) {

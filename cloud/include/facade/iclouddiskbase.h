@@ -28,6 +28,7 @@
 #include "cache/taskstatus.h"
 #include "schedule/transferfacade.h"
 
+class BulkCommands;
 class KeepAwake;
 class PageNews;
 class TaskProcessThread;
@@ -342,4 +343,5 @@ private:
 
     mutable QMutex m_textLock;  // guards account, folder and download folder
     std::unique_ptr<PageNews> m_news;
+    const std::unique_ptr<BulkCommands> m_bulk;  // last: its jobs use the rest
 };

@@ -27,6 +27,7 @@
 #include "base/records/requests.h"
 #include "schedule/transferfacade.h"
 
+class BulkCommands;
 class KeepAwake;
 class PageNews;
 class TaskProcessThread;
@@ -340,4 +341,5 @@ private:
 
     mutable QMutex m_textLock;  // guards account, folder and download folder
     std::unique_ptr<PageNews> m_news;
+    const std::unique_ptr<BulkCommands> m_bulk;  // last: its jobs use the rest
 };

@@ -416,6 +416,15 @@ Era TaskBook::nextEra(Direction direction) {
     return {++m_core->way(direction).era};
 }
 
+TaskBook::Tasks TaskBook::closeEra(Direction direction) {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    m_core->way(direction).era++;
+    Tasks found;
+    for (const auto& [lsid, e] : m_core->entries)
+        if (e->record->getplsid().isEmpty() && e->direction == direction) found.append(e->record);
+    return found;
+}
+
 bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) const {
     std::unique_lock<std::mutex> lock(m_core->mutex);
     const Qt::HANDLE self = QThread::currentThreadId();

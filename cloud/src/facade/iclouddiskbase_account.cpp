@@ -2,6 +2,7 @@
 #include "account/accountnetconfig.h"
 #include "base/log.h"
 #include "base/settings.h"
+#include "bulkcommands.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "cache/taskidsets.h"
@@ -29,7 +30,10 @@ QAtomicInt ICloudDiskBase::m_cutoverStatus{0};
 QAtomicInt ICloudDiskBase::m_asyncTransferOpInProgress{0};
 QAtomicInt ICloudDiskBase::m_isHaveNewAccountLogin{0};
 
-ICloudDiskBase::ICloudDiskBase() {
+ICloudDiskBase::ICloudDiskBase()
+    : m_bulk(std::make_unique<BulkCommands>([this](int type, int operation) {
+          operation == BulkCommands::PauseAll ? pauseAll(type) : startAll(type);
+      })) {
     const AccountManager& accounts = *AccountManager::instance();
     m_account = accounts.getCurrentAccount();
     m_userId = accounts.getCurrentUserID();

@@ -3,6 +3,7 @@
 #include "base/async/processend.h"
 #include "base/log.h"
 #include "base/settings.h"
+#include "bulkcommands.h"
 #include "cache/clouddiskcache.h"
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"

@@ -40,8 +40,11 @@ protected:
             m_told.append({event, hasText ? *static_cast<QString*>(payload) : QString()});
         };
         hooks.notifyUploadResult = [this](const QString&, const QString& path, qint64 code, const QString&) {
-            std::lock_guard<std::mutex> lock(m_mutex);
-            m_results.append({path, code});
+            {
+                std::lock_guard<std::mutex> lock(m_mutex);
+                m_results.append({path, code});
+            }
+            if (whenAResultComes) whenAResultComes();
         };
         hooks.notifyDownloadResult = hooks.notifyUploadResult;
         installHostHooks(hooks);
@@ -77,6 +80,7 @@ protected:
         std::lock_guard<std::mutex> lock(m_mutex);
         return m_told;
     }
+    std::function<void()> whenAResultComes;  // on the thread that tells it; set before the first transfer
     static bool writeRows() {  // what was deferred, as the host asks for it
         CloudDiskDb::instance()->excTask();
         return AsyncTaskQueue::instance()->waitUntilDone(std::chrono::seconds(30));

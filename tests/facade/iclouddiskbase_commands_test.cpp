@@ -57,3 +57,103 @@ TEST_F(Commands, WhatIsStoppedStaysSo) {
     EXPECT_EQ(status("a.txt"), STATUS_UP_STOP);
     EXPECT_EQ(transfers.done(), QStringList());
 }
+
+TEST_F(Commands, OfManyClicksForAllTheLastOneCounts) {
+    for (int i = 0; i < 20; i++) put(QString("folder/%1.txt").arg(i), "text");
+    transfers.hold();
+    ASSERT_EQ(uploadAll({path("folder"), put("alone.txt", "text")}), 0);
+    ASSERT_TRUE(eventually([&] { return transfers.inWork() > 0; }));
+
+    for (int i = 0; i < 5; i++) {
+        disk().startAll(Uploads);  // a host may ask directly, without the pause after the last click
+        click(StartAll);
+        disk().pauseAll(Uploads);
+        click(PauseAll);
+        std::this_thread::sleep_for(std::chrono::milliseconds(40));
+    }
+    const auto isHeld = [this](const char* name) { return status(name) == STATUS_UP_PAUSE; };
+    EXPECT_TRUE(eventually([&] { return isHeld("folder") && isHeld("alone.txt") && isHeld("7.txt"); }));
+    EXPECT_TRUE(eventually([&] { return transfers.inWork() == 0 && disk().m_asyncTransferOpInProgress == 0; }));
+
+    transfers.letGo();
+    click(PauseAll);
+    click(StartAll);
+    EXPECT_TRUE(eventually([&] { return status("folder") == STATUS_UP_FINISH && status("alone.txt") == STATUS_UP_FINISH; }));
+    EXPECT_EQ(transfers.done().size(), 22);
+}
+
+TEST_F(Commands, ASingleCommandTakesThePlaceOfAClickForAll) {
+    beginUpload("a.txt");
+    click(PauseAll);
+    click(Start, {lsid("a.txt")});
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    EXPECT_EQ(status("a.txt"), STATUS_UP_RUN);
+    transfers.letGo();
+    EXPECT_TRUE(eventually([&] { return status("a.txt") == STATUS_UP_FINISH; }));
+}
+
+TEST_F(Commands, StoppingAllLeavesWhatIsAskedForAfterwards) {
+    for (int i = 0; i < 20; i++) put(QString("folder/%1.txt").arg(i), "text");
+    transfers.hold();
+    ASSERT_EQ(uploadAll({path("folder"), put("old.txt", "text")}), 0);
+    ASSERT_TRUE(eventually([&] { return transfers.inWork() > 0; }));
+    QElapsedTimer clock;
+    clock.start();
+    click(StopAll);
+    EXPECT_LT(clock.elapsed(), 3000);
+    transfers.letGo();
+    ASSERT_EQ(uploadAll({put("new.txt", "text")}), 0);
+    EXPECT_TRUE(eventually([&] { return status("new.txt") == STATUS_UP_FINISH; }));
+    EXPECT_EQ(status("old.txt"), STATUS_UP_STOP);
+    EXPECT_EQ(status("folder"), STATUS_UP_STOP);
+    EXPECT_EQ(status("19.txt"), STATUS_UP_STOP);
+}
+
+TEST_F(Commands, AHookMayStopEverything) {
+    std::atomic<qint64> elapsed{-1};
+    whenAResultComes = [&] {
+        QElapsedTimer clock;
+        clock.start();
+        click(StopAll);
+        elapsed = clock.elapsed();
+    };
+    ASSERT_EQ(uploadAll({put("a.txt", "text")}), 0);
+    EXPECT_TRUE(eventually([&] { return elapsed >= 0; }));
+    EXPECT_LT(elapsed, 3000);
+}
+
+TEST_F(Commands, AFileThatIsStoppedNoLongerCountsForItsFolder) {
+    put("folder/big.txt", "0123456789");
+    put("folder/small.txt", "0123");
+    transfers.hold();
+    ASSERT_EQ(uploadAll({path("folder")}), 0);
+    ASSERT_TRUE(eventually([&] { return transfers.inWork() == 2; }));
+    const qint64 size = task("folder")->size;
+    click(Stop, {lsid("big.txt"), lsid("big.txt")});
+    EXPECT_EQ(task("folder")->size, size - 10);
+    EXPECT_EQ(status("folder"), STATUS_UP_RUN);
+
+    click(Stop, {lsid("small.txt")});
+    EXPECT_EQ(status("folder"), STATUS_UP_STOP);  // nothing remains of it
+    EXPECT_EQ(task("folder")->status2, STAGE_FAILED);
+    EXPECT_EQ(task("folder")->showInFinishList, 0);
+}
+
+TEST_F(Commands, ClearingRemovesWhatIsOverWithAllBelow) {
+    put("done/a.txt", "text");
+    ASSERT_EQ(uploadAll({path("done")}), 0);
+    ASSERT_TRUE(eventually([&] { return status("done") == STATUS_UP_FINISH; }));
+    put("running/b.txt", "text");
+    transfers.hold();
+    ASSERT_EQ(uploadAll({path("running")}), 0);
+    ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
+
+    click(Stop, {lsid("done"), lsid("running")}, Finished);
+    EXPECT_FALSE(task("done"));
+    EXPECT_FALSE(task("a.txt"));
+    EXPECT_EQ(task("running")->showInFinishList, 0);
+    ASSERT_TRUE(writeRows());
+    EXPECT_EQ(CloudDiskDb::instance()->getDownUpTaskCount(user()), 2);
+    transfers.letGo();
+    EXPECT_TRUE(eventually([&] { return status("running") == STATUS_UP_FINISH; }));
+}

@@ -21,6 +21,12 @@ protected:
         const auto found = task(name);
         return found ? int(found->status) : -1;
     }
+    QString states() const {  // for messages
+        QString text;
+        for (const auto& task : book().all())
+            text += QString("%1:%2/%3/%4/scan%5/sid%6 ").arg(task->getname()).arg(task->status).arg(task->status2).arg(task->error).arg(task->scanFinished).arg(task->getsid());
+        return text;
+    }
     void beginUpload(const QString& name) {
         transfers.hold();
         ASSERT_EQ(uploadAll({put(name, "text")}), 0);
@@ -62,7 +68,7 @@ TEST_F(Commands, OfManyClicksForAllTheLastOneCounts) {
     for (int i = 0; i < 20; i++) put(QString("folder/%1.txt").arg(i), "text");
     transfers.hold();
     ASSERT_EQ(uploadAll({path("folder"), put("alone.txt", "text")}), 0);
-    ASSERT_TRUE(eventually([&] { return transfers.inWork() > 0; }));
+    ASSERT_TRUE(eventually([&] { return transfers.inWork() > 3 && task("7.txt"); }));
 
     for (int i = 0; i < 5; i++) {
         disk().startAll(Uploads);  // a host may ask directly, without the pause after the last click
@@ -72,7 +78,7 @@ TEST_F(Commands, OfManyClicksForAllTheLastOneCounts) {
         std::this_thread::sleep_for(std::chrono::milliseconds(40));
     }
     const auto isHeld = [this](const char* name) { return status(name) == STATUS_UP_PAUSE; };
-    EXPECT_TRUE(eventually([&] { return isHeld("folder") && isHeld("alone.txt") && isHeld("7.txt"); }));
+    EXPECT_TRUE(eventually([&] { return isHeld("folder") && isHeld("alone.txt") && isHeld("7.txt"); })) << states().toStdString();
     EXPECT_TRUE(eventually([&] { return transfers.inWork() == 0 && disk().m_asyncTransferOpInProgress == 0; }));
 
     transfers.letGo();
@@ -104,9 +110,8 @@ TEST_F(Commands, StoppingAllLeavesWhatIsAskedForAfterwards) {
     transfers.letGo();
     ASSERT_EQ(uploadAll({put("new.txt", "text")}), 0);
     EXPECT_TRUE(eventually([&] { return status("new.txt") == STATUS_UP_FINISH; }));
-    EXPECT_EQ(status("old.txt"), STATUS_UP_STOP);
-    EXPECT_EQ(status("folder"), STATUS_UP_STOP);
-    EXPECT_EQ(status("19.txt"), STATUS_UP_STOP);
+    for (const auto& task : book().all())
+        EXPECT_EQ(task->status, task->getname() == "new.txt" ? STATUS_UP_FINISH : STATUS_UP_STOP);
 }
 
 TEST_F(Commands, AHookMayStopEverything) {
@@ -142,7 +147,7 @@ TEST_F(Commands, AFileThatIsStoppedNoLongerCountsForItsFolder) {
 TEST_F(Commands, ClearingRemovesWhatIsOverWithAllBelow) {
     put("done/a.txt", "text");
     ASSERT_EQ(uploadAll({path("done")}), 0);
-    ASSERT_TRUE(eventually([&] { return status("done") == STATUS_UP_FINISH; }));
+    ASSERT_TRUE(eventually([&] { return status("done") == STATUS_UP_FINISH; })) << states().toStdString();
     put("running/b.txt", "text");
     transfers.hold();
     ASSERT_EQ(uploadAll({path("running")}), 0);

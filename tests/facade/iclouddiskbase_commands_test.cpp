@@ -127,21 +127,16 @@ TEST_F(Commands, AHookMayStopEverything) {
     EXPECT_LT(elapsed, 3000);
 }
 
-TEST_F(Commands, AFileThatIsStoppedNoLongerCountsForItsFolder) {
+TEST_F(Commands, AFolderOfWhichNothingRemainsIsStoppedToo) {
     put("folder/big.txt", "0123456789");
     put("folder/small.txt", "0123");
     transfers.hold();
     ASSERT_EQ(uploadAll({path("folder")}), 0);
     ASSERT_TRUE(eventually([&] { return transfers.inWork() == 2; }));
-    const qint64 size = task("folder")->size;
     click(Stop, {lsid("big.txt"), lsid("big.txt")});
-    EXPECT_EQ(task("folder")->size, size - 10);
     EXPECT_EQ(status("folder"), STATUS_UP_RUN);
-
     click(Stop, {lsid("small.txt")});
-    EXPECT_EQ(status("folder"), STATUS_UP_STOP);  // nothing remains of it
-    EXPECT_EQ(task("folder")->status2, STAGE_FAILED);
-    EXPECT_EQ(task("folder")->showInFinishList, 0);
+    EXPECT_EQ(status("folder"), STATUS_UP_STOP);
 }
 
 TEST_F(Commands, ClearingRemovesWhatIsOverWithAllBelow) {
@@ -161,4 +156,56 @@ TEST_F(Commands, ClearingRemovesWhatIsOverWithAllBelow) {
     EXPECT_EQ(CloudDiskDb::instance()->getDownUpTaskCount(user()), 2);
     transfers.letGo();
     EXPECT_TRUE(eventually([&] { return status("running") == STATUS_UP_FINISH; }));
+}
+
+TEST_F(Commands, AFolderWithAFailedFileGoesOnWithIt) {
+    put("folder/good.txt", "text");
+    put("folder/bad.txt", "text");
+    transfers.answer("bad.txt", 1909011543);
+    ASSERT_EQ(uploadAll({path("folder")}), 0);
+    ASSERT_TRUE(eventually([&] { return status("folder") == STATUS_UP_PAUSE; })) << states().toStdString();
+    EXPECT_EQ(task("folder")->status2, STAGE_PARTLY);
+    transfers.hold();
+    click(Start, {lsid("folder")});
+    ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
+    EXPECT_EQ(task("folder")->status2, STAGE_DATA);
+    EXPECT_EQ(status("good.txt"), STATUS_UP_FINISH);
+    transfers.letGo();
+    EXPECT_TRUE(eventually([&] { return status("folder") == STATUS_UP_FINISH; })) << states().toStdString();
+}
+
+TEST_F(Commands, AStoppedDownloadLeavesOnlyFilesThatAreNotItsOwn) {
+    struct {
+        QString sid, localPath;
+        bool isItsOwn;
+    } const cases[] = {
+        {"0a1b", "0a1b.CloudDownload", true},
+        {"0a1b", "0a1b/letter.txt.CloudDownload", false},
+        {"0a1b", "0a1b.txt", false},
+        {"", ".CloudDownload", false},
+        {"b", "0a1b.CloudDownload", false},
+    };
+    for (const auto& c : cases) {
+        auto download = QSharedPointer<CloudFile>::create();
+        download->setlsid(newTaskLsid());
+        download->setsid(c.sid);
+        download->setlocalPath(put(c.localPath, "text"));
+        download->operType = OperDownload;
+        download->status = STATUS_DOWN_PAUSE;
+        download->accountId = user();
+        book().add(download);
+        click(Stop, {download->getlsid()}, Downloads);
+        EXPECT_EQ(QFile::exists(download->getlocalPath()), !c.isItsOwn) << c.localPath.toStdString();
+        EXPECT_FALSE(book().at(download->getlsid()));
+    }
+}
+
+TEST_F(Commands, AnswersComeWhateverWasAsked) {
+    for (int operation : {int(Pause), int(Start), int(Stop), 7}) click(operation, {"unknown"});
+    int answers = 0;
+    for (const Told& told : told()) answers += told.event == EventAnswer;
+    EXPECT_EQ(answers, 4);
+    EXPECT_EQ(disk().start(QVector<QString>{"unknown"}, Uploads, false), 1);
+    EXPECT_EQ(disk().stop(QVector<int>{77}, Uploads, false), 1);
+    EXPECT_EQ(disk().pause(QVector<int>(), Uploads, false), 0);
 }

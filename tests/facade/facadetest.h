@@ -50,8 +50,11 @@ protected:
         installHostHooks(hooks);
         disk().loadListData();
     }
-    ~FacadeTest() override {
+    void TearDown() override {  // while what the test has put in place of other rooms is still there
         EXPECT_EQ(disk().accountLoginOut(), 0);
+        ServiceTest::TearDown();
+    }
+    ~FacadeTest() override {
         installHostHooks({});
         CloudDiskDb::destroy();
         DbBase::setDataFolder({});

@@ -36,6 +36,7 @@ private:
     bool hasSameContent();
     qint64 create();
     CloudNetUploadRequestPDSParam describe();
+    qint64 findGroupPost(CloudNetUploadRequestPDSParam& request);
     qint64 askForUpload(CloudNetUploadRequestPDSParam& request);
     qint64 makeFolderAnew();
     void keepUpload();

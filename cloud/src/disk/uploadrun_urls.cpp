@@ -8,8 +8,11 @@
 #include "cache/folderstatscounter.h"
 #include "cache/taskcodes.h"
 #include "folderrepair.h"
+#include "groupposts.h"
 #include "net/pds/pdsrequests.h"
 #include "net/pds/uploadhashpermits.h"
+#include "net/spaces/groupdynamicpublish.h"
+#include "schedule/taskprocessthread.h"
 #include "taskfacts.h"
 #include "transfer/transferprogress.h"
 #include "transfer/uploadsource.h"
@@ -154,7 +157,8 @@ qint64 UploadRun::create() {
         const bool isDeleted = m_file->id != -1 && CloudDiskCache::instance()->isDeleted(m_file->id);
         return isDeleted ? task::UploadStopped : task::Failed;
     }
-    const qint64 code = askForUpload(request);
+    qint64 code = findGroupPost(request);
+    if (code == task::Ok) code = askForUpload(request);
     if (code != task::Ok) {
         CLOUD_LOG(level::critical) << " id = " << m_file->id << ", name = " << m_file->getname()
                                    << ", get upload task error. err = " << code;
@@ -190,8 +194,8 @@ CloudNetUploadRequestPDSParam UploadRun::describe() {
     request.localModifyTime = CXFileInfo(m_path).lastModified();
     request.businessType = m_file->businessType;
     if (!m_params.isEmpty()) {
-        const QString group = m_file->getbusinessRootSid();
-        request.groupId = group.isEmpty() ? m_params.value("groupId") : group;
+        request.groupId = m_file->getbusinessRootSid();
+        if (request.groupId.isEmpty()) request.groupId = m_params.value("groupId");
         if (isSha1(m_params.value("hashName"))) request.hashAlgorithm = QCryptographicHash::Sha1;
     }
     request.stopFunc = [this] { return isStopped(); };
@@ -200,6 +204,28 @@ CloudNetUploadRequestPDSParam UploadRun::describe() {
         m_file->calcMd5Progress = qBound(0, percent, 100);
     };
     return request;
+}
+
+// A file in a group belongs to a post there. One whose upload was admitted before a restart may have none any more.
+qint64 UploadRun::findGroupPost(CloudNetUploadRequestPDSParam& request) {
+    if (request.businessType != GroupSpace || !request.dynamicId.isEmpty() || request.groupId.isEmpty())
+        return task::Ok;
+    const QString account = m_client->getAccountName();
+    const auto publish = [&](QString& post) {
+        const bool isRoot = request.folderID.compare(request.groupId, Qt::CaseInsensitive) == 0;
+        return GroupDynamicPublish(account).publishLocalDynamic(request.groupId, 1, GroupDynamicPublish::Other, {},
+                                                                isRoot ? QString() : request.folderID, post);
+    };
+    const QString upload = account + '_' + request.groupId + '_' + TaskProcessThread::uploadRootKey(m_file);
+    const qint64 code = GroupPosts::instance().find(upload, publish, request.stopFunc, request.dynamicId);
+    if (code == task::Ok) {
+        m_file->setDynamicId(request.dynamicId);
+        CLOUD_LOG(level::info) << ", resume recover dynamicId = " << request.dynamicId << ", id = " << m_file->id;
+    } else {
+        CLOUD_LOG(level::critical) << "resume recover dynamicId publishLocalDynamic failed, id = " << m_file->id
+                                   << ", name = " << m_file->getname() << ", err = " << code;
+    }
+    return code;
 }
 
 qint64 UploadRun::askForUpload(CloudNetUploadRequestPDSParam& request) {

@@ -147,7 +147,7 @@ static QVector<QString> lsidsOf(const QVector<FilePtr>& tasks) {
     return lsids;
 }
 
-static QVector<FilePtr> unfinished(Direction direction) {
+QVector<FilePtr> ICloudDiskBase::unfinishedRoots(Direction direction) {
     QVector<FilePtr> tasks = cache().book().roots(direction);
     tasks.erase(std::remove_if(tasks.begin(), tasks.end(), [](const FilePtr& task) { return task::isOver(task->status); }),
                 tasks.end());
@@ -156,7 +156,7 @@ static QVector<FilePtr> unfinished(Direction direction) {
 
 void ICloudDiskBase::loadTask() {
     forgetTransferLists();
-    const QVector<FilePtr> uploads = unfinished(Direction::Up);
+    const QVector<FilePtr> uploads = unfinishedRoots(Direction::Up);
     for (const FilePtr& task : uploads)
         if (task->status == STATUS_UP_PAUSE && task->error >= 2080005150 && task->error <= 2080005153)
             UploadLimitFailTaskCache::instance()->add(task->getlsid());
@@ -165,7 +165,7 @@ void ICloudDiskBase::loadTask() {
     filterPauseTask(lsids);
     startUpload(lsids, false);
 
-    const QVector<FilePtr> downloads = unfinished(Direction::Down);
+    const QVector<FilePtr> downloads = unfinishedRoots(Direction::Down);
     rememberDownloads(downloads);
     lsids = lsidsOf(downloads);
     filterPauseTask(lsids);

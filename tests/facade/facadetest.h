@@ -14,6 +14,7 @@
 #include "base/settings.h"
 #include "cache/clouddiskcache.h"
 #include "facade/iclouddisk.h"
+#include "schedule/taskqueuemanager.h"
 #include "tests/net/servicetest.h"
 #include "wiring/connectrooms.h"
 
@@ -56,6 +57,8 @@ protected:
     }
     ~FacadeTest() override {
         installHostHooks({});
+        // A transfer that has just ended writes its row; that would make a new database in the home folder.
+        EXPECT_TRUE(eventually([] { return TaskQueueManager::instance()->totalActiveUploads() == 0; }));
         CloudDiskDb::destroy();
         DbBase::setDataFolder({});
     }

@@ -45,6 +45,10 @@ ICloudDiskBase::ICloudDiskBase()
     m_downloadTaskThreads = settings.getValue("DownloadTaskThreads", false, 0).toInt();
     m_dormancy = settings.getValue("bDormancy", false, "1").toInt();
 
+    m_news = std::make_unique<PageNews>(
+        [this] { h5PushMessage(1); },
+        [this](int userId, QStringList folders) { noticeH5PushListModify(userId, -1, folders); });
+
     init();
     setUploadTaskLimit(m_uploadTaskThreads);
     setDownloadTaskLimit(m_downloadTaskThreads);
@@ -230,7 +234,7 @@ static bool emptyEverything(Clock::time_point end) {
 int ICloudDiskBase::accountLoginOut() {
     const Clock::time_point begin = Clock::now();
     m_isHaveNewAccountLogin = 0;
-    if (m_news) m_news->forget();
+    m_news->forget();
     TaskBook& book = cache().book();
     book.shut(Gate::Loading);  // a request that comes now can open the others, not this one
     queues().setClearUp(true);

@@ -192,6 +192,7 @@ extern "C" const char* __tsan_default_suppressions() {
            "race:QArrayData::allocate\n"
            "race:QNetworkProxy::operator=\n"
            "race:QListData::realloc_grow\n"
+           "race:QFileInfo::~QFileInfo\n"
            "race:QThreadPoolPrivate::reset\n"
            "race:QEventDispatcherUNIX::interrupt\n"
            "race:tzset_internal\n"

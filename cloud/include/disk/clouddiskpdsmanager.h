@@ -132,8 +132,6 @@ private:
     qint64 fetchNextUploadSliceUrls(QSharedPointer<CloudNetPDSBase>& net, QSharedPointer<CloudFile>& task,
                                     CloudNetUploadPDSResponse& response, bool resetUnfinished,
                                     const QMap<QString, QString>& params);
-    qint64 doDownloadEx(QSharedPointer<CloudFile>& task,
-                        std::function<void(unsigned int, unsigned int)> progress);
 
     std::atomic<bool> m_videoCapUpload{false};
     std::atomic<bool> m_videoCapUploadErr{false};

@@ -31,7 +31,7 @@ qint64 prepareFolder(const CloudFile& file) {
     for (int tries = 1; !CXDir::exists(folder) && !CXDir::mkpath(folder); ++tries) {
         QThread::msleep(ulong(tries) * 50);
         if (tries < MostTries) continue;
-        CLOUD_LOG_PLAIN(level::err) << "本地目录不存在，创建目录失败:" << folder;
+        CLOUD_LOG_PLAIN(level::error) << "本地目录不存在，创建目录失败:" << folder;
         return task::LocalParentMissing;
     }
     if (isDownloadPathWritable(path)) return task::Ok;

@@ -41,7 +41,10 @@ void TaskProcessThread::downHandle() {
     const auto stop = [this] { return isStopRequested(); };
     // What this pass holds already goes out before it waits: it may be what the wait is for.
     const auto awaitCapacity = [&](const FilePtr& task) {
-        if (!batch.isEmpty() && evaluateDownloadHddAdmission(task, countLimited(batch), unsigned(batch.size())).defer)
+        const unsigned limited = countLimited(batch);
+        const bool isFull = TaskQueueManager::isLimitedTask(task) &&
+                            queues().limitedActiveDownloads() + int(limited) >= queues().downloadGlobalLimit();
+        if (!batch.isEmpty() && (isFull || evaluateDownloadHddAdmission(task, limited, unsigned(batch.size())).defer))
             sendBatch();
         const auto stopOrUnwanted = [&] { return stop() || task->status != STATUS_DOWN_WAIT; };
         return waitDownloadCapacity(task, countLimited(batch), unsigned(batch.size()), stopOrUnwanted) || !stop();

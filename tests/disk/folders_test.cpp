@@ -32,6 +32,7 @@ TEST_F(FoldersTest, AreMadeOnceThoughAnswersGetLost) {
     EXPECT_EQ(service.tree(), (Tree{{"up/", ""}, {"up/in/", ""}, {"up/in/deep/", ""}}));
     EXPECT_EQ(deep->status, STATUS_UP_FINISH);
     QDir(dir.path()).mkpath("second/below");
+    disk().setLatestSboxSession(service.openSafeBox());  // names are looked for in the folder's own space all the same
     service.loseAnswer({"/file/create", {}, 1, 2});
     const auto second = addFolder("second", {});
     service.loseAnswer({"/file/create", {}, 1, 2});

@@ -25,6 +25,7 @@
 #include "base/records/cloudfolder.h"
 #include "base/records/linkrecords.h"
 #include "base/records/requests.h"
+#include "cache/taskstatus.h"
 #include "schedule/transferfacade.h"
 
 class BulkCommands;
@@ -329,6 +330,7 @@ private:
     int openLocalExistFile(QSharedPointer<CloudFile> task, const QString& path);
     bool takeOverAccount(const QString& account);
     void forgetTransferLists();
+    static QVector<QSharedPointer<CloudFileBase>> unfinishedRoots(Direction direction);
     void rememberUploads(const QVector<QSharedPointer<CloudFileBase>>& tasks);  // each lsid once
     void rememberDownloads(const QVector<QSharedPointer<CloudFileBase>>& tasks);
     void signalTransferThreads();

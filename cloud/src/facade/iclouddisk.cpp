@@ -5,6 +5,7 @@
 
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
+#include "disk/classicservices.h"
 #include "net/businesstype.h"
 #include "transfer/cfileuploadprehandler.h"
 
@@ -80,6 +81,7 @@ int ICloudDisk::setH5currentDirId(int userId, QString dirId, int type) {
         m_h5currentUserId = userId;
         m_h5currenttype = type;
     }
+    ClassicServices::current().setH5currentDirId(userId, dirId, type);
     doCommandLineUpload();
     return 0;
 }

@@ -45,6 +45,10 @@ ICloudDiskBase::ICloudDiskBase()
     m_downloadTaskThreads = settings.getValue("DownloadTaskThreads", false, 0).toInt();
     m_dormancy = settings.getValue("bDormancy", false, "1").toInt();
 
+    m_news = std::make_unique<PageNews>(
+        [this] { h5PushMessage(1); },
+        [this](int userId, QStringList folders) { noticeH5PushListModify(userId, -1, folders); });
+
     init();
     setUploadTaskLimit(m_uploadTaskThreads);
     setDownloadTaskLimit(m_downloadTaskThreads);
@@ -147,7 +151,7 @@ static QVector<QString> lsidsOf(const QVector<FilePtr>& tasks) {
     return lsids;
 }
 
-static QVector<FilePtr> unfinished(Direction direction) {
+QVector<FilePtr> ICloudDiskBase::unfinishedRoots(Direction direction) {
     QVector<FilePtr> tasks = cache().book().roots(direction);
     tasks.erase(std::remove_if(tasks.begin(), tasks.end(), [](const FilePtr& task) { return task::isOver(task->status); }),
                 tasks.end());
@@ -156,7 +160,7 @@ static QVector<FilePtr> unfinished(Direction direction) {
 
 void ICloudDiskBase::loadTask() {
     forgetTransferLists();
-    const QVector<FilePtr> uploads = unfinished(Direction::Up);
+    const QVector<FilePtr> uploads = unfinishedRoots(Direction::Up);
     for (const FilePtr& task : uploads)
         if (task->status == STATUS_UP_PAUSE && task->error >= 2080005150 && task->error <= 2080005153)
             UploadLimitFailTaskCache::instance()->add(task->getlsid());
@@ -165,7 +169,7 @@ void ICloudDiskBase::loadTask() {
     filterPauseTask(lsids);
     startUpload(lsids, false);
 
-    const QVector<FilePtr> downloads = unfinished(Direction::Down);
+    const QVector<FilePtr> downloads = unfinishedRoots(Direction::Down);
     rememberDownloads(downloads);
     lsids = lsidsOf(downloads);
     filterPauseTask(lsids);
@@ -230,7 +234,7 @@ static bool emptyEverything(Clock::time_point end) {
 int ICloudDiskBase::accountLoginOut() {
     const Clock::time_point begin = Clock::now();
     m_isHaveNewAccountLogin = 0;
-    if (m_news) m_news->forget();
+    m_news->forget();
     TaskBook& book = cache().book();
     book.shut(Gate::Loading);  // a request that comes now can open the others, not this one
     queues().setClearUp(true);

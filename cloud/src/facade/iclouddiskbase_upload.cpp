@@ -68,7 +68,7 @@ int ICloudDiskBase::h5UploadEx(const QString& psid, int accId, QVector<QString>&
                                const QString& dynamicId, const QString& content, int publishMode,
                                const QString& serverParentPath) {
     CLOUD_LOG_PLAIN(level::info) << "start, seqNo = " << seqNo;
-    if (queues().isUploadQueueEmpty() && uploadListNew(m_userId, QString(), true).isEmpty() &&
+    if (queues().isUploadQueueEmpty() && unfinishedRoots(Direction::Up).isEmpty() &&
         mountUploadList(m_userId, true).isEmpty()) {
         {
             std::lock_guard<std::mutex> lock(m_uploadingTaskLock);

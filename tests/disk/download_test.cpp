@@ -82,9 +82,9 @@ TEST_F(DownloadTest, AFileThatWasReplacedMeanwhileComesDownAnew) {
     service.put("a.txt", "the old text");
     const auto task = want("a.txt");
     task->size = 12;
+    service.put("a.txt", "new");
     task->setDownloadUrl(service.downloadAddress("a.txt").toStdString());
     task->setDownloadUrlExpiredAt(3600);
-    service.put("a.txt", "new");
     EXPECT_EQ(disk().download(task->getlsid(), {}), 0);
     EXPECT_EQ(local("a.txt"), "new");
     EXPECT_EQ(task->size, 3);

@@ -171,9 +171,9 @@ struct CloudDiskPDSManager::DownloadRun {
         timer.start();
         const qint64 code = isSliced() ? receiveSlices(download) : receiveStream(download);
         task->speed = 0;
-        saveProgress(task->currentSize);
         CLOUD_LOG(level::info) << partialPath << ",downloadFile Execution Time: " << timer.elapsed() << "ms";
         if (code != task::Ok) {
+            saveProgress(task->currentSize);  // the next run goes on from here
             if (code == task::StopRequested && task::state(task->status) == task::State::Stopped) download.discard();
             return taskResult(code);
         }
@@ -181,7 +181,8 @@ struct CloudDiskPDSManager::DownloadRun {
         const bool isLost = placed == TransferResult::SizeMismatch || placed == TransferResult::HashMismatch ||
                             placed == TransferResult::DiskWriteFailed;
         if (isLost) cache().modify(lsid, CloudDiskDb::currentSize, 0, true, false);
-        if (placed == task::Ok) cache().modify(lsid, CloudDiskDb::localPath, finalPath, true, false);
+        // At once: a finished task whose row still names the partial file could never be opened.
+        if (placed == task::Ok) cache().modify(lsid, CloudDiskDb::localPath, finalPath, true, true);
         return taskResult(placed);
     }
 
@@ -194,7 +195,7 @@ struct CloudDiskPDSManager::DownloadRun {
 
     void beginTransfer(qint64 alreadyThere) {
         task->transferStartSize = alreadyThere;
-        saveProgress(alreadyThere);
+        cache().modify(lsid, CloudDiskDb::currentSize, alreadyThere, true, isSliced());
         cache().modify(lsid, CloudDiskDb::status2, STAGE_PLACING, true, false);
     }
 

@@ -48,8 +48,8 @@ download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {
     const QString path =
         file ? partialDownloadPath(folder, node->getsid()) : folder + '/' + safeLocalName(node->getname());
     if (const CloudFileBasePtr known = file ? unfinishedTaskAt(*node, path) : nullptr) {
-        const int openMode = file->openMode;
-        if (openMode != 0) known.staticCast<CloudFile>()->openMode = openMode;
+        const auto other = known.dynamicCast<CloudFile>();
+        if (other && file->openMode != 0) other->openMode = file->openMode.loadAcquire();
         const task::State state = task::state(known->status);
         if (state == task::State::Held || state == task::State::Pausing) cache().book().start({known->getlsid()});
         node = known;

@@ -14,6 +14,7 @@
 #include "base/settings.h"
 #include "cache/clouddiskcache.h"
 #include "facade/iclouddisk.h"
+#include "schedule/taskqueuemanager.h"
 #include "tests/net/servicetest.h"
 #include "wiring/connectrooms.h"
 
@@ -40,8 +41,11 @@ protected:
             m_told.append({event, hasText ? *static_cast<QString*>(payload) : QString()});
         };
         hooks.notifyUploadResult = [this](const QString&, const QString& path, qint64 code, const QString&) {
-            std::lock_guard<std::mutex> lock(m_mutex);
-            m_results.append({path, code});
+            {
+                std::lock_guard<std::mutex> lock(m_mutex);
+                m_results.append({path, code});
+            }
+            if (whenAResultComes) whenAResultComes();
         };
         hooks.notifyDownloadResult = hooks.notifyUploadResult;
         installHostHooks(hooks);
@@ -53,6 +57,8 @@ protected:
     }
     ~FacadeTest() override {
         installHostHooks({});
+        // A transfer that has just ended writes its row; that would make a new database in the home folder.
+        EXPECT_TRUE(eventually([] { return TaskQueueManager::instance()->totalActiveUploads() == 0; }));
         CloudDiskDb::destroy();
         DbBase::setDataFolder({});
     }
@@ -80,6 +86,7 @@ protected:
         std::lock_guard<std::mutex> lock(m_mutex);
         return m_told;
     }
+    std::function<void()> whenAResultComes;  // on the thread that tells it; set before the first transfer
     static bool writeRows() {  // what was deferred, as the host asks for it
         CloudDiskDb::instance()->excTask();
         return AsyncTaskQueue::instance()->waitUntilDone(std::chrono::seconds(30));

@@ -54,6 +54,8 @@ void CloudDiskCache::addDelRecord(const QVector<int>& ids) {
 QSet<int> CloudDiskCache::getDelRecord() const { return m_state->deleted.all(); }
 bool CloudDiskCache::isDeleted(int id) const { return m_state->deleted.contains(id); }
 
+void CloudDiskCache::forgetDelRecord(int id) { m_state->deleted.remove(id); }
+
 void CloudDiskCache::addUploadTaskSeqNo(const QString& seqNo) { m_state->uploadBatches.insert(seqNo); }
 void CloudDiskCache::removeUploadTaskSeqNo(const QString& seqNo) { m_state->uploadBatches.remove(seqNo); }
 bool CloudDiskCache::hasUploadTaskSeqNo() const { return !m_state->uploadBatches.isEmpty(); }

@@ -21,6 +21,7 @@ bool TaskRows::addNow(const CloudFileBasePtr& task) {
     const int id = CloudDiskDb::instance()->add(task);
     if (id == -1) return false;
     task->id = id;
+    CloudDiskCache::instance()->forgetDelRecord(id);  // the number may have belonged to a deleted task
     CloudDiskCache::instance()->book().hasRow(task->getlsid(), id);
     return true;
 }

@@ -17,17 +17,36 @@ static TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
 
 // ---- start ----
 
-// The folders at the top that go on: a kill right after the click must not bring back "failed".
-static void writeRootsNow(const Tasks& started) {
-    QVector<TaskRows::Due> rows;
-    QSet<QString> known;
-    for (const CloudFileBasePtr& task : started) {
-        const QString above = task->getsourceLsid();
-        const CloudFileBasePtr root = above.isEmpty() ? task : cache().at(above);
-        if (!root || root->nodeType != NodeFolder || known.contains(root->getlsid())) continue;
-        known.insert(root->getlsid());
-        rows.append({root, {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error, CloudDiskDb::showInFinishList}});
+// The folders at the top that go on with these tasks.
+static Tasks rootFolders(const Tasks& tasks) {
+    QSet<QString> lsids;
+    for (const CloudFileBasePtr& task : tasks) {
+        const QString root = task->getsourceLsid();
+        if (!root.isEmpty()) lsids.insert(root);
+        else if (task->nodeType == NodeFolder) lsids.insert(task->getlsid());
     }
+    return commands::tasksOf(lsids.values().toVector());
+}
+
+// Before the book starts them: afterwards such a result may be a new one.
+static void forgetResults(const Tasks& folders) {
+    for (const CloudFileBasePtr& folder : folders) {
+        if (task::isOver(folder->status)) continue;
+        const int stage = folder->status2;
+        const bool isUpload = folder->operType == OperUpload;
+        const bool hasResult = stage == STAGE_PARTLY || (isUpload && stage == STAGE_FAILED);
+        if (!hasResult || (!isUpload && folder->error != 0)) continue;
+        const QString lsid = folder->getlsid();
+        cache().modify(lsid, CloudDiskDb::status2, isUpload ? STAGE_DATA : STAGE_DONE, true, false);
+        cache().modify(lsid, CloudDiskDb::showInFinishList, 0, true, false);
+    }
+}
+
+// A kill right after the click must not bring "failed" back.
+static void writeNow(const Tasks& folders) {
+    QVector<TaskRows::Due> rows;
+    for (const CloudFileBasePtr& folder : folders)
+        rows.append({folder, {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error, CloudDiskDb::showInFinishList}});
     if (!rows.isEmpty()) cache().rows().now(rows);
 }
 
@@ -42,8 +61,10 @@ static int startUploads(const Tasks& named, By by) {
         if (by == By::Lsids) log.line() << "skip resume, no guarded upload task";
         return 0;
     }
+    const Tasks folders = rootFolders(tasks);
+    forgetResults(folders);
     cache().book().start(commands::lsidsOf(tasks));
-    writeRootsNow(tasks);
+    writeNow(folders);
     ResetListUI(41, 7);
     return 0;
 }
@@ -67,6 +88,7 @@ static int startDownloads(const Tasks& tasks) {
     const commands::Log log("ICloudDiskBase::startDown");
     queues().setClearDown(false);
     if (tasks.isEmpty()) return 0;
+    forgetResults(rootFolders(tasks));
     cache().book().start(commands::lsidsOf(tasks));
     ResetListUI(41, 7);
     return 0;

@@ -114,8 +114,9 @@ static void cancelWaiting(TaskThreadPool<QSharedPointer<CloudFileBase>>& pool, c
 void TaskQueueManager::removeUp(const QStringList& keys) {
     m_uploadQueue.remove(keys);
     releaseWaitDirs(keys);
-    for (const QString& key : keys) UploadingTaskCache::instance()->remove(key);
     const QSet<QString> wanted(keys.begin(), keys.end());
+    for (const QString& key : UploadingTaskCache::instance()->get())  // far fewer than may be asked for
+        if (wanted.contains(key)) UploadingTaskCache::instance()->remove(key);
     for (const bool fast : {false, true}) cancelWaiting(uploadPool(fast), wanted);
 }
 void TaskQueueManager::removeDown(const QStringList& keys) {

@@ -49,8 +49,9 @@ void TaskProcessThread::downHandle() {
         const auto stopOrUnwanted = [&] { return stop() || task->status != STATUS_DOWN_WAIT; };
         return waitDownloadCapacity(task, countLimited(batch), unsigned(batch.size()), stopOrUnwanted) || !stop();
     };
-    while (!stop() && !queues().isDownloadQueueEmpty()) {
-        const QString key = queues().takeDownloadTask();
+    while (!stop()) {
+        const QString key = queues().takeDownloadTaskNow();  // a pause may have emptied the queue
+        if (key.isEmpty()) break;
         const FilePtr task = CloudDiskCache::instance()->at(key);
         if (!task || task->status != STATUS_DOWN_WAIT) continue;  // a key that came twice or late
         const auto file = task.dynamicCast<CloudFile>();

@@ -19,6 +19,7 @@ protected:
         PdsDiskManager::setCurrent(&disk());
         TaskQueueManager::installPorts();
         cache().refreshAccount(User, Cloud::Account);
+        disk().setLatestSboxSession({});
     }
     ~DiskTest() override {
         cache().book().shut(Gate::ClearUp);

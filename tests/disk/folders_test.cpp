@@ -32,6 +32,7 @@ TEST_F(FoldersTest, AreMadeOnceThoughAnswersGetLost) {
     EXPECT_EQ(service.tree(), (Tree{{"up/", ""}, {"up/in/", ""}, {"up/in/deep/", ""}}));
     EXPECT_EQ(deep->status, STATUS_UP_FINISH);
     QDir(dir.path()).mkpath("second/below");
+    disk().setLatestSboxSession(service.openSafeBox());  // names are looked for in the folder's own space all the same
     service.loseAnswer({"/file/create", {}, 1, 2});
     const auto second = addFolder("second", {});
     service.loseAnswer({"/file/create", {}, 1, 2});
@@ -59,6 +60,32 @@ TEST_F(FoldersTest, VanishedOnesAreMadeAnewForTheirFiles) {
     EXPECT_EQ(service.read("up/in/deep/b.txt"), "other");
     EXPECT_EQ(deep->status, STATUS_UP_FINISH);
     EXPECT_EQ(deep->getsid(), service.drive().id("up/in/deep"));
+}
+
+// A file whose folder can't be made anew at once waits for the loop for folders, which has the last word.
+TEST_F(FoldersTest, FilesWaitForAFolderThatCannotBeMadeAtOnce) {
+    for (const bool isMadeInTheEnd : {true, false}) {
+        SCOPED_TRACE(isMadeInTheEnd);
+        const auto file = addUpload(dir.filePath(isMadeInTheEnd ? "up/in/deep/a.txt" : "up/in/deep/b.txt"), deep);
+        service.drive().remove("up/in/deep");
+        service.fail(503, {"/file/create", {}, 2, Requests::Always});
+        loop.excUpHandle(file);
+        EXPECT_EQ(file->status, STATUS_UP_WAIT);
+        EXPECT_TRUE(queues().isUploading(file->getlsid()));
+        ASSERT_TRUE(queues().containsNonUpDownTask(deep->getlsid()));
+        if (isMadeInTheEnd) service.clearFaults();
+        while (!queues().isNonUpDownQueueEmpty()) loop.nonUpDownHandle();
+        if (!isMadeInTheEnd) {
+            EXPECT_EQ(deep->status, STATUS_UP_PAUSE);
+            EXPECT_EQ(file->status, STATUS_UP_PAUSE);
+            EXPECT_EQ(file->error, deep->error);
+            EXPECT_NE(file->error, 0);
+            continue;
+        }
+        loop.excUpHandle(file);
+        EXPECT_TRUE(isFinished(file));
+        EXPECT_EQ(service.read("up/in/deep/a.txt"), "text");
+    }
 }
 
 TEST_F(FoldersTest, AVanishedTargetIsKeptForALaterStart) {

@@ -90,6 +90,7 @@ qint64 CloudDiskPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, 
         CLOUD_LOG(level::critical) << " getCloudNetEx return failure,, parentName = " << folder->getname();
         return code;
     }
+    if (folder->businessType != SafeBoxSpace) client->setSessionid({});  // names would be looked for in the safe box
     FolderCreation creation(*folder, client, refuseOnConflict || isBelowOwnFolder(*folder));
     QString sid;
     for (int tries = 1; tries <= MostAttempts; ++tries) {

@@ -49,7 +49,8 @@ function(add_subdirectory_if_filled dir)
 endfunction()
 
 # tests/ROOM/*.cpp become the program test_ROOM, linked to that room and what lies below it.
-# Tests that need the service link it too: their folder holds a file named "uses_service".
+# Tests that need the service link it too: their folder holds a file named "uses_service". Those that need the rooms
+# connected as in the library have one named "uses_wiring".
 function(room_tests)
   find_package(GTest REQUIRED)
   file(GLOB dirs LIST_DIRECTORIES true CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/*)
@@ -68,6 +69,9 @@ function(room_tests)
     endif()
     if(SANITIZE STREQUAL "thread")
       target_sources(test_${name} PRIVATE ${PROJECT_SOURCE_DIR}/cmake/qt_under_tsan.cpp)
+    endif()
+    if(EXISTS ${dir}/uses_wiring)  # all rooms, connected by connectRooms()
+      target_link_libraries(test_${name} PRIVATE wiring)
     endif()
     if(EXISTS ${dir}/uses_service)
       target_link_libraries(test_${name} PRIVATE service)

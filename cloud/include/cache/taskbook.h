@@ -1,0 +1,149 @@
+#pragma once
+// The owner of all transfer tasks: their records, who belongs to whom, who may work on what.
+//
+// Each member is one step, one hold of the book's mutex. Nothing foreign is called in a step: no database, host,
+// log or queue, nor anything that a caller passed in. What a step makes due, rows to write and keys to queue, is
+// delivered when the mutex is free again, on the same thread. A step that makes a task ready queues its key;
+// so nothing waits that nobody will look at.
+//
+// Ready are: a file by itself, as soon as it waits; a root (a folder without a folder above it), when its scan
+// has ended; what waits below a folder that the service has.
+//
+// Hosts hold the same records and may write them, so order and counters go by copies kept here; every touch of a
+// task compares the two.
+#include <QHash>
+#include <QMutex>
+#include <QSet>
+#include <QVector>
+#include <chrono>
+#include <map>
+#include <memory>
+
+#include "base/records/cloudfile.h"
+#include "base/records/cloudfolder.h"
+#include "cache/taskrun.h"
+#include "cache/taskstatus.h"
+
+// A request or a scan adds its tasks under the era in which it began. Whoever empties the book or stops
+// everything begins a new one, and what still comes from the old one is refused.
+struct Era {
+    quint64 number = 0;  // 0: whichever is current
+    bool operator==(const Era& other) const { return number == other.number; }
+};
+
+enum class Gate {
+    ClearUp,       // no upload gets a run, those given are revoked
+    ClearDown,     // the same for downloads
+    PauseUploads,  // no new run for an upload
+    Loading,       // as both of the first, while the account's tasks come or go
+};
+
+// One scan of a folder task; it ends by TaskBook::endScan.
+class TaskScan {
+public:
+    const CloudFileBasePtr& folder() const { return m_folder; }
+    Era era() const { return m_era; }
+    bool isRevoked() const { return m_revoked.loadAcquire() != 0; }  // by a pause, a stop or a gate
+
+private:
+    friend class TaskBook;
+    CloudFileBasePtr m_folder;
+    Era m_era;
+    QAtomicInt m_revoked{0};
+};
+using TaskScanPtr = std::shared_ptr<TaskScan>;
+
+class TaskBook {
+public:
+    using Keys = QVector<QString>;
+    using Tasks = QVector<CloudFileBasePtr>;
+
+    TaskBook();
+    ~TaskBook();
+
+    // ---- who is there ----
+    CloudFileBasePtr at(const QString& lsid) const;
+    CloudFileBasePtr at(int id) const;
+    QString lsidById(int id) const;
+    CloudFileBasePtr byPath(int accountId, const QString& localPath, const QString& seqNo) const;
+    Tasks all() const;                        // in lsid order
+    Tasks roots(Direction direction) const;   // without a folder above them, in order of their ids
+    // Everything below a folder task, breadth first; the folders in it only when asked for.
+    Tasks below(const QString& folder, bool withFolders) const;
+    Tasks children(const QString& folder) const;  // directly below
+    bool hasRun(const QString& lsid) const;
+    bool isHeldByPerson(const QString& folder) const;
+
+    // ---- coming and going ----
+    enum class Added {
+        New,
+        Again,    // a task of this lsid was there: the record has taken its place
+        Refused,  // its era is over, its folder is gone or stopped
+    };
+    // Below a held or failed folder a task comes as held.
+    Added add(const CloudFileBasePtr& task, Era era = {});
+    void hasRow(const QString& lsid, int id);  // from now on it is found by its row's id
+    void remove(const Keys& keys);             // revokes their runs
+    void clear();                              // forgets all tasks and begins new eras; runs live on until they end
+
+    // The account's tasks as its rows tell them: what was under way waits, what was pausing is held, and what lies
+    // below a held or stopped root takes its state. Nothing is queued before somebody starts it or a gate opens.
+    void load(const Tasks& tasks);
+
+    // ---- commands: with all below, and the roots above ----
+    void start(const Keys& keys);
+    void pause(const Keys& keys);
+    void stop(const Keys& keys);
+    // What was found again by a scan or a request goes on as if started, unless somebody holds it or works on it.
+    void wake(const QString& lsid);
+
+    // ---- single facts ----
+    // Compare and set, for loops: false when the status isn't the expected one any more.
+    bool change(const QString& lsid, int status, int expected);
+    // What callers of the cache write: held, pausing and stopped also revoke the run. Nothing is rolled up.
+    void setStatus(const Keys& keys, int status);
+    void setError(const Keys& keys, qint64 error);
+    void setSize(const QString& lsid, qint64 size);
+    void setCurrentSize(const QString& lsid, qint64 size);
+    void touched(const QString& lsid);  // path, parent or another field that the book keeps a copy of
+    // The service has the folder: it gets the id and what waits below it is called.
+    void folderExists(const QString& lsid, const QString& sid);
+    // The service doesn't have it any more. Nothing happens when it has got another id meanwhile.
+    void folderIsGone(const QString& lsid, const QString& sid);
+    void rollUp(const QString& lsid);  // the root above, or the task itself
+    void settle(const QString& lsid);  // a pausing task whose key has left the sets of those under way
+
+    // ---- scans ----
+    void askScan(const QString& folder);  // its key goes to the scan queue
+    TaskScanPtr beginScan(const QString& folder);  // null: not now
+    TaskScanPtr scanOf(const QString& folder) const;
+    void endScan(const TaskScanPtr& scan, qint64 code);
+
+    // ---- keys ----
+    // The maker of these tasks has finished: whatever of them is ready is queued, now and after a gate opens.
+    void call(const Keys& keys);
+    void called(const Keys& keys);  // somebody else has put their keys on a queue
+
+    // ---- gates and eras ----
+    void shut(Gate gate);
+    void open(Gate gate);  // calls again whatever had been called and still waits without a run
+    bool isShut(Gate gate) const;
+    Era era(Direction direction) const;
+    Era nextEra(Direction direction);
+    Tasks closeEra(Direction direction);  // begins the next one and gives the roots of those before it, in one step
+    // Until no run and no scan of this direction is left, except those of the calling thread.
+    bool awaitRuns(Direction direction, std::chrono::milliseconds limit) const;
+    bool awaitRun(const QString& lsid, std::chrono::milliseconds limit) const;  // the same of one task
+
+    // Recounts everything and compares; ends the process with a message when something is wrong. For tests.
+    void check() const;
+
+private:
+    friend class TaskRun;
+    struct Entry;
+    struct Core;
+    class Step;
+    void insert(const CloudFileBasePtr& task);  // these two in a step
+    void erase(const QString& lsid);
+    const std::unique_ptr<Core> m_core;
+};

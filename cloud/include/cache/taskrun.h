@@ -1,0 +1,67 @@
+#pragma once
+// The one right to work on a task.
+//
+// A key on a queue only says that there may be work. Whoever takes one asks for the task's run, which the book
+// gives to one thread at a time and only while the task's state allows it. A command or a closing gate takes
+// the right away: the run is revoked, its worker lets go when it notices, and what the command wanted remains.
+// What the service gave (ids, addresses, bytes) may still be stored by a revoked run.
+//
+// A run belongs to the thread that took it, which may take it again and gets the same one. It ends once: by
+// end(), by giveBack(), or by its last reference going, which gives it back.
+#include <memory>
+
+#include "base/records/cloudfilebase.h"
+#include "cache/taskstatus.h"
+
+class TaskBook;
+class TaskRun;
+using TaskRunPtr = std::shared_ptr<TaskRun>;
+
+// What a run's end has made of its task.
+enum class Ending {
+    Finished,
+    Failed,    // the code counts and stands in the task
+    Released,  // somebody had taken it away: the task is what the command made of it
+    Over,      // the task had ended before, or is no longer known
+};
+
+class TaskRun : public std::enable_shared_from_this<TaskRun> {
+public:
+    static constexpr int StageUnchanged = -1;
+
+    // Null: not now. That is the normal end of a key that was queued twice or late, and no failure.
+    static TaskRunPtr take(const QString& lsid);
+    ~TaskRun();
+
+    const CloudFileBasePtr& task() const { return m_task; }
+    bool isRevoked() const;  // the only stop test there is
+    bool isMine() const;     // it hasn't ended and belongs to this thread
+
+    bool begin();  // waiting to running; false: revoked
+    bool sent();   // running to "sent, the service isn't told yet"; false: revoked
+
+    // To another thread: the one that has it hands it over, the next one adopts it.
+    void handOver();
+    void adopt();
+
+    // Only looked at, parked, prepared or let go without an end: the task waits again. It is put on a queue only
+    // if the run had been revoked; else whoever gives it back has seen to its key.
+    void giveBack();
+    // The task's end. Code 0 finishes it, also when it was paused meanwhile. A stage other than StageUnchanged
+    // is stored with a failure.
+    Ending end(qint64 code, int stage = StageUnchanged);
+
+private:
+    friend class TaskBook;
+    explicit TaskRun(const CloudFileBasePtr& task) : m_task(task) {}
+    TaskRun(const TaskRun&) = delete;
+    bool move(task::State state);
+    template <class Last>
+    void close(Last last);
+
+    const CloudFileBasePtr m_task;
+    // Guarded by the book's mutex, except for the flag, which is read without it.
+    QAtomicInt m_revoked{0};
+    bool m_over = false;
+    Qt::HANDLE m_thread = nullptr;
+};

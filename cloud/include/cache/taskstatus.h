@@ -1,0 +1,51 @@
+#pragma once
+// The states of a transfer task, and how they are grouped.
+//
+// Uploads and downloads use separate numbers, so that status alone tells direction and state. The numbers stand
+// in the task table and go to the host's pages: never change one.
+#include <QtGlobal>
+
+enum TaskStatus {
+    STATUS_NONE = 0,  // of old rows; counts as waiting
+    STATUS_UP_RUN = 1,
+    STATUS_UP_PAUSE = 2,  // held: by a person when error is 0, else failed
+    STATUS_UP_WAIT = 3,
+    STATUS_UP_FINISH = 4,
+    STATUS_UP_STOP = 5,
+    STATUS_DOWN_RUN = 6,
+    STATUS_DOWN_PAUSE = 7,  // as 2
+    STATUS_DOWN_WAIT = 8,
+    STATUS_DOWN_FINISH = 9,
+    STATUS_DOWN_STOP = 10,
+    STATUS_UP_PAUSING = 15,  // held as soon as its transfer has let go
+    STATUS_DOWN_PAUSING = 16,
+    STATUS_UP_COMMIT = 17,  // all bytes are sent, the service hasn't been told yet
+};
+
+// A sub-state, read together with the status.
+enum TaskStage {
+    STAGE_NONE = 0,
+    STAGE_BEGUN = 1,   // or: a failure was recorded
+    STAGE_DATA = 2,    // an upload's bytes are on their way
+    STAGE_PLACING = 3,  // a download is checked and moved into its place
+    STAGE_DONE = 4,
+    STAGE_RAPID = 5,   // the service had the content already
+    STAGE_PARTLY = 6,  // of a folder: some children failed
+    STAGE_FAILED = 7,  // of a folder: every child failed, or the local folder couldn't be made
+    STAGE_HASHING = 8,
+};
+
+enum class Direction { Up, Down };
+
+namespace task {
+
+// What a status means, whichever the direction.
+enum class State { Waiting, Running, Sent, Pausing, Held, Finished, Stopped };
+
+State state(int status);
+int status(State state, Direction direction);  // a download that was sent is running
+
+inline bool isOver(State state) { return state == State::Finished || state == State::Stopped; }
+inline bool isOver(int status) { return isOver(state(status)); }
+
+}  // namespace task

@@ -1,0 +1,138 @@
+#pragma once
+// The disk manager of the PDS API: transfers one task from its first request to its end, makes folders, lists them
+// and does the pages' file operations.
+//
+// Each call works on the caller's thread and returns a code, 0 for success. A transfer needs the task's run
+// (cache/taskrun.h); one that a host starts takes it itself. Net clients get copies of the records and what they
+// found out is taken over by comparison, since a shared record must not change behind the cache. No lock is held
+// across a request.
+#include <QJsonObject>
+#include <QMap>
+#include <QMutex>
+#include <QSharedPointer>
+#include <QVector>
+#include <atomic>
+#include <functional>
+#include <memory>
+
+#include "account/accountdata.h"
+#include "base/records/cloudfile.h"
+#include "base/records/cloudfolder.h"
+#include "base/records/requests.h"
+#include "cache/taskrun.h"
+#include "core/singleton.h"
+#include "net/pds/cloudnetpdsbase.h"
+#include "net/pds/records.h"
+#include "schedule/diskmanager.h"
+#include "transfer/slicequeue.h"
+
+class CloudDiskPDSManager : public Singleton<CloudDiskPDSManager>, public PdsDiskManager {
+    friend class Singleton<CloudDiskPDSManager>;
+
+public:
+    using Files = QVector<QSharedPointer<CloudFileBase>>;
+
+    // ---- settings and the safe box's session ----
+    void setHost(QString host);
+    QString getHost() const;
+    void setPort(int port);
+    int getPort() const;
+    void setNetworkOptStatus(bool on);
+    bool getNetworkOptStatus();
+    void setLatestSboxSession(QString sessionId);
+    QString getLatestSboxSession();
+    QJsonObject QstringToJson(const QString& text);
+
+    // ---- transfers ----
+    qint64 uploadEx(QString lsid, const QMap<QString, QString>& params) override;
+    qint64 download(QString lsid, std::function<void(unsigned int, unsigned int)> progress) override;
+
+    // ---- several at once ----
+    qint64 getBatchDownloadFileUrls(const Files& tasks, Files& succeeded, Files& failed) override;
+    qint64 uploadBatchCreateFiles(Files& tasks, Files& succeeded, Files& failed) override;
+    qint64 batchUploadComplete(Files& tasks) override;
+    qint64 reportUploadComplete(QSharedPointer<CloudFileBase> task, QSharedPointer<CloudNetPDSBase> net,
+                                CloudNetUploadPDSResponse& response,
+                                const QMap<QString, QString>& params) override;
+    qint64 deleteUploadTask(int id, bool first, bool second);
+    qint64 deleteUploadTask(QString lsid, bool first, bool second);
+    qint64 queryCloudDetail(int businessType, const QString& cloudId, const QString& userId,
+                            QMap<QString, QString>& detail) override;
+
+    // ---- folders ----
+    qint64 UploadcreateDir(QSharedPointer<CloudFolder> folder, bool refuseOnConflict) override;
+    qint64 recreateUploadFolderForMissingParent(QSharedPointer<CloudFolder> folder) override;
+    qint64 createVideoCapDir(QString account, QString& folderId);
+    bool getVideoCapUpload();
+    void resetVideoCapUpload();
+    bool getVideoCapUploadErr();
+    void resetVideoCapUploadErr();
+
+    // ---- listings ----
+    qint64 refreshDirInfo(int id, Files& nodes);
+    qint64 refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nodes);
+    qint64 refreshGeneralDirPart(QSharedPointer<CloudFolder> folder, CloudContentReqBase& request,
+                                 Files& nodes);
+    qint64 refreshDirGroupOrFamily(QSharedPointer<CloudFolder> folder, Files& nodes);
+    qint64 fetchFileList(QSharedPointer<CloudFolder> folder, Files& page, CloudContentReqBase& request);
+    qint64 requestList(const H5fileListParam& request, QList<QSharedPointer<CloudFileBase>>& nodes,
+                       int& total);
+
+    // ---- what pages ask for ----
+    qint64 h5DeleteContentsAsync(const batchTrashData& request, QString& taskId);
+    qint64 h5RestoreContentsAsync(const batchTrashData& request, QString& taskId);
+    qint64 h5BatchDelete(const batchTrashData& request, QString& taskId);
+    qint64 h5RecyclebinClear(const batchTrashData& request, QString& taskId);
+    qint64 h5GetFileVerInfo(const CloudContentReqBase& request, QString& answer);
+    qint64 h5MgtFileVer(const CloudContentReqBase& request);
+    qint64 h5TransferContentsAsync(const H5TransferContentsPDSParam& request, QString& taskId);
+    qint64 h5GetVideoData(const H5VideoDataParam& request, QString& answer);
+    qint64 h5GetIndividualContent(const IndividualContent& request, QString& answer);
+    qint64 h5GetDownloadUrl(const CloudH5DownloadRequest& request, QString& url);
+    qint64 h5QueryTaskAsync(const InAsyncTaskPDSParam& request, OutAsyncTaskPDSParam& answer);
+    qint64 h5MoveContentsAsync(const H5MoveContentsParam& request, QString& taskId);
+    int onH5GetPersonalDisk(const QString& account, const QString& userDomainId);
+    qint64 h5GetRoutePolicy(const QString& account, QVector<RouterAddr>& routes, QString& answer);
+    qint64 h5GetUserStatus(const QString& account, QString userDomainId, int& cutoverStatus,
+                           int& belongsPlatform, int& assetFlag);
+    int onH5GetAIMouseWhiteListStatus(const QString& account, const QString& userDomainId, int& status);
+    qint64 logout(const QString& account);
+    void deleteNetLoginAccount(const QString& account);
+    qint64 passthrough(QString account, const QString& url, const QString& request, QString& response,
+                       bool first, bool second);
+    qint64 albumpassthrough(QString account, const QString& url, const QString& request, QString& response,
+                            bool first, bool second);
+    qint64 passthrough(const QString& url, const QString& request, QString& response, bool first, bool second);
+    int getZavizoWebAuthenticationUrl(QSharedPointer<CloudFileBase> task, QString& url);
+
+protected:
+    CloudDiskPDSManager();
+    virtual ~CloudDiskPDSManager();
+
+private:
+    struct DownloadRun;  // of one call of download
+    friend struct DownloadRun;
+
+    // A client that is logged in for the task's space; null with the reason in code. Business type 20 means the
+    // one that the task carries.
+    QSharedPointer<CloudNetPDSBase> getCloudNetEx(QSharedPointer<CloudFileBase> task, qint64& code,
+                                                  int businessType);
+    int getCloudNet(QSharedPointer<CloudFileBase> task, CloudNetPDSBase& net, int businessType);
+    QString getCloudNetClassName(QSharedPointer<CloudNetPDSBase> net);
+
+    QSharedPointer<CloudNetPDSBase> clientForBatch(const Files& tasks, qint64& code);
+    qint64 upload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const QMap<QString, QString>& params);
+    void noteVideoCapture(const CloudFileBase& file, qint64 code, bool isEnd);
+    qint64 uploadComplete(QSharedPointer<CloudNetPDSBase>& net, CloudNetUploadPDSResponse& response,
+                          const int& businessType, const QMap<QString, QString>& params);
+
+    std::atomic<bool> m_videoCapUpload{false};
+    std::atomic<bool> m_videoCapUploadErr{false};
+    std::atomic<bool> m_networkOptStatus{false};
+    std::atomic<int> m_port{0};
+    QMutex m_videoCapDirLock;  // guards the id below it
+    QString m_videoCapDirId;
+    mutable QMutex m_sessionMutex;  // guards host and session
+    QString m_host;
+    QString m_latestSboxSession, m_sboxAccount;  // it serves this account only
+};

@@ -1,0 +1,35 @@
+#pragma once
+// The disk façade as the host has it: one object, with what belongs to the desktop beside it (placeholder files of
+// the synchronised folder, uploads from a command line).
+#include <QMutex>
+#include <QStringList>
+
+#include "core/singleton.h"
+#include "facade/iclouddiskbase.h"
+#include "net/classic/records.h"
+
+class ICloudDisk : public Singleton<ICloudDisk>, public ICloudDiskBase {
+    friend class Singleton<ICloudDisk>;
+
+public:
+    // False when it couldn't be told. The pin state is -1 where there is none.
+    bool getFilePlaceholderState(const QString& path, int& error, int& cloudOnly, int* pinState);
+    bool IsCloudFile(const QString& path);
+    void notifyCloudFileDownloaded(const CloudFileDownloadedResult& result);
+    int accountLoginOut() override;
+    int commandLineUpload(const QStringList& files, int type, QString uploadSrvPath, QString cloudPath);
+    int setH5currentDirId(int userId, QString dirId, int type);
+
+protected:
+    ICloudDisk();
+    virtual ~ICloudDisk();
+
+private:
+    int doCommandLineUpload();
+
+    static QStringList m_h5waitUploadFile;  // these four are guarded by the lock below
+    static int m_h5waitUploadFileType;
+    static QString m_h5waitCloudPath;
+    static QString m_uploadSrvPath;
+    static QMutex mcommandLineUploadLock;
+};

@@ -1,0 +1,350 @@
+#pragma once
+// The host's entry to transfers: it takes files and folders, keeps them as tasks, lists them in pages and obeys the
+// person's clicks.
+//
+// Members answer with codes (0 for success) and JSON and may be called from any thread, also from inside a hook.
+// Whatever takes long is done by worker loops, which this object starts once and stops at the end of the process.
+// Tasks and who works on them belong to the task cache (cache/clouddiskcache.h); the lists here only remember what
+// belongs to the current batch, each under a lock of its own.
+#include <QAtomicInt>
+#include <QJsonArray>
+#include <QJsonValue>
+#include <QMutex>
+#include <QSharedPointer>
+#include <QStringList>
+#include <QThreadPool>
+#include <QVector>
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "base/records/cloudfile.h"
+#include "base/records/cloudfolder.h"
+#include "base/records/linkrecords.h"
+#include "base/records/requests.h"
+#include "cache/taskbook.h"
+#include "schedule/transferfacade.h"
+
+class BulkCommands;
+class KeepAwake;
+class PageNews;
+class TaskProcessThread;
+
+class ICloudDiskBase : public TransferFacade {
+public:
+    using FilePtr = QSharedPointer<CloudFileBase>;
+
+    ICloudDiskBase();
+    virtual ~ICloudDiskBase();
+
+    // ---- the person's requests; a host may replace these ----
+    virtual int h5UploadEx(const QString& psid, int accId, QVector<QString>& paths, QVector<QString>& results,
+                           int businessType, int h5CatalogType, const QString& reserved1,
+                           const QString& businessRootSid, int reserved2, const QString& seqNo,
+                           const QString& upSrvFilePath, const QString& sessionId, int notifyFlag,
+                           const QString& dynamicId, const QString& content, int publishMode,
+                           const QString& serverParentPath);
+    virtual int h5MountUploadEx(const QString& psid, int accId, const QVector<QString>& paths,
+                                QVector<QString>& outPaths, int businessType, int h5CatalogType,
+                                const QString& serverParentPath, const QString& businessRootSid, int reserved,
+                                const QString& seqNo, const QString& upSrvFilePath, const QString& sessionId);
+    virtual int accountLoginOut();
+    virtual int openFile(int userId, CloudH5DownloadRequest& request, bool isMount);
+
+    // ---- the account: tasks come and go with it ----
+    void loadListData();
+    void loadTask();
+    void filterPauseTask(QVector<QString>& lsids);
+    QString getCurrentAccount() const;
+    int accountId(int);
+    bool isAccessDir(int);
+    static int getH5CurrentUserId();
+    static void h5SetCurrentUserId(int id);
+    QString getCurrentDirSid() const;
+    void setCurrentDirSid(const QString& sid);
+    void refreshAccount(QString account);
+    void refreshAccountId(QString account);
+    void haveAccountLogin();
+    void setCutoverStatus(int status);
+    static void callBackupDiskExe();
+    static void closeBackupDiskExe();
+    static void callCloudSyncDiskExe();
+    static void closeCloudSyncDiskExe();
+    int newSyncdiskListCount();
+    int BackupdiskListCount();
+    int setSyncDiskConfig(SyncDiskConfig& config);
+
+    // ---- worker loops, limits, sleep ----
+    void stopAllTransferThreads();
+    void setUploadTaskLimit(int count);
+    void setDownloadTaskLimit(int count);
+    void setDormancy(int on);
+    int uploadTaskLimit() const override { return m_uploadTaskThreads; }
+    int downloadTaskLimit() const override { return m_downloadTaskThreads; }
+    std::vector<TaskProcessThread*> otherTaskLoops() const override;
+    std::vector<TaskProcessThread*> scanLoops() const override;
+
+    // ---- uploads ----
+    int upload(const QString& psid, QVector<QString>& paths, QVector<QString>& results, const QString& seqNo,
+               int businessType, int h5CatalogType, const QString& reserved1, const QString& businessRootSid,
+               const QString& upSrvFilePath, int uploadFlag, const QString& sessionId, int notifyFlag,
+               QString dynamicId, const QString& content, int publishMode, const QString& serverParentPath);
+    int uploadCreateDirEx(QSharedPointer<CloudFileBase> folderTask, int h5CatalogType, int uploadFlag,
+                          const QString& sessionId, QSharedPointer<CloudFolder> parentFolder) override;
+    void scheduleToUploadQueue(QSharedPointer<CloudFileBase> task) override;
+    bool checkLimit(const QString& localPath, int& count, int limit);  // true: over it
+    bool checkLimitNt(const std::wstring& localPath, int& count, int limit);
+    bool hasUploadingTaskByDirectoryAndName(const QString& psid, const QString& name,
+                                            const QString& localPath = {});
+    bool delOfficeSameUploadTask(const QString& psid, const QString& name);
+
+    // ---- downloads ----
+    int downloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& dir,
+                   const QString& sessionId);
+    int doAddDownloadBase(QSharedPointer<CloudFileBase> node, bool enqueue, int openMode);
+    int downloadDir(QSharedPointer<CloudFileBase> folder) override;
+    int openFileById(int userId, CloudH5DownloadRequest& request);
+    void notifyOpenFile(int openMode, QString localPath) override;
+
+    // ---- the mounted drive ----
+    int mountUpload(const QString& psid, const QVector<QString>& paths, QVector<QString>& outPaths,
+                    const QString& seqNo, int businessType, int h5CatalogType, const QString& serverParentPath,
+                    const QString& businessRootSid, const QString& upSrvFilePath, int isOfficeFile,
+                    const QString& sessionId);
+    int mountDownloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& localDir,
+                        const QString& seqNo);
+    int genMountDownNode(CloudH5DownloadRequest& request, int accId, int pid, const QString& psid,
+                         QVector<QSharedPointer<CloudFileBase>>& out, const QString& seqNo);
+    int mountDoAddDownloadBase(QSharedPointer<CloudFileBase> node, const QString& localDir,
+                               const QString& localDir2, int openMode);
+    int mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, const QString& localDir,
+                               const QString& localDir2);
+    int pushH5MountLoadCurrentPage(int id);
+    int pushH5MountToastCurrentPage(int toast);
+    int mountOpenFileById(int userId, CloudH5DownloadRequest& request);
+    int mountDeleteUploadTask(const QVector<int>& ids);
+
+    // ---- commands; type 1 uploads, 2 downloads, 3 what is finished ----
+    int start(const QVector<int>& ids, int type, bool isMount);
+    int start(const QVector<QString>& lsids, int type, bool isMount);
+    int pause(QVector<int> ids, int type, bool isMount);
+    int pause(QVector<QString> lsids, int type, bool isMount) override;
+    int stop(const QVector<int>& ids, int type, bool isMount);
+    int stop(const QVector<QString>& lsids, int type, bool isMount);
+    int startAll(int type);
+    int pauseAll(int type);
+    int stopAll(int type, const QVector<int>& ids);
+    int h5OperateTransferEx(int userId, int type, int ope, const QVector<int>& ids,
+                            const QVector<int>& mountIds, int tag, QString text);
+    int h5OperateTransferEx(int userId, int type, int ope, const QVector<QString>& lsids,
+                            const QVector<int>& mountIds, int tag, QString text);
+    int delCreateDirTaskDBCache();
+
+    // ---- lists ----
+    QVector<int> uploadListNew(int userId, int parentId, bool noSort);
+    QVector<int> downloadListNew(int userId, int parentId, bool noSort);
+    QVector<QString> uploadListNew(int userId, const QString& lsid, bool noSort);
+    QVector<QString> downloadListNew(int userId, const QString& lsid, bool noSort);
+    QVector<int> finishedListNew(int userId, int parentId, bool noSort);
+    QVector<QString> finishedListNew(int userId, const QString& lsid, bool noSort);
+    QVector<int> mountUploadList(int accountId, bool noSort);
+    QVector<int> mountDownloadList(int accountId, bool noSort);
+    QVector<int> mountFinishedList(int accountId, bool noSort);
+    void mountTransferListSort(QVector<int>& ids);
+    void transferListSortMergeMount(QVector<QString>& keys, QVector<int>& mountIds, QVector<QString>& merged,
+                                    bool unused);
+    QVector<QString> finishedListMergeMount(int userId);
+    QSharedPointer<CloudFileBase> at(int taskId);
+
+    // ---- the transfer list as pages show it ----
+    int h5transferListNew(int userId, int type, const QString& lsid, int startIndex, int count,
+                          QJsonValue& result, int, QString, int);
+    void getSpeedAll(qint64& uploadSpeed, qint64& downloadSpeed);
+
+    // ---- news for pages ----
+    int h5PushMessage(int messageType);
+    int h5PushTransferCount() override;
+    int h5PushTransferScanProgress(const QSharedPointer<CloudFolder>& folder) override;
+    void noticeH5PushListModify(int userId, int type, QStringList lsids) override;
+    int pushTransferListError(int err, int uploadIngCnt, int newAddCnt) override;
+    int onH5GetTransferCountEx(int userId, int type, QJsonValue& result, int tag, QString text);
+    int onH5GetTransferCount(int, int, QJsonValue&);
+    int pushH5LoadCurrentPage(int id);
+    int pushH5LoadCurrentPage(QString lsid) override;
+
+    // ---- what pages ask for ----
+    int h5GetServerFolders(QString id, int type, QJsonValue& answer,
+                           std::function<int(int, QString&)> classicPath);
+    qint64 requestListPage2(const H5fileListParam& request);
+    int requestMumberPage(const H5fileListParam& request);
+    qint64 onH5GetDownloadUrl(const CloudH5DownloadRequest& request);
+    void setDefaultDownloadDir(QString dir);
+    QString getDefaultDownloadDir();
+    int h5GetSafeBoxEncryptPwd(const QString& password, QString& out, int type, QString publicKey);
+    int h5GetCloudDynamicEncryptPwd(const QString& text, QString& out, int type);
+    int h5GetZvbEncryptPwd(const QString& text, QString& out);
+    int h5GetCloudDynamicAuthentication(const QString& text, QString& out);
+    int h5GetAccountLoginInfo(const QString& account, QString& out, qint64& value);
+    int h5SetSafeBoxSession(const QString& account, const QString& sessionId, const QString& time,
+                            qint64 number);
+    int h5GetCloudDynmiacMd5Encrypt(const QString& text, QString& out, int type);
+    int isSupportSim(const QString& account);
+    int h5AesEncrypt(const QString& text, QString& out, const QByteArray& key, const QByteArray& iv);
+
+    // ---- web pages and pass-throughs ----
+    int jumpWebRecycle(int userId);
+    int jumpWebChangePassword(int userId);
+    int jumpWebDocPreview(int userId, QString documentAddress);
+    int jumpWebPlatformUrllink(int userId, QString link);
+    int jumpWebZavizo();
+    int jumpAIWebchat();
+    int jumpWebShare(const QString&, const QString&, const QString&);
+    int h5OpenWebExtractFile(const QString& url, int userId);
+    int h5OpenWebSite(QString url);
+    int dataReporting(QString data);
+    static int h5Passthrough(QString account, const QString& url, const QString& request, QString& response,
+                             bool, bool, int, int);
+    static int h5Passthrough(const QString& url, const QString& request, QString& response, bool, bool, int);
+    static int h5AlbumPassthrough(QString account, const QString& url, const QString& request,
+                                  QString& response, bool, bool, int, int);
+    static int h5AlbumPassthrough(const QString& url, const QString& request, QString& response, bool, bool,
+                                  int);
+
+    static QAtomicInt m_h5currentUserId;
+    static QAtomicInt m_h5currenttype;
+    static QString m_h5currentDirId;  // read and written by the two below
+    static QString h5CurrentDirId();
+    static void setH5CurrentDirId(const QString& sid);  // an empty one changes nothing
+    static QAtomicInt m_cutoverStatus;
+    static QAtomicInt m_asyncTransferOpInProgress;
+    static QAtomicInt m_isHaveNewAccountLogin;
+
+protected:
+    // ---- start and end of the loops ----
+    void init();
+    void createAndStartTransTaskProcess(int type, int count, QThreadPool& pool,
+                                        std::vector<TaskProcessThread*>& loops, bool hold);
+    void ensureMountTaskProcessStarted();
+    void handleSleepControl(int flags);
+
+    // ---- queues: what waits is put on its queue; a held task stays held until somebody starts it ----
+    void addToUploadQueue(QSharedPointer<CloudFileBase> task);
+    void addToUploadQueue(const QVector<QString>& lsids);
+    void addToUploadQueue(const QVector<int>& ids);
+    void addToUploadQueue(const QVector<QSharedPointer<CloudFileBase>>& tasks);
+    void addToDownQueue(const QVector<QString>& lsids);
+    void addToDownQueue(const QVector<int>& ids);
+    void addToDownQueue(const QVector<QSharedPointer<CloudFileBase>>& tasks);
+    bool isUploading(const QString& lsid);
+    bool isDownloading(const QString& lsid);
+    bool isNonUpDownRuning(const QString& lsid);
+    int genDownNode(CloudH5DownloadRequest& request, int accountId, int pid, const QString& psid,
+                    QVector<QSharedPointer<CloudFileBase>>& out);
+
+    // ---- commands, by direction ----
+    int startUpload(const QVector<int>& ids, bool mount);
+    int startUpload(const QVector<QString>& lsids, bool mount);
+    int pauseUpload(const QVector<int>& ids, bool mount);
+    int pauseUpload(const QVector<QString>& lsids, bool mount);
+    int stopUpload(const QVector<int>& ids, bool mount);
+    int stopUpload(const QVector<QString>& lsids, bool mount);
+    int startDown(const QVector<int>& ids, bool mount);
+    int startDown(const QVector<QString>& lsids, bool mount);
+    int pauseDown(const QVector<int>& ids, bool mount);
+    int pauseDown(const QVector<QString>& lsids, bool mount);
+    int stopDown(const QVector<int>& ids, bool mount);
+    int stopDown(const QVector<QString>& lsids, bool mount);
+    int stopFinish(const QVector<int>& ids, bool mount);
+    int stopFinish(const QVector<QString>& lsids, bool mount);
+    int startUploadAll();
+    int startDownAll();
+    int stopUploadAll();
+    int stopDownAll();
+    int stopFinishAll();
+    int pauseUploadAll();
+    int pauseDownAll();
+
+    // ---- listings ----
+    qint64 doRequestListPage(const H5fileListParam& request);
+    qint64 requestList(const H5fileListParam& request, QList<QSharedPointer<CloudFileBase>>& nodes, int& total,
+                       QString& text);
+    void responseList(QList<QSharedPointer<CloudFileBase>>& nodes, int total, int dirType, int number,
+                      QString correlationText, QString text);
+    void responseFail(int error, int dirType, int number, QString correlationText);
+    int doRquesListMember(const H5fileListParam& request);
+    qint64 getDownloadUrl(const CloudH5DownloadRequest& request);
+    int deleteUploadTask(const QVector<int>& ids);
+
+    // ---- the mounted drive's queues ----
+    int mountUploadCreateDirEx(int pid, QString plsid, QString psid, const QString& localPath,
+                               QVector<QString>& results, const QString& seqNo, int businessType,
+                               int h5CatalogType, const QString& serverParentPath,
+                               const QString& businessRootSid, const QString& upSrvFilePath, int isOfficeFile,
+                               const QString& sessionId);
+    void mountAddToUploadQueue(const QVector<int>& ids);
+    void mountAddToUploadQueue(const QVector<QSharedPointer<CloudFileBase>>& tasks);
+    void mountAddToDownQueue(const QVector<int>& ids);
+    bool mountIsUploading(int id);
+    bool mountIsDownloading(int id);
+
+    // ---- rows and totals of the transfer list ----
+    int groupH5transferListResponseNew(int start, int count, int type, QVector<QString>& ids,
+                                       QJsonArray& records, int);
+    int groupH5transferListGetAll(int userId, int type, qint64& speedSum, qint64& remainingBytes,
+                                  qint64& totalBytes, bool& idle, bool& enableStartAll, bool& enablePauseAll);
+    int calcuSpeed(QSharedPointer<CloudFileBase> task, QString& speedText, qint64& speed);
+    void transferListSort(QVector<int>& ids, bool upload);
+
+    QString m_currentDirSid;
+    QString m_account;
+    std::atomic<int> m_userId{-1};
+    QThreadPool m_transThreadPool;
+    std::vector<TaskProcessThread*> m_transTaskProcess;
+    QThreadPool m_nonUpDownThreadPool;
+    std::vector<TaskProcessThread*> m_nonUpDownTaskProcess;
+    QThreadPool m_scanThreadPool;
+    std::vector<TaskProcessThread*> m_scanTaskProcess;
+    std::atomic<bool> m_mountTaskProcessStarted{false};
+    std::mutex m_powerRequestLock;  // guards the request
+    std::unique_ptr<KeepAwake> m_powerRequest;
+    std::mutex m_uploadingTaskLock;  // guards the list
+    QVector<QSharedPointer<CloudFileBase>> m_uploadingTask;
+    std::mutex m_downloadBatchLock;  // guards the list
+    QVector<QSharedPointer<CloudFileBase>> m_downloadBatchTasks;
+    std::atomic<qint64> m_lastDownloadSpeed{0}, m_lastUploadSpeed{0};
+    std::atomic<qint64> m_lastDownloadSpeedTick{0}, m_lastUploadSpeedTick{0};
+    QMutex m_addDownloadLock;  // guards the six below
+    QVector<double> m_uploadSamples;
+    qint64 s_beginTimestamp = 0, f_pos = 0;
+    bool m_uploadSampleRestart = true;
+    qint64 s_endTimestamp = 0, l_pos = 0;
+    std::atomic<int> m_dormancy{1};
+    std::atomic<int> m_uploadTaskThreads{0};
+    std::atomic<int> m_downloadTaskThreads{0};
+    QString m_defaultDownloadDir;
+
+private:
+    int openLocalExistFile(QSharedPointer<CloudFile> task, const QString& path);
+    bool takeOverAccount(const QString& account);
+    void forgetTransferLists();
+    static QVector<QSharedPointer<CloudFileBase>> unfinishedRoots(Direction direction);
+    void rememberUploads(const QVector<QSharedPointer<CloudFileBase>>& tasks);  // each lsid once
+    void rememberDownloads(const QVector<QSharedPointer<CloudFileBase>>& tasks);
+    void forgetDownloadsThatEnded();
+    // As doAddDownloadBase; the node becomes the task that goes on in its place, if there is one.
+    int addDownload(QSharedPointer<CloudFileBase>& node, bool enqueue, int openMode, Era era);
+    void signalTransferThreads();
+    void awaitTransferThreads();
+    struct UploadRequest;
+    int refuseAboveLimit(const QVector<QString>& paths);
+    bool dropUselessPaths(UploadRequest& request);
+    int postToGroup(UploadRequest& request);
+    QSharedPointer<CloudFileBase> makeUpload(const UploadRequest& request, const QString& path);
+
+    mutable QMutex m_textLock;  // guards account, folder and download folder
+    std::unique_ptr<PageNews> m_news;
+    const std::unique_ptr<BulkCommands> m_bulk;  // last: its jobs use the rest
+};

@@ -1,0 +1,19 @@
+#pragma once
+// Tasks that are to be tried once more. Any thread.
+#include <QString>
+#include <mutex>
+#include <string>
+#include <unordered_set>
+
+class RetryTaskRegistry {
+public:
+    static RetryTaskRegistry& instance();
+    bool TryAdd(QString key);  // false: it was there
+    void Remove(QString key);
+    bool Consume(QString key);  // true: it was there, and is no longer
+
+private:
+    RetryTaskRegistry() = default;
+    std::mutex m_mutex;
+    std::unordered_set<std::string> m_keys;
+};

@@ -1,0 +1,113 @@
+#pragma once
+// A worker loop of the transfers, and the steps that it and the pools' workers go through.
+//
+// A loop repeats one pass of its type until it is told to stop; its owner (the façade) starts it in a QThreadPool,
+// which deletes it afterwards. The pools' runners make a short-lived object, call one step on it and drop it.
+// Flags may be set from any thread. Every step that works on a task has its run (cache/taskrun.h).
+#include <QElapsedTimer>
+#include <QMutex>
+#include <QObject>
+#include <QRunnable>
+#include <QSharedPointer>
+#include <QVector>
+#include <QWaitCondition>
+#include <functional>
+
+#include "base/records/cloudfile.h"
+#include "base/records/cloudfolder.h"
+
+class TaskProcessThread : public QObject, public QRunnable {
+    Q_OBJECT
+
+public:
+    enum Type { OtherTasks = 0, Uploads = 1, Downloads = 2, FolderRepairs = 3, Scans = 8 };
+    using FilePtr = QSharedPointer<CloudFileBase>;
+    using Files = QVector<QSharedPointer<CloudFileBase>>;
+    using Notice = std::function<bool(QString localPath, QString name, int errorCode)>;
+
+    explicit TaskProcessThread(int threadType, QObject* parent = nullptr);
+    ~TaskProcessThread() override;
+
+    // ---- the loop ----
+    void setPaused(bool paused);
+    void setStopRequested(bool stop);
+    bool isStopRequested() const;
+    unsigned long threadId() const;
+    QString currentTaskKey() const;
+    void run() override;
+
+    // ---- may a task run? ----
+    enum class CanRun { Run, WaitForFolder, Settled };  // settled: the test has ended or held it
+    int handleTask(QSharedPointer<CloudFileBase> task);
+    bool canRunTask(QSharedPointer<CloudFileBase> task, int& code);  // false: wait for the folder
+    CanRun mayRun(const QSharedPointer<CloudFileBase>& task, int& code);
+    static bool isFinalCodeGroup1(int code);
+    static bool isFinalCodeGroup2(int code);
+    static bool isFinalCodeGroup3(int code);
+    void markDownloadFinished(QSharedPointer<CloudFileBase> task, bool setFinished);
+    void markTaskFailed(QSharedPointer<CloudFileBase> task, qint64 error, bool markStage);
+    void markChildUploadsFailed(QSharedPointer<CloudFileBase> folder, qint64 error);
+    bool isUploadDeleted(QSharedPointer<CloudFileBase> task);
+    bool isUploadStopped(QSharedPointer<CloudFileBase> task);
+    static QString uploadRootKey(const QSharedPointer<CloudFileBase>& task);
+    static bool isSmallUploadTask(const QSharedPointer<CloudFileBase>& task);
+
+    // ---- uploads: the pass and its batches ----
+    void upHandle();
+    void excUpHandle(QSharedPointer<CloudFileBase> task);
+    void uploadBatchCreateFiles(QVector<QSharedPointer<CloudFileBase>>& tasks);
+    void handleUploadBatchFileUrlsResp(qint64 result, QVector<QSharedPointer<CloudFileBase>>& group,
+                                       QVector<QSharedPointer<CloudFileBase>>& succeeded,
+                                       QVector<QSharedPointer<CloudFileBase>>& failed);
+
+    // ---- uploads: one file ----
+    int upload(QSharedPointer<CloudFileBase> task);
+    void afterUploadComplete(QSharedPointer<CloudFileBase> task, qint64 error, bool skipH5Push,
+                             std::function<bool(QString, QString, int)> notice);
+
+    // ---- downloads: the pass ----
+    void downHandle();
+    void downloadBatchFiles(QVector<QSharedPointer<CloudFileBase>> tasks);
+    void handleDownloadBatchFileUrlsResp(qint64 result, QVector<QSharedPointer<CloudFileBase>>& group,
+                                         QVector<QSharedPointer<CloudFileBase>>& succeeded,
+                                         QVector<QSharedPointer<CloudFileBase>>& failed);
+    void excDownHandle(QSharedPointer<CloudFileBase> task);
+
+    // ---- downloads: one file or folder ----
+    int download(QSharedPointer<CloudFileBase> task);
+    int createLocalDir(QSharedPointer<CloudFileBase> task);
+
+    // ---- folders at the service ----
+    int createCloudDirThenUpload(QSharedPointer<CloudFileBase> task);
+    int createCloudDir(QSharedPointer<CloudFileBase> task);
+    void wakeUpWaitForCloudDirChildren(const QString& folderLsid, bool parentFailed);
+
+    // ---- folders whose record is missing ----
+    void runBlockRepairPass();
+    void generateFolderTask(QString blockLocalPath, QString seqNo, QString parentLsid);
+    bool requestBlockFolderRepair(QSharedPointer<CloudFileBase> task, const char* reason);
+    QString parentLocalPath(const QString& path);
+
+    // ---- other tasks ----
+    void nonUpDownHandle();
+
+    // ---- scans ----
+    void scanHandle();
+
+private:
+    void setCurrentTaskKey(const QString& key);
+    bool rest(int milliseconds, bool untilReleased);  // false: the loop is to stop
+
+    const int m_threadType;
+    QAtomicInt m_stopRequested{0};
+    QAtomicInteger<quint64> m_threadId{0};
+    QAtomicInt m_paused{1};
+    QElapsedTimer m_sinceParkedTest;   // of files that wait for their folder; the loop's own
+    bool m_isUploadUndecided = false;  // upload() has let go of its task, whose result comes later
+    mutable QMutex m_mutex;  // guards the key; the condition tells of the two flags
+    QWaitCondition m_flagsChanged;
+    QString m_currentTaskKey;
+};
+
+bool isSmallDownloadTask(const QSharedPointer<CloudFileBase>& task);
+QString normalizeLocalPath(QString path);

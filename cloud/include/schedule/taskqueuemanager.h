@@ -1,0 +1,201 @@
+#pragma once
+// The queues of task keys, the worker pools, and what the loops share.
+//
+// A key on a queue only says that there may be work: whoever takes one asks for the task's run. Whoever takes a key
+// out uses it, puts it back, or has found that the task isn't ready. The clear and pause flags are the task
+// book's gates. Any thread may call any member; each group of members has a lock of its own, under which nothing
+// is called. The object lives as long as the process.
+#include <QHash>
+#include <QMutex>
+#include <QSet>
+#include <QSharedPointer>
+#include <QStringList>
+#include <QVector>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "base/async/threadpool.h"
+#include "base/records/blockdata.h"
+#include "base/records/cloudfile.h"
+#include "cache/taskqueues.h"
+#include "core/singleton.h"
+#include "schedule/blockingtaskqueue.h"
+#include "schedule/taskthreadpool.h"
+#include "schedule/uploadcompleteparams.h"
+
+class TaskQueueManager : public Singleton<TaskQueueManager> {
+    friend class Singleton<TaskQueueManager>;
+
+public:
+    using FilePtr = QSharedPointer<CloudFileBase>;
+
+    // ---- queues ----
+    void pushUploadTask(const QString& key);
+    void pushUploadTasks(const QStringList& keys);
+    QString takeUploadTask();
+    QString takeUploadTaskNow();  // without waiting; empty when there is none
+    void putUploadsBack(const QStringList& keys);  // to the front, in their order
+    bool isUploadQueueEmpty() const;
+    int uploadQueueSize() const;
+    void pushDownloadTask(const QString& key);
+    void pushDownloadTasks(const QStringList& keys);
+    QString takeDownloadTask();
+    QString takeDownloadTaskNow();
+    bool isDownloadQueueEmpty() const;
+    void pushNonUpDownTask(const QString& key);
+    void pushNonUpDownTasks(const QStringList& keys);
+    void enqueueNonUpDownFront(const QString& key);
+    void enqueueNonUpDownFront(const QStringList& keys);
+    QString takeNonUpDownTask();
+    bool isNonUpDownQueueEmpty() const;
+    bool containsNonUpDownTask(const QString& key) const;
+    void removeNonUpDown(const QStringList& keys);
+    QString takeScanTask();
+    bool isScanQueueEmpty() const;
+    void removeUploadsByIds(const QVector<int>& ids);
+    void removeDownloadsByIds(const QVector<int>& ids);
+    void removeNonUpDownByIds(const QVector<int>& ids);
+    void removeScanTasksByIds(const QVector<int>& ids);
+    void removeUp(const QStringList& keys);
+    void removeDown(const QStringList& keys);
+    bool isUploading(const QString& key) const;
+    bool isDownloading(const QString& key) const;
+
+    // ---- everything at once ----
+    bool clearUploadPools();
+    bool clearDownloadPools();
+    void clearFolderQueues();  // the queues of other tasks and of scans
+    int cancelAllUpWaitingTasks();
+    int cancelAllDownWaitingTasks();
+    bool hasOtherUploadActivity(const QString& key) const;
+    bool hasDownloadInFlight() const;
+    void stopAllPools();  // for the end of the process
+
+    // ---- flags ----
+    void setClearUp(bool on);
+    bool isClearUp() const;
+    void setPauseUploadAll(bool on);
+    bool isPauseUploadAll() const;
+    void setClearDown(bool on);
+    bool isClearDown() const;
+
+    // ---- batches that are being stopped, by their seqNo ----
+    void addStopUploadKey(const QString& seqNo);
+    QStringList stopUploadKeys() const;
+    void clearStopUploadKeys();
+
+    // ---- folders whose record is missing ----
+    void addBlockRepairRequest(const BlockData& request);
+    QVector<BlockData> blockRepairRequests() const;
+    void clearBlockRepairRequests();
+    QVector<BlockData> takeBlockRepairRequests();  // both in one
+
+    // ---- scans ----
+    void addScanTask(const QString& key);
+    bool tryBeginScan(const QString& key);
+    void finishScan(const QString& key);
+    void removeScanTasks(const QStringList& keys);
+
+    // ---- tasks that wait for the folder above them ----
+    void enqueueWaitDir(const QString& key);
+    QStringList waitDirChildren(const QString& parentKey) const;
+    QStringList waitDirParents() const;
+    void releaseWaitDir(const QString& key);
+    void releaseWaitDirs(const QStringList& keys);
+    bool isWaitingForDir(const QString& key) const;
+    void awaitFolderOf(const QString& key, std::chrono::milliseconds limit);  // until it is released
+
+    // ---- counts; fast or normal pool ----
+    int uploadPoolSize(bool fast) const;
+    int downloadPoolSize(bool fast) const;
+    int uploadPoolWaiting(bool fast) const;
+    int downloadPoolWaiting(bool fast) const;
+    int uploadPoolRunning(bool fast) const;
+    int downloadPoolRunning(bool fast) const;
+    int uploadPoolActive(bool fast) const;
+    int waitingUploads() const;
+    int waitingDownloads() const;
+    int totalActiveUploads() const;
+    int queuedInUploadPools(const std::function<bool(const FilePtr&)>& wanted) const;  // that wait there
+    int runningDownloads() const;
+    int totalActiveDownloads() const;
+    int downloadGlobalLimit() const;
+    static bool isLimitedTask(const QSharedPointer<CloudFileBase>& task);  // large enough to count
+    int downloadPoolLimitedRunning(bool fast) const;
+    int downloadPoolLimitedWaiting(bool fast) const;
+    int limitedRunningDownloads() const;
+    int limitedWaitingDownloads() const;
+    int limitedActiveDownloads() const;
+    int totalUploadSpeed() const;
+    int totalDownloadSpeed() const;
+    void setUploadPoolLimit(bool fast, int n);
+    void setDownloadPoolLimit(bool fast, int n);
+    QString describeUploadPool(bool fast, int maxItems) const;
+    QString firstUploadPoolTaskKey() const;
+    QString oldestQueuedUploadRoot() const;
+
+    // ---- jobs ----
+    void scheduleGenericTask(std::function<void()> job, const QString& source);
+    void scheduleGenericNonUpDownTask(std::function<void()> job, const QString& source);
+
+    // ---- handing tasks to the pools ----
+    // Until the test says so or the time is over: true or false. Whatever ends or queues an upload, or moves a gate
+    // of uploads, has it tested again.
+    bool awaitUploads(const std::function<bool()>& test, std::chrono::milliseconds limit);
+    void uploadsMoved();
+    bool scheduleUpTask(QSharedPointer<CloudFileBase> task, bool fast);
+    void scheduleDownTask(QSharedPointer<CloudFileBase> task, bool fast);
+
+    // ---- completion reports ----
+    void scheduleReportPdsUploadComplete(QSharedPointer<CloudFileBase> task,
+                                         QSharedPointer<CloudNetPDSBase> net,
+                                         CloudNetUploadPDSResponse& response,
+                                         const QMap<QString, QString>& params);
+    void preBatchUploadComplete(std::vector<UploadCompletePtr>& entries);
+    void scheduleBatchUploadComplete(UploadCompleteBatch batch);
+    void handleBatchUploadComplete(UploadCompleteBatch batch);
+
+    void queueReady(const TaskQueues::Ready& ready);  // of tasks that the book has made ready
+
+    // Lets the task cache and the admission of downloads reach the queues, when the library loads.
+    static void installPorts();
+
+protected:
+    TaskQueueManager();
+    virtual ~TaskQueueManager();
+
+private:
+    using TransferPool = TaskThreadPool<QSharedPointer<CloudFileBase>>;
+    TransferPool& uploadPool(bool fast) const { return fast ? *m_fastUploadPool : *m_normalUploadPool; }
+    TransferPool& downloadPool(bool fast) const { return fast ? *m_fastDownloadPool : *m_normalDownloadPool; }
+
+    void installRunners();
+    void scheduleNamed(ThreadPool& pool, const char* name, std::function<void()> job, const QString& source);
+
+    QMutex m_uploadsMovedMutex;  // guards the count
+    QWaitCondition m_uploadsHaveMoved;
+    quint64 m_uploadMoves = 0;
+
+    BlockingTaskQueue m_uploadQueue, m_downloadQueue, m_nonUpDownQueue, m_scanQueue;
+
+    mutable QMutex m_waitDirMutex;  // guards the two tables; a task is parked as long as it has a parent here
+    QHash<QString, QSet<QString>> m_waitDirChildren;
+    QHash<QString, QString> m_waitDirParent;
+    QWaitCondition m_waitDirReleased;
+
+    mutable QMutex m_scanMutex;  // guards the two sets and who is put on the scan queue
+    QSet<QString> m_scanning, m_rescanRequested;
+
+    mutable QMutex m_downloadScheduleMutex;  // always taken before any other
+    mutable QMutex m_stopUploadMutex;
+    QStringList m_stopUploadKeys;
+    mutable QMutex m_blockFoldersMutex;
+    QVector<BlockData> m_blockFolders;
+
+    std::shared_ptr<TransferPool> m_normalDownloadPool, m_fastDownloadPool, m_normalUploadPool,
+        m_fastUploadPool;
+    std::shared_ptr<TaskThreadPool<UploadCompletePtr>> m_collectorCompletePool;
+    std::shared_ptr<TaskThreadPool<UploadCompleteBatch>> m_batchCompletePool;
+    std::shared_ptr<ThreadPool> m_genericTaskPool, m_genericNonUpDownPool;
+};

@@ -1,0 +1,39 @@
+#pragma once
+// The disk façade, as worker loops and disk managers call it. It stands in a later room and installs itself here;
+// until then nobody hears of anything and folders can't be scanned.
+#include <QSharedPointer>
+#include <QStringList>
+#include <QVector>
+#include <vector>
+
+#include "base/records/cloudfolder.h"
+#include "core/port.h"
+
+class TaskProcessThread;
+
+class TransferFacade : public Port<TransferFacade> {
+public:
+    virtual ~TransferFacade() = default;
+
+    virtual void scheduleToUploadQueue(QSharedPointer<CloudFileBase>) {}
+    virtual int uploadCreateDirEx(QSharedPointer<CloudFileBase>, int /*h5CatalogType*/, int /*uploadFlag*/,
+                                  const QString& /*sessionId*/, QSharedPointer<CloudFolder> /*parent*/) {
+        return 1;
+    }
+    virtual int downloadDir(QSharedPointer<CloudFileBase>) { return 1; }
+    virtual int pause(QVector<QString> /*lsids*/, int /*type*/, bool /*isMount*/) { return 1; }
+
+    // News for the host's pages.
+    virtual int pushH5LoadCurrentPage(QString /*lsid*/) { return 0; }
+    virtual int h5PushTransferCount() { return 0; }
+    virtual int h5PushTransferScanProgress(const QSharedPointer<CloudFolder>&) { return 0; }
+    virtual void noticeH5PushListModify(int /*userId*/, int /*type*/, QStringList /*sids*/) {}
+    virtual int pushTransferListError(int /*error*/, int /*uploadIngCnt*/, int /*newAddCnt*/) { return 0; }
+    virtual void notifyOpenFile(int /*openMode*/, QString /*localPath*/) {}
+
+    // What the user has fixed, 0: follow the processor's load.
+    virtual int uploadTaskLimit() const { return 0; }
+    virtual int downloadTaskLimit() const { return 0; }
+    virtual std::vector<TaskProcessThread*> otherTaskLoops() const { return {}; }
+    virtual std::vector<TaskProcessThread*> scanLoops() const { return {}; }
+};

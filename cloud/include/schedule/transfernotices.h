@@ -1,0 +1,8 @@
+#pragma once
+// What the host is told when a transfer has ended: of large files, of a lost network, and once of answers after which
+// its pages have to be read anew.
+#include "base/records/cloudfilebase.h"
+
+void tellEndOfUpload(const CloudFileBasePtr& task, qint64 code, const QString& lsid);
+void tellEndOfDownload(const CloudFileBasePtr& task, qint64 code);
+void tellFailedFolder(const CloudFileBasePtr& task, qint64 code);  // it couldn't be made at the service

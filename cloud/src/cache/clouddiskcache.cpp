@@ -1,0 +1,64 @@
+#include "cache/clouddiskcache.h"
+
+#include <QCryptographicHash>
+#include <QUuid>
+#include <algorithm>
+
+#include "clouddiskcache_state.h"
+
+QString newTaskLsid() {
+    const QByteArray uuid = QUuid::createUuid().toString().toUtf8();
+    return QString::fromLatin1(QCryptographicHash::hash(uuid, QCryptographicHash::Md5).toHex());
+}
+
+CloudDiskCache::CloudDiskCache() : m_state(std::make_unique<State>()) {}
+CloudDiskCache::~CloudDiskCache() = default;
+
+QSharedPointer<CloudFileBase> CloudDiskCache::at(const QString& lsid) const { return m_book.at(lsid); }
+QSharedPointer<CloudFileBase> CloudDiskCache::at(int id) const { return m_book.at(id); }
+QString CloudDiskCache::lsidById(int id) const { return m_book.lsidById(id); }
+
+QSharedPointer<CloudFile> CloudDiskCache::getCloudFileById(int id) const {
+    return at(id).dynamicCast<CloudFile>();
+}
+QSharedPointer<CloudFolder> CloudDiskCache::getCloudFolderById(int id) const {
+    return at(id).dynamicCast<CloudFolder>();
+}
+QSharedPointer<CloudFile> CloudDiskCache::getCloudFileByLsid(const QString& lsid) const {
+    return at(lsid).dynamicCast<CloudFile>();
+}
+QSharedPointer<CloudFolder> CloudDiskCache::getCloudFolderByLsid(const QString& lsid) const {
+    return at(lsid).dynamicCast<CloudFolder>();
+}
+
+QString CloudDiskCache::accountName() const {
+    QReadLocker lock(&m_state->accountLock);
+    return m_state->accountName;
+}
+int CloudDiskCache::accountId() const { return m_state->accountId; }
+void CloudDiskCache::setSeqNo(const QString& seqNo) {
+    QWriteLocker lock(&m_state->accountLock);
+    m_state->seqNo = seqNo;
+}
+void CloudDiskCache::clearAll() { m_book.clear(); }
+bool CloudDiskCache::isRestoring() const { return m_state->restoring; }
+int CloudDiskCache::restoreProgress() const { return m_state->restoreProgress; }
+void CloudDiskCache::setRestoreProgress(int value) { m_state->restoreProgress = std::clamp(value, 0, 100); }
+
+// ---- deleted tasks, batches under way ----
+
+void CloudDiskCache::addDelRecord(const QVector<int>& ids) {
+    for (int id : ids)
+        if (id != -1) m_state->deleted.insert(id);
+}
+QSet<int> CloudDiskCache::getDelRecord() const { return m_state->deleted.all(); }
+bool CloudDiskCache::isDeleted(int id) const { return m_state->deleted.contains(id); }
+
+void CloudDiskCache::forgetDelRecord(int id) { m_state->deleted.remove(id); }
+
+void CloudDiskCache::addUploadTaskSeqNo(const QString& seqNo) { m_state->uploadBatches.insert(seqNo); }
+void CloudDiskCache::removeUploadTaskSeqNo(const QString& seqNo) { m_state->uploadBatches.remove(seqNo); }
+bool CloudDiskCache::hasUploadTaskSeqNo() const { return !m_state->uploadBatches.isEmpty(); }
+void CloudDiskCache::addDownloadTaskSeqNo(const QString& seqNo) { m_state->downloadBatches.insert(seqNo); }
+void CloudDiskCache::removeDownloadTaskSeqNo(const QString& seqNo) { m_state->downloadBatches.remove(seqNo); }
+bool CloudDiskCache::hasDownloadTaskSeqNo() const { return !m_state->downloadBatches.isEmpty(); }

@@ -1,0 +1,111 @@
+#include <QFileInfo>
+
+#include "cache/clouddiskcache.h"
+
+namespace {
+
+// Folder or file, as the path is on the disk.
+CloudFileBasePtr recordFor(const QFileInfo& info) {
+    if (info.isDir()) return QSharedPointer<CloudFolder>::create();
+    const auto file = QSharedPointer<CloudFile>::create();
+    file->size = info.size();
+    return file;
+}
+
+void fillUpload(CloudFileBase& task, int accountId, const QString& name, const QString& localPath) {
+    task.operType = OperUpload;
+    task.accountId = accountId;
+    task.setname(name);
+    task.setlocalPath(localPath);
+    task.settaskStartTime(QDateTime::currentDateTimeUtc());
+    task.status = STATUS_UP_WAIT;
+}
+
+}  // namespace
+
+QSharedPointer<CloudFileBase> CloudDiskCache::makeUploadNode(
+    const QString& plsid, const QString& localPath, const QString& psid, int businessType, const QString& seqNo,
+    const QString& serverParentPath, const QString& businessRootSid, const QString& upSrvFilePath,
+    const QString& sourceLsid, bool flag, int notifyFlag, const QString& dynamicId, Era era) {
+    if (!plsid.isEmpty()) {
+        if (const auto known = getUpTaskInCache(accountId(), localPath, seqNo)) {
+            m_book.wake(known->getlsid());
+            known->recordTimestamp("makeNode2");
+            return known;
+        }
+    }
+    const QString path = localPath.size() > 1 && localPath.endsWith('/') ? localPath.chopped(1) : localPath;
+    const QFileInfo info(path);
+    if (info.fileName().trimmed().isEmpty()) return {};
+    const CloudFileBasePtr task = recordFor(info);
+    task->recordTimestamp("makeNode");
+    task->setupSrvFilePath(upSrvFilePath);
+    task->setlsid(newTaskLsid());
+    task->setplsid(plsid);
+    task->setpsid(psid);
+    task->setbusinessRootSid(businessRootSid);
+    task->setserverParentPath(serverParentPath);
+    fillUpload(*task, accountId(), info.fileName(), path);
+    task->businessType = businessType;
+    task->setseqNo(seqNo);
+    task->setDynamicId(dynamicId);
+    task->setsourceLsid(sourceLsid);
+    task->notifyFlag = notifyFlag;
+    if (const CloudFileBasePtr folder = at(plsid)) {  // now, since the row may be written as soon as it is added
+        task->h5CatalogType = folder->h5CatalogType.loadAcquire();
+        task->netCatalogType = folder->netCatalogType.loadAcquire();
+        task->setSessionId(folder->getSessionId());
+    }
+    return add(task, flag, false, era) == 0 ? task : nullptr;
+}
+
+QSharedPointer<CloudFileBase> CloudDiskCache::makeBlockUploadNode(
+    int pid, const QString& lsid, const QString& plsid, const QString& localPath, const QString& psid,
+    int businessType, const QString& seqNo, const QString& serverParentPath, const QString& businessRootSid,
+    const QString& sourceLsid, Era era) {
+    const QFileInfo info(localPath);
+    if (!info.exists()) return {};
+    const CloudFileBasePtr task = recordFor(info);
+    task->setlsid(lsid);
+    task->setplsid(plsid);
+    task->setpsid(psid);
+    task->pid = pid;
+    task->setbusinessRootSid(businessRootSid);
+    task->setserverParentPath(serverParentPath);
+    fillUpload(*task, accountId(), info.fileName(), localPath);
+    task->businessType = businessType;
+    task->setseqNo(seqNo);
+    task->setsourceLsid(sourceLsid);
+    if (!sourceLsid.isEmpty()) task->showInFinishList = 0;
+    if (m_book.add(task, era) == TaskBook::Added::Refused || !m_rows.addNow(task)) return task;
+    QVector<int> adopted;
+    for (const CloudFileBasePtr& child : m_book.children(lsid)) {
+        child->pid = task->id.loadAcquire();
+        if (child->id != -1) adopted.append(child->id);
+    }
+    CloudDiskDb::instance()->modifyPidByPlsid(adopted, task->id);
+    return task;
+}
+
+int CloudDiskCache::add(QSharedPointer<CloudFileBase> node, bool, bool immediate, Era era) {
+    if (!node || node->getlsid().isEmpty()) return 1;
+    if (!addCache(node, era)) return 1;
+    if (!immediate) {
+        m_rows.addLater({node});
+        return 0;
+    }
+    if (m_rows.addNow(node)) return 0;
+    deleteCache(node->getlsid());
+    return 1;
+}
+
+bool CloudDiskCache::addCache(QSharedPointer<CloudFileBase> node, Era era) {
+    if (!node || m_book.add(node, era) == TaskBook::Added::Refused) return false;
+    if (const auto parent = getCloudFolderByLsid(node->getplsid())) parent->appendChildrenLsid(node->getlsid());
+    return true;
+}
+
+void CloudDiskCache::addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& nodes) {
+    for (const FilePtr& node : nodes) addCache(node);
+    m_rows.addLater(nodes);
+}

@@ -1,0 +1,455 @@
+#include "cache/taskbook.h"
+
+#include "base/log.h"
+#include "bookstep.h"
+
+TaskBook::TaskBook() : m_core(std::make_unique<Core>()) {}
+TaskBook::~TaskBook() = default;
+
+// ---- who is there ----
+
+CloudFileBasePtr TaskBook::at(const QString& lsid) const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    const Entry* e = m_core->find(lsid);
+    return e ? e->record : nullptr;
+}
+
+CloudFileBasePtr TaskBook::at(int id) const { return at(lsidById(id)); }
+
+QString TaskBook::lsidById(int id) const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    return m_core->byId.value(id);
+}
+
+CloudFileBasePtr TaskBook::byPath(int accountId, const QString& localPath, const QString& seqNo) const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    const Entry* e = m_core->byPath.value(Core::pathKey(accountId, localPath, seqNo));
+    return e ? e->record : nullptr;
+}
+
+TaskBook::Tasks TaskBook::all() const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    Tasks found;
+    found.reserve(int(m_core->entries.size()));
+    for (const auto& [lsid, e] : m_core->entries) found.append(e->record);
+    return found;
+}
+
+TaskBook::Tasks TaskBook::roots(Direction direction) const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    Tasks found;
+    for (const auto& [lsid, e] : m_core->entries)
+        if (e->parent.isEmpty() && e->direction == direction) found.append(e->record);
+    std::stable_sort(found.begin(), found.end(),
+                     [](const CloudFileBasePtr& a, const CloudFileBasePtr& b) { return a->id < b->id; });
+    return found;
+}
+
+TaskBook::Tasks TaskBook::below(const QString& folder, bool withFolders) const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    Tasks found;
+    for (const Entry* e : m_core->below(folder))
+        if (withFolders || !e->isFolder) found.append(e->record);
+    return found;
+}
+
+TaskBook::Tasks TaskBook::children(const QString& folder) const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    Tasks found;
+    for (const Entry* e : m_core->byParent.value(folder)) found.append(e->record);
+    return found;
+}
+
+bool TaskBook::hasRun(const QString& lsid) const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    return m_core->runs.contains(lsid);
+}
+
+bool TaskBook::isHeldByPerson(const QString& folder) const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    const Entry* e = m_core->find(folder);
+    return e && e->isHeldByPerson;
+}
+
+// ---- coming and going ----
+
+void TaskBook::insert(const CloudFileBasePtr& task) {
+    auto entry = std::make_unique<Entry>();
+    Entry& e = *entry;
+    e.record = task;
+    e.lsid = task->getlsid();
+    e.parent = task->getplsid();
+    e.root = task->getsourceLsid();
+    e.id = task->id;
+    e.direction = task->operType == OperDownload ? Direction::Down : Direction::Up;
+    e.isFolder = task.dynamicCast<CloudFolder>() != nullptr;
+    e.isMade = e.isFolder && (e.direction == Direction::Up ? !task->getsid().isEmpty() : task->status2 == STAGE_DONE);
+    if (!e.parent.isEmpty()) m_core->byParent[e.parent].append(&e);
+    if (e.id > 0) m_core->byId[e.id] = e.lsid;
+    m_core->byPath[Core::pathKey(*task)] = &e;
+    m_core->entries[e.lsid] = std::move(entry);
+}
+
+void TaskBook::erase(const QString& lsid) {
+    const auto found = m_core->entries.find(lsid);
+    if (found == m_core->entries.end()) return;
+    Entry* const e = found->second.get();
+    if (!e->parent.isEmpty()) {
+        QVector<Entry*>& siblings = m_core->byParent[e->parent];
+        siblings.removeOne(e);
+        if (siblings.isEmpty()) m_core->byParent.remove(e->parent);
+    }
+    m_core->byId.remove(e->id);
+    for (auto it = m_core->byPath.begin(); it != m_core->byPath.end();)  // its path may have changed since
+        it = it.value() == e ? m_core->byPath.erase(it) : std::next(it);
+    m_core->askedScans.remove(lsid);
+    m_core->entries.erase(found);
+}
+
+TaskBook::Added TaskBook::add(const CloudFileBasePtr& task, Era era) {
+    Step step(*this);
+    const QString lsid = task->getlsid();
+    const Direction direction = task->operType == OperDownload ? Direction::Down : Direction::Up;
+    if (era.number && era.number != step.s.way(direction).era) return Added::Refused;
+    const Entry* parent = nullptr;
+    if (!task->getplsid().isEmpty()) {
+        parent = step.s.find(task->getplsid());
+        if (!parent && era.number) return Added::Refused;
+        for (const Entry* above = parent; above; above = step.s.parentOf(*above))
+            if (above->state() == task::State::Stopped) return Added::Refused;
+    }
+    const bool isKnown = step.s.find(lsid);
+    erase(lsid);
+    insert(task);
+    Entry& e = *step.s.find(lsid);
+    e.isCalled = parent;
+    if (e.isRoot() && e.state() == task::State::Waiting) e.record->scanFinished = 0;
+    if (const Entry* above = step.s.blocker(e); above && e.state() == task::State::Waiting) {
+        e.record->status = task::status(task::State::Held, direction);
+        e.record->error = above->record->error.loadAcquire();
+    }
+    step.changed(e);
+    if (direction == Direction::Down && parent && e.state() == task::State::Waiting) step.call(e);
+    return isKnown ? Added::Again : Added::New;
+}
+
+void TaskBook::hasRow(const QString& lsid, int id) {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    Entry* e = m_core->find(lsid);
+    if (!e) return;
+    e->id = id;
+    m_core->byId[id] = lsid;
+}
+
+void TaskBook::remove(const Keys& keys) {
+    Step step(*this);
+    for (const QString& lsid : keys) {
+        step.revoke(lsid);
+        if (const Entry* e = step.s.find(lsid)) step.changed(*e);
+        erase(lsid);
+    }
+}
+
+void TaskBook::clear() {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    m_core->entries.clear();
+    m_core->byId.clear();
+    m_core->byParent.clear();
+    m_core->byPath.clear();
+    m_core->askedScans.clear();
+    for (Core::Way& way : m_core->ways) way.era++;
+}
+
+void TaskBook::load(const Tasks& tasks) {
+    Step step(*this);
+    QVector<Entry*> loaded;
+    for (const CloudFileBasePtr& task : tasks) {
+        if (step.s.find(task->getlsid())) continue;
+        insert(task);
+        loaded.append(step.s.find(task->getlsid()));
+    }
+    for (Entry* e : qAsConst(loaded)) {
+        if (e->state() == task::State::Pausing) step.set(*e, task::State::Held, e->record->error);
+        e->isHeldByPerson = e->isFolder && e->state() == task::State::Held && !e->record->error;
+        e->isCalled = e->state() != task::State::Held;
+    }
+    for (Entry* e : qAsConst(loaded))
+        if (e->state() == task::State::Running || e->state() == task::State::Sent) step.backToWaiting(*e);
+    for (const Entry* root : qAsConst(loaded)) {
+        if (!root->isRoot() || (root->state() != task::State::Held && root->state() != task::State::Stopped)) continue;
+        for (Entry* e : step.s.below(root->lsid))
+            if (!e->isOver() && e->state() != task::State::Held) step.set(*e, root->state(), root->record->error);
+    }
+}
+
+// ---- commands ----
+
+void TaskBook::start(const Keys& keys) {
+    Step step(*this);
+    for (const QString& lsid : keys)
+        if (Entry* e = step.s.find(lsid)) step.wakeAll(*e);
+}
+
+void TaskBook::pause(const Keys& keys) {
+    Step step(*this);
+    for (const QString& lsid : keys)
+        if (Entry* e = step.commandable(lsid)) step.hold(*e);
+}
+
+void TaskBook::stop(const Keys& keys) {
+    Step step(*this);
+    for (const QString& lsid : keys)
+        if (Entry* e = step.commandable(lsid)) step.cancel(*e);
+}
+
+void TaskBook::wake(const QString& lsid) {
+    Step step(*this);
+    Entry* e = step.s.find(lsid);
+    if (!e || e->isOver() || step.s.runs.contains(lsid) || step.s.blocker(*e)) return;
+    if (e->state() == task::State::Held && !e->hasFailed()) return;  // a person holds it
+    step.set(*e, task::State::Waiting);
+    e->isCalled = true;
+    if (e->direction == Direction::Down) step.call(*e);
+}
+
+// ---- single facts ----
+
+bool TaskBook::change(const QString& lsid, int status, int expected) {
+    Step step(*this);
+    Entry* e = step.s.find(lsid);
+    if (!e || e->record->status != expected) return false;
+    step.set(*e, task::state(status), e->record->error);
+    return true;
+}
+
+void TaskBook::setStatus(const Keys& keys, int status) {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    const task::State state = task::state(status);
+    const bool letsRun = state == task::State::Waiting || state == task::State::Running || state == task::State::Sent ||
+                         state == task::State::Finished;
+    for (const QString& lsid : keys) {
+        if (const Entry* e = m_core->find(lsid)) e->record->status = status;
+        if (TaskRun* run = letsRun ? nullptr : m_core->runs.value(lsid)) run->m_revoked = 1;
+    }
+}
+
+void TaskBook::setError(const Keys& keys, qint64 error) {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    for (const QString& lsid : keys)
+        if (const Entry* e = m_core->find(lsid)) e->record->error = error;
+}
+
+void TaskBook::setSize(const QString& lsid, qint64 size) {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    if (const Entry* e = m_core->find(lsid)) e->record->size = size;
+}
+
+void TaskBook::setCurrentSize(const QString& lsid, qint64 size) {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    if (const Entry* e = m_core->find(lsid)) e->record->currentSize = size;
+}
+
+void TaskBook::touched(const QString& lsid) {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    const Entry* e = m_core->find(lsid);
+    if (!e) return;
+    const bool isMade = e->isMade, isHeld = e->isHeldByPerson, isCalled = e->isCalled;
+    const CloudFileBasePtr task = e->record;
+    erase(lsid);
+    insert(task);
+    Entry& again = *m_core->find(lsid);
+    again.isMade = isMade || again.isMade;
+    again.isHeldByPerson = isHeld;
+    again.isCalled = isCalled;
+}
+
+void TaskBook::folderExists(const QString& lsid, const QString& sid) {
+    Step step(*this);
+    Entry* e = step.s.find(lsid);
+    if (!e) return;
+    e->isMade = true;
+    if (e->direction == Direction::Up && e->record->getsid() != sid) {
+        e->record->setsid(sid);
+        step.due(*e, {CloudDiskDb::sid}, true);
+    }
+    step.changed(*e);
+    step.callBelow(*e);
+}
+
+void TaskBook::folderIsGone(const QString& lsid, const QString& sid) {
+    Step step(*this);
+    Entry* e = step.s.find(lsid);
+    if (!e || !e->isMade || e->record->getsid() != sid) return;
+    e->isMade = false;
+    e->record->setsid({});
+    if (!e->isRoot() && e->state() == task::State::Finished) step.backToWaiting(*e);
+    step.due(*e, {CloudDiskDb::sid, CloudDiskDb::status}, true);
+    step.changed(*e);
+}
+
+void TaskBook::rollUp(const QString& lsid) {
+    Step step(*this);
+    if (const Entry* e = step.s.find(lsid)) step.changed(*e);
+}
+
+void TaskBook::settle(const QString& lsid) {
+    Step step(*this);
+    Entry* e = step.s.find(lsid);
+    if (e && !e->isFolder && e->state() == task::State::Pausing && !step.s.isBusy(lsid))
+        step.set(*e, task::State::Held, e->record->error);
+}
+
+// ---- scans ----
+
+void TaskBook::askScan(const QString& folder) {
+    Step step(*this);
+    Entry* e = step.s.find(folder);
+    if (!e || e->isOver()) return;
+    step.setScan(*e, 0);
+    step.call(*e);
+}
+
+TaskScanPtr TaskBook::beginScan(const QString& folder) {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    const Entry* e = m_core->find(folder);
+    if (!e || m_core->scans.contains(folder) || !m_core->askedScans.contains(folder) || e->isOver() ||
+        e->isHeldByPerson || !m_core->isOpen(*e))
+        return nullptr;
+    m_core->askedScans.remove(folder);
+    auto scan = std::make_shared<TaskScan>();
+    scan->m_folder = e->record;
+    scan->m_era = {m_core->way(e->direction).era};
+    m_core->scans[folder] = scan;
+    m_core->scanThreads[folder] = QThread::currentThreadId();
+    return scan;
+}
+
+TaskScanPtr TaskBook::scanOf(const QString& folder) const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    return m_core->scans.value(folder);
+}
+
+void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {
+    const QString lsid = scan->folder()->getlsid();
+    Step step(*this);
+    step.s.scans.remove(lsid);
+    step.s.scanThreads.remove(lsid);
+    step.s.runEnded.notify_all();
+    Entry* e = step.s.find(lsid);
+    if (!e || e->isOver() || scan->era().number != step.s.way(e->direction).era) return;
+    if (step.s.askedScans.contains(lsid)) return step.call(*e);  // only the last one is judged
+    step.setScan(*e, code ? 2 : 1);
+    step.changed(*e);
+    if (code && code != task::ScanBrokenOff) {
+        step.set(*e, task::State::Held, code);
+        step.hold(*e);
+    } else if (e->isHeldByPerson) {
+        step.set(*e, task::State::Held, e->record->error);
+    } else if (code || !e->isMade) {
+        step.call(*e);
+    } else {
+        step.callBelow(*e);
+    }
+}
+
+void TaskBook::call(const Keys& keys) {
+    Step step(*this);
+    for (const QString& lsid : keys) {
+        Entry* e = step.s.find(lsid);
+        if (e && e->state() == task::State::Waiting) step.call(*e);
+    }
+}
+
+void TaskBook::called(const Keys& keys) {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    for (const QString& lsid : keys)
+        if (Entry* e = m_core->find(lsid)) e->isCalled = true;
+}
+
+// ---- gates and eras ----
+
+void TaskBook::shut(Gate gate) {
+    Step step(*this);
+    if (gate == Gate::PauseUploads) {
+        step.s.uploadsArePaused = true;
+        return;
+    }
+    if (gate == Gate::Loading) step.s.isLoading = true;
+    for (const Direction direction : {Direction::Up, Direction::Down}) {
+        const bool isMeant = gate == Gate::Loading || gate == (direction == Direction::Up ? Gate::ClearUp : Gate::ClearDown);
+        if (isMeant && gate != Gate::Loading) step.s.way(direction).isCleared = true;
+        if (isMeant) step.revokeAll(direction);
+    }
+}
+
+void TaskBook::open(Gate gate) {
+    if (!isShut(gate)) return;
+    Step step(*this);
+    if (gate == Gate::PauseUploads) step.s.uploadsArePaused = false;
+    if (gate == Gate::Loading) step.s.isLoading = false;
+    if (gate == Gate::ClearUp) step.s.way(Direction::Up).isCleared = false;
+    if (gate == Gate::ClearDown) step.s.way(Direction::Down).isCleared = false;
+    if (step.s.isLoading) return;
+    if (gate != Gate::ClearDown && !step.s.way(Direction::Up).isCleared) step.callAgain(Direction::Up);
+    if ((gate == Gate::ClearDown || gate == Gate::Loading) && !step.s.way(Direction::Down).isCleared)
+        step.callAgain(Direction::Down);
+}
+
+bool TaskBook::isShut(Gate gate) const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    switch (gate) {
+        case Gate::ClearUp: return m_core->way(Direction::Up).isCleared;
+        case Gate::ClearDown: return m_core->way(Direction::Down).isCleared;
+        case Gate::PauseUploads: return m_core->uploadsArePaused;
+        case Gate::Loading: return m_core->isLoading;
+    }
+    return false;
+}
+
+Era TaskBook::era(Direction direction) const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    return {m_core->way(direction).era};
+}
+
+Era TaskBook::nextEra(Direction direction) {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    return {++m_core->way(direction).era};
+}
+
+TaskBook::Tasks TaskBook::closeEra(Direction direction) {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    m_core->way(direction).era++;
+    Tasks found;
+    for (const auto& [lsid, e] : m_core->entries)
+        if (e->record->getplsid().isEmpty() && e->direction == direction) found.append(e->record);
+    return found;
+}
+
+bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) const {
+    std::unique_lock<std::mutex> lock(m_core->mutex);
+    const Qt::HANDLE self = QThread::currentThreadId();
+    const auto isMeant = [direction](const CloudFileBasePtr& task) {
+        return (task->operType == OperDownload) == (direction == Direction::Down);
+    };
+    return m_core->runEnded.wait_for(lock, limit, [&] {
+        for (const TaskRun* run : qAsConst(m_core->runs))
+            if (isMeant(run->task()) && run->m_thread != self) return false;
+        for (auto scan = m_core->scans.cbegin(); scan != m_core->scans.cend(); ++scan)
+            if (isMeant((*scan)->folder()) && m_core->scanThreads.value(scan.key()) != self) return false;
+        return true;
+    });
+}
+
+bool TaskBook::awaitRun(const QString& lsid, std::chrono::milliseconds limit) const {
+    std::unique_lock<std::mutex> lock(m_core->mutex);
+    return m_core->runEnded.wait_for(lock, limit, [&] { return !m_core->runs.contains(lsid); });
+}
+
+void TaskBook::check() const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    for (const auto& [lsid, e] : m_core->entries) {
+        if (e->state() != task::State::Waiting || e->isCalled || e->isRoot()) continue;
+        if (e->parent.isEmpty()) continue;  // its maker is still at work
+        qFatal("task %s waits and nobody has called it", qPrintable(lsid));
+    }
+}

@@ -1,0 +1,91 @@
+#include "cache/taskrun.h"
+
+#include "bookstep.h"
+#include "cache/clouddiskcache.h"
+
+static TaskBook& book() { return CloudDiskCache::instance()->book(); }
+
+TaskRunPtr TaskRun::take(const QString& lsid) {
+    TaskBook::Step step(book());
+    TaskBook::Core& s = step.s;
+    if (TaskRun* run = s.runs.value(lsid))
+        return run->m_thread == QThread::currentThreadId() ? run->weak_from_this().lock() : nullptr;
+    TaskBook::Entry* e = s.find(lsid);
+    if (!e || !s.isOpen(*e) || (e->direction == Direction::Up && s.uploadsArePaused) || !s.waits(*e)) return nullptr;
+    TaskRunPtr run(new TaskRun(e->record));
+    run->m_thread = QThread::currentThreadId();
+    s.runs[lsid] = run.get();
+    return run;
+}
+
+TaskRun::~TaskRun() { giveBack(); }
+
+bool TaskRun::isRevoked() const { return m_revoked.loadAcquire() != 0; }
+
+bool TaskRun::isMine() const {
+    TaskBook::Step step(book());
+    return !m_over && m_thread == QThread::currentThreadId();
+}
+
+bool TaskRun::move(task::State state) {
+    TaskBook::Step step(book());
+    if (m_revoked || m_over) return false;
+    TaskBook::Entry* e = step.s.find(m_task->getlsid());
+    if (e && !e->isRoot()) step.set(*e, state);
+    return true;
+}
+
+bool TaskRun::begin() { return move(task::State::Running); }
+bool TaskRun::sent() { return move(task::State::Sent); }
+
+void TaskRun::handOver() {
+    TaskBook::Step step(book());
+    m_thread = nullptr;
+}
+
+void TaskRun::adopt() {
+    TaskBook::Step step(book());
+    m_thread = QThread::currentThreadId();
+}
+
+template <class Last>
+void TaskRun::close(Last last) {
+    TaskBook::Step step(book());
+    if (m_over) return;
+    m_over = true;
+    const QString lsid = m_task->getlsid();
+    step.s.runs.remove(lsid);
+    step.s.runEnded.notify_all();
+    if (TaskBook::Entry* e = step.s.find(lsid)) last(step, *e);  // the record that the book holds now
+}
+
+void TaskRun::giveBack() {
+    close([this](TaskBook::Step& step, TaskBook::Entry& e) {
+        if (m_revoked) return step.letGo(e);
+        const task::State state = e.state();
+        if ((state == task::State::Running || state == task::State::Sent) && !e.isRoot()) step.backToWaiting(e);
+    });
+}
+
+Ending TaskRun::end(qint64 code, int stage) {
+    Ending ending = Ending::Over;
+    close([&](TaskBook::Step& step, TaskBook::Entry& e) {
+        if (e.isOver()) return;
+        if (code == task::Ok) {
+            if (!e.isRoot())
+                step.set(e, task::State::Finished, 0, m_task->status2 == STAGE_RAPID ? int(STAGE_RAPID) : int(STAGE_DONE));
+            step.changed(e);
+            for (TaskBook::Entry* above = step.s.parentOf(e); above && e.direction == Direction::Down;
+                 above = step.s.parentOf(*above))
+                above->isMade = true;  // its folders are there, too
+            ending = Ending::Finished;
+        } else if (m_revoked) {
+            step.letGo(e);
+            ending = Ending::Released;
+        } else {
+            step.fail(e, code, stage);
+            ending = Ending::Failed;
+        }
+    });
+    return ending;
+}

@@ -1,0 +1,140 @@
+#include "base/log.h"
+#include "cache/clouddiskcache.h"
+#include "cache/taskidsets.h"
+#include "net/businesstype.h"
+#include "schedule/diskmanager.h"
+#include "schedule/taskprocessthread.h"
+#include "schedule/taskqueuemanager.h"
+#include "transfer/downloadadmission.h"
+
+using FilePtr = QSharedPointer<CloudFileBase>;
+using Files = QVector<FilePtr>;
+
+static TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
+
+static unsigned countLimited(const Files& tasks) {
+    return unsigned(std::count_if(tasks.begin(), tasks.end(), TaskQueueManager::isLimitedTask));
+}
+
+static void recordAll(const Files& tasks, const char* stage) {
+    for (const FilePtr& task : tasks) task->recordTimestamp(stage);
+}
+
+// To its pool, or back on the queue while the disk is under pressure.
+static void scheduleOrDefer(const FilePtr& task, const char* caller) {
+    if (!deferDownloadByHddPressure(task, caller)) queues().scheduleDownTask(task, isSmallDownloadTask(task));
+}
+
+bool isSmallDownloadTask(const QSharedPointer<CloudFileBase>& task) {
+    constexpr qint64 smallestLarge = 34 * 1024 * 1024;
+    return task && task->size < smallestLarge;
+}
+
+void TaskProcessThread::downHandle() {
+    if (queues().isDownloadQueueEmpty()) return;
+    CLOUD_LOG(level::critical) << "downHandle begin";
+    const int batchLimit = std::clamp(queues().downloadPoolSize(false), 1, 100);
+    Files batch;
+    const auto sendBatch = [&] {
+        if (!batch.isEmpty()) downloadBatchFiles(std::exchange(batch, {}));
+    };
+    const auto stop = [this] { return isStopRequested(); };
+    // What this pass holds already goes out before it waits: it may be what the wait is for.
+    const auto awaitCapacity = [&](const FilePtr& task) {
+        const unsigned limited = countLimited(batch);
+        const bool isFull = TaskQueueManager::isLimitedTask(task) &&
+                            queues().limitedActiveDownloads() + int(limited) >= queues().downloadGlobalLimit();
+        if (!batch.isEmpty() && (isFull || evaluateDownloadHddAdmission(task, limited, unsigned(batch.size())).defer))
+            sendBatch();
+        const auto stopOrUnwanted = [&] { return stop() || task->status != STATUS_DOWN_WAIT; };
+        return waitDownloadCapacity(task, countLimited(batch), unsigned(batch.size()), stopOrUnwanted) || !stop();
+    };
+    while (!stop()) {
+        const QString key = queues().takeDownloadTaskNow();  // a pause may have emptied the queue
+        if (key.isEmpty()) break;
+        const FilePtr task = CloudDiskCache::instance()->at(key);
+        if (!task || task->status != STATUS_DOWN_WAIT) continue;  // a key that came twice or late
+        const auto file = task.dynamicCast<CloudFile>();
+        const bool hasAddress = !file || (!file->getDownloadUrl().empty() && !file->downloadUrlIsExpired());
+        if (!awaitCapacity(task)) {
+            queues().pushDownloadTask(key);
+            break;
+        }
+        if (hasAddress) {
+            task->recordTimestamp("scheduleDownTask");
+            queues().scheduleDownTask(task, isSmallDownloadTask(task));
+            continue;
+        }
+        file->setDownloadUrl({});
+        task->recordTimestamp("enterBatchTask");
+        batch.append(task);
+        if (batch.size() >= batchLimit) sendBatch();
+    }
+    sendBatch();
+}
+
+void TaskProcessThread::downloadBatchFiles(QVector<QSharedPointer<CloudFileBase>> tasks) {
+    QMap<int, Files> groups;  // by space; only these two have a request for many
+    Files single;
+    for (const FilePtr& task : qAsConst(tasks)) {
+        const int space = task->businessType;
+        (space == PersonalSpace || space == SafeBoxSpace ? groups[space] : single).append(task);
+    }
+    for (Files& group : groups) {
+        if (group.size() == 1) {
+            single.append(group.first());
+            continue;
+        }
+        Files succeeded, failed;
+        recordAll(group, "getBatchDownloadFileUrls<BF>");
+        const qint64 result = PdsDiskManager::current().getBatchDownloadFileUrls(group, succeeded, failed);
+        recordAll(group, "getBatchDownloadFileUrls<AF>");
+        handleDownloadBatchFileUrlsResp(result, group, succeeded, failed);
+        recordAll(group, "handleDwnBatchFileUrlsRes<AF>");
+    }
+    for (const FilePtr& task : qAsConst(single)) {
+        task->recordTimestamp("scheduleDownTask");
+        scheduleOrDefer(task, "TaskProcessThread::downloadBatchFiles");
+    }
+}
+
+void TaskProcessThread::handleDownloadBatchFileUrlsResp(qint64 result, QVector<QSharedPointer<CloudFileBase>>& group,
+                                                        QVector<QSharedPointer<CloudFileBase>>& succeeded,
+                                                        QVector<QSharedPointer<CloudFileBase>>& failed) {
+    // Whoever got no address asks for one of its own.
+    for (const FilePtr& task : result == 0 ? failed + succeeded : group)
+        scheduleOrDefer(task, "TaskProcessThread::handleDownloadBatchFileUrlsResp");
+}
+
+void TaskProcessThread::excDownHandle(QSharedPointer<CloudFileBase> task) {
+    if (!task) return;
+    const QString key = task->getlsid();
+    const TaskRunPtr run = TaskRun::take(key);
+    if (!run) return;
+    DownloadingTaskCache::instance()->add(key);
+    handleTask(task);
+    run->giveBack();  // no effect when it has ended
+    DownloadingTaskCache::instance()->remove(key);
+}
+
+void TaskQueueManager::scheduleDownTask(QSharedPointer<CloudFileBase> task, bool fast) {
+    if (!task) {
+        CLOUD_LOG(level::critical) << "skip null download schedule";
+        return;
+    }
+    if (isClearDown()) return;  // an open gate calls it again
+    QMutexLocker lock(&m_downloadScheduleMutex);
+    if (isLimitedTask(task) && limitedActiveDownloads() >= downloadGlobalLimit()) {
+        const QString key = task->getlsid();
+        if (!isDownloading(key)) m_downloadQueue.putOne(key);
+        CLOUD_LOG_PLAIN(level::info) << "TaskQueueManager::scheduleDownTask defer download task by global limit|lsid=" << key
+                                     << "|globalLimit=" << downloadGlobalLimit()
+                                     << "|limitedRunning=" << limitedRunningDownloads()
+                                     << "|limitedWaiting=" << limitedWaitingDownloads()
+                                     << "|totalActive=" << totalActiveDownloads();
+        return;
+    }
+    const bool fastIsFull = downloadPoolWaiting(true) > downloadPoolSize(true);
+    if (fast && fastIsFull && downloadPoolRunning(false) < downloadPoolSize(false)) fast = false;
+    downloadPool(fast).enqueue(task);
+}

@@ -1,0 +1,76 @@
+#include "base/log.h"
+#include "cache/clouddiskcache.h"
+#include "cache/folderstatscounter.h"
+#include "cache/taskcodes.h"
+#include "schedule/taskprocessthread.h"
+#include "schedule/taskqueuemanager.h"
+#include "schedule/transferfacade.h"
+
+namespace {
+
+constexpr qint64 NothingToDownload = 4010316;  // the folder counts as scanned
+
+CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+
+int childCount(const QString& folder) {
+    const auto counts = [](const QSharedPointer<CloudFileBase>& task) { return task->status != STATUS_UP_STOP && task->status != STATUS_DOWN_STOP; };
+    return cache().getChildsByLsid(folder, true, counts).size();
+}
+
+qint64 expand(const QSharedPointer<CloudFolder>& folder, bool isUpload) {
+    const QString stage = isUpload ? "uploadCreateDirEx" : "downloadDir";
+    folder->recordTimestamp(stage + "<bf>");
+    TransferFacade& facade = TransferFacade::current();
+    const qint64 code = isUpload ? facade.uploadCreateDirEx(folder, folder->h5CatalogType, folder->isOfficeFile,
+                                                            folder->getSessionId(), {})
+                                 : facade.downloadDir(folder);
+    folder->recordTimestamp(stage + "<af>");
+    return code;
+}
+
+// The scan mark of a folder, which is free again at the end of a pass whatever happened in it.
+struct Scanning {
+    const QString key;
+    ~Scanning() { TaskQueueManager::instance()->finishScan(key); }
+};
+
+}  // namespace
+
+void TaskProcessThread::scanHandle() {
+    TaskQueueManager& queues = *TaskQueueManager::instance();
+    if (queues.isScanQueueEmpty()) return;
+    const QString key = queues.takeScanTask();
+    if (key.isEmpty()) return;
+    if (!queues.tryBeginScan(key)) {
+        CLOUD_LOG(level::warning) << " lsid = " << key
+                                  << " is being scanned by another thread, skip and let the running scan re-enqueue it";
+        return;
+    }
+    const Scanning scanning{key};
+    const auto folder = cache().getCloudFolderByLsid(key);
+    if (!folder) {
+        if (!cache().at(key)) CLOUD_LOG(level::critical) << " lsid = " << key << ", CloudFile struct was got failure";
+        return;
+    }
+    const TaskScanPtr scan = cache().book().beginScan(key);
+    if (!scan) return;  // paused, stopped or done in the meantime; who starts it again asks for another scan
+    setCurrentTaskKey(key);
+
+    const bool isUpload = folder->operType == OperUpload;
+    const char* const name = isUpload ? "UploadScan" : "DownloadScan";
+    CLOUD_LOG(level::critical) << name << "Start, lsid = " << key << ", name = " << folder->getname();
+    const qint64 code = expand(folder, isUpload);
+    const bool isComplete = code == 0 || (code == NothingToDownload && !isUpload);
+    if (isComplete) {
+        FolderStatsCounter::recountChildren(folder);
+        cache().rows().flush();  // what was found is stored before it counts as complete
+    }
+    cache().book().endScan(scan, isComplete ? 0 : code);
+    if (!isComplete && code != task::ScanBrokenOff) TransferFacade::current().pause({key}, isUpload ? 1 : 2, false);
+    if (!isUpload && code != NothingToDownload) cache().updateDownloadStatus(folder);
+    folder->recordTimestamp(QString(isUpload ? "uploadCreateDirEx" : "downloadDir") + (code == 0 ? "<af1>" : "<af2>"));
+    CLOUD_LOG(level::critical) << folder->stageTimeToString();
+    folder->clearStageTimestamp();
+    CLOUD_LOG(level::critical) << name << "Finish, lsid = " << key << ", result =" << code
+                               << ", name = " << folder->getname() << ", totalChild =" << (code == 0 ? childCount(key) : 0);
+}

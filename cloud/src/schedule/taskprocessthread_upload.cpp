@@ -1,0 +1,142 @@
+#include "account/accountmanager.h"
+#include "base/files/cxfileinfo.h"
+#include "base/host/hooks.h"
+#include "base/log.h"
+#include "cache/clouddiskcache.h"
+#include "cache/taskcodes.h"
+#include "cache/taskidsets.h"
+#include "net/businesstype.h"
+#include "schedule/diskmanager.h"
+#include "schedule/retrytaskregistry.h"
+#include "schedule/taskprocessthread.h"
+#include "schedule/taskqueuemanager.h"
+#include "schedule/transferfacade.h"
+#include "schedule/transfernotices.h"
+#include "transfer/cfileuploadprehandler.h"
+
+namespace {
+
+using FilePtr = QSharedPointer<CloudFileBase>;
+using Params = DiskManager::Params;
+
+constexpr qint64 NoSpaceDetails = 1809099999;
+constexpr qint64 UnknownSpace = 2010001;
+
+enum class Api { Pds, Classic, None };
+
+CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+
+// Which API a shared space's files go by, and what an upload there needs.
+Api routeOfSharedSpace(const FilePtr& task, Params& details, qint64& code) {
+    const int space = task->businessType;
+    task->recordTimestamp("queryCloudDetail<bf>");
+    code = PdsDiskManager::current().queryCloudDetail(space, task->getbusinessRootSid(),
+                                                      AccountManager::instance()->getUserDomainId(), details);
+    task->recordTimestamp("queryCloudDetail<af>");
+    if (code == 0 && details.isEmpty()) code = NoSpaceDetails;
+    if (code == UnknownSpace && space == GroupSpace) code = 530;
+    if (code == UnknownSpace && space == FamilySpace) code = 529;
+    if (code != 0) return Api::None;
+    const int platform = details.value("belongsPlatform").toInt();
+    details["groupId"] = task->getbusinessRootSid();
+    return platform >= 1 && platform <= 3 ? Api::Pds : Api::Classic;
+}
+
+qint64 transfer(const FilePtr& task) {
+    const int space = task->businessType;
+    Params details;
+    qint64 code = task::Failed;
+    Api api = Api::None;
+    if (space == PersonalSpace || space == SafeBoxSpace) api = Api::Pds;
+    else if (isSharedSpace(space)) api = routeOfSharedSpace(task, details, code);
+    if (api == Api::None) return code;
+
+    const QString stage = api == Api::Pds ? "CloudDiskPDSManager::uploadEx" : "CloudDiskManager::uploadEx";
+    task->recordTimestamp(stage + "<BF>");
+    code = api == Api::Pds ? PdsDiskManager::current().uploadEx(task->getlsid(), details)
+                           : ClassicDiskManager::current().uploadEx(task->getlsid(), details);
+    task->recordTimestamp(stage + "<AF>");
+    return code;
+}
+
+// Whether something is known already that makes a transfer useless; 0: it may begin.
+qint64 codeBeforeTransfer(const FilePtr& task) {
+    if (CFileUploadPreHandler().preProcessUploadFile(task->getlocalPath(), task->getlsid()) != 0)
+        return task::PreparationFailed;
+    if (!CXFileInfo(task->getlocalPath()).exists()) return task::LocalFileMissing;
+    if (task->getpsid().isEmpty())
+        if (const FilePtr parent = cache().at(task->getplsid()); parent && task::isFinalParentError(parent->error))
+            return parent->error;
+    const qint64 limit = qint64(AccountManager::instance()->getUserUploadSizeLimit()) * 1024 * 1024;
+    if (limit > 0 && task->size > limit) {
+        UploadLimitFailTaskCache::instance()->add(task->getlsid());
+        return task::overSizeCode(AccountManager::instance()->getUserVipLevel());
+    }
+    return task::Ok;
+}
+
+}  // namespace
+
+int TaskProcessThread::upload(QSharedPointer<CloudFileBase> task) {
+    if (!task) return task::Failed;
+    const QString lsid = task->getlsid();
+    const TaskRunPtr run = TaskRun::take(lsid);
+    if (!run || isUploadDeleted(task)) {
+        CLOUD_LOG(level::info) << "skip deleted upload task |id=" << task->id << " |lsid=" << lsid;
+        return 0;
+    }
+    const auto finish = [&](qint64 code) {
+        afterUploadComplete(task, code, false, {});
+        return int(code);
+    };
+    if (task->status2 == STAGE_RAPID) return finish(0);
+    if (const qint64 code = codeBeforeTransfer(task)) return finish(code);
+
+    CLOUD_LOG(level::info) << "start |id=" << task->id << "|lsid=" << lsid << "|name" << task->getname()
+                           << "|businessType=" << task->businessType << "|notifyFlag=" << task->notifyFlag;
+    qint64 code = transfer(task);
+    CLOUD_LOG(level::info) << "finish |id=" << task->id << "lsid=" << lsid << "|name" << task->getname()
+                           << " |sid=" << task->getsid() << "|psid=" << task->getpsid() << "|err=" << code;
+    if (code == 0 && !run->isMine()) {  // handed over to its report, which ends it
+        m_isUploadUndecided = true;
+        return 0;
+    }
+    const bool lostItsFolder = code != 0 && code != task::UploadStopped && task->getpsid().isEmpty() && !task->getplsid().isEmpty();
+    if (lostItsFolder && !run->isRevoked()) {  // the loop for folders makes a new one, or fails both
+        m_isUploadUndecided = true;
+        run->giveBack();
+        TaskQueueManager::instance()->pushUploadTask(lsid);
+        return 0;
+    }
+    if (code == task::RapidUpload) code = 0;
+    if (code == task::UploadStopped) {
+        if (isUploadDeleted(task)) {
+            cache().deleteDB(lsid);
+            return 0;
+        }
+        code = task::StopRequested;
+    }
+    return finish(code);
+}
+
+void TaskProcessThread::afterUploadComplete(QSharedPointer<CloudFileBase> task, qint64 error, bool skipH5Push,
+                                            std::function<bool(QString, QString, int)>) {
+    const QString lsid = task->getlsid();
+    const TaskRunPtr run = TaskRun::take(lsid);
+    const Ending ending = run ? run->end(error, STAGE_BEGUN) : Ending::Over;
+    if (ending == Ending::Over && isUploadDeleted(task)) {
+        CLOUD_LOG(level::info) << "skip deleted upload complete |id=" << task->id << " |lsid=" << lsid << " |err=" << error;
+        return;
+    }
+    cache().modify(lsid, CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, false);
+    TransferFacade& facade = TransferFacade::current();
+    if (!skipH5Push) {
+        facade.pushH5LoadCurrentPage(lsid);
+        facade.h5PushTransferCount();
+    }
+    if (cache().at(task->getsourceLsid()))
+        cache().modify(task->getsourceLsid(), CloudDiskDb::showInFinishList, 1, true, false);
+    if (ending == Ending::Finished) RetryTaskRegistry::instance().Remove(lsid);
+    if (ending != Ending::Released) tellEndOfUpload(task, error, lsid);
+    cache().updateUploadStatus(task);
+}

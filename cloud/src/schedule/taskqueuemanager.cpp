@@ -1,0 +1,374 @@
+#include "schedule/taskqueuemanager.h"
+
+#include "base/log.h"
+#include "cache/clouddiskcache.h"
+#include "cache/taskidsets.h"
+#include "cache/taskqueues.h"
+#include "schedule/taskprocessthread.h"
+#include "transfer/downloadqueues.h"
+
+using Keys = TaskBook::Keys;
+
+static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+static TaskBook& book() { return cache().book(); }
+
+TaskQueueManager::TaskQueueManager()
+    : m_normalDownloadPool(std::make_shared<TransferPool>(0, 5, 60000, "normalDownloadThread")),
+      m_fastDownloadPool(std::make_shared<TransferPool>(0, 5, 60000, "fastDownloadThread")),
+      m_normalUploadPool(std::make_shared<TransferPool>(0, 10, 60000, "normalUploadThread")),
+      m_fastUploadPool(std::make_shared<TransferPool>(0, 10, 60000, "fastUploadThread")),
+      m_collectorCompletePool(
+          std::make_shared<TaskThreadPool<UploadCompletePtr>>(1, 1, 0, "collectorCompleteThread")),
+      m_batchCompletePool(
+          std::make_shared<TaskThreadPool<UploadCompleteBatch>>(0, 5, 60000, "batchCompleteThread")),
+      m_genericTaskPool(std::make_shared<ThreadPool>(0, 10, 60000, "genericTaskThread")),
+      m_genericNonUpDownPool(std::make_shared<ThreadPool>(0, 10, 60000, "genericNonUpDownThread")) {
+    installRunners();
+}
+
+TaskQueueManager::~TaskQueueManager() = default;
+
+void TaskQueueManager::installRunners() {
+    const auto download = [](QSharedPointer<CloudFileBase> task) {
+        TaskProcessThread(TaskProcessThread::Downloads).excDownHandle(task);
+    };
+    const auto upload = [](QSharedPointer<CloudFileBase> task) {
+        TaskProcessThread(TaskProcessThread::Uploads).excUpHandle(task);
+    };
+    for (const bool fast : {false, true}) {
+        downloadPool(fast).setRunner(download);
+        uploadPool(fast).setRunner(upload, [this] { uploadsMoved(); });
+    }
+    m_collectorCompletePool->setRunner([this](UploadCompletePtr entry) {
+        std::vector<UploadCompletePtr> entries{std::move(entry)};
+        preBatchUploadComplete(entries);
+    });
+    m_batchCompletePool->setRunner([this](UploadCompleteBatch batch) { handleBatchUploadComplete(batch); });
+}
+
+// ---- queues ----
+
+void TaskQueueManager::pushUploadTask(const QString& key) { pushUploadTasks({key}); }
+void TaskQueueManager::pushUploadTasks(const QStringList& keys) {
+    book().called(keys.toVector());
+    m_uploadQueue.putNew(keys);
+    uploadsMoved();
+}
+QString TaskQueueManager::takeUploadTask() { return m_uploadQueue.take(); }
+QString TaskQueueManager::takeUploadTaskNow() { return m_uploadQueue.takeNow(); }
+void TaskQueueManager::putUploadsBack(const QStringList& keys) { m_uploadQueue.putFront(keys); }
+bool TaskQueueManager::isUploadQueueEmpty() const { return m_uploadQueue.isEmpty(); }
+int TaskQueueManager::uploadQueueSize() const { return m_uploadQueue.size(); }
+
+void TaskQueueManager::pushDownloadTask(const QString& key) { pushDownloadTasks({key}); }
+void TaskQueueManager::pushDownloadTasks(const QStringList& keys) {
+    book().called(keys.toVector());
+    m_downloadQueue.putNew(keys);
+}
+QString TaskQueueManager::takeDownloadTask() { return m_downloadQueue.take(); }
+QString TaskQueueManager::takeDownloadTaskNow() { return m_downloadQueue.takeNow(); }
+bool TaskQueueManager::isDownloadQueueEmpty() const { return m_downloadQueue.isEmpty(); }
+
+void TaskQueueManager::pushNonUpDownTask(const QString& key) { pushNonUpDownTasks({key}); }
+void TaskQueueManager::pushNonUpDownTasks(const QStringList& keys) {
+    book().called(keys.toVector());
+    m_nonUpDownQueue.put(keys);
+}
+void TaskQueueManager::enqueueNonUpDownFront(const QString& key) { enqueueNonUpDownFront(QStringList{key}); }
+void TaskQueueManager::enqueueNonUpDownFront(const QStringList& keys) {
+    CLOUD_LOG_PLAIN(level::info) << "[PERF] enqueueNonUpDownFront count=" << keys.size()
+                                 << " waitingBefore=" << m_nonUpDownQueue.size()
+                                 << " first=" << (keys.isEmpty() ? QString() : keys.first());
+    book().called(keys.toVector());
+    m_nonUpDownQueue.putFront(keys);
+}
+QString TaskQueueManager::takeNonUpDownTask() { return m_nonUpDownQueue.take(); }
+bool TaskQueueManager::isNonUpDownQueueEmpty() const { return m_nonUpDownQueue.isEmpty(); }
+bool TaskQueueManager::containsNonUpDownTask(const QString& key) const {
+    return m_nonUpDownQueue.contains(key) || isWaitingForDir(key);
+}
+void TaskQueueManager::removeNonUpDown(const QStringList& keys) {
+    m_nonUpDownQueue.remove(keys);
+    releaseWaitDirs(keys);
+}
+
+QString TaskQueueManager::takeScanTask() { return m_scanQueue.take(); }
+bool TaskQueueManager::isScanQueueEmpty() const { return m_scanQueue.isEmpty(); }
+
+static QStringList knownKeys(const QVector<int>& ids) {
+    QStringList keys;
+    for (int id : ids)
+        if (const QString key = cache().lsidById(id); !key.isEmpty()) keys.append(key);
+    return keys;
+}
+void TaskQueueManager::removeUploadsByIds(const QVector<int>& ids) { removeUp(knownKeys(ids)); }
+void TaskQueueManager::removeDownloadsByIds(const QVector<int>& ids) { removeDown(knownKeys(ids)); }
+void TaskQueueManager::removeNonUpDownByIds(const QVector<int>& ids) { removeNonUpDown(knownKeys(ids)); }
+void TaskQueueManager::removeScanTasksByIds(const QVector<int>& ids) { removeScanTasks(knownKeys(ids)); }
+
+static void cancelWaiting(TaskThreadPool<QSharedPointer<CloudFileBase>>& pool, const QSet<QString>& keys) {
+    const auto removed =
+        pool.removeIf([&keys](const QSharedPointer<CloudFileBase>& task) { return keys.contains(task->getlsid()); });
+    if (!removed.empty()) CLOUD_LOG(level::critical) << " cancelled size=" << removed.size();
+}
+void TaskQueueManager::removeUp(const QStringList& keys) {
+    m_uploadQueue.remove(keys);
+    releaseWaitDirs(keys);
+    const QSet<QString> wanted(keys.begin(), keys.end());
+    for (const QString& key : UploadingTaskCache::instance()->get())  // far fewer than may be asked for
+        if (wanted.contains(key)) UploadingTaskCache::instance()->remove(key);
+    for (const bool fast : {false, true}) cancelWaiting(uploadPool(fast), wanted);
+}
+void TaskQueueManager::removeDown(const QStringList& keys) {
+    const QSet<QString> wanted(keys.begin(), keys.end());
+    for (const bool fast : {false, true}) cancelWaiting(downloadPool(fast), wanted);
+    m_downloadQueue.remove(keys);
+}
+
+bool TaskQueueManager::isUploading(const QString& key) const {
+    const auto isMeant = [&key](const FilePtr& task) { return task->getlsid() == key; };
+    return m_uploadQueue.contains(key) || uploadPool(false).has(isMeant, true) || uploadPool(true).has(isMeant, true) ||
+           isWaitingForDir(key);
+}
+bool TaskQueueManager::isDownloading(const QString& key) const {
+    const auto isMeant = [&key](const FilePtr& task) { return task->getlsid() == key; };
+    return m_downloadQueue.contains(key) || downloadPool(false).has(isMeant, false) ||
+           downloadPool(true).has(isMeant, false);
+}
+
+// ---- everything at once ----
+
+bool TaskQueueManager::clearUploadPools() {
+    for (const bool fast : {false, true}) uploadPool(fast).cancelAll();
+    {
+        QMutexLocker lock(&m_waitDirMutex);
+        m_waitDirChildren.clear();
+        m_waitDirParent.clear();
+    }
+    UploadingTaskCache::instance()->clear();
+    return m_uploadQueue.clear();
+}
+bool TaskQueueManager::clearDownloadPools() {
+    for (const bool fast : {false, true}) downloadPool(fast).cancelAll();
+    return m_downloadQueue.clear();
+}
+void TaskQueueManager::clearFolderQueues() {
+    m_nonUpDownQueue.clear();
+    QMutexLocker lock(&m_scanMutex);
+    m_scanQueue.clear();
+    m_rescanRequested.clear();
+}
+
+// What was in a pool may still run: another request may have put it there a moment ago.
+static QStringList keysOf(const std::vector<QSharedPointer<CloudFileBase>>& tasks) {
+    QStringList keys;
+    for (const auto& task : tasks) keys.append(task->getlsid());
+    return keys;
+}
+int TaskQueueManager::cancelAllUpWaitingTasks() {
+    QStringList keys;
+    for (const bool fast : {false, true}) keys += keysOf(uploadPool(fast).takeWaiting());
+    pushUploadTasks(keys);
+    if (!keys.isEmpty()) CLOUD_LOG(level::critical) << " cancelled waiting upload tasks size=" << keys.size();
+    return keys.size();
+}
+int TaskQueueManager::cancelAllDownWaitingTasks() {
+    QStringList keys;
+    for (const bool fast : {false, true}) keys += keysOf(downloadPool(fast).takeWaiting());
+    pushDownloadTasks(keys);
+    if (!keys.isEmpty()) CLOUD_LOG(level::critical) << " cancelled waiting download tasks size=" << keys.size();
+    return keys.size();
+}
+
+bool TaskQueueManager::hasOtherUploadActivity(const QString& key) const {
+    if (waitingUploads() != 0) return true;
+    for (const bool fast : {false, true})
+        for (const auto& task : uploadPool(fast).runningTasks())
+            if (key.isEmpty() || task->getlsid() != key) return true;
+    return false;
+}
+bool TaskQueueManager::hasDownloadInFlight() const { return totalActiveDownloads() != 0; }
+
+// ---- flags ----
+
+static void setGate(Gate gate, bool isShut) {
+    isShut ? book().shut(gate) : book().open(gate);
+    TaskQueueManager::instance()->uploadsMoved();
+}
+void TaskQueueManager::setClearUp(bool on) { setGate(Gate::ClearUp, on); }
+bool TaskQueueManager::isClearUp() const { return book().isShut(Gate::ClearUp); }
+void TaskQueueManager::setPauseUploadAll(bool on) { setGate(Gate::PauseUploads, on); }
+bool TaskQueueManager::isPauseUploadAll() const { return book().isShut(Gate::PauseUploads); }
+void TaskQueueManager::setClearDown(bool on) { setGate(Gate::ClearDown, on); }
+bool TaskQueueManager::isClearDown() const { return book().isShut(Gate::ClearDown); }
+
+// ---- batches that are being stopped ----
+
+void TaskQueueManager::addStopUploadKey(const QString& seqNo) {
+    QMutexLocker lock(&m_stopUploadMutex);
+    if (!seqNo.isEmpty() && !m_stopUploadKeys.contains(seqNo)) m_stopUploadKeys.append(seqNo);
+}
+QStringList TaskQueueManager::stopUploadKeys() const {
+    QMutexLocker lock(&m_stopUploadMutex);
+    return m_stopUploadKeys;
+}
+void TaskQueueManager::clearStopUploadKeys() {
+    QMutexLocker lock(&m_stopUploadMutex);
+    m_stopUploadKeys.clear();
+}
+
+// ---- folders whose record is missing ----
+
+void TaskQueueManager::addBlockRepairRequest(const BlockData& request) {
+    QMutexLocker lock(&m_blockFoldersMutex);
+    if (!m_blockFolders.contains(request)) m_blockFolders.append(request);
+}
+QVector<BlockData> TaskQueueManager::blockRepairRequests() const {
+    QMutexLocker lock(&m_blockFoldersMutex);
+    return m_blockFolders;
+}
+void TaskQueueManager::clearBlockRepairRequests() { takeBlockRepairRequests(); }
+QVector<BlockData> TaskQueueManager::takeBlockRepairRequests() {
+    QMutexLocker lock(&m_blockFoldersMutex);
+    QVector<BlockData> taken;
+    std::swap(taken, m_blockFolders);
+    return taken;
+}
+
+// ---- scans ----
+
+void TaskQueueManager::addScanTask(const QString& key) {
+    if (!key.isEmpty()) book().askScan(key);  // which puts it on the queue
+}
+bool TaskQueueManager::tryBeginScan(const QString& key) {
+    QMutexLocker lock(&m_scanMutex);
+    if (key.isEmpty()) return false;
+    if (m_scanning.contains(key)) {
+        m_rescanRequested.insert(key);
+        return false;
+    }
+    m_scanning.insert(key);
+    return true;
+}
+void TaskQueueManager::finishScan(const QString& key) {
+    QMutexLocker lock(&m_scanMutex);
+    m_scanning.remove(key);
+    if (m_rescanRequested.remove(key)) m_scanQueue.putNew({key});  // the book knows whether it is still asked for
+}
+void TaskQueueManager::removeScanTasks(const QStringList& keys) {
+    QMutexLocker lock(&m_scanMutex);
+    m_scanQueue.remove(keys);
+    for (const QString& key : keys) m_rescanRequested.remove(key);
+}
+
+// ---- tasks that wait for the folder above them ----
+
+void TaskQueueManager::enqueueWaitDir(const QString& key) {
+    const auto task = cache().at(key);
+    const QString parent = task ? task->getplsid() : QString();
+    QMutexLocker lock(&m_waitDirMutex);
+    m_waitDirChildren[parent].insert(key);
+    m_waitDirParent[key] = parent;
+}
+QStringList TaskQueueManager::waitDirChildren(const QString& parentKey) const {
+    QMutexLocker lock(&m_waitDirMutex);
+    return m_waitDirChildren.value(parentKey).values();
+}
+QStringList TaskQueueManager::waitDirParents() const {
+    QMutexLocker lock(&m_waitDirMutex);
+    return m_waitDirChildren.keys();
+}
+void TaskQueueManager::releaseWaitDir(const QString& key) { releaseWaitDirs({key}); }
+void TaskQueueManager::releaseWaitDirs(const QStringList& keys) {
+    QMutexLocker lock(&m_waitDirMutex);
+    for (const QString& key : keys) {
+        const auto parent = m_waitDirParent.find(key);
+        if (parent == m_waitDirParent.end()) continue;
+        const auto siblings = m_waitDirChildren.find(*parent);
+        siblings->remove(key);
+        if (siblings->isEmpty()) m_waitDirChildren.erase(siblings);
+        m_waitDirParent.erase(parent);
+    }
+    m_waitDirReleased.wakeAll();
+}
+void TaskQueueManager::awaitFolderOf(const QString& key, std::chrono::milliseconds limit) {
+    QMutexLocker lock(&m_waitDirMutex);
+    if (m_waitDirParent.contains(key)) m_waitDirReleased.wait(&m_waitDirMutex, ulong(limit.count()));
+}
+bool TaskQueueManager::isWaitingForDir(const QString& key) const {
+    QMutexLocker lock(&m_waitDirMutex);
+    return m_waitDirParent.contains(key);
+}
+
+// ---- jobs ----
+
+void TaskQueueManager::scheduleNamed(ThreadPool& pool, const char* name, std::function<void()> job,
+                                     const QString& source) {
+    const QString text = QString("[ThreadPool:%1] %2 ").arg(name, &pool == m_genericTaskPool.get()
+                                                                      ? "scheduleGenericTask"
+                                                                      : "scheduleGenericNonUpDownTask");
+    const QString counts = QString("waitingSize=%1 runningThreadSize=%2 source=%3")
+                               .arg(pool.waitingCount())
+                               .arg(pool.threadCount())
+                               .arg(source);
+    CLOUD_LOG_PLAIN(level::info) << text << "begin: " << counts;
+    if (pool.enqueue(std::move(job)) == ThreadPool::CreationBacksOff)
+        CLOUD_LOG_PLAIN(level::critical) << text << "blocked: " << counts;
+    CLOUD_LOG_PLAIN(level::info) << text << "end: " << counts;
+}
+void TaskQueueManager::scheduleGenericTask(std::function<void()> job, const QString& source) {
+    scheduleNamed(*m_genericTaskPool, "genericTaskThread", std::move(job), source);
+}
+void TaskQueueManager::scheduleGenericNonUpDownTask(std::function<void()> job, const QString& source) {
+    scheduleNamed(*m_genericNonUpDownPool, "scheduleGenericNonUpDownTask", std::move(job), source);
+}
+
+// ---- what earlier rooms ask ----
+
+namespace {
+
+TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
+
+class QueuesForCache : public TaskQueues {
+public:
+    void queue(const Ready& ready) override { queues().queueReady(ready); }
+    bool isUploading(const QString& key) const override { return queues().isUploading(key); }
+    bool hasOtherUploadActivity(const QString& key) const override { return queues().hasOtherUploadActivity(key); }
+    Pool uploadPool(bool fast) const override {
+        return {queues().uploadPoolSize(fast), queues().uploadPoolWaiting(fast)};
+    }
+    Pool downloadPool(bool fast) const override {
+        return {queues().downloadPoolSize(fast), queues().downloadPoolWaiting(fast)};
+    }
+};
+
+class QueuesForAdmission : public DownloadQueues {
+public:
+    Load total() const override {
+        return {unsigned(queues().runningDownloads()), unsigned(queues().waitingDownloads())};
+    }
+    Load limited() const override {
+        return {unsigned(queues().limitedRunningDownloads()), unsigned(queues().limitedWaitingDownloads())};
+    }
+    unsigned globalLimit() const override { return unsigned(queues().downloadGlobalLimit()); }
+    bool isDownloading(const QString& key) const override { return queues().isDownloading(key); }
+    void pushDownloadTask(const QString& key) override { queues().pushDownloadTask(key); }
+};
+
+}  // namespace
+
+void TaskQueueManager::installPorts() {
+    static QueuesForCache forCache;
+    static QueuesForAdmission forAdmission;
+    TaskQueues::setCurrent(&forCache);
+    DownloadQueues::setCurrent(&forAdmission);
+}
+
+void TaskQueueManager::queueReady(const TaskQueues::Ready& ready) {
+    m_uploadQueue.putNew(ready.uploads);
+    m_downloadQueue.putNew(ready.downloads);
+    m_nonUpDownQueue.putFront(ready.uploadFolders);
+    m_nonUpDownQueue.put(ready.downloadFolders);
+    m_scanQueue.putNew(ready.scans);
+    if (!ready.uploads.isEmpty()) uploadsMoved();
+}

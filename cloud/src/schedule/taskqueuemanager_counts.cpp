@@ -1,0 +1,117 @@
+#include <algorithm>
+
+#include "cache/clouddiskcache.h"
+#include "schedule/taskqueuemanager.h"
+
+namespace {
+
+using Tasks = std::vector<QSharedPointer<CloudFileBase>>;
+
+int speedOf(const Tasks& tasks) {
+    qint64 sum = 0;
+    for (const auto& task : tasks) sum += task->speed;
+    return int(std::min<qint64>(sum, std::numeric_limits<int>::max()));
+}
+QString rootOf(const CloudFileBase& task) {
+    const QString root = task.getsourceLsid();
+    return root.isEmpty() ? task.getlsid() : root;
+}
+
+}  // namespace
+
+int TaskQueueManager::uploadPoolSize(bool fast) const { return uploadPool(fast).maxThreads(); }
+int TaskQueueManager::downloadPoolSize(bool fast) const { return downloadPool(fast).maxThreads(); }
+int TaskQueueManager::uploadPoolWaiting(bool fast) const { return uploadPool(fast).waitingCount(); }
+int TaskQueueManager::downloadPoolWaiting(bool fast) const { return downloadPool(fast).waitingCount(); }
+int TaskQueueManager::uploadPoolRunning(bool fast) const { return uploadPool(fast).runningCount(); }
+int TaskQueueManager::downloadPoolRunning(bool fast) const { return downloadPool(fast).runningCount(); }
+int TaskQueueManager::uploadPoolActive(bool fast) const { return uploadPool(fast).activeCount(); }
+int TaskQueueManager::waitingUploads() const { return uploadPoolWaiting(false) + uploadPoolWaiting(true); }
+int TaskQueueManager::waitingDownloads() const { return downloadPoolWaiting(false) + downloadPoolWaiting(true); }
+int TaskQueueManager::totalActiveUploads() const { return uploadPoolActive(false) + uploadPoolActive(true); }
+int TaskQueueManager::queuedInUploadPools(const std::function<bool(const FilePtr&)>& wanted) const {
+    return uploadPool(false).countWaiting(wanted) + uploadPool(true).countWaiting(wanted);
+}
+int TaskQueueManager::runningDownloads() const { return downloadPoolRunning(false) + downloadPoolRunning(true); }
+int TaskQueueManager::totalActiveDownloads() const {
+    return downloadPool(false).activeCount() + downloadPool(true).activeCount();
+}
+int TaskQueueManager::downloadGlobalLimit() const { return std::clamp(downloadPoolSize(false), 1, 5); }
+
+bool TaskQueueManager::isLimitedTask(const QSharedPointer<CloudFileBase>& task) {
+    constexpr qint64 largestFree = 5 * 1024 * 1024;
+    return task && task->size > largestFree;
+}
+int TaskQueueManager::downloadPoolLimitedRunning(bool fast) const { return downloadPool(fast).countRunning(isLimitedTask); }
+int TaskQueueManager::downloadPoolLimitedWaiting(bool fast) const { return downloadPool(fast).countWaiting(isLimitedTask); }
+int TaskQueueManager::limitedRunningDownloads() const {
+    return downloadPoolLimitedRunning(false) + downloadPoolLimitedRunning(true);
+}
+int TaskQueueManager::limitedWaitingDownloads() const {
+    return downloadPoolLimitedWaiting(false) + downloadPoolLimitedWaiting(true);
+}
+int TaskQueueManager::limitedActiveDownloads() const { return limitedRunningDownloads() + limitedWaitingDownloads(); }
+
+int TaskQueueManager::totalUploadSpeed() const {
+    return speedOf(uploadPool(false).runningTasks()) + speedOf(uploadPool(true).runningTasks());
+}
+int TaskQueueManager::totalDownloadSpeed() const {
+    return speedOf(downloadPool(false).runningTasks()) + speedOf(downloadPool(true).runningTasks());
+}
+
+void TaskQueueManager::setUploadPoolLimit(bool fast, int n) { uploadPool(fast).setMaxThreads(n); }
+void TaskQueueManager::setDownloadPoolLimit(bool fast, int n) {
+    if (n != 0) downloadPool(fast).setMaxThreads(std::min(n, 5));
+}
+
+QString TaskQueueManager::describeUploadPool(bool fast, int maxItems) const {
+    const TransferPool& pool = uploadPool(fast);
+    const Tasks running = pool.runningTasks(), waiting = pool.waitingTasks();
+    QString text = QString("pool=%1 limit=%2 waiting=%3 running=%4")
+                       .arg(fast ? "fast" : "normal")
+                       .arg(pool.maxThreads())
+                       .arg(waiting.size())
+                       .arg(running.size());
+    const auto append = [&](const char* kind, const Tasks& tasks) {
+        for (int i = 0; i < std::min(maxItems, int(tasks.size())); i++) {
+            const CloudFileBase& task = *tasks[size_t(i)];
+            text += QString("|%1[%2]{lsid=%3,name=").arg(kind).arg(i).arg(task.getlsid()) + task.getname() +
+                    QString(",status=%1,status2=%2,size=%3,current=%4,error=%5}")
+                        .arg(task.status)
+                        .arg(task.status2)
+                        .arg(task.size)
+                        .arg(task.currentSize)
+                        .arg(task.error);
+        }
+    };
+    append("running", running);
+    append("waiting", waiting);
+    return text;
+}
+
+QString TaskQueueManager::firstUploadPoolTaskKey() const {
+    for (const bool fast : {false, true}) {
+        const Tasks running = uploadPool(fast).runningTasks();
+        if (!running.empty()) return rootOf(*running.front());
+        const Tasks waiting = uploadPool(fast).waitingTasks();
+        if (!waiting.empty()) return rootOf(*waiting.front());
+    }
+    return {};
+}
+
+QString TaskQueueManager::oldestQueuedUploadRoot() const {
+    constexpr int none = std::numeric_limits<int>::max();
+    QString best;
+    std::pair<int, int> bestIds{none, none};  // of the root, of the task
+    for (const QString& key : m_uploadQueue.items()) {
+        const auto task = CloudDiskCache::instance()->at(key);
+        if (!task || task->status != STATUS_UP_WAIT) continue;
+        const QString root = rootOf(*task);
+        const auto rootTask = CloudDiskCache::instance()->at(root);
+        const std::pair<int, int> ids{rootTask ? rootTask->id : task->id, task->id};
+        if (!best.isEmpty() && !(ids < bestIds)) continue;
+        best = root;
+        bestIds = ids;
+    }
+    return best;
+}

@@ -1,0 +1,151 @@
+#include <QMap>
+#include <thread>
+
+#include "base/async/processend.h"
+#include "base/host/hooks.h"
+#include "base/log.h"
+#include "cache/clouddiskcache.h"
+#include "cache/taskcodes.h"
+#include "net/businesstype.h"
+#include "schedule/diskmanager.h"
+#include "schedule/taskprocessthread.h"
+#include "schedule/taskqueuemanager.h"
+#include "schedule/transferfacade.h"
+
+// An upload's bytes are at the service; now the service is told that the file is complete. One thread collects, so
+// that many small files need few requests; what a request for many refuses is reported by itself.
+
+namespace {
+
+using Entries = std::vector<UploadCompletePtr>;
+
+constexpr size_t LargestBatch = 30;
+constexpr auto TimeToCollect = std::chrono::milliseconds(100);
+constexpr auto PauseBeforeRetry = std::chrono::seconds(2);
+
+void record(const Entries& entries, const char* stage) {
+    for (const UploadCompletePtr& entry : entries) entry->task->recordTimestamp(stage);
+}
+
+// Files that are told as complete, and the folders whose listings have changed by that.
+class Ends {
+public:
+    ~Ends() {
+        if (m_folders.isEmpty()) return;
+        TransferFacade::current().noticeH5PushListModify(m_accountId, -1, m_folders);
+        TransferFacade::current().h5PushTransferCount();
+    }
+    void end(const UploadCompleteParams& entry, qint64 code) {
+        const auto& task = entry.task;
+        if (m_accountId == -1) m_accountId = task->accountId;
+        if (const QString psid = task->getpsid(); !psid.isEmpty() && !m_folders.contains(psid)) m_folders.append(psid);
+        if (code == 0) {
+            CloudDiskCache::instance()->modify(task->getlsid(), CloudDiskDb::transferUrl, QString(), true, false);
+            CloudDiskDb::instance()->deleteSliceUploadInfo(task->getlsid());
+        }
+        task->recordTimestamp("afterUploadComplete<bf>");
+        TaskProcessThread(TaskProcessThread::Uploads).afterUploadComplete(task, code, true, {});
+        task->recordTimestamp("afterUploadComplete<af>");
+        CLOUD_LOG_PLAIN(level::info) << task->stageTimeToString();
+        task->clearStageTimestamp();
+        if (task->notifyFlag > 0) NotifyUploadResult(task->getsid(), task->getlocalPath(), code, {});
+    }
+
+private:
+    int m_accountId = -1;
+    QStringList m_folders;
+};
+
+// False for one that was paused, stopped or cleared: it is let go, and what the command wanted remains.
+bool isWanted(const UploadCompletePtr& entry) {
+    entry->run->adopt();
+    if (!entry->run->isRevoked()) return true;
+    CLOUD_LOG(level::critical) << "skip upload complete report, task stopped |id=" << entry->task->id
+                               << " |lsid=" << entry->task->getlsid() << " |status=" << entry->task->status;
+    entry->run->end(task::StopRequested);
+    return false;
+}
+
+void reportOne(const UploadCompletePtr& entry, Ends& ends) {
+    if (!isWanted(entry)) return;
+    entry->task->recordTimestamp("reportUploadComplete<bf>");
+    CloudNetUploadPDSResponse response = entry->response;
+    const qint64 code =
+        PdsDiskManager::current().reportUploadComplete(entry->task, entry->net, response, entry->params);
+    entry->task->recordTimestamp("reportUploadComplete<af>");
+    ends.end(*entry, code);
+}
+
+void reportLater(const UploadCompletePtr& entry, const char* source) {
+    entry->run->handOver();
+    TaskQueueManager::instance()->scheduleGenericTask(
+        [entry] {
+            Ends ends;
+            reportOne(entry, ends);
+        },
+        source);
+}
+
+void reportTogether(const Entries& entries, Ends& ends) {
+    DiskManager::Files tasks;
+    for (const UploadCompletePtr& entry : entries) tasks.append(entry->task);
+    record(entries, "batchUploadComplete<bf>");
+    qint64 code = PdsDiskManager::current().batchUploadComplete(tasks);
+    if (code != 0 && ProcessEnd::sleep(PauseBeforeRetry)) code = PdsDiskManager::current().batchUploadComplete(tasks);
+    record(entries, "batchUploadComplete<af>");
+    for (const UploadCompletePtr& entry : entries) {
+        if (code != 0) reportLater(entry, "singleUploadComplete<fallback-fix>");
+        else if (entry->task->error != 0) reportLater(entry, "singleUploadComplete<batch>");
+        else ends.end(*entry, 0);
+    }
+}
+
+}  // namespace
+
+void TaskQueueManager::scheduleReportPdsUploadComplete(QSharedPointer<CloudFileBase> task,
+                                                       QSharedPointer<CloudNetPDSBase> net,
+                                                       CloudNetUploadPDSResponse& response,
+                                                       const QMap<QString, QString>& params) {
+    const TaskRunPtr run = task ? TaskRun::take(task->getlsid()) : nullptr;
+    if (!run || !run->sent()) {
+        CLOUD_LOG(level::critical) << "skip upload complete report, task already stopped |id=" << (task ? int(task->id) : -1)
+                                   << " |lsid=" << (task ? task->getlsid() : QString());
+        return;
+    }
+    const auto entry = std::make_shared<UploadCompleteParams>(UploadCompleteParams{task, net, response, params, run});
+    run->handOver();
+    m_collectorCompletePool->enqueue(entry);
+}
+
+void TaskQueueManager::preBatchUploadComplete(std::vector<UploadCompletePtr>& entries) {
+    for (;;) {
+        const Entries more = m_collectorCompletePool->takeWaiting();
+        entries.insert(entries.end(), more.begin(), more.end());
+        if (entries.empty()) return;
+        const size_t all = entries.size(), count = std::min(all, LargestBatch);
+        scheduleBatchUploadComplete(std::make_shared<Entries>(entries.begin(), entries.begin() + long(count)));
+        entries.erase(entries.begin(), entries.begin() + long(count));
+        if (all == 1 || (all > LargestBatch && entries.size() <= 1)) ProcessEnd::sleep(TimeToCollect);
+        if (entries.empty()) return;
+    }
+}
+
+void TaskQueueManager::scheduleBatchUploadComplete(UploadCompleteBatch batch) { m_batchCompletePool->enqueue(batch); }
+
+void TaskQueueManager::handleBatchUploadComplete(UploadCompleteBatch batch) {
+    if (!batch) {
+        CLOUD_LOG(level::critical) << "skip null upload complete task batch";
+        return;
+    }
+    QMap<int, Entries> together;  // these spaces have a request for many
+    Entries single;
+    for (const UploadCompletePtr& entry : *batch) {
+        if (!entry || !isWanted(entry)) continue;
+        const int space = entry->task->businessType;
+        (space == PersonalSpace || space == SafeBoxSpace ? together[space] : single).push_back(entry);
+    }
+    Ends ends;
+    for (const Entries& entries : together)
+        entries.size() == 1 ? reportOne(entries.front(), ends) : reportTogether(entries, ends);
+    for (const UploadCompletePtr& entry : single) reportOne(entry, ends);
+}

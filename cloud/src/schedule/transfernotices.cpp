@@ -1,0 +1,59 @@
+#include "schedule/transfernotices.h"
+
+#include <QFileInfo>
+#include <atomic>
+
+#include "account/accountmanager.h"
+#include "base/host/hooks.h"
+#include "base/log.h"
+#include "base/records/notify.h"
+#include "cache/taskcodes.h"
+#include "schedule/transferfacade.h"
+
+namespace {
+
+constexpr qint64 LargestQuietFile = 500 * 1024 * 1024;
+
+void notify(HostEvent event, const char* operation, const QString& path, const QString& head, const QString& body) {
+    NotifyRecord record;
+    record.kind = NotifyRecord::Transfer;
+    record.operation = operation;
+    record.path = path;
+    record.head = head;
+    record.body = body;
+    ExecNotify(NotifyGeneral, event, &record);
+}
+
+void tellOfLargeFile(const char* operation, const CloudFileBase& task, qint64 size, qint64 code) {
+    if (size <= LargestQuietFile) return;
+    notify(EventTransferNotice, operation, task.getlocalPath(), task.getname(),
+           code == 0 ? "showLargeFileCompleteNoti" : QString::number(code));
+}
+
+bool isNetworkFailure(qint64 code) { return code == 6 || code == 28; }
+
+}  // namespace
+
+void tellEndOfUpload(const CloudFileBasePtr& task, qint64 code, const QString& lsid) {
+    if (code == task::StopRequested) return;
+    tellOfLargeFile("OP_UPLOAD", *task, QFileInfo(task->getlocalPath()).size(), code);
+    if (code == 9424 || code == 1809010017) {
+        static std::atomic<bool> wasPushed{false};
+        if (!wasPushed.exchange(true)) TransferFacade::current().pushH5LoadCurrentPage(lsid);
+    }
+    if (task::isOverSizeCode(code))  // in memory only: the row keeps the service's code
+        task->error = task::overSizeCode(AccountManager::instance()->getUserVipLevel());
+    if (isNetworkFailure(code))
+        notify(EventNetworkLost, "OP_UPLOAD", task->getlocalPath(), QString::number(code), lsid);
+}
+
+void tellEndOfDownload(const CloudFileBasePtr& task, qint64 code) {
+    if (code == task::StopRequested) return;
+    tellOfLargeFile("OP_DOWNLOAD", *task, task->size, code);
+    if (isNetworkFailure(code))
+        notify(EventNetworkLost, "OP_DOWNLOAD", task->getlocalPath(), QString::number(code), task->getlsid());
+}
+
+void tellFailedFolder(const CloudFileBasePtr& task, qint64 code) {
+    notify(EventTransferNotice, "OP_UPLOAD", task->getlocalPath(), task->getname(), QString::number(code));
+}

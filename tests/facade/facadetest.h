@@ -1,0 +1,100 @@
+#pragma once
+// The whole library as a host has it: a service, an account that has logged in, the façade with its loops, and what
+// the host was told. Each test begins with an empty drive and an empty task list.
+//
+//     put("a/b.txt", "text");                          // a local file
+//     uploadAll({path("a")});                          // as a page would ask
+//     EXPECT_TRUE(eventually([&] { return service.tree().contains("a/b.txt"); }));
+#include <QCoreApplication>
+#include <QDir>
+#include <mutex>
+
+#include "base/async/asynctaskqueue.h"
+#include "base/host/hooks.h"
+#include "base/settings.h"
+#include "cache/clouddiskcache.h"
+#include "facade/iclouddisk.h"
+#include "schedule/taskqueuemanager.h"
+#include "tests/net/servicetest.h"
+#include "wiring/connectrooms.h"
+
+class FacadeTest : public ServiceTest {
+protected:
+    struct Told {
+        int event;
+        QString text;  // of events that carry one
+    };
+
+    FacadeTest() {
+        static int count = 1;
+        static char name[] = "test", *words[] = {name, nullptr};
+        static const auto* const application = new QCoreApplication(count, words);  // or no timer of Qt's comes
+        Q_UNUSED(application);
+        connectRooms();
+        QDir().mkpath(dir.filePath("data"));
+        DbBase::setDataFolder(dir.filePath("data"));
+        SettingsSingleton::instance()->open(dir.filePath("settings.json"));
+        HostHooks hooks;
+        hooks.execNotify = [this](NotifyType, int event, void* payload) {
+            const bool hasText = event == EventPageMessage || event == EventTransferListError || event == EventOpenFile;
+            std::lock_guard<std::mutex> lock(m_mutex);
+            m_told.append({event, hasText ? *static_cast<QString*>(payload) : QString()});
+        };
+        hooks.notifyUploadResult = [this](const QString&, const QString& path, qint64 code, const QString&) {
+            {
+                std::lock_guard<std::mutex> lock(m_mutex);
+                m_results.append({path, code});
+            }
+            if (whenAResultComes) whenAResultComes();
+        };
+        hooks.notifyDownloadResult = hooks.notifyUploadResult;
+        installHostHooks(hooks);
+        disk().loadListData();
+    }
+    void TearDown() override {  // while what the test has put in place of other rooms is still there
+        EXPECT_EQ(disk().accountLoginOut(), 0);
+        ServiceTest::TearDown();
+    }
+    ~FacadeTest() override {
+        installHostHooks({});
+        // A transfer that has just ended writes its row; that would make a new database in the home folder.
+        EXPECT_TRUE(eventually([] { return TaskQueueManager::instance()->totalActiveUploads() == 0; }));
+        CloudDiskDb::destroy();
+        DbBase::setDataFolder({});
+    }
+
+    static ICloudDisk& disk() { return *ICloudDisk::instance(); }
+    static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+    static int user() { return AccountManager::instance()->getCurrentUserID(); }
+
+    QString path(const QString& name) const { return dir.filePath(name); }
+    QString put(const QString& name, const QByteArray& bytes) {
+        QDir().mkpath(QFileInfo(path(name)).path());
+        return makeFile(name, bytes);
+    }
+
+    int uploadAll(QVector<QString> paths, int notifyFlag = 1) {
+        QVector<QString> results;
+        return disk().h5UploadEx(Root, user(), paths, results, PersonalSpace, 0, {}, {}, 0,
+                                 QString("batch%1").arg(++m_batch), {}, {}, notifyFlag, {}, {}, 0, "/");
+    }
+    QVector<QPair<QString, qint64>> results() const {
+        std::lock_guard<std::mutex> lock(m_mutex);
+        return m_results;
+    }
+    QVector<Told> told() const {
+        std::lock_guard<std::mutex> lock(m_mutex);
+        return m_told;
+    }
+    std::function<void()> whenAResultComes;  // on the thread that tells it; set before the first transfer
+    static bool writeRows() {  // what was deferred, as the host asks for it
+        CloudDiskDb::instance()->excTask();
+        return AsyncTaskQueue::instance()->waitUntilDone(std::chrono::seconds(30));
+    }
+
+private:
+    mutable std::mutex m_mutex;  // guards the two lists
+    QVector<Told> m_told;
+    QVector<QPair<QString, qint64>> m_results;
+    int m_batch = 0;
+};

@@ -1,0 +1,119 @@
+#pragma once
+// A disk manager that succeeds, fails or waits as it is told, and tells what it was asked to do.
+//
+//     FakeDisk disk;                        // in the place of both managers while it lives
+//     disk.answer("a.txt", 4000010);        // the next transfer of a file of this name ends so
+//     disk.hold(); ... disk.letGo();        // transfers wait in between, or until their run is revoked
+#include <atomic>
+#include <condition_variable>
+#include <map>
+#include <mutex>
+
+#include "cache/clouddiskcache.h"
+#include "cache/taskcodes.h"
+#include "schedule/diskmanager.h"
+#include "schedule/taskqueuemanager.h"
+
+class FakeDisk : public PdsDiskManager {
+public:
+    FakeDisk() { PdsDiskManager::setCurrent(this); }
+    ~FakeDisk() override { PdsDiskManager::setCurrent(nullptr); }
+
+    void answer(const QString& name, qint64 code) {
+        std::lock_guard<std::mutex> lock(m_mutex);
+        m_answers[name].append(code);
+    }
+    void reportEnds() { m_reportsEnds = true; }  // a transfer's end is told to the service by itself
+    int reports() const { return m_reports; }
+    void refuseInBatch(const QString& name) { m_refused = name; }
+    void hold() {
+        std::lock_guard<std::mutex> lock(m_mutex);
+        m_held = true;
+    }
+    void letGo() {
+        std::lock_guard<std::mutex> lock(m_mutex);
+        m_held = false;
+        m_changed.notify_all();
+    }
+    QStringList done() const {  // names of files and folders, in order of their ends with 0
+        std::lock_guard<std::mutex> lock(m_mutex);
+        return m_done;
+    }
+    QStringList committed() const {  // names of the files whose ends were reported
+        std::lock_guard<std::mutex> lock(m_mutex);
+        return m_committed;
+    }
+    int inWork() const {
+        std::lock_guard<std::mutex> lock(m_mutex);
+        return m_inWork;
+    }
+
+    qint64 uploadEx(QString lsid, const Params&) override {
+        const qint64 code = work(lsid);
+        if (code != 0 || !m_reportsEnds) return code;
+        CloudNetUploadPDSResponse response;
+        TaskQueueManager::instance()->scheduleReportPdsUploadComplete(CloudDiskCache::instance()->at(lsid), {}, response, {});
+        const TaskRunPtr run = TaskRun::take(lsid);
+        return run && run->isMine() && run->isRevoked() ? qint64(task::StopRequested) : 0;
+    }
+    qint64 batchUploadComplete(Files& files) override {
+        for (const auto& file : files) file->error = file->getname() == m_refused ? 9 : 0;
+        std::lock_guard<std::mutex> lock(m_mutex);
+        for (const auto& file : files)
+            if (file->error == 0) m_committed.append(file->getname());
+        return 0;
+    }
+    qint64 reportUploadComplete(QSharedPointer<CloudFileBase> file, QSharedPointer<CloudNetPDSBase>,
+                                CloudNetUploadPDSResponse&, const Params&) override {
+        m_reports++;
+        std::lock_guard<std::mutex> lock(m_mutex);
+        m_committed.append(file->getname());
+        return 0;
+    }
+    qint64 download(QString lsid, Progress) override { return work(lsid); }
+    qint64 UploadcreateDir(QSharedPointer<CloudFolder> folder, bool) override {
+        const qint64 code = next(folder->getname());
+        if (code == 0) {
+            folder->setsid("sid-" + folder->getlocalPath());
+            CloudDiskCache::instance()->book().folderExists(folder->getlsid(), folder->getsid());
+        }
+        return code;
+    }
+    qint64 uploadBatchCreateFiles(Files& files, Files& succeeded, Files&) override {
+        succeeded = files;
+        return 0;
+    }
+    qint64 getBatchDownloadFileUrls(const Files& files, Files& succeeded, Files&) override {
+        succeeded = files;
+        return 0;
+    }
+
+private:
+    qint64 work(const QString& lsid) {
+        const TaskRunPtr run = TaskRun::take(lsid);
+        if (!run || !run->begin()) return task::StopRequested;
+        std::unique_lock<std::mutex> lock(m_mutex);
+        m_inWork++;
+        while (m_held && !run->isRevoked()) m_changed.wait_for(lock, std::chrono::milliseconds(5));
+        m_inWork--;
+        lock.unlock();
+        return run->isRevoked() ? qint64(task::StopRequested) : next(run->task()->getname());
+    }
+    qint64 next(const QString& name) {
+        std::lock_guard<std::mutex> lock(m_mutex);
+        QVector<qint64>& codes = m_answers[name];
+        const qint64 code = codes.isEmpty() ? 0 : codes.takeFirst();
+        if (code == 0) m_done.append(name);
+        return code;
+    }
+
+    mutable std::mutex m_mutex;  // guards everything below
+    std::condition_variable m_changed;
+    std::map<QString, QVector<qint64>> m_answers;
+    QStringList m_done, m_committed;
+    int m_inWork = 0;
+    std::atomic<bool> m_reportsEnds{false};
+    std::atomic<int> m_reports{0};
+    QString m_refused;  // set before the first task
+    bool m_held = false;
+};

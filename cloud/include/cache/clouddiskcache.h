@@ -51,6 +51,7 @@ public:
     void addDelRecord(const QVector<int>& ids);
     QSet<int> getDelRecord() const;
     bool isDeleted(int id) const;  // without a copy of the set
+    void forgetDelRecord(int id);  // a new task has got the number
     void addUploadTaskSeqNo(const QString& seqNo);
     void removeUploadTaskSeqNo(const QString& seqNo);
     bool hasUploadTaskSeqNo() const;

@@ -11,7 +11,7 @@ QString newTaskLsid() {
     return QString::fromLatin1(QCryptographicHash::hash(uuid, QCryptographicHash::Md5).toHex());
 }
 
-CloudDiskCache::CloudDiskCache() : m_state(std::make_unique<State>()) {}
+CloudDiskCache::CloudDiskCache() : m_book(m_rows), m_state(std::make_unique<State>()) {}
 CloudDiskCache::~CloudDiskCache() = default;
 
 QSharedPointer<CloudFileBase> CloudDiskCache::at(const QString& lsid) const { return m_book.at(lsid); }
@@ -53,6 +53,8 @@ void CloudDiskCache::addDelRecord(const QVector<int>& ids) {
 }
 QSet<int> CloudDiskCache::getDelRecord() const { return m_state->deleted.all(); }
 bool CloudDiskCache::isDeleted(int id) const { return m_state->deleted.contains(id); }
+
+void CloudDiskCache::forgetDelRecord(int id) { m_state->deleted.remove(id); }
 
 void CloudDiskCache::addUploadTaskSeqNo(const QString& seqNo) { m_state->uploadBatches.insert(seqNo); }
 void CloudDiskCache::removeUploadTaskSeqNo(const QString& seqNo) { m_state->uploadBatches.remove(seqNo); }

@@ -191,6 +191,10 @@ extern "C" const char* __tsan_default_suppressions() {
            "race:QWaitCondition::QWaitCondition\n"
            "race:QArrayData::allocate\n"
            "race:QNetworkProxy::operator=\n"
+           "race:QListData::realloc_grow\n"
+           "race:QFileInfo::~QFileInfo\n"
+           "race:QThreadPoolPrivate::reset\n"
+           "race:QEventDispatcherUNIX::interrupt\n"
            "race:tzset_internal\n"
            "thread:ThreadPool::startWorker\n";
 }

@@ -2,6 +2,8 @@
 
 #include <QDir>
 #include <QFile>
+#include <QJsonArray>
+#include <QJsonDocument>
 #include <QTemporaryDir>
 
 #include "service/api/api.h"
@@ -166,6 +168,22 @@ void Cloud::errorPage(const Requests& requests) {
 }
 void Cloud::loseAnswer(const Requests& requests) {
     running->add(Rule::Kind::LoseAnswer, requests);
+}
+void Cloud::leaveOut(int nth, const Requests& requests) {
+    running->add(Rule::Kind::Change, requests, [nth](Rule& rule) {
+        rule.change = [nth](Response& response) {
+            QJsonObject answer = QJsonDocument::fromJson(response.body).object();
+            QJsonObject data = answer["data"].toObject();
+            QJsonArray items = data["subResponseList"].toArray();
+            if (nth <= items.size()) items.removeAt(nth - 1);
+            data["subResponseList"] = items;
+            answer["data"] = data;
+            response.body = QJsonDocument(answer).toJson(QJsonDocument::Compact);
+        };
+    });
+}
+void Cloud::forgetUploads() {
+    for (const auto& upload : running->backend.uploads.of(Account)) running->backend.uploads.drop(upload.id);
 }
 void Cloud::damage(const Requests& requests) {
     running->add(Rule::Kind::Change, requests, [&](Rule& rule) {

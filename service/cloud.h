@@ -106,6 +106,9 @@ public:
     void loseAnswer(const Requests& requests);  // the work is done, the connection just ends
     void changeHeader(const QByteArray& name, const QByteArray& value,
                       const Requests& requests);  // null removes
+    // The answer to a batch doesn't mention its nth file, though the work is done.
+    void leaveOut(int nth, const Requests& requests);
+    void forgetUploads();                       // the first account's that were begun and not completed
     void damage(const Requests& requests = {});   // one byte of the download is wrong
     // The connection that carries the byte after these ends; counted over all requests that fit.
     void cutAfter(qint64 bytes, const Requests& requests = {});

@@ -66,6 +66,7 @@ public:
     void setDownloadUrl(const std::string& url);  // an empty one clears it
     void setDownloadUrlExpiredAt(qint64 remainingSeconds);
     bool downloadUrlIsExpired() const;
+    void takeDownloadUrl(const CloudFile& other) { downloadAddress = other.downloadAddress; }  // with its end
 
 private:
     struct DownloadAddress {

@@ -5,6 +5,7 @@
 //     put("a/b.txt", "text");                          // a local file
 //     uploadAll({path("a")});                          // as a page would ask
 //     EXPECT_TRUE(eventually([&] { return service.tree().contains("a/b.txt"); }));
+#include <QCoreApplication>
 #include <QDir>
 #include <mutex>
 
@@ -13,6 +14,7 @@
 #include "base/settings.h"
 #include "cache/clouddiskcache.h"
 #include "facade/iclouddisk.h"
+#include "schedule/taskqueuemanager.h"
 #include "tests/net/servicetest.h"
 #include "wiring/connectrooms.h"
 
@@ -24,6 +26,10 @@ protected:
     };
 
     FacadeTest() {
+        static int count = 1;
+        static char name[] = "test", *words[] = {name, nullptr};
+        static const auto* const application = new QCoreApplication(count, words);  // or no timer of Qt's comes
+        Q_UNUSED(application);
         connectRooms();
         QDir().mkpath(dir.filePath("data"));
         DbBase::setDataFolder(dir.filePath("data"));
@@ -35,16 +41,24 @@ protected:
             m_told.append({event, hasText ? *static_cast<QString*>(payload) : QString()});
         };
         hooks.notifyUploadResult = [this](const QString&, const QString& path, qint64 code, const QString&) {
-            std::lock_guard<std::mutex> lock(m_mutex);
-            m_results.append({path, code});
+            {
+                std::lock_guard<std::mutex> lock(m_mutex);
+                m_results.append({path, code});
+            }
+            if (whenAResultComes) whenAResultComes();
         };
         hooks.notifyDownloadResult = hooks.notifyUploadResult;
         installHostHooks(hooks);
         disk().loadListData();
     }
-    ~FacadeTest() override {
+    void TearDown() override {  // while what the test has put in place of other rooms is still there
         EXPECT_EQ(disk().accountLoginOut(), 0);
+        ServiceTest::TearDown();
+    }
+    ~FacadeTest() override {
         installHostHooks({});
+        // A transfer that has just ended writes its row; that would make a new database in the home folder.
+        EXPECT_TRUE(eventually([] { return TaskQueueManager::instance()->totalActiveUploads() == 0; }));
         CloudDiskDb::destroy();
         DbBase::setDataFolder({});
     }
@@ -72,6 +86,7 @@ protected:
         std::lock_guard<std::mutex> lock(m_mutex);
         return m_told;
     }
+    std::function<void()> whenAResultComes;  // on the thread that tells it; set before the first transfer
     static bool writeRows() {  // what was deferred, as the host asks for it
         CloudDiskDb::instance()->excTask();
         return AsyncTaskQueue::instance()->waitUntilDone(std::chrono::seconds(30));

@@ -151,8 +151,10 @@ public:
     bool isShut(Gate gate) const;
     Era era(Direction direction) const;
     Era nextEra(Direction direction);
+    Tasks closeEra(Direction direction);  // begins the next one and gives the roots of those before it, in one step
     // Until no run and no scan of this direction is left, except those of the calling thread.
     bool awaitRuns(Direction direction, std::chrono::milliseconds limit) const;
+    bool awaitRun(const QString& lsid, std::chrono::milliseconds limit) const;  // the same of one task
 
     // Recounts everything and compares; ends the process with a message when something is wrong. For tests.
     void check() const;

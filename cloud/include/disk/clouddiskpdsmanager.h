@@ -19,6 +19,7 @@
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
 #include "base/records/requests.h"
+#include "cache/taskrun.h"
 #include "core/singleton.h"
 #include "net/pds/cloudnetpdsbase.h"
 #include "net/pds/records.h"
@@ -109,9 +110,7 @@ protected:
     virtual ~CloudDiskPDSManager();
 
 private:
-    struct UploadRun;    // of one call of uploadEx
     struct DownloadRun;  // of one call of download
-    friend struct UploadRun;
     friend struct DownloadRun;
 
     // A client that is logged in for the task's space; null with the reason in code. Business type 20 means the
@@ -121,17 +120,11 @@ private:
     int getCloudNet(QSharedPointer<CloudFileBase> task, CloudNetPDSBase& net, int businessType);
     QString getCloudNetClassName(QSharedPointer<CloudNetPDSBase> net);
 
-    qint64 getUploadUrl(QSharedPointer<CloudNetPDSBase>& net, QSharedPointer<CloudFile>& task,
-                        CloudNetUploadPDSResponse& response, int businessType,
-                        const QMap<QString, QString>& params);
+    QSharedPointer<CloudNetPDSBase> clientForBatch(const Files& tasks, qint64& code);
+    qint64 upload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const QMap<QString, QString>& params);
+    void noteVideoCapture(const CloudFileBase& file, qint64 code, bool isEnd);
     qint64 uploadComplete(QSharedPointer<CloudNetPDSBase>& net, CloudNetUploadPDSResponse& response,
                           const int& businessType, const QMap<QString, QString>& params);
-    qint64 updateUploadTaskUrl(QSharedPointer<CloudNetPDSBase>& net, QSharedPointer<CloudFile>& task,
-                               bool& needNewUrl, CloudNetUploadPDSResponse& response,
-                               const QMap<QString, QString>& params);
-    qint64 fetchNextUploadSliceUrls(QSharedPointer<CloudNetPDSBase>& net, QSharedPointer<CloudFile>& task,
-                                    CloudNetUploadPDSResponse& response, bool resetUnfinished,
-                                    const QMap<QString, QString>& params);
     qint64 doDownloadEx(QSharedPointer<CloudFile>& task,
                         std::function<void(unsigned int, unsigned int)> progress);
 
@@ -143,5 +136,5 @@ private:
     QString m_videoCapDirId;
     mutable QMutex m_sessionMutex;  // guards host and session
     QString m_host;
-    QString m_latestSboxSession;
+    QString m_latestSboxSession, m_sboxAccount;  // it serves this account only
 };

@@ -25,8 +25,10 @@
 #include "base/records/cloudfolder.h"
 #include "base/records/linkrecords.h"
 #include "base/records/requests.h"
+#include "cache/taskstatus.h"
 #include "schedule/transferfacade.h"
 
+class BulkCommands;
 class KeepAwake;
 class PageNews;
 class TaskProcessThread;
@@ -211,9 +213,11 @@ public:
     static int h5AlbumPassthrough(const QString& url, const QString& request, QString& response, bool, bool,
                                   int);
 
-    static int m_h5currentUserId;
-    static int m_h5currenttype;
-    static QString m_h5currentDirId;
+    static QAtomicInt m_h5currentUserId;
+    static QAtomicInt m_h5currenttype;
+    static QString m_h5currentDirId;  // read and written by the two below
+    static QString h5CurrentDirId();
+    static void setH5CurrentDirId(const QString& sid);  // an empty one changes nothing
     static QAtomicInt m_cutoverStatus;
     static QAtomicInt m_asyncTransferOpInProgress;
     static QAtomicInt m_isHaveNewAccountLogin;
@@ -226,7 +230,7 @@ protected:
     void ensureMountTaskProcessStarted();
     void handleSleepControl(int flags);
 
-    // ---- queues ----
+    // ---- queues: what waits is put on its queue; a held task stays held until somebody starts it ----
     void addToUploadQueue(QSharedPointer<CloudFileBase> task);
     void addToUploadQueue(const QVector<QString>& lsids);
     void addToUploadQueue(const QVector<int>& ids);
@@ -296,7 +300,7 @@ protected:
 
     QString m_currentDirSid;
     QString m_account;
-    int m_userId = -1;
+    std::atomic<int> m_userId{-1};
     QThreadPool m_transThreadPool;
     std::vector<TaskProcessThread*> m_transTaskProcess;
     QThreadPool m_nonUpDownThreadPool;
@@ -324,7 +328,20 @@ protected:
 
 private:
     int openLocalExistFile(QSharedPointer<CloudFile> task, const QString& path);
+    bool takeOverAccount(const QString& account);
+    void forgetTransferLists();
+    static QVector<QSharedPointer<CloudFileBase>> unfinishedRoots(Direction direction);
+    void rememberUploads(const QVector<QSharedPointer<CloudFileBase>>& tasks);  // each lsid once
+    void rememberDownloads(const QVector<QSharedPointer<CloudFileBase>>& tasks);
+    void signalTransferThreads();
+    void awaitTransferThreads();
+    struct UploadRequest;
+    int refuseAboveLimit(const QVector<QString>& paths);
+    bool dropUselessPaths(UploadRequest& request);
+    int postToGroup(UploadRequest& request);
+    QSharedPointer<CloudFileBase> makeUpload(const UploadRequest& request, const QString& path);
 
     mutable QMutex m_textLock;  // guards account, folder and download folder
     std::unique_ptr<PageNews> m_news;
+    const std::unique_ptr<BulkCommands> m_bulk;  // last: its jobs use the rest
 };

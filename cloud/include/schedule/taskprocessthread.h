@@ -4,6 +4,7 @@
 // A loop repeats one pass of its type until it is told to stop; its owner (the façade) starts it in a QThreadPool,
 // which deletes it afterwards. The pools' runners make a short-lived object, call one step on it and drop it.
 // Flags may be set from any thread. Every step that works on a task has its run (cache/taskrun.h).
+#include <QElapsedTimer>
 #include <QMutex>
 #include <QObject>
 #include <QRunnable>
@@ -101,6 +102,8 @@ private:
     QAtomicInt m_stopRequested{0};
     QAtomicInteger<quint64> m_threadId{0};
     QAtomicInt m_paused{1};
+    QElapsedTimer m_sinceParkedTest;   // of files that wait for their folder; the loop's own
+    bool m_isUploadUndecided = false;  // upload() has let go of its task, whose result comes later
     mutable QMutex m_mutex;  // guards the key; the condition tells of the two flags
     QWaitCondition m_flagsChanged;
     QString m_currentTaskKey;

@@ -62,6 +62,7 @@ public:
     // ---- everything at once ----
     bool clearUploadPools();
     bool clearDownloadPools();
+    void clearFolderQueues();  // the queues of other tasks and of scans
     int cancelAllUpWaitingTasks();
     int cancelAllDownWaitingTasks();
     bool hasOtherUploadActivity(const QString& key) const;

@@ -5,3 +5,4 @@
 
 void tellEndOfUpload(const CloudFileBasePtr& task, qint64 code, const QString& lsid);
 void tellEndOfDownload(const CloudFileBasePtr& task, qint64 code);
+void tellFailedFolder(const CloudFileBasePtr& task, qint64 code);  // it couldn't be made at the service

@@ -17,6 +17,8 @@ struct ScanOptions {
     QDir::Filters filters = QDir::Files | QDir::Dirs | QDir::NoSymLinks | QDir::NoDotAndDotDot;
     bool checkRoot = false;
     bool recursive = false;
+    // Called, from any of the threads, with each folder that can't be listed; it counts as empty otherwise.
+    std::function<void(const QString&)> unreadable;
 };
 
 class ParallelDirScanner {

@@ -470,6 +470,15 @@ Era TaskBook::nextEra(Direction direction) {
     return {++m_core->way(direction).era};
 }
 
+TaskBook::Tasks TaskBook::closeEra(Direction direction) {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    m_core->way(direction).era++;
+    Tasks found;
+    for (const auto& [lsid, e] : m_core->entries)
+        if (e->record->getplsid().isEmpty() && e->direction == direction) found.append(e->record);
+    return found;
+}
+
 bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) const {
     std::unique_lock<std::mutex> lock(m_core->mutex);
     const Qt::HANDLE self = QThread::currentThreadId();
@@ -483,6 +492,11 @@ bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) c
             if (isMeant((*scan)->folder()) && m_core->scanThreads.value(scan.key()) != self) return false;
         return true;
     });
+}
+
+bool TaskBook::awaitRun(const QString& lsid, std::chrono::milliseconds limit) const {
+    std::unique_lock<std::mutex> lock(m_core->mutex);
+    return m_core->runEnded.wait_for(lock, limit, [&] { return !m_core->runs.contains(lsid); });
 }
 
 void TaskBook::check() const {

@@ -1,10 +1,179 @@
-#include "disk/clouddiskpdsmanager.h"
+#include <QElapsedTimer>
+#include <QThread>
 
-qint64 CloudDiskPDSManager::getBatchDownloadFileUrls(const Files&, Files&, Files&) { return 1; }
-qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files&, Files&, Files&) { return 1; }
-qint64 CloudDiskPDSManager::batchUploadComplete(Files&) { return 1; }
-qint64 CloudDiskPDSManager::reportUploadComplete(QSharedPointer<CloudFileBase>, QSharedPointer<CloudNetPDSBase>, CloudNetUploadPDSResponse&, const QMap<QString, QString>&) { return 1; }
-qint64 CloudDiskPDSManager::deleteUploadTask(int, bool, bool) { return 1; }
-qint64 CloudDiskPDSManager::deleteUploadTask(QString, bool, bool) { return 1; }
-qint64 CloudDiskPDSManager::queryCloudDetail(int, const QString&, const QString&, QMap<QString, QString>&) { return 1; }
-qint64 CloudDiskPDSManager::uploadComplete(QSharedPointer<CloudNetPDSBase>&, CloudNetUploadPDSResponse&, const int&, const QMap<QString, QString>&) { return 1; }
+#include "base/log.h"
+#include "cache/clouddiskcache.h"
+#include "cache/taskcodes.h"
+#include "disk/clouddiskpdsmanager.h"
+#include "net/spaces/cloudfamilynet.h"
+#include "net/spaces/cloudgroupnet.h"
+#include "taskfacts.h"
+#include "transfer/uploadsource.h"
+
+namespace {
+
+using Files = CloudDiskPDSManager::Files;
+
+constexpr qint64 FirstServiceCode = 1000000;  // below: what the network or this machine has to say
+
+// Copies for a client to write into, in the order of the tasks that they stand for.
+class Copies {
+public:
+    explicit Copies(const Files& tasks) : m_tasks(tasks) {
+        for (const CloudFileBasePtr& task : tasks) {
+            const auto file = task.dynamicCast<CloudFile>();
+            all.append(file ? QSharedPointer<CloudFile>::create(*file).staticCast<CloudFileBase>() : CloudFileBasePtr());
+        }
+    }
+
+    template <class Take>  // take(the caller's own file, what the client made of it)
+    void forEach(const Files& copies, Take take) const {
+        for (const CloudFileBasePtr& copy : copies) {
+            const int index = copy ? all.indexOf(copy) : -1;
+            if (index >= 0) take(m_tasks[index].staticCast<CloudFile>(), *copy.staticCast<CloudFile>());
+        }
+    }
+    // What was found goes to one list; what was refused or left out of the answer, to the other.
+    void sort(const Files& found, Files& succeeded, Files& failed) const {
+        for (int i = 0; i < m_tasks.size(); ++i) {
+            Files& list = all[i] && found.contains(all[i]) ? succeeded : failed;
+            if (!list.contains(m_tasks[i])) list.append(m_tasks[i]);
+        }
+    }
+
+    Files all;
+
+private:
+    const Files m_tasks;
+};
+
+}  // namespace
+
+QSharedPointer<CloudNetPDSBase> CloudDiskPDSManager::clientForBatch(const Files& tasks, qint64& code) {
+    const CloudFileBasePtr first = tasks.isEmpty() ? CloudFileBasePtr() : tasks.first();
+    const auto client = getCloudNetEx(first, code, first ? first->businessType.loadAcquire() : 0);
+    if (!client) CLOUD_LOG(level::critical) << " getCloudNetEx return failure ";
+    return client;
+}
+
+qint64 CloudDiskPDSManager::getBatchDownloadFileUrls(const Files& tasks, Files& succeeded, Files& failed) {
+    qint64 code = task::Failed;
+    const auto client = clientForBatch(tasks, code);
+    if (!client) return code;
+    const Copies copies(tasks);
+    Files found, refused;
+    code = client->getBatchDownloadFileUrls(copies.all, found, refused);
+    copies.forEach(found, [](const auto& file, const CloudFile& copy) { file->takeDownloadUrl(copy); });
+    if (code == task::Ok) copies.sort(found, succeeded, failed);
+    return code;
+}
+
+// Why a file was refused isn't kept: it asks once more by itself and then hears its own reason.
+qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeeded, Files& failed) {
+    qint64 code = task::Failed;
+    const auto client = clientForBatch(tasks, code);
+    if (!client) return code;
+    Copies copies(tasks);
+    for (const CloudFileBasePtr& copy : qAsConst(copies.all))  // before they are hashed
+        if (copy) keepUploadSource(*copy.staticCast<CloudFile>(), fileStamp(copy->getlocalPath()));
+    Files created, refused;
+    code = client->uploadBatchCreateFiles(copies.all, created, refused);
+    DbTransaction transaction(*CloudDiskDb::instance());
+    copies.forEach(created, [](const QSharedPointer<CloudFile>& file, const CloudFile& copy) {
+        TaskFacts facts{{CloudDiskDb::sid, copy.getsid()},
+                        {CloudDiskDb::taskId, copy.gettaskId()},
+                        {CloudDiskDb::transferUrl, copy.gettransferUrl()},
+                        {CloudDiskDb::HASH, copy.getHASH()},
+                        {CloudDiskDb::localUpdateTime, copy.getlocalupdateTime()},
+                        {CloudDiskDb::size, copy.size.loadAcquire()}};
+        if (!copy.getthumbnailUrl().isEmpty()) facts.append({CloudDiskDb::thumbnailUrl, copy.getthumbnailUrl()});
+        if (copy.status2 == STAGE_RAPID) {
+            facts.append({CloudDiskDb::status2, int(STAGE_RAPID)});
+            facts.append({CloudDiskDb::currentSize, copy.size.loadAcquire()});
+        }
+        file->setlocalStamp(copy.getlocalStamp());
+        file->setTransferUrlFromBatchCreateItf(copy.isTransferUrlFromBatchCreateItf());
+        keepFacts(file, facts, RowWrite::AtOnce);
+        CloudDiskDb::instance()->store(*file, {CloudDiskDb::localStamp});
+    });
+    transaction.commit();
+    if (code == task::Ok) copies.sort(created, succeeded, failed);
+    return code;
+}
+
+qint64 CloudDiskPDSManager::batchUploadComplete(Files& tasks) {
+    qint64 code = task::Failed;
+    const auto client = clientForBatch(tasks, code);
+    if (!client) return code;
+    Copies copies(tasks);
+    code = client->batchUploadComplete(copies.all);
+    // Into the caller's records, which needn't be the cache's any more: whoever asked must see what was refused.
+    for (int i = 0; i < tasks.size(); ++i)
+        if (copies.all[i]) tasks[i]->error = copies.all[i]->error.loadAcquire();
+    return code;
+}
+
+qint64 CloudDiskPDSManager::uploadComplete(QSharedPointer<CloudNetPDSBase>& net, CloudNetUploadPDSResponse& response,
+                                           const int& businessType, const QMap<QString, QString>& params) {
+    return isSharedSpace(businessType) ? net->uploadComplete(businessType, params, response)
+                                       : net->uploadComplete(response, businessType);
+}
+
+qint64 CloudDiskPDSManager::reportUploadComplete(QSharedPointer<CloudFileBase> task,
+                                                 QSharedPointer<CloudNetPDSBase> net,
+                                                 CloudNetUploadPDSResponse& response,
+                                                 const QMap<QString, QString>& params) {
+    if (!task || !net) return task::Failed;
+    QElapsedTimer timer;
+    timer.start();
+    const qint64 code = uploadComplete(net, response, task->businessType, params);
+    CLOUD_LOG(level::info) << task->getlocalPath() << ",Thread Id:" << quintptr(QThread::currentThreadId())
+                           << ",uploadComplete Execution Time: " << timer.elapsed() << "ms";
+    if (code == task::Ok) {
+        TaskFacts facts{{CloudDiskDb::transferUrl, QString()}};
+        if (!response.m_strThumbnailUrl.isEmpty())
+            facts.append({CloudDiskDb::thumbnailUrl, response.m_strThumbnailUrl});
+        keepFacts(task, facts);
+        if (task->currentSize != task->size)
+            CLOUD_LOG(level::critical) << " id = " << task->id << ", name = " << task->getname()
+                                       << ", file was uploaded successful, but currentSize != size ."
+                                       << "currentSize = " << task->currentSize << ", totalSize = " << task->size;
+        CloudDiskDb::instance()->deleteSliceUploadInfo(task->getlsid());
+    } else {
+        CLOUD_LOG(level::critical) << "uploadComplete fail. error =" << code;
+        // Refused: it begins anew. When only the answer got lost, all parts are there, and it is reported again.
+        if (code >= FirstServiceCode && !net::isInvalidLoginCode(code)) {
+            keepFacts(task, {{CloudDiskDb::transferUrl, QString()}});
+            if (const auto file = task.dynamicCast<CloudFile>()) file->uploadCompleteFailed = 1;
+        }
+    }
+    noteVideoCapture(*task, code, true);
+    return code;
+}
+
+// ---- records and spaces ----
+
+static qint64 deleteKnown(const QSharedPointer<CloudFile>& file, const char* keyName, const QString& key, bool both) {
+    if (!file) CLOUD_LOG(level::critical) << keyName << key << ", parameter inputed is error.";
+    else if (both) CloudDiskCache::instance()->deleteDB(file->getlsid());
+    return task::Ok;
+}
+
+qint64 CloudDiskPDSManager::deleteUploadTask(int id, bool first, bool second) {
+    return deleteKnown(CloudDiskCache::instance()->getCloudFileById(id), ", id = ", QString::number(id), first && second);
+}
+
+qint64 CloudDiskPDSManager::deleteUploadTask(QString lsid, bool first, bool second) {
+    return deleteKnown(CloudDiskCache::instance()->getCloudFileByLsid(lsid), ", lsid = ", lsid, first && second);
+}
+
+qint64 CloudDiskPDSManager::queryCloudDetail(int businessType, const QString& cloudId, const QString& userId,
+                                             QMap<QString, QString>& detail) {
+    CLOUD_LOG(level::info) << ", nBusinessType = " << businessType << ", cloudId = " << cloudId
+                           << ", accountUserId = " << userId;
+    const QString account = CloudDiskCache::instance()->accountName();
+    if (businessType == GroupSpace) return CloudGroupNet(account).queryCloudDetail(cloudId, userId, detail);
+    if (isSharedSpace(businessType)) return CloudFamilyNet(account).queryCloudDetail(cloudId, userId, detail);
+    CLOUD_LOG(level::warning) << ", data error";
+    return -1;
+}

@@ -1,17 +1,153 @@
+#include <QJsonDocument>
+
+#include "account/accountmanager.h"
+#include "base/host/hooks.h"
+#include "base/log.h"
+#include "base/text/redact.h"
+#include "cache/clouddiskcache.h"
 #include "disk/clouddiskpdsmanager.h"
+#include "net/pds/cloudpdsnet.h"
+#include "net/spaces/cloudfamilypdsnet.h"
+#include "net/spaces/cloudgrouppdsnet.h"
+#include "safeboxkeepalive.h"
+
+namespace {
+
+constexpr int TypeOfTask = 20;
+
+bool isSafeBoxBusinessType(int type) { return type == SafeBoxSpace || type == SafeBoxPds; }
+
+// Only those at the top are asked: a folder's status tells of what lies below it.
+bool hasPendingTransfers() {
+    const CloudDiskCache& cache = *CloudDiskCache::instance();
+    const int account = cache.accountId();
+    if (account == -1) return false;
+    for (const QString& lsid : cache.uploadListNew(account, QString()) + cache.downloadListNew(account, QString())) {
+        const CloudFileBasePtr task = cache.at(lsid);
+        if (!task || !isSafeBoxBusinessType(task->businessType)) continue;
+        const task::State state = task::state(task->status);
+        if (state == task::State::Running || state == task::State::Held) return true;
+    }
+    return false;
+}
+
+void pushSafeBoxSessionToH5() {
+    QString session = CloudDiskPDSManager::instance()->getLatestSboxSession();
+    if (session.isEmpty()) {
+        const AccountManager& accounts = *AccountManager::instance();
+        const QString account = accounts.getCurrentAccount();
+        AccountLogin::AccountData data;
+        if (!account.isEmpty() && accounts.getAccountInfo(account, data)) session = data.safeBoxSessionId;
+    }
+    if (session.isEmpty()) {
+        CLOUD_LOG(level::critical) << "|info=safe box sessionId is empty.";
+        return;
+    }
+    const QJsonDocument json(QJsonObject{{"sessionId", session}});
+    QString message = "pushUpdateSafeboxSession\r\n" + QString::fromUtf8(json.toJson(QJsonDocument::Compact));
+    ExecNotify(NotifyGeneral, EventSafeBoxSession, &message);
+}
+
+void keepSafeBoxOpen() {
+    static auto* const keepAlive = new SafeBoxKeepAlive(hasPendingTransfers, pushSafeBoxSessionToH5);
+    keepAlive->start();
+}
+
+}  // namespace
 
 CloudDiskPDSManager::CloudDiskPDSManager() = default;
 CloudDiskPDSManager::~CloudDiskPDSManager() = default;
 
-void CloudDiskPDSManager::setHost(QString) {}
-QString CloudDiskPDSManager::getHost() const { return {}; }
-void CloudDiskPDSManager::setPort(int) {}
-int CloudDiskPDSManager::getPort() const { return 1; }
-void CloudDiskPDSManager::setNetworkOptStatus(bool) {}
-bool CloudDiskPDSManager::getNetworkOptStatus() { return false; }
-void CloudDiskPDSManager::setLatestSboxSession(QString) {}
-QString CloudDiskPDSManager::getLatestSboxSession() { return {}; }
-QJsonObject CloudDiskPDSManager::QstringToJson(const QString&) { return {}; }
-QSharedPointer<CloudNetPDSBase> CloudDiskPDSManager::getCloudNetEx(QSharedPointer<CloudFileBase>, qint64&, int) { return {}; }
-int CloudDiskPDSManager::getCloudNet(QSharedPointer<CloudFileBase>, CloudNetPDSBase&, int) { return 1; }
-QString CloudDiskPDSManager::getCloudNetClassName(QSharedPointer<CloudNetPDSBase>) { return {}; }
+void CloudDiskPDSManager::setHost(QString host) {
+    QMutexLocker lock(&m_sessionMutex);
+    m_host = host;
+}
+QString CloudDiskPDSManager::getHost() const {
+    QMutexLocker lock(&m_sessionMutex);
+    return m_host;
+}
+void CloudDiskPDSManager::setPort(int port) { m_port = port; }
+int CloudDiskPDSManager::getPort() const { return m_port; }
+void CloudDiskPDSManager::setNetworkOptStatus(bool on) { m_networkOptStatus = on; }
+bool CloudDiskPDSManager::getNetworkOptStatus() { return m_networkOptStatus; }
+
+// It belongs to the account that is at work now: with another login it would open that one's requests to a
+// stranger's safe box.
+void CloudDiskPDSManager::setLatestSboxSession(QString sessionId) {
+    holdSecret(SecretOf::Login, sessionId);
+    const QString account = CloudDiskCache::instance()->accountName();
+    QMutexLocker lock(&m_sessionMutex);
+    m_latestSboxSession = sessionId;
+    m_sboxAccount = account;
+}
+
+QString CloudDiskPDSManager::getLatestSboxSession() {
+    const QString account = CloudDiskCache::instance()->accountName();
+    QMutexLocker lock(&m_sessionMutex);
+    return m_sboxAccount == account ? m_latestSboxSession : QString();
+}
+
+QJsonObject CloudDiskPDSManager::QstringToJson(const QString& text) {
+    const QJsonDocument document = QJsonDocument::fromJson(text.toUtf8());
+    if (document.isNull()) CLOUD_LOG(level::debug) << "String NULL" << bodyForLog(text);
+    return document.object();
+}
+
+QSharedPointer<CloudNetPDSBase> CloudDiskPDSManager::getCloudNetEx(QSharedPointer<CloudFileBase> task, qint64& code,
+                                                                   int businessType) {
+    code = net::Failed;
+    if (!task) {
+        CLOUD_LOG(level::critical) << " Parameter to input is empty.";
+        return {};
+    }
+    const int type = businessType == TypeOfTask ? task->businessType.loadAcquire() : businessType;
+    const QString account = CloudDiskCache::instance()->accountName();
+    QSharedPointer<CloudNetPDSBase> client;
+    if (type < GroupPds || type > SafeBoxPds) {  // those spaces have managers of their own
+        client = QSharedPointer<CloudPDSNet>::create(account);
+        code = client->login();
+    }
+    if (code != net::Success) {
+        CLOUD_LOG(level::critical) << " name = " << AccountDesensitization(account) << ", user login failure.";
+        return {};
+    }
+    client->setRouterAddr("personal");
+    QString session = getLatestSboxSession();
+    if (session.isEmpty()) session = task->getSessionId();
+    client->setSessionid(session);
+    client->setNetworkOptStatus(m_networkOptStatus);
+    if (isSafeBoxBusinessType(type)) {
+        setLatestSboxSession(session);
+        keepSafeBoxOpen();
+    }
+    return client;
+}
+
+int CloudDiskPDSManager::getCloudNet(QSharedPointer<CloudFileBase> task, CloudNetPDSBase& net, int businessType) {
+    if (!task) {
+        CLOUD_LOG(level::critical) << " Parameter to input is empty.";
+        return net::Failed;
+    }
+    if (businessType != PersonalPds) {
+        CLOUD_LOG(level::critical) << " businessType = " << businessType << ", businessType is error.";
+        return net::Failed;
+    }
+    const QString account = CloudDiskCache::instance()->accountName();
+    CloudPDSNet client(account);
+    const qint64 code = client.login();
+    if (code != net::Success) {
+        CLOUD_LOG(level::critical) << " name = " << AccountDesensitization(account) << ", user login failure.";
+        return code == int(code) ? int(code) : int(net::Failed);
+    }
+    client.setRouterAddr("personal");
+    net = client;
+    return net::Success;
+}
+
+QString CloudDiskPDSManager::getCloudNetClassName(QSharedPointer<CloudNetPDSBase> net) {
+    if (!net) return " net is null.";
+    if (net.dynamicCast<CloudPDSNet>()) return " QSharedPointer<CloudPDSNet>.";
+    if (net.dynamicCast<CloudFamilyPDSNet>()) return " QSharedPointer<CloudFamilyPDSNet>.";
+    if (net.dynamicCast<CloudGroupPDSNet>()) return " QSharedPointer<CloudGroupPDSNet>.";
+    return " QSharedPointer<CloudNetPDSBase>.";
+}

@@ -1,3 +1,69 @@
+#include "base/files/cxfileinfo.h"
+#include "base/log.h"
+#include "cache/clouddiskcache.h"
+#include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
+#include "schedule/taskqueuemanager.h"
+#include "schedule/transferfacade.h"
+#include "uploadrun.h"
 
-qint64 CloudDiskPDSManager::uploadEx(QString, const QMap<QString, QString>&) { return 1; }
+// 0 with the run still here means that the service had the file; else the report of its end has taken the run over.
+qint64 CloudDiskPDSManager::uploadEx(QString lsid, const QMap<QString, QString>& params) {
+    CloudDiskCache& cache = *CloudDiskCache::instance();
+    const auto file = cache.getCloudFileByLsid(lsid);
+    if (!file) {
+        CLOUD_LOG(level::critical) << (lsid.isEmpty() ? "lsid is empty" : ", cloudFile is null. lsid=") << lsid;
+        return task::Failed;
+    }
+    CLOUD_LOG(level::info) << "start, lsid = " << lsid << ", fileId = " << file->getsid()
+                           << ", name = " << file->getname();
+    const TaskRunPtr run = TaskRun::take(lsid);
+    if (!run) return task::StopRequested;
+    const bool isOurs = run.use_count() == 1;  // a host called: nobody else will end it
+
+    const qint64 code = upload(run, file, params);
+    if (code == task::StopRequested && file->status == STATUS_UP_STOP)
+        CloudDiskDb::instance()->deleteSliceUploadInfo(lsid);
+    noteVideoCapture(*file, code, run->isMine());
+    if (isOurs && run->isMine()) {
+        run->end(code == task::RapidUpload ? qint64(task::Ok) : code, STAGE_BEGUN);
+        cache.updateUploadStatus(file);
+        TransferFacade::current().pushH5LoadCurrentPage(lsid);
+    }
+    return code;
+}
+
+qint64 CloudDiskPDSManager::upload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file,
+                                   const QMap<QString, QString>& params) {
+    if (IsFileInUse(file->getlocalPath())) return task::FileInUse;
+    if (!run->begin()) return task::StopRequested;
+    CloudDiskCache::instance()->updateUploadStatus(file);
+    TransferFacade::current().h5PushTransferCount();
+
+    qint64 code = task::Failed;
+    const auto client = getCloudNetEx(file, code, file->businessType);
+    if (!client) {
+        CLOUD_LOG(level::critical) << " getCloudNetEx return failure ";
+        return code;
+    }
+    UploadRun way(run, file, client, params);
+    code = way.go();
+    if (code != task::Ok || way.isAtService()) return code;
+    CloudNetUploadPDSResponse response = way.response();
+    response.sliceQueue = nullptr;  // the parts end with this call
+    TaskQueueManager::instance()->scheduleReportPdsUploadComplete(file, client, response, params);
+    return run->isMine() ? task::StopRequested : task::Ok;  // still here: revoked in the last moment
+}
+
+// The host asks how uploads into the folder for video captures have ended. One whose report is still to come is
+// noted by that.
+void CloudDiskPDSManager::noteVideoCapture(const CloudFileBase& file, qint64 code, bool isEnd) {
+    const bool isDone = code == task::Ok || code == task::RapidUpload;
+    if (!isEnd || code == task::StopRequested) return;
+    {
+        QMutexLocker lock(&m_videoCapDirLock);
+        if (m_videoCapDirId.isEmpty() || file.getpsid() != m_videoCapDirId) return;
+    }
+    if (isDone) m_videoCapUpload = true;
+    else if (!m_videoCapUpload) m_videoCapUploadErr = true;
+}

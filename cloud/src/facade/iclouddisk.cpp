@@ -1,18 +1,110 @@
 #include "facade/iclouddisk.h"
 
+#include <QCryptographicHash>
+#include <QUuid>
+
+#include "base/files/cxfileinfo.h"
+#include "base/log.h"
+#include "disk/classicservices.h"
+#include "net/businesstype.h"
+#include "transfer/cfileuploadprehandler.h"
+
 QStringList ICloudDisk::m_h5waitUploadFile;
 int ICloudDisk::m_h5waitUploadFileType = 0;
 QString ICloudDisk::m_h5waitCloudPath;
 QString ICloudDisk::m_uploadSrvPath;
 QMutex ICloudDisk::mcommandLineUploadLock;
 
-ICloudDisk::ICloudDisk() = default;
-ICloudDisk::~ICloudDisk() = default;
+// Earlier rooms reach the façade while it exists; none of them creates it.
+ICloudDisk::ICloudDisk() { TransferFacade::setCurrent(this); }
+ICloudDisk::~ICloudDisk() {
+    stopAllTransferThreads();
+    TransferFacade::setCurrent(nullptr);
+}
 
-bool ICloudDisk::getFilePlaceholderState(const QString&, int&, int&, int*) { return false; }
-bool ICloudDisk::IsCloudFile(const QString&) { return false; }
-void ICloudDisk::notifyCloudFileDownloaded(const CloudFileDownloadedResult&) {}
-int ICloudDisk::accountLoginOut() { return 1; }
-int ICloudDisk::commandLineUpload(const QStringList&, int, QString, QString) { return 1; }
-int ICloudDisk::setH5currentDirId(int, QString, int) { return 1; }
-int ICloudDisk::doCommandLineUpload() { return 1; }
+int ICloudDisk::accountLoginOut() {
+    CLOUD_LOG(level::info) << " LoginOut ...";
+    CFileUploadPreHandler::abortAllWaits();
+    CFileUploadPreHandler::clearCloudFileResults();
+    return ICloudDiskBase::accountLoginOut();
+}
+
+// ---- placeholders: files of a synchronised folder whose content isn't on the disk ----
+
+bool ICloudDisk::getFilePlaceholderState(const QString& path, int& error, int& cloudOnly, int* pinState) {
+    error = 0;
+    cloudOnly = mountIsSupport() && ::IsCloudFile(path);
+    if (pinState) *pinState = cloudOnly ? 2 : 1;  // unpinned, pinned
+    return true;
+}
+bool ICloudDisk::IsCloudFile(const QString& path) {
+    int error = 0, cloudOnly = 0;
+    return getFilePlaceholderState(path, error, cloudOnly, nullptr) && cloudOnly == 1;
+}
+void ICloudDisk::notifyCloudFileDownloaded(const CloudFileDownloadedResult& result) {
+    CFileUploadPreHandler::notifyCloudFileDownloaded(result);
+}
+
+// ---- uploads from a command line go to the folder that the page shows ----
+
+int ICloudDisk::commandLineUpload(const QStringList& files, int type, QString uploadSrvPath, QString cloudPath) {
+    if (files.isEmpty()) return 0;
+    {
+        QMutexLocker lock(&mcommandLineUploadLock);
+        if (!m_h5waitUploadFile.isEmpty())
+            CLOUD_LOG(level::critical) << " commandLineUpload have task delete,  first = " << m_h5waitUploadFile.first();
+        m_h5waitCloudPath = cloudPath;
+        m_h5waitUploadFile = files;
+        m_h5waitUploadFileType = type;
+        m_uploadSrvPath = uploadSrvPath;
+        setH5CurrentDirId(cloudPath);
+    }
+    if (!h5CurrentDirId().isEmpty()) {
+        doCommandLineUpload();
+        return 0;
+    }
+    constexpr int WhichFolder = 2;
+    if (const int code = h5PushMessage(WhichFolder))
+        CLOUD_LOG(level::critical) << " h5PushMessage return error,  err = " << code;
+    return 0;
+}
+
+int ICloudDisk::setH5currentDirId(int userId, QString dirId, int type) {
+    if (userId == -1) {
+        CLOUD_LOG(level::critical) << " parameter is error\uff0c userId = " << userId << ", dirId = " << dirId
+                                   << ", type = " << type;
+        return 1;
+    }
+    {
+        QMutexLocker lock(&mcommandLineUploadLock);
+        setH5CurrentDirId(dirId);
+        m_h5currentUserId = userId;
+        m_h5currenttype = type;
+    }
+    ClassicServices::current().setH5currentDirId(userId, dirId, type);
+    doCommandLineUpload();
+    return 0;
+}
+
+int ICloudDisk::doCommandLineUpload() {
+    QMutexLocker lock(&mcommandLineUploadLock);
+    if (m_h5waitUploadFile.isEmpty()) return 0;
+    const int userId = m_h5currentUserId;
+    const QString target = h5CurrentDirId(), serverPath = m_uploadSrvPath;
+    if (target.isEmpty()) {
+        CLOUD_LOG(level::critical) << " m_h5currentDirId is empty, userId = " << userId;
+        return 1;
+    }
+    QVector<QString> paths = m_h5waitUploadFile.toVector(), results;
+    m_h5waitUploadFile.clear();
+    lock.unlock();
+
+    const QByteArray uuid = QUuid::createUuid().toString().toUtf8();
+    const QString seqNo = QCryptographicHash::hash(uuid, QCryptographicHash::Md5).toHex().toUpper();
+    const int code = h5UploadEx(target, userId, paths, results, PersonalSpace, 0, {}, {}, 0, seqNo, serverPath, {}, 0,
+                                {}, {}, 0, {});
+    if (code)
+        CLOUD_LOG(level::critical) << " upload return failue, destSid = " << target << ", accId = " << userId
+                                   << ", err = " << code;
+    return code;
+}

@@ -1,36 +1,278 @@
+#include "account/accountmanager.h"
+#include "account/accountnetconfig.h"
+#include "base/log.h"
+#include "base/settings.h"
+#include "bulkcommands.h"
+#include "cache/clouddiskcache.h"
+#include "cache/taskcodes.h"
+#include "cache/taskidsets.h"
+#include "facade/companions.h"
 #include "facade/iclouddiskbase.h"
+#include "facade/mountports.h"
 #include "facade/pagenews.h"
 #include "platform/keepawake.h"
+#include "schedule/taskqueuemanager.h"
+#include "transfer/cfileuploadprehandler.h"
 
-int ICloudDiskBase::m_h5currentUserId = -1;
-int ICloudDiskBase::m_h5currenttype = 0;
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+using FilePtr = QSharedPointer<CloudFileBase>;
+
+static constexpr milliseconds LongestLogout = std::chrono::seconds(10);
+
+static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+static TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
+
+QAtomicInt ICloudDiskBase::m_h5currentUserId{-1};
+QAtomicInt ICloudDiskBase::m_h5currenttype{0};
 QString ICloudDiskBase::m_h5currentDirId;
 QAtomicInt ICloudDiskBase::m_cutoverStatus{0};
 QAtomicInt ICloudDiskBase::m_asyncTransferOpInProgress{0};
 QAtomicInt ICloudDiskBase::m_isHaveNewAccountLogin{0};
 
-ICloudDiskBase::ICloudDiskBase() = default;
-ICloudDiskBase::~ICloudDiskBase() = default;
+ICloudDiskBase::ICloudDiskBase()
+    : m_bulk(std::make_unique<BulkCommands>([this](int type, int operation) {
+          operation == BulkCommands::PauseAll ? pauseAll(type) : startAll(type);
+      })) {
+    const AccountManager& accounts = *AccountManager::instance();
+    m_account = accounts.getCurrentAccount();
+    m_userId = accounts.getCurrentUserID();
+    m_cutoverStatus = accounts.getCurrentUserCutoverStatus();
+    m_h5currentUserId = m_userId.load();
 
-int ICloudDiskBase::accountLoginOut() { return 1; }
-void ICloudDiskBase::loadListData() {}
-void ICloudDiskBase::loadTask() {}
-void ICloudDiskBase::filterPauseTask(QVector<QString>&) {}
-QString ICloudDiskBase::getCurrentAccount() const { return {}; }
-int ICloudDiskBase::accountId(int) { return 1; }
+    const SettingsSingleton& settings = *SettingsSingleton::instance();
+    m_uploadTaskThreads = settings.getValue("UploadTaskThreads", false, 0).toInt();
+    m_downloadTaskThreads = settings.getValue("DownloadTaskThreads", false, 0).toInt();
+    m_dormancy = settings.getValue("bDormancy", false, "1").toInt();
+
+    m_news = std::make_unique<PageNews>(
+        [this] { h5PushMessage(1); },
+        [this](int userId, QStringList folders) { noticeH5PushListModify(userId, -1, folders); });
+
+    init();
+    setUploadTaskLimit(m_uploadTaskThreads);
+    setDownloadTaskLimit(m_downloadTaskThreads);
+    CLOUD_LOG(level::info) << "deviceInfo:" << AccountNetConfig::instance()->values().deviceInfo;
+    queues().clearStopUploadKeys();
+}
+
+// ---- who is logged in ----
+
+QString ICloudDiskBase::getCurrentAccount() const {
+    QMutexLocker lock(&m_textLock);
+    return m_account;
+}
+int ICloudDiskBase::accountId(int) { return 0; }
 bool ICloudDiskBase::isAccessDir(int) { return false; }
-int ICloudDiskBase::getH5CurrentUserId() { return 1; }
-void ICloudDiskBase::h5SetCurrentUserId(int) {}
-QString ICloudDiskBase::getCurrentDirSid() const { return {}; }
-void ICloudDiskBase::setCurrentDirSid(const QString&) {}
-void ICloudDiskBase::refreshAccount(QString) {}
-void ICloudDiskBase::refreshAccountId(QString) {}
-void ICloudDiskBase::haveAccountLogin() {}
-void ICloudDiskBase::setCutoverStatus(int) {}
-void ICloudDiskBase::callBackupDiskExe() {}
-void ICloudDiskBase::closeBackupDiskExe() {}
-void ICloudDiskBase::callCloudSyncDiskExe() {}
-void ICloudDiskBase::closeCloudSyncDiskExe() {}
-int ICloudDiskBase::newSyncdiskListCount() { return 1; }
-int ICloudDiskBase::BackupdiskListCount() { return 1; }
-int ICloudDiskBase::setSyncDiskConfig(SyncDiskConfig&) { return 1; }
+int ICloudDiskBase::getH5CurrentUserId() { return m_h5currentUserId; }
+void ICloudDiskBase::h5SetCurrentUserId(int id) {
+    m_h5currentUserId = id;
+    AccountManager::instance()->setCurrentUserID(id);
+}
+QString ICloudDiskBase::getCurrentDirSid() const {
+    QMutexLocker lock(&m_textLock);
+    return m_currentDirSid;
+}
+void ICloudDiskBase::setCurrentDirSid(const QString& sid) {
+    QMutexLocker lock(&m_textLock);
+    m_currentDirSid = sid;
+}
+void ICloudDiskBase::haveAccountLogin() { m_isHaveNewAccountLogin = 1; }
+void ICloudDiskBase::setCutoverStatus(int status) { m_cutoverStatus = status; }
+
+static QMutex pageFolderLock;  // guards the folder that the page shows
+QString ICloudDiskBase::h5CurrentDirId() {
+    QMutexLocker lock(&pageFolderLock);
+    return m_h5currentDirId;
+}
+void ICloudDiskBase::setH5CurrentDirId(const QString& sid) {
+    QMutexLocker lock(&pageFolderLock);
+    if (!sid.isEmpty()) m_h5currentDirId = sid;
+}
+
+// ---- its tasks come ----
+
+void ICloudDiskBase::loadListData() {
+    const QString account = AccountManager::instance()->getCurrentAccount();
+    refreshAccount(account);
+}
+
+// Until the gate is opened again nothing runs, so no transfer of the account before this one meets the new login.
+// One that doesn't end in time keeps only its own task from being worked on.
+bool ICloudDiskBase::takeOverAccount(const QString& account) {
+    {
+        QMutexLocker lock(&m_textLock);
+        m_account = account;
+    }
+    if (account.isEmpty()) return false;
+    m_userId = AccountManager::instance()->getCurrentUserID();
+    TaskBook& book = cache().book();
+    book.shut(Gate::Loading);
+    const Clock::time_point end = Clock::now() + LongestLogout;
+    for (const Direction direction : {Direction::Up, Direction::Down})
+        book.awaitRuns(direction, std::max(milliseconds(0), std::chrono::duration_cast<milliseconds>(end - Clock::now())));
+    cache().refreshAccount(m_userId, account);
+    m_isHaveNewAccountLogin = 0;
+    return true;
+}
+
+void ICloudDiskBase::refreshAccountId(QString account) {
+    if (takeOverAccount(account)) cache().book().open(Gate::Loading);
+}
+
+void ICloudDiskBase::refreshAccount(QString account) {
+    if (!takeOverAccount(account)) return;
+    loadTask();
+    cache().book().open(Gate::Loading);
+    queues().setClearUp(false);
+    queues().setClearDown(false);
+
+    MountCache& mounted = MountCache::current();
+    mounted.refreshAccount(m_userId, account);
+    MountQueues::current().setUploadStopped(false);  // first: the drive's loops drop what they meet before
+    MountQueues::current().setDownloadStopped(false);
+    const auto tasksOf = [&mounted](const QVector<int>& ids) {
+        QVector<FilePtr> tasks;
+        for (int id : ids)
+            if (const FilePtr task = mounted.at(id)) tasks.append(task);
+        return tasks;
+    };
+    const QVector<int> uploads = mounted.uploadList(m_userId, true, false);
+    const QVector<int> downloads = mounted.downloadList(m_userId);
+    rememberUploads(tasksOf(uploads));
+    rememberDownloads(tasksOf(downloads));
+    mountAddToUploadQueue(uploads);
+    mountAddToDownQueue(downloads);
+}
+
+static QVector<QString> lsidsOf(const QVector<FilePtr>& tasks) {
+    QVector<QString> lsids;
+    for (const FilePtr& task : tasks) lsids.append(task->getlsid());
+    return lsids;
+}
+
+QVector<FilePtr> ICloudDiskBase::unfinishedRoots(Direction direction) {
+    QVector<FilePtr> tasks = cache().book().roots(direction);
+    tasks.erase(std::remove_if(tasks.begin(), tasks.end(), [](const FilePtr& task) { return task::isOver(task->status); }),
+                tasks.end());
+    return tasks;
+}
+
+void ICloudDiskBase::loadTask() {
+    forgetTransferLists();
+    const QVector<FilePtr> uploads = unfinishedRoots(Direction::Up);
+    for (const FilePtr& task : uploads)
+        if (task->status == STATUS_UP_PAUSE && task->error >= 2080005150 && task->error <= 2080005153)
+            UploadLimitFailTaskCache::instance()->add(task->getlsid());
+    rememberUploads(uploads);
+    QVector<QString> lsids = lsidsOf(uploads);
+    filterPauseTask(lsids);
+    startUpload(lsids, false);
+
+    const QVector<FilePtr> downloads = unfinishedRoots(Direction::Down);
+    rememberDownloads(downloads);
+    lsids = lsidsOf(downloads);
+    filterPauseTask(lsids);
+    startDown(lsids, false);
+}
+
+void ICloudDiskBase::filterPauseTask(QVector<QString>& lsids) {
+    const auto isHeld = [](const QString& lsid) {
+        const FilePtr task = cache().at(lsid);
+        const task::State state = task ? task::state(task->status) : task::State::Waiting;
+        return state == task::State::Held || state == task::State::Pausing;
+    };
+    lsids.erase(std::remove_if(lsids.begin(), lsids.end(), isHeld), lsids.end());
+}
+
+static void append(QVector<FilePtr>& list, const QVector<FilePtr>& tasks) {
+    QSet<QString> known;
+    for (const FilePtr& task : qAsConst(list)) known.insert(task->getlsid());
+    for (const FilePtr& task : tasks) {
+        const QString lsid = task->getlsid();
+        if (known.contains(lsid)) continue;
+        known.insert(lsid);
+        list.append(task);
+    }
+}
+void ICloudDiskBase::rememberUploads(const QVector<FilePtr>& tasks) {
+    std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
+    append(m_uploadingTask, tasks);
+}
+void ICloudDiskBase::rememberDownloads(const QVector<FilePtr>& tasks) {
+    std::lock_guard<std::mutex> lock(m_downloadBatchLock);
+    append(m_downloadBatchTasks, tasks);
+}
+void ICloudDiskBase::forgetTransferLists() {
+    {
+        std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
+        m_uploadingTask.clear();
+    }
+    std::lock_guard<std::mutex> lock(m_downloadBatchLock);
+    m_downloadBatchTasks.clear();
+}
+
+// ---- and go ----
+
+// True when nothing of the account is in work any more. A loop may put a key back while it lets go, so the queues are
+// emptied until all have done so.
+static bool emptyEverything(Clock::time_point end) {
+    const TaskBook& book = cache().book();
+    while (!ICloudDiskBase::m_isHaveNewAccountLogin) {
+        CFileUploadPreHandler::abortAllWaits();
+        queues().clearUploadPools();
+        queues().clearDownloadPools();
+        queues().clearFolderQueues();
+        // In short turns, because a new login ends the wait as well.
+        const auto turn = std::min(milliseconds(200), std::chrono::duration_cast<milliseconds>(end - Clock::now()));
+        if (turn <= milliseconds(0)) return false;
+        if (book.awaitRuns(Direction::Up, turn) && book.awaitRuns(Direction::Down, turn)) return true;
+    }
+    return false;
+}
+
+int ICloudDiskBase::accountLoginOut() {
+    const Clock::time_point begin = Clock::now();
+    m_isHaveNewAccountLogin = 0;
+    m_news->forget();
+    TaskBook& book = cache().book();
+    book.shut(Gate::Loading);  // a request that comes now can open the others, not this one
+    queues().setClearUp(true);
+    queues().setClearDown(true);
+    queues().clearBlockRepairRequests();
+    MountQueues& mounted = MountQueues::current();
+    mounted.setUploadStopped(true);
+    mounted.setDownloadStopped(true);
+    mounted.clearUploadQueue();
+    mounted.clearDownloadQueue();
+    mounted.clearBlockRepairRequests();
+
+    const bool isIdle = emptyEverything(begin + LongestLogout) && !m_isHaveNewAccountLogin;
+    if (isIdle) {
+        cache().rows().flush();
+        cache().clearAll();
+        forgetTransferLists();
+        m_userId = 0;
+        QMutexLocker lock(&m_textLock);
+        m_account.clear();
+    }
+    book.open(Gate::Loading);
+    const qint64 elapsed = std::chrono::duration_cast<milliseconds>(Clock::now() - begin).count();
+    if (isIdle) {
+        CLOUD_LOG(level::critical) << "end clear all disk cache Compare elapsed:" << elapsed << "ms";
+        return 0;
+    }
+    CLOUD_LOG(level::critical) << " loginOut failure can't clear cache. , maxWait = " << qint64(LongestLogout.count())
+                               << ", m_isHaveNewAccountLogin = " << m_isHaveNewAccountLogin << ", time = " << elapsed;
+    return -1;
+}
+
+// ---- the programs beside the host ----
+
+void ICloudDiskBase::callBackupDiskExe() { Companions::current().callBackupDiskExe(); }
+void ICloudDiskBase::closeBackupDiskExe() { Companions::current().closeBackupDiskExe(); }
+void ICloudDiskBase::callCloudSyncDiskExe() { Companions::current().callCloudSyncDiskExe(); }
+void ICloudDiskBase::closeCloudSyncDiskExe() { Companions::current().closeCloudSyncDiskExe(); }
+int ICloudDiskBase::newSyncdiskListCount() { return Companions::current().syncTransferCount(); }
+int ICloudDiskBase::BackupdiskListCount() { return Companions::current().backupTransferCount(); }
+int ICloudDiskBase::setSyncDiskConfig(SyncDiskConfig& config) { return Companions::current().setSyncConfig(config); }

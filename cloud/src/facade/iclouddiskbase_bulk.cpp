@@ -1,9 +1,189 @@
-#include "facade/iclouddiskbase.h"
+// Commands for all transfers of a list.
+#include <QThread>
+#include <memory>
 
-int ICloudDiskBase::startUploadAll() { return 1; }
-int ICloudDiskBase::startDownAll() { return 1; }
-int ICloudDiskBase::stopUploadAll() { return 1; }
-int ICloudDiskBase::stopDownAll() { return 1; }
-int ICloudDiskBase::stopFinishAll() { return 1; }
-int ICloudDiskBase::pauseUploadAll() { return 1; }
-int ICloudDiskBase::pauseDownAll() { return 1; }
+#include "base/host/hooks.h"
+#include "bulkcommands.h"
+#include "cache/clouddiskcache.h"
+#include "commandtasks.h"
+#include "facade/iclouddiskbase.h"
+#include "facade/mountports.h"
+#include "schedule/taskqueuemanager.h"
+
+using commands::Keys;
+using commands::Tasks;
+
+static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+static TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
+
+// The tasks at the top that this user's list shows.
+static Keys unfinished(const Tasks& roots, int userId) {
+    Keys lsids;
+    for (const CloudFileBasePtr& task : roots)
+        if (task->accountId == userId && !task::isOver(task->status)) lsids.append(task->getlsid());
+    return lsids;
+}
+static Keys unfinished(Direction direction, int userId) {
+    return unfinished(cache().book().roots(direction), userId);
+}
+
+namespace {
+
+// While one lives, the pages' buttons for all tasks are grey.
+class Progress {
+public:
+    explicit Progress(const char* operation) : m_operation(operation) {
+        const int count = ++ICloudDiskBase::m_asyncTransferOpInProgress;
+        CLOUD_LOG(level::critical) << " " << m_operation << ", ref asyncTransferOpCounter=" << count;
+    }
+    ~Progress() {
+        const int count = --ICloudDiskBase::m_asyncTransferOpInProgress;
+        CLOUD_LOG(level::critical) << " " << m_operation << " done, deref asyncTransferOpCounter=" << count;
+    }
+
+private:
+    const char* const m_operation;
+};
+
+}  // namespace
+
+// ---- start and pause ----
+
+int ICloudDiskBase::startUploadAll() {
+    const int userId = m_h5currentUserId;
+    queues().setPauseUploadAll(false);
+    m_bulk->inTurn(1, [this, userId, progress = std::make_shared<Progress>("startUploadAll async")]() mutable {
+        startUpload(unfinished(Direction::Up, userId), false);
+        startUpload(MountCache::current().uploadList(userId, false, false), true);
+        progress.reset();
+        ResetListUI(41, 7);
+    });
+    return 0;
+}
+
+int ICloudDiskBase::pauseUploadAll() {
+    const int userId = m_h5currentUserId;
+    queues().setPauseUploadAll(true);
+    queues().cancelAllUpWaitingTasks();
+    ResetListUI(41, 7);
+    m_bulk->inTurn(1, [this, userId, progress = std::make_shared<Progress>("pauseUploadAll async")]() mutable {
+        pauseUpload(unfinished(Direction::Up, userId), false);
+        queues().cancelAllUpWaitingTasks();
+        const QVector<int> mounted = MountCache::current().uploadList(userId, false, false);
+        if (!mounted.isEmpty()) pauseUpload(mounted, true);
+        progress.reset();
+        ResetListUI(41, 7);
+    });
+    return 0;
+}
+
+int ICloudDiskBase::startDownAll() {
+    const int userId = m_h5currentUserId;
+    const Progress progress("startDownAll sync");
+    startDown(unfinished(Direction::Down, userId), false);
+    startDown(MountCache::current().downloadList(userId), true);
+    return 0;
+}
+
+int ICloudDiskBase::pauseDownAll() {
+    const int userId = m_h5currentUserId;
+    const Progress progress("pauseDownAll sync");
+    pauseDown(unfinished(Direction::Down, userId), false);
+    pauseDown(MountCache::current().downloadList(userId), true);
+    return 0;
+}
+
+int ICloudDiskBase::startAll(int type) {
+    if (type == 1) startUploadAll();
+    if (type == 2) startDownAll();
+    return 0;
+}
+int ICloudDiskBase::pauseAll(int type) {
+    if (type == 1) pauseUploadAll();
+    if (type == 2) pauseDownAll();
+    return 0;
+}
+
+// ---- stop ----
+
+int ICloudDiskBase::stopUploadAll() {
+    const int userId = m_h5currentUserId;
+    stopUpload(unfinished(Direction::Up, userId), false);
+    stopUpload(MountCache::current().uploadList(userId, false, false), true);
+    return 0;
+}
+int ICloudDiskBase::stopDownAll() {
+    const int userId = m_h5currentUserId;
+    stopDown(unfinished(Direction::Down, userId), false);
+    stopDown(MountCache::current().downloadList(userId), true);
+    return 0;
+}
+int ICloudDiskBase::stopFinishAll() {
+    const int userId = m_h5currentUserId;
+    stopFinish(cache().finishListNew(userId, QString()), false);
+    stopFinish(MountCache::current().finishListClear(userId), true);
+    return 0;
+}
+
+namespace {
+
+// Nothing of a direction runs while it lives.
+class Standstill {
+public:
+    explicit Standstill(Direction direction) : m_isUp(direction == Direction::Up) { set(true); }
+    ~Standstill() {
+        set(false);
+        if (m_isUp) queues().setPauseUploadAll(false);
+    }
+
+private:
+    void set(bool isStill) {
+        if (m_isUp) {
+            queues().setClearUp(isStill);
+            MountQueues::current().setUploadStopped(isStill);
+        } else {
+            queues().setClearDown(isStill);
+            MountQueues::current().setDownloadStopped(isStill);
+        }
+    }
+    const bool m_isUp;
+};
+
+// Requests that began before and transfers, but not what the calling thread itself is in the middle of.
+void awaitEnd(Direction direction) {
+    using Clock = std::chrono::steady_clock;
+    const auto end = Clock::now() + std::chrono::seconds(10);
+    const auto hasBatch = [direction] {
+        return direction == Direction::Up ? cache().hasUploadTaskSeqNo() : cache().hasDownloadTaskSeqNo();
+    };
+    const bool isIdle = cache().book().awaitRuns(direction, std::chrono::seconds(10));
+    while (hasBatch() && Clock::now() < end) QThread::msleep(50);
+    if (isIdle && !hasBatch()) return;
+    CLOUD_LOG(level::critical) << " timeout waiting for " << (direction == Direction::Up ? "upload" : "download")
+                               << " tasks to stop, hasSeqNo=" << hasBatch() << ", hasInFlight=" << !isIdle;
+}
+
+}  // namespace
+
+// What a request makes after the click lives: it belongs to the next era.
+int ICloudDiskBase::stopAll(int type, const QVector<int>&) {
+    if (type == 1 || type == 2) {
+        const Direction direction = type == 1 ? Direction::Up : Direction::Down;
+        const int userId = m_h5currentUserId;
+        const Standstill standstill(direction);
+        const Keys there = unfinished(cache().book().closeEra(direction), userId);
+        if (type == 1) {
+            queues().cancelAllUpWaitingTasks();
+            stopUpload(there, false);
+            stopUpload(MountCache::current().uploadList(userId, false, false), true);
+        } else {
+            queues().cancelAllDownWaitingTasks();
+            stopDown(there, false);
+            stopDown(MountCache::current().downloadList(userId), true);
+        }
+        awaitEnd(direction);
+    }
+    if (type == 3) stopFinishAll();
+    h5PushTransferCount();
+    return 0;
+}

@@ -1,14 +1,181 @@
-#include "facade/iclouddiskbase.h"
+// What the pages' buttons for transfers ask for.
+#include <QElapsedTimer>
 
-int ICloudDiskBase::start(const QVector<int>&, int, bool) { return 1; }
-int ICloudDiskBase::start(const QVector<QString>&, int, bool) { return 1; }
-int ICloudDiskBase::pause(QVector<int>, int, bool) { return 1; }
-int ICloudDiskBase::pause(QVector<QString>, int, bool) { return 1; }
-int ICloudDiskBase::stop(const QVector<int>&, int, bool) { return 1; }
-int ICloudDiskBase::stop(const QVector<QString>&, int, bool) { return 1; }
-int ICloudDiskBase::startAll(int) { return 1; }
-int ICloudDiskBase::pauseAll(int) { return 1; }
-int ICloudDiskBase::stopAll(int, const QVector<int>&) { return 1; }
-int ICloudDiskBase::h5OperateTransferEx(int, int, int, const QVector<int>&, const QVector<int>&, int, QString) { return 1; }
-int ICloudDiskBase::h5OperateTransferEx(int, int, int, const QVector<QString>&, const QVector<int>&, int, QString) { return 1; }
-int ICloudDiskBase::delCreateDirTaskDBCache() { return 1; }
+#include "base/host/hooks.h"
+#include "base/records/notify.h"
+#include "bulkcommands.h"
+#include "cache/clouddiskcache.h"
+#include "commandtasks.h"
+#include "facade/iclouddiskbase.h"
+#include "facade/mountports.h"
+
+static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+
+// ---- selections ----
+
+static CloudFileBasePtr find(int id, bool isMount) { return isMount ? MountCache::current().at(id) : cache().at(id); }
+static CloudFileBasePtr find(const QString& key, bool isMount) {
+    if (!isMount) return cache().at(key);
+    bool isNumber = false;
+    const int id = key.toInt(&isNumber);
+    return isNumber ? MountCache::current().at(id) : CloudFileBasePtr();
+}
+
+// Whether the command has anything to do: one of the tasks is in such a state, or at least the last one is known.
+template <class Names>
+static bool concernsSomething(const Names& names, bool isMount, std::initializer_list<int> states) {
+    CloudFileBasePtr last;
+    for (const auto& name : names) {
+        last = find(name, isMount);
+        if (last && std::find(states.begin(), states.end(), last->status.loadAcquire()) != states.end()) return true;
+    }
+    return !last.isNull();
+}
+
+static QString joined(const QVector<QString>& lsids) { return QStringList::fromVector(lsids).join(", "); }
+static QString joined(const QVector<int>& ids) {
+    QStringList texts;
+    for (int id : ids) texts.append(QString::number(id));
+    return texts.join(", ");
+}
+static const char* kindOf(const QVector<int>&) { return "id"; }
+static const char* kindOf(const QVector<QString>&) { return "lsid"; }
+
+template <class Names, class Uploads, class Downloads>
+static int startSelection(const Names& names, int type, bool isMount, Uploads uploads, Downloads downloads) {
+    if (names.isEmpty()) return 0;
+    if (!concernsSomething(names, isMount, {STATUS_DOWN_PAUSE, STATUS_UP_PAUSE})) {
+        CLOUD_LOG(level::critical) << " All " << kindOf(names) << "s no use.";
+        return 1;
+    }
+    if (type == 1) uploads();
+    if (type == 2) downloads();
+    return 0;
+}
+int ICloudDiskBase::start(const QVector<int>& ids, int type, bool isMount) {
+    return startSelection(
+        ids, type, isMount, [&] { startUpload(ids, isMount); }, [&] { startDown(ids, isMount); });
+}
+int ICloudDiskBase::start(const QVector<QString>& lsids, int type, bool isMount) {
+    return startSelection(
+        lsids, type, isMount, [&] { startUpload(lsids, isMount); }, [&] { startDown(lsids, isMount); });
+}
+
+template <class Names>
+static int refuse(const Names& names) {
+    CLOUD_LOG(level::critical) << " all " << kindOf(names) << " is invalid. " << joined(names);
+    return 1;
+}
+
+template <class Names, class Uploads, class Downloads>
+static int pauseSelection(const Names& names, int type, bool isMount, Uploads uploads, Downloads downloads) {
+    if (names.isEmpty()) return 0;
+    if (!concernsSomething(names, isMount, {STATUS_DOWN_RUN, STATUS_DOWN_WAIT, STATUS_UP_RUN, STATUS_UP_WAIT}))
+        return refuse(names);
+    if (type == 1) uploads();
+    if (type == 2) downloads();
+    return 0;
+}
+int ICloudDiskBase::pause(QVector<int> ids, int type, bool isMount) {
+    return pauseSelection(
+        ids, type, isMount, [&] { pauseUpload(ids, isMount); }, [&] { pauseDown(ids, isMount); });
+}
+int ICloudDiskBase::pause(QVector<QString> lsids, int type, bool isMount) {
+    return pauseSelection(
+        lsids, type, isMount, [&] { pauseUpload(lsids, isMount); }, [&] { pauseDown(lsids, isMount); });
+}
+
+template <class Names>
+static bool isAnyKnown(const Names& names, bool isMount) {
+    return std::any_of(names.rbegin(), names.rend(), [isMount](const auto& name) { return find(name, isMount); });
+}
+int ICloudDiskBase::stop(const QVector<int>& ids, int type, bool isMount) {
+    if (ids.isEmpty()) return 0;
+    if (!isAnyKnown(ids, isMount)) return refuse(ids);
+    if (type == 1) stopUpload(ids, isMount);
+    if (type == 2) stopDown(ids, isMount);
+    if (type == 3) stopFinish(ids, isMount);
+    h5PushTransferCount();
+    return 0;
+}
+int ICloudDiskBase::stop(const QVector<QString>& lsids, int type, bool isMount) {
+    if (lsids.isEmpty()) return 0;
+    if (!isAnyKnown(lsids, isMount)) return refuse(lsids);
+    if (type == 1) stopUpload(lsids, isMount);
+    if (type == 2) stopDown(lsids, isMount);
+    if (type == 3) stopFinish(lsids, isMount);
+    h5PushTransferCount();
+    return 0;
+}
+
+// ---- the pages' entry ----
+
+namespace {
+enum Operation { Pause = 1, Start = 2, Stop = 3, PauseAll = 4, StartAll = 5, StopAll = 6 };
+}
+
+template <class Names>
+static void operate(ICloudDiskBase& disk, BulkCommands& bulk, int userId, int type, int operation, const Names& names,
+                    const QVector<int>& mountIds) {
+    if (operation >= Pause && operation <= StopAll && operation != PauseAll && operation != StartAll) bulk.cancel(type);
+    switch (operation) {
+        case Pause:
+            disk.pause(names, type, false);
+            disk.pause(mountIds, type, true);
+            break;
+        case Start:
+            disk.start(names, type, false);
+            disk.start(mountIds, type, true);
+            break;
+        case Stop:
+            disk.stop(names, type, false);
+            disk.stop(mountIds, type, true);
+            break;
+        case PauseAll:
+        case StartAll: bulk.request(type, operation); break;
+        case StopAll: disk.stopAll(type, {}); break;
+        default:
+            CLOUD_LOG(level::critical) << " userId = " << userId << ", ope = " << operation << ", ope is error.";
+    }
+}
+
+static int answer(int tag, const QString& text, const QElapsedTimer& clock) {
+    H5ResponseGeneral response;
+    response.requestTag = text;
+    response.requestSeq = tag;
+    ExecNotify(NotifyGeneral, EventAnswer, &response);
+    CLOUD_LOG(level::critical) << "Compare elapsed:" << clock.elapsed() << "ms";
+    return 0;
+}
+
+int ICloudDiskBase::h5OperateTransferEx(int userId, int type, int ope, const QVector<int>& ids,
+                                        const QVector<int>& mountIds, int tag, QString text) {
+    QElapsedTimer clock;
+    clock.start();
+    operate(*this, *m_bulk, userId, type, ope, ids, mountIds);
+    return answer(tag, text, clock);
+}
+int ICloudDiskBase::h5OperateTransferEx(int userId, int type, int ope, const QVector<QString>& lsids,
+                                        const QVector<int>& mountIds, int tag, QString text) {
+    QElapsedTimer clock;
+    clock.start();
+    operate(*this, *m_bulk, userId, type, ope, lsids, mountIds);
+    return answer(tag, text, clock);
+}
+
+// ---- folder tasks that are done ----
+
+int ICloudDiskBase::delCreateDirTaskDBCache() {
+    CloudDiskDb& db = *CloudDiskDb::instance();
+    const auto isFolder = [](const CloudFileBasePtr& task) { return task->nodeType == NodeFolder; };
+    const auto isDone = [&db](const CloudFileBasePtr& task) {
+        return task->status == STATUS_UP_FINISH && (task->status2 == STAGE_DONE || task->status2 == STAGE_RAPID) &&
+               db.getChildFileUnFinishTaskNum(task->getseqNo()) == 0;
+    };
+    const QVector<CloudFileBasePtr> folders = db.getDownUpTaskList(m_userId, isFolder, true);
+    if (folders.isEmpty() || !std::all_of(folders.begin(), folders.end(), isDone)) return 0;
+    db.addDelHistory(folders);
+    DbTransaction transaction(db);
+    cache().deleteDB(commands::idsOf(folders));
+    return transaction.commit() ? 1 : 0;
+}

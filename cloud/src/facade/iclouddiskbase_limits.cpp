@@ -1,6 +1,88 @@
-#include "facade/iclouddiskbase.h"
+#include <QDirIterator>
+#include <QFileInfo>
 
-bool ICloudDiskBase::checkLimit(const QString&, int&, int) { return false; }
-bool ICloudDiskBase::checkLimitNt(const std::wstring&, int&, int) { return false; }
-bool ICloudDiskBase::hasUploadingTaskByDirectoryAndName(const QString&, const QString&, const QString&) { return false; }
-bool ICloudDiskBase::delOfficeSameUploadTask(const QString&, const QString&) { return false; }
+#include "base/log.h"
+#include "cache/clouddiskcache.h"
+#include "facade/iclouddiskbase.h"
+#include "net/businesstype.h"
+
+using FilePtr = QSharedPointer<CloudFileBase>;
+
+static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+
+// Adds the files at and below a path, and ends as soon as there are too many. Links are neither counted nor followed.
+static bool countFiles(const char* name, const QString& path, int& count, int limit, QDir::Filters hidden) {
+    CLOUD_LOG_PLAIN(level::info) << name << " begin:" << path;
+    const QFileInfo info(path);
+    if (path.isEmpty() || info.isSymLink()) {
+    } else if (info.isFile()) {
+        count++;
+    } else if (info.isDir()) {
+        QDirIterator files(path, QDir::Files | QDir::NoSymLinks | QDir::NoDotAndDotDot | hidden,
+                           QDirIterator::Subdirectories);
+        while (count <= limit && files.hasNext()) {
+            files.next();
+            count++;
+        }
+    }
+    CLOUD_LOG_PLAIN(level::info) << name << " end:" << count << ",limitSize:" << limit;
+    return count > limit;
+}
+
+bool ICloudDiskBase::checkLimit(const QString& localPath, int& count, int limit) {
+    return countFiles("checkLimit", localPath, count, limit, {});
+}
+bool ICloudDiskBase::checkLimitNt(const std::wstring& localPath, int& count, int limit) {
+    return countFiles("checkLimitNt", QString::fromStdWString(localPath), count, limit, QDir::Hidden);
+}
+
+static bool isFinishedUpload(const FilePtr& task) {
+    if (task->status == STATUS_UP_FINISH) return true;
+    const auto folder = task.dynamicCast<CloudFolder>();
+    return folder && folder->scanFinished == 1 && !folder->getsid().isEmpty() && folder->totalChildCount > 0 &&
+           folder->totalChildCount == folder->finishedChildCount && folder->errorChildCount == 0;
+}
+
+// Another local file of the same name is no duplicate: the service gives it a name of its own.
+bool ICloudDiskBase::hasUploadingTaskByDirectoryAndName(const QString& psid, const QString& name,
+                                                        const QString& localPath) {
+    if (psid.isEmpty() || name.isEmpty()) return false;
+    QVector<FilePtr> tasks;
+    {
+        std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
+        tasks = m_uploadingTask;
+    }
+    for (const FilePtr& task : qAsConst(tasks)) {
+        if (!task || task->operType != OperUpload || task->getpsid() != psid || task->getname() != name) continue;
+        if (!localPath.isEmpty() && task->getlocalPath() != localPath) continue;
+        const int status = task->status;
+        if (isFinishedUpload(task)) {
+            CLOUD_LOG_PLAIN(level::info) << "ignore finished duplicate upload task by m_uploadingTask, psid = " << psid
+                                         << ", fileName = " << name << ", id = " << task->id << ", status = " << status;
+            continue;
+        }
+        if (status == STATUS_UP_RUN || status == STATUS_UP_COMMIT) return true;
+        if (status != STATUS_UP_PAUSE) continue;
+        const bool isMounted = task->businessType == MountedPds;
+        if (isMounted) startUpload(QVector<int>{task->id}, true);
+        else startUpload(QVector<QString>{task->getlsid()}, false);  // its row, and with it the id, may come later
+        CLOUD_LOG_PLAIN(level::info) << "resume paused duplicate upload task by m_uploadingTask, psid = " << psid
+                                     << ", fileName = " << name << ", id = " << task->id << ", bMount = " << isMounted;
+        return true;
+    }
+    return false;
+}
+
+bool ICloudDiskBase::delOfficeSameUploadTask(const QString& psid, const QString& name) {
+    for (int id : cache().uploadList(m_h5currentUserId, false, false)) {
+        const auto task = cache().getCloudFileById(id);
+        if (!task || task->getname() != name || task->getpsid() != psid) continue;
+        const int status = task->status;
+        if (status != STATUS_UP_RUN && status != STATUS_UP_WAIT && status != STATUS_UP_PAUSE) continue;
+        stopUpload(QVector<int>{id}, false);
+        // The caller uploads the file anew: the old transfer has to let go of it first.
+        cache().book().awaitRuns(Direction::Up, std::chrono::seconds(2));
+        break;
+    }
+    return true;
+}

@@ -1,12 +1,198 @@
-#include "facade/iclouddiskbase.h"
+#include <QThread>
 
-void ICloudDiskBase::stopAllTransferThreads() {}
-void ICloudDiskBase::setUploadTaskLimit(int) {}
-void ICloudDiskBase::setDownloadTaskLimit(int) {}
-void ICloudDiskBase::setDormancy(int) {}
-std::vector<TaskProcessThread*> ICloudDiskBase::otherTaskLoops() const { return {}; }
-std::vector<TaskProcessThread*> ICloudDiskBase::scanLoops() const { return {}; }
-void ICloudDiskBase::init() {}
-void ICloudDiskBase::createAndStartTransTaskProcess(int, int, QThreadPool&, std::vector<TaskProcessThread*>&, bool) {}
-void ICloudDiskBase::ensureMountTaskProcessStarted() {}
-void ICloudDiskBase::handleSleepControl(int) {}
+#include "base/async/processend.h"
+#include "base/log.h"
+#include "base/settings.h"
+#include "bulkcommands.h"
+#include "cache/clouddiskcache.h"
+#include "facade/iclouddiskbase.h"
+#include "facade/mountports.h"
+#include "facade/pagenews.h"
+#include "platform/keepawake.h"
+#include "schedule/consumermanager.h"
+#include "schedule/taskprocessthread.h"
+#include "schedule/taskqueuemanager.h"
+#include "transfer/cfileuploadprehandler.h"
+
+using std::chrono::milliseconds;
+
+static TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
+
+namespace {
+
+enum Sleep { AllowSleep = int(0x80000000), PreventSleep = int(0x80000003) };
+
+constexpr milliseconds LongestEnd = std::chrono::seconds(3);  // of each pool
+constexpr int FolderSizesAreRepaired = 1;
+
+// The object whose loops run, if any. The end of the process may come from another thread than the host's call that
+// destroys the object; whoever is first has the lock until the loops have ended, or their time is over.
+struct Running {
+    std::mutex mutex;  // guards the pointer and keeps its object alive
+    ICloudDiskBase* facade = nullptr;
+};
+Running& running() {
+    static auto* const only = new Running;
+    return *only;
+}
+
+QThread* pacing = nullptr;  // of the ConsumerManager; made once and never destroyed
+
+milliseconds timeForOnePool() {
+    return ProcessEnd::hasBegun() ? std::min(LongestEnd, ProcessEnd::timeLeft()) : LongestEnd;
+}
+
+void repairFolderSizesOnce() {
+    if (SettingsSingleton::instance()->getValue("FolderSizeUpdateFlag", false, 0).toInt() != 0) return;
+    CloudDiskDb::instance()->addTask([] {
+        if (CloudDiskDb::instance()->updateDownUpTaskListFolderSize())
+            SettingsSingleton::instance()->setValue("FolderSizeUpdateFlag", FolderSizesAreRepaired, false);
+    });
+}
+
+void startPacing() {
+    pacing = new QThread;
+    ConsumerManager* const manager = ConsumerManager::instance();
+    manager->moveToThread(pacing);
+    QObject::connect(pacing, &QThread::started, manager, &ConsumerManager::sigStartTimer);
+    pacing->start(QThread::InheritPriority);
+}
+
+}  // namespace
+
+// Once a process: loops that have been stopped aren't started again.
+void ICloudDiskBase::init() {
+    static bool isDone = false;  // only one object at a time is made
+    if (std::exchange(isDone, true)) return;
+    CloudDiskDb::instance()->deDuplicateSubTask();
+    repairFolderSizesOnce();
+    startPacing();
+
+    m_transThreadPool.setMaxThreadCount(39);
+    createAndStartTransTaskProcess(TaskProcessThread::Uploads, 1, m_transThreadPool, m_transTaskProcess, false);
+    createAndStartTransTaskProcess(TaskProcessThread::Downloads, 1, m_transThreadPool, m_transTaskProcess, false);
+    createAndStartTransTaskProcess(TaskProcessThread::FolderRepairs, 1, m_transThreadPool, m_transTaskProcess, true);
+    m_nonUpDownThreadPool.setMaxThreadCount(10);
+    createAndStartTransTaskProcess(TaskProcessThread::OtherTasks, 10, m_nonUpDownThreadPool, m_nonUpDownTaskProcess, true);
+    m_scanThreadPool.setMaxThreadCount(5);
+    createAndStartTransTaskProcess(TaskProcessThread::Scans, 5, m_scanThreadPool, m_scanTaskProcess, true);
+    QThreadPool::globalInstance()->setMaxThreadCount(24);
+
+    std::lock_guard<std::mutex> lock(running().mutex);
+    running().facade = this;
+    const auto atEnd = [](ProcessEnd::Stage stage, void (ICloudDiskBase::*step)()) {
+        ProcessEnd::atEnd(stage, [step] {
+            std::lock_guard<std::mutex> alive(running().mutex);
+            if (ICloudDiskBase* const facade = running().facade) (facade->*step)();
+        });
+    };
+    atEnd(ProcessEnd::StopWork, &ICloudDiskBase::signalTransferThreads);
+    atEnd(ProcessEnd::AwaitWork, &ICloudDiskBase::awaitTransferThreads);
+}
+
+ICloudDiskBase::~ICloudDiskBase() {
+    {
+        std::lock_guard<std::mutex> lock(running().mutex);
+        if (running().facade == this) {
+            running().facade = nullptr;
+            stopAllTransferThreads();
+        }
+    }
+    handleSleepControl(AllowSleep);
+    for (QThreadPool* pool : {&m_transThreadPool, &m_nonUpDownThreadPool, &m_scanThreadPool}) pool->waitForDone();
+    for (auto* loops : {&m_transTaskProcess, &m_nonUpDownTaskProcess, &m_scanTaskProcess}) qDeleteAll(*loops);
+}
+
+void ICloudDiskBase::createAndStartTransTaskProcess(int type, int count, QThreadPool& pool,
+                                                    std::vector<TaskProcessThread*>& loops, bool hold) {
+    for (int index = 0; index < count; index++) {
+        auto* const loop = new TaskProcessThread(type);
+        loop->setPaused(hold);
+        loops.push_back(loop);
+        pool.start(loop);
+        QThread::msleep(10);  // one after the other, so that the machine isn't busy with nothing but starting them
+        CLOUD_LOG_PLAIN(level::info) << "start TransTaskProcessThread  index:" << index << " type:" << type
+                                     << " threadid:" << loop->threadId();
+    }
+}
+
+void ICloudDiskBase::ensureMountTaskProcessStarted() {
+    if (!m_mountTaskProcessStarted.exchange(true)) MountLoops::current().start(m_transThreadPool);
+}
+
+std::vector<TaskProcessThread*> ICloudDiskBase::otherTaskLoops() const { return m_nonUpDownTaskProcess; }
+std::vector<TaskProcessThread*> ICloudDiskBase::scanLoops() const { return m_scanTaskProcess; }
+
+void ICloudDiskBase::stopAllTransferThreads() {
+    signalTransferThreads();
+    awaitTransferThreads();
+}
+
+void ICloudDiskBase::signalTransferThreads() {
+    if (pacing) pacing->quit();  // first: it would hold and release loops that are to end
+    queues().setClearUp(true);
+    queues().setClearDown(true);
+    MountQueues::current().setUploadStopped(true);
+    MountQueues::current().setDownloadStopped(true);
+    for (const auto* loops : {&m_transTaskProcess, &m_nonUpDownTaskProcess, &m_scanTaskProcess}) {
+        for (TaskProcessThread* loop : *loops) {
+            loop->setPaused(false);
+            loop->setStopRequested(true);
+        }
+    }
+    MountLoops::current().stop();
+    CFileUploadPreHandler::abortAllWaits();
+}
+
+void ICloudDiskBase::awaitTransferThreads() {
+    if (pacing) pacing->wait(ulong(timeForOnePool().count()));
+    queues().stopAllPools();  // with the queues, at which loops may be waiting for a key
+    bool haveEnded = true;
+    for (QThreadPool* pool : {&m_transThreadPool, &m_nonUpDownThreadPool, &m_scanThreadPool})
+        haveEnded = pool->waitForDone(int(timeForOnePool().count())) && haveEnded;
+    if (!haveEnded && ProcessEnd::hasBegun()) {
+        ProcessEnd::leaveRunning([] {
+            std::lock_guard<std::mutex> alive(running().mutex);
+            const ICloudDiskBase* const facade = running().facade;
+            return !facade || facade->m_transThreadPool.activeThreadCount() +
+                                      facade->m_nonUpDownThreadPool.activeThreadCount() +
+                                      facade->m_scanThreadPool.activeThreadCount() == 0;
+        });
+    }
+    CLOUD_LOG(level::critical) << "transfer threads stop signaled and drained(bounded).";
+}
+
+// ---- limits and sleep ----
+
+void ICloudDiskBase::setUploadTaskLimit(int count) {
+    m_uploadTaskThreads = count;
+    if (count <= 0) return;  // the processor's load decides
+    queues().setUploadPoolLimit(false, count);
+    CLOUD_LOG_PLAIN(level::info) << "apply upload task limit, tasks =" << count;
+}
+void ICloudDiskBase::setDownloadTaskLimit(int count) {
+    m_downloadTaskThreads = count;
+    if (count <= 0) return;
+    queues().setDownloadPoolLimit(false, count);
+    CLOUD_LOG_PLAIN(level::info) << "apply download task limit, tasks =" << count;
+}
+void ICloudDiskBase::setDormancy(int on) {
+    m_dormancy = on;
+    if (!on) handleSleepControl(AllowSleep);
+}
+
+void ICloudDiskBase::handleSleepControl(int flags) {
+    std::lock_guard<std::mutex> lock(m_powerRequestLock);
+    if (flags == PreventSleep && !m_powerRequest) {
+        auto request = std::make_unique<KeepAwake>("Files are being transferred");
+        if (!request->isHeld()) {
+            CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload") << " the system doesn't let itself be kept awake";
+            return;
+        }
+        m_powerRequest = std::move(request);
+        CLOUD_LOG_PLAIN(level::info) << " handleSleepControl: PowerSetRequest -> PREVENT SLEEP";
+    } else if (flags == AllowSleep && m_powerRequest) {
+        m_powerRequest.reset();
+        CLOUD_LOG_PLAIN(level::info) << "handleSleepControl: PowerClearRequest -> ALLOW SLEEP";
+    }
+}

@@ -1,12 +1,63 @@
+#include "base/log.h"
+#include "cache/clouddiskcache.h"
 #include "facade/iclouddiskbase.h"
+#include "schedule/taskqueuemanager.h"
 
-void ICloudDiskBase::addToUploadQueue(QSharedPointer<CloudFileBase>) {}
-void ICloudDiskBase::addToUploadQueue(const QVector<QString>&) {}
-void ICloudDiskBase::addToUploadQueue(const QVector<int>&) {}
-void ICloudDiskBase::addToUploadQueue(const QVector<QSharedPointer<CloudFileBase>>&) {}
-void ICloudDiskBase::addToDownQueue(const QVector<QString>&) {}
-void ICloudDiskBase::addToDownQueue(const QVector<int>&) {}
-void ICloudDiskBase::addToDownQueue(const QVector<QSharedPointer<CloudFileBase>>&) {}
-bool ICloudDiskBase::isUploading(const QString&) { return false; }
-bool ICloudDiskBase::isDownloading(const QString&) { return false; }
-bool ICloudDiskBase::isNonUpDownRuning(const QString&) { return false; }
+using FilePtr = QSharedPointer<CloudFileBase>;
+
+static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+static TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
+
+bool ICloudDiskBase::isUploading(const QString& lsid) { return queues().isUploading(lsid); }
+bool ICloudDiskBase::isDownloading(const QString& lsid) { return queues().isDownloading(lsid); }
+bool ICloudDiskBase::isNonUpDownRuning(const QString& lsid) { return queues().containsNonUpDownTask(lsid); }
+
+// The book knows which queue a task belongs on, and when its folder has to come first.
+static void callWaiting(const QVector<FilePtr>& tasks, OperType direction) {
+    const QString stage = direction == OperUpload ? "addToUploadQueue" : "addToDownQueue";
+    QVector<QString> keys;
+    for (const FilePtr& task : tasks) {
+        if (!task || task->operType != direction || task::state(task->status) != task::State::Waiting) continue;
+        const QString lsid = task->getlsid();
+        const bool isQueued = task->nodeType == NodeFolder ? queues().containsNonUpDownTask(lsid)
+                              : direction == OperUpload    ? queues().isUploading(lsid)
+                                                           : queues().isDownloading(lsid);
+        if (isQueued) continue;
+        task->recordTimestamp(stage + "<bf>");
+        keys.append(lsid);
+    }
+    if (!keys.isEmpty()) cache().book().call(keys);
+}
+
+template <class Key>
+static QVector<FilePtr> known(const QVector<Key>& keys) {
+    QVector<FilePtr> tasks;
+    for (const Key& key : keys)
+        if (const FilePtr task = cache().at(key)) tasks.append(task);
+    return tasks;
+}
+
+void ICloudDiskBase::addToUploadQueue(FilePtr task) { callWaiting({task}, OperUpload); }
+void ICloudDiskBase::addToUploadQueue(const QVector<QString>& lsids) { callWaiting(known(lsids), OperUpload); }
+void ICloudDiskBase::addToUploadQueue(const QVector<int>& ids) { callWaiting(known(ids), OperUpload); }
+void ICloudDiskBase::addToUploadQueue(const QVector<FilePtr>& tasks) { callWaiting(tasks, OperUpload); }
+void ICloudDiskBase::addToDownQueue(const QVector<QString>& lsids) { callWaiting(known(lsids), OperDownload); }
+void ICloudDiskBase::addToDownQueue(const QVector<int>& ids) { callWaiting(known(ids), OperDownload); }
+void ICloudDiskBase::addToDownQueue(const QVector<FilePtr>& tasks) { callWaiting(tasks, OperDownload); }
+
+static bool isDeletedUploadTask(const FilePtr& task) {
+    const auto isDeleted = [](const FilePtr& any) {
+        return any && (any->status == STATUS_UP_STOP || cache().isDeleted(any->id));
+    };
+    return isDeleted(task) || isDeleted(cache().at(task->getsourceLsid()));
+}
+
+void ICloudDiskBase::scheduleToUploadQueue(FilePtr task) {
+    if (!task) return;
+    if (isDeletedUploadTask(task)) {
+        CLOUD_LOG(level::critical) << "skip deleted upload schedule |lsid=" << task->getlsid();
+        return;
+    }
+    addToUploadQueue(task);
+    if (task->getsourceLsid().isEmpty()) rememberUploads({task});
+}

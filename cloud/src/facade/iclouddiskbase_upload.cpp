@@ -1,5 +1,246 @@
-#include "facade/iclouddiskbase.h"
+#include <QDir>
+#include <QSet>
 
-int ICloudDiskBase::h5UploadEx(const QString&, int, QVector<QString>&, QVector<QString>&, int, int, const QString&, const QString&, int, const QString&, const QString&, const QString&, int, const QString&, const QString&, int, const QString&) { return 1; }
-int ICloudDiskBase::upload(const QString&, QVector<QString>&, QVector<QString>&, const QString&, int, int, const QString&, const QString&, const QString&, int, const QString&, int, QString, const QString&, int, const QString&) { return 1; }
-void ICloudDiskBase::scheduleToUploadQueue(QSharedPointer<CloudFileBase>) {}
+#include "account/accountmanager.h"
+#include "base/files/cxfileinfo.h"
+#include "base/host/hooks.h"
+#include "base/log.h"
+#include "cache/clouddiskcache.h"
+#include "disk/catalogtypes.h"
+#include "facade/iclouddiskbase.h"
+#include "facade/mountports.h"
+#include "net/businesstype.h"
+#include "net/spaces/groupdynamicpublish.h"
+#include "schedule/taskqueuemanager.h"
+#include "uploadadmission.h"
+
+using FilePtr = QSharedPointer<CloudFileBase>;
+
+static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+static TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
+
+struct ICloudDiskBase::UploadRequest {
+    QVector<QString> paths;
+    QString psid;
+    QString seqNo;
+    int businessType;
+    int h5CatalogType;
+    QString businessRootSid;
+    QString serverParentPath;
+    QString upSrvFilePath;
+    int uploadFlag;
+    QString sessionId;
+    int notifyFlag;
+    QString dynamicId;
+    QString content;
+    int publishMode;
+    Era era;  // a stop of everything, or a logout, closes it: what the request would still make is refused
+};
+
+namespace {
+
+enum PublishMode { PostWithKinds = 1 };
+
+// A stop of everything waits for requests that are still making tasks.
+class OpenBatch {
+public:
+    explicit OpenBatch(const QString& seqNo) : m_seqNo(seqNo) { cache().addUploadTaskSeqNo(seqNo); }
+    ~OpenBatch() { cache().removeUploadTaskSeqNo(m_seqNo); }
+    OpenBatch(const OpenBatch&) = delete;
+    OpenBatch& operator=(const OpenBatch&) = delete;
+
+private:
+    const QString m_seqNo;
+};
+
+QString normalized(QString path) {
+    path.replace('\\', '/');
+    return path.endsWith('/') ? path.chopped(1) : path;
+}
+QString lastName(const QString& path) { return path.mid(path.lastIndexOf('/') + 1); }
+
+}  // namespace
+
+int ICloudDiskBase::h5UploadEx(const QString& psid, int accId, QVector<QString>& paths, QVector<QString>& results,
+                               int businessType, int h5CatalogType, const QString& reserved1,
+                               const QString& businessRootSid, int, const QString& seqNo,
+                               const QString& upSrvFilePath, const QString& sessionId, int notifyFlag,
+                               const QString& dynamicId, const QString& content, int publishMode,
+                               const QString& serverParentPath) {
+    CLOUD_LOG_PLAIN(level::info) << "start, seqNo = " << seqNo;
+    if (queues().isUploadQueueEmpty() && unfinishedRoots(Direction::Up).isEmpty() &&
+        mountUploadList(m_userId, true).isEmpty()) {
+        {
+            std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
+            m_uploadingTask.clear();
+        }
+        QMutexLocker lock(&m_addDownloadLock);
+        m_uploadSamples.clear();
+        s_beginTimestamp = f_pos = s_endTimestamp = l_pos = 0;
+        m_uploadSampleRestart = true;
+    }
+    cache().setSeqNo(seqNo);
+
+    const QString target = psid.isEmpty() ? h5CurrentDirId() : psid;
+    const auto describe = [&](const char* end) {
+        CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
+            << (psid.isEmpty() ? " i_psid is empty, m_h5currentDirId = " : " psid = ") << target
+            << "| accId = " << accId << "| paths.size = " << paths.size() << "| businessType = " << businessType << end;
+    };
+    if (target.isEmpty() || accId == -1 || paths.isEmpty()) {
+        describe("| parameter is error");
+        return 1;
+    }
+    if (psid.isEmpty()) describe("");
+    CLOUD_LOG_PLAIN(level::info) << "end, seqNo = " << seqNo;
+    return upload(target, paths, results, seqNo, businessType, h5CatalogType, reserved1, businessRootSid,
+                  upSrvFilePath, 0, sessionId, notifyFlag, dynamicId, content, publishMode, serverParentPath);
+}
+
+int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector<QString>& results,
+                           const QString& seqNo, int businessType, int h5CatalogType, const QString&,
+                           const QString& businessRootSid, const QString& upSrvFilePath, int uploadFlag,
+                           const QString& sessionId, int notifyFlag, QString dynamicId, const QString& content,
+                           int publishMode, const QString& serverParentPath) {
+    const bool isGroupRoot = businessType == GroupSpace && (psid.isEmpty() || psid == "/" || psid == "0");
+    UploadRequest request{paths,
+                          isGroupRoot && !businessRootSid.isEmpty() ? businessRootSid : psid,
+                          seqNo,
+                          businessType,
+                          h5CatalogType,
+                          businessRootSid,
+                          serverParentPath == "/" ? QString() : serverParentPath,
+                          upSrvFilePath,
+                          uploadFlag,
+                          sessionId,
+                          notifyFlag,
+                          dynamicId,
+                          content,
+                          publishMode,
+                          cache().book().era(Direction::Up)};
+    if (cache().accountId() == -1 || getCurrentAccount().isEmpty()) {
+        CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
+            << " psid = " << request.psid << "| paths = " << paths << "| accountId was got failure.";
+        return 1;
+    }
+    if (const int code = refuseAboveLimit(paths)) return code;
+    const bool wasUnreadable = dropUselessPaths(request);
+    if (request.paths.isEmpty()) {
+        paths.clear();
+        return wasUnreadable ? int(upload::Unreadable) : 0;
+    }
+
+    queues().setPauseUploadAll(false);
+    queues().setClearUp(false);
+    const OpenBatch batch(seqNo);
+    if (const int code = postToGroup(request)) return code;
+
+    QVector<FilePtr> made, files, folders;
+    for (const QString& path : qAsConst(request.paths)) {
+        if (queues().isClearUp()) break;  // everything is being stopped
+        const FilePtr task = makeUpload(request, path);
+        if (!task) {
+            if (!QFileInfo(path).isDir()) paths.removeAll(path);
+            continue;
+        }
+        const bool isFolder = task->nodeType == NodeFolder;
+        made.append(task);
+        if (!upload::refuse(task, isFolder ? upload::FolderNameTooLong : upload::FileNameTooLong))
+            (isFolder ? folders : files).append(task);
+    }
+    upload::storeOrigin(made);
+    rememberUploads(files);
+    addToUploadQueue(files);
+    for (const FilePtr& folder : qAsConst(folders)) queues().addScanTask(folder->getlsid());
+    CLOUD_LOG_PLAIN(level::info) << "generate task end, paths = " << request.paths.size();
+
+    if (!results.isEmpty()) return 1;
+    h5PushTransferCount();
+    return 0;
+}
+
+// ---- what may go up ----
+
+int ICloudDiskBase::refuseAboveLimit(const QVector<QString>& paths) {
+    const int limit = AccountManager::instance()->getUserVipLevel() == 3 ? 100000 : 50000;
+    const int active = cache().activeUploadFileCountForLimit(cache().accountId());
+    int count = 0;
+    for (const QString& path : paths) {
+        const bool isTooMuchAlone = checkLimitNt(path.toStdWString(), count, limit);
+        if (!isTooMuchAlone && count + active <= limit) continue;
+        const int code = isTooMuchAlone ? upload::TooManyFiles : upload::TooManyTasks;
+        CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
+            << "| path = " << path << (isTooMuchAlone ? "| single upload num limit = " : "| upload list limit ") << limit
+            << "| pathCount = " << count << "| uplaodListCount = " << active;
+        pushTransferListError(code, active, count);
+        return code;
+    }
+    return 0;
+}
+
+// True when a path couldn't be read. Those and what is on its way already are dropped.
+bool ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
+    QSet<QString> names;  // of what is on its way into this folder: most paths need no closer look
+    {
+        std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
+        for (const FilePtr& task : qAsConst(m_uploadingTask))
+            if (task->getpsid() == request.psid) names.insert(task->getname());
+    }
+    bool wasUnreadable = false;
+    QVector<QString> kept;
+    for (const QString& path : qAsConst(request.paths)) {
+        const QString local = normalized(path), name = lastName(local);
+        if (!isUploadPathReadable(local)) {
+            CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
+                << "skip no-permission/no-exist dir or file path = " << local;
+            if (request.notifyFlag > 0) NotifyUploadResult({}, path, upload::Unreadable, {});
+            wasUnreadable = true;
+        } else if (names.contains(name) && hasUploadingTaskByDirectoryAndName(request.psid, name, local)) {
+            CLOUD_LOG_BAR(level::info, "CLOUD", "Upload")
+                << "skip duplicate uploading task by m_uploadingTask, psid = " << request.psid << ", fileName = " << name;
+        } else {
+            kept.append(path);
+        }
+    }
+    request.paths = kept;
+    if (wasUnreadable) pushTransferListError(upload::Unreadable, 0, 0);
+    return wasUnreadable;
+}
+
+// The group hears of all files of a request by one post, to which each of them is added.
+int ICloudDiskBase::postToGroup(UploadRequest& request) {
+    if (request.businessType != GroupSpace || !request.dynamicId.isEmpty()) return 0;
+    const int files = GroupDynamicPublish::countBatchFiles(request.paths);
+    if (files <= 0) return 0;
+    const bool withKinds = request.publishMode == PostWithKinds;
+    const bool isBelowRoot = request.psid.compare(request.businessRootSid, Qt::CaseInsensitive) != 0;
+    const int kinds = withKinds ? GroupDynamicPublish::calcDynamicType(QStringList(request.paths.toList())) : 0;
+    const qint64 code = GroupDynamicPublish(AccountManager::instance()->getCurrentAccount())
+                            .publishLocalDynamic(request.businessRootSid, files, kinds, request.content,
+                                                 !withKinds && isBelowRoot ? request.psid : QString(),
+                                                 request.dynamicId);
+    CLOUD_LOG_PLAIN(level::info) << "publishLocalDynamic finish, dynamicId = " << request.dynamicId
+                                 << ", assetsNum = " << files;
+    if (code != 0) {
+        CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
+            << "publishLocalDynamic failed, abort batch before creating upload tasks. err = " << code;
+        return int(code);
+    }
+    if (!request.dynamicId.isEmpty()) return 0;
+    CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
+        << "publishLocalDynamic returned success but dynamicId is empty, abort batch before creating upload tasks.";
+    return 1;
+}
+
+FilePtr ICloudDiskBase::makeUpload(const UploadRequest& request, const QString& path) {
+    const FilePtr task = cache().makeUploadNode(
+        {}, path, request.psid, request.businessType, request.seqNo, request.serverParentPath, request.businessRootSid,
+        request.upSrvFilePath, {}, true, request.notifyFlag, request.dynamicId, request.era);
+    if (!task) {
+        CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
+            << "| path = " << path << "| id = nullptr| makeUploadNode return failure. ";
+        return {};
+    }
+    upload::setOrigin(*task, {request.h5CatalogType, request.sessionId, request.uploadFlag});
+    return task;
+}

@@ -69,6 +69,7 @@ int TaskProcessThread::handleTask(QSharedPointer<CloudFileBase> task) {
     const bool isUpload = task->operType == OperUpload, isFolder = task->nodeType == NodeFolder;
     if ((!isUpload && task->operType != OperDownload) || (!isFolder && task->nodeType != NodeFile)) return 0;
 
+    m_isUploadUndecided = false;
     const char* const stage = isUpload ? nullptr : isFolder ? "createLocalDir" : "down";
     if (stage) task->recordTimestamp(QString(stage) + "<BF>");
     const int code = isUpload ? (isFolder ? createCloudDirThenUpload(task) : upload(task))
@@ -78,9 +79,7 @@ int TaskProcessThread::handleTask(QSharedPointer<CloudFileBase> task) {
         CLOUD_LOG(level::info) << task->stageTimeToString();
         task->clearStageTimestamp();
     }
-    // An upload whose end the service isn't told yet has its result when the report is back.
-    const bool isDecided = !(isUpload && code == 0 && task->status == STATUS_UP_COMMIT);
-    if (task->notifyFlag > 0 && isDecided)
+    if (task->notifyFlag > 0 && !m_isUploadUndecided)
         (isUpload ? NotifyUploadResult : NotifyDownloadResult)(task->getsid(), task->getlocalPath(), code, {});
     isUpload ? cache().updateUploadStatus(task) : cache().updateDownloadStatus(task);
     CLOUD_LOG(level::info) << "handleTask end";

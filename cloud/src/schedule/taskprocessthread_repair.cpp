@@ -1,6 +1,170 @@
-#include "schedule/taskprocessthread.h"
+#include <QThread>
 
-void TaskProcessThread::runBlockRepairPass() {}
-void TaskProcessThread::generateFolderTask(QString, QString, QString) {}
-bool TaskProcessThread::requestBlockFolderRepair(QSharedPointer<CloudFileBase>, const char*) { return false; }
-QString TaskProcessThread::parentLocalPath(const QString&) { return {}; }
+#include "base/log.h"
+#include "cache/clouddiskcache.h"
+#include "cache/taskcodes.h"
+#include "net/netclient.h"
+#include "schedule/taskprocessthread.h"
+#include "schedule/taskqueuemanager.h"
+
+// Folders of an upload that hold up their files because their record is missing, or the id that they have at the
+// service. Each is looked for from the root of its upload down, and made where it can't be found.
+
+namespace {
+
+using FilePtr = QSharedPointer<CloudFileBase>;
+using FolderPtr = QSharedPointer<CloudFolder>;
+
+constexpr int PauseAfterCreationMs = 1000;
+constexpr int ParkedTestMs = 1000;
+
+CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
+
+bool isPathUnderRoot(const QString& path, const QString& root) {
+    if (path.isEmpty() || root.isEmpty()) return false;
+    if (path.compare(root, Qt::CaseInsensitive) == 0) return true;
+    return path.startsWith(root.endsWith('/') ? root : root + '/', Qt::CaseInsensitive);
+}
+
+bool isUploadRootCandidate(const FilePtr& folder, const BlockData& block) {
+    return folder && folder->getsourceLsid().isEmpty() && folder->operType == OperUpload &&
+           folder->status != STATUS_UP_STOP && (block.seqNo.isEmpty() || folder->getseqNo() == block.seqNo) &&
+           isPathUnderRoot(block.folderPath, normalizeLocalPath(folder->getlocalPath()));
+}
+
+FolderPtr findUploadRoot(const BlockData& block) {
+    if (const FilePtr parent = cache().at(block.plsid)) {
+        const auto root = cache().getCloudFolderByLsid(TaskProcessThread::uploadRootKey(parent));
+        if (isUploadRootCandidate(root, block)) return root;
+    }
+    FolderPtr deepest;
+    for (const FolderPtr& root : cache().statsRootFolders()) {
+        if (!isUploadRootCandidate(root, block)) continue;
+        if (!deepest || normalizeLocalPath(root->getlocalPath()).length() >
+                            normalizeLocalPath(deepest->getlocalPath()).length())
+            deepest = root;
+    }
+    return deepest;
+}
+
+// The record of a level: the upload's own, or one that only its row remembers. Rows of other accounts, spaces,
+// directions and places name other folders.
+FolderPtr findLevel(const QString& path, const FolderPtr& above, const FolderPtr& root) {
+    const auto known = cache().getUpTaskInCache(root->accountId, path, root->getseqNo()).dynamicCast<CloudFolder>();
+    if (known && known->operType == OperUpload && known->getsourceLsid() == root->getlsid()) return known;
+    const FolderPtr row = CloudDiskDb::instance()->getFolderByLocalePath(path, root->getseqNo());
+    const bool isOurs = row && row->id != -1 && row->nodeType == NodeFolder && row->operType == OperUpload &&
+                        row->accountId == root->accountId && row->businessType == root->businessType &&
+                        row->getseqNo() == root->getseqNo() && row->getpsid() == above->getsid() &&
+                        row->getplsid() == above->getlsid() && !cache().at(row->getlsid());
+    if (!isOurs) return {};
+    row->setsourceLsid(root->getlsid());
+    row->showInFinishList = 0;
+    if (!row->getsid().isEmpty()) row->status = STATUS_UP_FINISH;
+    else row->status = STATUS_UP_WAIT;
+    if (!cache().addCache(row)) return {};
+    cache().rows().now({{row, {CloudDiskDb::sourceLsid, CloudDiskDb::showInFinishList, CloudDiskDb::status}}});
+    if (!row->getsid().isEmpty()) {
+        cache().book().folderExists(row->getlsid(), row->getsid());
+        CLOUD_LOG(level::critical) << "recover upload folder sid from existing task| lsid=" << row->getlsid()
+                                   << "| path=" << path << "| sid=" << row->getsid() << "| psid=" << row->getpsid();
+    }
+    return row;
+}
+
+}  // namespace
+
+void TaskProcessThread::runBlockRepairPass() {
+    for (const BlockData& block : queues().takeBlockRepairRequests()) {
+        if (isStopRequested() || queues().isClearUp()) return;  // an open gate calls the files, and they ask again
+        generateFolderTask(block.folderPath, block.seqNo, block.plsid);
+    }
+    if (m_sinceParkedTest.isValid() && m_sinceParkedTest.elapsed() < ParkedTestMs) return;
+    m_sinceParkedTest.start();
+    for (const QString& parent : queues().waitDirParents()) {
+        const FilePtr folder = cache().at(parent);
+        if (folder && (!folder->getsid().isEmpty() || folder->error != 0)) {
+            wakeUpWaitForCloudDirChildren(parent, folder->getsid().isEmpty());
+        } else if (!folder) {
+            const QStringList children = queues().waitDirChildren(parent);
+            if (!children.isEmpty()) requestBlockFolderRepair(cache().at(children.first()), nullptr);
+        }
+    }
+}
+
+void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo, QString parentLsid) {
+    blockLocalPath = normalizeLocalPath(blockLocalPath);
+    const FolderPtr root = findUploadRoot({blockLocalPath, seqNo, parentLsid});
+    if (!root) {
+        CLOUD_LOG(level::critical) << "skip invalid block folder path, no upload root| blockLocalPath="
+                                   << blockLocalPath << "| blockSeqNo=" << seqNo << "| blockParentLsid=" << parentLsid;
+        return;
+    }
+    const QString rootPath = normalizeLocalPath(root->getlocalPath());
+    if (root->getsid().isEmpty()) {
+        CLOUD_LOG(level::critical) << "skip block folder path, root sid empty| rootLsid=" << root->getlsid()
+                                   << "| rootPath=" << rootPath << "| blockLocalPath=" << blockLocalPath;
+        return;  // the root's own creation calls what lies below it
+    }
+    QString path = rootPath;
+    FolderPtr above = root;
+    for (const QString& name : blockLocalPath.mid(rootPath.length()).split('/', Qt::SkipEmptyParts)) {
+        if (isStopRequested() || queues().isClearUp()) return;
+        path += '/' + name;
+        FolderPtr level = findLevel(path, above, root);
+        if (!level) {
+            // The files of the block name their folder by a key already.
+            const bool isBlock = path.compare(blockLocalPath, Qt::CaseInsensitive) == 0 && !parentLsid.isEmpty();
+            const QString parentPath =
+                above->getserverFilePath().isEmpty() ? above->getserverParentPath() + '/' + above->getsid()
+                                                     : above->getserverFilePath();
+            level = cache()
+                        .makeBlockUploadNode(above->id, isBlock ? parentLsid : newTaskLsid(), above->getlsid(), path,
+                                             above->getsid(), root->businessType, root->getseqNo(), parentPath,
+                                             root->getbusinessRootSid(), root->getlsid())
+                        .dynamicCast<CloudFolder>();
+        }
+        if (!level) {
+            CLOUD_LOG(level::critical) << "skip block folder path, local folder missing| relativePath=" << path
+                                       << "| blockLocalPath=" << blockLocalPath << "| rootLsid=" << root->getlsid();
+            return;
+        }
+        if (level->getsid().isEmpty()) {
+            const int code = createCloudDirThenUpload(level);
+            if (code != 0) return;  // held, failed, or another loop makes it and wakes what waits
+            NetClient::pause(PauseAfterCreationMs);
+        }
+        above = level;
+    }
+    wakeUpWaitForCloudDirChildren(above->getlsid(), false);
+}
+
+bool TaskProcessThread::requestBlockFolderRepair(QSharedPointer<CloudFileBase> task, const char* reason) {
+    if (!task || !task->getpsid().isEmpty()) return false;
+    const QString folder = parentLocalPath(task->getlocalPath());
+    if (folder.isEmpty()) return false;
+    queues().addBlockRepairRequest({folder, task->getseqNo(), task->getplsid()});
+    CLOUD_LOG(level::critical) << (reason ? reason : "add task to m_blockFolders")
+                               << ", threadId:" << quintptr(QThread::currentThreadId())
+                               << " | state = " << task->status << " | name = " << task->getname()
+                               << " | localPath = " << task->getlocalPath() << " | blockLocalPath = " << folder
+                               << " | psid = " << task->getpsid();
+    return true;
+}
+
+// Separators are "/", single except for the two that begin a network path.
+QString normalizeLocalPath(QString path) {
+    path = path.trimmed().replace('\\', '/');
+    const bool isOnNetwork = path.startsWith("//") && path.length() > 2;
+    while (path.contains("//")) path.replace("//", "/");
+    if (isOnNetwork) path.prepend('/');
+    while (path.length() > 1 && path.endsWith('/')) path.chop(1);
+    return path;
+}
+
+QString TaskProcessThread::parentLocalPath(const QString& path) {
+    const QString own = normalizeLocalPath(path);
+    const int end = own.lastIndexOf('/');
+    return end < 0 ? QString() : normalizeLocalPath(own.left(end));
+}

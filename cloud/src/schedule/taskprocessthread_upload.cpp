@@ -9,6 +9,7 @@
 #include "schedule/diskmanager.h"
 #include "schedule/retrytaskregistry.h"
 #include "schedule/taskprocessthread.h"
+#include "schedule/taskqueuemanager.h"
 #include "schedule/transferfacade.h"
 #include "schedule/transfernotices.h"
 #include "transfer/cfileuploadprehandler.h"
@@ -96,7 +97,17 @@ int TaskProcessThread::upload(QSharedPointer<CloudFileBase> task) {
     qint64 code = transfer(task);
     CLOUD_LOG(level::info) << "finish |id=" << task->id << "lsid=" << lsid << "|name" << task->getname()
                            << " |sid=" << task->getsid() << "|psid=" << task->getpsid() << "|err=" << code;
-    if (code == 0 && !run->isMine()) return 0;  // handed over to its report, which ends it
+    if (code == 0 && !run->isMine()) {  // handed over to its report, which ends it
+        m_isUploadUndecided = true;
+        return 0;
+    }
+    const bool lostItsFolder = code != 0 && code != task::UploadStopped && task->getpsid().isEmpty() && !task->getplsid().isEmpty();
+    if (lostItsFolder && !run->isRevoked()) {  // the loop for folders makes a new one, or fails both
+        m_isUploadUndecided = true;
+        run->giveBack();
+        TaskQueueManager::instance()->pushUploadTask(lsid);
+        return 0;
+    }
     if (code == task::RapidUpload) code = 0;
     if (code == task::UploadStopped) {
         if (isUploadDeleted(task)) {

@@ -110,8 +110,9 @@ static void cancelWaiting(TaskThreadPool<QSharedPointer<CloudFileBase>>& pool, c
 void TaskQueueManager::removeUp(const QStringList& keys) {
     m_uploadQueue.remove(keys);
     releaseWaitDirs(keys);
-    for (const QString& key : keys) UploadingTaskCache::instance()->remove(key);
     const QSet<QString> wanted(keys.begin(), keys.end());
+    for (const QString& key : UploadingTaskCache::instance()->get())  // far fewer than may be asked for
+        if (wanted.contains(key)) UploadingTaskCache::instance()->remove(key);
     for (const bool fast : {false, true}) cancelWaiting(uploadPool(fast), wanted);
 }
 void TaskQueueManager::removeDown(const QStringList& keys) {
@@ -149,6 +150,12 @@ bool TaskQueueManager::clearUploadPools() {
 bool TaskQueueManager::clearDownloadPools() {
     for (const bool fast : {false, true}) downloadPool(fast).cancelAll();
     return m_downloadQueue.clear();
+}
+void TaskQueueManager::clearFolderQueues() {
+    m_nonUpDownQueue.clear();
+    QMutexLocker lock(&m_scanMutex);
+    m_scanQueue.clear();
+    m_rescanRequested.clear();
 }
 
 // What was in a pool may still run: another request may have put it there a moment ago.

@@ -53,3 +53,7 @@ void tellEndOfDownload(const CloudFileBasePtr& task, qint64 code) {
     if (isNetworkFailure(code))
         notify(EventNetworkLost, "OP_DOWNLOAD", task->getlocalPath(), QString::number(code), task->getlsid());
 }
+
+void tellFailedFolder(const CloudFileBasePtr& task, qint64 code) {
+    notify(EventTransferNotice, "OP_UPLOAD", task->getlocalPath(), task->getname(), QString::number(code));
+}

@@ -1,13 +1,27 @@
 #include "wiring/connectrooms.h"
 
+#include "cache/clouddiskcache.h"
 #include "disk/clouddiskpdsmanager.h"
-#include "facade/iclouddisk.h"
+#include "net/pds/uploadtasks.h"
 #include "schedule/taskqueuemanager.h"
 
+namespace {
+
+// The facts of a created upload go into the record that the request was given, a copy; whoever sent it stores what
+// is new. Only hashing is shown while it lasts.
+class UploadsOfCache : public UploadTasks {
+    void hashing(const QString& lsid, bool running) override {
+        CloudDiskCache::instance()->modify(lsid, CloudDiskDb::status2, running ? Hashing : NotHashing, false, false);
+    }
+};
+
+}  // namespace
+
+// Runs before static objects of other sources are made: nothing here may need one of them.
 void connectRooms() {
     TaskQueueManager::installPorts();
     PdsDiskManager::setCurrent([]() -> PdsDiskManager* { return CloudDiskPDSManager::instance(); });
-    TransferFacade::setCurrent([]() -> TransferFacade* { return ICloudDisk::instance(); });
+    UploadTasks::install(QSharedPointer<UploadsOfCache>::create());
 }
 
 [[maybe_unused]] static const bool isConnected = (connectRooms(), true);

@@ -1,0 +1,76 @@
+#include "folderrepair.h"
+
+#include "base/log.h"
+#include "cache/clouddiskcache.h"
+#include "cache/taskcodes.h"
+#include "disk/clouddiskpdsmanager.h"
+#include "schedule/taskprocessthread.h"
+#include "schedule/taskqueuemanager.h"
+#include "taskfacts.h"
+
+namespace {
+
+constexpr int MostLevels = 17;
+constexpr std::chrono::milliseconds LongestWait{200};  // then the stop test is asked again
+
+CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+
+// The calling thread has the folder's run.
+qint64 make(const QSharedPointer<CloudFolder>& folder, const TaskRunPtr& run, const FolderRepair::StopTest& isStopped,
+            int level) {
+    if (!run->begin()) return task::StopRequested;
+    qint64 code = CloudDiskPDSManager::instance()->UploadcreateDir(folder, true);
+    if (code == task::ParentMissing) code = FolderRepair::makeWithParents(folder, isStopped, level);
+    const QString lsid = folder->getlsid();
+    if (code == task::Ok) {
+        run->end(task::Ok);
+        TaskProcessThread(TaskProcessThread::OtherTasks).wakeUpWaitForCloudDirChildren(lsid, false);
+        return code;
+    }
+    run->giveBack();
+    TaskQueueManager::instance()->enqueueNonUpDownFront(lsid);
+    return code;
+}
+
+}  // namespace
+
+qint64 FolderRepair::makeAnew(const QString& folderLsid, const QString& goneSid, const StopTest& isStopped, int level) {
+    const auto folder = cache().getCloudFolderByLsid(folderLsid);
+    if (!folder || folder->operType != OperUpload || level >= MostLevels) {
+        const char* const reason = folderLsid.isEmpty() ? "upload root task"
+                                   : !folder            ? "parent not in cache"
+                                   : level < MostLevels ? "parent is not an upload task"
+                                                        : "too many levels";
+        CLOUD_LOG(level::critical) << " upload parent chain can not be recreated |plsid=" << folderLsid
+                                   << " |reason=" << reason;
+        return task::ParentNotRepaired;
+    }
+    CLOUD_LOG(level::critical) << " reset direct missing parent folder identity |lsid=" << folderLsid
+                               << " |name=" << folder->getname() << " |sid=" << goneSid
+                               << " |psid=" << folder->getpsid();
+    if (!goneSid.isEmpty()) cache().book().folderIsGone(folderLsid, goneSid);
+    for (bool wasIdle = false;;) {
+        if (isStopped()) return task::StopRequested;
+        if (!folder->getsid().isEmpty()) return task::Ok;
+        if (const TaskRunPtr run = TaskRun::take(folderLsid)) {
+            const qint64 code = make(folder, run, isStopped, level);
+            return code == task::ParentMissing ? qint64(task::ParentNotRepaired) : code;
+        }
+        const bool isIdle = cache().book().awaitRun(folderLsid, LongestWait);
+        if (isIdle && wasIdle) return task::ParentNotRepaired;  // held, stopped or failed
+        wasIdle = isIdle;
+    }
+}
+
+qint64 FolderRepair::makeWithParents(const QSharedPointer<CloudFolder>& folder, const StopTest& isStopped, int level) {
+    if (folder->getplsid().isEmpty()) {
+        CLOUD_LOG(level::critical) << " upload target directory was deleted, give up recreate |lsid="
+                                   << folder->getlsid() << " |name=" << folder->getname()
+                                   << " |target psid=" << folder->getpsid()
+                                   << " |localPath=" << folder->getlocalPath();
+        return task::ParentNotRepaired;
+    }
+    if (const qint64 code = makeAnew(folder->getplsid(), folder->getpsid(), isStopped, level + 1)) return code;
+    keepFacts(folder, {{CloudDiskDb::psid, cache().getCloudFolderByLsid(folder->getplsid())->getsid()}});
+    return CloudDiskPDSManager::instance()->UploadcreateDir(folder, true);
+}

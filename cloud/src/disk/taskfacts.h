@@ -1,0 +1,14 @@
+#pragma once
+// What a request or a transfer has found out about a task, into the record that the cache has. Its row follows in
+// one write. A revoked run may do this, too: what the service gave stays true.
+#include <QPair>
+#include <QVariant>
+#include <QVector>
+
+#include "base/records/cloudfilebase.h"
+#include "db/clouddiskdb.h"
+
+using TaskFacts = QVector<QPair<CloudDiskDb::Field, QVariant>>;
+enum class RowWrite { Later, AtOnce };
+
+void keepFacts(const CloudFileBasePtr& task, const TaskFacts& facts, RowWrite write = RowWrite::Later);

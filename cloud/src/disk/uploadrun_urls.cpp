@@ -1,0 +1,297 @@
+#include <QFileInfo>
+
+#include "base/files/cxfileinfo.h"
+#include "base/log.h"
+#include "base/settings.h"
+#include "base/text/errorcodemanagement.h"
+#include "cache/clouddiskcache.h"
+#include "cache/folderstatscounter.h"
+#include "cache/taskcodes.h"
+#include "folderrepair.h"
+#include "groupposts.h"
+#include "net/pds/pdsrequests.h"
+#include "net/pds/uploadhashpermits.h"
+#include "net/spaces/groupdynamicpublish.h"
+#include "schedule/taskprocessthread.h"
+#include "taskfacts.h"
+#include "transfer/transferprogress.h"
+#include "transfer/uploadsource.h"
+#include "uploadrun.h"
+
+namespace {
+
+constexpr qint64 SmallestSlicedFile = 5 * 1024 * 1024;
+constexpr int AddressesAtOnce = 100;
+constexpr int AddressTries = 3;
+constexpr int KeepName = 3;
+
+bool isSha1(const QString& name) { return name.compare("sha1", Qt::CaseInsensitive) == 0; }
+
+}  // namespace
+
+// What the task knows of the file may be old: it is measured whenever an upload begins or goes on.
+qint64 UploadRun::measure() {
+    m_stamp = fileStamp(m_path);
+    if (!m_stamp.exists()) {
+        const qint64 code = pds::checkLocalFileReadable(m_path);
+        return code == task::Ok ? qint64(result::FileMissing) : code;
+    }
+    if (m_file->size != m_stamp.size) {
+        keepFacts(m_file, {{CloudDiskDb::size, m_stamp.size}});
+        m_isStale = true;
+    }
+    const bool mayBeSliced = !SettingsSingleton::instance()->getValue("NotSupportsSliceUpload", false).toBool();
+    m_isSliced = mayBeSliced && m_stamp.size >= SmallestSlicedFile;
+    return task::Ok;
+}
+
+// ---- The upload that was begun
+
+// ParentMissing: there is nothing to go on with.
+qint64 UploadRun::resume() {
+    if (!isUploadSource(*m_file, m_stamp) && !hasSameContent())
+        return isStopped() ? task::StopRequested : task::ParentMissing;
+    m_response.m_strFileId = m_file->getsid();
+    m_response.m_strUploadId = m_file->gettaskId();
+    m_response.m_strContentHash = m_file->getHASH();
+    m_response.sliceQueue = m_isSliced ? &m_parts.slices : nullptr;
+    if (m_isSliced) {
+        if (m_parts.slices.isEmpty()) CloudDiskDb::instance()->fetchSliceUploadInfo(m_lsid, m_parts.slices);
+        if (m_parts.slices.isEmpty()) return task::ParentMissing;
+    } else if (m_file->isTransferUrlFromBatchCreateItf()) {  // a new address that nobody has used
+        m_file->setTransferUrlFromBatchCreateItf(false);
+        return task::Ok;
+    }
+    const qint64 code = fetchAddresses(true);
+    reach(m_isSliced ? sumSliceBytes(m_parts.slices, m_stamp.size) : 0);
+    if (code != task::Ok)
+        CLOUD_LOG(level::critical) << " name = " << m_file->getname()
+                                   << ", updateUploadTaskUrl failed.,  error = " << code;
+    return code;
+}
+
+// Somebody may only have touched the file.
+bool UploadRun::hasSameContent() {
+    const QString known = m_file->getHASH();
+    if (known.isEmpty()) return false;
+    CLOUD_LOG(level::critical) << " local file lastModified was changed. file name = " << m_path;
+    const FolderStatsHold hold(m_file);
+    const UploadHashPermitGuard permit(m_path, [this] { return isStopped(); });
+    if (permit.result() != task::Ok) return false;
+    const bool usesSha1 = isSharedSpace(m_file->businessType)
+                              ? isSha1(m_params.value("hashName"))
+                              : m_client->getHashName().compare("sha256", Qt::CaseInsensitive) != 0;
+    m_file->status2 = STAGE_HASHING;
+    QVector<SliceUploadInfo> parts;
+    CloudNetUploadPDSResponse now;
+    now.sliceQueue = &parts;
+    const qint64 code = CloudNetPDSBase::makeUploadSlice(
+        m_path, m_stamp.size, now, usesSha1 ? QCryptographicHash::Sha1 : QCryptographicHash::Sha256,
+        [this] { return isStopped(); }, [this](int percent) { m_file->calcMd5Progress = percent; });
+    m_file->status2 = STAGE_DATA;
+    const bool isSame = code == task::Ok && now.m_strContentHash.compare(known, Qt::CaseInsensitive) == 0 &&
+                        fileStamp(m_path) == m_stamp;
+    if (isSame) {
+        keepUploadSource(*m_file, m_stamp);
+        CloudDiskCache::instance()->rows().now({{m_file, {CloudDiskDb::localStamp}}});
+    } else {
+        CLOUD_LOG(level::critical) << ", local file was changed. file name = " << m_path;
+    }
+    return isSame;
+}
+
+// For the next parts without one. While parts are sent, the coordinator calls this on its own thread, which alone
+// changes the records; it may then be called only when none of those without an address is on its way.
+qint64 UploadRun::fetchAddresses(bool allExpired) {
+    QString newest;
+    qint64 code = task::Ok;
+    if (!m_isSliced) {
+        code = m_client->getUploadUrl(m_response, newest, m_path, m_stamp.size, m_file->businessType, m_params);
+    } else {
+        QVector<int> lacking;
+        for (int index = 0; index < m_parts.slices.size(); ++index) {
+            SliceUploadInfo& part = m_parts.slices[index];
+            if (part.state == SliceFinished) continue;  // nothing less counts: sent isn't yet confirmed
+            if (allExpired) {
+                part.uploadUrl.clear();
+                part.cdnUploadUrl.clear();
+                part.state = SliceWaiting;
+                part.sendBytes = 0;
+            }
+            if (part.uploadUrl.isEmpty() && lacking.size() < AddressesAtOnce) lacking.append(index);
+        }
+        if (lacking.isEmpty()) return task::Ok;
+        code = m_client->getUploadUrl(m_response, newest, m_path, m_stamp.size, lacking, m_file->businessType, m_params);
+        CLOUD_LOG(code == task::Ok ? level::info : level::critical)
+            << " fetch upload slice urls. name = " << m_file->getname() << ", lsid = " << m_lsid
+            << ", request part count = " << lacking.size() << ", err = " << code;
+    }
+    if (code == task::Ok && !newest.isEmpty()) keepFacts(m_file, {{CloudDiskDb::transferUrl, newest}});
+    return code;
+}
+
+qint64 UploadRun::fetchAddressesPatiently(bool allExpired) {
+    for (int tries = 1;; ++tries) {
+        const qint64 code = fetchAddresses(allExpired);
+        if (code == task::Ok || ErrorCodeManagement::isNoRetryErrorCode(code)) return code;
+        CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", fetch upload url failure. err = " << code
+                                   << " continue times = " << tries;
+        if (tries == AddressTries || isStopped()) return code;
+        NetClient::pause(1000);
+    }
+}
+
+// ---- A new one
+
+qint64 UploadRun::create() {
+    if (isStopped()) return task::StopRequested;
+    setStage(STAGE_BEGUN);
+    m_response = {};
+    m_parts.slices.clear();
+    m_response.m_bSliceUpload = m_isSliced;
+    m_response.sliceQueue = m_isSliced ? &m_parts.slices : nullptr;
+    CloudNetUploadRequestPDSParam request = describe();
+    if (request.folderID.isEmpty()) {
+        CLOUD_LOG(level::critical) << ", parentSID is empty. parentSID = , name = " << m_file->getname()
+                                   << "id = " << m_file->id;
+        const bool isDeleted = m_file->id != -1 && CloudDiskCache::instance()->isDeleted(m_file->id);
+        return isDeleted ? task::UploadStopped : task::Failed;
+    }
+    qint64 code = findGroupPost(request);
+    if (code == task::Ok) code = askForUpload(request);
+    if (code != task::Ok) {
+        CLOUD_LOG(level::critical) << " id = " << m_file->id << ", name = " << m_file->getname()
+                                   << ", get upload task error. err = " << code;
+        return code;
+    }
+    if (fileStamp(m_path) != m_stamp) return result::FileChanged;  // the hash may be of an older content
+    m_isStale = false;
+    if (!m_response.m_strThumbnailUrl.isEmpty())
+        keepFacts(m_file, {{CloudDiskDb::thumbnailUrl, m_response.m_strThumbnailUrl}});
+    if (m_response.m_bRapidUpload || m_response.m_bExist) {
+        finishWithoutTransfer(m_response.m_bRapidUpload ? STAGE_RAPID : STAGE_DONE);
+        return m_response.m_bRapidUpload ? task::RapidUpload : task::Ok;
+    }
+    keepUpload();
+    return task::Ok;
+}
+
+CloudNetUploadRequestPDSParam UploadRun::describe() {
+    CloudNetUploadRequestPDSParam request;
+    request.folderID = m_file->getpsid();
+    request.fileId = m_file->getsid();
+    request.lsid = m_lsid;
+    request.renamePolicy = m_file->uploadCompleteFailed.fetchAndStoreOrdered(0)
+                               ? int(CloudNetUploadRequestPDSParam::RenameAutomatically)
+                               : KeepName;
+    request.localPath = m_path;
+    request.serverParentPath = m_file->getserverParentPath();
+    request.size = m_stamp.size;
+    request.netCatalogType = m_file->netCatalogType;
+    request.seqNo = m_file->getseqNo();
+    request.dynamicId = m_file->getDynamicId();
+    request.firstLevel = m_file->getplsid().isEmpty() ? 0 : 1;
+    request.localModifyTime = CXFileInfo(m_path).lastModified();
+    request.businessType = m_file->businessType;
+    if (!m_params.isEmpty()) {
+        request.groupId = m_file->getbusinessRootSid();
+        if (request.groupId.isEmpty()) request.groupId = m_params.value("groupId");
+        if (isSha1(m_params.value("hashName"))) request.hashAlgorithm = QCryptographicHash::Sha1;
+    }
+    request.stopFunc = [this] { return isStopped(); };
+    request.hashProgressFunc = [this](int percent) {
+        m_file->status2 = percent < 100 ? STAGE_HASHING : STAGE_BEGUN;
+        m_file->calcMd5Progress = qBound(0, percent, 100);
+    };
+    return request;
+}
+
+// A file in a group belongs to a post there. One whose upload was admitted before a restart may have none any more.
+qint64 UploadRun::findGroupPost(CloudNetUploadRequestPDSParam& request) {
+    if (request.businessType != GroupSpace || !request.dynamicId.isEmpty() || request.groupId.isEmpty())
+        return task::Ok;
+    const QString account = m_client->getAccountName();
+    const auto publish = [&](QString& post) {
+        const bool isRoot = request.folderID.compare(request.groupId, Qt::CaseInsensitive) == 0;
+        return GroupDynamicPublish(account).publishLocalDynamic(request.groupId, 1, GroupDynamicPublish::Other, {},
+                                                                isRoot ? QString() : request.folderID, post);
+    };
+    const QString upload = account + '_' + request.groupId + '_' + TaskProcessThread::uploadRootKey(m_file);
+    const qint64 code = GroupPosts::instance().find(upload, publish, request.stopFunc, request.dynamicId);
+    if (code == task::Ok) {
+        m_file->setDynamicId(request.dynamicId);
+        CLOUD_LOG(level::info) << ", resume recover dynamicId = " << request.dynamicId << ", id = " << m_file->id;
+    } else {
+        CLOUD_LOG(level::critical) << "resume recover dynamicId publishLocalDynamic failed, id = " << m_file->id
+                                   << ", name = " << m_file->getname() << ", err = " << code;
+    }
+    return code;
+}
+
+qint64 UploadRun::askForUpload(CloudNetUploadRequestPDSParam& request) {
+    const FolderStatsHold hold(m_file);
+    const qint64 code = m_client->getUploadFilePDSUrl(request, m_response);
+    if (code != task::ParentMissing) return code;
+    CLOUD_LOG(level::critical) << " id = " << m_file->id << ", name = " << m_file->getname()
+                               << ", parent folder was deleted, recreate direct parent before get upload task.";
+    const qint64 repaired = makeFolderAnew();
+    if (repaired != task::Ok) return repaired;
+    request.folderID = m_file->getpsid();
+    const qint64 again = m_client->getUploadFilePDSUrl(request, m_response);
+    return again == task::ParentMissing ? task::ParentNotRepaired : again;
+}
+
+// The folder that the file was to go to is gone. Without a task for that folder the target of the whole upload is:
+// then nothing is changed, so that a later start works if somebody has put it back.
+qint64 UploadRun::makeFolderAnew() {
+    const qint64 code = FolderRepair::makeAnew(m_file->getplsid(), m_file->getpsid(), [this] { return isStopped(); });
+    const auto folder = CloudDiskCache::instance()->getCloudFolderByLsid(m_file->getplsid());
+    if (!folder || folder->operType != OperUpload) return code;
+    keepFacts(m_file, {{CloudDiskDb::psid, folder->getsid()}});  // empty: it waits for the folder
+    return code;
+}
+
+// Task and parts in one transaction, so that after a kill they belong together.
+void UploadRun::keepUpload() {
+    for (SliceUploadInfo& part : m_parts.slices) {
+        part.sid = m_response.m_strFileId;
+        part.lsid = m_lsid;
+    }
+    keepUploadSource(*m_file, m_stamp);
+    CloudDiskDb& database = *CloudDiskDb::instance();
+    DbTransaction transaction(database);
+    database.deleteSliceUploadInfo(m_lsid);
+    if (m_isSliced && !database.addSliceUploadInfo(m_parts.slices))
+        CLOUD_LOG(level::critical) << " SliceUpload slices count = " << m_parts.slices.size() << "|filename="
+                                   << m_file->getname() << "|lsid=" << m_lsid << "addSliceUploadInfo return failed!";
+    keepFacts(m_file,
+              {{CloudDiskDb::taskId, m_response.m_strUploadId},
+               {CloudDiskDb::sid, m_response.m_strFileId},
+               {CloudDiskDb::transferUrl, m_response.m_strUploadUrl},
+               {CloudDiskDb::localUpdateTime, CXFileInfo(m_path).lastModified()},
+               {CloudDiskDb::HASH, m_response.m_strContentHash},
+               {CloudDiskDb::currentSize, 0}},
+              RowWrite::AtOnce);
+    database.store(*m_file, {CloudDiskDb::localStamp});
+    transaction.commit();
+}
+
+void UploadRun::finishWithoutTransfer(int stage) {
+    m_isAtService = true;
+    keepFacts(m_file,
+              {{CloudDiskDb::sid, m_response.m_strFileId},
+               {CloudDiskDb::status2, stage},
+               {CloudDiskDb::currentSize, m_stamp.size},
+               {CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc()}},
+              RowWrite::AtOnce);
+    CloudDiskDb::instance()->deleteSliceUploadInfo(m_lsid);
+    CLOUD_LOG(level::warning) << "persist pds upload no-need finish |lsid=" << m_lsid
+                              << "|sid=" << m_response.m_strFileId << "|status2=" << stage
+                              << "|size=" << m_stamp.size;
+}
+
+// The next start makes a new upload.
+void UploadRun::forget() {
+    CloudDiskDb::instance()->deleteSliceUploadInfo(m_lsid);
+    keepFacts(m_file, {{CloudDiskDb::transferUrl, QString()}, {CloudDiskDb::currentSize, 0}});
+}

@@ -1,0 +1,29 @@
+#pragma once
+// "Start all" and "pause all", as a person clicks them.
+//
+// Of several clicks for one list only the last counts, once none has come for 150 ms. Whatever concerns all tasks runs
+// in one lane, one job after the other, so that the last click also ends last. Any thread may call any member; jobs
+// run without a lock, and none after the object has gone.
+#include <functional>
+#include <memory>
+
+class BulkCommands {
+public:
+    enum Operation { PauseAll = 4, StartAll = 5 };
+
+    explicit BulkCommands(std::function<void(int type, int operation)> run);
+    ~BulkCommands();  // waits for the job that runs
+    BulkCommands(const BulkCommands&) = delete;
+    BulkCommands& operator=(const BulkCommands&) = delete;
+
+    void request(int type, int operation);
+    void cancel(int type);  // what hasn't begun yet
+
+    // A job in the lane; at once when the caller is one. A newer one of the same type takes the place of one that
+    // still waits.
+    void inTurn(int type, std::function<void()> job);
+
+private:
+    struct State;
+    const std::shared_ptr<State> m_state;
+};

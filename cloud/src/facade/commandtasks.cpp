@@ -1,0 +1,125 @@
+#include "commandtasks.h"
+
+#include <QThread>
+
+#include "cache/clouddiskcache.h"
+#include "schedule/taskqueuemanager.h"
+
+static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+
+namespace commands {
+
+template <class Names>
+static Tasks find(const Names& names) {
+    Tasks tasks;
+    QSet<const CloudFileBase*> known;
+    for (const auto& name : names) {
+        const CloudFileBasePtr task = cache().at(name);
+        if (!task || known.contains(task.data())) continue;
+        known.insert(task.data());
+        tasks.append(task);
+    }
+    return tasks;
+}
+Tasks tasksOf(const QVector<int>& ids) { return find(ids); }
+Tasks tasksOf(const Keys& lsids) { return find(lsids); }
+
+QVector<int> numbersIn(const Keys& texts) {
+    QVector<int> numbers;
+    QSet<int> known;
+    for (const QString& text : texts) {
+        bool isNumber = false;
+        const int number = text.toInt(&isNumber);
+        if (!isNumber || known.contains(number)) continue;
+        known.insert(number);
+        numbers.append(number);
+    }
+    return numbers;
+}
+
+Keys lsidsOf(const Tasks& tasks) {
+    Keys lsids;
+    lsids.reserve(tasks.size());
+    for (const CloudFileBasePtr& task : tasks) lsids.append(task->getlsid());
+    return lsids;
+}
+QStringList keysOf(const Tasks& tasks) { return QStringList::fromVector(lsidsOf(tasks)); }
+QVector<int> idsOf(const Tasks& tasks) {
+    QVector<int> ids;
+    for (const CloudFileBasePtr& task : tasks)
+        if (const int id = task->id; id > 0) ids.append(id);
+    return ids;
+}
+
+Tasks withAllBelow(const Tasks& named) {
+    Tasks all = named;
+    QSet<const CloudFileBase*> known;
+    for (const CloudFileBasePtr& task : named) known.insert(task.data());
+    for (const CloudFileBasePtr& task : named) {
+        if (task->nodeType != NodeFolder) continue;
+        for (const CloudFileBasePtr& child : cache().book().below(task->getlsid(), true)) {
+            if (known.contains(child.data())) continue;
+            known.insert(child.data());
+            all.append(child);
+        }
+    }
+    return all;
+}
+
+// ---- one command at a time ----
+
+static constexpr int LongestWait = 5000, Pause = 50;  // milliseconds
+
+static bool tryEnterTransferOpGuardWithWait(TransferOpBatchGuard& guard, const QString& lsid, const char* member) {
+    for (int waited = Pause; waited <= LongestWait; waited += Pause) {
+        QThread::msleep(Pause);
+        if (!guard.tryAdd(lsid)) continue;
+        CLOUD_LOG(level::critical) << member << "wait transfer op guard |lsid=" << lsid << " |waitMs=" << waited;
+        return true;
+    }
+    CLOUD_LOG(level::critical) << member << "skip transfer op, guard wait timeout |lsid=" << lsid
+                               << " |waitMs=" << LongestWait;
+    return false;
+}
+
+Tasks enter(TransferOpBatchGuard& guard, const Tasks& tasks, const char* member, const char* whatIsSkipped) {
+    Tasks entered;
+    QStringList busy;
+    for (const CloudFileBasePtr& task : tasks) {
+        const QString lsid = task->getlsid();
+        if (guard.tryAdd(lsid) || (busy.isEmpty() && tryEnterTransferOpGuardWithWait(guard, lsid, member)))
+            entered.append(task);
+        else
+            busy.append(lsid);
+    }
+    if (!busy.isEmpty())
+        CLOUD_LOG_PLAIN(level::critical).cloud(member)
+            << whatIsSkipped << ", op in flight lsid =" << busy.first() << " |count=" << busy.size();
+    return entered;
+}
+
+// ---- queues ----
+
+void takeOffQueues(const Tasks& tasks) {
+    QStringList uploads, downloads, folders;
+    for (const CloudFileBasePtr& task : tasks) {
+        if (task->nodeType == NodeFolder) folders.append(task->getlsid());
+        else (task->operType == OperDownload ? downloads : uploads).append(task->getlsid());
+    }
+    TaskQueueManager& queues = *TaskQueueManager::instance();
+    if (!folders.isEmpty()) {
+        queues.removeNonUpDown(folders);
+        queues.removeScanTasks(folders);
+    }
+    if (!uploads.isEmpty()) queues.removeUp(uploads);
+    if (!downloads.isEmpty()) queues.removeDown(downloads);
+}
+
+void takeWaitingOffQueues(const Tasks& tasks) {
+    Tasks waiting;
+    for (const CloudFileBasePtr& task : tasks)
+        if (!task::isOver(task->status) && !cache().book().hasRun(task->getlsid())) waiting.append(task);
+    takeOffQueues(waiting);
+}
+
+}  // namespace commands

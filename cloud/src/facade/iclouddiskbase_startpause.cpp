@@ -1,0 +1,160 @@
+// Start and pause of uploads and downloads. The task book changes the states; what is done here is what it can't do:
+// opening the gates, emptying queues before a pause, and telling the host.
+#include "base/host/hooks.h"
+#include "cache/clouddiskcache.h"
+#include "commandtasks.h"
+#include "facade/iclouddiskbase.h"
+#include "mountedcommands.h"
+#include "schedule/taskqueuemanager.h"
+#include "transfer/cfileuploadprehandler.h"
+
+using commands::By;
+using commands::Keys;
+using commands::Tasks;
+
+static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+static TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
+
+// ---- start ----
+
+// The folders at the top that go on with these tasks.
+static Tasks rootFolders(const Tasks& tasks) {
+    QSet<QString> lsids;
+    for (const CloudFileBasePtr& task : tasks) {
+        const QString root = task->getsourceLsid();
+        if (!root.isEmpty()) lsids.insert(root);
+        else if (task->nodeType == NodeFolder) lsids.insert(task->getlsid());
+    }
+    return commands::tasksOf(lsids.values().toVector());
+}
+
+// Before the book starts them: afterwards such a result may be a new one.
+static void forgetResults(const Tasks& folders) {
+    for (const CloudFileBasePtr& folder : folders) {
+        if (task::isOver(folder->status)) continue;
+        const int stage = folder->status2;
+        const bool isUpload = folder->operType == OperUpload;
+        const bool hasResult = stage == STAGE_PARTLY || (isUpload && stage == STAGE_FAILED);
+        if (!hasResult || (!isUpload && folder->error != 0)) continue;
+        const QString lsid = folder->getlsid();
+        cache().modify(lsid, CloudDiskDb::status2, isUpload ? STAGE_DATA : STAGE_DONE, true, false);
+        cache().modify(lsid, CloudDiskDb::showInFinishList, 0, true, false);
+    }
+}
+
+// A kill right after the click must not bring "failed" back.
+static void writeNow(const Tasks& folders) {
+    QVector<TaskRows::Due> rows;
+    for (const CloudFileBasePtr& folder : folders)
+        rows.append({folder, {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error, CloudDiskDb::showInFinishList}});
+    if (!rows.isEmpty()) cache().rows().now(rows);
+}
+
+static int startUploads(const Tasks& named, By by) {
+    const char* const member = "ICloudDiskBase::startUpload";
+    const commands::Log log(member);
+    queues().setClearUp(false);
+    TransferOpBatchGuard guard;
+    const Tasks tasks = by == By::Ids ? named : commands::enter(guard, named, member, "skip resume");
+    queues().setPauseUploadAll(false);
+    if (tasks.isEmpty()) {
+        if (by == By::Lsids) log.line() << "skip resume, no guarded upload task";
+        return 0;
+    }
+    const Tasks folders = rootFolders(tasks);
+    forgetResults(folders);
+    cache().book().start(commands::lsidsOf(tasks));
+    writeNow(folders);
+    ResetListUI(41, 7);
+    return 0;
+}
+
+int ICloudDiskBase::startUpload(const QVector<int>& ids, bool mount) {
+    if (!mount) return startUploads(commands::tasksOf(ids), By::Ids);
+    const commands::Log log("ICloudDiskBase::startUpload");
+    queues().setClearUp(false);
+    const QVector<int> started = mounted::startUploads(ids);
+    if (started.isEmpty()) return 0;
+    mountAddToUploadQueue(started);
+    ResetListUI(41, 7);
+    return 0;
+}
+int ICloudDiskBase::startUpload(const QVector<QString>& lsids, bool mount) {
+    if (mount) return startUpload(commands::numbersIn(lsids), true);
+    return startUploads(commands::tasksOf(lsids), By::Lsids);
+}
+
+static int startDownloads(const Tasks& tasks) {
+    const commands::Log log("ICloudDiskBase::startDown");
+    queues().setClearDown(false);
+    if (tasks.isEmpty()) return 0;
+    forgetResults(rootFolders(tasks));
+    cache().book().start(commands::lsidsOf(tasks));
+    ResetListUI(41, 7);
+    return 0;
+}
+
+int ICloudDiskBase::startDown(const QVector<int>& ids, bool mount) {
+    if (!mount) return startDownloads(commands::tasksOf(ids));
+    const commands::Log log("ICloudDiskBase::startDown");
+    queues().setClearDown(false);
+    const QVector<int> started = mounted::startDownloads(ids);
+    if (started.isEmpty()) return 0;
+    mountAddToDownQueue(started);
+    ResetListUI(41, 7);
+    return 0;
+}
+int ICloudDiskBase::startDown(const QVector<QString>& lsids, bool mount) {
+    if (mount) return startDown(commands::numbersIn(lsids), true);
+    return startDownloads(commands::tasksOf(lsids));
+}
+
+// ---- pause ----
+
+static void pauseTasks(const Tasks& named, const Tasks& all) {
+    if (named.isEmpty()) return;
+    commands::takeWaitingOffQueues(all);
+    cache().book().pause(commands::lsidsOf(named));
+    ResetListUI(41, 7);
+}
+
+int ICloudDiskBase::pauseUpload(const QVector<int>& ids, bool mount) {
+    const commands::Log log("ICloudDiskBase::pauseUpload");
+    if (mount) {
+        if (mounted::pauseUploads(ids)) ResetListUI(41, 7);
+        return 0;
+    }
+    const Tasks named = commands::tasksOf(ids);
+    pauseTasks(named, commands::withAllBelow(named));
+    return 0;
+}
+int ICloudDiskBase::pauseUpload(const QVector<QString>& lsids, bool mount) {
+    if (mount) return pauseUpload(commands::numbersIn(lsids), true);
+    const char* const member = "ICloudDiskBase::pauseUpload";
+    const commands::Log log(member);
+    const Tasks known = commands::tasksOf(lsids);
+    // Without a wait for the guard's sake: a worker may be waiting for the content of one of these files.
+    CFileUploadPreHandler::cancelWaitingUploads(commands::lsidsOf(commands::withAllBelow(known)));
+    TransferOpBatchGuard guard;
+    const Tasks named = commands::enter(guard, known, member, "skip pause");
+    pauseTasks(named, commands::withAllBelow(named));
+    return 0;
+}
+
+int ICloudDiskBase::pauseDown(const QVector<int>& ids, bool mount) {
+    const commands::Log log("ICloudDiskBase::pauseDown");
+    if (mount) {
+        if (mounted::pauseDownloads(ids)) ResetListUI(41, 7);
+        return 0;
+    }
+    const Tasks named = commands::tasksOf(ids);
+    pauseTasks(named, commands::withAllBelow(named));
+    return 0;
+}
+int ICloudDiskBase::pauseDown(const QVector<QString>& lsids, bool mount) {
+    if (mount) return pauseDown(commands::numbersIn(lsids), true);
+    const commands::Log log("ICloudDiskBase::pauseDown");
+    const Tasks named = commands::tasksOf(lsids);
+    pauseTasks(named, commands::withAllBelow(named));
+    return 0;
+}

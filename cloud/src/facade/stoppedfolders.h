@@ -1,0 +1,17 @@
+#pragma once
+// What remains of a folder transfer that a person has stopped: its task, with the bytes that came through and a
+// result, so that the finished list can show it.
+//
+// Called after the book has stopped the tasks; their status is the book's.
+#include "base/records/cloudfolder.h"
+#include "cache/taskbook.h"
+
+// The size of files that are stopped one by one no longer counts for the upload that they belonged to.
+void shrinkRoots(const TaskBook::Tasks& stoppedFiles);
+
+// One write for all of them, at once.
+void keepSnapshots(const TaskBook::Tasks& stoppedFolders);
+
+void normalizeTransferProgress(qint64& current, qint64& total);
+qint64 taskTotalSize(const CloudFileBase& task);
+bool isDownloadFolderComplete(const CloudFolder& folder);  // of one that has been stopped

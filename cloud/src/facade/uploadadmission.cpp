@@ -1,0 +1,50 @@
+#include "uploadadmission.h"
+
+#include "base/files/cxfileinfo.h"
+#include "base/log.h"
+#include "cache/clouddiskcache.h"
+#include "disk/catalogtypes.h"
+
+static constexpr int LongestPath = 32766;
+
+static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+
+void upload::setOrigin(CloudFileBase& task, const Origin& origin) {
+    task.h5CatalogType = origin.h5CatalogType;
+    task.netCatalogType = getCloudFileBaseType(origin.h5CatalogType, task.businessType, false);
+    task.setSessionId(origin.sessionId);
+    if (task.nodeType == NodeFile) task.isOfficeFile = origin.isOfficeFile;
+}
+
+void upload::storeOrigin(const QVector<CloudFileBasePtr>& tasks) {
+    QVector<TaskRows::Due> due;
+    for (const CloudFileBasePtr& task : tasks)
+        due.append({task, {CloudDiskDb::h5CatalogType, CloudDiskDb::netCatalogType, CloudDiskDb::sessionId}});
+    if (!due.isEmpty()) cache().rows().later(due);
+}
+
+void upload::fail(const CloudFileBasePtr& task, Code code) {
+    const QString lsid = task->getlsid();
+    cache().modify(lsid, CloudDiskDb::error, int(code), true, false);
+    cache().modify(lsid, CloudDiskDb::status, STATUS_UP_PAUSE, true, false);
+}
+
+bool upload::refuse(const CloudFileBasePtr& task, Code codeForLongName) {
+    const QString path = task->getlocalPath(), lsid = task->getlsid();
+    Code code = NoCode;
+    if (path.size() > LongestPath) {
+        code = PathTooLong;
+        CLOUD_LOG(level::critical) << " can not upload cause to system limit, real path is too long. path = " << path
+                                   << ", length = " << path.size() << "| id = " << task->id << "| lsid = " << lsid;
+    } else if (!isUploadPathReadable(path)) {
+        code = Unreadable;
+        CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
+            << (task->nodeType == NodeFolder ? "no permission for upload sub-dir, path = "
+                                             : "no permission for upload file in folder, path = ")
+            << path << "| id = " << task->id << "| lsid = " << lsid;
+    } else if (codeForLongName != NoCode && isNameExceedMaxLength(task->getname())) {
+        code = codeForLongName;
+    }
+    if (code != NoCode) fail(task, code);
+    return code != NoCode;
+}

@@ -1,0 +1,33 @@
+#pragma once
+// What chosen files and those that a folder's scan finds have in common. Included by the façade's sources only.
+#include <QVector>
+
+#include "base/records/cloudfilebase.h"
+
+namespace upload {
+
+enum Code {
+    NoCode = 0,
+    TooManyTasks = 502,
+    TooManyFiles = 507,
+    PathTooLong = 200003401,
+    FileNameTooLong = 200001400,
+    FolderNameTooLong = 300000005,
+    Unreadable = 300000008,
+};
+
+// How the page came to the folder; each task keeps it.
+struct Origin {
+    int h5CatalogType = 0;
+    QString sessionId;
+    int isOfficeFile = 0;
+};
+void setOrigin(CloudFileBase& task, const Origin& origin);
+void storeOrigin(const QVector<CloudFileBasePtr>& tasks);  // for those whose rows were written before it was set
+
+void fail(const CloudFileBasePtr& task, Code code);
+// Fails a task that can never go up; it stays in the list with its code. A name that is too long gets the code given
+// here, NoCode for one that may be of any length.
+bool refuse(const CloudFileBasePtr& task, Code codeForLongName);
+
+}  // namespace upload

@@ -1,0 +1,77 @@
+#pragma once
+// The PDS disk manager against a service, with an account that has logged in and an empty task list. No loop runs:
+// a test calls the manager as a worker would. Reports of completed uploads run in their pools.
+#include <QDir>
+
+#include "base/settings.h"
+#include "cache/clouddiskcache.h"
+#include "cache/taskcodes.h"
+#include "disk/clouddiskpdsmanager.h"
+#include "schedule/taskqueuemanager.h"
+#include "tests/net/servicetest.h"
+
+class DiskTest : public ServiceTest {
+protected:
+    DiskTest() {
+        QDir().mkpath(dir.filePath("data"));
+        DbBase::setDataFolder(dir.filePath("data"));
+        SettingsSingleton::instance()->open(dir.filePath("settings.json"));
+        PdsDiskManager::setCurrent(&disk());
+        TaskQueueManager::installPorts();
+        cache().refreshAccount(User, Cloud::Account);
+        disk().setLatestSboxSession({});
+    }
+    ~DiskTest() override {
+        cache().book().shut(Gate::ClearUp);
+        EXPECT_TRUE(cache().book().awaitRuns(Direction::Up, std::chrono::seconds(20)));
+        cache().clearAll();
+        cache().book().open(Gate::ClearUp);
+        while (!queues().isUploadQueueEmpty()) queues().takeUploadTask();
+        while (!queues().isNonUpDownQueueEmpty()) queues().takeNonUpDownTask();
+        CloudDiskDb::destroy();
+        PdsDiskManager::setCurrent(nullptr);
+        DbBase::setDataFolder({});
+    }
+
+    static CloudDiskPDSManager& disk() { return *CloudDiskPDSManager::instance(); }
+    static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+    static TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
+
+    QString put(const QString& name, const QByteArray& bytes) {
+        QDir().mkpath(QFileInfo(dir.filePath(name)).path());
+        return makeFile(name, bytes);
+    }
+
+    // A task for a local file or folder; without a folder task above it, it goes to the drive's root.
+    CloudFileBasePtr addUpload(const QString& path, const CloudFileBasePtr& above = {}) {
+        const bool isFolder = QFileInfo(path).isDir();
+        CloudFileBasePtr task;
+        if (isFolder) task = QSharedPointer<CloudFolder>::create();
+        else task = QSharedPointer<CloudFile>::create();
+        task->setlsid(newTaskLsid());
+        task->setname(QFileInfo(path).fileName());
+        task->setlocalPath(path);
+        task->setseqNo("batch");
+        task->accountId = User;
+        task->operType = OperUpload;
+        task->status = STATUS_UP_WAIT;
+        task->size = isFolder ? 0 : QFileInfo(path).size();
+        task->setpsid(above ? above->getsid() : Root);
+        if (above) {
+            task->setplsid(above->getlsid());
+            task->setsourceLsid(above->getsourceLsid().isEmpty() ? above->getlsid() : above->getsourceLsid());
+        }
+        const int row = CloudDiskDb::instance()->add(task);
+        EXPECT_NE(row, -1);
+        task->id = row;
+        cache().book().add(task);
+        return task;
+    }
+
+    static bool isFinished(const CloudFileBasePtr& task) {
+        return eventually([&] { return task->status == STATUS_UP_FINISH; });
+    }
+    static void startAgain(const CloudFileBasePtr& task) { cache().book().start({task->getlsid()}); }
+
+    static constexpr int User = 7;
+};

@@ -1,0 +1,133 @@
+#include "disktest.h"
+#include "schedule/taskprocessthread.h"
+
+namespace {
+
+class FoldersTest : public DiskTest {
+protected:
+    FoldersTest() {
+        put("up/in/deep/a.txt", "text");
+        put("up/in/deep/b.txt", "other");
+        root = addFolder("up", {});
+        in = addFolder("up/in", root);
+        deep = addFolder("up/in/deep", in);
+    }
+
+    CloudFileBasePtr addFolder(const QString& name, const CloudFileBasePtr& above) {
+        const auto folder = addUpload(dir.filePath(name), above);
+        if (!above) {
+            cache().book().askScan(folder->getlsid());
+            cache().book().endScan(cache().book().beginScan(folder->getlsid()), 0);
+        }
+        EXPECT_EQ(loop.createCloudDirThenUpload(folder), 0);
+        return folder;
+    }
+    qint64 upload(const CloudFileBasePtr& task) { return disk().uploadEx(task->getlsid(), {}); }
+
+    TaskProcessThread loop{TaskProcessThread::OtherTasks};
+    CloudFileBasePtr root, in, deep;
+};
+
+TEST_F(FoldersTest, AreMadeOnceThoughAnswersGetLost) {
+    EXPECT_EQ(service.tree(), (Tree{{"up/", ""}, {"up/in/", ""}, {"up/in/deep/", ""}}));
+    EXPECT_EQ(deep->status, STATUS_UP_FINISH);
+    QDir(dir.path()).mkpath("second/below");
+    disk().setLatestSboxSession(service.openSafeBox());  // names are looked for in the folder's own space all the same
+    service.loseAnswer({"/file/create", {}, 1, 2});
+    const auto second = addFolder("second", {});
+    service.loseAnswer({"/file/create", {}, 1, 2});
+    addFolder("second/below", second);
+    const Tree tree = service.tree();
+    EXPECT_TRUE(tree.count("second/below/"));
+    EXPECT_EQ(tree.size(), 5u);
+}
+
+TEST_F(FoldersTest, ANewUploadOfATakenNameGetsAnother) {
+    const auto again = addFolder("up", {});
+    EXPECT_NE(again->getsid(), root->getsid());
+    EXPECT_EQ(service.tree().size(), 4u);
+}
+
+TEST_F(FoldersTest, VanishedOnesAreMadeAnewForTheirFiles) {
+    const auto a = addUpload(dir.filePath("up/in/deep/a.txt"), deep), b = addUpload(dir.filePath("up/in/deep/b.txt"), deep);
+    service.drive().remove("up/in");
+    std::thread other([&] { EXPECT_EQ(upload(b), 0); });
+    EXPECT_EQ(upload(a), 0);
+    other.join();
+    EXPECT_TRUE(isFinished(a) && isFinished(b));
+    EXPECT_EQ(service.tree().size(), 5u);  // three folders, two files
+    EXPECT_EQ(service.read("up/in/deep/a.txt"), "text");
+    EXPECT_EQ(service.read("up/in/deep/b.txt"), "other");
+    EXPECT_EQ(deep->status, STATUS_UP_FINISH);
+    EXPECT_EQ(deep->getsid(), service.drive().id("up/in/deep"));
+}
+
+// A file whose folder can't be made anew at once waits for the loop for folders, which has the last word.
+TEST_F(FoldersTest, FilesWaitForAFolderThatCannotBeMadeAtOnce) {
+    for (const bool isMadeInTheEnd : {true, false}) {
+        SCOPED_TRACE(isMadeInTheEnd);
+        const auto file = addUpload(dir.filePath(isMadeInTheEnd ? "up/in/deep/a.txt" : "up/in/deep/b.txt"), deep);
+        service.drive().remove("up/in/deep");
+        service.fail(503, {"/file/create", {}, 2, Requests::Always});
+        loop.excUpHandle(file);
+        EXPECT_EQ(file->status, STATUS_UP_WAIT);
+        EXPECT_TRUE(queues().isUploading(file->getlsid()));
+        ASSERT_TRUE(queues().containsNonUpDownTask(deep->getlsid()));
+        if (isMadeInTheEnd) service.clearFaults();
+        while (!queues().isNonUpDownQueueEmpty()) loop.nonUpDownHandle();
+        if (!isMadeInTheEnd) {
+            EXPECT_EQ(deep->status, STATUS_UP_PAUSE);
+            EXPECT_EQ(file->status, STATUS_UP_PAUSE);
+            EXPECT_EQ(file->error, deep->error);
+            EXPECT_NE(file->error, 0);
+            continue;
+        }
+        loop.excUpHandle(file);
+        EXPECT_TRUE(isFinished(file));
+        EXPECT_EQ(service.read("up/in/deep/a.txt"), "text");
+    }
+}
+
+TEST_F(FoldersTest, AVanishedTargetIsKeptForALaterStart) {
+    service.drive().makeFolder("target");
+    const auto file = addUpload(put("a.txt", "text"));
+    const QString target = service.drive().id("target");
+    file->setpsid(target);
+    service.drive().remove("target");
+    EXPECT_EQ(upload(file), task::ParentNotRepaired);
+    EXPECT_EQ(file->getpsid(), target);
+    EXPECT_EQ(file->error, task::ParentNotRepaired);
+}
+
+TEST_F(FoldersTest, AFolderWhoseRecordIsMissingIsRepairedForItsFiles) {
+    put("up/new/er/c.txt", "text");
+    const auto file = QSharedPointer<CloudFile>::create();
+    file->setlsid(newTaskLsid());
+    file->setplsid("lost-folder");
+    file->setsourceLsid(root->getlsid());
+    file->setlocalPath(dir.filePath("up/new/er/c.txt"));
+    file->setname("c.txt");
+    file->setseqNo("batch");
+    file->accountId = User;
+    file->operType = OperUpload;
+    file->status = STATUS_UP_WAIT;
+    cache().book().add(file);
+    loop.excUpHandle(file);  // parks it
+    EXPECT_TRUE(queues().isWaitingForDir(file->getlsid()));
+    TaskProcessThread repairs(TaskProcessThread::FolderRepairs);
+    repairs.runBlockRepairPass();  // finds it parked and asks
+    repairs.runBlockRepairPass();
+    EXPECT_FALSE(queues().isWaitingForDir(file->getlsid()));
+    EXPECT_EQ(upload(file), 0);
+    EXPECT_TRUE(isFinished(file));
+    EXPECT_EQ(service.read("up/new/er/c.txt"), "text");
+}
+
+TEST(LocalPaths, KnowTheirParents) {
+    TaskProcessThread loop(TaskProcessThread::OtherTasks);
+    const std::pair<const char*, const char*> cases[] = {
+        {"C:\\up\\a\\\\", "C:/up"}, {"/a/b//c", "/a/b"}, {"\\\\host\\share\\dir", "//host/share"}, {"/", ""}, {"C:/a", "C:"}};
+    for (const auto& [path, parent] : cases) EXPECT_EQ(loop.parentLocalPath(path), parent) << path;
+}
+
+}  // namespace

@@ -1,0 +1,56 @@
+// What uploads to other spaces need: a post in the group, the session of the safe box.
+#include "base/host/hooks.h"
+#include "cloud/src/disk/groupposts.h"
+#include "cloud/src/disk/safeboxkeepalive.h"
+#include "disktest.h"
+
+namespace {
+
+class SpacesTest : public DiskTest {};
+
+TEST_F(SpacesTest, FilesOfOneUploadShareAPostInTheGroup) {
+    const QString group = (service.group("Hikers"), service.groupId("Hikers"));
+    const QMap<QString, QString> params{{"groupId", group}, {"hashName", "sha256"}, {"belongsPlatform", "1"}};
+    QVector<CloudFileBasePtr> files;
+    for (const char* name : {"a.txt", "b.txt"}) {
+        files.append(addUpload(put(name, name)));
+        files.last()->businessType = GroupSpace;
+        files.last()->setbusinessRootSid(group);
+        files.last()->setpsid(group);
+        files.last()->setsourceLsid("one upload");
+    }
+    std::thread other([&] { EXPECT_EQ(disk().uploadEx(files[0]->getlsid(), params), 0); });
+    EXPECT_EQ(disk().uploadEx(files[1]->getlsid(), params), 0);
+    other.join();
+    EXPECT_TRUE(isFinished(files[0]) && isFinished(files[1]));
+    EXPECT_FALSE(files[0]->getDynamicId().isEmpty());
+    EXPECT_EQ(files[0]->getDynamicId(), files[1]->getDynamicId());
+    EXPECT_EQ(service.group("Hikers").tree().size(), 2u);
+}
+
+TEST_F(SpacesTest, SafeBoxSessionServesOnlyItsAccount) {
+    const QString session = service.openSafeBox();
+    const auto task = addUpload(put("a.txt", "text"));
+    task->businessType = SafeBoxSpace;
+    task->setSessionId(session);
+    EXPECT_EQ(disk().uploadEx(task->getlsid(), {}), 0);
+    EXPECT_TRUE(isFinished(task));
+    EXPECT_EQ(service.safeBox().read("a.txt"), "text");
+    EXPECT_EQ(disk().getLatestSboxSession(), session);
+
+    cache().clearAll();
+    cache().refreshAccount(User + 1, "13900005678");
+    EXPECT_EQ(disk().getLatestSboxSession(), QString());
+}
+
+TEST(SafeBoxKeepAliveTest, PushesWhileItIsNeeded) {
+    std::atomic<int> pushes{0}, left{3};
+    SafeBoxKeepAlive keepAlive([&] { return left > 0; }, [&] { ++pushes, --left; }, std::chrono::milliseconds(1));
+    keepAlive.start();
+    keepAlive.start();
+    EXPECT_TRUE(eventually([&] { return pushes == 3; }));
+    left = 1;  // it has ended by itself and begins again
+    EXPECT_TRUE(eventually([&] { return keepAlive.start(), pushes == 4; }));
+}
+
+}  // namespace

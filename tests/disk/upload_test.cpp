@@ -1,0 +1,189 @@
+#include <future>
+
+#include "disktest.h"
+
+namespace {
+
+class UploadTest : public DiskTest {
+protected:
+    static constexpr qint64 Part = 5_MiB;
+
+    static QByteArray bytes(qint64 size, int seed = 1) {
+        QByteArray made(int(size), Qt::Uninitialized);
+        quint32 state = quint32(seed);
+        for (char& byte : made) byte = char((state = state * 1664525 + 1013904223) >> 24);
+        return made;
+    }
+    qint64 upload(const CloudFileBasePtr& task) { return disk().uploadEx(task->getlsid(), {}); }
+    int sentParts() const {
+        int count = 0;
+        for (const Cloud::Seen& request : service.seen()) count += request.method == "PUT" && request.status == 200;
+        return count;
+    }
+    static int confirmedParts(const CloudFileBasePtr& task) {
+        QVector<SliceUploadInfo> parts;
+        CloudDiskDb::instance()->fetchSliceUploadInfo(task->getlsid(), parts);
+        return int(std::count_if(parts.begin(), parts.end(), [](const auto& part) { return part.state == SliceFinished; }));
+    }
+    // Begins the upload and pauses it when some parts have arrived; the number of these.
+    int uploadSomeParts(const CloudFileBasePtr& task) {
+        service.slow(4_MiB, {{}, "PUT", 3, Requests::Always});
+        auto code = std::async(std::launch::async, [&] { return upload(task); });
+        EXPECT_TRUE(eventually([&] { return sentParts() >= 2; }));
+        cache().book().pause({task->getlsid()});
+        EXPECT_EQ(code.wait_for(std::chrono::seconds(3)), std::future_status::ready);
+        EXPECT_EQ(code.get(), task::StopRequested);
+        EXPECT_EQ(task->status, STATUS_UP_PAUSE);
+        service.clearFaults();
+        service.forgetRequests();
+        return confirmedParts(task);
+    }
+};
+
+TEST_F(UploadTest, FilesOfAnySizeGoUpWhole) {
+    for (const qint64 size : {qint64(0), qint64(1), Part - 1, Part, 2 * Part + 7}) {
+        const QString name = QString("%1.bin").arg(size);
+        const QByteArray content = bytes(size, int(size) + 1);
+        const auto task = addUpload(put(name, content));
+        service.forgetRequests();
+        EXPECT_EQ(upload(task), 0) << size;
+        EXPECT_TRUE(isFinished(task)) << size;
+        EXPECT_TRUE(service.read(name) == content) << size;
+        EXPECT_EQ(task->getsid(), service.drive().id(name));
+        EXPECT_EQ(task->currentSize, size);
+        EXPECT_EQ(sentParts(), size < 2 * Part ? 1 : 3) << size;
+        EXPECT_EQ(confirmedParts(task), 0);
+    }
+}
+
+TEST_F(UploadTest, GoesOnWhereItStoodAfterAPause) {
+    const QByteArray content = bytes(6 * Part);
+    const auto task = addUpload(put("a.bin", content));
+    const int confirmed = uploadSomeParts(task);
+    ASSERT_GE(confirmed, 2);
+    EXPECT_EQ(task->currentSize, confirmed * Part);
+    startAgain(task);
+    EXPECT_EQ(upload(task), 0);
+    EXPECT_TRUE(isFinished(task));
+    EXPECT_EQ(sentParts(), 6 - confirmed);
+    EXPECT_TRUE(service.read("a.bin") == content);
+}
+
+TEST_F(UploadTest, AnUploadThatCannotGoOnBeginsAnew) {
+    const auto touch = [](const QString& path) {  // the same content with another time
+        QFile file(path);
+        file.open(QIODevice::ReadWrite);
+        file.setFileTime(QDateTime::currentDateTime().addSecs(-100), QFileDevice::FileModificationTime);
+    };
+    struct Case {
+        const char* name;
+        std::function<void(const QString& path)> change;
+        bool goesOn;
+    };
+    const QByteArray other = bytes(6 * Part, 2), longer = bytes(6 * Part + 3, 3);
+    for (const Case& c : std::vector<Case>{{"touched", touch, true},
+                                           {"changed", [&](const QString& path) { writeFile(path, other); }, false},
+                                           {"grown", [&](const QString& path) { writeFile(path, longer); }, false},
+                                           {"forgotten", [&](const QString&) { service.forgetUploads(); }, false}}) {
+        SCOPED_TRACE(c.name);
+        const QString path = put(c.name, bytes(6 * Part));
+        const auto task = addUpload(path);
+        const int confirmed = uploadSomeParts(task);
+        c.change(path);
+        startAgain(task);
+        EXPECT_EQ(upload(task), 0);
+        EXPECT_TRUE(isFinished(task));
+        QFile file(path);
+        file.open(QIODevice::ReadOnly);
+        EXPECT_TRUE(service.read(c.name) == file.readAll());
+        if (c.goesOn) EXPECT_EQ(sentParts(), 6 - confirmed);
+        else EXPECT_GE(sentParts(), 6);
+        service.drive().remove(c.name);
+    }
+    EXPECT_TRUE(service.tree().empty());
+}
+
+TEST_F(UploadTest, WhatTheServiceHasIsNotSent) {
+    service.put("there.txt", "known");
+    const auto copy = addUpload(put("copy.txt", "known")), same = addUpload(put("there.txt", "known"));
+    EXPECT_EQ(upload(copy), task::RapidUpload);
+    EXPECT_EQ(upload(same), 0);
+    EXPECT_EQ(copy->status, STATUS_UP_FINISH);
+    EXPECT_EQ(copy->status2, STAGE_RAPID);
+    EXPECT_EQ(same->status, STATUS_UP_FINISH);
+    EXPECT_EQ(same->status2, STAGE_DONE);
+    EXPECT_EQ(service.requests("complete"), 0);
+    EXPECT_EQ(service.tree().size(), 2u);
+}
+
+TEST_F(UploadTest, LostCompletionIsReportedAgainWithoutSendingAnything) {
+    const auto task = addUpload(put("a.bin", bytes(2 * Part)));
+    service.loseAnswer({"/file/complete", {}, 1, 1});
+    EXPECT_EQ(upload(task), 0);
+    ASSERT_TRUE(eventually([&] { return task->status == STATUS_UP_PAUSE; }));
+    EXPECT_NE(task->error, 0);
+    service.forgetRequests();
+    startAgain(task);
+    EXPECT_EQ(upload(task), 0);
+    EXPECT_TRUE(isFinished(task));
+    EXPECT_EQ(sentParts(), 0);
+    EXPECT_EQ(service.tree().size(), 1u);
+}
+
+TEST_F(UploadTest, RefusedCompletionBeginsAnewUnderTheSameName) {
+    const auto task = addUpload(put("a.txt", "text"));
+    service.refuse("00009999", {"/file/complete"});
+    EXPECT_EQ(upload(task), 0);
+    ASSERT_TRUE(eventually([&] { return task->status == STATUS_UP_PAUSE; }));
+    startAgain(task);
+    EXPECT_EQ(upload(task), 0);
+    EXPECT_TRUE(isFinished(task));
+    EXPECT_EQ(service.read("a.txt"), "text");
+    EXPECT_EQ(service.tree().size(), 1u);
+}
+
+TEST_F(UploadTest, FailuresTellTheirCode) {
+    EXPECT_EQ(disk().uploadEx({}, {}), task::Failed);
+    EXPECT_EQ(disk().uploadEx("unknown", {}), task::Failed);
+    const auto gone = addUpload(put("gone.txt", "text"));
+    QFile::remove(gone->getlocalPath());
+    EXPECT_EQ(upload(gone), result::FileMissing);
+    EXPECT_EQ(gone->status, STATUS_UP_PAUSE);
+    EXPECT_EQ(gone->error, result::FileMissing);
+    const auto held = addUpload(put("held.txt", "text"));
+    cache().book().pause({held->getlsid()});
+    EXPECT_EQ(upload(held), task::StopRequested);
+    EXPECT_EQ(service.requests("/file/create"), 0);
+}
+
+// ---- several at once ----
+
+TEST_F(UploadTest, BatchTellsFoundFromLeftOut) {
+    service.put("there.txt", "known");
+    CloudDiskPDSManager::Files files, succeeded, failed;
+    std::vector<TaskRunPtr> runs;
+    for (const auto& [name, text] : {std::pair("a.txt", "aa"), {"b.txt", "bb"}, {"c.txt", "known"}}) {
+        files.append(addUpload(put(name, text)));
+        runs.push_back(TaskRun::take(files.last()->getlsid()));
+        runs.back()->begin();
+    }
+    service.leaveOut(2, {"/file/batchCreate"});
+    EXPECT_EQ(disk().uploadBatchCreateFiles(files, succeeded, failed), 0);
+    EXPECT_EQ(succeeded, (CloudDiskPDSManager::Files{files[0], files[2]}));
+    EXPECT_EQ(failed, (CloudDiskPDSManager::Files{files[1]}));
+    EXPECT_EQ(files[2]->status2, STAGE_RAPID);
+    EXPECT_EQ(files[2]->status, STATUS_UP_RUN);  // only its run's end finishes it
+    EXPECT_EQ(runs[2]->end(0), Ending::Finished);
+
+    service.forgetRequests();
+    for (int i : {0, 1}) {
+        runs[size_t(i)]->giveBack();
+        EXPECT_EQ(upload(files[i]), 0);
+        EXPECT_TRUE(isFinished(files[i]));
+    }
+    EXPECT_EQ(service.requests("/file/create"), 1);  // the batch had opened the other's upload
+    EXPECT_EQ(service.requests("/file/getUploadUrl"), 0);
+    EXPECT_EQ(service.read("a.txt") + service.read("b.txt"), "aabb");
+}
+
+}  // namespace

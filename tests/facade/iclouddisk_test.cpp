@@ -1,0 +1,23 @@
+#include "tests/facade/facadetest.h"
+#include "tests/schedule/fakedisk.h"
+
+class CommandLine : public FacadeTest {
+protected:
+    CommandLine() { ICloudDisk::m_h5currentDirId.clear(); }
+    FakeDisk transfers;
+};
+
+TEST_F(CommandLine, FilesWaitForThePagesFolder) {
+    disk().commandLineUpload({put("replaced.txt", "1")}, 0, {}, {});
+    disk().commandLineUpload({put("a.txt", "2")}, 0, "/server", {});
+    EXPECT_TRUE(cache().book().all().isEmpty());
+    EXPECT_EQ(disk().setH5currentDirId(-1, Root, 0), 1);
+    EXPECT_EQ(disk().setH5currentDirId(user(), Root, 0), 0);
+    ASSERT_EQ(cache().book().all().size(), 1);
+    const auto task = cache().book().all().first();
+    EXPECT_EQ(task->getname(), "a.txt");
+    EXPECT_EQ(task->getpsid(), Root);
+    EXPECT_EQ(task->getupSrvFilePath(), "/server");
+    EXPECT_EQ(disk().setH5currentDirId(user(), Root, 0), 0);  // once only
+    EXPECT_EQ(cache().book().all().size(), 1);
+}

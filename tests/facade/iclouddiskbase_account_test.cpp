@@ -1,0 +1,81 @@
+// An account's tasks come and go with it.
+#include "cache/taskrun.h"
+#include "tests/facade/facadetest.h"
+#include "tests/schedule/fakedisk.h"
+
+class AccountTasks : public FacadeTest {
+protected:
+    static void logInAs(int userId) {
+        AccountManager::instance()->setCurrentUserID(userId);
+        disk().loadListData();
+    }
+    static int taskCount() { return cache().book().all().size(); }
+    void beginUpload() {
+        transfers.hold();
+        ASSERT_EQ(uploadAll({put("a.txt", "text")}), 0);
+        ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
+    }
+    FakeDisk transfers;
+};
+
+TEST_F(AccountTasks, LogoutEndsATransferAndTheNextLoginGoesOn) {
+    beginUpload();
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    EXPECT_EQ(transfers.inWork(), 0);
+    EXPECT_EQ(taskCount(), 0);
+    EXPECT_TRUE(disk().getCurrentAccount().isEmpty());
+    EXPECT_EQ(uploadAll({path("a.txt")}), 1);  // nobody is logged in
+
+    transfers.letGo();
+    disk().loadListData();
+    EXPECT_EQ(taskCount(), 1);
+    EXPECT_TRUE(eventually([&] { return transfers.done() == QStringList{"a.txt"}; }));
+}
+
+TEST_F(AccountTasks, AnotherAccountSeesNoneOfThem) {
+    beginUpload();
+    const int first = user();
+    logInAs(first + 1);
+    EXPECT_EQ(taskCount(), 0);
+    transfers.letGo();
+    logInAs(first);
+    EXPECT_EQ(taskCount(), 1);
+    EXPECT_TRUE(eventually([&] { return transfers.done() == QStringList{"a.txt"}; }));
+}
+
+TEST_F(AccountTasks, NewLoginKeepsThemFromALogoutThatStillWaits) {
+    transfers.hold();
+    const auto task = cache().makeUploadNode({}, put("a.txt", "text"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
+    std::atomic<int> step{0};
+    std::thread worker([&] {  // one that doesn't let go
+        const TaskRunPtr run = TaskRun::take(task->getlsid());
+        step = run ? 1 : -1;
+        while (step == 1) std::this_thread::yield();
+    });
+    ASSERT_TRUE(eventually([&] { return step != 0; }));
+    ASSERT_EQ(step, 1);
+    std::thread host([&] {
+        eventually([&] { return cache().book().isShut(Gate::Loading); });
+        disk().haveAccountLogin();
+    });
+    EXPECT_EQ(disk().accountLoginOut(), -1);
+    EXPECT_EQ(taskCount(), 1);
+    step = 2;
+    worker.join();
+    host.join();
+}
+
+TEST_F(AccountTasks, HeldOnesStayHeldAfterARestart) {
+    beginUpload();
+    cache().book().pause({cache().book().all().first()->getlsid()});
+    ASSERT_TRUE(eventually([&] { return cache().book().all().first()->status == STATUS_UP_PAUSE; }));
+    transfers.letGo();
+    ASSERT_TRUE(writeRows());
+    disk().loadListData();
+    ASSERT_EQ(taskCount(), 1);
+    const auto task = cache().book().all().first();
+    EXPECT_EQ(task->status, STATUS_UP_PAUSE);
+    QVector<QString> lsids{task->getlsid(), "unknown"};
+    disk().filterPauseTask(lsids);
+    EXPECT_EQ(lsids, QVector<QString>{"unknown"});
+}

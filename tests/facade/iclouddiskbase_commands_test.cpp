@@ -1,0 +1,211 @@
+// What a person's clicks do to transfers, whatever these are doing at that moment.
+#include "tests/facade/facadetest.h"
+#include "tests/schedule/fakedisk.h"
+
+class Commands : public FacadeTest {
+protected:
+    enum { Uploads = 1, Downloads = 2, Finished = 3 };
+    enum { Pause = 1, Start = 2, Stop = 3, PauseAll = 4, StartAll = 5, StopAll = 6 };
+
+    static TaskBook& book() { return cache().book(); }
+    static int click(int operation, const QVector<QString>& lsids = {}, int type = Uploads) {
+        return disk().h5OperateTransferEx(user(), type, operation, lsids, {}, 7, "tag");
+    }
+    CloudFileBasePtr task(const QString& name) const {
+        for (const auto& task : book().all())
+            if (task->getname() == name) return task;
+        return {};
+    }
+    QString lsid(const QString& name) const { return task(name)->getlsid(); }
+    int status(const QString& name) const {
+        const auto found = task(name);
+        return found ? int(found->status) : -1;
+    }
+    QString states() const {  // for messages
+        QString text;
+        for (const auto& task : book().all())
+            text += QString("%1:%2/%3/%4/scan%5/sid%6 ").arg(task->getname()).arg(task->status).arg(task->status2).arg(task->error).arg(task->scanFinished).arg(task->getsid());
+        return text;
+    }
+    void beginUpload(const QString& name) {
+        transfers.hold();
+        ASSERT_EQ(uploadAll({put(name, "text")}), 0);
+        ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
+    }
+
+    FakeDisk transfers;
+};
+
+TEST_F(Commands, APauseStopsATransferAndAStartRightAfterItGoesOn) {
+    beginUpload("a.txt");
+    click(Pause, {lsid("a.txt")});
+    EXPECT_TRUE(eventually([&] { return status("a.txt") == STATUS_UP_PAUSE; }));
+    EXPECT_EQ(transfers.inWork(), 0);
+
+    click(Start, {lsid("a.txt")});
+    ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
+    click(Pause, {lsid("a.txt")});
+    click(Start, {lsid("a.txt")});
+    transfers.letGo();
+    EXPECT_TRUE(eventually([&] { return status("a.txt") == STATUS_UP_FINISH; }));
+    EXPECT_EQ(transfers.done(), QStringList{"a.txt"});
+}
+
+TEST_F(Commands, WhatIsStoppedStaysSo) {
+    beginUpload("a.txt");
+    const QString key = lsid("a.txt");
+    click(Stop, {key});
+    EXPECT_EQ(status("a.txt"), STATUS_UP_STOP);
+    click(Start, {key});
+    click(Pause, {key});
+    transfers.letGo();
+    EXPECT_TRUE(eventually([&] { return transfers.inWork() == 0; }));
+    EXPECT_EQ(status("a.txt"), STATUS_UP_STOP);
+    EXPECT_EQ(transfers.done(), QStringList());
+}
+
+TEST_F(Commands, OfManyClicksForAllTheLastOneCounts) {
+    for (int i = 0; i < 20; i++) put(QString("folder/%1.txt").arg(i), "text");
+    transfers.hold();
+    ASSERT_EQ(uploadAll({path("folder"), put("alone.txt", "text")}), 0);
+    ASSERT_TRUE(eventually([&] { return transfers.inWork() > 3 && task("7.txt"); }));
+
+    for (int i = 0; i < 5; i++) {
+        disk().startAll(Uploads);  // a host may ask directly, without the pause after the last click
+        click(StartAll);
+        disk().pauseAll(Uploads);
+        click(PauseAll);
+        std::this_thread::sleep_for(std::chrono::milliseconds(40));
+    }
+    const auto isHeld = [this](const char* name) { return status(name) == STATUS_UP_PAUSE; };
+    EXPECT_TRUE(eventually([&] { return isHeld("folder") && isHeld("alone.txt") && isHeld("7.txt"); })) << states().toStdString();
+    EXPECT_TRUE(eventually([&] { return transfers.inWork() == 0 && disk().m_asyncTransferOpInProgress == 0; }));
+
+    transfers.letGo();
+    click(PauseAll);
+    click(StartAll);
+    EXPECT_TRUE(eventually([&] { return status("folder") == STATUS_UP_FINISH && status("alone.txt") == STATUS_UP_FINISH; }));
+    EXPECT_EQ(transfers.done().size(), 22);
+}
+
+TEST_F(Commands, ASingleCommandTakesThePlaceOfAClickForAll) {
+    beginUpload("a.txt");
+    click(PauseAll);
+    click(Start, {lsid("a.txt")});
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    EXPECT_EQ(status("a.txt"), STATUS_UP_RUN);
+    transfers.letGo();
+    EXPECT_TRUE(eventually([&] { return status("a.txt") == STATUS_UP_FINISH; }));
+}
+
+TEST_F(Commands, StoppingAllLeavesWhatIsAskedForAfterwards) {
+    for (int i = 0; i < 20; i++) put(QString("folder/%1.txt").arg(i), "text");
+    transfers.hold();
+    ASSERT_EQ(uploadAll({path("folder"), put("old.txt", "text")}), 0);
+    ASSERT_TRUE(eventually([&] { return transfers.inWork() > 0; }));
+    QElapsedTimer clock;
+    clock.start();
+    click(StopAll);
+    EXPECT_LT(clock.elapsed(), 3000);
+    transfers.letGo();
+    ASSERT_EQ(uploadAll({put("new.txt", "text")}), 0);
+    EXPECT_TRUE(eventually([&] { return status("new.txt") == STATUS_UP_FINISH; }));
+    for (const auto& task : book().all())
+        EXPECT_EQ(task->status, task->getname() == "new.txt" ? STATUS_UP_FINISH : STATUS_UP_STOP);
+}
+
+TEST_F(Commands, AHookMayStopEverything) {
+    std::atomic<qint64> elapsed{-1};
+    whenAResultComes = [&] {
+        QElapsedTimer clock;
+        clock.start();
+        click(StopAll);
+        elapsed = clock.elapsed();
+    };
+    ASSERT_EQ(uploadAll({put("a.txt", "text")}), 0);
+    EXPECT_TRUE(eventually([&] { return elapsed >= 0; }));
+    EXPECT_LT(elapsed, 3000);
+}
+
+TEST_F(Commands, AFolderOfWhichNothingRemainsIsStoppedToo) {
+    put("folder/big.txt", "0123456789");
+    put("folder/small.txt", "0123");
+    transfers.hold();
+    ASSERT_EQ(uploadAll({path("folder")}), 0);
+    ASSERT_TRUE(eventually([&] { return transfers.inWork() == 2; }));
+    click(Stop, {lsid("big.txt"), lsid("big.txt")});
+    EXPECT_EQ(status("folder"), STATUS_UP_RUN);
+    click(Stop, {lsid("small.txt")});
+    EXPECT_EQ(status("folder"), STATUS_UP_STOP);
+}
+
+TEST_F(Commands, ClearingRemovesWhatIsOverWithAllBelow) {
+    put("done/a.txt", "text");
+    ASSERT_EQ(uploadAll({path("done")}), 0);
+    ASSERT_TRUE(eventually([&] { return status("done") == STATUS_UP_FINISH; })) << states().toStdString();
+    put("running/b.txt", "text");
+    transfers.hold();
+    ASSERT_EQ(uploadAll({path("running")}), 0);
+    ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
+
+    click(Stop, {lsid("done"), lsid("running")}, Finished);
+    EXPECT_FALSE(task("done"));
+    EXPECT_FALSE(task("a.txt"));
+    EXPECT_EQ(task("running")->showInFinishList, 0);
+    ASSERT_TRUE(writeRows());
+    EXPECT_EQ(CloudDiskDb::instance()->getDownUpTaskCount(user()), 2);
+    transfers.letGo();
+    EXPECT_TRUE(eventually([&] { return status("running") == STATUS_UP_FINISH; }));
+}
+
+TEST_F(Commands, AFolderWithAFailedFileGoesOnWithIt) {
+    put("folder/good.txt", "text");
+    put("folder/bad.txt", "text");
+    transfers.answer("bad.txt", 1909011543);
+    ASSERT_EQ(uploadAll({path("folder")}), 0);
+    ASSERT_TRUE(eventually([&] { return status("folder") == STATUS_UP_PAUSE; })) << states().toStdString();
+    EXPECT_EQ(task("folder")->status2, STAGE_PARTLY);
+    transfers.hold();
+    click(Start, {lsid("folder")});
+    ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
+    EXPECT_EQ(task("folder")->status2, STAGE_DATA);
+    EXPECT_EQ(status("good.txt"), STATUS_UP_FINISH);
+    transfers.letGo();
+    EXPECT_TRUE(eventually([&] { return status("folder") == STATUS_UP_FINISH; })) << states().toStdString();
+}
+
+TEST_F(Commands, AStoppedDownloadLeavesOnlyFilesThatAreNotItsOwn) {
+    struct {
+        QString sid, localPath;
+        bool isItsOwn;
+    } const cases[] = {
+        {"0a1b", "0a1b.CloudDownload", true},
+        {"0a1b", "0a1b/letter.txt.CloudDownload", false},
+        {"0a1b", "0a1b.txt", false},
+        {"", ".CloudDownload", false},
+        {"b", "0a1b.CloudDownload", false},
+    };
+    for (const auto& c : cases) {
+        auto download = QSharedPointer<CloudFile>::create();
+        download->setlsid(newTaskLsid());
+        download->setsid(c.sid);
+        download->setlocalPath(put(c.localPath, "text"));
+        download->operType = OperDownload;
+        download->status = STATUS_DOWN_PAUSE;
+        download->accountId = user();
+        book().add(download);
+        click(Stop, {download->getlsid()}, Downloads);
+        EXPECT_EQ(QFile::exists(download->getlocalPath()), !c.isItsOwn) << c.localPath.toStdString();
+        EXPECT_FALSE(book().at(download->getlsid()));
+    }
+}
+
+TEST_F(Commands, AnswersComeWhateverWasAsked) {
+    for (int operation : {int(Pause), int(Start), int(Stop), 7}) click(operation, {"unknown"});
+    int answers = 0;
+    for (const Told& told : told()) answers += told.event == EventAnswer;
+    EXPECT_EQ(answers, 4);
+    EXPECT_EQ(disk().start(QVector<QString>{"unknown"}, Uploads, false), 1);
+    EXPECT_EQ(disk().stop(QVector<int>{77}, Uploads, false), 1);
+    EXPECT_EQ(disk().pause(QVector<int>(), Uploads, false), 0);
+}

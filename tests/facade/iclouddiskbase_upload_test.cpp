@@ -1,0 +1,87 @@
+// What becomes of a request to upload: tasks, in the right order, or the code that says why not.
+#include "tests/facade/facadetest.h"
+#include "tests/schedule/fakedisk.h"
+
+class UploadEntry : public FacadeTest {
+protected:
+    QStringList names() const {
+        QStringList found;
+        for (const auto& task : cache().book().all()) found << task->getname();
+        found.sort();
+        return found;
+    }
+    FakeDisk transfers;
+};
+
+TEST_F(UploadEntry, AFileGoesUp) {
+    ASSERT_EQ(uploadAll({put("a.txt", "text")}), 0);
+    EXPECT_TRUE(eventually([&] { return transfers.done() == QStringList{"a.txt"}; }));
+    EXPECT_TRUE(eventually([&] { return cache().book().all().first()->status == STATUS_UP_FINISH; }));
+}
+
+TEST_F(UploadEntry, AFolderIsTakenWhole) {
+    put("a/one.txt", "1");
+    put("a/b/two.txt", "2");
+    put("a/b/.hidden", "3");
+    QDir().mkpath(path("a/empty"));
+    QFile::link(path("a"), path("a/b/loop"));
+    ASSERT_EQ(uploadAll({path("a")}), 0);
+    const QStringList all{".hidden", "a", "b", "empty", "one.txt", "two.txt"};
+    EXPECT_TRUE(eventually([&] { return names() == all; }));
+    const auto root = cache().book().roots(Direction::Up).first();
+    EXPECT_TRUE(eventually([&] { return root->scanFinished == 1; }));
+    for (const auto& task : cache().book().below(root->getlsid(), true)) {
+        EXPECT_EQ(task->getsourceLsid(), root->getlsid());
+        EXPECT_EQ(task->error, 0) << task->getname().toStdString();
+    }
+}
+
+TEST_F(UploadEntry, WhatCantBeReadIsLeftOutAndTold) {
+    QVector<QString> paths{path("missing"), put("a.txt", "text")};
+    EXPECT_EQ(uploadAll(paths), 0);
+    EXPECT_EQ(names(), QStringList{"a.txt"});
+    const QVector<QPair<QString, qint64>> missing{{path("missing"), 300000008}};
+    EXPECT_EQ(results(), missing);
+    EXPECT_EQ(uploadAll({path("missing")}), 300000008);
+}
+
+TEST_F(UploadEntry, SameFileOnItsWayIsntTakenTwice) {
+    transfers.hold();
+    const QString file = put("a.txt", "text"), other = put("elsewhere/a.txt", "other");
+    ASSERT_EQ(uploadAll({file}), 0);
+    ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
+    EXPECT_EQ(uploadAll({file}), 0);
+    EXPECT_EQ(names().size(), 1);
+    EXPECT_EQ(uploadAll({other}), 0);  // of the same name only
+    EXPECT_EQ(names().size(), 2);
+    transfers.letGo();
+    EXPECT_TRUE(eventually([&] { return transfers.done().size() == 2; }));
+    EXPECT_EQ(uploadAll({file}), 0);  // it may go up again when it is there
+    EXPECT_TRUE(eventually([&] { return transfers.done().size() == 3; }));
+}
+
+TEST_F(UploadEntry, TooManyFilesAreRefusedBeforeAnyTaskIsMade) {
+    for (int i = 0; i <= 50000; i++) {
+        if (i % 1000 == 0) QDir().mkpath(path(QString("a/%1").arg(i / 1000)));
+        QFile(path(QString("a/%1/%2").arg(i / 1000).arg(i))).open(QIODevice::WriteOnly);
+    }
+    EXPECT_EQ(uploadAll({path("a")}), 507);
+    EXPECT_TRUE(names().isEmpty());
+    AccountManager::instance()->setUserVipLevel(3);
+    int count = 0;
+    EXPECT_FALSE(disk().checkLimitNt(path("a").toStdWString(), count, 50001));
+    EXPECT_EQ(count, 50001);
+    EXPECT_TRUE(disk().checkLimit(put("one", "1"), count, 50001));  // one count for several paths
+}
+
+TEST_F(UploadEntry, RequestWithoutATargetIsRefused) {
+    QVector<QString> paths{put("a.txt", "text")}, results;
+    const auto upload = [&](const QString& folder, int account) {
+        return disk().h5UploadEx(folder, account, paths, results, PersonalSpace, 0, {}, {}, 0, "batch", {}, {}, 0, {}, {},
+                                 0, {});
+    };
+    EXPECT_EQ(upload(Root, -1), 1);
+    paths.clear();
+    EXPECT_EQ(upload(Root, user()), 1);
+    EXPECT_TRUE(names().isEmpty());
+}

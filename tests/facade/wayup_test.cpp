@@ -1,0 +1,39 @@
+// Local files on their whole way to the service.
+#include "service/drive.h"
+#include "tests/facade/facadetest.h"
+
+class WayUp : public FacadeTest {
+protected:
+    void makeFolder(int files) {
+        for (int i = 0; i < files; i++) {
+            const QString name = QString("up/a/%1/%2/f%3.txt").arg(i % 3).arg(i % 5).arg(i);
+            put(name, QByteArray("text ") + QByteArray::number(i));
+        }
+        QDir().mkpath(path("up/a/empty/too"));
+    }
+    static bool isFinished() {
+        const auto roots = cache().book().roots(Direction::Up);
+        return roots.size() == 1 && roots.first()->status == STATUS_UP_FINISH;
+    }
+};
+
+TEST_F(WayUp, AFolderArrivesWhole) {
+    makeFolder(60);
+    ASSERT_EQ(uploadAll({path("up/a")}), 0);
+    EXPECT_TRUE(eventually(isFinished));
+    EXPECT_EQ(service.tree(), localTree(path("up")));
+}
+
+// Whatever was under way: what has arrived doesn't go again, and nothing is left out.
+TEST_F(WayUp, ItGoesOnAfterLogoutsAndRestarts) {
+    makeFolder(400);
+    ASSERT_EQ(uploadAll({path("up/a")}), 0);
+    for (const size_t arrived : {0, 2, 60, 150}) {
+        ASSERT_TRUE(eventually([&] { return service.tree().size() >= arrived; }));
+        const bool isLogout = arrived != 60;
+        EXPECT_EQ(isLogout ? disk().accountLoginOut() : 0, 0);
+        disk().loadListData();
+    }
+    EXPECT_TRUE(eventually(isFinished));
+    EXPECT_EQ(service.tree(), localTree(path("up")));
+}

@@ -246,6 +246,7 @@ void TaskBook::Step::rollUp(Entry& root) {
         root.record->status = task::status(State::Finished, root.direction);
         root.record->status2 = STAGE_DONE;
         root.record->error = 0;
+        s.count(root);
         due(root, FinishedRootColumns, true);
         if (root.direction == Direction::Down) m_finishedDownloads.append(root.record);
     } else if (verdict.failure != rootstate::Failure::None) {

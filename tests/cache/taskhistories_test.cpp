@@ -166,7 +166,7 @@ private:
 using TaskHistories = TaskStore;
 
 TEST_F(TaskHistories, LeaveNothingBehind) {
-    for (unsigned seed = 1; seed <= 300 && !HasFailure(); seed++) {
+    for (unsigned seed = 1; seed <= 2000 && !HasFailure(); seed++) {
         SCOPED_TRACE("seed " + std::to_string(seed));
         {
             History history(seed);

@@ -27,6 +27,7 @@ protected:
     }
     // Begins the upload and pauses it when some parts have arrived; the number of these.
     int uploadSomeParts(const CloudFileBasePtr& task) {
+        service.forgetRequests();
         service.slow(4_MiB, {{}, "PUT", 3, Requests::Always});
         auto code = std::async(std::launch::async, [&] { return upload(task); });
         EXPECT_TRUE(eventually([&] { return sentParts() >= 2; }));
@@ -56,17 +57,27 @@ TEST_F(UploadTest, FilesOfAnySizeGoUpWhole) {
     }
 }
 
-TEST_F(UploadTest, GoesOnWhereItStoodAfterAPause) {
-    const QByteArray content = bytes(6 * Part);
-    const auto task = addUpload(put("a.bin", content));
-    const int confirmed = uploadSomeParts(task);
-    ASSERT_GE(confirmed, 2);
-    EXPECT_EQ(task->currentSize, confirmed * Part);
-    startAgain(task);
-    EXPECT_EQ(upload(task), 0);
-    EXPECT_TRUE(isFinished(task));
-    EXPECT_EQ(sentParts(), 6 - confirmed);
-    EXPECT_TRUE(service.read("a.bin") == content);
+TEST_F(UploadTest, GoesOnWhereItStood) {
+    for (const bool isRestarted : {false, true}) {
+        SCOPED_TRACE(isRestarted);
+        const QString name = isRestarted ? "restarted.bin" : "paused.bin";
+        const QByteArray content = bytes(6 * Part, isRestarted);
+        CloudFileBasePtr task = addUpload(put(name, content));
+        const int confirmed = uploadSomeParts(task);
+        ASSERT_GE(confirmed, 2);
+        EXPECT_EQ(task->currentSize, confirmed * Part);
+        if (isRestarted) {  // as after a kill: what was to be written later is not there
+            cache().clearAll();
+            cache().refreshAccount(User, Cloud::Account);
+            task = cache().at(task->getlsid());
+            ASSERT_TRUE(task);
+        }
+        startAgain(task);
+        EXPECT_EQ(upload(task), 0);
+        EXPECT_TRUE(isFinished(task));
+        EXPECT_EQ(sentParts(), 6 - confirmed);
+        EXPECT_TRUE(service.read(name) == content);
+    }
 }
 
 TEST_F(UploadTest, AnUploadThatCannotGoOnBeginsAnew) {
@@ -89,6 +100,7 @@ TEST_F(UploadTest, AnUploadThatCannotGoOnBeginsAnew) {
         const QString path = put(c.name, bytes(6 * Part));
         const auto task = addUpload(path);
         const int confirmed = uploadSomeParts(task);
+        ASSERT_GE(confirmed, 2);
         c.change(path);
         startAgain(task);
         EXPECT_EQ(upload(task), 0);

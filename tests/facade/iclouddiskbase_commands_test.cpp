@@ -24,7 +24,11 @@ protected:
     QString states() const {  // for messages
         QString text;
         for (const auto& task : book().all())
-            text += QString("%1:%2/%3/%4/scan%5/sid%6 ").arg(task->getname()).arg(task->status).arg(task->status2).arg(task->error).arg(task->scanFinished).arg(task->getsid());
+            text += QString("%1:%2/%3/%4 ")
+                        .arg(task->getname())
+                        .arg(task->status)
+                        .arg(task->status2)
+                        .arg(task->error);
         return text;
     }
     void beginUpload(const QString& name) {
@@ -78,13 +82,16 @@ TEST_F(Commands, OfManyClicksForAllTheLastOneCounts) {
         std::this_thread::sleep_for(std::chrono::milliseconds(40));
     }
     const auto isHeld = [this](const char* name) { return status(name) == STATUS_UP_PAUSE; };
-    EXPECT_TRUE(eventually([&] { return isHeld("folder") && isHeld("alone.txt") && isHeld("7.txt"); })) << states().toStdString();
-    EXPECT_TRUE(eventually([&] { return transfers.inWork() == 0 && disk().m_asyncTransferOpInProgress == 0; }));
+    EXPECT_TRUE(eventually([&] { return isHeld("folder") && isHeld("alone.txt") && isHeld("7.txt"); }))
+        << states().toStdString();
+    EXPECT_TRUE(
+        eventually([&] { return transfers.inWork() == 0 && disk().m_asyncTransferOpInProgress == 0; }));
 
     transfers.letGo();
     click(PauseAll);
     click(StartAll);
-    EXPECT_TRUE(eventually([&] { return status("folder") == STATUS_UP_FINISH && status("alone.txt") == STATUS_UP_FINISH; }));
+    EXPECT_TRUE(eventually(
+        [&] { return status("folder") == STATUS_UP_FINISH && status("alone.txt") == STATUS_UP_FINISH; }));
     EXPECT_EQ(transfers.done().size(), 22);
 }
 
@@ -179,10 +186,8 @@ TEST_F(Commands, AStoppedDownloadLeavesOnlyFilesThatAreNotItsOwn) {
         QString sid, localPath;
         bool isItsOwn;
     } const cases[] = {
-        {"0a1b", "0a1b.CloudDownload", true},
-        {"0a1b", "0a1b/letter.txt.CloudDownload", false},
-        {"0a1b", "0a1b.txt", false},
-        {"", ".CloudDownload", false},
+        {"0a1b", "0a1b.CloudDownload", true}, {"0a1b", "0a1b/letter.txt.CloudDownload", false},
+        {"0a1b", "0a1b.txt", false},          {"", ".CloudDownload", false},
         {"b", "0a1b.CloudDownload", false},
     };
     for (const auto& c : cases) {

@@ -6,15 +6,20 @@ protected:
     FakeDisk transfers;
 };
 
-// A host that simply ends: with its own code, soon, and without a crash.
-TEST_F(WorkerLoops, EndWithTheProcess) {
+// A host that simply ends, or takes leave before: with its own code, soon, and without a crash.
+TEST_F(WorkerLoops, EndWithTheProcessAndWithTheirOwner) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
+    const auto beginUpload = [this] {
+        transfers.hold();
+        uploadAll({put("a.txt", "text")});
+        if (!eventually([&] { return transfers.inWork() == 1; })) std::exit(1);
+    };
+    EXPECT_EXIT({ beginUpload(); std::exit(7); }, testing::ExitedWithCode(7), "");
     EXPECT_EXIT(
         {
-            transfers.hold();
-            uploadAll({put("a.txt", "text")});
-            if (!eventually([&] { return transfers.inWork() == 1; })) std::exit(1);
-            std::exit(7);
+            beginUpload();
+            ICloudDisk::destroy();
+            std::exit(transfers.inWork() == 0 ? 7 : 2);
         },
         testing::ExitedWithCode(7), "");
 }

@@ -51,6 +51,11 @@ QSharedPointer<CloudFileBase> CloudDiskCache::makeUploadNode(
     task->setDynamicId(dynamicId);
     task->setsourceLsid(sourceLsid);
     task->notifyFlag = notifyFlag;
+    if (const CloudFileBasePtr folder = at(plsid)) {  // now, since the row may be written as soon as it is added
+        task->h5CatalogType = folder->h5CatalogType.loadAcquire();
+        task->netCatalogType = folder->netCatalogType.loadAcquire();
+        task->setSessionId(folder->getSessionId());
+    }
     return add(task, flag, false, era) == 0 ? task : nullptr;
 }
 

@@ -26,13 +26,14 @@ struct BulkCommands::State {
     }
 
     const std::function<void(int, int)> run;
-    std::mutex mutex;  // guards the three below
+    std::mutex mutex;                  // guards the three below
     QHash<int, quint64> clicks, jobs;  // by type, how many there have been
     bool isOver = false;
     ThreadPool lane{0, 1, 1000, "transferAllThread"};
 };
 
-BulkCommands::BulkCommands(std::function<void(int, int)> run) : m_state(std::make_shared<State>(std::move(run))) {}
+BulkCommands::BulkCommands(std::function<void(int, int)> run)
+    : m_state(std::make_shared<State>(std::move(run))) {}
 
 BulkCommands::~BulkCommands() {
     {

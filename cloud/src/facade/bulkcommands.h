@@ -1,9 +1,9 @@
 #pragma once
 // "Start all" and "pause all", as a person clicks them.
 //
-// Of several clicks for one list only the last counts, once none has come for 150 ms. Whatever concerns all tasks runs
-// in one lane, one job after the other, so that the last click also ends last. Any thread may call any member; jobs
-// run without a lock, and none after the object has gone.
+// Of several clicks for one list only the last counts, once none has come for 150 ms. Whatever concerns all
+// tasks runs in one lane, one job after the other, so that the last click also ends last. Any thread may call
+// any member; jobs run without a lock, and none after the object has gone.
 #include <functional>
 #include <memory>
 
@@ -19,8 +19,8 @@ public:
     void request(int type, int operation);
     void cancel(int type);  // what hasn't begun yet
 
-    // A job in the lane; at once when the caller is one. A newer one of the same type takes the place of one that
-    // still waits.
+    // A job in the lane; at once when the caller is one. A newer one of the same type takes the place of one
+    // that still waits.
     void inTurn(int type, std::function<void()> job);
 
 private:

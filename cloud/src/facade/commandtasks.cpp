@@ -5,7 +5,9 @@
 #include "cache/clouddiskcache.h"
 #include "schedule/taskqueuemanager.h"
 
-static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+static CloudDiskCache& cache() {
+    return *CloudDiskCache::instance();
+}
 
 namespace commands {
 
@@ -21,8 +23,12 @@ static Tasks find(const Names& names) {
     }
     return tasks;
 }
-Tasks tasksOf(const QVector<int>& ids) { return find(ids); }
-Tasks tasksOf(const Keys& lsids) { return find(lsids); }
+Tasks tasksOf(const QVector<int>& ids) {
+    return find(ids);
+}
+Tasks tasksOf(const Keys& lsids) {
+    return find(lsids);
+}
 
 QVector<int> numbersIn(const Keys& texts) {
     QVector<int> numbers;
@@ -43,7 +49,9 @@ Keys lsidsOf(const Tasks& tasks) {
     for (const CloudFileBasePtr& task : tasks) lsids.append(task->getlsid());
     return lsids;
 }
-QStringList keysOf(const Tasks& tasks) { return QStringList::fromVector(lsidsOf(tasks)); }
+QStringList keysOf(const Tasks& tasks) {
+    return QStringList::fromVector(lsidsOf(tasks));
+}
 QVector<int> idsOf(const Tasks& tasks) {
     QVector<int> ids;
     for (const CloudFileBasePtr& task : tasks)
@@ -70,11 +78,13 @@ Tasks withAllBelow(const Tasks& named) {
 
 static constexpr int LongestWait = 5000, Pause = 50;  // milliseconds
 
-static bool tryEnterTransferOpGuardWithWait(TransferOpBatchGuard& guard, const QString& lsid, const char* member) {
+static bool tryEnterTransferOpGuardWithWait(TransferOpBatchGuard& guard, const QString& lsid,
+                                            const char* member) {
     for (int waited = Pause; waited <= LongestWait; waited += Pause) {
         QThread::msleep(Pause);
         if (!guard.tryAdd(lsid)) continue;
-        CLOUD_LOG(level::critical) << member << "wait transfer op guard |lsid=" << lsid << " |waitMs=" << waited;
+        CLOUD_LOG(level::critical) << member << "wait transfer op guard |lsid=" << lsid
+                                   << " |waitMs=" << waited;
         return true;
     }
     CLOUD_LOG(level::critical) << member << "skip transfer op, guard wait timeout |lsid=" << lsid
@@ -103,8 +113,10 @@ Tasks enter(TransferOpBatchGuard& guard, const Tasks& tasks, const char* member,
 void takeOffQueues(const Tasks& tasks) {
     QStringList uploads, downloads, folders;
     for (const CloudFileBasePtr& task : tasks) {
-        if (task->nodeType == NodeFolder) folders.append(task->getlsid());
-        else (task->operType == OperDownload ? downloads : uploads).append(task->getlsid());
+        if (task->nodeType == NodeFolder)
+            folders.append(task->getlsid());
+        else
+            (task->operType == OperDownload ? downloads : uploads).append(task->getlsid());
     }
     TaskQueueManager& queues = *TaskQueueManager::instance();
     if (!folders.isEmpty()) {

@@ -1,9 +1,9 @@
 #pragma once
-// What the person's commands have in common: which tasks are meant, who may command them, and how their keys leave
-// the queues.
+// What the person's commands have in common: which tasks are meant, who may command them, and how their keys
+// leave the queues.
 //
-// The host names tasks by the ids of their rows or by their lsids, and a task that is named twice counts once. Lists
-// are long: each function goes through one once, and none logs a line for each task.
+// The host names tasks by the ids of their rows or by their lsids, and a task that is named twice counts
+// once. Lists are long: each function goes through one once, and none logs a line for each task.
 #include <QElapsedTimer>
 
 #include "base/log.h"
@@ -26,14 +26,14 @@ QVector<int> idsOf(const Tasks& tasks);  // of those that have a row
 
 Tasks withAllBelow(const Tasks& named);
 
-// The tasks that no other start or pause is busy with. The first busy one is waited for; once that has taken too
-// long, the others are tried only once, or a long list would keep the host for hours.
+// The tasks that no other start or pause is busy with. The first busy one is waited for; once that has taken
+// too long, the others are tried only once, or a long list would keep the host for hours.
 Tasks enter(TransferOpBatchGuard& guard, const Tasks& tasks, const char* member, const char* whatIsSkipped);
 
 // Their keys leave queues, pools and parking.
 void takeOffQueues(const Tasks& tasks);
-// The same for those that nobody works on. Before the book's step: a start that comes right after it then finds its
-// new key still there.
+// The same for those that nobody works on. Before the book's step: a start that comes right after it then
+// finds its new key still there.
 void takeWaitingOffQueues(const Tasks& tasks);
 
 // A command's lines, under the name that the host called.

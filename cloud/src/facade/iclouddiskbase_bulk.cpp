@@ -13,8 +13,12 @@
 using commands::Keys;
 using commands::Tasks;
 
-static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
-static TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
+static CloudDiskCache& cache() {
+    return *CloudDiskCache::instance();
+}
+static TaskQueueManager& queues() {
+    return *TaskQueueManager::instance();
+}
 
 // The tasks at the top that this user's list shows.
 static Keys unfinished(const Tasks& roots, int userId) {
@@ -52,12 +56,13 @@ private:
 int ICloudDiskBase::startUploadAll() {
     const int userId = m_h5currentUserId;
     queues().setPauseUploadAll(false);
-    m_bulk->inTurn(1, [this, userId, progress = std::make_shared<Progress>("startUploadAll async")]() mutable {
-        startUpload(unfinished(Direction::Up, userId), false);
-        startUpload(MountCache::current().uploadList(userId, false, false), true);
-        progress.reset();
-        ResetListUI(41, 7);
-    });
+    m_bulk->inTurn(1,
+                   [this, userId, progress = std::make_shared<Progress>("startUploadAll async")]() mutable {
+                       startUpload(unfinished(Direction::Up, userId), false);
+                       startUpload(MountCache::current().uploadList(userId, false, false), true);
+                       progress.reset();
+                       ResetListUI(41, 7);
+                   });
     return 0;
 }
 
@@ -66,14 +71,15 @@ int ICloudDiskBase::pauseUploadAll() {
     queues().setPauseUploadAll(true);
     queues().cancelAllUpWaitingTasks();
     ResetListUI(41, 7);
-    m_bulk->inTurn(1, [this, userId, progress = std::make_shared<Progress>("pauseUploadAll async")]() mutable {
-        pauseUpload(unfinished(Direction::Up, userId), false);
-        queues().cancelAllUpWaitingTasks();
-        const QVector<int> mounted = MountCache::current().uploadList(userId, false, false);
-        if (!mounted.isEmpty()) pauseUpload(mounted, true);
-        progress.reset();
-        ResetListUI(41, 7);
-    });
+    m_bulk->inTurn(1,
+                   [this, userId, progress = std::make_shared<Progress>("pauseUploadAll async")]() mutable {
+                       pauseUpload(unfinished(Direction::Up, userId), false);
+                       queues().cancelAllUpWaitingTasks();
+                       const QVector<int> mounted = MountCache::current().uploadList(userId, false, false);
+                       if (!mounted.isEmpty()) pauseUpload(mounted, true);
+                       progress.reset();
+                       ResetListUI(41, 7);
+                   });
     return 0;
 }
 
@@ -159,7 +165,8 @@ void awaitEnd(Direction direction) {
     const bool isIdle = cache().book().awaitRuns(direction, std::chrono::seconds(10));
     while (hasBatch() && Clock::now() < end) QThread::msleep(50);
     if (isIdle && !hasBatch()) return;
-    CLOUD_LOG(level::critical) << " timeout waiting for " << (direction == Direction::Up ? "upload" : "download")
+    CLOUD_LOG(level::critical) << " timeout waiting for "
+                               << (direction == Direction::Up ? "upload" : "download")
                                << " tasks to stop, hasSeqNo=" << hasBatch() << ", hasInFlight=" << !isIdle;
 }
 

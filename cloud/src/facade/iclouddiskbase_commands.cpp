@@ -9,11 +9,15 @@
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
 
-static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+static CloudDiskCache& cache() {
+    return *CloudDiskCache::instance();
+}
 
 // ---- selections ----
 
-static CloudFileBasePtr find(int id, bool isMount) { return isMount ? MountCache::current().at(id) : cache().at(id); }
+static CloudFileBasePtr find(int id, bool isMount) {
+    return isMount ? MountCache::current().at(id) : cache().at(id);
+}
 static CloudFileBasePtr find(const QString& key, bool isMount) {
     if (!isMount) return cache().at(key);
     bool isNumber = false;
@@ -21,25 +25,33 @@ static CloudFileBasePtr find(const QString& key, bool isMount) {
     return isNumber ? MountCache::current().at(id) : CloudFileBasePtr();
 }
 
-// Whether the command has anything to do: one of the tasks is in such a state, or at least the last one is known.
+// Whether the command has anything to do: one of the tasks is in such a state, or at least the last one is
+// known.
 template <class Names>
 static bool concernsSomething(const Names& names, bool isMount, std::initializer_list<int> states) {
     CloudFileBasePtr last;
     for (const auto& name : names) {
         last = find(name, isMount);
-        if (last && std::find(states.begin(), states.end(), last->status.loadAcquire()) != states.end()) return true;
+        if (last && std::find(states.begin(), states.end(), last->status.loadAcquire()) != states.end())
+            return true;
     }
     return !last.isNull();
 }
 
-static QString joined(const QVector<QString>& lsids) { return QStringList::fromVector(lsids).join(", "); }
+static QString joined(const QVector<QString>& lsids) {
+    return QStringList::fromVector(lsids).join(", ");
+}
 static QString joined(const QVector<int>& ids) {
     QStringList texts;
     for (int id : ids) texts.append(QString::number(id));
     return texts.join(", ");
 }
-static const char* kindOf(const QVector<int>&) { return "id"; }
-static const char* kindOf(const QVector<QString>&) { return "lsid"; }
+static const char* kindOf(const QVector<int>&) {
+    return "id";
+}
+static const char* kindOf(const QVector<QString>&) {
+    return "lsid";
+}
 
 template <class Names, class Uploads, class Downloads>
 static int startSelection(const Names& names, int type, bool isMount, Uploads uploads, Downloads downloads) {
@@ -70,7 +82,8 @@ static int refuse(const Names& names) {
 template <class Names, class Uploads, class Downloads>
 static int pauseSelection(const Names& names, int type, bool isMount, Uploads uploads, Downloads downloads) {
     if (names.isEmpty()) return 0;
-    if (!concernsSomething(names, isMount, {STATUS_DOWN_RUN, STATUS_DOWN_WAIT, STATUS_UP_RUN, STATUS_UP_WAIT}))
+    if (!concernsSomething(names, isMount,
+                           {STATUS_DOWN_RUN, STATUS_DOWN_WAIT, STATUS_UP_RUN, STATUS_UP_WAIT}))
         return refuse(names);
     if (type == 1) uploads();
     if (type == 2) downloads();
@@ -87,7 +100,8 @@ int ICloudDiskBase::pause(QVector<QString> lsids, int type, bool isMount) {
 
 template <class Names>
 static bool isAnyKnown(const Names& names, bool isMount) {
-    return std::any_of(names.rbegin(), names.rend(), [isMount](const auto& name) { return find(name, isMount); });
+    return std::any_of(names.rbegin(), names.rend(),
+                       [isMount](const auto& name) { return find(name, isMount); });
 }
 int ICloudDiskBase::stop(const QVector<int>& ids, int type, bool isMount) {
     if (ids.isEmpty()) return 0;
@@ -115,9 +129,10 @@ enum Operation { Pause = 1, Start = 2, Stop = 3, PauseAll = 4, StartAll = 5, Sto
 }
 
 template <class Names>
-static void operate(ICloudDiskBase& disk, BulkCommands& bulk, int userId, int type, int operation, const Names& names,
-                    const QVector<int>& mountIds) {
-    if (operation >= Pause && operation <= StopAll && operation != PauseAll && operation != StartAll) bulk.cancel(type);
+static void operate(ICloudDiskBase& disk, BulkCommands& bulk, int userId, int type, int operation,
+                    const Names& names, const QVector<int>& mountIds) {
+    if (operation >= Pause && operation <= StopAll && operation != PauseAll && operation != StartAll)
+        bulk.cancel(type);
     switch (operation) {
         case Pause:
             disk.pause(names, type, false);
@@ -132,10 +147,15 @@ static void operate(ICloudDiskBase& disk, BulkCommands& bulk, int userId, int ty
             disk.stop(mountIds, type, true);
             break;
         case PauseAll:
-        case StartAll: bulk.request(type, operation); break;
-        case StopAll: disk.stopAll(type, {}); break;
+        case StartAll:
+            bulk.request(type, operation);
+            break;
+        case StopAll:
+            disk.stopAll(type, {});
+            break;
         default:
-            CLOUD_LOG(level::critical) << " userId = " << userId << ", ope = " << operation << ", ope is error.";
+            CLOUD_LOG(level::critical)
+                << " userId = " << userId << ", ope = " << operation << ", ope is error.";
     }
 }
 
@@ -169,7 +189,8 @@ int ICloudDiskBase::delCreateDirTaskDBCache() {
     CloudDiskDb& db = *CloudDiskDb::instance();
     const auto isFolder = [](const CloudFileBasePtr& task) { return task->nodeType == NodeFolder; };
     const auto isDone = [&db](const CloudFileBasePtr& task) {
-        return task->status == STATUS_UP_FINISH && (task->status2 == STAGE_DONE || task->status2 == STAGE_RAPID) &&
+        return task->status == STATUS_UP_FINISH &&
+               (task->status2 == STAGE_DONE || task->status2 == STAGE_RAPID) &&
                db.getChildFileUnFinishTaskNum(task->getseqNo()) == 0;
     };
     const QVector<CloudFileBasePtr> folders = db.getDownUpTaskList(m_userId, isFolder, true);

@@ -1,5 +1,5 @@
-// Start and pause of uploads and downloads. The task book changes the states; what is done here is what it can't do:
-// opening the gates, emptying queues before a pause, and telling the host.
+// Start and pause of uploads and downloads. The task book changes the states; what is done here is what it
+// can't do: opening the gates, emptying queues before a pause, and telling the host.
 #include "base/host/hooks.h"
 #include "cache/clouddiskcache.h"
 #include "commandtasks.h"
@@ -12,8 +12,12 @@ using commands::By;
 using commands::Keys;
 using commands::Tasks;
 
-static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
-static TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
+static CloudDiskCache& cache() {
+    return *CloudDiskCache::instance();
+}
+static TaskQueueManager& queues() {
+    return *TaskQueueManager::instance();
+}
 
 // ---- start ----
 
@@ -22,8 +26,10 @@ static Tasks rootFolders(const Tasks& tasks) {
     QSet<QString> lsids;
     for (const CloudFileBasePtr& task : tasks) {
         const QString root = task->getsourceLsid();
-        if (!root.isEmpty()) lsids.insert(root);
-        else if (task->nodeType == NodeFolder) lsids.insert(task->getlsid());
+        if (!root.isEmpty())
+            lsids.insert(root);
+        else if (task->nodeType == NodeFolder)
+            lsids.insert(task->getlsid());
     }
     return commands::tasksOf(lsids.values().toVector());
 }
@@ -46,7 +52,9 @@ static void forgetResults(const Tasks& folders) {
 static void writeNow(const Tasks& folders) {
     QVector<TaskRows::Due> rows;
     for (const CloudFileBasePtr& folder : folders)
-        rows.append({folder, {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error, CloudDiskDb::showInFinishList}});
+        rows.append(
+            {folder,
+             {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error, CloudDiskDb::showInFinishList}});
     if (!rows.isEmpty()) cache().rows().now(rows);
 }
 

@@ -1,4 +1,5 @@
-// Stop of uploads and downloads: final for the tasks, and the end of what they leave behind. Clearing what is over.
+// Stop of uploads and downloads: final for the tasks, and the end of what they leave behind. Clearing what is
+// over.
 #include "base/host/hooks.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskidsets.h"
@@ -17,8 +18,12 @@ using commands::By;
 using commands::Keys;
 using commands::Tasks;
 
-static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
-static TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
+static CloudDiskCache& cache() {
+    return *CloudDiskCache::instance();
+}
+static TaskQueueManager& queues() {
+    return *TaskQueueManager::instance();
+}
 
 template <class Test>
 static Tasks filtered(const Tasks& tasks, Test test) {
@@ -26,10 +31,18 @@ static Tasks filtered(const Tasks& tasks, Test test) {
     std::copy_if(tasks.begin(), tasks.end(), std::back_inserter(found), test);
     return found;
 }
-static bool isFolder(const CloudFileBasePtr& task) { return task->nodeType == NodeFolder; }
-static bool isFile(const CloudFileBasePtr& task) { return !isFolder(task); }
-static bool isStopped(const CloudFileBasePtr& task) { return task::state(task->status) == task::State::Stopped; }
-static bool isUnfinished(const CloudFileBasePtr& task) { return !task::isOver(task->status); }
+static bool isFolder(const CloudFileBasePtr& task) {
+    return task->nodeType == NodeFolder;
+}
+static bool isFile(const CloudFileBasePtr& task) {
+    return !isFolder(task);
+}
+static bool isStopped(const CloudFileBasePtr& task) {
+    return task::state(task->status) == task::State::Stopped;
+}
+static bool isUnfinished(const CloudFileBasePtr& task) {
+    return !task::isOver(task->status);
+}
 
 // No longer one of the current batch.
 static void forget(std::mutex& lock, Tasks& batch, const Tasks& stopped) {
@@ -48,8 +61,8 @@ static void forgetRetries(const Keys& lsids) {
     for (const QString& lsid : lsids) RetryTaskRegistry::instance().Remove(lsid);
 }
 
-// Stops the tasks, all below them, and a folder at the top of which nothing else remains. Gives whatever is stopped
-// by it; what was over before isn't among it.
+// Stops the tasks, all below them, and a folder at the top of which nothing else remains. Gives whatever is
+// stopped by it; what was over before isn't among it.
 static Tasks stopInBook(const Tasks& named) {
     Tasks all = commands::withAllBelow(named);
     const QSet<CloudFileBasePtr> known(all.begin(), all.end());
@@ -120,9 +133,8 @@ int ICloudDiskBase::stopUpload(const QVector<QString>& lsids, bool mount) {
         if (const QString lsid = file->getlsid(); overLimit.contains(lsid))
             UploadLimitFailTaskCache::instance()->remove(lsid);
 
-    const QList<QString> folders = commands::keysOf(filtered(named, [](const CloudFileBasePtr& task) {
-        return isFolder(task) && isStopped(task);
-    }));
+    const QList<QString> folders = commands::keysOf(
+        filtered(named, [](const CloudFileBasePtr& task) { return isFolder(task) && isStopped(task); }));
     if (!folders.isEmpty())  // a host that holds the record may have written it meanwhile
         TimerManager::instance()->addTask(std::chrono::seconds(3), [folders] {
             cache().modifyAll(folders, CloudDiskDb::status, STATUS_UP_STOP);
@@ -174,12 +186,14 @@ int ICloudDiskBase::stopDown(const QVector<QString>& lsids, bool mount) {
 
 // ---- what is over ----
 
-// Files, and folders that have come to an end, with all below them. Others are only hidden from the finished list.
+// Files, and folders that have come to an end, with all below them. Others are only hidden from the finished
+// list.
 static Tasks toBeCleared(const Tasks& named, By by) {
     Tasks settled;
     QList<QString> folders;
     for (const CloudFileBasePtr& task : named) {
-        const bool isFruitless = by == By::Lsids && task->operType == OperUpload && task->status2 == STAGE_FAILED;
+        const bool isFruitless =
+            by == By::Lsids && task->operType == OperUpload && task->status2 == STAGE_FAILED;
         if (isFile(task) || task::isOver(task->status) || isFruitless) settled.append(task);
         if (isFolder(task)) folders.append(task->getlsid());
     }
@@ -190,8 +204,10 @@ static Tasks toBeCleared(const Tasks& named, By by) {
 
 int ICloudDiskBase::stopFinish(const QVector<int>& ids, bool mount) {
     const commands::Log log("ICloudDiskBase::stopFinish");
-    if (mount) MountCache::current().delFinishList(ids);
-    else cache().delFinishList(commands::idsOf(toBeCleared(commands::tasksOf(ids), By::Ids)));
+    if (mount)
+        MountCache::current().delFinishList(ids);
+    else
+        cache().delFinishList(commands::idsOf(toBeCleared(commands::tasksOf(ids), By::Ids)));
     ResetListUI(41, 7);
     return 0;
 }

@@ -1,4 +1,4 @@
-#include <QDir>
+#include <QFileInfo>
 #include <QSet>
 
 #include "account/accountmanager.h"
@@ -6,9 +6,7 @@
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
-#include "disk/catalogtypes.h"
 #include "facade/iclouddiskbase.h"
-#include "facade/mountports.h"
 #include "net/businesstype.h"
 #include "net/spaces/groupdynamicpublish.h"
 #include "schedule/taskqueuemanager.h"

@@ -32,7 +32,8 @@ QVector<int> startUploads(const QVector<int>& ids) {
     const QVector<int> started = inStatus(ids, STATUS_UP_PAUSE);
     QVector<int> failed;
     for (int id : started)
-        if (const qint64 error = MountCache::current().at(id)->error; error && !staysVisible(error)) failed.append(id);
+        if (const qint64 error = MountCache::current().at(id)->error; error && !staysVisible(error))
+            failed.append(id);
     changeAll(started, CloudDiskDb::status, STATUS_UP_WAIT);
     changeAll(failed, CloudDiskDb::error, 0);
     return started;
@@ -72,7 +73,8 @@ QVector<int> stopUploads(const QVector<int>& ids) {
         const auto file = MountCache::current().getCloudFileById(id);
         if (!file || file->gettaskId().isEmpty()) continue;
         begun.append(id);
-        if (ids.size() > 1 && !file->getseqNo().isEmpty()) MountQueues::current().addStopUploadKey(file->getseqNo());
+        if (ids.size() > 1 && !file->getseqNo().isEmpty())
+            MountQueues::current().addStopUploadKey(file->getseqNo());
     }
     changeAll(ids, CloudDiskDb::status, STATUS_UP_STOP);
     return begun;

@@ -1,6 +1,6 @@
 #pragma once
-// The person's commands for tasks of the mounted drive, whose cache writes their rows at once. Only the named tasks
-// are meant, never what lies below them.
+// The person's commands for tasks of the mounted drive, whose cache writes their rows at once. Only the named
+// tasks are meant, never what lies below them.
 #include <QVector>
 
 namespace mounted {

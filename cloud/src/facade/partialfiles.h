@@ -2,5 +2,6 @@
 // What a download leaves on the disk when it is given up.
 #include "base/records/cloudfilebase.h"
 
-// Removes it only if its name is exactly the one that the download gives it: any other file is the person's own.
+// Removes it only if its name is exactly the one that the download gives it: any other file is the person's
+// own.
 void removePartialFile(const CloudFileBase& download);

@@ -2,12 +2,15 @@
 
 #include "cache/clouddiskcache.h"
 
-static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+static CloudDiskCache& cache() {
+    return *CloudDiskCache::instance();
+}
 
 void shrinkRoots(const TaskBook::Tasks& stoppedFiles) {
     QHash<QString, qint64> stoppedBytes;
     for (const CloudFileBasePtr& file : stoppedFiles)
-        if (const QString root = file->getsourceLsid(); !root.isEmpty()) stoppedBytes[root] += qMax<qint64>(file->size, 0);
+        if (const QString root = file->getsourceLsid(); !root.isEmpty())
+            stoppedBytes[root] += qMax<qint64>(file->size, 0);
     QVector<TaskRows::Due> rows;
     for (auto it = stoppedBytes.cbegin(); it != stoppedBytes.cend(); ++it) {
         const CloudFileBasePtr root = cache().at(it.key());
@@ -21,11 +24,15 @@ void shrinkRoots(const TaskBook::Tasks& stoppedFiles) {
 void normalizeTransferProgress(qint64& current, qint64& total) {
     current = qMax<qint64>(current, 0);
     total = qMax<qint64>(total, 0);
-    if (total > 0) current = qMin(current, total);
-    else total = current;
+    if (total > 0)
+        current = qMin(current, total);
+    else
+        total = current;
 }
 
-qint64 taskTotalSize(const CloudFileBase& task) { return task.fixedTotalSize > 0 ? task.fixedTotalSize : task.size; }
+qint64 taskTotalSize(const CloudFileBase& task) {
+    return task.fixedTotalSize > 0 ? task.fixedTotalSize : task.size;
+}
 
 bool isDownloadFolderComplete(const CloudFolder& folder) {
     const bool isCandidate = folder.operType == OperDownload && folder.status == STATUS_DOWN_STOP &&
@@ -76,8 +83,9 @@ void keepSnapshots(const TaskBook::Tasks& stoppedFolders) {
         cache().book().setCurrentSize(lsid, snapshot.currentSize);
         cache().modify(lsid, CloudDiskDb::status2, snapshot.result, false, false);
         if (snapshot.isShown) cache().modify(lsid, CloudDiskDb::showInFinishList, 1, false, false);
-        rows.append({folder, {CloudDiskDb::currentSize, CloudDiskDb::status2, CloudDiskDb::showInFinishList,
-                              CloudDiskDb::status}});
+        rows.append({folder,
+                     {CloudDiskDb::currentSize, CloudDiskDb::status2, CloudDiskDb::showInFinishList,
+                      CloudDiskDb::status}});
     }
     if (rows.isEmpty()) return;
     cache().rows().now(rows);

@@ -1,6 +1,6 @@
 #pragma once
-// What remains of a folder transfer that a person has stopped: its task, with the bytes that came through and a
-// result, so that the finished list can show it.
+// What remains of a folder transfer that a person has stopped: its task, with the bytes that came through and
+// a result, so that the finished list can show it.
 //
 // Called after the book has stopped the tasks; their status is the book's.
 #include "base/records/cloudfolder.h"

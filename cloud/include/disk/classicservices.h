@@ -20,6 +20,7 @@ public:
         return 1;
     }
     virtual qint64 requestListMember(const H5fileListParam&) { return 1; }
+    virtual bool canListFolders() const { return false; }  // else the PDS manager lists the personal ones
     virtual qint64 refreshGeneralDir(QSharedPointer<CloudFolder>, Files&) { return 1; }
     virtual qint64 refreshDirGroupOrFamily(QSharedPointer<CloudFolder>, Files&) { return 1; }
     virtual qint64 getDownloadUrl(const CloudH5DownloadRequest&, QString& /*url*/) { return 1; }

@@ -70,7 +70,7 @@ Send listing(int kind) {
 }
 
 const QVector<Incomplete> NoCopies{
-    {goodJson(R"("catalogList":[],"contentList":[])"), 1},
+    {goodJson(R"("catalogList":[],"contentList":[{}])"), 1},
     {goodJson(R"("catalogList":[{"srcId":"folder","reason":"1809011503"}])"), 1809011503},
     {goodJson(R"("catalogList":[{"srcId":"folder","reason":1809011503}])"), 1809011503},
     {goodJson(R"("catalogList":[{"srcId":"folder","reason":"who knows"}])"), 1}};
@@ -123,7 +123,8 @@ const LieCases family(
      {"CloudFamilyNet::deleteFamilyContent",
       {Usual, deletion(true), {{goodJson(R"("failureContIDList":["a/b/folder"])"), 1}}}},
      {"CloudFamilyNet::deleteFamilyCatalog",
-      {Usual, deletion(false), {{goodJson(R"("catalogRst":[{"iD":"folder","result":"x"}])"), 1}}}},
+      {Usual, deletion(false), {{goodJson(R"("catalogRst":[{"iD":"folder","result":"x"}])"), 1},
+        {goodJson(R"("catalogRst":[{"result":"5"}])"), 1}}}},
      {"CloudFamilyNet::deleteFamilyPhoto", {Usual, deletion(false, 112)}},
      {"CloudFamilyNet::getContentFromPerson",
       {Usual, change(&CloudFamilyNet::getContentFromPerson, operation()), NoCopies}},

@@ -123,8 +123,10 @@ qint64 readCopies(const QJsonValue& list, QStringList& done, QStringList& made, 
             failed.append(id);
             return getErrCode(reason);
         }
+        const QString copy = entry["rstId"].toString();
+        if (id.isEmpty() && copy.isEmpty()) continue;  // tells of nothing
         done.append(id);
-        made.append(entry["rstId"].toString());
+        made.append(copy);
     }
     return net::Success;
 }
@@ -296,8 +298,10 @@ qint64 CloudFamilyNet::deleteFolders(const opCloudContentReq& request, opCloudCo
     QStringList refused;
     for (const QJsonValue& value : reply.json["catalogRst"].toArray()) {
         const QJsonObject entry = value.toObject();
-        const bool isDone = net::resultOfNumber(net::codeText(entry["result"])) == net::Success;
-        if (!isDone && !entry["iD"].toString().isEmpty()) refused.append(entry["iD"].toString());
+        if (net::resultOfNumber(net::codeText(entry["result"])) == net::Success) continue;
+        // A refusal that doesn't say of what may be of any.
+        const QString id = entry["iD"].toString();
+        refused += id.isEmpty() ? request.catalogList : QStringList{id};
     }
     return sortOut(code, request.catalogList, refused, result.doneCatalogList, result.failedCatalogList);
 }

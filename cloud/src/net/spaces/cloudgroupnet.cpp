@@ -427,8 +427,11 @@ qint64 CloudGroupNet::getContentFromPerson(const opCloudContentReq& request, opC
 
     const auto takeCopies = [&](const char* key, QStringList& originals, QStringList& copies) {
         for (const QJsonValue& entry : reply.json[QLatin1String(key)].toArray()) {
-            originals.append(entry.toObject()["srcId"].toString());
-            copies.append(entry.toObject()["rstId"].toString());
+            const QString original = entry.toObject()["srcId"].toString();
+            const QString copy = entry.toObject()["rstId"].toString();
+            if (original.isEmpty() && copy.isEmpty()) continue;  // tells of nothing
+            originals.append(original);
+            copies.append(copy);
         }
     };
     takeCopies("successCatalogList", result.doneCatalogList, result.newCatalogList);

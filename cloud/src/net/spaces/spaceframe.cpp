@@ -182,10 +182,11 @@ qint64 SpaceNet::askDetail(const Request& type, const QJsonObject& body, QMap<QS
 
 qint64 SpaceNet::sortOut(qint64 code, QStringList ids, QStringList refused, QStringList& done,
                          QStringList& failed) {
-    dealQstringList(ids);
-    dealQstringList(refused);
-    ids.removeAll(QString());
-    ids.removeDuplicates();  // a refusal names an id once
+    for (QStringList* list : {&ids, &refused}) {
+        dealQstringList(*list);
+        list->removeAll(QString());
+        list->removeDuplicates();  // one refusal is for all entries of that name
+    }
     failed += code == net::Success ? refused : ids;
     if (code != net::Success) return code;
     removeDuplicate(ids, refused);

@@ -72,6 +72,7 @@ Send listing(int kind) {
 const QVector<Incomplete> NoCopies{
     {goodJson(R"("catalogList":[],"contentList":[])"), 1},
     {goodJson(R"("catalogList":[{"srcId":"folder","reason":"1809011503"}])"), 1809011503},
+    {goodJson(R"("catalogList":[{"srcId":"folder","reason":1809011503}])"), 1809011503},
     {goodJson(R"("catalogList":[{"srcId":"folder","reason":"who knows"}])"), 1}};
 
 template <class Client>
@@ -146,7 +147,9 @@ const LieCases family(
        {{goodJson(R"("batchOprTask":{"resultCode":5,"contentList":[{"reason":"1000012"}]})"), 200000412},
         {goodJson(R"("batchOprTask":{"resultCode":5},"catalogList":[{"reason":0},{"reason":1809}])"), 1809},
         {goodJson(R"("batchOprTask":{"resultCode":5,"catalogList":[{"reason":"0"},{"reason":"no"}]})"),
-         1809011905}}}},
+         1809011905},
+        {goodJson(R"("batchOprTask":{"resultCode":"who knows"})"), 1809011903},
+        {goodJson(R"("batchOprTask":{})"), 1}}}},
      {"CloudFamilyNet::queryCloudDetail",
       {Usual,
        [](C, P, F f) {

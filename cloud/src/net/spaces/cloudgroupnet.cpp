@@ -328,7 +328,7 @@ qint64 CloudGroupNet::createCatalog(const opCloudContentReq& request, QSharedPoi
     QJsonObject body{{"parentCatalogId", isInRoot ? QStringLiteral("0") : request.parentCatalogID},
                      {"newCatalogName", request.newCatalogName},
                      {"groupId", request.cloudID},
-                     {"account", m_accountData.userName},
+                     {"account", ownerName()},
                      {"manualRename", 0}};
     if (!request.path.isEmpty()) body["path"] = request.path;
 
@@ -382,6 +382,8 @@ struct CloudGroupNet::EntryKeys {
 
 qint64 CloudGroupNet::changeEntries(const Request& type, const EntryKeys& keys,
                                     const opCloudContentReq& request, opCloudContentRes& result) {
+    // Nobody knows what the service would take a request for that names nothing.
+    if (spaces::idList(request.catalogList + request.contentList).isEmpty()) return net::Failed;
     QJsonObject body = bodyFor(request.cloudID);
     spaces::addIds(body, keys.catalogs, request.catalogList);
     spaces::addIds(body, keys.contents, request.contentList);

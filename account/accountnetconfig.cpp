@@ -37,7 +37,7 @@ const QMap<QString, Member>& members() {
         MEMBER(logServiceKey), MEMBER(partnerAppKey), MEMBER(partnerAppSecret), MEMBER(databasePassword),
         MEMBER(firstPasswordKey), MEMBER(secondPasswordKey), MEMBER(extraCaFile),
 
-        MEMBER(customerServiceUrl), MEMBER(shareUrl), MEMBER(customerServiceKey), MEMBER(presenceClientId),
+        MEMBER(loginHosts), MEMBER(customerServiceUrl), MEMBER(shareUrl), MEMBER(customerServiceKey), MEMBER(presenceClientId),
     };
     return all;
 }

@@ -25,6 +25,9 @@ struct NetConfigValues {
     QString downloadUrl, alternateDownloadUrl, uploadUrl, alternateUploadUrl;  // for reachability probes
     QString recycleBinPage, changePasswordPage, webHomePage;
     QString customerServiceUrl, shareUrl;  // pages that a person is signed in to
+    // Hosts beside these endpoints that pages may take the login to, parted by commas; ".example.com" stands for
+    // every host below it.
+    QString loginHosts;
     QString mailDomain;  // of the mail addresses that the service gives its users
     int classicPort = 0, pdsPort = 0, groupPort = 0, accountPort = 0, logoutPort = 0, userServiceTransport = 6;
     QString testPathPrefix, secondTestPathPrefix;

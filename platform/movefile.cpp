@@ -157,7 +157,9 @@ bool replaceFolder(const QString& from, const QString& to) {
     }
     if (errno != EINVAL) return false;
     // This file system can't exchange two names.
-    const QByteArray aside = target + ".old";
+    const QByteArray aside = target + ".replaced";
+    QDir(QFile::decodeName(aside))
+        .removeRecursively();  // of a run that was cut off: it would stop all others
     if (rename(target.constData(), aside.constData()) != 0) return false;
     if (rename(source.constData(), target.constData()) != 0) {
         const int error = errno;

@@ -70,8 +70,9 @@ Send listing(int kind) {
 }
 
 const QVector<Incomplete> NoCopies{
-    {goodJson(R"("catalogList":[],"contentList":[])"), 1},
+    {goodJson(R"("catalogList":[],"contentList":[{}])"), 1},
     {goodJson(R"("catalogList":[{"srcId":"folder","reason":"1809011503"}])"), 1809011503},
+    {goodJson(R"("catalogList":[{"srcId":"folder","reason":1809011503}])"), 1809011503},
     {goodJson(R"("catalogList":[{"srcId":"folder","reason":"who knows"}])"), 1}};
 
 template <class Client>
@@ -122,7 +123,8 @@ const LieCases family(
      {"CloudFamilyNet::deleteFamilyContent",
       {Usual, deletion(true), {{goodJson(R"("failureContIDList":["a/b/folder"])"), 1}}}},
      {"CloudFamilyNet::deleteFamilyCatalog",
-      {Usual, deletion(false), {{goodJson(R"("catalogRst":[{"iD":"folder","result":"x"}])"), 1}}}},
+      {Usual, deletion(false), {{goodJson(R"("catalogRst":[{"iD":"folder","result":"x"}])"), 1},
+        {goodJson(R"("catalogRst":[{"result":"5"}])"), 1}}}},
      {"CloudFamilyNet::deleteFamilyPhoto", {Usual, deletion(false, 112)}},
      {"CloudFamilyNet::getContentFromPerson",
       {Usual, change(&CloudFamilyNet::getContentFromPerson, operation()), NoCopies}},
@@ -146,7 +148,9 @@ const LieCases family(
        {{goodJson(R"("batchOprTask":{"resultCode":5,"contentList":[{"reason":"1000012"}]})"), 200000412},
         {goodJson(R"("batchOprTask":{"resultCode":5},"catalogList":[{"reason":0},{"reason":1809}])"), 1809},
         {goodJson(R"("batchOprTask":{"resultCode":5,"catalogList":[{"reason":"0"},{"reason":"no"}]})"),
-         1809011905}}}},
+         1809011905},
+        {goodJson(R"("batchOprTask":{"resultCode":"who knows"})"), 1809011903},
+        {goodJson(R"("batchOprTask":{})"), 1}}}},
      {"CloudFamilyNet::queryCloudDetail",
       {Usual,
        [](C, P, F f) {

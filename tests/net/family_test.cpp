@@ -8,6 +8,8 @@
 
 using namespace lies;
 
+static_assert(std::is_copy_assignable_v<CloudFamilyNet>, "callers keep one client and put another in it");
+
 class FamilyWire : public LyingTest {
 protected:
     static std::string lines(const QMap<QByteArray, QByteArray>& headers) {
@@ -484,7 +486,8 @@ TEST_F(FamilyRoad, AnAlbumTakesPhotos) {
     CloudNetUploadResponse response;
     ASSERT_EQ(net(FamilyAlbumSpace).getUploadFileUrl(param, response, {}, family), 0);
     const QByteArray asked = service.seen("getFileUploadURLV3").last().body;
-    const QJsonObject item = QJsonDocument::fromJson(asked).object()["uploadContentList"].toArray().first().toObject();
+    const QJsonObject item =
+        QJsonDocument::fromJson(asked).object()["uploadContentList"].toArray().first().toObject();
     EXPECT_EQ(
         QStringList({item["shottime"].toString(), item["latitude"].toString(), item["longitude"].toString()}),
         QStringList({"20240501123000", "-33.8600", "151.2000"}));

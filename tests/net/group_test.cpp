@@ -94,7 +94,9 @@ const LieCases groupCases(
         {"CloudGroupNet::moveContent", {Usual, changing(&CloudGroupNet::moveContent), NothingDone}},
         {"CloudGroupNet::copyToPerson", {Usual, changing(&CloudGroupNet::copyToPerson), NothingDone}},
         {"CloudGroupNet::getContentFromPerson",
-         {Usual, changing(&CloudGroupNet::getContentFromPerson), NothingDone}},
+         {Usual,
+          changing(&CloudGroupNet::getContentFromPerson),
+          {{goodJson(R"("successContentIDList":[{}],"failedContentIDList":["file"])"), 1}}}},
         {"CloudGroupNet::createAsyncTaks",
          {Usual,
           [](C, P, F f) { return group(f).createAsyncTaks({}, f.text); },
@@ -430,6 +432,16 @@ TEST_F(GroupWire, WhatIsDoneAndWhatIsNot) {
     EXPECT_EQ(result.failedCatalogList + result.failedContentList, QStringList({"c", "f1"}));
     EXPECT_EQ(result.doneContentList, QStringList{"f2"});
 
+    // What names nothing is no success, and neither is what was named twice and refused.
+    opCloudContentReq refused = entries();
+    refused.contentList = QStringList{"f1", "f1"};
+    server.say(goodJson(R"("failedCatalogIDList":["c"],"failedContentIDList":["f1"])"));
+    EXPECT_EQ(client.deleteContent(refused, result), 1);
+    refused.catalogList = refused.contentList = QStringList{""};
+    const int before = server.requests;
+    EXPECT_EQ(client.deleteContent(refused, result), 1);
+    EXPECT_EQ(server.requests, before);
+
     opCloudContentRes copied;
     server.say(
         goodJson(R"("successCatalogList":[{"srcId":"a/c","rstId":"new"}],"failedContentIDList":["f1"])"));
@@ -463,6 +475,11 @@ TEST_F(GroupWire, AnUploadIsAnnounced) {
     EXPECT_EQ(server.last().path, "/dynamic/circle/publishLocalDynamic");
     EXPECT_EQ(server.last().body, R"({"assetsNum":3,"content":")" + QByteArray(1000, 'x') +
                                       R"(","deviceId":"","dynamicType":1,"groupId":"g"})");
+
+    const QString face = QString::fromUtf8("\xF0\x9F\x98\x80");  // two units
+    server.say(R"({"success":true,"data":{"dynamicId":12}})");
+    EXPECT_EQ(client.publishLocalDynamic("g", 3, 1, QString(999, 'x') + face, {}, id), 0);
+    EXPECT_TRUE(server.last().body.contains(QByteArray(999, 'x') + "\"")) << "half a character";
 
     for (const char* name : {"pictures/a.PNG", "pictures/deep/b.png", "film.tar.mp4", "text.txt"}) {
         QDir(dir.path()).mkpath("pictures/deep");

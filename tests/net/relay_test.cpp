@@ -338,3 +338,20 @@ TEST_F(RelayThroughTheService, TheLoginNeverGoesWhereThePageLikes) {
         }
     }
 }
+
+TEST_F(RelayThroughTheService, WhichHostsGetTheLogin) {
+    NetConfigValues config = AccountNetConfig::instance()->values();
+    config.loginHosts = "notes.example, .pages.example";
+    AccountNetConfig::instance()->set(config);
+    const struct {
+        QString url;
+        bool may;
+    } cases[] = {
+        {service.https() + "/a", true},         {service.http() + "/a", false},  // there is a secure address
+        {"https://Notes.example/a", true},      {"http://notes.example/a", false},
+        {"https://a.notes.example", false},     {"https://notes.example.org", false},
+        {"https://a.b.pages.example:99", true}, {"https://otherpages.example", false},
+    };
+    for (const auto& test : cases)
+        EXPECT_EQ(net::mayReceiveLogin(test.url, Cloud::Account), test.may) << test.url.toStdString();
+}

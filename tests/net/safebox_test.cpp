@@ -53,7 +53,8 @@ const LieCases safeBoxCases(
           [](C, P, F f) {
               AsyncTaskInfo info;
               return safeBox(f).queryAsyncTask("task", info, {});
-          }}},
+          },
+          {{goodXml("<safeBoxQueryBatchOprTaskDetailRes/>"), 1}}}},
         {"CloudSafeBoxNet::getFileVerInfo",
          {{1, 1, {}, 1},
           [](C, P, F f) {
@@ -63,7 +64,9 @@ const LieCases safeBoxCases(
         {"CloudSafeBoxNet::isSupportSim",
          {Usual,
           [](C, P, F f) { return qint64(safeBox(f).isSupportSim(Account)); },
-          {{goodXml(""), 1}, {goodXml("<getAbilityRes><resultCode>x</resultCode></getAbilityRes>"), 1}}}},
+          {{goodXml(""), 1},
+           {goodXml("<getAbilityRes><resultCode>x</resultCode></getAbilityRes>"), 1},
+           {R"(<result resultCode="4294967296"/>)", 1}}}},  // 0 in 32 bits
     });
 
 const QByteArray Declaration = R"(<?xml version="1.0" encoding="utf-8"?>)";

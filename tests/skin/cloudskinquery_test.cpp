@@ -4,6 +4,8 @@
 #include <QCoreApplication>
 #include <QCryptographicHash>
 #include <QJsonDocument>
+#include <thread>
+#include <vector>
 
 #include "base/host/hooks.h"
 #include "db/clouddiskdb.h"
@@ -106,6 +108,18 @@ TEST_F(SkinTest, AFestivalSkinIsFetchedShownChosenAndReplaced) {
     skins().init();
     EXPECT_EQ(find(pushed[3], "cx001").h5State, 1);
     EXPECT_EQ(offered(), "cx001* cx002 cx003");
+}
+
+TEST_F(SkinTest, TheFirstThreadsStoreTheBuiltInSkinsOnce) {
+    for (int round = 0; round < 10; ++round) {
+        stored("");  // opens the database, which is still empty
+        std::vector<std::thread> pages;
+        for (int i = 0; i < 8; ++i) pages.emplace_back([] { skins().getGrayStatus(); });
+        for (std::thread& page : pages) page.join();
+        ASSERT_EQ(offered(), "cx001* cx002 cx003");
+        restart();
+        DbBase::setDataFolder(dir.filePath(QString("data%1").arg(round)));
+    }
 }
 
 TEST_F(SkinTest, AHostilePackLeavesTheOldSkinAndNothingOutside) {

@@ -27,7 +27,8 @@ enum class Api { Classic, Pds };
 Endpoint environmentEndpoint(Api api);
 
 // Whether the account's authorisation, or its safe box's session, may be sent to this address: only hosts of
-// the configured endpoints and of the account's own routes get them.
+// the configured endpoints, of the account's own routes and of the settings' loginHosts get them, and never
+// in the clear where the same route has a secure address.
 bool mayReceiveLogin(const QString& url, const QString& account);
 // The same for an address that the service handed out for a transfer, or that came together with the login:
 // such hosts change, but the login never leaves in the clear.

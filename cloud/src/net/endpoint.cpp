@@ -20,6 +20,39 @@ bool covers(const QString& known, const QUrl& target) {
     return sameHost && (target.scheme() == "https" || url.scheme() == target.scheme());
 }
 
+bool isListed(const NetConfigValues& config, const QUrl& target) {
+    if (target.scheme() != "https" && config.environment == 0) return false;
+    const QString host = target.host().toLower();
+    for (const QString& entry : config.loginHosts.split(',', Qt::SkipEmptyParts)) {
+        const QString name = entry.trimmed().toLower();
+        if (name.startsWith('.') ? host.endsWith(name) : host == name) return true;
+    }
+    return false;
+}
+
+enum class PlainRoutes { WithoutSecureOne, All };
+
+bool isOfService(const QUrl& target, const QString& account, PlainRoutes plainRoutes) {
+    const NetConfigValues config = AccountNetConfig::instance()->values();
+    for (const QString& known :
+         {config.classicUrl, config.pdsUrl, config.testUrl, config.fixedTestUrl, config.groupUrl,
+          config.albumUrl, config.userServiceUrl, config.loginUrl, config.logoutUrl, config.singleSignOnUrl,
+          config.logServiceUrl, config.searchUrl, config.searchTestUrl, config.configCentreUrl,
+          config.skinServiceUrl, config.interactionUrl, config.keyServiceUrl, config.webPortalUrl,
+          config.shareUrl}) {
+        if (covers(known, target)) return true;
+    }
+    if (isListed(config, target)) return true;
+    AccountLogin::AccountData record;
+    AccountManager::instance()->getAccountInfo(account, record);
+    for (const RouterAddr& route : record.routes + AccountManager::instance()->getCurrentUserRouterAddr()) {
+        if (covers(route.httpsUrl, target)) return true;
+        const bool takesPlain = plainRoutes == PlainRoutes::All || route.httpsUrl.isEmpty();
+        if ((takesPlain || target.scheme() == "https") && covers(route.httpUrl, target)) return true;
+    }
+    return false;
+}
+
 }  // namespace
 
 quint16 portOf(const QString& url) {
@@ -60,24 +93,12 @@ Endpoint environmentEndpoint(Api api) {
 }
 
 bool mayReceiveLogin(const QString& url, const QString& account) {
-    const QUrl target(url);
-    const NetConfigValues config = AccountNetConfig::instance()->values();
-    for (const QString& known :
-         {config.classicUrl, config.pdsUrl, config.testUrl, config.fixedTestUrl, config.groupUrl,
-          config.albumUrl, config.userServiceUrl, config.loginUrl, config.logoutUrl, config.logServiceUrl,
-          config.searchUrl, config.searchTestUrl, config.configCentreUrl}) {
-        if (covers(known, target)) return true;
-    }
-    AccountLogin::AccountData record;
-    AccountManager::instance()->getAccountInfo(account, record);
-    for (const RouterAddr& route : record.routes + AccountManager::instance()->getCurrentUserRouterAddr()) {
-        if (covers(route.httpsUrl, target) || covers(route.httpUrl, target)) return true;
-    }
-    return false;
+    return isOfService(QUrl(url), account, PlainRoutes::WithoutSecureOne);
 }
 
 bool mayCarryLogin(const QString& url) {
-    return QUrl(url).scheme() == "https" || mayReceiveLogin(url, {});
+    const QUrl target(url);
+    return target.scheme() == "https" || isOfService(target, {}, PlainRoutes::All);
 }
 
 }  // namespace net

@@ -111,7 +111,6 @@ void PageRelay::addByTarget(const QString& device) {
     } rules[] = {
         {"createYunCustomizationPreview", "x-DeviceInfo", device},
         {"firstApplySecMail", "x-yun-api-version", "v2"},
-        {"safebox/applySecMail", "x-yun-api-version", "v2"},
         {"getCommonPathByPhone", "authType", "1"},
         {"createMoveBatchOprTask", "x-DeviceInfo", device},
         {"createBatchMoveOprTask", "x-DeviceInfo", device},

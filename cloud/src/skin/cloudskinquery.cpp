@@ -76,11 +76,11 @@ auto find(List& skins, const QString& id) {
 // ---- skins as they are stored ----
 
 Skins allSkins() {
+    const auto lock = db().hold();  // or two threads would each store the built-in ones
     Skins skins;
-    db().fetchChangeSkinInfo(skins);
+    const bool isRead = db().fetchChangeSkinInfo(skins);
     if (!skins.isEmpty()) return skins;
-    db().addChangeSkinInfo(builtInSkins());
-    db().fetchChangeSkinInfo(skins);
+    if (isRead && db().addChangeSkinInfo(builtInSkins())) db().fetchChangeSkinInfo(skins);
     return skins.isEmpty() ? builtInSkins() : skins;  // without a database there are still these
 }
 
@@ -207,6 +207,7 @@ bool waitForLogin() {
 // ---- what the pages ask ----
 
 qint64 CloudSkinQuery::getSkinList(QVector<ChangeSkinInfo>& skins) {
+    const auto lock = db().hold();  // nobody chooses a skin between the look and the choice here
     Skins offered = allSkins();
     offered.erase(std::remove_if(offered.begin(), offered.end(), std::not_fn(canBeChosen)), offered.end());
     const bool hasActive =
@@ -273,6 +274,7 @@ void CloudSkinQuery::tellPages(QStringList changedIds) {
     const auto isAlternative = [&](const ChangeSkinInfo& skin) {
         return changedIds.contains(skin.skinId) && skin.h5State == 0 && isInItsTime(skin);
     };
+    auto lock = db().hold();  // a choice that somebody makes now isn't overruled
     Skins skins = allSkins();
     const bool lacksSkin = m_grayStatus != 0 || std::any_of(skins.begin(), skins.end(), isExpired);
     if (lacksSkin && std::none_of(skins.begin(), skins.end(), isAlternative)) {
@@ -280,6 +282,7 @@ void CloudSkinQuery::tellPages(QStringList changedIds) {
         changedIds += Classic;
         skins = allSkins();
     }
+    lock.unlock();
 
     Skins changed;
     for (const QString& id : qAsConst(changedIds)) {

@@ -27,7 +27,9 @@ Call signedCall(const QJsonObject& body) {
     Call call(body);
     call.to(pds::signedServiceAt(AccountNetConfig::instance()->values().skinServiceUrl));
     CloudNetPDSBase::fillConfigCenterNetHttpHead(call.headers);
-    return call;
+    return call.reading([](const Reply& reply) {  // 0 is no success here
+        return reply.codeText == "200" ? qint64(net::Success) : net::Unusable;
+    });
 }
 
 // The vector and the encrypted name; null on failure.

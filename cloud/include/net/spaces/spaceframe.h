@@ -24,9 +24,9 @@ protected:
     SpaceNet(const SpaceFacts& facts, const QString& account);
 
     // ---- what bodies begin with ----
-    QJsonObject accountBlock() const;
+    QJsonObject accountBlock();
     // The same with the space and a path in it, as far as they are given.
-    QJsonObject bodyFor(const QString& spaceId, const QString& path = {}) const;
+    QJsonObject bodyFor(const QString& spaceId, const QString& path = {});
 
     // ---- operations that differ only in their request, and in some also in their body ----
     qint64 askUploadUrl(const Request&, const QJsonObject& body, CloudNetUploadResponse&);
@@ -41,12 +41,12 @@ protected:
     qint64 askDetail(const Request&, const QJsonObject& body, QMap<QString, QString>& details);
 
     // What became of the ids that a request named; code is the request's own, refused what its answer listed.
-    // Failed when none is done.
+    // Failed when none is done. Empty ids name nothing: they are neither done nor failed.
     static qint64 sortOut(qint64 code, QStringList ids, QStringList refused, QStringList& done,
                           QStringList& failed);
 
 private:
-    const SpaceFacts& m_facts;
+    const SpaceFacts* m_facts;  // a pointer, so that clients can be assigned
 };
 
 namespace spaces {

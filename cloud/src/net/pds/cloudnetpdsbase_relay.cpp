@@ -15,7 +15,7 @@ const Request AlbumPassthrough = net::pageRequest("CloudNetPDSBase::albumpassthr
 SharedText CloudNetPDSBase::m_strAppSessionId;
 
 void CloudNetPDSBase::addPageHeaders(net::PageRelay& page, bool forAlbum) const {
-    Headers headers = pds::baseHeaders(AccountManager::instance()->getCurrentUserBelongsPlatform());
+    Headers headers = pds::baseHeaders(m_accountData.belongsPlatform);
     const QString client = headers["x-yun-client-info"];
     headers.remove("Accept");  // these two are the page's
     headers.remove("Connection");
@@ -39,7 +39,9 @@ void CloudNetPDSBase::addPageHeaders(net::PageRelay& page, bool forAlbum) const 
         if (page.targetHas("getWpsUrl")) headers["x-DeviceInfo"] = client;
     }
     page.add(headers);
-    if (!forAlbum) page.addByTarget(client);
+    if (forAlbum) return;
+    page.addByTarget(client);
+    if (page.targetHas("safebox/applySecMail")) page.add({{"x-yun-api-version", "v2"}});
 }
 
 qint64 CloudNetPDSBase::relay(const Request& type, net::PageRelay& page, QString& answer, bool forAlbum) {

@@ -117,13 +117,16 @@ QString batchSide(int typeFlag) {
 qint64 readCopies(const QJsonValue& list, QStringList& done, QStringList& made, QStringList& failed) {
     for (const QJsonValue& value : list.toArray()) {
         const QJsonObject entry = value.toObject();
-        const QString id = entry["srcId"].toString(), reason = entry["reason"].toString();
+        const QString id = entry["srcId"].toString();
+        const QString reason = entry["reason"] == QJsonValue(0) ? QString() : net::codeText(entry["reason"]);
         if (!reason.isEmpty()) {
             failed.append(id);
             return getErrCode(reason);
         }
+        const QString copy = entry["rstId"].toString();
+        if (id.isEmpty() && copy.isEmpty()) continue;  // tells of nothing
         done.append(id);
-        made.append(entry["rstId"].toString());
+        made.append(copy);
     }
     return net::Success;
 }
@@ -255,8 +258,8 @@ qint64 CloudFamilyNet::modifyContent(const opCloudContentReq& request, QString&,
     body["contentID"] = request.parentCatalogID;
     Reply reply;
     const qint64 code = send(RenameFile, Call(body), reply);
-    const QJsonObject renamed = reply.json["updateContentInfoRes"].toObject();
-    if (code == net::Success && newName && !renamed.isEmpty()) *newName = renamed["contentName"].toString();
+    const QString given = reply.json["updateContentInfoRes"].toObject()["contentName"].toString();
+    if (code == net::Success && newName && !given.isEmpty()) *newName = given;
     return code;
 }
 
@@ -264,9 +267,12 @@ qint64 CloudFamilyNet::modifyContent(const opCloudContentReq& request, QString&,
 
 qint64 CloudFamilyNet::deleteContent(const opCloudContentReq& request, opCloudContentRes& result) {
     if (request.catalogType == family::Album) return deleteAlbum(request, result);
-    const qint64 files = request.contentList.isEmpty() ? qint64(net::Failed) : deleteFiles(request, result);
+    // A deletion that names nothing is never sent: nobody knows what the service would take it for.
+    const auto namesNothing = [](const QStringList& ids) { return spaces::idList(ids).isEmpty(); };
+    const qint64 files =
+        namesNothing(request.contentList) ? qint64(net::Failed) : deleteFiles(request, result);
     const qint64 folders =
-        request.catalogList.isEmpty() ? qint64(net::Failed) : deleteFolders(request, result);
+        namesNothing(request.catalogList) ? qint64(net::Failed) : deleteFolders(request, result);
     if (files == net::Success || folders == net::Success) return net::Success;
     return folders == net::Failed ? files : folders;
 }
@@ -292,8 +298,10 @@ qint64 CloudFamilyNet::deleteFolders(const opCloudContentReq& request, opCloudCo
     QStringList refused;
     for (const QJsonValue& value : reply.json["catalogRst"].toArray()) {
         const QJsonObject entry = value.toObject();
-        const bool isDone = net::resultOfNumber(net::codeText(entry["result"])) == net::Success;
-        if (!isDone && !entry["iD"].toString().isEmpty()) refused.append(entry["iD"].toString());
+        if (net::resultOfNumber(net::codeText(entry["result"])) == net::Success) continue;
+        // A refusal that doesn't say of what may be of any.
+        const QString id = entry["iD"].toString();
+        refused += id.isEmpty() ? request.catalogList : QStringList{id};
     }
     return sortOut(code, request.catalogList, refused, result.doneCatalogList, result.failedCatalogList);
 }
@@ -392,7 +400,7 @@ qint64 CloudFamilyNet::queryCloudDetail(const QString& familyId, const QString& 
 }
 
 qint64 CloudFamilyNet::getDiskInfo(CloudDiskInfo& info) {
-    const QJsonObject account{{"account", m_accountData.userName}, {"accountType", 1}};
+    const QJsonObject account{{"account", ownerName()}, {"accountType", 1}};
     return send(DiskInfo, Call(QJsonObject{{"commonAccountInfoList", QJsonArray{account}}})
                               .reading([&](const Reply& reply) -> qint64 {
                                   const QJsonObject sizes = reply.json["serviceDiskInfo"].toObject();

@@ -38,6 +38,11 @@ QJsonObject pageInfo(int page, int size) {
     return {{"pageNum", page}, {"pageSize", size}};
 }
 
+// Not every answer writes it as a number.
+int totalCount(const Reply& reply) {
+    return int(spaces::number(reply.json["totalCount"]));
+}
+
 // The service counts "everything" in another way than the host; 0 asks for nothing in particular.
 void addContentType(QJsonObject& body, int type) {
     constexpr int Everything = 4;
@@ -250,7 +255,7 @@ qint64 CloudFamilyNet::queryFolder(const CloudContentReqBase& request, FileList&
 
     return send(FolderContents, Call(body).reading([&](const Reply& reply) -> qint64 {
         const QString here = reply.json["path"].toString();
-        total = reply.json["totalCount"].toInt();
+        total = totalCount(reply);
         if (path) *path = here;
 
         if (request.catalogType == 0 && folderId == familyId && request.range.toPage == 1) {
@@ -319,7 +324,7 @@ qint64 CloudFamilyNet::queryAlbums(const CloudContentReqBase& request, FileList&
     Reply reply;
     const qint64 code = send(Albums, Call(body), reply);
     if (code != net::Success) return code;
-    total = reply.json["totalCount"].toInt();
+    total = totalCount(reply);
     for (const QJsonValue& entry : reply.json["cloudPhotoList"].toArray()) {
         const auto album = readAlbum(entry.toObject());
         album->setpsid(request.cloudID);
@@ -358,7 +363,7 @@ qint64 CloudFamilyNet::queryList(FileList& families, int& total, const QString& 
     Reply reply;
     const qint64 code = send(Families, Call(body), reply);
     if (code != net::Success) return code;
-    total = reply.json["totalCount"].toInt();
+    total = totalCount(reply);
     for (const QJsonValue& entry : reply.json["familyCloudList"].toArray()) {
         const auto family = readFamily(entry.toObject());
         family->businessType = m_businessType;
@@ -376,7 +381,7 @@ qint64 CloudFamilyNet::queryMember(const CloudContentReqBase& request, FileList&
     Reply reply;
     const qint64 code = send(Members, Call(body), reply);
     if (code != net::Success) return code;
-    total = int(spaces::number(reply.json["totalCount"]));
+    total = totalCount(reply);
     const QJsonArray entries = reply.json["cloudMemberList"].toArray();
     for (const QJsonValue& entry : entries) {
         const auto member = readMember(entry.toObject());
@@ -398,7 +403,7 @@ qint64 CloudFamilyNet::queryDynamicInfo(const CloudContentReqBase& request,
     Reply reply;
     const qint64 code = send(Activity, Call(body), reply);
     if (code != net::Success) return code;
-    total = reply.json["totalCount"].toInt();
+    total = totalCount(reply);
     for (const QJsonValue& entry : reply.json["DynamicInfo"].toArray())
         activities.append(readActivity(entry.toObject()));
     return code;

@@ -328,7 +328,7 @@ qint64 CloudGroupNet::createCatalog(const opCloudContentReq& request, QSharedPoi
     QJsonObject body{{"parentCatalogId", isInRoot ? QStringLiteral("0") : request.parentCatalogID},
                      {"newCatalogName", request.newCatalogName},
                      {"groupId", request.cloudID},
-                     {"account", m_accountData.userName},
+                     {"account", ownerName()},
                      {"manualRename", 0}};
     if (!request.path.isEmpty()) body["path"] = request.path;
 
@@ -382,6 +382,8 @@ struct CloudGroupNet::EntryKeys {
 
 qint64 CloudGroupNet::changeEntries(const Request& type, const EntryKeys& keys,
                                     const opCloudContentReq& request, opCloudContentRes& result) {
+    // Nobody knows what the service would take a request for that names nothing.
+    if (spaces::idList(request.catalogList + request.contentList).isEmpty()) return net::Failed;
     QJsonObject body = bodyFor(request.cloudID);
     spaces::addIds(body, keys.catalogs, request.catalogList);
     spaces::addIds(body, keys.contents, request.contentList);
@@ -425,8 +427,11 @@ qint64 CloudGroupNet::getContentFromPerson(const opCloudContentReq& request, opC
 
     const auto takeCopies = [&](const char* key, QStringList& originals, QStringList& copies) {
         for (const QJsonValue& entry : reply.json[QLatin1String(key)].toArray()) {
-            originals.append(entry.toObject()["srcId"].toString());
-            copies.append(entry.toObject()["rstId"].toString());
+            const QString original = entry.toObject()["srcId"].toString();
+            const QString copy = entry.toObject()["rstId"].toString();
+            if (original.isEmpty() && copy.isEmpty()) continue;  // tells of nothing
+            originals.append(original);
+            copies.append(copy);
         }
     };
     takeCopies("successCatalogList", result.doneCatalogList, result.newCatalogList);

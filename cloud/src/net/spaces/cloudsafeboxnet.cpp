@@ -40,15 +40,21 @@ const Request TaskState = xmlRequest("CloudSafeBoxNet::queryAsyncTask");
 const Request Versions = xmlRequest("CloudSafeBoxNet::getFileVerInfo");
 const Request SimAbility = xmlRequest("CloudSafeBoxNet::isSupportSim", SimPath).header("x-yun-svc-type", "2");
 
-// What the task as a whole came to, as the service numbers it.
-qint64 readTask(const QDomElement& answer, AsyncTaskInfo& info) {
-    qint64 result = net::Success;
+// What the task as a whole came to, as the service numbers it. False when the answer tells of no task.
+bool readTask(const QDomElement& answer, AsyncTaskInfo& info, qint64& result) {
     QStringList reasons;
-    classic::readBatchTask(answer, info, result, reasons);
+    const bool isTold = classic::readBatchTask(answer, info, result, reasons);
     spaces::TaskFailures failures;
     for (const QString& reason : reasons) failures.add(reason);
     info.failNum = failures.count;
-    return failures.explain(result);
+    result = failures.explain(result);
+    return isTold;
+}
+
+// What is cut off a code may leave 0.
+int narrowed(qint64 code) {
+    const int result = static_cast<int>(code);
+    return result == code ? result : int(net::Failed);
 }
 
 }  // namespace
@@ -102,9 +108,9 @@ int CloudSafeBoxNet::isSupportSim(const QString& account) {
     const QByteArray declaration = R"(<?xml version="1.0" encoding="utf-8" standalone = "no"?>)";
     Reply reply;
     const qint64 code = send(SimAbility, Call(declaration + body.bytes()), reply);
-    if (code != net::Success) return int(code);
+    if (code != net::Success) return narrowed(code);
     const QDomElement answer = reply.xml.documentElement().firstChildElement("getAbilityRes");
-    return int(net::resultOfNumber(answer.firstChildElement("resultCode").text()));
+    return narrowed(net::resultOfNumber(answer.firstChildElement("resultCode").text()));
 }
 
 // ---- folders ----
@@ -190,9 +196,11 @@ qint64 CloudSafeBoxNet::queryAsyncTask(const QString& taskId, AsyncTaskInfo& inf
     const qint64 code = send(TaskState, Call(body.bytes()), reply);
     if (!reply.answered) return code;
     // How the task went says more than that the service refuses to call it a success.
-    const qint64 result =
-        readTask(reply.xml.documentElement().firstChildElement("safeBoxQueryBatchOprTaskDetailRes"), info);
-    return result == net::Success ? code : changeErrorCode(result);
+    qint64 result = net::Success;
+    const bool isTold = readTask(
+        reply.xml.documentElement().firstChildElement("safeBoxQueryBatchOprTaskDetailRes"), info, result);
+    if (result != net::Success) return changeErrorCode(result);
+    return code == net::Success && !isTold ? qint64(net::Failed) : code;
 }
 
 qint64 CloudSafeBoxNet::getFileVerInfo(const QString& contentId, const QString& path,

@@ -62,7 +62,10 @@ qint64 GroupDynamicPublish::publishLocalDynamic(const QString& groupId, int asse
                      {"assetsNum", assetsNum},
                      {"dynamicType", dynamicType},
                      {"deviceId", AccountNetConfig::instance()->values().deviceId}};
-    if (!content.isEmpty()) body["content"] = content.left(LongestText);
+    content.truncate(LongestText);
+    // Half a character would spoil the whole body.
+    if (!content.isEmpty() && content.at(content.size() - 1).isHighSurrogate()) content.chop(1);
+    if (!content.isEmpty()) body["content"] = content;
     if (!dstCatalogId.isEmpty()) body["dstCatalogId"] = dstCatalogId;
     Call call(QJsonDocument(body).toJson(QJsonDocument::Compact));
     const qint64 code = send(Publish, call.to(route).reading([&](const Reply& reply) -> qint64 {

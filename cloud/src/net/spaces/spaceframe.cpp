@@ -51,7 +51,7 @@ void addReasons(const QJsonArray& entries, spaces::TaskFailures& failures) {
 
 }  // namespace
 
-SpaceNet::SpaceNet(const SpaceFacts& facts, const QString& account) : CloudNetBase(account), m_facts(facts) {
+SpaceNet::SpaceNet(const SpaceFacts& facts, const QString& account) : CloudNetBase(account), m_facts(&facts) {
     m_businessType = facts.businessType;
     std::optional<net::Endpoint> address = net::testEndpoint(facts.ports);
     if (!address) {
@@ -66,14 +66,15 @@ SpaceNet::SpaceNet(const SpaceFacts& facts, const QString& account) : CloudNetBa
 
 // ---- bodies ----
 
-QJsonObject SpaceNet::accountBlock() const {
-    return {{m_facts.accountBlock, QJsonObject{{m_facts.accountKey, m_accountData.userName},
-                                               {"accountType", m_accountData.getCloudAccountType()}}}};
+QJsonObject SpaceNet::accountBlock() {
+    const QString account = ownerName();
+    return {{m_facts->accountBlock, QJsonObject{{m_facts->accountKey, account},
+                                                {"accountType", m_accountData.getCloudAccountType()}}}};
 }
 
-QJsonObject SpaceNet::bodyFor(const QString& spaceId, const QString& path) const {
+QJsonObject SpaceNet::bodyFor(const QString& spaceId, const QString& path) {
     QJsonObject body = accountBlock();
-    if (!spaceId.isEmpty()) body[m_facts.spaceKey] = spaceId;
+    if (!spaceId.isEmpty()) body[m_facts->spaceKey] = spaceId;
     if (!path.isEmpty()) body["path"] = path;
     return body;
 }
@@ -95,7 +96,10 @@ qint64 SpaceNet::askDownloadUrl(const Request& type, const QJsonObject& body, QS
     return send(type, Call(body).reading([&](const Reply& reply) {
         const QString found = reply.json["downloadURL"].toString();
         const QString foundCdn = reply.json["extInfo"].toObject()["cdnDownloadUrl"].toString();
-        if (found.isEmpty() && foundCdn.isEmpty()) return qint64(net::Failed);
+        if (found.isEmpty() && foundCdn.isEmpty()) {
+            CLOUD_LOG(level::critical) << " downloadURL and CDN URL are empty.";
+            return qint64(net::Failed);
+        }
         url = found;
         cdnUrl = foundCdn;
         return qint64(net::Success);
@@ -148,6 +152,7 @@ qint64 SpaceNet::askBatchTask(const Request& type, const QString& taskId, AsyncT
     if (code != net::Success) return code;
 
     const QJsonObject task = reply.json["batchOprTask"].toObject();
+    if (task.isEmpty()) return net::Failed;  // who waits for its end would wait for ever
     info.taskType = task["taskType"].toInt();
     info.taskStatus = task["taskStatus"].toInt();
     info.taskResultCode = task["taskResultCode"].toInt();
@@ -160,7 +165,9 @@ qint64 SpaceNet::askBatchTask(const Request& type, const QString& taskId, AsyncT
         addReasons(entries.isEmpty() ? reply.json[QLatin1String(key)].toArray() : entries, failures);
     }
     info.failNum = failures.count;
-    return changeErrorCode(failures.explain(spaces::number(task["resultCode"])));
+    const QString result = net::codeText(task["resultCode"]);
+    return changeErrorCode(
+        failures.explain(result.isEmpty() ? qint64(net::Success) : net::resultOfNumber(result)));
 }
 
 qint64 SpaceNet::askDetail(const Request& type, const QJsonObject& body, QMap<QString, QString>& details) {
@@ -175,8 +182,11 @@ qint64 SpaceNet::askDetail(const Request& type, const QJsonObject& body, QMap<QS
 
 qint64 SpaceNet::sortOut(qint64 code, QStringList ids, QStringList refused, QStringList& done,
                          QStringList& failed) {
-    dealQstringList(ids);
-    dealQstringList(refused);
+    for (QStringList* list : {&ids, &refused}) {
+        dealQstringList(*list);
+        list->removeAll(QString());
+        list->removeDuplicates();  // one refusal is for all entries of that name
+    }
     failed += code == net::Success ? refused : ids;
     if (code != net::Success) return code;
     removeDuplicate(ids, refused);

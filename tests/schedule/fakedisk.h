@@ -4,6 +4,7 @@
 //     FakeDisk disk;                        // in the place of both managers while it lives
 //     disk.answer("a.txt", 4000010);        // the next transfer of a file of this name ends so
 //     disk.hold(); ... disk.letGo();        // transfers wait in between, or until their run is revoked
+#include <atomic>
 #include <condition_variable>
 #include <map>
 #include <mutex>
@@ -11,6 +12,7 @@
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "schedule/diskmanager.h"
+#include "schedule/taskqueuemanager.h"
 
 class FakeDisk : public PdsDiskManager {
 public:
@@ -21,6 +23,9 @@ public:
         std::lock_guard<std::mutex> lock(m_mutex);
         m_answers[name].append(code);
     }
+    void reportEnds() { m_reportsEnds = true; }  // a transfer's end is told to the service by itself
+    int reports() const { return m_reports; }
+    void refuseInBatch(const QString& name) { m_refused = name; }
     void hold() {
         std::lock_guard<std::mutex> lock(m_mutex);
         m_held = true;
@@ -34,12 +39,37 @@ public:
         std::lock_guard<std::mutex> lock(m_mutex);
         return m_done;
     }
+    QStringList committed() const {  // names of the files whose ends were reported
+        std::lock_guard<std::mutex> lock(m_mutex);
+        return m_committed;
+    }
     int inWork() const {
         std::lock_guard<std::mutex> lock(m_mutex);
         return m_inWork;
     }
 
-    qint64 uploadEx(QString lsid, const Params&) override { return work(lsid); }
+    qint64 uploadEx(QString lsid, const Params&) override {
+        const qint64 code = work(lsid);
+        if (code != 0 || !m_reportsEnds) return code;
+        CloudNetUploadPDSResponse response;
+        TaskQueueManager::instance()->scheduleReportPdsUploadComplete(CloudDiskCache::instance()->at(lsid), {}, response, {});
+        const TaskRunPtr run = TaskRun::take(lsid);
+        return run && run->isMine() && run->isRevoked() ? qint64(task::StopRequested) : 0;
+    }
+    qint64 batchUploadComplete(Files& files) override {
+        for (const auto& file : files) file->error = file->getname() == m_refused ? 9 : 0;
+        std::lock_guard<std::mutex> lock(m_mutex);
+        for (const auto& file : files)
+            if (file->error == 0) m_committed.append(file->getname());
+        return 0;
+    }
+    qint64 reportUploadComplete(QSharedPointer<CloudFileBase> file, QSharedPointer<CloudNetPDSBase>,
+                                CloudNetUploadPDSResponse&, const Params&) override {
+        m_reports++;
+        std::lock_guard<std::mutex> lock(m_mutex);
+        m_committed.append(file->getname());
+        return 0;
+    }
     qint64 download(QString lsid, Progress) override { return work(lsid); }
     qint64 UploadcreateDir(QSharedPointer<CloudFolder> folder, bool) override {
         const qint64 code = next(folder->getname());
@@ -80,7 +110,10 @@ private:
     mutable std::mutex m_mutex;  // guards everything below
     std::condition_variable m_changed;
     std::map<QString, QVector<qint64>> m_answers;
-    QStringList m_done;
+    QStringList m_done, m_committed;
     int m_inWork = 0;
+    std::atomic<bool> m_reportsEnds{false};
+    std::atomic<int> m_reports{0};
+    QString m_refused;  // set before the first task
     bool m_held = false;
 };

@@ -126,8 +126,6 @@ private:
     void noteVideoCapture(const CloudFileBase& file, qint64 code, bool isEnd);
     qint64 uploadComplete(QSharedPointer<CloudNetPDSBase>& net, CloudNetUploadPDSResponse& response,
                           const int& businessType, const QMap<QString, QString>& params);
-    qint64 doDownloadEx(QSharedPointer<CloudFile>& task,
-                        std::function<void(unsigned int, unsigned int)> progress);
 
     std::atomic<bool> m_videoCapUpload{false};
     std::atomic<bool> m_videoCapUploadErr{false};

@@ -25,7 +25,7 @@
 #include "base/records/cloudfolder.h"
 #include "base/records/linkrecords.h"
 #include "base/records/requests.h"
-#include "cache/taskstatus.h"
+#include "cache/taskbook.h"
 #include "schedule/transferfacade.h"
 
 class BulkCommands;
@@ -333,6 +333,9 @@ private:
     static QVector<QSharedPointer<CloudFileBase>> unfinishedRoots(Direction direction);
     void rememberUploads(const QVector<QSharedPointer<CloudFileBase>>& tasks);  // each lsid once
     void rememberDownloads(const QVector<QSharedPointer<CloudFileBase>>& tasks);
+    void forgetDownloadsThatEnded();
+    // As doAddDownloadBase; the node becomes the task that goes on in its place, if there is one.
+    int addDownload(QSharedPointer<CloudFileBase>& node, bool enqueue, int openMode, Era era);
     void signalTransferThreads();
     void awaitTransferThreads();
     struct UploadRequest;

@@ -17,8 +17,10 @@ public:
 
     void put(const QStringList& keys);
     void putOne(const QString& key);
+    void putNew(const QStringList& keys);  // those that aren't there yet
     void putFront(const QStringList& keys);  // in their order, before what is there
     QString take();
+    QString takeNow();  // without waiting; empty when there is none
     bool contains(const QString& key) const;
     bool isEmpty() const;
     int size() const;
@@ -29,7 +31,7 @@ public:
 
 private:
     void waitForRoom();
-    void forget(const QString& key);
+    QString takeFront();
 
     mutable QMutex m_mutex;  // guards everything below
     std::list<QString> m_items;

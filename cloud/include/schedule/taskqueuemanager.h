@@ -34,11 +34,14 @@ public:
     void pushUploadTask(const QString& key);
     void pushUploadTasks(const QStringList& keys);
     QString takeUploadTask();
+    QString takeUploadTaskNow();  // without waiting; empty when there is none
+    void putUploadsBack(const QStringList& keys);  // to the front, in their order
     bool isUploadQueueEmpty() const;
     int uploadQueueSize() const;
     void pushDownloadTask(const QString& key);
     void pushDownloadTasks(const QStringList& keys);
     QString takeDownloadTask();
+    QString takeDownloadTaskNow();
     bool isDownloadQueueEmpty() const;
     void pushNonUpDownTask(const QString& key);
     void pushNonUpDownTasks(const QStringList& keys);
@@ -114,6 +117,7 @@ public:
     int waitingUploads() const;
     int waitingDownloads() const;
     int totalActiveUploads() const;
+    int queuedInUploadPools(const std::function<bool(const FilePtr&)>& wanted) const;  // that wait there
     int runningDownloads() const;
     int totalActiveDownloads() const;
     int downloadGlobalLimit() const;
@@ -136,8 +140,10 @@ public:
     void scheduleGenericNonUpDownTask(std::function<void()> job, const QString& source);
 
     // ---- handing tasks to the pools ----
-    // Until fewer uploads than this wait or run, or stop says so. Whoever ends one wakes it.
-    void awaitUploadCapacity(int capacity, const std::function<bool()>& stop);
+    // Until the test says so or the time is over: true or false. Whatever ends or queues an upload, or moves a gate
+    // of uploads, has it tested again.
+    bool awaitUploads(const std::function<bool()>& test, std::chrono::milliseconds limit);
+    void uploadsMoved();
     bool scheduleUpTask(QSharedPointer<CloudFileBase> task, bool fast);
     void scheduleDownTask(QSharedPointer<CloudFileBase> task, bool fast);
 
@@ -166,6 +172,10 @@ private:
 
     void installRunners();
     void scheduleNamed(ThreadPool& pool, const char* name, std::function<void()> job, const QString& source);
+
+    QMutex m_uploadsMovedMutex;  // guards the count
+    QWaitCondition m_uploadsHaveMoved;
+    quint64 m_uploadMoves = 0;
 
     BlockingTaskQueue m_uploadQueue, m_downloadQueue, m_nonUpDownQueue, m_scanQueue;
 

@@ -8,8 +8,10 @@
 #include <functional>
 #include <list>
 #include <mutex>
+#include <type_traits>
 #include <vector>
 
+#include "base/async/icancellabletask.h"
 #include "base/async/threadpool.h"
 
 template <class T>
@@ -21,7 +23,11 @@ public:
     TaskThreadPool(int minThreads, int maxThreads, int idleWaitMs, const char* name)
         : m_pool(unsigned(minThreads), unsigned(maxThreads), idleWaitMs, name) {}
 
-    void setRunner(std::function<void(T)> runner) { m_runner = std::move(runner); }  // before the first item
+    // Both before the first item. The second is called without a lock when an item has left the pool.
+    void setRunner(std::function<void(T)> runner, std::function<void()> afterEach = [] {}) {
+        m_runner = std::move(runner);
+        m_afterEach = std::move(afterEach);
+    }
 
     void enqueue(T item) {
         {
@@ -43,7 +49,32 @@ public:
         std::copy_if(m_waiting.begin(), m_waiting.end(), std::back_inserter(found), wanted);
         return found;
     }
+    bool has(const Predicate& wanted, bool alsoRunning) const {
+        Lock lock(m_mutex);
+        return std::any_of(m_waiting.begin(), m_waiting.end(), wanted) ||
+               (alsoRunning && std::any_of(m_running.begin(), m_running.end(), wanted));
+    }
+    int countWaiting(const Predicate& wanted) const {
+        Lock lock(m_mutex);
+        return int(std::count_if(m_waiting.begin(), m_waiting.end(), wanted));
+    }
+    int countRunning(const Predicate& wanted) const {
+        Lock lock(m_mutex);
+        return int(std::count_if(m_running.begin(), m_running.end(), wanted));
+    }
+    // First what waited and will never run, then what runs and was asked to stop, if it can be.
     Items removeIf(const Predicate& wanted) {
+        Lock lock(m_mutex);
+        Items removed = takeWaitingIf(wanted);
+        for (const T& item : m_running) {
+            if (!wanted(item)) continue;
+            removed.push_back(item);
+            if constexpr (std::is_polymorphic_v<std::remove_reference_t<decltype(*item)>>)
+                if (auto* const task = item ? dynamic_cast<ICancellableTask*>(&*item) : nullptr) task->cancel();
+        }
+        return removed;
+    }
+    Items takeWaitingIf(const Predicate& wanted) {  // for those who put back what may still run
         Lock lock(m_mutex);
         Items removed;
         for (auto it = m_waiting.begin(); it != m_waiting.end();) {
@@ -59,7 +90,9 @@ public:
     Items cancelAll() {
         return removeIf([](const T&) { return true; });
     }
-    Items takeWaiting() { return cancelAll(); }
+    Items takeWaiting() {
+        return takeWaitingIf([](const T&) { return true; });
+    }
 
     int maxThreads() const { return int(m_pool.maxThreads()); }
     void setMaxThreads(int count) { m_pool.setMaxThreads(count); }
@@ -80,8 +113,11 @@ private:
             TaskThreadPool& pool;
             const T& item;
             ~Ended() {
-                Lock again(pool.m_mutex);
-                pool.m_running.erase(std::find(pool.m_running.begin(), pool.m_running.end(), item));
+                {
+                    Lock again(pool.m_mutex);
+                    pool.m_running.erase(std::find(pool.m_running.begin(), pool.m_running.end(), item));
+                }
+                pool.m_afterEach();
             }
         } ended{*this, item};
         m_runner(item);
@@ -91,5 +127,6 @@ private:
     std::list<T> m_waiting;
     Items m_running;
     std::function<void(T)> m_runner = [](T) {};
+    std::function<void()> m_afterEach = [] {};
     ThreadPool m_pool;  // last: its workers end before the rest goes
 };

@@ -26,6 +26,9 @@ struct DownloadSource {
     bool operator!=(const DownloadSource& other) const { return !(*this == other); }
 };
 
+// Where the partial file of a remote file stands, in the folder that it is to come to.
+QString partialDownloadPath(const QString& folder, const QString& sid);
+
 class DownloadInProgress {
 public:
     DownloadInProgress(const QString& partialPath, const QString& sid, const QString& lsid,

@@ -1,4 +1,328 @@
-#include "disk/clouddiskpdsmanager.h"
+#include <QDir>
+#include <QElapsedTimer>
+#include <QEventLoop>
+#include <QFileInfo>
+#include <QSet>
+#include <QTimer>
 
-qint64 CloudDiskPDSManager::download(QString, std::function<void(unsigned int, unsigned int)>) { return 1; }
-qint64 CloudDiskPDSManager::doDownloadEx(QSharedPointer<CloudFile>&, std::function<void(unsigned int, unsigned int)>) { return 1; }
+#include "base/files/cxfileinfo.h"
+#include "base/files/disks.h"
+#include "base/log.h"
+#include "base/settings.h"
+#include "base/text/errorcodemanagement.h"
+#include "cache/clouddiskcache.h"
+#include "cache/folderstatscounter.h"
+#include "cache/taskcodes.h"
+#include "disk/clouddiskpdsmanager.h"
+#include "schedule/transferfacade.h"
+#include "transfer/downloadermanager.h"
+#include "transfer/downloadinprogress.h"
+#include "transfer/filedownloader.h"
+#include "transfer/sliceplan.h"
+#include "transfer/taskresult.h"
+
+namespace {
+
+constexpr int MostTries = 3;
+constexpr qint64 FileRefused = 6001;  // by the service's audit
+constexpr qint64 PathTooLong = 200003400;
+constexpr int LongestPath = 32767;
+constexpr qint64 AddressSeconds = 86400;
+constexpr int LongestWaitForDiskMs = 180000;
+constexpr int OwnBusinessType = 20;  // the task's
+
+CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+
+qint64 sliceSize() {
+    constexpr qint64 least = 1 << 20, most = 68 << 20;
+    const qint64 wanted =
+        SettingsSingleton::instance()->getValue("DOWNLOADSLICESIZE", defaultDownloadSliceSize).toLongLong();
+    return wanted < least ? defaultDownloadSliceSize : qMin(wanted, most);
+}
+
+// Asking again gives the same answer.
+bool isAddressAnswer(qint64 code) {
+    static const QSet<qint64> answers{0, 9438, 9149, 1909011532, 1809011607, 4000010, FileRefused};
+    return answers.contains(code);
+}
+
+bool isFinal(qint64 code) {
+    return code == task::Ok || code == task::StopRequested || code == task::DiskFull || code == FileRefused ||
+           ErrorCodeManagement::isNoRetryErrorCode(code);
+}
+
+}  // namespace
+
+// One call of download(): its attempts share the task, its run and where the file is to stand.
+struct CloudDiskPDSManager::DownloadRun {
+    CloudDiskPDSManager& disk;
+    const TaskRunPtr run;
+    const QSharedPointer<CloudFile> task;
+    const QString lsid = task->getlsid();
+    const QString folder = QFileInfo(task->getlocalPath()).absolutePath();
+    const QString partialPath = partialDownloadPath(folder, task->getsid());
+    const QString finalPath = folder + '/' + safeLocalName(task->getname());
+
+    // Of the present attempt:
+    QSharedPointer<CloudNetPDSBase> net = {};
+    QString url = {};
+    DownloadSource source = {};
+
+    qint64 transfer() {
+        qint64 code = task::Failed;
+        for (int tries = 1; tries <= MostTries; ++tries) {
+            if (run->isRevoked()) return task::StopRequested;
+            if (!hasRoom()) return task::DiskFull;
+            const qint64 before = task->currentSize;
+            code = attempt();
+            if (isFinal(code)) return code;
+            task->setDownloadUrl({});  // it may be what was wrong
+            if (code == task::FileInUse) NetClient::pause(1000);  // whoever has the partial file may be stopping
+            if (code == TransferResult::UrlExpired && task->currentSize != before) tries = 1;
+        }
+        return code;
+    }
+
+    // What has come already has its room.
+    bool hasRoom() const {
+        constexpr qint64 MiB = 1 << 20;
+        const qint64 missing = task->size - (QFile::exists(partialPath) ? task->currentSize.loadAcquire() : 0);
+        return CheckClass::getDiskFreeSpace(folder) >= quint64(qMax<qint64>(0, missing) + MiB) / MiB;
+    }
+
+    qint64 attempt() {
+        qint64 code = task::Failed;
+        net = disk.getCloudNetEx(task, code, OwnBusinessType);
+        if (!net) {
+            CLOUD_LOG(level::critical) << " name = " << task->getname() << ", user login failure.";
+            return code == task::Ok ? qint64(task::Failed) : code;
+        }
+        code = findAddress();
+        if (code != task::Ok) return code;
+        if (finalPath.size() >= LongestPath) {
+            CLOUD_LOG(level::critical) << " can not download cause to system limit, real path is too long. path = "
+                                       << finalPath << ", length = " << finalPath.size();
+            return PathTooLong;
+        }
+        if (!CXDir::mkpath(folder)) {
+            CLOUD_LOG(level::critical) << " name = " << task->getname() << ", sid = " << task->getsid()
+                                       << ", create localPath failure. localPath = " << partialPath;
+            return task::Failed;
+        }
+        return receive();
+    }
+
+    // ---- the address, and what it leads to ----
+
+    bool isSliced() const { return source.size >= defaultDownloadSliceSize; }
+
+    qint64 findAddress() {
+        QElapsedTimer timer;
+        timer.start();
+        source = {task->size, task->getcontentHash(), task->getcontentHashAlgorithm(), task->getrevisionId()};
+        url = QString::fromStdString(task->getDownloadUrl());
+        // An address that came with many others doesn't say what the bytes are of. A large file has to know:
+        // what a later run goes on with must be of the same content.
+        const bool isKnown = !url.isEmpty() && !task->downloadUrlIsExpired() && !isSliced();
+        const qint64 code = isKnown ? qint64(task::Ok) : askForAddress("url was got failure");
+        CLOUD_LOG(level::info) << "," << partialPath
+                               << ",getDownloadFilePDSUrl Execution Time: " << timer.elapsed() << "ms";
+        if (code != task::Ok) CLOUD_LOG(level::critical) << "download err, err code = " << code;
+        return code;
+    }
+
+    qint64 askForAddress(const char* problem) {
+        CloudNetDownloadRequestPDSParam request;
+        request.businessType = task->businessType;
+        request.fileId = task->getsid();
+        request.revisionId = task->getrevisionId();
+        CloudNetDownloadPDSResponse answer;
+        qint64 code = task::Failed;
+        for (int tries = 1; tries <= MostTries && !isAddressAnswer(code); ++tries) {
+            if (run->isRevoked()) return task::StopRequested;
+            answer = {};
+            answer.m_llSize = task->size;  // unless the answer has a newer one
+            code = net->getDownloadFilePDSUrl(request, answer);
+            if (isAddressAnswer(code)) break;
+            CLOUD_LOG(level::critical) << " name = " << task->getname() << ", sid = " << task->getsid() << ", "
+                                       << problem << ". err = " << code << " continue times = " << tries;
+            if (tries < MostTries) NetClient::pause(1000);
+        }
+        if (code != task::Ok) return code;
+        url = answer.m_strDownloadUrl.isEmpty() ? answer.m_strSecondUrl : answer.m_strDownloadUrl;
+        if (url.isEmpty()) {
+            CLOUD_LOG(level::critical) << " name = " << task->getname() << ", sid = " << task->getsid()
+                                       << ", url & cdnUrl got are empty.";
+            return task::Failed;
+        }
+        source = {answer.m_llSize, answer.m_strContentHash, answer.m_strContentHashAlgorithm, request.revisionId};
+        task->setcontentHash(source.contentHash);
+        task->setcontentHashAlgorithm(source.contentHashAlgorithm);
+        cache().modify(lsid, CloudDiskDb::transferUrl, url, true, false);
+        cache().modify(lsid, CloudDiskDb::size, source.size, true, false);
+        return code;
+    }
+
+    // ---- the bytes ----
+
+    qint64 receive() {
+        DownloadInProgress download(partialPath, task->getsid(), lsid, source);
+        QElapsedTimer timer;
+        timer.start();
+        const qint64 code = isSliced() ? receiveSlices(download) : receiveStream(download);
+        task->speed = 0;
+        CLOUD_LOG(level::info) << partialPath << ",downloadFile Execution Time: " << timer.elapsed() << "ms";
+        if (code != task::Ok) {
+            saveProgress(task->currentSize);  // the next run goes on from here
+            if (code == task::StopRequested && task::state(task->status) == task::State::Stopped) download.discard();
+            return taskResult(code);
+        }
+        const qint64 placed = download.finish(finalPath);
+        const bool isLost = placed == TransferResult::SizeMismatch || placed == TransferResult::HashMismatch ||
+                            placed == TransferResult::DiskWriteFailed;
+        if (isLost) cache().modify(lsid, CloudDiskDb::currentSize, 0, true, false);
+        // At once: a finished task whose row still names the partial file could never be opened.
+        if (placed == task::Ok) cache().modify(lsid, CloudDiskDb::localPath, finalPath, true, true);
+        return taskResult(placed);
+    }
+
+    void saveProgress(qint64 bytes) { cache().modify(lsid, CloudDiskDb::currentSize, bytes, true, true); }
+
+    void reach(qint64 bytes) {
+        cache().book().setCurrentSize(lsid, qMin(bytes, source.size));
+        FolderStatsCounter::refreshFinishedSize(task);
+    }
+
+    void beginTransfer(qint64 alreadyThere) {
+        task->transferStartSize = alreadyThere;
+        cache().modify(lsid, CloudDiskDb::currentSize, alreadyThere, true, isSliced());
+        cache().modify(lsid, CloudDiskDb::status2, STAGE_PLACING, true, false);
+    }
+
+    qint64 receiveSlices(DownloadInProgress& download) {
+        QFile device;  // the slices open the file for themselves
+        SliceDownloadQueue queue(device);
+        const int prepared = download.prepareSlices(queue, sliceSize());
+        if (prepared != TransferResult::Success) return prepared;
+        setDownloadAddresses(queue.slices, url, {});
+        qint64 total = sumSliceBytes(queue.slices, source.size);
+        beginTransfer(total);
+        CLOUD_LOG(level::warning) << " Thread pool slice download start. sid = " << task->getsid()
+                                  << " ,localpath = " << finalPath << " ,filesize =" << source.size
+                                  << " ,partInfo queue size  =" << queue.slices.size();
+
+        DownloaderManager manager(partialPath, queue, [this] { return run->isRevoked(); });
+        TransferProgressState speed;
+        manager.setSpeedCallback([&] {
+            if (run->isRevoked()) {
+                task->speed = 0;
+                manager.stop(TransferResult::StopRequested);
+                return;
+            }
+            const qint64 before = total;
+            total = sumSliceBytes(queue.slices, source.size);
+            task->speed = speed.addSample(total - before);
+            reach(total);
+        });
+        manager.setCheckpointCallback([this](qint64 bytes) { saveProgress(qMin(bytes, source.size)); });
+        manager.setRefreshUrlCallback([this](QString& newUrl, QString&) { return refreshAddress(newUrl); });
+        const qint64 code = manager.start();
+        reach(sumSliceBytes(queue.slices, source.size));
+        CLOUD_LOG(level::warning) << " Thread pool slice download end. sid = " << task->getsid()
+                                  << " ,localpath = " << finalPath << ", err =" << code
+                                  << ", cloudFile->currentSize = " << task->currentSize;
+        return code;
+    }
+
+    qint64 refreshAddress(QString& newUrl) {
+        const DownloadSource begun = source;
+        const qint64 code = askForAddress("refresh download url failure");
+        if (code != task::Ok) return code;
+        newUrl = url;
+        task->setDownloadUrl(url.toStdString());
+        task->setDownloadUrlExpiredAt(AddressSeconds);
+        return source == begun ? qint64(task::Ok) : qint64(TransferResult::SizeMismatch);
+    }
+
+    qint64 receiveStream(DownloadInProgress& download) {
+        qint64 code = task::Failed;
+        for (int tries = 1; tries <= MostTries; ++tries) {
+            qint64 offset = 0;
+            // Without a hash nobody could tell whether the earlier bytes are of the same content.
+            const qint64 known = source.contentHash.isEmpty() && tries == 1 ? 0 : task->currentSize.loadAcquire();
+            const int prepared = download.prepareStream(known, offset);
+            if (prepared != TransferResult::Success) return prepared;
+            beginTransfer(offset);
+            if (source.size > 0 && offset == source.size) return task::Ok;
+            code = receiveFrom(offset);
+            if (code == task::Ok || code == task::StopRequested || code == TransferResult::LocalFileChanged ||
+                code == task::DiskFull || code == TransferResult::UrlExpired || code == TransferResult::SizeMismatch)
+                break;
+            CLOUD_LOG(level::warning) << " is error, download again, err = " << code << " errTimes = " << tries;
+        }
+        return code;
+    }
+
+    qint64 receiveFrom(qint64 offset) {
+        qint64 code = task::Failed, before = offset;
+        QEventLoop loop;
+        QTimer second;
+        auto* const downloader =
+            new FileDownloader(url, partialPath, offset, nullptr, [this] { return run->isRevoked(); });
+        downloader->addRef();
+        downloader->setLengthTest([this](qint64 length) { return length == source.size; });
+        QObject::connect(downloader, &FileDownloader::finished, &loop, [&] {
+            code = task::Ok;
+            loop.quit();
+        });
+        QObject::connect(downloader, &FileDownloader::errorOccurred, &loop, [&](int error) {
+            code = error;
+            loop.quit();
+        });
+        QObject::connect(downloader, &FileDownloader::bytesRecieved, &loop,
+                         [&](qlonglong bytes) { cache().book().setCurrentSize(lsid, offset + bytes); });
+        QObject::connect(&second, &QTimer::timeout, &loop, [&] {
+            const qint64 now = task->currentSize;
+            task->speed = qMax<qint64>(0, now - std::exchange(before, now));
+            FolderStatsCounter::refreshFinishedSize(task);
+        });
+        second.start(1000);
+        downloader->startDownload({{"Accept", "*/*"}, {"Connection", "keep-alive"}});
+        loop.exec();
+        if (!downloader->waitForComplete(LongestWaitForDiskMs) && code == task::Ok) {
+            code = TransferResult::TimedOut;
+            CLOUD_LOG(level::warning) << "[syncdisk-download-diag] normal pds download wait complete timeout path:"
+                                      << partialPath << " lsid:" << lsid << " currentSize:" << task->currentSize
+                                      << " size:" << source.size;
+        }
+        return code;
+    }
+};
+
+qint64 CloudDiskPDSManager::download(QString lsid, std::function<void(unsigned int, unsigned int)>) {
+    const auto task = cache().getCloudFileByLsid(lsid);
+    if (!task) {
+        CLOUD_LOG(level::critical) << " lsid = " << lsid << ", CloudFile struct was got failure.";
+        return task::Failed;
+    }
+    const TaskRunPtr run = TaskRun::take(lsid);
+    const bool isOurs = run.use_count() == 1;  // a worker that calls has it already, and ends it
+    if (!run || !run->begin()) {
+        CLOUD_LOG(level::critical) << " name = " << task->getname()
+                                   << ", status is not STATUS_DOWN_WAIT, err = " << task->status;
+        return run ? task::StopRequested : task::Failed;
+    }
+    CLOUD_LOG(level::info) << "start, lsid = " << lsid << ", fileId = " << task->getsid()
+                           << ", name = " << task->getname();
+    cache().modify(lsid, CloudDiskDb::status2, STAGE_BEGUN, true, false);
+    TransferFacade::current().h5PushTransferCount();
+    const qint64 code = DownloadRun{*this, run, task}.transfer();
+    if (code != task::Ok && code != task::StopRequested)
+        CLOUD_LOG(level::critical) << " name = " << task->getname() << ", sid = " << task->getsid()
+                                   << ", lsid = " << lsid << ", file was downloaded failure. err = " << code
+                                   << ", status = " << task->status << ", status2 = " << task->status2;
+    if (isOurs) run->end(code, STAGE_BEGUN);
+    CLOUD_LOG(level::info) << "end, lsid = " << lsid << ", fileId = " << task->getsid()
+                           << ", name = " << task->getname();
+    return code;
+}

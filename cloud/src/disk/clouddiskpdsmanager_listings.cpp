@@ -1,8 +1,145 @@
+#include <QElapsedTimer>
+
+#include "account/accountmanager.h"
+#include "base/log.h"
+#include "cache/clouddiskcache.h"
 #include "disk/clouddiskpdsmanager.h"
 
-qint64 CloudDiskPDSManager::refreshDirInfo(int, Files&) { return 1; }
-qint64 CloudDiskPDSManager::refreshGeneralDir(QSharedPointer<CloudFolder>, Files&) { return 1; }
-qint64 CloudDiskPDSManager::refreshGeneralDirPart(QSharedPointer<CloudFolder>, CloudContentReqBase&, Files&) { return 1; }
-qint64 CloudDiskPDSManager::refreshDirGroupOrFamily(QSharedPointer<CloudFolder>, Files&) { return 1; }
-qint64 CloudDiskPDSManager::fetchFileList(QSharedPointer<CloudFolder>, Files&, CloudContentReqBase&) { return 1; }
-qint64 CloudDiskPDSManager::requestList(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>&, int&) { return 1; }
+namespace {
+
+constexpr qint64 QueuesCleared = 9152;
+constexpr int MostTries = 3;
+constexpr int SharedPageSize = 100;
+constexpr int OwnBusinessType = 20;  // the folder's
+
+bool isClearDown() { return CloudDiskCache::instance()->book().isShut(Gate::ClearDown); }
+
+// The network may be back in a moment.
+bool isLostNetwork(qint64 code) { return code == 4 || code == 5 || code == 6 || code == 7 || code == 28; }
+
+CloudContentReqBase requestFor(const CloudFolder& folder) {
+    CloudContentReqBase request;
+    request.catalogID = folder.getsid();
+    request.businessType = folder.businessType;
+    return request;
+}
+
+}  // namespace
+
+qint64 CloudDiskPDSManager::fetchFileList(QSharedPointer<CloudFolder> folder, Files& page,
+                                          CloudContentReqBase& request) {
+    qint64 code = net::Failed;
+    const QSharedPointer<CloudNetPDSBase> net = getCloudNetEx(folder, code, OwnBusinessType);
+    if (!net) {
+        CLOUD_LOG(level::critical) << " name = " << (folder ? folder->getname() : QString()) << ", user login failure.";
+        return code == net::Success ? qint64(net::Failed) : code;
+    }
+    for (int number = 0; number < MostTries; ++number) {
+        QString cursor = request.range.pageCursor();
+        QElapsedTimer timer;
+        timer.start();
+        code = net->batchGetDownloadUrl(request, page, cursor);
+        if (timer.elapsed() > 5000)
+            CLOUD_LOG(level::warning) << "getDisk called time long too, name = " << folder->getname()
+                                      << ", times = " << timer.elapsed();
+        if (code == net::Success || code == CloudNetPDSBase::MorePages) {
+            request.range.setPageCursor(cursor);
+            return code;
+        }
+        CLOUD_LOG(level::warning) << " folder name = " << folder->getname() << ", refresh dir failure. err = " << code
+                                  << ", number = " << number;
+        page.clear();
+    }
+    return code;
+}
+
+qint64 CloudDiskPDSManager::refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nodes) {
+    if (!folder) return net::Failed;
+    CloudContentReqBase request = requestFor(*folder);
+    for (;;) {
+        if (isClearDown()) return QueuesCleared;
+        Files page;
+        const qint64 code = fetchFileList(folder, page, request);
+        if (code != net::Success && code != CloudNetPDSBase::MorePages) {
+            CLOUD_LOG(level::critical) << " name = " << folder->getname() << ", err = " << code
+                                       << ", Folder refreshed failure.";
+            return code;
+        }
+        nodes += page;
+        if (code == net::Success) return code;
+    }
+}
+
+qint64 CloudDiskPDSManager::refreshGeneralDirPart(QSharedPointer<CloudFolder> folder, CloudContentReqBase& request,
+                                                  Files& nodes) {
+    Files page;
+    qint64 code = net::Failed;
+    for (int tries = 0; tries <= MostTries; ++tries) {
+        if (tries > 0) NetClient::pause(1000);
+        if (isClearDown()) return QueuesCleared;
+        code = fetchFileList(folder, page, request);
+        if (!isLostNetwork(code)) break;
+    }
+    nodes += page;
+    return code;
+}
+
+qint64 CloudDiskPDSManager::refreshDirInfo(int id, Files& nodes) {
+    const CloudDiskCache& cache = *CloudDiskCache::instance();
+    const auto folder = cache.getCloudFolderByLsid(cache.lsidById(id));
+    if (!folder) {
+        CLOUD_LOG(level::critical) << " cache not found, id = " << id;
+        return net::Failed;
+    }
+    switch (folder->businessType) {
+        case GroupSpace:
+        case FamilySpace: return refreshDirGroupOrFamily(folder, nodes);
+        case PersonalSpace:
+        case SafeBoxSpace: return refreshGeneralDir(folder, nodes);
+        default: return net::Failed;
+    }
+}
+
+qint64 CloudDiskPDSManager::refreshDirGroupOrFamily(QSharedPointer<CloudFolder> folder, Files& nodes) {
+    if (!folder) {
+        CLOUD_LOG(level::critical) << "folder is null";
+        return net::Failed;
+    }
+    const int space = folder->businessType;
+    H5fileListParam request;
+    request.toPage = 0;
+    request.pageSize = SharedPageSize;
+    request.account = AccountManager::instance()->getCurrentAccount();
+    request.type = space;
+    request.cloudID = folder->getbusinessRootSid();
+    request.catalogID = folder->getsid();
+    request.directoryName = folder->getname();
+    request.path = folder->getserverFilePath();
+    request.dirType = folder->netCatalogType;
+    request.h5CatalogType = space == GroupSpace ? 7 : space == FamilySpace ? 10 : space == FamilyAlbumSpace ? 11 : 0;
+    request.sortDirection = 1;
+
+    int total = -1;
+    do {
+        request.toPage++;
+        QList<QSharedPointer<CloudFileBase>> page;
+        qint64 code = net::Failed;
+        for (int tries = 1; tries <= MostTries; ++tries) {
+            code = requestList(request, page, total);
+            if (isClearDown()) return QueuesCleared;
+            if (code == net::Success) break;
+            CLOUD_LOG(level::critical) << " requestList return failure, name = " << folder->getname()
+                                       << ", err = " << code << " ,continue times = " << tries;
+            page.clear();
+            if (tries < MostTries) NetClient::pause(1000);
+        }
+        if (code != net::Success) return code;
+        nodes += page.toVector();
+    } while (request.toPage * SharedPageSize < total);
+    return net::Success;
+}
+
+// Shared spaces are listed by the classic API.
+qint64 CloudDiskPDSManager::requestList(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>&, int&) {
+    return net::Failed;
+}

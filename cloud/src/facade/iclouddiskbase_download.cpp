@@ -1,5 +1,131 @@
+#include "base/files/cxfileinfo.h"
+#include "base/host/hooks.h"
+#include "base/log.h"
+#include "cache/clouddiskcache.h"
+#include "disk/catalogtypes.h"
+#include "downloadtasks.h"
 #include "facade/iclouddiskbase.h"
+#include "facade/mountports.h"
+#include "schedule/taskqueuemanager.h"
 
-int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>&, int, const QString&, const QString&) { return 1; }
-int ICloudDiskBase::doAddDownloadBase(QSharedPointer<CloudFileBase>, bool, int) { return 1; }
-int ICloudDiskBase::genDownNode(CloudH5DownloadRequest&, int, int, const QString&, QVector<QSharedPointer<CloudFileBase>>&) { return 1; }
+using FilePtr = QSharedPointer<CloudFileBase>;
+
+static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+
+int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& dir,
+                               const QString& sessionId) {
+    CLOUD_LOG_PLAIN(level::info) << "start, dir = " << dir;
+    if (requests.isEmpty() || accId == -1 || dir.isEmpty()) {
+        CLOUD_LOG(level::critical) << " request = " << requests.size() << ", accId = " << accId << ", dir = " << dir
+                                   << ", parameter is error. ";
+        return 1;
+    }
+    forgetDownloadsThatEnded();
+    CLOUD_LOG_PLAIN(level::info) << "generate task start, dir = " << dir;
+    TaskQueueManager& queues = *TaskQueueManager::instance();
+    queues.setClearDown(false);
+    const Era era = cache().book().era(Direction::Down);  // a stop of everything from now on ends this batch
+
+    QVector<FilePtr> nodes, files, folders;
+    for (CloudH5DownloadRequest request : requests) genDownNode(request, accId, -1, {}, nodes);
+    for (FilePtr& node : nodes) {
+        if (queues.isClearDown() || !(cache().book().era(Direction::Down) == era)) break;
+        if (!sessionId.isEmpty()) node->setSessionId(sessionId);
+        node->setdownRootDir(dir);
+        if (const auto folder = node.dynamicCast<CloudFolder>()) {
+            download::chooseFolderName(*folder, dir);
+            folder->setsourceLsid({});
+            folder->status = STATUS_DOWN_WAIT;
+            if (cache().add(folder, true, false, era) == 0) folders.append(folder);
+            continue;
+        }
+        const int code = addDownload(node, true, 0, era);
+        if (code == download::Admitted) files.append(node);
+        if (code != download::ListFull) continue;
+        pushTransferListError(code, 0, 0);
+        break;
+    }
+    rememberDownloads(files);
+    rememberDownloads(folders);
+    QVector<QString> roots;
+    for (const FilePtr& folder : qAsConst(folders)) {
+        CLOUD_LOG_BAR(level::info, "CLOUD", "Down") << "enqueueScan | id = " << folder->id << "| name = "
+                                                    << folder->getname() << "| localpath = " << folder->getlocalPath();
+        roots.append(folder->getlsid());
+    }
+    if (!roots.isEmpty()) cache().book().call(roots);  // to be made and to be scanned
+    CLOUD_LOG_PLAIN(level::info) << "generate task end, dir = " << dir;
+    h5PushTransferCount();
+    ResetListUI(41, 7);
+    RefreshCloudFolderUI();
+    return 0;
+}
+
+// The list tells how far the current downloads are: it begins anew with the first one after all have ended.
+void ICloudDiskBase::forgetDownloadsThatEnded() {
+    const bool isIdle = MountQueues::current().isDownloadQueueEmpty() && mountDownloadList(m_userId, true).isEmpty() &&
+                        unfinishedRoots(Direction::Down).isEmpty();
+    if (!isIdle) return;
+    std::lock_guard<std::mutex> lock(m_downloadBatchLock);
+    m_downloadBatchTasks.clear();
+}
+
+int ICloudDiskBase::doAddDownloadBase(FilePtr node, bool enqueue, int openMode) {
+    return addDownload(node, enqueue, openMode, {});
+}
+
+int ICloudDiskBase::addDownload(FilePtr& node, bool enqueue, int openMode, Era era) {
+    if (const auto file = node.dynamicCast<CloudFile>()) {
+        file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
+        if (openLocalExistFile(file, file->getdownRootDir() + '/' + safeLocalName(file->getname())) == 0) return 0;
+    }
+    bool isNew = false;
+    const int code = download::admit(node, era, isNew);
+    if (code != download::Admitted || !isNew) return code;
+    if (!cache().rows().addNow(node)) {
+        cache().deleteCache(node->getlsid());
+        return download::Refused;
+    }
+    if (enqueue) addToDownQueue(QVector<QString>{node->getlsid()});
+    if (node->getsourceLsid().isEmpty()) h5PushTransferCount();
+    return code;
+}
+
+int ICloudDiskBase::genDownNode(CloudH5DownloadRequest& request, int accountId, int pid, const QString&,
+                                QVector<FilePtr>& out) {
+    FilePtr node;
+    if (request.type == CloudH5DownloadRequest::File) {
+        const auto file = QSharedPointer<CloudFile>::create();
+        file->setMD5(request.MD5);
+        file->setthumbnailUrl(request.thumbnailUrl);
+        file->setversion(request.version);
+        file->setcurrentSid(request.currentSid);
+        file->size = request.size;
+        node = file;
+    } else if (request.type == CloudH5DownloadRequest::Folder) {
+        node = QSharedPointer<CloudFolder>::create();
+    } else {
+        return 0;
+    }
+    node->setlsid(newTaskLsid());
+    node->setsid(request.sid);
+    node->setname(request.name);
+    node->operType = OperDownload;
+    node->accountId = accountId;
+    node->pid = pid;
+    node->businessType = request.businessType;
+    node->setbusinessRootSid(request.businessRootSid);
+    node->setserverFilePath(request.serverFilePath);
+    node->netCatalogType = getCloudFileBaseType(request.contentType, request.businessType, node->nodeType == NodeFile);
+    node->setSessionId(request.sessionId);
+    node->notifyFlag = request.notifyFlag;
+    node->pdsListing = request.pdsListing;
+    if (const auto folder = node.dynamicCast<CloudFolder>()) {
+        if (download::askTotals(*folder, request.account) <= 0 && request.size > 0) {
+            folder->size = request.size;
+            folder->fixedTotalSize = request.size;
+        }
+    }
+    out.append(node);
+    return 0;
+}

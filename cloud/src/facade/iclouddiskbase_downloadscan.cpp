@@ -1,3 +1,159 @@
-#include "facade/iclouddiskbase.h"
+#include <QQueue>
 
-int ICloudDiskBase::downloadDir(QSharedPointer<CloudFileBase>) { return 1; }
+#include "base/host/hooks.h"
+#include "base/log.h"
+#include "cache/clouddiskcache.h"
+#include "cache/taskcodes.h"
+#include "disk/classicservices.h"
+#include "disk/clouddiskpdsmanager.h"
+#include "downloadtasks.h"
+#include "facade/iclouddiskbase.h"
+#include "schedule/taskqueuemanager.h"
+
+namespace {
+
+using FilePtr = QSharedPointer<CloudFileBase>;
+using Files = QVector<FilePtr>;
+
+constexpr qint64 QueuesCleared = 9152;
+
+CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+
+void refreshLists() {
+    ResetListUI(41, 7);
+    RefreshCloudFolderUI();
+}
+
+// One scan of a folder task: level by level, page by page, so that files come down while the rest is still listed.
+class FolderScan {
+public:
+    explicit FolderScan(const QSharedPointer<CloudFolder>& root)
+        : m_root(root), m_scan(cache().book().scanOf(root->getlsid())), m_era(eraOf(m_scan)) {}
+
+    qint64 run() {
+        m_root->scanFileCount = 0;
+        m_root->scanDirCount = 0;
+        m_folders.enqueue(m_root);
+        while (!m_folders.isEmpty()) {
+            if (isStopped()) return task::ScanBrokenOff;
+            const auto folder = m_folders.dequeue();
+            const qint64 code = list(folder);
+            refreshLists();
+            if (code == task::Ok) continue;
+            CLOUD_LOG(level::critical) << " psid = " << folder->getsid() << ", parentName = " << folder->getname()
+                                       << ", err = " << code << ", directory refresh failure.";
+            return code;
+        }
+        return m_refusal;
+    }
+    bool isListFull() const { return m_refusal == download::ListFull; }
+
+private:
+    static Era eraOf(const TaskScanPtr& scan) { return scan ? scan->era() : cache().book().era(Direction::Down); }
+
+    bool isStopped() const {
+        if (m_scan) return m_scan->isRevoked();
+        const task::State state = task::state(m_root->status);  // a host scans by itself
+        return TaskQueueManager::instance()->isClearDown() || state == task::State::Held ||
+               state == task::State::Pausing || state == task::State::Stopped;
+    }
+
+    qint64 list(const QSharedPointer<CloudFolder>& folder) {
+        const int space = folder->businessType;
+        const bool isShared = space == GroupSpace || space == FamilySpace;
+        ClassicServices& classic = ClassicServices::current();
+        if (isShared || (folder->pdsListing == 0 && classic.canListFolders())) {
+            Files children;
+            const qint64 code = isShared ? classic.refreshDirGroupOrFamily(folder, children)
+                                         : classic.refreshGeneralDir(folder, children);
+            if (code != task::Ok) return code == QueuesCleared ? qint64(task::ScanBrokenOff) : code;
+            return take(folder, children);
+        }
+        CloudContentReqBase request;
+        request.catalogID = folder->getsid();
+        request.businessType = space;
+        for (;;) {
+            if (isStopped()) return task::ScanBrokenOff;
+            Files page;
+            const qint64 listed = CloudDiskPDSManager::instance()->refreshGeneralDirPart(folder, request, page);
+            if (listed == QueuesCleared) return task::ScanBrokenOff;
+            if (listed != task::Ok && listed != CloudNetPDSBase::MorePages) return listed;
+            for (const FilePtr& child : qAsConst(page)) child->businessType = space;
+            const qint64 code = take(folder, page);
+            if (code != task::Ok || listed == task::Ok) return code;
+        }
+    }
+
+    // Only a full list ends the scan. Another refusal is its result, but keeps nothing else from coming down.
+    qint64 take(const QSharedPointer<CloudFolder>& folder, const Files& children) {
+        Files added;
+        qint64 code = task::Ok;
+        for (const FilePtr& child : children) {
+            if (isStopped()) code = task::ScanBrokenOff;
+            else if (takeOne(folder, child, added) == download::ListFull) code = download::ListFull;
+            if (code != task::Ok) break;
+        }
+        cache().rows().addLater(added);
+        return code;
+    }
+
+    int takeOne(const QSharedPointer<CloudFolder>& folder, const FilePtr& child, Files& added) {
+        const QString parent = folder->getlsid();
+        FilePtr task = cache().getDownTaskInCache(parent, child->getname(), child->getsid());
+        if (task) {
+            cache().book().wake(task->getlsid());
+        } else {
+            task = child;
+            inherit(*folder, *task);
+            bool isNew = false;
+            const int code = download::admit(task, m_era, isNew);
+            if (code != download::Admitted && m_refusal == task::Ok) m_refusal = code;
+            if (code != download::Admitted) return code;
+            if (isNew) added.append(task);
+        }
+        if (const auto below = task.dynamicCast<CloudFolder>()) {
+            m_root->scanDirCount.fetchAndAddOrdered(1);
+            m_folders.enqueue(below);
+        } else {
+            m_root->scanFileCount.fetchAndAddOrdered(1);
+        }
+        return download::Admitted;
+    }
+
+    static void inherit(const CloudFolder& folder, CloudFileBase& child) {
+        child.setlsid(newTaskLsid());
+        child.setplsid(folder.getlsid());
+        child.accountId = folder.accountId.loadAcquire();
+        child.pdsListing = folder.pdsListing.loadAcquire();
+        child.notifyFlag = folder.notifyFlag.loadAcquire();
+        child.setSessionId(folder.getSessionId());
+        child.setdownRootDir(folder.getdownRootDir());
+        child.operType = OperDownload;
+        child.id = -1;
+        // Its address may come with many others, which don't say what the bytes have to be.
+        if (auto* const file = dynamic_cast<CloudFile*>(&child)) file->setcontentHash(file->getHASH());
+    }
+
+    const QSharedPointer<CloudFolder> m_root;
+    const TaskScanPtr m_scan;
+    const Era m_era;
+    QQueue<QSharedPointer<CloudFolder>> m_folders;
+    qint64 m_refusal = task::Ok;  // the first one
+};
+
+}  // namespace
+
+int ICloudDiskBase::downloadDir(QSharedPointer<CloudFileBase> node) {
+    const auto folder = node.dynamicCast<CloudFolder>();
+    if (!folder) {
+        CLOUD_LOG(level::critical) << " parameter inputed is error.";
+        return task::Failed;
+    }
+    if (folder->totalFileCount == 0 && folder->totalDirCount == 0) download::askTotals(*folder, {});
+    CLOUD_LOG_BAR(level::critical, "CLOUD", "Down") << "info=begin for file list";
+    FolderScan scan(folder);
+    const qint64 code = scan.run();
+    if (scan.isListFull()) pushTransferListError(download::ListFull, 0, 0);
+    CLOUD_LOG_BAR(level::critical, "CLOUD", "Down") << "info=end for file list";
+    return code == int(code) ? int(code) : int(task::Failed);
+}

@@ -1,6 +1,72 @@
-#include "facade/iclouddiskbase.h"
+#include <QFileInfo>
 
-int ICloudDiskBase::openFile(int, CloudH5DownloadRequest&, bool) { return 1; }
-int ICloudDiskBase::openFileById(int, CloudH5DownloadRequest&) { return 1; }
-void ICloudDiskBase::notifyOpenFile(int, QString) {}
-int ICloudDiskBase::openLocalExistFile(QSharedPointer<CloudFile>, const QString&) { return 1; }
+#include "base/files/cxfileinfo.h"
+#include "base/host/hooks.h"
+#include "base/log.h"
+#include "cache/clouddiskcache.h"
+#include "disk/classicservices.h"
+#include "facade/iclouddiskbase.h"
+#include "schedule/taskqueuemanager.h"
+
+static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+
+int ICloudDiskBase::openFile(int userId, CloudH5DownloadRequest& request, bool isMount) {
+    if (userId == -1) {
+        CLOUD_LOG(level::critical) << " parameter is eror,userId = " << userId << ", name = " << request.name;
+        return 1;
+    }
+    const int result = isMount ? mountOpenFileById(userId, request) : openFileById(userId, request);
+    if (result != 0)
+        CLOUD_LOG(level::critical) << " openFile return failure,userId = " << userId << ", name = " << request.name
+                                   << ", err = " << result;
+    return result;
+}
+
+int ICloudDiskBase::openFileById(int userId, CloudH5DownloadRequest& request) {
+    if (userId == -1) {
+        CLOUD_LOG(level::critical) << " parameter is error. id is invalid";
+        return 1;
+    }
+    forgetDownloadsThatEnded();
+    QString dir = ClassicServices::current().defaultStorageDir();
+    if (dir.isEmpty()) dir = getDefaultDownloadDir();
+    if (dir.isEmpty()) {
+        CLOUD_LOG(level::critical) << "  name = " << request.name << ", storage folder get failure, path is empty";
+        return 1;
+    }
+    if (request.type != CloudH5DownloadRequest::File) return 0;  // only files are opened
+    TaskQueueManager::instance()->setClearDown(false);
+    const Era era = cache().book().era(Direction::Down);
+    QVector<FilePtr> nodes;
+    genDownNode(request, userId, -1, {}, nodes);
+    for (FilePtr& node : nodes) {
+        node->setdownRootDir(dir);
+        const int code = addDownload(node, true, request.openMode, era);
+        if (code != 0) {
+            CLOUD_LOG(level::critical) << "  name = " << node->getname() << ", path = " << dir
+                                       << ", doAddDownloadBase return failure, err = " << code;
+            return code;
+        }
+        if (cache().at(node->getlsid())) rememberDownloads({node});  // else it was there already
+    }
+    return 0;
+}
+
+void ICloudDiskBase::notifyOpenFile(int openMode, QString localPath) {
+    if (openMode == 1) ExecNotify(NotifyGeneral, EventOpenFile, &localPath);
+    if (openMode == 2) ExecNotify(NotifyGeneral, EventOpenFileSecondWay, &localPath);
+}
+
+int ICloudDiskBase::openLocalExistFile(QSharedPointer<CloudFile> task, const QString& path) {
+    enum { Opened = 0, NothingToDo = 1, NoFile = -2, NoAccount = -3, NoMatch = -5 };
+    const int openMode = task ? task->openMode.loadAcquire() : 0;
+    if (path.isEmpty() || (openMode != 1 && openMode != 2)) return NothingToDo;
+    if (!QFileInfo(path).isFile()) return NoFile;
+    if (task->accountId == -1) return NoAccount;
+    const FilePtr finished = cache().findCacheByPath(task->accountId, path, task->getseqNo());
+    const bool isSame = finished && finished->status == STATUS_DOWN_FINISH && finished->getsid() == task->getsid() &&
+                        getFileSize(path) == finished->size;
+    if (!isSame) return NoMatch;
+    notifyOpenFile(openMode, path);
+    return Opened;
+}

@@ -9,8 +9,12 @@ void BlockingTaskQueue::waitForRoom() {
     while (m_maxSize > 0 && int(m_items.size()) >= m_maxSize && !m_stopped) m_notFull.wait(&m_mutex);
 }
 
-void BlockingTaskQueue::forget(const QString& key) {
+QString BlockingTaskQueue::takeFront() {
+    const QString key = m_items.front();
+    m_items.pop_front();
     if (--m_counts[key] <= 0) m_counts.remove(key);
+    m_notFull.wakeAll();
+    return key;
 }
 
 void BlockingTaskQueue::put(const QStringList& keys) {
@@ -26,6 +30,19 @@ void BlockingTaskQueue::put(const QStringList& keys) {
 
 void BlockingTaskQueue::putOne(const QString& key) { put({key}); }
 
+void BlockingTaskQueue::putNew(const QStringList& keys) {
+    QMutexLocker lock(&m_mutex);
+    if (keys.isEmpty()) return;
+    waitForRoom();
+    for (const QString& key : keys) {
+        int& count = m_counts[key];
+        if (count > 0) continue;
+        count = 1;
+        m_items.push_back(key);
+    }
+    m_notEmpty.wakeAll();
+}
+
 void BlockingTaskQueue::putFront(const QStringList& keys) {
     if (keys.isEmpty()) return;
     QMutexLocker lock(&m_mutex);
@@ -38,12 +55,12 @@ void BlockingTaskQueue::putFront(const QStringList& keys) {
 QString BlockingTaskQueue::take() {
     QMutexLocker lock(&m_mutex);
     while (m_items.empty() && !m_stopped) m_notEmpty.wait(&m_mutex);
-    if (m_stopped) return {};
-    const QString key = m_items.front();
-    m_items.pop_front();
-    forget(key);
-    m_notFull.wakeAll();
-    return key;
+    return m_stopped ? QString() : takeFront();
+}
+
+QString BlockingTaskQueue::takeNow() {
+    QMutexLocker lock(&m_mutex);
+    return m_stopped || m_items.empty() ? QString() : takeFront();
 }
 
 bool BlockingTaskQueue::contains(const QString& key) const {

@@ -14,9 +14,12 @@ void TaskProcessThread::setPaused(bool paused) {
     m_flagsChanged.wakeAll();
 }
 void TaskProcessThread::setStopRequested(bool stop) {
-    QMutexLocker lock(&m_mutex);
-    m_stopRequested = stop;
-    m_flagsChanged.wakeAll();
+    {
+        QMutexLocker lock(&m_mutex);
+        m_stopRequested = stop;
+        m_flagsChanged.wakeAll();
+    }
+    if (m_threadType == Uploads) TaskQueueManager::instance()->uploadsMoved();
 }
 bool TaskProcessThread::isStopRequested() const { return m_stopRequested.loadAcquire() != 0; }
 unsigned long TaskProcessThread::threadId() const { return m_threadId.loadAcquire(); }

@@ -1,4 +1,139 @@
-#include "schedule/taskprocessthread.h"
+#include <QDateTime>
+#include <QFileInfo>
+#include <QThread>
 
-int TaskProcessThread::download(QSharedPointer<CloudFileBase>) { return 1; }
-int TaskProcessThread::createLocalDir(QSharedPointer<CloudFileBase>) { return 1; }
+#include "base/files/cxfileinfo.h"
+#include "base/files/disks.h"
+#include "base/host/hooks.h"
+#include "base/log.h"
+#include "cache/clouddiskcache.h"
+#include "cache/taskcodes.h"
+#include "net/businesstype.h"
+#include "platform/systemerror.h"
+#include "schedule/diskmanager.h"
+#include "schedule/retrytaskregistry.h"
+#include "schedule/taskprocessthread.h"
+#include "schedule/taskqueuemanager.h"
+#include "schedule/transferfacade.h"
+#include "schedule/transfernotices.h"
+
+namespace {
+
+using FilePtr = QSharedPointer<CloudFileBase>;
+
+constexpr int MostTries = 3;
+
+CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+
+// 0, or why nothing can be written where the file is to stand.
+qint64 prepareFolder(const CloudFile& file) {
+    const QString path = file.getlocalPath(), folder = QFileInfo(path).absolutePath();
+    for (int tries = 1; !CXDir::exists(folder) && !CXDir::mkpath(folder); ++tries) {
+        QThread::msleep(ulong(tries) * 50);
+        if (tries < MostTries) continue;
+        CLOUD_LOG_PLAIN(level::error) << "本地目录不存在，创建目录失败:" << folder;
+        return task::LocalParentMissing;
+    }
+    if (isDownloadPathWritable(path)) return task::Ok;
+    CLOUD_LOG(level::critical) << "No access permission for download path, path = " << path << " |id=" << file.id
+                               << " |lsid=" << file.getlsid();
+    return task::NoWritePermission;
+}
+
+DiskManager& managerFor(int space) {
+    const bool isPds =
+        space == PersonalSpace || space == SafeBoxSpace || space == PersonalPds || space == SafeBoxPds;
+    if (isPds) return PdsDiskManager::current();
+    return ClassicDiskManager::current();
+}
+
+void showInFinishList(const CloudFileBase& task) {
+    const QString root = task.getsourceLsid().isEmpty() ? task.getlsid() : task.getsourceLsid();
+    cache().modify(root, CloudDiskDb::showInFinishList, 1, true, false);
+}
+
+void afterDownload(const QSharedPointer<CloudFile>& file) {
+    const QString lsid = file->getlsid();
+    if (TaskQueueManager::instance()->isClearDown())
+        CLOUD_LOG(level::critical) << " download completed while clearDown=true (probably resumed after pause) |id="
+                                   << file->id << " |name=" << file->getname() << " |lsid=" << lsid
+                                   << " |businessType=" << file->businessType;
+    RetryTaskRegistry::instance().Remove(lsid);
+    cache().modify(lsid, CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, false);
+    if (!file->getsourceLsid().isEmpty()) showInFinishList(*file);
+    RefreshCloudFolderUI();
+    TransferFacade& facade = TransferFacade::current();
+    facade.h5PushTransferCount();
+    const int openMode = file->openMode.fetchAndStoreOrdered(0);
+    if (openMode == 1 || openMode == 2) facade.notifyOpenFile(openMode, file->getlocalPath());
+}
+
+}  // namespace
+
+int TaskProcessThread::download(QSharedPointer<CloudFileBase> task) {
+    if (!task) return task::Failed;
+    if (task->status == STATUS_DOWN_FINISH) return task::Ok;
+    const auto file = task.dynamicCast<CloudFile>();
+    if (!file) {
+        CLOUD_LOG(level::critical) << " sid = " << task->getsid() << ", name = " << task->getname()
+                                   << "type is error. not file and not folder.";
+        return task::Failed;
+    }
+    const QString lsid = file->getlsid();
+    const TaskRunPtr run = TaskRun::take(lsid);
+    if (!run) return task::StopRequested;  // paused, stopped, or in other hands
+
+    CLOUD_LOG(level::info) << "start |id=" << file->id << "|lsid=" << lsid << "|name" << file->getname()
+                           << "|businessType=" << file->businessType << "|notifyFlag=" << file->notifyFlag;
+    qint64 code = prepareFolder(*file);
+    if (code == task::Ok) code = managerFor(file->businessType).download(lsid, [](unsigned int, unsigned int) {});
+    CLOUD_LOG(level::info) << "finish |id=" << file->id << "lsid=" << lsid << "|name" << file->getname()
+                           << " |sid=" << file->getsid() << "|psid=" << file->getpsid() << "|err=" << code;
+    const int result = code == int(code) ? int(code) : int(task::Failed);  // never cut to a success
+
+    switch (run->end(code, STAGE_BEGUN)) {
+        case Ending::Finished:
+            afterDownload(file);
+            tellEndOfDownload(file, code);
+            break;
+        case Ending::Failed:
+            file->openMode = 0;  // by the time it has come down, nobody waits for it any more
+            CLOUD_LOG(level::critical) << " name = " << file->getname() << ", sid = " << file->getsid()
+                                       << ", file was downloaded failure. err = " << code
+                                       << ", ThreadID = " << quint64(quintptr(QThread::currentThreadId()));
+            TransferFacade::current().h5PushTransferCount();
+            tellEndOfDownload(file, code);
+            break;
+        case Ending::Released:
+        case Ending::Over:
+            CLOUD_LOG(level::critical) << " id = " << file->id << ", name = " << file->getname()
+                                       << ", downloading file failed. is canceled ";
+    }
+    return result;
+}
+
+int TaskProcessThread::createLocalDir(QSharedPointer<CloudFileBase> task) {
+    if (!task) return task::Failed;
+    const QString lsid = task->getlsid(), path = task->getlocalPath();
+    const TaskRunPtr run = TaskRun::take(lsid);
+    if (!run) return task::StopRequested;
+
+    qint64 code = task::Failed;
+    for (int tries = 1; tries <= MostTries && code == task::Failed; ++tries) {
+        if (CheckClass::getDiskFreeSpace(path) == 0) code = task::DiskFull;
+        else if (CXDir::mkpath(path)) code = task::Ok;
+        if (code != task::Ok)
+            CLOUD_LOG(level::info) << "make local dir fail|lsid=" << lsid << "|id=" << task->id
+                                   << "|name=" << task->getname() << "|sid=" << task->getsid() << "|path=" << path
+                                   << "|err=" << code << "|GetLastError=" << lastSystemError();
+    }
+    if (code != task::Ok) {
+        run->end(code, STAGE_FAILED);
+        return int(code);
+    }
+    cache().book().folderExists(lsid, task->getsid());
+    run->end(task::Ok);
+    markDownloadFinished(task, false);
+    showInFinishList(*task);
+    return task::Ok;
+}

@@ -41,13 +41,17 @@ void TaskProcessThread::downHandle() {
     const auto stop = [this] { return isStopRequested(); };
     // What this pass holds already goes out before it waits: it may be what the wait is for.
     const auto awaitCapacity = [&](const FilePtr& task) {
-        if (!batch.isEmpty() && evaluateDownloadHddAdmission(task, countLimited(batch), unsigned(batch.size())).defer)
+        const unsigned limited = countLimited(batch);
+        const bool isFull = TaskQueueManager::isLimitedTask(task) &&
+                            queues().limitedActiveDownloads() + int(limited) >= queues().downloadGlobalLimit();
+        if (!batch.isEmpty() && (isFull || evaluateDownloadHddAdmission(task, limited, unsigned(batch.size())).defer))
             sendBatch();
         const auto stopOrUnwanted = [&] { return stop() || task->status != STATUS_DOWN_WAIT; };
         return waitDownloadCapacity(task, countLimited(batch), unsigned(batch.size()), stopOrUnwanted) || !stop();
     };
-    while (!stop() && !queues().isDownloadQueueEmpty()) {
-        const QString key = queues().takeDownloadTask();
+    while (!stop()) {
+        const QString key = queues().takeDownloadTaskNow();  // a pause may have emptied the queue
+        if (key.isEmpty()) break;
         const FilePtr task = CloudDiskCache::instance()->at(key);
         if (!task || task->status != STATUS_DOWN_WAIT) continue;  // a key that came twice or late
         const auto file = task.dynamicCast<CloudFile>();

@@ -3,6 +3,7 @@
 
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
+#include "cache/taskcodes.h"
 #include "cache/taskidsets.h"
 #include "schedule/taskprocessthread.h"
 #include "schedule/taskqueuemanager.h"
@@ -45,6 +46,8 @@ void waitForFolder(const FilePtr& task) {
         queues().awaitFolderOf(lsid, std::chrono::seconds(1));
         if (!QDir(task->getlocalPath()).exists() || Clock::now() > end) break;
     }
+    if (!mayRun && !QDir(task->getlocalPath()).exists())  // or it would be parked again and again
+        if (const TaskRunPtr run = TaskRun::take(lsid)) run->end(task::LocalFileMissing);
     queues().releaseWaitDir(lsid);
     UploadingTaskCache::instance()->remove(lsid);
     if (isWaiting(*task) && !queues().isClearUp()) queues().pushNonUpDownTask(lsid);

@@ -1,3 +1,5 @@
+#include <chrono>
+
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
@@ -13,6 +15,9 @@ namespace {
 
 using FilePtr = QSharedPointer<CloudFileBase>;
 using Files = QVector<FilePtr>;
+
+constexpr auto LongestWait = std::chrono::milliseconds(500);
+constexpr auto LongestWaitForLarge = std::chrono::milliseconds(5000);
 
 CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
@@ -37,35 +42,114 @@ void park(const FilePtr& task) {
     queues().pushUploadTask(lsid);
 }
 
+// Keeps the files of one folder upload together: while it has files that still wait, those of other folders are held
+// back, and go to the front of the queue in one go when it has none, or when they take too long to come. Files that
+// were queued by themselves are never held back.
+class FolderOrder {
+public:
+    ~FolderOrder() { release(); }
+
+    bool defers(const FilePtr& task, const Files& batch) {
+        const QString root = task->getsourceLsid();
+        if (root.isEmpty() || root == m_root) return false;
+        if (m_root.isEmpty() || !hasMore(batch)) {
+            m_root = root;
+            m_rounds = 0;
+            return false;
+        }
+        m_deferred.append(task->getlsid());
+        return true;
+    }
+
+    // The queue is empty. False: there is nothing more to do.
+    bool next(const std::function<bool()>& stop) {
+        if (m_deferred.isEmpty()) return false;
+        const auto hasChanged = [&] {
+            return stop() || !queues().isUploadQueueEmpty() || queues().firstUploadPoolTaskKey() != m_root || !hasMore({});
+        };
+        const int backoffMs = std::min(100 << m_rounds, 500);
+        if (!queues().awaitUploads(hasChanged, std::chrono::milliseconds(backoffMs)) && ++m_rounds < MostRounds) return true;
+        if (!queues().isUploadQueueEmpty()) return true;
+        CLOUD_LOG_PLAIN(level::info) << "defer upload task by folder order|currentRoot=" << m_root
+                                     << "|deferTask=" << m_deferred.first() << "|deferRounds=" << m_rounds
+                                     << "|backoffMs=" << backoffMs << "|queueSize=" << m_deferred.size();
+        m_root.clear();
+        m_rounds = 0;
+        release();
+        return !stop();
+    }
+
+private:
+    static constexpr int MostRounds = 3;
+
+    // Files of the current folder that wait and are in nobody's hands yet.
+    bool hasMore(const Files& batch) const {
+        const auto folder = cache().getCloudFolderByLsid(m_root);
+        if (!folder) return false;
+        const auto isOurs = [this](const FilePtr& task) { return task->getsourceLsid() == m_root; };
+        const int waiting = folder->totalChildCount - folder->finishedChildCount - folder->errorChildCount -
+                            folder->pausedChildCount - folder->downloadingChildCount - folder->uploadingChildCount;
+        return waiting > queues().queuedInUploadPools(isOurs) + std::count_if(batch.begin(), batch.end(), isOurs);
+    }
+    void release() { queues().putUploadsBack(std::exchange(m_deferred, {})); }
+
+    QString m_root;
+    QStringList m_deferred;
+    int m_rounds = 0;
+};
+
 }  // namespace
 
-// One pass: files of the upload root that is at work go first, small ones are created at the service together.
+// One pass: the files of one folder upload go before those of the next, small ones are created at the service
+// together. What the pass has in hand at its end goes back to the queue.
 void TaskProcessThread::upHandle() {
     if (queues().isUploadQueueEmpty()) return;
     const int capacity = std::max(1, queues().uploadPoolSize(false) + queues().uploadPoolSize(true));
     const int batchLimit = std::min(2 * capacity, 30);
     const auto mustStop = [this] { return isStopRequested() || queues().isClearUp() || queues().isPauseUploadAll(); };
+    if (mustStop()) {
+        queues().awaitUploads([&] { return isStopRequested() || !mustStop(); }, LongestWait);
+        return;
+    }
     Files batch;
     const auto sendBatch = [&] {
         Files files = std::exchange(batch, {});
         if (!files.isEmpty()) uploadBatchCreateFiles(files);
     };
-    while (!queues().isUploadQueueEmpty() && !mustStop()) {
+    FolderOrder order;
+    while (!mustStop()) {
         if (queues().totalActiveUploads() >= capacity) {
             sendBatch();
-            queues().awaitUploadCapacity(capacity, mustStop);
-            if (mustStop()) break;
+            queues().awaitUploads([&] { return mustStop() || queues().totalActiveUploads() < capacity; }, LongestWait);
+            continue;
         }
-        const QString key = queues().takeUploadTask();
+        const QString key = queues().takeUploadTaskNow();  // a pause may have emptied the queue
+        if (key.isEmpty()) {
+            sendBatch();
+            if (!order.next(mustStop)) break;
+            continue;
+        }
         const FilePtr task = cache().at(key);
         if (!task || task->status != STATUS_UP_WAIT) continue;  // a key that came twice or late
+        if (order.defers(task, batch)) continue;
         task->recordTimestamp("enterBatchTask");
         if (task->getname().trimmed().isEmpty()) {
-            markTaskFailed(task, task::NameEmpty, false);
+            if (const TaskRunPtr run = TaskRun::take(key)) run->end(task::NameEmpty);
             continue;
         }
         const auto file = task.dynamicCast<CloudFile>();
         const bool isSmall = isSmallUploadTask(task);
+        if (!isSmall) {
+            const auto hasRoom = [] { return queues().uploadPoolRunning(false) < std::max(1, queues().uploadPoolSize(false)); };
+            if (!hasRoom()) sendBatch();
+            if (!queues().awaitUploads([&] { return mustStop() || hasRoom(); }, LongestWaitForLarge)) {
+                CLOUD_LOG_PLAIN(level::warning) << "defer normal upload task, capacity still full|lsid=" << key
+                                                << "|running=" << queues().uploadPoolRunning(false)
+                                                << "|limit=" << queues().uploadPoolSize(false);
+                queues().pushUploadTask(key);
+                break;
+            }
+        }
         if (!isSmall || (file && !file->gettransferUrl().isEmpty())) {
             schedule(task, isSmall);
             continue;

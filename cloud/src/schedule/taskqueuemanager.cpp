@@ -37,7 +37,7 @@ void TaskQueueManager::installRunners() {
     };
     for (const bool fast : {false, true}) {
         downloadPool(fast).setRunner(download);
-        uploadPool(fast).setRunner(upload);
+        uploadPool(fast).setRunner(upload, [this] { uploadsMoved(); });
     }
     m_collectorCompletePool->setRunner([this](UploadCompletePtr entry) {
         std::vector<UploadCompletePtr> entries{std::move(entry)};
@@ -51,18 +51,22 @@ void TaskQueueManager::installRunners() {
 void TaskQueueManager::pushUploadTask(const QString& key) { pushUploadTasks({key}); }
 void TaskQueueManager::pushUploadTasks(const QStringList& keys) {
     book().called(keys.toVector());
-    m_uploadQueue.put(keys);
+    m_uploadQueue.putNew(keys);
+    uploadsMoved();
 }
 QString TaskQueueManager::takeUploadTask() { return m_uploadQueue.take(); }
+QString TaskQueueManager::takeUploadTaskNow() { return m_uploadQueue.takeNow(); }
+void TaskQueueManager::putUploadsBack(const QStringList& keys) { m_uploadQueue.putFront(keys); }
 bool TaskQueueManager::isUploadQueueEmpty() const { return m_uploadQueue.isEmpty(); }
 int TaskQueueManager::uploadQueueSize() const { return m_uploadQueue.size(); }
 
 void TaskQueueManager::pushDownloadTask(const QString& key) { pushDownloadTasks({key}); }
 void TaskQueueManager::pushDownloadTasks(const QStringList& keys) {
     book().called(keys.toVector());
-    m_downloadQueue.put(keys);
+    m_downloadQueue.putNew(keys);
 }
 QString TaskQueueManager::takeDownloadTask() { return m_downloadQueue.take(); }
+QString TaskQueueManager::takeDownloadTaskNow() { return m_downloadQueue.takeNow(); }
 bool TaskQueueManager::isDownloadQueueEmpty() const { return m_downloadQueue.isEmpty(); }
 
 void TaskQueueManager::pushNonUpDownTask(const QString& key) { pushNonUpDownTasks({key}); }
@@ -121,18 +125,15 @@ void TaskQueueManager::removeDown(const QStringList& keys) {
     m_downloadQueue.remove(keys);
 }
 
-static bool hasKey(const std::vector<QSharedPointer<CloudFileBase>>& tasks, const QString& key) {
-    return std::any_of(tasks.begin(), tasks.end(), [&key](const auto& task) { return task->getlsid() == key; });
-}
 bool TaskQueueManager::isUploading(const QString& key) const {
-    if (m_uploadQueue.contains(key)) return true;
-    for (const bool fast : {false, true})
-        if (hasKey(uploadPool(fast).waitingTasks(), key) || hasKey(uploadPool(fast).runningTasks(), key)) return true;
-    return isWaitingForDir(key);
+    const auto isMeant = [&key](const FilePtr& task) { return task->getlsid() == key; };
+    return m_uploadQueue.contains(key) || uploadPool(false).has(isMeant, true) || uploadPool(true).has(isMeant, true) ||
+           isWaitingForDir(key);
 }
 bool TaskQueueManager::isDownloading(const QString& key) const {
-    return m_downloadQueue.contains(key) || hasKey(downloadPool(false).waitingTasks(), key) ||
-           hasKey(downloadPool(true).waitingTasks(), key);
+    const auto isMeant = [&key](const FilePtr& task) { return task->getlsid() == key; };
+    return m_downloadQueue.contains(key) || downloadPool(false).has(isMeant, false) ||
+           downloadPool(true).has(isMeant, false);
 }
 
 // ---- everything at once ----
@@ -166,15 +167,15 @@ static QStringList keysOf(const std::vector<QSharedPointer<CloudFileBase>>& task
 }
 int TaskQueueManager::cancelAllUpWaitingTasks() {
     QStringList keys;
-    for (const bool fast : {false, true}) keys += keysOf(uploadPool(fast).cancelAll());
-    m_uploadQueue.put(keys);
+    for (const bool fast : {false, true}) keys += keysOf(uploadPool(fast).takeWaiting());
+    pushUploadTasks(keys);
     if (!keys.isEmpty()) CLOUD_LOG(level::critical) << " cancelled waiting upload tasks size=" << keys.size();
     return keys.size();
 }
 int TaskQueueManager::cancelAllDownWaitingTasks() {
     QStringList keys;
-    for (const bool fast : {false, true}) keys += keysOf(downloadPool(fast).cancelAll());
-    m_downloadQueue.put(keys);
+    for (const bool fast : {false, true}) keys += keysOf(downloadPool(fast).takeWaiting());
+    pushDownloadTasks(keys);
     if (!keys.isEmpty()) CLOUD_LOG(level::critical) << " cancelled waiting download tasks size=" << keys.size();
     return keys.size();
 }
@@ -190,7 +191,10 @@ bool TaskQueueManager::hasDownloadInFlight() const { return totalActiveDownloads
 
 // ---- flags ----
 
-static void setGate(Gate gate, bool isShut) { isShut ? book().shut(gate) : book().open(gate); }
+static void setGate(Gate gate, bool isShut) {
+    isShut ? book().shut(gate) : book().open(gate);
+    TaskQueueManager::instance()->uploadsMoved();
+}
 void TaskQueueManager::setClearUp(bool on) { setGate(Gate::ClearUp, on); }
 bool TaskQueueManager::isClearUp() const { return book().isShut(Gate::ClearUp); }
 void TaskQueueManager::setPauseUploadAll(bool on) { setGate(Gate::PauseUploads, on); }
@@ -249,9 +253,7 @@ bool TaskQueueManager::tryBeginScan(const QString& key) {
 void TaskQueueManager::finishScan(const QString& key) {
     QMutexLocker lock(&m_scanMutex);
     m_scanning.remove(key);
-    if (!m_rescanRequested.remove(key)) return;
-    lock.unlock();
-    addScanTask(key);
+    if (m_rescanRequested.remove(key)) m_scanQueue.putNew({key});  // the book knows whether it is still asked for
 }
 void TaskQueueManager::removeScanTasks(const QStringList& keys) {
     QMutexLocker lock(&m_scanMutex);
@@ -363,11 +365,10 @@ void TaskQueueManager::installPorts() {
 }
 
 void TaskQueueManager::queueReady(const TaskQueues::Ready& ready) {
-    m_uploadQueue.put(ready.uploads);
-    m_downloadQueue.put(ready.downloads);
+    m_uploadQueue.putNew(ready.uploads);
+    m_downloadQueue.putNew(ready.downloads);
     m_nonUpDownQueue.putFront(ready.uploadFolders);
     m_nonUpDownQueue.put(ready.downloadFolders);
-    QMutexLocker lock(&m_scanMutex);
-    for (const QString& key : ready.scans)
-        if (!m_scanQueue.contains(key)) m_scanQueue.putOne(key);
+    m_scanQueue.putNew(ready.scans);
+    if (!ready.uploads.isEmpty()) uploadsMoved();
 }

@@ -7,9 +7,6 @@ namespace {
 
 using Tasks = std::vector<QSharedPointer<CloudFileBase>>;
 
-int limitedOf(const Tasks& tasks) {
-    return int(std::count_if(tasks.begin(), tasks.end(), TaskQueueManager::isLimitedTask));
-}
 int speedOf(const Tasks& tasks) {
     qint64 sum = 0;
     for (const auto& task : tasks) sum += task->speed;
@@ -32,6 +29,9 @@ int TaskQueueManager::uploadPoolActive(bool fast) const { return uploadPool(fast
 int TaskQueueManager::waitingUploads() const { return uploadPoolWaiting(false) + uploadPoolWaiting(true); }
 int TaskQueueManager::waitingDownloads() const { return downloadPoolWaiting(false) + downloadPoolWaiting(true); }
 int TaskQueueManager::totalActiveUploads() const { return uploadPoolActive(false) + uploadPoolActive(true); }
+int TaskQueueManager::queuedInUploadPools(const std::function<bool(const FilePtr&)>& wanted) const {
+    return uploadPool(false).countWaiting(wanted) + uploadPool(true).countWaiting(wanted);
+}
 int TaskQueueManager::runningDownloads() const { return downloadPoolRunning(false) + downloadPoolRunning(true); }
 int TaskQueueManager::totalActiveDownloads() const {
     return downloadPool(false).activeCount() + downloadPool(true).activeCount();
@@ -42,8 +42,8 @@ bool TaskQueueManager::isLimitedTask(const QSharedPointer<CloudFileBase>& task) 
     constexpr qint64 largestFree = 5 * 1024 * 1024;
     return task && task->size > largestFree;
 }
-int TaskQueueManager::downloadPoolLimitedRunning(bool fast) const { return limitedOf(downloadPool(fast).runningTasks()); }
-int TaskQueueManager::downloadPoolLimitedWaiting(bool fast) const { return limitedOf(downloadPool(fast).waitingTasks()); }
+int TaskQueueManager::downloadPoolLimitedRunning(bool fast) const { return downloadPool(fast).countRunning(isLimitedTask); }
+int TaskQueueManager::downloadPoolLimitedWaiting(bool fast) const { return downloadPool(fast).countWaiting(isLimitedTask); }
 int TaskQueueManager::limitedRunningDownloads() const {
     return downloadPoolLimitedRunning(false) + downloadPoolLimitedRunning(true);
 }

@@ -122,10 +122,10 @@ void TaskQueueManager::preBatchUploadComplete(std::vector<UploadCompletePtr>& en
         const Entries more = m_collectorCompletePool->takeWaiting();
         entries.insert(entries.end(), more.begin(), more.end());
         if (entries.empty()) return;
-        const size_t count = std::min(entries.size(), LargestBatch);
+        const size_t all = entries.size(), count = std::min(all, LargestBatch);
         scheduleBatchUploadComplete(std::make_shared<Entries>(entries.begin(), entries.begin() + long(count)));
         entries.erase(entries.begin(), entries.begin() + long(count));
-        if (entries.size() + count > LargestBatch || count == 1) ProcessEnd::sleep(TimeToCollect);
+        if (all == 1 || (all > LargestBatch && entries.size() <= 1)) ProcessEnd::sleep(TimeToCollect);
         if (entries.empty()) return;
     }
 }

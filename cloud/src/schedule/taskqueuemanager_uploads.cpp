@@ -1,4 +1,4 @@
-#include <thread>
+#include <QElapsedTimer>
 
 #include "base/log.h"
 #include "schedule/taskqueuemanager.h"
@@ -19,6 +19,23 @@ bool TaskQueueManager::scheduleUpTask(QSharedPointer<CloudFileBase> task, bool f
     return true;
 }
 
-void TaskQueueManager::awaitUploadCapacity(int capacity, const std::function<bool()>& stop) {
-    while (totalActiveUploads() >= capacity && !stop()) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+void TaskQueueManager::uploadsMoved() {
+    QMutexLocker lock(&m_uploadsMovedMutex);
+    m_uploadMoves++;
+    m_uploadsHaveMoved.wakeAll();
+}
+
+bool TaskQueueManager::awaitUploads(const std::function<bool()>& test, std::chrono::milliseconds limit) {
+    QElapsedTimer timer;
+    timer.start();
+    for (;;) {
+        QMutexLocker lock(&m_uploadsMovedMutex);
+        const quint64 seen = m_uploadMoves;
+        lock.unlock();
+        if (test()) return true;
+        const qint64 left = limit.count() - timer.elapsed();
+        if (left <= 0) return false;
+        lock.relock();
+        if (seen == m_uploadMoves) m_uploadsHaveMoved.wait(&m_uploadsMovedMutex, ulong(left));
+    }
 }

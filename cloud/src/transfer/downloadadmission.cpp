@@ -1,4 +1,260 @@
 #include "transfer/downloadadmission.h"
-DownloadHddAdmission evaluateDownloadHddAdmission(const QSharedPointer<CloudFileBase>&, unsigned, unsigned) { return {}; }
-bool deferDownloadByHddPressure(const QSharedPointer<CloudFileBase>&, const char*) { return false; }
-bool waitDownloadCapacity(const QSharedPointer<CloudFileBase>&, unsigned, unsigned, const std::function<bool()>&) { return true; }
+
+#include <QDateTime>
+#include <QElapsedTimer>
+#include <QMap>
+#include <QMutex>
+#include <QThread>
+
+#include "base/files/disks.h"
+#include "base/log.h"
+#include "transfer/downloadqueues.h"
+#include "transfer/singlethreadfiletaskprocessor.h"
+
+namespace {
+
+using Reason = DownloadHddLimitReason;
+using FilePtr = QSharedPointer<CloudFileBase>;
+
+constexpr qint64 SmallestLarge = 35651584;  // one slice
+constexpr qint64 LargestFree = 5242880;     // larger ones count against the person's limit
+constexpr int HighPressure = 80, CriticalPressure = 100;
+constexpr int BusyDisk = 90, CalmDisk = 71;
+constexpr qint64 CriticalWriteMs = 1500;
+constexpr qint64 LongestProtectionMs = 30000;
+
+qint64 nowMs() { return QDateTime::currentMSecsSinceEpoch(); }
+bool isLimited(const FilePtr& task) { return task && task->size > LargestFree; }
+unsigned baseLimit() { return qMax(1u, DownloadQueues::current().globalLimit()); }
+
+void restartRamp(DownloadHddDiskState& state, qint64 now) {
+    state.protectionActive = false;
+    state.protectionStartMs = 0;
+    state.rampStartMs = now;
+}
+
+// Whether the disk has been busy for so long that one download at a time is enough.
+bool isProtected(DownloadHddDiskState& state, qint64 now, int busy, int diskNumber, qint64& busyHighMs) {
+    if (busy < BusyDisk) {
+        state.busyHighSinceMs = 0;
+        if (state.protectionActive && busy < CalmDisk) restartRamp(state, now);
+        return state.protectionActive;
+    }
+    if (state.busyHighSinceMs == 0) state.busyHighSinceMs = state.lastSampleMs ? state.lastSampleMs : state.rampStartMs;
+    busyHighMs = qMax<qint64>(0, now - state.busyHighSinceMs);
+    if (busyHighMs >= 2000 && !state.protectionActive) {
+        state.protectionActive = true;
+        state.protectionStartMs = now;
+    }
+    if (state.protectionActive && now - state.protectionStartMs >= LongestProtectionMs) {
+        CLOUD_LOG_PLAIN(level::warning)
+            << "adaptiveDownloadHddActiveLimit force release download hdd disk-high protection after timeout|diskNumber="
+            << diskNumber << "|diskBusyPercent=" << busy
+            << "|protectionElapsedMs=" << now - state.protectionStartMs << "|reason=disk-high-timeout";
+        state.busyHighSinceMs = 0;
+        restartRamp(state, now);
+    }
+    return state.protectionActive;
+}
+
+// What both log lines tell of a decision.
+QString describe(const DownloadHddAdmission& a) {
+    const bool hasSample = a.diskBusyPercent >= 0;
+    return QString("|pressure=%1|backlog=%2|diskBusyPercent=%3|diskNumber=%4|diskQueueDepth=%5|diskSampleValid=%6")
+               .arg(a.pressure).arg(a.backlog).arg(a.diskBusyPercent).arg(a.diskNumber).arg(a.diskQueueDepth).arg(hasSample) +
+           QString("|diskSampleWarming=%1|diskControlEvaluated=%2|diskControlValid=%3|diskBusyHighMs=%4|diskSustainedHigh=%5")
+               .arg(!hasSample && a.diskQueueDepth >= 0).arg(a.diskControlEvaluated).arg(a.diskControlValid)
+               .arg(a.diskBusyHighMs).arg(a.diskSustainedHigh) +
+           QString("|writerCritical=%1|fallbackPressure=%2|activeWriteMs=%3|targetHdd=%4|baseLimit=%5|adaptiveExpanded=%6")
+               .arg(a.writerCritical).arg(a.fallbackPressure).arg(a.activeWriteMs).arg(a.targetHdd).arg(a.baseLimit)
+               .arg(a.adaptiveExpanded) +
+           QString("|smallPolicy=%1|rampElapsedMs=%2|limitReason=%3|active=%4|limit=%5|throttleAll=%6")
+               .arg(a.smallPolicy).arg(a.rampElapsedMs).arg(downloadHddLimitReasonName(a.limitReason)).arg(a.active)
+               .arg(a.limit).arg(a.throttleAll);
+}
+
+}  // namespace
+
+const char* downloadHddLimitReasonName(DownloadHddLimitReason reason) {
+    switch (reason) {
+        case Reason::Second: return "second";
+        case Reason::Third: return "third";
+        case Reason::DiskHigh: return "disk-high";
+        case Reason::WriterCritical: return "writer-critical";
+        case Reason::FallbackPressure: return "fallback-pressure";
+        case Reason::Probe: break;
+    }
+    return "probe";
+}
+
+void resetDownloadHddDiskState(DownloadHddDiskState& state, qint64 now, bool hasSample) {
+    const bool hadSample = state.hadDiskSample || hasSample;
+    state = {};
+    state.hadDiskSample = hadSample;
+    state.lastHadDiskSample = hasSample;
+    state.rampStartMs = state.lastEvaluationMs = now;
+}
+
+DownloadHddActiveLimit adaptiveDownloadHddActiveLimit(int pressure, qint64 activeWriteMs, qint64 evaluationStart,
+                                                      int diskBusyPercent, int diskNumber, unsigned baseLimit) {
+    static QMutex mutex;  // guards the states
+    static auto& states = *new QMap<int, DownloadHddDiskState>;
+    DownloadHddActiveLimit result;
+    const bool hasSample = diskBusyPercent >= 0;
+    const qint64 now = nowMs();
+    const auto limitTo = [&result](unsigned limit, Reason reason) {
+        result.limit = limit;
+        result.reason = reason;
+        result.expanded = limit >= 2;
+        return result;
+    };
+
+    QMutexLocker lock(&mutex);
+    DownloadHddDiskState& state = states[qMax(diskNumber, -1)];
+    const qint64 last = state.lastEvaluationMs;
+    const bool isOld = last <= 0 || evaluationStart - last > 2000 || now - evaluationStart > 5000 || now < last;
+    if (isOld || (state.hadDiskSample && hasSample != state.lastHadDiskSample))
+        resetDownloadHddDiskState(state, now, hasSample);
+    state.lastEvaluationMs = now;
+    state.lastHadDiskSample = hasSample;
+    state.hadDiskSample = state.hadDiskSample || hasSample;
+    result.diskSampleValid = hasSample;
+
+    if (pressure >= CriticalPressure || activeWriteMs >= CriticalWriteMs) {
+        state.writerCriticalActive = true;
+        state.rampStartMs = 0;
+        result.writerCritical = true;
+        return limitTo(1, Reason::WriterCritical);
+    }
+    if (state.writerCriticalActive) {
+        state.writerCriticalActive = false;
+        state.busyHighSinceMs = state.lastSampleMs = 0;
+        restartRamp(state, now);
+    }
+    if (hasSample) {
+        result.diskHighProtection = isProtected(state, now, diskBusyPercent, diskNumber, result.diskBusyHighMs);
+        state.lastSampleMs = now;
+        if (result.diskHighProtection) return limitTo(1, Reason::DiskHigh);
+    } else {
+        state.busyHighSinceMs = state.lastSampleMs = state.protectionStartMs = 0;
+        state.protectionActive = false;
+        if (pressure >= HighPressure) {
+            state.rampStartMs = now;
+            result.fallbackPressure = true;
+            return limitTo(1, Reason::FallbackPressure);
+        }
+    }
+    if (state.rampStartMs <= 0) state.rampStartMs = now;
+    result.rampElapsedMs = qMax<qint64>(0, now - state.rampStartMs);
+    if (result.rampElapsedMs >= 5000) return limitTo(qMin(baseLimit, 3u), Reason::Third);
+    if (result.rampElapsedMs >= 2000) return limitTo(qMin(baseLimit, 2u), Reason::Second);
+    return limitTo(1, Reason::Probe);
+}
+
+bool isDownloadTargetOnHdd(const FilePtr& task) {
+    if (!task) return false;
+    const QString path = task->getlocalPath();
+    int mediaType = 0, busType = 0;
+    return !path.isEmpty() && !IsPathOnSSD(path, &mediaType, &busType);
+}
+
+void sampleDownloadDiskBusy(const FilePtr& task, DownloadHddAdmission& decision) {
+    const QString path = task ? task->getlocalPath() : QString();
+    if (!path.isEmpty())
+        decision.diskBusyPercent = GetPathDiskBusyPercent(path, &decision.diskNumber, &decision.diskQueueDepth);
+}
+
+DownloadHddAdmission evaluateDownloadHddAdmission(const FilePtr& task, unsigned pendingLimited, unsigned pendingTotal) {
+    DownloadHddAdmission result;
+    const qint64 start = nowMs();
+    result.targetHdd = isDownloadTargetOnHdd(task);
+    if (!result.targetHdd) return result;
+    result.pressure = SingleThreadFileTaskProcessor::hddWritePressurePercent();
+    result.backlog = SingleThreadFileTaskProcessor::hddWriteBacklogPercent();
+    result.activeWriteMs = SingleThreadFileTaskProcessor::hddWriteActiveBatchElapsedMs();
+    const DownloadQueues& queues = DownloadQueues::current();
+    const unsigned base = baseLimit();
+
+    if (task->size < SmallestLarge) {
+        const bool isStrained = result.pressure >= 50 || result.backlog >= 50 || result.activeWriteMs >= 250;
+        result.smallPolicy = true;
+        result.limit = qMin(base, isStrained ? 4u : 5u);
+        result.baseLimit = result.limit < base;
+        result.active = queues.total().active() + pendingTotal;
+        result.defer = result.active >= result.limit;
+        return result;
+    }
+
+    sampleDownloadDiskBusy(task, result);
+    result.diskControlEvaluated = true;
+    const DownloadHddActiveLimit adaptive = adaptiveDownloadHddActiveLimit(
+        result.pressure, result.activeWriteMs, start, result.diskBusyPercent, result.diskNumber, base);
+    result.adaptiveExpanded = adaptive.expanded;
+    result.diskControlValid = adaptive.diskSampleValid;
+    result.diskSustainedHigh = adaptive.diskHighProtection;
+    result.writerCritical = adaptive.writerCritical;
+    result.fallbackPressure = adaptive.fallbackPressure;
+    result.rampElapsedMs = adaptive.rampElapsedMs;
+    result.diskBusyHighMs = adaptive.diskBusyHighMs;
+    result.limitReason = adaptive.reason;
+
+    result.baseLimit = adaptive.limit < base;  // a file of this size always counts against the limit
+    result.throttleAll = adaptive.diskHighProtection || adaptive.writerCritical ||
+                         (!adaptive.diskSampleValid && result.pressure >= HighPressure);
+    if (!result.throttleAll && !result.baseLimit) return result;
+    result.limit = result.throttleAll ? 1 : qMax(1u, adaptive.limit);
+    result.active = result.throttleAll ? queues.total().active() + pendingTotal : queues.limited().active() + pendingLimited;
+    result.defer = result.active >= result.limit;
+    return result;
+}
+
+bool deferDownloadByHddPressure(const FilePtr& task, const char* caller) {
+    if (!task) return false;
+    DownloadHddAdmission decision = evaluateDownloadHddAdmission(task, 0, 0);
+    if (!decision.defer) return false;
+    const QString lsid = task->getlsid();
+    DownloadQueues& queues = DownloadQueues::current();
+    if (!lsid.isEmpty() && !queues.isDownloading(lsid)) queues.pushDownloadTask(lsid);
+    if (!decision.diskControlEvaluated) sampleDownloadDiskBusy(task, decision);
+    CLOUD_LOG_PLAIN(level::info) << caller << " defer download task by hdd pressure|lsid=" << lsid
+                                 << "|name=" << task->getname() << describe(decision) << "|size=" << task->size;
+    return true;
+}
+
+bool waitDownloadCapacity(const FilePtr& task, unsigned pendingLimited, unsigned pendingTotal,
+                          const std::function<bool()>& stop) {
+    const DownloadQueues& queues = DownloadQueues::current();
+    QElapsedTimer sinceLine;
+    bool hasToldDeferral = false, hasToldSample = false;
+    for (;;) {
+        const unsigned limit = queues.globalLimit();
+        const DownloadQueues::Load limited = queues.limited(), total = queues.total();
+        const bool isFull = isLimited(task) && limited.active() + pendingLimited >= limit;
+        DownloadHddAdmission decision = evaluateDownloadHddAdmission(task, pendingLimited, pendingTotal);
+        if (!isFull && !decision.defer) {
+            if (decision.diskControlEvaluated && decision.adaptiveExpanded)
+                CLOUD_LOG_PLAIN(level::info)
+                    << "TaskProcessThread::downHandle release download by hdd ramp" << describe(decision);
+            return true;
+        }
+        if (!decision.diskControlEvaluated) sampleDownloadDiskBusy(task, decision);
+        const bool hasSample = decision.diskBusyPercent >= 0;
+        if (!sinceLine.isValid() || (decision.defer && !hasToldDeferral) ||
+            (hasSample && (!hasToldSample || sinceLine.elapsed() >= 1000))) {
+            CLOUD_LOG_PLAIN(level::info)
+                << "TaskProcessThread::downHandle wait download global capacity|limit=" << limit
+                << "|limitedRunning=" << limited.running << "|limitedWaiting=" << limited.waiting
+                << "|pendingLimited=" << pendingLimited << "|totalRunning=" << total.running
+                << "|totalWaiting=" << total.waiting << describe(decision) << "|userLimitFull=" << isFull;
+            hasToldDeferral = hasToldDeferral || decision.defer;
+            hasToldSample = hasToldSample || hasSample;
+            sinceLine.start();
+        }
+        // In short steps: the next file begins soon after one has ended, and a stop is obeyed at once.
+        for (int waited = 0; waited < 500; waited += 20) {
+            if (stop && stop()) return false;
+            QThread::msleep(20);
+            if (queues.total().active() < total.active()) break;
+        }
+    }
+}

@@ -31,6 +31,10 @@ bool hasUsableHash(const DownloadSource& source) {
 }
 }  // namespace
 
+QString partialDownloadPath(const QString& folder, const QString& sid) {
+    return folder + '/' + safeLocalName(sid + ".CloudDownload");
+}
+
 bool DownloadSource::operator==(const DownloadSource& other) const {
     return noteOf(*this) == noteOf(other);
 }

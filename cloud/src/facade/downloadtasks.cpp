@@ -1,0 +1,109 @@
+#include "downloadtasks.h"
+
+#include <QFileInfo>
+
+#include "account/accountmanager.h"
+#include "base/files/cxfileinfo.h"
+#include "base/log.h"
+#include "base/text/redact.h"
+#include "cache/clouddiskcache.h"
+#include "net/cloudnetfactory.h"
+#include "transfer/downloadinprogress.h"
+
+namespace {
+
+constexpr int MostDownloads = 50000;
+constexpr int MostNumberedNames = 99999;
+
+CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+
+// Of two tasks that write one file, one would destroy the other's bytes.
+CloudFileBasePtr unfinishedTaskAt(const CloudFileBase& node, const QString& path) {
+    const CloudFileBasePtr known = cache().findCacheByPath(node.accountId, path, node.getseqNo());
+    return known && known->operType == OperDownload && !task::isOver(known->status) ? known : nullptr;
+}
+
+}  // namespace
+
+download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {
+    isNew = false;
+    if (!node) {
+        CLOUD_LOG(level::critical) << " parameter inputed is error.";
+        return Refused;
+    }
+    const auto describe = [&node] { return " sid = " + node->getsid() + ", name = " + node->getname(); };
+    if (cache().downloadNumber() > MostDownloads) {
+        CLOUD_LOG(level::critical) << describe() << " number downloaded is bigger than " << MostDownloads;
+        return ListFull;
+    }
+    const CloudFileBasePtr parent = cache().at(node->getplsid());
+    const QString root = !parent ? QString() : parent->getsourceLsid().isEmpty() ? parent->getlsid() : parent->getsourceLsid();
+    const QString folder = parent ? parent->getlocalPath() : node->getdownRootDir();
+    if (folder.isEmpty() || (!parent && !node->getplsid().isEmpty())) {  // its folder task is gone
+        CLOUD_LOG(level::critical) << describe() << " local dir is empty.";
+        return Refused;
+    }
+    node->setsourceLsid(root);
+    const auto file = node.dynamicCast<CloudFile>();
+    const QString path =
+        file ? partialDownloadPath(folder, node->getsid()) : folder + '/' + safeLocalName(node->getname());
+    if (const CloudFileBasePtr known = file ? unfinishedTaskAt(*node, path) : nullptr) {
+        const auto other = known.dynamicCast<CloudFile>();
+        if (other && file->openMode != 0) other->openMode = file->openMode.loadAcquire();
+        const task::State state = task::state(known->status);
+        if (state == task::State::Held || state == task::State::Pausing) cache().book().start({known->getlsid()});
+        node = known;
+        return Admitted;
+    }
+    node->setlocalPath(path);
+    node->operType = OperDownload;
+    node->status = STATUS_DOWN_WAIT;
+    node->currentSize = 0;
+    if (!cache().addCache(node, era)) {
+        CLOUD_LOG(level::critical) << " add download task failed, lsid = " << node->getlsid() << "," << describe()
+                                   << ", localPath = " << path;
+        return Refused;
+    }
+    isNew = true;
+    return Admitted;
+}
+
+void download::chooseFolderName(CloudFolder& folder, const QString& target) {
+    const QString wanted = folder.getname();
+    const auto pathOf = [&](const QString& name) { return target + '/' + safeLocalName(name); };
+    // Another task may be about to make a folder of this name.
+    const auto isTaken = [&](const QString& path) { return QFileInfo::exists(path) || unfinishedTaskAt(folder, path); };
+    QString name = wanted;
+    for (int number = 1; number <= MostNumberedNames && isTaken(pathOf(name)); ++number)
+        name = wanted + QString(" (%1)").arg(number);
+    folder.setname(name);
+    folder.setlocalPath(pathOf(name));
+}
+
+qint64 download::askTotals(CloudFolder& folder, const QString& account) {
+    const QString sid = folder.getsid();
+    if (sid.isEmpty()) return 0;
+    const QString user = account.isEmpty() ? AccountManager::instance()->getCurrentAccount() : account;
+    const auto net = CloudNetFactory::pdsCreate(user, folder.businessType, folder.getSessionId());
+    if (!net) {
+        CLOUD_LOG(level::critical) << " CloudNetFactory::pdsCreate return NULL, account = "
+                                   << AccountDesensitization(user) << " businessType = " << folder.businessType
+                                   << " sid = " << sid << " name = " << folder.getname();
+        return 0;
+    }
+    qint64 total = 0;
+    int files = 0, folders = 0;
+    const qint64 code = net->getStatsDirTotalSize(sid, total, &files, &folders);
+    if (code != 0 || total <= 0) {
+        CLOUD_LOG(level::critical) << " getStatsDirTotalSize failed, err = " << code << " totalSize = " << total
+                                   << " sid = " << sid << " name = " << folder.getname();
+        return 0;
+    }
+    CLOUD_LOG(level::info) << " sid = " << sid << ", name = " << folder.getname() << ", totalSize = " << total
+                           << ", subFileCount = " << files << ", subDirCount = " << folders;
+    folder.size = total;
+    folder.fixedTotalSize = total;
+    folder.totalFileCount = files;
+    folder.totalDirCount = folders;
+    return total;
+}

@@ -1,0 +1,22 @@
+#pragma once
+// How a record becomes a download task. Included by the façade's sources only.
+#include <functional>
+
+#include "cache/taskbook.h"
+
+namespace download {
+
+enum Code { Admitted = 0, Refused = 1, ListFull = 500 };
+
+// Makes the record a task of its era: gives it its place on the disk, below its folder task or in its own target
+// folder. When another unfinished task fills the same partial file, that one goes on instead and takes the record's
+// place. Rows are the caller's affair, for all records of a listing at once; so are the keys of a task at the top.
+Code admit(CloudFileBasePtr& node, Era era, bool& isNew);
+
+// The place of a chosen folder, under a name that nothing has yet.
+void chooseFolderName(CloudFolder& folder, const QString& target);
+
+// What the service says a folder holds: its size, 0 when that isn't known.
+qint64 askTotals(CloudFolder& folder, const QString& account);
+
+}  // namespace download

@@ -1,0 +1,119 @@
+// Files on their way down, as a worker or a host asks for them.
+#include <thread>
+
+#include "disktest.h"
+#include "transfer/downloadinprogress.h"
+
+namespace {
+
+class DownloadTest : public DiskTest {
+protected:
+    ~DownloadTest() override {
+        cache().book().shut(Gate::ClearDown);
+        EXPECT_TRUE(cache().book().awaitRuns(Direction::Down, std::chrono::seconds(20)));
+        cache().clearAll();
+        cache().book().open(Gate::ClearDown);
+    }
+
+    QSharedPointer<CloudFile> want(const QString& path, const QString& name = {}) {
+        const auto task = QSharedPointer<CloudFile>::create();
+        task->setlsid(newTaskLsid());
+        task->setsid(service.drive().id(path));
+        task->setname(name.isEmpty() ? QFileInfo(path).fileName() : name);
+        task->setlocalPath(partialDownloadPath(dir.filePath("down"), task->getsid()));
+        task->accountId = User;
+        task->operType = OperDownload;
+        task->status = STATUS_DOWN_WAIT;
+        EXPECT_EQ(cache().add(task, true, true), 0);
+        return task;
+    }
+    QByteArray local(const QString& name) const { return readFile(dir.filePath("down/" + name)); }
+    QStringList names() const {
+        return QDir(dir.filePath("down")).entryList(QDir::Files | QDir::Hidden, QDir::Name);
+    }
+};
+
+TEST_F(DownloadTest, FilesComeToTheirPlace) {
+    service.put("a.txt", "text");
+    service.put("empty", QByteArray());
+    for (const char* name : {"a.txt", "empty"}) {
+        const auto task = want(name);
+        EXPECT_EQ(disk().download(task->getlsid(), {}), 0);
+        EXPECT_EQ(task->status, STATUS_DOWN_FINISH);
+        EXPECT_EQ(task->getlocalPath(), dir.filePath(QString("down/") + name));
+        EXPECT_EQ(disk().download(task->getlsid(), {}), 1) << "it is over";
+    }
+    EXPECT_EQ(local("a.txt"), "text");
+    EXPECT_EQ(names(), QStringList({"a.txt", "empty"}));
+}
+
+TEST_F(DownloadTest, NamesStayInTheFolder) {
+    service.put("a.txt", "text");
+    EXPECT_EQ(disk().download(want("a.txt", "../../out.txt")->getlsid(), {}), 0);
+    EXPECT_EQ(names().size(), 1);
+    EXPECT_FALSE(QFile::exists(dir.filePath("out.txt")));
+}
+
+TEST_F(DownloadTest, ALargeFileGoesOnWhereItWasPaused) {
+    constexpr qint64 size = 80_MiB;
+    service.put("big", size);
+    service.slow(20_MiB);
+    const auto task = want("big");
+    std::thread pause([&] {
+        EXPECT_TRUE(eventually([&] { return task->currentSize > 8_MiB; }));
+        cache().book().pause({task->getlsid()});
+    });
+    EXPECT_EQ(disk().download(task->getlsid(), {}), task::StopRequested);
+    pause.join();
+    EXPECT_EQ(task->status, STATUS_DOWN_PAUSE);
+    EXPECT_EQ(task->error, 0);
+    const qint64 there = task->currentSize;
+    EXPECT_GT(there, 0);
+
+    service.clearFaults();
+    startAgain(task);
+    EXPECT_EQ(disk().download(task->getlsid(), {}), 0);
+    EXPECT_GE(task->transferStartSize, there);
+    EXPECT_EQ(task->status, STATUS_DOWN_FINISH);
+    EXPECT_EQ(local("big"), service.read("big"));
+}
+
+TEST_F(DownloadTest, AFileThatWasReplacedMeanwhileComesDownAnew) {
+    service.put("a.txt", "the old text");
+    const auto task = want("a.txt");
+    task->size = 12;
+    service.put("a.txt", "new");
+    task->setDownloadUrl(service.downloadAddress("a.txt").toStdString());
+    task->setDownloadUrlExpiredAt(3600);
+    EXPECT_EQ(disk().download(task->getlsid(), {}), 0);
+    EXPECT_EQ(local("a.txt"), "new");
+    EXPECT_EQ(task->size, 3);
+}
+
+TEST_F(DownloadTest, AFullDiskIsSaidAtOnce) {
+    service.put("a.txt", "text");
+    const auto task = want("a.txt");
+    task->size = qint64(1) << 60;
+    EXPECT_EQ(disk().download(task->getlsid(), {}), task::DiskFull);
+    EXPECT_EQ(task->status, STATUS_DOWN_PAUSE);
+    EXPECT_EQ(task->error, task::DiskFull);
+    EXPECT_EQ(names(), QStringList());
+}
+
+TEST_F(DownloadTest, AFolderIsListedPageByPage) {
+    for (int i = 0; i < 230; i++) service.put(QString("many/%1").arg(i), QByteArray("x"));
+    const auto folder = QSharedPointer<CloudFolder>::create();
+    folder->setsid(service.drive().id("many"));
+    CloudContentReqBase request;
+    request.catalogID = folder->getsid();
+    CloudDiskPDSManager::Files all, page;
+    EXPECT_EQ(disk().refreshGeneralDir(folder, all), 0);
+    EXPECT_EQ(all.size(), 230);
+    EXPECT_EQ(disk().refreshGeneralDirPart(folder, request, page), 2);
+    EXPECT_LT(page.size(), 230);
+    cache().book().shut(Gate::ClearDown);
+    EXPECT_EQ(disk().refreshGeneralDirPart(folder, request, page), 9152);
+    cache().book().open(Gate::ClearDown);
+}
+
+}  // namespace

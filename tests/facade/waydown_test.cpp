@@ -1,0 +1,64 @@
+// Files and folders of the service on their whole way to the local disk.
+#include "disk/classicservices.h"
+#include "service/drive.h"
+#include "tests/facade/facadetest.h"
+
+class WayDown : public FacadeTest {
+protected:
+    CloudH5DownloadRequest ask(const QString& item, int type = CloudH5DownloadRequest::File) {
+        CloudH5DownloadRequest request;
+        request.sid = service.drive().id(item);
+        request.name = item.mid(item.lastIndexOf('/') + 1);
+        request.type = type;
+        request.size = type == CloudH5DownloadRequest::File ? service.read(item).size() : 0;
+        return request;
+    }
+    int opened() const {
+        int count = 0;
+        for (const Told& told : told()) count += told.event == EventOpenFile && told.text == path("down/a.txt");
+        return count;
+    }
+};
+
+TEST_F(WayDown, AFolderArrivesWholeUnderAFreeName) {
+    for (int i = 0; i < 120; i++) service.put(QString("a/many/f%1").arg(i), QByteArray::number(i));
+    service.put("a/b/c/deep.txt", "deep");
+    service.drive().makeFolder("a/empty/too");
+    const Tree there = service.tree();
+    QDir().mkpath(path("down/a"));
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    const auto root = cache().book().roots(Direction::Down).first();
+    EXPECT_EQ(root->getlocalPath(), path("down/a (1)"));
+    EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
+    QDir().rmdir(path("down/a"));
+    QDir().rename(path("down/a (1)"), path("down/a"));
+    EXPECT_EQ(there, localTree(path("down")));
+    EXPECT_EQ(root.staticCast<CloudFolder>()->scanFileCount, 121);
+}
+
+TEST_F(WayDown, AFileIsOpenedWhenItIsThereAndOnlyThenFetched) {
+    service.put("a.txt", "text");
+    struct Storage : ClassicServices {
+        explicit Storage(const QString& folder) : folder(folder) { setCurrent(this); }
+        ~Storage() override { setCurrent(nullptr); }
+        QString defaultStorageDir() override { return folder; }
+        const QString folder;
+    } const storage(path("down"));
+    CloudH5DownloadRequest request = ask("a.txt");
+    request.openMode = 1;
+    EXPECT_EQ(disk().openFile(user(), request, false), 0);
+    EXPECT_TRUE(eventually([&] { return opened() == 1; }));
+    EXPECT_EQ(readFile(path("down/a.txt")), "text");
+    EXPECT_EQ(disk().openFile(user(), request, false), 0);
+    EXPECT_EQ(opened(), 2) << "at once";
+    EXPECT_EQ(cache().book().all().size(), 1);
+}
+
+TEST_F(WayDown, TwoRequestsForOneFileAreOneTask) {
+    service.put("a.txt", "text");
+    service.slow(1);
+    EXPECT_EQ(disk().downloadEx({ask("a.txt"), ask("a.txt")}, user(), path("down"), {}), 0);
+    EXPECT_EQ(disk().downloadEx({ask("a.txt")}, user(), path("down"), {}), 0);
+    EXPECT_EQ(cache().book().all().size(), 1);
+    service.clearFaults();
+}

@@ -51,7 +51,11 @@ TEST_F(PageRequests, FoldersAboveATask) {
     EXPECT_EQ(bar(addUpload(put("other", "text"), "other", {}, {})->getlsid()), QStringList());
 
     auto deepest = c;
-    for (int i = 0; i < 25; ++i) deepest = addUpload(path("B/C"), QString::number(i), deepest, chosen);
+    for (int i = 0; i < 25; ++i) {
+        const QString below = deepest->getlocalPath() + "/" + QString::number(i);
+        QDir().mkpath(below);
+        deepest = addUpload(below, QString::number(i), deepest, chosen);
+    }
     const QStringList deep = bar(deepest->getlsid());
     EXPECT_EQ(deep.size(), 1 + 19 + 1);  // what was chosen, those above, itself
     EXPECT_TRUE(deep[1].startsWith("5 ") && deep.last().startsWith("24 "));
@@ -124,7 +128,7 @@ TEST_F(PageRequests, DeletedUploadsGoWithWhatIsBelowThem) {
     const auto folder = addUpload(path("folder"), {}, {}, {});
     const auto child = addUpload(put("folder/a", "text"), {}, folder, {});
     const auto other = addUpload(put("b", "text"), {}, {}, {});
-    cache().addNodetoDB({folder, child, other});
+    ASSERT_TRUE(writeRows());
     ASSERT_GT(child->id, 0);
     EXPECT_EQ((disk().*&Opened::deleteUploadTask)({folder->id, 12345}), 0);
     EXPECT_TRUE(eventually([&] { return cache().book().all() == QVector<CloudFileBasePtr>{other}; }));

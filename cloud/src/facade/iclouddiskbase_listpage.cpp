@@ -1,4 +1,128 @@
-#include "facade/iclouddiskbase.h"
+#include <QJsonObject>
 
-int ICloudDiskBase::h5transferListNew(int, int, const QString&, int, int, QJsonValue&, int, QString, int) { return 1; }
-void ICloudDiskBase::getSpeedAll(qint64&, qint64&) {}
+#include "base/log.h"
+#include "cache/clouddiskcache.h"
+#include "facade/iclouddiskbase.h"
+#include "listtests.h"
+#include "schedule/taskqueuemanager.h"
+
+using namespace listtests;
+
+namespace {
+
+struct Totals {
+    qint64 speed = 0, remaining = 0, total = 0;
+    bool idle = true, canStart = false, canPause = false;
+};
+
+int counterOf(const CloudFolder* folder, QAtomicInt CloudFolderNumbers::*counter) {
+    return folder ? (folder->*counter).loadAcquire() : 0;
+}
+
+// The sums of a folder whose children are shown.
+void addFolder(Totals& totals, const FilePtr& task, int type, qint64 speed) {
+    const Progress progress = progressOf(task);
+    totals.total = progress.total;
+    totals.remaining = progress.left();
+    totals.speed = speed;
+    const int status = task->status;
+    const CloudFolder* const folder = dynamic_cast<const CloudFolder*>(&*task);
+    const bool hasPaused = counterOf(folder, &CloudFolderNumbers::pausedChildCount) > 0;
+    if (type == UploadList) {
+        const bool hasUploading = counterOf(folder, &CloudFolderNumbers::uploadingChildCount) > 0;
+        const bool isPausing = isUploadPausing(task);
+        totals.idle = !(isRunning(status) || isUploadInFlight(task) || hasUploading || isPausing);
+        totals.canStart = holdsPausedUpload(task) || hasPaused;
+        totals.canPause = !TaskQueueManager::instance()->isPauseUploadAll() && !isPausing &&
+                          (isUploadPausable(task) || hasUploading);
+    } else {
+        const bool hasDownloading = counterOf(folder, &CloudFolderNumbers::downloadingChildCount) > 0;
+        totals.idle = !(status == STATUS_DOWN_RUN || hasDownloading);
+        totals.canStart = status == STATUS_DOWN_PAUSE || hasPaused;
+        totals.canPause = status == STATUS_DOWN_RUN || status == STATUS_DOWN_WAIT || hasDownloading;
+    }
+}
+
+// What the files of one page add to the buttons.
+void addPage(Totals& totals, const QVector<QString>& ids) {
+    const bool allPaused = TaskQueueManager::instance()->isPauseUploadAll();
+    for (const QString& id : ids) {
+        const FilePtr task = findListed(id).record;
+        if (!task || task->operType != OperUpload) continue;
+        totals.canStart |= holdsPausedUpload(task);
+        const bool isWanted = isRunning(task->status) || task->status == STATUS_UP_WAIT || isUploadInFlight(task);
+        totals.canPause |= isWanted && !allPaused && !isUploadPausing(task);
+    }
+}
+
+QString percent(const Totals& totals) {
+    const qint64 done = totals.total - std::min(totals.remaining, totals.total);
+    if (totals.total <= 0 || done <= 0) return "0%";
+    const qint64 hundredths = qint64(double(done) * 10000.0 / double(totals.total));  // cut, not rounded
+    QString text = QString::number(hundredths / 100);
+    if (const qint64 fraction = hundredths % 100)
+        text += '.' + (fraction % 10 ? QString("%1").arg(fraction, 2, 10, QChar('0')) : QString::number(fraction / 10));
+    return text + '%';
+}
+
+}  // namespace
+
+int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid, int startIndex, int count,
+                                      QJsonValue& result, int, QString, int) {
+    if (type < UploadList || type > FinishedList) {
+        CLOUD_LOG(level::critical) << " userId = " << userId << " type is error, type = " << type;
+        return -1;
+    }
+    startIndex = std::max(startIndex, 1);
+    CloudDiskCache& cache = *CloudDiskCache::instance();
+    const bool isTop = lsid.isEmpty();
+    QVector<QString> ids;
+    int pageTotal = -1, first = startIndex;
+    if (type == FinishedList) {
+        ids = isTop ? finishedListMergeMount(userId) : finishedListNew(userId, lsid, false);
+    } else if (isTop) {
+        QVector<QString> keys = type == UploadList ? uploadListNew(userId, lsid, false) : downloadListNew(userId, lsid, false);
+        QVector<int> mounted = type == UploadList ? mountUploadList(userId, false) : mountDownloadList(userId, false);
+        transferListSortMergeMount(keys, mounted, ids, type == UploadList);
+    } else {  // the cache has cut the page
+        ids = type == UploadList ? cache.uploadListPageNew(userId, lsid, startIndex, count, pageTotal)
+                                 : cache.downloadListPageNew(userId, lsid, startIndex, count, pageTotal);
+        first = 1;
+    }
+
+    Totals totals;
+    if (isTop) {
+        groupH5transferListGetAll(userId, type, totals.speed, totals.remaining, totals.total, totals.idle, totals.canStart,
+                                  totals.canPause);
+    } else if (const FilePtr folder = cache.at(lsid); folder && folder->accountId == userId && folder->operType == type) {
+        QString text;
+        qint64 speed = 0;
+        calcuSpeed(folder, text, speed);
+        addFolder(totals, folder, type, speed);
+    }
+    QJsonArray records;
+    groupH5transferListResponseNew(first, count, type, ids, records, 0);
+    if (type == UploadList && !isTop) addPage(totals, ids);
+    if (m_asyncTransferOpInProgress > 0) totals.canStart = totals.canPause = false;  // the last click is still at work
+
+    const QString busy = !totals.canPause ? QString() : type == UploadList ? QStringLiteral("上传中")
+                                          : type == DownloadList           ? QStringLiteral("下载中")
+                                                                           : QString();
+    QJsonObject page{{"userId", userId},
+                     {"type", type},
+                     {"totalRecord", pageTotal >= 0 ? pageTotal : ids.size()},
+                     {"startIndex", startIndex},
+                     {"endIndex", startIndex + std::max(records.size() - 1, 0)},
+                     {"records", records},
+                     {"speedSum", totals.idle ? QString() : speedText(totals.speed, busy)},
+                     {"progress", percent(totals)},
+                     {"enableStartAll", totals.canStart},
+                     {"enablePauseAll", totals.canPause}};
+    if (cache.isRestoring()) {
+        page["speedSum"] = QStringLiteral("任务恢复中");
+        page["restoring"] = true;
+        page["restoreProgress"] = cache.restoreProgress();
+    }
+    result = page;
+    return 0;
+}

@@ -1,16 +1,114 @@
-#include "facade/iclouddiskbase.h"
+#include <algorithm>
 
-QVector<int> ICloudDiskBase::uploadListNew(int, int, bool) { return {}; }
-QVector<int> ICloudDiskBase::downloadListNew(int, int, bool) { return {}; }
-QVector<QString> ICloudDiskBase::uploadListNew(int, const QString&, bool) { return {}; }
-QVector<QString> ICloudDiskBase::downloadListNew(int, const QString&, bool) { return {}; }
-QVector<int> ICloudDiskBase::finishedListNew(int, int, bool) { return {}; }
-QVector<QString> ICloudDiskBase::finishedListNew(int, const QString&, bool) { return {}; }
-QVector<int> ICloudDiskBase::mountUploadList(int, bool) { return {}; }
-QVector<int> ICloudDiskBase::mountDownloadList(int, bool) { return {}; }
-QVector<int> ICloudDiskBase::mountFinishedList(int, bool) { return {}; }
-void ICloudDiskBase::mountTransferListSort(QVector<int>&) {}
-void ICloudDiskBase::transferListSortMergeMount(QVector<QString>&, QVector<int>&, QVector<QString>&, bool) {}
-QVector<QString> ICloudDiskBase::finishedListMergeMount(int) { return {}; }
-QSharedPointer<CloudFileBase> ICloudDiskBase::at(int) { return {}; }
-void ICloudDiskBase::transferListSort(QVector<int>&, bool) {}
+#include "cache/clouddiskcache.h"
+#include "facade/iclouddiskbase.h"
+#include "facade/mountports.h"
+#include "listtests.h"
+
+namespace {
+
+constexpr int MostFrontUploads = 10, MostFrontDownloads = 5, MostFrontMounted = 10;
+
+using FilePtr = QSharedPointer<CloudFileBase>;
+
+CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+
+// Newest first; entries without a record go.
+template <class Id, class Find>
+QVector<Id> newestFirst(const QVector<Id>& ids, Find find) {
+    QVector<std::pair<qint64, Id>> dated;
+    QSet<Id> seen;
+    for (const Id& id : ids) {
+        const FilePtr task = find(id);
+        if (!task || seen.contains(id)) continue;
+        seen.insert(id);
+        dated.append({qint64(task->gettaskStartTime().toTime_t()), id});
+    }
+    std::stable_sort(dated.begin(), dated.end(), [](const auto& a, const auto& b) { return a.first > b.first; });
+    QVector<Id> sorted;
+    for (const auto& entry : qAsConst(dated)) sorted.append(entry.second);
+    return sorted;
+}
+
+// The first few that run come first; all others keep their order.
+template <class IsRunning>
+void runningFirst(QVector<int>& ids, int most, IsRunning isRunning) {
+    std::stable_partition(ids.begin(), ids.end(), [&, front = 0](int id) mutable {
+        return front < most && isRunning(id) && ++front;
+    });
+}
+
+FilePtr mounted(int id) { return MountCache::current().getCloudFileById(id); }
+
+}  // namespace
+
+QVector<int> ICloudDiskBase::uploadListNew(int userId, int parentId, bool noSort) {
+    QVector<int> ids = cache().uploadListNew(userId, parentId);
+    if (!noSort) transferListSort(ids, true);
+    return ids;
+}
+QVector<int> ICloudDiskBase::downloadListNew(int userId, int parentId, bool noSort) {
+    QVector<int> ids = cache().downloadListNew(userId, parentId);
+    if (!noSort) transferListSort(ids, false);
+    return ids;
+}
+QVector<QString> ICloudDiskBase::uploadListNew(int userId, const QString& lsid, bool) {
+    return cache().uploadListNew(userId, lsid);
+}
+QVector<QString> ICloudDiskBase::downloadListNew(int userId, const QString& lsid, bool) {
+    return cache().downloadListNew(userId, lsid);
+}
+QVector<int> ICloudDiskBase::finishedListNew(int userId, int parentId, bool noSort) {
+    const QVector<int> ids = cache().finishListNew(userId, parentId);
+    return noSort ? ids : newestFirst(ids, [](int id) { return cache().at(id); });
+}
+QVector<QString> ICloudDiskBase::finishedListNew(int userId, const QString& lsid, bool noSort) {
+    const QVector<QString> lsids = cache().finishListNew(userId, lsid);
+    return noSort ? lsids : newestFirst(lsids, [](const QString& key) { return cache().at(key); });
+}
+
+QVector<int> ICloudDiskBase::mountUploadList(int accountId, bool noSort) {
+    QVector<int> ids = MountCache::current().uploadList(accountId, false, false);
+    if (!noSort) mountTransferListSort(ids);
+    return ids;
+}
+QVector<int> ICloudDiskBase::mountDownloadList(int accountId, bool noSort) {
+    QVector<int> ids = MountCache::current().downloadList(accountId);
+    if (!noSort) mountTransferListSort(ids);
+    return ids;
+}
+QVector<int> ICloudDiskBase::mountFinishedList(int accountId, bool noSort) {
+    const QVector<int> ids = MountCache::current().finishList(accountId);
+    return noSort ? ids : newestFirst(ids, mounted);
+}
+
+void ICloudDiskBase::mountTransferListSort(QVector<int>& ids) {
+    runningFirst(ids, MostFrontMounted, [](int id) {
+        const FilePtr task = mounted(id);
+        return task && (task->status == STATUS_UP_RUN || task->status == STATUS_DOWN_RUN);
+    });
+}
+
+void ICloudDiskBase::transferListSort(QVector<int>& ids, bool upload) {
+    const int running = upload ? STATUS_UP_RUN : STATUS_DOWN_RUN;
+    runningFirst(ids, upload ? MostFrontUploads : MostFrontDownloads, [running](int id) {
+        const FilePtr task = cache().at(id);
+        return task && task->status == running;
+    });
+}
+
+void ICloudDiskBase::transferListSortMergeMount(QVector<QString>& keys, QVector<int>& mountIds,
+                                                QVector<QString>& merged, bool) {
+    for (const QString& key : qAsConst(keys))
+        if (cache().at(key)) merged.append(key);
+    for (int id : qAsConst(mountIds))
+        if (mounted(id)) merged.append(listtests::mountedListId(id));
+}
+
+QVector<QString> ICloudDiskBase::finishedListMergeMount(int userId) {
+    QVector<QString> ids = cache().finishListNew(userId, QString());
+    for (int id : MountCache::current().finishList(userId)) ids.append(listtests::mountedListId(id));
+    return newestFirst(ids, [](const QString& id) { return listtests::findListed(id).record; });
+}
+
+QSharedPointer<CloudFileBase> ICloudDiskBase::at(int taskId) { return taskId == -1 ? nullptr : cache().at(taskId); }

@@ -1,4 +1,131 @@
+#include "cache/clouddiskcache.h"
+#include "cache/taskidsets.h"
 #include "facade/iclouddiskbase.h"
+#include "facade/mountports.h"
+#include "listtests.h"
 
-int ICloudDiskBase::groupH5transferListGetAll(int, int, qint64&, qint64&, qint64&, bool&, bool&, bool&) { return 1; }
-int ICloudDiskBase::calcuSpeed(QSharedPointer<CloudFileBase>, QString&, qint64&) { return 1; }
+using namespace listtests;
+
+namespace {
+
+CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+
+// What is under way below a folder, as the sets of tasks in hand tell.
+qint64 speedBelow(const FilePtr& folder, bool isUpload, bool& isActive) {
+    qint64 sum = 0;
+    const QSet<QString> inHand = isUpload ? UploadingTaskCache::instance()->get() : DownloadingTaskCache::instance()->get();
+    for (const QString& lsid : inHand) {
+        const auto file = cache().getCloudFileByLsid(lsid);
+        if (!file || file->getsourceLsid() != folder->getlsid()) continue;
+        isActive = true;
+        sum += file->speed;
+    }
+    return sum;
+}
+
+qint64 nowMs() {
+    return std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
+
+}  // namespace
+
+int ICloudDiskBase::calcuSpeed(QSharedPointer<CloudFileBase> task, QString& speedText, qint64& speed) {
+    if (!task) return -1;
+    const bool isUpload = task->operType == OperUpload;
+    const int status = task->status, stage = task->status2;
+    bool isActive = false;
+    qint64 value = 0;
+    if (task.dynamicCast<CloudFolder>()) {
+        value = speedBelow(task, isUpload, isActive);
+    } else {
+        isActive = isUpload ? (status == STATUS_UP_RUN && stage == STAGE_DATA) || isUploadInFlight(task)
+                            : status == STATUS_DOWN_RUN && stage == STAGE_PLACING;
+        if (isActive) value = task->speed;
+    }
+    const QString busy = isUpload ? QStringLiteral("上传中") : QStringLiteral("下载中");
+    const task::State state = task::state(status);
+    const bool isHeld = state == task::State::Held || state == task::State::Pausing;
+    speedText = isHeld ? QString() : isActive ? listtests::speedText(value, busy) : busy;
+    speed = value;
+    return int(value);
+}
+
+int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& speedSum, qint64& remainingBytes,
+                                              qint64& totalBytes, bool& idle, bool& enableStartAll,
+                                              bool& enablePauseAll) {
+    if (type != UploadList && type != DownloadList) return 0;
+    const bool isUpload = type == UploadList;
+    idle = true;
+    enableStartAll = enablePauseAll = false;
+
+    // The list's tasks, and those of its batch that have finished: the sums follow the batch to its end.
+    QVector<FilePtr> tasks;
+    QSet<QString> seen;
+    const auto add = [&](const FilePtr& task) {
+        if (!task || task->accountId != userId || !task->getsourceLsid().isEmpty() || seen.contains(task->getlsid())) return;
+        seen.insert(task->getlsid());
+        tasks.append(task);
+    };
+    const QString top;
+    for (const QString& lsid : isUpload ? uploadListNew(userId, top, true) : downloadListNew(userId, top, true))
+        add(cache().at(lsid));
+    if (!tasks.isEmpty()) {
+        std::lock_guard<std::mutex> lock(isUpload ? m_uploadingTaskLock : m_downloadBatchLock);
+        for (const FilePtr& task : isUpload ? m_uploadingTask : m_downloadBatchTasks)
+            if (task && task->status == (isUpload ? STATUS_UP_FINISH : STATUS_DOWN_FINISH)) add(task);
+    }
+    for (int id : isUpload ? mountUploadList(userId, true) : mountDownloadList(userId, true))
+        if (const FilePtr task = MountCache::current().at(id)) tasks.append(task);
+
+    for (const FilePtr& task : qAsConst(tasks)) {
+        const int status = task->status;
+        const auto folder = task.dynamicCast<CloudFolder>();
+        if (isUpload) {
+            if (isRunning(status) || isUploadInFlight(task) || isUploadPausing(task)) idle = false;
+            enableStartAll |= holdsPausedUpload(task);
+            enablePauseAll |= isUploadPausable(task);
+        } else {
+            const bool isActive = folder && folder->downloadingChildCount > 0;
+            const bool isHeld = folder && folder->pausedChildCount > 0;
+            const bool isUnscanned = folder && folder->scanFinished == 2 && !isActive &&
+                                     folder->totalChildCount > folder->finishedChildCount + folder->errorChildCount;
+            const bool isBusy = isActive || (status == STATUS_DOWN_RUN && !isHeld && !isUnscanned);
+            if (isBusy) idle = false;
+            enableStartAll |= status == STATUS_DOWN_PAUSE || status == STATUS_DOWN_PAUSING || isHeld || isUnscanned;
+            enablePauseAll |= isBusy || status == STATUS_DOWN_WAIT;
+        }
+        const Progress progress = progressOf(task);
+        totalBytes += progress.total;
+        remainingBytes += progress.left();
+        QString text;
+        qint64 speed = 0;
+        calcuSpeed(task, text, speed);
+        speedSum += speed;
+    }
+    (isUpload ? m_lastUploadSpeed : m_lastDownloadSpeed) = speedSum;
+    (isUpload ? m_lastUploadSpeedTick : m_lastDownloadSpeedTick) = nowMs();
+    return 0;
+}
+
+// For three seconds after a page of a whole list the host sees the sums that the page shows.
+void ICloudDiskBase::getSpeedAll(qint64& uploadSpeed, qint64& downloadSpeed) {
+    constexpr qint64 PageLifeMs = 3000;
+    uploadSpeed = downloadSpeed = 0;
+    int count = 0;
+    const auto add = [&count](const QSet<QString>& lsids, qint64& sum) {
+        for (const QString& lsid : lsids)
+            if (const auto file = cache().getCloudFileByLsid(lsid)) sum += file->speed, count++;
+    };
+    add(UploadingTaskCache::instance()->get(), uploadSpeed);
+    add(DownloadingTaskCache::instance()->get(), downloadSpeed);
+    for (const int operType : {int(OperUpload), int(OperDownload)})
+        for (int id : MountLoops::current().currentTasks(operType))
+            if (const FilePtr task = MountCache::current().at(id))
+                (operType == OperUpload ? uploadSpeed : downloadSpeed) += task->speed, count++;
+    const qint64 now = nowMs();
+    if ((uploadSpeed || count) && now - m_lastUploadSpeedTick < PageLifeMs) uploadSpeed = m_lastUploadSpeed;
+    if (downloadSpeed && now - m_lastDownloadSpeedTick < PageLifeMs) downloadSpeed = m_lastDownloadSpeed;
+
+    constexpr int Continuous = int(0x80000000), SystemAndDisplay = 3;
+    handleSleepControl(count > 0 && m_dormancy ? Continuous | SystemAndDisplay : Continuous);
+}

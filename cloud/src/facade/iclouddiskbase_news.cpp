@@ -1,11 +1,135 @@
-#include "facade/iclouddiskbase.h"
+#include <QJsonDocument>
+#include <QJsonObject>
 
-int ICloudDiskBase::h5PushMessage(int) { return 1; }
-int ICloudDiskBase::h5PushTransferCount() { return 1; }
-int ICloudDiskBase::h5PushTransferScanProgress(const QSharedPointer<CloudFolder>&) { return 1; }
-void ICloudDiskBase::noticeH5PushListModify(int, int, QStringList) {}
-int ICloudDiskBase::pushTransferListError(int, int, int) { return 1; }
-int ICloudDiskBase::onH5GetTransferCountEx(int, int, QJsonValue&, int, QString) { return 1; }
-int ICloudDiskBase::onH5GetTransferCount(int, int, QJsonValue&) { return 1; }
-int ICloudDiskBase::pushH5LoadCurrentPage(int) { return 1; }
-int ICloudDiskBase::pushH5LoadCurrentPage(QString) { return 1; }
+#include "base/host/hooks.h"
+#include "base/log.h"
+#include "base/records/notify.h"
+#include "cache/clouddiskcache.h"
+#include "facade/iclouddiskbase.h"
+#include "facade/pagenews.h"
+
+namespace {
+
+constexpr int CountsChanged = 1;
+
+void tell(HostEvent event, const QJsonObject& json) {
+    QString text = QString::fromUtf8(QJsonDocument(json).toJson(QJsonDocument::Compact));
+    ExecNotify(NotifyGeneral, event, &text);
+}
+
+const char* errorName(int code) {
+    switch (code) {
+        case 502: return "S_UPLOAD_EXCEED_LIMIT";
+        case 507: return "S_SINGLE_UPLOAD_EXCEED_LIMIT";
+        case 500: return "S_DOWN_EXCEED_LIMIT";
+        case 504: return "S_NO_DRAGGING_AND_UPLOADING";
+        case 200000650: return "S_DIR_LEVE_LIMIT";
+        case 4006: return "S_TOKEN_INVALID";
+        case 6: return "S_NETWORK_FAIL";
+        case 300000008: return "S_NO_PERMISSION_LIMIT";
+        default: return nullptr;
+    }
+}
+
+}  // namespace
+
+int ICloudDiskBase::h5PushMessage(int messageType) {
+    if (m_h5currentUserId == -1) {
+        CLOUD_LOG(level::critical) << " m_h5currentUserId is invalid. m_h5currentUserId = -1, msg = " << messageType;
+        return 1;
+    }
+    tell(EventPageMessage, QJsonObject{{"userId", m_h5currentUserId.loadAcquire()}, {"messageType", messageType}});
+    return 0;
+}
+
+// Merged with others that come at the same time; the last one always goes.
+int ICloudDiskBase::h5PushTransferCount() {
+    if (m_h5currentUserId == -1) return 1;
+    m_news->countsChanged();
+    return 0;
+}
+
+int ICloudDiskBase::h5PushTransferScanProgress(const QSharedPointer<CloudFolder>& folder) {
+    if (!folder || m_h5currentUserId == -1) return 1;
+    const int files = folder->scanFileCount, folders = folder->scanDirCount;
+    tell(EventPageMessage, QJsonObject{{"userId", m_h5currentUserId.loadAcquire()},
+                            {"messageType", CountsChanged},
+                            {"lsid", folder->getlsid()},
+                            {"taskCount", files + folders},
+                            {"fileCount", files},
+                            {"dirCount", folders},
+                            {"totalFileCount", folder->totalFileCount.loadAcquire()},
+                            {"totalDirCount", folder->totalDirCount.loadAcquire()},
+                            {"scanFinished", folder->scanFinished.loadAcquire()}});
+    return 0;
+}
+
+void ICloudDiskBase::noticeH5PushListModify(int userId, int type, QStringList lsids) {
+    if (userId != m_h5currentUserId) return;
+    H5PushUpdataList changed{userId, type, lsids};
+    ExecNotify(NotifyGeneral, EventListingsChanged, &changed);
+}
+
+int ICloudDiskBase::pushTransferListError(int err, int uploadIngCnt, int newAddCnt) {
+    const char* const name = errorName(err);
+    if (!name) {
+        CLOUD_LOG(level::critical) << " unknow error , err = " << err;
+        return 1;
+    }
+    QJsonObject json{{"errorCode", name}};
+    if ((err == 502 || err == 507) && newAddCnt > 0) {
+        json["uploadIngCnt"] = uploadIngCnt;
+        json["newAddCnt"] = newAddCnt;
+    }
+    tell(EventTransferListError, json);
+    return 0;
+}
+
+int ICloudDiskBase::onH5GetTransferCountEx(int userId, int type, QJsonValue& result, int tag, QString text) {
+    enum { All, Uploads, Downloads, Finished, Sync, Backup };
+    if (userId == -1 || type < All || type > Backup) {
+        CLOUD_LOG(level::critical) << " parameter is error.  userId = " << userId << " type = " << type;
+        return 1;
+    }
+    QJsonObject counts{{"userId", userId}};
+    const QString top;
+    const auto add = [&](int kind, const char* key, auto count) {
+        if (type == All || type == kind) counts[key] = count();
+    };
+    add(Uploads, "upload", [&] { return uploadListNew(userId, top, true).size() + mountUploadList(userId, true).size(); });
+    add(Downloads, "download",
+        [&] { return downloadListNew(userId, top, true).size() + mountDownloadList(userId, true).size(); });
+    add(Finished, "finish",
+        [&] { return finishedListNew(userId, top, true).size() + mountFinishedList(userId, true).size(); });
+    add(Sync, "sync", [&] { return newSyncdiskListCount(); });
+    add(Backup, "backup", [&] { return BackupdiskListCount(); });
+    result = counts;
+    H5ResponseGeneral answer;
+    answer.requestTag = text;
+    answer.requestSeq = tag;
+    answer.data = counts;
+    ExecNotify(NotifyGeneral, EventAnswer, &answer);
+    return 0;
+}
+
+int ICloudDiskBase::onH5GetTransferCount(int, int, QJsonValue&) { return 0; }
+
+// ---- folders whose listing has changed ----
+
+int ICloudDiskBase::pushH5LoadCurrentPage(int id) {
+    return id == -1 ? 0 : pushH5LoadCurrentPage(CloudDiskCache::instance()->lsidById(id));
+}
+
+int ICloudDiskBase::pushH5LoadCurrentPage(QString lsid) {
+    if (lsid.isEmpty()) return 0;  // what is pending goes by itself
+    const FilePtr task = CloudDiskCache::instance()->at(lsid);
+    if (!task || task->getpsid().isEmpty()) return 1;
+    if (task.dynamicCast<CloudFolder>() && task->getsourceLsid().isEmpty()) {  // the person waits to see it
+        CLOUD_LOG_BAR(level::info, "CLOUD", "Upload") << "pushH5LoadCurrentPage force push top-level upload folder |lsid="
+                                                      << lsid << " |psid=" << task->getpsid() << " |sid=" << task->getsid();
+        noticeH5PushListModify(task->accountId, -1, {task->getpsid()});
+        return 0;
+    }
+    m_news->listingChanged(task->accountId, task->getpsid());
+    return 0;
+}

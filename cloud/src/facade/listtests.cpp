@@ -1,0 +1,123 @@
+#include "listtests.h"
+
+#include "cache/clouddiskcache.h"
+#include "cache/taskidsets.h"
+#include "facade/mountports.h"
+#include "net/businesstype.h"
+#include "schedule/taskqueuemanager.h"
+
+namespace listtests {
+
+namespace {
+const QString MountPrefix = QStringLiteral("mount-");
+
+CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+
+// Whether anything below it is pausing: the counters tell at once when nothing is.
+bool hasPausingChild(const FilePtr& task) {
+    const auto folder = task.dynamicCast<CloudFolder>();
+    if (!folder || folder->pausedChildCount == 0) return false;
+    const auto isPausing = [](const FilePtr& child) { return child->status == STATUS_UP_PAUSING; };
+    return !cache().getChildsByLsid(folder->getlsid(), true, isPausing).isEmpty();
+}
+bool isRootFolder(const FilePtr& task, int operType) {
+    return task && task->operType == operType && task->nodeType == NodeFolder && task->getsourceLsid().isEmpty();
+}
+}  // namespace
+
+QString mountedListId(int id) { return MountPrefix + QString::number(id); }
+
+ListedTask findListed(const QString& listId) {
+    if (listId.startsWith(MountPrefix)) return {MountCache::current().at(listId.mid(MountPrefix.size()).toInt()), true};
+    if (const FilePtr task = cache().at(listId)) return {task, false};
+    bool isNumber = false;
+    const int id = listId.toInt(&isNumber);
+    return {isNumber ? cache().at(id) : nullptr, false};
+}
+
+void normalizeTransferProgress(qint64& current, qint64& total) {
+    current = std::max<qint64>(current, 0);
+    total = std::max<qint64>(total, 0);
+    if (total > 0) current = std::min(current, total);
+    else total = current;
+}
+
+qint64 taskTotalSize(const FilePtr& task) {
+    if (!task) return 0;
+    return task->fixedTotalSize > 0 ? task->fixedTotalSize : task->size;
+}
+
+Progress progressOf(const FilePtr& task) {
+    Progress progress{task ? task->currentSize.loadAcquire() : 0, taskTotalSize(task)};
+    const int status = task ? int(task->status) : STATUS_NONE;
+    if (status == STATUS_UP_FINISH || status == STATUS_DOWN_FINISH) progress.current = progress.total;
+    normalizeTransferProgress(progress.current, progress.total);
+    return progress;
+}
+
+bool isRunning(int status) { return status == STATUS_UP_RUN || status == STATUS_UP_COMMIT; }
+
+bool isUploadInFlight(const FilePtr& task) {
+    if (!task || task->operType != OperUpload) return false;
+    const int status = task->status;
+    if (status == STATUS_UP_PAUSE || status == STATUS_UP_FINISH || status == STATUS_UP_STOP || status == STATUS_UP_PAUSING)
+        return false;
+    return UploadingTaskCache::instance()->find(task->getlsid());
+}
+
+bool holdsPausedUpload(const FilePtr& task) {
+    if (!task || task->operType != OperUpload) return false;
+    const auto folder = task.dynamicCast<CloudFolder>();
+    return task->status == STATUS_UP_PAUSE || (folder && folder->pausedChildCount > 0);
+}
+
+bool isUploadPausing(const FilePtr& task) {
+    if (!task || task->operType != OperUpload) return false;
+    if (task->status == STATUS_UP_PAUSING || hasPausingChild(task)) return true;
+    const FilePtr root = task.dynamicCast<CloudFile>() ? cache().at(task->getsourceLsid()) : nullptr;
+    return root && (root->status == STATUS_UP_PAUSING || hasPausingChild(root));
+}
+
+bool isUploadPausable(const FilePtr& task) {
+    if (!task || task->operType != OperUpload || TaskQueueManager::instance()->isPauseUploadAll()) return false;
+    const int status = task->status;
+    return !isUploadPausing(task) && (isRunning(status) || status == STATUS_UP_WAIT || isUploadInFlight(task));
+}
+
+bool isSafeBox(const CloudFileBase& task) {
+    return task.businessType == SafeBoxSpace || task.businessType == SafeBoxPds;
+}
+
+bool isSettledUploadFolder(const FilePtr& task) {
+    const auto folder = task.dynamicCast<CloudFolder>();
+    if (!folder || !isRootFolder(task, OperUpload) || folder->scanFinished != 1) return false;
+    const int total = folder->totalChildCount, failed = folder->errorChildCount;
+    const bool isPartly = folder->status2 == STAGE_PARTLY || folder->status2 == STAGE_FAILED;
+    return isPartly && failed > 0 && folder->finishedChildCount + failed >= total;
+}
+
+bool isDownloadFolderComplete(const FilePtr& task) {
+    const auto folder = task.dynamicCast<CloudFolder>();
+    if (!folder || !isRootFolder(task, OperDownload) || folder->status != STATUS_DOWN_STOP ||
+        folder->status2 != STAGE_DONE || folder->scanFinished != 1 || folder->errorChildCount != 0)
+        return false;
+    const int wanted = folder->totalFileCount >= 1 ? int(folder->totalFileCount) : int(folder->totalChildCount);
+    return wanted > 0 && folder->finishedChildCount >= wanted && progressOf(task).left() == 0;
+}
+
+bool isDownloadFolderPartial(const FilePtr& task) {
+    const auto folder = task.dynamicCast<CloudFolder>();
+    if (!folder || !isRootFolder(task, OperDownload) || folder->status != STATUS_DOWN_STOP || isDownloadFolderComplete(task))
+        return false;
+    return folder->status2 == STAGE_PARTLY || folder->status2 == STAGE_FAILED || progressOf(task).current > 0 ||
+           folder->finishedChildCount > 0 || folder->errorChildCount > 0;
+}
+
+QString speedText(qint64 bytesPerSecond, const QString& whenZero) {
+    constexpr qint64 KiB = 1024, MiB = 1024 * KiB;
+    if (bytesPerSecond >= MiB) return QString::number(double(bytesPerSecond) / MiB, 'f', 2) + "MB/s";
+    if (bytesPerSecond >= KiB) return QString::number(bytesPerSecond / KiB) + "KB/s";
+    return bytesPerSecond ? QString::number(bytesPerSecond) + "Byte/s" : whenZero;
+}
+
+}  // namespace listtests

@@ -1,0 +1,43 @@
+#pragma once
+// What the transfer list's rows, totals and buttons ask of a task's record. All are pure looks at the record and at the
+// set of uploads under way; a null record gives false or 0.
+#include "base/records/cloudfile.h"
+#include "base/records/cloudfolder.h"
+
+namespace listtests {
+
+using FilePtr = QSharedPointer<CloudFileBase>;
+
+enum ListType { UploadList = 1, DownloadList = 2, FinishedList = 3 };
+
+// A task as a list names it: "mount-" and a number for one of the mounted drive, else a row's id or an lsid.
+struct ListedTask {
+    FilePtr record;
+    bool isMounted = false;
+};
+ListedTask findListed(const QString& listId);
+QString mountedListId(int id);
+
+struct Progress {
+    qint64 current = 0, total = 0;
+    qint64 left() const { return total > current ? total - current : 0; }
+};
+void normalizeTransferProgress(qint64& current, qint64& total);
+qint64 taskTotalSize(const FilePtr& task);
+Progress progressOf(const FilePtr& task);
+
+bool isRunning(int status);  // an upload whose bytes are on their way, or are there
+bool isUploadInFlight(const FilePtr& task);
+bool holdsPausedUpload(const FilePtr& task);
+bool isUploadPausing(const FilePtr& task);
+bool isUploadPausable(const FilePtr& task);
+bool isSafeBox(const CloudFileBase& task);
+
+// Folders at the top that have ended, but not all of them well.
+bool isSettledUploadFolder(const FilePtr& task);
+bool isDownloadFolderComplete(const FilePtr& task);  // stopped, when everything had arrived
+bool isDownloadFolderPartial(const FilePtr& task);
+
+QString speedText(qint64 bytesPerSecond, const QString& whenZero);
+
+}  // namespace listtests

@@ -1,0 +1,62 @@
+#include <QJsonArray>
+#include <QJsonObject>
+
+#include "facadetest.h"
+
+class Pages : public FacadeTest {
+protected:
+    QJsonObject page(int type, const QString& folder = {}, int start = 1) {
+        QJsonValue result;
+        EXPECT_EQ(disk().h5transferListNew(user(), type, folder, start, 20, result, 0, {}, 0), 0);
+        return result.toObject();
+    }
+    static QJsonObject row(const QJsonObject& page, const QString& name) {
+        for (const QJsonValue& row : page["records"].toArray())
+            if (row.toObject()["name"] == name) return row.toObject();
+        return {};
+    }
+};
+
+TEST_F(Pages, ShowWhatIsUnderWayAndWhatIsDone) {
+    service.slow(64 * 1024);
+    uploadAll({put("large.bin", QByteArray(3 << 20, 'x')), put("small.txt", "small")});
+    ASSERT_TRUE(eventually([&] { return row(page(1), "large.bin")["currentSize"].toInt() > 0; }));
+    QJsonObject uploads = page(1);
+    EXPECT_TRUE(uploads["enablePauseAll"].toBool());
+    EXPECT_FALSE(uploads["speedSum"].toString().isEmpty());
+    EXPECT_EQ(row(uploads, "large.bin")["totalSize"].toInt(), 3 << 20);
+
+    disk().pauseAll(1);
+    ASSERT_TRUE(eventually([&] { return row(page(1), "large.bin")["status"] == 2; }));
+    uploads = page(1);
+    EXPECT_TRUE(uploads["enableStartAll"].toBool());
+    EXPECT_FALSE(uploads["enablePauseAll"].toBool());
+    EXPECT_EQ(uploads["speedSum"].toString(), "");
+
+    service.clearFaults();
+    disk().startAll(1);
+    ASSERT_TRUE(eventually([&] { return page(3)["totalRecord"].toInt() == 2; }));
+    EXPECT_EQ(row(page(3), "large.bin")["status"], 4);
+    EXPECT_EQ(page(1)["totalRecord"].toInt(), 0);
+    EXPECT_EQ(page(3, {}, 0)["startIndex"].toInt(), 1);  // pages do ask for 0
+
+    QJsonValue counts;
+    EXPECT_EQ(disk().onH5GetTransferCountEx(user(), 0, counts, 7, "tag"), 0);
+    EXPECT_EQ(counts.toObject()["finish"].toInt(), 2);
+    EXPECT_EQ(disk().onH5GetTransferCountEx(-1, 0, counts, 7, "tag"), 1);
+}
+
+TEST_F(Pages, HearOfCountsAndChangedListings) {
+    uploadAll({put("a.txt", "a")});
+    ASSERT_TRUE(eventually([&] {
+        bool counts = false, listing = false;
+        for (const Told& told : told()) {
+            counts |= told.event == EventPageMessage && told.text.contains("\"messageType\":1");
+            listing |= told.event == EventListingsChanged;
+        }
+        return counts && listing;
+    }));
+    EXPECT_EQ(disk().pushTransferListError(502, 3, 4), 0);
+    EXPECT_EQ(disk().pushTransferListError(12345, 0, 0), 1);
+    EXPECT_TRUE(told().last().text.contains("S_UPLOAD_EXCEED_LIMIT"));
+}

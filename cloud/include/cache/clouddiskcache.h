@@ -156,6 +156,10 @@ protected:
     virtual ~CloudDiskCache();
 
 private:
+    QVector<QString> transferListPage(int accountId, const QString& rootLsid, int startIndex, int count, bool isUpload,
+                                      int& total);
+    QVector<QString> firstPageFromRows(const CloudFolder& root, int count, bool isUpload, int& total);
+
     TaskRows m_rows;
     TaskBook m_book;
     struct State;  // the account, the sets, the timeouts; each with a lock of its own

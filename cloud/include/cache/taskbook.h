@@ -53,12 +53,14 @@ private:
 };
 using TaskScanPtr = std::shared_ptr<TaskScan>;
 
+class TaskRows;
+
 class TaskBook {
 public:
     using Keys = QVector<QString>;
     using Tasks = QVector<CloudFileBasePtr>;
 
-    TaskBook();
+    explicit TaskBook(TaskRows& rows);
     ~TaskBook();
 
     // ---- who is there ----
@@ -68,9 +70,16 @@ public:
     CloudFileBasePtr byPath(int accountId, const QString& localPath, const QString& seqNo) const;
     Tasks all() const;                        // in lsid order
     Tasks roots(Direction direction) const;   // without a folder above them, in order of their ids
+    QVector<QSharedPointer<CloudFolder>> rootFolders() const;  // of both directions, in lsid order
     // Everything below a folder task, breadth first; the folders in it only when asked for.
     Tasks below(const QString& folder, bool withFolders) const;
     Tasks children(const QString& folder) const;  // directly below
+    Tasks foldersBelow(const QString& folder) const;
+    struct Bytes {
+        qint64 size = 0, done = 0;  // without the stopped ones
+        qint64 finished = 0;
+    };
+    Bytes bytesBelow(const QString& root) const;  // of all files made for this root
     bool hasRun(const QString& lsid) const;
     bool isHeldByPerson(const QString& folder) const;
 
@@ -106,11 +115,23 @@ public:
     void setSize(const QString& lsid, qint64 size);
     void setCurrentSize(const QString& lsid, qint64 size);
     void touched(const QString& lsid);  // path, parent or another field that the book keeps a copy of
+    void recount(const QString& lsid);  // status, error or a size: the counters of its root follow
+    // As load() leaves a root, its record shows what its row said; from now on it shows what lies below.
+    void showCounters(const QString& root);
+    // What the row of a task says: a folder that a person holds is held, also while sent files below it wait for
+    // their report and its record shows them.
+    int rowStatus(const CloudFileBase& task) const;
     // The service has the folder: it gets the id and what waits below it is called.
     void folderExists(const QString& lsid, const QString& sid);
     // The service doesn't have it any more. Nothing happens when it has got another id meanwhile.
     void folderIsGone(const QString& lsid, const QString& sid);
-    void rollUp(const QString& lsid);  // the root above, or the task itself
+    // The root above, or the task itself, shows what lies below it. True: it has failed as a whole, but something
+    // below it still moves; to be looked at again.
+    bool rollUp(const QString& lsid);
+    // What somebody wrote by hand below an upload root, made consistent: a waiting file with an error has failed, one
+    // below a folder that is being paused is held. How many there were.
+    int failStrays(const QString& root);
+    int holdStrays(const QString& root);
     void settle(const QString& lsid);  // a pausing task whose key has left the sets of those under way
 
     // ---- scans ----
@@ -141,9 +162,8 @@ public:
 private:
     friend class TaskRun;
     struct Entry;
+    struct Family;
     struct Core;
     class Step;
-    void insert(const CloudFileBasePtr& task);  // these two in a step
-    void erase(const QString& lsid);
     const std::unique_ptr<Core> m_core;
 };

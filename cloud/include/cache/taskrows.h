@@ -2,7 +2,9 @@
 // The task table's way to follow the records.
 //
 // No write carries a value: it reads the record when it runs, under the database's lock. So an old value never
-// lands after a newer one, and a write that runs twice does the same twice.
+// lands after a newer one, and a write that runs twice does the same twice. Any thread may call any member.
+#include <QHash>
+#include <QMutex>
 #include <QVector>
 
 #include "base/records/cloudfilebase.h"
@@ -15,14 +17,28 @@ public:
         QVector<int> fields;  // CloudDiskDb::Field
     };
 
-    // When the host calls CloudDiskDb::excTask. One deferred write for all; a field that is due already isn't
+    // When the host calls CloudDiskDb::excTask. One deferred write for many; a field that is due already isn't
     // queued again.
     void later(const QVector<Due>& due);
     void now(const QVector<Due>& due);  // on this thread
+    // The two halves of later(): the task book notes in a step what is due, which calls nothing, and has it queued
+    // when the step has ended.
+    void note(const CloudFileBasePtr& task, const QVector<int>& fields);
+    void deliver();
+
     // A task's first row. Later: it has an id only when the write has run.
     void addLater(const QVector<CloudFileBasePtr>& tasks);
     bool addNow(const CloudFileBasePtr& task);
     void removeLater(const QVector<QString>& lsids);
     void removeNow(const QVector<int>& ids);
-    void flush();  // runs what is queued and returns when it is done
+    bool flush();  // runs what is due or queued and returns when it is done; false: something couldn't be written
+
+private:
+    class Write;
+    QVector<Due> takeNoted(int count);
+
+    QMutex m_mutex;  // a leaf, taken also within the book's steps
+    QVector<Due> m_noted;
+    QHash<const CloudFileBase*, int> m_places;  // in that list
+    int m_writes = 0;                           // queued for it
 };

@@ -11,7 +11,7 @@ QString newTaskLsid() {
     return QString::fromLatin1(QCryptographicHash::hash(uuid, QCryptographicHash::Md5).toHex());
 }
 
-CloudDiskCache::CloudDiskCache() : m_state(std::make_unique<State>()) {}
+CloudDiskCache::CloudDiskCache() : m_book(m_rows), m_state(std::make_unique<State>()) {}
 CloudDiskCache::~CloudDiskCache() = default;
 
 QSharedPointer<CloudFileBase> CloudDiskCache::at(const QString& lsid) const { return m_book.at(lsid); }

@@ -24,13 +24,7 @@ CloudDiskCache::ChildGroup CloudDiskCache::getChildsByLsidMulti(const QString& l
     return group;
 }
 
-QVector<QSharedPointer<CloudFolder>> CloudDiskCache::statsRootFolders() const {
-    QVector<QSharedPointer<CloudFolder>> found;
-    for (const FilePtr& task : m_book.all())
-        if (const auto folder = task.dynamicCast<CloudFolder>(); folder && task->getsourceLsid().isEmpty())
-            found.append(folder);
-    return found;
-}
+QVector<QSharedPointer<CloudFolder>> CloudDiskCache::statsRootFolders() const { return m_book.rootFolders(); }
 
 QVector<int> CloudDiskCache::getListByPid(int accountId, int pid) const {
     QVector<int> found;

@@ -1,5 +1,112 @@
+#include <QElapsedTimer>
+#include <algorithm>
+
+#include "base/log.h"
 #include "cache/clouddiskcache.h"
+#include "cache/folderstatscounter.h"
 #include "clouddiskcache_state.h"
+#include "idleuploads.h"
+
+namespace {
+
+CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+
+// Older versions kept transfer tasks in the classic file table. A task leaves it only when its new row is stored.
+void importOldTasks(const QString& accountName) {
+    CloudDiskDb& db = *CloudDiskDb::instance();
+    const int account = db.getOldAccountId(accountName);
+    const int lists = account == -1 ? -1 : db.getOldTransListId(account);
+    if (lists == -1) return;
+    QVector<CloudFileBasePtr> tasks;
+    for (const char* name : {"upload list", "download list", "finish list"}) {
+        const int list = db.getOldFileListId(name, lists);
+        if (list == -1) return;
+        tasks += db.getOldCloudFileList(list, account);
+    }
+    for (const CloudFileBasePtr& task : qAsConst(tasks)) {
+        const int oldRow = task->id;
+        DbTransaction transaction(db);
+        if (transaction.hasBegun() && db.add(task) != -1 && db.delOldCloudFileList(oldRow)) transaction.commit();
+    }
+}
+
+void listChildren(const QVector<CloudFileBasePtr>& tasks) {
+    QHash<QString, QSharedPointer<CloudFolder>> folders;
+    for (const CloudFileBasePtr& task : tasks)
+        if (const auto folder = task.dynamicCast<CloudFolder>()) folders[task->getlsid()] = folder;
+    QHash<QString, QVector<int>> ids;
+    QHash<QString, QVector<QString>> lsids;
+    for (const CloudFileBasePtr& task : tasks) {
+        const QString parent = task->getplsid();
+        if (parent.isEmpty()) continue;
+        lsids[parent].append(task->getlsid());
+        ids[parent].append(task->id);
+    }
+    for (auto folder = folders.cbegin(); folder != folders.cend(); ++folder) {
+        (*folder)->setChildrenLsid(lsids.value(folder.key()));
+        (*folder)->setChildren(ids.value(folder.key()));
+    }
+}
+
+bool hasStoppedUploadChild(const QString& lsid) {
+    const auto isStopped = [](const CloudFileBasePtr& task) { return task->operType == OperUpload && isStoppedTask(task); };
+    return !cache().getChildsByLsid(lsid, true, isStopped).isEmpty();
+}
+
+bool isListedAndScanned(const CloudFolder& root) {
+    return root.showInFinishList == 1 && root.scanFinished == 1 && root.totalChildCount > 0 && !root.errorChildCount;
+}
+
+// Finished, but somebody had stopped a part of it.
+bool isDeletedPartialUploadRoot(const CloudFolder& root) {
+    return isListedAndScanned(root) && root.operType == OperUpload && root.status == STATUS_UP_FINISH &&
+           root.status2 == STAGE_DONE && root.finishedChildCount < root.totalChildCount && root.currentSize > 0 &&
+           root.size > root.currentSize && hasStoppedUploadChild(root.getlsid());
+}
+
+bool isFinishedRootFolder(const CloudFolder& root) {
+    const int status = root.status, stage = root.status2;
+    return isListedAndScanned(root) && status != STATUS_UP_STOP && status != STATUS_DOWN_STOP &&
+           (root.operType == OperUpload || root.operType == OperDownload) &&
+           (stage == STAGE_DONE || stage == STAGE_PARTLY) && root.finishedChildCount == root.totalChildCount;
+}
+
+void settleRoot(const QSharedPointer<CloudFolder>& root, const char* what, int status, int stage, qint64 done) {
+    CLOUD_LOG(level::warning) << what << " |root lsid=" << root->getlsid() << "|root name" << root->getname()
+                              << " |oldStatus=" << root->status << "|oldStatus2=" << root->status2
+                              << " |oldError=" << root->error << " |currentSize=" << root->currentSize
+                              << "|totalSize=" << root->size << " |finished=" << root->finishedChildCount
+                              << "|totalchild=" << root->totalChildCount << "|errorchild=" << root->errorChildCount;
+    root->status2 = stage;
+    root->showInFinishList = 1;
+    root->currentSize = done;
+    cache().book().setError({root->getlsid()}, 0);
+    cache().book().setStatus({root->getlsid()}, status);
+    cache().rows().now({{root, {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error,
+                                CloudDiskDb::showInFinishList, CloudDiskDb::currentSize}}});
+}
+
+void normalizeFinishedRootFoldersAfterInit() {
+    const auto roots = cache().statsRootFolders();
+    for (int i = 0; i < roots.size(); i++) {
+        const auto& root = roots[i];
+        cache().setRestoreProgress(80 + 20 * i / roots.size());
+        root->restoreProgress = 99;
+        if (isDeletedPartialUploadRoot(*root)) {
+            settleRoot(root, " normalize deleted partial upload root folder after cache init", STATUS_UP_STOP,
+                       STAGE_PARTLY, root->currentSize);
+        } else if (isFinishedRootFolder(*root)) {
+            const bool isUpload = root->operType == OperUpload;
+            const int status = isUpload ? STATUS_UP_FINISH : STATUS_DOWN_FINISH;
+            const bool hasSize = isUpload && root->size > 0;
+            if (root->status == status && root->status2 == STAGE_DONE && !root->error && !hasSize) continue;
+            settleRoot(root, " normalize finished root folder after cache init", status, STAGE_DONE,
+                       hasSize ? root->size : root->currentSize);
+        }
+    }
+}
+
+}  // namespace
 
 int CloudDiskCache::refreshAccount(int accountId, const QString& accountName) {
     {
@@ -7,8 +114,47 @@ int CloudDiskCache::refreshAccount(int accountId, const QString& accountName) {
         m_state->accountName = accountName;
     }
     m_state->accountId = accountId;
-    m_rows.flush();
+    m_rows.flush();  // else what has just been made or changed would come back as it was
     m_book.clear();
-    m_book.load(CloudDiskDb::instance()->getDownUpTaskList(accountId, {}, false));
+    importOldTasks(accountName);
+
+    m_state->restoring = true;
+    setRestoreProgress(0);
+    QElapsedTimer timer;
+    timer.start();
+    CLOUD_LOG(level::info) << "[RESTORE_PROGRESS] init begin";
+    const int total = CloudDiskDb::instance()->getDownUpTaskCount(accountId);
+    qint64 loaded = 0;
+    QHash<QString, int> perRoot;
+    const auto note = [&](const CloudFileBasePtr& task) {
+        const int progress = total > 0 ? qBound(10, int(10 + ++loaded * 80 / total), 90) : 90;
+        if (progress != restoreProgress()) {
+            setRestoreProgress(progress);
+            CLOUD_LOG(level::info) << "[RESTORE_PROGRESS] loading tasks=" << loaded << ", progress=" << progress
+                                   << ", elapsedMs=" << timer.elapsed();
+        }
+        if (const QString root = task->getsourceLsid(); !root.isEmpty()) perRoot[root]++;
+        return true;
+    };
+    auto tasks = CloudDiskDb::instance()->getDownUpTaskList(accountId, note, false);
+    std::reverse(tasks.begin(), tasks.end());  // a folder lists the newest first
+    setRestoreProgress(90);
+    listChildren(tasks);
+    m_book.load(tasks);
+    const auto roots = statsRootFolders();
+    for (const auto& root : roots) {
+        root->loadedChildren = perRoot.value(root->getlsid());
+        root->restoreProgress = 90;
+    }
+    CLOUD_LOG(level::info) << "[RESTORE_PROGRESS] db load done, tasks=" << tasks.size() << ", roots=" << roots.size()
+                           << ", elapsedMs=" << timer.elapsed();
+    setRestoreProgress(95);
+    FolderStatsCounter::aggregateAll();
+    CLOUD_LOG(level::info) << "[RESTORE_PROGRESS] aggregateAll done, elapsedMs=" << timer.elapsed();
+    normalizeFinishedRootFoldersAfterInit();
+    setRestoreProgress(100);
+    m_state->restoring = false;
+    for (const auto& root : roots) root->restoreProgress = 100;
+    CLOUD_LOG(level::info) << "[RESTORE_PROGRESS] init done, elapsedMs=" << timer.elapsed();
     return 0;
 }

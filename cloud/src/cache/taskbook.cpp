@@ -1,9 +1,10 @@
 #include "cache/taskbook.h"
 
-#include "base/log.h"
+#include <algorithm>
+
 #include "bookstep.h"
 
-TaskBook::TaskBook() : m_core(std::make_unique<Core>()) {}
+TaskBook::TaskBook(TaskRows& rows) : m_core(std::make_unique<Core>(rows)) {}
 TaskBook::~TaskBook() = default;
 
 // ---- who is there ----
@@ -14,11 +15,16 @@ CloudFileBasePtr TaskBook::at(const QString& lsid) const {
     return e ? e->record : nullptr;
 }
 
-CloudFileBasePtr TaskBook::at(int id) const { return at(lsidById(id)); }
+CloudFileBasePtr TaskBook::at(int id) const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    const Entry* e = m_core->byId.value(id);
+    return e ? e->record : nullptr;
+}
 
 QString TaskBook::lsidById(int id) const {
     std::lock_guard<std::mutex> lock(m_core->mutex);
-    return m_core->byId.value(id);
+    const Entry* e = m_core->byId.value(id);
+    return e ? e->lsid : QString();
 }
 
 CloudFileBasePtr TaskBook::byPath(int accountId, const QString& localPath, const QString& seqNo) const {
@@ -39,25 +45,52 @@ TaskBook::Tasks TaskBook::roots(Direction direction) const {
     std::lock_guard<std::mutex> lock(m_core->mutex);
     Tasks found;
     for (const auto& [lsid, e] : m_core->entries)
-        if (e->parent.isEmpty() && e->direction == direction) found.append(e->record);
+        if (e->isAtTop && e->direction == direction) found.append(e->record);
     std::stable_sort(found.begin(), found.end(),
                      [](const CloudFileBasePtr& a, const CloudFileBasePtr& b) { return a->id < b->id; });
+    return found;
+}
+
+QVector<QSharedPointer<CloudFolder>> TaskBook::rootFolders() const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    QVector<QSharedPointer<CloudFolder>> found;
+    for (const auto& [lsid, e] : m_core->roots) found.append(e->record.staticCast<CloudFolder>());
     return found;
 }
 
 TaskBook::Tasks TaskBook::below(const QString& folder, bool withFolders) const {
     std::lock_guard<std::mutex> lock(m_core->mutex);
     Tasks found;
-    for (const Entry* e : m_core->below(folder))
-        if (withFolders || !e->isFolder) found.append(e->record);
+    const Entry* above = m_core->find(folder);
+    for (const Entry* e : above ? m_core->below(*above) : QVector<Entry*>())
+        if (withFolders || !e->folder) found.append(e->record);
+    return found;
+}
+
+TaskBook::Tasks TaskBook::foldersBelow(const QString& folder) const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    Tasks found;
+    const Entry* above = m_core->find(folder);
+    for (const Entry* e : above ? m_core->below(*above) : QVector<Entry*>())
+        if (e->folder) found.append(e->record);
     return found;
 }
 
 TaskBook::Tasks TaskBook::children(const QString& folder) const {
     std::lock_guard<std::mutex> lock(m_core->mutex);
     Tasks found;
-    for (const Entry* e : m_core->byParent.value(folder)) found.append(e->record);
+    const Family* family = m_core->families.value(folder);  // also of a folder that comes later than its children
+    for (const Entry* e = family ? family->first : nullptr; e; e = e->next) found.append(e->record);
     return found;
+}
+
+TaskBook::Bytes TaskBook::bytesBelow(const QString& root) const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    const Family* family = m_core->families.value(root);
+    if (!family) return {};
+    const Tally& tally = family->tally;
+    return {Tally::sum(tally.sizes) - tally.sizes[Counted::Stopped], Tally::sum(tally.bytes) - tally.bytes[Counted::Stopped],
+            tally.sizes[FolderStatsCounter::Finished]};
 }
 
 bool TaskBook::hasRun(const QString& lsid) const {
@@ -73,39 +106,6 @@ bool TaskBook::isHeldByPerson(const QString& folder) const {
 
 // ---- coming and going ----
 
-void TaskBook::insert(const CloudFileBasePtr& task) {
-    auto entry = std::make_unique<Entry>();
-    Entry& e = *entry;
-    e.record = task;
-    e.lsid = task->getlsid();
-    e.parent = task->getplsid();
-    e.root = task->getsourceLsid();
-    e.id = task->id;
-    e.direction = task->operType == OperDownload ? Direction::Down : Direction::Up;
-    e.isFolder = task.dynamicCast<CloudFolder>() != nullptr;
-    e.isMade = e.isFolder && (e.direction == Direction::Up ? !task->getsid().isEmpty() : task->status2 == STAGE_DONE);
-    if (!e.parent.isEmpty()) m_core->byParent[e.parent].append(&e);
-    if (e.id > 0) m_core->byId[e.id] = e.lsid;
-    m_core->byPath[Core::pathKey(*task)] = &e;
-    m_core->entries[e.lsid] = std::move(entry);
-}
-
-void TaskBook::erase(const QString& lsid) {
-    const auto found = m_core->entries.find(lsid);
-    if (found == m_core->entries.end()) return;
-    Entry* const e = found->second.get();
-    if (!e->parent.isEmpty()) {
-        QVector<Entry*>& siblings = m_core->byParent[e->parent];
-        siblings.removeOne(e);
-        if (siblings.isEmpty()) m_core->byParent.remove(e->parent);
-    }
-    m_core->byId.remove(e->id);
-    for (auto it = m_core->byPath.begin(); it != m_core->byPath.end();)  // its path may have changed since
-        it = it.value() == e ? m_core->byPath.erase(it) : std::next(it);
-    m_core->askedScans.remove(lsid);
-    m_core->entries.erase(found);
-}
-
 TaskBook::Added TaskBook::add(const CloudFileBasePtr& task, Era era) {
     Step step(*this);
     const QString lsid = task->getlsid();
@@ -118,66 +118,59 @@ TaskBook::Added TaskBook::add(const CloudFileBasePtr& task, Era era) {
         for (const Entry* above = parent; above; above = step.s.parentOf(*above))
             if (above->state() == task::State::Stopped) return Added::Refused;
     }
-    const bool isKnown = step.s.find(lsid);
-    erase(lsid);
-    insert(task);
-    Entry& e = *step.s.find(lsid);
+    Entry* const known = step.s.find(lsid);
+    if (known) step.s.erase(*known);
+    Entry& e = step.s.insert(task);
     e.isCalled = parent;
     if (e.isRoot() && e.state() == task::State::Waiting) e.record->scanFinished = 0;
     if (const Entry* above = step.s.blocker(e); above && e.state() == task::State::Waiting) {
         e.record->status = task::status(task::State::Held, direction);
         e.record->error = above->record->error.loadAcquire();
+        step.s.count(e);
     }
     step.changed(e);
     if (direction == Direction::Down && parent && e.state() == task::State::Waiting) step.call(e);
-    return isKnown ? Added::Again : Added::New;
+    return known ? Added::Again : Added::New;
 }
 
 void TaskBook::hasRow(const QString& lsid, int id) {
     std::lock_guard<std::mutex> lock(m_core->mutex);
-    Entry* e = m_core->find(lsid);
-    if (!e) return;
-    e->id = id;
-    m_core->byId[id] = lsid;
+    if (Entry* e = m_core->find(lsid)) m_core->setId(*e, id);
 }
 
 void TaskBook::remove(const Keys& keys) {
     Step step(*this);
     for (const QString& lsid : keys) {
         step.revoke(lsid);
-        if (const Entry* e = step.s.find(lsid)) step.changed(*e);
-        erase(lsid);
+        Entry* e = step.s.find(lsid);
+        if (!e) continue;
+        step.changed(*e);
+        step.s.erase(*e);
     }
 }
 
 void TaskBook::clear() {
     std::lock_guard<std::mutex> lock(m_core->mutex);
-    m_core->entries.clear();
-    m_core->byId.clear();
-    m_core->byParent.clear();
-    m_core->byPath.clear();
-    m_core->askedScans.clear();
+    m_core->clear();
     for (Core::Way& way : m_core->ways) way.era++;
 }
 
 void TaskBook::load(const Tasks& tasks) {
     Step step(*this);
     QVector<Entry*> loaded;
-    for (const CloudFileBasePtr& task : tasks) {
-        if (step.s.find(task->getlsid())) continue;
-        insert(task);
-        loaded.append(step.s.find(task->getlsid()));
-    }
+    loaded.reserve(tasks.size());
+    for (const CloudFileBasePtr& task : tasks)
+        if (!step.s.find(task->getlsid())) loaded.append(&step.s.insert(task, Core::Show::Later));
     for (Entry* e : qAsConst(loaded)) {
         if (e->state() == task::State::Pausing) step.set(*e, task::State::Held, e->record->error);
-        e->isHeldByPerson = e->isFolder && e->state() == task::State::Held && !e->record->error;
+        e->isHeldByPerson = e->folder && e->state() == task::State::Held && !e->record->error;
         e->isCalled = e->state() != task::State::Held;
     }
     for (Entry* e : qAsConst(loaded))
         if (e->state() == task::State::Running || e->state() == task::State::Sent) step.backToWaiting(*e);
     for (const Entry* root : qAsConst(loaded)) {
         if (!root->isRoot() || (root->state() != task::State::Held && root->state() != task::State::Stopped)) continue;
-        for (Entry* e : step.s.below(root->lsid))
+        for (Entry* e : step.s.below(*root))
             if (!e->isOver() && e->state() != task::State::Held) step.set(*e, root->state(), root->record->error);
     }
 }
@@ -187,7 +180,7 @@ void TaskBook::load(const Tasks& tasks) {
 void TaskBook::start(const Keys& keys) {
     Step step(*this);
     for (const QString& lsid : keys)
-        if (Entry* e = step.s.find(lsid)) step.wakeAll(*e);
+        if (Entry* e = step.s.find(lsid)) step.start(*e);
 }
 
 void TaskBook::pause(const Keys& keys) {
@@ -228,39 +221,66 @@ void TaskBook::setStatus(const Keys& keys, int status) {
     const bool letsRun = state == task::State::Waiting || state == task::State::Running || state == task::State::Sent ||
                          state == task::State::Finished;
     for (const QString& lsid : keys) {
-        if (const Entry* e = m_core->find(lsid)) e->record->status = status;
         if (TaskRun* run = letsRun ? nullptr : m_core->runs.value(lsid)) run->m_revoked = 1;
+        Entry* e = m_core->find(lsid);
+        if (!e) continue;
+        e->record->status = status;
+        m_core->count(*e);
     }
 }
 
 void TaskBook::setError(const Keys& keys, qint64 error) {
     std::lock_guard<std::mutex> lock(m_core->mutex);
-    for (const QString& lsid : keys)
-        if (const Entry* e = m_core->find(lsid)) e->record->error = error;
+    for (const QString& lsid : keys) {
+        Entry* e = m_core->find(lsid);
+        if (!e) continue;
+        e->record->error = error;
+        m_core->count(*e);
+    }
 }
 
 void TaskBook::setSize(const QString& lsid, qint64 size) {
     std::lock_guard<std::mutex> lock(m_core->mutex);
-    if (const Entry* e = m_core->find(lsid)) e->record->size = size;
+    Entry* e = m_core->find(lsid);
+    if (!e) return;
+    e->record->size = size;
+    m_core->count(*e);
 }
 
 void TaskBook::setCurrentSize(const QString& lsid, qint64 size) {
     std::lock_guard<std::mutex> lock(m_core->mutex);
-    if (const Entry* e = m_core->find(lsid)) e->record->currentSize = size;
+    Entry* e = m_core->find(lsid);
+    if (!e) return;
+    e->record->currentSize = size;
+    m_core->count(*e);
 }
 
 void TaskBook::touched(const QString& lsid) {
     std::lock_guard<std::mutex> lock(m_core->mutex);
-    const Entry* e = m_core->find(lsid);
+    Entry* e = m_core->find(lsid);
     if (!e) return;
-    const bool isMade = e->isMade, isHeld = e->isHeldByPerson, isCalled = e->isCalled;
-    const CloudFileBasePtr task = e->record;
-    erase(lsid);
-    insert(task);
-    Entry& again = *m_core->find(lsid);
-    again.isMade = isMade || again.isMade;
-    again.isHeldByPerson = isHeld;
-    again.isCalled = isCalled;
+    m_core->indexAgain(*e);
+    m_core->count(*e);
+}
+
+void TaskBook::recount(const QString& lsid) {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    if (Entry* e = m_core->find(lsid)) m_core->count(*e);
+}
+
+void TaskBook::showCounters(const QString& root) {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    const Entry* e = m_core->find(root);
+    if (!e || !e->own) return;
+    e->own->isShown = true;
+    Core::show(*e->own);
+}
+
+int TaskBook::rowStatus(const CloudFileBase& task) const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    const Entry* e = m_core->find(task.getlsid());
+    const bool isHeld = e && e->record.data() == &task && e->isRoot() && e->isHeldByPerson && !e->isOver();
+    return isHeld ? task::status(task::State::Held, e->direction) : task.status.loadAcquire();
 }
 
 void TaskBook::folderExists(const QString& lsid, const QString& sid) {
@@ -287,15 +307,49 @@ void TaskBook::folderIsGone(const QString& lsid, const QString& sid) {
     step.changed(*e);
 }
 
-void TaskBook::rollUp(const QString& lsid) {
+bool TaskBook::rollUp(const QString& lsid) {
     Step step(*this);
-    if (const Entry* e = step.s.find(lsid)) step.changed(*e);
+    Entry* e = step.s.find(lsid);
+    if (!e) return false;
+    step.s.count(*e);
+    step.changed(*e);
+    const Entry* root = e->isRoot() ? e : step.s.rootOf(*e);
+    return root && root->isRoot() && step.judge(*root).isUnclear;
+}
+
+int TaskBook::failStrays(const QString& root) {
+    Step step(*this);
+    const Entry* folder = step.s.find(root);
+    if (!folder || !folder->own || !folder->isScanned() || !folder->own->tally.strays ||
+        folder->own->tally.files[FolderStatsCounter::Uploading])
+        return 0;
+    int count = 0;
+    for (Entry* e : step.s.below(*folder)) {
+        if (!e->counted.isStray || step.s.isBusy(e->lsid)) continue;
+        step.set(*e, task::State::Held, e->record->error);
+        count++;
+    }
+    return count;
+}
+
+int TaskBook::holdStrays(const QString& root) {
+    Step step(*this);
+    const Entry* folder = step.s.find(root);
+    if (!folder || !folder->isHeldByPerson || folder->state() != task::State::Pausing) return 0;
+    if (!folder->own->tally.files[FolderStatsCounter::Waiting]) return 0;
+    int count = 0;
+    for (Entry* e : step.s.below(*folder)) {
+        if (e->folder || e->state() != task::State::Waiting || step.s.isBusy(e->lsid)) continue;
+        step.set(*e, task::State::Held);
+        count++;
+    }
+    return count;
 }
 
 void TaskBook::settle(const QString& lsid) {
     Step step(*this);
     Entry* e = step.s.find(lsid);
-    if (e && !e->isFolder && e->state() == task::State::Pausing && !step.s.isBusy(lsid))
+    if (e && !e->folder && e->state() == task::State::Pausing && !step.s.isBusy(lsid))
         step.set(*e, task::State::Held, e->record->error);
 }
 
@@ -447,9 +501,18 @@ bool TaskBook::awaitRun(const QString& lsid, std::chrono::milliseconds limit) co
 
 void TaskBook::check() const {
     std::lock_guard<std::mutex> lock(m_core->mutex);
+    const auto require = [](bool holds, const Entry& e, const char* rule) {
+        if (!holds) qFatal("task %s (status %d): %s", qPrintable(e.lsid), e.record->status.loadAcquire(), rule);
+    };
+    std::map<const Family*, Tally> tallies;
     for (const auto& [lsid, e] : m_core->entries) {
-        if (e->state() != task::State::Waiting || e->isCalled || e->isRoot()) continue;
-        if (e->parent.isEmpty()) continue;  // its maker is still at work
-        qFatal("task %s waits and nobody has called it", qPrintable(lsid));
+        require(Core::measure(*e) == e->counted, *e, "isn't counted as what it is");
+        if (e->root) tallies[e->root].add(e->counted, e->isFolder(), 1);
+        const Entry* above = Core::parentOf(*e);
+        const bool isReady = !e->isAtTop && e->state() == task::State::Waiting;
+        require(!isReady || e->isCalled || m_core->isBusy(lsid), *e, "waits and nobody has called it");
+        require(!above || above->state() != task::State::Stopped || e->isOver(), *e, "goes on below a stopped folder");
     }
+    for (const Family* family : m_core->families)
+        if (family->folder) require(tallies[family] == family->tally, *family->folder, "has miscounted what lies below");
 }

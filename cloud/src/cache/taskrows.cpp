@@ -1,13 +1,88 @@
 #include "cache/taskrows.h"
 
+#include <algorithm>
+#include <optional>
+
+#include "base/log.h"
 #include "cache/clouddiskcache.h"
 
+namespace {
+
+constexpr int TasksInAWrite = 1000;  // others may use the database between two of them
+
+void store(const TaskRows::Due& row) {
+    CloudDiskDb& db = *CloudDiskDb::instance();
+    const auto folder = row.fields.contains(CloudDiskDb::status) ? row.task.dynamicCast<CloudFolder>() : nullptr;
+    const int status = folder ? CloudDiskCache::instance()->book().rowStatus(*folder) : row.task->status.loadAcquire();
+    if (!folder || status == folder->status) {
+        db.store(*row.task, row.fields);
+        return;
+    }
+    CloudFolder shown(*folder);
+    shown.status = status;
+    db.store(shown, row.fields);
+}
+
+}  // namespace
+
+void TaskRows::note(const CloudFileBasePtr& task, const QVector<int>& fields) {
+    QMutexLocker lock(&m_mutex);
+    const auto known = m_places.constFind(task.data());
+    if (known == m_places.constEnd()) {
+        m_places[task.data()] = m_noted.size();
+        m_noted.append({task, fields});
+        return;
+    }
+    QVector<int>& due = m_noted[*known].fields;
+    if (due == fields) return;
+    for (int field : fields)
+        if (!due.contains(field)) due.append(field);
+}
+
+// One of the deferred writes. Its transaction may have to be repeated; then it writes the same tasks again.
+class TaskRows::Write {
+public:
+    explicit Write(TaskRows& rows) : m_rows(rows) {}
+    ~Write() {
+        if (!m_due) m_rows.takeNoted(0);  // it was dropped, for want of a database
+    }
+    void run() {
+        if (!m_due) m_due = m_rows.takeNoted(TasksInAWrite);
+        for (const Due& row : qAsConst(*m_due)) store(row);
+    }
+
+private:
+    TaskRows& m_rows;
+    std::optional<QVector<Due>> m_due;
+};
+
+void TaskRows::deliver() {
+    QMutexLocker lock(&m_mutex);
+    const int needed = (m_noted.size() + TasksInAWrite - 1) / TasksInAWrite - m_writes;
+    if (needed <= 0) return;
+    m_writes += needed;
+    lock.unlock();
+    for (int i = 0; i < needed; i++)
+        CloudDiskDb::instance()->addTask([write = std::make_shared<Write>(*this)] { write->run(); });
+}
+
+QVector<TaskRows::Due> TaskRows::takeNoted(int count) {
+    QMutexLocker lock(&m_mutex);
+    m_writes--;
+    const int kept = std::max(m_noted.size() - count, 0);
+    const QVector<Due> taken = m_noted.mid(kept);
+    m_noted.resize(kept);
+    for (const Due& row : taken) m_places.remove(row.task.data());
+    return taken;
+}
+
 void TaskRows::later(const QVector<Due>& due) {
-    for (const Due& row : due) CloudDiskDb::instance()->storeLater(row.task, row.fields);
+    for (const Due& row : due) note(row.task, row.fields);
+    deliver();
 }
 
 void TaskRows::now(const QVector<Due>& due) {
-    for (const Due& row : due) CloudDiskDb::instance()->store(*row.task, row.fields);
+    for (const Due& row : due) store(row);
 }
 
 void TaskRows::addLater(const QVector<CloudFileBasePtr>& tasks) {
@@ -19,7 +94,12 @@ void TaskRows::addLater(const QVector<CloudFileBasePtr>& tasks) {
 
 bool TaskRows::addNow(const CloudFileBasePtr& task) {
     const int id = CloudDiskDb::instance()->add(task);
-    if (id == -1) return false;
+    if (id == -1) {
+        CLOUD_LOG(level::critical) << "add db failed, lsid = " << task->getlsid() << ", sid = " << task->getsid()
+                                   << ", name = " << task->getname() << ", status = " << task->status
+                                   << ", status2 = " << task->status2;
+        return false;
+    }
     task->id = id;
     CloudDiskCache::instance()->forgetDelRecord(id);  // the number may have belonged to a deleted task
     CloudDiskCache::instance()->book().hasRow(task->getlsid(), id);
@@ -37,4 +117,7 @@ void TaskRows::removeNow(const QVector<int>& ids) {
     for (int id : ids) CloudDiskDb::instance()->del(id);
 }
 
-void TaskRows::flush() { CloudDiskDb::instance()->writeQueued(); }
+bool TaskRows::flush() {
+    deliver();
+    return CloudDiskDb::instance()->writeQueued();
+}

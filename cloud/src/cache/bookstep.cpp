@@ -1,0 +1,279 @@
+#include "bookstep.h"
+
+#include "base/log.h"
+
+using task::State;
+using Kind = FolderStatsCounter::Kind;
+
+namespace {
+const QVector<int> StateColumns{CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error};
+const QVector<int> FinishedRootColumns{CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error,
+                                       CloudDiskDb::scanFinished, CloudDiskDb::showInFinishList};
+const QVector<int> ScanColumn{CloudDiskDb::scanFinished};
+}  // namespace
+
+TaskBook::Step::~Step() {
+    for (const QString& lsid : qAsConst(m_roots))
+        if (Entry* root = s.find(lsid)) rollUp(*root);
+    TaskRows& rows = s.rows;
+    m_lock.unlock();
+    if (!m_now.isEmpty()) rows.now(m_now);
+    if (m_hasRowsDue) rows.deliver();
+    if (!m_ready.isEmpty()) TaskQueues::current().queue(m_ready);
+    for (const CloudFileBasePtr& root : qAsConst(m_finishedDownloads)) {
+        const auto folder = root.staticCast<CloudFolder>();
+        CLOUD_LOG(level::info) << " mark download folder finish after all children finished"
+                               << " |root lsid=" << folder->getlsid() << "|root name" << folder->getname()
+                               << " |finished=" << folder->finishedChildCount << "|totalchild=" << folder->totalChildCount
+                               << "|errorchild=" << folder->errorChildCount;
+    }
+}
+
+void TaskBook::Step::due(const Entry& e, const QVector<int>& fields, bool atOnce) {
+    if (atOnce) return m_now.append({e.record, fields});
+    s.rows.note(e.record, fields);
+    m_hasRowsDue = true;
+}
+
+void TaskBook::Step::changed(const Entry& e) {
+    if (const Family* family = e.isRoot() ? e.own : e.root) m_roots.insert(family->lsid);
+}
+
+void TaskBook::Step::set(Entry& e, State state, qint64 error, int stage) {
+    const int status = task::status(state, e.direction);
+    if (e.record->status == status && e.record->error == error) return;
+    e.record->status = status;
+    e.record->error = error;
+    if (stage != TaskRun::StageUnchanged) e.record->status2 = stage;
+    s.count(e);
+    changed(e);
+    due(e, StateColumns, state == State::Finished || e.hasFailed());
+}
+
+void TaskBook::Step::setScan(Entry& e, int scan) {
+    if (e.record->scanFinished == scan) return;
+    e.record->scanFinished = scan;
+    changed(e);
+    due(e, ScanColumn, false);
+}
+
+// The row of a held root says so whatever the record shows meanwhile, see rowStatus().
+void TaskBook::Step::setHeldByPerson(Entry& e, bool isHeld) {
+    if (!e.folder || e.isHeldByPerson == isHeld) return;
+    e.isHeldByPerson = isHeld;
+    due(e, StateColumns, false);
+}
+
+void TaskBook::Step::backToWaiting(Entry& e) {
+    const Entry* above = s.blocker(e);
+    set(e, above && above->isHeldByPerson ? State::Held : State::Waiting);
+}
+
+// ---- calling ----
+
+void TaskBook::Step::call(Entry& e) {
+    e.isCalled = true;
+    if (!e.isScanned() && !e.isOver()) {
+        s.askedScans.insert(e.lsid);
+        setScan(e, 0);
+    }
+    const Entry* above = s.parentOf(e);
+    const bool isReady = e.direction == Direction::Down || !above || above->isMade;  // else its folder will call it
+    if (!isReady || e.calledIn == m_number) return;
+    e.calledIn = m_number;
+    queue(e);
+}
+
+void TaskBook::Step::queue(const Entry& e) {
+    if (!e.isScanned()) m_ready.scans << e.lsid;
+    if (!e.isScanned() && e.direction == Direction::Up) return;  // it is made when it has been scanned
+    if (!e.folder) (e.direction == Direction::Up ? m_ready.uploads : m_ready.downloads) << e.lsid;
+    else (e.direction == Direction::Up ? m_ready.uploadFolders : m_ready.downloadFolders) << e.lsid;
+}
+
+void TaskBook::Step::callBelow(const Entry& folder) {
+    for (Entry* e = folder.own->first; e; e = e->next) {
+        if (s.waits(*e) && !s.runs.contains(e->lsid)) call(*e);
+        if (e->folder && e->isMade) callBelow(*e);
+    }
+}
+
+void TaskBook::Step::callAgain(Direction direction) {
+    for (const auto& [lsid, e] : s.entries)
+        if (e->direction == direction && e->isCalled && s.waits(*e) && !s.isBusy(lsid)) call(*e);
+}
+
+// ---- ends ----
+
+void TaskBook::Step::letGo(Entry& e) {
+    if (!e.isRoot()) {
+        if (e.state() == State::Pausing) set(e, State::Held, e.record->error);
+        if (e.state() == State::Running || e.state() == State::Sent) backToWaiting(e);
+    }
+    changed(e);
+    if (s.waits(e)) call(e);
+}
+
+void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
+    set(e, State::Held, code == task::StopRequested ? 0 : code, stage);
+    e.isCalled = false;
+    if (!e.folder || e.direction != Direction::Up) return;
+    for (Entry* child : s.below(e)) {
+        if (child->isOver()) continue;
+        revoke(child->lsid);
+        set(*child, State::Held, code);
+    }
+}
+
+void TaskBook::Step::revoke(const QString& lsid) {
+    if (TaskRun* run = s.runs.value(lsid)) run->m_revoked = 1;
+    if (const TaskScanPtr scan = s.scans.value(lsid)) scan->m_revoked = 1;
+}
+
+void TaskBook::Step::revokeAll(Direction direction) {
+    const auto isMeant = [direction](const CloudFileBasePtr& task) {
+        return (task->operType == OperDownload) == (direction == Direction::Down);
+    };
+    for (TaskRun* run : qAsConst(s.runs))
+        if (isMeant(run->task())) run->m_revoked = 1;
+    for (const TaskScanPtr& scan : qAsConst(s.scans))
+        if (isMeant(scan->folder())) scan->m_revoked = 1;
+}
+
+// ---- commands ----
+
+void TaskBook::Step::hold(Entry& named) {
+    if (m_commanded.contains(&named)) return;
+    if (named.folder) m_commanded.insert(&named);
+    setHeldByPerson(named, true);
+    s.askedScans.remove(named.lsid);
+    QVector<Entry*> all = s.below(named);
+    all.append(&named);
+    for (Entry* e : all) {
+        if (e->isOver() || e->state() == State::Held) continue;
+        if (e->state() == State::Sent && e != &named) continue;  // its report goes out
+        const bool isBusy = s.isBusy(e->lsid);
+        revoke(e->lsid);
+        set(*e, isBusy ? State::Pausing : State::Held, e->record->error);
+    }
+    revoke(named.lsid);
+    changed(named);
+}
+
+void TaskBook::Step::wake(Entry& e) {
+    setHeldByPerson(e, false);
+    if (e.isOver()) return;
+    if (e.state() == State::Held || e.state() == State::Pausing) set(e, State::Waiting);
+    if (e.state() == State::Waiting || (e.isRoot() && (!e.isMade || !e.isScanned()))) call(e);
+}
+
+void TaskBook::Step::start(Entry& named) {
+    if (m_commanded.contains(&named)) return;
+    if (named.folder) m_commanded.insert(&named);
+    wake(named);
+    for (Entry* e : s.below(named)) wake(*e);
+    for (Entry* above = s.parentOf(named); above; above = s.parentOf(*above)) {
+        setHeldByPerson(*above, false);
+        above->isCalled = true;
+        if (above->isRoot() && !above->isScanned() && named.direction == Direction::Up) return start(*above);
+        const bool isUnfinished = above->isRoot() ? !above->isMade || !above->isScanned()
+                                                  : !above->isMade && named.direction == Direction::Up;
+        if (isUnfinished) wake(*above);
+        else if (above->isRoot() && above->hasFailed()) set(*above, State::Waiting);  // else it would keep its error
+    }
+    changed(named);
+}
+
+void TaskBook::Step::cancel(Entry& named) {
+    if (m_commanded.contains(&named)) return;
+    if (named.folder) m_commanded.insert(&named);
+    QVector<Entry*> all = s.below(named);
+    all.append(&named);
+    for (Entry* e : all) {
+        if (e->isOver()) continue;
+        set(*e, State::Stopped);
+        setHeldByPerson(*e, false);
+        s.askedScans.remove(e->lsid);
+        revoke(e->lsid);
+    }
+    Entry* root = s.rootOf(named);  // a root of which nothing remains is closed, too
+    if (!root || root->isOver() || !root->isScanned()) return;
+    const Tally& tally = root->own->tally;
+    const qint64 unfinished = Tally::sum(tally.files) + Tally::sum(tally.folders) - tally.of(Kind::Finished) -
+                              tally.of(Counted::Stopped);
+    if (!unfinished) cancel(*root);
+}
+
+TaskBook::Entry* TaskBook::Step::commandable(const QString& lsid) const {
+    Entry* e = s.find(lsid);
+    if (!e || (e->isOver() && (e->isRoot() || !e->folder))) return nullptr;
+    const Entry* root = s.rootOf(*e);
+    return root && root->isOver() ? nullptr : e;
+}
+
+// ---- roots ----
+
+rootstate::Verdict TaskBook::Step::judge(const Entry& root) const {
+    const Tally& tally = root.own->tally;
+    rootstate::Facts f;
+    f.direction = root.direction;
+    f.state = root.state();
+    f.error = root.record->error;
+    f.scanFinished = root.record->scanFinished;
+    f.isScanDue = s.askedScans.contains(root.lsid) || s.scans.contains(root.lsid);
+    f.isBusy = s.isBusy(root.lsid);
+    f.isMade = root.isMade;
+    f.isHeldByPerson = root.isHeldByPerson;
+    f.files = int(Tally::sum(tally.files));
+    f.finishedFiles = tally.files[Kind::Finished] + tally.files[Counted::Stopped];
+    f.failedFiles = tally.files[Kind::Failed];
+    f.paused = tally.of(Kind::Paused);
+    f.running = tally.of(Kind::Uploading) + tally.of(Kind::Downloading);
+    f.rest = tally.of(Kind::Waiting) + f.paused + f.running;
+    f.expectedFiles = root.folder->totalFileCount;
+    f.expectedBytes = root.record->fixedTotalSize;
+    f.bytes = Tally::sum(tally.bytes);
+    return rootstate::judge(f);
+}
+
+void TaskBook::Step::rollUp(Entry& root) {
+    if (!root.isRoot() || root.isOver()) return;
+    const rootstate::Verdict verdict = judge(root);
+    if (verdict.isFinished) {
+        root.isHeldByPerson = false;
+        root.record->showInFinishList = 1;
+        root.record->scanFinished = 1;
+        root.record->status = task::status(State::Finished, root.direction);
+        root.record->status2 = STAGE_DONE;
+        root.record->error = 0;
+        s.count(root);
+        due(root, FinishedRootColumns, true);
+        if (root.direction == Direction::Down) m_finishedDownloads.append(root.record);
+    } else if (verdict.failure != rootstate::Failure::None) {
+        failRoot(root, verdict.failure);
+    } else {
+        if (verdict.foundNothing) setScan(root, 2);
+        set(root, verdict.state, root.record->error);
+    }
+}
+
+// An upload shows the first file's code when no file came through; a download's files keep their codes to themselves.
+void TaskBook::Step::failRoot(Entry& root, rootstate::Failure failure) {
+    const bool isTotal = failure == rootstate::Failure::EveryFile;
+    qint64 error = root.record->error;
+    if (root.direction == Direction::Up) {
+        error = isTotal ? 1 : 0;
+        if (isTotal && root.hasFailed()) error = root.record->error;
+        else if (isTotal)
+            for (const Entry* e : s.below(root)) {
+                if (!e->folder && e->hasFailed()) {
+                    error = e->record->error;
+                    break;
+                }
+            }
+    }
+    const int stage = !isTotal ? int(STAGE_PARTLY)
+                      : root.direction == Direction::Up ? int(STAGE_FAILED)
+                                                        : int(TaskRun::StageUnchanged);
+    set(root, State::Held, error, stage);
+}

@@ -1,0 +1,49 @@
+#include "rootstate.h"
+
+using task::State;
+
+namespace rootstate {
+
+namespace {
+
+// A scan that was broken off may have missed files, unless the service's own count says that all are here.
+bool isComplete(const Facts& f) {
+    if (f.scanFinished == 1) return true;
+    const bool isCounted = f.expectedFiles > 0 && f.expectedBytes > 0;
+    return f.direction == Direction::Down && f.scanFinished == 2 && isCounted && !f.error &&
+           !f.failedFiles && f.finishedFiles >= f.expectedFiles && f.bytes >= f.expectedBytes;
+}
+
+Verdict whenAllHasEnded(const Facts& f, State state) {
+    Verdict verdict{state};
+    if (isComplete(f) && f.failedFiles) {
+        verdict.state = State::Held;
+        verdict.failure = f.failedFiles == f.files ? Failure::EveryFile : Failure::SomeFiles;
+    } else if (isComplete(f) && f.direction == Direction::Down && !f.files && f.expectedBytes > 0) {
+        verdict.state = State::Held;
+        verdict.foundNothing = true;
+    } else if (isComplete(f) && f.isMade) {
+        verdict.state = State::Finished;
+        verdict.isFinished = true;
+    } else if (f.isHeldByPerson && !f.isBusy) {
+        verdict.state = State::Held;
+    }
+    return verdict;
+}
+
+}  // namespace
+
+Verdict judge(const Facts& f) {
+    if (task::isOver(f.state)) return {f.state};
+    const bool hasLetGo = f.state == State::Pausing && !f.isBusy && (f.rest == f.paused || !f.running);
+    const State state = hasLetGo ? State::Held : f.state;
+    if (f.isScanDue) return {state};
+    if (!f.rest) return whenAllHasEnded(f, state);
+    if (f.rest == f.paused) return {State::Held};
+    if (!f.error) return {f.running ? State::Running : State::Waiting};
+    Verdict verdict{state};
+    verdict.isUnclear = true;
+    return verdict;
+}
+
+}  // namespace rootstate

@@ -1,0 +1,185 @@
+// Random histories of clicks, workers, scans, failures, gates and reloads against the task book. When all has come to
+// rest and everything has been started, nothing may be left behind. A failure tells its seed.
+#include <random>
+
+#include "cache/clouddiskcache.h"
+#include "cache/taskqueues.h"
+#include "tests/db/taskstore.h"
+
+namespace {
+
+struct Queue : TaskQueues {
+    Queue() { TaskQueues::setCurrent(this); }
+    ~Queue() override { TaskQueues::setCurrent(nullptr); }
+    void queue(const Ready& ready) override {
+        scans += ready.scans;
+        keys += ready.uploads + ready.downloads + ready.uploadFolders + ready.downloadFolders;
+    }
+    QStringList scans, keys;
+};
+
+class History {
+public:
+    explicit History(unsigned seed) : chance(seed) {}
+
+    void play() {
+        for (int i = 20 + dice(80); i > 0; i--) {
+            if (dice(4)) work();
+            else click();
+            book().check();
+        }
+    }
+    void pauseEverything() {
+        book().pause(roots());
+        rest();
+    }
+    void startEverything() {
+        faults = false;
+        for (const Gate gate : {Gate::ClearUp, Gate::ClearDown, Gate::PauseUploads}) book().open(gate);
+        for (int i = 0; i < 3; i++) {  // what failed in the first round is started again
+            book().start(roots());
+            rest();
+        }
+    }
+    void rest() {
+        for (int i = 0; !queue.keys.isEmpty() || !queue.scans.isEmpty() || !runs.empty() || !scans.empty(); i++) {
+            ASSERT_LT(i, 100000) << "never comes to rest";
+            work();
+            book().check();
+        }
+    }
+    static TaskBook& book() { return CloudDiskCache::instance()->book(); }
+
+private:
+    struct Scan {
+        TaskScanPtr scan;
+        QStringList folders;
+        int left;
+    };
+    int dice(int sides) { return int(chance() % unsigned(sides)); }
+    template <class List>
+    auto takeAny(List& list) {
+        const auto place = list.begin() + dice(int(list.size()));
+        auto taken = *place;
+        list.erase(place);
+        return taken;
+    }
+    TaskBook::Keys roots() const {
+        TaskBook::Keys keys;
+        for (const Direction direction : {Direction::Up, Direction::Down})
+            for (const auto& task : book().roots(direction)) keys.append(task->getlsid());
+        return keys;
+    }
+
+    QString add(bool isFolder, int operType, const QString& parent, const QString& root, Era era) {
+        CloudFileBasePtr task;
+        if (isFolder) task = QSharedPointer<CloudFolder>::create();
+        else task = QSharedPointer<CloudFile>::create();
+        task->setlsid(QString::number(++last));
+        task->operType = operType;
+        task->status = operType == OperUpload ? STATUS_UP_WAIT : STATUS_DOWN_WAIT;
+        task->size = 10;
+        task->setplsid(parent);
+        task->setsourceLsid(root);
+        return book().add(task, era) == TaskBook::Added::Refused ? QString() : task->getlsid();
+    }
+
+    void work() {
+        switch (dice(4)) {
+            case 0:
+                if (!queue.scans.isEmpty())
+                    if (const TaskScanPtr scan = book().beginScan(takeAny(queue.scans)))
+                        scans.push_back({scan, {scan->folder()->getlsid()}, dice(5)});
+                break;
+            case 1: if (!queue.keys.isEmpty()) take(takeAny(queue.keys)); break;
+            case 2: if (!runs.empty()) goOn(takeAny(runs)); break;
+            case 3: if (!scans.empty()) goOn(takeAny(scans)); break;
+        }
+    }
+    void take(const QString& key) {
+        if (book().hasRun(key)) return;  // the same thread would get it again
+        if (const TaskRunPtr run = TaskRun::take(key)) runs.push_back(run);
+    }
+    void goOn(const TaskRunPtr& run) {
+        const CloudFileBasePtr task = run->task();
+        if (run->isRevoked() || !run->begin()) {
+            dice(2) ? void(run->end(506)) : run->giveBack();
+        } else if (faults && !dice(6)) {
+            run->end(7001);
+        } else {
+            if (task->nodeType == NodeFolder) book().folderExists(task->getlsid(), "s" + task->getlsid());
+            run->end(0);
+        }
+    }
+    void goOn(Scan scan) {
+        const CloudFileBasePtr root = scan.scan->folder();
+        if (scan.scan->isRevoked()) return book().endScan(scan.scan, 8);
+        if (faults && !dice(15)) return book().endScan(scan.scan, 7007);
+        if (!scan.left--) return book().endScan(scan.scan, 0);
+        const bool isFolder = !dice(3);
+        const QString made = add(isFolder, root->operType, scan.folders[dice(scan.folders.size())], root->getlsid(), scan.scan->era());
+        if (isFolder && !made.isEmpty()) scan.folders << made;
+        scans.push_back(scan);
+    }
+    void click() {
+        const auto all = book().all();
+        const TaskBook::Keys some = all.isEmpty() ? TaskBook::Keys{} : TaskBook::Keys{all[dice(all.size())]->getlsid()};
+        const Gate gate = std::array{Gate::ClearUp, Gate::ClearDown, Gate::PauseUploads}[size_t(dice(3))];
+        switch (dice(10)) {
+            case 0: case 1: return book().pause(some);
+            case 2: case 3: return book().start(some);
+            case 4: return book().stop(some);
+            case 5: return book().shut(gate);
+            case 6: return book().open(gate);
+            case 7: if (!dice(4)) reload(); return;
+            default: {
+                const QString made = add(dice(2), dice(2) ? OperUpload : OperDownload, {}, {}, {});
+                book().call({made});
+            }
+        }
+    }
+    // As the next start finds them, which starts what nobody holds.
+    void reload() {
+        const auto tasks = book().all();
+        queue.keys.clear();
+        queue.scans.clear();
+        book().shut(Gate::Loading);
+        for (const TaskRunPtr& run : std::exchange(runs, {})) run->end(506);
+        for (const Scan& scan : std::exchange(scans, {})) book().endScan(scan.scan, 8);
+        book().clear();
+        book().load(tasks);
+        for (const auto& task : tasks)
+            if (task->getplsid().isEmpty() && task::state(task->status) == task::State::Waiting) book().start({task->getlsid()});
+        book().open(Gate::Loading);
+    }
+
+    std::mt19937 chance;
+    bool faults = true;
+    int last = 0;
+    Queue queue;
+    std::vector<TaskRunPtr> runs;
+    std::vector<Scan> scans;
+};
+
+}  // namespace
+
+using TaskHistories = TaskStore;
+
+TEST_F(TaskHistories, LeaveNothingBehind) {
+    for (unsigned seed = 1; seed <= 2000 && !HasFailure(); seed++) {
+        SCOPED_TRACE("seed " + std::to_string(seed));
+        {
+            History history(seed);
+            history.play();
+            history.pauseEverything();
+            for (const auto& task : History::book().all())
+                EXPECT_TRUE(task::isOver(task->status) || task::state(task->status) == task::State::Held)
+                    << task->getlsid().toStdString() << " moves after a pause: " << task->status;
+            history.startEverything();
+            for (const auto& task : History::book().all())
+                EXPECT_TRUE(task::isOver(task->status))
+                    << task->getlsid().toStdString() << " is left behind: " << task->status << " " << task->error;
+        }
+        History::book().clear();
+    }
+}

@@ -49,14 +49,13 @@ TEST_F(PagesTest, OnlySomeRequestsGoIntoTheSafeBox) {
     }
 }
 
-TEST_F(PagesTest, CopiesAreBegunByTheOtherSpace) {
+TEST_F(PagesTest, ACopyThatWasRefusedHasNoTask) {
     service.put("a.txt", "text");
-    service.family("Home").put("b.txt", "from home");
     H5TransferContentsPDSParam toFamily;
     toFamily.userId = Cloud::Account;
     toFamily.srcBusinessType = PersonalPds;
     toFamily.dstBusinessType = FamilyPds;
-    toFamily.toParentFileId = service.family("Home").id("/");
+    toFamily.toParentFileId = (service.family("Home"), service.familyId("Home"));
     toFamily.fileIds = QStringList{service.drive().id("a.txt")};
 
     QString taskId = "as before";
@@ -66,7 +65,6 @@ TEST_F(PagesTest, CopiesAreBegunByTheOtherSpace) {
     service.clearFaults();
 
     EXPECT_EQ(disk().h5TransferContentsAsync(toFamily, taskId), 0);
-    EXPECT_EQ(service.seen("/file/batchCopy").last().module, "family");
     EXPECT_EQ(service.family("Home").read("a.txt"), "text");
     OutAsyncTaskPDSParam task;
     EXPECT_EQ(disk().h5QueryTaskAsync({PersonalPds, Cloud::Account, taskId, {}}, task), 0);

@@ -2,6 +2,7 @@
 // the caller. What only the classic API can do is handed on to it.
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <algorithm>
 
 #include "account/accountmanager.h"
 #include "base/async/asynop.h"

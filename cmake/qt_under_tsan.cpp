@@ -191,16 +191,11 @@ extern "C" const char* __tsan_default_suppressions() {
            "race:QWaitCondition::QWaitCondition\n"
            "race:QArrayData::allocate\n"
            "race:QNetworkProxy::operator=\n"
-<<<<<<< HEAD
-           "race:tzset_internal\n";
-=======
            "race:QListData::realloc_grow\n"
            "race:QFileInfo::~QFileInfo\n"
            "race:QThreadPoolPrivate::reset\n"
            "race:QEventDispatcherUNIX::interrupt\n"
-           "race:tzset_internal\n"
-           "thread:ThreadPool::startWorker\n";
->>>>>>> floors
+           "race:tzset_internal\n";
 }
 
 // GLib's event loop has locks of its own; Qt's needs none.

@@ -19,7 +19,9 @@ public:
                                QString& /*text*/) {
         return 1;
     }
-    virtual qint64 requestListMember(const H5fileListParam&) { return 1; }
+    virtual qint64 requestListMember(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>&, int& /*total*/) {
+        return 1;
+    }
     virtual bool canListFolders() const { return false; }  // else the PDS manager lists the personal ones
     virtual qint64 refreshGeneralDir(QSharedPointer<CloudFolder>, Files&) { return 1; }
     virtual qint64 refreshDirGroupOrFamily(QSharedPointer<CloudFolder>, Files&) { return 1; }
@@ -29,7 +31,7 @@ public:
     virtual int setH5currentDirId(int /*userId*/, QString /*dirId*/, int /*type*/) { return 1; }
 
     // Web pages; the address that the browser opens.
-    enum class Page { Recycle, ChangePassword, Zavizo, AIWebchat };
+    enum class Page { Login, Recycle, ChangePassword, Zavizo, AIWebchat };
     virtual int pageUrl(Page, int /*userId*/, QString& /*url*/) { return 1; }
     virtual int getShareUrl(int /*userId*/, const QString&, const QString&, const QString&, QString& /*url*/) {
         return 1;
@@ -46,5 +48,5 @@ public:
     virtual int isSupportSim(const QString&) { return 1; }
     virtual int h5AesEncrypt(const QString&, QString&, const QByteArray&, const QByteArray&) { return 1; }
     virtual qint64 passthrough(QString, const QString&, const QString&, QString&, bool, bool) { return 1; }
-    virtual qint64 passthrough(const QString&, const QString&, QString&, bool, bool) { return 1; }
+    virtual qint64 albumpassthrough(QString, const QString&, const QString&, QString&, bool, bool) { return 1; }
 };

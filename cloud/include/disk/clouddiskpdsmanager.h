@@ -93,16 +93,17 @@ public:
     qint64 h5MoveContentsAsync(const H5MoveContentsParam& request, QString& taskId);
     int onH5GetPersonalDisk(const QString& account, const QString& userDomainId);
     qint64 h5GetRoutePolicy(const QString& account, QVector<RouterAddr>& routes, QString& answer);
-    qint64 h5GetUserStatus(const QString& account, QString userDomainId, int& cutoverStatus,
+    qint64 h5GetUserStatus(const QString& account, QString& userDomainId, int& cutoverStatus,
                            int& belongsPlatform, int& assetFlag);
     int onH5GetAIMouseWhiteListStatus(const QString& account, const QString& userDomainId, int& status);
     qint64 logout(const QString& account);
     void deleteNetLoginAccount(const QString& account);
     qint64 passthrough(QString account, const QString& url, const QString& request, QString& response,
-                       bool first, bool second);
+                       bool xmlToJson, bool toBase64);
     qint64 albumpassthrough(QString account, const QString& url, const QString& request, QString& response,
-                            bool first, bool second);
-    qint64 passthrough(const QString& url, const QString& request, QString& response, bool first, bool second);
+                            bool xmlToJson, bool toBase64);
+    qint64 passthrough(const QString& url, const QString& request, QString& response, bool xmlToJson,
+                       bool toBase64);
     int getZavizoWebAuthenticationUrl(QSharedPointer<CloudFileBase> task, QString& url);
 
 protected:

@@ -1,24 +1,311 @@
-#include "facade/iclouddiskbase.h"
+// What pages ask of the façade itself: listings, download addresses, the folders above a task. Their requests block
+// the caller. What only the classic API can do is handed on to it.
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <algorithm>
 
-int ICloudDiskBase::h5GetServerFolders(QString, int, QJsonValue&, std::function<int(int, QString&)>) { return 1; }
-qint64 ICloudDiskBase::requestListPage2(const H5fileListParam&) { return 1; }
-int ICloudDiskBase::requestMumberPage(const H5fileListParam&) { return 1; }
-qint64 ICloudDiskBase::onH5GetDownloadUrl(const CloudH5DownloadRequest&) { return 1; }
-void ICloudDiskBase::setDefaultDownloadDir(QString) {}
-QString ICloudDiskBase::getDefaultDownloadDir() { return {}; }
-int ICloudDiskBase::h5GetSafeBoxEncryptPwd(const QString&, QString&, int, QString) { return 1; }
-int ICloudDiskBase::h5GetCloudDynamicEncryptPwd(const QString&, QString&, int) { return 1; }
-int ICloudDiskBase::h5GetZvbEncryptPwd(const QString&, QString&) { return 1; }
-int ICloudDiskBase::h5GetCloudDynamicAuthentication(const QString&, QString&) { return 1; }
-int ICloudDiskBase::h5GetAccountLoginInfo(const QString&, QString&, qint64&) { return 1; }
-int ICloudDiskBase::h5SetSafeBoxSession(const QString&, const QString&, const QString&, qint64) { return 1; }
-int ICloudDiskBase::h5GetCloudDynmiacMd5Encrypt(const QString&, QString&, int) { return 1; }
-int ICloudDiskBase::isSupportSim(const QString&) { return 1; }
-int ICloudDiskBase::h5AesEncrypt(const QString&, QString&, const QByteArray&, const QByteArray&) { return 1; }
-qint64 ICloudDiskBase::doRequestListPage(const H5fileListParam&) { return 1; }
-qint64 ICloudDiskBase::requestList(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>&, int&, QString&) { return 1; }
-void ICloudDiskBase::responseList(QList<QSharedPointer<CloudFileBase>>&, int, int, int, QString, QString) {}
-void ICloudDiskBase::responseFail(int, int, int, QString) {}
-int ICloudDiskBase::doRquesListMember(const H5fileListParam&) { return 1; }
-qint64 ICloudDiskBase::getDownloadUrl(const CloudH5DownloadRequest&) { return 1; }
-int ICloudDiskBase::deleteUploadTask(const QVector<int>&) { return 1; }
+#include "account/accountmanager.h"
+#include "base/async/asynop.h"
+#include "base/host/events.h"
+#include "base/host/hooks.h"
+#include "base/log.h"
+#include "base/records/blockdata.h"
+#include "base/records/notify.h"
+#include "cache/clouddiskcache.h"
+#include "cache/taskstatus.h"
+#include "disk/classicservices.h"
+#include "disk/clouddiskpdsmanager.h"
+#include "facade/iclouddiskbase.h"
+#include "facade/mountports.h"
+
+using FilePtr = QSharedPointer<CloudFileBase>;
+
+namespace {
+
+CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+ClassicServices& classic() { return ClassicServices::current(); }
+
+// ---- the folders above a task ----
+
+enum PickerType { DiskTask = 0, ClassicNode = 1, MountedTask = MountedPds };
+constexpr int ClassicTree = 4;
+constexpr int MostFoldersVisited = 20;
+
+// Tasks of the disk know their folder by its lsid, those of the mounted drive by its row.
+FilePtr folderAbove(const FilePtr& task, int type) {
+    if (type == MountedTask) return MountCache::current().at(task->pid);
+    return task->getplsid().isEmpty() ? cache().at(task->pid.loadAcquire()) : cache().at(task->getplsid());
+}
+
+// From the one above the task upwards, as far as the target folder.
+QVector<SyncCloudPath> foldersUpTo(const QString& targetSid, FilePtr task, int type) {
+    QVector<SyncCloudPath> folders;
+    for (int visited = 1; task && task->getsid() != targetSid && visited < MostFoldersVisited; ++visited) {
+        task = folderAbove(task, type);
+        if (task) folders.append({task->getsid(), task->getname()});
+    }
+    return folders;
+}
+
+// The path that a person chose for the upload goes on with the folders that were made below it.
+QJsonArray navigationBar(const FilePtr& task, int type) {
+    QJsonArray bar = QJsonDocument::fromJson(task->getupSrvFilePath().toUtf8()).array();
+    if (bar.isEmpty()) return bar;
+    const QJsonObject target = bar.last().toObject();
+    const QString targetSid = target["id"].toString();
+    QString path = target["path"].toString();
+    const auto append = [&](const QString& sid, const QString& name) {
+        if (sid == targetSid) return;
+        path += "/" + name;
+        bar.append(QJsonObject{{"id", sid}, {"name", name}, {"path", path}});
+    };
+    const QVector<SyncCloudPath> folders = foldersUpTo(targetSid, task, type);
+    std::for_each(folders.rbegin(), folders.rend(), [&](const SyncCloudPath& f) { append(f.sid, f.name); });
+
+    const QString own = task->getsid();
+    const bool isShown = std::any_of(bar.begin(), bar.end(), [&](const QJsonValue& f) { return f["id"] == own; });
+    if (type == DiskTask && task->nodeType == NodeFolder && !own.isEmpty() && !isShown) append(own, task->getname());
+    return bar;
+}
+
+// ---- listings ----
+
+// The PDS API goes from page to page by cursors, which a page of the host doesn't have: the whole folder is read.
+qint64 listByPds(const H5fileListParam& request, QList<FilePtr>& nodes, int& total) {
+    constexpr int FoldersOnly = 1;
+    const auto folder = QSharedPointer<CloudFolder>::create();
+    folder->setsid(request.catalogID);
+    folder->setname(request.directoryName);
+    folder->businessType = request.type;
+    CloudDiskPDSManager::Files all;
+    const qint64 code = CloudDiskPDSManager::instance()->refreshGeneralDir(folder, all);
+    if (code != net::Success) return code;
+    if (request.filterType == FoldersOnly)
+        all.erase(std::remove_if(all.begin(), all.end(), [](const FilePtr& f) { return f->nodeType != NodeFolder; }),
+                  all.end());
+    total = all.size();
+    const int pagesBefore = qMax(request.toPage, 1) - 1;  // 0 does arrive
+    const qint64 first = qint64(pagesBefore) * qMax(request.pageSize, 0);
+    nodes = first < total ? all.mid(int(first), qMax(request.pageSize, 0)).toList() : QList<FilePtr>();
+    return code;
+}
+
+// ---- deletion of upload tasks ----
+
+// The API that an upload to a shared space went by follows from the space, as when it was sent.
+class UploadDeletion {
+public:
+    void atService(const FilePtr& task) {
+        const int id = task->id;
+        switch (isSharedSpace(task->businessType) ? apiOf(*task) : Api::Pds) {
+            case Api::Pds: CloudDiskPDSManager::instance()->deleteUploadTask(id, true, false); break;
+            case Api::Classic: classic().deleteUploadTask(id); break;
+            case Api::Unknown: break;
+        }
+    }
+
+private:
+    enum class Api { Unknown, Pds, Classic };
+
+    Api apiOf(const CloudFileBase& task) {
+        const int type = task.businessType;
+        const auto space = qMakePair(type, task.getbusinessRootSid());
+        const auto known = m_apis.constFind(space);
+        return known == m_apis.constEnd() ? *m_apis.insert(space, askFor(type, space.second)) : *known;
+    }
+    static Api askFor(int type, const QString& spaceId) {
+        QMap<QString, QString> detail;
+        const QString user = AccountManager::instance()->getUserDomainId();
+        if (CloudDiskPDSManager::instance()->queryCloudDetail(type, spaceId, user, detail) != net::Success)
+            return Api::Unknown;
+        const int platform = detail.value("belongsPlatform").toInt();
+        return platform >= 1 && platform <= 3 ? Api::Pds : Api::Classic;
+    }
+
+    QMap<QPair<int, QString>, Api> m_apis;  // one question a space
+};
+
+QVector<int> withAllBelow(const FilePtr& task) {
+    QVector<int> ids{task->id};
+    if (task->nodeType == NodeFolder)
+        ids += cache().getChildsById(task->accountId, task->id, true, [](const FilePtr& child) {
+            return task::state(child->status) != task::State::Stopped;
+        });
+    return ids;
+}
+
+}  // namespace
+
+int ICloudDiskBase::h5GetServerFolders(QString id, int type, QJsonValue& answer,
+                                       std::function<int(int, QString&)> classicPath) {
+    if (type == ClassicNode) {
+        QString path;
+        if (classicPath) classicPath(id.toInt(), path);
+        answer = QJsonObject{{"cloudType", ClassicTree},
+                             {"navigationBarInfo", QJsonDocument::fromJson(path.toUtf8()).array()}};
+        return 0;
+    }
+    if (type != DiskTask && type != MountedTask) return 0;
+
+    const int row = id.toInt();
+    const FilePtr task = type == DiskTask ? cache().at(id) : row == -1 ? FilePtr() : MountCache::current().at(row);
+    if (!task) {
+        CLOUD_LOG(level::critical) << " cache not found, fileID = " << id;
+        return 1;
+    }
+    const QJsonArray bar = navigationBar(task, type);
+    CLOUD_LOG(level::critical) << "file open server path = " << QJsonDocument(bar).toJson(QJsonDocument::Compact);
+    answer = QJsonObject{{"cloudType", type == MountedTask ? int(MountedTask) : task->businessType.loadAcquire()},
+                         {"cloudId", task->getbusinessRootSid()},
+                         {"navigationBarInfo", bar}};
+    return 0;
+}
+
+// ---- listings: each request is answered by one event ----
+
+qint64 ICloudDiskBase::requestListPage2(const H5fileListParam& request) {
+    const qint64 code = doRequestListPage(request);
+    if (code != net::Success) responseFail(int(code), request.dirType, request.requestSeq, request.requestTag);
+    return code;
+}
+
+int ICloudDiskBase::requestMumberPage(const H5fileListParam& request) {
+    const int code = doRquesListMember(request);
+    if (code != net::Success) responseFail(code, request.dirType, request.requestSeq, request.requestTag);
+    return 0;
+}
+
+qint64 ICloudDiskBase::doRequestListPage(const H5fileListParam& request) {
+    QList<FilePtr> nodes;
+    int total = 0;
+    QString path;
+    const qint64 code = requestList(request, nodes, total, path);
+    if (code == net::Success) {
+        responseList(nodes, total, request.dirType, request.requestSeq, request.requestTag, path);
+        return code;
+    }
+    CLOUD_LOG(level::critical) << " requestList return failure, name = " << request.directoryName
+                               << ", cloudID = " << request.cloudID << ", directoryID = " << request.catalogID
+                               << ", dirType = " << request.dirType << ", err = " << code;
+    return code;
+}
+
+qint64 ICloudDiskBase::requestList(const H5fileListParam& request, QList<FilePtr>& nodes, int& total, QString& text) {
+    const bool isOwn = request.type == PersonalSpace || request.type == SafeBoxSpace;
+    return isOwn && !classic().canListFolders() ? listByPds(request, nodes, total)
+                                                : classic().requestList(request, nodes, total, text);
+}
+
+int ICloudDiskBase::doRquesListMember(const H5fileListParam& request) {
+    QList<FilePtr> nodes;
+    int total = 0;
+    const qint64 code = classic().requestListMember(request, nodes, total);
+    if (code == net::Success)
+        responseList(nodes, total, request.dirType, request.requestSeq, request.requestTag, {});
+    return int(code);
+}
+
+void ICloudDiskBase::responseList(QList<FilePtr>& nodes, int total, int dirType, int number, QString correlationText,
+                                  QString text) {
+    H5ResponseGetFileList answer;
+    answer.nodes = nodes;
+    answer.total = total;
+    answer.dirType = dirType;
+    answer.requestSeq = number;
+    answer.requestTag = correlationText;
+    answer.path = text;
+    ExecNotify(NotifyGeneral, EventListPage, &answer);
+}
+
+void ICloudDiskBase::responseFail(int error, int dirType, int number, QString correlationText) {
+    H5ResponseGetFileList answer;
+    answer.error = error;
+    answer.dirType = dirType;
+    answer.requestSeq = number;
+    answer.requestTag = correlationText;
+    ExecNotify(NotifyGeneral, EventListPage, &answer);
+}
+
+// ---- the address of one file ----
+
+qint64 ICloudDiskBase::onH5GetDownloadUrl(const CloudH5DownloadRequest& request) { return getDownloadUrl(request); }
+
+// Files of shared spaces have none for a page: they get an empty one.
+qint64 ICloudDiskBase::getDownloadUrl(const CloudH5DownloadRequest& request) {
+    QString url;
+    qint64 code = net::Success;
+    if (request.businessType == MountedPds)
+        code = MountDisk::current().h5GetDownloadUrl(request, url);
+    else if (!isSharedSpace(request.businessType))
+        code = CloudDiskPDSManager::instance()->h5GetDownloadUrl(request, url);
+    if (code != net::Success)
+        CLOUD_LOG(level::critical) << " openFile return failure,name = " << request.name << ", sid = " << request.sid
+                                   << ", err = " << code;
+    H5ResponseGeneral answer;
+    answer.requestTag = request.requestTag;
+    answer.requestSeq = request.requestSeq;
+    answer.result = int(code);
+    answer.data = QJsonObject{{"url", url}};
+    ExecNotify(NotifyGeneral, EventAnswer, &answer);
+    return code;
+}
+
+// ---- upload tasks go, at the service and here ----
+
+// What the service says changes nothing: whoever stopped them wants them gone.
+int ICloudDiskBase::deleteUploadTask(const QVector<int>& ids) {
+    if (ids.isEmpty()) return 0;
+    AsynOp::run([ids] {
+        UploadDeletion deletion;
+        QSet<int> gone;
+        for (int id : ids) {
+            if (const FilePtr task = cache().at(id)) deletion.atService(task);
+            if (const FilePtr task = cache().at(id))
+                for (int below : withAllBelow(task)) gone.insert(below);
+        }
+        cache().deleteDB(gone.values().toVector());
+        ResetListUI(41, 7);
+        RefreshCloudFolderUI();
+    });
+    return 0;
+}
+
+// ---- the download folder that a person chose; the classic API's own rules come first ----
+
+void ICloudDiskBase::setDefaultDownloadDir(QString dir) {
+    QMutexLocker lock(&m_textLock);
+    m_defaultDownloadDir = dir;
+}
+QString ICloudDiskBase::getDefaultDownloadDir() {
+    QMutexLocker lock(&m_textLock);
+    return m_defaultDownloadDir;
+}
+
+// ---- what only the classic API knows ----
+
+int ICloudDiskBase::h5GetSafeBoxEncryptPwd(const QString& password, QString& out, int type, QString publicKey) {
+    return classic().h5SafeBoxEncrypt(password, out, type, publicKey);
+}
+int ICloudDiskBase::h5GetCloudDynamicEncryptPwd(const QString& text, QString& out, int type) {
+    return classic().h5GetCloudDynamicEncryptPwd(text, out, type);
+}
+int ICloudDiskBase::h5GetZvbEncryptPwd(const QString& text, QString& out) {
+    return classic().h5GetZvbEncryptPwd(text, out);
+}
+int ICloudDiskBase::h5GetCloudDynamicAuthentication(const QString& text, QString& out) {
+    return classic().h5GetCloudDynamicAuthentication(text, out);
+}
+int ICloudDiskBase::h5GetAccountLoginInfo(const QString& account, QString& out, qint64& value) {
+    return classic().h5GetAccountLoginInfo(account, out, value);
+}
+int ICloudDiskBase::h5SetSafeBoxSession(const QString& account, const QString& sessionId, const QString& time,
+                                        qint64 number) {
+    return classic().h5SetSafeBoxSession(account, sessionId, time, number);
+}
+int ICloudDiskBase::h5GetCloudDynmiacMd5Encrypt(const QString& text, QString& out, int type) {
+    return classic().h5GetCloudDynmiacMd5Encrypt(text, out, type);
+}
+int ICloudDiskBase::isSupportSim(const QString& account) { return classic().isSupportSim(account); }
+int ICloudDiskBase::h5AesEncrypt(const QString& text, QString& out, const QByteArray& key, const QByteArray& iv) {
+    return classic().h5AesEncrypt(text, out, key, iv);
+}

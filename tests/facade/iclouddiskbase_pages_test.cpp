@@ -1,0 +1,137 @@
+// Pages ask for listings, addresses and the folders above a task; each request is answered by one event.
+#include <QJsonArray>
+#include <QJsonDocument>
+
+#include "base/records/notify.h"
+#include "disk/classicservices.h"
+#include "tests/facade/facadetest.h"
+
+namespace {
+
+class PageRequests : public FacadeTest {
+protected:
+    PageRequests() {
+        HostHooks hooks;
+        hooks.execNotify = [this](NotifyType, int event, void* payload) {
+            if (event == EventListPage) listings.append(*static_cast<H5ResponseGetFileList*>(payload));
+            if (event == EventAnswer) answers.append(*static_cast<H5ResponseGeneral*>(payload));
+        };
+        installHostHooks(hooks);  // its own are gone: nobody else writes the lists
+    }
+
+    static CloudFileBasePtr addUpload(const QString& path, const QString& sid, const CloudFileBasePtr& above,
+                                      const QString& chosenPath) {
+        const auto task = cache().makeUploadNode(above ? above->getlsid() : QString(), path, Root, PersonalSpace,
+                                                 "batch", {}, "space", chosenPath, {}, true, 0, {});
+        task->setsid(sid);
+        return task;
+    }
+    static QStringList bar(const QString& lsid) {
+        QJsonValue answer;
+        EXPECT_EQ(disk().h5GetServerFolders(lsid, 0, answer, {}), 0);
+        EXPECT_EQ(answer["cloudId"].toString(), "space");
+        QStringList folders;
+        for (const QJsonValue& folder : answer["navigationBarInfo"].toArray())
+            folders.append(folder["id"].toString() + " " + folder["path"].toString());
+        return folders;
+    }
+
+    QList<H5ResponseGetFileList> listings;
+    QList<H5ResponseGeneral> answers;
+};
+
+TEST_F(PageRequests, FoldersAboveATask) {
+    const QString chosen = R"([{"id":"a","name":"A","path":"/All"}])";
+    QDir().mkpath(path("B/C"));
+    const auto b = addUpload(path("B"), "b", {}, chosen), c = addUpload(path("B/C"), "c", b, chosen);
+    const auto file = addUpload(put("B/C/file", "text"), "file", c, chosen);
+    const QStringList all{"a /All", "b /All/B", "c /All/B/C"};
+    EXPECT_EQ(bar(file->getlsid()), all);
+    EXPECT_EQ(bar(c->getlsid()), all);
+    EXPECT_EQ(bar(addUpload(put("other", "text"), "other", {}, {})->getlsid()), QStringList());
+
+    auto deepest = c;
+    for (int i = 0; i < 25; ++i) {
+        const QString below = deepest->getlocalPath() + "/" + QString::number(i);
+        QDir().mkpath(below);
+        deepest = addUpload(below, QString::number(i), deepest, chosen);
+    }
+    const QStringList deep = bar(deepest->getlsid());
+    EXPECT_EQ(deep.size(), 1 + 19 + 1);  // what was chosen, those above, itself
+    EXPECT_TRUE(deep[1].startsWith("5 ") && deep.last().startsWith("24 "));
+
+    QJsonValue answer = "as before";
+    EXPECT_EQ(disk().h5GetServerFolders("unknown", 0, answer, {}), 1);
+    EXPECT_EQ(answer, QJsonValue("as before"));
+    const auto tellPath = [](int id, QString& text) { return text = QString(R"([{"id":"%1"}])").arg(id), 1; };
+    EXPECT_EQ(disk().h5GetServerFolders("12", 1, answer, tellPath), 0);
+    EXPECT_EQ(answer["navigationBarInfo"].toArray().first().toObject()["id"], "12");
+}
+
+TEST_F(PageRequests, ListingsComeAsEvents) {
+    for (const char* name : {"a", "b", "c"}) service.put(QString("folder/") + name, name);
+    H5fileListParam request;
+    request.catalogID = service.drive().id("folder");
+    request.pageSize = 2;
+    request.toPage = 2;
+    request.requestTag = "tag";
+    request.requestSeq = 5;
+    EXPECT_EQ(disk().requestListPage2(request), 0);
+    request.type = GroupSpace;  // only the classic API lists these
+    EXPECT_EQ(disk().requestListPage2(request), 1);
+    EXPECT_EQ(disk().requestMumberPage(request), 0);
+
+    ASSERT_EQ(listings.size(), 3);
+    EXPECT_EQ(listings[0].total, 3);
+    EXPECT_EQ(listings[0].nodes.size(), 1);
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(listings[i].error, i == 0 ? 0 : 1);
+        EXPECT_EQ(listings[i].requestTag, "tag");
+        EXPECT_EQ(listings[i].requestSeq, 5);
+    }
+}
+
+TEST_F(PageRequests, AddressOfAFile) {
+    service.put("a.txt", "text");
+    service.forgetRequests();
+    const struct {
+        int businessType;
+        QString id;
+        int code;
+        bool hasAddress;
+        int requests;
+    } cases[] = {
+        {PersonalPds, service.drive().id("a.txt"), 0, true, 1},
+        {FamilySpace, "any", 0, false, 0},
+        {MountedPds, "any", 1, false, 0},  // that drive isn't there
+    };
+    for (const auto& test : cases) {
+        CloudH5DownloadRequest request;
+        request.account = Cloud::Account;
+        request.businessType = test.businessType;
+        request.requestText = QString(R"({"id":"%1"})").arg(test.id);
+        service.forgetRequests();
+        answers.clear();
+        EXPECT_EQ(disk().onH5GetDownloadUrl(request), test.code);
+        ASSERT_EQ(answers.size(), 1);
+        EXPECT_EQ(answers[0].result, test.code);
+        EXPECT_EQ(!answers[0].data["url"].toString().isEmpty(), test.hasAddress);
+        EXPECT_EQ(service.requests(), test.requests);
+    }
+}
+
+TEST_F(PageRequests, DeletedUploadsGoWithWhatIsBelowThem) {
+    struct Opened : ICloudDisk {
+        using ICloudDiskBase::deleteUploadTask;
+    };
+    QDir().mkpath(path("folder"));
+    const auto folder = addUpload(path("folder"), {}, {}, {});
+    const auto child = addUpload(put("folder/a", "text"), {}, folder, {});
+    const auto other = addUpload(put("b", "text"), {}, {}, {});
+    ASSERT_TRUE(writeRows());
+    ASSERT_GT(child->id, 0);
+    EXPECT_EQ((disk().*&Opened::deleteUploadTask)({folder->id, 12345}), 0);
+    EXPECT_TRUE(eventually([&] { return cache().book().all() == QVector<CloudFileBasePtr>{other}; }));
+}
+
+}  // namespace

@@ -33,7 +33,8 @@ function(whole_library name)
   foreach(room ${ROOMS})
     list(APPEND archives $<TARGET_FILE:${room}>)
   endforeach()
-  target_link_options(${name} PRIVATE -Wl,--whole-archive ${archives} -Wl,--no-whole-archive)
+  # Inside, a name means the library's own even when the host has another thing by it.
+  target_link_options(${name} PRIVATE -Wl,--whole-archive ${archives} -Wl,--no-whole-archive -Wl,-Bsymbolic)
   if(NOT SANITIZE)  # what is declared and used but defined nowhere ends here, not in the host
     target_link_options(${name} PRIVATE -Wl,-z,defs)
   endif()

@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QUuid>
@@ -132,4 +133,27 @@ bool moveFile(const QString& from, const QString& to, bool replace) {
     if (source == target) return access(source.constData(), F_OK) == 0;
     if (takeName(source, target, replace)) return true;
     return errno == EXDEV && moveToOtherFileSystem(source, target, replace);
+}
+
+bool replaceFolder(const QString& from, const QString& to) {
+    const QByteArray source = QFile::encodeName(QFileInfo(from).absoluteFilePath());
+    const QByteArray target = QFile::encodeName(QFileInfo(to).absoluteFilePath());
+    if (renameWithoutReplacing(source, target)) return true;
+    if (errno != EEXIST) return false;
+    if (renameat2(AT_FDCWD, source.constData(), AT_FDCWD, target.constData(), RENAME_EXCHANGE) == 0) {
+        QDir(from).removeRecursively();  // the old one by now
+        return true;
+    }
+    if (errno != EINVAL) return false;
+    // This file system can't exchange two names.
+    const QByteArray aside = target + ".old";
+    if (rename(target.constData(), aside.constData()) != 0) return false;
+    if (rename(source.constData(), target.constData()) != 0) {
+        const int error = errno;
+        rename(aside.constData(), target.constData());
+        errno = error;
+        return false;
+    }
+    QDir(QFile::decodeName(aside)).removeRecursively();
+    return true;
 }

@@ -7,3 +7,7 @@
 // removed last. An existing target is replaced only when asked: whatever happens, either the old or the new
 // one is there. False: the source is still there, the target as it was, and lastSystemError() says why.
 bool moveFile(const QString& from, const QString& to, bool replace);
+
+// Puts a folder in the place of another one on the same file system and removes that one. In between nobody
+// sees half of either. False: the old one is still there, and lastSystemError() says why.
+bool replaceFolder(const QString& from, const QString& to);

@@ -2,6 +2,7 @@
 
 #include <pwd.h>
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 extern "C" {  // this header of glibc 2.36 forgets to say so
@@ -9,6 +10,7 @@ extern "C" {  // this header of glibc 2.36 forgets to say so
 }
 
 #include <QDir>
+#include <QElapsedTimer>
 #include <QMap>
 #include <QProcess>
 #include <algorithm>
@@ -90,6 +92,20 @@ void addListener(const QByteArray& line, quint16 port, Listener& best) {
     if (precision > best.precision) best = {columns[9].toULongLong(), columns[7].toUInt(), precision};
 }
 
+class LimitedProcess : public QProcess {
+public:
+    explicit LimitedProcess(qint64 largestFile) : largestFile(rlim_t(largestFile)) {}
+
+protected:
+    void setupChildProcess() override {
+        const rlimit limit{largestFile, largestFile};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+
+private:
+    const rlim_t largestFile;
+};
+
 bool holdsSocket(qint64 id, const QByteArray& socketName) {
     const QString folder = processFolder(id) + "fd";
     for (const QString& descriptor :
@@ -120,6 +136,38 @@ qint64 startProcess(const QString& program, const QStringList& arguments, const 
     process.setStandardErrorFile(QProcess::nullDevice());
     qint64 id = 0;
     return process.startDetached(&id) ? id : 0;
+}
+
+int runProgram(const QString& program, const QStringList& arguments, const QString& folder,
+               const ProgramLimits& limits, QByteArray& output) {
+    constexpr int MostOutput = 16 << 20;
+    LimitedProcess process(limits.largestFile);
+    process.setProgram(program);
+    process.setArguments(arguments);
+    process.setWorkingDirectory(folder);
+    process.setStandardInputFile(QProcess::nullDevice());
+    process.setProcessChannelMode(QProcess::MergedChannels);
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("LC_ALL", "C.UTF-8");
+    process.setProcessEnvironment(environment);
+    process.start();
+
+    QElapsedTimer time;
+    time.start();
+    while (process.state() != QProcess::NotRunning) {
+        const qint64 left = limits.milliseconds - time.elapsed();
+        if (left <= 0 || output.size() > MostOutput) {
+            process.kill();
+            process.waitForFinished();
+            return NotFinished;
+        }
+        process.waitForReadyRead(int(left));
+        output += process.readAll();
+    }
+    output += process.readAll();
+    const bool hasFinished =
+        process.error() != QProcess::FailedToStart && process.exitStatus() == QProcess::NormalExit;
+    return hasFinished ? process.exitCode() : NotFinished;
 }
 
 bool endProcess(const ProcessEntry& process) {

@@ -20,6 +20,17 @@ ProcessEntry findProcess(const QString& executable, Qt::CaseSensitivity sensitiv
 // Starts a program on its own: it outlives this process and needs no waiting for. Gives its id, 0 on failure.
 qint64 startProcess(const QString& program, const QStringList& arguments, const QString& folder = {});
 
+// Runs a program to its end, without a shell, and gives its exit code; output receives what it wrote, errors
+// too, in UTF-8. NotFinished when it can't be started, crashes, takes longer than it may or writes more than
+// a few megabytes of output; it has then been ended. No file that it makes grows beyond largestFile bytes.
+struct ProgramLimits {
+    int milliseconds;
+    qint64 largestFile;
+};
+constexpr int NotFinished = -1;
+int runProgram(const QString& program, const QStringList& arguments, const QString& folder,
+               const ProgramLimits& limits, QByteArray& output);
+
 // Ends exactly this process, at once and by force. True when it is gone or about to go.
 bool endProcess(const ProcessEntry& process);
 

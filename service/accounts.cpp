@@ -59,13 +59,21 @@ bool Accounts::endToken(const QString& name, const QString& token) {
 QString Accounts::openSafeBox(const QString& name) {
     const QString session = secrets.make();
     std::lock_guard lock(mutex);
-    safeBoxes[session] = name;
+    safeBoxes[session] = {name, endOfSession(name)};
     return session;
 }
 
-bool Accounts::isSafeBoxOpen(const QString& name, const QString& session) const {
+QDateTime Accounts::endOfSession(const QString& account) const {
+    return QDateTime::currentDateTimeUtc().addSecs(accounts.value(account).details.safeBoxSeconds);
+}
+
+bool Accounts::isSafeBoxOpen(const QString& name, const QString& session) {
     std::lock_guard lock(mutex);
-    return safeBoxes.contains(session) && safeBoxes[session] == name;
+    const auto open = safeBoxes.find(session);
+    if (open == safeBoxes.end() || open->account != name || open->end <= QDateTime::currentDateTimeUtc())
+        return false;
+    open->end = endOfSession(name);
+    return true;
 }
 
 void Accounts::closeSafeBoxes() {

@@ -27,6 +27,10 @@ struct AccountDetails {
     qint64 diskSizeMib = 1024 * 1024;
     QMap<QString, int> features;  // what the configuration centre says of them; "smartMouse"
     bool locked = false;
+
+    static constexpr char SafeBoxPassword[] = "open sesame";
+    QString safeBoxPassword = SafeBoxPassword;
+    int safeBoxSeconds = 1800;  // a session ends when it hasn't been used for so long
 };
 
 namespace cloudservice {
@@ -57,7 +61,8 @@ public:
     bool endToken(const QString& name, const QString& token);
 
     QString openSafeBox(const QString& name);
-    bool isSafeBoxOpen(const QString& name, const QString& session) const;
+    // Every question counts as a use.
+    bool isSafeBoxOpen(const QString& name, const QString& session);
     void closeSafeBoxes();
 
     // The account that an authorisation header speaks for; nothing when it's missing, malformed or no longer
@@ -69,11 +74,13 @@ private:
         QString account;
         QDateTime end;
     };
+    QDateTime endOfSession(const QString& account) const;
+
     Secrets& secrets;
     mutable std::mutex mutex;  // guards all below
     QHash<QString, Account> accounts;
-    QHash<QString, Login> logins;       // by token
-    QHash<QString, QString> safeBoxes;  // the account, by session
+    QHash<QString, Login> logins;     // by token
+    QHash<QString, Login> safeBoxes;  // by session
 };
 
 }  // namespace cloudservice

@@ -8,6 +8,8 @@
 #include "service/faults.h"
 #include "service/files/spaces.h"
 #include "service/files/uploads.h"
+#include "service/safeboxkeys.h"
+#include "service/skins.h"
 #include "service/tasks.h"
 
 namespace cloudservice {
@@ -28,8 +30,10 @@ struct Backend {
     Uploads uploads{store};
     Spaces spaces;
     Tasks tasks;
+    Skins skins;
     QMap<QString, ModuleAddress> modules;                      // not changed once the service listens
     const QByteArray clientKey = secrets.make(16).toLatin1();  // signs what carries no login
+    const SafeBoxKeys safeBoxKeys{secrets};
 
     void requireRoom(const Account& account, const Space& space, qint64 size) const;
     // Announces an upload that comes in one stream and returns its address. Empty when the service has the

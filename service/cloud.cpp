@@ -41,6 +41,10 @@ QJsonObject Cloud::clientSettings() const {
         settings[QLatin1String(name)] = https();
     for (const char* name : {"clientKey", "clientTestKey"})
         settings[QLatin1String(name)] = QString(running->backend.clientKey);
+    settings["safeBoxKey"] = QString(running->backend.safeBoxKeys.key);
+    settings["safeBoxVector"] = QString(running->backend.safeBoxKeys.vector);
+    settings["safeBoxPublicKey"] = SafeBoxKeys::publicKey();
+    settings["initialisationVector"] = "one-of-16-bytes!";
     return settings;
 }
 
@@ -131,6 +135,12 @@ void Cloud::closeSafeBoxes() {
 }
 void Cloud::keepTasksRunning(int answers) {
     running->backend.tasks.keepRunning(answers);
+}
+void Cloud::offerSkin(const OfferedSkin& skin) {
+    running->backend.skins.offer(skin);
+}
+void Cloud::setGreyStatus(int status) {
+    running->backend.skins.setGreyStatus(status);
 }
 void Cloud::expireAddresses() {
     running->backend.addresses.expireAll();

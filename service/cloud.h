@@ -18,6 +18,7 @@
 #include "service/drive.h"
 #include "service/faults.h"
 #include "service/members.h"
+#include "service/skins.h"
 
 constexpr qint64 operator""_MiB(unsigned long long n) {
     return qint64(n) << 20;
@@ -92,6 +93,9 @@ public:
 
     // How many times a batch task is still reported as running when it's asked for; 0 at first.
     void keepTasksRunning(int answers);
+
+    void offerSkin(const OfferedSkin& skin);
+    void setGreyStatus(int status);  // other than 0: the clients' pages are to be grey
 
     // Trouble. Each call adds to what was asked for before; clearFaults() ends all of it.
     void fail(int httpStatus, const Requests& requests);

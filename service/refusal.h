@@ -10,6 +10,7 @@ enum class Problem {
     AccountLocked,
     TokenInvalid,
     SafeBoxClosed,
+    WrongSafeBoxPassword,
     NoMember,  // of the family or group
     NoRight,   // to do this there
     NotFound,

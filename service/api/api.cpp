@@ -16,6 +16,9 @@ Api::Api(Backend& backend) : backend(backend) {
     addBatches(*this);
     addCatalogs(*this);
     addClassicTransfers(*this);
+    addSafeBox(*this);
+    addFamilies(*this);
+    addGroups(*this);
 }
 
 static Response json(const QJsonObject& answer) {

@@ -9,8 +9,24 @@ namespace cloudservice {
 static const QString RootCatalog = "00019700101000000001";
 static const QString TimeForm = "yyyyMMddHHmmss";
 
-Space& personalSpace(const XmlCall& call) {
-    return call.backend.spaces.personal(call.account.name);
+bool isForSafeBox(const XmlCall& call) {
+    return call.request.path.endsWith("/saes_safeBox.ISafeBox");
+}
+
+Space& spaceOf(const XmlCall& call) {
+    if (!isForSafeBox(call)) return call.backend.spaces.personal(call.account.name);
+    if (!call.backend.accounts.isSafeBoxOpen(call.account.name, call.request.header("x-app-sessionid")))
+        throw Refusal{Problem::SafeBoxClosed, "the safe-box session is missing or no longer valid"};
+    return call.backend.spaces.safeBox(call.account.name);
+}
+
+Api::XmlHandler inside(const char* element, const Api::XmlHandler& handler) {
+    return [=](XmlCall& call) {
+        XmlCall inner{call.backend, call.request, call.account, call.body.firstChildElement(element),
+                      call.answer,  call.result};
+        if (inner.body.isNull()) throw Refusal{Problem::BadRequest, QString("<%1> is missing").arg(element)};
+        handler(inner);
+    };
 }
 
 void requireOwn(const XmlCall& call, const QDomElement& parent, const char* element) {
@@ -79,9 +95,11 @@ QVector<Node> sorted(const XmlCall& call, QVector<Node> nodes, bool folders) {
     return nodes;
 }
 
-void list(XmlCall& call) {
+}  // namespace
+
+void listCatalog(XmlCall& call) {
     requireOwn(call, "MSISDN");
-    const QVector<Node> children = personalSpace(call).children(fromCatalogId(call.text("catalogID")));
+    const QVector<Node> children = spaceOf(call).children(fromCatalogId(call.text("catalogID")));
     const qint64 filter = call.number("filterType");  // 0 both, 1 folders, 2 files
     QVector<Node> nodes;
     if (filter != 2) nodes += sorted(call, children, true);
@@ -103,26 +121,26 @@ void list(XmlCall& call) {
 }
 
 // manualRename 2 takes the folder that is there; otherwise a taken name is refused.
-void create(XmlCall& call) {
-    const QDomElement request = call.body.firstChildElement("createCatalogExtReq");
-    requireOwn(call, request, "ownerMSISDN");
-    const QString name = request.firstChildElement("newCatalogName").text();
-    const QString parent = fromCatalogId(request.firstChildElement("parentCatalogID").text());
-    const Added added = personalSpace(call).addFolder(parent, name, Conflict::Refuse);
-    if (added.existed && (!added.node.isFolder || request.firstChildElement("manualRename").text() != "2"))
+void createCatalog(XmlCall& call) {
+    requireOwn(call, "ownerMSISDN");
+    const QString name = call.text("newCatalogName"), parent = fromCatalogId(call.text("parentCatalogID"));
+    const Added added = spaceOf(call).addFolder(parent, name, Conflict::Refuse);
+    if (added.existed && (!added.node.isFolder || call.optional("manualRename") != "2"))
         throw Refusal{Problem::NameTaken, "the folder has a " + name};
     describe(call, call.result, added.node);
 }
 
+namespace {
+
 void renameCatalog(XmlCall& call) {
     requireOwn(call, "MSISDN");
-    Space& space = personalSpace(call);
+    Space& space = spaceOf(call);
     space.rename(space.getFolder(call.text("catalogID")).id, call.text("catalogName"));
 }
 
 void renameContent(XmlCall& call) {
     requireOwn(call, "MSISDN");
-    personalSpace(call).rename(call.text("contentID"), call.text("contentName"));
+    spaceOf(call).rename(call.text("contentID"), call.text("contentName"));
 }
 
 // Nothing is done when one of them isn't there.
@@ -138,7 +156,7 @@ void intoBin(XmlCall& call) {
     if (request.firstChildElement("opr").text() != "2" ||
         request.firstChildElement("virCatalogID").text() != "00019700101000000054")
         throw Refusal{Problem::BadRequest, "only the bin's catalog takes files, with opr 2"};
-    Space& space = personalSpace(call);
+    Space& space = spaceOf(call);
     forEach(space,
             readList(request.firstChildElement("catalogIDList"), "catalogID") +
                 readList(request.firstChildElement("contentIDList"), "contentID"),
@@ -147,7 +165,7 @@ void intoBin(XmlCall& call) {
 
 void move(XmlCall& call) {
     requireOwn(call, "MSISDN");
-    Space& space = personalSpace(call);
+    Space& space = spaceOf(call);
     const QString target = space.getFolder(fromCatalogId(call.text("newCatalogID"))).id;
     forEach(space,
             readList(call.body.firstChildElement("contentInfoList"), "ID") +
@@ -157,7 +175,7 @@ void move(XmlCall& call) {
 
 void details(XmlCall& call) {
     requireOwn(call, "ownerMSISDN");
-    const Node node = personalSpace(call).get(call.text("contentID"));
+    const Node node = spaceOf(call).get(call.text("contentID"));
     if (node.isFolder) throw Refusal{Problem::NotFound, "it is a folder"};
     describe(call, call.result, node);
 }
@@ -165,8 +183,8 @@ void details(XmlCall& call) {
 }  // namespace
 
 void addCatalogs(Api& api) {
-    api.xml("ICatalog", "getDisk", list);
-    api.xml("ICatalog", "createCatalogExt", create);
+    api.xml("ICatalog", "getDisk", listCatalog);
+    api.xml("ICatalog", "createCatalogExt", inside("createCatalogExtReq", createCatalog));
     api.xml("ICatalog", "updateCatalogInfo", renameCatalog);
     api.xml("ICatalog", "mgtVirDirInfo", intoBin);
     api.xml("ICatalog", "moveContentCatalog", move);

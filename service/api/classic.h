@@ -5,7 +5,17 @@
 
 namespace cloudservice {
 
-Space& personalSpace(const XmlCall& call);
+// The safe box, for requests to its interface, if they carry its session; else the account's disk.
+Space& spaceOf(const XmlCall& call);
+bool isForSafeBox(const XmlCall& call);
+
+// For an operation whose fields stand in an element of their own.
+Api::XmlHandler inside(const char* element, const Api::XmlHandler& handler);
+
+// What both spaces do alike.
+void listCatalog(XmlCall& call);
+void createCatalog(XmlCall& call);
+void uploadAddress(XmlCall& call);
 
 // An element that must name the login's own account.
 void requireOwn(const XmlCall& call, const char* element);

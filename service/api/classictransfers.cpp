@@ -21,7 +21,7 @@ ContentPtr version(const Node& node, const QString& number) {
 void downloadAddress(XmlCall& call) {
     const QDomElement request = child(call.body, "downloadRequestReqV2");
     requireOwn(call, request, "msisdn");
-    const Node node = personalSpace(call).get(child(request, "contentID").text());
+    const Node node = spaceOf(call).get(child(request, "contentID").text());
     if (node.isFolder) throw Refusal{Problem::NotFound, "it is a folder"};
     const ContentPtr content = version(node, child(request, "fileVersion").text());
     const auto address = [&] {
@@ -37,14 +37,16 @@ void downloadAddress(XmlCall& call) {
     addText(entry, "value", address());
 }
 
+}  // namespace
+
 void uploadAddress(XmlCall& call) {
     requireOwn(call, "ownerMSISDN");
-    if (call.request.header("x-zuzedi-uploadsrc") != "1")
+    if (!isForSafeBox(call) && call.request.header("x-zuzedi-uploadsrc") != "1")
         throw Refusal{Problem::BadRequest, "the header x-zuzedi-uploadSrc must be 1"};
     const QDomElement content = child(child(call.body, "uploadContentList"), "uploadContentInfo");
     Upload upload;
     upload.account = call.account.name;
-    upload.space = &personalSpace(call);
+    upload.space = &spaceOf(call);
     upload.parentId = upload.space->getFolder(fromCatalogId(call.text("parentCatalogID"))).id;
     upload.name = child(content, "contentName").text();
     upload.size = call.number("totalSize");
@@ -66,6 +68,8 @@ void uploadAddress(XmlCall& call) {
     addText(created, "contentName", upload.name);
     addText(created, "isNeedUpload", address.isEmpty() ? "0" : "1");
 }
+
+namespace {
 
 // How far one upload has come; one that the service no longer knows has an empty address.
 void uploadState(XmlCall& call) {

@@ -15,5 +15,8 @@ void addUploads(Api& api);
 void addBatches(Api& api);
 void addCatalogs(Api& api);
 void addClassicTransfers(Api& api);
+void addSafeBox(Api& api);
+void addFamilies(Api& api);
+void addGroups(Api& api);
 
 }  // namespace cloudservice

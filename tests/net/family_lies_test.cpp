@@ -8,17 +8,17 @@ namespace {
 
 opCloudContentReq operation(int kind = 0) {
     opCloudContentReq request;
-    request.cloudId = request.destCloudId = "family";
-    request.parentCatalogId = "entry";
-    request.name = "name";
-    request.catalogIdList = QStringList{"folder"};
-    request.srcCatalogType = request.destCatalogType = kind;
+    request.cloudID = request.destCloudID = "family";
+    request.parentCatalogID = "entry";
+    request.newCatalogName = "name";
+    request.catalogList = QStringList{"folder"};
+    request.catalogType = request.destCatalogType = kind;
     return request;
 }
 
 opCloudContentReq renamed(bool isCatalog, int kind = 0) {
     opCloudContentReq request = operation(kind);
-    request.isCatalog = isCatalog;
+    request.isDir = isCatalog;
     return request;
 }
 
@@ -34,17 +34,18 @@ Send change(Change operate, const opCloudContentReq& request) {
     return [=](C, P, F f) {
         opCloudContentRes result;
         const qint64 code = (f.client<CloudFamilyNet>()->*operate)(request, result);
-        EXPECT_TRUE(result.catalogIdList.isEmpty() && result.contentIdList.isEmpty()) << "done for nobody";
+        EXPECT_TRUE(result.doneCatalogList.isEmpty() && result.doneContentList.isEmpty())
+            << "done for nobody";
         return code;
     };
 }
 Send deletion(bool ofFiles, int kind = 0) {
     opCloudContentReq request = operation(kind);
-    if (ofFiles) request.contentIdList.swap(request.catalogIdList);
+    if (ofFiles) request.contentList.swap(request.catalogList);
     return [=](C, P, F f) {
         opCloudContentRes result;
         const qint64 code = f.client<CloudFamilyNet>()->deleteContent(request, result);
-        EXPECT_EQ(result.failedCatalogIdList + result.failedContentIdList, QStringList{"folder"})
+        EXPECT_EQ(result.failedCatalogList + result.failedContentList, QStringList{"folder"})
             << "whoever believes that it's gone would drop it";
         return code;
     };

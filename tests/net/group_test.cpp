@@ -5,6 +5,7 @@
 #include "liecases.h"
 #include "net/spaces/cloudgroupnet.h"
 #include "net/spaces/groupdynamicpublish.h"
+#include "servicetest.h"
 
 using namespace lies;
 
@@ -482,4 +483,160 @@ TEST_F(GroupWire, AnUploadIsAnnounced) {
     EXPECT_EQ(GroupDynamicPublish::calcDynamicType({film}), 2);
     EXPECT_EQ(GroupDynamicPublish::calcDynamicType({pictures, film}), 3);
     EXPECT_EQ(GroupDynamicPublish::calcDynamicType({pictures, text, film}), 0);
+}
+
+class Group : public ServiceTest {
+protected:
+    static inline const QString Other = "13900005678";
+    Group() {
+        service.addAccount(Other, "secret of the other");
+        become(Member::Writer);
+    }
+    void become(Member::Role role) {
+        service.group("Trip", {{Other, Member::Owner}, {Cloud::Account, role}});
+    }
+    Drive files() {
+        return service.group("Trip", {{Other, Member::Owner}, {Cloud::Account, Member::Writer}});
+    }
+    QSharedPointer<CloudNetBase> client() { return CloudNetFactory::create(Cloud::Account, GroupSpace, {}); }
+
+    // Announces the file and sends its bytes.
+    qint64 send(CloudNetBase& client, CloudNetUploadRequestParam param, CloudNetUploadResponse& upload) {
+        const qint64 code = client.getUploadFileUrl(param, upload, {}, service.groupId("Trip"));
+        if (code != 0 || !upload.isNeedUpload) return code;
+        CloudNetUploadFileRequest transfer;
+        transfer.uploadUrl = upload.redirectionUrl;
+        transfer.uploadTaskID = upload.uploadTaskID;
+        transfer.totalSize = QFileInfo(param.localPath).size();
+        return client.uploadEx(param.localPath, transfer, {}, true);
+    }
+};
+
+TEST_F(Group, FilesGoInAndOutAndAbout) {
+    const auto client = this->client();
+    ASSERT_TRUE(client);
+    CloudNetBase::FileList groups, nodes;
+    int total = 0;
+    ASSERT_EQ(client->queryList(groups, total, {}, 1, 100), 0);
+    ASSERT_EQ(groups.size(), 1);
+    const QString id = groups[0]->getsid(), root = groups[0]->getserverFilePath();
+    EXPECT_EQ(id, service.groupId("Trip"));
+
+    opCloudContentReq folder;
+    folder.cloudID = folder.parentCatalogID = id;
+    folder.path = root;
+    folder.newCatalogName = "day 1";
+    auto made = QSharedPointer<CloudFolder>::create();
+    ASSERT_EQ(client->createCatalog(folder, made), 0);
+
+    const QByteArray bytes = noise(200000);
+    CloudNetUploadRequestParam param;
+    param.localPath = makeFile("map.jpg", bytes);
+    param.folderID = made->getsid();
+    param.serverPath = made->getserverFilePath();
+    CloudNetUploadResponse upload;
+    ASSERT_EQ(send(*client, param, upload), 0);
+    EXPECT_EQ(files().read("day 1/map.jpg"), bytes);
+    QString post;
+    EXPECT_EQ(GroupDynamicPublish(Cloud::Account)
+                  .publishLocalDynamic(id, 1, GroupDynamicPublish::Images, "look", made->getsid(), post),
+              0);
+
+    CloudContentReqBase listing;
+    listing.cloudID = id;
+    listing.catalogID = made->getsid();
+    listing.path = made->getserverFilePath();
+    ASSERT_EQ(client->queryContentList(listing, nodes, total, nullptr), 0);
+    ASSERT_EQ(nodes.size(), 1);
+    CloudNetDownloadRequestParam wanted;
+    wanted.contentID = nodes[0]->getsid();
+    QString url, cdnUrl, text;
+    ASSERT_EQ(client->getDownloadFileUrl(wanted, url, cdnUrl, id), 0);
+    QFile back(dir.filePath("back"));
+    ASSERT_TRUE(back.open(QIODevice::ReadWrite));
+    EXPECT_EQ(client->downloadEx(cdnUrl, 0, quint64(bytes.size() - 1), back, true, {}, false, {}), 0);
+    back.seek(0);
+    EXPECT_EQ(back.readAll(), bytes);
+
+    // Renamed, copied home, moved up, deleted by a task that takes a while.
+    opCloudContentReq change;
+    opCloudContentRes result;
+    change.cloudID = id;
+    change.parentCatalogID = nodes[0]->getsid();
+    change.newCatalogName = "plan.jpg";
+    change.isDir = false;
+    ASSERT_EQ(client->modifyContent(change, text, nullptr), 0);
+    change.contentList = QStringList{nodes[0]->getserverFilePath(), "gone"};
+    change.destPath = Root;
+    ASSERT_EQ(client->copyToPerson(change, result), 0);
+    EXPECT_EQ(result.failedContentList, QStringList{"gone"});
+    EXPECT_EQ(service.read("plan.jpg"), bytes);
+    change.destPath = id;
+    ASSERT_EQ(client->moveContent(change, result), 0);
+    EXPECT_TRUE(files().has("plan.jpg"));
+    service.put("from home.txt", "x");
+    change.contentList = QStringList{service.drive().id("from home.txt")};
+    ASSERT_EQ(client->getContentFromPerson(change, result), 0);
+    EXPECT_EQ(result.newContentList, QStringList{files().id("from home.txt")});
+
+    service.keepTasksRunning(1);
+    change.taskType = 2;
+    change.sourceType = change.destType = GroupSpace;
+    change.contentList = QStringList{files().id("plan.jpg"), "gone"};
+    ASSERT_EQ(client->createAsyncTaks(change, text), 0);
+    AsyncTaskInfo task;
+    EXPECT_EQ(client->queryAsyncTask(text, task, {}), 0);
+    EXPECT_EQ(task.progress, 50);
+    EXPECT_EQ(client->queryAsyncTask(text, task, {}), 9149) << "why one of them failed";
+    EXPECT_EQ(task.failNum, 1);
+    EXPECT_FALSE(files().has("plan.jpg"));
+
+    QVector<QSharedPointer<UserLatestDynamicInfo>> activities;
+    ASSERT_EQ(client->queryDynamicInfo(listing, activities, total), 0);
+    EXPECT_EQ(activities.size(), 2) << "the upload and the post";
+    CloudNetBase::FileList members;
+    ASSERT_EQ(client->queryMember(listing, members, total), 0);
+    EXPECT_EQ(members.size(), 2);
+    QMap<QString, QString> details;
+    ASSERT_EQ(client->queryCloudDetail(id, "user", details), 0);
+    EXPECT_EQ(details["belongsPlatform"], "0");
+}
+
+TEST_F(Group, AMemberWithoutTheRightOnlyLooks) {
+    constexpr qint64 NoMember = 200000403, NoRight = 200000404, NoRightNewer = 4010404;
+    files().put("a.txt", "a");
+    const auto client = this->client();
+    const QString id = service.groupId("Trip");
+    CloudNetUploadRequestParam param;
+    param.localPath = makeFile("b.txt", "new bytes");
+    param.folderID = id;
+    CloudNetUploadResponse upload;
+    ASSERT_EQ(client->getUploadFileUrl(param, upload, {}, id), 0);
+
+    become(Member::Reader);  // between the address and the bytes
+    CloudNetUploadFileRequest transfer;
+    transfer.uploadUrl = upload.redirectionUrl;
+    transfer.uploadTaskID = upload.uploadTaskID;
+    transfer.totalSize = 9;
+    EXPECT_EQ(client->uploadEx(param.localPath, transfer, {}, true), NoRight);
+    EXPECT_EQ(client->getUploadFileUrl(param, upload, {}, id), NoRight);
+    opCloudContentReq change;
+    change.cloudID = id;
+    change.newCatalogName = "n";
+    opCloudContentRes result;
+    auto folder = QSharedPointer<CloudFolder>::create();
+    EXPECT_EQ(client->createCatalog(change, folder), NoRightNewer);
+
+    CloudContentReqBase listing;
+    listing.cloudID = id;
+    CloudNetBase::FileList nodes;
+    int total = 0;
+    ASSERT_EQ(client->queryContentList(listing, nodes, total, nullptr), 0);
+    ASSERT_EQ(nodes.size(), 1) << "what was refused isn't there";
+    change.contentList = QStringList{nodes[0]->getsid()};
+    EXPECT_EQ(client->deleteContent(change, result), NoRight);
+    service.group("Trip", {{Other, Member::Owner}});
+    EXPECT_EQ(client->queryContentList(listing, nodes, total, nullptr), NoMember);
+    listing.catalogID = Root;
+    EXPECT_EQ(classic()->getDisk(listing, nodes, nullptr), 0) << "the login is as it was";
 }

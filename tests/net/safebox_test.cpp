@@ -240,3 +240,108 @@ TEST_F(SafeBoxWire, WhatBecomesOfATask) {
         EXPECT_EQ(info.taskStatus * 1000 + info.progress + info.contentNum * 10 + info.taskType, 2134);
     }
 }
+
+class SafeBox : public ServiceTest {
+protected:
+    QStringList secrets() const override {
+        return ServiceTest::secrets()
+               << AccountDetails::SafeBoxPassword
+               << CloudSafeBoxNet::encryptedPassword(AccountDetails::SafeBoxPassword, 0, {});
+    }
+    QSharedPointer<CloudNetBase> box() { return CloudNetFactory::create(Cloud::Account, SafeBoxSpace, {}); }
+
+    // As the host's page does it. The answer's code.
+    qint64 open(const QString& password = AccountDetails::SafeBoxPassword) {
+        const Request type =
+            Request("a page's login to the safe box", "/safebox/login").login(Request::Login::Anyone);
+        GuestClient page(Cloud::Account);
+        AccountLogin::AccountData record;
+        AccountManager::instance()->getAccountInfo(Cloud::Account, record);
+        Reply reply;
+        Call call(QJsonObject{{"account", Cloud::Account},
+                              {"password", CloudSafeBoxNet::encryptedPassword(password, 0, {})}});
+        call.to(service.https())
+            .with("Authorization", GuestClient::basicAuthorisation(record.userName, record.token))
+            .with("Content-Type", "application/json");
+        const qint64 code = page.send(type, call, reply);
+        if (code != 0) return code;
+        return CloudSafeBoxNet::setSafeBoxSession(Cloud::Account, reply.data["appSessionID"].toString(),
+                                                  reply.data["expireTime"].toString(), 1);
+    }
+};
+
+TEST_F(SafeBox, ASessionThatEndsDuringAnUploadDoesntEndTheLogin) {
+    constexpr qint64 Closed = 200000414;
+    const auto client = box();
+    ASSERT_TRUE(client);
+    CloudContentReqBase listing;
+    listing.catalogID = Root;
+    CloudNetBase::FileList nodes;
+    EXPECT_EQ(client->getDisk(listing, nodes, nullptr), Closed);
+    EXPECT_EQ(open("wrong"), 4050010);
+    ASSERT_EQ(open(), 0);
+
+    opCloudContentReq request;
+    request.parentCatalogID = Root;
+    request.newCatalogName = "letters";
+    QSharedPointer<CloudFolder> folder;
+    ASSERT_EQ(client->createCatalog(request, folder), 0);
+
+    const QByteArray bytes = noise(300000);
+    CloudNetUploadRequestParam param;
+    param.folderID = folder->getsid();
+    param.localPath = makeFile("a & b.txt", bytes);
+    CloudNetUploadResponse upload;
+    ASSERT_EQ(client->getUploadFileUrl(param, upload, {}, {}), 0);
+    CloudNetUploadFileRequest transfer;
+    transfer.uploadUrl = upload.redirectionUrl;
+    transfer.uploadTaskID = upload.uploadTaskID;
+    transfer.totalSize = bytes.size();
+    service.dropConnections();  // on a used one that breaks, the transport sends everything again by itself
+    service.cutAfter(100000);
+    EXPECT_NE(client->uploadEx(param.localPath, transfer, {}, true), 0);
+
+    service.closeSafeBoxes();
+    EXPECT_EQ(client->getUploadFileUrl(param, upload, {}, {}), Closed);
+    EXPECT_EQ(classic()->getDisk(listing, nodes, nullptr), 0) << "the account is still logged in";
+
+    // With a new session the upload goes on where it was.
+    ASSERT_EQ(open(), 0);
+    const auto task = QSharedPointer<CloudFile>::create();
+    task->settaskId(transfer.uploadTaskID);
+    task->setsid(upload.contentID);
+    QSharedPointer<CloudNetUploadInfo> state;
+    ASSERT_EQ(client->getSyncUploadTaskInfo(task, state), 0);
+    ASSERT_TRUE(state);
+    EXPECT_EQ(state->recvSize, 100000);
+    transfer.uploadUrl = state->url;
+    transfer.position = state->recvSize;
+    EXPECT_EQ(client->uploadEx(param.localPath, transfer, {}, true), 0);
+    EXPECT_EQ(service.safeBox().read("letters/a & b.txt"), bytes);
+
+    listing.catalogID = folder->getsid();
+    nodes.clear();
+    ASSERT_EQ(client->getDisk(listing, nodes, nullptr), 0);
+    ASSERT_EQ(nodes.size(), 1);
+    CloudNetDownloadRequestParam wanted;
+    wanted.contentID = nodes[0]->getsid();
+    QString url, cdnUrl;
+    ASSERT_EQ(client->getDownloadFileUrl(wanted, url, cdnUrl, {}), 0);
+    QFile back(dir.filePath("back"));
+    ASSERT_TRUE(back.open(QIODevice::ReadWrite));
+    EXPECT_EQ(client->downloadEx(url, 0, quint64(bytes.size() - 1), back, true, {}, false, {}), 0);
+    back.seek(0);
+    EXPECT_EQ(back.readAll(), bytes);
+
+    service.safeBox().put("letters/a & b.txt", "newer");
+    QVector<CloudFile> versions;
+    ASSERT_EQ(client->getFileVerInfo(wanted.contentID, "p", versions), 0);
+    ASSERT_EQ(versions.size(), 2);
+    EXPECT_EQ(versions[0].getversion() + versions[1].getversion(), "21");
+    EXPECT_EQ(versions[1].size, bytes.size());
+    EXPECT_EQ(client.dynamicCast<CloudSafeBoxNet>()->isSupportSim(Cloud::Account), 0);
+
+    service.changeAccount(Cloud::Account, [](AccountDetails& details) { details.safeBoxSeconds = 0; });
+    ASSERT_EQ(open(), 0);
+    EXPECT_EQ(client->getDisk(listing, nodes, nullptr), Closed) << "it has ended by itself";
+}

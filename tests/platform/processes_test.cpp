@@ -85,3 +85,18 @@ TEST(Processes, TheDocumentsFolderIsWhereTheUserPutIt) {
               "# written by hand\nXDG_MUSIC_DIR=\"/music\"\nXDG_DOCUMENTS_DIR=\"$HOME/Dokumente\"\n");
     EXPECT_EQ(documentsFolderOf(home.path()), home.path() + "/Dokumente");
 }
+
+TEST(Processes, AProgramRunsToItsEndWithinItsLimits) {
+    constexpr ProgramLimits Patient{60000, 1000}, Hasty{50, 1000};
+    QTemporaryDir dir;
+    QByteArray output;
+    EXPECT_EQ(
+        runProgram("sh", {"-c", "pwd; echo \"$0\" >&2; exit 3", "$(a; b)"}, dir.path(), Patient, output), 3);
+    EXPECT_EQ(output, dir.path().toUtf8() + "\n$(a; b)\n");
+    EXPECT_EQ(runProgram("sleep", {"100"}, dir.path(), Hasty, output), NotFinished);
+    EXPECT_EQ(runProgram("no such program", {}, dir.path(), Patient, output), NotFinished);
+    EXPECT_EQ(runProgram("yes", {}, dir.path(), Patient, output), NotFinished) << "without end";
+    EXPECT_NE(
+        runProgram("dd", {"if=/dev/zero", "of=large", "bs=5000", "count=1"}, dir.path(), Patient, output), 0);
+    EXPECT_LE(QFileInfo(dir.filePath("large")).size(), 1000);
+}

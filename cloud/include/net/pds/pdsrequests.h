@@ -14,6 +14,9 @@ namespace pds {
 constexpr int SecondPlatform = 2;
 QMap<QString, QString> baseHeaders(int belongsPlatform);
 
+// The services whose requests are signed lie under another path in the test environments.
+QString signedServiceAt(const QString& address);
+
 // The drive's root has an id of its own on the classic API; the PDS API calls it "/".
 QString parentId(const QString& folderId);
 

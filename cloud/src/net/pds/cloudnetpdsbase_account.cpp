@@ -157,10 +157,9 @@ int CloudNetPDSBase::getGetAImouseStatus(const QString&, const QString& userDoma
         return net::Failed;
     }
     status = 0;
-    const NetConfigValues config = AccountNetConfig::instance()->values();
-    const char* const folder = config.environment == 0 ? "/openapi" : "/support/pzzx-test/openapi";
+    const QString service = pds::signedServiceAt(AccountNetConfig::instance()->values().configCentreUrl);
     Call call(QJsonObject{{"userId", userDomainId}, {"businessType", "smartMouse"}});
-    fillConfigCenterNetHttpHead(call.to(config.configCentreUrl + folder).headers);
+    fillConfigCenterNetHttpHead(call.to(service).headers);
     Reply reply;
     const qint64 code = send(SmartMouse, inSafeBox(call), reply);
     status = reply.json["resultData"].toObject()["status"].toInt();

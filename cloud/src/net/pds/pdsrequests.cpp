@@ -27,6 +27,11 @@ QMap<QString, QString> baseHeaders(int belongsPlatform) {
             {"x-yun-app-channel", config.appChannel}};
 }
 
+QString signedServiceAt(const QString& address) {
+    const bool isProduction = AccountNetConfig::instance()->values().environment == 0;
+    return address + (isProduction ? "/openapi" : "/support/pzzx-test/openapi");
+}
+
 QString parentId(const QString& folderId) {
     return folderId == "00019700101000000001" ? QStringLiteral("/") : folderId;
 }

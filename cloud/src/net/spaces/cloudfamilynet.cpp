@@ -187,17 +187,17 @@ qint64 CloudFamilyNet::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>& ta
 
 qint64 CloudFamilyNet::createCatalog(const opCloudContentReq& request, QSharedPointer<CloudFolder>& folder) {
     if (folder) {
-        return request.srcCatalogType == family::Album ? createAlbum(request, *folder)
-                                                       : createFolder(request, *folder);
+        return request.catalogType == family::Album ? createAlbum(request, *folder)
+                                                    : createFolder(request, *folder);
     }
     CLOUD_LOG_BAR(level::critical, "FAMILY", "CreateCatalog") << " QSharedPointer is not initialization.";
     return net::Failed;
 }
 
 qint64 CloudFamilyNet::createFolder(const opCloudContentReq& request, CloudFolder& folder) {
-    QJsonObject body = bodyFor(request.cloudId, request.path);
+    QJsonObject body = bodyFor(request.cloudID, request.path);
     body["catalogType"] = family::catalogKind(0).catalogType;
-    body["docLibName"] = request.name;
+    body["docLibName"] = request.newCatalogName;
     body["manualRename"] = request.manualRename;
     return send(NewFolder, Call(body).reading([&](const Reply& reply) -> qint64 {
         const QJsonObject made = reply.json["catalogInfo"].toObject();
@@ -211,15 +211,15 @@ qint64 CloudFamilyNet::createFolder(const opCloudContentReq& request, CloudFolde
         folder.setcreateTime(spaces::time(made["createTime"]));
         folder.setupdateTime(spaces::time(made["lastUpdateTime"]));
         folder.type = 0;
-        folder.setpsid(request.parentCatalogId);
-        place(folder, request.cloudId, request.path, FamilySpace);
+        folder.setpsid(request.parentCatalogID);
+        place(folder, request.cloudID, request.path, FamilySpace);
         return net::Success;
     }));
 }
 
 qint64 CloudFamilyNet::createAlbum(const opCloudContentReq& request, CloudFolder& folder) {
-    QJsonObject body = bodyFor(request.cloudId);
-    body["photoName"] = request.name;
+    QJsonObject body = bodyFor(request.cloudID);
+    body["photoName"] = request.newCatalogName;
     body["theme"] = 0;
     return send(NewAlbum, Call(body).reading([&](const Reply& reply) -> qint64 {
         const QString id = reply.json["photoID"].toString();
@@ -228,31 +228,31 @@ qint64 CloudFamilyNet::createAlbum(const opCloudContentReq& request, CloudFolder
             return net::Failed;
         }
         folder.setsid(id);
-        folder.setname(request.name);
+        folder.setname(request.newCatalogName);
         folder.type = family::Album;
-        folder.setpsid(request.cloudId);
-        place(folder, request.cloudId, family::AlbumRoot, FamilyAlbumSpace);
+        folder.setpsid(request.cloudID);
+        place(folder, request.cloudID, family::AlbumRoot, FamilyAlbumSpace);
         return net::Success;
     }));
 }
 
 qint64 CloudFamilyNet::modifyContent(const opCloudContentReq& request, QString&, QString* newName) {
-    if (request.srcCatalogType == family::Album) {
-        QJsonObject body = bodyFor(request.cloudId);
-        body["photoName"] = request.name;
-        body["photoID"] = request.parentCatalogId;
+    if (request.catalogType == family::Album) {
+        QJsonObject body = bodyFor(request.cloudID);
+        body["photoName"] = request.newCatalogName;
+        body["photoID"] = request.parentCatalogID;
         return send(RenameAlbum, Call(body));
     }
-    QJsonObject body = bodyFor(request.cloudId, request.path);
-    if (request.isCatalog) {
-        body["docLibName"] = request.name;
-        body["docLibraryID"] = request.parentCatalogId;
+    QJsonObject body = bodyFor(request.cloudID, request.path);
+    if (request.isDir) {
+        body["docLibName"] = request.newCatalogName;
+        body["docLibraryID"] = request.parentCatalogID;
         body["catalogType"] = family::catalogKind(0).catalogType;
         body["manualRename"] = request.manualRename;
         return send(RenameFolder, Call(body));
     }
-    body["contentName"] = request.name;
-    body["contentID"] = request.parentCatalogId;
+    body["contentName"] = request.newCatalogName;
+    body["contentID"] = request.parentCatalogID;
     Reply reply;
     const qint64 code = send(RenameFile, Call(body), reply);
     const QJsonObject renamed = reply.json["updateContentInfoRes"].toObject();
@@ -263,30 +263,30 @@ qint64 CloudFamilyNet::modifyContent(const opCloudContentReq& request, QString&,
 // ---- deleting ----
 
 qint64 CloudFamilyNet::deleteContent(const opCloudContentReq& request, opCloudContentRes& result) {
-    if (request.srcCatalogType == family::Album) return deleteAlbum(request, result);
-    const qint64 files = request.contentIdList.isEmpty() ? qint64(net::Failed) : deleteFiles(request, result);
+    if (request.catalogType == family::Album) return deleteAlbum(request, result);
+    const qint64 files = request.contentList.isEmpty() ? qint64(net::Failed) : deleteFiles(request, result);
     const qint64 folders =
-        request.catalogIdList.isEmpty() ? qint64(net::Failed) : deleteFolders(request, result);
+        request.catalogList.isEmpty() ? qint64(net::Failed) : deleteFolders(request, result);
     if (files == net::Success || folders == net::Success) return net::Success;
     return folders == net::Failed ? files : folders;
 }
 
 qint64 CloudFamilyNet::deleteFiles(const opCloudContentReq& request, opCloudContentRes& result) {
-    QJsonObject body = bodyFor(request.cloudId, request.path);
+    QJsonObject body = bodyFor(request.cloudID, request.path);
     body["cloudType"] = 1;
-    body["catalogType"] = family::catalogKind(request.srcCatalogType).catalogType;
-    spaces::addIds(body, "contentIDList", request.contentIdList);
+    body["catalogType"] = family::catalogKind(request.catalogType).catalogType;
+    spaces::addIds(body, "contentIDList", request.contentList);
     Reply reply;
     const qint64 code = send(DeleteFiles, Call(body), reply);
     QStringList refused;
     spaces::addTexts(reply.json["failureContIDList"], refused);
-    return sortOut(code, request.contentIdList, refused, result.contentIdList, result.failedContentIdList);
+    return sortOut(code, request.contentList, refused, result.doneContentList, result.failedContentList);
 }
 
 qint64 CloudFamilyNet::deleteFolders(const opCloudContentReq& request, opCloudContentRes& result) {
-    QJsonObject body = bodyFor(request.cloudId);
+    QJsonObject body = bodyFor(request.cloudID);
     body["catalogType"] = family::catalogKind(0).catalogType;
-    spaces::addIds(body, "catalogIDs", request.catalogIdList);
+    spaces::addIds(body, "catalogIDs", request.catalogList);
     Reply reply;
     const qint64 code = send(DeleteFolders, Call(body), reply);
     QStringList refused;
@@ -295,16 +295,16 @@ qint64 CloudFamilyNet::deleteFolders(const opCloudContentReq& request, opCloudCo
         const bool isDone = net::resultOfNumber(net::codeText(entry["result"])) == net::Success;
         if (!isDone && !entry["iD"].toString().isEmpty()) refused.append(entry["iD"].toString());
     }
-    return sortOut(code, request.catalogIdList, refused, result.catalogIdList, result.failedCatalogIdList);
+    return sortOut(code, request.catalogList, refused, result.doneCatalogList, result.failedCatalogList);
 }
 
 qint64 CloudFamilyNet::deleteAlbum(const opCloudContentReq& request, opCloudContentRes& result) {
-    const QString id = request.catalogIdList.value(0);
+    const QString id = request.catalogList.value(0);
     if (id.isEmpty()) return net::Failed;
-    QJsonObject body = bodyFor(request.cloudId);
+    QJsonObject body = bodyFor(request.cloudID);
     body["photoID"] = id;
     const qint64 code = send(DeleteAlbum, Call(body));
-    return sortOut(code, {id}, {}, result.catalogIdList, result.failedCatalogIdList);
+    return sortOut(code, {id}, {}, result.doneCatalogList, result.failedCatalogList);
 }
 
 // ---- copies ----
@@ -313,50 +313,50 @@ qint64 CloudFamilyNet::copy(const Request& type, const QJsonObject& body, opClou
     Reply reply;
     const qint64 code = send(type, Call(body), reply);
     if (code != net::Success) return code;
-    const qint64 folders = readCopies(reply.json["catalogList"], result.catalogIdList,
-                                      result.resultCatalogIdList, result.failedCatalogIdList);
+    const qint64 folders = readCopies(reply.json["catalogList"], result.doneCatalogList,
+                                      result.newCatalogList, result.failedCatalogList);
     if (folders != net::Success) return folders;
-    const qint64 files = readCopies(reply.json["contentList"], result.contentIdList,
-                                    result.resultContentIdList, result.failedContentIdList);
+    const qint64 files = readCopies(reply.json["contentList"], result.doneContentList, result.newContentList,
+                                    result.failedContentList);
     if (files != net::Success) return files;
-    return result.catalogIdList.isEmpty() && result.contentIdList.isEmpty() ? net::Failed : net::Success;
+    return result.doneCatalogList.isEmpty() && result.doneContentList.isEmpty() ? net::Failed : net::Success;
 }
 
 qint64 CloudFamilyNet::getContentFromPerson(const opCloudContentReq& request, opCloudContentRes& result) {
     constexpr int PersonalDisk = 3000;
     QJsonObject body = accountBlock();
-    spaces::addIds(body, "catalogList", request.catalogIdList);
-    spaces::addIds(body, "contentList", request.contentIdList);
+    spaces::addIds(body, "catalogList", request.catalogList);
+    spaces::addIds(body, "contentList", request.contentList);
     body["destPath"] = request.destPath;
-    body["destCloudID"] = request.cloudId;
+    body["destCloudID"] = request.cloudID;
     body["sourceType"] = PersonalDisk;
     body["destType"] = family::catalogKind(request.destCatalogType).operationType;
     return copy(CopyFromPerson, body, result);
 }
 
 qint64 CloudFamilyNet::copyToPerson(const opCloudContentReq& request, opCloudContentRes& result) {
-    QJsonObject body = bodyFor(request.cloudId);
-    spaces::addIds(body, "catalogList", request.catalogIdList);
-    spaces::addIds(body, "contentList", request.contentIdList);
+    QJsonObject body = bodyFor(request.cloudID);
+    spaces::addIds(body, "catalogList", request.catalogList);
+    spaces::addIds(body, "contentList", request.contentList);
     body["destPath"] = request.destPath;
-    body["sourceType"] = family::catalogKind(request.srcCatalogType).operationType;
+    body["sourceType"] = family::catalogKind(request.catalogType).operationType;
     return copy(CopyToPerson, body, result);
 }
 
 qint64 CloudFamilyNet::copyContents(const opCloudContentReq& request, opCloudContentRes& result) {
-    const int from = request.srcCatalogType, to = request.destCatalogType;
+    const int from = request.catalogType, to = request.destCatalogType;
     const bool betweenAlbums = from == family::Album && to == family::Album;
     const bool withMusic = from == family::Music || to == family::Music;
     QJsonObject body = accountBlock();
-    body["sourceCloudID"] = request.cloudId;
-    body["destCloudID"] = request.destCloudId;
+    body["sourceCloudID"] = request.cloudID;
+    body["destCloudID"] = request.destCloudID;
     body["destCatalogID"] = request.destPath;
     if (!betweenAlbums && !withMusic) {
-        spaces::addIds(body, "sourceCatalogIDs", request.catalogIdList);
-        spaces::addIds(body, "sourceContentIDs", request.contentIdList);
+        spaces::addIds(body, "sourceCatalogIDs", request.catalogList);
+        spaces::addIds(body, "sourceContentIDs", request.contentList);
         return copy(CopyEntries, body, result);
     }
-    spaces::addIds(body, "contentList", request.contentIdList);
+    spaces::addIds(body, "contentList", request.contentList);
     if (betweenAlbums) return copy(CopyBetweenAlbums, body, result);
     body["sourceType"] = family::catalogKind(from).operationType;
     body["destType"] = family::catalogKind(to).operationType;
@@ -369,16 +369,16 @@ qint64 CloudFamilyNet::copyContents(const opCloudContentReq& request, opCloudCon
 qint64 CloudFamilyNet::createAsyncTaks(const opCloudContentReq& request, QString& taskId) {
     QJsonObject body = accountBlock();
     body["taskType"] = request.taskType;
-    body["sourceType"] = batchSide(request.srcTypeFlag);
-    body["sourceCloudID"] = request.cloudId;
-    body["sourceCatalogType"] = family::catalogKind(request.srcCatalogType).operationType;
+    body["sourceType"] = batchSide(request.sourceType);
+    body["sourceCloudID"] = request.cloudID;
+    body["sourceCatalogType"] = family::catalogKind(request.catalogType).operationType;
     body["path"] = request.path;
-    body["destType"] = batchSide(request.destTypeFlag);
-    body["destCloudID"] = request.destCloudId;
+    body["destType"] = batchSide(request.destType);
+    body["destCloudID"] = request.destCloudID;
     body["destCatalogType"] = family::catalogKind(request.destCatalogType).operationType;
     body["destPath"] = request.destPath;
-    body["contentList"] = spaces::idList(request.contentIdList);
-    body["catalogList"] = spaces::idList(request.catalogIdList);
+    body["contentList"] = spaces::idList(request.contentList);
+    body["catalogList"] = spaces::idList(request.catalogList);
     return startBatchTask(BatchTask, request, body, taskId);
 }
 

@@ -390,16 +390,14 @@ qint64 CloudGroupNet::changeEntries(const Request& type, const EntryKeys& keys,
     const qint64 code = send(type, Call(body), reply);
     if (code != net::Success) return code;
 
-    result.doneCatalogList = request.catalogList;
-    result.doneContentList = request.contentList;
-    spaces::addTexts(reply.json["failedCatalogIDList"], result.failedCatalogList);
-    spaces::addTexts(reply.json["failedContentIDList"], result.failedContentList);
-    for (QStringList* ids : {&result.doneCatalogList, &result.doneContentList, &result.failedCatalogList,
-                             &result.failedContentList})
-        dealQstringList(*ids);
-    removeDuplicate(result.doneCatalogList, result.failedCatalogList);
-    removeDuplicate(result.doneContentList, result.failedContentList);
-    return result.doneCatalogList.isEmpty() && result.doneContentList.isEmpty() ? net::Failed : net::Success;
+    QStringList refusedCatalogs, refusedContents;
+    spaces::addTexts(reply.json["failedCatalogIDList"], refusedCatalogs);
+    spaces::addTexts(reply.json["failedContentIDList"], refusedContents);
+    const qint64 catalogs = sortOut(code, request.catalogList, refusedCatalogs, result.doneCatalogList,
+                                    result.failedCatalogList);
+    const qint64 contents = sortOut(code, request.contentList, refusedContents, result.doneContentList,
+                                    result.failedContentList);
+    return catalogs == net::Success ? catalogs : contents;
 }
 
 qint64 CloudGroupNet::deleteContent(const opCloudContentReq& request, opCloudContentRes& result) {

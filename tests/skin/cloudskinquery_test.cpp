@@ -1,0 +1,238 @@
+// Skins from the service to the pages, with packs that can't be trusted.
+#include "skin/cloudskinquery.h"
+
+#include <QCoreApplication>
+#include <QCryptographicHash>
+#include <QJsonDocument>
+
+#include "base/host/hooks.h"
+#include "db/clouddiskdb.h"
+#include "tests/net/servicetest.h"
+#include "zip.h"
+
+class SkinTest : public ServiceTest {
+protected:
+    SkinTest() {
+        DbBase::setDataFolder(dir.filePath("data"));
+        NetConfigValues config = AccountNetConfig::instance()->values();
+        config.clientVersion = "7.2.1.100";
+        config.channel = "the channel";
+        AccountNetConfig::instance()->set(config);
+        HostHooks hooks;
+        hooks.execNotify = [this](NotifyType, int event, void* payload) {
+            if (event == EventGreyStatus) greyNotices += *static_cast<int*>(payload);
+            if (event == EventSkinsChanged) pushed += *static_cast<QVector<ChangeSkinInfo>*>(payload);
+        };
+        installHostHooks(hooks);
+    }
+    ~SkinTest() override {
+        installHostHooks({});
+        restart();
+        DbBase::setDataFolder({});
+        QDir(home).removeRecursively();
+    }
+    static void restart() {
+        CloudSkinQuery::destroy();
+        Singleton<CloudDiskDb>::destroy();
+    }
+
+    static CloudSkinQuery& skins() { return *CloudSkinQuery::instance(); }
+    static ChangeSkinInfo find(const QVector<ChangeSkinInfo>& list, const QString& id) {
+        for (const ChangeSkinInfo& skin : list)
+            if (skin.skinId == id) return skin;
+        return {};
+    }
+    static ChangeSkinInfo stored(const QString& id) {
+        QVector<ChangeSkinInfo> all;
+        Singleton<CloudDiskDb>::instance()->fetchChangeSkinInfo(all);
+        return find(all, id);
+    }
+    static QString offered() {  // the active one with a star
+        QVector<ChangeSkinInfo> list;
+        EXPECT_EQ(skins().getSkinList(list), 0);
+        QStringList ids;
+        for (const ChangeSkinInfo& skin : list) ids += skin.skinId + (skin.h5State ? "*" : "");
+        return ids.join(' ');
+    }
+    static OfferedSkin festival(quint64 version, const QByteArray& pack) {
+        OfferedSkin skin;
+        skin.id = 42;
+        skin.name = "春节";
+        skin.version = version;
+        skin.pack = pack;
+        return skin;
+    }
+    static QByteArray goodPack(const QByteArray& colour) {
+        return zip({{"春节/Color.json", colour}, {"春节/" + colour + ".png", "an image"}});
+    }
+
+    int argc = 1;
+    char name[5] = "test";
+    char* argv[2] = {name, nullptr};
+    QCoreApplication application{argc, argv};
+    const QString home = QCoreApplication::applicationDirPath() + "/skinres";
+    QVector<int> greyNotices;
+    QVector<QVector<ChangeSkinInfo>> pushed;
+};
+
+TEST_F(SkinTest, AFestivalSkinIsFetchedShownChosenAndReplaced) {
+    EXPECT_EQ(offered(), "cx001* cx002 cx003");
+    service.offerSkin(festival(1, goodPack("red")));
+    service.fail(503, {"/skinpack/"});  // the first try
+    skins().init();
+    ASSERT_EQ(pushed.size(), 1);
+    const ChangeSkinInfo skin = find(pushed[0], "42");
+    EXPECT_EQ(skin.isZipComplete, 1);
+    EXPECT_EQ(skin.configInfo, "red");
+    EXPECT_EQ(readFile(skin.skinPath + "/春节/red.png"), "an image");
+    EXPECT_EQ(pushed[0].last().skinId + pushed[0].last().skinName, "cx000Gray");
+
+    EXPECT_EQ(skins().setH5Status("nobody knows it", 1), 1);
+    EXPECT_EQ(skins().setH5Status("42", 1), 0);
+    restart();
+    EXPECT_EQ(offered(), "cx001 cx002 cx003 42*");
+
+    skins().init();  // nothing new
+    EXPECT_EQ(pushed[1].size(), 1);
+    service.offerSkin(festival(2, goodPack("gold")));
+    skins().init();
+    EXPECT_EQ(find(pushed[2], "42").configInfo, "gold");
+    EXPECT_EQ(localTree(home + "/42").size(), 3u) << "of the old one nothing is left";
+
+    OfferedSkin over = festival(3, goodPack("gold"));
+    over.endTime = "2001-01-01 00:00:00";
+    service.offerSkin(over);
+    skins().init();
+    EXPECT_EQ(find(pushed[3], "cx001").h5State, 1);
+    EXPECT_EQ(offered(), "cx001* cx002 cx003");
+}
+
+TEST_F(SkinTest, AHostilePackLeavesTheOldSkinAndNothingOutside) {
+    service.offerSkin(festival(1, goodPack("red")));
+    skins().init();
+    const QByteArray outside = dir.filePath("outside").toUtf8();
+    QDir().mkpath(outside);
+    const ZipEntry colour{"春节/Color.json", "evil"};
+    QVector<ZipEntry> many(10001, colour);
+    for (int i = 0; i < many.size(); ++i) many[i].name = QByteArray::number(i);
+    const struct {
+        const char* what;
+        QByteArray pack;
+        QString md5 = {};
+    } cases[] = {
+        {"a name that leads up", zip({colour, {"../evil", "x"}})},
+        {"a name that leads up on its way", zip({colour, {"春节/../../evil", "x"}})},
+        {"the same for another system", zip({colour, {"春节\\..\\..\\evil", "x"}})},
+        {"an absolute name", zip({colour, {outside + "/evil", "x"}})},
+        {"a drive", zip({colour, {"C:/evil", "x"}})},
+        {"a line break that hides a name", zip({colour, {"a\nComment = /../../../evil", "x"}})},
+        {"a link, and a file behind it", zip({colour, {"link", outside, 0120777}, {"link/evil", "x"}})},
+        {"more bytes than a skin has", zip({colour, {"large", "x", 0100644, 600u << 20}})},
+        {"more files than a skin has", zip(many)},
+        {"another digest", goodPack("blue"), "900150983cd24fb0d6963f7d28e17f72"},
+        {"half a pack", goodPack("blue").left(100)},
+        {"a page", "<html>busy</html>"},
+        {"nothing", ""},
+    };
+    quint64 version = 1;
+    for (const auto& test : cases) {
+        OfferedSkin skin = festival(++version, test.pack);
+        skin.md5 = test.md5;
+        service.offerSkin(skin);
+        skins().init();
+        EXPECT_EQ(stored("42").isZipComplete, 0) << test.what;
+        EXPECT_EQ(stored("42").configInfo, "red") << test.what;
+        EXPECT_EQ(readFile(home + "/42/春节/Color.json"), "red") << test.what;
+        EXPECT_TRUE(localTree(outside).empty()) << test.what;
+        EXPECT_EQ(QDir(home).entryList(QDir::AllEntries | QDir::NoDotAndDotDot),
+                  QStringList({"42", "skinpack"}))
+            << test.what;
+    }
+    OfferedSkin named = festival(1, goodPack("blue"));
+    named.id = 43;
+    named.name = "../42";
+    service.offerSkin(named);
+    service.offerSkin(festival(version, goodPack("green")));  // the same version, whole at last
+    skins().init();
+    EXPECT_EQ(stored("43").Id, -1);
+    EXPECT_EQ(find(pushed.last(), "42").configInfo, "green");
+}
+
+TEST_F(SkinTest, InGreyModeNobodyChoosesASkin) {
+    skins().setH5Status("cx002", 1);
+    service.setGreyStatus(1);
+    skins().init();
+    skins().init();
+    EXPECT_EQ(greyNotices, QVector<int>({1, 0}));
+    EXPECT_TRUE(pushed.isEmpty());
+    EXPECT_EQ(skins().getGrayStatus(), 1);
+    EXPECT_EQ(skins().setH5Status("cx003", 1), CloudSkinQuery::GreyMode);
+    EXPECT_EQ(offered(), "cx001* cx002 cx003");
+    restart();
+    EXPECT_EQ(skins().getGrayStatus(), 1) << "also before the service is asked";
+    skins().init();
+    EXPECT_EQ(greyNotices.last(), 0);
+
+    service.setGreyStatus(0);
+    service.refuse("500", {"/grayConfig/query"});
+    skins().init();
+    EXPECT_EQ(skins().getGrayStatus(), 1) << "a refusal changes nothing";
+    skins().init();
+    EXPECT_EQ(skins().getGrayStatus(), 0);
+    ASSERT_EQ(pushed.size(), 1);
+    EXPECT_EQ(find(pushed[0], "cx001").h5State, 1);
+    EXPECT_EQ(skins().setH5Status("cx003", 1), 0);
+}
+
+TEST_F(SkinTest, RequestsAsTheyCrossTheWire) {
+    service.offerSkin(festival(1, goodPack("red")));
+    skins().init();
+    const QMap<QString, QStringList> keys{
+        {"/openapi/skinConfig/queryV2", {"encodeData", "encodeType", "termType", "termVersion"}},
+        {"/openapi/grayConfig/query", {"termType"}}};
+    for (auto it = keys.begin(); it != keys.end(); ++it) {
+        ASSERT_EQ(service.seen(it.key()).size(), 1);
+        const Cloud::Seen sent = service.seen(it.key()).first();
+        const QJsonObject body = QJsonDocument::fromJson(sent.body).object();
+        EXPECT_EQ(body.keys(), it.value());
+        EXPECT_EQ(body["termType"].toString(), "11");
+        const QString text = QString("clientId=pcapp&clientKey=%1&msgId=%2&timeStamp=%3&version=1.1")
+                                 .arg(AccountNetConfig::instance()->values().clientKey,
+                                      QString(sent.headers["msgid"]), QString(sent.headers["timestamp"]));
+        EXPECT_EQ(sent.headers["signature"],
+                  QCryptographicHash::hash(text.toUtf8(), QCryptographicHash::Sha256).toHex());
+        EXPECT_EQ(sent.headers["content-type"], "application/json;UTF-8");
+        EXPECT_EQ(sent.headers["accept"], "application/json");
+        EXPECT_FALSE(sent.headers.contains("authorization"));
+        EXPECT_EQ(sent.status, 200);
+        if (!body.contains("encodeData")) continue;
+        EXPECT_EQ(body["termVersion"].toString(), "7.2.1");
+        EXPECT_EQ(body["encodeType"].toInt(), 2);
+        const QByteArray data = QByteArray::fromBase64(body["encodeData"].toString().toLatin1());
+        EXPECT_EQ(data.left(16), AccountNetConfig::instance()->values().initialisationVector);
+        EXPECT_EQ(data.size(), 32);
+    }
+    const Cloud::Seen pack = service.seen("/skinpack/").first();
+    EXPECT_EQ(pack.method + " " + pack.path, "GET /skinpack/42.zip");
+    EXPECT_EQ(pack.headers["content-type"], "application/octet-stream");
+    EXPECT_EQ(pack.headers["x-zuzedi-channelsrc"], "the channel");
+    EXPECT_FALSE(pack.headers.contains("authorization"));
+}
+
+TEST_F(SkinTest, AFileIsReplacedOnlyByAWholeOne) {
+    service.offerSkin(festival(1, "the whole file"));
+    const QString path = makeFile("target", "old"), url = service.https() + "/skinpack/42.zip";
+    const struct {
+        int status;
+        qint64 result;
+    } cases[] = {{404, 9438}, {500, 1}};
+    for (const auto& test : cases) {
+        service.fail(test.status, {"/skinpack/", {}, 1, 3});
+        EXPECT_EQ(skins().downloadSkinPack(url, path), test.result);
+        EXPECT_EQ(readFile(path), "old");
+    }
+    service.fail(500, {"/skinpack/", {}, 1, 2});
+    EXPECT_EQ(skins().downloadSkinPack(url, path), 0);
+    EXPECT_EQ(readFile(path), "the whole file");
+    EXPECT_EQ(skins().downloadSkinPack(url, dir.filePath("no folder/target")), 9513);
+}

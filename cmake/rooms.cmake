@@ -39,8 +39,9 @@ function(whole_library name)
     target_link_options(${name} PRIVATE -Wl,-z,defs)
   endif()
   set_target_properties(${name} PROPERTIES AUTOMOC OFF LINK_DEPENDS "${archives}")
-  target_link_libraries(${name} PRIVATE ${ROOMS} PUBLIC Qt5::Core Qt5::Network Qt5::Xml Qt5::Gui spdlog::spdlog)
-  target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/cloud/include)
+  target_link_libraries(${name} PRIVATE ${ROOMS} PUBLIC Qt5::Core Qt5::Network Qt5::Xml)
+  target_include_directories(${name} PUBLIC $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}>
+                                            $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/cloud/include>)
 endfunction()
 
 function(add_subdirectory_if_filled dir)

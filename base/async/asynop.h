@@ -7,7 +7,9 @@
 // seconds; one that doesn't listen is then left to die with the process. What a job throws is logged.
 #include <functional>
 
-class AsynOp {
+#include "base/api.h"
+
+class CLOUD_API AsynOp {
 public:
     static void run(std::function<void()> job);
 };

@@ -7,7 +7,9 @@
 #include <QString>
 #include <QVariant>
 
-class XmlJsonParser {
+#include "base/api.h"
+
+class CLOUD_API XmlJsonParser {
 public:
     // 0, or 1 for a text that is no XML or nested beyond reason; json is then invalid.
     static int convertXmltoJson(const QString& xml, QVariant& json);

@@ -9,10 +9,11 @@
 // by now than the one that was begun: it then ends with a failure, whatever has arrived.
 #include <QFile>
 
+#include "base/api.h"
 #include "transfer/slicecoordinator.h"
 #include "transfer/transferprogress.h"
 
-class DownloaderManager : public SliceCoordinator<SliceDownloadInfo> {
+class CLOUD_API DownloaderManager : public SliceCoordinator<SliceDownloadInfo> {
 public:
     DownloaderManager(const QString& filePath, SliceDownloadQueue& queue,
                       std::function<bool()> isStopRequested, QObject* parent = nullptr);

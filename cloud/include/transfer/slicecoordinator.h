@@ -17,6 +17,7 @@
 #include <memory>
 #include <vector>
 
+#include "base/api.h"
 #include "base/slices/slicescheduler.h"
 #include "transfer/sliceoutcome.h"
 #include "transfer/slicequeue.h"
@@ -26,7 +27,7 @@
 class SliceInbox;
 
 template <class Slice>
-class SliceCoordinator : public QObject, public ISliceTask {
+class CLOUD_API SliceCoordinator : public QObject, public ISliceTask {
 public:
     ~SliceCoordinator() override;
 

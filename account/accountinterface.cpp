@@ -141,6 +141,7 @@ private:
 AccountInterface::Outcome AccountInterface::logIn(const QString& loginName, const QString& password,
                                                   LoginKind kind) {
     if (password.isEmpty()) return Outcome::failure(AccountLogin::PasswordNeeded, "a password is needed");
+    holdSecret(SecretOf::Login, password);
     AccountManager* const manager = AccountManager::instance();
     Outcome outcome;
     const QJsonObject data = askService(loginName, password, outcome.result);

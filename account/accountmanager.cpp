@@ -4,6 +4,8 @@
 #include <QWriteLocker>
 #include <atomic>
 
+#include "base/text/redact.h"
+
 using AccountLogin::AccountData;
 
 template <class Function>
@@ -68,8 +70,14 @@ void AccountManager::keepWhatIsMissing(const AccountData& before, AccountData& r
     record.safeBoxSessionNumber = before.safeBoxSessionNumber;
 }
 
+static void keepOutOfTheLog(const AccountData& record) {
+    for (const QString& secret : {record.password, record.token, record.safeBoxSessionId})
+        holdSecret(SecretOf::Login, secret);
+}
+
 void AccountManager::storeAccount(const AccountData& record) {
     if (record.userName.isEmpty()) return;
+    keepOutOfTheLog(record);
     QWriteLocker locker(&lock);
     Known& known = accounts[record.userName];
     const AccountData before = known.record;
@@ -80,6 +88,7 @@ void AccountManager::storeAccount(const AccountData& record) {
 
 bool AccountManager::storeLogin(Known& login, LoginKind kind) {
     const QString name = login.record.userName;
+    keepOutOfTheLog(login.record);
     QWriteLocker locker(&lock);
     const auto before = accounts.constFind(name);
     const bool isKnown = before != accounts.constEnd();
@@ -145,6 +154,7 @@ bool AccountManager::endLogin(const QString& account, quint64 loginId) {
 
 bool AccountManager::updateSafeBoxSession(const QString& account, const QString& sessionId,
                                           const QString& time, qint64 number) {
+    holdSecret(SecretOf::Login, sessionId);
     QWriteLocker locker(&lock);
     const auto known = accounts.find(nameOf(account));
     if (known == accounts.end() || known->record.token.isEmpty()) return false;

@@ -6,6 +6,7 @@
 
 #include "base/http/trust.h"
 #include "base/log.h"
+#include "base/text/redact.h"
 
 namespace {
 
@@ -68,6 +69,13 @@ NetConfigValues AccountNetConfig::values() const {
 }
 
 void AccountNetConfig::set(const NetConfigValues& next) {
+    for (const QString& key : {QString::fromUtf8(next.initialisationVector), next.keyServiceClientCode,
+                               next.presenceClientKey, next.presenceClientTestKey, next.clientKey,
+                               next.clientTestKey, next.safeBoxKey, next.safeBoxVector, next.webSignInKey,
+                               next.webSignInTestKey, next.logServiceKey, next.partnerAppKey,
+                               next.partnerAppSecret, next.databasePassword, next.firstPasswordKey,
+                               next.secondPasswordKey})
+        holdSecret(SecretOf::Settings, key);
     QWriteLocker locker(&lock);
     current = next;
     setExtraCaFile(next.extraCaFile);

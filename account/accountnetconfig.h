@@ -33,8 +33,11 @@ struct CLOUD_API NetConfigValues {
     // Keys. One that is missing makes the requests that need it fail; none is ever logged.
     QByteArray initialisationVector;  // 16 bytes
     QString keyServiceClientCode, presenceClientKey, presenceClientTestKey;
-    QString clientKey, clientTestKey, safeBoxKey, safeBoxVector, webSignInKey, webSignInTestKey;
-    QString safeBoxPublicKey, logServiceKey, partnerAppKey, partnerAppSecret;
+    QString clientKey, clientTestKey, webSignInKey, webSignInTestKey;
+    QString logServiceKey, partnerAppKey, partnerAppSecret;
+    // The safe box's password is encrypted with the first two, of 32 and 16 characters; the first one travels
+    // with it, encrypted with the service's public key (Base64).
+    QString safeBoxKey, safeBoxVector, safeBoxPublicKey;
     // What existing databases and the service's peers use; a host may bring its own.
     QString databasePassword = "Wexmoral_574";
     QString firstPasswordKey = "Qm7TzRp2VwLd9NsE", secondPasswordKey = "Hb4KyFc8XgPj3WtU";

@@ -9,4 +9,4 @@
 
 using RouteSource = std::function<bool(const QString& account, QVector<RouterAddr>& routes)>;
 CLOUD_API void setRouteSource(RouteSource source);
-bool askRoutes(const QString& account, QVector<RouterAddr>& routes);
+CLOUD_API bool askRoutes(const QString& account, QVector<RouterAddr>& routes);

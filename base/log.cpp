@@ -14,6 +14,8 @@
 #include <spdlog/sinks/stdout_sinks.h>
 #include <spdlog/spdlog.h>
 
+#include "base/text/redact.h"
+
 namespace logvalue {
 void write(std::ostream& out, const char* text) {
     if (text) out.write(text, static_cast<std::streamsize>(std::strlen(text)));
@@ -157,7 +159,8 @@ void SpdlogBridge::logToConsole(level::Level lowest) {
 
 void SpdlogBridge::flush() { sinks->current()->flush(); }
 
-void SpdlogBridge::write(level::Level lineLevel, const std::string& text) {
+void SpdlogBridge::write(level::Level lineLevel, std::string text) {
+    maskHeldSecrets(text);
     if (text.find_first_of("\r\n") == std::string::npos) {
         sinks->current()->log(numberOf(lineLevel), spdlog::string_view_t(text));
         return;

@@ -115,7 +115,7 @@ private:
     friend class SpdlogStream;
     SpdlogBridge();
     ~SpdlogBridge() = delete;  // lines may still come while the process ends
-    void write(level::Level lineLevel, const std::string& text);
+    void write(level::Level lineLevel, std::string text);
     struct Sinks;
     std::unique_ptr<Sinks> sinks;
 };

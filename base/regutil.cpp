@@ -4,8 +4,9 @@
 
 namespace {
 // Keys name accounts, so they stay out of the log.
-bool logged(bool changed) {
-    if (!changed) CLOUD_LOG(level::error) << " the registry is damaged, in use or can't be written";
+bool logged(bool changed, const QString& setAside) {
+    if (!setAside.isEmpty()) CLOUD_LOG(level::error) << " the registry was damaged, kept as " << setAside;
+    if (!changed) CLOUD_LOG(level::error) << " the registry is in use or can't be written";
     return changed;
 }
 }  // namespace
@@ -23,9 +24,13 @@ QString regUtil::calculateBase64(const QString& text) {
 }
 
 bool regUtil::CreateRegPathIfNotExists(const QString& key) {
-    return logged(Registry::createKey(key));
+    QString setAside;
+    const bool exists = Registry::createKey(key, &setAside);
+    return logged(exists, setAside);
 }
 
 bool regUtil::WriteRegistryValue(const QString& key, const QString& name, const QString& text) {
-    return logged(Registry::write(key, name, text));
+    QString setAside;
+    const bool written = Registry::write(key, name, text, &setAside);
+    return logged(written, setAside);
 }

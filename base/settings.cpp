@@ -1,6 +1,5 @@
 #include "base/settings.h"
 
-#include <QDateTime>
 #include <QDir>
 #include <QFileInfo>
 #include <QJsonDocument>
@@ -9,19 +8,9 @@
 
 #include "base/log.h"
 #include "platform/filetruth.h"
+#include "platform/movefile.h"
 
 namespace {
-// Moves the file to a name that nothing else has, so that what can still be read in it isn't lost.
-bool setAside(const QString& path) {
-    const QString base = path + ".damaged-" + QDateTime::currentDateTime().toString("yyyyMMdd-hhmmss");
-    QString target = base;
-    for (int number = 2; QFileInfo::exists(target); ++number) target = base + "-" + QString::number(number);
-    const bool moved = QFile::rename(path, target);
-    CLOUD_LOG(level::error) << " the settings are damaged, path = " << path
-                            << (moved ? ", kept as " : ", couldn't be moved to ") << target;
-    return moved;
-}
-
 // False when the file exists and has to stay as it is.
 bool load(const QString& path, QVariantMap& values) {
     QFile file(path);
@@ -37,9 +26,12 @@ bool load(const QString& path, QVariantMap& values) {
         return false;
     }
     const QJsonDocument document = QJsonDocument::fromJson(text);
-    if (!document.isObject()) return setAside(path);
     values = document.object().toVariantMap();
-    return true;
+    if (document.isObject()) return true;
+    const QString kept = setAside(path);
+    CLOUD_LOG(level::error) << " the settings are damaged, path = " << path
+                            << (kept.isEmpty() ? ", couldn't be moved away" : ", kept as ") << kept;
+    return !kept.isEmpty();
 }
 }  // namespace
 

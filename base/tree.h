@@ -3,7 +3,8 @@
 //
 // A subclass answers for single nodes; the walks here are made of those answers. -1 means no node. The class
 // holds no data but its root's id and takes no lock: a walk lists a node's children before it visits them, so
-// a visitor may change the tree, and walks end even if stored parents form a ring.
+// a visitor may change the tree, and walks end even if stored parents form a ring. A subclass that several
+// threads change gives that list under its own lock.
 #include <QList>
 #include <QSet>
 #include <QString>
@@ -28,6 +29,9 @@ public:
     virtual QString name(int id) const;
     virtual int type(int id) const;
 
+    // A copy of the list at one moment.
+    virtual QVector<int> childrenOf(int id) const;
+
     int rootId() const { return root; }
 
     // The child of the root that the node is or lies below.
@@ -49,7 +53,5 @@ public:
     QList<int> parentList(int id) const;  // nearest first
 
 private:
-    QVector<int> childrenOf(int id) const;
-
     const int root;
 };

@@ -97,6 +97,8 @@ private:
         response = {};
         response.sliceQueue = stamp.size > 0 ? &parts.slices : nullptr;
         require(reasonOf(net->getUploadFilePDSUrl(request, response)), path);
+        if (!response.m_strFileName.isEmpty() && response.m_strFileName != request.localPath.section('/', -1))
+            progress.remark("the service calls it " + response.m_strFileName);
         if (response.m_bRapidUpload || response.m_bExist) return false;
         if (response.m_strUploadId.isEmpty()) throw Failure::of(net::Unusable, path);
         if (stamp.size > 0) store();

@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <QDateTime>
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
@@ -133,6 +134,16 @@ bool moveFile(const QString& from, const QString& to, bool replace) {
     if (source == target) return access(source.constData(), F_OK) == 0;
     if (takeName(source, target, replace)) return true;
     return errno == EXDEV && moveToOtherFileSystem(source, target, replace);
+}
+
+QString setAside(const QString& path) {
+    const QString base = path + ".damaged-" + QDateTime::currentDateTime().toString("yyyyMMdd-hhmmss");
+    QString target = base;
+    for (int number = 2; !moveFile(path, target, false); ++number) {
+        if (errno != EEXIST) return {};
+        target = base + '-' + QString::number(number);
+    }
+    return target;
 }
 
 bool replaceFolder(const QString& from, const QString& to) {

@@ -8,6 +8,10 @@
 // one is there. False: the source is still there, the target as it was, and lastSystemError() says why.
 bool moveFile(const QString& from, const QString& to, bool replace);
 
+// Gives a damaged file a name of its own beside the old one, so that what can still be read in it isn't lost.
+// The new path, or empty when the file is still in its place.
+QString setAside(const QString& path);
+
 // Puts a folder in the place of another one on the same file system and removes that one. In between nobody
 // sees half of either. False: the old one is still there, and lastSystemError() says why.
 bool replaceFolder(const QString& from, const QString& to);

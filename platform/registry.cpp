@@ -1,17 +1,20 @@
 #include "platform/registry.h"
 
+#include <QDeadlineTimer>
 #include <QDir>
 #include <QFile>
 #include <QJsonDocument>
 #include <QJsonObject>
-#include <QLockFile>
 #include <QStandardPaths>
 #include <functional>
+#include <thread>
 
 #include "platform/filetruth.h"
+#include "platform/movefile.h"
 
 namespace {
 constexpr int longestTurnMs = 5000;
+constexpr std::chrono::milliseconds betweenLooks{2};
 
 QString storeFolder() {
     return QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation) + "/sorvelbrinta";
@@ -26,14 +29,30 @@ QString normal(QString key) {
     return key;
 }
 
-// False when the file is there but can't be read or understood: then nothing may take its place.
-bool readStore(QJsonObject& store) {
+enum class Store { Whole, Damaged, Unreadable };
+
+// A missing file is an empty store. One that can't be read may be whole: then nothing may take its place.
+Store readStore(QJsonObject& store) {
     QFile file(storePath());
-    if (!file.exists()) return true;
-    if (!file.open(QIODevice::ReadOnly)) return false;
-    const QJsonDocument document = QJsonDocument::fromJson(file.readAll());
+    if (!file.exists()) return Store::Whole;
+    if (!file.open(QIODevice::ReadOnly)) return Store::Unreadable;
+    const QByteArray text = file.readAll();
+    if (file.error() != QFile::NoError) return Store::Unreadable;
+    const QJsonDocument document = QJsonDocument::fromJson(text);
     store = document.object();
-    return document.isObject();
+    return document.isObject() ? Store::Whole : Store::Damaged;
+}
+
+// The turn lasts as long as the file is open. The system can't wake a waiter after a limited time, so this
+// looks again and again; a turn takes milliseconds.
+bool waitForTurn(QFile& turn) {
+    if (!turn.open(QIODevice::ReadWrite)) return false;
+    const QDeadlineTimer deadline(longestTurnMs);
+    while (!takeForMyself(turn)) {
+        if (deadline.hasExpired()) return false;
+        std::this_thread::sleep_for(betweenLooks);
+    }
+    return true;
 }
 
 bool writeStore(const QJsonObject& store) {
@@ -44,12 +63,18 @@ bool writeStore(const QJsonObject& store) {
     return commitWhole(file);
 }
 
-bool change(const QString& key, const std::function<void(QJsonObject& values)>& edit) {
+bool change(const QString& key, QString* setAside, const std::function<void(QJsonObject& values)>& edit) {
     if (!QDir().mkpath(storeFolder())) return false;
-    QLockFile turn(storePath() + ".lock");
-    if (!turn.tryLock(longestTurnMs)) return false;
+    QFile turn(storePath() + ".lock");
+    if (!waitForTurn(turn)) return false;
     QJsonObject store;
-    if (!readStore(store)) return false;
+    const Store found = readStore(store);
+    if (found == Store::Unreadable) return false;
+    if (found == Store::Damaged) {
+        const QString kept = ::setAside(storePath());
+        if (kept.isEmpty()) return false;
+        if (setAside) *setAside = kept;
+    }
     QJsonObject values = store[normal(key)].toObject();
     edit(values);
     store[normal(key)] = values;
@@ -59,15 +84,16 @@ bool change(const QString& key, const std::function<void(QJsonObject& values)>& 
 
 bool Registry::keyExists(const QString& key) {
     QJsonObject store;
-    return readStore(store) && store.contains(normal(key));
+    readStore(store);
+    return store.contains(normal(key));
 }
 
-bool Registry::createKey(const QString& key) {
-    return keyExists(key) || change(key, [](QJsonObject&) {});
+bool Registry::createKey(const QString& key, QString* setAside) {
+    return keyExists(key) || change(key, setAside, [](QJsonObject&) {});
 }
 
-bool Registry::write(const QString& key, const QString& name, const QString& value) {
-    return change(key, [&](QJsonObject& values) { values[name] = value; });
+bool Registry::write(const QString& key, const QString& name, const QString& value, QString* setAside) {
+    return change(key, setAside, [&](QJsonObject& values) { values[name] = value; });
 }
 
 QString Registry::read(const QString& key, const QString& name) {

@@ -11,7 +11,8 @@ struct VolumeSpace {  // bytes
     qint64 free = 0;  // to this user
     qint64 total = 0;
 };
-bool readVolumeSpace(const QString& path, VolumeSpace& space);  // on false, space is untouched
+// False, and space is untouched, also for a file system that tells no sizes: it isn't full.
+bool readVolumeSpace(const QString& path, VolumeSpace& space);
 
 QString volumeRoot(const QString& path);  // the folder where its volume is mounted
 

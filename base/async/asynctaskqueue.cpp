@@ -7,7 +7,8 @@
 
 AsyncTaskQueue::AsyncTaskQueue() : worker(1, 1, 0, "AsyncTaskQueue") {
     ProcessEnd::atEnd(ProcessEnd::FinishWrites, [] {
-        if (isInstanceExist()) instance()->finish();
+        if (!isInstanceExist() || instance()->finish()) return;
+        ProcessEnd::leaveRunning([] { return instance()->waitUntilDone(std::chrono::milliseconds::zero()); });
     });
 }
 
@@ -53,5 +54,6 @@ bool AsyncTaskQueue::finish(std::chrono::milliseconds limitPerJob) {
         CLOUD_LOG(level::error) << " gave up on a job that doesn't end, waiting jobs = " << added - done;
         return false;
     }
-    return true;
+    lock.unlock();
+    return worker.stop(limitPerJob);
 }

@@ -1,8 +1,6 @@
 #include "base/async/asynop.h"
 
-#include "base/async/processend.h"
 #include "base/async/threadpool.h"
-#include "base/log.h"
 
 namespace {
 // Far more than there are endless jobs; it only keeps a burst of jobs from taking every thread of the system.
@@ -13,10 +11,7 @@ constexpr int idleWaitMs = 60000;
 ThreadPool& pool() {
     static ThreadPool* const only = [] {
         auto* created = new ThreadPool(0, mostThreads, idleWaitMs, "AsynOp");
-        ProcessEnd::atEnd(ProcessEnd::AwaitWork, [created] {
-            if (!created->waitForIdle(ProcessEnd::timeLeft()))
-                CLOUD_LOG(level::warning) << " background jobs still run while the process ends";
-        });
+        created->endWithProcess();
         return created;
     }();
     return *only;

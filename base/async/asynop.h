@@ -4,7 +4,8 @@
 //
 // A job may take minutes or never end; it holds back no other. A job that loops sleeps with
 // ProcessEnd::sleep() and returns when that gives false. When the process ends, running jobs get a few
-// seconds; one that doesn't listen is then left to die with the process. What a job throws is logged.
+// seconds; one that doesn't listen is then left to die with the process, and later ones never start. What a
+// job throws is logged.
 #include <functional>
 
 #include "base/api.h"

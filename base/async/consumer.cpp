@@ -10,8 +10,9 @@ void closeAtProcessEnd(const QWeakPointer<ProduceQueue>& held) {
     });
     ProcessEnd::atEnd(ProcessEnd::AwaitWork, [held] {
         const auto queue = held.toStrongRef();
-        if (queue && !queue->waitUntilIdle(ProcessEnd::timeLeft()))
-            CLOUD_LOG(level::warning) << " tasks are still in work while the process ends";
+        if (!queue || queue->waitUntilIdle(ProcessEnd::timeLeft())) return;
+        CLOUD_LOG(level::warning) << " tasks are still in work while the process ends";
+        ProcessEnd::leaveRunning([queue] { return queue->waitUntilIdle(std::chrono::milliseconds::zero()); });
     });
 }
 }  // namespace

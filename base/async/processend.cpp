@@ -1,7 +1,10 @@
 #include "base/async/processend.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <condition_variable>
+#include <cstdio>
 #include <cstdlib>
 #include <mutex>
 #include <vector>
@@ -24,6 +27,7 @@ struct State {
     bool hasBegun = false;
     steady_clock::time_point deadline;
     std::vector<Step> steps;
+    std::vector<std::function<bool()>> left;  // each says whether that work has ended after all
 
     std::mutex running;  // held by the thread that runs the steps
 };
@@ -46,10 +50,30 @@ bool takeStep(Step& next) {
     return true;
 }
 
+bool isWorkLeft() {
+    std::vector<std::function<bool()>> left;
+    {
+        std::lock_guard lock(state().mutex);
+        left = state().left;
+    }
+    return std::any_of(left.begin(), left.end(), [](const auto& hasEnded) { return !hasEnded(); });
+}
+
+void leaveAtOnce(int exitCode, void*) {
+    fcloseall();  // as exit() would do it in the end: without waiting for a thread that reads from one
+    _exit(exitCode);
+}
+
+// The exit handler that is registered last runs next, before any static object goes.
+void endBeforeStatics() {
+    ProcessEnd::begin();
+    if (isWorkLeft()) on_exit(leaveAtOnce, nullptr);
+}
+
 // Static objects are destroyed between the exit handlers, the latest made first, so a handler comes too late
 // for many that jobs still use. What belongs to the main thread goes before all of them.
 struct MainThreadEnd {
-    ~MainThreadEnd() { ProcessEnd::begin(); }
+    ~MainThreadEnd() { endBeforeStatics(); }
 };
 [[maybe_unused]] const bool endsWithMainThread = [] {
     if (!isMainThread()) return false;
@@ -65,7 +89,12 @@ void ProcessEnd::atEnd(Stage stage, std::function<void()> step) {
     }
     // For an exit that another thread asks for. Registering again makes the end begin before at least the
     // static objects that exist by now are destroyed. Every call after the first finds nothing left to do.
-    std::atexit([] { begin(); });
+    std::atexit(endBeforeStatics);
+}
+
+void ProcessEnd::leaveRunning(std::function<bool()> hasEnded) {
+    std::lock_guard lock(state().mutex);
+    state().left.push_back(std::move(hasEnded));
 }
 
 bool ProcessEnd::hasBegun() {

@@ -8,6 +8,10 @@
 // An endless job looks like this:
 //     while (ProcessEnd::sleep(std::chrono::seconds(5))) releaseIdlePools();
 //
+// Work that doesn't listen gets a limit. When it still runs after that, the process exits without destroying
+// its static objects, which the work may be using: with its exit code and with everything written that went
+// to C streams, but without the exit handlers and destructors that would have come next.
+//
 // Any thread may call any of these at any time. A step is called once, without a lock; what it uses must live
 // as long as the process, or be held weakly.
 #include <chrono>
@@ -21,8 +25,11 @@ public:
         StopWork,      // take on nothing new; returns at once
         AwaitWork,     // wait for what still runs, no longer than timeLeft()
         FinishWrites,  // what was accepted for writing is written
+        TidyUp,        // nothing is written any more
     };
     static void atEnd(Stage stage, std::function<void()> step);
+    // For a step that gives up waiting. The answer is asked for once more when the process exits.
+    static void leaveRunning(std::function<bool()> hasEnded);
 
     static bool hasBegun();
     // Sleeps that long and gives true; false, at once, when the process is ending.

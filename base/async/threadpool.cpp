@@ -5,6 +5,7 @@
 #include <iterator>
 #include <sstream>
 
+#include "base/async/processend.h"
 #include "base/log.h"
 #include "platform/thread.h"
 
@@ -240,6 +241,15 @@ bool ThreadPool::stopUntil(steady_clock::time_point deadline) {
     lock.unlock();
     joinLeft();
     return haveEnded;
+}
+
+void ThreadPool::endWithProcess() {
+    ProcessEnd::atEnd(ProcessEnd::AwaitWork, [this] {
+        waitForIdle(ProcessEnd::timeLeft());
+        if (stop(ProcessEnd::timeLeft())) return;
+        CLOUD_LOG(level::warning) << " background jobs still run while the process ends, threadName=" << name;
+        ProcessEnd::leaveRunning([this] { return stop(milliseconds::zero()); });
+    });
 }
 
 void ThreadPool::joinLeft() {

@@ -41,6 +41,10 @@ public:
     // The same for no longer than the limit. False when a job still runs, apart from the caller's own.
     bool stop(std::chrono::milliseconds limit);
 
+    // For a pool that is never destroyed: when the process ends, its jobs get their time, then its threads
+    // end.
+    void endWithProcess();
+
     // Until no job waits or runs; on a stopped pool, until none runs. With a limit, false when time ran out.
     void waitForIdle();
     bool waitForIdle(std::chrono::milliseconds limit);

@@ -4,16 +4,24 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QHash>
+#include <utility>
+#include <vector>
 
 #define SQLITE_HAS_CODEC  // the header hides the key functions without it
 #include <sqlcipher/sqlite3.h>
 
+#include "base/async/processend.h"
 #include "base/log.h"
+#include "platform/volumes.h"
 
 namespace {
 constexpr int keptStatements = 128;
 constexpr int cacheKiB = 16 * 1024;
-constexpr int checkpointPages = 8 * 1024;  // of 1 KiB: how far the log grows before it goes into the file
+// How far the log grows before it goes into the file, and how much of it stays on the disk.
+constexpr int checkpointPages = 2 * 1024;  // of 1 KiB
+constexpr int keptLogBytes = checkpointPages * 1024;
+constexpr qint64 scarceRoom = 16 << 20;
+constexpr int roomIsKnownMs = 100;
 
 // The first read tells whether the password fits; nothing may be written before it. A new file gets its first
 // page, and with it the salt that every later process reads.
@@ -27,9 +35,31 @@ struct Registry {
     std::mutex mutex;
     QHash<QString, std::weak_ptr<DbConnection>> connections;
 };
+void emptyLogs();
 Registry& registry() {
-    static auto* const only = new Registry;  // stores may outlive the statics
+    static auto* const only = [] {
+        ProcessEnd::atEnd(ProcessEnd::TidyUp, emptyLogs);
+        return new Registry;  // stores may outlive the statics
+    }();
     return *only;
+}
+
+// Stores stay open until the process is gone, and so would their logs stay. Whoever still uses one keeps it.
+void emptyLogs() {
+    std::vector<std::shared_ptr<DbConnection>> open;
+    {
+        std::lock_guard lock(registry().mutex);
+        for (const auto& known : registry().connections)
+            if (auto connection = known.lock()) open.push_back(std::move(connection));
+    }
+    for (const auto& connection : open) {
+        const std::unique_lock lock(*connection, std::try_to_lock);
+        if (lock) connection->emptyLog();
+    }
+}
+
+bool hasFoundNoRoom(int code) {
+    return code == SQLITE_FULL || code == SQLITE_IOERR_WRITE;  // the latter at the end of a quota
 }
 }  // namespace
 
@@ -90,7 +120,8 @@ bool DbConnection::openLocked(const QString& password) {
     if (code != SQLITE_OK) return fails("open", code);
 
     const QByteArray settings = QByteArrayLiteral("PRAGMA cache_size=-") + QByteArray::number(cacheKiB) +
-                                "; PRAGMA wal_autocheckpoint=" + QByteArray::number(checkpointPages);
+                                "; PRAGMA wal_autocheckpoint=" + QByteArray::number(checkpointPages) +
+                                "; PRAGMA journal_size_limit=" + QByteArray::number(keptLogBytes);
     sqlite3_exec(handle, settings.constData(), nullptr, nullptr, nullptr);
     // Where the file system can't share a log between processes, the old journal stays, and with it the full
     // synchronisation that it needs.
@@ -120,6 +151,7 @@ int DbConnection::unlockFile(const QString& password, const char* firstStep) {
 
 bool DbConnection::fails(const char* what, int code) {
     if (code == SQLITE_FULL && levels > 0) doomed = true;
+    if (hasFoundNoRoom(code)) foundNoRoom = true;
     // Values are bound, never part of a statement, so SQLite's own words can't hold any.
     const bool isLatest = handle && sqlite3_extended_errcode(handle) == code;
     CLOUD_LOG(level::warning) << " " << QFileInfo(path).fileName() << ": " << what
@@ -128,8 +160,33 @@ bool DbConnection::fails(const char* what, int code) {
     return false;
 }
 
+bool DbConnection::hasMadeRoom(int code) {
+    return hasFoundNoRoom(code) && levels == 0 && emptyLog();
+}
+
+bool DbConnection::emptyLog() {
+    std::lock_guard lock(*this);
+    if (!opened || levels > 0) return false;
+    sqlite3_busy_timeout(handle, 0);
+    const int code = sqlite3_wal_checkpoint_v2(handle, nullptr, SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
+    sqlite3_busy_timeout(handle, patienceMs);
+    return code == SQLITE_OK;
+}
+
+bool DbConnection::isRoomScarce() {
+    if (lookedForRoom.isValid() && !lookedForRoom.hasExpired(roomIsKnownMs)) return roomIsScarce;
+    lookedForRoom.start();
+    VolumeSpace space;
+    return roomIsScarce = readVolumeSpace(path, space) && space.free < scarceRoom;
+}
+
 bool DbConnection::isLost() const {
     return doomed || (levels > 0 && sqlite3_get_autocommit(handle));
+}
+
+bool DbConnection::isTransactionLost() {
+    std::lock_guard lock(*this);
+    return isLost();
 }
 
 std::unique_ptr<DbConnection::Statement> DbConnection::take(const QString& text) {
@@ -160,6 +217,8 @@ bool DbConnection::execute(const char* statement) {
 bool DbConnection::begin() {
     lock();
     if (levels == 0) {
+        // A transaction that finds no room is lost, and its owner can't always repeat it.
+        if (isRoomScarce()) emptyLog();
         // Immediate: another process is waited for here, not refused at the first write.
         if (!opened || !execute("BEGIN IMMEDIATE")) {
             unlock();
@@ -181,10 +240,8 @@ bool DbConnection::commit() {
     } else {
         if (done) done = execute("COMMIT");
         if (!done && !sqlite3_get_autocommit(handle)) execute("ROLLBACK");
-        doomed = false;
     }
-    --levels;
-    unlock();
+    endLevel();
     return done;
 }
 
@@ -197,11 +254,17 @@ bool DbConnection::rollback() {
         if (done && !(execute("ROLLBACK TO level") && execute("RELEASE level"))) done = !(doomed = true);
     } else {
         done = sqlite3_get_autocommit(handle) || execute("ROLLBACK");
-        doomed = false;
     }
-    --levels;
-    unlock();
+    endLevel();
     return done;
+}
+
+void DbConnection::endLevel() {
+    if (--levels == 0) {
+        doomed = false;
+        if (std::exchange(foundNoRoom, false)) emptyLog();  // for the next attempt
+    }
+    unlock();
 }
 
 int DbConnection::totalChanges() {

@@ -8,6 +8,7 @@
 // A committed transaction survives the death of the process at any moment. A power cut can take back what was
 // committed since the last flush(), always from the end and never a part of a transaction.
 #include <QCache>
+#include <QElapsedTimer>
 #include <QString>
 #include <atomic>
 #include <chrono>
@@ -29,6 +30,7 @@ public:
     bool isOpen() const { return opened; }
 
     void lock();
+    bool try_lock() { return mutex.try_lock(); }
     void unlock() { mutex.unlock(); }
     // Whether another thread waits for the lock: time to let it have its turn.
     bool isWaitedFor() const { return waiting > 0; }
@@ -38,10 +40,15 @@ public:
     bool commit();
     bool rollback();
     int level() const { return levels; }
+    bool isTransactionLost();
     int totalChanges();
 
     // Carries everything committed so far to the disk itself.
     bool flush();
+
+    // Puts the log of the latest changes into the file and gives its room on the disk back. False when that
+    // has to wait: for the end of a transaction, of a query with rows left, or for another process.
+    bool emptyLog();
 
     // How long a statement waits for another process that uses the file.
     static void setPatience(std::chrono::milliseconds time);
@@ -64,6 +71,10 @@ private:
     // written without the rest.
     bool isLost() const;
     bool fails(const char* what, int code);
+    // After a write outside any transaction: true when it may be tried once more, with the log's room free.
+    bool hasMadeRoom(int code);
+    bool isRoomScarce();
+    void endLevel();
 
     // Null when the text can't be prepared. A statement belongs to the taker until it is put back.
     std::unique_ptr<Statement> take(const QString& text);
@@ -76,5 +87,8 @@ private:
     sqlite3* handle = nullptr;
     QCache<QString, Statement> idle;  // prepared statements that nobody uses at the moment
     int levels = 0;
-    bool doomed = false;  // the open transaction can only end undone
+    bool doomed = false;       // the open transaction can only end undone
+    bool foundNoRoom = false;  // since the outermost transaction began
+    QElapsedTimer lookedForRoom;
+    bool roomIsScarce = false;
 };

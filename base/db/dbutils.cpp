@@ -16,3 +16,10 @@ bool DBUtils::addField(SqlQuery& query, const QString& table, const QString& def
     return isFieldExists(query, table, definition) ||
            query.blockExec("ALTER TABLE " + table + " ADD COLUMN " + definition);
 }
+
+bool DBUtils::isIndexExists(SqlQuery& query, const QString& index) {
+    query.run("SELECT 1 FROM sqlite_master WHERE type='index' AND name=?", index);
+    const bool exists = query.next();
+    query.finish();
+    return exists;
+}

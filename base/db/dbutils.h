@@ -7,5 +7,6 @@ public:
     static bool isFieldExists(SqlQuery& query, const QString& table, const QString& definition);
     // Leaves a column alone that is there already. False when it couldn't be added.
     static bool addField(SqlQuery& query, const QString& table, const QString& definition);
+    static bool isIndexExists(SqlQuery& query, const QString& index);
     static QStringList columns(SqlQuery& query, const QString& table);  // none: there is no such table
 };

@@ -125,7 +125,11 @@ bool SqlQuery::blockExec(const QString& newText) {
     valuesWereUsed = true;
     if (!bindValues()) return fails(SQLITE_RANGE);
 
-    const int code = sqlite3_step(statement->prepared);
+    int code = sqlite3_step(statement->prepared);
+    if (code != SQLITE_ROW && code != SQLITE_DONE) {
+        sqlite3_reset(statement->prepared);
+        if (connection->hasMadeRoom(code)) code = sqlite3_step(statement->prepared);
+    }
     if (code == SQLITE_ROW) {
         rows = Rows::FirstWaits;
         connection->lock();  // until finish()

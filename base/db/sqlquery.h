@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "base/db/dbconnection.h"
+#include "base/text/wellformed.h"
 
 // Times are kept as unsigned 32-bit seconds since 1970, an unset one and one that doesn't fit as the highest
 // number. They come back as local times.
@@ -51,7 +52,7 @@ public:
     void addBindValue(qint64 value) { nextValue() = value; }
     void addBindValue(quint64 value) { nextValue() = qint64(value); }
     void addBindValue(double value) { nextValue() = value; }
-    void addBindValue(const QString& value) { nextValue() = value; }  // a null text is stored as an empty one
+    void addBindValue(const QString& value) { nextValue() = wellFormed(value); }  // a null text becomes an empty one
     void addBindValue(const char* value) { nextValue() = QString::fromUtf8(value); }
     void addBindValue(const QDateTime& value) { addBindValue(toDbSeconds(value)); }
     void addBindValue(const QVariant& value);  // an invalid one is NULL

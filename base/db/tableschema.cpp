@@ -2,6 +2,14 @@
 
 #include "base/db/dbutils.h"
 
+namespace {
+int schemaVersion(DbBase& db) {
+    SqlQuery rows(db.db());
+    rows.run("PRAGMA schema_version");
+    return rows.next() ? rows.intValue(0) : 0;
+}
+}  // namespace
+
 TableSchema::TableSchema(const QString& name, const QVector<ColumnSchema>& columns,
                          const QVector<Index>& indexes)
     : tableName(name), columns(columns), indexes(indexes) {
@@ -44,25 +52,37 @@ bool TableSchema::change(DbBase& db, const QVector<QPair<int, QVariant>>& values
     return query.blockExec();
 }
 
-QStringList TableSchema::bringUpToDate(DbBase& db) const {
+void TableSchema::bringUpToDate(DbBase& db) const {
+    addColumns(db);
+    makeIndexes(db);
+}
+
+void TableSchema::addColumns(DbBase& db) const {
     DbTransaction transaction(db);
-    if (!transaction.hasBegun()) return {};
+    if (!transaction.hasBegun()) return;
     // Looked up inside the transaction: another process may be making the same tables.
     SqlQuery query(db.db());
     const QStringList present = DBUtils::columns(query, tableName);
-    const bool isNew = present.isEmpty();
-    QStringList added;
-    if (isNew) {
-        QStringList definitions;
-        for (const ColumnSchema& column : columns) definitions << column.name + ' ' + column.definition;
-        db.run("CREATE TABLE " + tableName + " (" + definitions.join(", ") + ")");
-    } else {
-        added = addMissing(db, present);
-    }
-    for (const Index& index : indexes)
-        if (isNew || index.when == Index::EveryStart) makeIndex(db, index);
+    if (present.isEmpty()) create(db);
+    for (const ColumnSchema& column : columns)
+        if (!present.isEmpty() && !present.contains(column.name, Qt::CaseInsensitive))
+            db.run("ALTER TABLE " + tableName + " ADD COLUMN " + column.name + ' ' + column.definition);
     transaction.commit();
-    return added;
+}
+
+void TableSchema::create(DbBase& db) const {
+    QStringList definitions;
+    for (const ColumnSchema& column : columns) definitions << column.name + ' ' + column.definition;
+    db.run("CREATE TABLE " + tableName + " (" + definitions.join(", ") + ")");
+    for (const Index& index : indexes) makeIndex(db, index);
+}
+
+void TableSchema::makeIndexes(DbBase& db) const {
+    const auto lock = db.hold();
+    const int before = schemaVersion(db);
+    for (const Index& index : indexes)
+        if (index.when == Index::EveryStart) makeIndex(db, index);
+    if (schemaVersion(db) != before) db.emptyLog();  // it has grown by all that was indexed
 }
 
 void TableSchema::makeIndex(DbBase& db, const Index& index) const {
@@ -86,14 +106,4 @@ QString TableSchema::freeName(DbBase& db, const QString& index) const {
     SqlQuery rows(db.db());
     rows.run("SELECT 1 FROM sqlite_master WHERE type='index' AND name=? AND tbl_name<>?", index, tableName);
     return rows.next() ? tableName + '_' + index : index;
-}
-
-QStringList TableSchema::addMissing(DbBase& db, const QStringList& present) const {
-    QStringList added;
-    for (const ColumnSchema& column : columns) {
-        if (present.contains(column.name, Qt::CaseInsensitive)) continue;
-        if (db.run("ALTER TABLE " + tableName + " ADD COLUMN " + column.name + ' ' + column.definition))
-            added << column.name;
-    }
-    return added;
 }

@@ -34,10 +34,13 @@ public:
     int placeOf(const QString& column) const { return names.indexOf(column); }  // in that SELECT, or -1
     QString columnOf(int selector) const;  // empty for a number that no column has
 
-    // Makes the table, or adds the columns that an older version's table lacks and gives their names. Call it
-    // in a transaction when something has to follow the adding. Statements that fail are logged and tried
-    // again at the next start.
-    QStringList bringUpToDate(DbBase& db) const;
+    // At every start: makes the table, or gives an older version's table the columns and indexes that it
+    // lacks. What fails is logged and tried again at the next start.
+    void bringUpToDate(DbBase& db) const;
+    // Its two steps, for a store that has something to do in between. Without its columns a table can't be
+    // read; they need hardly any room on the disk. Every index is made by itself, and missed only for speed.
+    void addColumns(DbBase& db) const;
+    void makeIndexes(DbBase& db) const;
 
     // A new value for the column as it may stand in the log.
     QVariant shown(int selector, const QVariant& value) const;
@@ -52,7 +55,7 @@ protected:
     QString updateText(const QVector<int>& places, const QString& keyColumn) const;
 
 private:
-    QStringList addMissing(DbBase& db, const QStringList& present) const;
+    void create(DbBase& db) const;
     void makeIndex(DbBase& db, const Index& index) const;
     QString freeName(DbBase& db, const QString& index) const;
 

@@ -20,6 +20,12 @@ QString CXFileInfo::cxAbsoluteDir() const {
     return absolutePath();
 }
 
+QDateTime CXFileInfo::lastModified() const {
+    const QDateTime time = QFileInfo::lastModified();
+    // QFileInfo takes the first second of 1970 for no time at all.
+    return time.isValid() || !exists() ? time : QDateTime::fromMSecsSinceEpoch(0);
+}
+
 bool CXFileInfo::CXOpenFile(QFile& file, QIODevice::OpenMode mode) {
     return file.open(mode);
 }

@@ -17,6 +17,7 @@ public:
     explicit CXFileInfo(const QString& path) : QFileInfo(path) {}
 
     QString cxAbsoluteDir() const;  // the folder that holds the path
+    QDateTime lastModified() const;  // valid for every file that exists
 
     static bool CXOpenFile(QFile& file, QIODevice::OpenMode mode);
     static bool CXOpenFile(QFile& file, const QString& path, QIODevice::OpenMode mode);
@@ -58,9 +59,9 @@ inline QString NormalizeWindowsLongPath(const QString& path) {
 }
 
 // A file name from outside made safe to use inside a local folder: one path component, never empty, "." or
-// "..", without separators, control characters or what other systems refuse. Names from the service and the
-// host reach a local path through this function only.
+// "..". Names from the service and the host reach a local path through this function only.
 //
-// What can't stay is replaced by a character that looks like it, so that different names stay different and a
-// safe name stays as it is. A name too long for the file system loses its middle to a short digest.
+// Only what this system can't store, or what would leave the folder, is replaced, by a character that looks
+// like it: a folder comes back with the names that it went with, and different names stay different. A name
+// too long for the file system loses its middle to a short digest.
 CLOUD_API QString safeLocalName(const QString& name);

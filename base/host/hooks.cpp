@@ -1,5 +1,7 @@
 #include "base/host/hooks.h"
 
+#include <condition_variable>
+#include <map>
 #include <memory>
 #include <mutex>
 
@@ -7,8 +9,11 @@
 
 namespace {
 struct Installed {
-    std::mutex mutex;  // guards the pointer; a call holds its own reference
+    std::mutex mutex;  // guards what follows; a call holds its own reference to the hooks
+    std::condition_variable callEnded;
     std::shared_ptr<const HostHooks> hooks = std::make_shared<HostHooks>();
+    quint64 version = 0;              // grows with every change of the hooks
+    std::map<quint64, int> underWay;  // calls, by the version whose hooks they are in
 };
 
 // Never destroyed: threads may still have something to tell while the process ends.
@@ -17,13 +22,41 @@ Installed& installed() {
     return *only;
 }
 
+thread_local int callsOfThisThread = 0;
+
+// One call of a hook, from the choice of the function to its return.
+class Call {
+public:
+    Call() {
+        std::lock_guard lock(installed().mutex);
+        hooks = installed().hooks;
+        version = installed().version;
+        ++installed().underWay[version];
+        ++callsOfThisThread;
+    }
+    ~Call() {
+        --callsOfThisThread;
+        hooks.reset();  // maybe the last reference: what the functions hold is the host's
+        std::lock_guard lock(installed().mutex);
+        auto& calls = installed().underWay;
+        if (--calls[version] > 0) return;
+        calls.erase(version);
+        installed().callEnded.notify_all();
+    }
+    Call(const Call&) = delete;
+    Call& operator=(const Call&) = delete;
+
+    std::shared_ptr<const HostHooks> hooks;
+
+private:
+    quint64 version;
+};
+
 // Runs use(function) when the host has installed that hook. What the host throws stays out of the library.
 template <class Function, class Use>
 void withHook(Function HostHooks::*hook, Use&& use) {
-    std::unique_lock lock(installed().mutex);
-    const auto hooks = installed().hooks;
-    lock.unlock();
-    const Function& function = (*hooks).*hook;
+    const Call call;
+    const Function& function = (*call.hooks).*hook;
     if (!function) return;
     try {
         use(function);
@@ -46,9 +79,13 @@ Answer ask(Function HostHooks::*hook, Answer answer, const Arguments&... argumen
 }  // namespace
 
 void installHostHooks(HostHooks hooks) {
-    auto next = std::make_shared<const HostHooks>(std::move(hooks));
-    std::lock_guard lock(installed().mutex);
+    auto next = std::make_shared<const HostHooks>(std::move(hooks));  // freed after the lock
+    std::unique_lock lock(installed().mutex);
     installed().hooks.swap(next);
+    const quint64 version = ++installed().version;
+    if (callsOfThisThread > 0) return;
+    const auto& calls = installed().underWay;
+    installed().callEnded.wait(lock, [&] { return calls.empty() || calls.begin()->first >= version; });
 }
 
 void ExecNotify(NotifyType type, int eventId, void* payload) {

@@ -29,7 +29,8 @@ struct CLOUD_API HostHooks {
     std::function<bool(const QString& address)> openUrlByDeskEnv;
 };
 
-// Replaces all hooks. A call that is under way on another thread may still end in the old ones.
+// Replaces all hooks. When it returns, no call is inside the old ones any more, so that what they use may go;
+// a hook mustn't need the calling thread meanwhile. Called by a hook it doesn't wait.
 CLOUD_API void installHostHooks(HostHooks hooks);
 
 CLOUD_API void ExecNotify(NotifyType type, int eventId, void* payload);

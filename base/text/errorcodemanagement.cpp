@@ -2,10 +2,13 @@
 
 #include <QCoreApplication>
 #include <QHash>
+#include <QMutex>
+#include <QMutexLocker>
 #include <initializer_list>
 
 #include "base/records/cloudfilebase.h"
 #include "base/results.h"
+#include "base/text/redact.h"
 
 namespace {
 struct Meaning {
@@ -126,6 +129,31 @@ const char* generalText(ErrOpType kind, bool isFolder) {
 }
 }  // namespace
 
+namespace {
+struct ServiceReasons {
+    QMutex mutex;
+    QHash<qint64, QString> byCode;
+};
+ServiceReasons& serviceReasons() {
+    static auto* reasons = new ServiceReasons;
+    return *reasons;
+}
+QString serviceReason(qint64 code) {
+    QMutexLocker lock(&serviceReasons().mutex);
+    return serviceReasons().byCode.value(code);
+}
+}  // namespace
+
+void rememberServiceReason(qint64 code, const QString& reason) {
+    constexpr int LongestReason = 300, MostReasons = 200;
+    const QString words = bodyForLog(reason.simplified()).left(LongestReason);
+    if (code == result::Success || words.isEmpty()) return;
+    QMutexLocker lock(&serviceReasons().mutex);
+    QHash<qint64, QString>& reasons = serviceReasons().byCode;
+    if (reasons.size() >= MostReasons && !reasons.contains(code)) reasons.clear();
+    reasons[code] = words;
+}
+
 bool ErrorCodeManagement::isNoRetryErrorCode(qint64 code) {
     return lastingByCode().contains(code);
 }
@@ -138,7 +166,10 @@ QString CloudErrorDescription(qint64 code, ErrOpType kind, int nodeType) {
     if (code == 0) return {};
     const Meaning* meaning = meaningOf(code);
     if (meaning && meaning->text) return QCoreApplication::translate("CloudError", meaning->text);
-    return QCoreApplication::translate("CloudError", generalText(kind, nodeType == NodeFolder)).arg(code);
+    const QString text =
+        QCoreApplication::translate("CloudError", generalText(kind, nodeType == NodeFolder)).arg(code);
+    const QString reason = serviceReason(code);
+    return reason.isEmpty() ? text : text + ' ' + reason;
 }
 
 qint64 errorCodeInText(const QString& answer, bool isCatalog) {

@@ -19,6 +19,9 @@ public:
 // The text for the user, empty for code 0. nodeType is a NodeType. The texts of FilesNotUploaded and
 // FilesNotDownloaded hold a %1 for the number of files.
 CLOUD_API QString CloudErrorDescription(qint64 code, ErrOpType kind, int nodeType);
+// What the service said when it last refused something with this code. Its words stand in the text for the
+// user where there are none of our own.
+CLOUD_API void rememberServiceReason(qint64 code, const QString& reason);
 constexpr qint64 FilesNotUploaded = 300000001;
 constexpr qint64 FilesNotDownloaded = 300000003;
 

@@ -1,10 +1,19 @@
 #include "base/text/redact.h"
 
+#include <QJsonArray>
+#include <QJsonDocument>
 #include <QRegularExpression>
 #include <QStringList>
+#include <QUrl>
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <mutex>
+#include <vector>
 
 namespace {
 constexpr int MaxLoggedLength = 4096;
+constexpr int LongestAccount = 256;
 constexpr int MaxWrappings = 3;  // of percent encoding
 const QString Masked = "***";
 
@@ -102,9 +111,79 @@ QString maskAddressesAndLogins(QString text) {
     return text.replace(mail, "\\1****@");
 }
 
+// Everybody who writes a line reads them, so readers get a list that nobody changes any more.
+class HeldSecrets {
+public:
+    using Texts = std::vector<std::string>;
+
+    static HeldSecrets& instance() {  // lines may still come while the process ends
+        static auto* secrets = new HeldSecrets;
+        return *secrets;
+    }
+
+    void hold(SecretOf owner, const QString& secret) {
+        constexpr int ShortestSecret = 6;  // a shorter one stands in every other line by chance
+        constexpr size_t MostOfLogins = 64;
+        if (secret.size() < ShortestSecret) return;
+        std::lock_guard lock(mutex);
+        Texts& texts = owner == SecretOf::Login ? ofLogins : ofSettings;
+        for (const std::string& form : formsOf(secret)) {
+            texts.erase(std::remove(texts.begin(), texts.end(), form), texts.end());
+            texts.push_back(form);
+        }
+        if (ofLogins.size() > MostOfLogins) ofLogins.erase(ofLogins.begin(), ofLogins.end() - MostOfLogins);
+        auto all = std::make_shared<Texts>(ofSettings);
+        all->insert(all->end(), ofLogins.begin(), ofLogins.end());
+        // One may be the beginning of another.
+        std::sort(all->begin(), all->end(), [](const auto& a, const auto& b) { return a.size() > b.size(); });
+        current = all;
+    }
+
+    std::shared_ptr<const Texts> texts() const {
+        std::lock_guard lock(mutex);
+        return current;
+    }
+
+private:
+    // As it is, in an address or a form, and in JSON.
+    static Texts formsOf(const QString& secret) {
+        const QByteArray json = QJsonDocument(QJsonArray{secret}).toJson(QJsonDocument::Compact);
+        const QByteArray inJson = json.mid(2, json.size() - 4);
+        Texts forms{secret.toStdString()};
+        for (const QByteArray& form :
+             {QUrl::toPercentEncoding(secret), inJson, QByteArray(inJson).replace('/', "\\/")})
+            if (std::find(forms.begin(), forms.end(), form.toStdString()) == forms.end())
+                forms.push_back(form.toStdString());
+        return forms;
+    }
+
+    mutable std::mutex mutex;
+    Texts ofLogins, ofSettings;                                        // the newest last
+    std::shared_ptr<const Texts> current = std::make_shared<Texts>();  // the longest first
+};
+
+QString withoutHeldSecrets(const QString& text) {
+    std::string line = text.toStdString();
+    maskHeldSecrets(line);
+    return QString::fromStdString(line);
+}
+
+// The beginning of a text, up to the end of a word: half an account couldn't be told from any other number.
+QString beginningOf(const QString& text) {
+    static const QString separators = " \t\r\n\"',;&<>{}[]%";
+    const auto secrets = HeldSecrets::instance().texts();
+    const int longest = secrets->empty() ? 0 : static_cast<int>(secrets->front().size());
+    QString beginning = withoutHeldSecrets(text.left(MaxLoggedLength + longest));
+    beginning.truncate(qMin(MaxLoggedLength, beginning.size() - longest));  // half a secret may be at the end
+    int wordStart = beginning.size();
+    while (wordStart > 0 && !separators.contains(beginning.at(wordStart - 1))) --wordStart;
+    return beginning.size() - wordStart < LongestAccount ? beginning.left(wordStart) : beginning;
+}
+
 // Values are masked before each unwrapping, so that no encoded quote or "&" inside one ends it early.
 QString redacted(QString text) {
     for (int round = 0;; ++round) {
+        text = withoutHeldSecrets(text);
         text = replacePhoneNumber(maskPairs(maskElements(maskAddressesAndLogins(text))));
         if (round == MaxWrappings) return text;
         const QString unwrapped = QString::fromUtf8(QByteArray::fromPercentEncoding(text.toUtf8()));
@@ -142,10 +221,22 @@ QString headersForLog(const QMap<QString, QString>& headers) {
 
 QString bodyForLog(const QString& body) {
     if (body.size() <= MaxLoggedLength) return redacted(body);
-    return redacted(body.left(MaxLoggedLength)) + QString("... (%1 characters)").arg(body.size());
+    return redacted(beginningOf(body)) + QString("... (%1 characters)").arg(body.size());
 }
 
 QString urlForLog(const QString& url) {
     static const QRegularExpression behindPath("[?#].*$", QRegularExpression::DotMatchesEverythingOption);
     return bodyForLog(QString(url).remove(behindPath));
+}
+
+void holdSecret(SecretOf owner, const QString& secret) {
+    HeldSecrets::instance().hold(owner, secret);
+}
+
+void maskHeldSecrets(std::string& line) {
+    static constexpr char mask[] = "***";
+    for (const std::string& secret : *HeldSecrets::instance().texts())
+        for (size_t at = line.find(secret); at != std::string::npos;
+             at = line.find(secret, at + strlen(mask)))
+            line.replace(at, secret.size(), mask);
 }

@@ -4,6 +4,8 @@
 #include <QXmlStreamReader>
 #include <vector>
 
+#include "base/text/wellformed.h"
+
 namespace {
 constexpr size_t MaxDepth = 200;
 
@@ -36,7 +38,7 @@ struct Element {
 int XmlJsonParser::convertXmltoJson(const QString& xml, QVariant& json) {
     json = {};
     std::vector<Element> open(1);  // the first is the document itself
-    QXmlStreamReader reader(xml);
+    QXmlStreamReader reader(wellFormedXml(xml));
     reader.setNamespaceProcessing(false);
     while (!reader.atEnd() && open.size() <= MaxDepth) {
         switch (reader.readNext()) {
@@ -57,6 +59,8 @@ int XmlJsonParser::convertXmltoJson(const QString& xml, QVariant& json) {
             case QXmlStreamReader::Characters:
                 open.back().text += reader.text();
                 break;
+            case QXmlStreamReader::DTD:
+                return 1;  // its entities could unfold into any amount of text
             default:
                 break;
         }

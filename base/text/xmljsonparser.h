@@ -11,7 +11,8 @@
 
 class CLOUD_API XmlJsonParser {
 public:
-    // 0, or 1 for a text that is no XML or nested beyond reason; json is then invalid.
+    // 0, or 1 for a text that is no XML, declares a document type or is nested beyond reason; json is then
+    // invalid.
     static int convertXmltoJson(const QString& xml, QVariant& json);
     static void writeJsontostring(QString& text, const QVariant& json);  // empty for an invalid value
 };

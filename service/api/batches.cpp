@@ -1,6 +1,7 @@
 // Work on many files at once over the JSON interface, the recycle bin, and the tasks that tell how it went.
 #include "service/api/endpoints.h"
 #include "service/api/files.h"
+#include "service/api/shared.h"
 
 namespace cloudservice {
 namespace {
@@ -31,6 +32,22 @@ Api::JsonHandler into(void (Space::*work)(const QString&, const QString&)) {
     };
 }
 
+// Files of the drive may go into a family or group as well, whose root has its own id.
+QJsonValue copy(JsonCall& call) {
+    Space& from = spaceOf(call);
+    const QString target = call.text("toParentFileId");
+    if (from.find(target)) return into(&Space::copy)(call);
+    const auto& communities = call.backend.spaces.communities;
+    for (const Community& community : communities.of(call.account.name, Community::Kind::Any)) {
+        Space& to = call.backend.spaces.shared(community.id);
+        if (community.id != target && !to.find(target)) continue;
+        communities.get(community.id, call.account.name, Member::Writer);
+        const QString folder = community.id == target ? Space::Root : to.getFolder(target).id;
+        return run(call, ids(call), [&](const QString& id) { copyBetween(from, id, to, folder); });
+    }
+    throw Refusal{Problem::NotFound, "there is no folder " + target};
+}
+
 QJsonValue clearBin(JsonCall& call) {
     Space& space = spaceOf(call);
     return run(call, {"bin"}, [&](const QString&) { space.clearBin(); });
@@ -59,7 +76,7 @@ QJsonValue task(JsonCall& call) {
 
 void addBatches(Api& api) {
     api.json("/file/batchMove", into(&Space::move));
-    api.json("/file/batchCopy", into(&Space::copy));
+    api.json("/file/batchCopy", copy);
     api.json("/file/batchDelete", forEach(&Space::remove));
     api.json("/recyclebin/batchTrash", forEach(&Space::trash));
     api.json("/recyclebin/batchRestore", forEach(&Space::restore));

@@ -66,12 +66,13 @@ public:
         return community;
     }
 
+    // Any kind, when it is asked for.
     QVector<Community> of(const QString& account, Community::Kind kind) const {
         std::lock_guard lock(mutex);
         QVector<Community> result;
         for (const Community& community : all)
-            if (community.member(account) &&
-                (community.kind == kind || community.kind == Community::Kind::Any))
+            if (community.member(account) && (kind == Community::Kind::Any || community.kind == kind ||
+                                              community.kind == Community::Kind::Any))
                 result += community;
         return result;
     }

@@ -119,6 +119,36 @@ TEST_F(ProcessEndTest, AJobThatDoesNotListenCannotKeepTheProcess) {
     EXPECT_EXIT(work(), testing::ExitedWithCode(3), "background jobs still run");
 }
 
+// A job that goes on after its time must find what it uses until the process is gone, and the host's exit
+// code must survive it.
+TEST_F(ProcessEndTest, NothingIsDestroyedUnderAJobThatGoesOn) {
+    const auto work = [](bool exitsFromMain) {
+        static const std::vector<int>* used = nullptr;
+        struct Owner {
+            std::vector<int> numbers = std::vector<int>(1000, 1);
+            ~Owner() {
+                used = nullptr;
+                std::this_thread::sleep_for(50ms);  // time for the job to look
+            }
+        };
+        std::promise<void> looping;
+        ProcessEnd::atEnd(ProcessEnd::StopWork, [] {});
+        static Owner owner;
+        used = &owner.numbers;
+        AsynOp::run([&] {
+            looping.set_value();
+            for (volatile int sum = 0;;) sum = sum + used->at(7);
+        });
+        looping.get_future().wait();
+        std::printf("written");  // not flushed
+        ProcessEnd::begin(10ms);
+        if (exitsFromMain) std::exit(7);
+        std::thread([] { std::exit(7); }).join();
+    };
+    EXPECT_EXIT(work(true), testing::ExitedWithCode(7), "still run while the process ends");
+    EXPECT_EXIT(work(false), testing::ExitedWithCode(7), "still run while the process ends");
+}
+
 class Queue : public testing::Test {
 protected:
     QSharedPointer<ProduceQueue> ids = QSharedPointer<ProduceQueue>::create();

@@ -21,6 +21,7 @@
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
 #include "tests/base/testkit.h"
+#include "tests/platform/fulldisk.h"
 #include "tests/platform/wholefiles.h"
 
 namespace {
@@ -75,6 +76,9 @@ TEST_F(Db, KeepsEveryKindOfValueAndHidesThemOnDisk) {
     EXPECT_EQ(query.stringValue(4), QString());
     EXPECT_EQ(query.value("bytes").toByteArray(), QByteArray("a\0b", 3));
     EXPECT_FALSE(query.next());
+
+    ASSERT_TRUE(query.run("SELECT ?", "half a pair " + QString(QChar(0xd83d)) + ".jpg") && query.next());
+    EXPECT_EQ(query.stringValue(0), "half a pair " + QString(QChar::ReplacementCharacter) + ".jpg");
 
     EXPECT_FALSE(query.run("SELECT * FROM v WHERE text = ?")) << "a value is missing";
     EXPECT_FALSE(query.run("SELECT nonsense"));
@@ -219,6 +223,27 @@ TEST_F(Db, AFullDiskIsReadAndTakesWritesAsSoonAsThereIsRoom) {
     EXPECT_TRUE(store.run("INSERT INTO t (n) VALUES (3)"));
 }
 
+// No file can grow, but the log holds more room than the writes need.
+TEST_F(Db, AWriteThatFindsNoRoomGetsThatOfTheLog) {
+    Numbers store;
+    ASSERT_TRUE(store.run("INSERT INTO t (n, s) VALUES (1, '')"));
+    const auto change = [&](int value) { return store.run("UPDATE t SET s=?", value); };
+    const QFileInfo log(file() + "-wal");
+    for (int i = 0; QFileInfo(log.filePath()).size() < 500'000; ++i) ASSERT_TRUE(change(i));
+    EXPECT_TRUE(store.emptyLog());
+    EXPECT_EQ(QFileInfo(log.filePath()).size(), 0);
+
+    const FullDisk full(100'000);
+    for (int i = 0; i < 300; ++i) ASSERT_TRUE(change(i)) << i;
+    int lost = 0;
+    for (int i = 0; i < 300; ++i) {
+        DbTransaction transaction(store);
+        const bool written = change(i) && transaction.commit();
+        lost = written ? 0 : lost + 1;
+        ASSERT_LT(lost, 2) << "the second attempt has the room";
+    }
+}
+
 TEST_F(Db, TheFolderIsTheOneThatOtherFilesOfItsNameAreIn) {
     QTextCodec* const usual = QTextCodec::codecForLocale();
     QTextCodec::setCodecForLocale(QTextCodec::codecForName("ISO-8859-1"));
@@ -302,7 +327,7 @@ const Table<CloudFileBase>& files() {
 
 TEST_F(Db, ATableCarriesRecordsBothWays) {
     Numbers store;
-    for (int start = 0; start < 2; ++start) EXPECT_EQ(files().bringUpToDate(store), QStringList());
+    for (int start = 0; start < 2; ++start) files().bringUpToDate(store);
     const auto columns = files().columns<CloudFile>({"lsid", "size", "HASH"}, Repeated::IsIgnored);
 
     CloudFile file;
@@ -335,8 +360,10 @@ TEST_F(Db, AnOlderTableGetsWhatItLacksAndKeepsItsRows) {
     Numbers store;
     ASSERT_TRUE(store.run("CREATE TABLE Files (id INTEGER PRIMARY KEY, lsid TEXT)"));
     ASSERT_TRUE(store.run("INSERT INTO Files (lsid) VALUES ('twice'), ('twice')"));
-    EXPECT_EQ(files().bringUpToDate(store), QStringList({"size", "HASH", "started", "flags"}));
+    files().bringUpToDate(store);
     SqlQuery rows(store.db());
+    EXPECT_EQ(DBUtils::columns(rows, "Files"),
+              QStringList({"id", "lsid", "size", "HASH", "started", "flags"}));
     ASSERT_TRUE(rows.run("SELECT size FROM Files"));
     for (int row = 0; row < 2; ++row) {
         ASSERT_TRUE(rows.next());

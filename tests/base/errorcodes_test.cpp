@@ -27,6 +27,16 @@ TEST(ErrorCodes, TellTheUserWhatWentWrong) {
     EXPECT_EQ(text(-1, ErrOpNone), "The operation failed (error -1).");
 }
 
+TEST(ErrorCodes, TheServicesReasonStandsWhereThereIsNoTextOfOurs) {
+    const auto text = [](qint64 code) { return CloudErrorDescription(code, ErrOpNone, NodeFile); };
+    rememberServiceReason(4000001, "\"localUpdatedAt\" is\n no time, token=abcdef");
+    rememberServiceReason(4000001, "");
+    rememberServiceReason(200000650, "too deep");
+    EXPECT_EQ(text(4000001),
+              "The operation failed (error 4000001). \"localUpdatedAt\" is no time, token=***");
+    EXPECT_EQ(text(200000650), "The folders are nested too deeply.");
+}
+
 TEST(ErrorCodes, AReasonNeverPassesForSuccess) {
     const std::vector<std::pair<const char*, qint64>> reasons{
         {"", 0},

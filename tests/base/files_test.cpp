@@ -34,17 +34,11 @@ TEST(SafeLocalName, TurnsAnyNameIntoOnePathComponent) {
         {"."_q, "．"_q},
         {".."_q, ".．"_q},
         {"../../etc/passwd"_q, "..／..／etc／passwd"_q},
-        {"..\\..\\x"_q, "..＼..＼x"_q},
-        {"C:\\x"_q, "C：＼x"_q},
-        {"file:stream"_q, "file：stream"_q},
-        {"a*b?c\"d<e>f|g"_q, "a＊b？c＂d＜e＞f｜g"_q},
-        {"line\r\nbreak\x7f"_q, "line␍␊break␡"_q},
         {"nul\0.txt"_q, "nul␀.txt"_q},
-        {"ends. "_q, "ends.␠"_q},
-        {"Inc."_q, "Inc．"_q},
-        {"con"_q, "ｃon"_q},
-        {"LPT1 .txt"_q, "ＬPT1 .txt"_q},
-        {"console.txt"_q, "console.txt"_q},
+        {"aux.c"_q, "aux.c"_q},
+        {"v1."_q, "v1."_q},
+        {"note "_q, "note "_q},
+        {"a\\b:c*d?\"<>|\r\n"_q, "a\\b:c*d?\"<>|\r\n"_q},
     };
     QTemporaryDir dir;
     for (const auto& [from, to] : cases) {
@@ -53,6 +47,11 @@ TEST(SafeLocalName, TurnsAnyNameIntoOnePathComponent) {
         touch(dir.filePath(safeLocalName(from)));
         EXPECT_TRUE(QDir(dir.path()).entryList(QDir::Files | QDir::Hidden).contains(to)) << to.toStdString();
     }
+}
+
+TEST(SafeLocalName, HalfAPairTakesNoNeighbourAlong) {
+    const QString name = "holiday " + QString(QChar(0xd83d)) + ".jpg";
+    EXPECT_EQ(safeLocalName(name), "holiday " + QString(QChar::ReplacementCharacter) + ".jpg");
 }
 
 TEST(SafeLocalName, ShortensLongNamesAndKeepsThemApart) {
@@ -82,6 +81,16 @@ TEST(Files, AFailedOpenLeavesItsReason) {
     EXPECT_EQ(getFileSize(dir.filePath("a")), 4);
     EXPECT_EQ(getFileSize(dir.filePath("missing")), -1);
     EXPECT_EQ(getFileSize(dir.path()), -1);
+}
+
+TEST(Files, TheFirstSecondOf1970IsATime) {
+    QTemporaryDir dir;
+    QFile file(dir.filePath("a"));
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    const QDateTime epoch = QDateTime::fromSecsSinceEpoch(0);
+    ASSERT_TRUE(file.setFileTime(epoch, QFileDevice::FileModificationTime));
+    EXPECT_EQ(CXFileInfo(file.fileName()).lastModified(), epoch);
+    EXPECT_FALSE(CXFileInfo(dir.filePath("missing")).lastModified().isValid());
 }
 
 TEST(Files, PermissionsAreAskedBeforeATransfer) {

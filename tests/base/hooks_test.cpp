@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "tests/base/testkit.h"
 
 TEST(HostHooks, TellTheHostAndTakeItsAnswer) {
@@ -31,4 +33,29 @@ TEST(HostHooks, TellTheHostAndTakeItsAnswer) {
     EXPECT_EQ(NewWorkUI("t", 12, 1, "x"), -1);
     EXPECT_EQ(log.with("the host threw: host").size(), 1);
     installHostHooks({});
+}
+
+TEST(HostHooks, NobodyIsInsideAHookThatWasTakenAway) {
+    std::promise<void> entered, mayLeave;
+    std::atomic<bool> left{false};
+    HostHooks hooks;
+    hooks.resetCloudListUI = [&] {
+        entered.set_value();
+        mayLeave.get_future().wait();
+        left = true;
+    };
+    hooks.refreshCloudFolderUI = [] { installHostHooks({}); };  // while another call is in the first one
+    installHostHooks(hooks);
+    auto slow = std::async(std::launch::async, [] { ResetCloudListUI(); });
+    entered.get_future().wait();
+    RefreshCloudFolderUI();
+
+    auto taken = std::async(std::launch::async, [&] {
+        installHostHooks({});
+        return left.load();
+    });
+    EXPECT_EQ(taken.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
+    ResetCloudListUI();  // nobody is kept from calling meanwhile
+    mayLeave.set_value();
+    EXPECT_TRUE(taken.get());
 }

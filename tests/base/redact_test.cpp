@@ -6,6 +6,8 @@
 #include <QJsonObject>
 #include <QUrl>
 
+#include "tests/base/testkit.h"
+
 TEST(Redact, AccountsKeepTheirEnds) {
     EXPECT_EQ(AccountDesensitization("13800001234"), "138****1234");
     EXPECT_EQ(AccountDesensitization("anna@example.org"), "a****@example.org");
@@ -73,4 +75,33 @@ TEST(Redact, LoginsAddressesAndAccountsInsideTexts) {
     const QString huge = "<token>" + QString(1 << 20, 'x');
     EXPECT_EQ(bodyForLog(huge), "<token>***... (1048583 characters)");
     EXPECT_LT(urlForLog("https://host/" + huge).size(), 5000);
+}
+
+TEST(Redact, WhatIsCutIsMaskedAllTheSame) {
+    const QString account = "13800001234", rest = QString(", and so on").repeated(2000);
+    for (int before = 4096 - 2 * account.size(); before <= 4096; ++before) {
+        const QString logged = bodyForLog(QString(before - 1, 'x') + ' ' + account + rest);
+        EXPECT_FALSE(logged.contains("1380")) << before;
+        EXPECT_LT(logged.size(), 4200);
+        EXPECT_GT(logged.size(), 4000);
+    }
+}
+
+TEST(Redact, AHeldSecretIsMaskedWhereverItStands) {
+    const QString token = "to/ken+\"42\"", password = "pass word";
+    holdSecret(SecretOf::Login, token);
+    holdSecret(SecretOf::Settings, password);
+    holdSecret(SecretOf::Settings, "short");
+    const LoggedLines log;
+    CLOUD_LOG(level::info) << " the service says: no login " << token << " of " << password << "s, in short";
+    EXPECT_TRUE(log.text().contains("no login *** of ***s, in short")) << log.text().toStdString();
+    const QByteArray json = QJsonDocument(QJsonObject{{"message", "expired: " + token}}).toJson();
+    CLOUD_LOG(level::info) << json << QUrl::toPercentEncoding(token);
+    EXPECT_FALSE(log.text().contains("ken")) << log.text().toStdString();
+    for (int before = 4080; before <= 4100; ++before) {
+        const QString logged = bodyForLog(QString(before - 1, 'x') + ' ' + password + QString(5000, 'y'));
+        EXPECT_FALSE(logged.contains("pa")) << before;
+    }
+    for (int i = 0; i < 100; ++i) holdSecret(SecretOf::Login, QString("token %1").arg(i));
+    EXPECT_EQ(bodyForLog(password + ", token 99"), "***, ***") << "settings are never forgotten";
 }

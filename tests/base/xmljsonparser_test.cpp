@@ -13,6 +13,8 @@ TEST(XmlJsonParser, ElementsBecomeMembers) {
          R"({"result":{"resultCode":"0","serviceDiskInfo":{"totalSize":"1000","usedSize":"300"}}})"},
         {"<l>\n <i>1</i>\n <i a=\"b\">2</i>\n <i><![CDATA[<3>]]></i>\n <j/>\n</l>",
          R"({"l":{"i":["1",{"a":"b","text":"2"},"<3>"],"j":""}})"},
+        {"<a>&#128512;</a>", QString::fromUtf8("{\"a\":\"😀\"}")},
+        {"<!DOCTYPE a [<!ENTITY b \"c\">]><a>&b;</a>", ""},
         {"no xml", ""},
         {"", ""},
         {"<a><b></a>", ""},

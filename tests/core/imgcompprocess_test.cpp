@@ -5,6 +5,7 @@
 #include <QDir>
 #include <QImage>
 #include <QImageReader>
+#include <QImageWriter>
 #include <QTemporaryDir>
 
 #include "tests/platform/fulldisk.h"
@@ -52,6 +53,23 @@ TEST_F(ReducedCopies, StandInForLargePictures) {
         if (!test.copy.isValid()) continue;
         EXPECT_EQ(QImage(used).size(), test.copy) << name.toStdString();
     }
+}
+
+// Tiny files that would fill hundreds of megabytes.
+TEST_F(ReducedCopies, AreMadeOfHugePicturesOnlyWhereThatTakesNoMemory) {
+    QImage huge(60000, 900, QImage::Format_Grayscale8), line(60000, 10, QImage::Format_Grayscale8);
+    huge.fill(Qt::gray);
+    line.fill(Qt::gray);
+    const auto usesItself = [&](const QString& name, const QImage& image, bool progressive = false) {
+        QImageWriter writer(dir.filePath(name));
+        writer.setProgressiveScanWrite(progressive);
+        EXPECT_TRUE(writer.write(image)) << name.toStdString();
+        return use(writer.fileName()) == writer.fileName();
+    };
+    EXPECT_FALSE(usesItself("plain.jpg", huge));
+    EXPECT_TRUE(usesItself("progressive.jpg", huge, true));
+    EXPECT_TRUE(usesItself("huge.png", huge));
+    EXPECT_TRUE(usesItself("line.png", line)) << "its copy would be 600000 pixels wide";
 }
 
 TEST_F(ReducedCopies, AreMadeOnceAndNeverHalf) {

@@ -71,6 +71,7 @@ TEST(TimerManager, EndsWithTasksArmedAndJobsRunning) {
             timer.addTask(1h, [&] { armedRan = true; });
             running.set_value();
             std::this_thread::sleep_for(20ms);
+            timer.cancelTask(timer.addTask(1h, [&] { armedRan = true; }));  // the manager is being destroyed
             ended = true;
         });
         timer.addTask(1h, [&] { armedRan = true; });

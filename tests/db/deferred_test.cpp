@@ -130,6 +130,25 @@ TEST_F(Deferred, AFullDiskKeepsTheWritesForTheNextFlush) {
     EXPECT_EQ(countTasks(db()), 300);
 }
 
+// It throws because its insert failed; that alone doesn't make it a broken one.
+TEST_F(Deferred, AWriteWithoutRoomWaitsInItsPlace) {
+    db().add(task("first"));
+    db().run("PRAGMA max_page_count=" + QString::number(std::stoi(answer("PRAGMA page_count")) + 3));
+    const QString big(100'000, 'x');
+    for (const QString& name : {QString("small"), big, QString("late")})
+        db().addTask([name] {
+            const auto file = task(name.left(5));
+            file->setlocalPath(name);
+            if (db().add(file) == -1) throw std::runtime_error("not stored");
+            db().modify("first", CloudDiskDb::MD5, name.left(5));
+        });
+    EXPECT_FALSE(db().writeQueued());
+    EXPECT_EQ(answer("SELECT lsid, MD5 FROM DownUpTasks"), "first,small;small,NULL");
+    db().run("PRAGMA max_page_count=1000000");
+    EXPECT_TRUE(db().writeQueued());
+    EXPECT_EQ(answer("SELECT lsid, MD5 FROM DownUpTasks"), "first,late;small,NULL;xxxxx,NULL;late,NULL");
+}
+
 TEST_F(Deferred, DestroyingTheStoreLosesNothingThatItAccepted) {
     for (int round = 0; round < 20; ++round) {
         const int before = countTasks(db());

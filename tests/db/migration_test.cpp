@@ -74,6 +74,29 @@ TEST_F(Migration, AnOlderTaskTableKeepsItsRowsAndLearnsTheirFolders) {
     EXPECT_EQ(answer(indexOfLsids), "idx_unique_lsid");
 }
 
+TEST_F(Migration, AnOlderFileIsReadAlsoWhereItsIndexesFindNoRoom) {
+    File file;
+    make(
+        file,
+        {"CREATE TABLE DownUpTasks (id INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL, accountId INTEGER, lsid "
+         "TEXT, name TEXT, nodeType INTEGER, status INTEGER, seqNo TEXT, localPath TEXT, sourceId INTEGER)",
+         "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<5000) INSERT INTO DownUpTasks "
+         "(accountId, lsid, name, nodeType, sourceId) SELECT 1, 'lsid of task ' || i, i, 3, i=5000 FROM n",
+         "UPDATE DownUpTasks SET sourceId=-1 WHERE id<5000"});
+    const int pages = std::stoi(answer("PRAGMA page_count"));
+    file.run("PRAGMA max_page_count=" + QString::number(pages + 60));  // for the other tables
+    EXPECT_EQ(db().getDownUpTaskList(1, nullptr, true).size(), 5000);
+    EXPECT_EQ(answer(indexOfLsids), "");
+    EXPECT_EQ(db().add(task("lsid of task 7")), 7) << "it would be there twice";
+
+    close();
+    file.run("PRAGMA max_page_count=1000000");
+    EXPECT_EQ(db().getDownUpTaskList(1, nullptr, true).size(), 5000);
+    EXPECT_EQ(answer(indexOfLsids), "idx_unique_lsid");
+    EXPECT_EQ(answer("SELECT sourceLsid FROM DownUpTasks WHERE id>4998"), ";lsid of task 1");
+    EXPECT_EQ(QFileInfo(dir.filePath("clouddb.db-wal")).size(), 0) << "the log of the update";
+}
+
 TEST_F(Migration, UploadCheckpointsGetTheirLostKeyColumnsBack) {
     {
         File file;

@@ -1,6 +1,8 @@
 // The family's requests against answers that can't be trusted.
 #include "liecases.h"
 #include "net/spaces/cloudfamilynet.h"
+#include "net/spaces/cloudfamilypdsnet.h"
+#include "net/spaces/cloudgrouppdsnet.h"
 
 using namespace lies;
 
@@ -71,6 +73,12 @@ const QVector<Incomplete> NoCopies{
     {goodJson(R"("catalogList":[],"contentList":[])"), 1},
     {goodJson(R"("catalogList":[{"srcId":"folder","reason":"1809011503"}])"), 1809011503},
     {goodJson(R"("catalogList":[{"srcId":"folder","reason":"who knows"}])"), 1}};
+
+template <class Client>
+qint64 copiesFromDrive(C, P, F f) {
+    const qint64 code = f.client<Client>()->createAsyncTaks({}, f.text);
+    return readByPage(code, f.text);
+}
 
 const LieCases family(
     Speaks::ClassicJson,
@@ -193,5 +201,9 @@ const LieCases family(
                                                return f.client<CloudFamilyNet>()->queryDynamicInfo(
                                                    listed(0), feed, total);
                                            }}}});
+
+const LieCases copiesOfDriveFiles(
+    Speaks::Pds, {{"CloudFamilyPDSNet::createAsyncTaks", {Usual, copiesFromDrive<CloudFamilyPDSNet>}},
+                  {"CloudGroupPDSNet::createAsyncTaks", {Usual, copiesFromDrive<CloudGroupPDSNet>}}});
 
 }  // namespace

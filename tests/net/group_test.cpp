@@ -143,13 +143,6 @@ const LieCases newerCases(Speaks::Pds, {
                                               {R"({"success":false,"dynamicId":"1"})", 1}}}},
                                        });
 
-// What a request's body holds beside the account, in a form that is easy to write: 'a':1.
-QJsonObject json(QByteArray text) {
-    const QJsonDocument document = QJsonDocument::fromJson(text.replace('\'', '"'));
-    EXPECT_TRUE(document.isObject()) << text.constData();
-    return document.object();
-}
-
 }  // namespace
 
 class GroupWire : public LyingTest {

@@ -4,6 +4,7 @@
 //
 //     const LieCases family(Speaks::ClassicJson, {{"CloudFamilyNet::queryList", {Usual, [](C, P, F f) { ...
 //     }}}});
+#include <QJsonDocument>
 #include <functional>
 #include <map>
 #include <optional>
@@ -102,6 +103,12 @@ inline QByteArray goodJson(const QByteArray& members) {
     return R"({"result":{"resultCode":"0"},)" + members + "}";
 }
 
+// A page gets the answer as it came and reads the code itself.
+inline qint64 readByPage(qint64 code, const QString& answer) {
+    if (code != net::Success) return code;
+    return net::resultOf(net::codeText(QJsonDocument::fromJson(answer.toUtf8()).object()["code"]));
+}
+
 // How a good answer begins.
 enum class Speaks { Xml, ClassicJson, Pds };
 
@@ -121,5 +128,12 @@ public:
         for (const auto& [name, request] : cases) all().insert({name, {language, request}});
     }
 };
+
+// What a request's body holds beside the account, in a form that is easy to write: 'a':1.
+inline QJsonObject json(QByteArray text) {
+    const QJsonDocument document = QJsonDocument::fromJson(text.replace('\'', '"'));
+    EXPECT_TRUE(document.isObject()) << text.constData();
+    return document.object();
+}
 
 }  // namespace lies

@@ -347,6 +347,24 @@ TEST_F(Road, EachFileOfABatchGoesItsOwnWay) {
     EXPECT_EQ(paths(), QStringList("good.txt"));
 }
 
+TEST_F(Road, AnUploadIsCalledWhatTheServiceCallsIt) {
+    service.put("taken.txt", 10);
+    const auto other = task(makeFile("taken.txt", "other"), Root);
+    CloudNetPDSBase::FileList batch{other}, created, failed;
+    ASSERT_EQ(pds()->uploadBatchCreateFiles(batch, created, failed), 0);
+    ASSERT_EQ(created.size(), 1);
+    EXPECT_EQ(other->getname(), "taken(1).txt");
+}
+
+TEST_F(Road, AFileOfTheFirstSecondOf1970GoesUp) {
+    const QString path = makeFile("old.txt", "old");
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+    ASSERT_TRUE(file.setFileTime(QDateTime::fromSecsSinceEpoch(0), QFileDevice::FileModificationTime));
+    CloudNetUploadPDSResponse answer;
+    EXPECT_EQ(pds()->getUploadFilePDSUrl(upload(path), answer), 0);
+}
+
 TEST_F(Road, AFileWhosePredecessorIsGoneBecomesOneOfItsOwn) {
     CloudNetUploadRequestPDSParam param = upload(makeFile("new.txt", "new"));
     param.fileId = "gone";

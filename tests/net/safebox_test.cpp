@@ -72,7 +72,9 @@ const QByteArray Declaration = R"(<?xml version="1.0" encoding="utf-8"?>)";
 
 class SafeBoxWire : public LyingTest {
 protected:
-    QStringList secrets() const override { return LyingTest::secrets() << Session; }
+    QStringList secrets() const override {
+        return LyingTest::secrets() << Session << ("pc:" + Account + ":" + Token).toUtf8().toBase64();
+    }
     // Logged in, with an open safe box.
     CloudSafeBoxNet open() {
         logIn();
@@ -208,6 +210,18 @@ TEST_F(SafeBoxWire, EveryRequestIsWhatTheServiceReads) {
     }
 }
 
+TEST_F(SafeBoxWire, WhatTheServiceRepeatsStaysOutOfTheLog) {
+    CloudSafeBoxNet client = open();
+    const QString login = "pc:" + Account + ":" + Token;
+    server.say(QStringLiteral(R"(<result resultCode="77" desc="%1 of %2 (%3) can't go to http://a/b?%1"/>)")
+                   .arg(Session, Token, QString(login.toUtf8().toBase64()))
+                   .toUtf8());
+    CloudNetBase::FileList nodes;
+    CloudContentReqBase listing;
+    listing.catalogID = "c";
+    EXPECT_EQ(client.getDisk(listing, nodes, nullptr), 77);
+}
+
 TEST_F(SafeBoxWire, WhatBecomesOfATask) {
     CloudSafeBoxNet client = open();
     const auto task = [](const QByteArray& resultCode, const QByteArray& reasons) {
@@ -241,32 +255,36 @@ TEST_F(SafeBoxWire, WhatBecomesOfATask) {
     }
 }
 
+// Opens the box as the host's page does it.
+class Page : public CloudSafeBoxNet {
+public:
+    using CloudSafeBoxNet::CloudSafeBoxNet;
+
+    qint64 open(const QString& password) {
+        const Request type("a page's login to the safe box", "/safebox/login");
+        const QString encrypted = encryptedPassword(password, 0, {});
+        Reply reply;
+        const qint64 code =
+            send(type, Call(QJsonObject{{"account", getAccountName()}, {"password", encrypted}}), reply);
+        if (code != 0) return code;
+        return setSafeBoxSession(getAccountName(), reply.data["appSessionID"].toString(),
+                                 reply.data["expireTime"].toString(), 1);
+    }
+};
+
 class SafeBox : public ServiceTest {
 protected:
     QStringList secrets() const override {
+        const QString password = AccountDetails::SafeBoxPassword;
         return ServiceTest::secrets()
-               << AccountDetails::SafeBoxPassword
-               << CloudSafeBoxNet::encryptedPassword(AccountDetails::SafeBoxPassword, 0, {});
+               << password << CloudSafeBoxNet::encryptedPassword(password, 0, {}).section("::", 0, 0);
     }
     QSharedPointer<CloudNetBase> box() { return CloudNetFactory::create(Cloud::Account, SafeBoxSpace, {}); }
 
-    // As the host's page does it. The answer's code.
     qint64 open(const QString& password = AccountDetails::SafeBoxPassword) {
-        const Request type =
-            Request("a page's login to the safe box", "/safebox/login").login(Request::Login::Anyone);
-        GuestClient page(Cloud::Account);
-        AccountLogin::AccountData record;
-        AccountManager::instance()->getAccountInfo(Cloud::Account, record);
-        Reply reply;
-        Call call(QJsonObject{{"account", Cloud::Account},
-                              {"password", CloudSafeBoxNet::encryptedPassword(password, 0, {})}});
-        call.to(service.https())
-            .with("Authorization", GuestClient::basicAuthorisation(record.userName, record.token))
-            .with("Content-Type", "application/json");
-        const qint64 code = page.send(type, call, reply);
-        if (code != 0) return code;
-        return CloudSafeBoxNet::setSafeBoxSession(Cloud::Account, reply.data["appSessionID"].toString(),
-                                                  reply.data["expireTime"].toString(), 1);
+        Page page(Cloud::Account);
+        EXPECT_EQ(page.login(), 0);
+        return page.open(password);
     }
 };
 

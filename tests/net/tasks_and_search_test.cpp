@@ -27,12 +27,6 @@ qint64 searchTimeline(C c) {
     return c.getIndividualContentFromIngested({}, files, end, finish);
 }
 
-// A page gets the answer as it came and reads the code itself.
-qint64 readByPage(qint64 code, const QString& answer) {
-    if (code != net::Success) return code;
-    return net::resultOf(net::codeText(QJsonDocument::fromJson(answer.toUtf8()).object()["code"]));
-}
-
 const LieCases classic(
     Speaks::Xml,
     {
@@ -70,60 +64,58 @@ const LieCases classic(
           {{goodXml(""), 1}, {goodXml("<getTimeLineContentRes/>"), 1}}}},
     });
 
-const LieCases classicJson(Speaks::ClassicJson,
-                           {
-                               {"CloudNetBase::cloudFamilyRegister",
-                                {Usual,
-                                 [](C c, P, F) {
-                                     int isExist = 0;
-                                     return c.cloudFamilyRegister(isExist);
-                                 }}},
-                           });
+const LieCases classicJson(Speaks::ClassicJson, {
+                                                    {"CloudNetBase::cloudFamilyRegister",
+                                                     {Usual,
+                                                      [](C c, P, F) {
+                                                          int isExist = 0;
+                                                          return c.cloudFamilyRegister(isExist);
+                                                      }}},
+                                                });
 
-const LieCases pds(Speaks::Pds,
-                   {
-                       {"CloudNet::getIndividualContentByES",
-                        {NoReason,
-                         [](C c, P, F f) {
-                             QVector<CloudFile2> files;
-                             bool finish = false;
-                             return c.getIndividualContentByES({}, files, f.text, finish);
-                         }}},
-                       {"CloudNetPDSBase::mgtFileVer",
-                        {Usual, [](C, P p, F) { return p.mgtFileVer("file", "revision"); }}},
-                       {"CloudPDSNet::getFileVerInfo",
-                        {Usual,
-                         [](C, P p, F f) {
-                             const qint64 code = p.getFileVerInfo("file", {}, f.text);
-                             return readByPage(code, f.text);
-                         }}},
-                       {"CloudPDSNet::createAsyncTaks",
-                        {Usual,
-                         [](C, P p, F f) {
-                             const qint64 code = p.createAsyncTaks({}, f.text);
-                             return readByPage(code, f.text);
-                         }}},
-                       {"CloudPDSNet::getVideoDataInformation",
-                        {Usual,
-                         [](C, P p, F f) {
-                             const qint64 code = p.getVideoDataInformation({}, f.text);
-                             return readByPage(code, f.text);
-                         }}},
-                       {"CloudPDSNet::getIndividualContent",
-                        {Usual,
-                         [](C, P p, F f) {
-                             IndividualContent request;
-                             request.contentType = IndividualContent::Video;
-                             const qint64 code = p.getIndividualContent(request, f.text);
-                             return readByPage(code, f.text);
-                         }}},
-                       {"CloudPDSNet::getIndividualContent(timeline)",
-                        {Usual,
-                         [](C, P p, F f) {
-                             const qint64 code = p.getIndividualContent({}, f.text);
-                             return readByPage(code, f.text);
-                         }}},
-                   });
+const LieCases pds(Speaks::Pds, {
+                                    {"CloudNet::getIndividualContentByES",
+                                     {NoReason,
+                                      [](C c, P, F f) {
+                                          QVector<CloudFile2> files;
+                                          bool finish = false;
+                                          return c.getIndividualContentByES({}, files, f.text, finish);
+                                      }}},
+                                    {"CloudNetPDSBase::mgtFileVer",
+                                     {Usual, [](C, P p, F) { return p.mgtFileVer("file", "revision"); }}},
+                                    {"CloudPDSNet::getFileVerInfo",
+                                     {Usual,
+                                      [](C, P p, F f) {
+                                          const qint64 code = p.getFileVerInfo("file", {}, f.text);
+                                          return readByPage(code, f.text);
+                                      }}},
+                                    {"CloudPDSNet::createAsyncTaks",
+                                     {Usual,
+                                      [](C, P p, F f) {
+                                          const qint64 code = p.createAsyncTaks({}, f.text);
+                                          return readByPage(code, f.text);
+                                      }}},
+                                    {"CloudPDSNet::getVideoDataInformation",
+                                     {Usual,
+                                      [](C, P p, F f) {
+                                          const qint64 code = p.getVideoDataInformation({}, f.text);
+                                          return readByPage(code, f.text);
+                                      }}},
+                                    {"CloudPDSNet::getIndividualContent",
+                                     {Usual,
+                                      [](C, P p, F f) {
+                                          IndividualContent request;
+                                          request.contentType = IndividualContent::Video;
+                                          const qint64 code = p.getIndividualContent(request, f.text);
+                                          return readByPage(code, f.text);
+                                      }}},
+                                    {"CloudPDSNet::getIndividualContent(timeline)",
+                                     {Usual,
+                                      [](C, P p, F f) {
+                                          const qint64 code = p.getIndividualContent({}, f.text);
+                                          return readByPage(code, f.text);
+                                      }}},
+                                });
 
 }  // namespace
 
@@ -167,9 +159,9 @@ TEST_F(TasksAndSearch, ATasksCodeIsThatOfItsWorstItemOnceItHasEnded) {
                                    element("batchOprTask", task) + element("list", test.items))));
         AsyncTaskInfo info;
         EXPECT_EQ(asking.queryAsyncTask("t", info, {}), test.result) << server.last().body.toStdString();
-        EXPECT_EQ(QVector<int>({info.taskType, info.progress, info.contentNum, info.failNum,
-                                info.taskResultCode}),
-                  QVector<int>({3, test.progress, test.contentNum, test.failNum, test.taskResultCode}));
+        EXPECT_EQ(
+            QVector<int>({info.taskType, info.progress, info.contentNum, info.failNum, info.taskResultCode}),
+            QVector<int>({3, test.progress, test.contentNum, test.failNum, test.taskResultCode}));
     }
 }
 
@@ -234,7 +226,8 @@ TEST_F(TasksAndSearch, ASearchWaitsUntilTheServiceIsReady) {
         const bool isFirst = ++answers == 1;
         EXPECT_EQ(request.body.contains("<isForceRefresh>1<"), isFirst);
         if (isFirst)
-            return goodXml("<getIndividualContentAsyncRsp><isReady>5</isReady></getIndividualContentAsyncRsp>");
+            return goodXml(
+                "<getIndividualContentAsyncRsp><isReady>5</isReady></getIndividualContentAsyncRsp>");
         return goodXml(R"(<getIndividualContentAsyncRsp><isReady>1</isReady><endNumber>2</endNumber>
             <finish>1</finish><contentList>
             <contentInfo><contentID>a</contentID><uploadTime>20240305010203</uploadTime></contentInfo>

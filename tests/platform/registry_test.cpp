@@ -1,10 +1,12 @@
 #include "platform/registry.h"
 
+#include <QDir>
 #include <QTemporaryDir>
 #include <thread>
 
 #include "fulldisk.h"
 #include "peer.h"
+#include "platform/filetruth.h"
 #include "wholefiles.h"
 
 namespace {
@@ -56,10 +58,33 @@ TEST_F(RegistryStore, AFullDiskLeavesWhatWasWritten) {
     EXPECT_EQ(Registry::read(key, "name"), "value");
 }
 
-TEST_F(RegistryStore, ADamagedStoreIsNotWrittenOver) {
-    ASSERT_TRUE(Registry::write(key, "name", "value"));
+TEST_F(RegistryStore, ADamagedStoreIsKeptBesideANewOne) {
     const QString file = dir.filePath("sorvelbrinta/registry.json");
-    writeFile(file, "{ half a ");
-    EXPECT_FALSE(Registry::write(key, "name", "new"));
-    EXPECT_EQ(readFile(file), "{ half a ");
+    ASSERT_TRUE(QDir(dir.path()).mkpath("sorvelbrinta"));
+    QStringList kept;
+    for (const QByteArray& damaged : {QByteArray("{ half a "), QByteArray()}) {
+        writeFile(file, damaged);
+        kept << QString();
+        EXPECT_TRUE(Registry::write(key, "name", "new", &kept.last()));
+        EXPECT_EQ(Registry::read(key, "name"), "new");
+        EXPECT_EQ(readFile(kept.last()), damaged);
+    }
+    EXPECT_NE(kept[0], kept[1]);
+}
+
+PEER(TakesATurnAndStays) {
+    QFile turn(qEnvironmentVariable("XDG_CONFIG_HOME") + "/sorvelbrinta/registry.json.lock");
+    EXPECT_TRUE(turn.open(QIODevice::ReadWrite) && takeForMyself(turn));
+    std::puts("taken");
+    std::fflush(stdout);
+    std::this_thread::sleep_for(std::chrono::minutes(1));
+}
+
+TEST_F(RegistryStore, AKilledWriterKeepsNobodyOut) {
+    ASSERT_TRUE(Registry::createKey(key));
+    {
+        Peer peer("TakesATurnAndStays", {});
+        ASSERT_TRUE(peer.waitForOutput("taken"));
+    }
+    EXPECT_TRUE(Registry::write(key, "name", "value"));
 }

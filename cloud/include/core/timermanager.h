@@ -40,12 +40,12 @@ private:
     void run();
     void stop();
 
-    ThreadPool pool;
-    std::mutex mutex;  // guards everything below but the thread
+    std::mutex mutex;  // guards what stands up to the pool
     std::condition_variable changed;
     std::map<Place, std::function<void()>> armed;  // the next one due first
     std::map<qint64, Clock::time_point> dueTimes;  // by id
     qint64 nextId = 1;
     bool stopping = false;
+    ThreadPool pool;  // behind the tasks, which its running jobs may still add to while it ends
     std::thread thread;
 };

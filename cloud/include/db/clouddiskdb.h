@@ -187,9 +187,12 @@ protected:
 private:
     void bringTablesUpToDate();
     void repairUploadSlices();
+    void learnSourceLsids();
+    int idOf(const QString& lsid);
     static void writeAtProcessEnd();
 
     const std::shared_ptr<DeferredWrites> deferred;
+    bool lsidsAreUnique = false;  // by an index; it is missing while rows repeat one, or for want of room
 };
 
 // As for every singleton, but a deferred write that asks for the store while destroy() waits for it gets the

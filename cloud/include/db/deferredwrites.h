@@ -3,8 +3,9 @@
 //
 // A write is a function that uses the store. It waits until handOver(), then runs on the writer's thread; all
 // run in the order in which they were added. One that throws is undone and logged; the others of its
-// transaction are written, for which they may have to run again. So do the writes of a transaction that can't
-// be written: they stay for the next handOver().
+// transaction are written, for which they may have to run again. When the disk has no room for one, those
+// before it are written; it and those behind it stay for the next handOver(), also if it threw for that
+// reason.
 //
 // add() and handOver() may be called by any thread, also by a write. The jobs on the writer's thread share
 // this object with the store; finish(), called by the store's destructor, writes what is left and ends their
@@ -38,6 +39,7 @@ private:
     void runEverything();
     bool runAccepted();
     bool writeBatch(Writes& batch, int start);
+    bool writeOneByOne(Writes& batch, int start);
     enum class Outcome { Written, Failed, Repeat };
     Outcome tryBatch(Writes& batch, int start);
 

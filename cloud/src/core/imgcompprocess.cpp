@@ -2,6 +2,7 @@
 
 #include <QImage>
 #include <QImageReader>
+#include <QtEndian>
 
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
@@ -9,9 +10,14 @@
 
 namespace {
 constexpr qint64 largeFile = 300 * 1024;
-constexpr QSize largePicture(1366, 768);  // either side is enough
-constexpr QSize smallestCopy(100, 100);   // the copy covers it
-constexpr qint64 mostPixels = 64 << 20;   // a mere line of pixels would grow to fill the memory
+constexpr QSize largePicture(1366, 768);       // either side is enough
+constexpr QSize smallestCopy(100, 100);        // the copy covers it
+constexpr qint64 mostCopyPixels = 10'000'000;  // a mere line of pixels would grow to fill the memory
+constexpr qint64 mostPixels = 50'000'000;  // of a picture that is unpacked in full; a tiny file can hold more
+
+qint64 pixelsOf(const QSize& size) {
+    return qint64(size.width()) * size.height();
+}
 
 bool isLarge(const QString& path) {
     const CXFileInfo file(path);
@@ -19,6 +25,23 @@ bool isLarge(const QString& path) {
     if (file.size() > largeFile) return true;
     const QSize size = QImageReader(path).size();
     return size.isValid() && (size.width() >= largePicture.width() || size.height() >= largePicture.height());
+}
+// A JPEG picture whose colours come together, line by line, is unpacked at the size of the copy. Any other
+// one is held in memory as a whole first, whatever its reader says.
+bool isUnpackedSmall(const QString& path) {
+    enum Marker { FirstFrame = 0xC0, SecondFrame = 0xC1, Scan = 0xDA };
+    QFile file(path);
+    if (!file.open(QIODevice::ReadOnly) || file.read(2) != "\xFF\xD8") return false;
+    int colours = 0;
+    while (true) {
+        const QByteArray head = file.read(4);  // of a segment: 0xFF, its marker, its length without these two
+        if (head.size() < 4 || uchar(head[0]) != 0xFF) return false;
+        const int marker = uchar(head[1]);
+        const QByteArray facts = file.read(qFromBigEndian<quint16>(head.constData() + 2) - 2);
+        if (marker == Scan) return colours > 0 && facts.size() > 0 && facts[0] == colours;
+        const bool isFrame = marker == FirstFrame || marker == SecondFrame;
+        if (isFrame && facts.size() > 5) colours = facts[5];
+    }
 }
 }  // namespace
 
@@ -47,9 +70,11 @@ bool imgCompProcess::genThumbnail(const QString& source, const QString& copy) {
     if (source.isEmpty() || !CXFileInfo::exists(source)) return false;
     QImageReader reader(source);
     if (!reader.canRead()) return false;
-    const QSize size = reader.size().scaled(smallestCopy, Qt::KeepAspectRatioByExpanding);
-    if (qint64(size.width()) * size.height() > mostPixels) return false;
-    reader.setScaledSize(size);
+    const QSize size = reader.size();
+    const QSize copySize = size.scaled(smallestCopy, Qt::KeepAspectRatioByExpanding);
+    if (pixelsOf(copySize) > mostCopyPixels) return false;
+    if (pixelsOf(size) > mostPixels && !isUnpackedSmall(source)) return false;
+    reader.setScaledSize(copySize);
     reader.setAutoTransform(true);  // the copy keeps no note of how the camera was held
 
     // Written under another name first: a copy that isn't complete must never be found under its own.

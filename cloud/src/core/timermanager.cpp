@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/async/processend.h"
-#include "base/log.h"
 #include "core/threads.h"
 
 namespace {
@@ -17,10 +16,7 @@ std::shared_ptr<TimerManager> TimerManager::instance() {
     static const auto* const shared = [] {
         auto* created = new std::shared_ptr<TimerManager>(std::make_shared<TimerManager>());
         ProcessEnd::atEnd(ProcessEnd::StopWork, [created] { (*created)->stop(); });
-        ProcessEnd::atEnd(ProcessEnd::AwaitWork, [created] {
-            if (!(*created)->pool.waitForIdle(ProcessEnd::timeLeft()))
-                CLOUD_LOG(level::warning) << " timed jobs still run while the process ends";
-        });
+        (*created)->pool.endWithProcess();
         return created;
     }();
     return *shared;

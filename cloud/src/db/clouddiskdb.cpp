@@ -13,24 +13,38 @@ CloudDiskDb::CloudDiskDb()
     writeAtProcessEnd();
 }
 
-// One transaction: a start that is cut off leaves no column that never gets its values.
+// First what no row can be read without. Whatever needs more room on the disk may then fail.
 void CloudDiskDb::bringTablesUpToDate() {
-    DbTransaction transaction(*this);
-    if (!transaction.hasBegun()) return;
-    if (downUpTasks().table().bringUpToDate(*this).contains("sourceLsid")) {
-        run("UPDATE DownUpTasks SET sourceLsid = (SELECT lsid FROM DownUpTasks t2 WHERE t2.id = "
-            "DownUpTasks.sourceId) "
-            "WHERE sourceId IS NOT NULL AND sourceId != -1");
-        run("UPDATE DownUpTasks SET sourceLsid = '' WHERE sourceId < 0");
-    }
-    downloadSlices().bringUpToDate(*this);
+    const TableSchema* const tables[] = {&downUpTasks().table(),  &downloadSlices(),     &uploadSlices(),
+                                         &deletedTasks().table(), &mountTasks().table(), &skins(),
+                                         &playHistory()};
     repairUploadSlices();
-    uploadSlices().bringUpToDate(*this);
-    deletedTasks().table().bringUpToDate(*this);
-    mountTasks().table().bringUpToDate(*this);
-    skins().bringUpToDate(*this);
-    playHistory().bringUpToDate(*this);
-    transaction.commit();
+    for (const TableSchema* table : tables) table->addColumns(*this);
+    learnSourceLsids();
+    for (const TableSchema* table : tables) table->makeIndexes(*this);
+    SqlQuery query(db());
+    lsidsAreUnique = DBUtils::isIndexExists(query, "idx_unique_lsid");
+}
+
+// Older versions knew only the row of the folder task that a task belongs to. The index over the new column
+// is made afterwards, so a file that has it has been through this. In steps, each with room for a few changes
+// only.
+void CloudDiskDb::learnSourceLsids() {
+    SqlQuery query(db());
+    if (DBUtils::isIndexExists(query, "idxDownUpSourceLsidTransfer")) return;
+    const auto lastOfStep = [&](int first) {
+        query.run("SELECT MAX(id) FROM (SELECT id FROM DownUpTasks WHERE id>? ORDER BY id LIMIT 2000)",
+                  first);
+        const int last = query.next() ? query.intValue(0) : 0;
+        query.finish();
+        return last;
+    };
+    int done = 0;
+    for (int last = lastOfStep(done); last > done; done = last, last = lastOfStep(done))
+        if (!run("UPDATE DownUpTasks SET sourceLsid=(SELECT lsid FROM DownUpTasks t2 WHERE "
+                 "t2.id=DownUpTasks.sourceId) WHERE id>? AND id<=? AND sourceId>=0 AND sourceLsid=''",
+                 done, last))
+            return;
 }
 
 // Some files lost the columns that say whose a slice is.

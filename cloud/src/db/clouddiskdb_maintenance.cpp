@@ -1,4 +1,5 @@
 // Upkeep of the task table.
+#include "base/db/dbutils.h"
 #include "base/log.h"
 #include "db/clouddiskdb.h"
 #include "db/clouddisktables.h"
@@ -12,18 +13,13 @@ const char* const createUniqueIndex =
 // The rows that the index compares: those without an empty value, which it takes for different ones.
 const char* const comparedRows =
     "plsid <> '' AND netCatalogType IS NOT NULL AND name IS NOT NULL AND nodeType IS NOT NULL";
-
-bool indexExists(DbBase& db, const char* name) {
-    SqlQuery rows(db.db());
-    rows.run("SELECT name FROM sqlite_master WHERE type='index' AND name=?", name);
-    return rows.next();
-}
 }  // namespace
 
 void CloudDiskDb::deDuplicateSubTask() {
     const auto lock = hold();
-    if (indexExists(*this, "idx_unique_subtask")) return;
-    if (indexExists(*this, "idx_unique_task")) run("DROP INDEX idx_unique_task");
+    SqlQuery query(db());
+    if (DBUtils::isIndexExists(query, "idx_unique_subtask")) return;
+    if (DBUtils::isIndexExists(query, "idx_unique_task")) run("DROP INDEX idx_unique_task");
     if (run(createUniqueIndex)) return;
 
     CLOUD_LOG(level::critical)

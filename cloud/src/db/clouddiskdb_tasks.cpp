@@ -13,11 +13,17 @@ const Table<CloudFileBase>& tasks() {
 }  // namespace
 
 int CloudDiskDb::add(CloudFileBasePtr task) {
+    if (!TaskTable::canKeep(task)) return -1;
     const auto lock = hold();
-    const int id = downUpTasks().insert(*this, task);
-    if (id != -1 || !TaskTable::canKeep(task) || task->getlsid().isEmpty()) return id;
+    const int known = lsidsAreUnique ? -1 : idOf(task->getlsid());
+    const int id = known != -1 ? known : downUpTasks().insert(*this, task);
+    return id != -1 ? id : idOf(task->getlsid());
+}
+
+int CloudDiskDb::idOf(const QString& lsid) {
+    if (lsid.isEmpty()) return -1;
     SqlQuery rows(db());
-    rows.run("SELECT id FROM DownUpTasks WHERE lsid=?", task->getlsid());
+    rows.run("SELECT id FROM DownUpTasks WHERE lsid=?", lsid);
     return rows.next() ? rows.intValue(0) : -1;
 }
 

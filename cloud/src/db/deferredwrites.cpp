@@ -1,6 +1,7 @@
 #include "db/deferredwrites.h"
 
 #include <algorithm>
+#include <optional>
 #include <thread>
 
 #include "base/async/asynctaskqueue.h"
@@ -16,7 +17,19 @@ constexpr int rounds = 10;  // of writes that queue further ones
 
 void logFailure(int start, int size, const char* reason) {
     CLOUD_LOG(level::critical) << " flush batch failed, start = " << start << ", end = " << start + size
-                               << (reason ? ", err = " : "") << reason;
+                               << (*reason ? ", err = " : "") << reason;
+}
+
+// What the write threw, empty for something without a text; none when it came to its end.
+std::optional<std::string> failureOf(const DeferredWrites::Write& write) {
+    try {
+        write();
+        return std::nullopt;
+    } catch (const std::exception& failure) {
+        return failure.what();
+    } catch (...) {
+        return "";
+    }
 }
 }  // namespace
 
@@ -87,7 +100,7 @@ void DeferredWrites::dropAccepted() {
     if (!dropped.empty()) CLOUD_LOG(level::critical) << " writes are lost, count = " << dropped.size();
 }
 
-// False when a batch couldn't be written; it and all later ones stay, in their order.
+// False when a write found no room; it and all later ones stay, in their order.
 bool DeferredWrites::runAccepted() {
     if (!store->isOpen()) {
         dropAccepted();  // they would never find a database
@@ -96,7 +109,7 @@ bool DeferredWrites::runAccepted() {
     int start = 0;
     for (Writes batch = takeBatch(); !batch.empty(); batch = takeBatch()) {
         const int size = static_cast<int>(batch.size());
-        if (!writeBatch(batch, start)) {
+        if (!writeBatch(batch, start) && !writeOneByOne(batch, start)) {
             putBack(std::move(batch));
             return false;
         }
@@ -115,8 +128,22 @@ bool DeferredWrites::writeBatch(Writes& batch, int start) {
         ++attempt;
         std::this_thread::sleep_for(pauseAfterFailure);
     }
-    logFailure(start, int(batch.size()), nullptr);
+    logFailure(start, int(batch.size()), "");
     return false;
+}
+
+// Leaves in the batch what couldn't be written.
+bool DeferredWrites::writeOneByOne(Writes& batch, int start) {
+    for (; !batch.empty(); batch.pop_front(), ++start) {
+        Writes one;
+        one.push_back(std::move(batch.front()));
+        Outcome outcome = Outcome::Repeat;
+        while (outcome == Outcome::Repeat) outcome = tryBatch(one, start);
+        if (outcome == Outcome::Written) continue;
+        batch.front() = std::move(one.front());
+        return false;
+    }
+    return true;
 }
 
 // A savepoint around each write would undo one that throws, but SQLite encrypts every page that it remembers
@@ -128,17 +155,12 @@ DeferredWrites::Outcome DeferredWrites::tryBatch(Writes& batch, int start) {
     for (Write& write : batch) {
         if (!write) continue;
         const int changesBefore = store->totalChanges();
-        try {
-            write();
-            transaction.endInner();
-            continue;
-        } catch (const std::exception& failure) {
-            logFailure(start, int(batch.size()), failure.what());
-        } catch (...) {
-            logFailure(start, int(batch.size()), nullptr);
-        }
-        write = nullptr;
+        const std::optional<std::string> failure = failureOf(write);
+        if (store->isTransactionLost()) return Outcome::Failed;  // no room: not the fault of one that threw
         transaction.endInner();
+        if (!failure) continue;
+        logFailure(start, int(batch.size()), failure->c_str());
+        write = nullptr;
         if (store->totalChanges() != changesBefore) return Outcome::Repeat;
     }
     return transaction.commit() ? Outcome::Written : Outcome::Failed;

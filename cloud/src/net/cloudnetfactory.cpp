@@ -5,7 +5,9 @@
 #include "net/classic/cloudnet.h"
 #include "net/pds/cloudpdsnet.h"
 #include "net/spaces/cloudfamilynet.h"
+#include "net/spaces/cloudfamilypdsnet.h"
 #include "net/spaces/cloudgroupnet.h"
+#include "net/spaces/cloudgrouppdsnet.h"
 #include "net/spaces/cloudsafeboxnet.h"
 
 namespace {
@@ -41,11 +43,12 @@ QSharedPointer<CloudNetBase> CloudNetFactory::create(const QString& account, int
 
 QSharedPointer<CloudNetPDSBase> CloudNetFactory::pdsCreate(const QString& account, int businessType,
                                                            const QString& sessionId) {
-    if (businessType >= GroupPds && businessType <= FamilyAlbumPds) {
-        CLOUD_LOG(level::critical) << " this space has no client on the PDS API, businessType = "
-                                   << businessType;
-        return {};
-    }
+    if (businessType == GroupPds)
+        return loggedIn<CloudNetPDSBase>(QSharedPointer<CloudGroupPDSNet>::create(account), account,
+                                         "personal");
+    if (businessType == FamilyPds || businessType == FamilyAlbumPds)
+        return loggedIn<CloudNetPDSBase>(QSharedPointer<CloudFamilyPDSNet>::create(account), account,
+                                         "family");
     const auto client = QSharedPointer<CloudPDSNet>::create(account);
     if (!sessionId.isEmpty()) client->setSessionid(sessionId);
     return loggedIn<CloudNetPDSBase>(client, account, "personal");

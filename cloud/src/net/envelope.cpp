@@ -3,27 +3,15 @@
 #include <QJsonDocument>
 #include <QXmlStreamReader>
 
+#include "base/text/wellformed.h"
+
 namespace net {
 namespace {
 
-// Qt reads and drops a document's tree recursively: one nested deeply enough exhausts the stack.
-constexpr int HarmlessTags = 10000;  // too few for that, however they are nested
-constexpr int MaxDepth = 100;        // answers have about ten
-
-bool isTooDeep(const QString& text) {
-    if (text.count('<') <= HarmlessTags) return false;
-    QXmlStreamReader reader(text);
-    reader.setNamespaceProcessing(false);
-    for (int depth = 0; !reader.atEnd();) {
-        reader.readNext();
-        depth += int(reader.isStartElement()) - int(reader.isEndElement());
-        if (depth > MaxDepth) return true;
-    }
-    return reader.hasError();
-}
+constexpr int MaxDepth = 100;  // answers have about ten; Qt drops a document's tree recursively
 
 void parseJson(Reply& reply) {
-    reply.json = QJsonDocument::fromJson(reply.text.toUtf8()).object();
+    reply.json = QJsonDocument::fromJson(wellFormedJson(reply.text.toUtf8())).object();
 }
 
 qint64 readPds(const RequestOptions& type, Reply& reply) {
@@ -81,8 +69,45 @@ qint64 readClassicXml(const RequestOptions& type, Reply& reply) {
 
 }  // namespace
 
+// QDomDocument's own reader knows no characters beyond 16 bits and unfolds whatever entities a text declares.
 bool readXml(const QString& text, QDomDocument& document) {
-    return !isTooDeep(text) && document.setContent(text);
+    document = QDomDocument(QString());
+    QXmlStreamReader reader(wellFormedXml(text));
+    reader.setNamespaceProcessing(false);
+    QDomNode parent = document;
+    QString pending;
+    const auto addText = [&](bool mayBeBlank) {
+        if (!pending.isEmpty() && (mayBeBlank || !pending.trimmed().isEmpty()))
+            parent.appendChild(document.createTextNode(pending));
+        pending.clear();
+    };
+    for (int depth = 0; !reader.atEnd();) {
+        switch (reader.readNext()) {
+            case QXmlStreamReader::StartElement: {
+                if (++depth > MaxDepth) return false;
+                addText(false);
+                QDomElement element = document.createElement(reader.qualifiedName().toString());
+                for (const QXmlStreamAttribute& each : reader.attributes())
+                    element.setAttribute(each.qualifiedName().toString(), each.value().toString());
+                parent = parent.appendChild(element);
+                break;
+            }
+            case QXmlStreamReader::EndElement:
+                --depth;
+                addText(
+                    !parent.hasChildNodes());  // a name may be a blank, a line break between elements isn't
+                parent = parent.parentNode();
+                break;
+            case QXmlStreamReader::Characters:
+                pending += reader.text();
+                break;
+            case QXmlStreamReader::DTD:
+                return false;  // no answer needs one
+            default:
+                break;
+        }
+    }
+    return !reader.hasError();
 }
 
 qint64 readEnvelope(const RequestOptions& type, Reply& reply) {

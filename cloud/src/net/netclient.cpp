@@ -10,6 +10,7 @@
 #include "account/accountnetconfig.h"
 #include "base/http/chttpbase2.h"
 #include "base/log.h"
+#include "base/text/errorcodemanagement.h"
 #include "base/text/redact.h"
 #include "net/envelope.h"
 
@@ -279,10 +280,23 @@ bool NetClient::attempt(Exchange& exchange, Reply& reply) {
     reply.code = net::readEnvelope(type, reply);
     if (reply.code != net::Success && type.translateCode) reply.code = type.translateCode(reply, reply.code);
     reply.refused = reply.code != net::Success;
+    if (reply.refused) rememberServiceReason(reply.code, reply.message);
     if (!reply.refused && call.read) reply.code = call.read(reply);
     if (type.envelopeKind == Request::Envelope::None) reply.refused = reply.code != net::Success;
     logExchange(exchange, reply);
     return reply.refused && exchange.carriesLogin && checkError(reply.code, type.expiryNoticeAtOnce);
+}
+
+// A service may repeat what it was sent, under names that tell nothing.
+QString NetClient::withoutCredentials(const Headers& sent, QString text) const {
+    const QString authorisation = sent.value("Authorization").section(' ', -1);
+    const QString login = QString::fromUtf8(QByteArray::fromBase64(authorisation.toLatin1()));
+    for (const QString& secret :
+         {authorisation, login.section(':', -1), sent.value("x-app-sessionid"),
+          sent.value("x-yun-sbox-session-id"), m_accountData.token, m_accountData.safeBoxSessionId}) {
+        if (!secret.isEmpty()) text.replace(secret, "***");
+    }
+    return text;
 }
 
 void NetClient::logExchange(const Exchange& exchange, const Reply& reply) const {
@@ -296,7 +310,7 @@ void NetClient::logExchange(const Exchange& exchange, const Reply& reply) const 
                           << "| result err = " << reply.code << "| string error: " << exchange.networkError
                           << "| postUrl = " << urlForLog(exchange.url)
                           << "| postBody = " << bodyForLog(QString::fromUtf8(exchange.body))
-                          << "| postHead = " << headersForLog(exchange.headers)
-                          << "| response body = " << bodyForLog(reply.text)
+                          << "| postHead = " << headersForLog(exchange.headers) << "| response body = "
+                          << bodyForLog(withoutCredentials(exchange.headers, reply.text))
                           << "| continue times = " << exchange.number;
 }

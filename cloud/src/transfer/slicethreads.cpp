@@ -15,7 +15,7 @@ ThreadPool& sliceThreads() {
     static ThreadPool* const pool = [] {
         auto* made = new ThreadPool(0, most, idleMs, "slice");
         ProcessEnd::atEnd(ProcessEnd::StopWork, [] { ending = true; });
-        ProcessEnd::atEnd(ProcessEnd::AwaitWork, [made] { made->waitForIdle(ProcessEnd::timeLeft()); });
+        made->endWithProcess();
         return made;
     }();
     return *pool;

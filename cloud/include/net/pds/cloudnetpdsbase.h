@@ -132,6 +132,10 @@ protected:
     void fillpartDownloadHttpHead(Headers&, quint64 begin, quint64 end, RequestType, bool withAuthorization);
     void fillHttpHeadMountPDS(Headers&, RequestType, bool withAuthorization) const;
 
+    // For the host's pages, which read the service's answer themselves.
+    qint64 askForPage(const Request&, const Call&, QString& answer);
+    static Call copyCall(const H5TransferContentsPDSParam&);  // begins a copy of files of the personal drive
+
     // Readers of whole answers, for a client that fetches them by other means than send(). 0, the service's
     // code, or Failed for an answer that can't be used; a refused login is dealt with.
     qint64 parserData(QString answer, QString& code);

@@ -72,7 +72,6 @@ private:
     void addUserRegion(QJsonObject& body) const;
     Call inBatch(Call call) const;
     qint64 startTask(const Request&, Call, QString& taskId);
-    qint64 askForPage(const Request&, const Call&, QString& answer);
 
     QString m_albumUrl;
 };

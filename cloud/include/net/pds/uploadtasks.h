@@ -10,6 +10,7 @@
 
 struct CLOUD_API CreatedUpload {
     QString fileId;
+    QString fileName;  // as the service calls it: another one may have had the file's own
     QString uploadId;
     QString uploadUrl;
     QString thumbnailUrl;

@@ -236,6 +236,22 @@ qint64 CloudNetPDSBase::mgtFileVer(const QString& fileId, const QString& revisio
                 inSafeBox(Call(QJsonObject{{"fileId", fileId}, {"revisionId", revisionId}})));
 }
 
+// ---- requests of the host's pages ----
+
+// A refusal goes to the page as it came. What isn't the service's answer at all stays a failure.
+qint64 CloudNetPDSBase::askForPage(const Request& type, const Call& call, QString& answer) {
+    Reply reply;
+    const qint64 code = send(type, call, reply);
+    if (reply.answered) answer = reply.text;
+    return reply.answered && !reply.codeText.isEmpty() ? qint64(net::Success) : code;
+}
+
+Call CloudNetPDSBase::copyCall(const H5TransferContentsPDSParam& request) {
+    return Call(QJsonObject{{"userId", request.account},
+                            {"toParentFileId", request.targetFolderId},
+                            {"fileIds", QJsonArray::fromStringList(request.fileIds)}});
+}
+
 // ---- what a space doesn't offer ----
 
 qint64 CloudNetPDSBase::getUploadUrl(CloudNetUploadPDSResponse& response, QString& uploadUrl,

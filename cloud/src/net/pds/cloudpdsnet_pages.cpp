@@ -47,14 +47,6 @@ QJsonObject categoryBody(const IndividualContent& request, const QString& catego
 
 }  // namespace
 
-// A refusal goes to the page as it came. What isn't the service's answer at all stays a failure.
-qint64 CloudPDSNet::askForPage(const Request& type, const Call& call, QString& answer) {
-    Reply reply;
-    const qint64 code = send(type, call, reply);
-    if (reply.answered) answer = reply.text;
-    return reply.answered && !reply.codeText.isEmpty() ? qint64(net::Success) : code;
-}
-
 qint64 CloudPDSNet::getFileVerInfo(const QString& fileId, const QString&, QString& answer) {
     const QJsonObject firstPage{{"pageSize", RevisionPageSize}, {"pageCursor", ""}};
     return askForPage(Revisions, inSafeBox(Call(QJsonObject{{"fileId", fileId}, {"pageInfo", firstPage}})),
@@ -62,11 +54,7 @@ qint64 CloudPDSNet::getFileVerInfo(const QString& fileId, const QString&, QStrin
 }
 
 qint64 CloudPDSNet::createAsyncTaks(const H5TransferContentsPDSParam& request, QString& answer) {
-    return askForPage(Copy,
-                      Call(QJsonObject{{"userId", request.account},
-                                       {"toParentFileId", request.targetFolderId},
-                                       {"fileIds", QJsonArray::fromStringList(request.fileIds)}}),
-                      answer);
+    return askForPage(Copy, copyCall(request), answer);
 }
 
 qint64 CloudPDSNet::getVideoDataInformation(const H5VideoDataParam& request, QString& answer) {

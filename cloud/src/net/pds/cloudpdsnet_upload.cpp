@@ -95,9 +95,13 @@ QJsonArray onePart(qint64 size) {
 // What the service said of one file of a batch.
 qint64 readBatchItem(const QJsonObject& item, CreatedUpload& upload) {
     const qint64 result = net::resultOf(net::codeText(item["code"]));
-    if (result != net::Success) return result;
+    if (result != net::Success) {
+        rememberServiceReason(result, item["message"].toString());
+        return result;
+    }
     const QJsonObject data = item["data"].toObject();
     upload.fileId = data["fileId"].toString();
+    upload.fileName = data["fileName"].toString();
     upload.uploadId = data["uploadId"].toString();
     upload.uploadUrl = data["partInfos"].toArray().first().toObject()["uploadUrl"].toString();
     upload.thumbnailUrl = pds::pickThumbnailUrl(data["file"].toObject()["thumbnailUrls"].toArray());

@@ -15,6 +15,7 @@ Installed& place() {
 
 void UploadTasks::created(const QSharedPointer<CloudFile>& file, const CreatedUpload& facts) {
     file->setsid(facts.fileId);
+    if (!facts.fileName.isEmpty()) file->setname(facts.fileName);
     file->settaskId(facts.uploadId);
     file->settransferUrl(facts.uploadUrl);
     file->setTransferUrlFromBatchCreateItf(!facts.uploadUrl.isEmpty());

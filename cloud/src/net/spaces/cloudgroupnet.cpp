@@ -393,10 +393,10 @@ qint64 CloudGroupNet::changeEntries(const Request& type, const EntryKeys& keys,
     QStringList refusedCatalogs, refusedContents;
     spaces::addTexts(reply.json["failedCatalogIDList"], refusedCatalogs);
     spaces::addTexts(reply.json["failedContentIDList"], refusedContents);
-    const qint64 catalogs = sortOut(code, request.catalogList, refusedCatalogs, result.doneCatalogList,
-                                    result.failedCatalogList);
-    const qint64 contents = sortOut(code, request.contentList, refusedContents, result.doneContentList,
-                                    result.failedContentList);
+    const qint64 catalogs =
+        sortOut(code, request.catalogList, refusedCatalogs, result.doneCatalogList, result.failedCatalogList);
+    const qint64 contents =
+        sortOut(code, request.contentList, refusedContents, result.doneContentList, result.failedContentList);
     return catalogs == net::Success ? catalogs : contents;
 }
 
@@ -433,9 +433,8 @@ qint64 CloudGroupNet::getContentFromPerson(const opCloudContentReq& request, opC
     takeCopies("successContentIDList", result.doneContentList, result.newContentList);
     spaces::addTexts(reply.json["failedCatalogList"], result.failedCatalogList);
     spaces::addTexts(reply.json["failedContentIDList"], result.failedContentList);
-    for (QStringList* ids :
-         {&result.doneCatalogList, &result.doneContentList, &result.newCatalogList,
-          &result.newContentList, &result.failedCatalogList, &result.failedContentList})
+    for (QStringList* ids : {&result.doneCatalogList, &result.doneContentList, &result.newCatalogList,
+                             &result.newContentList, &result.failedCatalogList, &result.failedContentList})
         dealQstringList(*ids);
     return result.doneCatalogList.isEmpty() && result.doneContentList.isEmpty() ? net::Failed : net::Success;
 }

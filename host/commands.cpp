@@ -3,6 +3,7 @@
 #include "account/accountmanager.h"
 #include "host/command.h"
 #include "host/demo.h"
+#include "host/spaces.h"
 #include "host/terminal.h"
 #include "host/transfers.h"
 #include "net/pds/cloudpdsnet.h"
@@ -45,9 +46,9 @@ void spaces(Host& host, const QStringList&) {
 // ---- Its files
 
 void list(Host& host, const QStringList& arguments) {
-    const RemoteDrive drive(host.account());
-    const RemoteDrive::Item found = drive.find(arguments.value(0));
-    const auto items = RemoteDrive::isFolder(found) ? drive.list(found) : QVector<RemoteDrive::Item>{found};
+    const auto drive = openDrive(host.account(), host.space);
+    const RemoteDrive::Item found = drive->find(arguments.value(0));
+    const auto items = RemoteDrive::isFolder(found) ? drive->list(found) : QVector<RemoteDrive::Item>{found};
     for (const RemoteDrive::Item& item : items) {
         const bool isFolder = RemoteDrive::isFolder(item);
         host.print(QStringLiteral("%1  %2  %3%4")
@@ -58,25 +59,32 @@ void list(Host& host, const QStringList& arguments) {
 }
 
 void put(Host& host, const QStringList& arguments) {
-    const RemoteDrive drive(host.account());
-    Transfers(drive).put(arguments[0], arguments.value(1));
+    const auto drive = openDrive(host.account(), host.space);
+    Transfers(*drive).put(arguments[0], arguments.value(1));
 }
 
 void get(Host& host, const QStringList& arguments) {
-    const RemoteDrive drive(host.account());
-    Transfers(drive).get(arguments[0], arguments.value(1, "."));
+    const auto drive = openDrive(host.account(), host.space);
+    Transfers(*drive).get(arguments[0], arguments.value(1, "."));
 }
 
 void makeFolder(Host& host, const QStringList& arguments) {
-    RemoteDrive(host.account()).makeFolders(arguments[0]);
+    openDrive(host.account(), host.space)->makeFolders(arguments[0]);
 }
 
 void move(Host& host, const QStringList& arguments) {
-    RemoteDrive(host.account()).move(arguments[0], arguments[1]);
+    openDrive(host.account(), host.space)->move(arguments[0], arguments[1]);
 }
 
 void remove(Host& host, const QStringList& arguments) {
-    RemoteDrive(host.account()).throwAway(arguments[0]);
+    const auto drive = openDrive(host.account(), host.space);
+    const RemoteDrive::Item item = drive->find(arguments[0]);
+    if (drive->isRoot(item)) throw Failure{Failure::General, "The whole space can't be thrown away."};
+    drive->throwAway(item);
+}
+
+void copy(Host& host, const QStringList& arguments) {
+    copyItem(host.account(), host.space, arguments[0], arguments[1]);
 }
 
 }  // namespace
@@ -91,6 +99,8 @@ const QVector<Command>& allCommands() {
         {"get", "PATH [LOCAL]", "download a file or a folder into a folder here", Command::Login, get},
         {"mkdir", "FOLDER", "make a folder in the cloud, with those above it", Command::Login, makeFolder},
         {"mv", "PATH TARGET", "move into a folder of the cloud, or to a new name", Command::Login, move},
+        {"cp", "PATH FOLDER", "copy inside the cloud; \"family:NAME:/FOLDER\" is in another space",
+         Command::Login, copy},
         {"rm", "PATH", "put a file or a folder into the cloud's recycle bin", Command::Login, remove},
         {"demo", "", "show all of it with a service and files of its own", Command::Nothing, demo},
     };

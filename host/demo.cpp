@@ -150,7 +150,10 @@ void run(Host& host, const QStringList& words) {
     QString line = "$ cloud-host";
     for (const QString& word : words) line += word.contains(' ') ? " \"" + word + "\"" : " " + word;
     host.print(line);
-    findCommand(words.first())->run(host, words.mid(1));
+    const bool namesSpace = words.first() == "--space";
+    host.space = namesSpace ? words[1] : host.options.space;
+    const QStringList command = words.mid(namesSpace ? 2 : 0);
+    findCommand(command.first())->run(host, command.mid(1));
 }
 
 void runRefused(Host& host, const QStringList& words) {
@@ -193,6 +196,14 @@ void tellStory(Host& host) {
     QFile::rename("Holiday/Mountains.mp4", "Holiday/Films/The mountains.mp4");
     QDir("Holiday/Drafts").removeRecursively();
     host.print(compare("Holiday", "Restored/Holiday"));
+
+    host.print("\n# A family shares files. What is in the own disk needn't travel to get there.");
+    run(host, {"cp", "Holiday/Photos", "family:Miller:/"});
+    run(host, {"--space", "family:Miller", "put", "Holiday/Packing list.txt"});
+    run(host, {"--space", "family:Miller", "ls"});
+    QDir().mkdir("Shared");
+    run(host, {"--space", "family:Miller", "get", "Photos", "Shared"});
+    host.print(compare("Holiday/Photos", "Shared/Photos"));
 }
 
 }  // namespace
@@ -207,6 +218,7 @@ void demo(Host& host, const QStringList&) {
     if (host.options.trouble) trouble.emplace(service);
     try {
         host.useService(service.clientSettings());
+        service.family("Miller");
         host.logIn(Cloud::Account, Cloud::Password);
         tellStory(host);
     } catch (Failure& failure) {

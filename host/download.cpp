@@ -19,7 +19,7 @@ struct Download {
     const QString id;  // of the file at the service
     const qint64 listedSize;
     const QString path, partialPath;
-    const QSharedPointer<CloudNetPDSBase> net;
+    const RemoteDrive::AddressRequest ask;
     Progress& progress;
     CloudNetDownloadPDSResponse address = {};
 
@@ -68,7 +68,7 @@ struct Download {
     qint64 fetchAddress() {
         address = {};
         address.m_llSize = listedSize;  // unless the answer has a newer one
-        return net->getDownloadFilePDSUrl({PersonalSpace, id, {}}, address);
+        return ask(address);
     }
 };
 }  // namespace
@@ -88,7 +88,7 @@ QString downloadFile(const RemoteDrive& drive, const RemoteDrive::Item& file, co
     // itself.
     const QString partialPath =
         there.dir().filePath(transferId("partial", there.fileName(), {}) + PartialSuffix);
-    Download download{file->getsid(), file->size, path, partialPath, drive.client(), progress};
+    Download download{file->getsid(), file->size, path, partialPath, drive.addressOf(file), progress};
     for (int tries = 1;; ++tries) {
         const qint64 code = download.run();
         if (code == net::Success) return "downloaded";

@@ -5,11 +5,11 @@
 //
 // Both block their thread and run its event loop. They give the word for what was done, as the user reads it,
 // and throw a Failure.
+#include "host/personaldrive.h"
 #include "host/progress.h"
-#include "host/remotedrive.h"
 
 // present: what has the file's name in the folder, if anything; the new bytes take its place.
-QString uploadFile(const RemoteDrive& drive, const QString& path, const RemoteDrive::Item& folder,
+QString uploadFile(const PersonalDrive& drive, const QString& path, const RemoteDrive::Item& folder,
                    const RemoteDrive::Item& present, Progress& progress);
 // The old file at the path stays until every byte of the new one has arrived.
 QString downloadFile(const RemoteDrive& drive, const RemoteDrive::Item& file, const QString& path,

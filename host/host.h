@@ -8,12 +8,14 @@
 class Host {
 public:
     struct Options {
-        QString configFile;    // empty: CLOUD_CONFIG, else the user's own
-        QString account;       // empty: CLOUD_ACCOUNT, else asked
+        QString configFile;  // empty: CLOUD_CONFIG, else the user's own
+        QString account;     // empty: CLOUD_ACCOUNT, else asked
+        QString space = "personal";
         bool trouble = false;  // the demo's service makes trouble
     };
     explicit Host(const Options& options) : options(options) {}
     const Options options;
+    QString space = options.space;  // that commands work in
 
     // How to reach the service, from the user's file or from a service that brings its own settings along.
     void loadSettings();

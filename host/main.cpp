@@ -5,6 +5,7 @@
 
 #include "host/command.h"
 #include "host/notifications.h"
+#include "host/spaces.h"
 #include "host/terminal.h"
 
 namespace {
@@ -34,7 +35,8 @@ void run(const QCommandLineParser& parser) {
                       QStringLiteral("Usage: %1 %2").arg(command->name, command->arguments)};
     }
 
-    Host host({parser.value("config"), parser.value("account"), parser.isSet("trouble")});
+    Host host(
+        {parser.value("config"), parser.value("account"), parser.value("space"), parser.isSet("trouble")});
     printNotifications();
     if (command->needs == Command::Login) {
         host.loadSettings();
@@ -58,6 +60,7 @@ int main(int argc, char** argv) {
     parser.addOptions(
         {{"config", "How to reach the service, a JSON file; else CLOUD_CONFIG names it.", "file"},
          {"account", "Whom to log in; else CLOUD_ACCOUNT says it, or it is asked for.", "name"},
+         {"space", "Where to work: " + spaceWords() + ".", "space", "personal"},
          {"trouble", "With demo: the service cuts connections and lets addresses expire."}});
     parser.addPositionalArgument("command", "What to do.");
     parser.process(application);

@@ -1,38 +1,51 @@
 #pragma once
-// The account's personal disk, by the paths that a user names: "/Holiday/Beach.jpg", with or without the
-// first slash. One thread uses it. What can't be done throws a Failure.
+// The files of one space, by the paths that a user names: "/Holiday/Beach.jpg", with or without the first
+// slash. One thread uses it. What can't be done throws a Failure.
+//
+// A new kind of space is a class of its own and a line in host/spaces.cpp.
+#include <functional>
+#include <memory>
+
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
-#include "net/pds/cloudnetpdsbase.h"
+#include "net/pds/records.h"
+
+class Progress;
 
 class RemoteDrive {
 public:
     using Item = CloudFileBasePtr;  // a CloudFolder or a CloudFile
-
-    explicit RemoteDrive(const QString& account) : account(account) {}
-    // A client serves one call or one transfer.
-    QSharedPointer<CloudNetPDSBase> client() const;
+    virtual ~RemoteDrive() = default;
 
     Item find(const QString& path) const;
     Item findFolder(const QString& path) const;
-    Item child(const Item& folder, const QString& name) const;  // null: there is none
-    QVector<Item> list(const Item& folder) const;               // folders first, each kind by name
-
-    // The one that is there, or a new one.
-    Item makeFolder(const Item& parent, const QString& name) const;
     Item makeFolders(const QString& path) const;
     // Into a folder, or to a new name; never onto something that is there.
     void move(const QString& from, const QString& to) const;
-    void throwAway(const QString& path) const;  // into the recycle bin
+
+    // ---- What each space does in its own way
+    virtual Item root() const = 0;
+    virtual QVector<Item> list(const Item& folder) const = 0;  // folders first, each kind by name
+    virtual Item child(const Item& folder, const QString& name) const = 0;       // null: there is none
+    virtual Item makeFolder(const Item& parent, const QString& name) const = 0;  // or the one that is there
+    virtual void moveInto(const Item& item, const Item& folder) const = 0;
+    virtual void rename(const Item& item, const Item& parent, const QString& name) const = 0;
+    virtual void throwAway(const Item& item) const = 0;  // into the recycle bin
+
+    // Uploads a file; present: what has its name in the folder, if anything, and gets the new bytes. Returns
+    // the word for what was done.
+    virtual QString put(const QString& path, const Item& folder, const Item& present,
+                        Progress& progress) const = 0;
+    // Asks where a file's bytes are; may be called again when the address has expired.
+    using AddressRequest = std::function<qint64(CloudNetDownloadPDSResponse&)>;
+    virtual AddressRequest addressOf(const Item& file) const = 0;
 
     static bool isFolder(const Item& item) { return item->nodeType == NodeFolder; }
-    static bool isRoot(const Item& item);
+    bool isRoot(const Item& item) const { return item->getsid() == root()->getsid(); }
+
+protected:
+    static void sort(QVector<Item>& items);
 
 private:
-    Item lookUp(const QString& path) const;  // null: there is none
-    QVector<Item> page(const Item& folder, QString& cursor) const;
-    void waitFor(const QString& taskId, const QString& about) const;
-    void rename(const Item& item, const QString& name) const;
-
-    const QString account;
+    Item lookUp(const QString& path, Item* parent = nullptr) const;  // null: there is none
 };

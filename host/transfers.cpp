@@ -100,7 +100,7 @@ void Transfers::putFile(const QString& path, const QString& shown, const Item& f
     if (present && RemoteDrive::isFolder(present))
         throw Failure{Failure::General, "The cloud has a folder " + shown + " already."};
     Progress progress(shown, QFileInfo(path).size());
-    progress.end(uploadFile(drive, path, folder, present, progress));
+    progress.end(drive.put(path, folder, present, progress));
 }
 
 // ---- Down
@@ -109,10 +109,10 @@ void Transfers::get(const QString& remotePath, const QString& folder) {
     const QDir target(folder);
     if (!target.exists()) throw Failure{Failure::General, "There is no folder " + folder};
     const Item item = drive.find(remotePath);
-    const QString path = RemoteDrive::isRoot(item) ? target.absolutePath()
-                                                   : target.absoluteFilePath(safeLocalName(item->getname()));
+    const QString path =
+        drive.isRoot(item) ? target.absolutePath() : target.absoluteFilePath(safeLocalName(item->getname()));
     if (!RemoteDrive::isFolder(item)) return getFile(item, item->getname(), path);
-    getFolder(item, RemoteDrive::isRoot(item) ? QString() : item->getname(), path);
+    getFolder(item, drive.isRoot(item) ? QString() : item->getname(), path);
     finish();
 }
 

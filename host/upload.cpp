@@ -20,7 +20,7 @@ constexpr qint64 FirstServiceCode = 1000000;  // below: what the network, the di
 
 class Upload {
 public:
-    Upload(const RemoteDrive& drive, const QString& path, const RemoteDrive::Item& folder,
+    Upload(const PersonalDrive& drive, const QString& path, const RemoteDrive::Item& folder,
            const RemoteDrive::Item& present, Progress& progress)
         : path(path),
           folderId(folder->getsid()),
@@ -213,7 +213,7 @@ private:
 };
 }  // namespace
 
-QString uploadFile(const RemoteDrive& drive, const QString& path, const RemoteDrive::Item& folder,
+QString uploadFile(const PersonalDrive& drive, const QString& path, const RemoteDrive::Item& folder,
                    const RemoteDrive::Item& present, Progress& progress) {
     return Upload(drive, path, folder, present, progress).run();
 }

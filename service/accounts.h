@@ -27,6 +27,7 @@ struct AccountDetails {
     qint64 diskSizeMib = 1024 * 1024;
     QMap<QString, int> features;  // what the configuration centre says of them; "smartMouse"
     bool locked = false;
+    bool isInFamilyAlbum = false;
 
     static constexpr char SafeBoxPassword[] = "open sesame";
     QString safeBoxPassword = SafeBoxPassword;

@@ -30,7 +30,10 @@ bool readAngle(ExifData& notes, ExifTag tag, ExifTag sideTag, const char* farSid
     for (unsigned piece = 0; piece < pieces; ++piece, unit *= 60) {
         const ExifRational value =
             exif_get_rational(entry->data + piece * pieceSize, exif_data_get_byte_order(&notes));
-        if (value.denominator != 0) sum += double(value.numerator) / value.denominator / unit;
+        if (value.denominator != 0)
+            sum += double(value.numerator) / value.denominator / unit;
+        else if (piece == 0)
+            return false;  // how cameras write that they don't know where they are
     }
     angle = textOf(notes, EXIF_IFD_GPS, sideTag) == farSide ? -sum : sum;
     return sum <= 180;

@@ -1,5 +1,7 @@
 #include "base/http/httpconnection.h"
 
+#include <QRegularExpression>
+#include <algorithm>
 #include <chrono>
 #include <memory>
 #include <mutex>
@@ -28,8 +30,9 @@ public:
     CURL* take(const QByteArray& origin) {
         {
             std::lock_guard lock(mutex);
+            const auto now = Clock::now();
             for (auto it = idle.rbegin(); it != idle.rend(); ++it)
-                if (it->origin == origin) {
+                if (it->origin == origin && now < it->usableUntil) {
                     CURL* curl = it->curl;
                     idle.erase(std::next(it).base());
                     return curl;
@@ -38,12 +41,12 @@ public:
         return curl_easy_init();
     }
 
-    void giveBack(CURL* curl, const QByteArray& origin) {
+    void giveBack(CURL* curl, const QByteArray& origin, Clock::duration keptFor) {
         std::vector<CURL*> old;
         {
             std::lock_guard lock(mutex);
             const auto now = Clock::now();
-            idle.push_back({curl, origin, now});
+            idle.push_back({curl, origin, now, now + keptFor});
             while (idle.size() > MaxIdleHandles || idle.front().since + MaxIdleTime < now) {
                 old.push_back(idle.front().curl);
                 idle.erase(idle.begin());
@@ -58,11 +61,21 @@ private:
     struct Idle {
         CURL* curl;
         QByteArray origin;
-        Clock::time_point since;
+        Clock::time_point since, usableUntil;
     };
     std::mutex mutex;
     std::vector<Idle> idle;  // the longest unused first
 };
+
+// How long a connection can still carry a request. One that the service closes in the very moment when a
+// request goes out takes it along, so the last second isn't used.
+Clock::duration keptFor(const HttpHead& head) {
+    static const QRegularExpression timeout("timeout=(\\d+)", QRegularExpression::CaseInsensitiveOption);
+    const auto told = timeout.match(QString::fromLatin1(head.value("keep-alive")));
+    const int seconds = told.captured(1).toInt();
+    return told.hasMatch() ? std::min<Clock::duration>(MaxIdleTime, std::chrono::seconds(seconds - 1))
+                           : Clock::duration(MaxIdleTime);
+}
 
 // The address as the caller wrote it; only what can't stand in a request line is encoded.
 QByteArray encoded(const QString& url) {
@@ -196,7 +209,7 @@ HttpConnection::~HttpConnection() {
     if (!curl) return;
     if (reusable) {
         curl_easy_reset(curl);  // before what the options point to goes away
-        HandlePool::instance().giveBack(curl, origin);
+        HandlePool::instance().giveBack(curl, origin, keptFor(answerHead));
     } else {
         curl_easy_cleanup(curl);
     }

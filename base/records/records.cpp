@@ -32,7 +32,9 @@ std::string CloudFile::getDownloadUrl() const { return downloadAddress.get(&Down
 void CloudFile::setDownloadUrl(const std::string& url) { downloadAddress.set(&DownloadAddress::url, url); }
 
 void CloudFile::setDownloadUrlExpiredAt(qint64 remainingSeconds) {
-    downloadAddress.set(&DownloadAddress::expiresAtMs, steadyMs() + remainingSeconds * 1000);
+    constexpr qint64 LongestSeconds = 10LL * 365 * 24 * 3600;  // the service may say "for ever"
+    downloadAddress.set(&DownloadAddress::expiresAtMs,
+                        steadyMs() + qBound<qint64>(0, remainingSeconds, LongestSeconds) * 1000);
 }
 
 bool CloudFile::downloadUrlIsExpired() const {
@@ -86,5 +88,6 @@ void CloudFolder::appendChildrenLsid(const QString& lsid) {
 }
 bool CloudFolder::isInvalid(int maxAgeSeconds) const {
     const QDateTime cached = getcacheCreateTime();
-    return !cached.isValid() || cached.secsTo(QDateTime::currentDateTime()) > maxAgeSeconds;
+    const qint64 age = cached.isValid() ? cached.secsTo(QDateTime::currentDateTime()) : -1;
+    return age < 0 || age > maxAgeSeconds;  // below 0 also when the clock was set back
 }

@@ -123,14 +123,13 @@ public:
 
     void hold(SecretOf owner, const QString& secret) {
         constexpr int ShortestSecret = 6;  // a shorter one stands in every other line by chance
-        constexpr size_t MostOfLogins = 64;
+        constexpr size_t MostOfLogins = 128;
         if (secret.size() < ShortestSecret) return;
         std::lock_guard lock(mutex);
         Texts& texts = owner == SecretOf::Login ? ofLogins : ofSettings;
-        for (const std::string& form : formsOf(secret)) {
-            texts.erase(std::remove(texts.begin(), texts.end(), form), texts.end());
-            texts.push_back(form);
-        }
+        if (std::find(texts.begin(), texts.end(), secret.toStdString()) != texts.end()) return;
+        const Texts forms = formsOf(secret);
+        texts.insert(texts.end(), forms.begin(), forms.end());
         if (ofLogins.size() > MostOfLogins) ofLogins.erase(ofLogins.begin(), ofLogins.end() - MostOfLogins);
         auto all = std::make_shared<Texts>(ofSettings);
         all->insert(all->end(), ofLogins.begin(), ofLogins.end());

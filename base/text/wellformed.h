@@ -1,7 +1,7 @@
 #pragma once
 // Texts from outside in a form that every reader and writer here takes. Names may hold what no text can, half
-// a surrogate pair for example; writers of UTF-8 then drop its neighbour too. Each such unit becomes U+FFFD,
-// and everything else stays in its place.
+// a surrogate pair for example; the database then drops its neighbour too, and a reader of XML refuses the
+// whole answer. Each such unit becomes U+FFFD, and everything else stays in its place.
 #include <QByteArray>
 #include <QString>
 

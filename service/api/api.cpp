@@ -16,6 +16,8 @@ Api::Api(Backend& backend) : backend(backend) {
     addBatches(*this);
     addCatalogs(*this);
     addClassicTransfers(*this);
+    addClassicTasks(*this);
+    addSearch(*this);
     addSafeBox(*this);
     addFamilies(*this);
     addGroups(*this);

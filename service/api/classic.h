@@ -16,6 +16,13 @@ Api::XmlHandler inside(const char* element, const Api::XmlHandler& handler);
 void listCatalog(XmlCall& call);
 void createCatalog(XmlCall& call);
 void uploadAddress(XmlCall& call);
+void listVersions(XmlCall& call, const char* result);  // named as the interface calls its answer
+void taskState(XmlCall& call, const char* result);
+
+Node fileNamedBy(const XmlCall& call);  // by its contentID
+
+// The bytes of a version: 1 is the oldest, -1 or nothing the current one.
+ContentPtr versionOf(const Node& node, const QString& number);
 
 // An element that must name the login's own account.
 void requireOwn(const XmlCall& call, const char* element);

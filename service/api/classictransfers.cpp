@@ -10,20 +10,12 @@ QDomElement child(const QDomElement& parent, const char* name) {
     return parent.firstChildElement(name);
 }
 
-// Version 1 is the oldest; -1 or nothing asks for the current one.
-ContentPtr version(const Node& node, const QString& number) {
-    const int current = node.earlier.size() + 1, wanted = number.isEmpty() ? -1 : number.toInt();
-    if (wanted == -1 || wanted == current) return node.content;
-    if (wanted < 1 || wanted > current) throw Refusal{Problem::NotFound, "the file has no version " + number};
-    return node.earlier[current - wanted - 1].content;
-}
-
 void downloadAddress(XmlCall& call) {
     const QDomElement request = child(call.body, "downloadRequestReqV2");
     requireOwn(call, request, "msisdn");
     const Node node = spaceOf(call).get(child(request, "contentID").text());
     if (node.isFolder) throw Refusal{Problem::NotFound, "it is a folder"};
-    const ContentPtr content = version(node, child(request, "fileVersion").text());
+    const ContentPtr content = versionOf(node, child(request, "fileVersion").text());
     const auto address = [&] {
         return call.backend.downloadAddress(content, node.name, call.request.secure, true);
     };

@@ -15,6 +15,8 @@ void addUploads(Api& api);
 void addBatches(Api& api);
 void addCatalogs(Api& api);
 void addClassicTransfers(Api& api);
+void addClassicTasks(Api& api);
+void addSearch(Api& api);
 void addSafeBox(Api& api);
 void addFamilies(Api& api);
 void addGroups(Api& api);

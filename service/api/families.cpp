@@ -374,6 +374,19 @@ QJsonValue startFamilyTask(JsonCall& call) {
     });
 }
 
+// ---- the account itself
+
+QJsonValue registerAccount(JsonCall& call) {
+    requireAccountBlock(call, "commonAccountInfo", "account");
+    const QString login = "pc:" + call.account.name + ':' + call.text("token");
+    if (!call.backend.accounts.authorised("Basic " + login.toUtf8().toBase64()))
+        throw Refusal{Problem::TokenInvalid, "the token isn't the account's"};
+    const bool wasKnown = call.account.details.isInFamilyAlbum;
+    call.backend.accounts.change(call.account.name,
+                                 [](AccountDetails& details) { details.isInFamilyAlbum = true; });
+    return QJsonObject{{"isExist", wasKnown ? "1" : "0"}};
+}
+
 }  // namespace
 
 void addFamilies(Api& api) {
@@ -415,6 +428,8 @@ void addFamilies(Api& api) {
     add("copyContents", copyMusic);
     add("createBatchOprTaskV2", startFamilyTask);
     add("queryBatchOprTaskDetailV3", taskDetail);
+    // It comes before the account has a family, and to the account's own address.
+    api.spaceJson("/orvAlbum/openApi/register", registerAccount);
 }
 
 }  // namespace cloudservice

@@ -18,64 +18,19 @@ QJsonValue open(JsonCall& call) {
                        {"expireTime", end.toString("yyyy-MM-dd hh:mm:ss")}};
 }
 
-Node file(const XmlCall& call) {
-    const Node node = spaceOf(call).get(call.text("contentID"));
-    if (node.isFolder) throw Refusal{Problem::NotFound, "it is a folder"};
-    return node;
-}
-
 void downloadAddress(XmlCall& call) {
     requireOwn(call, "MSISDN");
-    const Node node = file(call);
+    const Node node = fileNamedBy(call);
     addText(call.result, "String",
             call.backend.downloadAddress(node.content, node.name, call.request.secure, true));
 }
 
 void versions(XmlCall& call) {
-    requireOwn(call, "account");
-    const Node node = file(call);
-    QDomElement list = addElement(addElement(call.result, "safeBoxGetFileVerInfoReqRes"), "fileVerInfoList");
-    const auto add = [&](int number, const ContentPtr& content, const QDateTime& time) {
-        QDomElement info = addElement(list, "contentInfo");
-        addText(info, "contentID", node.id);
-        addText(info, "fileVersion", QString::number(number));
-        addText(info, "contentName", node.name);
-        addText(info, "updateTime", time.toString("yyyyMMddHHmmss"));
-        addText(info, "contentSize", QString::number(content->size()));
-        addText(info, "digest", content->digest(Digest::Md5));
-        addText(info, "path", call.optional("path"));
-    };
-    int number = node.earlier.size() + 1;
-    add(number, node.content, node.updated);
-    for (const Revision& earlier : node.earlier) add(--number, earlier.content, earlier.time);
-    list.setAttribute("length", node.earlier.size() + 1);
+    listVersions(call, "safeBoxGetFileVerInfoReqRes");
 }
 
 void task(XmlCall& call) {
-    constexpr int Running = 1, Ended = 2;  // of the task
-    constexpr int Done = 0, SomeFailed = 5, NotFound = 9;
-    requireOwn(call, "msisdn");
-    spaceOf(call);
-    const Task task = call.backend.tasks.ask(call.account.name, call.text("taskID"));
-    const bool isRunning = task.runningAnswers > 0;
-    const auto add = [](QDomElement to, const char* name, int value) {
-        addText(to, name, QString::number(value));
-    };
-    QDomElement info =
-        addElement(addElement(call.result, "safeBoxQueryBatchOprTaskDetailRes"), "batchOprTask");
-    add(info, "taskType", task.type);
-    add(info, "taskStatus", isRunning ? Running : Ended);
-    add(info, "progress", isRunning ? 50 : 100);
-    add(info, "contentNum", task.results.size());
-    add(info, "taskResultCode", isRunning || task.failures() == 0 ? Done : SomeFailed);
-    add(info, "resultCode", isRunning || task.failures() == 0 ? Done : SomeFailed);
-    if (isRunning) return;
-    QDomElement list = addElement(info, "contentList");
-    for (const TaskResult& result : task.results) {
-        QDomElement entry = addElement(list, "idRspInfo");
-        addText(entry, "id", result.id);
-        add(entry, "reason", result.refusal ? NotFound : Done);
-    }
+    taskState(call, "safeBoxQueryBatchOprTaskDetailRes");
 }
 
 void simAbility(XmlCall& call) {

@@ -117,6 +117,15 @@ TEST(CHttpBase2, AConnectionThatWasClosedMeanwhileIsReplaced) {
     }
 }
 
+TEST(CHttpBase2, AConnectionThatIsAboutToCloseCarriesNoRequest) {
+    for (const auto& [timeout, connections] : {std::pair("timeout=1, max=9", 2), {"timeout=60", 1}}) {
+        const QByteArray header = QByteArray("Keep-Alive: ") + timeout + "\r\n";
+        LoopbackServer server([&](const auto&) { return Answer{LoopbackServer::ok("", "200 OK", header)}; });
+        EXPECT_EQ(post(server.url()).code + post(server.url()).code, 0);
+        EXPECT_EQ(server.connections(), connections) << timeout;
+    }
+}
+
 TEST(CHttpBase2, FailuresHaveTheirNumbers) {
     std::mutex stalled;
     LoopbackServer server([&](const auto& request) -> Answer {

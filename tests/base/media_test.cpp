@@ -58,6 +58,10 @@ TEST_F(MediaFiles, TellWhenAndWhereTheyWereTaken) {
     EXPECT_NEAR(photo.latitude, -33.86, 0.0001);
     EXPECT_NEAR(photo.longitude, 151.2, 0.0001);
 
+    const QByteArray degrees("\x21\0\0\0\1\0\0\0", 8);
+    ASSERT_EQ(photo.getEXIFInfo(store(QByteArray(Photo).replace(degrees, QByteArray(8, '\0')))), 0);
+    EXPECT_FALSE(photo.hasPlace) << "the camera didn't know";
+
     const QString taken = Taken.toLocalTime().toString(Qt::ISODate);
     EXPECT_EQ(dateOf(Video), taken);
     EXPECT_EQ(dateOf(box("moov", box("udta", "x") + box("mvhd", LongHeader))), taken);

@@ -28,6 +28,15 @@ TEST(Records, ACopiedSpaceKeepsTheFieldsOfEveryLevel) {
     EXPECT_FALSE(node.dynamicCast<CloudPhoto>());
 }
 
+TEST(Records, AListingGrowsOldWhateverTheClockDoes) {
+    CloudFolder folder;
+    EXPECT_TRUE(folder.isInvalid(600));
+    for (const auto& [age, isOld] : {std::pair(5, false), {700, true}, {-700, true}}) {
+        folder.setcacheCreateTime(QDateTime::currentDateTime().addSecs(-age));
+        EXPECT_EQ(folder.isInvalid(600), isOld) << age;
+    }
+}
+
 TEST(Records, PagesCountFromOneAndLeaveNothingOut) {
     CloudRange page;
     page.pageSize = 50;

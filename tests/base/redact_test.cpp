@@ -102,6 +102,6 @@ TEST(Redact, AHeldSecretIsMaskedWhereverItStands) {
         const QString logged = bodyForLog(QString(before - 1, 'x') + ' ' + password + QString(5000, 'y'));
         EXPECT_FALSE(logged.contains("pa")) << before;
     }
-    for (int i = 0; i < 100; ++i) holdSecret(SecretOf::Login, QString("token %1").arg(i));
-    EXPECT_EQ(bodyForLog(password + ", token 99"), "***, ***") << "settings are never forgotten";
+    for (int i = 0; i < 200; ++i) holdSecret(SecretOf::Login, QString("token %1").arg(i));
+    EXPECT_EQ(bodyForLog(password + ", token 199"), "***, ***") << "settings are never forgotten";
 }

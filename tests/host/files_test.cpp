@@ -1,7 +1,6 @@
 // Files and folders through the program, against the service.
 #include <signal.h>
 
-#include <QDirIterator>
 #include <QThread>
 #include <fstream>
 
@@ -10,21 +9,7 @@
 namespace {
 
 struct HostFiles : HostTest {
-    // What the service handed out and the account's number stay out of everything that the program leaves on
-    // the disk.
-    ~HostFiles() override {
-        QDirIterator files(path("cloud-host"), QDir::Files, QDirIterator::Subdirectories);
-        EXPECT_TRUE(files.hasNext());
-        while (files.hasNext()) {
-            QFile file(files.next());
-            if (file.fileName().endsWith("settings.json")) continue;
-            EXPECT_TRUE(file.open(QIODevice::ReadOnly));
-            const QByteArray bytes = file.readAll();
-            for (const QString& secret : service.secretsHandedOut())
-                EXPECT_FALSE(bytes.contains(secret.toUtf8()))
-                    << secret.toStdString() << " in " << file.fileName().toStdString();
-        }
-    }
+    ~HostFiles() override { expectNoSecretsLeft(service); }
 
     Outcome host(const QStringList& arguments) { return run(arguments, config); }
     void succeed(const QStringList& arguments, const QString& said = {}) {
@@ -165,17 +150,18 @@ TEST_F(HostFiles, BytesOfTwoVersionsNeverMakeAFile) {
 TEST_F(HostFiles, NamesFromTheServiceStayInTheirFolder) {
     service.put("tree/a", QByteArray("out"));
     service.drive().misname("tree/a", "../escaped");
-    service.put("tree/notes.", QByteArray("first"));
-    service.put("tree/notes．", QByteArray("second"));  // the same name here
+    service.put("tree/n", QByteArray("first"));
+    service.drive().misname("tree/n", "notes/1");
+    service.put("tree/notes／1", QByteArray("second"));  // the same name here
     service.put("tree/z", QByteArray("last"));
     QDir().mkpath(path("here"));
     const Outcome outcome = host({"get", "tree", "here"});
     EXPECT_EQ(outcome.code, Failure::General);
-    EXPECT_TRUE(outcome.problems.contains("notes．")) << outcome.problems.toStdString();
+    EXPECT_TRUE(outcome.problems.contains("notes／1")) << outcome.problems.toStdString();
     const Tree here = localTree(path("here"));
     EXPECT_EQ(here.size(), 4u) << "the folder and three files in it";
     EXPECT_EQ(here.count("tree/z"), 1u) << "one failure doesn't keep the others from it";
-    EXPECT_EQ(here.at("tree/notes．").substr(0, 2), "5 ") << "the first one stays";
+    EXPECT_EQ(here.at("tree/notes／1").substr(0, 2), "5 ") << "the first one stays";
 }
 
 TEST_F(HostFiles, AFileWhoseNameNobodyCanReadIsNotPassedOver) {

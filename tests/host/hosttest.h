@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <QDir>
+#include <QDirIterator>
 #include <QJsonDocument>
 #include <QProcess>
 #include <QTemporaryDir>
@@ -49,6 +50,22 @@ struct HostTest : testing::Test {
         QProcess process;
         start(process, arguments, config, password);
         return finish(process);
+    }
+
+    // What the service handed out and the accounts' numbers stay out of everything that the program leaves on
+    // the disk.
+    void expectNoSecretsLeft(const Cloud& service) const {
+        QDirIterator files(path("cloud-host"), QDir::Files, QDirIterator::Subdirectories);
+        EXPECT_TRUE(files.hasNext());
+        while (files.hasNext()) {
+            QFile file(files.next());
+            if (file.fileName().endsWith("settings.json")) continue;
+            EXPECT_TRUE(file.open(QIODevice::ReadOnly));
+            const QByteArray bytes = file.readAll();
+            for (const QString& secret : service.secretsHandedOut())
+                EXPECT_FALSE(bytes.contains(secret.toUtf8()))
+                    << secret.toStdString() << " in " << file.fileName().toStdString();
+        }
     }
 
     QTemporaryDir home;

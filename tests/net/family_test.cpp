@@ -460,8 +460,8 @@ TEST_F(FamilyRoad, FilesMoveBetweenTheDriveAndTheFamily) {
     const auto pds = CloudNetFactory::pdsCreate(Cloud::Account, FamilyPds, {});
     ASSERT_TRUE(pds.dynamicCast<CloudFamilyPDSNet>());
     H5TransferContentsPDSParam copy;
-    copy.account = Cloud::Account;
-    copy.targetFolderId = home.id("own");
+    copy.userId = Cloud::Account;
+    copy.toParentFileId = home.id("own");
     copy.fileIds = QStringList{service.drive().id("b.txt")};
     QString answer;
     EXPECT_EQ(pds->createAsyncTaks(copy, answer), 0);

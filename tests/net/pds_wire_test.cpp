@@ -78,20 +78,20 @@ TEST_F(PdsWire, EveryRequestHasItsBodyAndHeaders) {
     CloudH5DownloadRequest pageWithoutId;
     pageWithoutId.requestText = R"({"more":[1]})";
     H5TransferContentsPDSParam copy;
-    copy.account = "me";
-    copy.targetFolderId = "target";
+    copy.userId = "me";
+    copy.toParentFileId = "target";
     H5VideoDataParam anyQuality, oneQuality;
-    anyQuality.account = oneQuality.account = "me";
+    anyQuality.userId = oneQuality.userId = "me";
     anyQuality.fileId = oneQuality.fileId = "a";
     anyQuality.category = oneQuality.category = "live";
     anyQuality.expireSec = oneQuality.expireSec = 60;
-    oneQuality.qualities = QStringList{"HD"};
+    oneQuality.qualityList = QStringList{"HD"};
     IndividualContent timeline, documents;
-    timeline.order = IndividualContent::ByShooting;
+    timeline.sortType = IndividualContent::ByShooting;
     timeline.pageCursor = "there";
     documents.contentType = IndividualContent::Documents;
-    documents.order = IndividualContent::BySize;
-    documents.folderId = "folder";
+    documents.sortType = IndividualContent::BySize;
+    documents.parentFileId = "folder";
     documents.recursive = true;
     const QByteArray styles = R"("thumbnailStyleList":["Small","Big","Middle","Large"])";
     const QByteArray list = R"("parentFileId":"folder","orderBy":"updated_at","orderDirection":"DESC",

@@ -71,7 +71,6 @@ private:
     Headers headersOf(const Request& type, const Call& call);
     void withholdLogin(Exchange& exchange) const;    // from a host that has no business with it
     bool attempt(Exchange& exchange, Reply& reply);  // true: refused for its old token alone
-    QString withoutCredentials(const Headers& sent, QString text) const;
     void logExchange(const Exchange& exchange, const Reply& reply) const;
 
     RequestLayer m_layer = RequestLayer::Classic;

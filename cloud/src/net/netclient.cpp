@@ -260,7 +260,17 @@ void NetClient::withholdLogin(Exchange& exchange) const {
     exchange.carriesLogin = exchange.headers.contains("Authorization") || isInBody;
 }
 
+// A service may repeat what it was sent, under names that tell nothing.
+static void keepOutOfTheLog(const NetClient::Headers& sent) {
+    const QString authorisation = sent.value("Authorization").section(' ', -1);
+    const QString login = QString::fromUtf8(QByteArray::fromBase64(authorisation.toLatin1()));
+    for (const QString& secret : {authorisation, login.section(':', -1), sent.value("x-app-sessionid"),
+                                  sent.value("x-yun-sbox-session-id")})
+        holdSecret(SecretOf::Login, secret);
+}
+
 bool NetClient::attempt(Exchange& exchange, Reply& reply) {
+    keepOutOfTheLog(exchange.headers);
     const Request& type = exchange.type;
     const Call& call = exchange.call;
     CHttpBase2 http(m_httpClientParam, call.timeoutMs);
@@ -287,18 +297,6 @@ bool NetClient::attempt(Exchange& exchange, Reply& reply) {
     return reply.refused && exchange.carriesLogin && checkError(reply.code, type.expiryNoticeAtOnce);
 }
 
-// A service may repeat what it was sent, under names that tell nothing.
-QString NetClient::withoutCredentials(const Headers& sent, QString text) const {
-    const QString authorisation = sent.value("Authorization").section(' ', -1);
-    const QString login = QString::fromUtf8(QByteArray::fromBase64(authorisation.toLatin1()));
-    for (const QString& secret :
-         {authorisation, login.section(':', -1), sent.value("x-app-sessionid"),
-          sent.value("x-yun-sbox-session-id"), m_accountData.token, m_accountData.safeBoxSessionId}) {
-        if (!secret.isEmpty()) text.replace(secret, "***");
-    }
-    return text;
-}
-
 void NetClient::logExchange(const Exchange& exchange, const Reply& reply) const {
     const auto importance = reply.code == net::Success ? level::info : level::critical;
     if (!SpdlogBridge::getInstance().isWritten(importance)) return;
@@ -310,7 +308,7 @@ void NetClient::logExchange(const Exchange& exchange, const Reply& reply) const 
                           << "| result err = " << reply.code << "| string error: " << exchange.networkError
                           << "| postUrl = " << urlForLog(exchange.url)
                           << "| postBody = " << bodyForLog(QString::fromUtf8(exchange.body))
-                          << "| postHead = " << headersForLog(exchange.headers) << "| response body = "
-                          << bodyForLog(withoutCredentials(exchange.headers, reply.text))
+                          << "| postHead = " << headersForLog(exchange.headers)
+                          << "| response body = " << bodyForLog(reply.text)
                           << "| continue times = " << exchange.number;
 }

@@ -126,29 +126,30 @@ struct CLOUD_API OutAsyncTaskPDSParam {
 struct CLOUD_API H5TransferContentsPDSParam {
     int srcBusinessType = 0;
     int dstBusinessType = 0;
-    QString account;
-    QString targetFolderId;
+    QString userId;
+    QString toParentFileId;
     QStringList fileIds;
 };
 
 struct CLOUD_API H5VideoDataParam {
     int expireSec = 0;
-    QString account;
+    QString userId;
     QString category;
     QString fileId;
-    QStringList qualities;  // empty: the service chooses
+    QStringList qualityList;  // empty: the service chooses
+    QString sessionId;        // of the safe box
 };
 
 // A page of the files of one category.
 struct CLOUD_API IndividualContent {
     enum ContentType { Timeline = 1, Audio = 2, Video = 3, Documents = 5 };
-    enum Order { ByUpdate = 0, ByName = 1, BySize = 3, ByCreation = 5, ByShooting = 6 };
+    enum Sort { ByUpdate = 0, ByName = 1, BySize = 3, ByCreation = 5, ByShooting = 6 };
 
     QString account;
-    QString folderId;  // of all but the timeline
+    QString parentFileId;  // the folder; the timeline has none
     bool recursive = false;
     int contentType = Timeline;
-    int order = ByUpdate;
+    int sortType = ByUpdate;
     int descending = 0;
     int pageSize = 100;
     QString pageCursor;

@@ -247,8 +247,8 @@ qint64 CloudNetPDSBase::askForPage(const Request& type, const Call& call, QStrin
 }
 
 Call CloudNetPDSBase::copyCall(const H5TransferContentsPDSParam& request) {
-    return Call(QJsonObject{{"userId", request.account},
-                            {"toParentFileId", request.targetFolderId},
+    return Call(QJsonObject{{"userId", request.userId},
+                            {"toParentFileId", request.toParentFileId},
                             {"fileIds", QJsonArray::fromStringList(request.fileIds)}});
 }
 

@@ -25,7 +25,7 @@ QJsonObject pageInfo(const IndividualContent& request) {
 QJsonObject timelineBody(const IndividualContent& request, const QString& userId) {
     return {{"thumbnailStyleList", ThumbnailStyles},
             {"userId", userId},
-            {"orderBy", request.order == IndividualContent::ByShooting ? 2 : 1},
+            {"orderBy", request.sortType == IndividualContent::ByShooting ? 2 : 1},
             {"orderDirection", request.descending ? 1 : 2},
             {"pageInfo", pageInfo(request)}};
 }
@@ -38,9 +38,9 @@ QJsonObject categoryBody(const IndividualContent& request, const QString& catego
                                            {IndividualContent::ByShooting, "created_at"}};
     return {{"thumbnailStyleList", ThumbnailStyles},
             {"recursive", request.recursive},
-            {"parentFileId", request.folderId},
+            {"parentFileId", request.parentFileId},
             {"categoryList", QJsonArray{category}},
-            {"orderBy", orders.value(request.order, "")},
+            {"orderBy", orders.value(request.sortType, "")},
             {"orderDirection", request.descending ? "DESC" : "ASC"},
             {"pageInfo", pageInfo(request)}};
 }
@@ -58,11 +58,11 @@ qint64 CloudPDSNet::createAsyncTaks(const H5TransferContentsPDSParam& request, Q
 }
 
 qint64 CloudPDSNet::getVideoDataInformation(const H5VideoDataParam& request, QString& answer) {
-    QJsonObject body{{"userId", request.account},
+    QJsonObject body{{"userId", request.userId},
                      {"fileId", request.fileId},
                      {"category", request.category},
                      {"expireSec", request.expireSec}};
-    if (!request.qualities.isEmpty()) body["qualityList"] = QJsonArray::fromStringList(request.qualities);
+    if (!request.qualityList.isEmpty()) body["qualityList"] = QJsonArray::fromStringList(request.qualityList);
     return askForPage(VideoPreview, inSafeBox(Call(body)), answer);
 }
 

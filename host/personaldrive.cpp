@@ -1,0 +1,152 @@
+#include "host/personaldrive.h"
+
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QJsonObject>
+
+#include "host/failure.h"
+#include "host/filetransfer.h"
+#include "host/interruption.h"
+#include "net/classic/cloudnet.h"
+#include "net/cloudnetfactory.h"
+
+namespace {
+constexpr char RootId[] = "/";
+constexpr int TaskPauseMs = 200;
+constexpr int MostUnanswered = 5;  // questions after a task, which goes on meanwhile
+
+}  // namespace
+
+PersonalDrive::Item PersonalDrive::root() const {
+    const auto folder = QSharedPointer<CloudFolder>::create();
+    folder->setsid(RootId);
+    folder->setname("/");
+    return folder;
+}
+
+QSharedPointer<CloudNetPDSBase> PersonalDrive::client() const {
+    const auto client = CloudNetFactory::pdsCreate(account, PersonalPds, {});
+    if (!client) throw Failure{Failure::LoginRefused, "The service no longer accepts the login."};
+    return client;
+}
+
+// ---- Looking
+
+QVector<PersonalDrive::Item> PersonalDrive::page(const Item& folder, QString& cursor) const {
+    CloudContentReqBase request;
+    request.catalogID = folder->getsid();
+    request.range.setPageCursor(cursor);
+    QVector<Item> items;
+    const qint64 code = client()->batchGetDownloadUrl(request, items, cursor);
+    if (code != CloudNetPDSBase::MorePages) {
+        require(code, folder->getname());
+        cursor.clear();
+    }
+    return items;
+}
+
+PersonalDrive::Item PersonalDrive::child(const Item& folder, const QString& name) const {
+    QString cursor;
+    do {
+        for (const Item& item : page(folder, cursor))
+            if (item->getname() == name) return item;
+    } while (!cursor.isEmpty());
+    return {};
+}
+
+QVector<PersonalDrive::Item> PersonalDrive::list(const Item& folder) const {
+    QVector<Item> items;
+    QString cursor;
+    do {
+        if (isInterrupted()) require(net::StopRequested, folder->getname());
+        items += page(folder, cursor);
+    } while (!cursor.isEmpty());
+    sort(items);
+    return items;
+}
+
+// ---- Changing
+
+PersonalDrive::Item PersonalDrive::makeFolder(const Item& parent, const QString& name) const {
+    CloudNetUploadRequestPDSParam request;
+    request.type = "folder";
+    request.folderID = parent->getsid();
+    request.localPath = name;
+    CloudNetUploadPDSResponse made;
+    require(client()->createCatalog(request, made, true), name);
+    if (made.m_strType != "folder") throw Failure{Failure::General, "There is a file " + name + " already."};
+    const auto folder = QSharedPointer<CloudFolder>::create();
+    folder->setsid(made.m_strFileId);
+    folder->setname(name);
+    return folder;
+}
+
+void PersonalDrive::moveInto(const Item& item, const Item& folder) const {
+    H5MoveContentsParam request;
+    request.account = account;
+    request.fileIds = QStringList{item->getsid()};
+    request.dstDirId = folder->getsid();
+    QString taskId;
+    require(client()->batchMove(request, taskId), item->getname());
+    waitFor(taskId, item->getname());
+}
+
+void PersonalDrive::rename(const Item& item, const Item&, const QString& name) const {
+    const auto classic = CloudNetFactory::create(account, PersonalSpace, {}).dynamicCast<CloudNet>();
+    if (!classic) throw Failure{Failure::LoginRefused, "The service no longer accepts the login."};
+    require(isFolder(item) ? classic->renameDir(item->getsid(), name)
+                           : classic->renameContent(item->getsid(), name),
+            name);
+}
+
+void PersonalDrive::throwAway(const Item& item) const {
+    const QJsonObject body{{"fileIds", QJsonArray{item->getsid()}}};
+    batchTrashData request;
+    request.account = account;
+    request.body = QJsonDocument(body).toJson(QJsonDocument::Compact);
+    QString taskId;
+    require(client()->batchTrash(request, taskId), item->getname());
+    waitFor(taskId, item->getname());
+}
+
+void PersonalDrive::copyInto(const Item& item, const Item& folder) const {
+    H5TransferContentsPDSParam request;
+    request.account = account;
+    request.fileIds = QStringList{item->getsid()};
+    request.targetFolderId = folder->getsid();
+    QString answer;
+    require(client()->createAsyncTaks(request, answer), item->getname());
+    const QJsonObject reply = QJsonDocument::fromJson(answer.toUtf8()).object();
+    require(net::resultOf(net::codeText(reply["code"])), item->getname());
+    waitFor(reply["data"].toObject()["taskId"].toString(), item->getname());
+}
+
+// ---- Bytes
+
+QString PersonalDrive::put(const QString& path, const Item& folder, const Item& present,
+                           Progress& progress) const {
+    return uploadFile(*this, path, folder, present, progress);
+}
+
+RemoteDrive::AddressRequest PersonalDrive::addressOf(const Item& file) const {
+    return [net = client(), id = file->getsid()](CloudNetDownloadPDSResponse& address) {
+        return net->getDownloadFilePDSUrl({PersonalSpace, id, {}}, address);
+    };
+}
+
+// The service does such work in a task of its own and only tells its number.
+void PersonalDrive::waitFor(const QString& taskId, const QString& about) const {
+    const auto client = this->client();
+    for (int unanswered = 0;; NetClient::pause(TaskPauseMs)) {
+        OutAsyncTaskPDSParam task;
+        const qint64 code = client->queryAsyncTask({PersonalSpace, {}, taskId, {}}, task);
+        if (task.taskState == OutAsyncTaskPDSParam::Ended) {
+            if (task.taskResult == OutAsyncTaskPDSParam::Succeeded) return;
+            require(qMax<qint64>(task.lastErrCode, net::Failed), about);
+        }
+        if (task.taskState != OutAsyncTaskPDSParam::Running && ++unanswered == MostUnanswered)
+            require(qMax<qint64>(code, net::Failed), about);
+        if (isInterrupted())
+            throw Failure{Failure::Interrupted, "Stopped waiting; the service goes on with it."};
+    }
+}

@@ -1,0 +1,215 @@
+#include "host/spacedrive.h"
+
+#include <QFileInfo>
+
+#include "host/failure.h"
+#include "host/interruption.h"
+#include "host/progress.h"
+#include "net/businesstype.h"
+#include "net/cloudnetfactory.h"
+
+namespace {
+constexpr int PageSize = 100;
+constexpr int TaskPauseMs = 200;
+constexpr int FamilyMusic = 113;  // a folder that the service doesn't list
+constexpr int MoveTask = 3;
+}  // namespace
+
+QSharedPointer<CloudNetBase> SpaceDrive::client() const {
+    const auto client = CloudNetFactory::create(account, businessType, {});
+    if (!client) throw Failure{Failure::LoginRefused, "The service no longer accepts the login."};
+    return client;
+}
+
+SpaceDrive::SpaceDrive(const QString& account, int businessType, const QString& name)
+    : account(account), businessType(businessType) {
+    const auto net = client();
+    CloudNetBase::FileList all;
+    for (int page = 1, total = 1; all.size() < total && !top; ++page) {
+        CloudNetBase::FileList found;
+        require(net->queryList(found, total, {}, page, PageSize), name);
+        if (found.isEmpty()) break;
+        for (const Item& space : qAsConst(found))
+            if (space->getname() == name) top = space;
+        all += found;
+    }
+    if (!top) {
+        QStringList names;
+        for (const Item& space : qAsConst(all)) names << space->getname();
+        throw Failure{Failure::General, "The account is in no " + name + ", only in: " + names.join(", ")};
+    }
+    // A family's own place is told with what it holds.
+    CloudContentReqBase request;
+    request.cloudID = top->getsid();
+    request.path = top->getserverFilePath();
+    CloudNetBase::FileList first;
+    int total = 0;
+    QString path;
+    require(net->queryContentList(request, first, total, &path), name);
+    if (!path.isEmpty()) top->setserverFilePath(path);
+}
+
+// ---- Looking
+
+QVector<RemoteDrive::Item> SpaceDrive::list(const Item& folder) const {
+    const auto net = client();
+    CloudContentReqBase request;
+    request.cloudID = top->getsid();
+    request.catalogID = folder->getsid();
+    request.path = folder->getserverFilePath();
+    request.range.pageSize = PageSize;
+    QVector<Item> items;
+    for (int total = 1; items.size() < total; ++request.range.toPage) {
+        if (isInterrupted()) require(net::StopRequested, folder->getname());
+        request.startNumber = request.range.begin();
+        request.endNumber = request.range.end();
+        CloudNetBase::FileList page;
+        require(net->queryContentList(request, page, total, nullptr), folder->getname());
+        const int before = items.size();
+        for (const Item& item : qAsConst(page))
+            if (item->type != FamilyMusic) items += item;
+        if (items.size() == before) break;
+    }
+    sort(items);
+    return items;
+}
+
+RemoteDrive::Item SpaceDrive::child(const Item& folder, const QString& name) const {
+    for (const Item& item : list(folder))
+        if (item->getname() == name) return item;
+    return {};
+}
+
+// ---- Changing
+
+opCloudContentReq SpaceDrive::about(const Item& item) const {
+    opCloudContentReq request;
+    request.cloudID = request.destCloudID = top->getsid();
+    request.path = item->getserverParentPath();
+    (isFolder(item) ? request.catalogList : request.contentList) << item->getsid();
+    return request;
+}
+
+RemoteDrive::Item SpaceDrive::makeFolder(const Item& parent, const QString& name) const {
+    if (const Item there = child(parent, name)) {
+        if (isFolder(there)) return there;
+        throw Failure{Failure::General, "There is a file " + name + " already."};
+    }
+    opCloudContentReq request;
+    request.cloudID = top->getsid();
+    request.parentCatalogID = parent->getsid();
+    request.path = parent->getserverFilePath();
+    request.newCatalogName = name;
+    auto folder = QSharedPointer<CloudFolder>::create();
+    require(client()->createCatalog(request, folder), name);
+    return folder;
+}
+
+void SpaceDrive::moveInto(const Item& item, const Item& folder) const {
+    opCloudContentReq request = about(item);
+    request.taskType = MoveTask;
+    request.sourceType = request.destType = businessType;
+    request.destPath = folder->getserverFilePath();
+    QString taskId;
+    const auto net = client();
+    require(net->createAsyncTaks(request, taskId), item->getname());
+    for (AsyncTaskInfo task;; NetClient::pause(TaskPauseMs)) {
+        const qint64 code = net->queryAsyncTask(taskId, task, {});
+        require(code, item->getname());
+        if (task.progress >= 100) return;
+        if (isInterrupted())
+            throw Failure{Failure::Interrupted, "Stopped waiting; the service goes on with it."};
+    }
+}
+
+void SpaceDrive::rename(const Item& item, const Item& parent, const QString& name) const {
+    opCloudContentReq request;
+    request.cloudID = top->getsid();
+    request.path = parent->getserverFilePath();
+    request.parentCatalogID = item->getsid();
+    request.newCatalogName = name;
+    request.isDir = isFolder(item);
+    QString problem;
+    require(client()->modifyContent(request, problem, nullptr), name);
+}
+
+void SpaceDrive::throwAway(const Item& item) const {
+    opCloudContentRes result;
+    require(client()->deleteContent(about(item), result), item->getname());
+}
+
+// ---- Bytes
+
+QString SpaceDrive::put(const QString& path, const Item& folder, const Item& present,
+                        Progress& progress) const {
+    const auto net = client();
+    const QString name = QFileInfo(path).fileName();
+    CloudNetUploadRequestParam request;
+    request.localPath = path;
+    request.folderID = folder->getsid();
+    request.serverPath = folder->getserverFilePath();
+    CloudNetUploadResponse response;
+    require(net->getUploadFileUrl(
+                request, response, [&](int percent) { progress.read(percent); }, top->getsid()),
+            path);
+    if (present && response.contentID == present->getsid()) return "unchanged";
+    if (response.isNeedUpload) {
+        CloudNetUploadFileRequest upload;
+        upload.uploadUrl = response.redirectionUrl;
+        upload.uploadTaskID = response.uploadTaskID;
+        upload.totalSize = QFileInfo(path).size();
+        const auto follow = [&](qint64 done, qint64, qint64) {
+            progress.reach(done);
+            return isInterrupted() ? int(net::StopRequested) : 0;
+        };
+        require(net->uploadEx(path, upload, follow, true), path);
+    } else {
+        progress.remark("nothing was sent: the service has these bytes already");
+    }
+    if (present) {  // the service kept both, the new one under another name
+        throwAway(present);
+        const auto uploaded = QSharedPointer<CloudFile>::create();
+        uploaded->setsid(response.contentID);
+        rename(uploaded, folder, name);
+    }
+    return "uploaded";
+}
+
+RemoteDrive::AddressRequest SpaceDrive::addressOf(const Item& file) const {
+    CloudNetDownloadRequestParam request;
+    request.contentID = file->getsid();
+    request.path = file->getserverParentPath();
+    return [=, net = client(), spaceId = top->getsid()](CloudNetDownloadPDSResponse& address) {
+        QString url, cdnUrl;
+        const qint64 code = net->getDownloadFileUrl(request, url, cdnUrl, spaceId);
+        address.m_strDownloadUrl = url.isEmpty() ? cdnUrl : url;
+        return code;
+    };
+}
+
+// ---- Between spaces
+
+void SpaceDrive::copyFromDrive(const Item& item, const Item& folder) const {
+    opCloudContentReq request = about(item);
+    request.destPath = folder->getserverFilePath();
+    opCloudContentRes result;
+    require(client()->getContentFromPerson(request, result), item->getname());
+}
+
+void SpaceDrive::copyToDrive(const Item& item, const Item& folder) const {
+    opCloudContentReq request = about(item);
+    const QString id = folder->getsid();
+    request.destPath = id == "/" ? QStringLiteral("00019700101000000001") : id;
+    opCloudContentRes result;
+    require(client()->copyToPerson(request, result), item->getname());
+}
+
+void SpaceDrive::copyFrom(const SpaceDrive& other, const Item& item, const Item& folder) const {
+    if (businessType != other.businessType)
+        throw Failure{Failure::General, "The service doesn't copy between a family and a group."};
+    opCloudContentReq request = other.about(item);
+    request.destCloudID = top->getsid();
+    request.destPath = folder->getserverFilePath();
+    opCloudContentRes result;
+    require(client()->copyContents(request, result), item->getname());
+}

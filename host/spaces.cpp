@@ -1,0 +1,64 @@
+#include "host/spaces.h"
+
+#include "host/failure.h"
+#include "host/personaldrive.h"
+#include "host/spacedrive.h"
+
+namespace {
+
+struct Kind {
+    const char* word;
+    const char* argument;  // after a colon; empty for none
+    std::unique_ptr<RemoteDrive> (*open)(const QString& account, const QString& name);
+};
+
+template <int businessType>
+std::unique_ptr<RemoteDrive> openShared(const QString& account, const QString& name) {
+    return std::make_unique<SpaceDrive>(account, businessType, name);
+}
+std::unique_ptr<RemoteDrive> openPersonal(const QString& account, const QString&) {
+    return std::make_unique<PersonalDrive>(account);
+}
+
+const Kind kinds[] = {
+    {"personal", "", openPersonal},
+    {"family", "NAME", openShared<FamilySpace>},
+    {"group", "NAME", openShared<GroupSpace>},
+};
+
+QString written(const Kind& kind) {
+    return *kind.argument ? QStringLiteral("%1:%2").arg(kind.word, kind.argument) : QString(kind.word);
+}
+
+}  // namespace
+
+QString spaceWords() {
+    QStringList words;
+    for (const Kind& kind : kinds) words << written(kind);
+    return words.join(", ");
+}
+
+std::unique_ptr<RemoteDrive> openDrive(const QString& account, const QString& space) {
+    const QString word = space.section(':', 0, 0), name = space.section(':', 1);
+    for (const Kind& kind : kinds) {
+        if (word == kind.word && name.isEmpty() == !*kind.argument) return kind.open(account, name);
+    }
+    throw Failure{Failure::BadUsage,
+                  QStringLiteral("There is no space \"%1\", only %2").arg(space, spaceWords())};
+}
+
+void copyItem(const QString& account, const QString& space, const QString& from, const QString& to) {
+    const int split = to.indexOf(":/");
+    const auto source = openDrive(account, space);
+    const auto target = openDrive(account, split < 0 ? space : to.left(split));
+    const RemoteDrive::Item item = source->find(from), folder = target->findFolder(to.mid(split + 1));
+
+    const auto* const sharedSource = dynamic_cast<const SpaceDrive*>(source.get());
+    const auto* const sharedTarget = dynamic_cast<const SpaceDrive*>(target.get());
+    const auto* const drive = dynamic_cast<const PersonalDrive*>(source.get());
+    if (sharedSource && sharedTarget) return sharedTarget->copyFrom(*sharedSource, item, folder);
+    if (sharedSource) return sharedSource->copyToDrive(item, folder);
+    if (sharedTarget) return sharedTarget->copyFromDrive(item, folder);
+    if (drive) return drive->copyInto(item, folder);
+    throw Failure{Failure::General, "The service doesn't copy between these spaces."};
+}

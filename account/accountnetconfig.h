@@ -33,7 +33,10 @@ struct CLOUD_API NetConfigValues {
     // Keys. One that is missing makes the requests that need it fail; none is ever logged.
     QByteArray initialisationVector;  // 16 bytes
     QString keyServiceClientCode, presenceClientKey, presenceClientTestKey;
-    QString clientKey, clientTestKey, webSignInKey, webSignInTestKey;
+    // Of 16 characters: they sign the requests to the configuration centre and to the skins' service, and encrypt
+    // the account in the latter.
+    QString clientKey, clientTestKey;
+    QString webSignInKey, webSignInTestKey;
     QString logServiceKey, partnerAppKey, partnerAppSecret;
     // The safe box's password is encrypted with the first two, of 32 and 16 characters; the first one travels
     // with it, encrypted with the service's public key (Base64).

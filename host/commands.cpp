@@ -6,6 +6,7 @@
 #include "host/spaces.h"
 #include "host/terminal.h"
 #include "host/transfers.h"
+#include "host/versions.h"
 #include "net/pds/cloudpdsnet.h"
 
 namespace {
@@ -102,6 +103,9 @@ const QVector<Command>& allCommands() {
         {"cp", "PATH FOLDER", "copy inside the cloud; \"family:NAME:/FOLDER\" is in another space",
          Command::Login, copy},
         {"rm", "PATH", "put a file or a folder into the cloud's recycle bin", Command::Login, remove},
+        {"versions", "PATH", "list the versions of a file, the current one first", Command::Login,
+         showVersions},
+        {"restore", "PATH VERSION", "make one of them the current one", Command::Login, restoreVersion},
         {"demo", "", "show all of it with a service and files of its own", Command::Nothing, demo},
     };
     return all;

@@ -111,9 +111,9 @@ void PersonalDrive::throwAway(const Item& item) const {
 
 void PersonalDrive::copyInto(const Item& item, const Item& folder) const {
     H5TransferContentsPDSParam request;
-    request.account = account;
+    request.userId = account;
     request.fileIds = QStringList{item->getsid()};
-    request.targetFolderId = folder->getsid();
+    request.toParentFileId = folder->getsid();
     QString answer;
     require(client()->createAsyncTaks(request, answer), item->getname());
     const QJsonObject reply = QJsonDocument::fromJson(answer.toUtf8()).object();

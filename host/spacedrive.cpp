@@ -3,6 +3,7 @@
 #include <QFileInfo>
 
 #include "host/failure.h"
+#include "host/filetransfer.h"
 #include "host/interruption.h"
 #include "host/progress.h"
 #include "net/businesstype.h"
@@ -154,15 +155,7 @@ QString SpaceDrive::put(const QString& path, const Item& folder, const Item& pre
             path);
     if (present && response.contentID == present->getsid()) return "unchanged";
     if (response.isNeedUpload) {
-        CloudNetUploadFileRequest upload;
-        upload.uploadUrl = response.redirectionUrl;
-        upload.uploadTaskID = response.uploadTaskID;
-        upload.totalSize = QFileInfo(path).size();
-        const auto follow = [&](qint64 done, qint64, qint64) {
-            progress.reach(done);
-            return isInterrupted() ? int(net::StopRequested) : 0;
-        };
-        require(net->uploadEx(path, upload, follow, true), path);
+        send(path, response, progress);
     } else {
         progress.remark("nothing was sent: the service has these bytes already");
     }
@@ -173,6 +166,33 @@ QString SpaceDrive::put(const QString& path, const Item& folder, const Item& pre
         rename(uploaded, folder, name);
     }
     return "uploaded";
+}
+
+// After a cut it goes on from where the service got.
+void SpaceDrive::send(const QString& path, const CloudNetUploadResponse& response, Progress& progress) const {
+    CloudNetUploadFileRequest upload;
+    upload.uploadUrl = response.redirectionUrl;
+    upload.uploadTaskID = response.uploadTaskID;
+    upload.totalSize = QFileInfo(path).size();
+    const auto task = QSharedPointer<CloudFile>::create();
+    task->settaskId(response.uploadTaskID);
+    task->setsid(response.contentID);
+    const auto follow = [&](qint64 done, qint64, qint64) {
+        progress.reach(done);
+        return isInterrupted() ? int(net::StopRequested) : 0;
+    };
+    const auto net = client();
+    for (int tries = 1;; ++tries) {
+        const qint64 code = net->uploadEx(path, upload, follow, true);
+        if (code == net::Success) return;
+        if (code == net::StopRequested)
+            throw Failure{Failure::Interrupted, "Stopped. The next upload of " + path + " begins anew."};
+        if (!isWorthAnotherTry(code, tries)) throw Failure::of(code, path);
+        QSharedPointer<CloudNetUploadInfo> reached;
+        if (net->getSyncUploadTaskInfo(task, reached) != net::Success || !reached) continue;
+        upload.uploadUrl = reached->url;
+        upload.position = reached->recvSize;
+    }
 }
 
 RemoteDrive::AddressRequest SpaceDrive::addressOf(const Item& file) const {

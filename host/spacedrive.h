@@ -26,6 +26,7 @@ public:
 
 private:
     opCloudContentReq about(const Item& item) const;
+    void send(const QString& path, const CloudNetUploadResponse&, Progress&) const;
 
     const QString account;
     const int businessType;

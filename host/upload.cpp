@@ -11,6 +11,7 @@
 #include "platform/filetruth.h"
 #include "transfer/transferprogress.h"
 #include "transfer/uploadermanager.h"
+#include "transfer/uploadsource.h"
 
 namespace {
 constexpr int AddressesAtOnce = 100;
@@ -62,7 +63,7 @@ private:
     bool goOn() {
         const auto task = storedTask();
         parts.slices.clear();
-        if (!task || task->size != stamp.size || task->getlocalupdateTime() != modified()) return false;
+        if (!task || !isUploadSource(*task, stamp)) return false;
         response.m_strFileId = task->getsid();
         response.m_strUploadId = task->gettaskId();
         response.m_strContentHash = task->getHASH();
@@ -127,7 +128,8 @@ private:
         task->setHASH(response.m_strContentHash);
         task->setname(QFileInfo(path).fileName());
         task->setlocalPath(path);
-        task->setlocalupdateTime(modified());
+        task->setlocalupdateTime(QDateTime::fromSecsSinceEpoch(stamp.modifiedNs / 1000000000));
+        keepUploadSource(*task, stamp);
         for (SliceUploadInfo& part : parts.slices) {
             part.lsid = lsid;
             part.sid = response.m_strFileId;
@@ -135,7 +137,8 @@ private:
         CloudDiskDb& database = taskDatabase();
         DbTransaction transaction(database);
         database.add(task);
-        database.store(*task, {CloudDiskDb::taskId, CloudDiskDb::HASH, CloudDiskDb::localUpdateTime});
+        database.store(*task, {CloudDiskDb::taskId, CloudDiskDb::HASH, CloudDiskDb::localUpdateTime,
+                               CloudDiskDb::localStamp});
         database.addSliceUploadInfo(parts.slices);
         transaction.commit();
     }
@@ -199,7 +202,6 @@ private:
     static bool isRefused(qint64 code) { return code >= FirstServiceCode && !net::isInvalidLoginCode(code); }
 
     static int accountId() { return AccountManager::instance()->getCurrentUserID(); }
-    QDateTime modified() const { return QDateTime::fromSecsSinceEpoch(stamp.modifiedNs / 1000000000); }
 
     const QString path, folderId;
     const RemoteDrive::Item present;

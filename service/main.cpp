@@ -48,6 +48,8 @@ int main(int argc, char** argv) {
         Cloud service({options.value("folder"), port(options, "http"), port(options, "https")});
         for (const QString& account : options.values("account"))
             service.addAccount(account.section(':', 0, 0), account.section(':', 1));
+        service.family("Home");
+        service.group("Friends");
         const QByteArray settings = QJsonDocument(service.clientSettings()).toJson();
         if (options.isSet("settings") && !write(options.value("settings"), settings)) {
             problems << "Can't write " << options.value("settings") << Qt::endl;
@@ -55,7 +57,7 @@ int main(int argc, char** argv) {
         }
         out << "http     " << service.http() << "\nhttps    " << service.https() << "\ntrust    "
             << service.caFile() << "\naccount  " << Cloud::Account << "\npassword " << Cloud::Password
-            << Qt::endl;
+            << "\nfamily   Home\ngroup    Friends" << Qt::endl;
         int signal = 0;
         sigwait(&ending, &signal);
     } catch (const std::exception& problem) {

@@ -18,11 +18,11 @@ constexpr qint64 SmallFile = 1024 * 1024;  // not worth a thread
 
 // File systems know the time of a change only to the tick of a clock, and some of them only to two seconds:
 // until that is past, another change may leave the same stamp.
-bool mayChangeUnseen(const FileStamp& stamp) {
+qint64 mayChangeUnseenForMs(const FileStamp& stamp) {
     constexpr qint64 Second = 1000 * 1000 * 1000;
-    const bool countsSeconds = stamp.modifiedNs % Second == 0;
+    const qint64 tickMs = stamp.modifiedNs % Second == 0 ? 2000 : 10;
     const qint64 ageMs = QDateTime::currentMSecsSinceEpoch() - stamp.modifiedNs / (Second / 1000);
-    return ageMs >= 0 && ageMs <= (countsSeconds ? 2000 : 10);
+    return ageMs >= 0 ? qMax<qint64>(0, tickMs + 1 - ageMs) : 0;
 }
 
 template <class Step>
@@ -114,7 +114,7 @@ public:
             return QFileInfo(request.path).isFile() && file.open(QIODevice::ReadOnly | QIODevice::Unbuffered);
         });
         if (!isOpen || size < 0 || size > before.size) return {};
-        while (mayChangeUnseen(before) && !isStopped()) QThread::msleep(5);
+        if (!request.isOwnFile) awaitClock(before);
 
         result.outcome = size <= SmallFile ? hashSmall() : hashLarge();
         const bool isMade = result.outcome == FileDigest::Made;
@@ -132,6 +132,11 @@ public:
 
 private:
     bool isStopped() const { return request.stop && request.stop(); }
+
+    void awaitClock(const FileStamp& stamp) const {
+        for (qint64 ms; (ms = mayChangeUnseenForMs(stamp)) > 0 && !isStopped();)
+            QThread::msleep(ulong(qMin<qint64>(ms, StopPatienceMs)));
+    }
 
     void take(const char* data, qint64 bytes) {
         timed(result.times.hash, [&] { main.add(data, bytes); });

@@ -4,7 +4,7 @@
 //
 // Blocks until done. A file that can't be read whole, or that changes meanwhile, gives no digest: a digest of
 // other bytes would bind the name to wrong content. One that was written a moment ago is read a moment later,
-// when a further change would show.
+// when a further change would show; unless nobody but the caller writes to it.
 #include <functional>
 #include <vector>
 
@@ -19,6 +19,7 @@ struct CLOUD_API FileDigestRequest {
     qint64 size = WholeFile;  // the first bytes only; a shorter file fails
     qint64 partSize = 0;  // keeps the hash's words at each part's start; a multiple of ChainedHash::BlockSize
     bool withMd5 = false;
+    bool isOwnFile = false;  // only the caller writes to it, and doesn't now
     // Both are called on the calling thread, after each block of 1 MiB. Stop is also asked while the disk is
     // slow.
     std::function<bool()> stop{};

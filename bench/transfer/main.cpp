@@ -1,6 +1,10 @@
 // Transfers beside curl and aria2c, all against the same server on loopback, each contestant in a process of
 // its own whose time and processor time are taken as a whole. A ratio below 1 means that ours needs less.
 //
+// Each line compares like with like. A plain one ends with the bytes in the file. One that says "kept" takes
+// the whole way of a download: the hash checked where the library does that, the bytes forced to the disk,
+// then the file's own name; the others do the same with the system's tools.
+//
 //     bench_transfer [ROUNDS] [WORD...]     only the lines that contain every word
 #include <fcntl.h>
 #include <signal.h>
@@ -9,10 +13,11 @@
 #include <unistd.h>
 
 #include <QCoreApplication>
+#include <QCryptographicHash>
 #include <QDir>
 #include <QElapsedTimer>
-#include <QEventLoop>
 #include <QFile>
+#include <QMap>
 #include <QTemporaryDir>
 #include <algorithm>
 #include <cstdio>
@@ -22,123 +27,11 @@
 #include <random>
 #include <thread>
 
-#include "base/http/trust.h"
 #include "loopserver.h"
-#include "transfer/downloadermanager.h"
-#include "transfer/downloadinprogress.h"
-#include "transfer/filedownloader.h"
-#include "transfer/fileuploader.h"
-#include "transfer/slicecheckpoints.h"
-#include "transfer/sliceplan.h"
-#include "transfer/uploadermanager.h"
+#include "ours.h"
 
 namespace {
 constexpr qint64 KiB = 1024, MiB = 1024 * KiB, GiB = 1024 * MiB;
-constexpr int Sliced = 16;  // as many connections as the coordinators take when they may
-
-// ---- Ours: this program again, as a contestant.
-
-int run(FileDownloader* downloader) {
-    downloader->addRef();
-    QEventLoop loop;
-    int result = 0;
-    QObject::connect(downloader, &FileDownloader::finished, &loop, &QEventLoop::quit);
-    QObject::connect(downloader, &FileDownloader::errorOccurred, &loop, [&](int code) {
-        result = code;
-        loop.quit();
-    });
-    downloader->startDownload();
-    loop.exec();
-    downloader->waitForComplete(0);
-    return result;
-}
-
-int run(FileUploader& uploader) {
-    QEventLoop loop;
-    int result = 0;
-    QObject::connect(&uploader, &FileUploader::finished, &loop, &QEventLoop::quit);
-    QObject::connect(&uploader, &FileUploader::errorOccurred, &loop, [&](int code) {
-        result = code;
-        loop.quit();
-    });
-    uploader.startUpload();
-    loop.exec();
-    return result;
-}
-
-// Checkpoints are made and thrown away.
-struct NoRows : SliceCheckpoints {
-    bool flush(const QVector<SliceDownloadInfo>&) override { return true; }
-    bool flush(const QVector<SliceUploadInfo>&) override { return true; }
-    bool fetch(const QString&, QVector<SliceDownloadInfo>&) override { return true; }
-    bool add(const QVector<SliceDownloadInfo>&) override { return true; }
-    bool removeDownload(const QString&) override { return true; }
-};
-
-// As a disk manager does it, up to the file's own name.
-int runSliced(bool isDownload, const QString& address, const QString& path, qint64 size) {
-    NoRows rows;
-    SliceCheckpoints::setStore(&rows);
-    if (isDownload) {
-        DownloadInProgress download(path + ".part", "sid", "lsid", {size, {}, {}, {}});
-        QFile device;
-        SliceDownloadQueue queue(device);
-        if (download.prepareSlices(queue, defaultDownloadSliceSize) != 0) return 1;
-        setDownloadAddresses(queue.slices, address, {});
-        const int result = DownloaderManager(path + ".part", queue, nullptr).start();
-        return result != 0 ? result : download.finish(path);
-    }
-    SliceUploadQueue queue;
-    for (const SliceDownloadInfo& slice : planDownloadSlices(size, 5 * MiB, "sid", "lsid")) {
-        SliceUploadInfo part;
-        part.partIndex = slice.partIndex;
-        part.partSize = slice.partSize;
-        part.rangeBegin = slice.rangeBegin;
-        part.rangeEnd = slice.rangeEnd;
-        part.uploadUrl = address;
-        queue.slices.append(part);
-    }
-    return UploaderManager(path, queue, nullptr, true).start();
-}
-
-// get|put URL FOLDER FILES BYTES CONNECTIONS CA: files 1, 2, … of the folder; several connections share each
-// file.
-int contest(char** words) {
-    const bool isDownload = words[0] == std::string("get");
-    const QString url = words[1], folder = words[2];
-    const int files = atoi(words[3]), connections = atoi(words[5]);
-    const qint64 size = atoll(words[4]);
-    setExtraCaFile(words[6]);
-    const auto part = [&](int file, int index) {
-        const QString number = QString::number(file), path = folder + '/' + number,
-                      address = url + '/' + number;
-        const qint64 begin = size * index / connections, end = size * (index + 1) / connections - 1;
-        if (!isDownload) {
-            FileUploader uploader(address, path, begin, end, nullptr);
-            return run(uploader);
-        }
-        return connections == 1 ? run(new FileDownloader(address, path, 0, nullptr, nullptr))
-                                : run(new FileDownloader(address, path, begin, end, 0, nullptr, nullptr));
-    };
-    std::atomic<int> failures{0};
-    for (int file = 1; file <= files; ++file) {
-        if (connections == Sliced) {
-            const QString number = QString::number(file);
-            failures += runSliced(isDownload, url + '/' + number, folder + '/' + number, size) != 0;
-            continue;
-        }
-        if (connections == 1) {
-            failures += part(file, 0) != 0;
-            continue;
-        }
-        if (isDownload) QFile(folder + '/' + QString::number(file)).open(QIODevice::WriteOnly);
-        std::vector<std::thread> threads;
-        for (int i = 0; i < connections; ++i)
-            threads.emplace_back([&, i] { failures += part(file, i) != 0; });
-        for (std::thread& thread : threads) thread.join();
-    }
-    return failures;
-}
 
 // ---- The comparison.
 
@@ -180,6 +73,7 @@ struct Job {
     qint64 size;
     int files, connections;
     bool isSecure;
+    Way way = Way::Plain;
 };
 
 QString sizeText(qint64 size) {
@@ -188,22 +82,53 @@ QString sizeText(qint64 size) {
                          : QString::number(size / KiB) + " KiB";
 }
 QString describe(const Job& job) {
+    static const QMap<Way, QString> ways{{Way::Plain, ""},
+                                         {Way::Kept, " kept"},
+                                         {Way::KeptWithCheckpoints, " kept, checkpoints"},
+                                         {Way::SlowDisk, " slow disk"}};
     return QString("%1 %2 %3 x%4 over %5")
-        .arg(job.isDownload ? "download" : "upload", job.isSecure ? "tls" : "plain", sizeText(job.size))
-        .arg(job.files)
-        .arg(job.connections);
+               .arg(job.isDownload ? "download" : "upload", job.isSecure ? "tls" : "plain",
+                    sizeText(job.size))
+               .arg(job.files)
+               .arg(job.connections) +
+           ways[job.way];
 }
 
 struct Place {
     QString program, folder, ca;
     int plainPort, tlsPort;
+    const char* pattern;
 };
+
+QString hashOf(qint64 size, const char* pattern) {
+    QCryptographicHash hash(QCryptographicHash::Sha256);
+    for (qint64 done = 0; done < size; done += LoopServer::PatternSize)
+        hash.addData(pattern, int(qMin<qint64>(LoopServer::PatternSize, size - done)));
+    return hash.result().toHex();
+}
+
+// The same way with the system's tools: hashes checked where the library checks them, as many files forced to
+// the disk at a time as it has under way.
+QStringList keeping(const QStringList& command, const Job& job, const Place& place, const QString& hash) {
+    QFile sums(place.folder + ".sums");
+    if (sums.open(QIODevice::WriteOnly))
+        for (int i = 1; i <= job.files; ++i)
+            sums.write((hash + "  " + place.folder + '/' + QString::number(i) + '\n').toUtf8());
+    const QString check = isHashChecked(job.size) ? "sha256sum --status -c " + sums.fileName() + " && " : "";
+    return QStringList{"sh", "-c",
+                       "\"$@\" && " + check + "find " + place.folder +
+                           " -type f -print0 | xargs -0 -n 100 -P " +
+                           QString::number(job.files == 1 ? 1 : job.connections) + " sync -d",
+                       "sh"} +
+           command;
+}
 
 std::map<std::string, QStringList> contestants(const Job& job, const Place& place) {
     const QString url = QString("%1://127.0.0.1:%2/%3")
                             .arg(job.isSecure ? "https" : "http")
                             .arg(job.isSecure ? place.tlsPort : place.plainPort)
                             .arg(job.size);
+    const QString hash = job.way == Way::Plain ? "-" : hashOf(job.size, place.pattern);
     const QString numbers = job.files == 1 ? "1" : QString("[1-%1]").arg(job.files);
     std::map<std::string, QStringList> all;
     all["ours"] = QStringList{place.program,
@@ -213,10 +138,27 @@ std::map<std::string, QStringList> contestants(const Job& job, const Place& plac
                               QString::number(job.files),
                               QString::number(job.size),
                               QString::number(job.connections),
-                              place.ca};
+                              place.ca,
+                              QString::number(int(job.way)),
+                              hash};
     if (!job.isDownload) {
         all["curl"] =
             QStringList{"curl", "-sS", "--cacert", place.ca, "-T", place.folder + '/' + numbers, url + '/'};
+        return all;
+    }
+    if (job.way == Way::SlowDisk) {  // nobody is faster than the disk
+        all["the disk alone"] =
+            QStringList{"sleep", QString::number(double(job.size) / double(SlowDiskRate))};
+        return all;
+    }
+    const bool isKept = job.way != Way::Plain;
+    if (job.files > 1 && isKept) {
+        const QStringList curl{"curl",       "-sS",
+                               "--parallel", "--cacert",
+                               place.ca,     url + '/' + numbers,
+                               "-o",         place.folder + "/#1"};
+        all["curl --parallel"] = curl;
+        all["curl --parallel, kept"] = keeping(curl, job, place, hash);
         return all;
     }
     if (job.connections == 1)
@@ -244,6 +186,7 @@ std::map<std::string, QStringList> contestants(const Job& job, const Place& plac
     if (list.open(QIODevice::WriteOnly))
         for (int i = 1; i <= job.files; ++i)
             list.write((url + '/' + QString::number(i) + "\n out=" + QString::number(i) + "\n").toUtf8());
+    if (isKept) all["aria2c"] = keeping(all["aria2c"], job, place, hash);
     return all;
 }
 
@@ -266,7 +209,7 @@ bool isRight(const Job& job, const QString& folder, const char* pattern) {
         QFile file(folder + '/' + QString::number(i));
         if (!file.open(QIODevice::ReadOnly) || file.size() != job.size) return false;
         for (qint64 done = 0; done < job.size; done += LoopServer::PatternSize) {
-            const QByteArray bytes = file.read(LoopServer::PatternSize);
+            const QByteArray bytes = file.read(qMin<qint64>(LoopServer::PatternSize, job.size - done));
             if (std::memcmp(bytes.constData(), pattern, size_t(bytes.size())) != 0) return false;
         }
     }
@@ -294,7 +237,8 @@ void compare(const Job& job, const Place& place, int rounds, const char* pattern
         for (const auto& [name, command] : all) {
             if (job.isDownload) empty(place.folder);
             costs[name].push_back(measure(command));
-            if (job.isDownload && round == 0 && !isRight(job, place.folder, pattern)) {
+            if (job.isDownload && round == 0 && name != "the disk alone" &&
+                !isRight(job, place.folder, pattern)) {
                 std::cerr << name << " left wrong bytes" << std::endl;
                 std::exit(1);
             }
@@ -302,7 +246,7 @@ void compare(const Job& job, const Place& place, int rounds, const char* pattern
     }
     empty(place.folder);
     const Cost ours = median(costs["ours"]);
-    std::printf("%-36s %8.3f s  cpu %6.3f s %4.0f MB", describe(job).toUtf8().constData(), ours.seconds,
+    std::printf("%-52s %8.3f s  cpu %6.3f s %4.0f MB", describe(job).toUtf8().constData(), ours.seconds,
                 ours.processorSeconds, ours.megabytes);
     for (const auto& [name, list] : costs) {
         if (name == "ours") continue;
@@ -324,10 +268,14 @@ const std::vector<Job>& jobs() {
                 if (size > MiB) made.push_back({true, size, files, 4, isSecure});
                 made.push_back({false, size, files, 1, isSecure});
                 if (size < 100 * MiB) continue;  // managers slice large files only
-                made.push_back({true, size, files, Sliced, isSecure});
                 made.push_back({false, size, files, Sliced, isSecure});
             }
         }
+        made.push_back({true, 10 * KiB, 10000, 5, false, Way::Kept});  // files at a time, as the queues allow
+        made.push_back({true, 512 * MiB, 1, 4, false, Way::Kept});
+        made.push_back({true, 512 * MiB, 1, 4, false, Way::KeptWithCheckpoints});
+        for (const int connections : {1, 2})
+            made.push_back({true, GiB, 1, connections, false, Way::SlowDisk});
         return made;
     }();
     return all;
@@ -360,8 +308,12 @@ int main(int count, char** words) {
     const bool hasRounds = count > 1 && QByteArray(words[1]).toInt() > 0;
     const int rounds = hasRounds ? atoi(words[1]) : 5;
     const QTemporaryDir folder(QDir::current().filePath("bench-transfer"));  // on a disk; /tmp may be memory
-    Place place{QFileInfo("/proc/self/exe").canonicalFilePath(), folder.filePath("files"),
-                folder.filePath("ca.pem"), 0, 0};
+    Place place{QFileInfo("/proc/self/exe").canonicalFilePath(),
+                folder.filePath("files"),
+                folder.filePath("ca.pem"),
+                0,
+                0,
+                nullptr};
     int ports[2];
     const pid_t server = startServer(place.ca, ports);
     if (server < 0) return 1;
@@ -369,6 +321,7 @@ int main(int count, char** words) {
     place.tlsPort = ports[1];
     {
         const LoopServer pattern(folder.filePath("unused.pem").toStdString());
+        place.pattern = pattern.pattern();
         for (const Job& job : jobs()) {
             const bool isWanted = std::all_of(words + 1 + hasRounds, words + count,
                                               [&](const char* word) { return describe(job).contains(word); });

@@ -15,6 +15,12 @@ Response refuse(int status, const QByteArray& why) {
     return Response::text(status, "text/plain", why + '\n');
 }
 
+Response refuseRange(const QByteArray& asked, qint64 size) {
+    Response response = refuse(416, "The file ends before " + asked);
+    response.headers["Content-Range"] = "bytes */" + QByteArray::number(size);
+    return response;
+}
+
 struct Range {
     qint64 first, last;
 };
@@ -48,9 +54,8 @@ Response download(Backend& backend, const Request& request) {
     if (asked.isEmpty() || request.ignoreRange) return response;
 
     const auto range = parseRange(asked, content->size());
-    if (!range || range->last < range->first)
-        return refuse(range && range->first >= content->size() ? 416 : 400, "No range: " + asked);
-    if (range->first >= content->size()) return refuse(416, "The file ends before " + asked);
+    if (range && range->first >= content->size()) return refuseRange(asked, content->size());
+    if (!range || range->last < range->first) return refuse(400, "No range: " + asked);
     const qint64 last = std::min(range->last, content->size() - 1);
     response.status = 206;
     response.offset = range->first;

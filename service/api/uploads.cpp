@@ -144,8 +144,9 @@ QJsonObject createFile(const JsonCall& call) {
     if (const auto content = call.backend.spaces.contents.find(upload.algorithm, upload.hash, upload.size))
         return created(call, call.backend.keep(upload, content), true, false);
 
+    const auto replaced = upload.space->find(upload.fileId);
+    upload.name = replaced ? replaced->name : upload.space->freeName(upload.parentId, upload.name);
     if (upload.fileId.isEmpty()) upload.fileId = randomHex(32);
-    upload.name = upload.space->freeName(upload.parentId, upload.name);
     upload = call.backend.uploads.begin(upload, std::max<qint64>(parts.unit, 1));
     return {{"fileId", upload.fileId}, {"parentFileId", upload.parentId},
             {"fileName", upload.name}, {"type", "file"},

@@ -119,6 +119,16 @@ TEST_F(FileDigestTest, AChangeShowsWhereTheClockTicksSlowly) {
     change("old");
     request.progress = [&](qint64) { change("new"); };
     EXPECT_EQ(digestFile(request).outcome, FileDigest::Failed);
+
+    // Nobody else writes to the caller's own file, so there is nothing to wait for.
+    QFile file(request.path);
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+    const qint64 second = QDateTime::currentSecsSinceEpoch();
+    file.setFileTime(QDateTime::fromSecsSinceEpoch(second), QFileDevice::FileModificationTime);
+    request.progress = {};
+    request.isOwnFile = true;
+    EXPECT_EQ(digestFile(request).outcome, FileDigest::Made);
+    EXPECT_LT(QDateTime::currentMSecsSinceEpoch(), second * 1000 + 2000);
 }
 
 TEST_F(FileDigestTest, StopsAtOnceAndLetsExceptionsThrough) {

@@ -6,17 +6,10 @@
 
 #include "base/files/exifinfo.h"
 #include "base/files/videometadata.h"
+#include "photo.h"
 #include "tests/platform/wholefiles.h"
 
 namespace {
-// An empty picture whose notes name 2024:05:01 12:30:00 and a place in Sydney.
-const QByteArray Photo = QByteArray::fromBase64(
-    "/9j/"
-    "4QC6RXhpZgAASUkqAAgAAAACAGmHBAABAAAAJgAAACWIBAABAAAATAAAAAAAAAABAAOQAgAUAAAAOAAAAAAAAAAyMDI0OjA1OjAxIDEy"
-    "OjMwOjAwAAQAAQACAAIAAABTAAAAAgAFAAMAAACCAAAAAwACAAIAAABFAAAABAAFAAMAAACaAAAAAAAAACEAAAABAAAAMwAAAAEAAAAQ"
-    "DgAA"
-    "ZAAAAJcAAAABAAAADAAAAAEAAAAAAAAAZAAAAP/Z");
-
 template <class Number>
 QByteArray bigEndian(Number number) {
     const Number swapped = qToBigEndian(number);

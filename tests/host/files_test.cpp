@@ -85,6 +85,21 @@ TEST_F(HostFiles, AnInterruptedUploadGoesOn) {
     EXPECT_EQ(service.tree()["film"], localTree(home.path())["film"]);
 }
 
+// Saved again within the same second, with the same length: the parts that went up are of another file.
+TEST_F(HostFiles, AnUploadGoesOnOnlyWithTheSameFile) {
+    const QString film = write("film", noise(60_MiB));
+    const qint64 before = QFileInfo(film).lastModified().toMSecsSinceEpoch();
+    EXPECT_EQ(interruptAfter(40_MiB, {"put", "film"}).code, Failure::Interrupted);
+    service.clearFaults();
+    QFile file(film);
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite | QIODevice::Unbuffered) && file.write("changed") == 7);
+    const qint64 other = before / 1000 * 1000 + (before + 500) % 1000;
+    ASSERT_TRUE(file.setFileTime(QDateTime::fromMSecsSinceEpoch(other), QFileDevice::FileModificationTime));
+    file.close();
+    succeed({"put", "film"});
+    EXPECT_EQ(service.tree()["film"], localTree(home.path())["film"]);
+}
+
 TEST_F(HostFiles, AnInterruptedDownloadGoesOnAndKeepsTheOldFile) {
     service.put("film", 200_MiB);
     write("here/film", "the old one");
@@ -210,4 +225,14 @@ TEST_F(HostTest, TheDemoWithstandsTroubleAndLeavesNothing) {
     EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
     EXPECT_TRUE(outcome.output.contains("every byte is the same")) << outcome.output.toStdString();
     EXPECT_EQ(localTree(home.path()).size(), 1u) << "the folder for temporary files";
+}
+
+TEST_F(HostFiles, AnOldVersionComesBack) {
+    service.put("folder/a.txt", QByteArray("the first words"));
+    service.put("folder/a.txt", QByteArray("others"));
+    EXPECT_EQ(host({"versions", "/folder/a.txt"}).output.count('\n'), 2);
+    succeed({"restore", "folder/a.txt", "1"});
+    EXPECT_EQ(service.read("folder/a.txt"), "the first words");
+    EXPECT_NE(host({"restore", "folder/a.txt", "17"}).code, 0);
+    EXPECT_NE(host({"versions", "folder"}).code, 0);
 }

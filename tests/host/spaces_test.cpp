@@ -1,55 +1,68 @@
 // The spaces that an account shares, through the program.
 #include "hosttest.h"
 
-struct HostSpaces : HostTest {
+struct HostSpaces : HostTest, testing::WithParamInterface<const char*> {
     ~HostSpaces() override { expectNoSecretsLeft(service); }
 
-    void inFamily(const QStringList& arguments, int code = 0, const QString& said = {}) {
-        const Outcome outcome = run(QStringList{"--space", "family:Miller"} + arguments, config);
+    Drive shared(const Members& members = {{Cloud::Account, Member::Owner}}) {
+        return space.startsWith("family") ? service.family("Miller", members)
+                                          : service.group("Miller", members);
+    }
+    void inSpace(const QStringList& arguments, int code = 0, const QString& said = {}) {
+        const Outcome outcome = run(QStringList{"--space", space} + arguments, config);
         EXPECT_EQ(outcome.code, code) << arguments.join(' ').toStdString() << '\n'
                                       << outcome.problems.toStdString();
         EXPECT_TRUE((outcome.output + outcome.problems).contains(said)) << outcome.output.toStdString();
     }
 
+    const QString space = GetParam();
     Cloud service;
-    Drive family = service.family("Miller");
     const QString config = write("service.json", QJsonDocument(service.clientSettings()).toJson());
 };
 
-TEST_F(HostSpaces, AFamilysFilesComeAndGo) {
+TEST_P(HostSpaces, FilesComeAndGo) {
+    Drive drive = shared();
     write("tree/a.txt", "first");
     write("tree/below/b.bin", noise(3 << 20, 1));
     write("tree/empty", "");
-    inFamily({"put", "tree"});
-    EXPECT_EQ(family.tree(), Tree([&] {
-                  Tree whole;
-                  whole["tree/"];
-                  for (const auto& [name, what] : localTree(path("tree"))) whole["tree/" + name] = what;
-                  return whole;
-              }()));
-    inFamily({"put", "tree/a.txt", "tree"}, 0, "unchanged");
+    service.cutAfter(1_MiB, {"/upload/"});
+    inSpace({"put", "tree"});
+    EXPECT_EQ(service.connectionsEnded(), 1);
+    Tree whole;
+    whole["tree/"];
+    for (const auto& [name, what] : localTree(path("tree"))) whole["tree/" + name] = what;
+    EXPECT_EQ(drive.tree(), whole);
+    inSpace({"put", "tree/a.txt", "tree"}, 0, "unchanged");
     write("tree/a.txt", "second");
-    inFamily({"put", "tree/a.txt", "tree"}, 0, "uploaded");
-    EXPECT_EQ(family.read("tree/a.txt"), "second");
+    inSpace({"put", "tree/a.txt", "tree"}, 0, "uploaded");
+    EXPECT_EQ(drive.read("tree/a.txt"), "second");
 
-    inFamily({"mkdir", "new/deep"});
-    inFamily({"mv", "tree/below", "new/deep/moved"});
-    inFamily({"rm", "tree/empty"});
-    inFamily({"ls", "tree"}, 0, "a.txt");
+    inSpace({"mkdir", "new/deep"});
+    inSpace({"mv", "tree/below", "new/deep/moved"});
+    inSpace({"rm", "tree/empty"});
+    inSpace({"ls", "tree"}, 0, "a.txt");
     QDir(home.path()).mkdir("back");
-    inFamily({"get", "/", "back"});
-    EXPECT_EQ(localTree(path("back")), family.tree());
-    EXPECT_EQ(family.read("new/deep/moved/b.bin"), noise(3 << 20, 1));
+    inSpace({"get", "/", "back"});
+    EXPECT_EQ(localTree(path("back")), drive.tree());
+    EXPECT_EQ(drive.read("new/deep/moved/b.bin"), noise(3 << 20, 1));
 
     service.put("own/c.txt", "own");
-    EXPECT_EQ(run({"cp", "own", "family:Miller:/new"}, config).code, 0);
-    EXPECT_EQ(family.read("new/own/c.txt"), "own");
-    inFamily({"cp", "tree/a.txt", "personal:/own"});
+    EXPECT_EQ(run({"cp", "own", space + ":/new"}, config).code, 0);
+    EXPECT_EQ(drive.read("new/own/c.txt"), "own");
+    inSpace({"cp", "tree/a.txt", "personal:/own"});
     EXPECT_EQ(service.read("own/a.txt"), "second");
 
-    service.family("Miller", {{Cloud::Account, Member::Reader}});
-    inFamily({"rm", "tree/a.txt"}, Failure::General);
-    EXPECT_TRUE(family.has("tree/a.txt"));
-    EXPECT_EQ(run({"--space", "family:Smith", "ls"}, config).code, Failure::General);
+    shared({{Cloud::Account, Member::Reader}});
+    inSpace({"rm", "tree/a.txt"}, Failure::General);
+    EXPECT_TRUE(drive.has("tree/a.txt"));
+}
+
+INSTANTIATE_TEST_SUITE_P(Every, HostSpaces, testing::Values("family:Miller", "group:Miller"));
+
+TEST_F(HostTest, ASpaceThatIsNotThereIsNamed) {
+    Cloud service;
+    service.family("Miller");
+    const QString config = write("service.json", QJsonDocument(service.clientSettings()).toJson());
+    EXPECT_TRUE(run({"--space", "family:Smith", "ls"}, config).problems.contains("Miller"));
     EXPECT_EQ(run({"--space", "family", "ls"}, config).code, Failure::BadUsage);
 }

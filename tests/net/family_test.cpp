@@ -4,6 +4,7 @@
 #include "net/spaces/cloudfamilynet.h"
 #include "net/spaces/cloudfamilypdsnet.h"
 #include "servicetest.h"
+#include "tests/base/photo.h"
 
 using namespace lies;
 
@@ -477,11 +478,16 @@ TEST_F(FamilyRoad, AnAlbumTakesPhotos) {
     ASSERT_EQ(net(FamilyAlbumSpace).createCatalog(request, album), 0);
 
     CloudNetUploadRequestParam param;
-    param.localPath = makeFile("beach.jpg", "no real picture");
+    param.localPath = makeFile("beach.jpg", Photo);
     param.serverPath = album->getserverFilePath();
     param.fileType = 112;
     CloudNetUploadResponse response;
     ASSERT_EQ(net(FamilyAlbumSpace).getUploadFileUrl(param, response, {}, family), 0);
+    const QByteArray asked = service.seen("getFileUploadURLV3").last().body;
+    const QJsonObject item = QJsonDocument::fromJson(asked).object()["uploadContentList"].toArray().first().toObject();
+    EXPECT_EQ(
+        QStringList({item["shottime"].toString(), item["latitude"].toString(), item["longitude"].toString()}),
+        QStringList({"20240501123000", "-33.8600", "151.2000"}));
     CloudNetUploadFileRequest upload;
     upload.uploadUrl = response.redirectionUrl;
     upload.uploadTaskID = response.uploadTaskID;

@@ -7,6 +7,7 @@
 
 #include "base/host/hooks.h"
 #include "db/clouddiskdb.h"
+#include "tests/net/lyingtest.h"
 #include "tests/net/servicetest.h"
 #include "zip.h"
 
@@ -235,4 +236,33 @@ TEST_F(SkinTest, AFileIsReplacedOnlyByAWholeOne) {
     EXPECT_EQ(skins().downloadSkinPack(url, path), 0);
     EXPECT_EQ(readFile(path), "the whole file");
     EXPECT_EQ(skins().downloadSkinPack(url, dir.filePath("no folder/target")), 9513);
+}
+
+TEST_F(SkinTest, WhatBecomesOfTheServicesAnswers) {
+    LyingServer server;
+    NetConfigValues config = AccountNetConfig::instance()->values();
+    config.skinServiceUrl = server.address();
+    AccountNetConfig::instance()->set(config);
+    const struct {
+        QByteArray answer;
+        QString version;  // of the skin that is known afterwards
+        int grey;
+    } cases[] = {
+        {"", "", 0},
+        {"<html>busy</html>", "", 0},
+        {R"([{"id":7}])", "", 0},
+        {R"({"resultData":{"status":1}})", "", 0},
+        {R"({"resultCode":500,"resultData":{"status":1}})", "", 0},
+        {R"({"resultCode":200,"resultData":[{"id":7,"skinVersion":1}]})", "", 0},  // without a name
+        {R"({"resultCode":500,"resultData":[{"id":7,"skinName":"a","skinVersion":2}]})", "2", 0},
+        {R"({"resultCode":200,"resultData":[{"id":7,"skinName":"a","skinVersion":9007199254740993}]})",
+         "9007199254740993", 0},
+        {R"({"resultCode":"200","resultData":{"status":1}})", "9007199254740993", 1},
+    };
+    for (const auto& test : cases) {
+        server.say(test.answer);
+        skins().init();
+        EXPECT_EQ(stored("7").skinVersion, test.version) << test.answer.toStdString();
+        EXPECT_EQ(skins().getGrayStatus(), test.grey) << test.answer.toStdString();
+    }
 }

@@ -243,6 +243,45 @@ TEST_F(Coordinators, uploadNoticesAChangedFile) {
     }
 }
 
+// Nobody reads the file when every part was confirmed in an earlier run.
+TEST_F(Coordinators, uploadOfAChangedFileIsntDoneByItsOldParts) {
+    Script script;
+    SliceUploadQueue queue;
+    fill(queue, 3);
+    for (SliceUploadInfo& part : queue.slices) {
+        part.state = SliceFinished;
+        part.sendBytes = part.partSize;
+    }
+    const FileStamp stamp = fileStamp(path);
+    for (const int expected : {0, 509}) {
+        Upload upload(path, queue, script);
+        upload.setFileStamp(stamp);
+        EXPECT_EQ(expected, upload.start());
+        QFile file(path);
+        ASSERT_TRUE(file.open(QIODevice::ReadWrite) && file.resize(7));
+    }
+}
+
+// A stop may come from a callback while it waits for the service. Nothing that is done afterwards makes a
+// success of it, and neither does the code of the stop.
+TEST_F(Coordinators, aRunThatWasStoppedHasNotSucceeded) {
+    for (const int code : {506, 0}) {
+        for (const bool whileRenewing : {true, false}) {
+            Script script;
+            script.codes = {{2, {521}}};
+            SliceUploadQueue queue;
+            fill(queue, 3);
+            if (!whileRenewing) queue.slices.last().uploadUrl.clear();
+            Upload upload(path, queue, script);
+            upload.setFetchUrlCallback([&](bool isRenewal) {
+                if (isRenewal == whileRenewing) upload.stop(code);
+                return 0;
+            });
+            EXPECT_EQ(code == 0 ? 1 : code, upload.start());
+        }
+    }
+}
+
 // Whenever a stop comes, start() returns soon, no slice runs any more and what was finished is stored.
 TEST_F(Coordinators, stopAtAnyMoment) {
     constexpr int parts = 10;

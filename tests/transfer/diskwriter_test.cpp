@@ -3,9 +3,23 @@
 #include <QThread>
 #include <thread>
 
+#include <sys/syscall.h>
+#include <sys/uio.h>
+#include <unistd.h>
+
 #include "cloud/src/transfer/diskpacing.h"
 #include "exchanges.h"
 #include "transfer/singlethreadfiletaskprocessor.h"
+
+namespace {
+std::atomic<int> slowWrites{0}, slowWriteMs{0};
+}
+
+// As the system's, on a disk that takes its time.
+extern "C" ssize_t pwritev(int file, const iovec* pieces, int count, off_t offset) {
+    if (slowWrites > 0 && slowWrites-- > 0) QThread::msleep(ulong(slowWriteMs));
+    return syscall(SYS_pwritev, file, pieces, count, offset, 0);
+}
 
 namespace {
 using Writer = SingleThreadFileTaskProcessor;
@@ -24,9 +38,6 @@ TEST(DiskPacing, LeavesMoreRoomTheSlowerTheDiskIs) {
         EXPECT_EQ(row.cooldownMs, slowness.cooldownMs) << row.costMs;
         EXPECT_EQ(row.sleepMs, slowness.sleepMs) << row.costMs;
     }
-    EXPECT_EQ(0, diskpacing::afterWaiting(1999).pressure);
-    EXPECT_EQ(80, diskpacing::afterWaiting(2000).pressure);
-    EXPECT_EQ(5000, diskpacing::afterWaiting(5000).cooldownMs);
 }
 
 QElapsedTimer started() {
@@ -66,6 +77,7 @@ private:
     std::thread watcher;
 };
 
+// A network that is faster than the disk keeps the queue full. That alone is no reason to slow the disk down.
 TEST(DiskWriter, AStuckDiskHoldsTheReadingBack) {
     TransferKit kit(DiskKind::Rotating);
     kit.cloud.put("a.bin", 40_MiB);
@@ -77,12 +89,25 @@ TEST(DiskWriter, AStuckDiskHoldsTheReadingBack) {
         part.stopTest = std::ref(disk);
         disk.recoverAfter([&] {
             most = qMax(most.load(), Writer::getInstance()->pendingSize());
-            return most >= 16 && Writer::hddWritePressurePercent() >= 50 && ++looksAtFullQueue > 50;
+            return most >= 16 && Writer::hddWritePressurePercent() == 0 && ++looksAtFullQueue > 50;
         });
         EXPECT_EQ(0, download(part).code);
     }
     EXPECT_GT(looksAtFullQueue, 50);
     EXPECT_EQ(16, most);
+    EXPECT_TRUE(readFile(kit.path("a")) == kit.cloud.read("a.bin"));
+}
+
+// Last here: the writer remembers it for a while.
+TEST(DiskWriterUnderPressure, KnowsASlowDiskByItsWrites) {
+    TransferKit kit(DiskKind::Rotating);
+    kit.cloud.put("a.bin", 1_MiB);
+    writeFile(kit.path("a"), {});
+    EXPECT_EQ(0, Writer::hddWritePressurePercent());
+    slowWriteMs = 800;
+    slowWrites = 1;
+    EXPECT_EQ(0, download({kit.cloud.downloadAddress("a.bin"), kit.path("a"), 0, 1_MiB - 1}).code);
+    EXPECT_GE(Writer::hddWritePressurePercent(), 80);
     EXPECT_TRUE(readFile(kit.path("a")) == kit.cloud.read("a.bin"));
 }
 

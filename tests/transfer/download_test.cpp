@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "exchanges.h"
+#include "slicedruns.h"
 
 namespace {
 class DownloadTo : public testing::TestWithParam<std::tuple<DiskKind, Cloud::Scheme>> {
@@ -36,6 +37,35 @@ TEST_P(DownloadTo, PutsEveryByteInItsPlace) {
     EXPECT_EQ(0, tail.code);
     EXPECT_EQ(12345, tail.partSize);
     EXPECT_EQ(remote.mid(int(3_MiB)), readFile(kit.path("part")).mid(int(3_MiB)));
+}
+
+// No server has a range of an empty file, nor one behind the last byte.
+TEST_P(DownloadTo, WhatHasNoBytesToSendArrives) {
+    kit.cloud.put("empty", QByteArray());
+    const QString url = kit.cloud.downloadAddress("empty", scheme);
+    writeFile(kit.path("whole"), "what was there");
+    EXPECT_EQ(0, downloadWhole(url, kit.path("whole")).code);
+    EXPECT_EQ(0, QFileInfo(kit.path("whole")).size());
+
+    writeFile(kit.path("range"), {});
+    const Outcome range = download({url, kit.path("range"), 0, 99});  // it had a hundred bytes before
+    EXPECT_EQ(0, range.code);
+    EXPECT_EQ(0, range.partSize);
+    EXPECT_EQ(0, QFileInfo(kit.path("range")).size());
+
+    Checkpoints checkpoints;
+    const SlicedDownload sliced{kit.path("part"), kit.path("sliced"), sourceOf({}), 1000,
+                                [=] { return url; }};
+    EXPECT_EQ(0, sliced.run());
+    EXPECT_TRUE(QFile::exists(kit.path("sliced")) && readFile(kit.path("sliced")).isEmpty());
+
+    const QByteArray remote = noise(1000);
+    kit.cloud.put("a.bin", remote);
+    writeFile(kit.path("complete"), remote);
+    EXPECT_EQ(0, downloadWhole(kit.cloud.downloadAddress("a.bin", scheme), kit.path("complete"), 1000).code);
+    EXPECT_EQ(remote, readFile(kit.path("complete")));
+    writeFile(kit.path("longer"), remote + "x");
+    EXPECT_EQ(416, downloadWhole(kit.cloud.downloadAddress("a.bin", scheme), kit.path("longer"), 1001).code);
 }
 
 INSTANTIATE_TEST_SUITE_P(Disks, DownloadTo,

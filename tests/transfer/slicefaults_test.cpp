@@ -165,6 +165,29 @@ TEST_F(SlicedFaults, downloadsEndInTheRightBytes) {
         }
 }
 
+// The service has another, shorter file for a while, and nothing but the bytes could tell them apart.
+TEST_F(SlicedFaults, nothingStaysOfAFileThatWasThereForAWhile) {
+    const QByteArray planned = noise(fileSize);
+    service.put("file", noise(fileSize - 1000, 2));
+    service.stallAfter(fileSize * 2 / 3);  // it can't end before it is stopped
+    SlicedDownload download{kit.path("part"),
+                            kit.path("file"),
+                            {fileSize, {}, {}, "1"},
+                            sliceSize,
+                            [&] { return service.downloadAddress("file"); },
+                            [&] { return stop.load(); },
+                            [&](qint64 done) { stop = done > fileSize / 2; }};
+    EXPECT_EQ(506, download.run());
+    for (const auto& row : checkpoints.downloadRows("task")) EXPECT_EQ(0, row.second);
+
+    service.clearFaults();
+    service.put("file", planned);
+    download.onSpeed = nullptr;
+    stop = false;
+    EXPECT_EQ(0, download.run());
+    EXPECT_TRUE(planned == readFile(kit.path("file")));
+}
+
 TEST_F(SlicedFaults, uploadsEndInTheRightBytes) {
     const QString path = kit.path("file");
     const auto change = [&](std::function<void()> how) { return [=] { whileRunning = how; }; };

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <QBuffer>
+#include <QTemporaryFile>
 #include <thread>
 
 #include "checkpoints.h"
@@ -84,6 +85,30 @@ TEST_F(SliceQueues, onlyWhatTheDiskTookCounts) {
     queue.writeData(0, "xxxxxx", 6, 4);
     EXPECT_EQ(4, queue.slices[0].writeBytes);
     EXPECT_FALSE(disk.buffer().contains('x'));
+}
+
+TEST_F(SliceQueues, slicesReachAFileSideBySide) {
+    constexpr int slices = 4, blocks = 500;
+    constexpr qint64 blockSize = 100;
+    QTemporaryFile file;
+    ASSERT_TRUE(file.open());
+    SliceDownloadQueue shared(file);
+    shared.slices = planDownloadSlices(slices * blocks * blockSize, blocks * blockSize, "sid", "task");
+    std::vector<std::thread> workers;
+    for (int index = 0; index < slices; ++index)
+        workers.emplace_back([&, index] {
+            const QByteArray bytes(blockSize, char('a' + index));
+            for (int block = 0; block < blocks; ++block)
+                shared.writeData(index, bytes.constData(), blockSize, (index * blocks + block) * blockSize);
+        });
+    for (std::thread& worker : workers) worker.join();
+    QByteArray expected;
+    for (int index = 0; index < slices; ++index) {
+        expected += QByteArray(blocks * blockSize, char('a' + index));
+        EXPECT_EQ(blocks * blockSize, shared.slices[index].writeBytes);
+    }
+    file.seek(0);
+    EXPECT_TRUE(file.readAll() == expected);
 }
 
 }  // namespace

@@ -55,6 +55,7 @@ public:
         HASH,
         notifyFlag,
         sessionId,
+        localStamp = 100,  // apart from the numbers that the host and its tasks know
     };
 
     // --- Tasks: writes ---

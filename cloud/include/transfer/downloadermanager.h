@@ -6,17 +6,21 @@
 // tell what is there, and the next run goes on from that.
 //
 // A run notices when its file is deleted or replaced behind its back, and when the service has another file
-// by now than the one that was begun: it then ends with a failure, whatever has arrived.
+// by now than the one that was begun: it then ends with a failure, whatever has arrived, and nothing of the
+// other file is left that a later run could take for its own.
 #include <QFile>
 
 #include "base/api.h"
 #include "transfer/slicecoordinator.h"
 #include "transfer/transferprogress.h"
 
+class RemoteLength;
+
 class CLOUD_API DownloaderManager : public SliceCoordinator<SliceDownloadInfo> {
 public:
     DownloaderManager(const QString& filePath, SliceDownloadQueue& queue,
                       std::function<bool()> isStopRequested, QObject* parent = nullptr);
+    ~DownloaderManager() override;
 
     // Asked when an address has expired: gives new ones and 0, or a code to end with. May take its time.
     using RefreshUrl = std::function<qint64(QString& url, QString& cdnUrl)>;
@@ -33,13 +37,12 @@ private:
     int renewAddresses() override;
     void stopping(int code) override;
     int confirm() override;
-    void end() override;
+    void end(int result) override;
+    bool canLast() const override;
     int finishedPerCheckpoint() const override { return 3; }
     bool makeDurable() override;
     qint64 lastingBytes() const override { return sumSliceBytes(queue().slices); }
     void logPeak(int running, int allowed) const override;
-
-    bool isSameRemoteFile(qint64 remoteSize);
 
     RefreshUrl m_refreshUrlCallback;
     QFile m_file;  // held open to know it again; the slices open it for themselves
@@ -47,9 +50,7 @@ private:
     const bool m_isOnSSD;  // fills the two above
     int m_hddConfiguredThreadCount = 2;
     int m_allowedParallel = 1;
-    int m_networkErrorCount = 0;  // since the addresses were last renewed
-    qint64 m_plannedSize = 0;
-    qint64 m_remoteSize = -1;  // as the service tells it in this run
-    bool m_hasOlderBytes = false;
+    int m_networkErrorCount = 0;                         // since the addresses were last renewed
+    const std::shared_ptr<RemoteLength> m_remoteLength;  // shared with the slices
     bool m_hasForeignBytes = false;
 };

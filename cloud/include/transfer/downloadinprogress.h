@@ -55,7 +55,7 @@ private:
     QByteArray note() const;
     bool restoreSlices(const QVector<SliceDownloadInfo>& rows, SliceDownloadQueue& queue);
     int beginAnew(qint64 length);
-    bool isHashRight() const;
+    int compareHash() const;  // a TransferResult::Code
 
     const QString sid, lsid;
     const DownloadSource source;

@@ -34,6 +34,10 @@ public:
                    StopTest stopTest, QObject* parent = nullptr);
     ~FileDownloader() override;
 
+    // Asked for the remote file's length, as each answer tells it, before a byte of that answer is written.
+    // False: it's another file than the user means, and the outcome is SizeMismatch.
+    void setLengthTest(std::function<bool(qint64 length)> test) { lengthTest = std::move(test); }
+
     void startDownload();
     void startDownload(const QMap<QString, QString>& headers);  // its Range is the downloader's own affair
     void stopDownload();                                        // the outcome is StopRequested
@@ -83,7 +87,9 @@ private:
     QString describe() const override;
 
     ByteRange missingRange() const;
+    bool isAtRemoteEnd() const;
     bool startOver();
+    bool awaitQueuedWrites();
     void makeRoom();
     qint64 readToBuffer();
     qint64 readToFile();
@@ -99,6 +105,7 @@ private:
     qint64 partSize;     // known from the start for a range, from the answer for a whole file
     qint64 received;     // bytes of the part taken from the connection
     qint64 totalSize = -1;
+    std::function<bool(qint64)> lengthTest;
     Headers headers;
     int mediaType = 0, busType = 0;
     bool onSSD = false;

@@ -14,6 +14,9 @@ public:
     FileDownloadTask(const QString& filePath, const SliceDownloadInfo& slice, std::function<bool()> stopTest,
                      std::function<void(qint64)> progress);
 
+    // See FileDownloader::setLengthTest().
+    void setLengthTest(std::function<bool(qint64 length)> test) { lengthTest = std::move(test); }
+
     SliceOutcome run();  // blocks until the slice is on the disk or has failed
 
 private:
@@ -21,4 +24,5 @@ private:
     const SliceDownloadInfo slice;
     const std::function<bool()> stopTest;
     const std::function<void(qint64)> progress;
+    std::function<bool(qint64)> lengthTest;
 };

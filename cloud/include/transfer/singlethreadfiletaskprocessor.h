@@ -2,9 +2,9 @@
 // The one thread that writes downloads to hard disks, and the figures that tell how hard the disk pushes
 // back.
 //
-// Buffers are written in arrival order, in batches, each at its own place in its own file; adjoining ones go
-// out together. A full queue holds the producers back, so what is in memory stays bounded. After slow batches
-// the writer leaves the disk to others for a while. Any thread may call anything.
+// Buffers are written in batches, each at its own place in its own file and those of one download in arrival
+// order; adjoining ones go out together. A full queue holds the producers back, so what is in memory stays
+// bounded. After slow batches the writer leaves the disk to others for a while. Any thread may call anything.
 #include <QtGlobal>
 #include <atomic>
 #include <condition_variable>
@@ -40,7 +40,7 @@ public:
     unsigned maxSize() const { return capacity; }
     qint64 maxBytes() const { return qint64(capacity) * 1024 * 1024; }  // in buffers of full size
 
-    // 0 to 100: how full the queue is; how slow the disk has been lately.
+    // 0 to 100: how full the queue is; how slow the disk has been lately, by the time that its writes took.
     int backlogPercent() const;
     int pressurePercent() const;
     qint64 activeBatchElapsedMs() const;  // 0 while nothing is being written

@@ -2,10 +2,12 @@
 // Transfers the slices of one file side by side: what the sliced download and the sliced upload have in
 // common.
 //
-// start() blocks its thread until the file is done, has failed or was stopped, and gives the one result. Each
-// slice runs on a pool thread with a copy of its record and hands back an outcome; all decisions and all
-// changes to the records are made on the thread of start(), under the queue's mutex. Callbacks run there too,
-// with no lock held. They and the caller's other objects on that thread have a running event loop.
+// start() blocks its thread until the file is done, has failed or was stopped, and gives the one result. It's
+// a failure until every slice has been counted as finished and the file as a whole found right; whoever ends
+// a run earlier can only say why. Each slice runs on a pool thread with a copy of its record and hands back
+// an outcome; all decisions and all changes to the records are made on the thread of start(), under the
+// queue's mutex. Callbacks run there too, with no lock held. They and the caller's other objects on that
+// thread have a running event loop.
 //
 // stop() and updateConcurrency() may be called from any thread while start() runs; everything else belongs to
 // the thread of start().
@@ -39,7 +41,7 @@ public:
     }
 
     int start();          // once in the object's life
-    void stop(int code);  // the first call decides the result
+    void stop(int code);  // the first call decides the result; no code makes a success of unfinished slices
     void updateConcurrency(int n) override;
 
 protected:
@@ -62,10 +64,11 @@ protected:
     virtual void settle(Slice& slice, const SliceOutcome& outcome) = 0;  // with the queue's mutex held
     virtual void sliceFailed(int index, int code) = 0;
     virtual int renewAddresses() = 0;
-    virtual int confirm() { return 0; }  // all slices are finished: is the file?
+    virtual int confirm() = 0;  // all slices are finished: is the file?
     virtual void stopping(int) {}
-    virtual void end() = 0;                                  // no slice runs any more
+    virtual void end(int result) = 0;                        // no slice runs any more
     virtual bool isDue(const Slice&) const { return true; }  // for a checkpoint while slices run
+    virtual bool canLast() const { return true; }            // whether a later run may count on any slice
     virtual int finishedPerCheckpoint() const = 0;
     // Before a checkpoint, on a pool thread. False: some of the bytes since the last one are lost.
     virtual bool makeDurable() { return true; }
@@ -98,6 +101,7 @@ private:
     enum class Save { Changed, All };
 
     void run();
+    int judge();
     void handleInbox();
     void handleOutcome(int index, const SliceOutcome& outcome);
     void dispatchSlices();
@@ -133,7 +137,8 @@ private:
     int m_mostRunning = 0;
     int m_granted = 1;
     bool m_stopped = false;
-    int m_result = 0;  // the code of the last failure, then that of start()
+    int m_stopCode = TransferResult::Success;  // that of a stop before the end
+    int m_failure = TransferResult::Success;   // the last slice's that has failed since the last renewal
     bool m_renewalPending = false;
     int m_idleRenewals = 0;  // in a row, without a byte in between
     qint64 m_bytesAtRenewal = 0;

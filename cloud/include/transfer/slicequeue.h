@@ -56,12 +56,16 @@ public:
 
     int getSliceDownloadInfo() { return claim(); }
     void saveSliceDownloadInfo(int index) { save(index); }
-    // Puts received bytes of a claimed slice to their place in the file; nothing once the run is over. What
-    // the disk doesn't take isn't counted, and is noted as a failure.
+    // Puts received bytes of a claimed slice to their place in the file, beside other slices' bytes; nothing
+    // once the run is over. What the disk doesn't take isn't counted, and is noted as a failure.
     void writeData(int index, const char* data, qint64 length, qint64 offset, qint64 lastOffset = 0);
 
 private:
+    // The bytes that were taken, or -1.
+    qint64 put(const char* data, qint64 length, qint64 offset, QString& problem);
+
     QIODevice& device;
+    QMutex placing;  // held while a device that has only one position is written to
 };
 
 class CLOUD_API SliceUploadQueue : public SliceQueue<SliceUploadInfo> {

@@ -36,7 +36,8 @@ private:
     void sliceFailed(int index, int code) override;
     int renewAddresses() override;
     void stopping(int code) override;
-    void end() override;
+    int confirm() override;
+    void end(int result) override;
     bool isDue(const SliceUploadInfo& part) const override { return part.state == SliceFinished; }
     int finishedPerCheckpoint() const override { return 20; }
     qint64 lastingBytes() const override;

@@ -39,26 +39,27 @@ const TaskTable& downUpTasks() {
         const QStringList ofFolders{"scanFinished", "showInFinishList"};
         const QStringList ofFiles{"transferUrl", "thumbnailUrl"};
         const QStringList alsoRead{"id", "currentSize", "error"};
-        return *new TaskTable("DownUpTasks", taskColumns(),
-                              {
-                                  {"idId", "id", Index::WithTable},
-                                  {"idxPid", "pid", Index::WithTable},
-                                  {"idxSidPid", "localPath, seqNo"},
-                                  {"idxUpdateTime", "localUpdateTime", Index::WithTable},
-                                  {"idx_unique_lsid", "lsid", Index::EveryStart, true},
-                                  {"idxDownUpSourceLsidTransfer",
-                                   "accountId, sourceLsid, operType, nodeType, status, taskStartTime"},
-                                  {"idx_account_taskstart", "accountId, taskStartTime DESC"},
-                                  {"idx_seqno_sid", "seqNo, sid"},
-                              },
-                              {
-                                  all + ofFolders,
-                                  all + ofFiles + QStringList{"error"},
-                                  all + ofFolders + alsoRead,
-                                  all + ofFiles + alsoRead + QStringList{"taskId", "localUpdateTime", "HASH"},
-                                  sideLookup() + QStringList{"dynamicId"},
-                              },
-                              Repeated::IsIgnored);
+        return *new TaskTable(
+            "DownUpTasks", taskColumns(),
+            {
+                {"idId", "id", Index::WithTable},
+                {"idxPid", "pid", Index::WithTable},
+                {"idxSidPid", "localPath, seqNo"},
+                {"idxUpdateTime", "localUpdateTime", Index::WithTable},
+                {"idx_unique_lsid", "lsid", Index::EveryStart, true},
+                {"idxDownUpSourceLsidTransfer",
+                 "accountId, sourceLsid, operType, nodeType, status, taskStartTime"},
+                {"idx_account_taskstart", "accountId, taskStartTime DESC"},
+                {"idx_seqno_sid", "seqNo, sid"},
+            },
+            {
+                all + ofFolders,
+                all + ofFiles + QStringList{"error"},
+                all + ofFolders + alsoRead,
+                all + ofFiles + alsoRead + QStringList{"taskId", "localUpdateTime", "HASH", "localStamp"},
+                sideLookup() + QStringList{"dynamicId"},
+            },
+            Repeated::IsIgnored);
     }();
     return table;
 }

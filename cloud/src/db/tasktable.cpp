@@ -65,6 +65,7 @@ const QVector<TaskColumn>& taskColumns() {
         {"HASH", "TEXT", Db::HASH, field<&File::getHASH, &File::setHASH>()},
         {"sessionId", "TEXT", Db::sessionId, field<&Task::getSessionId, &Task::setSessionId>(),
          Logging::Masked},
+        {"localStamp", "TEXT", Db::localStamp, field<&File::getlocalStamp, &File::setlocalStamp>()},
     };
     return columns;
 }

@@ -114,3 +114,8 @@ RangeMatch matchRange(const AnswerHead& head, const ByteRange& wanted) {
     const qint64 last = wanted.last < 0 ? sent->last : qMin(sent->last, wanted.last);
     return {last - sent->first + 1, sent->total.value_or(-1)};
 }
+
+qint64 lengthByRefusal(const AnswerHead& head) {
+    const QByteArray text = head.field("content-range").toLower().replace(" ", "");  // "bytes */1000"
+    return text.startsWith("bytes*/") ? number(text.mid(7)).value_or(-1) : -1;
+}

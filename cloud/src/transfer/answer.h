@@ -41,3 +41,7 @@ struct RangeMatch {
     const char* problem = "";
 };
 RangeMatch matchRange(const AnswerHead& head, const ByteRange& wanted);
+
+// The remote file's length, from the refusal (416) of a range that begins at its end or behind it; -1 when it
+// isn't told.
+qint64 lengthByRefusal(const AnswerHead& head);

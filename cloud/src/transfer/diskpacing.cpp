@@ -2,12 +2,6 @@
 
 namespace diskpacing {
 
-Slowness afterWaiting(qint64 waitedMs) {
-    if (waitedMs >= 5000) return {100, qBound<qint64>(5000, waitedMs, 30000)};
-    if (waitedMs >= 2000) return {80, qBound<qint64>(3000, 2 * waitedMs, 12000)};
-    return {};
-}
-
 Slowness afterBatch(qint64 costMs) {
     if (costMs >= 1500)
         return {100, qBound<qint64>(5000, costMs, 30000), qBound<qint64>(500, costMs / 4, 3000)};

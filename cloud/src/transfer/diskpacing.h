@@ -13,15 +13,11 @@ struct Slowness {
     qint64 sleepMs = 0;     // before the next batch
 };
 
-Slowness afterWaiting(qint64 waitedMs);  // for a place in the full queue
 Slowness afterBatch(qint64 costMs);
 int whileWriting(qint64 batchAgeMs);  // pressure
 
 qint64 batchBytes(int pressure);          // the most that one batch may hold
 qint64 leastSleepMs(int pressure);        // under pressure, whatever the batch cost
 qint64 gapBetweenWritesMs(int pressure);  // of one download
-
-constexpr int PressureOfFullQueue = 50;
-constexpr int FullQueuePercent = 80;
 
 }  // namespace diskpacing

@@ -5,6 +5,8 @@
 #include "base/settings.h"
 #include "platform/fileattributes.h"
 #include "platform/filetruth.h"
+#include "remotelength.h"
+#include "requestcode.h"
 #include "transfer/filedownloadtask.h"
 #include "transfer/singlethreadfiletaskprocessor.h"
 #include "transfer/sliceplan.h"
@@ -24,9 +26,12 @@ DownloaderManager::DownloaderManager(const QString& filePath, SliceDownloadQueue
                                      std::function<bool()> isStopRequested, QObject* parent)
     : SliceCoordinator(filePath, queue, SliceScheduler::download(), std::move(isStopRequested), parent),
       m_file(filePath),
-      m_isOnSSD(IsPathOnSSD(filePath, &m_mediaType, &m_busType)) {
+      m_isOnSSD(IsPathOnSSD(filePath, &m_mediaType, &m_busType)),
+      m_remoteLength(std::make_shared<RemoteLength>()) {
     if (!m_isOnSSD) m_hddConfiguredThreadCount = configuredHddSlices();
 }
+
+DownloaderManager::~DownloaderManager() = default;
 
 int DownloaderManager::begin() {
     CLOUD_LOG(level::info) << filePath() << ", filedownload start, m_sliceCount = " << queue().slices.size()
@@ -40,13 +45,13 @@ int DownloaderManager::begin() {
         return TransferResult::Failed;
     }
     changeSlices([this](QVector<SliceDownloadInfo>& slices) { trustFileLength(slices, m_file.size()); });
-    if (!queue().slices.isEmpty()) m_plannedSize = queue().slices.last().rangeEnd + 1;
-    m_hasOlderBytes = lastingBytes() > 0;
+    const qint64 length = queue().slices.isEmpty() ? 0 : queue().slices.last().rangeEnd + 1;
+    m_remoteLength->plan(length, lastingBytes() > 0);
     return TransferResult::Success;
 }
 
-// On a hard disk several slices make its heads run to and fro: few at a time, and only one while it can't
-// keep up.
+// On a hard disk several slices make its heads run to and fro: few at a time, and only one while its writes
+// are slow. A full queue alone only says that the network is the faster one.
 int DownloaderManager::parallelLimit(int granted) {
     const int backlog = SingleThreadFileTaskProcessor::hddWriteBacklogPercent();
     const int pressure = SingleThreadFileTaskProcessor::hddWritePressurePercent();
@@ -56,12 +61,10 @@ int DownloaderManager::parallelLimit(int granted) {
     if (!m_isOnSSD) {
         reason = target <= m_hddConfiguredThreadCount ? "hdd-scheduler" : "hdd-config";
         target = qMin(target, m_hddConfiguredThreadCount);
-        const bool isOverloaded = pressure >= 35 || backlog >= 50 || writingMs >= 250;
-        const bool isBusy = pressure > 5 || backlog >= 25 || writingMs > 0;
-        if (isOverloaded) {
+        if (pressure >= 35) {
             target = 1;
             reason = "hdd-pressure-shrink";
-        } else if (isBusy && m_allowedParallel < target) {
+        } else if (pressure > 5 && m_allowedParallel < target) {
             target = m_allowedParallel;
             reason = "hdd-pressure-hold";
         }
@@ -86,28 +89,22 @@ void DownloaderManager::logPeak(int running, int allowed) const {
 
 DownloaderManager::Job DownloaderManager::makeJob(const SliceDownloadInfo& slice, StopTest stopTest,
                                                   std::function<void(qint64)> progress) {
-    return [path = filePath(), slice, stopTest = std::move(stopTest), progress = std::move(progress)] {
-        return FileDownloadTask(path, slice, stopTest, progress).run();
+    return [path = filePath(), slice, stopTest = std::move(stopTest), progress = std::move(progress),
+            remoteLength = m_remoteLength] {
+        FileDownloadTask task(path, slice, stopTest, progress);
+        task.setLengthTest([remoteLength](qint64 length) { return remoteLength->accepts(length); });
+        return task.run();
     };
 }
 
 int DownloaderManager::checkFile(const SliceOutcome& outcome) {
     if (!isInPlace(m_file)) return TransferResult::Failed;
-    if (!isSameRemoteFile(outcome.remoteSize)) {
+    if (!m_remoteLength->accepts(outcome.remoteSize)) {
         m_hasForeignBytes = true;
         return TransferResult::SizeMismatch;
     }
     const bool isComplete = outcome.code != TransferResult::Success || outcome.doneBytes == outcome.partSize;
     return isComplete ? TransferResult::Success : TransferResult::Failed;
-}
-
-// A remote file that ends earlier than planned may be taken as it is, as long as all of it comes from this
-// run and from one version. Bytes of two versions never make a file.
-bool DownloaderManager::isSameRemoteFile(qint64 remoteSize) {
-    if (remoteSize < 0) return true;
-    if (m_remoteSize < 0) m_remoteSize = remoteSize;
-    return remoteSize == m_remoteSize &&
-           (remoteSize == m_plannedSize || (remoteSize < m_plannedSize && !m_hasOlderBytes));
 }
 
 void DownloaderManager::settle(SliceDownloadInfo& slice, const SliceOutcome& outcome) {
@@ -140,7 +137,7 @@ int DownloaderManager::renewAddresses() {
     if (!m_refreshUrlCallback) return TransferResult::UrlExpired;
     QString url, cdnUrl;
     const qint64 code = m_refreshUrlCallback(url, cdnUrl);
-    if (code != TransferResult::Success) return int(code);
+    if (code != TransferResult::Success) return resultOf(code);
     if (url.isEmpty() && cdnUrl.isEmpty()) return 1;
     m_networkErrorCount = 0;
     changeSlices([&](QVector<SliceDownloadInfo>& slices) {
@@ -166,9 +163,14 @@ bool DownloaderManager::makeDurable() {
     return writeThrough(m_file);
 }
 
+bool DownloaderManager::canLast() const {
+    return !m_remoteLength->isShorter();
+}
+
 // Bytes in a file that is gone, or of a version that is, are no progress.
-void DownloaderManager::end() {
-    const qint64 length = isInPlace(m_file) && !m_hasForeignBytes ? m_file.size() : 0;
+void DownloaderManager::end(int result) {
+    const bool isProgress = isInPlace(m_file) && !m_hasForeignBytes;
+    const qint64 length = isProgress && (canLast() || result == TransferResult::Success) ? m_file.size() : 0;
     changeSlices([&](QVector<SliceDownloadInfo>& slices) { trustFileLength(slices, length); });
     CLOUD_LOG(level::info) << filePath() << ", filedownload end, m_sliceCount = " << queue().slices.size()
                            << ", m_finishedDownloads = " << countSlices(SliceFinished)

@@ -4,7 +4,7 @@
 #include <QThread>
 
 #include "base/files/cxfileinfo.h"
-#include "base/files/filehash.h"
+#include "base/files/filedigest.h"
 #include "base/log.h"
 #include "platform/fileattributes.h"
 #include "platform/filetruth.h"
@@ -127,7 +127,8 @@ bool DownloadInProgress::restoreSlices(const QVector<SliceDownloadInfo>& rows, S
 
 int DownloadInProgress::beginAnew(qint64 length) {
     isVouchedFor = true;
-    if (!setSparseLength(file, 0) || !setSparseLength(file, length)) {
+    const bool isCleared = file.size() == 0 || setSparseLength(file, 0);
+    if (!isCleared || (length > 0 && !setSparseLength(file, length))) {
         CLOUD_LOG(level::critical) << " can't give the partial file its length, path = " << file.fileName()
                                    << ", length = " << length
                                    << ", error = " << systemErrorText(lastSystemError());
@@ -149,10 +150,9 @@ int DownloadInProgress::finish(const QString& finalPath) {
         discard();
         return TransferResult::SizeMismatch;
     }
-    if (!isHashRight()) {
-        discard();
-        return TransferResult::HashMismatch;
-    }
+    code = compareHash();
+    if (code == TransferResult::HashMismatch) discard();
+    if (code != TransferResult::Success) return code;
     if (!writeThrough(file)) {
         discard();  // some of it is lost, and a later call wouldn't say so
         return TransferResult::DiskWriteFailed;
@@ -174,22 +174,27 @@ int DownloadInProgress::finish(const QString& finalPath) {
     return TransferResult::Success;
 }
 
-bool DownloadInProgress::isHashRight() const {
-    if (source.contentHash.isEmpty()) return true;
+int DownloadInProgress::compareHash() const {
+    if (source.contentHash.isEmpty()) return TransferResult::Success;
     if (!hasUsableHash(source)) {
         CLOUD_LOG(level::warning) << file.fileName()
                                   << ",unsupported contentHashAlgorithm = " << source.contentHashAlgorithm
                                   << ", skip hash check.";
-        return true;
+        return TransferResult::Success;
     }
-    if (isVouchedFor && source.size > hashAlwaysUpTo) return true;
+    if (isVouchedFor && source.size > hashAlwaysUpTo) return TransferResult::Success;
     const bool isSha1 = source.contentHashAlgorithm.compare("sha1", Qt::CaseInsensitive) == 0;
-    const QString digest = FileHash(
-        file.fileName(), isSha1 ? QCryptographicHash::Sha1 : QCryptographicHash::Sha256, source.size);
-    if (digest.compare(source.contentHash, Qt::CaseInsensitive) == 0) return true;
-    CLOUD_LOG(level::critical) << file.fileName() << ",downloadFile hash not match. local hash = " << digest
+    FileDigestRequest request;
+    request.path = file.fileName();
+    request.algorithm = isSha1 ? QCryptographicHash::Sha1 : QCryptographicHash::Sha256;
+    request.isOwnFile = true;
+    const FileDigest digest = digestFile(request);
+    if (digest.outcome != FileDigest::Made) return TransferResult::Failed;  // that says nothing of the bytes
+    if (digest.text.compare(source.contentHash, Qt::CaseInsensitive) == 0) return TransferResult::Success;
+    CLOUD_LOG(level::critical) << file.fileName()
+                               << ",downloadFile hash not match. local hash = " << digest.text
                                << ", cloud hash = " << source.contentHash;
-    return false;
+    return TransferResult::HashMismatch;
 }
 
 void DownloadInProgress::discard() {

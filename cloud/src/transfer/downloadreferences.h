@@ -7,8 +7,8 @@
 #include "transfer/filedownloader.h"
 
 struct FileDownloader::References {
-    std::mutex mutex;  // guards the rest
-    std::condition_variable changed;
+    std::mutex mutex;                 // guards the rest
+    std::condition_variable changed;  // the count
     int count = 0;
     bool isAwaited = false;  // by the downloader's own thread, which then deletes it
 };

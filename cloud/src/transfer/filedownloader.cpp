@@ -1,8 +1,6 @@
 // The exchange: what is asked for, and whether the answer is just that.
 #include "transfer/filedownloader.h"
 
-#include <QThread>
-
 #include "answer.h"
 #include "base/files/disks.h"
 #include "base/log.h"
@@ -129,10 +127,16 @@ QByteArray FileDownloader::makeRequest() {
                            all);
 }
 
+// An empty remote file, or one of which everything is here: no server has a range for that.
+bool FileDownloader::isAtRemoteEnd() const {
+    return answer().status() == 416 && lengthByRefusal(answer()) == missingRange().first;
+}
+
 void FileDownloader::onHeader() {
     const int status = answer().status();
-    if (status != 200 && status != 206) return closeSocket(End::Status, status);
-    RangeMatch match = matchRange(answer(), missingRange());
+    if (status != 200 && status != 206 && !isAtRemoteEnd()) return closeSocket(End::Status, status);
+    RangeMatch match =
+        isAtRemoteEnd() ? RangeMatch{0, missingRange().first} : matchRange(answer(), missingRange());
     if (match.size < 0 && status == 200 && !isRange && begin == 0 && startOver())
         match = matchRange(answer(), missingRange());
     if (match.size >= 0 && totalSize >= 0 && match.totalSize >= 0 && match.totalSize != totalSize)
@@ -141,7 +145,13 @@ void FileDownloader::onHeader() {
         CLOUD_LOG(level::critical) << describe() << ", refused the answer: " << match.problem;
         return closeSocket(End::Given, TransferResult::Failed);
     }
-    totalSize = match.totalSize;
+    if (lengthTest && !lengthTest(match.totalSize)) {
+        CLOUD_LOG(level::critical) << describe()
+                                   << ", the remote file has another length by now: " << match.totalSize;
+        totalSize = match.totalSize;
+        return closeSocket(End::Given, TransferResult::SizeMismatch);
+    }
+    if (match.totalSize >= 0) totalSize = match.totalSize;
     if (isRange && received + match.size < partSize)
         CLOUD_LOG(level::info) << "[syncdisk-download-diag] adjust range tail by content-range|path="
                                << filePath << "|oldPartSize=" << partSize
@@ -159,8 +169,7 @@ void FileDownloader::onHeader() {
 // A server without ranges sends the file from its first byte again. What is still on its way to the disk
 // would land behind a hole then, and the file's length would tell a later attempt to go on behind it.
 bool FileDownloader::startOver() {
-    while (queuedWrites > 0 && !shouldStop()) QThread::msleep(1);
-    if (queuedWrites > 0) return false;
+    if (!awaitQueuedWrites()) return false;
     noteActivity();
     received = 0;
     written = 0;

@@ -15,6 +15,7 @@
 namespace {
 constexpr qint64 bufferSizeOnSSD = 64 * 1024;  // stays in the processor's cache
 constexpr int reportEveryMs = 100;
+constexpr std::chrono::milliseconds askToStopEvery{50};
 
 struct ActiveDownloads {
     QMutex mutex;  // a downloader that is listed can't be deleted while this is held
@@ -163,9 +164,20 @@ void FileDownloader::addRef() {
 void FileDownloader::release() {
     const auto held = references;
     std::lock_guard lock(held->mutex);
-    if (--held->count > 0) return;
-    if (!held->isAwaited) deleteLater();
+    if (--held->count == 0 && !held->isAwaited) deleteLater();
     held->changed.notify_all();
+}
+
+// False after a stop.
+bool FileDownloader::awaitQueuedWrites() {
+    std::unique_lock lock(references->mutex);
+    while (queuedWrites > 0) {
+        references->changed.wait_for(lock, askToStopEvery);
+        lock.unlock();  // the stop test is the user's
+        if (shouldStop()) return false;
+        lock.lock();
+    }
+    return true;
 }
 
 bool FileDownloader::waitForComplete(qint64 timeoutMs) {

@@ -30,6 +30,7 @@ SliceOutcome FileDownloadTask::run() {
     auto* downloader = new FileDownloader(url, filePath, slice.rangeBegin, slice.rangeEnd, slice.writeBytes,
                                           nullptr, stopTest);
     downloader->addRef();
+    downloader->setLengthTest(lengthTest);
 
     SliceOutcome outcome;
     outcome.doneBytes = slice.writeBytes;

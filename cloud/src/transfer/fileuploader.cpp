@@ -2,7 +2,6 @@
 
 #include <QDateTime>
 #include <QRandomGenerator>
-#include <limits>
 
 #include "account/accountmanager.h"
 #include "answer.h"
@@ -12,6 +11,7 @@
 #include "net/filetransfer.h"
 #include "net/resultcodes.h"
 #include "platform/filetruth.h"
+#include "requestcode.h"
 
 namespace {
 constexpr qint64 mostAtOnce = 8 * 1024 * 1024;  // then others on this thread have their turn
@@ -28,8 +28,7 @@ QString withUploadSid(const QString& cdnUrl) {
 int refusalIn(const QByteArray& answerBody) {
     const qint64 result = net::refusalIn(QString::fromUtf8(answerBody));
     if (result == net::Success) return TransferResult::Success;
-    return result > net::Failed && result <= std::numeric_limits<int>::max() ? int(result)
-                                                                             : TransferResult::Failed;
+    return result > net::Failed ? resultOf(result) : int(TransferResult::Failed);
 }
 
 const std::vector<int> networkErrors{

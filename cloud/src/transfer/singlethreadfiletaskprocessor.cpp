@@ -21,6 +21,7 @@ constexpr milliseconds waitForMore{100};
 constexpr milliseconds idleBeforeRelease{5000};
 constexpr milliseconds producerStep{50};
 constexpr size_t mostIdleBuffers = 16;
+constexpr qint64 slowEnqueueMs = 2000;
 
 qint64 nowMs() {
     return std::chrono::duration_cast<milliseconds>(std::chrono::steady_clock::now().time_since_epoch())
@@ -120,12 +121,10 @@ void SingleThreadFileTaskProcessor::push(Write write) {
     lock.unlock();
 
     const qint64 waited = nowMs() - start;
-    const diskpacing::Slowness slowness = diskpacing::afterWaiting(waited);
-    if (slowness.pressure == 0) return;
-    updatePressureWindow(slowness.pressure, slowness.cooldownMs);
+    if (waited < slowEnqueueMs) return;
     CLOUD_LOG(level::info) << "[syncdisk-download-diag] hdd writer enqueue slow|waitMs=" << waited
-                           << "|pressure=" << slowness.pressure << "|cooldownMs=" << slowness.cooldownMs
-                           << "|pending=" << pending << "|max=" << capacity;
+                           << "|pressure=" << pressurePercent() << "|pending=" << pending
+                           << "|max=" << capacity;
 }
 
 void SingleThreadFileTaskProcessor::stop() {
@@ -163,6 +162,10 @@ SingleThreadFileTaskProcessor::Batch SingleThreadFileTaskProcessor::takeBatch(Lo
         queue.pop_front();
     }
     changed.notify_all();
+    // Those of one download together, in their order, so that they go out with one call.
+    std::stable_sort(batch.begin(), batch.end(), [](const Write& a, const Write& b) {
+        return std::less<>()(a->downloader, b->downloader);
+    });
     return batch;
 }
 
@@ -252,9 +255,7 @@ int SingleThreadFileTaskProcessor::backlogPercent() const {
 }
 
 int SingleThreadFileTaskProcessor::pressurePercent() const {
-    const int ofQueue =
-        backlogPercent() >= diskpacing::FullQueuePercent ? diskpacing::PressureOfFullQueue : 0;
-    return std::max({diskpacing::whileWriting(activeBatchElapsedMs()), windowPressure(), ofQueue});
+    return std::max(diskpacing::whileWriting(activeBatchElapsedMs()), windowPressure());
 }
 
 qint64 SingleThreadFileTaskProcessor::activeBatchElapsedMs() const {

@@ -38,7 +38,7 @@ SliceCoordinator<Slice>::~SliceCoordinator() = default;
 
 template <class Slice>
 int SliceCoordinator<Slice>::start() {
-    if (m_stopped) return m_result;
+    if (m_stopped) return judge();
     for (const Slice& slice : queue().slices) m_saved.push_back({slice.state, doneBytes(slice)});
     const int code = begin();
     if (code != TransferResult::Success) return code;
@@ -47,14 +47,23 @@ int SliceCoordinator<Slice>::start() {
         for (Slice& slice : slices)
             if (slice.state != SliceFinished || doneBytes(slice) < slice.partSize) slice.state = SliceWaiting;
     });
-    if (isFinished()) return confirm();
+    if (isFinished()) return judge();
     m_bytesAtRenewal = lastingBytes();
     run();
-    end();
+    const int result = judge();
+    end(result);
     save(Save::All);
-    if (!m_hasLostBytes) return m_result;
+    if (!m_hasLostBytes) return result;
     forgetUnsaved();
-    return m_result != TransferResult::Success ? m_result : int(TransferResult::DiskWriteFailed);
+    return result != TransferResult::Success ? result : int(TransferResult::DiskWriteFailed);
+}
+
+// The only place that makes a success.
+template <class Slice>
+int SliceCoordinator<Slice>::judge() {
+    if (m_stopCode != TransferResult::Success) return m_stopCode;
+    if (isFinished()) return confirm();
+    return m_failure != TransferResult::Success ? m_failure : int(TransferResult::ConnectionCut);
 }
 
 template <class Slice>
@@ -90,7 +99,7 @@ void SliceCoordinator<Slice>::stop(int code) {
     }
     if (m_stopped) return;
     m_stopped = true;
-    m_result = code;
+    m_stopCode = code;
     if (!m_checkpointTimer.isActive()) return;  // it doesn't run
     stopping(code);
     endDispatch();
@@ -131,7 +140,7 @@ void SliceCoordinator<Slice>::handleOutcome(int index, const SliceOutcome& outco
     } else if (code == TransferResult::UrlExpired) {
         m_renewalPending = true;
     } else if (!m_renewalPending && !m_stopped) {
-        m_result = code;
+        m_failure = code;
         sliceFailed(index, code);
     }
 }
@@ -164,11 +173,7 @@ void SliceCoordinator<Slice>::dispatchSlices() {
         logPeak(m_mostRunning, allowed);
     }
     m_scheduler.finishSliceDispatch(this, refused);
-    if (!m_running.empty() || refused) return;
-    if (isFinished())
-        stop(confirm());
-    else
-        stop(m_result != TransferResult::Success ? m_result : 1);
+    if (m_running.empty() && !refused) stop(TransferResult::Success);  // nothing is left to start
 }
 
 template <class Slice>
@@ -221,9 +226,11 @@ void SliceCoordinator<Slice>::renew() {
     if (m_idleRenewals > idleRenewalsAllowed) return stop(TransferResult::UrlExpired);
 
     const int code = renewAddresses();
+    if (m_stopped) return;  // somebody did while we asked
     if (code != TransferResult::Success) return stop(code);
+    if (isStopWanted()) return stop(TransferResult::StopRequested);
     m_renewalPending = false;
-    m_result = TransferResult::Success;
+    m_failure = TransferResult::Success;
     changeSlices([](QVector<Slice>& slices) {
         for (Slice& slice : slices)
             if (slice.state != SliceFinished) slice.state = SliceWaiting;
@@ -286,15 +293,15 @@ void SliceCoordinator<Slice>::save(Save what) {
     m_saving.clear();
     for (int index = 0; index < m_queue.slices.size(); ++index) {
         const Slice& slice = m_queue.slices.at(index);
-        if (what == Save::Changed && !(isDue(slice) && isUnsaved(index))) continue;
+        if (!canLast() || (what == Save::Changed && !(isDue(slice) && isUnsaved(index)))) continue;
         m_savingIndexes.push_back(index);
         m_saving.append(slice);
     }
-    if (m_saving.isEmpty()) return;
+    if (m_saving.isEmpty() && what == Save::Changed) return;
 
     std::packaged_task<bool()> task([this, slices = m_saving] {
         if (!makeDurable()) m_hasLostBytes = true;
-        return !m_hasLostBytes && SliceCheckpoints::store().flush(slices);
+        return !m_hasLostBytes && (slices.isEmpty() || SliceCheckpoints::store().flush(slices));
     });
     m_saveResult = task.get_future();
     if (what == Save::All) {
@@ -322,7 +329,7 @@ void SliceCoordinator<Slice>::takeSaved() {
     if (!isSaved) return;  // those slices stay due
     for (int i = 0; i < m_saving.size(); ++i)
         m_saved[size_t(m_savingIndexes[size_t(i)])] = {m_saving.at(i).state, doneBytes(m_saving.at(i))};
-    if (m_checkpointCallback) m_checkpointCallback(lastingBytes());
+    if (m_checkpointCallback && canLast()) m_checkpointCallback(lastingBytes());
 }
 
 // Which of the bytes since the last checkpoint are lost, nobody knows.

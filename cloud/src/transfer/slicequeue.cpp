@@ -3,6 +3,8 @@
 #include <QFileDevice>
 
 #include "base/log.h"
+#include "platform/filebytes.h"
+#include "platform/systemerror.h"
 #include "transfer/slicecheckpoints.h"
 #include "transfer/transferresult.h"
 
@@ -37,12 +39,30 @@ void SliceQueue<Slice>::save(int index) {
 template class SliceQueue<SliceDownloadInfo>;
 template class SliceQueue<SliceUploadInfo>;
 
+// Bytes for different places of a file don't wait for each other.
+qint64 SliceDownloadQueue::put(const char* data, qint64 length, qint64 offset, QString& problem) {
+    const auto* file = qobject_cast<QFileDevice*>(&device);
+    const int handle = file ? file->handle() : -1;
+    if (handle >= 0) {
+        const FileBytes bytes{data, length};
+        if (writeFileAt(handle, &bytes, 1, offset)) return length;
+        problem = systemErrorText(lastSystemError());
+        return -1;
+    }
+    QMutexLocker lock(&placing);
+    const qint64 written = device.seek(offset) ? device.write(data, length) : -1;
+    if (written != length) problem = device.errorString();
+    return written;
+}
+
 void SliceDownloadQueue::writeData(int index, const char* data, qint64 length, qint64 offset, qint64) {
+    {
+        QMutexLocker lock(&mutex);
+        if (stopRequested || aborted || index < 0 || index >= slices.size()) return;
+    }
+    QString problem;
+    const qint64 written = put(data, length, offset, problem);
     QMutexLocker lock(&mutex);
-    if (stopRequested || aborted || index < 0 || index >= slices.size()) return;
-    qint64 written = device.seek(offset) ? device.write(data, length) : -1;
-    auto* file = qobject_cast<QFileDevice*>(&device);
-    if (file && !file->flush()) written = -1;  // its buffer takes what the disk then refuses
     // Bytes that lie behind a gap can't count: a slice goes on from its start plus what is done.
     SliceDownloadInfo& slice = slices[index];
     if (written > 0 && offset == slice.rangeBegin + slice.writeBytes) slice.writeBytes += written;
@@ -51,5 +71,5 @@ void SliceDownloadQueue::writeData(int index, const char* data, qint64 length, q
     lock.unlock();
     CLOUD_LOG(level::critical) << " partIndex = " << index + 1 << ", offset = " << offset
                                << ", length = " << length << ", written = " << written
-                               << ", Write file failed: " << device.errorString();
+                               << ", Write file failed: " << problem;
 }

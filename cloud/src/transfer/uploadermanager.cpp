@@ -1,6 +1,7 @@
 #include "transfer/uploadermanager.h"
 
 #include "base/log.h"
+#include "requestcode.h"
 #include "transfer/fileuploadtask.h"
 
 namespace {
@@ -35,7 +36,7 @@ int UploaderManager::prepareDispatch() {
     }
     if (lacking == 0 || ready > readyPartsWanted) return TransferResult::Success;
     endDispatch();
-    return int(m_fetchUrlCallback(false));
+    return resultOf(m_fetchUrlCallback(false));
 }
 
 UploaderManager::Job UploaderManager::makeJob(const SliceUploadInfo& part, StopTest stopTest,
@@ -51,6 +52,11 @@ int UploaderManager::checkFile(const SliceOutcome&) {
     const FileStamp now = fileStamp(filePath());
     if (!now.exists()) return TransferResult::LocalFileUnreadable;
     return now == m_stamp ? TransferResult::Success : TransferResult::LocalFileChanged;
+}
+
+// Also when every part was confirmed in earlier runs, and none has been read in this one.
+int UploaderManager::confirm() {
+    return checkFile({});
 }
 
 void UploaderManager::settle(SliceUploadInfo& part, const SliceOutcome&) {
@@ -83,7 +89,7 @@ void UploaderManager::sliceFailed(int index, int code) {
 int UploaderManager::renewAddresses() {
     if (!m_fetchUrlCallback && !m_refreshUrlCallback) return TransferResult::UrlExpired;
     m_continueNetworkErrorCount = 0;
-    return int(m_fetchUrlCallback ? m_fetchUrlCallback(true) : m_refreshUrlCallback());
+    return resultOf(m_fetchUrlCallback ? m_fetchUrlCallback(true) : m_refreshUrlCallback());
 }
 
 // Parts under way are let finish, so that they needn't be sent again; unless the file has changed under them.
@@ -104,7 +110,7 @@ void UploaderManager::logPeak(int running, int allowed) const {
                            << ", allowed = " << allowed << ", totalSlices = " << queue().slices.size();
 }
 
-void UploaderManager::end() {
+void UploaderManager::end(int) {
     CLOUD_LOG(level::info) << filePath() << ", fileupload end,  m_sliceCount = " << queue().slices.size()
                            << ", m_finishedUploads = " << countSlices(SliceFinished)
                            << ", m_maxRunningSlices = " << mostRunningSlices();

@@ -12,7 +12,7 @@ using classic::xmlRequest;
 using Login = Request::Login;
 
 const char* const TaskPath = "/lanterixApp/devapp/IBatchOprTask";
-constexpr int BatchHostPort = 8542;  // of a batch host that is named without one
+constexpr int BatchHostPort = 8542, StatePort = 443;  // of a host that is named without one
 constexpr int Deletion = 2, Move = 3;
 
 // Whoever waits for a task has to hear at once that its login has ended.
@@ -80,7 +80,7 @@ qint64 CloudNet::queryAsyncTask(const QString& taskId, AsyncTaskInfo& info, QStr
     XmlBody body("queryBatchOprTaskDetailV3");
     body.open("queryBatchOprTaskDetailReq").text("msisdn", ownerName()).text("taskID", taskId);
     Call call(body.bytes());
-    if (!baseAddress.isEmpty()) call.to(baseAddress);
+    if (!baseAddress.isEmpty()) call.to(net::Endpoint::parse(baseAddress, StatePort));
     Reply reply;
     const qint64 code = send(TaskState, call, reply);
     qint64 result = net::Success;

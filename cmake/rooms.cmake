@@ -33,8 +33,8 @@ function(whole_library name)
   foreach(room ${ROOMS})
     list(APPEND archives $<TARGET_FILE:${room}>)
   endforeach()
-  # Inside, a name means the library's own even when the host has another thing by it.
-  target_link_options(${name} PRIVATE -Wl,--whole-archive ${archives} -Wl,--no-whole-archive -Wl,-Bsymbolic)
+  target_link_options(${name} PRIVATE -Wl,--whole-archive ${archives} -Wl,--no-whole-archive
+                      -Wl,--dynamic-list=${PROJECT_SOURCE_DIR}/cmake/sharedwithhost.list)
   if(NOT SANITIZE)  # what is declared and used but defined nowhere ends here, not in the host
     target_link_options(${name} PRIVATE -Wl,-z,defs)
   endif()

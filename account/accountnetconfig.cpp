@@ -36,6 +36,8 @@ const QMap<QString, Member>& members() {
         MEMBER(safeBoxVector), MEMBER(webSignInKey), MEMBER(webSignInTestKey), MEMBER(safeBoxPublicKey),
         MEMBER(logServiceKey), MEMBER(partnerAppKey), MEMBER(partnerAppSecret), MEMBER(databasePassword),
         MEMBER(firstPasswordKey), MEMBER(secondPasswordKey), MEMBER(extraCaFile),
+
+        MEMBER(customerServiceUrl), MEMBER(shareUrl), MEMBER(customerServiceKey), MEMBER(presenceClientId),
     };
     return all;
 }

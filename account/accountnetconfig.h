@@ -26,11 +26,13 @@ struct CLOUD_API NetConfigValues {
     QString searchTestUrl;  // of the test service's search, with the path that it lies under
     QString downloadUrl, alternateDownloadUrl, uploadUrl, alternateUploadUrl;  // for reachability probes
     QString recycleBinPage, changePasswordPage, webHomePage;
+    QString customerServiceUrl, shareUrl;  // pages that a person is signed in to
     QString mailDomain;  // of the mail addresses that the service gives its users
     int classicPort = 0, pdsPort = 0, groupPort = 0, accountPort = 0, logoutPort = 0, userServiceTransport = 6;
     QString testPathPrefix, secondTestPathPrefix;
 
-    // Keys. One that is missing makes the requests that need it fail; none is ever logged.
+    // Keys. One that is missing makes the requests that need it fail; none is ever logged. Those of the
+    // presence service go with its client id, those of the partner with each other.
     QByteArray initialisationVector;  // 16 bytes
     QString keyServiceClientCode, presenceClientKey, presenceClientTestKey;
     // Of 16 characters: they sign the requests to the configuration centre and to the skins' service, and encrypt
@@ -44,6 +46,8 @@ struct CLOUD_API NetConfigValues {
     // What existing databases and the service's peers use; a host may bring its own.
     QString databasePassword = "Wexmoral_574";
     QString firstPasswordKey = "Qm7TzRp2VwLd9NsE", secondPasswordKey = "Hb4KyFc8XgPj3WtU";
+    QString customerServiceKey = "KTRWB47293518462";  // names the product to the customer service's page
+    QString presenceClientId = "hafdy";
 
     // Certificates that are trusted beside the system's (a file in PEM form); for services of one's own.
     QString extraCaFile;

@@ -185,14 +185,13 @@ bool QObject::event(QEvent* event) {
 // A thread still signals its end after finished(); Qt's own mutex, which isn't seen, orders that. Others
 // guard the lists of posted events, which whoever posts may allocate, and the threads that look up hosts. Nor
 // is it seen how Qt counts who shares a proxy, or the lock of the C library's time zone, which every local
-// time asks for. And a ThreadPool keeps the worker that left last, ended, until another one leaves.
+// time asks for.
 extern "C" const char* __tsan_default_suppressions() {
     return "race:QWaitCondition::~QWaitCondition\n"
            "race:QWaitCondition::QWaitCondition\n"
            "race:QArrayData::allocate\n"
            "race:QNetworkProxy::operator=\n"
-           "race:tzset_internal\n"
-           "thread:ThreadPool::startWorker\n";
+           "race:tzset_internal\n";
 }
 
 // GLib's event loop has locks of its own; Qt's needs none.

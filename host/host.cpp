@@ -1,7 +1,5 @@
 #include "host/host.h"
 
-#include <unistd.h>
-
 #include <QDir>
 #include <QFile>
 #include <QJsonDocument>
@@ -46,16 +44,6 @@ QString askAccount() {
     std::string typed;  // QTextStream would read ahead, and take the password with it
     std::getline(std::cin, typed);
     return QString::fromLocal8Bit(typed.c_str()).trimmed();
-}
-
-// Without a terminal it reads a line of the standard input.
-QString askPassword(const QString& account) {
-    const QByteArray prompt = QStringLiteral("Password of %1: ").arg(account).toLocal8Bit();
-    char* const typed = getpass(prompt.constData());
-    if (!typed) return {};
-    const QString password = QString::fromLocal8Bit(typed);
-    explicit_bzero(typed, strlen(typed));
-    return password;
 }
 
 Failure describe(const AccountLogin::LoginResult& result) {
@@ -119,9 +107,7 @@ void Host::logIn() {
     if (account.isEmpty()) account = askAccount();
     if (account.isEmpty()) throw Failure{Failure::BadUsage, "No account was given."};
 
-    QString password = qEnvironmentVariable(PasswordVariable);
-    qunsetenv(PasswordVariable);  // nothing that is started from here inherits it
-    if (password.isEmpty()) password = askPassword(account);
+    const QString password = askPassword(PasswordVariable, QStringLiteral("Password of %1: ").arg(account));
     if (password.isEmpty()) throw Failure{Failure::BadUsage, "No password was given."};
     logIn(account, password);
 }

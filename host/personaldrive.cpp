@@ -25,7 +25,7 @@ PersonalDrive::Item PersonalDrive::root() const {
 }
 
 QSharedPointer<CloudNetPDSBase> PersonalDrive::client() const {
-    const auto client = CloudNetFactory::pdsCreate(account, PersonalPds, {});
+    const auto client = CloudNetFactory::pdsCreate(account, businessType, session);
     if (!client) throw Failure{Failure::LoginRefused, "The service no longer accepts the login."};
     return client;
 }
@@ -35,6 +35,7 @@ QSharedPointer<CloudNetPDSBase> PersonalDrive::client() const {
 QVector<PersonalDrive::Item> PersonalDrive::page(const Item& folder, QString& cursor) const {
     CloudContentReqBase request;
     request.catalogID = folder->getsid();
+    request.businessType = businessType;
     request.range.setPageCursor(cursor);
     QVector<Item> items;
     const qint64 code = client()->batchGetDownloadUrl(request, items, cursor);
@@ -70,6 +71,7 @@ QVector<PersonalDrive::Item> PersonalDrive::list(const Item& folder) const {
 PersonalDrive::Item PersonalDrive::makeFolder(const Item& parent, const QString& name) const {
     CloudNetUploadRequestPDSParam request;
     request.type = "folder";
+    request.businessType = businessType;
     request.folderID = parent->getsid();
     request.localPath = name;
     CloudNetUploadPDSResponse made;
@@ -92,6 +94,8 @@ void PersonalDrive::moveInto(const Item& item, const Item& folder) const {
 }
 
 void PersonalDrive::rename(const Item& item, const Item&, const QString& name) const {
+    if (businessType == SafeBoxSpace)
+        throw Failure{Failure::General, "What is in the safe box keeps its name: " + item->getname()};
     const auto classic = CloudNetFactory::create(account, PersonalSpace, {}).dynamicCast<CloudNet>();
     if (!classic) throw Failure{Failure::LoginRefused, "The service no longer accepts the login."};
     require(isFolder(item) ? classic->renameDir(item->getsid(), name)
@@ -129,8 +133,8 @@ QString PersonalDrive::put(const QString& path, const Item& folder, const Item& 
 }
 
 RemoteDrive::AddressRequest PersonalDrive::addressOf(const Item& file) const {
-    return [net = client(), id = file->getsid()](CloudNetDownloadPDSResponse& address) {
-        return net->getDownloadFilePDSUrl({PersonalSpace, id, {}}, address);
+    return [net = client(), id = file->getsid(), type = businessType](CloudNetDownloadPDSResponse& address) {
+        return net->getDownloadFilePDSUrl({type, id, {}}, address);
     };
 }
 

@@ -1,11 +1,17 @@
 #pragma once
-// The account's own disk. Its uploads go on after an interruption.
+// The account's own disk, or its safe box once that is open. Uploads go on after an interruption.
 #include "host/remotedrive.h"
+#include "net/businesstype.h"
 #include "net/pds/cloudnetpdsbase.h"
 
 class PersonalDrive : public RemoteDrive {
 public:
-    explicit PersonalDrive(const QString& account) : account(account) {}
+    // The session is the safe box's; without one it is the disk.
+    explicit PersonalDrive(const QString& account, const QString& session = {})
+        : businessType(session.isEmpty() ? PersonalSpace : SafeBoxSpace),
+          account(account),
+          session(session) {}
+    const int businessType;
     // A client serves one call or one transfer.
     QSharedPointer<CloudNetPDSBase> client() const;
 
@@ -25,5 +31,5 @@ private:
     QVector<Item> page(const Item& folder, QString& cursor) const;
     void waitFor(const QString& taskId, const QString& about) const;
 
-    const QString account;
+    const QString account, session;
 };

@@ -2,6 +2,7 @@
 
 #include "host/failure.h"
 #include "host/personaldrive.h"
+#include "host/safebox.h"
 #include "host/spacedrive.h"
 
 namespace {
@@ -19,11 +20,15 @@ std::unique_ptr<RemoteDrive> openShared(const QString& account, const QString& n
 std::unique_ptr<RemoteDrive> openPersonal(const QString& account, const QString&) {
     return std::make_unique<PersonalDrive>(account);
 }
+std::unique_ptr<RemoteDrive> openSafe(const QString& account, const QString&) {
+    return std::make_unique<PersonalDrive>(account, openSafeBox(account));
+}
 
 const Kind kinds[] = {
     {"personal", "", openPersonal},
     {"family", "NAME", openShared<FamilySpace>},
     {"group", "NAME", openShared<GroupSpace>},
+    {"safe", "", openSafe},
 };
 
 QString written(const Kind& kind) {
@@ -49,6 +54,8 @@ std::unique_ptr<RemoteDrive> openDrive(const QString& account, const QString& sp
 
 void copyItem(const QString& account, const QString& space, const QString& from, const QString& to) {
     const int split = to.indexOf(":/");
+    if (space == "safe" || to.left(split) == "safe")
+        throw Failure{Failure::General, "The service doesn't copy into the safe box or out of it."};
     const auto source = openDrive(account, space);
     const auto target = openDrive(account, split < 0 ? space : to.left(split));
     const RemoteDrive::Item item = source->find(from), folder = target->findFolder(to.mid(split + 1));

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <QLocale>
+#include <cstring>
 
 namespace {
 const QByteArray EraseLine = "\r\x1b[K", CutLine = "\x1b[?7l", WrapLines = "\x1b[?7h";
@@ -46,6 +47,17 @@ void Terminal::showStatus(const QString& line) {
     std::lock_guard lock(mutex);
     status = line.isEmpty() ? QByteArray() : CutLine + printable(line) + WrapLines;
     put(stdout, EraseLine + status);
+}
+
+QString askPassword(const char* variable, const QString& prompt) {
+    const QString given = qEnvironmentVariable(variable);
+    qunsetenv(variable);
+    if (!given.isEmpty()) return given;
+    char* const typed = getpass(prompt.toLocal8Bit().constData());
+    if (!typed) return {};
+    const QString password = QString::fromLocal8Bit(typed);
+    explicit_bzero(typed, strlen(typed));
+    return password;
 }
 
 QString sizeText(qint64 bytes) {

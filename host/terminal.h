@@ -25,6 +25,10 @@ private:
     QByteArray status;
 };
 
+// From the environment variable, which nothing that is started from here inherits, or typed without echo.
+// Where there is no terminal it is a line of the standard input.
+QString askPassword(const char* variable, const QString& prompt);
+
 // For people: "3.2 MB", "0:07".
 QString sizeText(qint64 bytes);
 QString timeText(qint64 milliseconds);

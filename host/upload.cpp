@@ -25,8 +25,9 @@ public:
            const RemoteDrive::Item& present, Progress& progress)
         : path(path),
           folderId(folder->getsid()),
+          businessType(drive.businessType),
           present(present),
-          lsid(transferId("upload", path, folderId)),
+          lsid(transferId("upload", path, businessType == SafeBoxSpace ? "safe box " + folderId : folderId)),
           net(drive.client()),
           progress(progress) {}
 
@@ -92,7 +93,7 @@ private:
         request.lsid = lsid;
         request.localPath = path;
         request.size = stamp.size;
-        request.businessType = PersonalSpace;
+        request.businessType = businessType;
         request.stopFunc = isInterrupted;
         request.hashProgressFunc = [this](int percent) { progress.read(percent); };
         response = {};
@@ -118,7 +119,7 @@ private:
         const auto task = QSharedPointer<CloudFile>::create();
         task->accountId = accountId();
         task->operType = OperUpload;
-        task->businessType = PersonalSpace;
+        task->businessType = businessType;
         task->status = HeldUpload;
         task->size = stamp.size;
         task->setlsid(lsid);
@@ -185,13 +186,13 @@ private:
         }
         if (lacking.isEmpty()) return net::Success;
         QString newest;
-        return net->getUploadUrl(response, newest, path, stamp.size, lacking, PersonalSpace, {});
+        return net->getUploadUrl(response, newest, path, stamp.size, lacking, businessType, {});
     }
 
     // The answer to it may get lost; the service doesn't mind being asked again.
     qint64 complete() {
         for (int tries = 1;; ++tries) {
-            const qint64 code = net->uploadComplete(response, PersonalSpace);
+            const qint64 code = net->uploadComplete(response, businessType);
             if (code == net::Success || code >= FirstServiceCode || tries == CompletionTries) return code;
             if (isInterrupted()) return net::StopRequested;
             NetClient::pause(CompletionPauseMs);
@@ -204,6 +205,7 @@ private:
     static int accountId() { return AccountManager::instance()->getCurrentUserID(); }
 
     const QString path, folderId;
+    const int businessType;
     const RemoteDrive::Item present;
     const QString lsid;
     const QSharedPointer<CloudNetPDSBase> net;

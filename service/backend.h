@@ -8,9 +8,11 @@
 #include "service/faults.h"
 #include "service/files/spaces.h"
 #include "service/files/uploads.h"
+#include "service/presence.h"
 #include "service/safeboxkeys.h"
 #include "service/skins.h"
 #include "service/tasks.h"
+#include "service/tickets.h"
 
 namespace cloudservice {
 
@@ -31,8 +33,13 @@ struct Backend {
     Spaces spaces;
     Tasks tasks;
     Skins skins;
-    QMap<QString, ModuleAddress> modules;                      // not changed once the service listens
-    const QByteArray clientKey = secrets.make(16).toLatin1();  // signs what carries no login
+    QMap<QString, ModuleAddress> modules;  // not changed once the service listens
+    // Keys that sign what carries no login; the client has the same.
+    const QByteArray clientKey = secrets.make(16).toLatin1(), presenceKey = secrets.make(16).toLatin1(),
+                     logKey = secrets.make(16).toLatin1(), partnerKey = secrets.make(64).toLatin1(),
+                     partnerSecret = secrets.make(64).toLatin1();
+    Tickets tickets{secrets};
+    Presence presence;
     const SafeBoxKeys safeBoxKeys{secrets};
 
     void requireRoom(const Account& account, const Space& space, qint64 size) const;

@@ -5,6 +5,8 @@
 #include <QTemporaryDir>
 
 #include "service/api/api.h"
+#include "service/api/signin.h"
+#include "service/crypto.h"
 #include "service/http/authority.h"
 #include "service/http/server.h"
 #include "service/running.h"
@@ -37,13 +39,22 @@ QJsonObject Cloud::clientSettings() const {
     for (const char* name :
          {"classicUrl", "pdsUrl", "groupUrl", "albumUrl", "interactionUrl", "keyServiceUrl", "webPortalUrl",
           "loginUrl", "userServiceUrl", "logoutUrl", "configCentreUrl", "singleSignOnUrl", "skinServiceUrl",
-          "logServiceUrl", "partnerUrl", "searchUrl"})
+          "logServiceUrl", "partnerUrl", "searchUrl", "testUrl", "customerServiceUrl", "shareUrl"})
         settings[QLatin1String(name)] = https();
     for (const char* name : {"clientKey", "clientTestKey"})
         settings[QLatin1String(name)] = QString(running->backend.clientKey);
+    for (const char* name : {"presenceClientKey", "presenceClientTestKey"})
+        settings[QLatin1String(name)] = QString(running->backend.presenceKey);
+    settings["logServiceKey"] = QString(running->backend.logKey);
+    settings["partnerAppKey"] = QString(running->backend.partnerKey);
+    settings["partnerAppSecret"] = QString(running->backend.partnerSecret);
+    settings["initialisationVector"] = "0011223344556677";
+    settings["keyServiceClientCode"] = SignInClientCode;
+    settings["testPathPrefix"] = FirstTestFolder;
+    settings["secondTestPathPrefix"] = SecondTestFolder;
     settings["safeBoxKey"] = QString(running->backend.safeBoxKeys.key);
     settings["safeBoxVector"] = QString(running->backend.safeBoxKeys.vector);
-    settings["safeBoxPublicKey"] = SafeBoxKeys::publicKey();
+    settings["safeBoxPublicKey"] = QString(publicKey());
     settings["initialisationVector"] = "one-of-16-bytes!";
     return settings;
 }
@@ -132,6 +143,9 @@ QString Cloud::openSafeBox(const QString& account) {
 }
 void Cloud::closeSafeBoxes() {
     running->backend.accounts.closeSafeBoxes();
+}
+bool Cloud::isPresent(const QString& account) const {
+    return running->backend.presence.isThere(account);
 }
 void Cloud::keepTasksRunning(int answers) {
     running->backend.tasks.keepRunning(answers);

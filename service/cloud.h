@@ -91,6 +91,8 @@ public:
     QString openSafeBox(const QString& account = Account);  // the session that its requests carry
     void closeSafeBoxes();                                  // every session is refused from now on
 
+    bool isPresent(const QString& account = Account) const;  // as its client has reported last
+
     // How many times a batch task is still reported as running when it's asked for; 0 at first.
     void keepTasksRunning(int answers);
 

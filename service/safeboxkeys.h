@@ -15,8 +15,6 @@ public:
         : key(secrets.make(32).toLatin1()), vector(secrets.make(16).toLatin1()) {}
 
     const QByteArray key, vector;
-    static QString publicKey();  // Base64, without a frame
-
     std::optional<QString> password(const QString& sent) const;  // nothing when it was made with other keys
 };
 

@@ -79,7 +79,7 @@ ThreadPool::ThreadPool(unsigned minNumThreads, unsigned maxNumThreads, int idleW
 }
 
 ThreadPool::~ThreadPool() {
-    stop();
+    stopUntil(steady_clock::time_point::max(), WaitFor::Everyone);
     std::deque<std::function<void()>> discarded;  // outlives the lock: what the jobs hold is foreign code
     std::lock_guard lock(mutex);
     discarded.swap(queue);
@@ -218,7 +218,7 @@ bool ThreadPool::stop(milliseconds limit) {
     return stopUntil(steady_clock::now() + limit);
 }
 
-bool ThreadPool::stopUntil(steady_clock::time_point deadline) {
+bool ThreadPool::stopUntil(steady_clock::time_point deadline, WaitFor whom) {
     {
         std::lock_guard lock(mutex);
         stopping = true;
@@ -232,6 +232,7 @@ bool ThreadPool::stopUntil(steady_clock::time_point deadline) {
     all.changed.notify_all();
     const bool haveEnded = all.changed.wait_until(lock, deadline, [&] {
         std::lock_guard ownLock(mutex);
+        if (whom == WaitFor::Everyone) return workers.empty();
         return std::all_of(workers.begin(), workers.end(), [&](const boost::thread& worker) {
             return worker.get_id() == self ||
                    (poolOfThisThread && all.leadsTo(poolOfThisThread, worker.get_id()));

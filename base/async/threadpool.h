@@ -82,7 +82,8 @@ private:
 
     void work(Kind kind, Workers::iterator self);  // a worker's life
     void runCaught(std::function<void()> job) const;
-    bool stopUntil(std::chrono::steady_clock::time_point deadline);
+    enum class WaitFor { WhomItMay, Everyone };
+    bool stopUntil(std::chrono::steady_clock::time_point deadline, WaitFor whom = WaitFor::WhomItMay);
     void joinLeft();
 
     const unsigned minNumThreads;

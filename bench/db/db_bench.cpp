@@ -83,7 +83,8 @@ public:
               "opening the bare file");
         sqlite3_key(handle, key.constData(), key.size());
         run("PRAGMA cache_size=-16384");
-        run("PRAGMA wal_autocheckpoint=8192");
+        run("PRAGMA wal_autocheckpoint=2048");
+        run("PRAGMA journal_size_limit=2097152");
         run("PRAGMA synchronous=NORMAL");
     }
     ~Bare() { sqlite3_close(handle); }

@@ -3,6 +3,7 @@
 #include <QJsonDocument>
 
 #include "service/api/endpoints.h"
+#include "service/api/signatures.h"
 
 namespace cloudservice {
 
@@ -10,6 +11,9 @@ Api::Api(Backend& backend) : backend(backend) {
     addLogin(*this, backend);
     addDisk(*this);
     addConfiguration(*this, backend);
+    addSignIn(*this, backend);
+    addPresence(*this, backend);
+    addPartners(*this, backend);
     addTransfers(*this, backend);
     addFiles(*this);
     addUploads(*this);
@@ -21,11 +25,6 @@ Api::Api(Backend& backend) : backend(backend) {
     addSafeBox(*this);
     addFamilies(*this);
     addGroups(*this);
-}
-
-static Response json(const QJsonObject& answer) {
-    return Response::text(200, "application/json;charset=utf-8",
-                          QJsonDocument(answer).toJson(QJsonDocument::Compact));
 }
 
 void refuseIfAsked(const Request& request) {

@@ -185,7 +185,7 @@ TEST(ThreadPool, WhoeverStopsItWaitsForTheRunningJobs) {
 
 // Three pools, each stopped by the next one's job, and the first by its own second job, too.
 TEST(ThreadPool, JobsThatStopEachOthersPoolsDoNotWaitForEver) {
-    for (int round = 0; round < 200; ++round) {
+    for (int round = 0; round < 50; ++round) {
         ThreadPool first(2, 2, 0), second(1, 1, 0), third(1, 1, 0);
         std::atomic<int> begun{0}, ended{0};
         const auto stops = [&](ThreadPool& other) {

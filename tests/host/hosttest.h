@@ -32,6 +32,7 @@ struct HostTest : testing::Test {
             environment.insert(name, home.path());
         environment.insert("CLOUD_ACCOUNT", Cloud::Account);
         environment.insert("CLOUD_PASSWORD", password);
+        environment.insert("CLOUD_SAFE_PASSWORD", safePassword);
         environment.insert("CLOUD_CONFIG", config);
         QDir().mkdir(path("tmp"));
         environment.insert("TMPDIR", path("tmp"));
@@ -69,4 +70,5 @@ struct HostTest : testing::Test {
     }
 
     QTemporaryDir home;
+    QByteArray safePassword = AccountDetails::SafeBoxPassword;
 };

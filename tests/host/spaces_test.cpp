@@ -66,3 +66,31 @@ TEST_F(HostTest, ASpaceThatIsNotThereIsNamed) {
     EXPECT_TRUE(run({"--space", "family:Smith", "ls"}, config).problems.contains("Miller"));
     EXPECT_EQ(run({"--space", "family", "ls"}, config).code, Failure::BadUsage);
 }
+
+TEST_F(HostTest, TheSafeBoxWantsItsPassword) {
+    Cloud service;
+    const QString config = write("service.json", QJsonDocument(service.clientSettings()).toJson());
+    write("tree/a.txt", "first");
+    write("tree/b.bin", noise(6 << 20, 1));
+    const auto inSafe = [&](const QStringList& arguments) {
+        return run(QStringList{"--space", "safe"} + arguments, config).code;
+    };
+    safePassword = "wrong";
+    EXPECT_EQ(inSafe({"ls"}), Failure::LoginRefused);
+    safePassword = AccountDetails::SafeBoxPassword;
+    ASSERT_EQ(inSafe({"put", "tree"}), 0);
+    EXPECT_EQ(service.safeBox().read("tree/b.bin"), noise(6 << 20, 1));
+    EXPECT_TRUE(service.tree().empty()) << "nothing of it is on the disk itself";
+
+    write("tree/a.txt", "second");
+    EXPECT_EQ(inSafe({"put", "tree/a.txt", "tree"}), 0);
+    EXPECT_EQ(inSafe({"mkdir", "deep"}), 0);
+    EXPECT_EQ(inSafe({"mv", "tree/a.txt", "deep"}), 0);
+    EXPECT_EQ(inSafe({"rm", "tree/b.bin"}), 0);
+    QDir(home.path()).mkdir("back");
+    EXPECT_EQ(inSafe({"get", "/", "back"}), 0);
+    EXPECT_EQ(localTree(path("back")), service.safeBox().tree());
+    EXPECT_EQ(service.safeBox().read("deep/a.txt"), "second");
+    EXPECT_EQ(inSafe({"cp", "deep/a.txt", "personal:/"}), Failure::General);
+    expectNoSecretsLeft(service);
+}

@@ -326,7 +326,7 @@ qint64 expected(const Codes& codes, Means meaning) {
         case Means::NoCode:
             break;
     }
-    return 1;
+    return codes.noCode;
 }
 
 }  // namespace

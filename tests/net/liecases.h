@@ -73,6 +73,7 @@ struct Codes {
     qint64 empty = 1, unreadable = 1;
     std::optional<qint64> refused{};
     qint64 cut = transport::AnswerCut;
+    qint64 noCode = 1;  // the answer has one that is no number
 };
 inline const Codes Usual;
 inline const Codes Minus{-1, -1};

@@ -94,7 +94,9 @@ protected:
     void logIn(const QString& token = Token) {
         NetConfigValues config;
         config.classicUrl = config.pdsUrl = config.userServiceUrl = config.loginUrl = config.logoutUrl =
-            config.configCentreUrl = config.searchUrl = server.address();
+            config.configCentreUrl = config.singleSignOnUrl = config.keyServiceUrl = config.webPortalUrl =
+                config.interactionUrl = config.partnerUrl = config.logServiceUrl = config.testUrl =
+                    config.searchUrl = server.address();
         AccountNetConfig::instance()->set(config);
         AccountLogin::AccountData record;
         record.userName = record.loginName = Account;

@@ -10,6 +10,7 @@
 // add() and handOver() may be called by any thread, also by a write. The jobs on the writer's thread share
 // this object with the store; finish(), called by the store's destructor, writes what is left and ends their
 // part in it.
+#include <chrono>
 #include <deque>
 #include <functional>
 #include <memory>
@@ -26,8 +27,9 @@ public:
     void add(Write write);
     void handOver();
     bool writeWaiting();  // what waits now, on this thread; false when something had to stay
-    void writeAll();      // the same, and what the writes add meanwhile
-    void finish();        // the same, and nothing afterwards
+    // The same, and what the writes add meanwhile. Nothing, when another thread writes for longer than that.
+    void writeAll(std::chrono::milliseconds patience);
+    void finish();  // all of it, and nothing afterwards
 
 private:
     using Writes = std::deque<Write>;
@@ -47,6 +49,6 @@ private:
     Writes waiting;    // for handOver()
     Writes accepted;   // for the writer's thread
 
-    std::mutex running;  // held while writes run; taken before the database's lock
-    DbBase* store;       // null once the store has finished
+    std::timed_mutex running;  // held while writes run; taken before the database's lock
+    DbBase* store;             // null once the store has finished
 };

@@ -12,6 +12,10 @@
 #include "net/logincache.h"
 #include "net/request.h"
 
+namespace net {
+class PageRelay;
+}
+
 class CLOUD_API NetClient {
 public:
     using Headers = QMap<QString, QString>;
@@ -50,10 +54,14 @@ protected:
     qint64 send(const Request& type, const Call& call, Reply& reply);
     qint64 send(const Request& type, const Call& call);
 
+    // Sends what a page of the host wrote. Without an answer the text stays as it was.
+    qint64 relay(const Request& type, net::PageRelay& page, QString& answer);
+
     virtual Headers standardHeaders(const Request& type) = 0;
     virtual net::Endpoint endpoint(const Request&) const { return {m_baseUrl, m_port}; }
     virtual void onRoute(const RouterAddr&) {}  // setRouterAddr has taken this one
 
+    static bool removeHeader(Headers& headers, const char* name);  // whatever its letter case
     static QByteArray basicAuthorisation(const QString& account, const QString& token);
     QByteArray basicAuthorisation() const {
         return basicAuthorisation(m_accountData.userName, m_accountData.token);
@@ -85,6 +93,7 @@ class CLOUD_API GuestClient : public NetClient {
 public:
     explicit GuestClient(const QString& accountForLog = {}) { m_accountData.userName = accountForLog; }
     using NetClient::basicAuthorisation;
+    using NetClient::relay;
     using NetClient::send;
 
 protected:

@@ -60,6 +60,7 @@ struct RequestOptions {
     Translate translateCode = nullptr;
     bool (*isFinal)(qint64 code) = nullptr;
     bool expiryNoticeAtOnce = false;
+    bool hasSecretTexts = false;
 };
 
 class Request : public RequestOptions {
@@ -106,6 +107,9 @@ public:
     Request& numericCode() { return set(anyZeroSucceeds, true); }
     // Makes a refusal's code more exact, or finds that it is none, from what else the answer says.
     Request& translate(Translate function) { return set(translateCode, function); }
+    // What goes out and comes back isn't logged, only how much it was: names that could tell a secret from
+    // other values are missing there, or are anybody's choice.
+    Request& confidential() { return set(hasSecretTexts, true); }
     // The host hears at once that the login has expired, not only at the next rejection.
     Request& noticeAtOnce() { return set(expiryNoticeAtOnce, true); }
 
@@ -129,6 +133,8 @@ struct Call {
     explicit Call(const QByteArray& body) : body(body) {}
     explicit Call(const QJsonObject& json);
 
+    // The body names the login: written for each try, with the one that is then in place.
+    Call& writing(std::function<QByteArray()> writer) { return set(write, std::move(writer)); }
     // Another base address than the client's own. One that names no host fails the call.
     Call& to(const net::Endpoint& endpoint) { return set(target, Target::Base).set(base, endpoint); }
     Call& to(const QString& address) { return to(net::Endpoint::parse(address)); }
@@ -156,6 +162,7 @@ struct Call {
     QMap<QString, QString> headers;
     bool isGet = false;
     int timeoutMs = TimeoutMs;
+    std::function<QByteArray()> write;
     std::function<qint64(const Reply&)> read;
     std::function<bool()> stopped;
 

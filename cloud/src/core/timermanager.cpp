@@ -38,7 +38,7 @@ void TimerManager::stop() {
 }
 
 qint64 TimerManager::addTask(std::chrono::milliseconds delay, std::function<void()> callback) {
-    const auto due = Clock::now() + std::min<std::chrono::milliseconds>(delay, longestDelay);
+    const auto due = Clock::now() + std::clamp<std::chrono::milliseconds>(delay, {}, longestDelay);
     std::lock_guard lock(mutex);
     const qint64 id = nextId++;
     const auto place = armed.emplace(Place(due, id), std::move(callback)).first;

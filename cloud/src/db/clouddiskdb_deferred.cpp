@@ -3,6 +3,8 @@
 #include "db/clouddiskdb.h"
 
 namespace {
+constexpr std::chrono::seconds longestWrite{30};  // of another thread, when the process ends
+
 // The store whose deferred write runs on this thread.
 thread_local CloudDiskDb* writing = nullptr;
 
@@ -29,7 +31,7 @@ void CloudDiskDb::addTask(std::function<void()> write) {
 }
 
 void CloudDiskDb::storeLater(CloudFileBasePtr task, const QVector<int>& fields) {
-    addTask([this, task, fields] { store(*task, fields); });
+    if (task) addTask([this, task, fields] { store(*task, fields); });
 }
 
 void CloudDiskDb::excTask() {
@@ -46,6 +48,6 @@ CloudDiskDb::~CloudDiskDb() {
 
 void CloudDiskDb::writeAtProcessEnd() {
     ProcessEnd::atEnd(ProcessEnd::FinishWrites, [] {
-        if (isInstanceExist()) Singleton<CloudDiskDb>::instance()->deferred->writeAll();
+        if (isInstanceExist()) Singleton<CloudDiskDb>::instance()->deferred->writeAll(longestWrite);
     });
 }

@@ -51,9 +51,12 @@ bool DeferredWrites::writeWaiting() {
     return store && (!acceptWaiting() || runAccepted());
 }
 
-void DeferredWrites::writeAll() {
-    std::lock_guard lock(running);
-    if (store) runEverything();
+void DeferredWrites::writeAll(milliseconds patience) {
+    const std::unique_lock lock(running, patience);
+    if (!lock)
+        CLOUD_LOG(level::critical) << " gave up on a write that doesn't end";
+    else if (store)
+        runEverything();
 }
 
 void DeferredWrites::finish() {

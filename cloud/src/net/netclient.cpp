@@ -13,6 +13,7 @@
 #include "base/text/errorcodemanagement.h"
 #include "base/text/redact.h"
 #include "net/envelope.h"
+#include "net/pagerelay.h"
 
 namespace {
 constexpr int ShortestAccount = 11;
@@ -185,6 +186,16 @@ qint64 NetClient::send(const Request& type, const Call& call) {
     return send(type, call, reply);
 }
 
+qint64 NetClient::relay(const Request& type, net::PageRelay& page, QString& answer) {
+    if (!page.isSound()) return net::Failed;
+    Call call = page.call();
+    if (type.headerSet == Request::HeaderSet::LoginOnly) removeHeader(call.headers, "Authorization");
+    Reply reply;
+    const qint64 code = send(type, call, reply);
+    if (code == net::Success) answer = page.read(reply);
+    return code;
+}
+
 static bool isWorthAnotherTry(const Request& type, const Reply& reply) {
     if (reply.code == net::Success || net::isInvalidLoginCode(reply.code)) return false;
     if (type.isFinal && type.isFinal(reply.code)) return false;
@@ -200,7 +211,7 @@ qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
         reply.code = checkLogin(type);
         if (reply.code != net::Success) return reply.code;
 
-        Exchange exchange{type, call, body, number};
+        Exchange exchange{type, call, call.write ? call.write() : body, number};
         if (!address(exchange)) {
             CLOUD_LOG(level::critical) << ", mapAddr is empty, request = " << type.name;
             return reply.code = net::Failed;
@@ -224,8 +235,10 @@ qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
 bool NetClient::address(Exchange& exchange) const {
     const Call& call = exchange.call;
     if (call.target == Call::Target::Address) {
-        // Written anew, so that the host which is looked at is the one that is called.
-        const QUrl url(call.address);
+        // Written anew, so that the host which is looked at is the one that is called. A name in front of it
+        // would be sent as a login.
+        QUrl url(call.address);
+        url.setUserInfo({});
         exchange.url = QString::fromLatin1(url.toEncoded());
         return !url.host().isEmpty();
     }
@@ -245,13 +258,23 @@ NetClient::Headers NetClient::headersOf(const Request& type, const Call& call) {
     return headers;
 }
 
+bool NetClient::removeHeader(Headers& headers, const char* name) {
+    bool wasThere = false;
+    for (auto it = headers.begin(); it != headers.end();) {
+        const bool isIt = it.key().compare(QLatin1String(name), Qt::CaseInsensitive) == 0;
+        wasThere |= isIt;
+        it = isIt ? headers.erase(it) : std::next(it);
+    }
+    return wasThere;
+}
+
 void NetClient::withholdLogin(Exchange& exchange) const {
     static const char* const credentials[] = {"Authorization", "x-yun-sbox-session-id", "x-app-sessionid"};
     // A guest's login came with the address; an account's own goes where the account's requests go.
     const bool isTrusted = m_logins ? net::mayReceiveLogin(exchange.url, m_accountData.userName)
                                     : net::mayCarryLogin(exchange.url);
     for (const char* name : credentials) {
-        if (isTrusted || exchange.headers.remove(name) == 0) continue;
+        if (isTrusted || !removeHeader(exchange.headers, name)) continue;
         CLOUD_LOG(level::warning) << " an unknown host doesn't get the header " << name
                                   << ", url = " << urlForLog(exchange.url);
     }
@@ -300,6 +323,10 @@ bool NetClient::attempt(Exchange& exchange, Reply& reply) {
 void NetClient::logExchange(const Exchange& exchange, const Reply& reply) const {
     const auto importance = reply.code == net::Success ? level::info : level::critical;
     if (!SpdlogBridge::getInstance().isWritten(importance)) return;
+    const bool isSecret = exchange.type.hasSecretTexts;
+    const auto shown = [&](const QString& body) {
+        return isSecret ? QStringLiteral("(%1 characters)").arg(body.size()) : bodyForLog(body);
+    };
     const char* const outcome = reply.code == net::Success ? " done"
                                 : reply.answered           ? " Http response parsed failure."
                                                            : " request send failing";
@@ -307,8 +334,8 @@ void NetClient::logExchange(const Exchange& exchange, const Reply& reply) const 
                           << ", userPhone = " << AccountDesensitization(m_accountData.userName)
                           << "| result err = " << reply.code << "| string error: " << exchange.networkError
                           << "| postUrl = " << urlForLog(exchange.url)
-                          << "| postBody = " << bodyForLog(QString::fromUtf8(exchange.body))
-                          << "| postHead = " << headersForLog(exchange.headers)
-                          << "| response body = " << bodyForLog(reply.text)
+                          << "| postBody = " << shown(QString::fromUtf8(exchange.body)) << "| postHead = "
+                          << (isSecret ? QStringLiteral("(secret)") : headersForLog(exchange.headers))
+                          << "| response body = " << shown(reply.text)
                           << "| continue times = " << exchange.number;
 }

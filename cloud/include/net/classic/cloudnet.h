@@ -51,4 +51,26 @@ public:
                                     QString& sortValues, bool& finish);
 
     bool isServiceOpen(qint64& userState);
+
+    // ---- web pages that open signed in (net/signin.h, cloudnet_signin.cpp) ----
+    qint64 getTempTicket(QString& passId, QString& ticket);  // works once
+    // A token for one other service, named by its source id.
+    qint64 queryTempTicket(const QString& sourceId, QString& token);
+    qint64 queryTempTicketV2(const QString& sourceId, QString& token);
+    qint64 queryTempTicketTest(const QString& sourceId, QString& token);  // of the test service
+    qint64 rsaPublicKeyBywebLogin(QString nonce, QString& key);
+    // Addresses; those of the disk and of shares end in "&redirectUrl=", for the caller to go on.
+    qint64 webLoginUrl(QString& address);
+    qint64 webLoginUrlEx(QString& address);
+    qint64 webLoginAIWebchatUrl(QString& address);
+    qint64 webLoginShareUrl(QString& address);
+
+    qint64 docPreviewLoginReport(bool online);       // whether this client is there
+    static qint64 vorduna_GetToken(QString& token);  // this computer's, at the partner's service
+
+    // ---- texts for the service (net/signature.h); empty when they can't be encrypted ----
+    static QString AesEncrypt(QString text, QByteArray key, QByteArray vector);
+    static QString cloudDynamicEncryptPwd(QString text);
+    static QString zvbEncryptPwd(QString text);
+    static QString cloudDynamicAuthentication(QString text);
 };

@@ -77,6 +77,18 @@ public:
     // Size of the personal disk, with the page's own request body; stored in AccountManager.
     qint64 getPersonalDisk(const QString& body);
 
+    // Requests that the host's pages write themselves (net/pagerelay.h). What an answer tells of the disk's
+    // size or the user's level is kept in AccountManager, unless it was an album page that asked.
+    qint64 passthrough(const QString& url, const QString& request, QString& response, bool xmlToJson,
+                       bool toBase64);
+    qint64 albumpassthrough(const QString& url, const QString& request, QString& response, bool xmlToJson,
+                            bool toBase64);
+    static qint64 passthroughNotLogin(const QString& url, const QString& request, QString& response,
+                                      bool xmlToJson, bool toBase64);
+
+    // The user's level as the log service knows it. False when it answered, whatever it said.
+    bool queryCalendarVIP(int& vip);
+
     // Whole files and ranges over one HTTP exchange (net/filetransfer.h), without the transfer engine. These
     // only read the client, so several threads may run them on one.
     qint64 downloadEx(const QString& url, quint64 begin, quint64 end, QIODevice& device,
@@ -98,6 +110,8 @@ public:
 protected:
     Headers standardHeaders(const Request& type) override;
     void fillHttpHead(Headers&, bool json, CloudUploadHeaderEx, XYunSvcTypeHeaderEx) const;
+    // The same for the log service, which wants the request's parameters signed.
+    void fillLogHttpHead(Headers&, Headers& params, bool json, CloudUploadHeaderEx, XYunSvcTypeHeaderEx);
 
     static bool hasLoggedIn(const QString& account);  // by a classic client
     static QString makeCGUID128();
@@ -122,6 +136,8 @@ protected:
                         QSharedPointer<CloudFolder>&);
     qint64 askXmlUploadTask(const Request&, const QSharedPointer<CloudFile>&,
                             QSharedPointer<CloudNetUploadInfo>&);
+
+    void redirect(net::PageRelay&, const QString& url, bool asksForDiskSize) const;
 
     // Readers of whole answers, for a client that fetches them by other means than send(). 0, the service's
     // code, or Failed for an answer that can't be used.

@@ -3,6 +3,7 @@
 //
 // The virtual operations are what a space may offer; one that doesn't answers "Failed" without a request.
 // Callers hold clients as QSharedPointer<CloudNetPDSBase>, made by CloudNetFactory.
+#include <QMutex>
 #include <QSharedPointer>
 
 #include "base/api.h"
@@ -13,6 +14,24 @@
 #include "net/filetransfer.h"
 #include "net/netclient.h"
 #include "net/pds/records.h"
+
+// A text that several threads may read and set.
+class CLOUD_API SharedText {
+public:
+    SharedText& operator=(const QString& next) {
+        QMutexLocker lock(&mutex);
+        text = next;
+        return *this;
+    }
+    operator QString() const {
+        QMutexLocker lock(&mutex);
+        return text;
+    }
+
+private:
+    mutable QMutex mutex;
+    QString text;
+};
 
 enum RequestType { JsonBody = 0, BinaryBody = 1, NoBody = 2 };
 
@@ -85,6 +104,17 @@ public:
     int getGetAImouseStatus(const QString& account, const QString& userDomainId, int& status);
     qint64 getStatsDirTotalSize(const QString& fileId, qint64& totalSize, int* fileCount, int* dirCount);
 
+    // ---- requests that the host's pages write themselves (net/pagerelay.h) ----
+    // A login to the safe box leaves its session in m_strAppSessionId, and what an answer tells of the user's
+    // level is kept in AccountManager; not when an album page asked.
+    qint64 passthrough(const QString& url, const QString& request, QString& answer, bool xmlToJson,
+                       bool base64Body);
+    qint64 albumpassthrough(const QString& url, const QString& request, QString& answer, bool xmlToJson,
+                            bool base64Body);
+    static qint64 passthroughNotLogin(const QString& url, const QString& request, QString& answer,
+                                      bool xmlToJson, bool base64Body);
+    static SharedText m_strAppSessionId;
+
     // ---- whole files and ranges (net/filetransfer.h) ----
     qint64 uploadEx(const QString& path, CloudNetUploadFilePDSRequest&, const net::TransferProgress&,
                     bool checkLocalFile);
@@ -126,6 +156,8 @@ public:
     static void DateTimeConvertsToUTC(QDateTime time, QString& text);
 
 protected:
+    static qint64 parserHttpHead(QString request, QString& method, QString& url, Headers& headers,
+                                 QString& body);
     Headers standardHeaders(const Request&) override;
     net::Endpoint endpoint(const Request&) const override;  // the route of this space
     void onRoute(const RouterAddr&) override;
@@ -157,6 +189,8 @@ protected:
     bool m_networkOptStatus = false;
 
 private:
+    qint64 relay(const Request&, net::PageRelay&, QString& answer, bool forAlbum);
+    void addPageHeaders(net::PageRelay&, bool forAlbum) const;
     QString uploadAddress(const QString& url, const QString& cdnUrl, bool cdnUsable) const;
 };
 

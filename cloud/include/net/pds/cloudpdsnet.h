@@ -45,6 +45,24 @@ public:
     qint64 checkExits(QString parentFileId, QString fileName, const QString& host, bool& exist,
                       QString* fileType, QString* fileId);
 
+    // ---- web pages that open signed in (net/signin.h, cloudpdsnet_signin.cpp) ----
+    qint64 getTempTicket(QString& passId, QString& ticket);  // works once
+    // A token for one other service, named by its source id.
+    qint64 queryTempTicket(const QString& sourceId, QString& token);
+    qint64 queryTempTicketV2(const QString& sourceId, QString& token);
+    qint64 webLoginUrlEx(QString& link);  // ends in "&redirectUrl=", for the caller to go on
+    // Its steps.
+    qint64 rsaPublicKeyBywebLogin(QString nonce, QString& publicKey);
+    QString makeCmsSign(QString nonce);
+    qint64 parserRsaPublicKey(const QString& answer, QString& publicKey);
+    QString getwebLoginBody(QString passId, QString ticket);
+    QString getwebLoginRequestEx(QString message, QString key, QString publicKey);
+
+    // Whether this client is there; to the account's own address for it, where it has one.
+    qint64 docPreviewLoginReport(bool online, QString baseUrl);
+    static QString cloudDynamicAuthentication(const QString& text);
+    static QString cloudDynamicEncryptPwd(const QString& text);  // empty when it can't be encrypted
+
     // ---- requests of the pages (cloudpdsnet_pages.cpp): 0 when the service has answered, whatever it says;
     // the page reads the answer ----
     qint64 getFileVerInfo(const QString& fileId, const QString&, QString& answer) override;

@@ -1,8 +1,5 @@
 // Facts about the account: routes, state, disk size, logout.
-#include <QCryptographicHash>
-#include <QDateTime>
 #include <QJsonDocument>
-#include <QUuid>
 
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
@@ -12,6 +9,7 @@
 #include "net/pds/answers.h"
 #include "net/pds/cloudnetpdsbase.h"
 #include "net/pds/pdsrequests.h"
+#include "net/signature.h"
 
 namespace {
 
@@ -57,26 +55,13 @@ const Request CheckExists = Request("syncCheckExits", "/file/checkExists")
                                 .numericCode()
                                 .needsData();
 
-QString hex(const QByteArray& text, QCryptographicHash::Algorithm algorithm) {
-    return QString::fromLatin1(QCryptographicHash::hash(text, algorithm).toHex());
-}
-
 }  // namespace
 
 void CloudNetPDSBase::fillConfigCenterNetHttpHead(Headers& headers) {
     const NetConfigValues config = AccountNetConfig::instance()->values();
     const QString key = config.environment == 0 ? config.clientKey : config.clientTestKey;
-    const QString time = QString::number(QDateTime::currentMSecsSinceEpoch());
-    const QString id = hex(QUuid::createUuid().toString().toUtf8(), QCryptographicHash::Md5).toUpper();
-    const QString text = QStringLiteral("clientId=%1&clientKey=%2&msgId=%3&timeStamp=%4&version=1.1")
-                             .arg("pcapp", key, id, time);
-    headers["Content-Type"] = "application/json;UTF-8";
-    headers["Accept"] = "application/json";
-    headers["clientId"] = "pcapp";
-    headers["msgId"] = id;
-    headers["timeStamp"] = time;
-    headers["version"] = "1.1";
-    headers["signature"] = hex(text.toUtf8(), QCryptographicHash::Sha256);
+    const Headers proof = net::signedHeaders("pcapp", key);
+    for (auto it = proof.begin(); it != proof.end(); ++it) headers[it.key()] = it.value();
 }
 
 bool CloudNetPDSBase::getRoutePolicy(const QString& account, QVector<RouterAddr>& routes,

@@ -1,0 +1,13 @@
+#pragma once
+// Tells the service whether this account's desktop client is there. The report carries no login: it is
+// signed, and names the account encrypted.
+#include "net/request.h"
+
+namespace presence {
+
+extern const Request Report;
+// route: the account's own address for it, where it has one.
+Call report(bool online, const QString& encryptedAccount, const QString& clientKey,
+            const QString& route = {});
+
+}  // namespace presence

@@ -1,0 +1,55 @@
+// The log service, whose requests are signed beside their login.
+#include <QDateTime>
+#include <QJsonDocument>
+
+#include "account/accountnetconfig.h"
+#include "base/crypto/random.h"
+#include "net/classic/cloudnetbase.h"
+#include "net/signature.h"
+
+static const Request CalendarVip = Request("CloudNetBase::queryCalendarVIP", "/quelby-log-api/vip/check")
+                                       .login(Request::Login::HasToken)
+                                       .headers(Request::HeaderSet::None)
+                                       .envelope(Request::Envelope::None)
+                                       .unusableAnswer(net::Unusable);
+
+void CloudNetBase::fillLogHttpHead(Headers& headers, Headers& params, bool json,
+                                   CloudUploadHeaderEx uploadSrc, XYunSvcTypeHeaderEx svcType) {
+    constexpr int RandomLength = 16;
+    const NetConfigValues config = AccountNetConfig::instance()->values();
+    fillHttpHead(headers, json, uploadSrc, svcType);
+    headers.remove("x-yun-uni");
+
+    QStringList pairs;
+    for (auto it = params.begin(); it != params.end(); ++it) {
+        if (!it.value().isEmpty()) pairs << it.key() + "=" + it.value();
+    }
+    const QString time = QString::number(QDateTime::currentMSecsSinceEpoch());
+    const QString random = randomText(RandomLength, LettersAndDigits);
+    const QString inner =
+        net::hexDigest(time + ":" + random + ":" + config.logServiceKey, QCryptographicHash::Md5);
+    const QString signature =
+        net::hexDigest(pairs.join("&") + "&key=" + inner, QCryptographicHash::Md5).toUpper();
+    headers["QUELBY-SIGN"] = QStringList{"", time, random, signature}.join(",");
+    headers["QUELBY-CLIENT"] = "0020105";
+    headers["QUELBY-DEVICE"] = config.deviceId + "-ENDIN";
+    headers["c-System"] = config.system;
+    headers["c-Network"] = "PC";
+    headers["c-Client-Version"] = config.clientVersion;
+}
+
+bool CloudNetBase::queryCalendarVIP(int& vip) {
+    constexpr int Answered = 200;
+    if (!haveToken()) return true;
+    Headers params{{"userId", m_accountData.userDomainId}};
+    Call call(QJsonObject{{"userId", m_accountData.userDomainId}});
+    fillLogHttpHead(call.headers, params, true, NoUploadSource, PlainService);
+    call.to(AccountNetConfig::instance()->values().logServiceUrl).reading([&](const Reply& reply) {
+        const QJsonObject answer = QJsonDocument::fromJson(reply.text.toUtf8()).object();
+        if (!answer.contains("code")) return qint64(net::Unusable);
+        const QJsonObject data = answer["data"].toObject();
+        if (answer["code"].toInt() == Answered) vip = data["vip"].toInt(vip);
+        return qint64(net::Success);
+    });
+    return send(CalendarVip, call) != net::Success;
+}

@@ -1,0 +1,199 @@
+#include "net/pagerelay.h"
+
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QRegularExpression>
+#include <QUrl>
+
+#include "base/log.h"
+#include "base/text/redact.h"
+#include "base/text/xmljsonparser.h"
+#include "net/netclient.h"
+
+namespace net {
+namespace {
+
+constexpr int TimeoutMs = 15000;
+constexpr int TranslationTimeoutMs = 50000;
+constexpr int Tries = 3;
+constexpr int PauseMs = 1000;
+const QString LineEnd = QStringLiteral("\r\n");
+
+const Request WithoutLogin = pageRequest("passthroughNotLogin")
+                                 .login(Request::Login::Anyone)
+                                 .headers(Request::HeaderSet::None)
+                                 .attempts(1, 0);
+
+// Everything but the first line's method stays out of the log: pages write logins and passwords anywhere.
+qint64 refuse(const char* why, int position) {
+    CLOUD_LOG(level::critical) << why << ", position = " << position;
+    return Failed;
+}
+
+// A name with anything else in it could become another header, or two, on its way.
+bool isHeaderName(const QString& name) {
+    static const QRegularExpression token("^[!#$%&'*+.^_`|~0-9A-Za-z-]+\\z");
+    return token.match(name).hasMatch();
+}
+
+QString xmlAsJson(const QString& xml) {
+    QVariant value;
+    QString json;
+    if (XmlJsonParser::convertXmltoJson(xml, value) == 0) XmlJsonParser::writeJsontostring(json, value);
+    return json;
+}
+
+}  // namespace
+
+Request pageRequest(const char* name) {
+    return Request(name, "")
+        .login(Request::Login::HasToken)
+        .headers(Request::HeaderSet::LoginOnly)
+        .envelope(Request::Envelope::None)
+        .emptyAnswer(Success)
+        .attempts(Tries, PauseMs)
+        .confidential();
+}
+
+qint64 readPageRequest(const QString& text, PageRequest& request) {
+    int end = text.indexOf(LineEnd);
+    if (end <= 0) return refuse(" request first line is error.", 0);
+    const QStringList words = text.left(end).trimmed().split(' ');
+    if (words.size() != 3) return refuse(" first line is error.", 0);
+    request.method = words[0];
+    request.target = words[1];
+
+    bool hasLength = false;
+    int start = end + LineEnd.size();
+    for (; start < text.size(); start = end + LineEnd.size()) {
+        end = text.indexOf(LineEnd, start);
+        if (end < 0) return refuse(" CRLF find error.", start);
+        if (end == start) break;
+        const QString line = text.mid(start, end - start).trimmed();
+        const int colon = line.indexOf(':');
+        const QString name = line.left(colon);
+        if (colon < 0 || !isHeaderName(name)) return refuse(" request head error.", start);
+        const QString lower = name.toLower();
+        if (lower == "content-length")
+            hasLength = true;
+        else if (lower != "host")
+            request.headers[name] = line.mid(colon + 1);
+    }
+    request.body = text.mid(start + LineEnd.size());
+    if (hasLength) request.headers["Content-Length"] = QString::number(request.body.toUtf8().size());
+    if (!request.method.isEmpty() && !request.target.isEmpty() && !request.headers.isEmpty()) return Success;
+    return refuse(" request has invalid value.", text.size());
+}
+
+PageRelay::PageRelay(const QString& url, const QString& text, bool xmlToJson, bool toBase64)
+    : url(url), xmlToJson(xmlToJson), toBase64(toBase64) {
+    timeoutMs = addressHas("longTranslate") ? TranslationTimeoutMs : TimeoutMs;
+    if (text.isEmpty()) return;
+    if (readPageRequest(text, request) != Success) {
+        CLOUD_LOG(level::critical) << " request parser failure., url = " << urlForLog(url);
+        return;
+    }
+    static const QStringList methods{"POST", "post", "GET", "get"};
+    sound = methods.contains(request.method);
+    if (!sound)
+        CLOUD_LOG(level::critical) << " method of request is error., method = " << request.method.left(20);
+}
+
+void PageRelay::add(const QMap<QString, QString>& headers) {
+    for (auto it = headers.begin(); it != headers.end(); ++it) request.headers[it.key()] = it.value();
+}
+
+void PageRelay::addByTarget(const QString& device) {
+    const struct {
+        const char* word;
+        const char* header;
+        QString value;
+    } rules[] = {
+        {"createYunCustomizationPreview", "x-DeviceInfo", device},
+        {"firstApplySecMail", "x-yun-api-version", "v2"},
+        {"safebox/applySecMail", "x-yun-api-version", "v2"},
+        {"getCommonPathByPhone", "authType", "1"},
+        {"createMoveBatchOprTask", "x-DeviceInfo", device},
+        {"createBatchMoveOprTask", "x-DeviceInfo", device},
+        {"queryBatchOprTaskDetail-2222", "x-DeviceInfo", device},
+        {"queryBatchOprTaskDetail-2222", "API-VERSION", "v2"},
+    };
+    for (const auto& rule : rules) {
+        if (targetHas(rule.word)) request.headers[rule.header] = rule.value;
+    }
+}
+
+void PageRelay::redirect(const QStringList& knownAddresses, const Endpoint& endpoint) {
+    QUrl target(url);
+    for (const QString& known : knownAddresses) {
+        if (endpoint.base.isEmpty() || target.host().isEmpty() || QUrl(known).host() != target.host())
+            continue;
+        const QUrl base(endpoint.base);
+        target.setScheme(base.scheme());
+        target.setHost(base.host());
+        target.setPort(endpoint.port);
+        url = QString::fromLatin1(target.toEncoded());
+        return;
+    }
+}
+
+Call PageRelay::call() const {
+    Call call(request.body.toUtf8());
+    call.headers = request.headers;
+    call.at(url).within(timeoutMs);
+    return isGet() ? call.get() : call;
+}
+
+QString PageRelay::read(const Reply& reply) {
+    QString head = keepsHead ? reply.head : QString();
+    if (head.endsWith(LineEnd + LineEnd)) head.chop(LineEnd.size());  // the one that follows ends it
+    if (toBase64 ? reply.bytes.isEmpty() : reply.text.isEmpty()) return head;
+
+    const bool isXml =
+        xmlToJson && reply.text.indexOf("xml", 1, Qt::CaseInsensitive) > 0 && !reply.text.startsWith('{');
+    body = isXml ? xmlAsJson(reply.text) : QString();
+    converted = !body.isEmpty();
+    if (!converted) body = toBase64 && !isXml ? QString::fromLatin1(reply.bytes.toBase64()) : reply.text;
+    return head + LineEnd + body;
+}
+
+QJsonObject PageRelay::answer() const {
+    return QJsonDocument::fromJson(body.toUtf8()).object();
+}
+
+qint64 relayWithoutLogin(const QString& url, const QString& request, QString& answer, bool xmlToJson,
+                         bool toBase64) {
+    PageRelay page(url, request, xmlToJson, toBase64);
+    page.withHead(true);
+    page.within(Call::TimeoutMs);
+    return GuestClient().relay(WithoutLogin, page, answer);
+}
+
+std::optional<int> vipLevelOfIdentity(const QJsonObject& answer) {
+    static const QMap<QString, int> levels{{"1001", 1}, {"1004", 1}, {"1002", 2},
+                                           {"1005", 2}, {"1003", 3}, {"1006", 3}};
+    if (!answer["data"].isArray()) return {};
+    const QJsonArray identities = answer["data"].toArray();
+    std::optional<int> level;
+    if (identities.isEmpty()) level = 0;
+    for (const QJsonValue& identity : identities) {
+        const auto known = levels.constFind(identity.toObject()["type"].toString());
+        if (known != levels.constEnd()) level = *known;
+    }
+    return level;
+}
+
+std::optional<int> vipLevelOfBenefits(const QJsonObject& answer) {
+    if (!answer["userSubMemberList"].isArray()) return {};
+    const QJsonArray members = answer["userSubMemberList"].toArray();
+    std::optional<int> level;
+    if (members.isEmpty()) level = 0;
+    for (const QJsonValue& member : members) {
+        const QJsonObject benefits = member.toObject();
+        if (benefits.contains("memberLevel") && benefits["memberLevel"].toInt() >= 0)
+            level = benefits["memberLevel"].toInt();
+    }
+    return level;
+}
+
+}  // namespace net

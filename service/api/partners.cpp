@@ -1,0 +1,88 @@
+// Services beside the drive's own: the log service, which knows the user's level, and the partner's tokens.
+// Each has a signature of its own.
+#include <QJsonDocument>
+#include <QMessageAuthenticationCode>
+
+#include "service/api/endpoints.h"
+#include "service/api/signatures.h"
+
+namespace cloudservice {
+namespace {
+
+// ",time,random,MD5"
+void requireLogSignature(const Backend& backend, const Request& request, const QJsonObject& params) {
+    const QList<QByteArray> parts = request.header("quelby-sign").split(',');
+    if (parts.size() != 4 || !parts[0].isEmpty() || parts[2].size() != 16 ||
+        request.header("quelby-client") != "0020105" || !request.header("quelby-device").endsWith("-ENDIN"))
+        throw Refusal{Problem::BadRequest, "the QUELBY headers are malformed"};
+    requireFresh(parts[1]);
+    QStringList pairs;
+    for (auto param = params.begin(); param != params.end(); ++param)
+        if (!param->toString().isEmpty()) pairs += param.key() + '=' + param->toString();
+    const QByteArray text =
+        pairs.join('&').toUtf8() + "&key=" + md5(parts[1] + ':' + parts[2] + ':' + backend.logKey);
+    if (parts[3] != md5(text).toUpper()) throw Refusal{Problem::TokenInvalid, "the signature is wrong"};
+}
+
+Response vipLevel(Backend& backend, const Request& request) {
+    try {
+        refuseIfAsked(request);
+        requireContentType(request, "application/json");
+        const auto account = backend.accounts.authorised(request.header("authorization"));
+        if (!account) throw Refusal{Problem::TokenInvalid, "the login is missing or no longer valid"};
+        const QJsonObject body = QJsonDocument::fromJson(request.body).object();
+        requireLogSignature(backend, request, body);
+        if (body["userId"] != account->details.userDomainId)
+            throw Refusal{Problem::BadRequest, "the login is another user's"};
+        return json({{"code", 200}, {"data", QJsonObject{{"vip", account->details.vipLevel}}}});
+    } catch (const Refusal& refusal) {
+        return json({{"code", jsonCode(refusal).toInt()}, {"message", refusal.message}});
+    }
+}
+
+// Every header of the computer's description, in their order, and the body.
+QByteArray partnerSignature(const Backend& backend, const Request& request, const QString& data) {
+    QByteArray text = "POST&/token/sso/getToken/v1";
+    for (const char* name : {"AppKey", "AppType", "ClientVersion", "DeviceId", "RomVersion", "Timestamp",
+                             "Uuid", "VersionNum"}) {
+        const QByteArray header = QByteArray("X-KEFO-") + name;
+        text += '&' + header + '=' + request.header(header.toLower());
+    }
+    text += "&body=" + data.toUtf8();
+    return QMessageAuthenticationCode::hash(text, QByteArray::fromHex(backend.partnerSecret),
+                                            QCryptographicHash::Sha256)
+        .toHex();
+}
+
+Response partnerToken(Backend& backend, const Request& request) {
+    try {
+        refuseIfAsked(request);
+        requireContentType(request, "application/json");
+        requireFresh(request.header("x-kefo-timestamp"));
+        const QString data = QJsonDocument::fromJson(request.body).object()["data"].toString();
+        if (request.header("x-kefo-appkey") != backend.partnerKey ||
+            request.header("x-kefo-signature") != partnerSignature(backend, request, data))
+            throw Refusal{Problem::TokenInvalid, "the signature is wrong"};
+        if (!backend.tickets.isNew(request.header("x-kefo-uuid")))
+            throw Refusal{Problem::BadRequest, "this request was here before"};
+        const QJsonObject computer =
+            QJsonDocument::fromJson(QByteArray::fromBase64(data.toLatin1())).object();
+        const QJsonObject id = QJsonDocument::fromJson(computer["data"].toString().toUtf8()).object();
+        if (computer["type"] != 3 || id["vmid"].toString() != request.header("x-kefo-deviceid"))
+            throw Refusal{Problem::BadRequest, "the computer isn't the one in the headers"};
+        return json({{"code", 0}, {"data", QJsonObject{{"token", backend.secrets.make()}}}});
+    } catch (const Refusal& refusal) {
+        return json({{"code", jsonCode(refusal).toInt()}, {"message", refusal.message}});
+    }
+}
+
+}  // namespace
+
+void addPartners(Api& api, Backend& backend) {
+    api.raw("POST", "/quelby-log-api/vip/check",
+            [&](Request& request) { return vipLevel(backend, request); });
+    api.raw("POST", "/terminal/token/sso/getToken/v1",
+            [&](Request& request) { return partnerToken(backend, request); });
+}
+
+}  // namespace cloudservice

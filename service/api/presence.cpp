@@ -1,0 +1,56 @@
+// Clients report that they are there, and ask for what a user is. Reports are signed and name the account
+// encrypted.
+#include <QJsonDocument>
+
+#include "service/api/endpoints.h"
+#include "service/api/signatures.h"
+#include "service/crypto.h"
+
+namespace cloudservice {
+namespace {
+
+constexpr char ClientId[] = "hafdy";
+// Clients of test environments use the second one, too.
+const QList<QByteArray> AccountKeys{"Qm7TzRp2VwLd9NsE", "Hb4KyFc8XgPj3WtU"};
+
+QString reportedAccount(const Backend& backend, const QJsonObject& body) {
+    const QByteArray cipher = QByteArray::fromBase64(body["encodeData"].toString().toLatin1());
+    for (const QByteArray& key : AccountKeys) {
+        const QString name = decryptBehindVector(cipher, key);
+        if (backend.accounts.find(name)) return name;
+    }
+    throw Refusal{Problem::NotFound, "encodeData names no account"};
+}
+
+Response report(Backend& backend, const Request& request) {
+    try {
+        refuseIfAsked(request);
+        requireContentType(request, "application/json");
+        requireSignature(request, ClientId, backend.presenceKey);
+        const QJsonObject body = QJsonDocument::fromJson(request.body).object();
+        const QString status = body["status"].toString();
+        if (body["encodeType"] != "2" || (status != "0" && status != "1"))
+            throw Refusal{Problem::BadRequest, "encodeType or status is wrong"};
+        backend.presence.set(reportedAccount(backend, body), status == "1");
+        return json({{"resultCode", 200}, {"resultMsg", "ok"}, {"msgId", QString(request.header("msgid"))}});
+    } catch (const Refusal& refusal) {
+        return json({{"resultCode", jsonCode(refusal).toInt()}, {"resultMsg", refusal.message}});
+    }
+}
+
+// What pages ask for: the kinds of user that somebody is.
+QJsonValue identity(JsonCall& call) {
+    const int level = call.account.details.vipLevel;
+    return level == 0 ? QJsonArray() : QJsonArray{QJsonObject{{"type", QString::number(1000 + level)}}};
+}
+
+}  // namespace
+
+void addPresence(Api& api, Backend& backend) {
+    for (const char* folder : {"", "/openapi", "/zuva"})
+        api.raw("POST", QString(folder) + "/interaction/uploadPCStatus",
+                [&](Request& request) { return report(backend, request); });
+    api.json("/user/userIdentity", identity);
+}
+
+}  // namespace cloudservice

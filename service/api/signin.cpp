@@ -1,0 +1,156 @@
+// Web pages that a client opens already signed in: tickets, the key that they are encrypted with, and the
+// pages.
+#include "service/api/signin.h"
+
+#include <QJsonDocument>
+#include <QRegularExpression>
+
+#include "service/api/endpoints.h"
+#include "service/api/signatures.h"
+#include "service/crypto.h"
+
+namespace cloudservice {
+namespace {
+
+const char* const PortalTicket = "portal";
+constexpr char CustomerServiceSource[] = "001248", ShareSource[] = "001005";
+
+// ---- tickets ----
+
+Response ticket(Backend& backend, const Request& request) {
+    QByteArray code = "0", more;
+    try {
+        refuseIfAsked(request);
+        requireContentType(request, "application/xml");
+        QDomDocument body;
+        if (!body.setContent(request.body) || body.documentElement().tagName() != "root")
+            throw Refusal{Problem::BadRequest, "the body is no <root>"};
+        const QString name = body.documentElement().firstChildElement("msisdn").text();
+        const QString token = body.documentElement().firstChildElement("token").text();
+        const auto account =
+            backend.accounts.authorised("Basic " + ("pc:" + name + ':' + token).toUtf8().toBase64());
+        if (!account) throw Refusal{Problem::TokenInvalid, "there is no such login"};
+        const QString passId = QString::number(account->userId);
+        more = ("<ticket><![CDATA[" + backend.tickets.issue(account->name, PortalTicket + passId) +
+                "]]></ticket><passID>" + passId + "</passID>")
+                   .toLatin1();
+    } catch (const Refusal& refusal) {
+        code = xmlCode(refusal).toLatin1();
+    }
+    return Response::text(
+        200, "text/xml;charset=UTF-8",
+        "<?xml version=\"1.0\" encoding=\"UTF-8\"?><root><return>" + code + "</return>" + more + "</root>");
+}
+
+QJsonValue specialToken(JsonCall& call) {
+    return QJsonObject{{"resultCode", "104000"},
+                       {"token", call.backend.tickets.issue(call.account.name, call.text("toSourceId"))}};
+}
+
+QJsonValue specialTestToken(JsonCall& call) {
+    if (call.text("phoneNumber") != call.account.name)
+        throw Refusal{Problem::BadRequest, "the login is another account's"};
+    return specialToken(call);
+}
+
+// ---- the key ----
+
+// "time,nonce,MD5": the nonce may come once.
+void requireKeySignature(Backend& backend, const Request& request) {
+    static const QRegularExpression nonce("^[0-9a-f]{16}$");
+    const QList<QByteArray> parts = request.header("cms-sign").split(',');
+    if (parts.size() != 3 || !nonce.match(parts[1]).hasMatch() ||
+        request.header("cms-client") != SignInClientCode)
+        throw Refusal{Problem::BadRequest, "CMS-CLIENT or CMS-SIGN is malformed"};
+    requireFresh(parts[0]);
+    const QByteArray text =
+        QByteArray("clientCode=") + SignInClientCode + "&type=1&key=" + md5(parts[0] + ':' + parts[1]);
+    if (parts[2] != md5(text).toUpper()) throw Refusal{Problem::TokenInvalid, "the signature is wrong"};
+    if (!backend.tickets.isNew(parts[1])) throw Refusal{Problem::BadRequest, "the nonce was used before"};
+}
+
+Response signInKey(Backend& backend, const Request& request) {
+    try {
+        refuseIfAsked(request);
+        requireContentType(request, "application/json");
+        requireKeySignature(backend, request);
+        const QJsonObject body = QJsonDocument::fromJson(request.body).object();
+        if (body != QJsonObject{{"clientCode", SignInClientCode}, {"type", 1}})
+            throw Refusal{Problem::BadRequest, "clientCode or type is wrong"};
+        return json({{"statusCode", 200}, {"data", QString(publicKey())}});
+    } catch (const Refusal& refusal) {
+        return json({{"statusCode", 400}, {"message", refusal.message}});
+    }
+}
+
+// ---- the pages ----
+
+Response page(const QString& account) {
+    return account.isEmpty()
+               ? Response::text(403, "text/html", "<html>Please sign in.</html>")
+               : Response::text(200, "text/html", "<html>Hello " + account.toUtf8() + "</html>");
+}
+
+QByteArray queryItem(const Request& request, const char* name) {
+    return request.query.queryItemValue(name, QUrl::FullyDecoded).toLatin1();
+}
+
+QString signedIn(Backend& backend, const QJsonObject& message) {
+    const QString account = message["account"].toString(), password = message["dycPwd"].toString();
+    if (message["loginStyle"] == "passTmpTicker")
+        return backend.tickets.redeem(password, PortalTicket + account);
+    const auto known = backend.accounts.find(account);
+    const bool isRight = message["loginStyle"] == "passPwd" && known && known->password == password;
+    return isRight ? account : QString();
+}
+
+Response portal(Backend& backend, const Request& request) {
+    const QByteArray key = decryptByPrivateKey(QByteArray::fromBase64(queryItem(request, "sKey")));
+    // A key that was on the wire in the clear, as a nonce, keeps nothing secret.
+    if (!backend.tickets.isNew(key)) return page({});
+    const QByteArray message = decrypt(QByteArray::fromBase64(queryItem(request, "encryptMsg")), key);
+    const bool isFirst = request.path.contains("/zavizo/");
+    if (isFirst != (queryItem(request, "clientCode") == SignInClientCode)) return page({});
+    return page(signedIn(backend, QJsonDocument::fromJson(message).object()));
+}
+
+Response sharePage(Backend& backend, const Request& request) {
+    return page(backend.tickets.redeem(queryItem(request, "token"), ShareSource));
+}
+
+Response customerServicePage(Backend& backend, const Request& request) {
+    const QByteArray product =
+        decrypt(QByteArray::fromHex(queryItem(request, "product")), "KTRWB47293518462");
+    if (product != "vuk" || queryItem(request, "channel") != "pc") return page({});
+    return page(backend.tickets.redeem(queryItem(request, "token"), CustomerServiceSource));
+}
+
+}  // namespace
+
+void addSignIn(Api& api, Backend& backend) {
+    const auto add = [&](const QByteArray& method, const QString& path,
+                         Response (*handler)(Backend&, const Request&)) {
+        api.raw(method, path, [&backend, handler](Request& request) { return handler(backend, request); });
+    };
+    add("POST", "/tellin/usr/puc/duvezi/sso/gettmpticket.do", ticket);
+    api.json("/user/querySpecTokenV2", specialToken);
+    api.json("/user-dev/v2/user/querySpecToken", specialTestToken);
+
+    const QString first = FirstTestFolder, second = SecondTestFolder;
+    for (const QString& path :
+         {QString("/zavizo/openapi/authentication"), first + "/zavizo/openapi/authentication"}) {
+        add("POST", path + "/key/getRsaPublicKey", signInKey);
+        add("GET", path + "/singleLogin", portal);
+    }
+    for (const QString& folder : {QString("/orchestration"), first})
+        add("POST", folder + "/auth-rebuild/key/v1.0/getRsaPublicKeyExt", signInKey);
+    for (const QString& folder : {QString("/orchestration/auth"), QString("/orchestration/auth-rebuild"),
+                                  QString("/orchestration-test/auth"), first + "/auth",
+                                  first + "/auth-rebuild", second + "/auth-rebuild"})
+        add("GET", folder + "/permission/v1.0/singleLogin", portal);
+    add("GET", "/share/api/login/ssoTokenLogin", sharePage);
+    for (const char* folder : {"/cs-wap", "/cs-wap-test"})
+        add("GET", QString(folder) + "/sso/ssoLogin", customerServicePage);
+}
+
+}  // namespace cloudservice

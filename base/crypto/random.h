@@ -2,11 +2,9 @@
 // Texts that nobody can guess, for keys and nonces. Any thread may call this.
 #include <QString>
 
-#include "base/api.h"
-
 constexpr char LowerHexadecimal[] = "0123456789abcdef";
 constexpr char UpperHexadecimal[] = "0123456789ABCDEF";
 constexpr char LettersAndDigits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789";
 
 // Empty when the system has no random numbers to give: whatever needs the text has to fail then.
-CLOUD_API QString randomText(int characters, const char* alphabet = LowerHexadecimal);
+QString randomText(int characters, const char* alphabet = LowerHexadecimal);

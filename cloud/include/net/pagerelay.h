@@ -9,22 +9,21 @@
 #include <QStringList>
 #include <optional>
 
-#include "base/api.h"
 #include "net/endpoint.h"
 #include "net/request.h"
 
 namespace net {
 
-struct CLOUD_API PageRequest {
+struct PageRequest {
     QString method, target;  // of the request line; the target only tells which headers the service wants
     QMap<QString, QString> headers;
     QString body;
 };
 // Success, or Failed for a text that is no HTTP request. The Host line isn't taken over, and the body's
 // length is measured anew.
-CLOUD_API qint64 readPageRequest(const QString& text, PageRequest& request);
+qint64 readPageRequest(const QString& text, PageRequest& request);
 
-class CLOUD_API PageRelay {
+class PageRelay {
 public:
     // The answer may be wanted with its XML as JSON, or with its bytes in Base64.
     PageRelay(const QString& url, const QString& request, bool xmlToJson, bool toBase64);
@@ -60,14 +59,14 @@ private:
 };
 
 // The description of a client's relay.
-CLOUD_API Request pageRequest(const char* name);
+Request pageRequest(const char* name);
 
 // Without an account and without any header but the page's own.
-CLOUD_API qint64 relayWithoutLogin(const QString& url, const QString& request, QString& answer,
-                                   bool xmlToJson, bool toBase64);
+qint64 relayWithoutLogin(const QString& url, const QString& request, QString& answer, bool xmlToJson,
+                         bool toBase64);
 
 // The user's level by what he is, or by what he has paid for; nothing when the answer doesn't say.
-CLOUD_API std::optional<int> vipLevelOfIdentity(const QJsonObject& answer);
-CLOUD_API std::optional<int> vipLevelOfBenefits(const QJsonObject& answer);
+std::optional<int> vipLevelOfIdentity(const QJsonObject& answer);
+std::optional<int> vipLevelOfBenefits(const QJsonObject& answer);
 
 }  // namespace net

@@ -5,19 +5,17 @@
 #include <QMap>
 #include <QString>
 
-#include "base/api.h"
-
 namespace net {
 
-CLOUD_API QString hexDigest(const QString& text, QCryptographicHash::Algorithm algorithm);  // lower case
+QString hexDigest(const QString& text, QCryptographicHash::Algorithm algorithm);  // lower case
 
 // The headers of a request that the client signs with its key.
-CLOUD_API QMap<QString, QString> signedHeaders(const QString& clientId, const QString& clientKey);
+QMap<QString, QString> signedHeaders(const QString& clientId, const QString& clientKey);
 
 // AES in chained blocks: Base64 of the vector and what follows it. Empty when the key or vector is refused.
-CLOUD_API QString encryptForService(const QString& text, const QByteArray& key, const QByteArray& vector);
+QString encryptForService(const QString& text, const QByteArray& key, const QByteArray& vector);
 // With one of the client's own keys: test environments have another for some purposes.
 enum class PasswordKey { First, OfEnvironment };
-CLOUD_API QString encryptForService(const QString& text, PasswordKey which);
+QString encryptForService(const QString& text, PasswordKey which);
 
 }  // namespace net

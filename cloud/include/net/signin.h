@@ -7,7 +7,6 @@
 #include <QString>
 
 #include "account/accountdata.h"
-#include "base/api.h"
 #include "net/request.h"
 
 namespace signin {
@@ -17,21 +16,21 @@ using Login = AccountLogin::AccountData;
 extern const Request Ticket, PublicKey;  // send these with the calls below
 
 // login: the client's own, which sending keeps up to date.
-CLOUD_API Call askForTicket(const Login& login, const QString& channel, QString& passId, QString& ticket);
-CLOUD_API Call askForSpecialToken(const QString& sourceId, QString& token);  // for one other service
-CLOUD_API qint64 readSpecialToken(const Reply& reply, QString& token);
+Call askForTicket(const Login& login, const QString& channel, QString& passId, QString& ticket);
+Call askForSpecialToken(const QString& sourceId, QString& token);  // for one other service
+qint64 readSpecialToken(const Reply& reply, QString& token);
 
 enum class Pages { Classic, Orchestrated, Pds };  // three generations of the sign-in page and its keys
-CLOUD_API Call askForPublicKey(Pages pages, const QString& nonce, QString& key);
-CLOUD_API QString signatureForKey(const QString& nonce);  // what the key service wants to see first
-CLOUD_API qint64 readPublicKey(const QString& answer, QString& key);
+Call askForPublicKey(Pages pages, const QString& nonce, QString& key);
+QString signatureForKey(const QString& nonce);  // what the key service wants to see first
+qint64 readPublicKey(const QString& answer, QString& key);
 
 // Test services have no tickets: there the account signs in with its password.
-CLOUD_API QString message(const Login& login, const QString& passId, const QString& ticket);
+QString message(const Login& login, const QString& passId, const QString& ticket);
 // Ends in "&redirectUrl=", for the caller to go on. Empty when something can't be encrypted.
-CLOUD_API QString address(Pages pages, const QString& message, const QString& key, const QString& publicKey);
+QString address(Pages pages, const QString& message, const QString& key, const QString& publicKey);
 
-CLOUD_API QString freshKey();
+QString freshKey();
 
 template <class Client>
 qint64 signInAddress(Client& client, Pages pages, const Login& login, QString& result) {

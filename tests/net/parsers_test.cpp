@@ -31,7 +31,7 @@ TEST_F(ParsersTest, ClassicAnswers) {
     bool isCompleted = false;
     EXPECT_EQ(
         client.parserGetDisk("<result resultCode=\"0\"><getDiskResult><nodeCount>5</nodeCount><catalogList>" +
-                                 catalog + "</catalogList></getDiskResult></result>",
+                                 catalog + "<catalogInfo/></catalogList></getDiskResult></result>",
                              nodes, count, isCompleted),
         0);
     EXPECT_EQ(nodes.size(), 1);

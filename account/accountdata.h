@@ -5,9 +5,10 @@
 #include <QString>
 #include <QVector>
 
+#include "base/api.h"
 #include "base/results.h"
 
-struct RouterAddr {
+struct CLOUD_API RouterAddr {
     QString hashName;
     QString modName;  // personal, family, shareGroup, group, album, mount, vrex; compared without case
     QString httpUrl;
@@ -16,7 +17,7 @@ struct RouterAddr {
 
 namespace AccountLogin {
 
-struct AccountData {
+struct CLOUD_API AccountData {
     QString userName;   // the account; key of the login caches
     QString loginName;  // what the user typed
     QString password;   // only kept for the web sign-in of test environments
@@ -54,7 +55,7 @@ enum LoginCode : qint64 {
     AccountLocked = 1010002,
 };
 
-class LoginResult {
+class CLOUD_API LoginResult {
 public:
     qint64 getNumCode() const { return code; }
     void setNumCode(qint64 value) { code = value; }

@@ -12,6 +12,7 @@
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
 #include "account/mailaccount.h"
+#include "account/routesource.h"
 #include "base/http/chttpbase2.h"
 #include "base/log.h"
 #include "base/text/redact.h"
@@ -160,6 +161,11 @@ AccountInterface::Outcome AccountInterface::logIn(const QString& loginName, cons
         return Outcome::failure(AccountLogin::PasswordNeeded, "the account was logged out meanwhile");
     }
     MailAccount::remember(known.userId, known.record.userName);
+    QVector<RouterAddr> routes;
+    if (askRoutes(known.record.userName, routes)) {
+        manager->setRoutes(known.record.userName, routes);
+        known.record.routes = routes;
+    }
     return Outcome::success(known.record);
 }
 

@@ -6,10 +6,11 @@
 // remembers it. Threads that ask for the same account at once share one exchange, since a new token may end
 // the one before.
 #include "account/accountdata.h"
+#include "base/api.h"
 
 enum class LoginKind;
 
-class AccountInterface {
+class CLOUD_API AccountInterface {
 public:
     // True: the record holds a valid token and AccountManager knows the account. False: the result has the
     // code and a text for the log, and the record is untouched. With signsIn the account becomes the current
@@ -24,7 +25,7 @@ private:
     static Outcome logInAgain(const QString& loginName, const QString& refusedToken);
 };
 
-class AccountCommon {
+class CLOUD_API AccountCommon {
 public:
     static QString getVersion();
 };

@@ -8,6 +8,7 @@
 #include <QReadWriteLock>
 
 #include "account/accountdata.h"
+#include "base/api.h"
 #include "core/singleton.h"
 
 enum class LoginKind {
@@ -16,7 +17,7 @@ enum class LoginKind {
     Repeated,      // with the remembered password; stored only while the account is still known
 };
 
-class AccountManager : public Singleton<AccountManager> {
+class CLOUD_API AccountManager : public Singleton<AccountManager> {
     friend class Singleton<AccountManager>;
     friend class AccountInterface;
 

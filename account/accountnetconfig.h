@@ -7,14 +7,16 @@
 #include <QReadWriteLock>
 #include <QString>
 
+#include "base/api.h"
 #include "core/singleton.h"
 
-struct NetConfigValues {
+struct CLOUD_API NetConfigValues {
     int environment = 0;        // 0 production; 22 test service; 11 and 33 fixed-address test services
     int secondEnvironment = 0;  // with environment 0: sends the web sign-in to the test service
     bool checkConnectivity = true;
 
-    // Header values
+    // Header values. The device id names this installation to the service: any text of its own that stays the
+    // same, such as a UUID which the host makes at its first start and keeps.
     QString deviceId, deviceInfo, clientInfo, clientInfoPlatform2, mountClientInfoPlatform2;
     QString clientVersion, system, channel, channelSource, marketSource, source, appChannel;
 
@@ -54,7 +56,7 @@ struct NetConfigValues {
     QString extraCaFile;
 };
 
-class AccountNetConfig : public Singleton<AccountNetConfig> {
+class CLOUD_API AccountNetConfig : public Singleton<AccountNetConfig> {
     friend class Singleton<AccountNetConfig>;
 
 public:

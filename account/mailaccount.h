@@ -4,7 +4,9 @@
 #include <QString>
 #include <QVector>
 
-struct MailAccount {
+#include "base/api.h"
+
+struct CLOUD_API MailAccount {
     int id = -1;  // -1: not found
     QString account;
 

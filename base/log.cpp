@@ -72,9 +72,14 @@ std::string functionName(const char* prettyFunction) {
     if (lambda != std::string::npos) name += "::<lambda>::operator ()";
     return name;
 }
+
+spdlog::level::level_enum numberOf(level::Level level) {
+    static_assert(int(level::debug) == spdlog::level::debug && int(level::off) == spdlog::level::off);
+    return spdlog::level::level_enum(level);
+}
 }  // namespace
 
-SpdlogStream::SpdlogStream(spdlog::level::level_enum lineLevel, bool isEnabled)
+SpdlogStream::SpdlogStream(level::Level lineLevel, bool isEnabled)
     : lineLevel(lineLevel), enabled(isEnabled) {
     if (!enabled) return;
     buffer = std::make_unique<std::ostringstream>();
@@ -104,12 +109,12 @@ SpdlogStream&& SpdlogStream::bar(const char* prettyFunction, const char* categor
 struct SpdlogBridge::Sinks {
     std::mutex mutex;  // guards the pointer only; spdlog's own sinks are thread-safe
     std::shared_ptr<spdlog::logger> logger;
-    std::atomic<int> lowest{spdlog::level::warn};
+    std::atomic<int> lowest{level::warning};
 
-    void use(std::shared_ptr<spdlog::sinks::sink> sink, spdlog::level::level_enum level) {
+    void use(std::shared_ptr<spdlog::sinks::sink> sink, level::Level level) {
         auto next = std::make_shared<spdlog::logger>("cloud", std::move(sink));
         next->set_pattern("%Y-%m-%d %H:%M:%S.%e %L %t %v");
-        next->set_level(level);
+        next->set_level(numberOf(level));
         next->flush_on(spdlog::level::err);
         std::lock_guard lock(mutex);
         logger = std::move(next);
@@ -121,22 +126,22 @@ struct SpdlogBridge::Sinks {
     }
 };
 
-SpdlogBridge::SpdlogBridge() : sinks(std::make_unique<Sinks>()) { logToConsole(spdlog::level::warn); }
+SpdlogBridge::SpdlogBridge() : sinks(std::make_unique<Sinks>()) { logToConsole(level::warning); }
 
 SpdlogBridge& SpdlogBridge::getInstance() {
     static auto* bridge = new SpdlogBridge;
     return *bridge;
 }
 
-bool SpdlogBridge::isWritten(spdlog::level::level_enum lineLevel) const {
+bool SpdlogBridge::isWritten(level::Level lineLevel) const {
     return lineLevel >= sinks->lowest.load(std::memory_order_relaxed);
 }
 
-SpdlogStream SpdlogBridge::stream(spdlog::level::level_enum lineLevel) {
+SpdlogStream SpdlogBridge::stream(level::Level lineLevel) {
     return SpdlogStream(lineLevel, isWritten(lineLevel));
 }
 
-bool SpdlogBridge::logToFile(const QString& path, spdlog::level::level_enum lowest) {
+bool SpdlogBridge::logToFile(const QString& path, level::Level lowest) {
     try {
         sinks->use(std::make_shared<spdlog::sinks::rotating_file_sink_mt>(path.toStdString(), longestFile,
                                                                           olderFiles),
@@ -148,20 +153,20 @@ bool SpdlogBridge::logToFile(const QString& path, spdlog::level::level_enum lowe
     }
 }
 
-void SpdlogBridge::logToConsole(spdlog::level::level_enum lowest) {
+void SpdlogBridge::logToConsole(level::Level lowest) {
     sinks->use(std::make_shared<spdlog::sinks::stderr_sink_mt>(), lowest);
 }
 
 void SpdlogBridge::flush() { sinks->current()->flush(); }
 
-void SpdlogBridge::write(spdlog::level::level_enum lineLevel, std::string text) {
+void SpdlogBridge::write(level::Level lineLevel, std::string text) {
     maskHeldSecrets(text);
     if (text.find_first_of("\r\n") == std::string::npos) {
-        sinks->current()->log(lineLevel, spdlog::string_view_t(text));
+        sinks->current()->log(numberOf(lineLevel), spdlog::string_view_t(text));
         return;
     }
     // A value from outside must not be able to start a line of its own.
     std::string oneLine;
     for (const char c : text) oneLine += c == '\n' ? "\\n" : c == '\r' ? "" : std::string(1, c);
-    sinks->current()->log(lineLevel, spdlog::string_view_t(oneLine));
+    sinks->current()->log(numberOf(lineLevel), spdlog::string_view_t(oneLine));
 }

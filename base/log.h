@@ -18,7 +18,7 @@
 #include <string>
 #include <type_traits>
 
-#include <spdlog/common.h>
+#include "base/api.h"
 
 class QDateTime;
 class QDir;
@@ -27,29 +27,25 @@ class QUrl;
 class QVariant;
 
 namespace level {
-constexpr auto debug = spdlog::level::debug;
-constexpr auto info = spdlog::level::info;
-constexpr auto warning = spdlog::level::warn;
-constexpr auto error = spdlog::level::err;
-constexpr auto critical = spdlog::level::critical;
+enum Level { debug = 1, info, warning, error, critical, off };  // numbered as in the log library
 }  // namespace level
 
 namespace logvalue {
-void write(std::ostream& out, const char* text);
-void write(std::ostream& out, const std::string& text);
-void write(std::ostream& out, const std::wstring& text);
-void write(std::ostream& out, const QString& text);
-void write(std::ostream& out, const QByteArray& bytes);
-void write(std::ostream& out, const QUrl& url);
-void write(std::ostream& out, const QDateTime& time);
-void write(std::ostream& out, const QVariant& value);
-void write(std::ostream& out, const QDir& dir);
-void write(std::ostream& out, const QStringList& list);
-void write(std::ostream& out, const QVector<QString>& list);
-void write(std::ostream& out, const QMap<QString, QString>& map);
-void write(std::ostream& out, const void* address);
-void write(std::ostream& out, bool value);
-void write(std::ostream& out, double value);
+CLOUD_API void write(std::ostream& out, const char* text);
+CLOUD_API void write(std::ostream& out, const std::string& text);
+CLOUD_API void write(std::ostream& out, const std::wstring& text);
+CLOUD_API void write(std::ostream& out, const QString& text);
+CLOUD_API void write(std::ostream& out, const QByteArray& bytes);
+CLOUD_API void write(std::ostream& out, const QUrl& url);
+CLOUD_API void write(std::ostream& out, const QDateTime& time);
+CLOUD_API void write(std::ostream& out, const QVariant& value);
+CLOUD_API void write(std::ostream& out, const QDir& dir);
+CLOUD_API void write(std::ostream& out, const QStringList& list);
+CLOUD_API void write(std::ostream& out, const QVector<QString>& list);
+CLOUD_API void write(std::ostream& out, const QMap<QString, QString>& map);
+CLOUD_API void write(std::ostream& out, const void* address);
+CLOUD_API void write(std::ostream& out, bool value);
+CLOUD_API void write(std::ostream& out, double value);
 
 template <class T>
 std::enable_if_t<std::is_integral_v<T> && !std::is_same_v<T, bool>> write(std::ostream& out, T value) {
@@ -73,9 +69,9 @@ void write(std::ostream& out, const QSharedPointer<Record>& record) {
 }
 }  // namespace logvalue
 
-class SpdlogStream {
+class CLOUD_API SpdlogStream {
 public:
-    SpdlogStream(spdlog::level::level_enum lineLevel, bool isEnabled);
+    SpdlogStream(level::Level lineLevel, bool isEnabled);
     SpdlogStream(SpdlogStream&&) noexcept = default;
     SpdlogStream& operator=(SpdlogStream&&) = delete;
     ~SpdlogStream();  // writes the line, once, whichever object holds the buffer by then
@@ -97,29 +93,29 @@ public:
     SpdlogStream&& bar(const char* prettyFunction, const char* category, const char* module) &&;
 
 private:
-    spdlog::level::level_enum lineLevel;
+    level::Level lineLevel;
     bool enabled;
     std::unique_ptr<std::ostringstream> buffer;
 };
 
-class SpdlogBridge {
+class CLOUD_API SpdlogBridge {
 public:
     static SpdlogBridge& getInstance();
-    SpdlogStream stream(spdlog::level::level_enum lineLevel);
-    bool isWritten(spdlog::level::level_enum lineLevel) const;  // for lines whose pieces are costly to make
+    SpdlogStream stream(level::Level lineLevel);
+    bool isWritten(level::Level lineLevel) const;  // for lines whose pieces are costly to make
 
     // Where lines go. Until the host says otherwise: warnings and worse on standard error, no file.
     // A file that can't be opened leaves the old target in place and gives false. One that has grown to
     // 32 MiB goes on under a name with ".1", in the place of the one before it.
-    bool logToFile(const QString& path, spdlog::level::level_enum lowest);
-    void logToConsole(spdlog::level::level_enum lowest);
+    bool logToFile(const QString& path, level::Level lowest);
+    void logToConsole(level::Level lowest);
     void flush();
 
 private:
     friend class SpdlogStream;
     SpdlogBridge();
     ~SpdlogBridge() = delete;  // lines may still come while the process ends
-    void write(spdlog::level::level_enum lineLevel, std::string text);
+    void write(level::Level lineLevel, std::string text);
     struct Sinks;
     std::unique_ptr<Sinks> sinks;
 };

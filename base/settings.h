@@ -7,9 +7,10 @@
 #include <QVariant>
 #include <functional>
 
+#include "base/api.h"
 #include "core/singleton.h"
 
-class SettingsSingleton : public Singleton<SettingsSingleton> {
+class CLOUD_API SettingsSingleton : public Singleton<SettingsSingleton> {
     friend class Singleton<SettingsSingleton>;
 
 public:

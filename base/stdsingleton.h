@@ -1,8 +1,10 @@
 #pragma once
 // The one object of a class that other code may still use while the process ends: made on first use, never
 // destroyed.
+#include "base/api.h"
+
 template <class T>
-class StdSingleton {
+class CLOUD_API StdSingleton {
 public:
     static T& getInstance() {
         static T* const instance = new T;

@@ -12,7 +12,9 @@
 #include <QVector>
 #include <functional>
 
-class Tree {
+#include "base/api.h"
+
+class CLOUD_API Tree {
 public:
     static constexpr int NoNode = -1;
     static constexpr int NoType = -2;

@@ -33,13 +33,15 @@ function(whole_library name)
   foreach(room ${ROOMS})
     list(APPEND archives $<TARGET_FILE:${room}>)
   endforeach()
-  target_link_options(${name} PRIVATE -Wl,--whole-archive ${archives} -Wl,--no-whole-archive)
+  target_link_options(${name} PRIVATE -Wl,--whole-archive ${archives} -Wl,--no-whole-archive
+                      -Wl,--dynamic-list=${PROJECT_SOURCE_DIR}/cmake/sharedwithhost.list)
   if(NOT SANITIZE)  # what is declared and used but defined nowhere ends here, not in the host
     target_link_options(${name} PRIVATE -Wl,-z,defs)
   endif()
   set_target_properties(${name} PROPERTIES AUTOMOC OFF LINK_DEPENDS "${archives}")
-  target_link_libraries(${name} PRIVATE ${ROOMS} PUBLIC Qt5::Core Qt5::Network Qt5::Xml Qt5::Gui spdlog::spdlog)
-  target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/cloud/include)
+  target_link_libraries(${name} PRIVATE ${ROOMS} PUBLIC Qt5::Core Qt5::Network Qt5::Xml)
+  target_include_directories(${name} PUBLIC $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}>
+                                            $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/cloud/include>)
 endfunction()
 
 function(add_subdirectory_if_filled dir)

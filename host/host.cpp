@@ -15,7 +15,6 @@
 #include "base/log.h"
 #include "base/settings.h"
 #include "host/terminal.h"
-#include "net/pds/cloudpdsnet.h"
 
 namespace {
 
@@ -118,17 +117,8 @@ void Host::logIn(const QString& account, const QString& password) {
     AccountLogin::AccountData record;
     record.password = password;
     if (!AccountInterface::loginAccount(account, result, record, "cloud-host", true)) throw describe(result);
-    fetchRoutes();
-}
-
-// Where the account's spaces are, asked once after a login; later requests find them with the account.
-void Host::fetchRoutes() {
-    QVector<RouterAddr> routes;
-    QString json;
-    if (CloudPDSNet(account()).getRoutePolicy(account(), routes, json)) {
+    if (AccountManager::instance()->getCurrentUserRouterAddr().isEmpty())
         throw Failure{Failure::General, "The service doesn't tell where the account's spaces are."};
-    }
-    AccountManager::instance()->setRoutes(account(), routes);
 }
 
 QString Host::account() const {

@@ -28,7 +28,4 @@ public:
     QString account() const;  // the one that is logged in
 
     void print(const QString& line);
-
-private:
-    void fetchRoutes();
 };

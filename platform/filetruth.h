@@ -4,8 +4,10 @@
 #include <QFile>
 #include <QSaveFile>
 
+#include "base/api.h"
+
 // Two equal stamps of one path: nobody has written to the file in between, or put another in its place.
-struct FileStamp {
+struct CLOUD_API FileStamp {
     quint64 volume = 0, fileId = 0;
     qint64 size = -1;
     qint64 modifiedNs = 0;
@@ -17,24 +19,24 @@ struct FileStamp {
     }
     bool operator!=(const FileStamp& other) const { return !(*this == other); }
 };
-FileStamp fileStamp(const QString& path);
+CLOUD_API FileStamp fileStamp(const QString& path);
 
 // The open file is the one that its path names: it hasn't been deleted, moved away or replaced.
-bool isInPlace(const QFile& file);
+CLOUD_API bool isInPlace(const QFile& file);
 
 // Takes an open file for its holder alone, until it's closed; false when somebody else has done so. Only
 // those who ask are kept away. Where the file system knows no locks, everybody gets the file.
-bool takeForMyself(const QFile& file);
+CLOUD_API bool takeForMyself(const QFile& file);
 
 // Puts a new content in its place, or leaves the old one. QSaveFile::commit() alone overlooks that the last
 // bytes found no room on the disk, and an empty file then takes the place of a good one.
-bool commitWhole(QSaveFile& file);
+CLOUD_API bool commitWhole(QSaveFile& file);
 
 // Returns when everything written to the open file so far, by whomever, would outlive a loss of power.
-bool writeThrough(const QFileDevice& file);
+CLOUD_API bool writeThrough(const QFileDevice& file);
 
 // A few bytes kept with an open file, gone when it is gone. Not every file system can: then false, and an
 // empty note.
-bool writeNote(const QFile& file, const char* name, const QByteArray& note);
-QByteArray readNote(const QFile& file, const char* name);
-void removeNote(const QFile& file, const char* name);
+CLOUD_API bool writeNote(const QFile& file, const char* name, const QByteArray& note);
+CLOUD_API QByteArray readNote(const QFile& file, const char* name);
+CLOUD_API void removeNote(const QFile& file, const char* name);

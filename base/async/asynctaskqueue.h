@@ -8,10 +8,11 @@
 #include <functional>
 #include <mutex>
 
+#include "base/api.h"
 #include "base/async/threadpool.h"
 #include "core/singleton.h"
 
-class AsyncTaskQueue : public Singleton<AsyncTaskQueue> {
+class CLOUD_API AsyncTaskQueue : public Singleton<AsyncTaskQueue> {
     friend class Singleton<AsyncTaskQueue>;
 
 public:

@@ -8,7 +8,9 @@
 // job throws is logged.
 #include <functional>
 
-class AsynOp {
+#include "base/api.h"
+
+class CLOUD_API AsynOp {
 public:
     static void run(std::function<void()> job);
 };

@@ -8,9 +8,10 @@
 #include <atomic>
 #include <functional>
 
+#include "base/api.h"
 #include "base/async/producequeue.h"
 
-class Consumer : public QThread {
+class CLOUD_API Consumer : public QThread {
 public:
     Consumer(QSharedPointer<ProduceQueue> queue, std::function<void(int)> work);
     ~Consumer() override;

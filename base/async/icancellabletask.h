@@ -1,6 +1,8 @@
 #pragma once
 // A task that can be asked to stop while it runs.
-class ICancellableTask {
+#include "base/api.h"
+
+class CLOUD_API ICancellableTask {
 public:
     // Called by any thread, with locks held: returns at once and doesn't wait for the task to end.
     virtual void cancel() = 0;

@@ -17,7 +17,9 @@
 #include <chrono>
 #include <functional>
 
-class ProcessEnd {
+#include "base/api.h"
+
+class CLOUD_API ProcessEnd {
 public:
     enum Stage {
         StopWork,      // take on nothing new; returns at once

@@ -8,9 +8,11 @@
 #include <deque>
 #include <mutex>
 
+#include "base/api.h"
+
 class Consumer;
 
-class ProduceQueue {
+class CLOUD_API ProduceQueue {
 public:
     // The ids that still wait. Read it before Consumer::consuming() to miss none: an id that has left the
     // queue is already reported there.

@@ -2,9 +2,10 @@
 // The front of a queue of task ids. Never blocks; any thread may call it.
 #include <QSharedPointer>
 
+#include "base/api.h"
 #include "base/async/producequeue.h"
 
-class Producer {
+class CLOUD_API Producer {
 public:
     explicit Producer(QSharedPointer<ProduceQueue> queue);
 

@@ -1,6 +1,7 @@
 #include "base/async/threadpool.h"
 
 #include <algorithm>
+#include <boost/thread/thread.hpp>
 #include <iterator>
 #include <sstream>
 
@@ -97,6 +98,8 @@ int ThreadPool::enqueue(std::function<void()> task) {
     if (!failure.empty()) CLOUD_LOG_PLAIN(level::error) << failure;
     return result;
 }
+
+bool ThreadPool::hasTooManyWorkers() const { return workers.size() > maxNumThreads; }
 
 bool ThreadPool::needsWorker() const {
     const std::size_t demand = static_cast<std::size_t>(running) + queue.size();

@@ -7,7 +7,6 @@
 //
 // Any thread may call any member, also a job of the pool, with two exceptions: a job may not wait for the
 // pool to become idle, and may not destroy it. No job runs, and none is destroyed, under the mutex.
-#include <boost/thread/thread.hpp>
 #include <chrono>
 #include <condition_variable>
 #include <deque>
@@ -16,7 +15,13 @@
 #include <mutex>
 #include <string>
 
-class ThreadPool {
+#include "base/api.h"
+
+namespace boost {
+class thread;
+}
+
+class CLOUD_API ThreadPool {
 public:
     // idleWaitMs: how long an added worker waits for its next job before it leaves; 0 stands for 500 ms. A
     // maximum below the minimum is raised to it. The name, "boostThreadPool" when null, begins every
@@ -69,7 +74,7 @@ private:
     void startWorker(Kind kind);  // throws what the creation throws
     bool needsWorker() const;
     int addWorker(std::string& failure);
-    bool hasTooManyWorkers() const { return workers.size() > maxNumThreads; }
+    bool hasTooManyWorkers() const;
     bool waitForJob(Lock& lock, Kind kind);  // false: the worker's time is over
     void runNextJob(Lock& lock);
     void leave(Lock& lock, Workers::iterator self);

@@ -4,7 +4,9 @@
 // use it.
 #include <QString>
 
-class EncryptionKit {
+#include "base/api.h"
+
+class CLOUD_API EncryptionKit {
 public:
     // Without a vector blocks stand for themselves (ECB), with one they are chained (CBC); the number is the
     // key's length in bits.

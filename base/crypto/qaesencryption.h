@@ -3,7 +3,9 @@
 // strength. Stateless: any thread may call it.
 #include <QByteArray>
 
-class QAESEncryption {
+#include "base/api.h"
+
+class CLOUD_API QAESEncryption {
 public:
     enum Error { None = 0, KeyRefused = 1, VectorRefused = 2, CipherFailed = 3 };
 

@@ -4,9 +4,10 @@
 // Stores that open the same name share the file, its one recursive lock and its transactions, in this process
 // and with others. Any thread may call any member. No member throws: a file that can't be opened or written
 // gives false, with a line in the log.
+#include "base/api.h"
 #include "base/db/sqlquery.h"
 
-class DbBase {
+class CLOUD_API DbBase {
 public:
     // The folder is relative to the "databases" folder below dataFolder().
     DbBase(const QString& name, const QString& password, const QString& folder);
@@ -71,7 +72,7 @@ protected:
 
 // A transaction that is undone unless it gets to its commit(). Levels that were begun inside and never ended
 // are undone with it.
-class DbTransaction {
+class CLOUD_API DbTransaction {
 public:
     explicit DbTransaction(DbBase& store);
     ~DbTransaction() { endTo(level - 1); }

@@ -8,7 +8,9 @@
 #include <array>
 #include <memory>
 
-class ChainedHash {
+#include "base/api.h"
+
+class CLOUD_API ChainedHash {
 public:
     using Words = std::array<quint32, 8>;  // SHA-1 fills five of them, MD5 none
     static constexpr qint64 BlockSize = 64;

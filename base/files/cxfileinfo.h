@@ -9,9 +9,10 @@
 #include <QString>
 #include <QStringList>
 
+#include "base/api.h"
 #include "platform/placeholders.h"  // IsCloudFile
 
-class CXFileInfo : public QFileInfo {
+class CLOUD_API CXFileInfo : public QFileInfo {
 public:
     explicit CXFileInfo(const QString& path) : QFileInfo(path) {}
 
@@ -26,31 +27,31 @@ public:
     static bool CXRemoveFile(const QString& path);
 };
 
-class CXDir {
+class CLOUD_API CXDir {
 public:
     static bool exists(const QString& path);
     static bool mkpath(const QString& path);  // true also when the folder was there
 };
 
-bool CreateDir(const QString& parent, const QString& name);
-qint64 getFileSize(const QString& path);  // bytes, -1 when it can't be read
-bool IsFileInUse(const QString& path);    // another process holds it for itself
-bool HideFile(const QString& path);       // false where the file system has no such mark
+CLOUD_API bool CreateDir(const QString& parent, const QString& name);
+CLOUD_API qint64 getFileSize(const QString& path);  // bytes, -1 when it can't be read
+CLOUD_API bool IsFileInUse(const QString& path);    // another process holds it for itself
+CLOUD_API bool HideFile(const QString& path);       // false where the file system has no such mark
 
 // Whether a file or folder may be read, and whether a download may write at a path that needn't exist yet.
-bool isUploadPathReadable(const QString& path);
-bool isDownloadPathWritable(const QString& path);
+CLOUD_API bool isUploadPathReadable(const QString& path);
+CLOUD_API bool isDownloadPathWritable(const QString& path);
 
 // Longer than the service takes as one name.
-bool isNameExceedMaxLength(const QString& name);
-bool isFileNameExceedMaxLength(const QString& name);
+CLOUD_API bool isNameExceedMaxLength(const QString& name);
+CLOUD_API bool isFileNameExceedMaxLength(const QString& name);
 
-QString GetAppPath();     // folder of the running executable, no closing slash
-QString GetAppDataDir();  // where programs of this user keep their data, no closing slash
-QString StorageDir();     // this program's own folder in there
+CLOUD_API QString GetAppPath();     // folder of the running executable, no closing slash
+CLOUD_API QString GetAppDataDir();  // where programs of this user keep their data, no closing slash
+CLOUD_API QString StorageDir();     // this program's own folder in there
 
 // The folder names from root down to path, root's own name first. Empty when path lies elsewhere.
-QStringList RelativePath(const QString& root, const QString& path);
+CLOUD_API QStringList RelativePath(const QString& root, const QString& path);
 
 // The form in which the system takes paths of any length. Here every path has it.
 inline QString NormalizeWindowsLongPath(const QString& path) {
@@ -63,4 +64,4 @@ inline QString NormalizeWindowsLongPath(const QString& path) {
 // Only what this system can't store, or what would leave the folder, is replaced, by a character that looks
 // like it: a folder comes back with the names that it went with, and different names stay different. A name
 // too long for the file system loses its middle to a short digest.
-QString safeLocalName(const QString& name);
+CLOUD_API QString safeLocalName(const QString& name);

@@ -3,23 +3,26 @@
 #include <QString>
 #include <QStringList>
 
-class CheckClass {
+#include "base/api.h"
+
+class CLOUD_API CheckClass {
 public:
     // Free space in whole MiB on the volume that holds the path, which may not exist yet. Space that can't be
     // measured counts as endless, so that it never passes for a full disk.
     static quint64 getDiskFreeSpace(const QString& path);
 };
 
-bool IsPathOnSSD(const QString& path, int* mediaType, int* busType);  // the two numbers are for the log
+CLOUD_API bool IsPathOnSSD(const QString& path, int* mediaType,
+                           int* busType);  // the two numbers are for the log
 
 // Busy percent of the path's disk, negative while there is no figure. With a queue depth of 0 or more the
 // first sample is taken and a later call will know.
-int GetPathDiskBusyPercent(const QString& path, int* diskNumber, int* queueDepth);
+CLOUD_API int GetPathDiskBusyPercent(const QString& path, int* diskNumber, int* queueDepth);
 
 // The volumes that a user may keep files on, as folders with a closing slash, in the order to try.
-QStringList getVolumeIds();
-bool isSystemDrives(const QString& volume);  // the one that holds the operating system
+CLOUD_API QStringList getVolumeIds();
+CLOUD_API bool isSystemDrives(const QString& volume);  // the one that holds the operating system
 
 // One type of machine has a single large system volume and is told apart by its channel numbers. The type
 // comes from the machine's product name.
-bool isVorDunaCloudBook();
+CLOUD_API bool isVorDunaCloudBook();

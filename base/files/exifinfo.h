@@ -3,7 +3,9 @@
 // or no picture at all.
 #include <QString>
 
-class EXIFInfo {
+#include "base/api.h"
+
+class CLOUD_API EXIFInfo {
 public:
     int getEXIFInfo(const QString& path);  // 0: the picture holds such notes, whichever they are
 

@@ -8,9 +8,10 @@
 #include <functional>
 #include <vector>
 
+#include "base/api.h"
 #include "base/files/chainedhash.h"
 
-struct FileDigestRequest {
+struct CLOUD_API FileDigestRequest {
     static constexpr qint64 WholeFile = -1;
 
     QString path;
@@ -25,7 +26,7 @@ struct FileDigestRequest {
     std::function<void(qint64 done)> progress{};
 };
 
-struct FileDigest {
+struct CLOUD_API FileDigest {
     enum Outcome { Made, Stopped, Failed };
     Outcome outcome = Failed;
     QString text;  // upper-case hexadecimal; like all that follows empty unless made
@@ -38,4 +39,4 @@ struct FileDigest {
     } times;
 };
 
-FileDigest digestFile(const FileDigestRequest& request);
+CLOUD_API FileDigest digestFile(const FileDigestRequest& request);

@@ -11,7 +11,9 @@
 #include <thread>
 #include <vector>
 
-class ReadAhead {
+#include "base/api.h"
+
+class CLOUD_API ReadAhead {
 public:
     static constexpr int RingSize = 8;
 

@@ -4,7 +4,9 @@
 #include <QMap>
 #include <QString>
 
-class VideoMetaData {
+#include "base/api.h"
+
+class CLOUD_API VideoMetaData {
 public:
     // "Date": when it was taken, in local time, 2024-05-01T12:30:00. False, and nothing added, when the file
     // doesn't say.

@@ -6,11 +6,12 @@
 #include <QString>
 #include <functional>
 
+#include "base/api.h"
 #include "base/host/events.h"
 
 enum NotifyType { NotifyGeneral = 1, NotifyLogin = 2, NotifySyncConfig = 43 };
 
-struct HostHooks {
+struct CLOUD_API HostHooks {
     std::function<void(NotifyType type, int eventId, void* payload)> execNotify;
     std::function<void(int list, int kind)> refreshListUI;
     std::function<void(int list, int kind)> resetListUI;
@@ -30,18 +31,20 @@ struct HostHooks {
 
 // Replaces all hooks. When it returns, no call is inside the old ones any more, so that what they use may go;
 // a hook mustn't need the calling thread meanwhile. Called by a hook it doesn't wait.
-void installHostHooks(HostHooks hooks);
+CLOUD_API void installHostHooks(HostHooks hooks);
 
-void ExecNotify(NotifyType type, int eventId, void* payload);
-void RefreshListUI(int list, int kind);
-void ResetListUI(int list, int kind);
-void ResetCloudListUI();
-void RefreshCloudFolderUI();
-void NotifyUploadResult(const QString& sid, const QString& localPath, qint64 code, const QString& text);
-void NotifyDownloadResult(const QString& sid, const QString& localPath, qint64 code, const QString& text);
-void ObjectEventUI(int kind, int id, int state, int error, bool flag);
-int NewWorkUI(const QString& title, int kind, int nodeId, const QString& text);
-void UpdateWorkUI(int workId, const QString& text, int state, int error);
-void StartWaitingUI(int kind, void* context, const QString& text);
-void StopWaitingUI(int kind, void* context, const QString& text);
-bool OpenUrlByDeskEnv(const QString& address);
+CLOUD_API void ExecNotify(NotifyType type, int eventId, void* payload);
+CLOUD_API void RefreshListUI(int list, int kind);
+CLOUD_API void ResetListUI(int list, int kind);
+CLOUD_API void ResetCloudListUI();
+CLOUD_API void RefreshCloudFolderUI();
+CLOUD_API void NotifyUploadResult(const QString& sid, const QString& localPath, qint64 code,
+                                  const QString& text);
+CLOUD_API void NotifyDownloadResult(const QString& sid, const QString& localPath, qint64 code,
+                                    const QString& text);
+CLOUD_API void ObjectEventUI(int kind, int id, int state, int error, bool flag);
+CLOUD_API int NewWorkUI(const QString& title, int kind, int nodeId, const QString& text);
+CLOUD_API void UpdateWorkUI(int workId, const QString& text, int state, int error);
+CLOUD_API void StartWaitingUI(int kind, void* context, const QString& text);
+CLOUD_API void StopWaitingUI(int kind, void* context, const QString& text);
+CLOUD_API bool OpenUrlByDeskEnv(const QString& address);

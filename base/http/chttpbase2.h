@@ -9,7 +9,9 @@
 #include <QMap>
 #include <QString>
 
-class CHttpBase2 {
+#include "base/api.h"
+
+class CLOUD_API CHttpBase2 {
 public:
     using Headers = QMap<QString, QString>;
 

@@ -9,11 +9,12 @@
 #include <QMutex>
 #include <QNetworkProxy>
 
+#include "base/api.h"
 #include "core/singleton.h"
 
 class QAbstractSocket;
 
-class CProxyWrapper : public Singleton<CProxyWrapper> {
+class CLOUD_API CProxyWrapper : public Singleton<CProxyWrapper> {
     friend class Singleton<CProxyWrapper>;
 
 public:

@@ -15,16 +15,17 @@
 #include <QString>
 #include <functional>
 
+#include "base/api.h"
 #include "base/results.h"
 
-struct HttpResult {
+struct CLOUD_API HttpResult {
     QString responseHead;  // begins with the status line
     QString responseBody;  // of an upload or a refusal; at most 1 MiB of it
     QString errorText;
     int status = 0;  // 0 while there was no answer
 };
 
-class FileHttp {
+class CLOUD_API FileHttp {
 public:
     using Headers = QMap<QString, QString>;
     // Bytes of this transfer; total is 0 while it is unknown. A result other than 0 ends the transfer.

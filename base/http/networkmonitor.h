@@ -4,9 +4,10 @@
 #include <QtGlobal>
 #include <atomic>
 
+#include "base/api.h"
 #include "base/stdsingleton.h"
 
-class NetworkMonitor {
+class CLOUD_API NetworkMonitor {
 public:
     void reportRequestFinished(qint64 ms);  // the time that one exchange with the service took
     void reportSocketError();
@@ -20,4 +21,4 @@ private:
 };
 
 // Whether this machine has a network beside its own loopback.
-bool isNetworkUp();
+CLOUD_API bool isNetworkUp();

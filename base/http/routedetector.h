@@ -8,9 +8,11 @@
 #include <QMutex>
 #include <QString>
 
+#include "base/api.h"
+
 namespace base {
 
-class RouteDetector {
+class CLOUD_API RouteDetector {
 public:
     static RouteDetector& GetInstance();
 

@@ -3,5 +3,7 @@
 // requests and for the transfer engine's sockets. Read for each new connection.
 #include <QString>
 
-void setExtraCaFile(const QString& path);
-QString extraCaFile();
+#include "base/api.h"
+
+CLOUD_API void setExtraCaFile(const QString& path);
+CLOUD_API QString extraCaFile();

@@ -2,8 +2,10 @@
 // Small values that the task queues pass around.
 #include <QString>
 
+#include "base/api.h"
+
 // A local folder whose record at the service is missing and holds up an upload. One request a folder.
-struct BlockData {
+struct CLOUD_API BlockData {
     QString folderPath;
     QString seqNo;
     QString plsid;  // what the repaired folder record must carry
@@ -14,7 +16,7 @@ struct BlockData {
 };
 
 // One folder on the way up from a task, for the folder picker.
-struct SyncCloudPath {
+struct CLOUD_API SyncCloudPath {
     QString sid;
     QString name;
 };

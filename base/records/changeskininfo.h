@@ -2,7 +2,9 @@
 // A skin that the configuration service offers, with what has come of it here. A plain value.
 #include <QString>
 
-struct ChangeSkinInfo {
+#include "base/api.h"
+
+struct CLOUD_API ChangeSkinInfo {
     int Id = -1;  // row in its table, -1 while it has none
     int serviceState = 0;
     int h5State = 0;  // 1: the user chose it

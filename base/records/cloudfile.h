@@ -2,9 +2,10 @@
 // A file: at the service, or on its way up or down.
 #include <string>
 
+#include "base/api.h"
 #include "base/records/cloudfilebase.h"
 
-struct CloudFileTransferNumbers {
+struct CLOUD_API CloudFileTransferNumbers {
     QAtomicInt calcMd5Progress{0};  // 0 to 100 while the file is hashed
     QAtomicInt openMode{0};         // 1 and 2: the host is asked to open it after the download; memory only
     QAtomicInt uploadCompleteFailed{0};
@@ -13,7 +14,7 @@ struct CloudFileTransferNumbers {
     AtomicInt64 fileDuration{0};  // seconds, videos and music
 };
 
-class CloudFile : public CloudFileBase, public CloudFileTransferNumbers {
+class CLOUD_API CloudFile : public CloudFileBase, public CloudFileTransferNumbers {
 #define CLOUDFILE_FIELDS(X)                                 \
     X(QString, transferUrl)                                 \
     X(QString, taskId)     /* the service's upload id */    \

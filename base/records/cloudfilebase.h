@@ -9,13 +9,14 @@
 #include <QString>
 #include <QVector>
 
+#include "base/api.h"
 #include "base/records/fields.h"
 
 enum NodeType { NodeFolder = 2, NodeFile = 3, NodeUnknown = 4 };
 enum OperType { OperUpload = 1, OperDownload = 2, OperUnknown = 3 };
 
 // The numbers of a record; a struct of its own so that copying a record copies them all.
-struct CloudFileNumbers {
+struct CLOUD_API CloudFileNumbers {
     QAtomicInt id{-1};  // row in its table, -1 while it has none
     QAtomicInt accountId{-1};
     QAtomicInt pid{-1};
@@ -44,7 +45,7 @@ struct CloudFileNumbers {
     AtomicInt64 error{0};                  // service or transfer code, 0 none
 };
 
-class CloudFileBase : public CloudFileNumbers {
+class CLOUD_API CloudFileBase : public CloudFileNumbers {
 #define CLOUDFILEBASE_FIELDS(X)                                              \
     X(QString, lsid)  /* id on this machine: 32 hexadecimal digits */        \
     X(QString, plsid) /* of the parent task */                               \

@@ -4,9 +4,10 @@
 // The child lists are safe to change from several threads; the counters are atomic and memory only.
 #include <QSet>
 
+#include "base/api.h"
 #include "base/records/cloudfilebase.h"
 
-struct CloudFolderNumbers {
+struct CLOUD_API CloudFolderNumbers {
     QAtomicInt catalogType{0};
     QAtomicInt isFixedDir{0};  // a catalogue that the service made and nobody may change
     QAtomicInt totalRecord{0};
@@ -32,7 +33,7 @@ struct CloudFolderNumbers {
     QAtomicInt loadedChildren{0};
 };
 
-class CloudFolder : public CloudFileBase, public CloudFolderNumbers {
+class CLOUD_API CloudFolder : public CloudFileBase, public CloudFolderNumbers {
 #define CLOUDFOLDER_FIELDS(X)                                   \
     X(QVector<int>, Children)       /* row ids in list order */ \
     X(QVector<int>, folderChildren) /* the same without file rows */

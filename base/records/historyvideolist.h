@@ -3,7 +3,9 @@
 #include <QDateTime>
 #include <QString>
 
-struct HistoryVideoList {
+#include "base/api.h"
+
+struct CLOUD_API HistoryVideoList {
     int id = -1;  // row in its table, -1 while it has none
     int accountId = -1;
     QString vId;

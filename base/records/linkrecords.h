@@ -6,9 +6,10 @@
 #include <QString>
 #include <QVector>
 
+#include "base/api.h"
 #include "base/records/fields.h"
 
-struct H5NSDBase {
+struct CLOUD_API H5NSDBase {
     QString account;
     int index = 0;
     int count = 0;
@@ -20,12 +21,12 @@ struct H5NSDBase {
     qint64 personalDiskFreeSize = 0;
 };
 
-struct H5TransferInfoNSDReq : H5NSDBase {
+struct CLOUD_API H5TransferInfoNSDReq : H5NSDBase {
     int dataType = 0;
     int dataRange = 0;
 };
 
-struct H5TaskInfoNSD {
+struct CLOUD_API H5TaskInfoNSD {
     int ID = 0;
     QAtomicInt actionSource{0};
     QString name;
@@ -43,7 +44,7 @@ struct H5TaskInfoNSD {
     QString oldName;
 };
 
-struct H5TransferInfoNSDRes {
+struct CLOUD_API H5TransferInfoNSDRes {
     qint64 resultCode = 0;
     H5NSDBase head;
     int transCount = 0;
@@ -57,7 +58,7 @@ struct H5TransferInfoNSDRes {
 };
 
 // Answer of the status commands, and what a status push holds.
-struct H5MacroStatusVar : H5NSDBase {
+struct CLOUD_API H5MacroStatusVar : H5NSDBase {
     int enable = 0;
     int status = 0;
     QString message;
@@ -68,36 +69,36 @@ struct H5MacroStatusVar : H5NSDBase {
     bool isSyncDirExsit = false;
 };
 
-struct H5OnOffNSDReq : H5NSDBase {
+struct CLOUD_API H5OnOffNSDReq : H5NSDBase {
     int operation = 0;
     QString SyncDiskPath;
 };
 
-struct H5OpenGuideNSDReq : H5NSDBase {
+struct CLOUD_API H5OpenGuideNSDReq : H5NSDBase {
     QString syncDir;
     int operType = 0;
     int onlyMount = 0;
     QString createMode;
 };
 
-struct H5OpenGuidNSDVar : H5NSDBase {
+struct CLOUD_API H5OpenGuidNSDVar : H5NSDBase {
     int status = 0;
     QString syncDir;
     QString errorText;
 };
 
-struct H5OpenGuidNSDRes {
+struct CLOUD_API H5OpenGuidNSDRes {
     qint64 resultCode = 0;
     H5OpenGuidNSDVar answer;
 };
 
-struct H5TransferOperateNSDReq : H5NSDBase {
+struct CLOUD_API H5TransferOperateNSDReq : H5NSDBase {
     int operate = 0;
     QMap<int, int> syncids;  // status by item id
 };
 
 // The values of one push; never a payload itself.
-struct H5PushMsg {
+struct CLOUD_API H5PushMsg {
     QString account;
     int transCount = 0;
     int waitCount = 0;
@@ -106,7 +107,7 @@ struct H5PushMsg {
     QString message;
 };
 
-struct H5SyncErrorInfoNSD {
+struct CLOUD_API H5SyncErrorInfoNSD {
     QString name;
     int type = 0;
     QString localPath;
@@ -114,14 +115,14 @@ struct H5SyncErrorInfoNSD {
     QString errorInfo;
 };
 
-struct H5SyncErrorInfoNSDRes {
+struct CLOUD_API H5SyncErrorInfoNSDRes {
     qint64 error = 0;
     QString account;
     int count = 0;
     QVector<H5SyncErrorInfoNSD> records;
 };
 
-struct H5BackupDirReq : H5NSDBase {
+struct CLOUD_API H5BackupDirReq : H5NSDBase {
     int type = 0;
     QString pathKey;
     QString path;
@@ -130,13 +131,13 @@ struct H5BackupDirReq : H5NSDBase {
     QString WXORQQNumber;
 };
 
-struct H5BackupDirInfoBKD {
+struct CLOUD_API H5BackupDirInfoBKD {
     QString pathKey;
     QString path;
     int type = 0;
 };
 
-struct H5BackupDirInfoBKDRes {
+struct CLOUD_API H5BackupDirInfoBKDRes {
     qint64 errorCode = 0;
     QString errorCodeText;
     QString summary;
@@ -144,7 +145,7 @@ struct H5BackupDirInfoBKDRes {
 };
 
 // The synchronised folder's settings; the last four carry the companion's verdict back.
-struct SyncDiskConfig {
+struct CLOUD_API SyncDiskConfig {
     QString account;
     int status = 0;
     int reason = 0;

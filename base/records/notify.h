@@ -6,10 +6,11 @@
 #include <QSharedPointer>
 #include <QStringList>
 
+#include "base/api.h"
 #include "base/records/spaces.h"
 
 // Of the notices of transfers and companions.
-struct NotifyRecord {
+struct CLOUD_API NotifyRecord {
     enum Kind { SyncFolder = 2, Bubble = 10, Transfer = 11, Detection = 22 };
     enum { NoMessage = 9999 };
 
@@ -32,7 +33,7 @@ struct NotifyRecord {
 };
 
 // A page of a listing. A success leaves error at 0.
-struct H5ResponseGetFileList {
+struct CLOUD_API H5ResponseGetFileList {
     QList<QSharedPointer<CloudFileBase>> nodes;
     int dirType = 0;
     int requestSeq = 0;
@@ -43,14 +44,14 @@ struct H5ResponseGetFileList {
 };
 
 // Listings that have changed.
-struct H5PushUpdataList {
+struct CLOUD_API H5PushUpdataList {
     int userId = -1;
     int type = -1;
     QStringList items;
 };
 
 // The outcome of an operation on files or folders.
-struct H5ResponseCommon {
+struct CLOUD_API H5ResponseCommon {
     enum Operation { CreateFolder = 1, Delete = 2, Move = 4 };
 
     QString requestTag;
@@ -64,7 +65,7 @@ struct H5ResponseCommon {
 };
 
 // The size of a space. The host may keep the shared record.
-struct H5ResponseGetDiskInfo {
+struct CLOUD_API H5ResponseGetDiskInfo {
     QString requestTag;
     int requestSeq = 0;
     int type = 0;  // business type
@@ -73,7 +74,7 @@ struct H5ResponseGetDiskInfo {
 };
 
 // Any other answer.
-struct H5ResponseGeneral {
+struct CLOUD_API H5ResponseGeneral {
     QString requestTag;
     int requestSeq = 0;
     int result = 0;

@@ -4,9 +4,11 @@
 #include <QDateTime>
 #include <QString>
 
+#include "base/api.h"
+
 // One page of a listing. Positions count from 1; the cursor is what the service gave for the page to fetch
 // and is empty for the first one.
-class CloudRange {
+class CLOUD_API CloudRange {
 public:
     int toPage = 1;
     int pageSize = 100;
@@ -21,9 +23,9 @@ private:
     QString cursor;
 };
 
-struct CloudContentReqBase {
+struct CLOUD_API CloudContentReqBase {
     QString account;
-    QString catalogID;   // the folder; empty: the root of the space
+    QString catalogID;   // the folder; "/" is the personal drive's root, none a shared space's
     QString contentID;   // the file, for requests about one
     QString revisionID;  // of that file; empty: the current content
     QString cloudID;     // the family or group space
@@ -44,7 +46,7 @@ struct CloudContentReqBase {
 };
 
 // A search for one category of the personal disk.
-struct CloudFindContentRequest {
+struct CLOUD_API CloudFindContentRequest {
     enum ContentType { Pictures = 1, Music = 2, Videos = 3, Documents = 5 };
 
     QString account;
@@ -64,7 +66,7 @@ struct CloudFindContentRequest {
 };
 
 // One file that a category search found.
-struct CloudFile2 {
+struct CLOUD_API CloudFile2 {
     int isShared = 0;
     qint64 contentSize = 0;
     qint64 duration = 0;  // seconds, videos and music
@@ -89,7 +91,7 @@ struct CloudFile2 {
 };
 
 // A page of the host asks for a folder's listing. The tag and number go back unchanged with the answer.
-class H5fileListParam : public CloudRange {
+class CLOUD_API H5fileListParam : public CloudRange {
 public:
     enum DirType { FamilyList = -127, GroupList = -128, FamilyPhotos = 11, FamilyPhotoAlbums = -126 };
 
@@ -117,7 +119,7 @@ public:
 
 // A page of the host asks to download or open something. Every text comes from outside: name and sid go
 // through safeLocalName() before they become part of a local path.
-struct CloudH5DownloadRequest {
+struct CLOUD_API CloudH5DownloadRequest {
     enum Kind { File = 0, Folder = 1 };
 
     QString account;  // empty: the current one

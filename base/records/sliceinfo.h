@@ -9,6 +9,8 @@
 
 #include <array>
 
+#include "base/api.h"
+
 enum SliceState {
     SliceWaiting = 0,
     SliceRunning = 1,
@@ -17,13 +19,13 @@ enum SliceState {
 };
 
 // One piece of a slice as the request layer handed it out.
-struct DownloadBufferInfo {
+struct CLOUD_API DownloadBufferInfo {
     qint64 size = 0;
     qint64 begin = 0;
     qint64 end = 0;
 };
 
-struct SliceDownloadInfo {
+struct CLOUD_API SliceDownloadInfo {
     int Id = 0;  // row of its checkpoint
     QString sid;
     QString lsid;  // of the transfer task; with partIndex the key of its checkpoint
@@ -42,7 +44,7 @@ struct SliceDownloadInfo {
     qint64 progressExtra = 0;  // bytes a second of the current request
 };
 
-struct SliceUploadInfo {
+struct CLOUD_API SliceUploadInfo {
     int Id = 0;
     QString sid;
     QString lsid;

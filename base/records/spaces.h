@@ -4,32 +4,33 @@
 // are read and written under the record's own lock.
 #include <QVector>
 
+#include "base/api.h"
 #include "base/records/cloudfolder.h"
 
-struct CloudAccountNumbers {
+struct CLOUD_API CloudAccountNumbers {
     QAtomicInt currentStatus{0};  // 1 after a successful request, 0 after one that its account forbade
     QAtomicInt refreshWorkId{-1};  // the host's work item for the refresh under way; -1 none
     QAtomicInt runningRefreshCount{0};
 };
-class CloudAccount : public CloudFolder, public CloudAccountNumbers {};
+class CLOUD_API CloudAccount : public CloudFolder, public CloudAccountNumbers {};
 
 // Sizes in the unit of the service.
-struct CloudDiskNumbers {
+struct CLOUD_API CloudDiskNumbers {
     AtomicInt64 diskSize{0};
     AtomicInt64 freeDiskSize{0};
 };
-class CloudDiskInfo : public CloudFolder, public CloudDiskNumbers {};
+class CLOUD_API CloudDiskInfo : public CloudFolder, public CloudDiskNumbers {};
 
-struct AccountInfo {
+struct CLOUD_API AccountInfo {
     QString account;
     QString accountType;
 };
 
-struct CloudGroupNumbers {
+struct CLOUD_API CloudGroupNumbers {
     QAtomicInt headType{0};
     AtomicInt64 upgradeResult{0};
 };
-class CloudGroup : public CloudFolder, public CloudGroupNumbers {
+class CLOUD_API CloudGroup : public CloudFolder, public CloudGroupNumbers {
 #define CLOUDGROUP_FIELDS(X)    \
     X(QString, creatorNickName) \
     X(QString, optNickName)     \
@@ -39,24 +40,24 @@ class CloudGroup : public CloudFolder, public CloudGroupNumbers {
     RECORD_FIELDS(CLOUDGROUP_FIELDS)
 };
 
-struct CloudFamilyNumbers {
+struct CLOUD_API CloudFamilyNumbers {
     QAtomicInt cloudType{0};
     QAtomicInt hiddenOnTv{0};
 };
-class CloudFamily : public CloudGroup, public CloudFamilyNumbers {
+class CLOUD_API CloudFamily : public CloudGroup, public CloudFamilyNumbers {
 #define CLOUDFAMILY_FIELDS(X) \
     X(QString, cloudNickName) \
     X(QString, cloudDesc)
     RECORD_FIELDS(CLOUDFAMILY_FIELDS)
 };
 
-struct CloudPhotoNumbers {
+struct CLOUD_API CloudPhotoNumbers {
     QAtomicInt photoType{0};
     QAtomicInt theme{0};
     QAtomicInt contentNum{0};
 };
 // A photo album.
-class CloudPhoto : public CloudFolder, public CloudPhotoNumbers {
+class CLOUD_API CloudPhoto : public CloudFolder, public CloudPhotoNumbers {
 #define CLOUDPHOTO_FIELDS(X)      \
     X(QDateTime, themeDate)       \
     X(QString, photoCoverID)      \
@@ -69,12 +70,12 @@ class CloudPhoto : public CloudFolder, public CloudPhotoNumbers {
 };
 
 // Members: the sid is the member's account, the psid the space.
-struct FamilyMemberNumbers {
+struct CLOUD_API FamilyMemberNumbers {
     QAtomicInt isDefaultHeadPicture{0};
     QAtomicInt relation{0};
     QAtomicInt hiddenOnTv{0};
 };
-class FamilyMember : public CloudFileBase, public FamilyMemberNumbers {
+class CLOUD_API FamilyMember : public CloudFileBase, public FamilyMemberNumbers {
 #define FAMILYMEMBER_FIELDS(X) \
     X(QString, cloudNickName)  \
     X(QString, userImageURL)   \
@@ -84,11 +85,11 @@ class FamilyMember : public CloudFileBase, public FamilyMemberNumbers {
     RECORD_FIELDS(FAMILYMEMBER_FIELDS)
 };
 
-struct GroupMemberNumbers {
+struct CLOUD_API GroupMemberNumbers {
     QAtomicInt isAdmin{0};
     QAtomicInt roleID{0};
 };
-class GroupMember : public CloudFileBase, public GroupMemberNumbers {
+class CLOUD_API GroupMember : public CloudFileBase, public GroupMemberNumbers {
 #define GROUPMEMBER_FIELDS(X)      \
     X(QString, portraitUrl)        \
     X(QString, portraitId)         \
@@ -100,7 +101,7 @@ class GroupMember : public CloudFileBase, public GroupMemberNumbers {
 };
 
 // One file of an entry in a space's activity feed.
-struct dynamicContent {
+struct CLOUD_API dynamicContent {
     QString contentID;
     QString contentName;
     QString contentSize;
@@ -112,7 +113,7 @@ struct dynamicContent {
 };
 
 // One entry of the feed. Filled before it is shared, only read afterwards.
-struct UserLatestDynamicInfo {
+struct CLOUD_API UserLatestDynamicInfo {
     QString dynamicID;
     QAtomicInt dynamicType{0};
     QString dynamicTitle;
@@ -126,7 +127,7 @@ struct UserLatestDynamicInfo {
 };
 
 // The user's mounted drive, as the drive service describes it.
-struct MountDiskBaseInfo {
+struct CLOUD_API MountDiskBaseInfo {
     QString driveId;
     QString owner;
     QString ownerType;

@@ -4,10 +4,12 @@
 #include <QString>
 #include <string>
 
-std::string U2Utf(const std::wstring& text);  // to UTF-8
-std::wstring Utf2U(const std::string& utf8);
+#include "base/api.h"
+
+CLOUD_API std::string U2Utf(const std::wstring& text);  // to UTF-8
+CLOUD_API std::wstring Utf2U(const std::string& utf8);
 
 // Times as the service reads them, with the digits 0 to 9 whatever the user's language writes. Empty for no
 // time.
-QString DateTimeToUtcString(const QDateTime& time);      // 2024-05-01T12:30:00.000Z
-QString DateTimeToCompactString(const QDateTime& time);  // 20240501143000, in the time's own zone
+CLOUD_API QString DateTimeToUtcString(const QDateTime& time);      // 2024-05-01T12:30:00.000Z
+CLOUD_API QString DateTimeToCompactString(const QDateTime& time);  // 20240501143000, in the time's own zone

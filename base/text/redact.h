@@ -11,13 +11,15 @@
 #include <QString>
 #include <string>
 
-QString AccountDesensitization(const QString& account);  // 13800001234 -> 138****1234
-QString replacePhoneNumber(const QString& text);         // the same for every phone number inside a text
+#include "base/api.h"
 
-QString headersForLog(const QMap<QString, QString>& headers);
-QString bodyForLog(const QString& body);  // any text from outside; also cut to a readable length
-QString urlForLog(const QString& url);
+CLOUD_API QString AccountDesensitization(const QString& account);  // 13800001234 -> 138****1234
+CLOUD_API QString replacePhoneNumber(const QString& text);  // the same for every phone number inside a text
+
+CLOUD_API QString headersForLog(const QMap<QString, QString>& headers);
+CLOUD_API QString bodyForLog(const QString& body);  // any text from outside; also cut to a readable length
+CLOUD_API QString urlForLog(const QString& url);
 
 enum class SecretOf { Login, Settings };  // those of former logins are forgotten, the oldest first
-void holdSecret(SecretOf owner, const QString& secret);
-void maskHeldSecrets(std::string& line);  // in UTF-8; the log does it
+CLOUD_API void holdSecret(SecretOf owner, const QString& secret);
+CLOUD_API void maskHeldSecrets(std::string& line);  // in UTF-8; the log does it

@@ -5,8 +5,10 @@
 #include <QByteArray>
 #include <QString>
 
-QString wellFormed(const QString& text);
+#include "base/api.h"
+
+CLOUD_API QString wellFormed(const QString& text);
 // The same for what is written as an escape or a character reference, which readers resolve. Characters
 // beyond 16 bits may come as one reference or as two.
-QByteArray wellFormedJson(QByteArray json);
-QString wellFormedXml(const QString& xml);
+CLOUD_API QByteArray wellFormedJson(QByteArray json);
+CLOUD_API QString wellFormedXml(const QString& xml);

@@ -7,7 +7,9 @@
 #include <QString>
 #include <QVariant>
 
-class XmlJsonParser {
+#include "base/api.h"
+
+class CLOUD_API XmlJsonParser {
 public:
     // 0, or 1 for a text that is no XML, declares a document type or is nested beyond reason; json is then
     // invalid.

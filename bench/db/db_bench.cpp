@@ -232,7 +232,7 @@ Round measure(const std::vector<CloudFileBasePtr>& tasks) {
 
 int main(int argc, char** argv) {
     const int rounds = argc > 1 ? std::atoi(argv[1]) : 5;
-    SpdlogBridge::getInstance().logToConsole(spdlog::level::off);
+    SpdlogBridge::getInstance().logToConsole(level::off);
     std::printf("%-50s %11s %11s\n", "microseconds a row", "store", "bare   ratio");
     for (const int size : sizes) {
         std::vector<CloudFileBasePtr> tasks;

@@ -23,7 +23,7 @@ inline bool eventually(const std::function<bool()>& condition,
 // What is logged while the object lives.
 class LoggedLines {
 public:
-    explicit LoggedLines(spdlog::level::level_enum lowest = level::info) {
+    explicit LoggedLines(level::Level lowest = level::info) {
         SpdlogBridge::getInstance().logToFile(dir.filePath("log"), lowest);
     }
     ~LoggedLines() { SpdlogBridge::getInstance().logToConsole(level::warning); }

@@ -4,6 +4,7 @@
 #include <pthread.h>
 
 #include <atomic>
+#include <boost/thread/thread.hpp>
 #include <future>
 #include <set>
 

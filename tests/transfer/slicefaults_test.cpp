@@ -32,7 +32,7 @@ struct SlicedFaults : testing::Test {
     SlicedFaults() : random(seed()), trace(__FILE__, __LINE__, "TRANSFER_SEED=" + std::to_string(seed())) {
         SliceTiming::set({5, 20, 1, 1});
         std::signal(SIGXFSZ, SIG_IGN);
-        SpdlogBridge::getInstance().logToConsole(spdlog::level::off);  // a log file would fill the disk too
+        SpdlogBridge::getInstance().logToConsole(level::off);  // a log file would fill the disk too
     }
 
     qint64 place(qint64 from = 0, qint64 to = fileSize) {

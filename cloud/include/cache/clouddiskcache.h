@@ -14,6 +14,7 @@
 #include <functional>
 #include <memory>
 
+#include "base/api.h"
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
 #include "cache/taskbook.h"
@@ -21,7 +22,7 @@
 #include "core/singleton.h"
 #include "db/clouddiskdb.h"
 
-class CloudDiskCache : public Singleton<CloudDiskCache> {
+class CLOUD_API CloudDiskCache : public Singleton<CloudDiskCache> {
     friend class Singleton<CloudDiskCache>;
 
 public:

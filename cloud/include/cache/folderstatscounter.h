@@ -3,9 +3,10 @@
 //
 // The task book keeps them in the steps that change a task; these operations make it look at a task again, so
 // that a record which somebody else has written is counted right. Counting twice changes nothing. Any thread.
+#include "base/api.h"
 #include "base/records/cloudfolder.h"
 
-class FolderStatsCounter {
+class CLOUD_API FolderStatsCounter {
 public:
     // What a file task counts as in its root.
     enum Kind { Waiting = 0, Finished = 1, Failed = 2, Paused = 3, Downloading = 4, Uploading = 5 };

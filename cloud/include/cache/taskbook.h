@@ -19,6 +19,7 @@
 #include <map>
 #include <memory>
 
+#include "base/api.h"
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
 #include "cache/taskrun.h"
@@ -39,7 +40,7 @@ enum class Gate {
 };
 
 // One scan of a folder task; it ends by TaskBook::endScan.
-class TaskScan {
+class CLOUD_API TaskScan {
 public:
     const CloudFileBasePtr& folder() const { return m_folder; }
     Era era() const { return m_era; }
@@ -55,7 +56,7 @@ using TaskScanPtr = std::shared_ptr<TaskScan>;
 
 class TaskRows;
 
-class TaskBook {
+class CLOUD_API TaskBook {
 public:
     using Keys = QVector<QString>;
     using Tasks = QVector<CloudFileBasePtr>;

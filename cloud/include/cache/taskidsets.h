@@ -6,7 +6,9 @@
 #include <QSet>
 #include <QString>
 
-class UploadingTaskCache : public QObject {
+#include "base/api.h"
+
+class CLOUD_API UploadingTaskCache : public QObject {
 public:
     static UploadingTaskCache* instance();
     void add(const QString& lsid);
@@ -21,7 +23,7 @@ private:
     QSet<QString> m_lsids;
 };
 
-class DownloadingTaskCache : public QObject {
+class CLOUD_API DownloadingTaskCache : public QObject {
 public:
     static DownloadingTaskCache* instance();
     void add(const QString& lsid);
@@ -35,7 +37,7 @@ private:
     QSet<QString> m_lsids;
 };
 
-class UploadLimitFailTaskCache : public QObject {
+class CLOUD_API UploadLimitFailTaskCache : public QObject {
 public:
     static UploadLimitFailTaskCache* instance();
     void add(const QString& lsid);

@@ -7,10 +7,11 @@
 #include <QMutex>
 #include <QVector>
 
+#include "base/api.h"
 #include "base/records/cloudfilebase.h"
 #include "db/clouddiskdb.h"
 
-class TaskRows {
+class CLOUD_API TaskRows {
 public:
     struct Due {
         CloudFileBasePtr task;

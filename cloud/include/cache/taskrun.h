@@ -10,6 +10,7 @@
 // end(), by giveBack(), or by its last reference going, which gives it back.
 #include <memory>
 
+#include "base/api.h"
 #include "base/records/cloudfilebase.h"
 #include "cache/taskstatus.h"
 
@@ -25,7 +26,7 @@ enum class Ending {
     Over,      // the task had ended before, or is no longer known
 };
 
-class TaskRun : public std::enable_shared_from_this<TaskRun> {
+class CLOUD_API TaskRun : public std::enable_shared_from_this<TaskRun> {
 public:
     static constexpr int StageUnchanged = -1;
 

@@ -7,7 +7,9 @@
 #include <memory>
 #include <string>
 
-class DynamicCacheUrl {
+#include "base/api.h"
+
+class CLOUD_API DynamicCacheUrl {
 public:
     // The address itself when no rule fits.
     virtual std::string getCacheUrl(const std::string& url) const = 0;
@@ -19,25 +21,25 @@ public:
     static std::unique_ptr<DynamicCacheUrl> create(int type);  // null for any other number
 };
 
-class AliDynamicCacheUrl : public DynamicCacheUrl {
+class CLOUD_API AliDynamicCacheUrl : public DynamicCacheUrl {
 public:
     std::string getCacheUrl(const std::string& url) const override;
     std::string getSuffix(const std::string& url) const override;
 };
 
-class DspDynamicCacheUrl : public DynamicCacheUrl {
+class CLOUD_API DspDynamicCacheUrl : public DynamicCacheUrl {
 public:
     std::string getCacheUrl(const std::string& url) const override;
     std::string getSuffix(const std::string& url) const override;
 };
 
-class ZuzediDynamicCacheUrl : public DynamicCacheUrl {
+class CLOUD_API ZuzediDynamicCacheUrl : public DynamicCacheUrl {
 public:
     std::string getCacheUrl(const std::string& url) const override;
     std::string getSuffix(const std::string& url) const override;
 };
 
-class MainDynamicCacheUrl : public DynamicCacheUrl {
+class CLOUD_API MainDynamicCacheUrl : public DynamicCacheUrl {
 public:
     std::string getCacheUrl(const std::string& url) const override;
     std::string getSuffix(const std::string& url) const override;

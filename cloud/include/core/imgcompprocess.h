@@ -7,7 +7,9 @@
 #include <QString>
 #include <string>
 
-class imgCompProcess {
+#include "base/api.h"
+
+class CLOUD_API imgCompProcess {
 public:
     void setProcImgPath(const std::wstring& path);
     std::wstring getImgPath() const { return m_imgPath; }

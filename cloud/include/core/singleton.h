@@ -7,13 +7,16 @@
 // may hold must come before that mutex: the class returns it from a lockForCreation() of its own. destroy()
 // is for the host, and only when nobody uses the object any more; the library itself never destroys one.
 //
-// This header depends on nothing but Qt and serves every room.
+// Host and library share the object when T is marked with CLOUD_API, as this template is. This header depends
+// on nothing but Qt and serves every room.
 #include <QAtomicPointer>
 #include <QMutex>
 #include <QMutexLocker>
 
+#include "base/api.h"
+
 template <class T>
-class Singleton {
+class CLOUD_API Singleton {
 public:
     static T* instance() {
         T* existing = s_instance.loadAcquire();

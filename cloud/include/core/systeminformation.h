@@ -4,9 +4,10 @@
 // Nothing here fails: what can't be found out is an empty text, or says "get fail".
 #include <QString>
 
+#include "base/api.h"
 #include "core/singleton.h"
 
-class SystemInformation : public Singleton<SystemInformation> {
+class CLOUD_API SystemInformation : public Singleton<SystemInformation> {
     friend class Singleton<SystemInformation>;
 
 public:

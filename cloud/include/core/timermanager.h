@@ -14,9 +14,10 @@
 #include <mutex>
 #include <thread>
 
+#include "base/api.h"
 #include "core/threadpool.h"
 
-class TimerManager {
+class CLOUD_API TimerManager {
 public:
     // The one of the process, created on the first call. It stops when the process ends.
     static std::shared_ptr<TimerManager> instance();

@@ -7,9 +7,10 @@
 #include <memory>
 #include <string>
 
+#include "base/api.h"
 #include "core/dynamiccacheurl.h"
 
-class tmbUrlCacheProc {
+class CLOUD_API tmbUrlCacheProc {
 public:
     // The storage back-end: 0 main, 1 Ali, 2 Zuzedi, 3 Dsp. With any other, every path is empty.
     explicit tmbUrlCacheProc(int vendor);

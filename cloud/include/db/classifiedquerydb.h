@@ -5,11 +5,12 @@
 // Any thread may call any member; a listing is written as a whole, and read as a whole. Nothing throws.
 #include <QVector>
 
+#include "base/api.h"
 #include "base/db/dbbase.h"
 #include "base/records/requests.h"
 #include "core/singleton.h"
 
-class ClassifiedQueryDb : public DbBase, public Singleton<ClassifiedQueryDb> {
+class CLOUD_API ClassifiedQueryDb : public DbBase, public Singleton<ClassifiedQueryDb> {
     friend class Singleton<ClassifiedQueryDb>;
 
 public:

@@ -8,11 +8,12 @@
 // A node is a CloudFile, a CloudFolder or, for an account, a CloudAccount; its type decides.
 #include <QSet>
 
+#include "base/api.h"
 #include "base/db/dbbase.h"
 #include "base/records/cloudfilebase.h"
 #include "core/singleton.h"
 
-class CloudDb : public DbBase, public Singleton<CloudDb> {
+class CLOUD_API CloudDb : public DbBase, public Singleton<CloudDb> {
     friend class Singleton<CloudDb>;
 
 public:

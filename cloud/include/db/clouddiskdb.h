@@ -7,6 +7,7 @@
 // failures are false, -1 or an empty result, with a line in the log.
 #include <functional>
 
+#include "base/api.h"
 #include "base/records/changeskininfo.h"
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
@@ -15,7 +16,7 @@
 #include "db/deferredwrites.h"
 #include "db/diskstorebase.h"
 
-class CloudDiskDb : public DiskStoreBase, public Singleton<CloudDiskDb> {
+class CLOUD_API CloudDiskDb : public DiskStoreBase, public Singleton<CloudDiskDb> {
     friend class Singleton<CloudDiskDb>;
 
 public:

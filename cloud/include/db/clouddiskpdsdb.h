@@ -4,11 +4,12 @@
 //
 // Any thread may call any member. Each runs its statements at once; while another thread's transaction is
 // open, it waits. Nothing throws: failures are false, -1, 0 or an empty result, with a line in the log.
+#include "base/api.h"
 #include "base/records/cloudfolder.h"
 #include "core/singleton.h"
 #include "db/diskstorebase.h"
 
-class CloudDiskPDSDb : public DiskStoreBase, public Singleton<CloudDiskPDSDb> {
+class CLOUD_API CloudDiskPDSDb : public DiskStoreBase, public Singleton<CloudDiskPDSDb> {
     friend class Singleton<CloudDiskPDSDb>;
 
 public:

@@ -16,9 +16,10 @@
 #include <memory>
 #include <mutex>
 
+#include "base/api.h"
 #include "base/db/dbbase.h"
 
-class DeferredWrites : public std::enable_shared_from_this<DeferredWrites> {
+class CLOUD_API DeferredWrites : public std::enable_shared_from_this<DeferredWrites> {
 public:
     using Write = std::function<void()>;
     explicit DeferredWrites(DbBase& store) : store(&store) {}

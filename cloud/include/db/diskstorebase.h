@@ -1,11 +1,12 @@
 #pragma once
 // What both stores of transfer tasks have beside their tasks: a history of played videos, and a look at the
 // transfer lists of older versions. The rules of use are those of the stores.
+#include "base/api.h"
 #include "base/db/dbbase.h"
 #include "base/records/cloudfilebase.h"
 #include "base/records/historyvideolist.h"
 
-class DiskStoreBase : public DbBase {
+class CLOUD_API DiskStoreBase : public DbBase {
 public:
     // --- Play history ---
 

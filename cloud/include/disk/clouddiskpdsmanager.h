@@ -16,6 +16,7 @@
 #include <memory>
 
 #include "account/accountdata.h"
+#include "base/api.h"
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
 #include "base/records/requests.h"
@@ -26,7 +27,7 @@
 #include "schedule/diskmanager.h"
 #include "transfer/slicequeue.h"
 
-class CloudDiskPDSManager : public Singleton<CloudDiskPDSManager>, public PdsDiskManager {
+class CLOUD_API CloudDiskPDSManager : public Singleton<CloudDiskPDSManager>, public PdsDiskManager {
     friend class Singleton<CloudDiskPDSManager>;
 
 public:

@@ -4,11 +4,12 @@
 #include <QMutex>
 #include <QStringList>
 
+#include "base/api.h"
 #include "core/singleton.h"
 #include "facade/iclouddiskbase.h"
 #include "net/classic/records.h"
 
-class ICloudDisk : public Singleton<ICloudDisk>, public ICloudDiskBase {
+class CLOUD_API ICloudDisk : public Singleton<ICloudDisk>, public ICloudDiskBase {
     friend class Singleton<ICloudDisk>;
 
 public:

@@ -21,6 +21,7 @@
 #include <string>
 #include <vector>
 
+#include "base/api.h"
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
 #include "base/records/linkrecords.h"
@@ -33,7 +34,7 @@ class KeepAwake;
 class PageNews;
 class TaskProcessThread;
 
-class ICloudDiskBase : public TransferFacade {
+class CLOUD_API ICloudDiskBase : public TransferFacade {
 public:
     using FilePtr = QSharedPointer<CloudFileBase>;
 

@@ -1,6 +1,8 @@
 #pragma once
-// The spaces of the service, as tasks and clients carry them. From 10 on they mean the same spaces on the PDS
-// API.
+// The spaces of the service, as tasks and clients carry them: the user's own disk, groups and families that
+// several users share, a family's photo albums, the safe box with its own password, the mounted drive. From 10
+// on they mean the same spaces on the PDS API. An account's own files: PersonalPds with
+// CloudNetFactory::pdsCreate, PersonalSpace with create, for what only the classic API can (renaming).
 enum BusinessType {
     PersonalSpace = 0,
     GroupSpace = 1,

@@ -3,10 +3,11 @@
 // it. A new one each time; null when the login fails or the space has no client.
 #include <QSharedPointer>
 
+#include "base/api.h"
 #include "net/classic/cloudnetbase.h"
 #include "net/pds/cloudnetpdsbase.h"
 
-class CloudNetFactory {
+class CLOUD_API CloudNetFactory {
 public:
     // module: a route to take instead of the personal one; empty for none.
     static QSharedPointer<CloudNetBase> create(const QString& account, int businessType, QString module);

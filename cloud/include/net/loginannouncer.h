@@ -4,8 +4,10 @@
 #include <QString>
 #include <functional>
 
+#include "base/api.h"
+
 enum class RequestLayer { Classic, Pds };
 
 using LoginAnnouncer = std::function<void(RequestLayer layer, const QString& userName)>;
-void setLoginAnnouncer(LoginAnnouncer announcer);
-void announceLogin(RequestLayer layer, const QString& userName);
+CLOUD_API void setLoginAnnouncer(LoginAnnouncer announcer);
+CLOUD_API void announceLogin(RequestLayer layer, const QString& userName);

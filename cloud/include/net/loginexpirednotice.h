@@ -3,7 +3,9 @@
 // members by their order.
 #include <QString>
 
-struct LoginExpiredNotice {
+#include "base/api.h"
+
+struct CLOUD_API LoginExpiredNotice {
     qint32 source = 0;
     qint32 reason = 0;
     QString title;

@@ -6,6 +6,7 @@
 // than 11 characters) takes the one that is current then. No lock is held during a request, a login or a call
 // to the host.
 #include "account/accountdata.h"
+#include "base/api.h"
 #include "net/endpoint.h"
 #include "net/loginannouncer.h"
 #include "net/logincache.h"
@@ -15,7 +16,7 @@ namespace net {
 class PageRelay;
 }
 
-class NetClient {
+class CLOUD_API NetClient {
 public:
     using Headers = QMap<QString, QString>;
     virtual ~NetClient() = default;
@@ -88,7 +89,7 @@ private:
 
 // Sends without an account, or with a login that the caller brings in a header. No login state is read or
 // changed.
-class GuestClient : public NetClient {
+class CLOUD_API GuestClient : public NetClient {
 public:
     explicit GuestClient(const QString& accountForLog = {}) { m_accountData.userName = accountForLog; }
     using NetClient::basicAuthorisation;

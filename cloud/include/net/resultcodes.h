@@ -4,6 +4,7 @@
 #include <QString>
 #include <QtGlobal>
 
+#include "base/api.h"
 #include "base/results.h"
 
 namespace net {
@@ -17,15 +18,15 @@ enum ResultCode : qint64 {
 };
 
 // A code as text; some services write it as a number.
-QString codeText(const QJsonValue& code);
+CLOUD_API QString codeText(const QJsonValue& code);
 
 // The text of a code as a result. Only "0000" gives 0: a text that is no number, is too large for one, or
 // would read as 0 without being the success text is a failure like any other.
-qint64 resultOf(const QString& codeText);
+CLOUD_API qint64 resultOf(const QString& codeText);
 // The same where the service writes numbers: any zero is the success.
-qint64 resultOfNumber(const QString& codeText, qint64 whenUnreadable = Failed);
+CLOUD_API qint64 resultOfNumber(const QString& codeText, qint64 whenUnreadable = Failed);
 
 // Codes by which the service says that the login token is no longer valid.
-bool isInvalidLoginCode(qint64 code);
+CLOUD_API bool isInvalidLoginCode(qint64 code);
 
 }  // namespace net

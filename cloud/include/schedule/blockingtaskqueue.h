@@ -9,7 +9,9 @@
 #include <QWaitCondition>
 #include <list>
 
-class BlockingTaskQueue {
+#include "base/api.h"
+
+class CLOUD_API BlockingTaskQueue {
 public:
     explicit BlockingTaskQueue(int maxSize = -1);  // below 1: no bound
     BlockingTaskQueue(const BlockingTaskQueue&) = delete;

@@ -4,10 +4,11 @@
 // Lives on a QThread of its own, which the façade owns; the signals may be emitted from any thread.
 #include <QObject>
 
+#include "base/api.h"
 #include "core/singleton.h"
 #include "platform/machine.h"
 
-class ConsumerManager : public QObject, public Singleton<ConsumerManager> {
+class CLOUD_API ConsumerManager : public QObject, public Singleton<ConsumerManager> {
     Q_OBJECT
     friend class Singleton<ConsumerManager>;
 

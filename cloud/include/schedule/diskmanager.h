@@ -7,11 +7,12 @@
 #include <QVector>
 #include <functional>
 
+#include "base/api.h"
 #include "base/records/cloudfolder.h"
 #include "core/port.h"
 #include "net/pds/cloudnetpdsbase.h"
 
-class DiskManager {
+class CLOUD_API DiskManager {
 public:
     using Files = QVector<QSharedPointer<CloudFileBase>>;
     using Params = QMap<QString, QString>;
@@ -42,5 +43,5 @@ public:
 };
 
 // By API: the one that works on the PDS API, and the one that works on the classic API.
-class PdsDiskManager : public DiskManager, public Port<PdsDiskManager> {};
-class ClassicDiskManager : public DiskManager, public Port<ClassicDiskManager> {};
+class CLOUD_API PdsDiskManager : public DiskManager, public Port<PdsDiskManager> {};
+class CLOUD_API ClassicDiskManager : public DiskManager, public Port<ClassicDiskManager> {};

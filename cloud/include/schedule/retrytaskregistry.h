@@ -5,7 +5,9 @@
 #include <string>
 #include <unordered_set>
 
-class RetryTaskRegistry {
+#include "base/api.h"
+
+class CLOUD_API RetryTaskRegistry {
 public:
     static RetryTaskRegistry& instance();
     bool TryAdd(QString key);  // false: it was there

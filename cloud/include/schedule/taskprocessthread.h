@@ -13,10 +13,11 @@
 #include <QWaitCondition>
 #include <functional>
 
+#include "base/api.h"
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
 
-class TaskProcessThread : public QObject, public QRunnable {
+class CLOUD_API TaskProcessThread : public QObject, public QRunnable {
     Q_OBJECT
 
 public:

@@ -15,6 +15,7 @@
 #include <memory>
 #include <vector>
 
+#include "base/api.h"
 #include "base/async/threadpool.h"
 #include "base/records/blockdata.h"
 #include "base/records/cloudfile.h"
@@ -24,7 +25,7 @@
 #include "schedule/taskthreadpool.h"
 #include "schedule/uploadcompleteparams.h"
 
-class TaskQueueManager : public Singleton<TaskQueueManager> {
+class CLOUD_API TaskQueueManager : public Singleton<TaskQueueManager> {
     friend class Singleton<TaskQueueManager>;
 
 public:

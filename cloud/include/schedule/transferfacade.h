@@ -6,12 +6,13 @@
 #include <QVector>
 #include <vector>
 
+#include "base/api.h"
 #include "base/records/cloudfolder.h"
 #include "core/port.h"
 
 class TaskProcessThread;
 
-class TransferFacade : public Port<TransferFacade> {
+class CLOUD_API TransferFacade : public Port<TransferFacade> {
 public:
     virtual ~TransferFacade() = default;
 

@@ -7,7 +7,9 @@
 #include <unordered_set>
 #include <vector>
 
-class TransferOpGuard {
+#include "base/api.h"
+
+class CLOUD_API TransferOpGuard {
 public:
     static TransferOpGuard& instance();
     bool tryEnter(const QString& key);  // false: another command has it
@@ -20,7 +22,7 @@ private:
 };
 
 // The tasks of one command, which leaves them when it ends.
-class TransferOpBatchGuard {
+class CLOUD_API TransferOpBatchGuard {
 public:
     TransferOpBatchGuard() = default;
     ~TransferOpBatchGuard();

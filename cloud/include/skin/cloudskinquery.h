@@ -11,10 +11,11 @@
 #include <QVector>
 #include <atomic>
 
+#include "base/api.h"
 #include "base/records/changeskininfo.h"
 #include "core/singleton.h"
 
-class CloudSkinQuery : public Singleton<CloudSkinQuery> {
+class CLOUD_API CloudSkinQuery : public Singleton<CloudSkinQuery> {
     friend class Singleton<CloudSkinQuery>;
 
 public:

@@ -5,9 +5,10 @@
 #include <QString>
 #include <QVector>
 
+#include "base/api.h"
 #include "net/classic/records.h"
 
-class CFileUploadPreHandler {
+class CLOUD_API CFileUploadPreHandler {
 public:
     qint64 preProcessUploadFile(QString localPath, QString lsid);  // 0: the file is there
     bool DownloadCloudFile(QString localPath, QString lsid);

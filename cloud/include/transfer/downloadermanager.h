@@ -10,12 +10,13 @@
 // other file is left that a later run could take for its own.
 #include <QFile>
 
+#include "base/api.h"
 #include "transfer/slicecoordinator.h"
 #include "transfer/transferprogress.h"
 
 class RemoteLength;
 
-class DownloaderManager : public SliceCoordinator<SliceDownloadInfo> {
+class CLOUD_API DownloaderManager : public SliceCoordinator<SliceDownloadInfo> {
 public:
     DownloaderManager(const QString& filePath, SliceDownloadQueue& queue,
                       std::function<bool()> isStopRequested, QObject* parent = nullptr);

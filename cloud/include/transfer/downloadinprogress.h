@@ -13,10 +13,11 @@
 // Belongs to one thread. Nobody else changes the partial file's length or the rows while it lives.
 #include <QFile>
 
+#include "base/api.h"
 #include "transfer/slicequeue.h"
 
 // What tells one remote file, and one version of it, from another. All but the size may be unknown.
-struct DownloadSource {
+struct CLOUD_API DownloadSource {
     qint64 size = 0;
     QString contentHash;           // hexadecimal
     QString contentHashAlgorithm;  // "sha256" or "sha1", in any letter case
@@ -27,9 +28,9 @@ struct DownloadSource {
 };
 
 // Where the partial file of a remote file stands, in the folder that it is to come to.
-QString partialDownloadPath(const QString& folder, const QString& sid);
+CLOUD_API QString partialDownloadPath(const QString& folder, const QString& sid);
 
-class DownloadInProgress {
+class CLOUD_API DownloadInProgress {
 public:
     DownloadInProgress(const QString& partialPath, const QString& sid, const QString& lsid,
                        const DownloadSource& source);

@@ -5,7 +5,9 @@
 // queued and nothing is held back. Any thread may ask.
 #include <QString>
 
-class DownloadQueues {
+#include "base/api.h"
+
+class CLOUD_API DownloadQueues {
 public:
     virtual ~DownloadQueues() = default;
 

@@ -11,6 +11,7 @@
 // back and the downloader deletes itself. Writes that are still queued hold references of their own.
 #include <QMutex>
 
+#include "base/api.h"
 #include "transfer/socketexchange.h"
 
 class FileWriteRunnable;
@@ -20,7 +21,7 @@ namespace tcpstream {
 class ToFile;
 }
 
-class FileDownloader : public SocketExchange {
+class CLOUD_API FileDownloader : public SocketExchange {
     Q_OBJECT
 
 public:

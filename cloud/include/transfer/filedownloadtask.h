@@ -5,10 +5,11 @@
 // be called from the disk writer's thread, the end through the outcome.
 #include <functional>
 
+#include "base/api.h"
 #include "base/records/sliceinfo.h"
 #include "transfer/sliceoutcome.h"
 
-class FileDownloadTask {
+class CLOUD_API FileDownloadTask {
 public:
     FileDownloadTask(const QString& filePath, const SliceDownloadInfo& slice, std::function<bool()> stopTest,
                      std::function<void(qint64)> progress);

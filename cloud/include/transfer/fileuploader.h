@@ -8,11 +8,12 @@
 // Belongs to its user, who keeps it on one thread with a running event loop and deletes it after the outcome.
 #include <QFile>
 
+#include "base/api.h"
 #include "transfer/socketexchange.h"
 
 struct FileStamp;
 
-class FileUploader : public SocketExchange {
+class CLOUD_API FileUploader : public SocketExchange {
     Q_OBJECT
 
 public:

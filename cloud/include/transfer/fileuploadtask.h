@@ -2,10 +2,11 @@
 // Uploads one part of a file: a job for a pool thread. Works on a copy of the record.
 #include <functional>
 
+#include "base/api.h"
 #include "base/records/sliceinfo.h"
 #include "transfer/sliceoutcome.h"
 
-class FileUploadTask {
+class CLOUD_API FileUploadTask {
 public:
     // The progress is that of the current attempt and falls back to 0 when one fails.
     FileUploadTask(const QString& filePath, const SliceUploadInfo& part, bool usePut,

@@ -4,11 +4,12 @@
 #include <memory>
 #include <vector>
 
+#include "base/api.h"
 #include "transfer/singlethreadfiletaskprocessor.h"
 
 class FileDownloader;
 
-class MultiThreadFileTaskProcessor {
+class CLOUD_API MultiThreadFileTaskProcessor {
 public:
     explicit MultiThreadFileTaskProcessor(int writers);  // 2 to 10
 

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "base/api.h"
 #include "base/async/threadpool.h"
 #include "base/files/cxfileinfo.h"
 
@@ -21,7 +22,7 @@ struct ScanOptions {
     std::function<void(const QString&)> unreadable;
 };
 
-class ParallelDirScanner {
+class CLOUD_API ParallelDirScanner {
 public:
     // Returns when everything is visited; -1 when stop refused the root itself.
     static int scan(const QString& root, ScanOptions options);

@@ -14,9 +14,11 @@
 #include <thread>
 #include <vector>
 
+#include "base/api.h"
+
 class FileWriteRunnable;
 
-class SingleThreadFileTaskProcessor {
+class CLOUD_API SingleThreadFileTaskProcessor {
 public:
     using Write = std::unique_ptr<FileWriteRunnable>;
 

@@ -5,9 +5,10 @@
 // size, its state and the written bytes are kept.
 #include <QVector>
 
+#include "base/api.h"
 #include "base/records/sliceinfo.h"
 
-class SliceCheckpoints {
+class CLOUD_API SliceCheckpoints {
 public:
     virtual ~SliceCheckpoints() = default;
 

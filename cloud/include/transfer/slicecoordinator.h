@@ -19,6 +19,7 @@
 #include <memory>
 #include <vector>
 
+#include "base/api.h"
 #include "base/slices/slicescheduler.h"
 #include "transfer/sliceoutcome.h"
 #include "transfer/slicequeue.h"
@@ -28,7 +29,7 @@
 class SliceInbox;
 
 template <class Slice>
-class SliceCoordinator : public QObject, public ISliceTask {
+class CLOUD_API SliceCoordinator : public QObject, public ISliceTask {
 public:
     ~SliceCoordinator() override;
 

@@ -2,7 +2,9 @@
 // How the attempt at one slice ended, as its task tells the coordinator.
 #include <QtGlobal>
 
-struct SliceOutcome {
+#include "base/api.h"
+
+struct CLOUD_API SliceOutcome {
     int code = 0;          // TransferResult::Code; Success only when the whole slice is where it belongs
     qint64 doneBytes = 0;  // on the disk, or confirmed by the service
     qint64 partSize =

@@ -10,6 +10,7 @@
 #include <QVector>
 #include <atomic>
 
+#include "base/api.h"
 #include "base/records/sliceinfo.h"
 
 // What is done of a slice: written to the file, or sent.
@@ -48,7 +49,7 @@ private:
     QMutex saving;  // so that an older state never lands after a newer one
 };
 
-class SliceDownloadQueue : public SliceQueue<SliceDownloadInfo> {
+class CLOUD_API SliceDownloadQueue : public SliceQueue<SliceDownloadInfo> {
 public:
     // The open target file stays its owner's.
     explicit SliceDownloadQueue(QIODevice& device) : device(device) {}
@@ -67,7 +68,7 @@ private:
     QMutex placing;  // held while a device that has only one position is written to
 };
 
-class SliceUploadQueue : public SliceQueue<SliceUploadInfo> {
+class CLOUD_API SliceUploadQueue : public SliceQueue<SliceUploadInfo> {
 public:
     int getSliceUploadInfo() { return claim(); }
     void saveSliceUploadInfo(int index) { save(index); }

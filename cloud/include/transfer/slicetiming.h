@@ -1,7 +1,8 @@
 #pragma once
 // The pauses of every sliced transfer that is started from now on. Any thread may call these.
+#include "base/api.h"
 
-struct SliceTiming {
+struct CLOUD_API SliceTiming {
     int speedMs = 1000;       // between two calls of the speed callback
     int checkpointMs = 5000;  // between two checkpoints of a transfer that moves
     int retryMs = 3000;       // before a part is sent again after a network failure

@@ -19,6 +19,7 @@
 #include <memory>
 #include <vector>
 
+#include "base/api.h"
 #include "transfer/transferresult.h"
 
 class AnswerHead;
@@ -26,7 +27,7 @@ class Connection;
 class Connector;
 class QSocketNotifier;
 
-class SocketExchange : public QObject {
+class CLOUD_API SocketExchange : public QObject {
     Q_OBJECT
 
 public:

@@ -1,5 +1,6 @@
 #pragma once
 // What a transfer's speed callback computes: finished bytes and speed. Values without a lock of their own.
+#include "base/api.h"
 #include "transfer/slicequeue.h"
 
 // The bytes that are done over all slices, no more than the bound when that is above 0. Of an unfinished
@@ -15,7 +16,7 @@ qint64 sumSliceBytes(const QVector<Slice>& slices, qint64 bound = 0) {
 }
 
 // The mean number of bytes a tick since the transfer last began to move.
-struct TransferProgressState {
+struct CLOUD_API TransferProgressState {
     qint64 total = 0;
     int samples = 0;
     int zeroRun = 0;

@@ -4,10 +4,11 @@
 // Success means that the service has confirmed every part, and that the file was the same from the first to
 // the last. Parts that were confirmed stay so after any other result; every other part is sent again from its
 // start.
+#include "base/api.h"
 #include "platform/filetruth.h"
 #include "transfer/slicecoordinator.h"
 
-class UploaderManager : public SliceCoordinator<SliceUploadInfo> {
+class CLOUD_API UploaderManager : public SliceCoordinator<SliceUploadInfo> {
 public:
     UploaderManager(const QString& filePath, SliceUploadQueue& queue, std::function<bool()> isStopRequested,
                     bool usePut, QObject* parent = nullptr);

@@ -1,8 +1,9 @@
 #pragma once
 // The personal disk on the classic API.
+#include "base/api.h"
 #include "net/classic/cloudnetbase.h"
 
-class CloudNet : public CloudNetBase {
+class CLOUD_API CloudNet : public CloudNetBase {
 public:
     explicit CloudNet(const QString& account);
 

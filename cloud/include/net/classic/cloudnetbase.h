@@ -6,6 +6,7 @@
 #include <QSharedPointer>
 #include <functional>
 
+#include "base/api.h"
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
 #include "base/records/requests.h"
@@ -19,7 +20,7 @@ class XmlBody;
 enum CloudUploadHeaderEx { NoUploadSource = 0, UploadSource = 1 };
 enum XYunSvcTypeHeaderEx { PlainService = 1, ListedService = 2 };
 
-class CloudNetBase : public NetClient {
+class CLOUD_API CloudNetBase : public NetClient {
 public:
     using FilePtr = QSharedPointer<CloudFileBase>;
     using FileList = QVector<FilePtr>;
@@ -137,6 +138,14 @@ protected:
                             QSharedPointer<CloudNetUploadInfo>&);
 
     void redirect(net::PageRelay&, const QString& url, bool asksForDiskSize) const;
+
+    // Readers of whole answers, for a client that fetches them by other means than send(). 0, the service's
+    // code, or Failed for an answer that can't be used.
+    qint64 parserGetDisk(QString answer, FileList& nodes, qint64& nodeCount, bool& isCompleted) const;
+    qint64 parserCreateDirResponse(QString answer, QSharedPointer<CloudFolder>& folder) const;
+    static qint64 parserUploadFileRequest(QString answer, CloudNetUploadResponse& response);
+    static qint64 parserQryUploadTaskInfo(QString answer, QVector<CloudNetUploadInfo>& tasks, const bool&);
+    static qint64 parserDownloadbyUrlResponse(QString answer, QString& url, QString& cdnUrl);
 
     QString m_firstAlternative,
         m_secondAlternative;  // addresses for getPersonalDisk, when a deployment has them

@@ -4,7 +4,9 @@
 #include <QString>
 #include <QStringList>
 
-struct CloudNetUploadRequestParam {
+#include "base/api.h"
+
+struct CLOUD_API CloudNetUploadRequestParam {
     QString folderID;  // the catalogue that is to hold the file
     int operation = 0;
     int manualRename = 0;
@@ -15,7 +17,7 @@ struct CloudNetUploadRequestParam {
     QDateTime modifyTime;
 };
 
-struct CloudNetDownloadRequestParam {
+struct CLOUD_API CloudNetDownloadRequestParam {
     QString contentID;
     QString path;  // of the folder that holds the file
     int fileType = 0;
@@ -24,7 +26,7 @@ struct CloudNetDownloadRequestParam {
 };
 
 // What is to be done with catalogues (folders) and contents (files) of a space, and where they go.
-struct opCloudContentReq {
+struct CLOUD_API opCloudContentReq {
     int taskType = 0;         // of a batch task
     QString cloudID;          // the family or group
     QString destCloudID;      // the one that copies and batch tasks go to
@@ -45,7 +47,7 @@ struct opCloudContentReq {
     QString routeUrl;
 };
 
-struct opCloudContentRes {
+struct CLOUD_API opCloudContentRes {
     QStringList failedCatalogList;
     QStringList failedContentList;
     QStringList doneCatalogList;
@@ -54,7 +56,7 @@ struct opCloudContentRes {
     QStringList newContentList;
 };
 
-struct AsyncTaskInfo {
+struct CLOUD_API AsyncTaskInfo {
     int taskType = 0;
     int taskStatus = 0;
     int taskResultCode = 0;
@@ -64,7 +66,7 @@ struct AsyncTaskInfo {
 };
 
 // Answer to the request for an upload address.
-struct CloudNetUploadResponse {
+struct CLOUD_API CloudNetUploadResponse {
     QString contentID;
     QString uploadTaskID;
     QString redirectionUrl;  // where the bytes go
@@ -75,7 +77,7 @@ struct CloudNetUploadResponse {
 };
 
 // One upload task as the service sees it. A number that the answer gave wrongly is -1.
-struct CloudNetUploadInfo {
+struct CLOUD_API CloudNetUploadInfo {
     QString taskID;
     QString url;
     QString contentID;
@@ -89,7 +91,7 @@ struct CloudNetUploadInfo {
 };
 
 // The host's report that a file of the service, which an upload waited for, has been downloaded.
-struct CloudFileDownloadedResult {
+struct CLOUD_API CloudFileDownloadedResult {
     QString localPath;
     QString strAccount;
     QString strErrMsg;
@@ -102,7 +104,7 @@ struct CloudFileDownloadedResult {
 };
 
 // A whole-file upload to an address that the service gave.
-struct CloudNetUploadFileRequest {
+struct CLOUD_API CloudNetUploadFileRequest {
     QString uploadUrl;
     qint64 position = 0;  // first byte to send
     qint64 totalSize = 0;

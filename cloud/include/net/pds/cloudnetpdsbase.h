@@ -6,6 +6,7 @@
 #include <QMutex>
 #include <QSharedPointer>
 
+#include "base/api.h"
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
 #include "base/records/requests.h"
@@ -15,7 +16,7 @@
 #include "net/pds/records.h"
 
 // A text that several threads may read and set.
-class SharedText {
+class CLOUD_API SharedText {
 public:
     SharedText& operator=(const QString& next) {
         QMutexLocker lock(&mutex);
@@ -34,7 +35,7 @@ private:
 
 enum RequestType { JsonBody = 0, BinaryBody = 1, NoBody = 2 };
 
-class CloudNetPDSBase : public NetClient {
+class CLOUD_API CloudNetPDSBase : public NetClient {
 public:
     using FilePtr = QSharedPointer<CloudFileBase>;
     using FileList = QVector<FilePtr>;
@@ -59,7 +60,9 @@ public:
                                 qint64 size, const int& businessType, const Params&);
     virtual qint64 getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&,
                                          CloudNetDownloadPDSResponse&);
-    // A page of a folder's listing. 0: the last one; MorePages: ask again with the cursor.
+    // Lists a folder, in spite of its name: one page of its files and folders, without download addresses
+    // (getDownloadFilePDSUrl gives them). The root folder is "/". 0: the last page; MorePages: ask again with
+    // the cursor in the request's range.
     static constexpr qint64 MorePages = 2;
     virtual qint64 batchGetDownloadUrl(const CloudContentReqBase&, FileList& nodes, QString& nextCursor);
     virtual qint64 uploadComplete(int businessType, const Params&, CloudNetUploadPDSResponse&);
@@ -91,6 +94,8 @@ public:
     qint64 mgtFileVer(const QString& fileId, const QString& revisionId);
 
     // ---- the account; the bool ones are true on failure ----
+    // Asks where the account's spaces are: one address for each module, such as "personal" or "group". Every
+    // login has asked already, and clients find the routes with the account.
     bool getRoutePolicy(const QString& account, QVector<RouterAddr>& routes, QString& routeListJson);
     bool getUserStatus(const QString& phoneNumber, QString& userDomainId, int& cutoverStatus,
                        int& belongsPlatform, int& userAssetFlag);
@@ -163,6 +168,17 @@ protected:
     qint64 askForPage(const Request&, const Call&, QString& answer);
     static Call copyCall(const H5TransferContentsPDSParam&);  // begins a copy of files of the personal drive
 
+    // Readers of whole answers, for a client that fetches them by other means than send(). 0, the service's
+    // code, or Failed for an answer that can't be used; a refused login is dealt with.
+    qint64 parserData(QString answer, QString& code);
+    qint64 parserSubResponseList(QString answer, QJsonArray& responses, QString& code);
+    qint64 parserUploadFilePDSRequest(QString answer, CloudNetUploadPDSResponse& response);
+    qint64 parserUploadUrlResponse(QString answer, CloudNetUploadPDSResponse& response);
+    // Unusable for an empty answer. The second text is left as it is.
+    qint64 parserDownloadbyUrlPDSResponse(QString answer, QString& url, QString& unused, qint64& size,
+                                          QString& contentHash, QString& hashAlgorithm, bool ofRevision);
+    static QString pickThumbnailUrl(const QJsonArray& styles);
+
     // Variants of a call's headers.
     Call inSafeBox(Call call, bool applies = true) const;  // with the session, when there is one
     Call withUrlType(Call call) const;                     // when the network option is on
@@ -179,5 +195,6 @@ private:
 };
 
 // Whether a name exists in a folder, for callers that have only an account's token and an address.
-qint64 syncCheckExits(const QString& account, const QString& token, QString parentFileId, QString fileName,
-                      const QString& baseUrl, bool& exists, QString* fileType, QString* fileId);
+CLOUD_API qint64 syncCheckExits(const QString& account, const QString& token, QString parentFileId,
+                                QString fileName, const QString& baseUrl, bool& exists, QString* fileType,
+                                QString* fileId);

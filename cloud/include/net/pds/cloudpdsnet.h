@@ -1,9 +1,10 @@
 #pragma once
 // The personal drive on the PDS API; the safe box too, once it has a session. Uploads to shared spaces go
 // through it as well, by the account's "group" route.
+#include "base/api.h"
 #include "net/pds/cloudnetpdsbase.h"
 
-class CloudPDSNet : public CloudNetPDSBase {
+class CLOUD_API CloudPDSNet : public CloudNetPDSBase {
 public:
     explicit CloudPDSNet(const QString& account);
 

@@ -7,10 +7,11 @@
 #include <QVector>
 #include <functional>
 
+#include "base/api.h"
 #include "base/records/sliceinfo.h"
 
-struct CloudNetUploadRequestPDSParam {
-    QString folderID;        // parent at the service
+struct CLOUD_API CloudNetUploadRequestPDSParam {
+    QString folderID;        // parent at the service; "/" is the root folder
     mutable QString fileId;  // of the file this upload replaces; emptied when the service no longer knows it
     QString lsid;            // of the transfer task
     int renamePolicy = 0;    // RenameAutomatically asks for a free name
@@ -33,7 +34,7 @@ struct CloudNetUploadRequestPDSParam {
 };
 
 // One upload as the service knows it.
-struct CloudNetUploadPDSResponse {
+struct CLOUD_API CloudNetUploadPDSResponse {
     bool m_bRapidUpload = false;  // the service has the content: nothing to send
     QString m_strParentFileId;
     QString m_strFileId;
@@ -49,13 +50,13 @@ struct CloudNetUploadPDSResponse {
     QString m_strThumbnailUrl;
 };
 
-struct CloudNetDownloadRequestPDSParam {
+struct CLOUD_API CloudNetDownloadRequestPDSParam {
     int businessType = -1;
     QString fileId;
     QString revisionId;  // empty: the current content
 };
 
-struct CloudNetDownloadPDSResponse {
+struct CLOUD_API CloudNetDownloadPDSResponse {
     QString m_strDownloadUrl;
     QString m_strSecondUrl;
     qint64 m_llSize = 0;
@@ -64,7 +65,7 @@ struct CloudNetDownloadPDSResponse {
 };
 
 // A whole-file upload to addresses that the service gave.
-struct CloudNetUploadFilePDSRequest {
+struct CLOUD_API CloudNetUploadFilePDSRequest {
     QString uploadUrl;
     qint64 position = 0;
     qint64 totalSize = 0;
@@ -74,7 +75,7 @@ struct CloudNetUploadFilePDSRequest {
     bool cdnUsable = true;
 };
 
-struct batchTrashData {
+struct CLOUD_API batchTrashData {
     QString account;
     QString body;           // the page's complete JSON
     QString deleteOptions;  // {"sessionId","businessType"}
@@ -83,7 +84,7 @@ struct batchTrashData {
 };
 
 // A page of the host moves files and folders. The tag and number go back unchanged with the answer.
-struct H5MoveContentsParam {
+struct CLOUD_API H5MoveContentsParam {
     QString account;
     int businessType = 0;
     int dstBusinessType = 0;
@@ -102,14 +103,14 @@ struct H5MoveContentsParam {
     int requestSeq = 0;
 };
 
-struct InAsyncTaskPDSParam {
+struct CLOUD_API InAsyncTaskPDSParam {
     int businessType = 0;
     QString userId;
     QString taskId;
     QString sessionId;
 };
 
-struct OutAsyncTaskPDSParam {
+struct CLOUD_API OutAsyncTaskPDSParam {
     enum State { Running = 1, Ended = 2 };
     enum Result { Succeeded = 1, PartlySucceeded = 2, Failed = 3, FailedFirstKind = 4, FailedSecondKind = 5 };
     QString response;
@@ -122,7 +123,7 @@ struct OutAsyncTaskPDSParam {
     QString failMessage;  // why files of a mounted drive failed
 };
 
-struct H5TransferContentsPDSParam {
+struct CLOUD_API H5TransferContentsPDSParam {
     int srcBusinessType = 0;
     int dstBusinessType = 0;
     QString userId;
@@ -130,7 +131,7 @@ struct H5TransferContentsPDSParam {
     QStringList fileIds;
 };
 
-struct H5VideoDataParam {
+struct CLOUD_API H5VideoDataParam {
     int expireSec = 0;
     QString userId;
     QString category;
@@ -140,7 +141,7 @@ struct H5VideoDataParam {
 };
 
 // A page of the files of one category.
-struct IndividualContent {
+struct CLOUD_API IndividualContent {
     enum ContentType { Timeline = 1, Audio = 2, Video = 3, Documents = 5 };
     enum Sort { ByUpdate = 0, ByName = 1, BySize = 3, ByCreation = 5, ByShooting = 6 };
 

@@ -9,8 +9,10 @@
 #include <QString>
 #include <functional>
 
+#include "base/api.h"
+
 // Holds at most one permit, for one thread, and gives it back once.
-class UploadHashPermitGuard {
+class CLOUD_API UploadHashPermitGuard {
 public:
     UploadHashPermitGuard() = default;
     UploadHashPermitGuard(const QString& filePath, const std::function<bool()>& stop)

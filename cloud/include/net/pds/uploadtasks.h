@@ -5,9 +5,10 @@
 #include <QSharedPointer>
 #include <QString>
 
+#include "base/api.h"
 #include "base/records/cloudfile.h"
 
-struct CreatedUpload {
+struct CLOUD_API CreatedUpload {
     QString fileId;
     QString fileName;  // as the service calls it: another one may have had the file's own
     QString uploadId;
@@ -18,7 +19,7 @@ struct CreatedUpload {
     bool complete = false;  // the service had the content: nothing to send
 };
 
-class UploadTasks {
+class CLOUD_API UploadTasks {
 public:
     enum Status { Finished = 4 };
     enum HashState { NotHashing = 1, RapidUpload = 5, Hashing = 8 };  // values of status2

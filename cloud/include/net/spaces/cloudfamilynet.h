@@ -4,9 +4,10 @@
 // A catalogue kind of the host (opCloudContentReq::srcCatalogType and its kin) chooses the part of a family
 // that an operation works in: 112 is a photo album, 113 the family's music, others its folders. Operations on
 // several entries succeed when one of them does; the result tells which.
+#include "base/api.h"
 #include "net/spaces/spaceframe.h"
 
-class CloudFamilyNet : public SpaceNet {
+class CLOUD_API CloudFamilyNet : public SpaceNet {
 public:
     explicit CloudFamilyNet(const QString& account);
 

@@ -3,9 +3,10 @@
 //
 // A group's root folder has the group's id. Operations on several entries succeed when one of them does; the
 // result tells which.
+#include "base/api.h"
 #include "net/spaces/spaceframe.h"
 
-class CloudGroupNet : public SpaceNet {
+class CLOUD_API CloudGroupNet : public SpaceNet {
 public:
     explicit CloudGroupNet(const QString& account);
 

@@ -5,9 +5,10 @@
 // setSafeBoxSession(). From then on all clients of the account send the session, also those that exist
 // already, until the service refuses it; the login isn't touched by that. In this space nothing can be moved,
 // renamed or deleted by the classic API.
+#include "base/api.h"
 #include "net/spaces/spaceframe.h"
 
-class CloudSafeBoxNet : public SpaceNet {
+class CLOUD_API CloudSafeBoxNet : public SpaceNet {
 public:
     explicit CloudSafeBoxNet(const QString& account);
 

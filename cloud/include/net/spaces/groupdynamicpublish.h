@@ -1,8 +1,9 @@
 #pragma once
 // Tells a group's members that files have been uploaded into it: a post in the group's activity.
+#include "base/api.h"
 #include "net/classic/cloudnetbase.h"
 
-class GroupDynamicPublish : public CloudNetBase {
+class CLOUD_API GroupDynamicPublish : public CloudNetBase {
 public:
     explicit GroupDynamicPublish(const QString& account);
 

@@ -8,6 +8,7 @@
 #include <QJsonArray>
 #include <QJsonObject>
 
+#include "base/api.h"
 #include "net/classic/cloudnetbase.h"
 
 struct SpaceFacts {
@@ -19,7 +20,7 @@ struct SpaceFacts {
     const char* spaceKey = "";      // "cloudID"
 };
 
-class SpaceNet : public CloudNetBase {
+class CLOUD_API SpaceNet : public CloudNetBase {
 protected:
     SpaceNet(const SpaceFacts& facts, const QString& account);
 

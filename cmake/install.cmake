@@ -1,0 +1,18 @@
+# "cmake --install BUILD" gives hosts the library, its headers and what find_package(cloudcore) reads.
+include(GNUInstallDirs)
+set(headers ${CMAKE_INSTALL_INCLUDEDIR}/cloudcore)
+set(package ${CMAKE_INSTALL_LIBDIR}/cmake/cloudcore)
+
+install(TARGETS cloudcore EXPORT cloudcore LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR}
+        INCLUDES DESTINATION ${headers})
+install(EXPORT cloudcore NAMESPACE cloudcore:: FILE cloudcore-targets.cmake DESTINATION ${package})
+install(FILES cmake/cloudcore-config.cmake DESTINATION ${package})
+install(DIRECTORY account base platform cloud/include/ DESTINATION ${headers} FILES_MATCHING PATTERN "*.h"
+        PATTERN httpconnection.h EXCLUDE)  # wants libcurl's
+
+# What the package's test needs to play a host's developer; see tests/package.
+add_library(package INTERFACE)
+add_dependencies(package cloudcore)
+target_link_libraries(package INTERFACE service)
+target_compile_definitions(package INTERFACE CLOUD_BUILD="${CMAKE_BINARY_DIR}" CLOUD_SANITIZE="${SANITIZE}"
+                                             CLOUD_OUTSIDE="${PROJECT_SOURCE_DIR}/tests/package/host")

@@ -1,0 +1,52 @@
+// outside SETTINGS ACCOUNT PASSWORD FILE: uploads the file, shows the root folder and downloads FILE.copy.
+#include <QCoreApplication>
+#include <QFileInfo>
+#include <QJsonDocument>
+#include <cstdio>
+
+#include "account/accountinterface.h"
+#include "account/accountnetconfig.h"
+#include "net/cloudnetfactory.h"
+
+static void require(bool isGood, const char* step) {
+    if (!isGood) qFatal("%s failed", step);
+}
+
+int main(int argc, char** argv) {
+    const QCoreApplication app(argc, argv);
+    const QString account = argv[2], path = argv[4];
+    QFile settings(argv[1]), copy(path + ".copy");
+    require(settings.open(QFile::ReadOnly) && copy.open(QFile::WriteOnly), "opening the files");
+    require(AccountNetConfig::instance()->load(QJsonDocument::fromJson(settings.readAll()).object()), "load");
+
+    AccountLogin::LoginResult result;
+    AccountLogin::AccountData login;
+    login.password = argv[3];
+    require(AccountInterface::loginAccount(account, result, login, "outside", true), "login");
+    const auto drive = CloudNetFactory::pdsCreate(account, PersonalPds, {});
+
+    CloudNetUploadRequestPDSParam file;
+    file.folderID = "/";
+    file.localPath = path;
+    file.size = QFileInfo(path).size();
+    CloudNetUploadPDSResponse upload;
+    require(drive->getUploadFilePDSUrl(file, upload) == 0, "announcing the upload");
+    CloudNetUploadFilePDSRequest bytes;
+    bytes.uploadUrl = upload.m_strUploadUrl;
+    bytes.taskId = upload.m_strUploadId;
+    bytes.totalSize = file.size;
+    require(drive->uploadEx(path, bytes, {}, true) == 0, "upload");
+    require(drive->uploadComplete(upload, PersonalSpace) == 0, "confirming the upload");
+
+    CloudContentReqBase folder;
+    folder.catalogID = "/";
+    CloudNetPDSBase::FileList files;
+    QString nextPage;
+    require(drive->batchGetDownloadUrl(folder, files, nextPage) == 0, "listing");
+    for (const auto& entry : files) std::puts(qPrintable(entry->getname()));
+
+    CloudNetDownloadPDSResponse source;
+    require(drive->getDownloadFilePDSUrl({PersonalSpace, upload.m_strFileId, {}}, source) == 0, "address");
+    require(drive->downloadEx(source.m_strDownloadUrl, 0, copy, {}, false, {}) == 0, "download");
+    return 0;
+}

@@ -1,0 +1,47 @@
+// A host that somebody builds elsewhere, from nothing but what "cmake --install" gave him.
+#include <gtest/gtest.h>
+
+#include <QJsonDocument>
+#include <QProcess>
+#include <QTemporaryDir>
+
+#include "service/cloud.h"
+#include "tests/platform/wholefiles.h"
+
+namespace {
+
+QByteArray run(const QString& program, const QStringList& arguments) {
+    QProcess process;
+    process.setProcessChannelMode(QProcess::MergedChannels);
+    process.start(program, arguments);
+    EXPECT_TRUE(process.waitForFinished(300000)) << program.toStdString();
+    const QByteArray output = process.readAll();
+    EXPECT_TRUE(process.exitStatus() == QProcess::NormalExit && process.exitCode() == 0)
+        << program.toStdString() << ": " << output.toStdString();
+    return output;
+}
+
+QString sanitizerFlags() {
+    const QString kind = CLOUD_SANITIZE;
+    return kind.isEmpty() ? kind : "-fsanitize=" + (kind == "address" ? "address,undefined" : kind);
+}
+
+}  // namespace
+
+TEST(Package, AHostIsBuiltFromTheInstalledFilesAlone) {
+    const QTemporaryDir dir;
+    const QString prefix = dir.filePath("prefix"), build = dir.filePath("build");
+    run("cmake", {"--install", CLOUD_BUILD, "--prefix", prefix});
+    run("cmake", {"-S", CLOUD_OUTSIDE, "-B", build, "-DCMAKE_PREFIX_PATH=" + prefix,
+                  "-DCMAKE_CXX_FLAGS=-fvisibility=hidden " + sanitizerFlags()});
+    run("cmake", {"--build", build});
+
+    Cloud service;
+    const QByteArray bytes(300000, 'b');
+    writeFile(dir.filePath("settings"), QJsonDocument(service.clientSettings()).toJson());
+    writeFile(dir.filePath("file.txt"), bytes);
+    const QByteArray listed = run(build + "/outside", {dir.filePath("settings"), Cloud::Account,
+                                                       Cloud::Password, dir.filePath("file.txt")});
+    EXPECT_TRUE(listed.contains("file.txt\n")) << listed.toStdString();
+    EXPECT_EQ(readFile(dir.filePath("file.txt.copy")), bytes);
+}

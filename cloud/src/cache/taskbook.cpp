@@ -1,5 +1,6 @@
 #include "cache/taskbook.h"
 
+#include <QThread>
 #include <algorithm>
 
 #include "bookstep.h"

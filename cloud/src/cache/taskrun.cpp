@@ -1,5 +1,7 @@
 #include "cache/taskrun.h"
 
+#include <QThread>
+
 #include "bookstep.h"
 #include "cache/clouddiskcache.h"
 

@@ -128,3 +128,21 @@ TEST_F(TaskBookTest, ATaskOfAnOldRowWaitsAsAllOthersDo) {
     EXPECT_EQ(up->status, STATUS_UP_WAIT);
     EXPECT_EQ(down->status, STATUS_DOWN_WAIT);
 }
+
+TEST_F(TaskBookTest, AFolderWhoseIdWasLostIsMadeAgainForItsFiles) {
+    const auto top = task<CloudFolder>("root"), sub = task<CloudFolder>("sub");
+    const auto below = task<CloudFile>("file");
+    top->setsid("r");
+    top->scanFinished = 1;
+    top->status = below->status = STATUS_UP_WAIT;
+    sub->status = STATUS_UP_FINISH;
+    sub->status2 = STAGE_DONE;
+    sub->setplsid("root");
+    below->setplsid("sub");
+    for (const CloudFileBasePtr& record : {CloudFileBasePtr(sub), CloudFileBasePtr(below)}) record->setsourceLsid("root");
+    book().load({top, sub, below});
+    book().start({"root"});
+    EXPECT_TRUE(queued.take().contains("sub"));
+    book().folderExists("sub", "s");
+    EXPECT_TRUE(queued.take().contains("file"));
+}

@@ -168,8 +168,13 @@ void TaskBook::load(const Tasks& tasks) {
         e->isHeldByPerson = e->folder && e->state() == task::State::Held && !e->record->error;
         e->isCalled = e->state() != task::State::Held;
     }
-    for (Entry* e : qAsConst(loaded))
-        if (e->state() == task::State::Running || e->state() == task::State::Sent) step.backToWaiting(*e);
+    for (Entry* e : qAsConst(loaded)) {
+        const Entry* root = step.s.rootOf(*e);
+        // Made, but its row has no id: nobody else would call what waits below it.
+        const bool isLost = e->folder && e->direction == Direction::Up && !e->isMade && root && !root->isOver() &&
+                            e->state() == task::State::Finished;
+        if (isLost || e->state() == task::State::Running || e->state() == task::State::Sent) step.backToWaiting(*e);
+    }
     for (const Entry* root : qAsConst(loaded)) {
         if (!root->isRoot() || (root->state() != task::State::Held && root->state() != task::State::Stopped)) continue;
         for (Entry* e : step.s.below(*root))

@@ -117,7 +117,10 @@ void SpaceDrive::moveInto(const Item& item, const Item& folder) const {
     for (AsyncTaskInfo task;; NetClient::pause(TaskPauseMs)) {
         const qint64 code = net->queryAsyncTask(taskId, task, {});
         require(code, item->getname());
-        if (task.progress >= 100) return;
+        if (task.progress >= 100) {  // the task can end well although the item stayed where it was
+            if (task.failNum > 0) throw Failure{Failure::General, item->getname() + " couldn't be moved."};
+            return;
+        }
         if (isInterrupted())
             throw Failure{Failure::Interrupted, "Stopped waiting; the service goes on with it."};
     }

@@ -119,3 +119,12 @@ TEST_F(TaskBookTest, WhatAnOldRequestAddsIsRefused) {
     book().nextEra(Direction::Up);
     EXPECT_EQ(book().add(task("late"), old), TaskBook::Added::Refused);
 }
+
+TEST_F(TaskBookTest, ATaskOfAnOldRowWaitsAsAllOthersDo) {
+    const auto up = task<CloudFile>("up"), down = task<CloudFile>("down");
+    down->operType = OperDownload;
+    up->status = down->status = STATUS_NONE;
+    book().load({up, down});
+    EXPECT_EQ(up->status, STATUS_UP_WAIT);
+    EXPECT_EQ(down->status, STATUS_DOWN_WAIT);
+}

@@ -4,6 +4,7 @@
 #include <QThread>
 #include <QThreadPool>
 
+#include "base/host/hooks.h"
 #include "cache/taskidsets.h"
 #include "fakedisk.h"
 #include "schedule/transferfacade.h"
@@ -34,6 +35,8 @@ protected:
         int uploadCreateDirEx(QSharedPointer<CloudFileBase> folder, int, int, const QString&,
                               QSharedPointer<CloudFolder>) override {
             const TaskScanPtr scan = book().scanOf(folder->getlsid());
+            while (failsWhenRevoked && !scan->isRevoked()) QThread::msleep(1);
+            if (failsWhenRevoked) return 28;
             for (int i = 0; i < folder->getname().toInt(); i++) {
                 if (scan->isRevoked()) return task::ScanBrokenOff;
                 const QString lsid = QString("%1-%2").arg(folder->getlsid()).arg(i);
@@ -42,6 +45,7 @@ protected:
             return 0;
         }
         TransferLoopsTest& m_test;
+        std::atomic<bool> failsWhenRevoked{false};
     };
 
     void SetUp() override {
@@ -162,6 +166,61 @@ TEST_F(TransferLoopsTest, WhatABatchOfReportsRefusesIsReportedByItself) {
     disk.letGo();
     EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 3; }));
     EXPECT_GE(disk.reports(), 1);
+}
+
+TEST_F(TransferLoopsTest, AScanThatFailsBecauseItWasPausedIsPaused) {
+    scanner.failsWhenRevoked = true;
+    startLoops();
+    const auto root = folder("a", "3");
+    book().add(root);
+    book().call({"a"});
+    ASSERT_TRUE(eventually([] { return book().scanOf("a"); }));
+    book().pause({"a"});
+    ASSERT_TRUE(eventually([] { return !book().scanOf("a"); }));
+    EXPECT_EQ(root->status, STATUS_UP_PAUSE);
+    EXPECT_EQ(root->error, 0);
+    scanner.failsWhenRevoked = false;
+    book().start({"a"});
+    EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 3; }));
+}
+
+TEST_F(TransferLoopsTest, AFolderThatIsGoneIsntTakenForThatOfAnOlderUpload) {
+    const auto older = folder("older", "x"), made = folder("made", "x");
+    for (const auto& record : {older, made}) {
+        record->setsid(record->getlsid());
+        record->setseqNo(record->getlsid());
+        record->status2 = STAGE_DONE;
+    }
+    ASSERT_NE(db().add(older), -1);
+    book().add(made);
+    const auto child = file("child", "made");
+    book().add(child);
+    book().folderIsGone("made", "made");
+    int code = 0;
+    EXPECT_FALSE(TaskProcessThread(TaskProcessThread::Uploads).canRunTask(child, code));
+    EXPECT_EQ(made->getsid(), QString());
+}
+
+TEST_F(TransferLoopsTest, TheHostHearsOfNoSuccessOfADeletedUpload) {
+    std::atomic<int> told{0};
+    HostHooks hooks;
+    hooks.notifyUploadResult = [&](const QString&, const QString&, qint64, const QString&) { told++; };
+    installHostHooks(hooks);
+    disk.answer("a.txt", task::UploadStopped);
+    disk.hold();
+    startLoops();
+    const auto upload = file("a");
+    upload->id = 7;
+    upload->notifyFlag = 1;
+    book().add(upload);
+    book().call({"a"});
+    ASSERT_TRUE(eventually([this] { return disk.inWork() == 1; }));
+    CloudDiskCache::instance()->addDelRecord({7});
+    disk.letGo();
+    EXPECT_TRUE(eventually([] { return !book().at("a") && queues().totalActiveUploads() == 0; }));
+    EXPECT_EQ(told, 0);
+    installHostHooks({});
+    CloudDiskCache::instance()->forgetDelRecord(7);
 }
 
 TEST(TaskThreadPoolTest, WhatIsTakenOutNeverRunsAndWhatRunsIsOnlyAsked) {

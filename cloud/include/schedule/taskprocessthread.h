@@ -104,7 +104,7 @@ private:
     QAtomicInteger<quint64> m_threadId{0};
     QAtomicInt m_paused{1};
     QElapsedTimer m_sinceParkedTest;   // of files that wait for their folder; the loop's own
-    bool m_isUploadUndecided = false;  // upload() has let go of its task, whose result comes later
+    bool m_hasNoResult = false;  // upload() has let go of its task: the result comes later, or it was deleted
     mutable QMutex m_mutex;  // guards the key; the condition tells of the two flags
     QWaitCondition m_flagsChanged;
     QString m_currentTaskKey;

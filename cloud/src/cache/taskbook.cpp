@@ -164,6 +164,7 @@ void TaskBook::load(const Tasks& tasks) {
         if (!step.s.find(task->getlsid())) loaded.append(&step.s.insert(task, Core::Show::Later));
     for (Entry* e : qAsConst(loaded)) {
         if (e->state() == task::State::Pausing) step.set(*e, task::State::Held, e->record->error);
+        if (e->record->status == STATUS_NONE) step.set(*e, task::State::Waiting, e->record->error);  // loops ask for 3 or 8
         e->isHeldByPerson = e->folder && e->state() == task::State::Held && !e->record->error;
         e->isCalled = e->state() != task::State::Held;
     }
@@ -303,8 +304,9 @@ void TaskBook::folderIsGone(const QString& lsid, const QString& sid) {
     if (!e || !e->isMade || e->record->getsid() != sid) return;
     e->isMade = false;
     e->record->setsid({});
+    if (e->record->status2 == STAGE_DONE) e->record->status2 = STAGE_BEGUN;  // else its id would count as lost only
     if (!e->isRoot() && e->state() == task::State::Finished) step.backToWaiting(*e);
-    step.due(*e, {CloudDiskDb::sid, CloudDiskDb::status}, true);
+    step.due(*e, {CloudDiskDb::sid, CloudDiskDb::status, CloudDiskDb::status2}, true);
     step.changed(*e);
 }
 

@@ -20,6 +20,7 @@ constexpr int Nobody = -1;
 enum Problem { LoginEnded = 4006, NetworkFailed = 6 };
 
 ClassicServices& classic() { return ClassicServices::current(); }
+CloudDiskPDSManager& pds() { return *CloudDiskPDSManager::instance(); }
 
 void openPage(const QString& address) {
     if (!OpenUrlByDeskEnv(address)) ExecNotify(NotifyGeneral, EventPageNotOpened, nullptr);
@@ -54,7 +55,7 @@ AskForAddress signedInPage(int userId) {
     return [userId](QString& url) {
         const auto whose = QSharedPointer<CloudFile>::create();
         whose->accountId = userId;
-        return CloudDiskPDSManager::instance()->getZavizoWebAuthenticationUrl(whose, url);
+        return pds().getZavizoWebAuthenticationUrl(whose, url);
     };
 }
 
@@ -126,20 +127,20 @@ int ICloudDiskBase::dataReporting(QString data) {
 
 int ICloudDiskBase::h5Passthrough(QString account, const QString& url, const QString& request, QString& response,
                                   bool xmlToJson, bool toBase64, int, int) {
-    return int(isForClassicApi(request)
-                   ? classic().passthrough(account, url, request, response, xmlToJson, toBase64)
-                   : CloudDiskPDSManager::instance()->passthrough(account, url, request, response, xmlToJson, toBase64));
+    if (isForClassicApi(request))
+        return int(classic().passthrough(account, url, request, response, xmlToJson, toBase64));
+    return int(pds().passthrough(account, url, request, response, xmlToJson, toBase64));
 }
 int ICloudDiskBase::h5AlbumPassthrough(QString account, const QString& url, const QString& request, QString& response,
                                        bool xmlToJson, bool toBase64, int, int) {
-    return int(isForClassicApi(request) ? classic().albumpassthrough(account, url, request, response, xmlToJson, toBase64)
-                                        : CloudDiskPDSManager::instance()->albumpassthrough(account, url, request, response,
-                                                                                          xmlToJson, toBase64));
+    if (isForClassicApi(request))
+        return int(classic().albumpassthrough(account, url, request, response, xmlToJson, toBase64));
+    return int(pds().albumpassthrough(account, url, request, response, xmlToJson, toBase64));
 }
 
 int ICloudDiskBase::h5Passthrough(const QString& url, const QString& request, QString& response, bool xmlToJson,
                                   bool toBase64, int) {
-    return int(CloudDiskPDSManager::instance()->passthrough(url, request, response, xmlToJson, toBase64));
+    return int(pds().passthrough(url, request, response, xmlToJson, toBase64));
 }
 int ICloudDiskBase::h5AlbumPassthrough(const QString& url, const QString& request, QString& response, bool xmlToJson,
                                        bool toBase64, int tag) {

@@ -69,7 +69,7 @@ int TaskProcessThread::handleTask(QSharedPointer<CloudFileBase> task) {
     const bool isUpload = task->operType == OperUpload, isFolder = task->nodeType == NodeFolder;
     if ((!isUpload && task->operType != OperDownload) || (!isFolder && task->nodeType != NodeFile)) return 0;
 
-    m_isUploadUndecided = false;
+    m_hasNoResult = false;
     const char* const stage = isUpload ? nullptr : isFolder ? "createLocalDir" : "down";
     if (stage) task->recordTimestamp(QString(stage) + "<BF>");
     const int code = isUpload ? (isFolder ? createCloudDirThenUpload(task) : upload(task))
@@ -79,7 +79,7 @@ int TaskProcessThread::handleTask(QSharedPointer<CloudFileBase> task) {
         CLOUD_LOG(level::info) << task->stageTimeToString();
         task->clearStageTimestamp();
     }
-    if (task->notifyFlag > 0 && !m_isUploadUndecided)
+    if (task->notifyFlag > 0 && !m_hasNoResult)
         (isUpload ? NotifyUploadResult : NotifyDownloadResult)(task->getsid(), task->getlocalPath(), code, {});
     isUpload ? cache().updateUploadStatus(task) : cache().updateDownloadStatus(task);
     CLOUD_LOG(level::info) << "handleTask end";

@@ -59,8 +59,9 @@ void TaskProcessThread::scanHandle() {
     const bool isUpload = folder->operType == OperUpload;
     const char* const name = isUpload ? "UploadScan" : "DownloadScan";
     CLOUD_LOG(level::critical) << name << "Start, lsid = " << key << ", name = " << folder->getname();
-    const qint64 code = expand(folder, isUpload);
+    qint64 code = expand(folder, isUpload);
     const bool isComplete = code == 0 || (code == NothingToDownload && !isUpload);
+    if (!isComplete && scan->isRevoked()) code = task::ScanBrokenOff;  // no failure, whatever it met on its way out
     if (isComplete) {
         FolderStatsCounter::recountChildren(folder);
         cache().rows().flush();  // what was found is stored before it counts as complete

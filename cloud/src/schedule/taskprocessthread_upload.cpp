@@ -83,6 +83,7 @@ int TaskProcessThread::upload(QSharedPointer<CloudFileBase> task) {
     const TaskRunPtr run = TaskRun::take(lsid);
     if (!run || isUploadDeleted(task)) {
         CLOUD_LOG(level::info) << "skip deleted upload task |id=" << task->id << " |lsid=" << lsid;
+        m_hasNoResult = true;
         return 0;
     }
     const auto finish = [&](qint64 code) {
@@ -98,12 +99,12 @@ int TaskProcessThread::upload(QSharedPointer<CloudFileBase> task) {
     CLOUD_LOG(level::info) << "finish |id=" << task->id << "lsid=" << lsid << "|name" << task->getname()
                            << " |sid=" << task->getsid() << "|psid=" << task->getpsid() << "|err=" << code;
     if (code == 0 && !run->isMine()) {  // handed over to its report, which ends it
-        m_isUploadUndecided = true;
+        m_hasNoResult = true;
         return 0;
     }
     const bool lostItsFolder = code != 0 && code != task::UploadStopped && task->getpsid().isEmpty() && !task->getplsid().isEmpty();
     if (lostItsFolder && !run->isRevoked()) {  // the loop for folders makes a new one, or fails both
-        m_isUploadUndecided = true;
+        m_hasNoResult = true;
         run->giveBack();
         TaskQueueManager::instance()->pushUploadTask(lsid);
         return 0;
@@ -112,6 +113,7 @@ int TaskProcessThread::upload(QSharedPointer<CloudFileBase> task) {
     if (code == task::UploadStopped) {
         if (isUploadDeleted(task)) {
             cache().deleteDB(lsid);
+            m_hasNoResult = true;
             return 0;
         }
         code = task::StopRequested;

@@ -99,6 +99,11 @@ int ThreadPool::enqueue(std::function<void()> task) {
     return result;
 }
 
+bool ThreadPool::isStopped() const {
+    std::lock_guard lock(mutex);
+    return stopping;
+}
+
 bool ThreadPool::hasTooManyWorkers() const { return workers.size() > maxNumThreads; }
 
 bool ThreadPool::needsWorker() const {
@@ -246,7 +251,11 @@ bool ThreadPool::stopUntil(steady_clock::time_point deadline, WaitFor whom) {
 
 void ThreadPool::endWithProcess() {
     ProcessEnd::atEnd(ProcessEnd::AwaitWork, [this] {
-        waitForIdle(ProcessEnd::timeLeft());
+        {
+            std::unique_lock lock(mutex);
+            becameIdle.wait_for(lock, ProcessEnd::timeLeft(), [this] { return stopping || isIdle(); });
+            stopping = true;  // in the same hold: a job that comes now finds a stopped pool, none is lost
+        }
         if (stop(ProcessEnd::timeLeft())) return;
         CLOUD_LOG(level::warning) << " background jobs still run while the process ends, threadName=" << name;
         ProcessEnd::leaveRunning([this] { return stop(milliseconds::zero()); });

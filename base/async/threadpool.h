@@ -38,6 +38,7 @@ public:
     // Returns when every running job has ended, whoever stopped the pool first. Called by a job, it doesn't
     // wait for that one, nor for others that wait for it by stopping its pool.
     void stop();
+    bool isStopped() const;  // a job that is queued from now on will not run
     // The same for no longer than the limit. False when a job still runs, apart from the caller's own.
     bool stop(std::chrono::milliseconds limit);
 

@@ -207,11 +207,17 @@ void SliceCoordinator<Slice>::startSlice(int index) {
     });
 }
 
-// Where the system has no thread to give right now, the job waits until somebody asks for one again.
+// Where the system has no thread to give right now, the job waits until somebody asks for one again. While the process
+// ends there are none any more: the job is done here, where somebody waits for its result.
 template <class Slice>
 void SliceCoordinator<Slice>::runAside(std::function<void()> job) {
-    if (sliceThreads().enqueue(std::move(job)) == ThreadPool::CreationBacksOff)
+    const auto isTaken = std::make_shared<std::atomic<bool>>(!job);
+    const auto once = [isTaken, job = std::move(job)] {
+        if (!isTaken->exchange(true)) job();
+    };
+    if (sliceThreads().enqueue(once) == ThreadPool::CreationBacksOff)
         QTimer::singleShot(askForThreadMs, this, [this] { runAside({}); });
+    if (sliceThreads().isStopped()) once();
 }
 
 // With new addresses every slice that isn't finished gets another chance.

@@ -234,7 +234,8 @@ void holdSecret(SecretOf owner, const QString& secret) {
 
 void maskHeldSecrets(std::string& line) {
     static constexpr char mask[] = "***";
-    for (const std::string& secret : *HeldSecrets::instance().texts())
+    const auto secrets = HeldSecrets::instance().texts();  // kept: another thread may hold a new one meanwhile
+    for (const std::string& secret : *secrets)
         for (size_t at = line.find(secret); at != std::string::npos;
              at = line.find(secret, at + strlen(mask)))
             line.replace(at, secret.size(), mask);

@@ -1,3 +1,4 @@
+#include "cloud/src/disk/folderrepair.h"
 #include "disktest.h"
 #include "schedule/taskprocessthread.h"
 
@@ -110,6 +111,16 @@ TEST_F(FoldersTest, AVanishedTargetIsKeptForALaterStart) {
     EXPECT_EQ(upload(file), task::ParentNotRepaired);
     EXPECT_EQ(file->getpsid(), target);
     EXPECT_EQ(file->error, task::ParentNotRepaired);
+}
+
+TEST_F(FoldersTest, OneThatIsDeletedDuringARepairEndsIt) {
+    deep->setpsid("gone");  // somebody else has made the folder above anew
+    const auto folder = deep.staticCast<CloudFolder>();
+    const auto deleteParent = [&] {
+        cache().deleteCache(in->getlsid());
+        return false;
+    };
+    EXPECT_EQ(FolderRepair::makeWithParents(folder, deleteParent), task::ParentNotRepaired);
 }
 
 TEST_F(FoldersTest, AFolderWhoseRecordIsMissingIsRepairedForItsFiles) {

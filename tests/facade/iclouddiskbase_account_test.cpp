@@ -57,12 +57,16 @@ TEST_F(AccountTasks, NewLoginKeepsThemFromALogoutThatStillWaits) {
     std::thread host([&] {
         eventually([&] { return cache().book().isShut(Gate::Loading); });
         disk().haveAccountLogin();
+        disk().loadListData();
     });
     EXPECT_EQ(disk().accountLoginOut(), -1);
     EXPECT_EQ(taskCount(), 1);
+    EXPECT_TRUE(cache().book().isShut(Gate::Loading)) << "the login still waits for the worker";
     step = 2;
     worker.join();
     host.join();
+    EXPECT_FALSE(cache().book().isShut(Gate::Loading));
+    EXPECT_EQ(taskCount(), 1);
 }
 
 TEST_F(AccountTasks, HeldOnesStayHeldAfterARestart) {

@@ -32,6 +32,7 @@ protected:
         CloudFileDownloadedResult result;
         result.taskIndex = request.bigNumber;
         result.bSuccess = isSuccess;
+        result.strAccount = "as the host calls it";
         CFileUploadPreHandler::notifyCloudFileDownloaded(result);
     }
     std::vector<NotifyRecord> asked;  // one request at a time

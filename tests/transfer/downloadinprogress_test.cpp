@@ -201,6 +201,17 @@ TEST_F(InProgress, twoTasksNeverShareAFile) {
     EXPECT_EQ(0, other.prepareSlices(otherQueue, sliceSize));
 }
 
+// After a stop the file is gone at once, and the same one may be wanted again before the old run has let go.
+TEST_F(InProgress, aStoppedOneLeavesTheFileOfTheNextAlone) {
+    qint64 offset = 0;
+    DownloadInProgress stopped = download(), next(partial, "sid", "next task", source);
+    ASSERT_EQ(0, stopped.prepareStream(0, offset));
+    ASSERT_TRUE(QFile::remove(partial));
+    ASSERT_EQ(0, next.prepareStream(0, offset));
+    stopped.discard();
+    EXPECT_TRUE(QFile::exists(partial));
+}
+
 // The rows of a task that was held tell nothing any more once another one has begun the same file anew.
 TEST_F(InProgress, aTaskBelievesOnlyItsOwnBytes) {
     for (const bool hasNotes : {true, false}) {  // as the file system can

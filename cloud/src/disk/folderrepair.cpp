@@ -74,6 +74,9 @@ qint64 FolderRepair::makeWithParents(const QSharedPointer<CloudFolder>& folder, 
         return task::ParentNotRepaired;
     }
     if (const qint64 code = makeAnew(folder->getplsid(), folder->getpsid(), isStopped, level + 1)) return code;
-    keepFacts(folder, {{CloudDiskDb::psid, cache().getCloudFolderByLsid(folder->getplsid())->getsid()}});
+    if (isStopped()) return task::StopRequested;
+    const auto parent = cache().getCloudFolderByLsid(folder->getplsid());
+    if (!parent) return task::ParentNotRepaired;  // deleted meanwhile
+    keepFacts(folder, {{CloudDiskDb::psid, parent->getsid()}});
     return CloudDiskPDSManager::instance()->UploadcreateDir(folder, true);
 }

@@ -1,3 +1,6 @@
+#include <atomic>
+#include <mutex>
+
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
 #include "base/log.h"
@@ -92,6 +95,10 @@ void ICloudDiskBase::setH5CurrentDirId(const QString& sid) {
 
 // ---- its tasks come ----
 
+// A login may begin while the logout before it still waits. From then on tasks, queues and the gate are the login's.
+static std::mutex takeOverLock;  // guards the change of hands
+static std::atomic<int> takeOvers{0};
+
 void ICloudDiskBase::loadListData() {
     const QString account = AccountManager::instance()->getCurrentAccount();
     refreshAccount(account);
@@ -100,14 +107,18 @@ void ICloudDiskBase::loadListData() {
 // Until the gate is opened again nothing runs, so no transfer of the account before this one meets the new login.
 // One that doesn't end in time keeps only its own task from being worked on.
 bool ICloudDiskBase::takeOverAccount(const QString& account) {
-    {
-        QMutexLocker lock(&m_textLock);
-        m_account = account;
-    }
-    if (account.isEmpty()) return false;
-    m_userId = AccountManager::instance()->getCurrentUserID();
     TaskBook& book = cache().book();
-    book.shut(Gate::Loading);
+    {
+        std::lock_guard<std::mutex> hands(takeOverLock);
+        {
+            QMutexLocker lock(&m_textLock);
+            m_account = account;
+        }
+        if (account.isEmpty()) return false;
+        m_userId = AccountManager::instance()->getCurrentUserID();
+        ++takeOvers;
+        book.shut(Gate::Loading);
+    }
     const Clock::time_point end = Clock::now() + LongestLogout;
     for (const Direction direction : {Direction::Up, Direction::Down})
         book.awaitRuns(direction, std::max(milliseconds(0), std::chrono::duration_cast<milliseconds>(end - Clock::now())));
@@ -216,9 +227,9 @@ void ICloudDiskBase::forgetTransferLists() {
 
 // True when nothing of the account is in work any more. A loop may put a key back while it lets go, so the queues are
 // emptied until all have done so.
-static bool emptyEverything(Clock::time_point end) {
+static bool emptyEverything(Clock::time_point end, int takeOver) {
     const TaskBook& book = cache().book();
-    while (!ICloudDiskBase::m_isHaveNewAccountLogin) {
+    while (!ICloudDiskBase::m_isHaveNewAccountLogin && takeOvers == takeOver) {
         CFileUploadPreHandler::abortAllWaits();
         queues().clearUploadPools();
         queues().clearDownloadPools();
@@ -233,6 +244,7 @@ static bool emptyEverything(Clock::time_point end) {
 
 int ICloudDiskBase::accountLoginOut() {
     const Clock::time_point begin = Clock::now();
+    const int takeOver = takeOvers;
     m_isHaveNewAccountLogin = 0;
     m_news->forget();
     TaskBook& book = cache().book();
@@ -247,16 +259,21 @@ int ICloudDiskBase::accountLoginOut() {
     mounted.clearDownloadQueue();
     mounted.clearBlockRepairRequests();
 
-    const bool isIdle = emptyEverything(begin + LongestLogout) && !m_isHaveNewAccountLogin;
-    if (isIdle) {
-        cache().rows().flush();
-        cache().clearAll();
-        forgetTransferLists();
-        m_userId = 0;
-        QMutexLocker lock(&m_textLock);
-        m_account.clear();
+    bool isIdle = emptyEverything(begin + LongestLogout, takeOver);
+    if (isIdle) cache().rows().flush();
+    {
+        std::lock_guard<std::mutex> hands(takeOverLock);
+        const bool isOurs = takeOvers == takeOver;
+        isIdle = isIdle && isOurs && !m_isHaveNewAccountLogin;
+        if (isIdle) {
+            cache().clearAll();
+            forgetTransferLists();
+            m_userId = 0;
+            QMutexLocker lock(&m_textLock);
+            m_account.clear();
+        }
+        if (isOurs) book.open(Gate::Loading);
     }
-    book.open(Gate::Loading);
     const qint64 elapsed = std::chrono::duration_cast<milliseconds>(Clock::now() - begin).count();
     if (isIdle) {
         CLOUD_LOG(level::critical) << "end clear all disk cache Compare elapsed:" << elapsed << "ms";

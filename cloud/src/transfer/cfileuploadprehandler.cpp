@@ -146,7 +146,7 @@ void CFileUploadPreHandler::notifyCloudFileDownloaded(const CloudFileDownloadedR
     const QString account = asked->second.strAccount;
     asked->second = result;
     asked->second.bStopped = wasStopped || result.bStopped;
-    if (result.strAccount.isEmpty()) asked->second.strAccount = account;
+    asked->second.strAccount = account;
     waits().changed.notify_all();
 }
 

@@ -203,6 +203,7 @@ int DownloadInProgress::compareHash() const {
 
 void DownloadInProgress::discard() {
     if (isSliced) SliceCheckpoints::store().removeDownload(lsid);
-    QFile::remove(file.fileName());  // while it's still taken
+    // While it's still taken. A stop may have removed it before, and another download begun one of that name.
+    if (isInPlace(file)) QFile::remove(file.fileName());
     file.close();
 }

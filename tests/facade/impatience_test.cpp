@@ -1,0 +1,28 @@
+#include "facadetest.h"
+
+// Somebody pauses and starts a folder again and again while its files are on their way. Each click takes the right to
+// work from whoever has it; no file may be lost or come in parts.
+TEST_F(FacadeTest, AFolderThatIsPausedAndStartedAgainAndAgainArrivesWhole) {
+    for (int i = 0; i < 400; i++) service.put(QString("many/d%1/f%2").arg(i % 7).arg(i), QByteArray(3000, 'a') + QByteArray::number(i));
+    CloudH5DownloadRequest request;
+    request.sid = service.drive().id("many");
+    request.name = "many";
+    request.type = CloudH5DownloadRequest::Folder;
+    ASSERT_EQ(disk().downloadEx({request}, user(), path("down"), {}), 0);
+    const auto root = cache().book().roots(Direction::Down).first();
+    const auto folder = root.dynamicCast<CloudFolder>();
+    ASSERT_TRUE(folder);
+    const QVector<QString> key{root->getlsid()};
+    for (int click = 0; click < 5; click++) {
+        const int before = folder->finishedChildCount;
+        eventually([&] { return folder->finishedChildCount > before + 10 || root->status == STATUS_DOWN_FINISH; });
+        disk().pause(key, 2, false);
+        disk().start(key, 2, false);
+    }
+    ASSERT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }, std::chrono::seconds(60))) << root->status;
+    for (int i = 0; i < 400; i++) {
+        const QString name = QString("many/d%1/f%2").arg(i % 7).arg(i);
+        ASSERT_EQ(readFile(path("down/" + name)), service.read(name)) << name.toStdString();
+    }
+    cache().book().check();
+}

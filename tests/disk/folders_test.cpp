@@ -89,6 +89,19 @@ TEST_F(FoldersTest, FilesWaitForAFolderThatCannotBeMadeAtOnce) {
     }
 }
 
+TEST_F(FoldersTest, AVanishedOneIsMadeAnewThoughItsFinderIsPaused) {
+    put("up/in/deep/er/c.txt", "text");
+    const auto finder = addUpload(dir.filePath("up/in/deep/er"), deep);
+    const TaskRunPtr run = TaskRun::take(finder->getlsid());
+    ASSERT_TRUE(run);
+    cache().modify(finder->getlsid(), CloudDiskDb::status, STATUS_UP_PAUSE, false, false);
+    service.drive().remove("up/in/deep");
+    while (!queues().isNonUpDownQueueEmpty()) queues().takeNonUpDownTask();
+    EXPECT_EQ(disk().recreateUploadFolderForMissingParent(finder.dynamicCast<CloudFolder>()), task::StopRequested);
+    while (!queues().isNonUpDownQueueEmpty()) loop.nonUpDownHandle();
+    EXPECT_TRUE(service.tree().count("up/in/deep/"));
+}
+
 TEST_F(FoldersTest, AVanishedTargetIsKeptForALaterStart) {
     service.drive().makeFolder("target");
     const auto file = addUpload(put("a.txt", "text"));

@@ -50,7 +50,10 @@ qint64 FolderRepair::makeAnew(const QString& folderLsid, const QString& goneSid,
                                << " |psid=" << folder->getpsid();
     if (!goneSid.isEmpty()) cache().book().folderIsGone(folderLsid, goneSid);
     for (bool wasIdle = false;;) {
-        if (isStopped()) return task::StopRequested;
+        if (isStopped()) {  // others may wait for the folder, too
+            TaskQueueManager::instance()->enqueueNonUpDownFront(folderLsid);
+            return task::StopRequested;
+        }
         if (!folder->getsid().isEmpty()) return task::Ok;
         if (const TaskRunPtr run = TaskRun::take(folderLsid)) {
             const qint64 code = make(folder, run, isStopped, level);

@@ -107,7 +107,8 @@ TEST(DiskWriterUnderPressure, KnowsASlowDiskByItsWrites) {
     slowWriteMs = 800;
     slowWrites = 1;
     EXPECT_EQ(0, download({kit.cloud.downloadAddress("a.bin"), kit.path("a"), 0, 1_MiB - 1}).code);
-    EXPECT_GE(Writer::hddWritePressurePercent(), 80);
+    // The writer looks at the time when it has told the download of its bytes.
+    EXPECT_TRUE(eventually([] { return Writer::hddWritePressurePercent() >= 80; }));
     EXPECT_TRUE(readFile(kit.path("a")) == kit.cloud.read("a.bin"));
 }
 

@@ -1,6 +1,7 @@
 // Pages ask for listings, addresses and the folders above a task; each request is answered by one event.
 #include <QJsonArray>
 #include <QJsonDocument>
+#include <atomic>
 
 #include "base/records/notify.h"
 #include "disk/classicservices.h"
@@ -16,8 +17,11 @@ protected:
             if (event == EventListPage) listings.append(*static_cast<H5ResponseGetFileList*>(payload));
             if (event == EventAnswer) answers.append(*static_cast<H5ResponseGeneral*>(payload));
         };
+        hooks.refreshCloudFolderUI = [this] { folderRefreshes++; };
         installHostHooks(hooks);  // its own are gone: nobody else writes the lists
     }
+
+    std::atomic<int> folderRefreshes{0};
 
     static CloudFileBasePtr addUpload(const QString& path, const QString& sid, const CloudFileBasePtr& above,
                                       const QString& chosenPath) {
@@ -131,7 +135,8 @@ TEST_F(PageRequests, DeletedUploadsGoWithWhatIsBelowThem) {
     ASSERT_TRUE(writeRows());
     ASSERT_GT(child->id, 0);
     EXPECT_EQ((disk().*&Opened::deleteUploadTask)({folder->id, 12345}), 0);
-    EXPECT_TRUE(eventually([&] { return cache().book().all() == QVector<CloudFileBasePtr>{other}; }));
+    EXPECT_TRUE(eventually([&] { return folderRefreshes > 0; }));  // the job's last word
+    EXPECT_EQ(cache().book().all(), QVector<CloudFileBasePtr>{other});
 }
 
 }  // namespace

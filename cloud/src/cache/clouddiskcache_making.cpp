@@ -36,7 +36,10 @@ QSharedPointer<CloudFileBase> CloudDiskCache::makeUploadNode(
     }
     const QString path = localPath.size() > 1 && localPath.endsWith('/') ? localPath.chopped(1) : localPath;
     const QFileInfo info(path);
-    if (info.fileName().trimmed().isEmpty()) return {};
+    // The service takes no blank name. Below a folder such a file gets its task all the same, which then fails: without
+    // one the folder would end well and the file be missing.
+    const bool isBlank = info.fileName().trimmed().isEmpty();
+    if (info.fileName().isEmpty() || (isBlank && plsid.isEmpty())) return {};
     const CloudFileBasePtr task = recordFor(info);
     task->recordTimestamp("makeNode");
     task->setupSrvFilePath(upSrvFilePath);

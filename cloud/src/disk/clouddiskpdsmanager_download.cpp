@@ -78,7 +78,7 @@ struct CloudDiskPDSManager::DownloadRun {
             if (isFinal(code)) return code;
             task->setDownloadUrl({});  // it may be what was wrong
             if (code == task::FileInUse) NetClient::pause(1000);  // whoever has the partial file may be stopping
-            if (code == TransferResult::UrlExpired && task->currentSize != before) tries = 1;
+            if (code == TransferResult::UrlExpired && task->currentSize > before) tries = 1;
         }
         return code;
     }

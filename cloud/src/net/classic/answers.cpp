@@ -184,8 +184,9 @@ qint64 readUploadResult(const QDomElement& root, CloudNetUploadResponse& respons
                             {"redirectionUrl", textInto(response.redirectionUrl)}});
         readNewContent(part.firstChildElement("newContentIDList").firstChildElement("newContent"), response);
     }
-    const bool lacksAddress = response.isNeedUpload && response.redirectionUrl.isEmpty();
-    if (response.uploadTaskID.isEmpty() || lacksAddress) {
+    // Bytes need an address; a file that the service has already must be named.
+    const QString& needed = response.isNeedUpload ? response.redirectionUrl : response.contentID;
+    if (response.uploadTaskID.isEmpty() || needed.isEmpty()) {
         CLOUD_LOG(level::critical) << "It is empty that taskId or address return from http response";
         return net::Failed;
     }

@@ -64,6 +64,7 @@ qint64 CloudNetBase::askXmlFolder(const Request& type, const char* operation,
 
 qint64 CloudNetBase::askXmlUploadTask(const Request& type, const QSharedPointer<CloudFile>& file,
                                       QSharedPointer<CloudNetUploadInfo>& info) {
+    if (!file) return net::Failed;
     XmlBody body("syncUploadTaskInfo");
     body.text("account", ownerName())
         .open("taskList", R"(length = "1")")

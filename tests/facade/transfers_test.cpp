@@ -26,3 +26,16 @@ TEST_F(FacadeTest, AFolderThatIsPausedAndStartedAgainAndAgainArrivesWhole) {
     }
     cache().book().check();
 }
+
+// The service takes no such name; a folder that ended well without the file would hide that it is missing.
+TEST_F(FacadeTest, AFileWithABlankNameFailsWhereOneSeesIt) {
+    put("folder/a.txt", "a");
+    put("folder/ ", "blank");
+    uploadAll({path("folder")});
+    const auto isTold = [] {
+        const auto roots = cache().statsRootFolders();
+        return roots.size() == 1 && roots.first()->errorChildCount == 1 && roots.first()->status == STATUS_UP_PAUSE;
+    };
+    EXPECT_TRUE(eventually(isTold));
+    EXPECT_EQ(service.read("folder/a.txt"), "a");
+}

@@ -33,7 +33,7 @@ int ICloudDisk::accountLoginOut() {
 
 bool ICloudDisk::getFilePlaceholderState(const QString& path, int& error, int& cloudOnly, int* pinState) {
     error = 0;
-    cloudOnly = mountIsSupport() && ::IsCloudFile(path);
+    cloudOnly = mountIsSupport() && ::IsCloudFile(path.toStdWString());
     if (pinState) *pinState = cloudOnly ? 2 : 1;  // unpinned, pinned
     return true;
 }

@@ -54,7 +54,7 @@ void stopWaits(IsMeant isMeant) {
 
 qint64 CFileUploadPreHandler::preProcessUploadFile(QString localPath, QString lsid) {
     if (!isInCurrentSyncDir(localPath)) return 0;
-    if (!IsCloudFile(localPath)) {
+    if (!IsCloudFile(localPath.toStdWString())) {
         CLOUD_LOG_BAR(level::info, "CLOUD", "Upload") << " localPath: " << localPath << " is normal file !";
         return 0;
     }
@@ -132,7 +132,7 @@ bool CFileUploadPreHandler::isInCurrentSyncDir(QString path) {
 }
 
 QString CFileUploadPreHandler::normalizeSyncPath(QString path) {
-    path = NormalizeWindowsLongPath(path).replace('\\', '/');
+    path = QString::fromStdWString(NormalizeWindowsLongPath(path.toStdWString())).replace('\\', '/');
     while (path.contains("//")) path.replace("//", "/");
     return path;
 }

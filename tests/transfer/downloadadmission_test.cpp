@@ -38,7 +38,8 @@ TEST(DownloadAdmissionTest, ADiskGetsMoreDownloadsAsLongAsItKeepsUp) {
         {{0, noSample, 80, 0, 5, 1, Reason::FallbackPressure},
          {1000, noSample, 79, 0, 5, 1, Reason::Probe},
          {2000, noSample, 0, 0, 5, 2, Reason::Second},
-         {3000, 10, 0, 0, 5, 1, Reason::Probe}},  // the first sample begins anew
+         {3000, 10, 0, 0, 5, 2, Reason::Second},
+         {4000, noSample, 0, 0, 5, 1, Reason::Probe}},  // when samples stay away the ramp begins anew
     };
     for (const auto& steps : histories) {
         DownloadHddDiskState state;

@@ -147,7 +147,7 @@ TEST_F(TransferLoopsTest, AScanWhoseFindingsCantBeStoredHasFailed) {
     db().run("PRAGMA max_page_count=" + QString::fromStdString(answer("PRAGMA page_count")));
     scanner.whenFound = [this](int) {
         const auto large = task("large");
-        large->setname(QString(1'000'000, 'x'));
+        large->setSessionId(QString(1'000'000, 'x'));
         CloudDiskCache::instance()->rows().addLater({large});
     };
     startLoops();

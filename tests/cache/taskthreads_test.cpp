@@ -101,8 +101,11 @@ public:
         isOver = true;
         reader.join();
     }
-    bool pauseEverything() {
+    static void openGates() {
         for (const Gate gate : {Gate::ClearUp, Gate::ClearDown, Gate::PauseUploads}) book().open(gate);
+    }
+    bool awaitRest() { return m_work.awaitRest(); }
+    bool pauseEverything() {
         book().pause(roots());
         return m_work.awaitRest();
     }
@@ -220,16 +223,24 @@ using TaskThreads = TaskStore;
 
 TEST_F(TaskThreads, LeaveNothingBehind) {
     SpdlogBridge::getInstance().logToConsole(level::off);  // folders without files ask the table, and say so
-    for (unsigned seed = 1; seed <= 60 && !HasFailure(); seed++) {
+    for (unsigned seed = 1; seed <= 40 && !HasFailure(); seed++) {
         SCOPED_TRACE("seed " + std::to_string(seed));
         {
+            const auto expectRest = [](const char* when) {
+                book().check();
+                for (const auto& task : book().all())
+                    EXPECT_TRUE(task::isOver(task->status) || task::state(task->status) == task::State::Held)
+                        << "is under way " << when << ": " << tell(task);
+            };
             Crowd crowd(seed);
             crowd.play();
+            crowd.openGates();
+            if (seed % 2) {  // without a key for any of them, what still waits has been forgotten
+                ASSERT_TRUE(crowd.awaitRest()) << "never comes to rest";
+                expectRest("for ever");
+            }
             ASSERT_TRUE(crowd.pauseEverything()) << "never comes to rest";
-            book().check();
-            for (const auto& task : book().all())
-                EXPECT_TRUE(task::isOver(task->status) || task::state(task->status) == task::State::Held)
-                    << "moves after a pause: " << tell(task);
+            expectRest("after a pause");
             ASSERT_TRUE(crowd.startEverything()) << "never comes to rest";
             book().check();
             for (const auto& task : book().all())

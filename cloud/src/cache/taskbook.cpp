@@ -509,14 +509,31 @@ void TaskBook::check() const {
         if (!holds) qFatal("task %s (status %d): %s", qPrintable(e.lsid), e.record->status.loadAcquire(), rule);
     };
     std::map<const Family*, Tally> tallies;
+    std::map<const Stretch*, Places> places;
+    int openDownloads = 0;
     for (const auto& [lsid, e] : m_core->entries) {
         require(Core::measure(*e) == e->counted, *e, "isn't counted as what it is");
         if (e->root) tallies[e->root].add(e->counted, e->isFolder(), 1);
+        if (e->stretch) places[e->stretch][size_t(e->counted.place)]++;
+        openDownloads += e->counted.isOpenDownload;
         const Entry* above = Core::parentOf(*e);
         const bool isReady = !e->isAtTop && e->state() == task::State::Waiting;
         require(!isReady || e->isCalled || m_core->isBusy(lsid), *e, "waits and nobody has called it");
         require(!above || above->state() != task::State::Stopped || e->isOver(), *e, "goes on below a stopped folder");
     }
-    for (const Family* family : m_core->families)
-        if (family->folder) require(tallies[family] == family->tally, *family->folder, "has miscounted what lies below");
+    for (const Family* family : m_core->families) {
+        if (!family->folder) continue;
+        const Entry& folder = *family->folder;
+        require(tallies[family] == family->tally, folder, "has miscounted what lies below");
+        require(int(family->finished.size()) == family->tally.of(FolderStatsCounter::Finished), folder, "lists wrong files as finished");
+        Places all{};
+        const Entry* next = family->first;
+        for (const Stretch& stretch : family->stretches) {
+            require(stretch.first == next && places[&stretch] == stretch.places, folder, "has miscounted a stretch of its list");
+            for (int i = 0; i < stretch.size; i++) next = next->next;
+            std::transform(all.begin(), all.end(), stretch.places.begin(), all.begin(), std::plus<>());
+        }
+        require(!next && all == family->places, folder, "has miscounted its list");
+    }
+    if (openDownloads != m_core->openDownloads) qFatal("%d downloads are open, not %d", openDownloads, m_core->openDownloads);
 }

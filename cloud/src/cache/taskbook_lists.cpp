@@ -15,6 +15,7 @@ TaskBook::Sums TaskBook::sumsBelow(const QString& root) const {
     sums.done = Tally::sum(tally.bytes) - tally.bytes[Counted::Stopped];
     sums.finished = tally.sizes[Kind::Finished];
     sums.tasks = int(Tally::sum(tally.files) + Tally::sum(tally.folders));
+    sums.waiting = tally.of(Kind::Waiting);
     sums.pausing = tally.pausing;
     sums.unfinished = tally.unfinished();
     return sums;

@@ -281,3 +281,31 @@ TEST_F(TaskBookTest, AFolderThatIsStoppedOnItsWayTakesItsFilesAlongWithoutAnErro
     EXPECT_EQ(file->status, STATUS_UP_PAUSE);
     EXPECT_EQ(file->error, 0);
 }
+
+TEST_F(TaskBookTest, APausedFolderTakesTheRightToItsFilesAway) {
+    addScannedFolder();
+    book().folderExists("root", "r");
+    const auto second = add("second", "root");
+    const TaskRunPtr done = TaskRun::take("file"), broken = TaskRun::take("second");
+    ASSERT_TRUE(done && done->begin() && broken && broken->begin());
+    book().pause({"root"});
+    EXPECT_TRUE(done->isRevoked() && broken->isRevoked());
+    EXPECT_EQ(done->end(0), Ending::Finished);  // the service has it, whatever was wished meanwhile
+    EXPECT_EQ(file->status, STATUS_UP_FINISH);
+    EXPECT_EQ(broken->end(task::StopRequested), Ending::Released);
+    EXPECT_EQ(second->status, STATUS_UP_PAUSE);
+}
+
+TEST_F(TaskBookTest, AScanThatFailedIsRepeatedByAStart) {
+    addScannedFolder();
+    book().askScan("root");
+    book().endScan(book().beginScan("root"), 7);
+    EXPECT_EQ(root->scanFinished, 2);
+    book().start({"root"});
+    EXPECT_EQ(root->scanFinished, 0);  // so that a kill doesn't make it look complete
+    const TaskScanPtr old = book().beginScan("root");
+    ASSERT_TRUE(old);
+    book().nextEra(Direction::Up);
+    book().endScan(old, 0);
+    EXPECT_EQ(root->scanFinished, 0);
+}

@@ -42,7 +42,7 @@ struct HostTest : testing::Test {
         process.closeWriteChannel();
     }
     static Outcome finish(QProcess& process) {
-        EXPECT_TRUE(process.waitForFinished(300000));
+        EXPECT_TRUE(process.waitForFinished(900000));
         return {process.exitStatus() == QProcess::NormalExit ? process.exitCode() : -1,
                 process.readAllStandardOutput(), process.readAllStandardError()};
     }

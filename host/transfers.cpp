@@ -107,7 +107,11 @@ void Transfers::get(const PersonalDrive& drive, const QVector<RemoteDrive::Item>
     const QString target = QDir(folder).absolutePath();
     renewSession(drive);
     QVector<CloudH5DownloadRequest> requests;
+    QSet<QString> names;
     for (const RemoteDrive::Item& item : items) {
+        if (names.contains(item->getname()))
+            throw Failure{Failure::General, "Two of these are called " + item->getname() + "; get them into two folders."};
+        names.insert(item->getname());
         const Task known = findUnfinished([&](const Task& task) {
             return kindOf(task) == tasklist::Downloads && task->getsid() == item->getsid() &&
                    QFileInfo(task->getlocalPath()).path() == target;

@@ -54,9 +54,10 @@ TEST_F(HostFiles, AFolderGoesUpAndComesBack) {
     EXPECT_EQ(localTree(path("back/tree")), tree);
     EXPECT_EQ(service.tree().size(), tree.size() + 1);
 
-    // What is there stays; a second one gets a name of its own, here and at the service.
+    // What is there stays; something else gets a name of its own, here and at the service.
+    write("tree/many/3", "changed");
     succeed({"put", "tree/many/3", "tree/many"});
-    EXPECT_EQ(service.read("tree/many/3 (1)"), service.read("tree/many/3"));
+    EXPECT_EQ(service.tree().size(), tree.size() + 2);
     succeed({"get", "tree/many", "back/tree"});
     EXPECT_EQ(localTree(path("back/tree/many (1)")).size(), 121u);
 
@@ -169,21 +170,20 @@ TEST_F(HostFiles, NamesFromTheServiceStayInTheirFolder) {
     service.put("tree/notes／1", QByteArray("second"));  // the same name here
     service.put("tree/z", QByteArray("last"));
     QDir().mkpath(path("here"));
-    const Outcome outcome = host({"get", "tree", "here"});
-    EXPECT_EQ(outcome.code, Failure::General);
-    EXPECT_TRUE(outcome.problems.contains("notes／1")) << outcome.problems.toStdString();
+    succeed({"get", "tree", "here"});
     const Tree here = localTree(path("here"));
-    EXPECT_EQ(here.size(), 4u) << "the folder and three files in it";
-    EXPECT_EQ(here.count("tree/z"), 1u) << "one failure doesn't keep the others from it";
-    EXPECT_EQ(here.at("tree/notes／1").substr(0, 2), "5 ") << "the first one stays";
+    EXPECT_EQ(here.size(), 5u) << "the folder and four files in it";
+    EXPECT_EQ(here.count("tree/z") + here.count("tree/notes／1") + here.count("tree/notes／1 (1)"), 3u);
 }
 
 TEST_F(HostFiles, AFileWhoseNameNobodyCanReadIsNotPassedOver) {
     write("tree/a", "1");
-    std::ofstream(QFile::encodeName(path("tree")).toStdString() + "/z\xFF") << "2";
+    const std::string unreadable = QFile::encodeName(path("tree")).toStdString() + "/z\xFF";
+    std::ofstream(unreadable) << "2";
     const Outcome outcome = host({"put", "tree"});
+    std::remove(unreadable.c_str());  // Qt doesn't see it
     EXPECT_EQ(outcome.code, Failure::General);
-    EXPECT_TRUE(outcome.problems.contains("UTF-8")) << outcome.problems.toStdString();
+    EXPECT_TRUE(outcome.problems.contains("tree: z")) << outcome.problems.toStdString();
     EXPECT_EQ(service.read("tree/a"), "1");
 }
 

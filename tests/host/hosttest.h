@@ -40,6 +40,7 @@ struct HostTest : testing::Test {
         process.setWorkingDirectory(home.path());
         process.start(CLOUD_HOST, arguments);
         process.closeWriteChannel();
+        EXPECT_TRUE(process.waitForStarted());
     }
     static Outcome finish(QProcess& process) {
         EXPECT_TRUE(process.waitForFinished(900000));

@@ -117,7 +117,6 @@ QString compare(const QString& first, const QString& second) {
 
 // ---- The service's bad days
 
-constexpr qint64 BytesPerSecond = 6_MiB;  // of each connection
 
 class Trouble {
 public:
@@ -236,7 +235,8 @@ void demo(Host& host, const QStringList&) {
     Cloud service({workshop.path() + "/service", 0, 0});
     say("A cloud service runs inside this program, slowly enough to be watched. All files are in " + workshop.path() +
         " and are removed at the end.");
-    service.slow(BytesPerSecond);
+    service.slow(2_MiB, {"/upload/", {}, 1, Requests::Always});  // each connection
+    service.slow(6_MiB, {"/download/", {}, 1, Requests::Always});
     std::optional<Trouble> trouble;
     if (host.options.trouble) trouble.emplace(service);
     try {

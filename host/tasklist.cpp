@@ -7,7 +7,7 @@
 #include "host/terminal.h"
 
 namespace {
-constexpr int MostRows = 12;  // that fit on a screen together with what was there
+constexpr int MostRows = 8;  // that fit on a screen together with what was there
 
 // The library's pages know a row's state by these numbers.
 QString stateText(const QJsonObject& row) {
@@ -37,7 +37,8 @@ QString percentText(const QJsonObject& row) {
 }
 
 QString rowText(const QJsonObject& row, bool isFinished) {
-    QString text = QStringLiteral("%1  %2 ").arg(row["ID"].toInt(), 5).arg(stateText(row), -11);
+    const int number = row["ID"].toInt();  // comes with the task's row in the database
+    QString text = QStringLiteral("%1  %2 ").arg(number > 0 ? QString::number(number) : QString(), 5).arg(stateText(row), -11);
     if (!isFinished) text += percentText(row) + "  " + speedText(row, "speed").leftJustified(10) + " ";
     text += row["name"].toString();
     const int files = row["uploadFileTotal"].toInt() + row["totalFileCount"].toInt();
@@ -48,17 +49,15 @@ QString rowText(const QJsonObject& row, bool isFinished) {
     return text + "  (" + facts.join(", ") + ")";
 }
 
-// Folders stand among what has ended as soon as a file of theirs has.
-bool isWholly(const QJsonObject& row, bool isFinished) {
-    const QString state = stateText(row);
-    return !isFinished || state == "uploaded" || state == "downloaded";
-}
-
 QStringList rowsOf(const QJsonObject& list, bool isFinished) {
+    const QJsonArray rows = list["records"].toArray();
     QStringList lines;
-    for (const QJsonValue& row : list["records"].toArray())
-        if (isWholly(row.toObject(), isFinished)) lines << rowText(row.toObject(), isFinished);
-    if (const int more = list["totalRecord"].toInt() - lines.size(); more > 0)
+    for (const QJsonValue& row : rows) {
+        // Folders stand among what has ended as soon as a file of theirs has.
+        const bool isUnderWay = isFinished && !stateText(row.toObject()).endsWith("loaded");
+        if (!isUnderWay) lines << rowText(row.toObject(), isFinished);
+    }
+    if (const int more = list["totalRecord"].toInt() - rows.size(); more > 0)
         lines << QStringLiteral("       and %1 more").arg(more);
     return lines;
 }

@@ -1,6 +1,6 @@
 #pragma once
-// The loops and pools as the façade runs them, with a disk manager that does as told and a scanner that finds as many
-// files as a folder's name says.
+// The loops and pools as the façade runs them, with a disk manager that does as told and a scanner that finds
+// as many files as a folder's name says.
 //
 //     startLoops();
 //     book().add(folder("a", "3"));
@@ -17,8 +17,12 @@
 #include "schedule/transferfacade.h"
 #include "tests/db/taskstore.h"
 
-inline TaskBook& book() { return CloudDiskCache::instance()->book(); }
-inline TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
+inline TaskBook& book() {
+    return CloudDiskCache::instance()->book();
+}
+inline TaskQueueManager& queues() {
+    return *TaskQueueManager::instance();
+}
 
 template <class Test>
 bool eventually(Test test) {
@@ -42,7 +46,8 @@ protected:
                 if (scan->isRevoked()) return task::ScanBrokenOff;
                 if (whenFound) whenFound(i);
                 const QString lsid = QString("%1-%2").arg(folder->getlsid()).arg(i);
-                if (!CloudDiskCache::instance()->at(lsid)) book().add(m_test.file(lsid, folder->getlsid()), scan->era());
+                if (!CloudDiskCache::instance()->at(lsid))
+                    book().add(m_test.file(lsid, folder->getlsid()), scan->era());
             }
             return 0;
         }
@@ -61,16 +66,19 @@ protected:
     void TearDown() override {
         for (auto& loop : loops) loop->setStopRequested(true);
         EXPECT_TRUE(threads.waitForDone(10'000));
-        const auto isIdle = [] { return queues().totalActiveUploads() + queues().totalActiveDownloads() == 0; };
+        const auto isIdle = [] {
+            return queues().totalActiveUploads() + queues().totalActiveDownloads() == 0;
+        };
         EXPECT_TRUE(eventually(isIdle));
         queues().clearUploadPools();
         book().clear();
         TaskStore::TearDown();
     }
     void startLoops() {
-        for (int type : {TaskProcessThread::Uploads, TaskProcessThread::Downloads, TaskProcessThread::OtherTasks,
-                         TaskProcessThread::OtherTasks, TaskProcessThread::FolderRepairs, TaskProcessThread::Scans,
-                         TaskProcessThread::Scans}) {
+        for (int type :
+             {TaskProcessThread::Uploads, TaskProcessThread::Downloads, TaskProcessThread::OtherTasks,
+              TaskProcessThread::OtherTasks, TaskProcessThread::FolderRepairs, TaskProcessThread::Scans,
+              TaskProcessThread::Scans}) {
             loops.push_back(std::make_unique<TaskProcessThread>(type));
             loops.back()->setPaused(false);
             threads.start(loops.back().get());

@@ -36,7 +36,11 @@ class TransferLoopsTest : public TaskStore {
 protected:
     struct Scanner : TransferFacade {
         explicit Scanner(TransferLoopsTest& test) : m_test(test) { TransferFacade::setCurrent(this); }
-        ~Scanner() override { TransferFacade::setCurrent(nullptr); }
+        static Scanner& make(TransferLoopsTest& test) {
+            static std::vector<std::unique_ptr<Scanner>> all;  // a report tells of its files after they have ended
+            all.push_back(std::make_unique<Scanner>(test));
+            return *all.back();
+        }
         int uploadCreateDirEx(QSharedPointer<CloudFileBase> folder, int, int, const QString&,
                               QSharedPointer<CloudFolder>) override {
             const TaskScanPtr scan = book().scanOf(folder->getlsid());
@@ -72,6 +76,7 @@ protected:
         EXPECT_TRUE(eventually(isIdle));
         queues().clearUploadPools();
         book().clear();
+        TransferFacade::setCurrent(nullptr);
         TaskStore::TearDown();
     }
     void startLoops() {
@@ -122,7 +127,7 @@ protected:
     }
 
     FakeDisk disk;
-    Scanner scanner{*this};
+    Scanner& scanner = Scanner::make(*this);
     std::vector<std::unique_ptr<TaskProcessThread>> loops;
     QThreadPool threads;
 };

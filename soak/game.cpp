@@ -157,6 +157,8 @@ void Game::download() {
     const QString folder = m_folder + "/down/" + QString::number(wish.number);
     QDir().mkpath(folder);
     m_local.want({}, {{wish.place, ""}});
+    if (m_isDiskFull)  // a file without a row is refused, which only the log tells
+        for (const QString& name : wish.names) mayMiss(wish, name);
     note("download " + wish.names.join(", "), &wish);
     const QJsonObject answer = ask("download", {{"items", items}, {"dir", folder}});
     if (answer["code"].toInt() != 0) throw Failure{QString("a download is refused with %1").arg(answer["code"].toInt())};
@@ -204,9 +206,12 @@ void Game::changeAccount() {
 void Game::kill() {
     note("kill");
     m_player.kill();
+    m_isDiskFull = false;
     for (const auto& wish : m_wishes) {
         if (wish->account != m_account) continue;
         wish->wasKilled = true;
+        if (!wish->isWritten)
+            for (const QString& name : wish->names) mayMiss(*wish, name);
         if (wish->list == Downloads) continue;
         for (const QString& name : wish->names) m_remote[m_account].mayHaveTwin(wish->place + name.toStdString());
     }
@@ -279,9 +284,9 @@ void Game::trouble() {
 }
 
 void Game::fillDisk() {
-    const bool isFull = m_random.percent(60);
-    note(isFull ? "the disk is full" : "the disk has room");
-    m_player.limitFiles(isFull ? m_random.below(8 << 20) : -1);
+    m_isDiskFull = m_random.percent(60);
+    note(m_isDiskFull ? "the disk is full" : "the disk has room");
+    m_player.limitFiles(m_isDiskFull ? m_random.below(8 << 20) : -1);
 }
 
 void Game::wait() {
@@ -317,6 +322,7 @@ Game::Wish& Game::newWish(List list) {
     wish.number = ++m_number;
     wish.account = m_account;
     wish.list = list;
+    wish.isWritten = !m_isDiskFull;
     return wish;
 }
 

@@ -32,7 +32,8 @@ private:
         std::string place;   // of these, among what is expected
         QStringList inside;  // all paths below that place
         QStringList history;
-        bool wasKilled = false;  // while it may have been under way
+        bool wasKilled = false;   // while it may have been under way
+        bool isWritten = true;    // false: there was no room for its rows
     };
 
     // ---- what a person does, and what happens to them ----
@@ -77,6 +78,7 @@ private:
     Random m_random;
     Cloud m_service;
     Process m_player;
+    bool m_isDiskFull = false;
     int m_account = 0;
     int m_number = 0;  // of the latest wish
     std::vector<std::unique_ptr<Wish>> m_wishes;

@@ -17,6 +17,7 @@ void Game::makePeace() {
     m_service.clearFaults();
     m_service.dropConnections();
     m_player.limitFiles(-1);
+    m_isDiskFull = false;
     ask("quiet");
     const int last = m_account;
     for (const int account : {1 - last, last}) {

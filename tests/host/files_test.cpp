@@ -188,15 +188,16 @@ TEST_F(HostFiles, AFileWhoseNameNobodyCanReadIsNotPassedOver) {
 }
 
 TEST_F(HostFiles, AnotherTerminalPausesAndStarts) {
-    service.slow(4_MiB);
+    service.slow(100 << 10);
     write("film", noise(60_MiB));
     QProcess process;
     start(process, {"put", "film"}, config);
     const auto waitFor = [&](const QString& said) {
-        for (int tries = 0; tries < 600; ++tries) {
+        for (int tries = 0; tries < 200; ++tries) {
             if (host({"tasks"}).output.contains(said)) return true;
             QThread::msleep(50);
         }
+        ADD_FAILURE() << host({"tasks"}).output.toStdString();
         return false;
     };
     ASSERT_TRUE(waitFor("uploading"));

@@ -164,7 +164,7 @@ private:
 
     qint64 sendEmptyFile() {
         CloudNetUploadFilePDSRequest request;
-        request.uploadUrl = response.m_strUploadUrl;
+        request.url = response.m_strUploadUrl;
         request.taskId = response.m_strUploadId;
         return net->uploadEx(path, request, {}, true);
     }

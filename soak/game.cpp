@@ -11,6 +11,7 @@
 #include "trouble.h"
 
 static const QStringList Accounts{Cloud::Account, "13900005678"};
+static const QString Family = "Home";
 static const QString Box = "box";  // a folder that some uploads go into
 
 struct Game::Action {
@@ -41,6 +42,8 @@ const Game::Action Game::Actions[] = {
 Game::Game(const QString& folder, quint64 seed)
     : m_folder(folder), m_seed(seed), m_random(seed), m_service({folder + "/service"}), m_player(folder) {
     m_service.addAccount(Accounts[1], Cloud::Password);
+    family();
+    m_service.setPlatform(m_service.familyId(Family), 1);
     QFile settings("service.json");
     if (!settings.open(QFile::WriteOnly)) throw Failure{"can't write into " + folder};
     settings.write(QJsonDocument(m_service.clientSettings()).toJson());
@@ -85,11 +88,11 @@ void Game::end() { m_player.end(); }
 
 // ---- what a person does ----
 
-QStringList Game::drawItems(const std::function<void(const QString&, qint64, quint64)>& make) {
+QStringList Game::drawItems(bool withFolders, const std::function<void(const QString&, qint64, quint64)>& make) {
     QStringList names;
     for (int left = m_random.percent(70) ? 1 : m_random.between(2, 12); left > 0; --left) {
         names << madeUpName(m_random, m_number * 100 + left);
-        if (m_random.percent(50)) {
+        if (!withFolders || m_random.percent(50)) {
             make(names.last(), madeUpSize(m_random), m_random.number());
             continue;
         }
@@ -101,26 +104,32 @@ QStringList Game::drawItems(const std::function<void(const QString&, qint64, qui
 
 void Game::upload() {
     Wish& wish = newWish(Uploads);
+    wish.isFamilys = m_random.percent(15);
     const QString folder = source(wish);
     QDir().mkpath(folder);
-    wish.names = drawItems([&](const QString& path, qint64 size, quint64 seed) {
+    wish.names = drawItems(!wish.isFamilys, [&](const QString& path, qint64 size, quint64 seed) {
         if (size < 0)
             QDir().mkpath(folder + path);
         else
             writeFile(folder + path, size, seed);
     });
-    const bool isBoxed = m_random.percent(30);
+    const bool isBoxed = !wish.isFamilys && m_random.percent(30);
     wish.place = isBoxed ? Box.toStdString() + '/' : std::string();
     const Tree tree = localTree(folder);
     for (const auto& [path, content] : tree) wish.inside << QString::fromStdString(path);
-    m_remote[wish.account].want(wish.place, tree);
+    expectedOf(wish).want(wish.place, tree);
 
     QJsonArray paths;
     for (const QString& name : wish.names) paths.append(folder + name);
-    Drive drive = m_service.drive(Accounts[wish.account]);
-    note("upload " + wish.names.join(", ") + (isBoxed ? " into the box" : ""), &wish);
-    const QJsonObject answer =
-        ask("upload", {{"paths", paths}, {"folder", drive.id(isBoxed ? Box : QString())}, {"batch", QString::number(wish.number)}});
+    note("upload " + wish.names.join(", ") + (isBoxed ? " into the box" : wish.isFamilys ? " to the family" : ""), &wish);
+    QJsonObject command{{"paths", paths}, {"batch", QString::number(wish.number)}};
+    if (wish.isFamilys) {
+        command["space"] = 2;
+        command["spaceId"] = command["folder"] = m_service.familyId(Family);
+    } else {
+        command["folder"] = m_service.drive(Accounts[wish.account]).id(isBoxed ? Box : QString());
+    }
+    const QJsonObject answer = ask("upload", command);
     if (answer["code"].toInt() != 0) throw Failure{QString("an upload is refused with %1").arg(answer["code"].toInt())};
 }
 
@@ -129,7 +138,7 @@ void Game::download() {
     const QString store = QString("store %1/").arg(wish.number);
     Drive drive = m_service.drive(Accounts[wish.account]);
     drive.makeFolder(store.chopped(1));
-    wish.names = drawItems([&](const QString& path, qint64 size, quint64 seed) {
+    wish.names = drawItems(true, [&](const QString& path, qint64 size, quint64 seed) {
         if (size < 0)
             drive.makeFolder(store + path.chopped(1));
         else
@@ -213,7 +222,7 @@ void Game::kill() {
         if (!wish->isWritten)
             for (const QString& name : wish->names) mayMiss(*wish, name);
         if (wish->list == Downloads) continue;
-        for (const QString& name : wish->names) m_remote[m_account].mayHaveTwin(wish->place + name.toStdString());
+        for (const QString& name : wish->names) expectedOf(*wish).mayHaveTwin(wish->place + name.toStdString());
     }
     m_player.start();
     ask("log", {{"path", QString("%1/log.killed%2").arg(m_folder).arg(m_random.below(1'000'000))}});
@@ -233,7 +242,7 @@ void Game::changeFile() {
         const QString path = source(*wish) + name;
         if (!QFile::exists(path)) return;
         writeFile(path, size, seed);
-        m_remote[wish->account].allow(wish->place + name.toStdString(), localContent(path));
+        expectedOf(*wish).allow(wish->place + name.toStdString(), localContent(path));
         return;
     }
     Drive drive = m_service.drive(Accounts[wish->account]);
@@ -270,8 +279,8 @@ void Game::renameFile() {
     note("rename " + name, wish);
     const QString folder = source(*wish);
     if (!QFile::rename(folder + name, folder + fresh)) return;
-    m_remote[wish->account].mayMiss(wish->place + name.toStdString());
-    m_remote[wish->account].allow(wish->place + fresh.toStdString(), localContent(folder + fresh));
+    expectedOf(*wish).mayMiss(wish->place + name.toStdString());
+    expectedOf(*wish).allow(wish->place + fresh.toStdString(), localContent(folder + fresh));
 }
 
 void Game::trouble() {
@@ -294,6 +303,10 @@ void Game::wait() {
 }
 
 // ---- helpers ----
+
+Drive Game::family() {
+    return m_service.family(Family, {{Accounts[0], Member::Owner}, {Accounts[1], Member::Writer}});
+}
 
 QString Game::accountName(int account) { return Accounts[account]; }
 
@@ -326,7 +339,9 @@ Game::Wish& Game::newWish(List list) {
     return wish;
 }
 
-Expected& Game::expectedOf(const Wish& wish) { return wish.list == Uploads ? m_remote[wish.account] : m_local; }
+Expected& Game::expectedOf(const Wish& wish) {
+    return wish.list == Downloads ? m_local : wish.isFamilys ? m_family : m_remote[wish.account];
+}
 
 void Game::mayMiss(const Wish& wish, const QString& name) {
     expectedOf(wish).mayMiss(wish.place + name.toStdString());

@@ -28,6 +28,7 @@ private:
     struct Wish {
         int number, account;
         List list;
+        bool isFamilys = false;  // of both accounts
         QStringList names;   // of what was asked for
         std::string place;   // of these, among what is expected
         QStringList inside;  // all paths below that place
@@ -59,19 +60,21 @@ private:
     void judge();
     void judgeRows();
     void judgeLog();
-    void compare(const QString& where, const Expected& expected, const Tree& found, int account, List list);
+    void compare(const QString& where, const Expected& expected, const Tree& found);
     void cleanUp();
 
     static QString accountName(int account);
+    Drive family();  // of both
     void logIn(int account);
     QJsonObject ask(const QString& what, QJsonObject command = {});
     Wish* anyWish();
     Wish& newWish(List list);
-    Expected& expectedOf(const Wish& wish);
+    Expected& expectedOf(const Wish& wish);  // where it arrives
     void mayMiss(const Wish& wish, const QString& name);  // as it was stopped
     QString source(const Wish& wish) const;  // of an upload's local files
     void note(const QString& text, Wish* wish = nullptr);  // for who looks into a failure
-    QStringList drawItems(const std::function<void(const QString& path, qint64 size, quint64 seed)>& make);
+    // Their names; a size of -1 asks for a folder.
+    QStringList drawItems(bool withFolders, const std::function<void(const QString& path, qint64 size, quint64 seed)>& make);
 
     const QString m_folder;
     const quint64 m_seed;
@@ -83,6 +86,7 @@ private:
     int m_number = 0;  // of the latest wish
     std::vector<std::unique_ptr<Wish>> m_wishes;
     std::array<Expected, 2> m_remote;
+    Expected m_family;
     Expected m_local;
     QMap<QString, int> m_counts;  // what was done in this round
 };

@@ -63,8 +63,9 @@ void Game::awaitEnd() {
 
 void Game::judge() {
     for (int account = 0; account < 2; ++account)
-        compare(QString("account %1").arg(account), m_remote[account], m_service.drive(accountName(account)).tree(), account, Uploads);
-    compare("the local disk", m_local, localTree(m_folder + "/down"), -1, Downloads);
+        compare("the drive of " + accountName(account), m_remote[account], m_service.drive(accountName(account)).tree());
+    compare("the family's drive", m_family, family().tree());
+    compare("the local disk", m_local, localTree(m_folder + "/down"));
     const QJsonObject state = ask("examine");
     if (state.contains("problem")) throw Failure{state["problem"].toString()};
     for (const char* list : {"upload", "download"})
@@ -92,13 +93,13 @@ void Game::judgeRows() {
         throw Failure{QString("%1 facts of tasks change with a new login:\n").arg(differences.size()) + differences.mid(0, 10).join('\n')};
 }
 
-void Game::compare(const QString& where, const Expected& expected, const Tree& found, int account, List list) {
+void Game::compare(const QString& where, const Expected& expected, const Tree& found) {
     const QStringList differences = expected.compare(found);
     if (differences.isEmpty()) return;
     QStringList lines{QString("%1 differences on %2:").arg(differences.size()).arg(where)};
     for (const QString& difference : differences.mid(0, 12)) lines << "  " + difference;
     for (const auto& wish : m_wishes) {
-        if (wish->list != list || (account >= 0 && wish->account != account)) continue;
+        if (&expectedOf(*wish) != &expected) continue;
         const auto concerns = [&](const QString& difference) {
             return std::any_of(wish->names.begin(), wish->names.end(), [&](const QString& name) {
                 return difference.startsWith(QString::fromStdString(wish->place) + name);
@@ -135,13 +136,13 @@ void Game::judgeLog() {
 
 void Game::cleanUp() {
     if (m_random.percent(70)) ask("click", {{"type", Finished}, {"operation", StopAll}});
-    for (int account = 0; account < 2; ++account) {
-        Drive drive = m_service.drive(accountName(account));
+    for (Drive drive : {m_service.drive(accountName(0)), m_service.drive(accountName(1)), family()}) {
         QSet<QString> tops;
         for (const auto& [path, content] : drive.tree()) tops.insert(QString::fromStdString(path).section('/', 0, 0));
         for (const QString& top : qAsConst(tops)) drive.remove(top);
-        m_remote[account] = {};
     }
+    m_remote = {};
+    m_family = {};
     QDir(m_folder + "/up").removeRecursively();
     QDir(m_folder + "/down").removeRecursively();
     m_local = {};

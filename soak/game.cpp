@@ -34,6 +34,7 @@ const Game::Action Game::Actions[] = {
     {"remove", 2, &Game::removeFile},
     {"rename", 2, &Game::renameFile},
     {"trouble", 10, &Game::trouble},
+    {"disk", 3, &Game::fillDisk},
     {"wait", 15, &Game::wait},
 };
 
@@ -156,6 +157,8 @@ void Game::download() {
     const QString folder = m_folder + "/down/" + QString::number(wish.number);
     QDir().mkpath(folder);
     m_local.want({}, {{wish.place, ""}});
+    if (m_isDiskFull)  // a file without a row is refused, which only the log tells
+        for (const QString& name : wish.names) mayMiss(wish, name);
     note("download " + wish.names.join(", "), &wish);
     const QJsonObject answer = ask("download", {{"items", items}, {"dir", folder}});
     if (answer["code"].toInt() != 0) throw Failure{QString("a download is refused with %1").arg(answer["code"].toInt())};
@@ -167,9 +170,9 @@ void Game::clickOne(Click click) {
     const bool isChild = m_random.percent(25);
     QString name = m_random.of(isChild ? wish->inside : wish->names);
     if (name.endsWith('/')) name.chop(1);
-    if (click == Stop) expectedOf(*wish).mayMiss(wish->place + name.toStdString());
+    if (click == Stop) mayMiss(*wish, name);
     note(QString("%1 %2").arg(click == Pause ? "pause" : click == Start ? "start" : "stop", name), wish);
-    ask("click", {{"type", wish->list}, {"operation", click}, {"names", QJsonArray{name}}});
+    ask("click", {{"type", wish->list}, {"operation", click}, {"names", QJsonArray{name}}, {"isHurried", m_random.percent(30)}});
 }
 
 void Game::clickAll(Click click) {
@@ -181,9 +184,9 @@ void Game::clickAll(Click click) {
         if (wish->account != m_account || wish->list != list) continue;
         wish->history << text;
         if (click != StopAll) continue;
-        for (const QString& name : wish->names) expectedOf(*wish).mayMiss(wish->place + name.toStdString());
+        for (const QString& name : wish->names) mayMiss(*wish, name);
     }
-    ask("click", {{"type", list}, {"operation", click}});
+    ask("click", {{"type", list}, {"operation", click}, {"isHurried", m_random.percent(30)}});
 }
 
 void Game::clearFinished() {
@@ -203,6 +206,15 @@ void Game::changeAccount() {
 void Game::kill() {
     note("kill");
     m_player.kill();
+    m_isDiskFull = false;
+    for (const auto& wish : m_wishes) {
+        if (wish->account != m_account) continue;
+        wish->wasKilled = true;
+        if (!wish->isWritten)
+            for (const QString& name : wish->names) mayMiss(*wish, name);
+        if (wish->list == Downloads) continue;
+        for (const QString& name : wish->names) m_remote[m_account].mayHaveTwin(wish->place + name.toStdString());
+    }
     m_player.start();
     ask("log", {{"path", QString("%1/log.killed%2").arg(m_folder).arg(m_random.below(1'000'000))}});
     logIn(m_account);
@@ -271,6 +283,12 @@ void Game::trouble() {
     note("the service " + makeTrouble(m_service, m_random));
 }
 
+void Game::fillDisk() {
+    m_isDiskFull = m_random.percent(60);
+    note(m_isDiskFull ? "the disk is full" : "the disk has room");
+    m_player.limitFiles(m_isDiskFull ? m_random.below(8 << 20) : -1);
+}
+
 void Game::wait() {
     std::this_thread::sleep_for(std::chrono::milliseconds(m_random.below(m_random.percent(20) ? 2000 : 200)));
 }
@@ -304,10 +322,16 @@ Game::Wish& Game::newWish(List list) {
     wish.number = ++m_number;
     wish.account = m_account;
     wish.list = list;
+    wish.isWritten = !m_isDiskFull;
     return wish;
 }
 
 Expected& Game::expectedOf(const Wish& wish) { return wish.list == Uploads ? m_remote[wish.account] : m_local; }
+
+void Game::mayMiss(const Wish& wish, const QString& name) {
+    expectedOf(wish).mayMiss(wish.place + name.toStdString());
+    if (wish.wasKilled && wish.list == Downloads) m_local.mayHaveLeftovers(wish.place);
+}
 
 QString Game::source(const Wish& wish) const { return QString("%1/up/%2/").arg(m_folder).arg(wish.number); }
 

@@ -32,6 +32,8 @@ private:
         std::string place;   // of these, among what is expected
         QStringList inside;  // all paths below that place
         QStringList history;
+        bool wasKilled = false;   // while it may have been under way
+        bool isWritten = true;    // false: there was no room for its rows
     };
 
     // ---- what a person does, and what happens to them ----
@@ -48,12 +50,14 @@ private:
     void removeFile();
     void renameFile();
     void trouble();
+    void fillDisk();
     void wait();
 
     // ---- peace and judgement ----
     void makePeace();
     void awaitEnd();
     void judge();
+    void judgeRows();
     void judgeLog();
     void compare(const QString& where, const Expected& expected, const Tree& found, int account, List list);
     void cleanUp();
@@ -64,6 +68,7 @@ private:
     Wish* anyWish();
     Wish& newWish(List list);
     Expected& expectedOf(const Wish& wish);
+    void mayMiss(const Wish& wish, const QString& name);  // as it was stopped
     QString source(const Wish& wish) const;  // of an upload's local files
     void note(const QString& text, Wish* wish = nullptr);  // for who looks into a failure
     QStringList drawItems(const std::function<void(const QString& path, qint64 size, quint64 seed)>& make);
@@ -73,6 +78,7 @@ private:
     Random m_random;
     Cloud m_service;
     Process m_player;
+    bool m_isDiskFull = false;
     int m_account = 0;
     int m_number = 0;  // of the latest wish
     std::vector<std::unique_ptr<Wish>> m_wishes;

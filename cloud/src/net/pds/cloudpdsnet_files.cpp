@@ -95,6 +95,10 @@ bool takeAddress(const QJsonObject& item, CloudFile& file) {
     if (url.isEmpty()) return false;
     file.setDownloadUrl(url.toStdString());
     file.setDownloadUrlExpiredAt(remainingSeconds(item));
+    if (const QString hash = item["contentHash"].toString(); !hash.isEmpty()) {
+        file.setcontentHash(hash);
+        file.setcontentHashAlgorithm(item["contentHashAlgorithm"].toString());
+    }
     return true;
 }
 

@@ -11,11 +11,12 @@
 #include <type_traits>
 #include <vector>
 
+#include "base/api.h"
 #include "base/async/icancellabletask.h"
 #include "base/async/threadpool.h"
 
 template <class T>
-class TaskThreadPool {
+class CLOUD_API TaskThreadPool {
 public:
     using Items = std::vector<T>;
     using Predicate = std::function<bool(const T&)>;

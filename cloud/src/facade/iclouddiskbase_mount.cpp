@@ -11,7 +11,7 @@
 #include "disk/classicservices.h"
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
-#include "facade/pagenews.h"
+#include "pagenews.h"
 #include "schedule/taskqueuemanager.h"
 #include "uploadadmission.h"
 
@@ -62,6 +62,10 @@ int ICloudDiskBase::h5MountUploadEx(const QString& psid, int accId, const QVecto
     }
     drive().setSeqNo(seqNo);
     const QString target = psid.isEmpty() ? h5CurrentDirId() : psid;
+    if (psid.isEmpty())
+        CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
+            << " i_psid is empty, m_h5currentDirId = " << target << "| accId = " << accId
+            << "| paths.size = " << paths.size() << "| businessType = " << businessType;
     if (target.isEmpty() || accId == -1 || paths.isEmpty()) {
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
             << " psid = " << target << "| accId = " << accId << "| paths.size = " << paths.size()
@@ -155,15 +159,20 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
     const QString lsid = task->getlsid();
     QVector<FilePtr> files;
     bool isStopped = false;
+    CLOUD_LOG(level::critical) << "info=begin for file list";
     for (const QString& name : QDir(path).entryList(QDir::Files, QDir::Unsorted)) {
         isStopped = driveQueues().isUploadStopped();
         if (isStopped) break;
         if (const FilePtr file = make(id, lsid, path + '/' + name, {}, 0)) files.append(file);
     }
+    CLOUD_LOG(level::critical) << "info=end for file list | indexFile=" << files.size();
     drive().addNodetoDB(files);  // also after a stop: the folder mustn't look complete without them
     if (isStopped) return 1;
     mountAddToUploadQueue(files);
-    rememberUploads(files);
+    {
+        std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
+        m_uploadingTask += files;  // they are new: a look for each among all others would take longer with every folder
+    }
     if (!QFileInfo::exists(path)) {
         CLOUD_LOG(level::critical) << " psid = " << psid << "| path = " << path << "| dir is not exists. ";
         return 1;
@@ -347,9 +356,9 @@ static void queueMounted(const QVector<int>& ids, int status, bool (MountQueues:
         const FilePtr task = drive().at(id);
         if (!task || (task->nodeType == NodeFile && (driveQueues().*isQueued)(id))) continue;
         (task->nodeType == NodeFile ? files : folders).append(id);
-        drive().modify(id, CloudDiskDb::status, status, true, true);
     }
     if (files.isEmpty() && folders.isEmpty()) return;
+    drive().modifyAll((folders + files).toVector(), CloudDiskDb::status, status);
     startLoops();
     if (!folders.isEmpty()) driveQueues().pushNonUpDownTasks(folders);
     if (!files.isEmpty()) (driveQueues().*pushFiles)(files);

@@ -16,4 +16,6 @@ const Placeholders& Placeholders::current() {
 void Placeholders::install(const Placeholders* reader) { installed = reader; }
 
 bool mountIsSupport() { return Placeholders::current().areSupported(); }
-bool IsCloudFile(const QString& path) { return mountIsSupport() && Placeholders::current().read(path).isContentMissing(); }
+bool IsCloudFile(const QString& path) {
+    return mountIsSupport() && Placeholders::current().read(path).isContentMissing();
+}

@@ -53,7 +53,10 @@ public:
     }
 
     int modifyAll(QVector<int> ids, CloudDiskDb::Field field, const QVariant& value) override {
-        for (int id : ids) (field == CloudDiskDb::status ? tasks[id]->status = value.toInt() : tasks[id]->error = value.toInt());
+        for (int id : ids) {
+            if (field == CloudDiskDb::status) tasks[id]->status = value.toInt();
+            else tasks[id]->error = value.toInt();
+        }
         return 1;
     }
     void removeUploads(const QVector<int>& ids) override { removed += ids; }
@@ -129,7 +132,10 @@ TEST_F(MountedDrive, DownloadsStayInTheChosenFolder) {
 
 TEST_F(MountedDrive, StartsWhatIsPausedAndPausesWhatIsnt) {
     constexpr qint64 TooDeep = 200000650;
-    for (const auto& [status, error] : {std::pair<int, qint64>(2, 6), {2, TooDeep}, {1, 0}, {4, 0}}) drive.addFile(status, error);
+    drive.addFile(2, 6);
+    drive.addFile(2, TooDeep);
+    drive.addFile(1);
+    drive.addFile(4);
     EXPECT_EQ(disk().start(QVector<int>{0, 1, 2, 3, 99}, 1, true), 0);
     EXPECT_EQ(drive.statuses(), QVector<int>({3, 3, 1, 4}));
     EXPECT_EQ(drive.tasks[0]->error, 0);

@@ -83,7 +83,8 @@ TEST_F(UploadEntry, AGroupHearsOfARequestByOnePost) {
     const QString group = (service.group("Hikers"), service.groupId("Hikers"));
     const auto uploadToGroup = [&](QVector<QString> paths) {
         QVector<QString> results;
-        return disk().h5UploadEx("0", user(), paths, results, GroupSpace, 0, {}, group, 0, "batch", {}, {}, 0, {}, "look", 0, {});
+        return disk().h5UploadEx("0", user(), paths, results, GroupSpace, 0, {}, group, 0, "batch", {}, {}, 0, {},
+                                 "look", 0, {});
     };
     transfers.hold();
     ASSERT_EQ(uploadToGroup({put("a.txt", "1"), put("b.txt", "2")}), 0);

@@ -81,6 +81,7 @@ TEST_F(Pages, WriteHowEvenlyAListWentIfAsked) {
     }
     const QStringList lines = log.with("array size: 4; average speed: ");
     ASSERT_EQ(lines.size(), 1);
-    EXPECT_TRUE(lines[0].contains("; mean: 2.5 Config: UPLOAD SLICE SIZE: 8M; UPLOAD SLICE THREAD: 3")) << lines[0].toStdString();
+    EXPECT_TRUE(lines[0].contains("; mean: 2.5 Config: UPLOAD SLICE SIZE: 8M; UPLOAD SLICE THREAD: 3"))
+        << lines[0].toStdString();
     transfers.letGo();
 }

@@ -36,7 +36,8 @@ void logRest(const CloudFileBase& task, const CloudFolder& root, const char* nam
 
 void logFinished(const CloudFolder& root, int oldStatus, int oldStage) {
     CLOUD_LOG(level::info) << " mark download folder finish after all children finished |root lsid=" << root.getlsid()
-                           << "|root name" << root.getname() << " |oldStatus=" << oldStatus << "|oldStatus2=" << oldStage
+                           << "|root name" << root.getname() << " |oldStatus=" << oldStatus
+                           << "|oldStatus2=" << oldStage
                            << " |finished=" << root.finishedChildCount << "|totalchild=" << root.totalChildCount
                            << "|errorchild=" << root.errorChildCount;
 }

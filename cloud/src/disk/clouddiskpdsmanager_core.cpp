@@ -87,7 +87,7 @@ QString CloudDiskPDSManager::getLatestSboxSession() {
     return m_sboxAccount == account ? m_latestSboxSession : QString();
 }
 
-// In one step for the account that the client has: another may log in at any time, and a page may bring a newer session.
+// In one step for the account that the client has: another may log in at any time, and a page may bring a newer one.
 QString CloudDiskPDSManager::sessionFor(const CloudFileBase& task, const QString& account, bool isForSafeBox) {
     const QString own = task.getSessionId();
     if (isForSafeBox) holdSecret(SecretOf::Login, own);

@@ -47,7 +47,8 @@ bool ICloudDisk::getFilePlaceholderState(const QString& path, int& error, int& c
     const bool isKnown = !areSupported || isOrdinary || (state.error == 0 && state.pin != Placeholders::NoPin);
     error = isKnown ? 0 : state.error;
     cloudOnly = state.isContentMissing() || state.error == Placeholders::ContentDenied;
-    if (pinState) *pinState = !areSupported ? int(Placeholders::Pinned) : isOrdinary ? int(Placeholders::Unpinned) : state.pin;
+    if (pinState)
+        *pinState = !areSupported ? int(Placeholders::Pinned) : isOrdinary ? int(Placeholders::Unpinned) : state.pin;
     return isKnown;
 }
 bool ICloudDisk::IsCloudFile(const QString& path) {

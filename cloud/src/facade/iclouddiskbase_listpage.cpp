@@ -112,7 +112,8 @@ int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid,
     }
     CLOUD_LOG(level::critical) << " transferList statistics totalRecord=" << (pageTotal >= 0 ? pageTotal : ids.size())
                                << " recordsReturned=" << records.size() << ",pageTotalRecord=" << pageTotal
-                               << ",mergeTransferList.size=" << ids.size() << " final enableStartAll=" << totals.canStart
+                               << ",mergeTransferList.size=" << ids.size()
+                               << " final enableStartAll=" << totals.canStart
                                << " enablePauseAll=" << totals.canPause << " asyncTransferOpCounter=" << clicksAtWork;
 
     const QString busy = !totals.canPause ? QString() : type == UploadList ? QStringLiteral("上传中")

@@ -78,7 +78,8 @@ int finishedFolderStatus(const FilePtr& folder, Progress& progress) {
     const int status = folder->status, stage = folder->status2;
     if (folder->operType != OperUpload && folder->operType != OperDownload) {
         CLOUD_LOG_PLAIN(level::critical) << "ICloudDiskBase::groupH5transferListResponseNew fid = " << folder->id
-                                         << ", name = " << folder->getname() << ", finish status is error. status = " << status;
+                                         << ", name = " << folder->getname()
+                                         << ", finish status is error. status = " << status;
         return DownloadFinished;
     }
     const bool isUpload = folder->operType == OperUpload;

@@ -1,4 +1,4 @@
-// For whoever tunes the size and number of slices: how evenly a list of transfers went, in one line of the log at its end.
+// For whoever tunes the size and number of slices: how evenly a list of transfers went, in the log at its end.
 #include <QDateTime>
 #include <numeric>
 
@@ -33,11 +33,11 @@ void write(const Series& series, bool isUpload) {
     const SettingsSingleton& settings = *SettingsSingleton::instance();
     const int threads = settings.getValue(direction + "SLICETHREAD").toInt();
     CLOUD_LOG_BAR(level::info, "CLOUD", isUpload ? "Upload" : "Down")
-        << "array size: " << series.speeds.size() << (isUpload ? "; average speed: " : "; array average speed: ") << average
-        << "MB/s, Variance: " << varianceFrom(series.speeds, average)
+        << "array size: " << series.speeds.size() << (isUpload ? "; average speed: " : "; array average speed: ")
+        << average << "MB/s, Variance: " << varianceFrom(series.speeds, average)
         << "; diff: " << QString::number(std::abs(average - mean)) << "; mean: " << mean << " Config: " << direction
-        << " SLICE SIZE: " << settings.getValue(direction + "SLICESIZE").toLongLong() / qint64(MiB) << "M; " << direction
-        << " SLICE THREAD: " << (threads ? threads : 3);
+        << " SLICE SIZE: " << settings.getValue(direction + "SLICESIZE").toLongLong() / qint64(MiB) << "M; "
+        << direction << " SLICE THREAD: " << (threads ? threads : 3);
 }
 
 }  // namespace

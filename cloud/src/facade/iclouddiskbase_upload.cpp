@@ -133,7 +133,8 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
     queues().setPauseUploadAll(false);
     queues().setClearUp(false);
     const OpenBatch batch(seqNo);
-    CLOUD_LOG_PLAIN(level::info) << "generate task start, paths = " << request.paths.size() << ",notifyFlag=" << notifyFlag;
+    CLOUD_LOG_PLAIN(level::info) << "generate task start, paths = " << request.paths.size()
+                                 << ",notifyFlag=" << notifyFlag;
     if (const int code = postToGroup(request)) return code;
 
     QVector<FilePtr> made, files, folders;

@@ -48,7 +48,8 @@ struct PageNews::State {
             QMutexLocker lock(&mutex);
             due.swap(folders);
         }
-        for (auto user = due.cbegin(); user != due.cend(); ++user) pages::sendListingsChanged(user.key(), -1, user.value());
+        for (auto user = due.cbegin(); user != due.cend(); ++user)
+            pages::sendListingsChanged(user.key(), -1, user.value());
     }
 };
 

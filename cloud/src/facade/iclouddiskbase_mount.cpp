@@ -47,6 +47,12 @@ bool leadsBack(const QFileInfo& folder) {
     }
 }
 
+// New tasks aren't in the batch yet. To look for each would take longer the more there are.
+void appendNew(std::mutex& lock, QVector<FilePtr>& batch, const QVector<FilePtr>& tasks) {
+    std::lock_guard<std::mutex> locker(lock);
+    batch += tasks;
+}
+
 }  // namespace
 
 // ---- uploads ----
@@ -151,7 +157,7 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
     if (task->id == -1) return 1;
     mountAddToUploadQueue(QVector<FilePtr>{task});
     if (!info.isDir()) {
-        rememberUploads({task});
+        appendNew(m_uploadingTaskLock, m_uploadingTask, {task});
         return 0;
     }
 
@@ -169,10 +175,7 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
     drive().addNodetoDB(files);  // also after a stop: the folder mustn't look complete without them
     if (isStopped) return 1;
     mountAddToUploadQueue(files);
-    {
-        std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
-        m_uploadingTask += files;  // they are new: a look for each among all others would take longer with every folder
-    }
+    appendNew(m_uploadingTaskLock, m_uploadingTask, files);
     if (!QFileInfo::exists(path)) {
         CLOUD_LOG(level::critical) << " psid = " << psid << "| path = " << path << "| dir is not exists. ";
         return 1;
@@ -279,7 +282,7 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
     file->status = STATUS_DOWN_WAIT;
     file->currentSize = 0;
     if (drive().add(file, false) != 0) return 1;
-    rememberDownloads({file});
+    appendNew(m_downloadBatchLock, m_downloadBatchTasks, {file});
     mountAddToDownQueue({file->id});
     h5PushTransferCount();
     return 0;

@@ -13,22 +13,25 @@ static std::string entry(qint64 size, const QByteArray& sha1) {
     return std::to_string(size) + " bytes, " + sha1.toLower().toStdString();
 }
 
+std::string localContent(const QString& path) {
+    QFile file(path);
+    QCryptographicHash hash(QCryptographicHash::Sha1);
+    return file.open(QIODevice::ReadOnly) && hash.addData(&file) ? entry(file.size(), hash.result().toHex())
+                                                                 : "can't be read";
+}
+
 Tree localTree(const QString& folder) {
     Tree tree;
     const QDir top(folder);
     QDirIterator all(folder, QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot,
                      QDirIterator::Subdirectories);
     while (all.hasNext()) {
-        QFile file(all.next());
-        const std::string path = top.relativeFilePath(file.fileName()).toStdString();
-        if (all.fileInfo().isDir()) {
+        const QString at = all.next();
+        const std::string path = top.relativeFilePath(at).toStdString();
+        if (all.fileInfo().isDir())
             tree[path + '/'];
-            continue;
-        }
-        QCryptographicHash hash(QCryptographicHash::Sha1);
-        tree[path] = file.open(QIODevice::ReadOnly) && hash.addData(&file)
-                         ? entry(file.size(), hash.result().toHex())
-                         : "can't be read";
+        else
+            tree[path] = localContent(at);
     }
     return tree;
 }

@@ -16,6 +16,7 @@ class Store;
 // compare with ==, whether they come from a service or from a local folder.
 using Tree = std::map<std::string, std::string>;
 Tree localTree(const QString& folder);
+std::string localContent(const QString& path);  // what a tree says of this file
 
 class Drive {
 public:

@@ -25,7 +25,7 @@ public:
     }
     void reportEnds() { m_reportsEnds = true; }  // a transfer's end is told to the service by itself
     int reports() const { return m_reports; }
-    void refuseInBatch(const QString& name) { m_refused = name; }
+    void refuseInBatch(const QString& name) { m_refused = name; }  // a batch of addresses leaves it out
     void hold() {
         std::lock_guard<std::mutex> lock(m_mutex);
         m_held = true;
@@ -84,7 +84,8 @@ public:
         return 0;
     }
     qint64 getBatchDownloadFileUrls(const Files& files, Files& succeeded, Files&) override {
-        succeeded = files;
+        for (const auto& file : files)
+            if (file->getname() != m_refused) succeeded.append(file);
         return 0;
     }
 

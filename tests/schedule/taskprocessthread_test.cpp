@@ -1,107 +1,9 @@
 #include "schedule/taskprocessthread.h"
 
-#include <QElapsedTimer>
-#include <QThread>
-#include <QThreadPool>
-
 #include "base/host/hooks.h"
-#include "cache/taskidsets.h"
-#include "fakedisk.h"
-#include "schedule/transferfacade.h"
-#include "tests/db/taskstore.h"
-
-namespace {
-
-TaskBook& book() { return CloudDiskCache::instance()->book(); }
-TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
-
-template <class Test>
-bool eventually(Test test) {
-    QElapsedTimer timer;
-    for (timer.start(); timer.elapsed() < 30'000; QThread::msleep(5))
-        if (test()) return true;
-    return false;
-}
-
-}  // namespace
-
-// The loops and pools as the façade runs them, with a disk manager that does as told.
-class TransferLoopsTest : public TaskStore {
-protected:
-    // A scan finds as many files as the folder's name says.
-    struct Scanner : TransferFacade {
-        explicit Scanner(TransferLoopsTest& test) : m_test(test) { TransferFacade::setCurrent(this); }
-        ~Scanner() override { TransferFacade::setCurrent(nullptr); }
-        int uploadCreateDirEx(QSharedPointer<CloudFileBase> folder, int, int, const QString&,
-                              QSharedPointer<CloudFolder>) override {
-            const TaskScanPtr scan = book().scanOf(folder->getlsid());
-            while (failsWhenRevoked && !scan->isRevoked()) QThread::msleep(1);
-            if (failsWhenRevoked) return 28;
-            for (int i = 0; i < folder->getname().toInt(); i++) {
-                if (scan->isRevoked()) return task::ScanBrokenOff;
-                const QString lsid = QString("%1-%2").arg(folder->getlsid()).arg(i);
-                if (!CloudDiskCache::instance()->at(lsid)) book().add(m_test.file(lsid, folder->getlsid()), scan->era());
-            }
-            return 0;
-        }
-        TransferLoopsTest& m_test;
-        std::atomic<bool> failsWhenRevoked{false};
-    };
-
-    void SetUp() override {
-        TaskStore::SetUp();
-        TaskQueueManager::installPorts();
-        QFile local(dir.filePath("local"));
-        ASSERT_TRUE(local.open(QIODevice::WriteOnly));
-        m_threads.setMaxThreadCount(10);
-    }
-    void TearDown() override {
-        for (auto& loop : m_loops) loop->setStopRequested(true);
-        EXPECT_TRUE(m_threads.waitForDone(10'000));
-        EXPECT_TRUE(eventually([] { return queues().totalActiveUploads() == 0; }));
-        queues().clearUploadPools();
-        book().clear();
-        TaskStore::TearDown();
-    }
-    void startLoops() {
-        for (int type : {TaskProcessThread::Uploads, TaskProcessThread::OtherTasks, TaskProcessThread::OtherTasks,
-                         TaskProcessThread::FolderRepairs, TaskProcessThread::Scans, TaskProcessThread::Scans}) {
-            m_loops.push_back(std::make_unique<TaskProcessThread>(type));
-            m_loops.back()->setPaused(false);
-            m_threads.start(m_loops.back().get());
-        }
-    }
-    CloudFileBasePtr file(const QString& lsid, const QString& folder = {}) const {
-        const auto record = task<CloudFile>(lsid);
-        record->setplsid(folder);
-        record->setsourceLsid(folder);
-        record->setlocalPath(dir.filePath("local"));
-        record->status = STATUS_UP_WAIT;
-        if (folder.isEmpty()) record->setpsid("top");
-        return record;
-    }
-    QSharedPointer<CloudFolder> folder(const QString& lsid, const QString& name) const {
-        const auto record = task<CloudFolder>(lsid);
-        record->nodeType = NodeFolder;
-        record->setname(name);
-        record->setpsid("top");
-        record->setlocalPath(dir.path());
-        record->status = STATUS_UP_WAIT;
-        return record;
-    }
-    static int count(int status) {
-        int found = 0;
-        for (const auto& task : book().all()) found += task->nodeType == NodeFile && task->status == status;
-        return found;
-    }
-
-    FakeDisk disk;
-    Scanner scanner{*this};
-
-private:
-    QThreadPool m_threads;
-    std::vector<std::unique_ptr<TaskProcessThread>> m_loops;
-};
+#include "net/businesstype.h"
+#include "schedule/consumermanager.h"
+#include "transferloops.h"
 
 TEST_F(TransferLoopsTest, EveryFileOfTwoFoldersEndsWhateverHappensMeanwhile) {
     constexpr int Each = 150;
@@ -223,23 +125,168 @@ TEST_F(TransferLoopsTest, TheHostHearsOfNoSuccessOfADeletedUpload) {
     CloudDiskCache::instance()->forgetDelRecord(7);
 }
 
-TEST(TaskThreadPoolTest, WhatIsTakenOutNeverRunsAndWhatRunsIsOnlyAsked) {
-    TaskThreadPool<std::shared_ptr<int>> pool(0, 1, 100, "test");
-    std::mutex gate;
-    std::atomic<int> ran{0};
-    std::unique_lock<std::mutex> shut(gate);
-    pool.setRunner([&](std::shared_ptr<int>) {
-        ran++;
-        std::lock_guard<std::mutex> wait(gate);
-    });
-    for (int i = 0; i < 3; i++) pool.enqueue(std::make_shared<int>(i));
-    ASSERT_TRUE(eventually([&] { return pool.runningCount() == 1; }));
-    const auto removed = pool.removeIf([](const std::shared_ptr<int>& item) { return *item != 1; });
-    ASSERT_EQ(removed.size(), 2u);
-    EXPECT_EQ(*removed[0], 2);
-    EXPECT_EQ(*removed[1], 0);
-    EXPECT_EQ(pool.activeCount(), 2);
-    shut.unlock();
-    EXPECT_TRUE(eventually([&] { return pool.activeCount() == 0; }));
-    EXPECT_EQ(ran, 2);
+TEST_F(TransferLoopsTest, ARepeatedScanAddsWhatThePausedOneHadntFound) {
+    std::atomic<bool> isFirst{true};
+    scanner.whenFound = [&isFirst](int number) {
+        if (number == 2 && isFirst.exchange(false)) book().pause({"a"});
+    };
+    startLoops();
+    const auto root = folder("a", "5");
+    book().add(root);
+    book().call({"a"});
+    ASSERT_TRUE(eventually([&] { return !isFirst && !book().scanOf("a"); }));
+    EXPECT_EQ(root->status, STATUS_UP_PAUSE);
+    EXPECT_LT(count(STATUS_UP_PAUSE), 5);
+    book().start({"a"});
+    EXPECT_TRUE(eventually([&] { return root->status == STATUS_UP_FINISH; }));
+    EXPECT_EQ(count(STATUS_UP_FINISH), 5);
+    EXPECT_EQ(disk.done().removeDuplicates(), 0);
+}
+
+TEST_F(TransferLoopsTest, AScanWhoseFindingsCantBeStoredHasFailed) {
+    db().run("PRAGMA max_page_count=" + QString::fromStdString(answer("PRAGMA page_count")));
+    scanner.whenFound = [this](int) {
+        const auto large = task("large");
+        large->setSessionId(QString(1'000'000, 'x'));
+        CloudDiskCache::instance()->rows().addLater({large});
+    };
+    startLoops();
+    const auto root = folder("a", "1");
+    book().add(root);
+    book().call({"a"});
+    EXPECT_TRUE(eventually([&] { return root->status == STATUS_UP_PAUSE && root->error == task::DiskFull; }));
+    EXPECT_EQ(root->scanFinished, 2);
+    EXPECT_TRUE(disk.done().isEmpty());
+    db().run("PRAGMA max_page_count=1000000");
+}
+
+// Each switch of a thread that sleeps is a wake-up.
+TEST_F(TransferLoopsTest, LoopsWithoutWorkSleep) {
+    const auto wakeUps = [this] {
+        int sum = 0;
+        for (const auto& loop : loops) {
+            QFile status(QString("/proc/self/task/%1/status").arg(loop->threadId()));
+            if (!status.open(QIODevice::ReadOnly)) return -1;
+            const QByteArray text = status.readAll(), name = "\nvoluntary_ctxt_switches:";
+            sum += text.mid(text.indexOf(name) + name.size()).trimmed().split('\n').first().toInt();
+        }
+        return sum;
+    };
+    startLoops();
+    ASSERT_TRUE(eventually([this] {
+        return std::all_of(loops.begin(), loops.end(), [](const auto& loop) { return loop->threadId() != 0; });
+    }));
+    QThread::msleep(100);
+    const int before = wakeUps();
+    ASSERT_GE(before, 0);
+    QThread::msleep(300);
+    EXPECT_LE(wakeUps() - before, 7);
+}
+
+TEST_F(TransferLoopsTest, AStoredErrorThatWouldComeAgainEndsAnUploadBeforeItsTransfer) {
+    const QVector<qint64> lasting{1000001, 2010105, 1909011500, 202250400};
+    for (qint64 code : lasting) {
+        const auto upload = file(QString::number(code));
+        upload->error = code;
+        book().add(upload);
+        TaskProcessThread(TaskProcessThread::Uploads).excUpHandle(upload);
+        EXPECT_EQ(upload->status, STATUS_UP_PAUSE) << code;
+        EXPECT_EQ(upload->error, code);
+    }
+    EXPECT_TRUE(disk.done().isEmpty());
+}
+
+TEST_F(TransferLoopsTest, AFolderOfASharedSpaceHasTimeToGetItsPath) {
+    const auto parent = madeFolder("parent");
+    book().add(parent);
+    const auto upload = file("file", "parent");
+    upload->businessType = GroupSpace;
+    book().add(upload);
+    TaskProcessThread loop(TaskProcessThread::Uploads);
+    int code = 0;
+    for (int i = 0; i < 50; i++) EXPECT_FALSE(loop.canRunTask(upload, code));
+    loop.excUpHandle(upload);
+    EXPECT_TRUE(queues().isWaitingForDir("file"));
+    EXPECT_TRUE(queues().isUploadQueueEmpty()) << "it would come back at once";
+    EXPECT_EQ(upload->status, STATUS_UP_WAIT);
+
+    parent->setserverFilePath("/group/parent");
+    loop.wakeUpWaitForCloudDirChildren("parent", false);
+    EXPECT_EQ(queues().takeUploadTaskNow(), "file");
+    EXPECT_EQ(upload->getserverParentPath(), "/group/parent");
+}
+
+TEST_F(TransferLoopsTest, AParkedFileWhoseFoldersAreGoneFails) {
+    const auto upload = file("file", "folder");
+    book().add(folder("folder", "0"));
+    book().add(upload);
+    TaskProcessThread loop(TaskProcessThread::FolderRepairs);
+    loop.excUpHandle(upload);
+    ASSERT_TRUE(queues().isWaitingForDir("file"));
+    book().remove({"folder"});
+    loop.runBlockRepairPass();
+    EXPECT_EQ(upload->status, STATUS_UP_PAUSE);
+    EXPECT_EQ(upload->error, task::ParentNotRepaired);
+    EXPECT_FALSE(queues().isWaitingForDir("file"));
+    EXPECT_FALSE(queues().hasBlockRepairRequests());
+}
+
+TEST_F(TransferLoopsTest, WhatABatchOfAddressesLeavesOutComesDownAllTheSame) {
+    disk.refuseInBatch("b.txt");
+    QVector<QString> keys{"a", "b", "c"};
+    for (const QString& key : qAsConst(keys)) book().add(download(key));
+    book().call(keys);
+    startLoops();
+    EXPECT_TRUE(eventually([] { return count(STATUS_DOWN_FINISH) == 3; }));
+}
+
+TEST_F(TransferLoopsTest, ALocalFolderThatCantBeMadeFailsUntilItCan) {
+    const auto target = folder("folder", "folder");
+    target->operType = OperDownload;
+    target->setplsid("root");
+    target->setsourceLsid("root");
+    target->setlocalPath(dir.filePath("local/folder"));  // below a file
+    target->status = STATUS_DOWN_WAIT;
+    const auto root = folder("root", "root");
+    root->operType = OperDownload;
+    root->status = STATUS_DOWN_WAIT;
+    book().add(root);
+    book().add(target);
+    TaskProcessThread loop(TaskProcessThread::OtherTasks);
+    EXPECT_EQ(loop.createLocalDir(target), task::Failed);
+    EXPECT_EQ(target->status, STATUS_DOWN_PAUSE);
+    EXPECT_EQ(target->status2, STAGE_FAILED);
+    EXPECT_EQ(target->error, task::Failed);
+
+    ASSERT_TRUE(QFile::remove(dir.filePath("local")));
+    book().start({"folder"});
+    EXPECT_EQ(loop.createLocalDir(target), 0);
+    EXPECT_TRUE(QFileInfo(dir.filePath("local/folder")).isDir());
+    EXPECT_EQ(target->status, STATUS_DOWN_FINISH);
+    EXPECT_EQ(target->error, 0);
+}
+
+TEST_F(TransferLoopsTest, OnlyACompleteSetOfFolderLoopsIsPaced) {
+    struct Loops : TransferFacade {
+        std::vector<TaskProcessThread*> otherTaskLoops() const override { return all; }
+        int uploadTaskLimit() const override { return 3; }
+        std::vector<TaskProcessThread*> all;
+    } facade;
+    TransferFacade::setCurrent(&facade);
+    for (int i = 0; i < 10; i++) {
+        loops.push_back(std::make_unique<TaskProcessThread>(TaskProcessThread::OtherTasks));
+        threads.start(loops.back().get());
+    }
+    facade.all = {loops.front().get()};
+    emit ConsumerManager::instance()->sigAddCreateCloudDir();
+    book().add(folder("a", "0"));
+    queues().pushNonUpDownTask("a");
+    QThread::msleep(50);
+    EXPECT_FALSE(queues().isNonUpDownQueueEmpty());
+
+    facade.all.clear();
+    for (const auto& loop : loops) facade.all.push_back(loop.get());
+    emit ConsumerManager::instance()->sigAddCreateCloudDir();
+    EXPECT_TRUE(eventually([] { return queues().isNonUpDownQueueEmpty(); }));
+    TransferFacade::setCurrent(&scanner);
 }

@@ -28,9 +28,12 @@ bool isFinalCodeGroup2(int code);
 bool isFinalCodeGroup3(int code);
 bool isFinalOwnError(qint64 code);     // of the task itself
 bool isFinalParentError(qint64 code);  // of the folder that it belongs to
+bool isFinalUploadError(qint64 code);  // of a file that is about to go up
 
-// 208000516 and 4010319 mean a file above the account's limit: the code that tells the limit of its VIP level.
+// 208000516 and 4010319 mean a file above the account's limit: the code that tells the limit of its VIP level. Levels
+// without one have that of the lowest.
 bool isOverSizeCode(qint64 code);
+bool hasOverSizeCode(int vipLevel);
 qint64 overSizeCode(int vipLevel);
 
 }  // namespace task

@@ -5,6 +5,8 @@
 // in the task table and go to the host's pages: never change one.
 #include <QtGlobal>
 
+#include "base/api.h"
+
 enum TaskStatus {
     STATUS_NONE = 0,  // of old rows; counts as waiting
     STATUS_UP_RUN = 1,
@@ -42,8 +44,8 @@ namespace task {
 // What a status means, whichever the direction.
 enum class State { Waiting, Running, Sent, Pausing, Held, Finished, Stopped };
 
-State state(int status);
-int status(State state, Direction direction);  // a download that was sent is running
+CLOUD_API State state(int status);
+CLOUD_API int status(State state, Direction direction);  // a download that was sent is running
 
 inline bool isOver(State state) { return state == State::Finished || state == State::Stopped; }
 inline bool isOver(int status) { return isOver(state(status)); }

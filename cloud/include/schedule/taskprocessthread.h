@@ -1,8 +1,9 @@
 #pragma once
 // A worker loop of the transfers, and the steps that it and the pools' workers go through.
 //
-// A loop repeats one pass of its type until it is told to stop; its owner (the façade) starts it in a QThreadPool,
-// which deletes it afterwards. The pools' runners make a short-lived object, call one step on it and drop it.
+// A loop repeats one pass of its type until it is told to stop, and sleeps while there is nothing for it. Its owner
+// (the façade) starts it in a QThreadPool and deletes it when it has ended. The pools' runners make a short-lived
+// object, call one step on it and drop it.
 // Flags may be set from any thread. Every step that works on a task has its run (cache/taskrun.h).
 #include <QElapsedTimer>
 #include <QMutex>
@@ -10,7 +11,6 @@
 #include <QRunnable>
 #include <QSharedPointer>
 #include <QVector>
-#include <QWaitCondition>
 #include <functional>
 
 #include "base/api.h"
@@ -87,7 +87,7 @@ public:
     void runBlockRepairPass();
     void generateFolderTask(QString blockLocalPath, QString seqNo, QString parentLsid);
     bool requestBlockFolderRepair(QSharedPointer<CloudFileBase> task, const char* reason);
-    QString parentLocalPath(const QString& path);
+    static QString parentLocalPath(const QString& path);
 
     // ---- other tasks ----
     void nonUpDownHandle();
@@ -97,7 +97,8 @@ public:
 
 private:
     void setCurrentTaskKey(const QString& key);
-    bool rest(int milliseconds, bool untilReleased);  // false: the loop is to stop
+    void park(const QSharedPointer<CloudFileBase>& task);  // until the folder above it is there
+    void settleOrphans(const QStringList& keys);  // parked tasks whose folder has no record any more
 
     const int m_threadType;
     QAtomicInt m_stopRequested{0};
@@ -105,8 +106,7 @@ private:
     QAtomicInt m_paused{1};
     QElapsedTimer m_sinceParkedTest;   // of files that wait for their folder; the loop's own
     bool m_hasNoResult = false;  // upload() has let go of its task: the result comes later, or it was deleted
-    mutable QMutex m_mutex;  // guards the key; the condition tells of the two flags
-    QWaitCondition m_flagsChanged;
+    mutable QMutex m_mutex;  // guards the key
     QString m_currentTaskKey;
 };
 

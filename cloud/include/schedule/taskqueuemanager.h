@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "base/api.h"
+#include "base/async/bell.h"
 #include "base/async/threadpool.h"
 #include "base/records/blockdata.h"
 #include "base/records/cloudfile.h"
@@ -31,12 +32,20 @@ class CLOUD_API TaskQueueManager : public Singleton<TaskQueueManager> {
 public:
     using FilePtr = QSharedPointer<CloudFileBase>;
 
+    // Each is rung after anything that may let the pass of its loop begin or go on: a new key, the end of a transfer,
+    // another limit, a gate.
+    struct Bells {
+        Bell uploads, downloads, otherTasks, scans, repairs;
+    };
+    Bells bells;
+
     // ---- queues ----
     void pushUploadTask(const QString& key);
     void pushUploadTasks(const QStringList& keys);
     QString takeUploadTask();
-    QString takeUploadTaskNow();  // without waiting; empty when there is none
-    void putUploadsBack(const QStringList& keys);  // to the front, in their order
+    // Without waiting, empty when there is none. With a root, only its files and those that were queued by themselves.
+    QString takeUploadTaskNow(const QString& root = {});
+    bool hasUploadOf(const QString& root) const;  // on the queue
     bool isUploadQueueEmpty() const;
     int uploadQueueSize() const;
     void pushDownloadTask(const QString& key);
@@ -49,10 +58,12 @@ public:
     void enqueueNonUpDownFront(const QString& key);
     void enqueueNonUpDownFront(const QStringList& keys);
     QString takeNonUpDownTask();
+    QString takeNonUpDownTaskNow();
     bool isNonUpDownQueueEmpty() const;
     bool containsNonUpDownTask(const QString& key) const;
     void removeNonUpDown(const QStringList& keys);
     QString takeScanTask();
+    QString takeScanTaskNow();
     bool isScanQueueEmpty() const;
     void removeUploadsByIds(const QVector<int>& ids);
     void removeDownloadsByIds(const QVector<int>& ids);
@@ -91,6 +102,7 @@ public:
     QVector<BlockData> blockRepairRequests() const;
     void clearBlockRepairRequests();
     QVector<BlockData> takeBlockRepairRequests();  // both in one
+    bool hasBlockRepairRequests() const;
 
     // ---- scans ----
     void addScanTask(const QString& key);
@@ -102,6 +114,7 @@ public:
     void enqueueWaitDir(const QString& key);
     QStringList waitDirChildren(const QString& parentKey) const;
     QStringList waitDirParents() const;
+    bool hasWaitDirs() const;
     void releaseWaitDir(const QString& key);
     void releaseWaitDirs(const QStringList& keys);
     bool isWaitingForDir(const QString& key) const;
@@ -118,7 +131,7 @@ public:
     int waitingUploads() const;
     int waitingDownloads() const;
     int totalActiveUploads() const;
-    int queuedInUploadPools(const std::function<bool(const FilePtr&)>& wanted) const;  // that wait there
+    int waitingUploadsOf(const QString& root) const;  // in the pools
     int runningDownloads() const;
     int totalActiveDownloads() const;
     int downloadGlobalLimit() const;
@@ -141,10 +154,6 @@ public:
     void scheduleGenericNonUpDownTask(std::function<void()> job, const QString& source);
 
     // ---- handing tasks to the pools ----
-    // Until the test says so or the time is over: true or false. Whatever ends or queues an upload, or moves a gate
-    // of uploads, has it tested again.
-    bool awaitUploads(const std::function<bool()>& test, std::chrono::milliseconds limit);
-    void uploadsMoved();
     bool scheduleUpTask(QSharedPointer<CloudFileBase> task, bool fast);
     void scheduleDownTask(QSharedPointer<CloudFileBase> task, bool fast);
 
@@ -172,11 +181,8 @@ private:
     TransferPool& downloadPool(bool fast) const { return fast ? *m_fastDownloadPool : *m_normalDownloadPool; }
 
     void installRunners();
+    void forgetWaitDir(const QString& key);  // with the mutex of the two tables
     void scheduleNamed(ThreadPool& pool, const char* name, std::function<void()> job, const QString& source);
-
-    QMutex m_uploadsMovedMutex;  // guards the count
-    QWaitCondition m_uploadsHaveMoved;
-    quint64 m_uploadMoves = 0;
 
     BlockingTaskQueue m_uploadQueue, m_downloadQueue, m_nonUpDownQueue, m_scanQueue;
 

@@ -72,6 +72,10 @@ DownloadHddAdmission evaluateDownloadHddAdmission(const QSharedPointer<CloudFile
                                                   unsigned pendingLimited, unsigned pendingTotal);
 DownloadHddActiveLimit adaptiveDownloadHddActiveLimit(int pressure, qint64 activeWriteMs, qint64 evaluationStart,
                                                       int diskBusyPercent, int diskNumber, unsigned baseLimit);
+// The same at a given time, for one disk.
+DownloadHddActiveLimit adaptDownloadHddLimit(DownloadHddDiskState& state, qint64 now, int pressure, qint64 activeWriteMs,
+                                             qint64 evaluationStart, int diskBusyPercent, int diskNumber,
+                                             unsigned baseLimit);
 // True: the task has to wait and is on the download queue again.
 bool deferDownloadByHddPressure(const QSharedPointer<CloudFileBase>& task, const char* caller);
 // Blocks until the download may start; false when stop says so first.

@@ -6,6 +6,7 @@
 #include <QString>
 
 #include "base/api.h"
+#include "base/async/bell.h"
 
 class CLOUD_API DownloadQueues {
 public:
@@ -22,6 +23,9 @@ public:
 
     virtual bool isDownloading(const QString&) const { return true; }  // the task is queued or runs
     virtual void pushDownloadTask(const QString&) {}                   // by lsid, to the end of the queue
+
+    // Tested whenever a download has ended, a limit has changed or a loop is to stop; false when the time is over.
+    virtual bool await(const Bell::Test& test, std::chrono::milliseconds limit) { return Bell().await(test, limit); }
 
     static DownloadQueues& current();
     static void setCurrent(DownloadQueues* queues);  // null: none

@@ -29,7 +29,12 @@ bool isFinalOwnError(qint64 code) {
     return isFinalParentError(code) || isOneOf<qint64>(code, {202259470, 202250400});
 }
 
+bool isFinalUploadError(qint64 code) {
+    return isFinalOwnError(code) || isOneOf<qint64>(code, {1000001, 2010105});
+}
+
 bool isOverSizeCode(qint64 code) { return isOneOf<qint64>(code, {208000516, 4010319}); }
-qint64 overSizeCode(int vipLevel) { return 2080005150 + std::clamp(vipLevel, 0, 3); }
+qint64 overSizeCode(int vipLevel) { return 2080005150 + (hasOverSizeCode(vipLevel) ? vipLevel : 0); }
+bool hasOverSizeCode(int vipLevel) { return vipLevel >= 0 && vipLevel <= 3; }
 
 }  // namespace task

@@ -1,19 +1,15 @@
 #include "schedule/blockingtaskqueue.h"
 
 #include <QMutexLocker>
-#include <QSet>
 
 BlockingTaskQueue::BlockingTaskQueue(int maxSize) : m_maxSize(maxSize) {}
 
 void BlockingTaskQueue::waitForRoom() {
-    while (m_maxSize > 0 && int(m_items.size()) >= m_maxSize && !m_stopped) m_notFull.wait(&m_mutex);
+    while (m_maxSize > 0 && m_items.size() >= m_maxSize && !m_stopped) m_notFull.wait(&m_mutex);
 }
 
-QString BlockingTaskQueue::takeFront() {
-    const QString key = m_items.front();
-    m_items.pop_front();
-    if (--m_counts[key] <= 0) m_counts.remove(key);
-    m_notFull.wakeAll();
+QString BlockingTaskQueue::taken(QString key) {
+    if (m_maxSize > 0) m_notFull.wakeAll();
     return key;
 }
 
@@ -21,25 +17,18 @@ void BlockingTaskQueue::put(const QStringList& keys) {
     if (keys.isEmpty()) return;
     QMutexLocker lock(&m_mutex);
     waitForRoom();
-    for (const QString& key : keys) {
-        m_items.push_back(key);
-        m_counts[key]++;
-    }
+    for (const QString& key : keys) m_items.pushBack(key, key);
     m_notEmpty.wakeAll();
 }
 
 void BlockingTaskQueue::putOne(const QString& key) { put({key}); }
 
-void BlockingTaskQueue::putNew(const QStringList& keys) {
-    QMutexLocker lock(&m_mutex);
+void BlockingTaskQueue::putNew(const QStringList& keys, const QStringList& groups) {
     if (keys.isEmpty()) return;
+    QMutexLocker lock(&m_mutex);
     waitForRoom();
-    for (const QString& key : keys) {
-        int& count = m_counts[key];
-        if (count > 0) continue;
-        count = 1;
-        m_items.push_back(key);
-    }
+    for (int i = 0; i < keys.size(); i++)
+        if (!m_items.contains(keys[i])) m_items.pushBack(keys[i], keys[i], groups.value(i));
     m_notEmpty.wakeAll();
 }
 
@@ -47,41 +36,46 @@ void BlockingTaskQueue::putFront(const QStringList& keys) {
     if (keys.isEmpty()) return;
     QMutexLocker lock(&m_mutex);
     waitForRoom();
-    m_items.insert(m_items.begin(), keys.begin(), keys.end());
-    for (const QString& key : keys) m_counts[key]++;
+    for (auto key = keys.rbegin(); key != keys.rend(); ++key) m_items.pushFront(*key, *key);
     m_notEmpty.wakeAll();
 }
 
 QString BlockingTaskQueue::take() {
     QMutexLocker lock(&m_mutex);
-    while (m_items.empty() && !m_stopped) m_notEmpty.wait(&m_mutex);
-    return m_stopped ? QString() : takeFront();
+    while (m_items.isEmpty() && !m_stopped) m_notEmpty.wait(&m_mutex);
+    return m_stopped ? QString() : taken(m_items.takeFront());
 }
 
-QString BlockingTaskQueue::takeNow() {
+QString BlockingTaskQueue::takeNow() { return takeNowOf({}); }
+
+QString BlockingTaskQueue::takeNowOf(const QString& group) {
     QMutexLocker lock(&m_mutex);
-    return m_stopped || m_items.empty() ? QString() : takeFront();
+    if (m_stopped || m_items.isEmpty()) return {};
+    if (group.isEmpty()) return taken(m_items.takeFront());
+    QString key;
+    return m_items.takeFrontOf({group, {}}, key) ? taken(key) : QString();
 }
 
 bool BlockingTaskQueue::contains(const QString& key) const {
     QMutexLocker lock(&m_mutex);
-    return m_counts.contains(key);
+    return m_items.contains(key);
+}
+bool BlockingTaskQueue::containsOf(const QString& group) const {
+    QMutexLocker lock(&m_mutex);
+    return m_items.sizeOf(group) != 0;
 }
 bool BlockingTaskQueue::isEmpty() const {
     QMutexLocker lock(&m_mutex);
-    return m_items.empty();
+    return m_items.isEmpty();
 }
 int BlockingTaskQueue::size() const {
     QMutexLocker lock(&m_mutex);
-    return int(m_items.size());
+    return m_items.size();
 }
 
 bool BlockingTaskQueue::remove(const QStringList& keys) {
     QMutexLocker lock(&m_mutex);
-    QSet<QString> here;  // one walk, and none when nothing is here
-    for (const QString& key : keys)
-        if (m_counts.remove(key)) here.insert(key);
-    if (!here.isEmpty()) m_items.remove_if([&here](const QString& key) { return here.contains(key); });
+    for (const QString& key : keys) m_items.takeAll(key);
     m_notFull.wakeAll();
     return true;
 }
@@ -89,7 +83,6 @@ bool BlockingTaskQueue::remove(const QStringList& keys) {
 bool BlockingTaskQueue::clear() {
     QMutexLocker lock(&m_mutex);
     m_items.clear();
-    m_counts.clear();
     m_notFull.wakeAll();
     return true;
 }
@@ -97,8 +90,8 @@ bool BlockingTaskQueue::clear() {
 QStringList BlockingTaskQueue::items() const {
     QMutexLocker lock(&m_mutex);
     QStringList all;
-    all.reserve(int(m_items.size()));
-    for (const QString& key : m_items) all.append(key);
+    all.reserve(m_items.size());
+    m_items.forEach([&all](const QString& key) { all.append(key); });
     return all;
 }
 

@@ -10,6 +10,7 @@
 namespace {
 
 constexpr int TickMs = 1000;
+constexpr size_t OtherTaskLoops = 10;
 
 // One worker more for each share of the processor that is idle; a single one under heavy load.
 int workersFor(int load, int share, int most, int heavyLoad) {
@@ -71,8 +72,10 @@ void ConsumerManager::applyDownloadRule(int load) {
 }
 
 void ConsumerManager::applyOtherTaskRule(int load) {
+    const std::vector<TaskProcessThread*> loops = TransferFacade::current().otherTaskLoops();
+    if (loops.size() != OtherTaskLoops) return;  // they are being started
     const int fixed = TransferFacade::current().uploadTaskLimit();
-    release(TransferFacade::current().otherTaskLoops(), 1 + (fixed ? fixed : workersFor(load, 10, 10, 90)));
+    release(loops, 1 + (fixed ? fixed : workersFor(load, 10, 10, 90)));
 }
 
 void ConsumerManager::applyScanRule(int load) {

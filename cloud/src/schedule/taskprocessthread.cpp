@@ -3,23 +3,56 @@
 #include "platform/thread.h"
 #include "schedule/taskqueuemanager.h"
 
+using std::chrono::milliseconds;
+
+namespace {
+
+constexpr milliseconds PauseAfterPass{10};  // a pass that can't do anything with its keys doesn't come back at once
+constexpr milliseconds ParkedTest{1000};    // files that wait for their folder are looked at as often
+
+TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
+
+// What a type of loop does, what tells it of work, and whether there is any.
+struct Duty {
+    void (TaskProcessThread::*pass)();
+    Bell& bell;
+    bool (*hasWork)();
+    bool canBePaused = true;
+};
+
+Duty dutyOf(int type) {
+    TaskQueueManager::Bells& bells = queues().bells;
+    switch (type) {
+        case TaskProcessThread::OtherTasks:
+            return {&TaskProcessThread::nonUpDownHandle, bells.otherTasks, [] { return !queues().isNonUpDownQueueEmpty(); }};
+        case TaskProcessThread::Uploads:
+            return {&TaskProcessThread::upHandle, bells.uploads, [] {
+                        return !queues().isUploadQueueEmpty() && !queues().isClearUp() && !queues().isPauseUploadAll();
+                    }};
+        case TaskProcessThread::Downloads:
+            return {&TaskProcessThread::downHandle, bells.downloads, [] { return !queues().isDownloadQueueEmpty(); }};
+        case TaskProcessThread::Scans:
+            return {&TaskProcessThread::scanHandle, bells.scans, [] { return !queues().isScanQueueEmpty(); }};
+        case TaskProcessThread::FolderRepairs:
+            return {&TaskProcessThread::runBlockRepairPass, bells.repairs,
+                    [] { return queues().hasBlockRepairRequests() || queues().hasWaitDirs(); }, false};
+        default: return {nullptr, bells.repairs, [] { return false; }};
+    }
+}
+
+}  // namespace
+
 TaskProcessThread::TaskProcessThread(int threadType, QObject* parent) : QObject(parent), m_threadType(threadType) {
     setAutoDelete(false);  // others hold pointers to a loop; its owner deletes it when they are gone
 }
 TaskProcessThread::~TaskProcessThread() = default;
 
 void TaskProcessThread::setPaused(bool paused) {
-    QMutexLocker lock(&m_mutex);
-    m_paused = paused;
-    m_flagsChanged.wakeAll();
+    if (bool(m_paused.fetchAndStoreOrdered(paused)) != paused) dutyOf(m_threadType).bell.ring();
 }
 void TaskProcessThread::setStopRequested(bool stop) {
-    {
-        QMutexLocker lock(&m_mutex);
-        m_stopRequested = stop;
-        m_flagsChanged.wakeAll();
-    }
-    if (m_threadType == Uploads) TaskQueueManager::instance()->uploadsMoved();
+    m_stopRequested = stop;
+    dutyOf(m_threadType).bell.ring();
 }
 bool TaskProcessThread::isStopRequested() const { return m_stopRequested.loadAcquire() != 0; }
 unsigned long TaskProcessThread::threadId() const { return m_threadId.loadAcquire(); }
@@ -33,31 +66,18 @@ void TaskProcessThread::setCurrentTaskKey(const QString& key) {
     m_currentTaskKey = key;
 }
 
-bool TaskProcessThread::rest(int milliseconds, bool untilReleased) {
-    QMutexLocker lock(&m_mutex);
-    if (!isStopRequested()) m_flagsChanged.wait(&m_mutex, ulong(milliseconds));
-    while (untilReleased && m_paused && !isStopRequested()) m_flagsChanged.wait(&m_mutex);
-    return !isStopRequested();
-}
-
 void TaskProcessThread::run() {
     m_threadId = currentThreadId();
-    using Handler = void (TaskProcessThread::*)();
-    const auto handler = [this]() -> Handler {
-        switch (m_threadType) {
-            case OtherTasks: return &TaskProcessThread::nonUpDownHandle;
-            case Uploads: return &TaskProcessThread::upHandle;
-            case Downloads: return &TaskProcessThread::downHandle;
-            case FolderRepairs: return &TaskProcessThread::runBlockRepairPass;
-            case Scans: return &TaskProcessThread::scanHandle;
-            default: return nullptr;
-        }
-    }();
-    while (!isStopRequested()) {
-        const bool mayPause = m_threadType != FolderRepairs && handler;
-        if (mayPause && !rest(20, true)) break;
-        if (handler) (this->*handler)();
+    const Duty duty = dutyOf(m_threadType);
+    const auto mayBegin = [&] { return isStopRequested() || (!(duty.canBePaused && m_paused) && duty.hasWork()); };
+    const auto mustHurry = [&] {
+        return isStopRequested() || (m_threadType == FolderRepairs && queues().hasBlockRepairRequests());
+    };
+    for (;;) {
+        duty.bell.await(mayBegin);
+        if (isStopRequested()) return;
+        (this->*duty.pass)();
         setCurrentTaskKey({});
-        rest(10, false);
+        duty.bell.await(mustHurry, m_threadType == FolderRepairs ? ParkedTest : PauseAfterPass);
     }
 }

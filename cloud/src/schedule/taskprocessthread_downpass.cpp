@@ -20,6 +20,11 @@ static void recordAll(const Files& tasks, const char* stage) {
     for (const FilePtr& task : tasks) task->recordTimestamp(stage);
 }
 
+static void logFailed(const char* member, const CloudFileBase& task) {
+    CLOUD_LOG_PLAIN(level::info) << member << "failed |task id = " << task.id << "|task name = " << task.getname()
+                                 << "|task status = " << task.status;
+}
+
 // To its pool, or back on the queue while the disk is under pressure.
 static void scheduleOrDefer(const FilePtr& task, const char* caller) {
     if (!deferDownloadByHddPressure(task, caller)) queues().scheduleDownTask(task, isSmallDownloadTask(task));
@@ -31,7 +36,6 @@ bool isSmallDownloadTask(const QSharedPointer<CloudFileBase>& task) {
 }
 
 void TaskProcessThread::downHandle() {
-    if (queues().isDownloadQueueEmpty()) return;
     CLOUD_LOG(level::critical) << "downHandle begin";
     const int batchLimit = std::clamp(queues().downloadPoolSize(false), 1, 100);
     Files batch;
@@ -53,7 +57,11 @@ void TaskProcessThread::downHandle() {
         const QString key = queues().takeDownloadTaskNow();  // a pause may have emptied the queue
         if (key.isEmpty()) break;
         const FilePtr task = CloudDiskCache::instance()->at(key);
-        if (!task || task->status != STATUS_DOWN_WAIT) continue;  // a key that came twice or late
+        if (!task) continue;
+        if (task->status != STATUS_DOWN_WAIT) {  // a key that came twice or late
+            logFailed("TaskProcessThread::downHandle", *task);
+            continue;
+        }
         const auto file = task.dynamicCast<CloudFile>();
         const bool hasAddress = !file || (!file->getDownloadUrl().empty() && !file->downloadUrlIsExpired());
         if (!awaitCapacity(task)) {
@@ -70,7 +78,8 @@ void TaskProcessThread::downHandle() {
         batch.append(task);
         if (batch.size() >= batchLimit) sendBatch();
     }
-    sendBatch();
+    if (!stop()) return sendBatch();
+    for (const FilePtr& task : qAsConst(batch)) queues().pushDownloadTask(task->getlsid());
 }
 
 void TaskProcessThread::downloadBatchFiles(QVector<QSharedPointer<CloudFileBase>> tasks) {
@@ -101,8 +110,12 @@ void TaskProcessThread::downloadBatchFiles(QVector<QSharedPointer<CloudFileBase>
 void TaskProcessThread::handleDownloadBatchFileUrlsResp(qint64 result, QVector<QSharedPointer<CloudFileBase>>& group,
                                                         QVector<QSharedPointer<CloudFileBase>>& succeeded,
                                                         QVector<QSharedPointer<CloudFileBase>>& failed) {
-    // Whoever got no address asks for one of its own.
-    for (const FilePtr& task : result == 0 ? failed + succeeded : group)
+    // Whoever got no address, or isn't mentioned in the answer, asks for one of its own.
+    Files inOrder = result == 0 ? failed + succeeded : Files();
+    if (inOrder.size() != group.size())
+        for (const FilePtr& task : qAsConst(group))
+            if (!inOrder.contains(task)) inOrder.append(task);
+    for (const FilePtr& task : qAsConst(inOrder))
         scheduleOrDefer(task, "TaskProcessThread::handleDownloadBatchFileUrlsResp");
 }
 
@@ -110,7 +123,7 @@ void TaskProcessThread::excDownHandle(QSharedPointer<CloudFileBase> task) {
     if (!task) return;
     const QString key = task->getlsid();
     const TaskRunPtr run = TaskRun::take(key);
-    if (!run) return;
+    if (!run) return logFailed("TaskProcessThread::excDownHandle", *task);  // paused, stopped, done, or in other hands
     DownloadingTaskCache::instance()->add(key);
     handleTask(task);
     run->giveBack();  // no effect when it has ended

@@ -1,4 +1,5 @@
 #include <QMutex>
+#include <chrono>
 
 #include "base/host/hooks.h"
 #include "base/log.h"
@@ -13,7 +14,6 @@ namespace {
 using FilePtr = QSharedPointer<CloudFileBase>;
 
 constexpr qint64 StaleParent = 300000011;
-constexpr int MostStaleTries = 10;
 
 CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 
@@ -27,14 +27,38 @@ void settle(const FilePtr& task, qint64 code, int& codeOut) {
     if (const TaskRunPtr run = TaskRun::take(task->getlsid())) run->end(code);
 }
 
-// How often a shared space's folder was found without its path, by task.
-bool isStaleForGood(const QString& lsid) {
-    static QMutex mutex;
-    static QHash<QString, int> tries;
-    QMutexLocker lock(&mutex);
-    if (++tries[lsid] < MostStaleTries) return false;
-    tries.remove(lsid);
-    return true;
+// Tasks whose folder in a shared space has an id but no path yet. It may still come: a task is tested again and again
+// meanwhile, of which one test a second counts.
+class PathlessFolders {
+public:
+    bool isGivenUp(const QString& lsid) {
+        constexpr auto timeBetweenTries = std::chrono::seconds(1);
+        const auto now = std::chrono::steady_clock::now();
+        QMutexLocker lock(&m_mutex);
+        Tries& tries = m_tries[lsid];
+        if (tries.count != 0 && now - tries.last < timeBetweenTries) return false;
+        tries.last = now;
+        if (++tries.count < MostTries) return false;
+        m_tries.remove(lsid);
+        return true;
+    }
+    void forget(const QString& lsid) {
+        QMutexLocker lock(&m_mutex);
+        m_tries.remove(lsid);
+    }
+
+private:
+    static constexpr int MostTries = 10;
+    struct Tries {
+        int count = 0;
+        std::chrono::steady_clock::time_point last;
+    };
+    QMutex m_mutex;
+    QHash<QString, Tries> m_tries;
+};
+PathlessFolders& pathlessFolders() {
+    static auto& only = *new PathlessFolders;
+    return only;
 }
 
 // A folder that was made but whose id is lost: its row may still have it. Rows of other accounts, spaces or places
@@ -115,12 +139,15 @@ TaskProcessThread::CanRun TaskProcessThread::mayRun(const QSharedPointer<CloudFi
         return CanRun::WaitForFolder;
     }
     const int space = task->businessType;
-    if ((space == GroupSpace || space == FamilySpace) && parent->getserverFilePath().isEmpty()) {
-        const bool isFinal = isStaleForGood(task->getlsid());
-        CLOUD_LOG(level::info) << "stale parent bookkeeping| base id = " << task->id << "| psid = " << psid;
-        if (!isFinal) return CanRun::WaitForFolder;
-        settle(task, StaleParent, code);
-        return CanRun::Settled;
+    if (space == GroupSpace || space == FamilySpace) {
+        if (parent->getserverFilePath().isEmpty()) {
+            const bool isGivenUp = pathlessFolders().isGivenUp(task->getlsid());
+            CLOUD_LOG(level::info) << "stale parent bookkeeping| base id = " << task->id << "| psid = " << psid;
+            if (!isGivenUp) return CanRun::WaitForFolder;
+            settle(task, StaleParent, code);
+            return CanRun::Settled;
+        }
+        pathlessFolders().forget(task->getlsid());
     }
     if (!parent->getserverFilePath().isEmpty())
         cache().modify(task->getlsid(), CloudDiskDb::serverParentPath, parent->getserverFilePath(), true, false);

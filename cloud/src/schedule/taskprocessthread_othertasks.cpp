@@ -57,8 +57,7 @@ void waitForFolder(const FilePtr& task) {
 }  // namespace
 
 void TaskProcessThread::nonUpDownHandle() {
-    if (queues().isNonUpDownQueueEmpty()) return;
-    const QString key = queues().takeNonUpDownTask();
+    const QString key = queues().takeNonUpDownTaskNow();  // another loop may have been faster
     if (key.isEmpty()) return;
     const FilePtr task = cache().at(key);
     if (!task) {

@@ -1,8 +1,10 @@
+#include <QFileInfo>
 #include <QThread>
 
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
+#include "cache/taskidsets.h"
 #include "net/netclient.h"
 #include "schedule/taskprocessthread.h"
 #include "schedule/taskqueuemanager.h"
@@ -73,7 +75,33 @@ FolderPtr findLevel(const QString& path, const FolderPtr& above, const FolderPtr
     return row;
 }
 
+// Why the folder of a parked task, whose record is gone, will never be made; 0: it can be.
+qint64 lossOf(const CloudFileBase& task) {
+    const QString folder = TaskProcessThread::parentLocalPath(task.getlocalPath());
+    if (!QFileInfo(folder).isDir()) return task::LocalFileMissing;
+    return findUploadRoot({folder, task.getseqNo(), task.getplsid()}) ? task::Ok : task::ParentNotRepaired;
+}
+
 }  // namespace
+
+// One request is for all of them: they are in the same folder.
+void TaskProcessThread::settleOrphans(const QStringList& keys) {
+    QStringList released;
+    qint64 code = -1;
+    for (const QString& key : keys) {
+        const FilePtr task = cache().at(key);
+        const bool waits = task && task::state(task->status) == task::State::Waiting;
+        if (waits && code == -1) {
+            code = lossOf(*task);
+            if (code == task::Ok) requestBlockFolderRepair(task, nullptr);
+        }
+        if (waits && code == task::Ok) continue;
+        if (const TaskRunPtr run = TaskRun::take(key)) run->end(code);
+        released.append(key);
+    }
+    queues().releaseWaitDirs(released);
+    for (const QString& key : qAsConst(released)) UploadingTaskCache::instance()->remove(key);
+}
 
 void TaskProcessThread::runBlockRepairPass() {
     for (const BlockData& block : queues().takeBlockRepairRequests()) {
@@ -84,12 +112,9 @@ void TaskProcessThread::runBlockRepairPass() {
     m_sinceParkedTest.start();
     for (const QString& parent : queues().waitDirParents()) {
         const FilePtr folder = cache().at(parent);
-        if (folder && (!folder->getsid().isEmpty() || folder->error != 0)) {
+        if (!folder) settleOrphans(queues().waitDirChildren(parent));
+        else if (!folder->getsid().isEmpty() || folder->error != 0)
             wakeUpWaitForCloudDirChildren(parent, folder->getsid().isEmpty());
-        } else if (!folder) {
-            const QStringList children = queues().waitDirChildren(parent);
-            if (!children.isEmpty()) requestBlockFolderRepair(cache().at(children.first()), nullptr);
-        }
     }
 }
 

@@ -38,8 +38,7 @@ struct Scanning {
 
 void TaskProcessThread::scanHandle() {
     TaskQueueManager& queues = *TaskQueueManager::instance();
-    if (queues.isScanQueueEmpty()) return;
-    const QString key = queues.takeScanTask();
+    const QString key = queues.takeScanTaskNow();  // another loop may have been faster
     if (key.isEmpty()) return;
     if (!queues.tryBeginScan(key)) {
         CLOUD_LOG(level::warning) << " lsid = " << key
@@ -60,14 +59,16 @@ void TaskProcessThread::scanHandle() {
     const char* const name = isUpload ? "UploadScan" : "DownloadScan";
     CLOUD_LOG(level::critical) << name << "Start, lsid = " << key << ", name = " << folder->getname();
     qint64 code = expand(folder, isUpload);
-    const bool isComplete = code == 0 || (code == NothingToDownload && !isUpload);
-    if (!isComplete && scan->isRevoked()) code = task::ScanBrokenOff;  // no failure, whatever it met on its way out
-    if (isComplete) {
-        FolderStatsCounter::recountChildren(folder);
-        cache().rows().flush();  // what was found is stored before it counts as complete
+    bool isComplete = code == 0 || (code == NothingToDownload && !isUpload);
+    if (isComplete) FolderStatsCounter::recountChildren(folder);
+    if (isComplete && !cache().rows().flush()) {  // what was found is stored before it counts as complete
+        CLOUD_LOG(level::critical) << " lsid = " << key << ", what the scan found can't be stored";
+        isComplete = false;
+        code = task::DiskFull;
     }
+    if (!isComplete && scan->isRevoked()) code = task::ScanBrokenOff;  // no failure, whatever it met on its way out
+    // One step holds the folder and all below it. A start that comes now finds it so, and isn't undone by anything.
     cache().book().endScan(scan, isComplete ? 0 : code);
-    if (!isComplete && code != task::ScanBrokenOff) TransferFacade::current().pause({key}, isUpload ? 1 : 2, false);
     if (!isUpload && code != NothingToDownload) cache().updateDownloadStatus(folder);
     folder->recordTimestamp(QString(isUpload ? "uploadCreateDirEx" : "downloadDir") + (code == 0 ? "<af1>" : "<af2>"));
     CLOUD_LOG(level::critical) << folder->stageTimeToString();

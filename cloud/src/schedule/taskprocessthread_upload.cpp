@@ -64,6 +64,7 @@ qint64 codeBeforeTransfer(const FilePtr& task) {
     if (CFileUploadPreHandler().preProcessUploadFile(task->getlocalPath(), task->getlsid()) != 0)
         return task::PreparationFailed;
     if (!CXFileInfo(task->getlocalPath()).exists()) return task::LocalFileMissing;
+    if (task::isFinalUploadError(task->error)) return task->error;
     if (task->getpsid().isEmpty())
         if (const FilePtr parent = cache().at(task->getplsid()); parent && task::isFinalParentError(parent->error))
             return parent->error;

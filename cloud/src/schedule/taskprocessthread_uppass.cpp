@@ -18,84 +18,109 @@ using Files = QVector<FilePtr>;
 
 constexpr auto LongestWait = std::chrono::milliseconds(500);
 constexpr auto LongestWaitForLarge = std::chrono::milliseconds(5000);
+constexpr auto TimeForMore = std::chrono::milliseconds(10);  // for another file of the batch, when the queue is empty
+constexpr qint64 SmallestDirect = 5242880;                   // is never created in a batch
 
 CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
 
+QString describe(const CloudFileBase& task) {
+    return QString("|task id = %1|task name = ").arg(task.id) + task.getname() +
+           QString("|task status = %1").arg(task.status);
+}
+QString describePool(bool fast) { return "|" + queues().describeUploadPool(fast, 8); }
+
 // To its pool. What can't go there now waits on the queue; a gate that opens calls it again.
-bool schedule(const FilePtr& task, bool fast) {
+void schedule(const FilePtr& task, bool fast) {
     task->recordTimestamp("schudleUpTask");
-    if (queues().scheduleUpTask(task, fast)) return true;
-    queues().pushUploadTask(task->getlsid());
-    return false;
+    if (!queues().scheduleUpTask(task, fast)) queues().pushUploadTask(task->getlsid());
 }
 
-// Once more when the folder exists: it may have been made between the test and the parking.
-void park(const FilePtr& task) {
-    const QString lsid = task->getlsid();
-    queues().enqueueWaitDir(lsid);
-    CLOUD_LOG_PLAIN(level::info) << "[PERF] wait-dir enqueue |lsid=" << lsid << " |name=" << task->getname()
-                                 << " |plsid=" << task->getplsid();
-    const FilePtr parent = cache().at(task->getplsid());
-    if (!parent || parent->getsid().isEmpty()) return;
-    queues().releaseWaitDir(lsid);
-    queues().pushUploadTask(lsid);
+// Until the pool for large files has a worker for this one; false: it took too long.
+bool awaitWorkerForLarge(const FilePtr& task, const std::function<bool()>& mustStop) {
+    const auto limit = [] { return std::max(1, queues().uploadPoolSize(false)); };
+    const auto hasRoom = [&] { return queues().uploadPoolRunning(false) < limit(); };
+    const auto isUseless = [&] { return mustStop() || task->status != STATUS_UP_WAIT; };
+    const auto log = [&](level::Level line, const char* what) {
+        CLOUD_LOG_PLAIN(line) << what << "|lsid=" << task->getlsid() << "|running=" << queues().uploadPoolRunning(false)
+                               << "|limit=" << limit() << describePool(false);
+    };
+    if (hasRoom()) return true;
+    log(level::info, "wait normal upload capacity");
+    const bool isInTime = queues().bells.uploads.await([&] { return isUseless() || hasRoom(); }, LongestWaitForLarge);
+    if (!isInTime) log(level::warning, "defer normal upload task, capacity still full");
+    else if (isUseless())
+        CLOUD_LOG_PLAIN(level::info) << "abort wait normal upload capacity|lsid=" << task->getlsid()
+                                     << "|status=" << task->status << describePool(false);
+    return isInTime;
 }
 
-// Keeps the files of one folder upload together: while it has files that still wait, those of other folders are held
-// back, and go to the front of the queue in one go when it has none, or when they take too long to come. Files that
-// were queued by themselves are never held back.
+// Keeps the files of one folder upload together: those of other folders stay on the queue while it has files that
+// still wait, unless these take too long to come. Files that were queued by themselves are never held back.
 class FolderOrder {
 public:
-    ~FolderOrder() { release(); }
+    FolderOrder() {
+        const QString root = queues().firstUploadPoolTaskKey();
+        if (cache().getCloudFolderByLsid(root)) m_root = root;
+    }
+    const QString& root() const { return m_root; }
 
-    bool defers(const FilePtr& task, const Files& batch) {
-        const QString root = task->getsourceLsid();
-        if (root.isEmpty() || root == m_root) return false;
-        if (m_root.isEmpty() || !hasMore(batch)) {
-            m_root = root;
-            m_rounds = 0;
-            return false;
-        }
-        m_deferred.append(task->getlsid());
-        return true;
+    void accept(const CloudFileBase& task) {
+        const QString root = task.getsourceLsid();
+        if (root.isEmpty()) return;
+        moveTo(root);
+        CLOUD_LOG_PLAIN(level::info) << " currentUploadRootLsid waitCount:" << waiting() << describe(task);
     }
 
-    // The queue is empty. False: there is nothing more to do.
-    bool next(const std::function<bool()>& stop) {
-        if (m_deferred.isEmpty()) return false;
+    // The queue has only files of other folders.
+    void awaitMore(const std::function<bool()>& mustStop) {
         const auto hasChanged = [&] {
-            return stop() || !queues().isUploadQueueEmpty() || queues().firstUploadPoolTaskKey() != m_root || !hasMore({});
+            return mustStop() || queues().hasUploadOf(m_root) || queues().firstUploadPoolTaskKey() != m_root || waiting() <= 0;
         };
-        const int backoffMs = std::min(100 << m_rounds, 500);
-        if (!queues().awaitUploads(hasChanged, std::chrono::milliseconds(backoffMs)) && ++m_rounds < MostRounds) return true;
-        if (!queues().isUploadQueueEmpty()) return true;
-        CLOUD_LOG_PLAIN(level::info) << "defer upload task by folder order|currentRoot=" << m_root
-                                     << "|deferTask=" << m_deferred.first() << "|deferRounds=" << m_rounds
-                                     << "|backoffMs=" << backoffMs << "|queueSize=" << m_deferred.size();
-        m_root.clear();
-        m_rounds = 0;
-        release();
-        return !stop();
+        if (hasChanged()) return letOthersIn();
+        const int backoffMs = std::min(100 << m_rounds++, 500);
+        logDeferral(backoffMs);
+        if (queues().bells.uploads.await(hasChanged, std::chrono::milliseconds(backoffMs)) || m_rounds >= MostRounds)
+            letOthersIn();
     }
 
 private:
     static constexpr int MostRounds = 3;
+    static constexpr auto TimeBetweenLines = std::chrono::seconds(5);
 
-    // Files of the current folder that wait and are in nobody's hands yet.
-    bool hasMore(const Files& batch) const {
-        const auto folder = cache().getCloudFolderByLsid(m_root);
-        if (!folder) return false;
-        const auto isOurs = [this](const FilePtr& task) { return task->getsourceLsid() == m_root; };
-        const int waiting = folder->totalChildCount - folder->finishedChildCount - folder->errorChildCount -
-                            folder->pausedChildCount - folder->downloadingChildCount - folder->uploadingChildCount;
-        return waiting > queues().queuedInUploadPools(isOurs) + std::count_if(batch.begin(), batch.end(), isOurs);
+    void moveTo(const QString& root) {
+        if (root != m_root) m_rounds = 0;
+        m_root = root;
     }
-    void release() { queues().putUploadsBack(std::exchange(m_deferred, {})); }
+    void letOthersIn() {
+        if (!queues().hasUploadOf(m_root)) moveTo({});
+    }
+    // Files of the current folder that wait and are in nobody's hands yet.
+    int waiting() const {
+        const auto folder = cache().getCloudFolderByLsid(m_root);
+        if (!folder) return 0;
+        return folder->totalChildCount - folder->finishedChildCount - folder->errorChildCount - folder->pausedChildCount -
+               folder->downloadingChildCount - folder->uploadingChildCount - queues().waitingUploadsOf(m_root);
+    }
+    void logDeferral(int backoffMs) {
+        const auto now = std::chrono::steady_clock::now();
+        if (m_hasLogged && now - m_lastLine < TimeBetweenLines) {
+            m_suppressed++;
+            return;
+        }
+        CLOUD_LOG_PLAIN(level::info) << "defer upload task by folder order|currentRoot=" << m_root
+                                     << "|deferRounds=" << m_rounds << "|backoffMs=" << backoffMs
+                                     << "|suppressedRounds=" << std::exchange(m_suppressed, 0)
+                                     << "|queueSize=" << queues().uploadQueueSize() << describePool(false)
+                                     << describePool(true);
+        m_hasLogged = true;
+        m_lastLine = now;
+    }
 
     QString m_root;
-    QStringList m_deferred;
-    int m_rounds = 0;
+    int m_rounds = 0, m_suppressed = 0;
+    bool m_hasLogged = false;
+    std::chrono::steady_clock::time_point m_lastLine;
 };
 
 }  // namespace
@@ -103,54 +128,51 @@ private:
 // One pass: the files of one folder upload go before those of the next, small ones are created at the service
 // together. What the pass has in hand at its end goes back to the queue.
 void TaskProcessThread::upHandle() {
-    if (queues().isUploadQueueEmpty()) return;
     const int capacity = std::max(1, queues().uploadPoolSize(false) + queues().uploadPoolSize(true));
     const int batchLimit = std::min(2 * capacity, 30);
-    const auto mustStop = [this] { return isStopRequested() || queues().isClearUp() || queues().isPauseUploadAll(); };
-    if (mustStop()) {
-        queues().awaitUploads([&] { return isStopRequested() || !mustStop(); }, LongestWait);
-        return;
-    }
+    const std::function<bool()> mustStop = [this] {
+        return isStopRequested() || queues().isClearUp() || queues().isPauseUploadAll();
+    };
     Files batch;
     const auto sendBatch = [&] {
         Files files = std::exchange(batch, {});
         if (!files.isEmpty()) uploadBatchCreateFiles(files);
     };
     FolderOrder order;
-    while (!mustStop()) {
+    while (!queues().isUploadQueueEmpty() && !mustStop()) {
         if (queues().totalActiveUploads() >= capacity) {
             sendBatch();
-            queues().awaitUploads([&] { return mustStop() || queues().totalActiveUploads() < capacity; }, LongestWait);
+            queues().bells.uploads.await([&] { return mustStop() || queues().totalActiveUploads() < capacity; }, LongestWait);
             continue;
         }
-        const QString key = queues().takeUploadTaskNow();  // a pause may have emptied the queue
+        const QString key = queues().takeUploadTaskNow(order.root());  // a pause may have emptied the queue
         if (key.isEmpty()) {
             sendBatch();
-            if (!order.next(mustStop)) break;
+            if (!queues().isUploadQueueEmpty()) order.awaitMore(mustStop);
             continue;
         }
         const FilePtr task = cache().at(key);
-        if (!task || task->status != STATUS_UP_WAIT) continue;  // a key that came twice or late
-        if (order.defers(task, batch)) continue;
+        if (!task) continue;
+        if (task->status != STATUS_UP_WAIT) {  // a key that came twice or late
+            CLOUD_LOG_PLAIN(level::info) << "failed " << describe(*task);
+            continue;
+        }
         task->recordTimestamp("enterBatchTask");
+        order.accept(*task);
         if (task->getname().trimmed().isEmpty()) {
             if (const TaskRunPtr run = TaskRun::take(key)) run->end(task::NameEmpty);
             continue;
         }
-        const auto file = task.dynamicCast<CloudFile>();
         const bool isSmall = isSmallUploadTask(task);
         if (!isSmall) {
-            const auto hasRoom = [] { return queues().uploadPoolRunning(false) < std::max(1, queues().uploadPoolSize(false)); };
-            if (!hasRoom()) sendBatch();
-            if (!queues().awaitUploads([&] { return mustStop() || hasRoom(); }, LongestWaitForLarge)) {
-                CLOUD_LOG_PLAIN(level::warning) << "defer normal upload task, capacity still full|lsid=" << key
-                                                << "|running=" << queues().uploadPoolRunning(false)
-                                                << "|limit=" << queues().uploadPoolSize(false);
+            if (queues().uploadPoolRunning(false) >= queues().uploadPoolSize(false)) sendBatch();
+            if (!awaitWorkerForLarge(task, mustStop)) {
                 queues().pushUploadTask(key);
                 break;
             }
         }
-        if (!isSmall || (file && !file->gettransferUrl().isEmpty())) {
+        const auto file = task.dynamicCast<CloudFile>();
+        if (task->size >= SmallestDirect || (file && !file->gettransferUrl().isEmpty())) {
             schedule(task, isSmall);
             continue;
         }
@@ -158,27 +180,48 @@ void TaskProcessThread::upHandle() {
         const CanRun can = mayRun(task, code);
         if (can == CanRun::Settled) continue;
         if (can == CanRun::WaitForFolder) {
-            schedule(task, true);
+            requestBlockFolderRepair(task, "early add batch task to m_blockFolders");
+            schedule(task, isSmall);
             continue;
         }
         batch.append(task);
         if (batch.size() >= batchLimit) sendBatch();
+        queues().bells.uploads.await([&] { return mustStop() || !queues().isUploadQueueEmpty(); }, TimeForMore);
     }
     if (!mustStop()) return sendBatch();
-    for (const FilePtr& task : qAsConst(batch)) queues().pushUploadTask(task->getlsid());
+    for (const FilePtr& task : qAsConst(batch)) {
+        CLOUD_LOG_PLAIN(level::info) << "skip stopped batch upload task" << describe(*task);
+        queues().pushUploadTask(task->getlsid());
+    }
+}
+
+// Its key stays in the set of uploads in hand. Whatever its test waits for may have come between the test and the parking.
+void TaskProcessThread::park(const QSharedPointer<CloudFileBase>& task) {
+    const QString lsid = task->getlsid();
+    queues().enqueueWaitDir(lsid);
+    CLOUD_LOG_PLAIN(level::info) << "[PERF] wait-dir enqueue |lsid=" << lsid << " |name=" << task->getname()
+                                 << " |plsid=" << task->getplsid();
+    int code = 0;
+    if (mayRun(task, code) == CanRun::WaitForFolder) return;
+    queues().releaseWaitDir(lsid);
+    UploadingTaskCache::instance()->remove(lsid);
+    queues().pushUploadTask(lsid);
 }
 
 void TaskProcessThread::excUpHandle(QSharedPointer<CloudFileBase> task) {
     if (!task) return;
     const QString lsid = task->getlsid();
     const TaskRunPtr run = TaskRun::take(lsid);
-    if (!run) return;
+    if (!run) {  // paused, stopped, done, or in other hands
+        CLOUD_LOG_PLAIN(level::info) << "failed " << describe(*task);
+        return;
+    }
     UploadingTaskCache::instance()->add(lsid);
     int code = 0;
     const CanRun can = mayRun(task, code);
     if (can == CanRun::WaitForFolder) {
         run->giveBack();
-        return park(task);  // its key stays in the set
+        return park(task);
     }
     if (can == CanRun::Run) handleTask(task);
     if (run->isMine()) run->giveBack();

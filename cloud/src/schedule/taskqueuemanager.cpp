@@ -35,9 +35,15 @@ void TaskQueueManager::installRunners() {
     const auto upload = [](QSharedPointer<CloudFileBase> task) {
         TaskProcessThread(TaskProcessThread::Uploads).excUpHandle(task);
     };
+    const auto labelOf = [](const FilePtr& task) {
+        return task ? PoolLabel{task->getlsid(), task->getsourceLsid(), isLimitedTask(task)} : PoolLabel();
+    };
     for (const bool fast : {false, true}) {
         downloadPool(fast).setRunner(download);
-        uploadPool(fast).setRunner(upload, [this] { uploadsMoved(); });
+        downloadPool(fast).setAfterEach([this] { bells.downloads.ring(); });
+        uploadPool(fast).setRunner(upload);
+        uploadPool(fast).setAfterEach([this] { bells.uploads.ring(); });
+        for (TransferPool* pool : {&downloadPool(fast), &uploadPool(fast)}) pool->setLabels(labelOf);
     }
     m_collectorCompletePool->setRunner([this](UploadCompletePtr entry) {
         std::vector<UploadCompletePtr> entries{std::move(entry)};
@@ -48,22 +54,36 @@ void TaskQueueManager::installRunners() {
 
 // ---- queues ----
 
+// By key, for the order in which folders go up.
+static QStringList rootsOf(const QStringList& keys) {
+    QStringList roots;
+    roots.reserve(keys.size());
+    for (const QString& key : keys) {
+        const auto task = cache().at(key);
+        roots.append(task ? task->getsourceLsid() : QString());
+    }
+    return roots;
+}
+
 void TaskQueueManager::pushUploadTask(const QString& key) { pushUploadTasks({key}); }
 void TaskQueueManager::pushUploadTasks(const QStringList& keys) {
+    if (keys.isEmpty()) return;
     book().called(keys.toVector());
-    m_uploadQueue.putNew(keys);
-    uploadsMoved();
+    m_uploadQueue.putNew(keys, rootsOf(keys));
+    bells.uploads.ring();
 }
 QString TaskQueueManager::takeUploadTask() { return m_uploadQueue.take(); }
-QString TaskQueueManager::takeUploadTaskNow() { return m_uploadQueue.takeNow(); }
-void TaskQueueManager::putUploadsBack(const QStringList& keys) { m_uploadQueue.putFront(keys); }
+QString TaskQueueManager::takeUploadTaskNow(const QString& root) { return m_uploadQueue.takeNowOf(root); }
+bool TaskQueueManager::hasUploadOf(const QString& root) const { return m_uploadQueue.containsOf(root); }
 bool TaskQueueManager::isUploadQueueEmpty() const { return m_uploadQueue.isEmpty(); }
 int TaskQueueManager::uploadQueueSize() const { return m_uploadQueue.size(); }
 
 void TaskQueueManager::pushDownloadTask(const QString& key) { pushDownloadTasks({key}); }
 void TaskQueueManager::pushDownloadTasks(const QStringList& keys) {
+    if (keys.isEmpty()) return;
     book().called(keys.toVector());
     m_downloadQueue.putNew(keys);
+    bells.downloads.ring();
 }
 QString TaskQueueManager::takeDownloadTask() { return m_downloadQueue.take(); }
 QString TaskQueueManager::takeDownloadTaskNow() { return m_downloadQueue.takeNow(); }
@@ -73,6 +93,7 @@ void TaskQueueManager::pushNonUpDownTask(const QString& key) { pushNonUpDownTask
 void TaskQueueManager::pushNonUpDownTasks(const QStringList& keys) {
     book().called(keys.toVector());
     m_nonUpDownQueue.put(keys);
+    bells.otherTasks.ring();
 }
 void TaskQueueManager::enqueueNonUpDownFront(const QString& key) { enqueueNonUpDownFront(QStringList{key}); }
 void TaskQueueManager::enqueueNonUpDownFront(const QStringList& keys) {
@@ -81,8 +102,10 @@ void TaskQueueManager::enqueueNonUpDownFront(const QStringList& keys) {
                                  << " first=" << (keys.isEmpty() ? QString() : keys.first());
     book().called(keys.toVector());
     m_nonUpDownQueue.putFront(keys);
+    bells.otherTasks.ring();
 }
 QString TaskQueueManager::takeNonUpDownTask() { return m_nonUpDownQueue.take(); }
+QString TaskQueueManager::takeNonUpDownTaskNow() { return m_nonUpDownQueue.takeNow(); }
 bool TaskQueueManager::isNonUpDownQueueEmpty() const { return m_nonUpDownQueue.isEmpty(); }
 bool TaskQueueManager::containsNonUpDownTask(const QString& key) const {
     return m_nonUpDownQueue.contains(key) || isWaitingForDir(key);
@@ -93,6 +116,7 @@ void TaskQueueManager::removeNonUpDown(const QStringList& keys) {
 }
 
 QString TaskQueueManager::takeScanTask() { return m_scanQueue.take(); }
+QString TaskQueueManager::takeScanTaskNow() { return m_scanQueue.takeNow(); }
 bool TaskQueueManager::isScanQueueEmpty() const { return m_scanQueue.isEmpty(); }
 
 static QStringList knownKeys(const QVector<int>& ids) {
@@ -107,8 +131,7 @@ void TaskQueueManager::removeNonUpDownByIds(const QVector<int>& ids) { removeNon
 void TaskQueueManager::removeScanTasksByIds(const QVector<int>& ids) { removeScanTasks(knownKeys(ids)); }
 
 static void cancelWaiting(TaskThreadPool<QSharedPointer<CloudFileBase>>& pool, const QSet<QString>& keys) {
-    const auto removed =
-        pool.removeIf([&keys](const QSharedPointer<CloudFileBase>& task) { return keys.contains(task->getlsid()); });
+    const auto removed = pool.remove(keys);
     if (!removed.empty()) CLOUD_LOG(level::critical) << " cancelled size=" << removed.size();
 }
 void TaskQueueManager::removeUp(const QStringList& keys) {
@@ -118,22 +141,21 @@ void TaskQueueManager::removeUp(const QStringList& keys) {
     for (const QString& key : UploadingTaskCache::instance()->get())  // far fewer than may be asked for
         if (wanted.contains(key)) UploadingTaskCache::instance()->remove(key);
     for (const bool fast : {false, true}) cancelWaiting(uploadPool(fast), wanted);
+    bells.uploads.ring();
 }
 void TaskQueueManager::removeDown(const QStringList& keys) {
     const QSet<QString> wanted(keys.begin(), keys.end());
     for (const bool fast : {false, true}) cancelWaiting(downloadPool(fast), wanted);
     m_downloadQueue.remove(keys);
+    bells.downloads.ring();
 }
 
 bool TaskQueueManager::isUploading(const QString& key) const {
-    const auto isMeant = [&key](const FilePtr& task) { return task->getlsid() == key; };
-    return m_uploadQueue.contains(key) || uploadPool(false).has(isMeant, true) || uploadPool(true).has(isMeant, true) ||
-           isWaitingForDir(key);
+    const auto isIn = [&key](const TransferPool& pool) { return pool.isWaiting(key) || pool.isRunning(key); };
+    return m_uploadQueue.contains(key) || isIn(uploadPool(false)) || isIn(uploadPool(true)) || isWaitingForDir(key);
 }
 bool TaskQueueManager::isDownloading(const QString& key) const {
-    const auto isMeant = [&key](const FilePtr& task) { return task->getlsid() == key; };
-    return m_downloadQueue.contains(key) || downloadPool(false).has(isMeant, false) ||
-           downloadPool(true).has(isMeant, false);
+    return m_downloadQueue.contains(key) || downloadPool(false).isWaiting(key) || downloadPool(true).isWaiting(key);
 }
 
 // ---- everything at once ----
@@ -146,11 +168,15 @@ bool TaskQueueManager::clearUploadPools() {
         m_waitDirParent.clear();
     }
     UploadingTaskCache::instance()->clear();
-    return m_uploadQueue.clear();
+    m_uploadQueue.clear();
+    bells.uploads.ring();
+    return true;
 }
 bool TaskQueueManager::clearDownloadPools() {
     for (const bool fast : {false, true}) downloadPool(fast).cancelAll();
-    return m_downloadQueue.clear();
+    m_downloadQueue.clear();
+    bells.downloads.ring();
+    return true;
 }
 void TaskQueueManager::clearFolderQueues() {
     m_nonUpDownQueue.clear();
@@ -193,7 +219,8 @@ bool TaskQueueManager::hasDownloadInFlight() const { return totalActiveDownloads
 
 static void setGate(Gate gate, bool isShut) {
     isShut ? book().shut(gate) : book().open(gate);
-    TaskQueueManager::instance()->uploadsMoved();
+    TaskQueueManager::Bells& bells = TaskQueueManager::instance()->bells;
+    (gate == Gate::ClearDown ? bells.downloads : bells.uploads).ring();
 }
 void TaskQueueManager::setClearUp(bool on) { setGate(Gate::ClearUp, on); }
 bool TaskQueueManager::isClearUp() const { return book().isShut(Gate::ClearUp); }
@@ -221,7 +248,14 @@ void TaskQueueManager::clearStopUploadKeys() {
 
 void TaskQueueManager::addBlockRepairRequest(const BlockData& request) {
     QMutexLocker lock(&m_blockFoldersMutex);
-    if (!m_blockFolders.contains(request)) m_blockFolders.append(request);
+    if (m_blockFolders.contains(request)) return;
+    m_blockFolders.append(request);
+    lock.unlock();
+    bells.repairs.ring();
+}
+bool TaskQueueManager::hasBlockRepairRequests() const {
+    QMutexLocker lock(&m_blockFoldersMutex);
+    return !m_blockFolders.isEmpty();
 }
 QVector<BlockData> TaskQueueManager::blockRepairRequests() const {
     QMutexLocker lock(&m_blockFoldersMutex);
@@ -253,7 +287,10 @@ bool TaskQueueManager::tryBeginScan(const QString& key) {
 void TaskQueueManager::finishScan(const QString& key) {
     QMutexLocker lock(&m_scanMutex);
     m_scanning.remove(key);
-    if (m_rescanRequested.remove(key)) m_scanQueue.putNew({key});  // the book knows whether it is still asked for
+    if (!m_rescanRequested.remove(key)) return;
+    m_scanQueue.putNew({key});  // the book knows whether it is still asked for
+    lock.unlock();
+    bells.scans.ring();
 }
 void TaskQueueManager::removeScanTasks(const QStringList& keys) {
     QMutexLocker lock(&m_scanMutex);
@@ -267,8 +304,15 @@ void TaskQueueManager::enqueueWaitDir(const QString& key) {
     const auto task = cache().at(key);
     const QString parent = task ? task->getplsid() : QString();
     QMutexLocker lock(&m_waitDirMutex);
+    forgetWaitDir(key);  // its folder may have been another one
     m_waitDirChildren[parent].insert(key);
     m_waitDirParent[key] = parent;
+    lock.unlock();
+    bells.repairs.ring();
+}
+bool TaskQueueManager::hasWaitDirs() const {
+    QMutexLocker lock(&m_waitDirMutex);
+    return !m_waitDirParent.isEmpty();
 }
 QStringList TaskQueueManager::waitDirChildren(const QString& parentKey) const {
     QMutexLocker lock(&m_waitDirMutex);
@@ -281,15 +325,16 @@ QStringList TaskQueueManager::waitDirParents() const {
 void TaskQueueManager::releaseWaitDir(const QString& key) { releaseWaitDirs({key}); }
 void TaskQueueManager::releaseWaitDirs(const QStringList& keys) {
     QMutexLocker lock(&m_waitDirMutex);
-    for (const QString& key : keys) {
-        const auto parent = m_waitDirParent.find(key);
-        if (parent == m_waitDirParent.end()) continue;
-        const auto siblings = m_waitDirChildren.find(*parent);
-        siblings->remove(key);
-        if (siblings->isEmpty()) m_waitDirChildren.erase(siblings);
-        m_waitDirParent.erase(parent);
-    }
+    for (const QString& key : keys) forgetWaitDir(key);
     m_waitDirReleased.wakeAll();
+}
+void TaskQueueManager::forgetWaitDir(const QString& key) {
+    const auto parent = m_waitDirParent.find(key);
+    if (parent == m_waitDirParent.end()) return;
+    const auto siblings = m_waitDirChildren.find(*parent);
+    siblings->remove(key);
+    if (siblings->isEmpty()) m_waitDirChildren.erase(siblings);
+    m_waitDirParent.erase(parent);
 }
 void TaskQueueManager::awaitFolderOf(const QString& key, std::chrono::milliseconds limit) {
     QMutexLocker lock(&m_waitDirMutex);
@@ -353,6 +398,9 @@ public:
     unsigned globalLimit() const override { return unsigned(queues().downloadGlobalLimit()); }
     bool isDownloading(const QString& key) const override { return queues().isDownloading(key); }
     void pushDownloadTask(const QString& key) override { queues().pushDownloadTask(key); }
+    bool await(const Bell::Test& test, std::chrono::milliseconds limit) override {
+        return queues().bells.downloads.await(test, limit);
+    }
 };
 
 }  // namespace
@@ -365,10 +413,13 @@ void TaskQueueManager::installPorts() {
 }
 
 void TaskQueueManager::queueReady(const TaskQueues::Ready& ready) {
-    m_uploadQueue.putNew(ready.uploads);
+    m_uploadQueue.putNew(ready.uploads, rootsOf(ready.uploads));
     m_downloadQueue.putNew(ready.downloads);
     m_nonUpDownQueue.putFront(ready.uploadFolders);
     m_nonUpDownQueue.put(ready.downloadFolders);
     m_scanQueue.putNew(ready.scans);
-    if (!ready.uploads.isEmpty()) uploadsMoved();
+    if (!ready.uploads.isEmpty()) bells.uploads.ring();
+    if (!ready.downloads.isEmpty()) bells.downloads.ring();
+    if (!ready.uploadFolders.isEmpty() || !ready.downloadFolders.isEmpty()) bells.otherTasks.ring();
+    if (!ready.scans.isEmpty()) bells.scans.ring();
 }

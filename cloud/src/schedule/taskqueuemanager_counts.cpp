@@ -29,8 +29,8 @@ int TaskQueueManager::uploadPoolActive(bool fast) const { return uploadPool(fast
 int TaskQueueManager::waitingUploads() const { return uploadPoolWaiting(false) + uploadPoolWaiting(true); }
 int TaskQueueManager::waitingDownloads() const { return downloadPoolWaiting(false) + downloadPoolWaiting(true); }
 int TaskQueueManager::totalActiveUploads() const { return uploadPoolActive(false) + uploadPoolActive(true); }
-int TaskQueueManager::queuedInUploadPools(const std::function<bool(const FilePtr&)>& wanted) const {
-    return uploadPool(false).countWaiting(wanted) + uploadPool(true).countWaiting(wanted);
+int TaskQueueManager::waitingUploadsOf(const QString& root) const {
+    return uploadPool(false).waitingCountOf(root) + uploadPool(true).waitingCountOf(root);
 }
 int TaskQueueManager::runningDownloads() const { return downloadPoolRunning(false) + downloadPoolRunning(true); }
 int TaskQueueManager::totalActiveDownloads() const {
@@ -42,8 +42,8 @@ bool TaskQueueManager::isLimitedTask(const QSharedPointer<CloudFileBase>& task) 
     constexpr qint64 largestFree = 5 * 1024 * 1024;
     return task && task->size > largestFree;
 }
-int TaskQueueManager::downloadPoolLimitedRunning(bool fast) const { return downloadPool(fast).countRunning(isLimitedTask); }
-int TaskQueueManager::downloadPoolLimitedWaiting(bool fast) const { return downloadPool(fast).countWaiting(isLimitedTask); }
+int TaskQueueManager::downloadPoolLimitedRunning(bool fast) const { return downloadPool(fast).limitedRunningCount(); }
+int TaskQueueManager::downloadPoolLimitedWaiting(bool fast) const { return downloadPool(fast).limitedWaitingCount(); }
 int TaskQueueManager::limitedRunningDownloads() const {
     return downloadPoolLimitedRunning(false) + downloadPoolLimitedRunning(true);
 }
@@ -59,9 +59,14 @@ int TaskQueueManager::totalDownloadSpeed() const {
     return speedOf(downloadPool(false).runningTasks()) + speedOf(downloadPool(true).runningTasks());
 }
 
-void TaskQueueManager::setUploadPoolLimit(bool fast, int n) { uploadPool(fast).setMaxThreads(n); }
+void TaskQueueManager::setUploadPoolLimit(bool fast, int n) {
+    uploadPool(fast).setMaxThreads(n);
+    bells.uploads.ring();
+}
 void TaskQueueManager::setDownloadPoolLimit(bool fast, int n) {
-    if (n != 0) downloadPool(fast).setMaxThreads(std::min(n, 5));
+    if (n == 0) return;
+    downloadPool(fast).setMaxThreads(std::min(n, 5));
+    bells.downloads.ring();
 }
 
 QString TaskQueueManager::describeUploadPool(bool fast, int maxItems) const {
@@ -90,12 +95,8 @@ QString TaskQueueManager::describeUploadPool(bool fast, int maxItems) const {
 }
 
 QString TaskQueueManager::firstUploadPoolTaskKey() const {
-    for (const bool fast : {false, true}) {
-        const Tasks running = uploadPool(fast).runningTasks();
-        if (!running.empty()) return rootOf(*running.front());
-        const Tasks waiting = uploadPool(fast).waitingTasks();
-        if (!waiting.empty()) return rootOf(*waiting.front());
-    }
+    for (const bool fast : {false, true})
+        if (const FilePtr task = uploadPool(fast).first()) return rootOf(*task);
     return {};
 }
 

@@ -41,8 +41,9 @@ void tellEndOfUpload(const CloudFileBasePtr& task, qint64 code, const QString& l
         static std::atomic<bool> wasPushed{false};
         if (!wasPushed.exchange(true)) TransferFacade::current().pushH5LoadCurrentPage(lsid);
     }
-    if (task::isOverSizeCode(code))  // in memory only: the row keeps the service's code
-        task->error = task::overSizeCode(AccountManager::instance()->getUserVipLevel());
+    const int vipLevel = AccountManager::instance()->getUserVipLevel();
+    if (task::isOverSizeCode(code) && task::hasOverSizeCode(vipLevel))
+        task->error = task::overSizeCode(vipLevel);  // in memory only: the row keeps the service's code
     if (isNetworkFailure(code))
         notify(EventNetworkLost, "OP_UPLOAD", task->getlocalPath(), QString::number(code), lsid);
 }

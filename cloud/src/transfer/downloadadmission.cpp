@@ -4,7 +4,6 @@
 #include <QElapsedTimer>
 #include <QMap>
 #include <QMutex>
-#include <QThread>
 
 #include "base/files/disks.h"
 #include "base/log.h"
@@ -22,6 +21,7 @@ constexpr int HighPressure = 80, CriticalPressure = 100;
 constexpr int BusyDisk = 90, CalmDisk = 71;
 constexpr qint64 CriticalWriteMs = 1500;
 constexpr qint64 LongestProtectionMs = 30000;
+constexpr std::chrono::milliseconds LongestWait{500};  // the disk is looked at as often
 
 qint64 nowMs() { return QDateTime::currentMSecsSinceEpoch(); }
 bool isLimited(const FilePtr& task) { return task && task->size > LargestFree; }
@@ -57,20 +57,36 @@ bool isProtected(DownloadHddDiskState& state, qint64 now, int busy, int diskNumb
     return state.protectionActive;
 }
 
-// What both log lines tell of a decision.
-QString describe(const DownloadHddAdmission& a) {
+// What both log lines tell of a decision. The one of a wait has other limits beside these, so it names them apart.
+QString describe(const DownloadHddAdmission& a, bool isWait) {
+    const auto name = [isWait](QString text) { return isWait ? "hdd" + text.replace(0, 1, text[0].toUpper()) : text; };
     const bool hasSample = a.diskBusyPercent >= 0;
-    return QString("|pressure=%1|backlog=%2|diskBusyPercent=%3|diskNumber=%4|diskQueueDepth=%5|diskSampleValid=%6")
-               .arg(a.pressure).arg(a.backlog).arg(a.diskBusyPercent).arg(a.diskNumber).arg(a.diskQueueDepth).arg(hasSample) +
-           QString("|diskSampleWarming=%1|diskControlEvaluated=%2|diskControlValid=%3|diskBusyHighMs=%4|diskSustainedHigh=%5")
-               .arg(!hasSample && a.diskQueueDepth >= 0).arg(a.diskControlEvaluated).arg(a.diskControlValid)
-               .arg(a.diskBusyHighMs).arg(a.diskSustainedHigh) +
-           QString("|writerCritical=%1|fallbackPressure=%2|activeWriteMs=%3|targetHdd=%4|baseLimit=%5|adaptiveExpanded=%6")
-               .arg(a.writerCritical).arg(a.fallbackPressure).arg(a.activeWriteMs).arg(a.targetHdd).arg(a.baseLimit)
-               .arg(a.adaptiveExpanded) +
-           QString("|smallPolicy=%1|rampElapsedMs=%2|limitReason=%3|active=%4|limit=%5|throttleAll=%6")
-               .arg(a.smallPolicy).arg(a.rampElapsedMs).arg(downloadHddLimitReasonName(a.limitReason)).arg(a.active)
-               .arg(a.limit).arg(a.throttleAll);
+    QString text;
+    const auto add = [&text](const QString& field, const auto& value) { text += QString("|%1=%2").arg(field).arg(value); };
+    add(name("pressure"), a.pressure);
+    add(name("backlog"), a.backlog);
+    add("diskBusyPercent", a.diskBusyPercent);
+    add("diskNumber", a.diskNumber);
+    add("diskQueueDepth", a.diskQueueDepth);
+    add("diskSampleValid", hasSample);
+    add("diskSampleWarming", !hasSample && a.diskQueueDepth >= 0);
+    add("diskControlEvaluated", a.diskControlEvaluated);
+    add("diskControlValid", a.diskControlValid);
+    add("diskBusyHighMs", a.diskBusyHighMs);
+    add("diskSustainedHigh", a.diskSustainedHigh);
+    add("writerCritical", a.writerCritical);
+    add("fallbackPressure", a.fallbackPressure);
+    add(name("activeWriteMs"), a.activeWriteMs);
+    add(isWait ? "hddTarget" : "targetHdd", a.targetHdd);
+    add(name("baseLimit"), a.baseLimit);
+    add(name("adaptiveExpanded"), a.adaptiveExpanded);
+    add(name("smallPolicy"), a.smallPolicy);
+    add(name("rampElapsedMs"), a.rampElapsedMs);
+    add(name("limitReason"), downloadHddLimitReasonName(a.limitReason));
+    add(name("active"), a.active);
+    add(name("limit"), a.limit);
+    add(name("throttleAll"), a.throttleAll);
+    return text;
 }
 
 }  // namespace
@@ -99,9 +115,17 @@ DownloadHddActiveLimit adaptiveDownloadHddActiveLimit(int pressure, qint64 activ
                                                       int diskBusyPercent, int diskNumber, unsigned baseLimit) {
     static QMutex mutex;  // guards the states
     static auto& states = *new QMap<int, DownloadHddDiskState>;
+    const qint64 now = nowMs();
+    QMutexLocker lock(&mutex);
+    return adaptDownloadHddLimit(states[qMax(diskNumber, -1)], now, pressure, activeWriteMs, evaluationStart,
+                                 diskBusyPercent, diskNumber, baseLimit);
+}
+
+DownloadHddActiveLimit adaptDownloadHddLimit(DownloadHddDiskState& state, qint64 now, int pressure, qint64 activeWriteMs,
+                                             qint64 evaluationStart, int diskBusyPercent, int diskNumber,
+                                             unsigned baseLimit) {
     DownloadHddActiveLimit result;
     const bool hasSample = diskBusyPercent >= 0;
-    const qint64 now = nowMs();
     const auto limitTo = [&result](unsigned limit, Reason reason) {
         result.limit = limit;
         result.reason = reason;
@@ -109,8 +133,6 @@ DownloadHddActiveLimit adaptiveDownloadHddActiveLimit(int pressure, qint64 activ
         return result;
     };
 
-    QMutexLocker lock(&mutex);
-    DownloadHddDiskState& state = states[qMax(diskNumber, -1)];
     const qint64 last = state.lastEvaluationMs;
     const bool isOld = last <= 0 || evaluationStart - last > 2000 || now - evaluationStart > 5000 || now < last;
     if (isOld || (state.hadDiskSample && hasSample != state.lastHadDiskSample))
@@ -217,13 +239,13 @@ bool deferDownloadByHddPressure(const FilePtr& task, const char* caller) {
     if (!lsid.isEmpty() && !queues.isDownloading(lsid)) queues.pushDownloadTask(lsid);
     if (!decision.diskControlEvaluated) sampleDownloadDiskBusy(task, decision);
     CLOUD_LOG_PLAIN(level::info) << caller << " defer download task by hdd pressure|lsid=" << lsid
-                                 << "|name=" << task->getname() << describe(decision) << "|size=" << task->size;
+                                 << "|name=" << task->getname() << describe(decision, false) << "|size=" << task->size;
     return true;
 }
 
 bool waitDownloadCapacity(const FilePtr& task, unsigned pendingLimited, unsigned pendingTotal,
                           const std::function<bool()>& stop) {
-    const DownloadQueues& queues = DownloadQueues::current();
+    DownloadQueues& queues = DownloadQueues::current();
     QElapsedTimer sinceLine;
     bool hasToldDeferral = false, hasToldSample = false;
     for (;;) {
@@ -234,7 +256,7 @@ bool waitDownloadCapacity(const FilePtr& task, unsigned pendingLimited, unsigned
         if (!isFull && !decision.defer) {
             if (decision.diskControlEvaluated && decision.adaptiveExpanded)
                 CLOUD_LOG_PLAIN(level::info)
-                    << "TaskProcessThread::downHandle release download by hdd ramp" << describe(decision);
+                    << "TaskProcessThread::downHandle release download by hdd ramp" << describe(decision, true);
             return true;
         }
         if (!decision.diskControlEvaluated) sampleDownloadDiskBusy(task, decision);
@@ -245,16 +267,16 @@ bool waitDownloadCapacity(const FilePtr& task, unsigned pendingLimited, unsigned
                 << "TaskProcessThread::downHandle wait download global capacity|limit=" << limit
                 << "|limitedRunning=" << limited.running << "|limitedWaiting=" << limited.waiting
                 << "|pendingLimited=" << pendingLimited << "|totalRunning=" << total.running
-                << "|totalWaiting=" << total.waiting << describe(decision) << "|userLimitFull=" << isFull;
+                << "|totalWaiting=" << total.waiting << describe(decision, true) << "|userLimitFull=" << isFull;
             hasToldDeferral = hasToldDeferral || decision.defer;
             hasToldSample = hasToldSample || hasSample;
             sinceLine.start();
         }
-        // In short steps: the next file begins soon after one has ended, and a stop is obeyed at once.
-        for (int waited = 0; waited < 500; waited += 20) {
-            if (stop && stop()) return false;
-            QThread::msleep(20);
-            if (queues.total().active() < total.active()) break;
-        }
+        const auto isStopped = [&stop] { return stop && stop(); };
+        const auto hasMoved = [&] {
+            return isStopped() || queues.total().active() < total.active() || queues.globalLimit() != limit;
+        };
+        queues.await(hasMoved, LongestWait);
+        if (isStopped()) return false;
     }
 }

@@ -1,0 +1,7 @@
+#pragma once
+// What ends a run.
+#include <QString>
+
+struct Failure {
+    QString what;
+};

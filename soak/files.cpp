@@ -1,0 +1,61 @@
+#include "files.h"
+
+#include <QDir>
+#include <QFile>
+#include <QVector>
+
+#include "failure.h"
+
+static const QStringList Words{"notes", "Übersicht", "照片", "отчёт", "สวัสดี", "مستند", "עברית", "a b  c", "e\u0301te\u0301", "ß.tar.gz",
+                               "🎈", "ひらがな", "한국어", "UPPER", "'quoted'", "100%", "a&b=c", "#1", "+plus+", "semi;colon"};
+
+QString madeUpName(Random& random, int number) {
+    return QString("%1 %2").arg(random.of(Words)).arg(number);
+}
+
+qint64 madeUpSize(Random& random) {
+    const int kind = random.below(1000);
+    if (kind < 80) return 0;
+    if (kind < 750) return random.between(1, 20'000);
+    if (kind < 960) return random.between(20'000, 1 << 20);
+    if (kind < 998) return random.between(1 << 20, 20 << 20);
+    return random.between(20 << 20, 90 << 20);
+}
+
+void writeFile(const QString& path, qint64 size, quint64 seed) {
+    const QString beside = "new";  // in the run's own folder, where no scan finds it
+    QFile file(beside);
+    if (!file.open(QFile::WriteOnly)) throw Failure{"can't write " + path};
+    constexpr qint64 Solid = 200 << 20;  // larger ones have holes
+    std::mt19937_64 random(seed);
+    QByteArray block(1 << 20, Qt::Uninitialized);
+    for (qint64 at = 0; at < size; at += block.size()) {
+        const qint64 length = qMin<qint64>(block.size(), size - at);
+        if (size > Solid && random() % 50) continue;
+        for (qint64 word = 0; word < length; word += 8) {
+            const quint64 value = random();
+            memcpy(block.data() + word, &value, 8);
+        }
+        if (!file.seek(at) || file.write(block.constData(), length) != length) throw Failure{"can't write " + path};
+    }
+    if (!file.resize(size)) throw Failure{"can't write " + path};
+    file.close();
+    if (rename(qPrintable(beside), QFile::encodeName(path).constData()) != 0) throw Failure{"can't place " + path};
+}
+
+QVector<MadeUpItem> madeUpFolder(Random& random) {
+    const bool isHuge = random.percent(4);
+    const int files = isHuge ? random.between(800, 3000) : random.percent(10) ? 0 : random.between(1, 60);
+    QStringList folders{""};
+    QVector<MadeUpItem> items;
+    for (int i = random.below(12); i > 0; --i) {
+        const QString folder = random.of(folders) + madeUpName(random, i) + '/';
+        if (folder.count('/') > 5) continue;
+        folders.append(folder);
+        items.append({folder, -1, 0});
+    }
+    for (int i = 0; i < files; ++i)
+        items.append({random.of(folders) + madeUpName(random, 100 + i),
+                      isHuge ? random.below(3000) : madeUpSize(random), random.number()});
+    return items;
+}

@@ -1,0 +1,20 @@
+#pragma once
+// Files as people have them: many small ones, few large ones, some with holes, names in all scripts.
+#include <QString>
+#include <QVector>
+
+#include "random.h"
+
+QString madeUpName(Random& random, int number);  // the number keeps it apart from all others
+qint64 madeUpSize(Random& random);
+
+// Writes a file in one step: whoever reads it sees the old or the new bytes.
+void writeFile(const QString& path, qint64 size, quint64 seed);
+
+// What lies below a folder, by its path within it: a size for a file, -1 for an empty folder.
+struct MadeUpItem {
+    QString path;
+    qint64 size;
+    quint64 seed;
+};
+QVector<MadeUpItem> madeUpFolder(Random& random);

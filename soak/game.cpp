@@ -1,0 +1,318 @@
+#include "game.h"
+
+#include <QDir>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QTime>
+#include <thread>
+
+#include "failure.h"
+#include "files.h"
+#include "trouble.h"
+
+static const QStringList Accounts{Cloud::Account, "13900005678"};
+static const QString Box = "box";  // a folder that some uploads go into
+
+struct Game::Action {
+    const char* name;
+    int weight;
+    std::function<void(Game&)> take;
+};
+const Game::Action Game::Actions[] = {
+    {"upload", 12, &Game::upload},
+    {"download", 12, &Game::download},
+    {"pause", 12, [](Game& game) { game.clickOne(Pause); }},
+    {"start", 12, [](Game& game) { game.clickOne(Start); }},
+    {"stop", 3, [](Game& game) { game.clickOne(Stop); }},
+    {"pause all", 4, [](Game& game) { game.clickAll(PauseAll); }},
+    {"start all", 4, [](Game& game) { game.clickAll(StartAll); }},
+    {"stop all", 1, [](Game& game) { game.clickAll(StopAll); }},
+    {"clear", 2, &Game::clearFinished},
+    {"login", 3, &Game::changeAccount},
+    {"kill", 3, &Game::kill},
+    {"change", 5, &Game::changeFile},
+    {"remove", 2, &Game::removeFile},
+    {"rename", 2, &Game::renameFile},
+    {"trouble", 10, &Game::trouble},
+    {"wait", 15, &Game::wait},
+};
+
+Game::Game(const QString& folder, quint64 seed)
+    : m_folder(folder), m_seed(seed), m_random(seed), m_service({folder + "/service"}), m_player(folder) {
+    m_service.addAccount(Accounts[1], Cloud::Password);
+    QFile settings("service.json");
+    if (!settings.open(QFile::WriteOnly)) throw Failure{"can't write into " + folder};
+    settings.write(QJsonDocument(m_service.clientSettings()).toJson());
+}
+
+QString Game::playRound(int number) {
+    note(QString("round %1").arg(number));
+    m_random = Random(m_seed * 1'000'003 + quint64(number));
+    m_counts.clear();
+    if (!m_player.isRunning()) m_player.start();
+    ask("log", {{"path", QString("%1/log.%2").arg(m_folder).arg(number)}});
+    for (size_t account = 0; account < m_remote.size(); ++account) {
+        m_service.drive(Accounts[int(account)]).makeFolder(Box);
+        m_remote[account].want({}, {{Box.toStdString() + '/', ""}});
+    }
+    logIn(m_random.below(2));
+
+    int sum = 0;
+    for (const Action& action : Actions) sum += action.weight;
+    for (int left = m_random.between(5, 50); left > 0; --left) {
+        int at = m_random.below(sum);
+        const Action* action = Actions;
+        for (; at >= action->weight; ++action) at -= action->weight;
+        m_counts[action->name]++;
+        action->take(*this);
+    }
+    makePeace();
+    judge();
+    const QJsonObject state = ask("examine");
+    cleanUp();
+    QFile::remove(QString("log.%1").arg(number - 1));
+    QStringList counts;
+    for (auto count = m_counts.cbegin(); count != m_counts.cend(); ++count)
+        counts << QString("%1 %2").arg(count.value()).arg(count.key());
+    return QString("%1; %2 threads, %3 MB")
+        .arg(counts.join(", "))
+        .arg(state["threads"].toInt())
+        .arg(state["kib"].toInt() / 1024);
+}
+
+void Game::end() { m_player.end(); }
+
+// ---- what a person does ----
+
+QStringList Game::drawItems(const std::function<void(const QString&, qint64, quint64)>& make) {
+    QStringList names;
+    for (int left = m_random.percent(70) ? 1 : m_random.between(2, 12); left > 0; --left) {
+        names << madeUpName(m_random, m_number * 100 + left);
+        if (m_random.percent(50)) {
+            make(names.last(), madeUpSize(m_random), m_random.number());
+            continue;
+        }
+        make(names.last() + '/', -1, 0);
+        for (const MadeUpItem& item : madeUpFolder(m_random)) make(names.last() + '/' + item.path, item.size, item.seed);
+    }
+    return names;
+}
+
+void Game::upload() {
+    Wish& wish = newWish(Uploads);
+    const QString folder = source(wish);
+    QDir().mkpath(folder);
+    wish.names = drawItems([&](const QString& path, qint64 size, quint64 seed) {
+        if (size < 0)
+            QDir().mkpath(folder + path);
+        else
+            writeFile(folder + path, size, seed);
+    });
+    const bool isBoxed = m_random.percent(30);
+    wish.place = isBoxed ? Box.toStdString() + '/' : std::string();
+    const Tree tree = localTree(folder);
+    for (const auto& [path, content] : tree) wish.inside << QString::fromStdString(path);
+    m_remote[wish.account].want(wish.place, tree);
+
+    QJsonArray paths;
+    for (const QString& name : wish.names) paths.append(folder + name);
+    Drive drive = m_service.drive(Accounts[wish.account]);
+    note("upload " + wish.names.join(", ") + (isBoxed ? " into the box" : ""), &wish);
+    const QJsonObject answer =
+        ask("upload", {{"paths", paths}, {"folder", drive.id(isBoxed ? Box : QString())}, {"batch", QString::number(wish.number)}});
+    if (answer["code"].toInt() != 0) throw Failure{QString("an upload is refused with %1").arg(answer["code"].toInt())};
+}
+
+void Game::download() {
+    Wish& wish = newWish(Downloads);
+    const QString store = QString("store %1/").arg(wish.number);
+    Drive drive = m_service.drive(Accounts[wish.account]);
+    drive.makeFolder(store.chopped(1));
+    wish.names = drawItems([&](const QString& path, qint64 size, quint64 seed) {
+        if (size < 0)
+            drive.makeFolder(store + path.chopped(1));
+        else
+            drive.put(store + path, size, seed);
+    });
+    wish.place = std::to_string(wish.number) + '/';
+    Tree there, wanted;
+    for (const auto& [path, content] : drive.tree()) {
+        if (path.compare(0, store.toStdString().size(), store.toStdString()) != 0) continue;
+        there[path] = content;
+        if (const std::string inside = path.substr(store.toStdString().size()); !inside.empty()) {
+            wanted[inside] = content;
+            wish.inside << QString::fromStdString(inside);
+        }
+    }
+    m_remote[wish.account].want({}, there);
+    m_local.want(wish.place, wanted);
+
+    QJsonArray items;
+    for (const QString& name : wish.names) {
+        const bool isFolder = wanted.count(name.toStdString() + '/') > 0;
+        const double size = isFolder ? 0 : std::atof(wanted[name.toStdString()].c_str());
+        items.append(QJsonObject{{"sid", drive.id(store + name)}, {"name", name}, {"isFolder", isFolder}, {"size", size}});
+    }
+    const QString folder = m_folder + "/down/" + QString::number(wish.number);
+    QDir().mkpath(folder);
+    m_local.want({}, {{wish.place, ""}});
+    note("download " + wish.names.join(", "), &wish);
+    const QJsonObject answer = ask("download", {{"items", items}, {"dir", folder}});
+    if (answer["code"].toInt() != 0) throw Failure{QString("a download is refused with %1").arg(answer["code"].toInt())};
+}
+
+void Game::clickOne(Click click) {
+    Wish* const wish = anyWish();
+    if (!wish) return;
+    const bool isChild = m_random.percent(25);
+    QString name = m_random.of(isChild ? wish->inside : wish->names);
+    if (name.endsWith('/')) name.chop(1);
+    if (click == Stop) expectedOf(*wish).mayMiss(wish->place + name.toStdString());
+    note(QString("%1 %2").arg(click == Pause ? "pause" : click == Start ? "start" : "stop", name), wish);
+    ask("click", {{"type", wish->list}, {"operation", click}, {"names", QJsonArray{name}}});
+}
+
+void Game::clickAll(Click click) {
+    const List list = m_random.percent(50) ? Uploads : Downloads;
+    const QString text = QString("%1 all %2").arg(click == PauseAll ? "pause" : click == StartAll ? "start" : "stop",
+                                                  list == Uploads ? "uploads" : "downloads");
+    note(text);
+    for (const auto& wish : m_wishes) {
+        if (wish->account != m_account || wish->list != list) continue;
+        wish->history << text;
+        if (click != StopAll) continue;
+        for (const QString& name : wish->names) expectedOf(*wish).mayMiss(wish->place + name.toStdString());
+    }
+    ask("click", {{"type", list}, {"operation", click}});
+}
+
+void Game::clearFinished() {
+    note("clear what is finished");
+    ask("click", {{"type", Finished}, {"operation", StopAll}});
+}
+
+void Game::changeAccount() {
+    note("log out");
+    const QJsonObject answer = ask("logout");
+    if (answer["code"].toInt() != 0) throw Failure{"the logout gives up"};
+    logIn(m_random.below(2));
+}
+
+// ---- what happens to them ----
+
+void Game::kill() {
+    note("kill");
+    m_player.kill();
+    m_player.start();
+    ask("log", {{"path", QString("%1/log.killed%2").arg(m_folder).arg(m_random.below(1'000'000))}});
+    logIn(m_account);
+}
+
+// Changes, removals and new names come in one step, so that each state is a whole one.
+void Game::changeFile() {
+    Wish* const wish = anyWish();
+    if (!wish) return;
+    const QString name = m_random.of(wish->inside);
+    const qint64 size = madeUpSize(m_random);
+    const quint64 seed = m_random.number();
+    if (name.endsWith('/')) return;
+    note("change " + name, wish);
+    if (wish->list == Uploads) {
+        const QString path = source(*wish) + name;
+        if (!QFile::exists(path)) return;
+        writeFile(path, size, seed);
+        m_remote[wish->account].allow(wish->place + name.toStdString(), localContent(path));
+        return;
+    }
+    Drive drive = m_service.drive(Accounts[wish->account]);
+    const QString path = QString("store %1/%2").arg(wish->number).arg(name);
+    if (!drive.has(path)) return;
+    drive.put(path, size, seed);
+    const std::string content = drive.tree().at(path.toStdString());
+    m_remote[wish->account].allow(path.toStdString(), content);
+    m_local.allow(wish->place + name.toStdString(), content);
+}
+
+void Game::removeFile() {
+    Wish* const wish = anyWish();
+    if (!wish) return;
+    QString name = m_random.of(wish->inside);
+    if (name.endsWith('/')) name.chop(1);
+    note("remove " + name, wish);
+    expectedOf(*wish).mayMiss(wish->place + name.toStdString());
+    if (wish->list == Uploads) {
+        const QString path = source(*wish) + name;
+        QFileInfo(path).isDir() ? QDir(path).removeRecursively() : QFile::remove(path);
+        return;
+    }
+    const QString path = QString("store %1/%2").arg(wish->number).arg(name);
+    m_remote[wish->account].mayMiss(path.toStdString());
+    m_service.drive(Accounts[wish->account]).remove(path);
+}
+
+void Game::renameFile() {
+    Wish* const wish = anyWish();
+    if (!wish || wish->list != Uploads) return;
+    const QString name = m_random.of(wish->inside), fresh = name + "2";
+    if (name.endsWith('/') || !name.contains('/')) return;  // what was asked for by name is missed by name
+    note("rename " + name, wish);
+    const QString folder = source(*wish);
+    if (!QFile::rename(folder + name, folder + fresh)) return;
+    m_remote[wish->account].mayMiss(wish->place + name.toStdString());
+    m_remote[wish->account].allow(wish->place + fresh.toStdString(), localContent(folder + fresh));
+}
+
+void Game::trouble() {
+    if (m_random.percent(20)) {
+        note("the service is well again");
+        m_service.clearFaults();
+        return;
+    }
+    note("the service " + makeTrouble(m_service, m_random));
+}
+
+void Game::wait() {
+    std::this_thread::sleep_for(std::chrono::milliseconds(m_random.below(m_random.percent(20) ? 2000 : 200)));
+}
+
+// ---- helpers ----
+
+QString Game::accountName(int account) { return Accounts[account]; }
+
+void Game::logIn(int account) {
+    note("log in " + Accounts[account]);
+    m_account = account;
+    const QJsonObject answer = ask("login", {{"account", Accounts[account]}, {"password", Cloud::Password}});
+    if (answer["code"].toInt() != 0) throw Failure{"the login fails: " + answer["text"].toString()};
+}
+
+QJsonObject Game::ask(const QString& what, QJsonObject command) {
+    command["do"] = what;
+    return m_player.ask(command);
+}
+
+Game::Wish* Game::anyWish() {
+    std::vector<Wish*> own;
+    for (const auto& wish : m_wishes)
+        if (wish->account == m_account) own.push_back(wish.get());
+    return own.empty() ? nullptr : m_random.of(own);
+}
+
+Game::Wish& Game::newWish(List list) {
+    m_wishes.push_back(std::make_unique<Wish>());
+    Wish& wish = *m_wishes.back();
+    wish.number = ++m_number;
+    wish.account = m_account;
+    wish.list = list;
+    return wish;
+}
+
+Expected& Game::expectedOf(const Wish& wish) { return wish.list == Uploads ? m_remote[wish.account] : m_local; }
+
+QString Game::source(const Wish& wish) const { return QString("%1/up/%2/").arg(m_folder).arg(wish.number); }
+
+void Game::note(const QString& text, Wish* wish) {
+    QFile history("history");
+    if (history.open(QFile::Append)) history.write(QTime::currentTime().toString("HH:mm:ss.zzz ").toUtf8() + text.toUtf8() + '\n');
+    if (wish) wish->history << text;
+}

@@ -1,0 +1,82 @@
+#pragma once
+// A user without patience and with bad luck, and the judge of what comes of it. A game is played in rounds: things are
+// asked for, taken back, changed and disturbed; then everything is left in peace, and must be as it was asked for.
+#include <QMap>
+#include <QStringList>
+#include <QTemporaryDir>
+#include <array>
+#include <functional>
+#include <memory>
+
+#include "expected.h"
+#include "process.h"
+#include "random.h"
+#include "service/cloud.h"
+
+class Game {
+public:
+    Game(const QString& folder, quint64 seed);
+
+    QString playRound(int number);  // what is to be said about it; throws a Failure
+    void end();
+
+private:
+    enum List { Uploads = 1, Downloads = 2, Finished = 3 };
+    enum Click { Pause = 1, Start = 2, Stop = 3, PauseAll = 4, StartAll = 5, StopAll = 6 };
+
+    // One request for files and folders.
+    struct Wish {
+        int number, account;
+        List list;
+        QStringList names;   // of what was asked for
+        std::string place;   // of these, among what is expected
+        QStringList inside;  // all paths below that place
+        QStringList history;
+    };
+
+    // ---- what a person does, and what happens to them ----
+    struct Action;
+    static const Action Actions[];
+    void upload();
+    void download();
+    void clickOne(Click click);
+    void clickAll(Click click);
+    void clearFinished();
+    void changeAccount();
+    void kill();
+    void changeFile();
+    void removeFile();
+    void renameFile();
+    void trouble();
+    void wait();
+
+    // ---- peace and judgement ----
+    void makePeace();
+    void awaitEnd();
+    void judge();
+    void judgeLog();
+    void compare(const QString& where, const Expected& expected, const Tree& found, int account, List list);
+    void cleanUp();
+
+    static QString accountName(int account);
+    void logIn(int account);
+    QJsonObject ask(const QString& what, QJsonObject command = {});
+    Wish* anyWish();
+    Wish& newWish(List list);
+    Expected& expectedOf(const Wish& wish);
+    QString source(const Wish& wish) const;  // of an upload's local files
+    void note(const QString& text, Wish* wish = nullptr);  // for who looks into a failure
+    QStringList drawItems(const std::function<void(const QString& path, qint64 size, quint64 seed)>& make);
+
+    const QString m_folder;
+    const quint64 m_seed;
+    Random m_random;
+    Cloud m_service;
+    Process m_player;
+    int m_account = 0;
+    int m_number = 0;  // of the latest wish
+    std::vector<std::unique_ptr<Wish>> m_wishes;
+    std::array<Expected, 2> m_remote;
+    Expected m_local;
+    QMap<QString, int> m_counts;  // what was done in this round
+};

@@ -1,0 +1,122 @@
+// Peace after each round, and what must be true then.
+#include <QDir>
+#include <QElapsedTimer>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <thread>
+
+#include "failure.h"
+#include "game.h"
+
+static constexpr int LongestPeaceMs = 120'000;
+
+// Both accounts get everything started; the one that is logged in comes last, so that most tasks go on where they are.
+void Game::makePeace() {
+    note("peace");
+    m_service.clearFaults();
+    m_service.dropConnections();
+    const int last = m_account;
+    for (const int account : {1 - last, last}) {
+        if (account != m_account) {
+            if (ask("logout")["code"].toInt() != 0) throw Failure{"the logout gives up"};
+            logIn(account);
+        }
+        for (const List list : {Uploads, Downloads}) ask("click", {{"type", list}, {"operation", StartAll}});
+        awaitEnd();
+    }
+}
+
+static QString listOf(const QJsonArray& tasks) {
+    QStringList lines;
+    for (const QJsonValue& task : tasks)
+        if (lines.size() < 40) lines << QJsonDocument(task.toObject()).toJson(QJsonDocument::Compact);
+    return lines.join('\n');
+}
+
+void Game::awaitEnd() {
+    QElapsedTimer clock;
+    clock.start();
+    QMap<QString, int> tries;
+    for (;;) {
+        const QJsonArray tasks = ask("unfinished")["tasks"].toArray();
+        if (tasks.isEmpty()) return;
+        if (clock.elapsed() > LongestPeaceMs) {
+            const QJsonArray all = ask("unfinished", {{"withChildren", true}})["tasks"].toArray();
+            throw Failure{QString("%1 tasks don't end:\n").arg(all.size()) + listOf(all) + '\n' + m_player.stacks()};
+        }
+        // What has failed is started again, as a person would; what fails for good reason isn't missed.
+        for (const QJsonValue& task : tasks) {
+            if (!task["isCalledOff"].toBool()) continue;
+            const int attempt = ++tries[task["lsid"].toString()];
+            if (attempt == 8) note("given up: " + QJsonDocument(task.toObject()).toJson(QJsonDocument::Compact));
+            ask("click", {{"type", task["type"]}, {"operation", attempt < 8 ? Start : Stop}, {"names", QJsonArray{task["name"]}}});
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    }
+}
+
+void Game::judge() {
+    for (int account = 0; account < 2; ++account)
+        compare(QString("account %1").arg(account), m_remote[account], m_service.drive(accountName(account)).tree(), account, Uploads);
+    compare("the local disk", m_local, localTree(m_folder + "/down"), -1, Downloads);
+    const QJsonObject state = ask("examine");
+    if (state.contains("problem")) throw Failure{state["problem"].toString()};
+    for (const char* list : {"upload", "download"})
+        if (state["counts"][list].toInt() != 0) throw Failure{QString("something remains in the list of %1s").arg(list)};
+    judgeLog();
+}
+
+void Game::compare(const QString& where, const Expected& expected, const Tree& found, int account, List list) {
+    const QStringList differences = expected.compare(found);
+    if (differences.isEmpty()) return;
+    QStringList lines{QString("%1 differences on %2:").arg(differences.size()).arg(where)};
+    for (const QString& difference : differences.mid(0, 12)) lines << "  " + difference;
+    for (const auto& wish : m_wishes) {
+        if (wish->list != list || (account >= 0 && wish->account != account)) continue;
+        const auto concerns = [&](const QString& difference) {
+            return std::any_of(wish->names.begin(), wish->names.end(), [&](const QString& name) {
+                return difference.startsWith(QString::fromStdString(wish->place) + name);
+            });
+        };
+        if (std::any_of(differences.begin(), differences.end(), concerns)) lines << "Its history: " + wish->history.join("; ");
+    }
+    throw Failure{lines.join('\n')};
+}
+
+// Looks for all secrets at once, by their first eight characters.
+void Game::judgeLog() {
+    ask("flush");
+    QMultiHash<quint64, QByteArray> secrets;
+    const auto beginning = [](const char* text) {
+        quint64 number;
+        memcpy(&number, text, sizeof number);
+        return number;
+    };
+    for (const QString& secret : m_service.secretsHandedOut() + QStringList{Cloud::Password})
+        if (const QByteArray text = secret.toUtf8(); text.size() >= 8) secrets.insert(beginning(text), text);
+    for (const QString& name : QDir(m_folder).entryList({"log.*"}, QDir::Files)) {
+        QFile file(name);
+        if (!file.open(QFile::ReadOnly)) continue;
+        const QByteArray text = file.readAll();
+        for (int at = 0; at + 8 <= text.size(); ++at) {
+            const quint64 here = beginning(text.constData() + at);
+            for (auto secret = secrets.constFind(here); secret != secrets.constEnd() && secret.key() == here; ++secret)
+                if (text.mid(at, secret->size()) == *secret)
+                    throw Failure{"a secret in " + name + ": " + text.mid(qMax(0, at - 200), 300)};
+        }
+    }
+}
+
+void Game::cleanUp() {
+    if (m_random.percent(70)) ask("click", {{"type", Finished}, {"operation", StopAll}});
+    for (int account = 0; account < 2; ++account) {
+        Drive drive = m_service.drive(accountName(account));
+        for (const auto& [path, content] : drive.tree())
+            if (const QString top = QString::fromStdString(path).section('/', 0, 0); drive.has(top)) drive.remove(top);
+        m_remote[account] = {};
+    }
+    QDir(m_folder + "/up").removeRecursively();
+    QDir(m_folder + "/down").removeRecursively();
+    m_local = {};
+    m_wishes.clear();
+}

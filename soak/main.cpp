@@ -1,0 +1,46 @@
+// cloud-soak [SECONDS] [SEED]: plays with the library until the time is over or something is wrong.
+#include <QCoreApplication>
+#include <QElapsedTimer>
+#include <QTextCodec>
+#include <QDir>
+#include <iostream>
+#include <random>
+
+#include "failure.h"
+#include "game.h"
+#include "player.h"
+
+static int play(int seconds, quint64 seed, int round) {
+    QTemporaryDir folder(QDir::temp().filePath("cloud-soak-XXXXXX"));
+    folder.setAutoRemove(false);
+    QDir::setCurrent(folder.path());
+    QElapsedTimer clock;
+    clock.start();
+    try {
+        Game game(folder.path(), seed);
+        for (; clock.elapsed() < seconds * 1000; ++round) {
+            const qint64 begin = clock.elapsed();
+            const QString summary = game.playRound(round);
+            std::cout << qPrintable(QString("round %1/%2: %3, %4 s")
+                                        .arg(seed).arg(round).arg(summary).arg((clock.elapsed() - begin) / 1000.0, 0, 'f', 1))
+                      << std::endl;
+        }
+        game.end();
+    } catch (const Failure& failure) {
+        std::cout << qPrintable(failure.what) << "\n\nRound " << round << " failed. Everything is kept in "
+                  << qPrintable(folder.path()) << ". To play it again: ./run soak 600 " << seed << '/' << round << std::endl;
+        return 1;
+    }
+    QDir::setCurrent("/");
+    folder.remove();
+    return 0;
+}
+
+int main(int argc, char** argv) {
+    const QCoreApplication application(argc, argv);
+    QTextCodec::setCodecForLocale(QTextCodec::codecForName("UTF-8"));
+    const QStringList words = application.arguments();
+    if (words.value(1) == "--player") return runPlayer(words.value(2));
+    const QString seed = words.value(2, QString::number(std::random_device()()));
+    return play(words.value(1, "60").toInt(), seed.section('/', 0, 0).toULongLong(), qMax(1, seed.section('/', 1).toInt()));
+}

@@ -1,0 +1,241 @@
+#include "player.h"
+
+#include <malloc.h>
+#include <signal.h>
+#include <sys/prctl.h>
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QTextCodec>
+#include <atomic>
+#include <iostream>
+#include <thread>
+
+#include "account/accountinterface.h"
+#include "account/accountmanager.h"
+#include "account/accountnetconfig.h"
+#include "base/async/processend.h"
+#include "base/host/hooks.h"
+#include "base/log.h"
+#include "base/settings.h"
+#include "cache/clouddiskcache.h"
+#include "facade/iclouddisk.h"
+#include "net/netclient.h"
+
+namespace {
+
+enum { Uploads = 1, Downloads = 2, Finished = 3 };
+
+ICloudDisk& disk() { return *ICloudDisk::instance(); }
+TaskBook& book() { return CloudDiskCache::instance()->book(); }
+int user() { return AccountManager::instance()->getCurrentUserID(); }
+
+// What a host's pages ask for all the time, whatever else goes on.
+class Page {
+public:
+    ~Page() {
+        m_isClosed = true;
+        m_thread.join();
+    }
+
+private:
+    void look() {
+        while (!m_isClosed) {
+            QJsonValue answer;
+            for (const int list : {Uploads, Downloads, Finished})
+                disk().h5transferListNew(user(), list, {}, 1, 50, answer, 0, {}, 0);
+            disk().onH5GetTransferCountEx(user(), 0, answer, 0, {});
+            qint64 up = 0, down = 0;
+            disk().getSpeedAll(up, down);
+            CloudDiskDb::instance()->excTask();
+            std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        }
+    }
+
+    std::atomic<bool> m_isClosed{false};
+    std::thread m_thread{[this] { look(); }};
+};
+
+QVector<QString> texts(const QJsonValue& list) {
+    QVector<QString> all;
+    for (const QJsonValue& text : list.toArray()) all.append(text.toString());
+    return all;
+}
+
+// Tasks are named by what was asked for, a folder's children by their place in it: "folder/a/b".
+QVector<QString> lsids(const QJsonObject& command) {
+    const Direction direction = command["type"].toInt() == Uploads ? Direction::Up : Direction::Down;
+    QVector<QString> found;
+    for (const QString& name : texts(command["names"])) {
+        const QString top = name.section('/', 0, 0);
+        for (const CloudFileBasePtr& root : book().roots(direction)) {
+            if (root->getname() != top) continue;
+            if (top == name) {
+                found.append(root->getlsid());
+                continue;
+            }
+            for (const CloudFileBasePtr& task : book().below(root->getlsid(), true))
+                if (task->getlocalPath() == root->getlocalPath() + name.mid(top.size())) found.append(task->getlsid());
+        }
+    }
+    return found;
+}
+
+QJsonObject logIn(const QJsonObject& command) {
+    const QString account = command["account"].toString();
+    AccountLogin::LoginResult result;
+    AccountLogin::AccountData record;
+    record.password = command["password"].toString();
+    if (!AccountInterface::loginAccount(account, result, record, "soak", true))
+        return {{"code", qint64(result.getNumCode())}, {"text", result.message}};
+    disk().haveAccountLogin();
+    disk().loadListData();
+    return {{"code", 0}};
+}
+
+QJsonObject logOut(const QJsonObject&) {
+    const QString account = AccountManager::instance()->getCurrentAccount();
+    const int code = disk().accountLoginOut();
+    AccountManager::instance()->deleteLoginAccount(account, true);
+    return {{"code", code}};
+}
+
+// New tasks have their rows only after the host's next call for it: a careful one keeps them before it says "accepted".
+QJsonObject accepted(int code) {
+    CloudDiskDb::instance()->writeQueued();
+    return {{"code", code}};
+}
+
+QJsonObject upload(const QJsonObject& command) {
+    QVector<QString> paths = texts(command["paths"]), results;
+    return accepted(disk().h5UploadEx(command["folder"].toString(), user(), paths, results, command["space"].toInt(), 0, {},
+                                       command["spaceId"].toString(), 0, command["batch"].toString(), {}, {}, 1, {}, {}, 0,
+                                       command["parentPath"].toString("/")));
+}
+
+QJsonObject download(const QJsonObject& command) {
+    QVector<CloudH5DownloadRequest> requests;
+    for (const QJsonValue& item : command["items"].toArray()) {
+        CloudH5DownloadRequest request;
+        request.sid = item["sid"].toString();
+        request.name = item["name"].toString();
+        request.type = item["isFolder"].toBool() ? CloudH5DownloadRequest::Folder : CloudH5DownloadRequest::File;
+        request.size = qint64(item["size"].toDouble());
+        requests.append(request);
+    }
+    return accepted(disk().downloadEx(requests, user(), command["dir"].toString(), {}));
+}
+
+// A click on a button of the transfer list.
+QJsonObject click(const QJsonObject& command) {
+    const int code = disk().h5OperateTransferEx(user(), command["type"].toInt(), command["operation"].toInt(), lsids(command),
+                                                {}, 0, {});
+    return {{"code", code}};
+}
+
+QString factOfProcess(const QByteArray& name) {
+    QFile file("/proc/self/status");
+    if (!file.open(QFile::ReadOnly)) return {};
+    for (const QByteArray& line : file.readAll().split('\n'))
+        if (line.startsWith(name + ':')) return QString::fromLatin1(line.mid(name.size() + 1)).simplified();
+    return {};
+}
+
+QJsonObject describe(const CloudFileBasePtr& task) {
+    return {{"name", task->getname()},
+            {"type", task->operType.loadAcquire()},
+            {"lsid", task->getlsid()},
+            {"status", task->status.loadAcquire()},
+            {"stage", task->status2.loadAcquire()},
+            {"error", qint64(task->error)},
+            {"size", qint64(task->size)},
+            {"done", qint64(task->currentSize)},
+            {"path", task->getlocalPath()},
+            {"sid", task->getsid()},
+            {"psid", task->getpsid()},
+            {"isCalledOff", task::state(task->status) == task::State::Held},
+            {"hasRun", book().hasRun(task->getlsid())}};
+}
+
+// The tasks that aren't over: those at the top, or all.
+QJsonObject unfinished(const QJsonObject& command) {
+    QJsonArray tasks;
+    const bool withChildren = command["withChildren"].toBool();
+    for (const Direction direction : {Direction::Up, Direction::Down})
+        for (const CloudFileBasePtr& root : book().roots(direction)) {
+            if (task::isOver(root->status)) continue;
+            tasks.append(describe(root));
+            if (!withChildren) continue;
+            for (const CloudFileBasePtr& task : book().below(root->getlsid(), true))
+                if (!task::isOver(task->status)) tasks.append(describe(task));
+        }
+    return {{"tasks", tasks}};
+}
+
+// When nothing moves: everything that says how many tasks there are must say the same.
+QJsonObject examine(const QJsonObject&) {
+    book().check();
+    QJsonObject lengths;
+    QJsonValue counts;
+    disk().onH5GetTransferCountEx(user(), 0, counts, 0, {});
+    const char* const names[] = {"upload", "download", "finish"};
+    for (const int list : {Uploads, Downloads, Finished}) {
+        QJsonValue page;
+        disk().h5transferListNew(user(), list, {}, 1, 1'000'000, page, 0, {}, 0);
+        const QString name = names[list - 1];
+        if (page["totalRecord"] != counts[name] || page["records"].toArray().size() != counts[name].toInt())
+            return {{"problem", QString("list %1 has %2 rows, says %3, and is counted as %4")
+                                    .arg(name)
+                                    .arg(page["records"].toArray().size())
+                                    .arg(page["totalRecord"].toInt())
+                                    .arg(counts[name].toInt())}};
+        lengths[name] = counts[name];
+    }
+    malloc_trim(0);
+    return {{"counts", lengths}, {"threads", factOfProcess("Threads").toInt()}, {"kib", factOfProcess("VmRSS").section(' ', 0, 0).toInt()}};
+}
+
+QJsonObject useLog(const QJsonObject& command) {
+    SpdlogBridge::getInstance().logToFile(command["path"].toString(), level::debug);
+    return {};
+}
+QJsonObject flushLog(const QJsonObject&) {
+    SpdlogBridge::getInstance().flush();
+    return {};
+}
+
+using Command = QJsonObject (*)(const QJsonObject&);
+const QMap<QString, Command> Commands{{"login", logIn},       {"logout", logOut},         {"upload", upload},
+                                      {"download", download}, {"click", click},           {"unfinished", unfinished},
+                                      {"examine", examine},   {"log", useLog},            {"flush", flushLog}};
+
+void obey() {
+    std::unique_ptr<Page> page;
+    for (std::string line; std::getline(std::cin, line);) {
+        const QJsonObject command = QJsonDocument::fromJson(QByteArray::fromStdString(line)).object();
+        const QJsonObject answer = Commands[command["do"].toString()](command);
+        if (!page && command["do"] == "login") page = std::make_unique<Page>();
+        std::cout << QJsonDocument(answer).toJson(QJsonDocument::Compact).toStdString() << std::endl;
+    }
+}
+
+}  // namespace
+
+int runPlayer(const QString& folder) {
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    signal(SIGXFSZ, SIG_IGN);  // a write beyond the limit fails instead, as on a full disk
+    QTextCodec::setCodecForLocale(QTextCodec::codecForName("UTF-8"));
+    QDir().mkpath(folder + "/data");
+    DbBase::setDataFolder(folder + "/data");
+    SettingsSingleton::instance()->open(folder + "/settings.json");
+    QFile service(folder + "/service.json");
+    if (!service.open(QFile::ReadOnly)) return 2;
+    AccountNetConfig::instance()->load(QJsonDocument::fromJson(service.readAll()).object());
+    NetClient::setPausePercent(10);
+    installHostHooks({});
+    obey();
+    ProcessEnd::begin();
+    return 0;
+}

@@ -1,0 +1,71 @@
+#include "process.h"
+
+#include <QCoreApplication>
+#include <QElapsedTimer>
+#include <QFile>
+#include <QJsonDocument>
+#include <QStandardPaths>
+
+#include "failure.h"
+
+static constexpr int LongestAnswerMs = 60'000;
+
+void Process::start() {
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    for (const char* variable : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
+        environment.insert(variable, m_folder + "/home");
+    m_process = std::make_unique<QProcess>();
+    m_process->setProcessEnvironment(environment);
+    m_process->setStandardErrorFile(m_folder + "/problems", QProcess::Append);
+    m_process->start(QCoreApplication::applicationFilePath(), {"--player", m_folder});
+    if (!m_process->waitForStarted()) throw Failure{"the player can't be started: " + m_process->errorString()};
+}
+
+void Process::kill() {
+    if (!m_process) return;
+    m_process->kill();
+    m_process->waitForFinished(-1);
+    m_process.reset();
+}
+
+void Process::end() {
+    if (!m_process) return;
+    m_process->closeWriteChannel();
+    const bool hasEnded = m_process->waitForFinished(LongestAnswerMs);
+    if (!hasEnded) throw Failure{"the player doesn't end\n" + stacks()};
+    if (m_process->exitStatus() != QProcess::NormalExit || m_process->exitCode() != 0)
+        throw Failure{QString("the player ended with code %1\n").arg(m_process->exitCode()) + lastWords()};
+    m_process.reset();
+}
+
+QJsonObject Process::ask(QJsonObject command) {
+    m_process->write(QJsonDocument(command).toJson(QJsonDocument::Compact) + '\n');
+    QElapsedTimer clock;
+    clock.start();
+    while (!m_process->canReadLine()) {
+        if (m_process->state() != QProcess::Running)
+            throw Failure{"the player has crashed at \"" + command["do"].toString() + "\"\n" + lastWords()};
+        if (clock.elapsed() > LongestAnswerMs)
+            throw Failure{"no answer to \"" + command["do"].toString() + "\"\n" + stacks()};
+        m_process->waitForReadyRead(100);
+    }
+    return QJsonDocument::fromJson(m_process->readLine()).object();
+}
+
+QString Process::stacks() const {
+    const QString debugger = QStandardPaths::findExecutable("gdb");
+    if (debugger.isEmpty() || !m_process) return {};
+    QProcess gdb;
+    gdb.start(debugger, {"-p", QString::number(id()), "-batch", "-ex", "thread apply all bt"});
+    gdb.waitForFinished(60'000);
+    QFile file(m_folder + "/stacks");
+    if (file.open(QFile::WriteOnly)) file.write(gdb.readAllStandardOutput());
+    return "the stacks of its threads are in " + file.fileName();
+}
+
+QString Process::lastWords() const {
+    QFile file(m_folder + "/problems");
+    if (!file.open(QFile::ReadOnly)) return {};
+    file.seek(qMax<qint64>(0, file.size() - 6000));
+    return QString::fromUtf8(file.readAll());
+}

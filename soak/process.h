@@ -1,0 +1,27 @@
+#pragma once
+// The player's process as the judge sees it: it can be asked, killed and started again.
+#include <QJsonObject>
+#include <QProcess>
+#include <memory>
+
+class Process {
+public:
+    explicit Process(const QString& folder) : m_folder(folder) {}
+    ~Process() { kill(); }
+
+    void start();
+    void kill();
+    void end();  // in good order
+    bool isRunning() const { return m_process != nullptr; }
+    qint64 id() const { return m_process ? m_process->processId() : 0; }
+
+    // A call that takes longer than a patient person would wait is a failure.
+    QJsonObject ask(QJsonObject command);
+    QString stacks() const;  // of all threads; empty without a debugger
+
+private:
+    QString lastWords() const;
+
+    const QString m_folder;
+    std::unique_ptr<QProcess> m_process;
+};

@@ -1,0 +1,21 @@
+#pragma once
+// Where all decisions of a run come from: the same seed gives the same ones, whatever the library does meanwhile.
+#include <QtGlobal>
+#include <random>
+
+class Random {
+public:
+    explicit Random(quint64 seed) : m_source(seed) {}
+
+    quint64 number() { return m_source(); }
+    int below(int limit) { return int(number() % quint64(limit)); }
+    int between(int first, int last) { return first + below(last - first + 1); }
+    bool percent(int chance) { return below(100) < chance; }
+    template <class List>
+    const auto& of(const List& list) {
+        return list[below(int(list.size()))];
+    }
+
+private:
+    std::mt19937_64 m_source;
+};

@@ -1,0 +1,67 @@
+#include "schedule/taskqueuemanager.h"
+
+#include "transferloops.h"
+
+using Keys = std::vector<QString>;
+
+TEST(BlockingTaskQueueTest, AGroupsKeysComeBeforeOthersButNotBeforeThoseOfNone) {
+    BlockingTaskQueue queue;
+    queue.putNew({"b1", "a1", "alone", "b2", "a2", "b1"}, {"b", "a", {}, "b", "a", "b"});
+    Keys taken;
+    for (QString key = queue.takeNowOf("a"); !key.isEmpty(); key = queue.takeNowOf("a")) taken.push_back(key);
+    EXPECT_EQ(taken, (Keys{"a1", "alone", "a2"}));
+    EXPECT_FALSE(queue.containsOf("a"));
+    EXPECT_EQ(queue.items(), (QStringList{"b1", "b2"}));
+    queue.putFront({"x", "b1", "y"});
+    queue.remove({"b1"});
+    EXPECT_EQ(queue.items(), (QStringList{"x", "y", "b2"}));
+    EXPECT_FALSE(queue.contains("b1"));
+    queue.stop();
+    EXPECT_EQ(queue.take(), QString());
+}
+
+TEST(TaskThreadPoolTest, WhatIsTakenOutNeverRunsAndWhatRunsIsOnlyAsked) {
+    TaskThreadPool<std::shared_ptr<int>> pool(0, 1, 100, "test");
+    std::mutex gate;
+    std::atomic<int> ran{0};
+    std::unique_lock<std::mutex> shut(gate);
+    pool.setRunner([&](std::shared_ptr<int>) {
+        ran++;
+        std::lock_guard<std::mutex> wait(gate);
+    });
+    for (int i = 0; i < 3; i++) pool.enqueue(std::make_shared<int>(i));
+    ASSERT_TRUE(eventually([&] { return pool.runningCount() == 1; }));
+    const auto removed = pool.removeIf([](const std::shared_ptr<int>& item) { return *item != 1; });
+    ASSERT_EQ(removed.size(), 2u);
+    EXPECT_EQ(*removed[0], 2);
+    EXPECT_EQ(*removed[1], 0);
+    EXPECT_EQ(pool.activeCount(), 2);
+    shut.unlock();
+    EXPECT_TRUE(eventually([&] { return pool.activeCount() == 0; }));
+    EXPECT_EQ(ran, 2);
+}
+
+using StopAllPoolsTest = TransferLoopsTest;
+
+// Stopped pools stay so, hence a process of its own.
+TEST_F(StopAllPoolsTest, TransfersLetGoAndTheirTasksWait) {
+    testing::FLAGS_gtest_death_test_style = "threadsafe";
+    const auto stopInTheMiddle = [this] {
+        disk.hold();
+        startLoops();
+        QVector<QString> keys;
+        for (int i = 0; i < 40; i++) keys.append(QString("up%1").arg(i));
+        for (const QString& key : qAsConst(keys)) book().add(file(key));
+        book().add(download("down"));
+        book().call(keys + QVector<QString>{"down"});
+        if (!eventually([this] { return disk.inWork() > 10; })) return 1;
+        queues().setClearUp(true);
+        queues().setClearDown(true);
+        for (auto& loop : loops) loop->setStopRequested(true);
+        queues().stopAllPools();
+        if (!threads.waitForDone(10'000)) return 2;
+        if (disk.inWork() != 0) return 3;
+        return count(STATUS_UP_WAIT) == 40 && count(STATUS_DOWN_WAIT) == 1 ? 0 : 4;
+    };
+    EXPECT_EXIT(std::_Exit(stopInTheMiddle()), testing::ExitedWithCode(0), "");
+}

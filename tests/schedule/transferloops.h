@@ -1,0 +1,120 @@
+#pragma once
+// The loops and pools as the façade runs them, with a disk manager that does as told and a scanner that finds as many
+// files as a folder's name says.
+//
+//     startLoops();
+//     book().add(folder("a", "3"));
+//     book().call({"a"});                     // scanned, made, and its three files go up
+//     EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 3; }));
+#include <QElapsedTimer>
+#include <QFile>
+#include <QThread>
+#include <QThreadPool>
+
+#include "cache/taskidsets.h"
+#include "fakedisk.h"
+#include "schedule/taskprocessthread.h"
+#include "schedule/transferfacade.h"
+#include "tests/db/taskstore.h"
+
+inline TaskBook& book() { return CloudDiskCache::instance()->book(); }
+inline TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
+
+template <class Test>
+bool eventually(Test test) {
+    QElapsedTimer timer;
+    for (timer.start(); timer.elapsed() < 30'000; QThread::msleep(5))
+        if (test()) return true;
+    return false;
+}
+
+class TransferLoopsTest : public TaskStore {
+protected:
+    struct Scanner : TransferFacade {
+        explicit Scanner(TransferLoopsTest& test) : m_test(test) { TransferFacade::setCurrent(this); }
+        ~Scanner() override { TransferFacade::setCurrent(nullptr); }
+        int uploadCreateDirEx(QSharedPointer<CloudFileBase> folder, int, int, const QString&,
+                              QSharedPointer<CloudFolder>) override {
+            const TaskScanPtr scan = book().scanOf(folder->getlsid());
+            while (failsWhenRevoked && !scan->isRevoked()) QThread::msleep(1);
+            if (failsWhenRevoked) return 28;
+            for (int i = 0; i < folder->getname().toInt(); i++) {
+                if (scan->isRevoked()) return task::ScanBrokenOff;
+                if (whenFound) whenFound(i);
+                const QString lsid = QString("%1-%2").arg(folder->getlsid()).arg(i);
+                if (!CloudDiskCache::instance()->at(lsid)) book().add(m_test.file(lsid, folder->getlsid()), scan->era());
+            }
+            return 0;
+        }
+        TransferLoopsTest& m_test;
+        std::atomic<bool> failsWhenRevoked{false};
+        std::function<void(int)> whenFound;  // before the file of this number is added; set before the scan
+    };
+
+    void SetUp() override {
+        TaskStore::SetUp();
+        TaskQueueManager::installPorts();
+        QFile local(dir.filePath("local"));
+        ASSERT_TRUE(local.open(QIODevice::WriteOnly));
+        threads.setMaxThreadCount(10);
+    }
+    void TearDown() override {
+        for (auto& loop : loops) loop->setStopRequested(true);
+        EXPECT_TRUE(threads.waitForDone(10'000));
+        const auto isIdle = [] { return queues().totalActiveUploads() + queues().totalActiveDownloads() == 0; };
+        EXPECT_TRUE(eventually(isIdle));
+        queues().clearUploadPools();
+        book().clear();
+        TaskStore::TearDown();
+    }
+    void startLoops() {
+        for (int type : {TaskProcessThread::Uploads, TaskProcessThread::Downloads, TaskProcessThread::OtherTasks,
+                         TaskProcessThread::OtherTasks, TaskProcessThread::FolderRepairs, TaskProcessThread::Scans,
+                         TaskProcessThread::Scans}) {
+            loops.push_back(std::make_unique<TaskProcessThread>(type));
+            loops.back()->setPaused(false);
+            threads.start(loops.back().get());
+        }
+    }
+    CloudFileBasePtr file(const QString& lsid, const QString& folder = {}) const {
+        const auto record = task<CloudFile>(lsid);
+        record->setplsid(folder);
+        record->setsourceLsid(folder);
+        record->setlocalPath(dir.filePath("local"));
+        record->status = STATUS_UP_WAIT;
+        if (folder.isEmpty()) record->setpsid("top");
+        return record;
+    }
+    QSharedPointer<CloudFolder> folder(const QString& lsid, const QString& name) const {
+        const auto record = task<CloudFolder>(lsid);
+        record->nodeType = NodeFolder;
+        record->setname(name);
+        record->setpsid("top");
+        record->setlocalPath(dir.path());
+        record->status = STATUS_UP_WAIT;
+        return record;
+    }
+    QSharedPointer<CloudFolder> madeFolder(const QString& lsid) const {  // which the service has
+        const auto record = folder(lsid, lsid);
+        record->setsid(lsid);
+        record->status2 = STAGE_DONE;
+        return record;
+    }
+    CloudFileBasePtr download(const QString& lsid) const {
+        const auto record = task<CloudFile>(lsid);
+        record->operType = OperDownload;
+        record->setlocalPath(dir.filePath(lsid));
+        record->status = STATUS_DOWN_WAIT;
+        return record;
+    }
+    static int count(int status) {
+        int found = 0;
+        for (const auto& task : book().all()) found += task->nodeType == NodeFile && task->status == status;
+        return found;
+    }
+
+    FakeDisk disk;
+    Scanner scanner{*this};
+    std::vector<std::unique_ptr<TaskProcessThread>> loops;
+    QThreadPool threads;
+};

@@ -1,0 +1,92 @@
+#include "transfer/downloadadmission.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "transfer/downloadqueues.h"
+
+using Reason = DownloadHddLimitReason;
+
+TEST(DownloadAdmissionTest, ADiskGetsMoreDownloadsAsLongAsItKeepsUp) {
+    struct Step {
+        qint64 at;
+        int busy, pressure;
+        qint64 writeMs;
+        unsigned base, limit;
+        Reason reason;
+    };
+    constexpr int noSample = -1;
+    const std::vector<std::vector<Step>> histories{
+        {{0, 50, 0, 0, 5, 1, Reason::Probe},  // the ramp, and its restart after a pause
+         {1500, 50, 0, 0, 5, 1, Reason::Probe},
+         {2000, 50, 0, 0, 5, 2, Reason::Second},
+         {3500, 50, 0, 0, 5, 2, Reason::Second},
+         {5000, 50, 0, 0, 5, 3, Reason::Third},
+         {5100, 50, 0, 0, 1, 1, Reason::Third},
+         {7101, 50, 0, 0, 5, 1, Reason::Probe}},
+        {{0, 95, 0, 0, 5, 1, Reason::Probe},  // a disk that stays busy is protected until it is calm
+         {1900, 95, 0, 0, 5, 1, Reason::Probe},
+         {2000, 95, 0, 0, 5, 1, Reason::DiskHigh},
+         {3000, 75, 0, 0, 5, 1, Reason::DiskHigh},
+         {4000, 70, 0, 0, 5, 1, Reason::Probe},
+         {6000, 70, 0, 0, 5, 2, Reason::Second}},
+        {{0, 50, 100, 0, 5, 1, Reason::WriterCritical},
+         {1000, 50, 0, 1500, 5, 1, Reason::WriterCritical},
+         {2000, 50, 99, 1499, 5, 1, Reason::Probe},
+         {4000, 50, 0, 0, 5, 2, Reason::Second}},
+        {{0, noSample, 80, 0, 5, 1, Reason::FallbackPressure},
+         {1000, noSample, 79, 0, 5, 1, Reason::Probe},
+         {2000, noSample, 0, 0, 5, 2, Reason::Second},
+         {3000, 10, 0, 0, 5, 2, Reason::Second},
+         {4000, noSample, 0, 0, 5, 1, Reason::Probe}},  // when samples stay away the ramp begins anew
+    };
+    for (const auto& steps : histories) {
+        DownloadHddDiskState state;
+        for (const Step& step : steps) {
+            const qint64 now = 1'700'000'000'000 + step.at;
+            const auto result = adaptDownloadHddLimit(state, now, step.pressure, step.writeMs, now, step.busy, 1, step.base);
+            EXPECT_EQ(result.limit, step.limit) << "at " << step.at;
+            EXPECT_STREQ(downloadHddLimitReasonName(result.reason), downloadHddLimitReasonName(step.reason)) << "at " << step.at;
+            EXPECT_EQ(result.expanded, step.limit >= 2);
+        }
+    }
+}
+
+TEST(DownloadAdmissionTest, AProtectionEndsAfterHalfAMinute) {
+    DownloadHddDiskState state;
+    qint64 released = -1;
+    for (qint64 at = 0; at <= 40'000 && released < 0; at += 1000) {
+        const qint64 now = 1'700'000'000'000 + at;
+        const auto result = adaptDownloadHddLimit(state, now, 0, 0, now, 100, 1, 5);
+        if (at > 2000 && !result.diskHighProtection) released = at;
+    }
+    EXPECT_EQ(released, 32'000);
+}
+
+TEST(DownloadAdmissionTest, AWaitEndsWithTheDownloadInItsWayOrWithAStop) {
+    struct Queues : DownloadQueues {
+        Load limited() const override { return {running, 0}; }
+        Load total() const override { return limited(); }
+        unsigned globalLimit() const override { return 2; }
+        bool await(const Bell::Test& test, std::chrono::milliseconds limit) override { return bell.await(test, limit); }
+        std::atomic<unsigned> running{2};
+        Bell bell;
+    } queues;
+    DownloadQueues::setCurrent(&queues);
+    const auto large = QSharedPointer<CloudFile>::create();
+    large->size = 6 * 1024 * 1024;
+    std::atomic<bool> isStopped{false};
+    const auto wait = [&] { return waitDownloadCapacity(large, 0, 0, [&] { return isStopped.load(); }); };
+
+    std::thread first([&] { EXPECT_TRUE(wait()); });
+    queues.running = 1;
+    queues.bell.ring();
+    first.join();
+    queues.running = 2;
+    std::thread second([&] { EXPECT_FALSE(wait()); });
+    isStopped = true;
+    queues.bell.ring();
+    second.join();
+    DownloadQueues::setCurrent(nullptr);
+}

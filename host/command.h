@@ -6,10 +6,10 @@
 #include "host/host.h"
 
 struct Command {
-    enum Needs { Nothing, Login };
+    enum Needs { Nothing, Settings, Login };
 
     const char* name;
-    const char* arguments;  // as shown to the user; those in brackets may be left out
+    const char* arguments;  // as shown to the user; [LEFT OUT], MANY...
     const char* summary;
     Needs needs;
     void (*run)(Host& host, const QStringList& arguments);

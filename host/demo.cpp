@@ -1,45 +1,42 @@
 #include "host/demo.h"
 
+#include <QCoreApplication>
 #include <QDir>
 #include <QDirIterator>
+#include <QJsonDocument>
+#include <QProcess>
+#include <QRegularExpression>
 #include <QTemporaryDir>
 #include <QTimer>
 #include <optional>
 #include <random>
 
-#include "base/log.h"
 #include "db/clouddiskdb.h"
-#include "host/command.h"
+#include "host/host.h"
 #include "host/interruption.h"
+#include "host/tasklist.h"
 #include "host/terminal.h"
+#include "host/workplace.h"
 #include "service/cloud.h"
 
 namespace {
 
-// Everything on the disk: the service's files, ours, the library's databases and log. All of it goes with
-// this object.
+// Everything on the disk: the service's files, ours, and what belongs to the user of the demo. All of it goes with this
+// object.
 class Workshop {
 public:
     Workshop() : before(QDir::currentPath()) {
-        if (!folder.isValid())
-            throw Failure{Failure::General, "No folder can be made in " + QDir::tempPath()};
+        if (!folder.isValid()) throw Failure{Failure::General, "No folder can be made in " + QDir::tempPath()};
         QDir::setCurrent(folder.path());
-        QDir().mkdir("service");
-        DbBase::setDataFolder(folder.filePath("data"));
-        SpdlogBridge::getInstance().logToFile(folder.filePath("log"), level::info);
+        for (const char* name : {"service", "home", "Restored"}) QDir().mkdir(name);
+        DbBase::setDataFolder(folder.filePath("home/cloud-host"));
     }
-    ~Workshop() {
-        CloudDiskDb::destroy();
-        SpdlogBridge::getInstance().logToConsole(level::warning);
-        QDir::setCurrent(before);
-    }
+    ~Workshop() { QDir::setCurrent(before); }
     QString path() const { return folder.path(); }
     QString keepLog() const {
         const QString kept = QDir::temp().filePath("cloud-demo.log");
-        SpdlogBridge::getInstance().flush();
         QFile::remove(kept);
-        return QFile::copy(folder.filePath("log"), kept) ? "The log is kept as " + kept
-                                                         : "The log can't be kept.";
+        return QFile::copy("home/cloud-host/log", kept) ? "The log is kept as " + kept : "The log can't be kept.";
     }
 
 private:
@@ -63,7 +60,7 @@ void makeFile(const QString& path, qint64 size) {
 }
 
 void makeHoliday() {
-    makeFile("Holiday/Crossing the bay.mp4", 200_MiB);
+    makeFile("Holiday/Crossing the bay.mp4", 150_MiB);
     makeFile("Holiday/Mountains.mp4", 41_MiB + 12345);
     makeFile("Holiday/Packing list.txt", 1234);
     makeFile("Holiday/Empty note.txt", 0);
@@ -120,6 +117,7 @@ QString compare(const QString& first, const QString& second) {
 
 // ---- The service's bad days
 
+
 class Trouble {
 public:
     explicit Trouble(Cloud& service) : service(service) {
@@ -146,64 +144,87 @@ private:
 
 // ---- The story
 
-void run(Host& host, const QStringList& words) {
-    QString line = "$ cloud-host";
-    for (const QString& word : words) line += word.contains(' ') ? " \"" + word + "\"" : " " + word;
-    host.print(line);
-    const bool namesSpace = words.first() == "--space";
-    host.space = namesSpace ? words[1] : host.options.space;
-    const QStringList command = words.mid(namesSpace ? 2 : 0);
-    findCommand(command.first())->run(host, command.mid(1));
-}
+void say(const QString& text) { Terminal::instance().print(text); }
 
-void runRefused(Host& host, const QStringList& words) {
-    try {
-        run(host, words);
-    } catch (const Failure& failure) {
-        if (failure.concernsAll()) throw;
-        return Terminal::instance().warn(failure.message);
+// One call of this program, as its user would make it.
+class Call {
+public:
+    explicit Call(const QStringList& words) {
+        say("$ cloud-host " + words.join(' '));
+        QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+        const QString home = QDir("home").absolutePath();
+        for (const char* name : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME"}) environment.insert(name, home);
+        environment.insert("CLOUD_CONFIG", QFileInfo("service.json").absoluteFilePath());
+        environment.insert("CLOUD_ACCOUNT", Cloud::Account);
+        environment.insert("CLOUD_PASSWORD", Cloud::Password);
+        process.setProcessEnvironment(environment);
+        process.setProcessChannelMode(QProcess::MergedChannels);
+        process.start(QCoreApplication::applicationFilePath(), words);
     }
-    throw Failure{Failure::General, "The service should have refused that."};
-}
+    ~Call() { kill(); }
 
-void tellStory(Host& host) {
-    host.print("\n# An account logs in; the service tells its spaces and how full its disk is.");
-    run(host, {"login"});
-    run(host, {"spaces"});
+    // Shows what is on its way until so much of it has arrived, or the call has ended.
+    void watch(tasklist::Kind kind, int percent) {
+        while (!hasEnded()) {
+            const QJsonObject lists = Workplace::ask({});
+            if (lists.isEmpty()) continue;
+            Terminal::instance().showStatus(tasklist::unfinished(lists));
+            if (tasklist::percent(lists, kind) >= percent) break;
+        }
+        Terminal::instance().showStatus({});
+    }
+    void kill() {
+        process.kill();
+        process.waitForFinished();
+    }
+    void finish() {
+        while (!hasEnded()) continue;
+        const QString said = QString::fromUtf8(process.readAll()).remove(QRegularExpression("\\n$"));
+        if (process.exitStatus() != QProcess::NormalExit || process.exitCode() != 0)
+            throw Failure{Failure::General, "That should have gone well. " + said};
+        if (!said.isEmpty()) say(said);
+    }
 
-    host.print("\n# A folder goes up. Large files travel in parts, several at a time.");
+private:
+    bool hasEnded() {
+        if (isInterrupted()) throw Failure{Failure::Interrupted, {}};
+        QCoreApplication::processEvents();  // the service's trouble comes by a timer
+        return process.state() == QProcess::NotRunning || process.waitForFinished(100);
+    }
+    QProcess process;
+};
+
+void tellStory() {
+    constexpr int All = 101;
     makeHoliday();
-    run(host, {"put", "Holiday"});
-    run(host, {"ls", "Holiday"});
+    say("\n# A folder goes up. Somebody pauses that from another terminal, and lets it go on.");
+    {
+        Call put({"put", "Holiday"});
+        put.watch(tasklist::Uploads, 20);
+        Call({"pause"}).finish();
+        Call({"start"}).finish();
+        put.watch(tasklist::Uploads, 50);
+        say("\n# The program is killed in the middle. Told the same again, it goes on with what has arrived.");
+    }
+    {
+        Call put({"put", "Holiday"});
+        put.watch(tasklist::Uploads, All);
+        put.finish();
+    }
+    Call({"ls", "Holiday"}).finish();
 
-    host.print("\n# In the cloud files can be moved, renamed and thrown away.");
-    run(host, {"mkdir", "Holiday/Films"});
-    run(host, {"mv", "Holiday/Mountains.mp4", "Holiday/Films/The mountains.mp4"});
-    run(host, {"rm", "Holiday/Drafts"});
-    run(host, {"ls", "Holiday"});
-
-    host.print(
-        "\n# What the service refuses comes back as a result, and as a notification to the program that uses "
-        "the library.");
-    runRefused(host, {"mkdir", "Holiday/What now?"});
-
-    host.print("\n# All of it comes back into another folder.");
-    QDir().mkdir("Restored");
-    run(host, {"get", "Holiday", "Restored"});
-
-    host.print("\n# The same is moved and removed in the first folder, and the two are compared.");
-    QDir().mkdir("Holiday/Films");
-    QFile::rename("Holiday/Mountains.mp4", "Holiday/Films/The mountains.mp4");
-    QDir("Holiday/Drafts").removeRecursively();
-    host.print(compare("Holiday", "Restored/Holiday"));
-
-    host.print("\n# A family shares files. What is in the own disk needn't travel to get there.");
-    run(host, {"cp", "Holiday/Photos", "family:Miller:/"});
-    run(host, {"--space", "family:Miller", "put", "Holiday/Packing list.txt"});
-    run(host, {"--space", "family:Miller", "ls"});
-    QDir().mkdir("Shared");
-    run(host, {"--space", "family:Miller", "get", "Photos", "Shared"});
-    host.print(compare("Holiday/Photos", "Shared/Photos"));
+    say("\n# All of it comes back into another folder, with the same accident.");
+    {
+        Call get({"get", "Holiday", "Restored"});
+        get.watch(tasklist::Downloads, 50);
+        say("# Killed.");
+    }
+    {
+        Call get({"get", "Holiday", "Restored"});
+        get.watch(tasklist::Downloads, All);
+        get.finish();
+    }
+    say("\n# " + compare("Holiday", "Restored/Holiday"));
 }
 
 }  // namespace
@@ -212,19 +233,22 @@ void demo(Host& host, const QStringList&) {
     catchInterruptions();
     const Workshop workshop;
     Cloud service({workshop.path() + "/service", 0, 0});
-    host.print("A cloud service runs inside this program. It and the demo's files are in " + workshop.path() +
-               ", which is removed at the end.");
+    say("A cloud service runs inside this program, slowly enough to be watched. All files are in " + workshop.path() +
+        " and are removed at the end.");
+    service.slow(2_MiB, {"/upload/", {}, 1, Requests::Always});  // each connection
+    service.slow(6_MiB, {"/download/", {}, 1, Requests::Always});
     std::optional<Trouble> trouble;
     if (host.options.trouble) trouble.emplace(service);
     try {
-        host.useService(service.clientSettings());
-        service.family("Miller");
-        host.logIn(Cloud::Account, Cloud::Password);
-        tellStory(host);
+        QFile settings("service.json");
+        if (!settings.open(QIODevice::WriteOnly) || settings.write(QJsonDocument(service.clientSettings()).toJson()) < 0)
+            throw Failure{Failure::General, "The settings can't be written."};
+        settings.close();
+        tellStory();
     } catch (Failure& failure) {
         const bool isStopped = failure.code == Failure::Interrupted;
         failure.message = isStopped ? "Stopped." : failure.message + "\n" + workshop.keepLog();
         throw;
     }
-    if (trouble) host.print(trouble->report());
+    if (trouble) say(trouble->report());
 }

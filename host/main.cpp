@@ -3,6 +3,7 @@
 #include <QCoreApplication>
 #include <QTextCodec>
 
+#include "base/async/processend.h"
 #include "host/command.h"
 #include "host/notifications.h"
 #include "host/spaces.h"
@@ -38,10 +39,8 @@ void run(const QCommandLineParser& parser) {
     Host host(
         {parser.value("config"), parser.value("account"), parser.value("space"), parser.isSet("trouble")});
     printNotifications();
-    if (command->needs == Command::Login) {
-        host.loadSettings();
-        host.logIn();
-    }
+    if (command->needs != Command::Nothing) host.loadSettings();
+    if (command->needs == Command::Login) host.logIn();
     command->run(host, arguments);
 }
 
@@ -64,11 +63,13 @@ int main(int argc, char** argv) {
          {"trouble", "With demo: the service cuts connections and lets addresses expire."}});
     parser.addPositionalArgument("command", "What to do.");
     parser.process(application);
+    int code = 0;
     try {
         run(parser);
-        return 0;
     } catch (const Failure& failure) {
         Terminal::instance().warn(failure.message);
-        return failure.code;
+        code = failure.code;
     }
+    ProcessEnd::begin();  // what the library has in hand stops where it can go on, and is written down
+    return code;
 }

@@ -5,7 +5,6 @@
 #include <QJsonObject>
 
 #include "host/failure.h"
-#include "host/filetransfer.h"
 #include "host/interruption.h"
 #include "net/classic/cloudnet.h"
 #include "net/cloudnetfactory.h"
@@ -14,7 +13,6 @@ namespace {
 constexpr char RootId[] = "/";
 constexpr int TaskPauseMs = 200;
 constexpr int MostUnanswered = 5;  // questions after a task, which goes on meanwhile
-
 }  // namespace
 
 PersonalDrive::Item PersonalDrive::root() const {
@@ -123,19 +121,6 @@ void PersonalDrive::copyInto(const Item& item, const Item& folder) const {
     const QJsonObject reply = QJsonDocument::fromJson(answer.toUtf8()).object();
     require(net::resultOf(net::codeText(reply["code"])), item->getname());
     waitFor(reply["data"].toObject()["taskId"].toString(), item->getname());
-}
-
-// ---- Bytes
-
-QString PersonalDrive::put(const QString& path, const Item& folder, const Item& present,
-                           Progress& progress) const {
-    return uploadFile(*this, path, folder, present, progress);
-}
-
-RemoteDrive::AddressRequest PersonalDrive::addressOf(const Item& file) const {
-    return [net = client(), id = file->getsid(), type = businessType](CloudNetDownloadPDSResponse& address) {
-        return net->getDownloadFilePDSUrl({type, id, {}}, address);
-    };
 }
 
 // The service does such work in a task of its own and only tells its number.

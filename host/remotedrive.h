@@ -3,14 +3,10 @@
 // slash. One thread uses it. What can't be done throws a Failure.
 //
 // A new kind of space is a class of its own and a line in host/spaces.cpp.
-#include <functional>
 #include <memory>
 
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
-#include "net/pds/records.h"
-
-class Progress;
 
 class RemoteDrive {
 public:
@@ -31,14 +27,6 @@ public:
     virtual void moveInto(const Item& item, const Item& folder) const = 0;
     virtual void rename(const Item& item, const Item& parent, const QString& name) const = 0;
     virtual void throwAway(const Item& item) const = 0;  // into the recycle bin
-
-    // Uploads a file; present: what has its name in the folder, if anything, and gets the new bytes. Returns
-    // the word for what was done.
-    virtual QString put(const QString& path, const Item& folder, const Item& present,
-                        Progress& progress) const = 0;
-    // Asks where a file's bytes are; may be called again when the address has expired.
-    using AddressRequest = std::function<qint64(CloudNetDownloadPDSResponse&)>;
-    virtual AddressRequest addressOf(const Item& file) const = 0;
 
     static bool isFolder(const Item& item) { return item->nodeType == NodeFolder; }
     bool isRoot(const Item& item) const { return item->getsid() == root()->getsid(); }

@@ -1,5 +1,6 @@
 #pragma once
-// The files that a family or a group shares. A file goes up in one piece.
+// The files that a family or a group shares. The library keeps no tasks of them yet: each file goes up and down in one
+// piece, while its caller waits.
 #include "host/remotedrive.h"
 #include "net/classic/cloudnetbase.h"
 
@@ -16,8 +17,11 @@ public:
     void moveInto(const Item& item, const Item& folder) const override;
     void rename(const Item& item, const Item& parent, const QString& name) const override;
     void throwAway(const Item& item) const override;
-    QString put(const QString& path, const Item& folder, const Item& present, Progress&) const override;
-    AddressRequest addressOf(const Item& file) const override;
+
+    // present: what has the file's name in the folder, if anything; the new bytes take its place. False: they are what
+    // is there already.
+    bool put(const QString& path, const Item& folder, const Item& present) const;
+    void get(const Item& file, const QString& path) const;  // an old file stays until all of the new one is there
 
     // Copies inside the service.
     void copyFromDrive(const Item& item, const Item& folder) const;
@@ -26,7 +30,8 @@ public:
 
 private:
     opCloudContentReq about(const Item& item) const;
-    void send(const QString& path, const CloudNetUploadResponse&, Progress&) const;
+    void send(const QString& path, const CloudNetUploadResponse&) const;
+    qint64 receive(const Item& file, const QString& partialPath, qint64 offset) const;
 
     const QString account;
     const int businessType;

@@ -6,7 +6,7 @@
 #include <cstring>
 
 namespace {
-const QByteArray EraseLine = "\r\x1b[K", CutLine = "\x1b[?7l", WrapLines = "\x1b[?7h";
+const QByteArray EraseLine = "\r\x1b[K", UpOneLine = "\x1b[A", CutLine = "\x1b[?7l", WrapLines = "\x1b[?7h";
 
 // Names come from anywhere, and a terminal would obey the control characters in them.
 QByteArray printable(QString text) {
@@ -37,16 +37,18 @@ void Terminal::warn(const QString& text) {
 
 void Terminal::write(FILE* stream, const QString& text) {
     std::lock_guard lock(mutex);
-    if (!status.isEmpty()) put(stdout, EraseLine);
+    put(stdout, eraseStatus);
     put(stream, printable(text) + '\n');
     if (!status.isEmpty()) put(stdout, status);
 }
 
-void Terminal::showStatus(const QString& line) {
+void Terminal::showStatus(const QStringList& lines) {
     if (!interactive) return;
     std::lock_guard lock(mutex);
-    status = line.isEmpty() ? QByteArray() : CutLine + printable(line) + WrapLines;
-    put(stdout, EraseLine + status);
+    const QByteArray before = eraseStatus;
+    status = lines.isEmpty() ? QByteArray() : CutLine + printable(lines.join('\n')) + WrapLines;
+    eraseStatus = lines.isEmpty() ? QByteArray() : EraseLine + (UpOneLine + EraseLine).repeated(lines.size() - 1);
+    put(stdout, before + status);
 }
 
 QString askPassword(const char* variable, const QString& prompt) {

@@ -1,8 +1,8 @@
 #pragma once
 // Everything that the program says goes through here, so that lines of several threads don't mix and the one
-// that shows a transfer's progress stays the last. Any thread may call it.
+// that show what is under way stay the last. Any thread may call it.
 #include <QByteArray>
-#include <QString>
+#include <QStringList>
 #include <mutex>
 
 class Terminal {
@@ -11,8 +11,8 @@ public:
 
     void print(const QString& text);  // to the standard output
     void warn(const QString& text);   // to the standard error
-    // A line that changes in its place, without what doesn't fit; empty: none. Only where isInteractive().
-    void showStatus(const QString& line);
+    // Lines that change in their place, without what doesn't fit; empty: none. Only where isInteractive().
+    void showStatus(const QStringList& lines);
 
     bool isInteractive() const { return interactive; }
 
@@ -21,8 +21,8 @@ private:
     void write(FILE* stream, const QString& text);
 
     const bool interactive;
-    std::mutex mutex;  // guards status, and keeps lines whole
-    QByteArray status;
+    std::mutex mutex;  // guards the two below, and keeps lines whole
+    QByteArray status, eraseStatus;
 };
 
 // From the environment variable, which nothing that is started from here inherits, or typed without echo.

@@ -1,143 +1,232 @@
 #include "host/transfers.h"
 
 #include <QDir>
-#include <QMap>
-#include <QSet>
-#include <filesystem>
+#include <QElapsedTimer>
+#include <QThread>
+#include <QUuid>
 
-#include "base/files/cxfileinfo.h"
-#include "host/filetransfer.h"
+#include "account/accountmanager.h"
+#include "cache/clouddiskcache.h"
+#include "disk/clouddiskpdsmanager.h"
+#include "facade/iclouddisk.h"
 #include "host/interruption.h"
+#include "host/tasklist.h"
 #include "host/terminal.h"
-#include "transfer/slicetiming.h"
 
 namespace {
-constexpr int StatusEveryMs = 250;
+using Task = QSharedPointer<CloudFileBase>;
 
-// QDir keeps quiet about a folder that it can't read and about names that aren't UTF-8.
-void requireWholeListing(const QString& path, const QString& shown) {
-    namespace fs = std::filesystem;
-    std::error_code problem;
-    QStringList hidden;
-    for (fs::directory_iterator entry(QFile::encodeName(path).toStdString(), problem);
-         !problem && entry != fs::directory_iterator(); entry.increment(problem)) {
-        const std::string name = entry->path().filename().string();
-        const QString readable = QString::fromStdString(name);
-        if (readable.toStdString() != name) hidden << readable;
-    }
-    if (problem)
-        throw Failure{Failure::General, QStringLiteral("%1: The folder can't be read: %2")
-                                            .arg(shown, QString::fromStdString(problem.message()))};
-    if (!hidden.isEmpty())
-        throw Failure{Failure::General,
-                      QStringLiteral("%1: These names aren't UTF-8 and can't be uploaded: %2")
-                          .arg(shown, hidden.join(", "))};
+constexpr int TickMs = 250;
+constexpr int LineEveryMs = 10000;  // where the list can't change in its place
+constexpr int MostReasons = 10;     // of one folder
+
+ICloudDisk& disk() { return *ICloudDisk::instance(); }
+CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+int user() { return AccountManager::instance()->getCurrentUserID(); }
+
+bool isHeld(const Task& task) { return task->status == STATUS_UP_PAUSE || task->status == STATUS_DOWN_PAUSE; }
+bool isStopped(const Task& task) { return task->status == STATUS_UP_STOP || task->status == STATUS_DOWN_STOP; }
+bool isOver(const Task& task) {
+    return isStopped(task) || task->status == STATUS_UP_FINISH || task->status == STATUS_DOWN_FINISH;
+}
+bool hasFailed(const Task& task) {
+    return isHeld(task) && (task->error != 0 || task->status2 == STAGE_PARTLY || task->status2 == STAGE_FAILED);
+}
+tasklist::Kind kindOf(const Task& task) {
+    return task->operType == OperUpload ? tasklist::Uploads : tasklist::Downloads;
+}
+
+QVector<Task> allTasks() {
+    return cache().book().roots(Direction::Up) + cache().book().roots(Direction::Down);
+}
+template <class Test>
+Task findUnfinished(Test test) {
+    for (const Task& task : allTasks())
+        if (!isOver(task) && test(task)) return task;
+    return {};
+}
+// What a request has made, among the tasks of its direction.
+QVector<Task> madeSince(const QVector<Task>& before, Direction direction) {
+    QVector<Task> made;
+    for (const Task& task : cache().book().roots(direction))
+        if (!before.contains(task)) made << task;
+    return made;
 }
 }  // namespace
 
-Transfers::Transfers(const RemoteDrive& drive) : drive(drive) {
-    SliceTiming timing = SliceTiming::current();
-    timing.speedMs = StatusEveryMs;
-    SliceTiming::set(timing);
+Transfers::Transfers() {
     catchInterruptions();
+    disk().refreshAccountId(AccountManager::instance()->getCurrentAccount());
 }
 
-template <class Work>
-void Transfers::attempt(const Work& work) {
-    if (isInterrupted()) throw Failure::of(net::StopRequested, {});
-    try {
-        work();
-    } catch (const Failure& failure) {
-        if (failure.concernsAll()) throw;
-        Terminal::instance().warn(failure.message);
-        failures.append(failure);
-    }
+void Transfers::goOn() { disk().loadTask(); }
+
+void Transfers::watch(const Task& task) {
+    asked.insert(task->getlsid());
+    watched[task->getlsid()] = task;
+    if (isHeld(task)) disk().start(QVector<QString>{task->getlsid()}, kindOf(task), false);
 }
 
-void Transfers::finish() const {
-    if (failures.isEmpty()) return;
-    throw Failure{
-        Failure::General,
-        QStringLiteral("%1 of the files or folders could not be transferred.").arg(failures.size())};
+// The safe box's session that earlier tasks were begun with may be over.
+static void renewSession(const PersonalDrive& drive) {
+    if (!drive.session.isEmpty()) CloudDiskPDSManager::instance()->setLatestSboxSession(drive.session);
 }
 
-// ---- Up
+// ---- Handing over
 
-void Transfers::put(const QString& path, const QString& remoteFolder) {
-    const QFileInfo local(QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
-    if (!local.isFile() && !local.isDir())
-        throw Failure{Failure::General, "There is no file or folder " + path};
-    const Item folder = drive.findFolder(remoteFolder);
-    if (local.isFile())
-        return putFile(local.filePath(), local.fileName(), folder, drive.child(folder, local.fileName()));
-    putFolder(local.filePath(), local.fileName(), drive.makeFolder(folder, local.fileName()));
-    finish();
-}
-
-void Transfers::putFolder(const QString& path, const QString& shown, const Item& folder) {
-    attempt([&] { requireWholeListing(path, shown); });
-    QMap<QString, Item> present;
-    for (const Item& item : drive.list(folder)) present[item->getname()] = item;
-    const QDir::Filters everything = QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot;
-    for (const QFileInfo& entry : QDir(path).entryInfoList(everything, QDir::Name)) {
-        const QString name = entry.fileName(), entryShown = shown + "/" + name;
-        attempt([&] {
-            if (entry.isFile() && !isPartialFile(name)) {
-                putFile(entry.filePath(), entryShown, folder, present.value(name));
-            } else if (entry.isDir() && !entry.isSymLink()) {  // a link may lead back to where we are
-                putFolder(entry.filePath(), entryShown, drive.makeFolder(folder, name));
-            } else {
-                const char* const reason = isPartialFile(name) ? "an unfinished download"
-                                           : entry.isDir()     ? "a link to a folder"
-                                                               : "neither a file nor a folder";
-                Terminal::instance().warn(QStringLiteral("left out   %1, %2").arg(entryShown, reason));
-            }
+void Transfers::put(const PersonalDrive& drive, const QStringList& paths, const RemoteDrive::Item& folder) {
+    renewSession(drive);
+    QVector<QString> wanted;
+    for (const QString& path : paths) {
+        const QFileInfo local(QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
+        if (!local.isFile() && !local.isDir()) throw Failure{Failure::General, "There is no file or folder " + path};
+        const Task known = findUnfinished([&](const Task& task) {
+            return kindOf(task) == tasklist::Uploads && task->getlocalPath() == local.filePath() &&
+                   task->getpsid() == folder->getsid() && task->businessType == drive.businessType;
         });
+        if (known)
+            watch(known);
+        else
+            wanted << local.filePath();
     }
+    goOn();
+    if (wanted.isEmpty()) return;
+    const QVector<Task> before = cache().book().roots(Direction::Up);
+    QVector<QString> results;
+    const int count = wanted.size();
+    const int code = disk().h5UploadEx(folder->getsid(), user(), wanted, results, drive.businessType, 0, {}, {}, 0,
+                                       QUuid::createUuid().toString(QUuid::Id128), {}, drive.session, 0, {}, {}, 0, "/");
+    require(code, paths.join(", "));
+    const QVector<Task> made = madeSince(before, Direction::Up);
+    for (const Task& task : made) watch(task);
+    if (made.size() < count) failures.append({Failure::General, "Not everything could be taken; the log says why."});
 }
 
-void Transfers::putFile(const QString& path, const QString& shown, const Item& folder, const Item& present) {
-    if (present && RemoteDrive::isFolder(present))
-        throw Failure{Failure::General, "The cloud has a folder " + shown + " already."};
-    Progress progress(shown, QFileInfo(path).size());
-    progress.end(drive.put(path, folder, present, progress));
-}
-
-// ---- Down
-
-void Transfers::get(const QString& remotePath, const QString& folder) {
-    const QDir target(folder);
-    if (!target.exists()) throw Failure{Failure::General, "There is no folder " + folder};
-    const Item item = drive.find(remotePath);
-    const QString path =
-        drive.isRoot(item) ? target.absolutePath() : target.absoluteFilePath(safeLocalName(item->getname()));
-    if (!RemoteDrive::isFolder(item)) return getFile(item, item->getname(), path);
-    getFolder(item, drive.isRoot(item) ? QString() : item->getname(), path);
-    finish();
-}
-
-void Transfers::getFolder(const Item& folder, const QString& shown, const QString& path) {
-    if (!QDir(path).exists() && !QDir().mkdir(path))
-        throw Failure{Failure::General, "The folder " + path + " can't be made."};
-    QSet<QString> written;
-    for (const Item& item : drive.list(folder)) {
-        const QString itemShown = shown.isEmpty() ? item->getname() : shown + "/" + item->getname(),
-                      name = safeLocalName(item->getname());
-        attempt([&] {
-            // Two names at the service may be one here; the second file must not replace the first.
-            if (written.contains(name))
-                throw Failure{Failure::General,
-                              itemShown + ": Another file has taken the name " + name + " here."};
-            written.insert(name);
-            if (RemoteDrive::isFolder(item))
-                getFolder(item, itemShown, path + "/" + name);
-            else
-                getFile(item, itemShown, path + "/" + name);
+void Transfers::get(const PersonalDrive& drive, const QVector<RemoteDrive::Item>& items, const QString& folder) {
+    if (!QDir(folder).exists()) throw Failure{Failure::General, "There is no folder " + folder};
+    const QString target = QDir(folder).absolutePath();
+    renewSession(drive);
+    QVector<CloudH5DownloadRequest> requests;
+    QSet<QString> names;
+    for (const RemoteDrive::Item& item : items) {
+        if (names.contains(item->getname()))
+            throw Failure{Failure::General, "Two of these are called " + item->getname() + "; get them into two folders."};
+        names.insert(item->getname());
+        const Task known = findUnfinished([&](const Task& task) {
+            return kindOf(task) == tasklist::Downloads && task->getsid() == item->getsid() &&
+                   QFileInfo(task->getlocalPath()).path() == target;
         });
+        if (known) {
+            watch(known);
+            continue;
+        }
+        CloudH5DownloadRequest request;
+        request.sid = item->getsid();
+        request.name = item->getname();
+        request.size = item->size;
+        request.type = RemoteDrive::isFolder(item) ? CloudH5DownloadRequest::Folder : CloudH5DownloadRequest::File;
+        request.businessType = drive.businessType;
+        request.sessionId = drive.session;
+        requests << request;
     }
+    goOn();
+    if (requests.isEmpty()) return;
+    const QVector<Task> before = cache().book().roots(Direction::Down);
+    require(disk().downloadEx(requests, user(), target, drive.session), folder);
+    const QVector<Task> made = madeSince(before, Direction::Down);
+    for (const Task& task : made) watch(task);
+    if (made.size() < requests.size())
+        failures.append({Failure::General, "Not everything could be taken; the log says why."});
 }
 
-void Transfers::getFile(const Item& file, const QString& shown, const QString& path) {
-    Progress progress(shown, file->size);
-    progress.end(downloadFile(drive, file, path, progress));
+// ---- Commands
+
+QJsonObject Transfers::command(const QStringList& words) {
+    const QString verb = words.value(0);
+    const QStringList names = words.mid(1);
+    const bool isClear = verb == "clear";
+    if (!isClear && verb != "pause" && verb != "start" && verb != "stop") return tasklist::read();
+
+    QMap<int, QVector<QString>> chosen;
+    QStringList unknown = names;
+    for (const Task& task : allTasks()) {
+        const QString number = QString::number(task->id), name = task->getname();
+        const bool isNamed = names.contains(number) || names.contains(name);
+        if (isNamed) unknown.removeAll(names.contains(number) ? number : name);
+        if ((names.isEmpty() || isNamed) && (isClear || !isOver(task)))
+            chosen[isClear ? tasklist::Finished : kindOf(task)] << task->getlsid();
+    }
+    for (auto list = chosen.cbegin(); list != chosen.cend(); ++list) {
+        if (verb == "pause") disk().pause(list.value(), list.key(), false);
+        if (verb == "start") disk().start(list.value(), list.key(), false);
+        if (verb == "stop" || isClear) disk().stop(list.value(), list.key(), false);
+    }
+    const auto isPausing = [](const Task& task) {
+        return task->status == STATUS_UP_PAUSING || task->status == STATUS_DOWN_PAUSING;
+    };
+    for (int waits = 0; waits < 100 && !findUnfinished(isPausing).isNull(); ++waits) QThread::msleep(30);
+    QJsonObject answer = tasklist::read();
+    if (!unknown.isEmpty()) answer["problem"] = "There is no transfer " + unknown.join(", ");
+    return answer;
+}
+
+// ---- Watching
+
+void Transfers::report(const Task& task) {
+    const QString name = task->getname();
+    const bool isUpload = task->operType == OperUpload;
+    if (!hasFailed(task)) {
+        Terminal::instance().print(QStringLiteral("%1 %2, %3")
+                                       .arg(isStopped(task) ? "stopped" : isUpload ? "uploaded" : "downloaded", -10)
+                                       .arg(name, sizeText(task->size)));
+        return;
+    }
+    const auto isReason = [](const Task& below) { return below->error != 0 && isHeld(below); };
+    QList<QString> reasons = cache().getChildsByLsid(task->getlsid(), true, isReason);
+    if (reasons.isEmpty()) reasons << task->getlsid();
+    for (const QString& lsid : reasons.mid(0, MostReasons)) {
+        const Task failed = cache().at(lsid);
+        if (!failed) continue;
+        const Failure failure = Failure::of(failed->error, failed == task ? name : name + ": " + failed->getname());
+        Terminal::instance().warn("failed     " + failure.message);
+        if (asked.contains(task->getlsid())) failures.append(failure);
+    }
+    if (reasons.size() > MostReasons)
+        Terminal::instance().warn(QStringLiteral("           and %1 more in %2").arg(reasons.size() - MostReasons).arg(name));
+}
+
+// True when all have ended.
+bool Transfers::reportEnded() {
+    for (const Task& task : allTasks())
+        if (!isOver(task) && !isHeld(task)) watched[task->getlsid()] = task;
+    for (auto entry = watched.begin(); entry != watched.end();) {
+        const Task task = entry.value();
+        const bool hasEnded = isOver(task) || hasFailed(task);
+        if (hasEnded) report(task);
+        const bool isPaused = isHeld(task) && !asked.contains(entry.key());
+        entry = hasEnded || isPaused ? watched.erase(entry) : ++entry;
+    }
+    return watched.isEmpty();
+}
+
+void Transfers::follow() {
+    Terminal& terminal = Terminal::instance();
+    QElapsedTimer sinceLines;
+    sinceLines.start();
+    while (!reportEnded()) {
+        if (isInterrupted()) {
+            terminal.showStatus({});
+            throw Failure{Failure::Interrupted, "Stopped. The next transfer goes on from here, and so does \"cloud-host tasks\"."};
+        }
+        CloudDiskDb::instance()->excTask();
+        const QStringList lines = tasklist::unfinished(tasklist::read());
+        terminal.showStatus(lines);
+        if (!terminal.isInteractive() && sinceLines.elapsed() >= LineEveryMs) {
+            terminal.print(lines.join('\n'));
+            sinceLines.start();
+        }
+        place.serve(TickMs, [this](const QStringList& words) { return command(words); });
+    }
+    terminal.showStatus({});
+    if (!failures.isEmpty()) throw Failure{failures.first().code, "Not everything could be transferred."};
 }

@@ -1,29 +1,38 @@
 #pragma once
-// Files and whole folders between this machine and the cloud, with a line for each file.
-//
-// A file that can't be moved doesn't keep the others from it; the first such failure is thrown at the end.
-// What would meet every file (no network, an ended login, Ctrl+C) ends all at once.
+// The user's transfers. The library gets files and folders as tasks, keeps them and works through them by itself; here
+// they are handed over, watched and commanded. One process at a time has them.
+#include <QMap>
+#include <QSet>
+
 #include "host/failure.h"
-#include "host/remotedrive.h"
+#include "host/personaldrive.h"
+#include "host/workplace.h"
 
 class Transfers {
 public:
-    explicit Transfers(const RemoteDrive& drive);
+    Transfers();  // with the tasks that were left; none of them runs yet
 
-    void put(const QString& path, const QString& remoteFolder);
-    void get(const QString& remotePath, const QString& folder);
+    void goOn();  // with what was under way when the last process ended
+    // These go on as well. What is on its way already isn't taken twice.
+    void put(const PersonalDrive& drive, const QStringList& paths, const RemoteDrive::Item& folder);
+    void get(const PersonalDrive& drive, const QVector<RemoteDrive::Item>& items, const QString& folder);
+
+    // "pause", "start", "stop" or "clear", with the numbers or names of tasks or for all of them. Answers with the
+    // lists (host/tasklist.h) and maybe a "problem"; any other word only asks for the lists.
+    QJsonObject command(const QStringList& words);
+
+    // Shows them until all have ended. Paused ones are waited for only when they were put or got here. The failure
+    // says how many didn't arrive.
+    void follow();
 
 private:
-    using Item = RemoteDrive::Item;
-    void putFile(const QString& path, const QString& shown, const Item& folder, const Item& present);
-    void putFolder(const QString& path, const QString& shown, const Item& folder);
-    void getFile(const Item& file, const QString& shown, const QString& path);
-    void getFolder(const Item& folder, const QString& shown, const QString& path);
-    // Does the work for one file or folder and notes its failure.
-    template <class Work>
-    void attempt(const Work& work);
-    void finish() const;
+    using Task = QSharedPointer<CloudFileBase>;
+    void watch(const Task& task);
+    bool reportEnded();
+    void report(const Task& task);
 
-    const RemoteDrive& drive;
+    Workplace place;
+    QSet<QString> asked;          // lsids of what this process was asked for
+    QMap<QString, Task> watched;  // by lsid: whatever has run here and hasn't ended yet
     QVector<Failure> failures;
 };

@@ -74,3 +74,107 @@ TEST_F(CloudDiskCacheTest, ARestoreBringsTheTasksBackAndShowsThemInPages) {
     EXPECT_EQ(total, 4);
     EXPECT_TRUE(cache().uploadListPageNew(1, "root", 0, 5, total).isEmpty());
 }
+
+TEST_F(CloudDiskCacheTest, AFileThatIsStoppedByItselfNoLongerCountsForItsFolder) {
+    const auto root = addRoot();
+    add("a", STATUS_UP_WAIT);
+    add("b", STATUS_UP_WAIT);
+    cache().book().stop({"a"});
+    cache().modify("b", CloudDiskDb::currentSize, 60, false, false);
+    EXPECT_EQ(root->size, 100);
+    EXPECT_EQ(root->currentSize, 60);
+    cache().modify("root", CloudDiskDb::size, 100, true, false);
+    cache().refreshAccount(1, "somebody");
+    EXPECT_EQ(cache().at("root")->size, 100);
+
+    cache().book().stop({"root"});  // a folder keeps the size that it was stopped with
+    EXPECT_EQ(cache().at("root")->size, 100);
+    cache().deleteCache("b");
+    EXPECT_EQ(cache().at("root")->size, 100);
+}
+
+TEST_F(CloudDiskCacheTest, ARestoreFinishesNoFolderWhoseEmptyFoldersAreMissing) {
+    const auto root = addRoot();
+    root->status2 = STAGE_DONE;
+    root->showInFinishList = 1;
+    cache().rows().now({{root, {CloudDiskDb::status2, CloudDiskDb::showInFinishList, CloudDiskDb::scanFinished}}});
+    const auto empty = task<CloudFolder>("empty");
+    empty->status = STATUS_UP_WAIT;
+    empty->setplsid("root");
+    empty->setsourceLsid("root");
+    cache().add(empty, true, true);
+    add("a", STATUS_UP_FINISH);
+    cache().refreshAccount(1, "somebody");
+    EXPECT_EQ(cache().at("root")->status, STATUS_UP_WAIT);
+    cache().book().start({"root"});
+    cache().book().folderExists("empty", "e");
+    TaskRun::take("empty")->end(0);
+    EXPECT_EQ(cache().at("root")->status, STATUS_UP_FINISH);
+}
+
+TEST_F(CloudDiskCacheTest, LimitsCountFilesThatAreOnTheirWay) {
+    addRoot();
+    const int statuses[] = {STATUS_UP_WAIT, STATUS_UP_RUN, STATUS_UP_PAUSE, STATUS_UP_PAUSING, STATUS_UP_FINISH};
+    for (int i = 0; i < 5; i++) add(QString::number(i), statuses[i]);
+    add("failed", STATUS_UP_PAUSE, 7);
+    EXPECT_EQ(cache().activeUploadFileCountForLimit(1), 3);
+    EXPECT_EQ(cache().activeUploadFileCountForLimit(2), 0);
+    cache().modify("root", CloudDiskDb::status, STATUS_UP_STOP, false, false);
+    EXPECT_EQ(cache().activeUploadFileCountForLimit(1), 0);
+}
+
+TEST_F(CloudDiskCacheTest, ADownloadIsFoundByItsFileAtTheService) {
+    const auto known = task<CloudFile>("a"), asked = task<CloudFile>("new");
+    for (const auto& file : {known, asked}) {
+        file->operType = OperDownload;
+        file->setname("photo.jpg");
+        file->setsid("s");
+    }
+    known->setplsid("folder");
+    known->status = STATUS_DOWN_WAIT;
+    cache().add(known, true, true);
+    EXPECT_EQ(cache().getDownTaskInCache("folder", "photo.jpg", "s"), known);
+    EXPECT_FALSE(cache().getDownTaskInCache("another", "photo.jpg", "s"));
+    EXPECT_FALSE(cache().isInDowning(asked));
+    cache().modify("a", CloudDiskDb::status, STATUS_DOWN_RUN, false, false);
+    EXPECT_TRUE(cache().isInDowning(asked));
+    EXPECT_EQ(asked->getlsid(), "a");
+    cache().modify("a", CloudDiskDb::name, "picture.jpg", false, false);
+    EXPECT_TRUE(cache().getDownTaskInCache("folder", "picture.jpg", "s"));
+    EXPECT_EQ(cache().downloadNumber(), 1);
+}
+
+// Enough files for several stretches of a folder's list, in folders on two levels, one of them failed.
+TEST_F(CloudDiskCacheTest, PagesShowEachTaskOnceInTheOrderOfItsState) {
+    addRoot();
+    for (const char* name : {"good", "bad"}) {
+        const auto folder = task<CloudFolder>(name);
+        folder->status = name == QString("bad") ? STATUS_UP_PAUSE : STATUS_UP_FINISH;
+        folder->error = name == QString("bad") ? 7 : 0;
+        folder->setplsid("root");
+        folder->setsourceLsid("root");
+        cache().addCache(folder);
+    }
+    const int statuses[] = {STATUS_UP_PAUSE, STATUS_UP_WAIT, STATUS_UP_FINISH, STATUS_UP_RUN, STATUS_UP_PAUSING};
+    for (int i = 0; i < 2000; i++) {
+        const auto file = task<CloudFile>(QString::number(i));
+        file->nodeType = NodeFile;
+        file->status = statuses[i * 7 / 3 % 5];
+        file->setplsid(i % 3 ? "root" : i % 2 ? "good" : "bad");
+        file->setsourceLsid("root");
+        cache().addCache(file);
+    }
+    for (int i = 0; i < 2000; i += 11) cache().deleteCache(QString::number(i));
+    for (int i = 1; i < 2000; i += 11) cache().modify(QString::number(i), CloudDiskDb::status, STATUS_UP_WAIT, false, false);
+
+    QVector<QString> expected;
+    for (const int status : {STATUS_UP_RUN, STATUS_UP_WAIT, STATUS_UP_PAUSING, STATUS_UP_PAUSE})
+        for (const auto& task : cache().book().below("root", true))
+            if (task->status == status) expected.append(task->getlsid());
+    int total = 0;
+    QVector<QString> shown;
+    for (int start = 1; start <= expected.size(); start += 70) shown += cache().uploadListPageNew(1, "root", start, 70, total);
+    EXPECT_EQ(total, expected.size());
+    EXPECT_EQ(shown, expected);
+    cache().book().check();
+}

@@ -146,3 +146,166 @@ TEST_F(TaskBookTest, AFolderWhoseIdWasLostIsMadeAgainForItsFiles) {
     book().folderExists("sub", "s");
     EXPECT_TRUE(queued.take().contains("file"));
 }
+
+TEST_F(TaskBookTest, WhatASecondScanFindsIsCalledThoughNobodyMakesItsFolderAgain) {
+    addScannedFolder();
+    const auto sub = add<CloudFolder>("sub", "root");
+    book().folderExists("root", "r");
+    book().folderExists("sub", "s");
+    book().askScan("root");
+    EXPECT_EQ(root->scanFinished, 0);
+    const TaskScanPtr scan = book().beginScan("root");
+    ASSERT_TRUE(scan);
+    add("new", "sub");
+    queued.take();
+    book().endScan(scan, 0);
+    EXPECT_TRUE(queued.take().contains("new"));
+}
+
+TEST_F(TaskBookTest, OnlyTheLastScanAskedForIsJudged) {
+    addScannedFolder();
+    book().askScan("root");
+    const TaskScanPtr first = book().beginScan("root");
+    book().askScan("root");
+    book().endScan(first, 7);
+    EXPECT_EQ(root->scanFinished, 0);
+    EXPECT_EQ(root->error, 0);
+    const TaskScanPtr last = book().beginScan("root");
+    ASSERT_TRUE(last);
+    book().endScan(last, 0);
+    EXPECT_EQ(root->scanFinished, 1);
+}
+
+TEST_F(TaskBookTest, AFolderIsMadeThoughItShowsThatItsFilesAreHeld) {
+    addScannedFolder();
+    book().pause({"file"});
+    EXPECT_EQ(root->status, STATUS_UP_PAUSE);
+    const TaskRunPtr run = TaskRun::take("root");
+    EXPECT_TRUE(run && run->begin());
+}
+
+TEST_F(TaskBookTest, AFolderThatAPersonHoldsIsStoredAsHeldWhileAFileAwaitsItsReport) {
+    addScannedFolder();
+    book().folderExists("root", "r");
+    const TaskRunPtr run = TaskRun::take("file");
+    ASSERT_TRUE(run && run->begin() && run->sent());
+    book().pause({"root"});
+    EXPECT_EQ(file->status, STATUS_UP_COMMIT);  // its report goes out
+    EXPECT_EQ(root->status, STATUS_UP_RUN);
+    EXPECT_EQ(book().rowStatus(*root), STATUS_UP_PAUSE);
+    run->giveBack();  // nobody could be told: the wish of the person holds
+    EXPECT_EQ(file->status, STATUS_UP_PAUSE);
+}
+
+TEST_F(TaskBookTest, NoFolderIsDoneBeforeTheEmptyOnesInItAreThere) {
+    addScannedFolder();
+    add<CloudFolder>("empty", "root");
+    book().folderExists("root", "r");
+    TaskRun::take("file")->end(0);
+    EXPECT_NE(root->status, STATUS_UP_FINISH);
+    book().folderExists("empty", "e");
+    TaskRun::take("empty")->end(0);
+    EXPECT_EQ(root->status, STATUS_UP_FINISH);
+}
+
+TEST_F(TaskBookTest, AFolderThatVanishedAtTheServiceIsMadeAnew) {
+    addScannedFolder();
+    const auto sub = add<CloudFolder>("sub", "root");
+    book().folderExists("root", "r");
+    book().folderExists("sub", "s");
+    TaskRun::take("sub")->end(0);
+    db().add(sub);
+    book().folderIsGone("sub", "another");
+    EXPECT_EQ(sub->status, STATUS_UP_FINISH);
+    book().folderIsGone("sub", "s");
+    EXPECT_EQ(sub->status, STATUS_UP_WAIT);
+    EXPECT_EQ(answer("SELECT status, sid FROM DownUpTasks WHERE lsid='sub'"), "3,");  // at once: a kill must not lose it
+    EXPECT_TRUE(TaskRun::take("sub"));
+}
+
+TEST_F(TaskBookTest, WhatIsFoundBelowAFolderSharesItsFate) {
+    addScannedFolder();
+    book().pause({"root"});
+    EXPECT_EQ(add("held", "root")->status, STATUS_UP_PAUSE);
+    book().start({"root"});
+    TaskRun::take("root")->end(7);
+    const auto failed = add("failed", "root");
+    EXPECT_EQ(failed->status, STATUS_UP_PAUSE);
+    EXPECT_EQ(failed->error, 7);
+    book().stop({"root"});
+    add("late", "root");
+    EXPECT_FALSE(book().at("late"));
+}
+
+TEST_F(TaskBookTest, AStartedFileBringsTheFoldersAboveItWithIt) {
+    addScannedFolder();
+    const auto sub = add<CloudFolder>("sub", "root"), below = add("below", "sub");
+    book().pause({"root"});
+    queued.take();
+    book().start({"below"});
+    EXPECT_EQ(sub->status, STATUS_UP_WAIT);
+    EXPECT_EQ(file->status, STATUS_UP_PAUSE);
+    EXPECT_TRUE(queued.take().contains("root"));
+    EXPECT_TRUE(TaskRun::take("root"));
+}
+
+TEST_F(TaskBookTest, ARequestDoesNotOpenTheGateOfALogout) {
+    add("a");
+    book().call({"a"});
+    book().shut(Gate::Loading);
+    book().shut(Gate::ClearUp);
+    book().open(Gate::ClearUp);
+    EXPECT_FALSE(TaskRun::take("a"));
+    book().open(Gate::Loading);
+    EXPECT_TRUE(TaskRun::take("a"));
+}
+
+TEST_F(TaskBookTest, WhatLiesBelowALoadedFolderTakesItsState) {
+    for (const int status : {STATUS_UP_PAUSE, STATUS_UP_PAUSING, STATUS_UP_STOP}) {
+        const auto top = task<CloudFolder>("root");
+        const auto below = task<CloudFile>("file");
+        top->status = status;
+        below->status = STATUS_UP_WAIT;  // its own row hadn't followed yet
+        below->setplsid("root");
+        below->setsourceLsid("root");
+        book().load({top, below});
+        EXPECT_EQ(below->status, status == STATUS_UP_STOP ? STATUS_UP_STOP : STATUS_UP_PAUSE);
+        EXPECT_EQ(book().isHeldByPerson("root"), status != STATUS_UP_STOP);
+        book().clear();
+    }
+}
+
+TEST_F(TaskBookTest, AFolderThatIsStoppedOnItsWayTakesItsFilesAlongWithoutAnError) {
+    addScannedFolder();
+    TaskRun::take("root")->end(task::StopRequested);
+    EXPECT_EQ(file->status, STATUS_UP_PAUSE);
+    EXPECT_EQ(file->error, 0);
+}
+
+TEST_F(TaskBookTest, APausedFolderTakesTheRightToItsFilesAway) {
+    addScannedFolder();
+    book().folderExists("root", "r");
+    const auto second = add("second", "root");
+    const TaskRunPtr done = TaskRun::take("file"), broken = TaskRun::take("second");
+    ASSERT_TRUE(done && done->begin() && broken && broken->begin());
+    book().pause({"root"});
+    EXPECT_TRUE(done->isRevoked() && broken->isRevoked());
+    EXPECT_EQ(done->end(0), Ending::Finished);  // the service has it, whatever was wished meanwhile
+    EXPECT_EQ(file->status, STATUS_UP_FINISH);
+    EXPECT_EQ(broken->end(task::StopRequested), Ending::Released);
+    EXPECT_EQ(second->status, STATUS_UP_PAUSE);
+}
+
+TEST_F(TaskBookTest, AScanThatFailedIsRepeatedByAStart) {
+    addScannedFolder();
+    book().askScan("root");
+    book().endScan(book().beginScan("root"), 7);
+    EXPECT_EQ(root->scanFinished, 2);
+    book().start({"root"});
+    EXPECT_EQ(root->scanFinished, 0);  // so that a kill doesn't make it look complete
+    const TaskScanPtr old = book().beginScan("root");
+    ASSERT_TRUE(old);
+    book().nextEra(Direction::Up);
+    book().endScan(old, 0);
+    EXPECT_EQ(root->scanFinished, 0);
+}

@@ -29,13 +29,15 @@ public:
             book().check();
         }
     }
+    void openGates() {
+        for (const Gate gate : {Gate::ClearUp, Gate::ClearDown, Gate::PauseUploads}) book().open(gate);
+    }
     void pauseEverything() {
         book().pause(roots());
         rest();
     }
     void startEverything() {
         faults = false;
-        for (const Gate gate : {Gate::ClearUp, Gate::ClearDown, Gate::PauseUploads}) book().open(gate);
         for (int i = 0; i < 3; i++) {  // what failed in the first round is started again
             book().start(roots());
             rest();
@@ -170,11 +172,19 @@ TEST_F(TaskHistories, LeaveNothingBehind) {
         SCOPED_TRACE("seed " + std::to_string(seed));
         {
             History history(seed);
+            const auto expectRest = [](const char* when) {
+                for (const auto& task : History::book().all())
+                    EXPECT_TRUE(task::isOver(task->status) || task::state(task->status) == task::State::Held)
+                        << task->getlsid().toStdString() << " is under way " << when << ": " << task->status;
+            };
             history.play();
+            history.openGates();
+            if (seed % 2) {  // without a key for any of them, what still waits has been forgotten
+                history.rest();
+                expectRest("for ever");
+            }
             history.pauseEverything();
-            for (const auto& task : History::book().all())
-                EXPECT_TRUE(task::isOver(task->status) || task::state(task->status) == task::State::Held)
-                    << task->getlsid().toStdString() << " moves after a pause: " << task->status;
+            expectRest("after a pause");
             history.startEverything();
             for (const auto& task : History::book().all())
                 EXPECT_TRUE(task::isOver(task->status))

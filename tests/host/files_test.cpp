@@ -54,16 +54,15 @@ TEST_F(HostFiles, AFolderGoesUpAndComesBack) {
     EXPECT_EQ(localTree(path("back/tree")), tree);
     EXPECT_EQ(service.tree().size(), tree.size() + 1);
 
-    // A second time nothing travels, but for what has changed here and there.
-    service.forgetRequests();
-    write("tree/many/3", "changed here");
-    service.put("tree/many/4", QByteArray("changed there"));
-    succeed({"get", "tree", "back"}, "unchanged  tree/many/5,");
-    succeed({"put", "tree/many/3", "tree/many"}, "uploaded");
-    EXPECT_EQ(service.requests("/download/"), 1);
-    EXPECT_EQ(service.requests("/upload/"), 1);
-    EXPECT_EQ(service.read("tree/many/3"), "changed here");
-    EXPECT_EQ(service.tree().size(), tree.size() + 1) << "the new bytes take the old file's place";
+    // What is there stays; something else gets a name of its own, here and at the service.
+    write("tree/many/3", "changed");
+    succeed({"put", "tree/many/3", "tree/many"});
+    EXPECT_EQ(service.tree().size(), tree.size() + 2);
+    succeed({"get", "tree/many", "back/tree"});
+    EXPECT_EQ(localTree(path("back/tree/many (1)")).size(), 121u);
+
+    succeed({"tasks"}, "uploaded");
+    succeed({"clear"}, "no transfers");
 }
 
 TEST_F(HostFiles, AnInterruptedUploadGoesOn) {
@@ -80,7 +79,7 @@ TEST_F(HostFiles, AnInterruptedUploadGoesOn) {
     EXPECT_EQ(interruptAfter(300_MiB, {"put", "film"}).code, Failure::Interrupted);
     service.clearFaults();
     service.forgetRequests();
-    succeed({"put", "film"}, "earlier");
+    succeed({"put", "film"}, "uploaded");
     EXPECT_LT(service.requests("/upload/"), 90);
     EXPECT_EQ(service.tree()["film"], localTree(home.path())["film"]);
 }
@@ -107,7 +106,7 @@ TEST_F(HostFiles, AnInterruptedDownloadGoesOnAndKeepsTheOldFile) {
     EXPECT_EQ(localTree(path("here"))["film"].substr(0, 3), "11 ");
 
     service.clearFaults();
-    succeed({"get", "film", "here"}, "earlier");
+    succeed({"get", "film", "here"}, "downloaded");
     EXPECT_EQ(localTree(path("here")), service.tree());
 }
 
@@ -144,6 +143,7 @@ TEST_F(HostFiles, AnotherFileOfThatNameLeavesNothingOfAnInterruptedDownload) {
     service.drive().remove("film");
     service.put("film", 80_MiB, 2);
     succeed({"get", "film", "here"});
+    succeed({"stop"});  // the first one, which can't go on
     EXPECT_EQ(localTree(path("here")), service.tree());
 }
 
@@ -170,22 +170,89 @@ TEST_F(HostFiles, NamesFromTheServiceStayInTheirFolder) {
     service.put("tree/notes／1", QByteArray("second"));  // the same name here
     service.put("tree/z", QByteArray("last"));
     QDir().mkpath(path("here"));
-    const Outcome outcome = host({"get", "tree", "here"});
-    EXPECT_EQ(outcome.code, Failure::General);
-    EXPECT_TRUE(outcome.problems.contains("notes／1")) << outcome.problems.toStdString();
+    succeed({"get", "tree", "here"});
     const Tree here = localTree(path("here"));
-    EXPECT_EQ(here.size(), 4u) << "the folder and three files in it";
-    EXPECT_EQ(here.count("tree/z"), 1u) << "one failure doesn't keep the others from it";
-    EXPECT_EQ(here.at("tree/notes／1").substr(0, 2), "5 ") << "the first one stays";
+    EXPECT_EQ(here.size(), 5u) << "the folder and four files in it";
+    EXPECT_EQ(here.count("tree/z") + here.count("tree/notes／1") + here.count("tree/notes／1 (1)"), 3u);
 }
 
 TEST_F(HostFiles, AFileWhoseNameNobodyCanReadIsNotPassedOver) {
     write("tree/a", "1");
-    std::ofstream(QFile::encodeName(path("tree")).toStdString() + "/z\xFF") << "2";
+    const std::string unreadable = QFile::encodeName(path("tree")).toStdString() + "/z\xFF";
+    std::ofstream(unreadable) << "2";
     const Outcome outcome = host({"put", "tree"});
+    std::remove(unreadable.c_str());  // Qt doesn't see it
     EXPECT_EQ(outcome.code, Failure::General);
-    EXPECT_TRUE(outcome.problems.contains("UTF-8")) << outcome.problems.toStdString();
+    EXPECT_TRUE(outcome.problems.contains("tree: z")) << outcome.problems.toStdString();
     EXPECT_EQ(service.read("tree/a"), "1");
+}
+
+TEST_F(HostFiles, AnotherTerminalPausesAndStarts) {
+    service.slow(100 << 10);
+    write("film", noise(60_MiB));
+    QProcess process;
+    start(process, {"put", "film"}, config);
+    const auto waitFor = [&](const QString& said) {
+        for (int tries = 0; tries < 200; ++tries) {
+            if (host({"tasks"}).output.contains(said)) return true;
+            QThread::msleep(50);
+        }
+        ADD_FAILURE() << host({"tasks"}).output.toStdString();
+        return false;
+    };
+    ASSERT_TRUE(waitFor("uploading"));
+    EXPECT_EQ(host({"put", "service.json"}).code, Failure::General) << "one process at a time";
+    EXPECT_EQ(host({"pause", "another"}).code, Failure::General);
+    succeed({"pause", "film"}, "film");
+    ASSERT_TRUE(waitFor("paused"));
+    EXPECT_EQ(process.state(), QProcess::Running);
+    EXPECT_TRUE(service.tree().empty());
+    service.clearFaults();
+    succeed({"start"}, "film");
+    EXPECT_EQ(finish(process).code, 0);
+    EXPECT_EQ(service.tree()["film"], localTree(home.path())["film"]);
+}
+
+size_t entriesIn(const QString& folder) {
+    QDirIterator all(folder, QDir::AllEntries | QDir::NoDotAndDotDot, QDirIterator::Subdirectories);
+    size_t count = 0;
+    for (; all.hasNext(); all.next()) ++count;
+    return count;
+}
+
+// MANY_FILES=20000 is what a careful user might really do.
+TEST_F(HostFiles, AFolderArrivesThoughTheProgramIsKilledAgainAndAgain) {
+    const int files = qMax(1200, qEnvironmentVariableIntValue("MANY_FILES")), folders = files / 67;
+    for (int i = 0; i < files; ++i) {
+        const int folder = i % folders;
+        const int size = i % 4000 == 7 ? 20 << 20 : i % 50 == 0 ? 0 : i * 7919 % 9000;
+        write(QString("tree/%1/%2/%3").arg(folder % 10).arg(folder).arg(i), noise(size, quint32(i)));
+    }
+    for (int i = 0; i < 20; ++i) QDir().mkpath(path(QString("tree/%1/empty/%2").arg(i % 7).arg(i)));
+    QDir().mkpath(path("back"));
+    Tree tree;
+    tree["tree/"];
+    for (const auto& [name, what] : localTree(path("tree"))) tree["tree/" + name] = what;
+
+    const auto killAgainAndAgain = [&](const QStringList& arguments, const std::function<size_t()>& arrived) {
+        for (int kills = 1; kills <= 5; ++kills) {
+            QProcess process;
+            start(process, arguments, config);
+            while (arrived() < tree.size() * size_t(kills) / 6 && process.state() == QProcess::Running)
+                process.waitForFinished(100);
+            EXPECT_EQ(process.state(), QProcess::Running);
+            process.kill();
+            process.waitForFinished();
+        }
+        succeed(arguments, "loaded");
+    };
+    killAgainAndAgain({"put", "tree"}, [&] { return service.tree().size(); });
+    EXPECT_EQ(service.tree(), tree);
+    killAgainAndAgain({"get", "tree", "back"}, [&] { return entriesIn(path("back")); });
+    EXPECT_EQ(localTree(path("back")), tree);
+    const QString list = host({"tasks"}).output;
+    EXPECT_EQ(list.count('\n'), 2) << list.toStdString();
+    EXPECT_TRUE(list.contains("uploaded") && list.contains("downloaded")) << list.toStdString();
 }
 
 TEST_F(HostFiles, FilesAreMovedRenamedAndThrownAway) {

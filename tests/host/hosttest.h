@@ -40,9 +40,10 @@ struct HostTest : testing::Test {
         process.setWorkingDirectory(home.path());
         process.start(CLOUD_HOST, arguments);
         process.closeWriteChannel();
+        EXPECT_TRUE(process.waitForStarted());
     }
     static Outcome finish(QProcess& process) {
-        EXPECT_TRUE(process.waitForFinished(300000));
+        EXPECT_TRUE(process.waitForFinished(900000));
         return {process.exitStatus() == QProcess::NormalExit ? process.exitCode() : -1,
                 process.readAllStandardOutput(), process.readAllStandardError()};
     }

@@ -1,4 +1,6 @@
-// Answers that a client of one's own has fetched by itself.
+// What a client of one's own has for requests without a description, and answers that it fetched by itself.
+#include <QJsonDocument>
+
 #include "lyingtest.h"
 #include "net/classic/cloudnet.h"
 #include "net/pds/cloudpdsnet.h"
@@ -6,15 +8,20 @@
 namespace {
 struct Classic : CloudNet {
     using CloudNet::CloudNet;
+    using CloudNet::cloudNetPost;
     using CloudNet::parserCreateDirResponse;
     using CloudNet::parserDownloadbyUrlResponse;
     using CloudNet::parserGetDisk;
+    using CloudNet::parserQryUploadTaskInfo;
+    using CloudNet::parserResponResult;
 };
 struct Pds : CloudPDSNet {
     using CloudPDSNet::CloudPDSNet;
     using CloudPDSNet::parserData;
     using CloudPDSNet::parserDownloadbyUrlPDSResponse;
+    using CloudPDSNet::parserFileList;
     using CloudPDSNet::parserSubResponseList;
+    using CloudPDSNet::parserUploadedParts;
     using CloudPDSNet::parserUploadFilePDSRequest;
 };
 }  // namespace
@@ -46,6 +53,61 @@ TEST_F(ParsersTest, ClassicAnswers) {
     EXPECT_EQ(Classic::parserDownloadbyUrlResponse("", url, cdnUrl), -1);
 }
 
+TEST_F(ParsersTest, UploadTasksInBothForms) {
+    const QString full = R"(<uploadInfo><taskID>t</taskID><url>u</url><ctnInfo><uploadCtnInfo><ctnID>c</ctnID>
+        <recvSize>5</recvSize><ctnSize>many</ctnSize></uploadCtnInfo></ctnInfo></uploadInfo>)";
+    const QString sync =
+        R"(<liteTaskInfo><taskID>t2</taskID><uploadURL>u2</uploadURL><fileUploadInfos><fileInfo>
+        <contentID>c2</contentID><pgs>6</pgs><status>9</status></fileInfo></fileUploadInfos></liteTaskInfo>)";
+    QVector<CloudNetUploadInfo> tasks;
+    EXPECT_EQ(Classic::parserQryUploadTaskInfo(
+                  "<result resultCode=\"0\"><array>" + full + sync + "</array></result>", tasks, true),
+              0);
+    ASSERT_EQ(tasks.size(), 2);
+    EXPECT_EQ(tasks[0].url + tasks[0].contentID, "uc");
+    EXPECT_EQ(tasks[0].recvSize, 5);
+    EXPECT_EQ(tasks[0].contentSize, -1);
+    EXPECT_EQ(tasks[1].url + tasks[1].contentID, "u2c2");
+    EXPECT_EQ(tasks[1].recvSize, 6);
+    EXPECT_EQ(tasks[1].status, 0) << "not of this form";
+}
+
+TEST_F(ParsersTest, RequestsWithoutADescription) {
+    logIn();
+    Classic client(Account);
+    const QString url = client.getUrl() + "/a", tasks = server.address() + "/createBatchOprTaskV2";
+    QJsonObject answer;
+    QDomElement root;
+    server.say(R"({"result":{"resultCode":"0"},"a":1})");
+    EXPECT_EQ(client.cloudNetPost(url, "{}", "Own::request", &answer), 0);
+    EXPECT_EQ(answer["a"].toInt(), 1);
+    EXPECT_EQ(server.last().headers["x-yun-svc-type"], "2");
+    EXPECT_TRUE(server.last().headers.contains("authorization"));
+    server.say(R"({"result":{"resultCode":"7"},"a":2})");
+    EXPECT_EQ(client.cloudNetPost(url, "{}", "Own::request", &answer), 7);
+    EXPECT_EQ(answer["a"].toInt(), 2);
+    EXPECT_EQ(client.cloudNetPost(url, "{}", 0, answer), 0) << "the caller judges";
+    server.say("<result resultCode=\"0\"><b/></result>");
+    EXPECT_EQ(client.cloudNetPost(url, "<a/>", "Own::request", root), 0);
+    EXPECT_EQ(root.firstChildElement().tagName(), "b");
+    server.say("<html/>");
+    EXPECT_EQ(client.cloudNetPost(url, "<a/>", "Own::request", root), 1);
+
+    // This number means a refused login anywhere else.
+    const QString tooMany = R"({"result":{"resultCode":"11000005"}})";
+    server.say(tooMany.toUtf8());
+    QJsonDocument document;
+    EXPECT_EQ(client.cloudNetPost(tasks, "{}", "Own::request", &answer), 1809011908);
+    EXPECT_EQ(client.parserResponResult(tasks, "{}", {}, tooMany, document, "Own::request"), 1809011908);
+    AccountLogin::AccountData record;
+    EXPECT_TRUE(AccountManager::instance()->getAccountInfo(Account, record));
+    EXPECT_EQ(client.parserResponResult(url, "{}", {}, tooMany, document, "Own::request"), 11000005);
+    EXPECT_FALSE(AccountManager::instance()->getAccountInfo(Account, record)) << "the login has ended";
+    const int sent = server.requests;
+    EXPECT_EQ(client.cloudNetPost(url, "{}", "Own::request", &answer), 516);
+    EXPECT_EQ(server.requests, sent);
+}
+
 TEST_F(ParsersTest, PdsAnswers) {
     logIn();
     Pds client(Account);
@@ -68,6 +130,28 @@ TEST_F(ParsersTest, PdsAnswers) {
               0);
     EXPECT_EQ(url + hash, "ah");
     EXPECT_EQ(size, 7);
+
+    CloudNetBase::FileList nodes;
+    QString next;
+    bool isLastPage = false;
+    const QString page =
+        R"({"code":"0000","data":{"items":[{"type":"file","fileId":"f"}],"nextPageCursor":"%1"}})";
+    EXPECT_EQ(client.parserFileList(page.arg("n"), nodes, next, isLastPage), 0);
+    EXPECT_EQ(next, "n");
+    EXPECT_FALSE(isLastPage);
+    EXPECT_EQ(client.parserFileList(page.arg(""), nodes, next, isLastPage), 0);
+    EXPECT_TRUE(isLastPage);
+    EXPECT_EQ(nodes.size(), 2);
+    EXPECT_EQ(client.parserFileList(R"({"code":"0000"})", nodes, next, isLastPage), 1);
+    QVector<SliceUploadInfo> parts;
+    EXPECT_EQ(
+        client.parserUploadedParts(
+            R"({"code":"0000","data":{"uploadedParts":[{"partNumber":3,"etag":"\"ab\""}]}})", code, parts),
+        0);
+    ASSERT_EQ(parts.size(), 1);
+    EXPECT_EQ(parts[0].etag, "AB");
+    EXPECT_EQ(client.parserUploadedParts(R"({"code":"5"})", code, parts), 1);
+    EXPECT_EQ(code, "5");
 
     AccountLogin::AccountData record;
     EXPECT_EQ(client.parserData(R"({"code":"4006"})", code), 4006);

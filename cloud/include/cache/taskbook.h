@@ -76,13 +76,25 @@ public:
     Tasks below(const QString& folder, bool withFolders) const;
     Tasks children(const QString& folder) const;  // directly below
     Tasks foldersBelow(const QString& folder) const;
-    struct Bytes {
-        qint64 size = 0, done = 0;  // without the stopped ones
-        qint64 finished = 0;
-    };
-    Bytes bytesBelow(const QString& root) const;  // of all files made for this root
+    // Downloads of this file at the service, in lsid order.
+    Tasks downloadsOf(const QString& name, const QString& sid) const;
     bool hasRun(const QString& lsid) const;
     bool isHeldByPerson(const QString& folder) const;
+
+    // ---- sums and pages, which cost the same however many tasks there are ----
+    struct Sums {  // of what was made for a folder at the top
+        qint64 size = 0, done = 0;  // without the stopped ones
+        qint64 finished = 0;        // bytes of the finished ones
+        int tasks = 0, waiting = 0, pausing = 0, unfinished = 0;
+    };
+    Sums sumsBelow(const QString& root) const;
+    int openDownloads() const;
+    int uploadsForLimit(int accountId) const;  // files on their way in uploads that are active
+    // What is under way below a folder: those in hand first, then the waiting, then the held, each in the order of
+    // below(). From a position, which counts from 0; total: how many there are.
+    Keys page(const QString& folder, int start, int count, int& total);
+    // What has been finished of an upload or a download, the newest task first.
+    Keys finishedPage(const QString& root, int start, int count, int& total) const;
 
     // ---- coming and going ----
     enum class Added {
@@ -164,6 +176,7 @@ private:
     friend class TaskRun;
     struct Entry;
     struct Family;
+    struct Stretch;
     struct Core;
     class Step;
     const std::unique_ptr<Core> m_core;

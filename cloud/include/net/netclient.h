@@ -29,6 +29,10 @@ public:
     QString getAccountName() const { return m_accountData.userName; }
     void setBusinessType(int type) { m_businessType = type; }
     void updateSyncDiskAccountData(AccountLogin::AccountData& record);
+    // Deals with a code that says the token is invalid; ignores all others. Once for each answer, which
+    // send() has done for its own: the second refusal tells the host that the login has expired. True when
+    // only this client's token was old and a newer login is in place.
+    bool checkError(qint64 code, bool noticeAtOnce = false);
 
     // How long pauses between tries are, in percent of what a request asks for. For tests.
     static void setPausePercent(int percent);
@@ -39,9 +43,6 @@ protected:
     NetClient() = default;  // without an account; see GuestClient
 
     bool haveToken();
-    // Deals with a code that says the token is invalid; ignores all others. Once for each answer: send() does
-    // it. True when only this client's token was old and a newer login is in place.
-    bool checkError(qint64 code, bool noticeAtOnce = false);
     bool isCurrentAccount() const;  // facts of another one must not be stored as the current account's
     // Takes the newest token and facts of this client's account; false when its login has ended.
     bool refreshAccount();
@@ -56,6 +57,9 @@ protected:
 
     // Sends what a page of the host wrote. Without an answer the text stays as it was.
     qint64 relay(const Request& type, net::PageRelay& page, QString& answer);
+    // The parts of such a request's text; Success, or Failed for one that is no HTTP request.
+    static qint64 parserHttpHead(QString request, QString& method, QString& url, Headers& headers,
+                                 QString& body);
 
     virtual Headers standardHeaders(const Request& type) = 0;
     virtual net::Endpoint endpoint(const Request&) const { return {m_baseUrl, m_port}; }

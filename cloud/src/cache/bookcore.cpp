@@ -16,8 +16,13 @@ TaskBook::Entry& TaskBook::Core::insert(const CloudFileBasePtr& task, Show show)
     byLsid[e.lsid] = &e;
     entries[e.lsid] = std::move(entry);
     setId(e, task->id);
-    e.pathKey = pathKey(*task);
-    byPath[e.pathKey] = &e;
+    e.startTime = startTimeOf(*task);
+    e.pathKey = keyOf(task->getlocalPath(), task->getseqNo());
+    byPath.insert(e.pathKey, &e);
+    if (e.direction == Direction::Down) {
+        e.contentKey = keyOf(task->getname(), task->getsid());
+        byContent.insert(e.contentKey, &e);
+    }
     if (e.folder) {
         e.own = join(e.lsid);
         e.own->folder = &e;
@@ -33,7 +38,8 @@ void TaskBook::Core::erase(Entry& e) {
         e.own->folder = nullptr;
         leave(e.own);
     }
-    if (byPath.value(e.pathKey) == &e) byPath.remove(e.pathKey);
+    byPath.remove(e.pathKey, &e);
+    if (e.direction == Direction::Down) byContent.remove(e.contentKey, &e);
     if (byId.value(e.id) == &e) byId.remove(e.id);
     askedScans.remove(e.lsid);
     byLsid.remove(e.lsid);
@@ -42,29 +48,41 @@ void TaskBook::Core::erase(Entry& e) {
 
 void TaskBook::Core::clear() {
     qDeleteAll(families);
-    for (auto* table : {&byLsid, &byPath}) table->clear();
     families.clear();
+    byLsid.clear();
     byId.clear();
+    byPath.clear();
+    byContent.clear();
+    for (auto& top : tops) top.clear();
     roots.clear();
+    openDownloads = 0;
     askedScans.clear();
     entries.clear();
 }
 
 void TaskBook::Core::setId(Entry& e, int id) {
     if (byId.value(e.id) == &e) byId.remove(e.id);
+    auto& top = tops[int(e.direction)];
+    const bool isListed = top.erase(&e);  // in order of the ids
     e.id = id;
+    if (isListed) top.insert(&e);
     if (id > 0) byId[id] = &e;
 }
 
 void TaskBook::Core::indexAgain(Entry& e) {
-    if (const QString key = pathKey(*e.record); key != e.pathKey) {
-        if (byPath.value(e.pathKey) == &e) byPath.remove(e.pathKey);
-        e.pathKey = key;
-        byPath[key] = &e;
-    }
+    const auto move = [&e](QMultiHash<uint, Entry*>& table, uint& key, uint now) {
+        if (key == now) return;
+        table.remove(key, &e);
+        table.insert(key = now, &e);
+    };
+    move(byPath, e.pathKey, keyOf(e.record->getlocalPath(), e.record->getseqNo()));
+    if (e.direction == Direction::Down) move(byContent, e.contentKey, keyOf(e.record->getname(), e.record->getsid()));
     const QString parent = e.record->getplsid(), root = e.record->getsourceLsid();
-    if (parent == (e.parent ? e.parent->lsid : QString()) && root == (e.root ? e.root->lsid : QString())) return;
+    const bool hasMoved = parent != (e.parent ? e.parent->lsid : QString()) || root != (e.root ? e.root->lsid : QString());
+    const uint startTime = startTimeOf(*e.record);
+    if (!hasMoved && startTime == e.startTime) return;
     unlink(e);
+    e.startTime = startTime;
     link(e);
 }
 
@@ -96,35 +114,58 @@ bool TaskBook::Core::isBelowItself(const Entry& folder, const Family& parent) co
 void TaskBook::Core::link(Entry& e) {
     const QString parent = e.record->getplsid(), root = e.record->getsourceLsid();
     e.isAtTop = parent.isEmpty();
+    if (e.isAtTop) tops[int(e.direction)].insert(&e);
     if (e.isRoot()) roots[e.lsid] = &e;
     if (!parent.isEmpty()) {
         e.parent = join(parent);
         if (e.own && isBelowItself(e, *e.parent)) leave(e.parent);
     }
-    if (e.parent) {
-        e.previous = e.parent->last;
-        (e.previous ? e.previous->next : e.parent->first) = &e;
-        e.parent->last = &e;
-    }
+    if (e.parent) append(e, *e.parent);
+    if (!root.isEmpty() && root != e.lsid) e.root = join(root);
     e.counted = measure(e);
-    if (root.isEmpty() || root == e.lsid) return;
-    e.root = join(root);
-    e.root->tally.add(e.counted, e.isFolder(), 1);
-    show(*e.root);
+    sumUp(e, 1);
+    if (e.root) show(*e.root);
 }
 
 void TaskBook::Core::unlink(Entry& e) {
+    if (e.isAtTop) tops[int(e.direction)].erase(&e);
     if (e.isRoot()) roots.erase(e.lsid);
-    if (e.root) {
-        e.root->tally.add(e.counted, e.isFolder(), -1);
-        show(*e.root);
-        leave(e.root);
-    }
+    sumUp(e, -1);
+    if (e.root) show(*e.root);
+    if (e.root) leave(e.root);
     if (!e.parent) return;
-    (e.previous ? e.previous->next : e.parent->first) = e.next;
-    (e.next ? e.next->previous : e.parent->last) = e.previous;
-    e.previous = e.next = nullptr;
+    takeOut(e, *e.parent);
     leave(e.parent);
+}
+
+void TaskBook::Core::append(Entry& e, Family& parent) {
+    e.previous = parent.last;
+    (e.previous ? e.previous->next : parent.first) = &e;
+    parent.last = &e;
+    if (parent.stretches.empty() || parent.stretches.back().size == Stretch::MostEntries) {
+        parent.stretches.emplace_back();
+        parent.stretches.back().first = &e;
+    }
+    e.stretch = &parent.stretches.back();
+    e.stretch->size++;
+    if (!e.own) return;
+    e.own->previousFolder = parent.lastFolder;
+    (parent.lastFolder ? parent.lastFolder->nextFolder : parent.firstFolder) = e.own;
+    parent.lastFolder = e.own;
+}
+
+void TaskBook::Core::takeOut(Entry& e, Family& parent) {
+    if (e.stretch->first == &e) e.stretch->first = e.next;
+    if (--e.stretch->size == 0) parent.stretches.remove_if([&e](const Stretch& stretch) { return &stretch == e.stretch; });
+    e.stretch = nullptr;
+    (e.previous ? e.previous->next : parent.first) = e.next;
+    (e.next ? e.next->previous : parent.last) = e.previous;
+    e.previous = e.next = nullptr;
+    if (!e.own) return;
+    Family& own = *e.own;
+    (own.previousFolder ? own.previousFolder->nextFolder : parent.firstFolder) = own.nextFolder;
+    (own.nextFolder ? own.nextFolder->previousFolder : parent.lastFolder) = own.previousFolder;
+    own.previousFolder = own.nextFolder = nullptr;
 }
 
 // ---- counting ----
@@ -135,22 +176,38 @@ Counted TaskBook::Core::measure(const Entry& e) {
     const qint64 error = e.record->error;
     const bool isStopped = status == STATUS_UP_STOP || status == STATUS_DOWN_STOP;
     counted.part = isStopped ? Counted::Stopped : FolderStatsCounter::classifyStatus(status, error);
+    counted.isPausing = status == STATUS_UP_PAUSING || status == STATUS_DOWN_PAUSING;
+    counted.isOpenDownload = pages::isOpenDownload(*e.record, e.isFolder());
+    counted.place = Counted::placeOf(pages::rankOf(*e.record, e.isFolder()), error);
     if (e.isFolder()) return counted;
     counted.isStray = error && counted.part == Kind::Waiting && e.direction == Direction::Up;
+    counted.isLimited = pages::countsForUploadLimit(*e.record, false);
+    if (e.isLeftOut && isStopped) return counted;
     counted.size = qMax<qint64>(e.record->size, 0);
     counted.done = FolderStatsCounter::taskFinishedBytes(e.record);
     return counted;
 }
 
+void TaskBook::Core::sumUp(const Entry& e, int sign) {
+    openDownloads += e.counted.isOpenDownload ? sign : 0;
+    if (e.parent) {
+        e.parent->places[size_t(e.counted.place)] += sign;
+        e.stretch->places[size_t(e.counted.place)] += sign;
+    }
+    if (!e.root) return;
+    e.root->tally.add(e.counted, e.isFolder(), sign);
+    if (e.counted.part != Kind::Finished) return;
+    if (sign > 0) e.root->finished.insert(&e);
+    else e.root->finished.erase(&e);
+}
+
 bool TaskBook::Core::count(Entry& e) {
     const Counted now = measure(e);
     if (now == e.counted) return false;
-    if (e.root) {
-        e.root->tally.add(e.counted, e.isFolder(), -1);
-        e.root->tally.add(now, e.isFolder(), 1);
-        show(*e.root);
-    }
+    sumUp(e, -1);
     e.counted = now;
+    sumUp(e, 1);
+    if (e.root) show(*e.root);
     return true;
 }
 
@@ -164,21 +221,25 @@ void TaskBook::Core::show(const Family& root) {
     folder.pausedChildCount = tally.files[Kind::Paused];
     folder.downloadingChildCount = tally.files[Kind::Downloading];
     folder.uploadingChildCount = tally.files[Kind::Uploading];
+    if (root.folder->state() == task::State::Stopped) return;  // it keeps the sizes that it was stopped with
     if (folder.fixedTotalSize <= 0) folder.size = Tally::sum(tally.sizes);
     folder.currentSize = Tally::sum(tally.bytes);
 }
 
 // ---- walks ----
 
-QVector<TaskBook::Entry*> TaskBook::Core::below(const Entry& folder) const {
-    QVector<Entry*> found;
-    if (!folder.own) return found;
-    const auto take = [&found](const Family& family) {
-        for (Entry* e = family.first; e; e = e->next) found.append(e);
-    };
-    take(*folder.own);
+QVector<const TaskBook::Family*> TaskBook::Core::familiesFrom(const Entry& folder) {
+    QVector<const Family*> found;
+    if (folder.own) found.append(folder.own);
     for (int i = 0; i < found.size(); i++)
-        if (found[i]->own) take(*found[i]->own);
+        for (const Family* below = found[i]->firstFolder; below; below = below->nextFolder) found.append(below);
+    return found;
+}
+
+QVector<TaskBook::Entry*> TaskBook::Core::below(const Entry& folder) {
+    QVector<Entry*> found;
+    for (const Family* family : familiesFrom(folder))
+        for (Entry* e = family->first; e; e = e->next) found.append(e);
     return found;
 }
 

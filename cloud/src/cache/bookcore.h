@@ -3,11 +3,14 @@
 // Included by the sources of the book and of the runs only; the book's mutex guards all of it.
 #include <array>
 #include <condition_variable>
+#include <list>
 #include <mutex>
 #include <numeric>
+#include <set>
 
 #include "cache/folderstatscounter.h"
 #include "cache/taskbook.h"
+#include "pagerank.h"
 
 // How one task counts in its root, and all of a root's together.
 struct Counted {
@@ -15,15 +18,24 @@ struct Counted {
     static constexpr int Stopped = FolderStatsCounter::Uploading + 1, Parts = Stopped + 1;
     int part = FolderStatsCounter::Waiting;
     bool isStray = false;  // an upload that waits with an error: somebody has written one of the two
+    bool isPausing = false;
+    bool isLimited = false;       // it counts against the limit of uploads
+    bool isOpenDownload = false;  // it counts against that of downloads
+    int place = Hidden;           // in pages
     qint64 size = 0, done = 0;
     bool operator==(const Counted& o) const {
-        return part == o.part && isStray == o.isStray && size == o.size && done == o.done;
+        return part == o.part && isStray == o.isStray && isPausing == o.isPausing && isLimited == o.isLimited &&
+               isOpenDownload == o.isOpenDownload && place == o.place && size == o.size && done == o.done;
     }
+
+    // The places of a page: for each rank those without an error, then those that a failed folder hides.
+    static constexpr int Hidden = 2 * pages::Ranks, Places = Hidden + 1;
+    static int placeOf(int rank, bool hasError) { return rank == pages::Hidden ? Hidden : 2 * rank + hasError; }
 };
 struct Tally {
     std::array<int, Counted::Parts> files{}, folders{};
     std::array<qint64, Counted::Parts> sizes{}, bytes{};  // of the files, and what has been transferred of them
-    int strays = 0;
+    int strays = 0, pausing = 0, limited = 0;
 
     void add(const Counted& task, bool isFolder, int sign) {
         const auto part = size_t(task.part);
@@ -31,33 +43,47 @@ struct Tally {
         sizes[part] += sign * task.size;
         bytes[part] += sign * task.done;
         strays += task.isStray ? sign : 0;
+        pausing += task.isPausing ? sign : 0;
+        limited += task.isLimited ? sign : 0;
     }
     int of(int part) const { return files[size_t(part)] + folders[size_t(part)]; }
+    int unfinished() const {
+        return int(sum(files) + sum(folders)) - of(FolderStatsCounter::Finished) - of(Counted::Stopped);
+    }
     template <class Numbers>
     static qint64 sum(const Numbers& numbers) {
         return std::accumulate(numbers.begin(), numbers.end(), qint64(0));
     }
     bool operator==(const Tally& o) const {
-        return files == o.files && folders == o.folders && sizes == o.sizes && bytes == o.bytes && strays == o.strays;
+        return files == o.files && folders == o.folders && sizes == o.sizes && bytes == o.bytes && strays == o.strays &&
+               pausing == o.pausing && limited == o.limited;
     }
 };
+
+// How many tasks stand at each place of a page.
+using Places = std::array<int, Counted::Places>;
 
 struct TaskBook::Entry {
     CloudFileBasePtr record;
     CloudFolder* folder = nullptr;  // the same, null for a file
-    QString lsid, pathKey;
+    QString lsid;
+    uint pathKey = 0;
+    uint contentKey = 0;  // of a download
+    uint startTime = 0;   // in seconds
     int id = -1;
     Direction direction = Direction::Up;
     bool isMade = false;  // a folder that is there: at the service, or on the disk
     bool isHeldByPerson = false;
     bool isCalled = false;  // somebody wants it: its key has been put on a queue
     bool isAtTop = true;    // it names no folder above it
+    bool isLeftOut = false; // stopped by itself: its folder is smaller without it
     Counted counted;
 
     Family* own = nullptr;     // of a folder: what lies below it
     Family* parent = nullptr;  // null at the top
     Family* root = nullptr;    // of the folder task that it was made for
     Entry *previous = nullptr, *next = nullptr;  // in its parent's list
+    Stretch* stretch = nullptr;                  // of that list
     quint64 calledIn = 0;  // the step that queued it last
 
     bool isFolder() const { return folder; }
@@ -68,13 +94,31 @@ struct TaskBook::Entry {
     bool isScanned() const { return !isRoot() || record->scanFinished == 1; }
 };
 
+// Neighbours in a folder's list. Pages pass a stretch at a time until they find whom they look for.
+struct TaskBook::Stretch {
+    static constexpr int MostEntries = 256;
+    Entry* first = nullptr;
+    int size = 0;
+    Places places{};
+};
+
 // What belongs to a folder, whether or not the book has the folder itself: children may come before it.
 struct TaskBook::Family {
     QString lsid;
     Entry* folder = nullptr;
     Entry *first = nullptr, *last = nullptr;  // directly below, in order of their coming
+    std::list<Stretch> stretches;             // of the same list
+    Places places{};                          // of all in it
+    Family *firstFolder = nullptr, *lastFolder = nullptr;        // the folders in it, in the same order
+    Family *previousFolder = nullptr, *nextFolder = nullptr;     // this one's neighbours among those of its parent
     int members = 0;                          // entries that point here; without any it goes
     Tally tally;                              // of all who name it as their root
+    struct NewestFirst {
+        bool operator()(const Entry* a, const Entry* b) const {
+            return a->startTime != b->startTime ? a->startTime > b->startTime : a < b;
+        }
+    };
+    std::set<const Entry*, NewestFirst> finished;  // of the same
     bool isShown = true;  // the folder's record follows the tally; not yet while its tasks are being loaded
 };
 
@@ -94,9 +138,15 @@ struct TaskBook::Core {
     std::map<QString, std::unique_ptr<Entry>> entries;  // in order
     QHash<QString, Entry*> byLsid;                      // the same, found at once
     QHash<int, Entry*> byId;
-    QHash<QString, Entry*> byPath;
+    QMultiHash<uint, Entry*> byPath;  // these two hold hashes: the records have the texts
     QHash<QString, Family*> families;
+    QMultiHash<uint, Entry*> byContent;  // downloads by name and id at the service
+    struct ById {
+        bool operator()(const Entry* a, const Entry* b) const { return a->id != b->id ? a->id < b->id : a->lsid < b->lsid; }
+    };
+    std::set<Entry*, ById> tops[2];   // of each direction
     std::map<QString, Entry*> roots;  // folders at the top
+    int openDownloads = 0;
     QHash<QString, TaskRun*> runs;    // they outlive the entries
     QHash<QString, TaskScanPtr> scans;
     QHash<QString, Qt::HANDLE> scanThreads;
@@ -123,8 +173,9 @@ struct TaskBook::Core {
     bool count(Entry& e);  // compares with the record; true when something had changed
     static void show(const Family& root);
 
-    // ---- walks ----
-    QVector<Entry*> below(const Entry& folder) const;  // breadth first
+    // ---- walks, breadth first ----
+    static QVector<const Family*> familiesFrom(const Entry& folder);  // its own, and those of all folders below it
+    static QVector<Entry*> below(const Entry& folder);
     // The folder above that a person holds, or that couldn't be made.
     Entry* blocker(const Entry& e) const;
 
@@ -137,17 +188,16 @@ struct TaskBook::Core {
         return e.isCalled && !e.isHeldByPerson && !e.isOver() && (!e.isMade || !e.isScanned());
     }
 
-    static QString pathKey(int accountId, const QString& path, const QString& seqNo) {
-        return QString::number(accountId) + ':' + path + ':' + seqNo;
-    }
-    static QString pathKey(const CloudFileBase& task) {
-        return pathKey(task.accountId, task.getlocalPath(), task.getseqNo());
-    }
+    static uint keyOf(const QString& first, const QString& second) { return qHash(second, qHash(first)); }
+    static uint startTimeOf(const CloudFileBase& task) { return task.gettaskStartTime().toTime_t(); }
 
 private:
     Family* join(const QString& lsid);
     void leave(Family*& family);
     void link(Entry& e);
     void unlink(Entry& e);
+    static void append(Entry& e, Family& parent);
+    static void takeOut(Entry& e, Family& parent);
+    void sumUp(const Entry& e, int sign);  // adds what it counts as, or takes it away
     bool isBelowItself(const Entry& folder, const Family& parent) const;
 };

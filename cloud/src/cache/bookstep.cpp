@@ -115,13 +115,14 @@ void TaskBook::Step::letGo(Entry& e) {
 }
 
 void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
-    set(e, State::Held, code == task::StopRequested ? 0 : code, stage);
+    const qint64 error = code == task::StopRequested ? 0 : code;
+    set(e, State::Held, error, stage);
     e.isCalled = false;
     if (!e.folder || e.direction != Direction::Up) return;
     for (Entry* child : s.below(e)) {
         if (child->isOver()) continue;
         revoke(child->lsid);
-        set(*child, State::Held, code);
+        set(*child, State::Held, error);
     }
 }
 
@@ -187,6 +188,7 @@ void TaskBook::Step::start(Entry& named) {
 void TaskBook::Step::cancel(Entry& named) {
     if (m_commanded.contains(&named)) return;
     if (named.folder) m_commanded.insert(&named);
+    named.isLeftOut = !named.folder && named.direction == Direction::Up;
     QVector<Entry*> all = s.below(named);
     all.append(&named);
     for (Entry* e : all) {
@@ -198,10 +200,7 @@ void TaskBook::Step::cancel(Entry& named) {
     }
     Entry* root = s.rootOf(named);  // a root of which nothing remains is closed, too
     if (!root || root->isOver() || !root->isScanned()) return;
-    const Tally& tally = root->own->tally;
-    const qint64 unfinished = Tally::sum(tally.files) + Tally::sum(tally.folders) - tally.of(Kind::Finished) -
-                              tally.of(Counted::Stopped);
-    if (!unfinished) cancel(*root);
+    if (!root->own->tally.unfinished()) cancel(*root);
 }
 
 TaskBook::Entry* TaskBook::Step::commandable(const QString& lsid) const {

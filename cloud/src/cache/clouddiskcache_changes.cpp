@@ -1,6 +1,11 @@
 #include "cache/clouddiskcache.h"
 #include "cache/columnvalues.h"
 
+static bool isCopiedByBook(CloudDiskDb::Field field) {
+    return field == CloudDiskDb::localPath || field == CloudDiskDb::plsid || field == CloudDiskDb::sourceLsid ||
+           field == CloudDiskDb::name || field == CloudDiskDb::sid || field == CloudDiskDb::taskStartTime;
+}
+
 int CloudDiskCache::modify(int id, CloudDiskDb::Field field, const QVariant& value, bool write, bool immediate) {
     return id == -1 ? 1 : modify(lsidById(id), field, value, write, immediate);
 }
@@ -20,8 +25,8 @@ int CloudDiskCache::modify(const QString& lsid, CloudDiskDb::Field field, const 
         case CloudDiskDb::currentSize: m_book.setCurrentSize(lsid, clampToLimit(value.toLongLong(), task->size)); break;
         default: setTaskField(*task, field, value);
     }
-    if (field == CloudDiskDb::localPath || field == CloudDiskDb::plsid || field == CloudDiskDb::sourceLsid)
-        m_book.touched(lsid);
+    if (field == CloudDiskDb::status2) m_book.recount(lsid);
+    if (isCopiedByBook(field)) m_book.touched(lsid);
     if (!write) return 0;
     if (immediate) m_rows.now({{task, {field}}});
     else m_rows.later({{task, {field}}});

@@ -33,34 +33,31 @@ QVector<int> CloudDiskCache::getListByPid(int accountId, int pid) const {
     return found;
 }
 
+// The first download of the same file at the service that is the wanted one.
+template <class IsMeant>
+static CloudFileBasePtr sameDownload(const TaskBook& book, int accountId, const QString& name, const QString& sid,
+                                     IsMeant isMeant) {
+    for (const CloudFileBasePtr& task : book.downloadsOf(name, sid))
+        if (task->accountId == accountId && isMeant(*task)) return task;
+    return {};
+}
+
 bool CloudDiskCache::isDownInCache(QSharedPointer<CloudFileBase>& task) const {
-    for (const FilePtr& known : m_book.all()) {
-        if (known->accountId != task->accountId || known->operType != OperDownload || known->pid != task->pid ||
-            known->getsid() != task->getsid() || known->getname() != task->getname())
-            continue;
-        task = known;
-        return true;
-    }
-    return false;
+    const auto isMeant = [pid = task->pid.loadAcquire()](const CloudFileBase& known) { return known.pid == pid; };
+    const FilePtr known = sameDownload(m_book, task->accountId, task->getname(), task->getsid(), isMeant);
+    if (known) task = known;
+    return bool(known);
 }
 
 QSharedPointer<CloudFileBase> CloudDiskCache::getDownTaskInCache(int pid, const QString& name,
                                                                  const QString& sid) const {
-    for (const FilePtr& task : m_book.all())
-        if (task->accountId == accountId() && task->pid == pid && task->getname() == name && task->getsid() == sid)
-            return task;
-    return {};
+    return sameDownload(m_book, accountId(), name, sid, [pid](const CloudFileBase& task) { return task.pid == pid; });
 }
 
 QSharedPointer<CloudFileBase> CloudDiskCache::getDownTaskInCache(const QString& plsid, const QString& name,
                                                                  const QString& sid) const {
-    const auto isMeant = [&](const FilePtr& task) {
-        return task->accountId == accountId() && task->getplsid() == plsid && task->getname() == name &&
-               task->getsid() == sid;
-    };
-    for (const FilePtr& task : plsid.isEmpty() ? m_book.all() : m_book.children(plsid))
-        if (isMeant(task)) return task;
-    return {};
+    return sameDownload(m_book, accountId(), name, sid,
+                        [&plsid](const CloudFileBase& task) { return task.getplsid() == plsid; });
 }
 
 void CloudDiskCache::updateCacheByPath(QSharedPointer<CloudFileBase> task) { m_book.touched(task->getlsid()); }

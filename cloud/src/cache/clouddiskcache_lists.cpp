@@ -1,11 +1,11 @@
 #include <algorithm>
-#include <array>
 
 #include <QElapsedTimer>
 
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
 #include "idleuploads.h"
+#include "pagerank.h"
 
 namespace {
 
@@ -13,14 +13,6 @@ using FilePtr = CloudFileBasePtr;
 
 bool isOneOf(int status, std::initializer_list<int> all) { return std::find(all.begin(), all.end(), status) != all.end(); }
 bool isFolder(const CloudFileBase& task) { return task.nodeType == NodeFolder; }
-
-bool isActiveUpload(const CloudFileBase& task) {
-    return task.operType == OperUpload && isOneOf(task.status, {STATUS_UP_RUN, STATUS_UP_PAUSE, STATUS_UP_WAIT, STATUS_UP_PAUSING});
-}
-bool isActiveDownload(const CloudFileBase& task) {
-    return task.operType == OperDownload &&
-           isOneOf(task.status, {STATUS_DOWN_RUN, STATUS_DOWN_WAIT, STATUS_DOWN_PAUSE, STATUS_DOWN_PAUSING});
-}
 
 // ---- what the finish list shows ----
 
@@ -63,34 +55,13 @@ bool isInFinishList(const FilePtr& task) {
 
 // ---- children in the lists ----
 
-// A folder that failed stands for its files; in uploads only the one at the top does.
-bool isChildShown(const CloudFileBase& child, const CloudFileBase* parent, bool isUpload) {
-    const bool isHidden = parent && parent->error && (!isUpload || parent->getsourceLsid().isEmpty());
-    if (child.error && isHidden) return false;
-    if (!isFolder(child)) return isUpload ? isActiveUpload(child) : isActiveDownload(child);
-    if (child.operType != (isUpload ? OperUpload : OperDownload) || !child.error) return false;
-    return isUpload ? child.status != STATUS_UP_STOP : !isOneOf(child.status, {STATUS_DOWN_STOP, STATUS_DOWN_FINISH});
-}
-
 CloudDiskCache::Filter shownChildren(const CloudDiskCache& cache, bool isUpload) {
     return [&cache, isUpload](const FilePtr& child) {
-        return isChildShown(*child, cache.at(child->getplsid()).data(), isUpload);
+        if (child->operType != (isUpload ? OperUpload : OperDownload)) return false;
+        if (pages::rankOf(*child, isFolder(*child)) == pages::Hidden) return false;
+        const FilePtr parent = child->error ? cache.at(child->getplsid()) : nullptr;
+        return !parent || !pages::hidesFailed(*parent, parent->getsourceLsid().isEmpty());
     };
-}
-
-constexpr size_t RankCount = 6;
-size_t rankOf(const CloudFileBase& child, bool isUpload) {
-    if (!isUpload && child.status == STATUS_DOWN_RUN) return child.status2 == STAGE_PLACING ? 0 : 1;
-    switch (child.status) {
-        case STATUS_UP_RUN: return isUpload ? 0 : 5;
-        case STATUS_UP_WAIT: return isUpload ? 1 : 5;
-        case STATUS_UP_PAUSING: return isUpload ? 2 : 5;
-        case STATUS_UP_PAUSE: return isUpload ? 3 : 5;
-        case STATUS_DOWN_WAIT: return isUpload ? 5 : 2;
-        case STATUS_DOWN_PAUSING: return isUpload ? 5 : 3;
-        case STATUS_DOWN_PAUSE: return isUpload ? 5 : 4;
-        default: return 5;
-    }
 }
 
 template <class Keep>
@@ -108,8 +79,8 @@ QVector<QString> lsidsOf(const TaskBook::Tasks& tasks, int accountId, Keep keep)
     return lsids;
 }
 
-bool isRootUploadShown(const FilePtr& task) { return isActiveUpload(*task); }
-bool isRootDownloadShown(const FilePtr& task) { return isActiveDownload(*task) && !isDownloadFinishCandidate(task); }
+bool isRootUploadShown(const FilePtr& task) { return pages::isActiveUpload(*task); }
+bool isRootDownloadShown(const FilePtr& task) { return pages::isActiveDownload(*task) && !isDownloadFinishCandidate(task); }
 
 }  // namespace
 
@@ -124,14 +95,11 @@ QVector<int> CloudDiskCache::uploadList(int accountId, bool, bool skipErrored) c
 }
 
 QVector<int> CloudDiskCache::downloadList(int accountId) const {
-    return idsOf(m_book.all(), accountId, [](const FilePtr& task) {
-        if (task->operType != OperDownload) return false;
-        if (task->status == STATUS_DOWN_RUN) return !isFolder(*task) || task->status2 != STAGE_DONE;
-        return isOneOf(task->status, {STATUS_DOWN_PAUSE, STATUS_DOWN_WAIT});
-    });
+    return idsOf(m_book.all(), accountId,
+                 [](const FilePtr& task) { return pages::isOpenDownload(*task, isFolder(*task)); });
 }
 
-int CloudDiskCache::downloadNumber() const { return downloadList(accountId()).size(); }
+int CloudDiskCache::downloadNumber() const { return m_book.openDownloads(); }
 
 QVector<int> CloudDiskCache::finishList(int accountId) const {
     return idsOf(m_book.all(), accountId, [](const FilePtr& task) {
@@ -151,12 +119,8 @@ bool CloudDiskCache::delDirNode(int accountId) const {
 
 bool CloudDiskCache::isInDowning(QSharedPointer<CloudFileBase> task) const {
     if (!task) return false;
-    const QString sid = task->getsid(), name = task->getname();
-    for (const FilePtr& known : m_book.all()) {
-        if (known->operType != OperDownload || known->accountId != task->accountId ||
-            !isOneOf(known->status, {STATUS_DOWN_RUN, STATUS_DOWN_PAUSE}) || known->getsid() != sid ||
-            known->getname() != name)
-            continue;
+    for (const FilePtr& known : m_book.downloadsOf(task->getname(), task->getsid())) {
+        if (known->accountId != task->accountId || !isOneOf(known->status, {STATUS_DOWN_RUN, STATUS_DOWN_PAUSE})) continue;
         task->id = known->id.loadAcquire();
         task->setlsid(known->getlsid());
         task->status = known->status.loadAcquire();
@@ -165,21 +129,7 @@ bool CloudDiskCache::isInDowning(QSharedPointer<CloudFileBase> task) const {
     return false;
 }
 
-int CloudDiskCache::activeUploadFileCountForLimit(int accountId) const {
-    QSet<QString> roots;
-    const TaskBook::Tasks tasks = m_book.all();
-    for (const FilePtr& task : tasks)
-        if (task->accountId == accountId && task->getsourceLsid().isEmpty() && isActiveUpload(*task))
-            roots.insert(task->getlsid());
-    if (roots.isEmpty()) return 0;
-    return int(std::count_if(tasks.begin(), tasks.end(), [&](const FilePtr& task) {
-        if (isFolder(*task) || task->accountId != accountId || task->operType != OperUpload || task->error ||
-            !isOneOf(task->status, {STATUS_UP_RUN, STATUS_UP_WAIT, STATUS_UP_PAUSE}))
-            return false;
-        const QString root = task->getsourceLsid();
-        return roots.contains(root.isEmpty() ? task->getlsid() : root);
-    }));
-}
+int CloudDiskCache::activeUploadFileCountForLimit(int accountId) const { return m_book.uploadsForLimit(accountId); }
 
 // ---- roots, or what lies below one ----
 
@@ -200,15 +150,25 @@ QVector<QString> CloudDiskCache::downloadListNew(int accountId, const QString& p
     return getChildsByLsid(parentLsid, true, shownChildren(*this, false)).toVector();
 }
 
+// In lsid order.
+static TaskBook::Tasks finishedBelow(const TaskBook& book, const QString& root) {
+    TaskBook::Tasks tasks = root.isEmpty() ? book.roots(Direction::Up) + book.roots(Direction::Down) : book.below(root, true);
+    std::vector<std::pair<QString, FilePtr>> found;
+    for (const FilePtr& task : qAsConst(tasks))
+        if (isInFinishList(task) && task->getsourceLsid() == root) found.emplace_back(task->getlsid(), task);
+    std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+    tasks.clear();
+    for (const auto& [lsid, task] : found) tasks.append(task);
+    return tasks;
+}
+
 QVector<int> CloudDiskCache::finishListNew(int accountId, int parentId) const {
     const QString root = parentId == -1 ? QString() : lsidById(parentId);
     if (parentId != -1 && root.isEmpty()) return {};
-    return idsOf(m_book.all(), accountId,
-                 [&](const FilePtr& task) { return task->getsourceLsid() == root && isInFinishList(task); });
+    return idsOf(finishedBelow(m_book, root), accountId, [](const FilePtr&) { return true; });
 }
 QVector<QString> CloudDiskCache::finishListNew(int accountId, const QString& parentLsid) const {
-    return lsidsOf(m_book.all(), accountId,
-                   [&](const FilePtr& task) { return task->getsourceLsid() == parentLsid && isInFinishList(task); });
+    return lsidsOf(finishedBelow(m_book, parentLsid), accountId, [](const FilePtr&) { return true; });
 }
 
 // ---- pages ----
@@ -232,24 +192,12 @@ QVector<QString> CloudDiskCache::transferListPage(int accountId, const QString& 
     }
     const auto root = getCloudFolderByLsid(rootLsid);
     if (startIndex < 1 || count < 1 || !root || root->accountId != accountId) return {};
-    std::array<QVector<QString>, RankCount> ranks;
-    QHash<QString, FilePtr> folders{{rootLsid, root}};
-    for (const FilePtr& child : m_book.below(rootLsid, true)) {
-        if (isFolder(*child)) folders[child->getlsid()] = child;
-        if (isChildShown(*child, folders.value(child->getplsid()).data(), isUpload))
-            ranks[rankOf(*child, isUpload)].append(child->getlsid());
-    }
-    QVector<QString> page;
-    int skipped = startIndex - 1;
-    for (const QVector<QString>& rank : ranks) {
-        total += rank.size();
-        page += rank.mid(skipped, count - page.size());
-        skipped = std::max(skipped - rank.size(), 0);
-    }
-    return total || startIndex != 1 ? page : firstPageFromRows(*root, count, isUpload, total);
+    if (root->operType != (isUpload ? OperUpload : OperDownload)) return {};
+    const QVector<QString> page = m_book.page(rootLsid, startIndex - 1, count, total);
+    return startIndex != 1 || m_book.sumsBelow(rootLsid).tasks ? page : firstPageFromRows(*root, count, isUpload, total);
 }
 
-// For a root whose children aren't all here.
+// For a root whose children aren't here.
 QVector<QString> CloudDiskCache::firstPageFromRows(const CloudFolder& root, int count, bool isUpload, int& total) {
     const bool isOpen = !task::isOver(root.status) || root.status2 == STAGE_PARTLY || root.status2 == STAGE_FAILED;
     if (!root.getsourceLsid().isEmpty() || root.operType != (isUpload ? OperUpload : OperDownload) || !isOpen) return {};

@@ -49,6 +49,24 @@ void listChildren(const QVector<CloudFileBasePtr>& tasks) {
     }
 }
 
+// Neighbours mostly lie in the same folder: they hold its texts together, not a copy each.
+void shareTexts(const QVector<CloudFileBasePtr>& tasks) {
+    for (int i = 1; i < tasks.size(); i++) {
+        const CloudFileBase& before = *tasks[i - 1];
+        CloudFileBase& task = *tasks[i];
+        const auto share = [&](auto get, auto set) {
+            if (const QString text = (before.*get)(); !text.isEmpty() && text == (task.*get)()) (task.*set)(text);
+        };
+        share(&CloudFileBase::getplsid, &CloudFileBase::setplsid);
+        share(&CloudFileBase::getsourceLsid, &CloudFileBase::setsourceLsid);
+        share(&CloudFileBase::getpsid, &CloudFileBase::setpsid);
+        share(&CloudFileBase::getserverParentPath, &CloudFileBase::setserverParentPath);
+        share(&CloudFileBase::getbusinessRootSid, &CloudFileBase::setbusinessRootSid);
+        share(&CloudFileBase::getseqNo, &CloudFileBase::setseqNo);
+        share(&CloudFileBase::getSessionId, &CloudFileBase::setSessionId);
+    }
+}
+
 bool hasStoppedUploadChild(const QString& lsid) {
     const auto isStopped = [](const CloudFileBasePtr& task) { return task->operType == OperUpload && isStoppedTask(task); };
     return !cache().getChildsByLsid(lsid, true, isStopped).isEmpty();
@@ -65,9 +83,10 @@ bool isDeletedPartialUploadRoot(const CloudFolder& root) {
            root.size > root.currentSize && hasStoppedUploadChild(root.getlsid());
 }
 
+// Its empty folders have to be there, too: the counters in its record know its files only.
 bool isFinishedRootFolder(const CloudFolder& root) {
     const int status = root.status, stage = root.status2;
-    return isListedAndScanned(root) && status != STATUS_UP_STOP && status != STATUS_DOWN_STOP &&
+    return isListedAndScanned(root) && !cache().book().sumsBelow(root.getlsid()).unfinished && status != STATUS_UP_STOP && status != STATUS_DOWN_STOP &&
            (root.operType == OperUpload || root.operType == OperDownload) &&
            (stage == STAGE_DONE || stage == STAGE_PARTLY) && root.finishedChildCount == root.totalChildCount;
 }
@@ -140,6 +159,7 @@ int CloudDiskCache::refreshAccount(int accountId, const QString& accountName) {
     auto tasks = CloudDiskDb::instance()->getDownUpTaskList(accountId, note, false);
     std::reverse(tasks.begin(), tasks.end());  // a folder lists the newest first
     setRestoreProgress(90);
+    shareTexts(tasks);
     listChildren(tasks);
     m_book.load(tasks);
     const auto roots = statsRootFolders();

@@ -115,7 +115,7 @@ void CloudDiskCache::calcuSizeRecurce(QSharedPointer<CloudFileBase> task, qint64
         return;
     }
     if (task->getsourceLsid().isEmpty()) {
-        const TaskBook::Bytes bytes = m_book.bytesBelow(task->getlsid());
+        const TaskBook::Sums bytes = m_book.sumsBelow(task->getlsid());
         total += bytes.size;
         current += bytes.done;
         return;
@@ -130,7 +130,7 @@ void CloudDiskCache::calcuSizeRecurce(QSharedPointer<CloudFileBase> task, qint64
 // Files below a sub-folder belong to its root.
 qint64 CloudDiskCache::calcuCurrentSizeRecurce(QSharedPointer<CloudFileBase> task) const {
     if (!task) return 0;
-    if (task.dynamicCast<CloudFolder>()) return m_book.bytesBelow(task->getlsid()).done;
+    if (task.dynamicCast<CloudFolder>()) return m_book.sumsBelow(task->getlsid()).done;
     return clampToLimit(task->currentSize, task->size);
 }
 
@@ -139,5 +139,5 @@ qint64 CloudDiskCache::calcuUploadFinishSizeRecurce(QSharedPointer<CloudFileBase
     const qint64 size = std::max<qint64>(task->size, 0);
     if (!task.dynamicCast<CloudFolder>()) return task->status == STATUS_UP_FINISH ? size : 0;
     if (task->operType != OperUpload) return 0;
-    return clampToLimit(m_book.bytesBelow(task->getlsid()).finished, size);
+    return clampToLimit(m_book.sumsBelow(task->getlsid()).finished, size);
 }

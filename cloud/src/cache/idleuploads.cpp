@@ -25,7 +25,7 @@ static bool isIdleRoot(const QSharedPointer<CloudFolder>& root) {
 }
 
 static int requeueIdleWaitingUploadChildrenForRoot(const QSharedPointer<CloudFolder>& root) {
-    if (!isIdleRoot(root)) return 0;
+    if (!isIdleRoot(root) || !cache().book().sumsBelow(root->getlsid()).waiting) return 0;
     int waiting = 0;
     TaskBook::Keys taken;
     for (const CloudFileBasePtr& file : cache().book().below(root->getlsid(), false)) {

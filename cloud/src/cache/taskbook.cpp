@@ -30,8 +30,12 @@ QString TaskBook::lsidById(int id) const {
 
 CloudFileBasePtr TaskBook::byPath(int accountId, const QString& localPath, const QString& seqNo) const {
     std::lock_guard<std::mutex> lock(m_core->mutex);
-    const Entry* e = m_core->byPath.value(Core::pathKey(accountId, localPath, seqNo));
-    return e ? e->record : nullptr;
+    const uint key = Core::keyOf(localPath, seqNo);
+    for (auto it = m_core->byPath.constFind(key); it != m_core->byPath.constEnd() && it.key() == key; ++it) {
+        const CloudFileBasePtr& task = (*it)->record;  // the newest first
+        if (task->accountId == accountId && task->getlocalPath() == localPath && task->getseqNo() == seqNo) return task;
+    }
+    return {};
 }
 
 TaskBook::Tasks TaskBook::all() const {
@@ -45,10 +49,7 @@ TaskBook::Tasks TaskBook::all() const {
 TaskBook::Tasks TaskBook::roots(Direction direction) const {
     std::lock_guard<std::mutex> lock(m_core->mutex);
     Tasks found;
-    for (const auto& [lsid, e] : m_core->entries)
-        if (e->isAtTop && e->direction == direction) found.append(e->record);
-    std::stable_sort(found.begin(), found.end(),
-                     [](const CloudFileBasePtr& a, const CloudFileBasePtr& b) { return a->id < b->id; });
+    for (const Entry* e : m_core->tops[int(direction)]) found.append(e->record);
     return found;
 }
 
@@ -72,8 +73,8 @@ TaskBook::Tasks TaskBook::foldersBelow(const QString& folder) const {
     std::lock_guard<std::mutex> lock(m_core->mutex);
     Tasks found;
     const Entry* above = m_core->find(folder);
-    for (const Entry* e : above ? m_core->below(*above) : QVector<Entry*>())
-        if (e->folder) found.append(e->record);
+    for (const Family* family : above ? m_core->familiesFrom(*above) : QVector<const Family*>())
+        if (family->folder != above) found.append(family->folder->record);
     return found;
 }
 
@@ -83,15 +84,6 @@ TaskBook::Tasks TaskBook::children(const QString& folder) const {
     const Family* family = m_core->families.value(folder);  // also of a folder that comes later than its children
     for (const Entry* e = family ? family->first : nullptr; e; e = e->next) found.append(e->record);
     return found;
-}
-
-TaskBook::Bytes TaskBook::bytesBelow(const QString& root) const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
-    const Family* family = m_core->families.value(root);
-    if (!family) return {};
-    const Tally& tally = family->tally;
-    return {Tally::sum(tally.sizes) - tally.sizes[Counted::Stopped], Tally::sum(tally.bytes) - tally.bytes[Counted::Stopped],
-            tally.sizes[FolderStatsCounter::Finished]};
 }
 
 bool TaskBook::hasRun(const QString& lsid) const {
@@ -170,6 +162,11 @@ void TaskBook::load(const Tasks& tasks) {
     }
     for (Entry* e : qAsConst(loaded)) {
         const Entry* root = step.s.rootOf(*e);
+        if (!e->folder && e->direction == Direction::Up && root && root->state() != task::State::Stopped &&
+            e->state() == task::State::Stopped) {
+            e->isLeftOut = true;
+            step.s.count(*e);
+        }
         // Made, but its row has no id: nobody else would call what waits below it.
         const bool isLost = e->folder && e->direction == Direction::Up && !e->isMade && root && !root->isOver() &&
                             e->state() == task::State::Finished;
@@ -482,8 +479,7 @@ TaskBook::Tasks TaskBook::closeEra(Direction direction) {
     std::lock_guard<std::mutex> lock(m_core->mutex);
     m_core->way(direction).era++;
     Tasks found;
-    for (const auto& [lsid, e] : m_core->entries)
-        if (e->record->getplsid().isEmpty() && e->direction == direction) found.append(e->record);
+    for (const Entry* e : m_core->tops[int(direction)]) found.append(e->record);
     return found;
 }
 
@@ -513,14 +509,31 @@ void TaskBook::check() const {
         if (!holds) qFatal("task %s (status %d): %s", qPrintable(e.lsid), e.record->status.loadAcquire(), rule);
     };
     std::map<const Family*, Tally> tallies;
+    std::map<const Stretch*, Places> places;
+    int openDownloads = 0;
     for (const auto& [lsid, e] : m_core->entries) {
         require(Core::measure(*e) == e->counted, *e, "isn't counted as what it is");
         if (e->root) tallies[e->root].add(e->counted, e->isFolder(), 1);
+        if (e->stretch) places[e->stretch][size_t(e->counted.place)]++;
+        openDownloads += e->counted.isOpenDownload;
         const Entry* above = Core::parentOf(*e);
         const bool isReady = !e->isAtTop && e->state() == task::State::Waiting;
         require(!isReady || e->isCalled || m_core->isBusy(lsid), *e, "waits and nobody has called it");
         require(!above || above->state() != task::State::Stopped || e->isOver(), *e, "goes on below a stopped folder");
     }
-    for (const Family* family : m_core->families)
-        if (family->folder) require(tallies[family] == family->tally, *family->folder, "has miscounted what lies below");
+    for (const Family* family : m_core->families) {
+        if (!family->folder) continue;
+        const Entry& folder = *family->folder;
+        require(tallies[family] == family->tally, folder, "has miscounted what lies below");
+        require(int(family->finished.size()) == family->tally.of(FolderStatsCounter::Finished), folder, "lists wrong files as finished");
+        Places all{};
+        const Entry* next = family->first;
+        for (const Stretch& stretch : family->stretches) {
+            require(stretch.first == next && places[&stretch] == stretch.places, folder, "has miscounted a stretch of its list");
+            for (int i = 0; i < stretch.size; i++) next = next->next;
+            std::transform(all.begin(), all.end(), stretch.places.begin(), all.begin(), std::plus<>());
+        }
+        require(!next && all == family->places, folder, "has miscounted its list");
+    }
+    if (openDownloads != m_core->openDownloads) qFatal("%d downloads are open, not %d", openDownloads, m_core->openDownloads);
 }

@@ -74,8 +74,12 @@ Ending TaskRun::end(qint64 code, int stage) {
     close([&](TaskBook::Step& step, TaskBook::Entry& e) {
         if (e.isOver()) return;
         if (code == task::Ok) {
-            if (!e.isRoot())
+            if (!e.isRoot()) {
                 step.set(e, task::State::Finished, 0, m_task->status2 == STAGE_RAPID ? int(STAGE_RAPID) : int(STAGE_DONE));
+            } else if (e.direction == Direction::Up && e.record->status2 <= STAGE_BEGUN) {
+                e.record->status2 = STAGE_DONE;  // it exists; lists show from now on that its files are on their way
+                step.due(e, {CloudDiskDb::status2}, false);
+            }
             step.changed(e);
             for (TaskBook::Entry* above = step.s.parentOf(e); above && e.direction == Direction::Down;
                  above = step.s.parentOf(*above))

@@ -10,6 +10,7 @@
 #include "cache/taskcodes.h"
 #include "taskfacts.h"
 #include "transfer/fileuploader.h"
+#include "transfer/taskresult.h"
 #include "transfer/transferprogress.h"
 #include "transfer/uploadermanager.h"
 
@@ -60,7 +61,7 @@ qint64 UploadRun::attempt() {
     setStage(STAGE_DATA);
     m_file->transferStartSize = m_file->currentSize.loadAcquire();
     m_file->settransferStartTime(QDateTime::currentDateTime());
-    code = m_isSliced ? sendParts() : sendWhole();
+    code = taskResult(m_isSliced ? sendParts() : sendWhole());
     m_isStale = saysForgotten(code);
     return code;
 }

@@ -1,5 +1,7 @@
 #include <QQueue>
+#include <QSet>
 
+#include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
@@ -59,6 +61,7 @@ private:
     }
 
     qint64 list(const QSharedPointer<CloudFolder>& folder) {
+        m_names.clear();
         const int space = folder->businessType;
         const bool isShared = space == GroupSpace || space == FamilySpace;
         ClassicServices& classic = ClassicServices::current();
@@ -99,6 +102,7 @@ private:
 
     int takeOne(const QSharedPointer<CloudFolder>& folder, const FilePtr& child, Files& added) {
         const QString parent = folder->getlsid();
+        chooseName(*child);
         FilePtr task = cache().getDownTaskInCache(parent, child->getname(), child->getsid());
         if (task) {
             cache().book().wake(task->getlsid());
@@ -120,6 +124,14 @@ private:
         return download::Admitted;
     }
 
+    // Two names at the service may be one on this disk, where the later file would replace the other.
+    void chooseName(CloudFileBase& child) {
+        const QString name = child.getname();
+        for (int number = 1; m_names.contains(safeLocalName(child.getname())); ++number)
+            child.setname(name + QString(" (%1)").arg(number));
+        m_names.insert(safeLocalName(child.getname()));
+    }
+
     static void inherit(const CloudFolder& folder, CloudFileBase& child) {
         child.setlsid(newTaskLsid());
         child.setplsid(folder.getlsid());
@@ -138,6 +150,7 @@ private:
     const TaskScanPtr m_scan;
     const Era m_era;
     QQueue<QSharedPointer<CloudFolder>> m_folders;
+    QSet<QString> m_names;  // that the folder being listed has on this disk
     qint64 m_refusal = task::Ok;  // the first one
 };
 

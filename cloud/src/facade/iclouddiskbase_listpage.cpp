@@ -43,6 +43,13 @@ void addFolder(Totals& totals, const FilePtr& task, int type, qint64 speed) {
     }
 }
 
+QVector<QString> finishedPage(int userId, const QString& lsid, int startIndex, int count, int& total) {
+    total = 0;
+    const FilePtr folder = CloudDiskCache::instance()->at(lsid);
+    if (!folder || folder->accountId != userId || isSafeBox(*folder)) return {};  // whose files never show there
+    return CloudDiskCache::instance()->book().finishedPage(lsid, startIndex - 1, std::max(count, 1), total);
+}
+
 // What the files of one page add to the buttons.
 void addPage(Totals& totals, const QVector<QString>& ids) {
     const bool allPaused = TaskQueueManager::instance()->isPauseUploadAll();
@@ -78,15 +85,16 @@ int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid,
     const bool isTop = lsid.isEmpty();
     QVector<QString> ids;
     int pageTotal = -1, first = startIndex;
-    if (type == FinishedList) {
-        ids = isTop ? finishedListMergeMount(userId) : finishedListNew(userId, lsid, false);
+    if (isTop && type == FinishedList) {
+        ids = finishedListMergeMount(userId);
     } else if (isTop) {
         QVector<QString> keys = type == UploadList ? uploadListNew(userId, lsid, false) : downloadListNew(userId, lsid, false);
         QVector<int> mounted = type == UploadList ? mountUploadList(userId, false) : mountDownloadList(userId, false);
         transferListSortMergeMount(keys, mounted, ids, type == UploadList);
     } else {  // the cache has cut the page
-        ids = type == UploadList ? cache.uploadListPageNew(userId, lsid, startIndex, count, pageTotal)
-                                 : cache.downloadListPageNew(userId, lsid, startIndex, count, pageTotal);
+        ids = type == FinishedList ? finishedPage(userId, lsid, startIndex, count, pageTotal)
+              : type == UploadList ? cache.uploadListPageNew(userId, lsid, startIndex, count, pageTotal)
+                                   : cache.downloadListPageNew(userId, lsid, startIndex, count, pageTotal);
         first = 1;
     }
 

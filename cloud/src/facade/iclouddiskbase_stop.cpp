@@ -93,7 +93,7 @@ static Tasks stopUploads(const Tasks& named, const commands::Log& log) {
     const Tasks files = filtered(stopped, isFile);
     log.line() << " collect children finish |rootCount=" << named.size() << " |newLsids=" << stopped.size();
     const QSet<CloudFileBasePtr> wanted(named.begin(), named.end());
-    shrinkRoots(filtered(files, [&wanted](const CloudFileBasePtr& file) { return wanted.contains(file); }));
+    saveShrunkRoots(filtered(files, [&wanted](const CloudFileBasePtr& file) { return wanted.contains(file); }));
     keepSnapshots(foldersToKeep(named, stopped));
     commands::takeOffQueues(stopped);
     if (named.size() > 1) {

@@ -13,12 +13,8 @@ const QString MountPrefix = QStringLiteral("mount-");
 
 CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 
-// Whether anything below it is pausing: the counters tell at once when nothing is.
 bool hasPausingChild(const FilePtr& task) {
-    const auto folder = task.dynamicCast<CloudFolder>();
-    if (!folder || folder->pausedChildCount == 0) return false;
-    const auto isPausing = [](const FilePtr& child) { return child->status == STATUS_UP_PAUSING; };
-    return !cache().getChildsByLsid(folder->getlsid(), true, isPausing).isEmpty();
+    return task->nodeType == NodeFolder && cache().book().sumsBelow(task->getlsid()).pausing > 0;
 }
 bool isRootFolder(const FilePtr& task, int operType) {
     return task && task->operType == operType && task->nodeType == NodeFolder && task->getsourceLsid().isEmpty();

@@ -6,18 +6,13 @@ static CloudDiskCache& cache() {
     return *CloudDiskCache::instance();
 }
 
-void shrinkRoots(const TaskBook::Tasks& stoppedFiles) {
-    QHash<QString, qint64> stoppedBytes;
-    for (const CloudFileBasePtr& file : stoppedFiles)
-        if (const QString root = file->getsourceLsid(); !root.isEmpty())
-            stoppedBytes[root] += qMax<qint64>(file->size, 0);
+void saveShrunkRoots(const TaskBook::Tasks& stoppedFiles) {
+    QSet<QString> roots;
+    for (const CloudFileBasePtr& file : stoppedFiles) roots.insert(file->getsourceLsid());
     QVector<TaskRows::Due> rows;
-    for (auto it = stoppedBytes.cbegin(); it != stoppedBytes.cend(); ++it) {
-        const CloudFileBasePtr root = cache().at(it.key());
-        if (!root || root->operType != OperUpload) continue;
-        cache().book().setSize(it.key(), qMax<qint64>(root->size - it.value(), 0));
-        rows.append({root, {CloudDiskDb::size}});
-    }
+    for (const QString& lsid : qAsConst(roots))
+        if (const CloudFileBasePtr root = cache().at(lsid); root && root->operType == OperUpload)
+            rows.append({root, {CloudDiskDb::size}});
     cache().rows().later(rows);
 }
 

@@ -6,8 +6,8 @@
 #include "base/records/cloudfolder.h"
 #include "cache/taskbook.h"
 
-// The size of files that are stopped one by one no longer counts for the upload that they belonged to.
-void shrinkRoots(const TaskBook::Tasks& stoppedFiles);
+// An upload is smaller without the files that are stopped one by one.
+void saveShrunkRoots(const TaskBook::Tasks& stoppedFiles);
 
 // One write for all of them, at once.
 void keepSnapshots(const TaskBook::Tasks& stoppedFolders);

@@ -196,6 +196,17 @@ qint64 NetClient::relay(const Request& type, net::PageRelay& page, QString& answ
     return code;
 }
 
+qint64 NetClient::parserHttpHead(QString request, QString& method, QString& url, Headers& headers,
+                                 QString& body) {
+    net::PageRequest read{{}, {}, headers, {}};
+    const qint64 code = net::readPageRequest(request, read);
+    method = read.method;
+    url = read.target;
+    headers = read.headers;
+    body = read.body;
+    return code;
+}
+
 static bool isWorthAnotherTry(const Request& type, const Reply& reply) {
     if (reply.code == net::Success || net::isInvalidLoginCode(reply.code)) return false;
     if (type.isFinal && type.isFinal(reply.code)) return false;

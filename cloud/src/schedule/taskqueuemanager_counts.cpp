@@ -101,18 +101,14 @@ QString TaskQueueManager::firstUploadPoolTaskKey() const {
 }
 
 QString TaskQueueManager::oldestQueuedUploadRoot() const {
-    constexpr int none = std::numeric_limits<int>::max();
-    QString best;
-    std::pair<int, int> bestIds{none, none};  // of the root, of the task
-    for (const QString& key : m_uploadQueue.items()) {
-        const auto task = CloudDiskCache::instance()->at(key);
-        if (!task || task->status != STATUS_UP_WAIT) continue;
-        const QString root = rootOf(*task);
-        const auto rootTask = CloudDiskCache::instance()->at(root);
-        const std::pair<int, int> ids{rootTask ? rootTask->id : task->id, task->id};
-        if (!best.isEmpty() && !(ids < bestIds)) continue;
-        best = root;
-        bestIds = ids;
+    const TaskBook& book = CloudDiskCache::instance()->book();
+    for (const FilePtr& root : book.roots(Direction::Up)) {  // the oldest first
+        if (task::isOver(root->status)) continue;
+        const QString lsid = root->getlsid();
+        const bool isQueued = root->nodeType == NodeFolder
+                                  ? m_uploadQueue.containsOf(lsid) && book.sumsBelow(lsid).waiting > 0
+                                  : root->status == STATUS_UP_WAIT && m_uploadQueue.contains(lsid);
+        if (isQueued) return lsid;
     }
-    return best;
+    return {};
 }

@@ -2,6 +2,7 @@
 
 #include <QDirIterator>
 #include <algorithm>
+#include <filesystem>
 #include <thread>
 
 #include "base/log.h"
@@ -31,6 +32,20 @@ void visitFolder(const QString& path, const Options& options) {
     if (options->recursive && !mustStop(*options, folder)) walk(path, options);
 }
 
+// QDir keeps quiet about names that it can't decode. They are visited with what can be read of them, so that the visitor
+// finds no such file and says so.
+QStringList undecodableIn(const QString& folder) {
+    QStringList paths;
+    std::error_code problem;
+    std::filesystem::directory_iterator entries(QFile::encodeName(folder).toStdString(), problem);
+    for (; !problem && entries != std::filesystem::directory_iterator(); entries.increment(problem)) {
+        const QByteArray name = QByteArray::fromStdString(entries->path().filename().string());
+        const QString readable = QFile::decodeName(name);
+        if (QFile::encodeName(readable) != name) paths << folder + '/' + readable;
+    }
+    return paths;
+}
+
 // Hidden entries belong to a folder like all others.
 void walk(const QString& folder, const Options& options) {
     const QFileInfo info(folder);
@@ -56,6 +71,7 @@ void walk(const QString& folder, const Options& options) {
         files.push_back(path);
         if (files.size() == FilesInOneJob) handOver();
     }
+    for (const QString& path : undecodableIn(folder)) files.push_back(path);
     handOver();
 }
 

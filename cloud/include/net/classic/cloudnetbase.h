@@ -15,6 +15,7 @@
 #include "net/filetransfer.h"
 #include "net/netclient.h"
 
+class QJsonDocument;
 class XmlBody;
 
 enum CloudUploadHeaderEx { NoUploadSource = 0, UploadSource = 1 };
@@ -119,6 +120,13 @@ protected:
     static void dealQstringList(QStringList& paths);
     static void removeDuplicate(QStringList& ids, QStringList& failed);
 
+    // The header set of the category search.
+    void fillSearchByESHttpHeadEx(Headers&) const;
+
+    // Digests of a whole file in hexadecimal: MD5 in upper case, SHA-1 in lower case. Empty when it can't be
+    // read.
+    static QString FileMd5(const QString& path, const HashProgress& progress);
+    static QString FileHash(const QString& path);
     // What an upload offers of its local file: size, time and MD5. 0, LocalFileMissing or
     // LocalFileUnreadable. One file at a time in the whole process.
     static qint64 readFileFacts(const QString& path, const HashProgress&, CloudNetUploadResponse&,
@@ -139,14 +147,64 @@ protected:
 
     void redirect(net::PageRelay&, const QString& url, bool asksForDiskSize) const;
 
-    // Readers of whole answers, for a client that fetches them by other means than send(). 0, the service's
-    // code, or Failed for an answer that can't be used.
+    // ---- for a client that has requests of its own or fetches answers by other means than send()
+    // (cloudnetbase_post.cpp, cloudnetbase_parsers.cpp) ----
+
+    // Posts to a whole address and reads the envelope. caller names the operation in the log. What the answer
+    // holds is given back when the service refuses, too.
+    qint64 cloudNetPost(const QString& url, const QString& body, const QString& caller, QJsonObject* result);
+    qint64 cloudNetPost(const QString& url, const QString& body, const QString& caller, QDomElement& root);
+    // 0 whenever an answer came: the caller judges it.
+    qint64 cloudNetPost(const QString& url, const QString& body, const int& unused, QJsonObject& result);
+    // The envelope of an answer to such a request; the texts are for the log. A refused login is dealt with.
+    qint64 parserResponResult(const QString& url, const QString& body, const QString& responseHead,
+                              const QString& responseBody, QJsonDocument& document, const QString& caller);
+    qint64 parserResponResult(const QString& url, const QString& body, const QString& responseHead,
+                              const QString& responseBody, QDomDocument& document, const QString& caller);
+    // Whether the code says that the login is no longer valid; deals with it, too.
+    bool checkShouldLogin(qint64 code);
+
+    // Whole answers. 0, the service's code, or Failed for an answer that can't be used.
     qint64 parserGetDisk(QString answer, FileList& nodes, qint64& nodeCount, bool& isCompleted) const;
     qint64 parserCreateDirResponse(QString answer, QSharedPointer<CloudFolder>& folder) const;
     static qint64 parserUploadFileRequest(QString answer, CloudNetUploadResponse& response);
     static qint64 parserQryUploadTaskInfo(QString answer, QVector<CloudNetUploadInfo>& tasks, const bool&);
     static qint64 parserDownloadbyUrlResponse(QString answer, QString& url, QString& cdnUrl);
+    static qint64 parserUploadFile(QString answer);  // what became of a file's bytes
+    // These only tell whether the service agreed; the second one reads JSON.
+    static qint64 parserCompleteUploadRequest(QString answer, CloudNetUploadResponse&);
+    static qint64 parserUploadFilePDSRequest(QString answer, CloudNetUploadResponse&);
+
+    // Their elements, from the root down. What was read before a failure is kept.
+    qint64 parserGetDiskResult(const QDomElement& root, FileList& nodes, qint64& nodeCount,
+                               bool& isCompleted) const;
+    qint64 parserGetDiskResultSub(const QDomElement& result, FileList& nodes, qint64& nodeCount,
+                                  bool& isCompleted) const;
+    qint64 parserGetDiskList(const QDomElement& list, FileList& nodes) const;
+    // Entries of a listing; null when an id, a parent or a sound size is missing. The flags are only ever
+    // set.
+    static FilePtr parserGetDiskCataLogInfo(const QDomElement& entry, bool& moved, bool& tombstoned);
+    static FilePtr parserGetDiskContentInfo(const QDomElement& entry, bool& moved, bool& tombstoned);
+    qint64 parserCreateDirResult(const QDomElement& root, QSharedPointer<CloudFolder>& folder) const;
+
+    static qint64 parserUploadResult(const QDomElement& root, CloudNetUploadResponse& response);
+    static qint64 parserUploadResultSub(const QDomElement& result, CloudNetUploadResponse& response);
+    static qint64 parserNewContentIDList(const QDomElement& list, CloudNetUploadResponse& response);
+    static qint64 parserNewContent(const QDomElement& content, CloudNetUploadResponse& response);
+
+    // Tasks come in two forms that name the same facts apart.
+    static qint64 parserQryUploadTaskResult(const QDomElement& root, QVector<CloudNetUploadInfo>& tasks);
+    static qint64 parserQryUploadTaskArray(const QDomElement& array, QVector<CloudNetUploadInfo>& tasks);
+    static qint64 parserQryUploadTaskUploadInfo(const QDomElement& entry, CloudNetUploadInfo& task);
+    static qint64 parserQrySyncUploadTaskUploadInfo(const QDomElement& entry, CloudNetUploadInfo& task);
+    static qint64 parserQryUploadTaskCtnInfo(const QDomElement& list, CloudNetUploadInfo& task);
+    static qint64 parserQryUploadTaskUploadCtnInfo(const QDomElement& content, CloudNetUploadInfo& task);
+    static qint64 parserQrySyncUploadTaskUploadCtnInfo(const QDomElement& content, CloudNetUploadInfo& task);
 
     QString m_firstAlternative,
         m_secondAlternative;  // addresses for getPersonalDisk, when a deployment has them
+
+private:
+    qint64 readRespon(Request::Envelope, const QString& url, const QString& body, const QString& responseHead,
+                      const QString& caller, Reply& reply);
 };

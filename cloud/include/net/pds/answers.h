@@ -14,6 +14,9 @@ constexpr qint64 ContentRefused = 6001;  // the service's audit withholds the fi
 
 QSharedPointer<CloudFolder> readFolder(const QJsonObject& item);
 QSharedPointer<CloudFile> readFile(const QJsonObject& item);
+// One page of a folder, added to nodes. An empty page ends the folder, whatever cursor it comes with; next is
+// empty then.
+qint64 readPage(const QJsonObject& data, QVector<CloudFileBasePtr>& nodes, QString& next);
 QString pickThumbnailUrl(const QJsonArray& styles);  // small before middle before big
 // A number, or one written as text.
 bool readInt64(const QJsonValue& value, qint64& number);  // false: neither, and the number is as it was
@@ -26,6 +29,7 @@ qint64 readAudit(const QJsonObject& data);
 enum class NewNode { File, Folder };
 qint64 readCreated(NewNode kind, const QJsonObject& data, CloudNetUploadPDSResponse& response);
 qint64 readPartUrls(const QJsonObject& data, CloudNetUploadPDSResponse& response);
+qint64 readUploadedParts(const QJsonObject& data, QVector<SliceUploadInfo>& parts);  // added to parts
 qint64 readDownload(const QJsonObject& data, bool ofRevision, CloudNetDownloadPDSResponse& response);
 
 // Whether a name exists. Nothing is written unless the answer says so; the pointers may be null.

@@ -5,6 +5,7 @@
 // Callers hold clients as QSharedPointer<CloudNetPDSBase>, made by CloudNetFactory.
 #include <QMutex>
 #include <QSharedPointer>
+#include <map>
 
 #include "base/api.h"
 #include "base/records/cloudfile.h"
@@ -155,9 +156,10 @@ public:
     static void getFileCreateTime(QString path, QDateTime& time);
     static void DateTimeConvertsToUTC(QDateTime time, QString& text);
 
+    // The lines of an answer's head by their names in lower case; added to out.
+    static void HeadStrToMap(const QString& headText, std::map<QString, QString>& out);
+
 protected:
-    static qint64 parserHttpHead(QString request, QString& method, QString& url, Headers& headers,
-                                 QString& body);
     Headers standardHeaders(const Request&) override;
     net::Endpoint endpoint(const Request&) const override;  // the route of this space
     void onRoute(const RouterAddr&) override;
@@ -185,6 +187,7 @@ protected:
 
     QString m_httpUrl, m_httpsUrl;  // of this space's route
     QString m_hashName;
+    QString m_businessHashName;  // of the last upload to a family or group that was created
     QString m_sessionId;
     bool m_networkOptStatus = false;
 

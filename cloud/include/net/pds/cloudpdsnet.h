@@ -71,6 +71,9 @@ public:
     qint64 getIndividualContent(const IndividualContent&, QString& answer) override;
 
 protected:
+    // More readers of whole answers (see CloudNetPDSBase). What they find is added.
+    qint64 parserFileList(QString answer, FileList& nodes, QString& nextCursor, bool& isLastPage);
+    qint64 parserUploadedParts(QString answer, QString& code, QVector<SliceUploadInfo>& parts);
     net::Endpoint endpoint(const Request&) const override;
 
 private:

@@ -22,7 +22,7 @@ QString parentId(const QString& folderId);
 
 // One part as the service wants it described: with the whole file's hash state at its start, from the second
 // on.
-QJsonObject describePart(const SliceUploadInfo& part, int hashAlgorithm);
+QJsonObject buildPartInfosJson(const SliceUploadInfo& part, int hashAlgorithm);
 
 // Why a local file could not be read, as a result.
 enum UnreadableFile : qint64 {

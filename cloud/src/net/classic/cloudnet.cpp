@@ -135,9 +135,11 @@ qint64 CloudNet::getContentInfo(const QString& contentId, QSharedPointer<CloudFi
         .text("path");
     return send(ContentInfo, Call(body.bytes()).reading([&](const Reply& reply) {
         QSharedPointer<CloudFile> found;
+        bool moved = false, tombstoned = false;
         for (QDomElement entry = reply.xml.documentElement().firstChildElement("contentInfo");
              !entry.isNull(); entry = entry.nextSiblingElement("contentInfo")) {
-            if (const auto read = classic::readContentInfo(entry)) found = read;
+            if (const FilePtr read = parserGetDiskContentInfo(entry, moved, tombstoned))
+                found = read.staticCast<CloudFile>();
         }
         if (!found) return qint64(net::Failed);
         file = found;
@@ -224,7 +226,7 @@ qint64 CloudNet::getUploadFileUrl(const CloudNetUploadRequestParam& param, Cloud
         .text("path")
         .text("manualRename", param.manualRename);
     return send(UploadAddress, Call(body.bytes()).reading([&](const Reply& reply) {
-        return classic::readUploadResult(reply.xml.documentElement(), response);
+        return parserUploadResult(reply.xml.documentElement(), response);
     }));
 }
 
@@ -265,7 +267,7 @@ qint64 CloudNet::uploadCaptureVideo(QString catalogId, const QString& localPath,
         .text("path")
         .text("manualRename", 2);
     return send(CaptureAddress, Call(body.bytes()).reading([&](const Reply& reply) {
-        return classic::readUploadResult(reply.xml.documentElement(), response);
+        return parserUploadResult(reply.xml.documentElement(), response);
     }));
 }
 
@@ -310,7 +312,7 @@ qint64 CloudNet::qryUploadTaskInfo(QVector<CloudNetUploadInfo>& tasks) {
     Reply reply;
     const Call call = Call(XmlBody("qryUploadTaskInfo").text("msisdn", ownerName()).bytes());
     const qint64 code = send(UploadTasks, call, reply);
-    if (code == net::Success) tasks += classic::readUploadTasks(reply.xml.documentElement());
+    if (code == net::Success) parserQryUploadTaskResult(reply.xml.documentElement(), tasks);
     return code;
 }
 

@@ -32,7 +32,6 @@ const Request Timeline =
         .pauseForTransportOnly();
 const Request Search = Request("CloudNet::getIndividualContentByES", "/ownCloud/v1.0/stdFile")
                            .headers(Request::HeaderSet::LoginOnly)
-                           .header("Content-Type", "application/json")
                            .envelope(Request::Envelope::SuccessFlag)
                            .login(Login::Anyone)
                            .attempts(Tries, PauseMs)
@@ -212,8 +211,9 @@ qint64 CloudNet::getIndividualContentByES(const CloudFindContentRequest& request
                                           QString& sortValues, bool& finish) {
     const NetConfigValues config = AccountNetConfig::instance()->values();
     Call call(searchBody(ownerName(), request));
-    call.to(config.environment == TestService ? config.searchTestUrl : config.searchUrl + "/dmvqsearch")
-        .with("x-yun-uni", m_accountData.userDomainId);
+    call.to(config.environment == TestService ? config.searchTestUrl : config.searchUrl + "/dmvqsearch");
+    fillSearchByESHttpHeadEx(call.headers);
+    call.headers.remove("Authorization");  // each try brings the login that is then in place
     Reply reply;
     const qint64 code = send(Search, call, reply);
     if (code != net::Success) return code;

@@ -11,7 +11,6 @@
 #include "base/log.h"
 #include "base/text/convert.h"
 #include "base/text/errorcodemanagement.h"
-#include "net/classic/answers.h"
 #include "platform/filetruth.h"
 
 namespace {
@@ -96,6 +95,12 @@ void CloudNetBase::fillHttpHead(Headers& headers, bool json, CloudUploadHeaderEx
     headers["x-yun-uni"] = m_accountData.userDomainId;
 }
 
+void CloudNetBase::fillSearchByESHttpHeadEx(Headers& headers) const {
+    headers["Content-Type"] = "application/json";
+    headers["Authorization"] = basicAuthorisation();
+    headers["x-yun-uni"] = m_accountData.userDomainId;
+}
+
 void CloudNetBase::getFillHttpHead(Headers& headers) const {
     fillHttpHead(headers, true, NoUploadSource, PlainService);
 }
@@ -133,6 +138,14 @@ void CloudNetBase::getFileModifyTime(const QString& path, QDateTime& time) {
     if (!file.exists()) return;
     const QDateTime modified = file.lastModified();
     time = QDateTime::fromSecsSinceEpoch(modified.toSecsSinceEpoch());
+}
+
+QString CloudNetBase::FileMd5(const QString& path, const HashProgress& progress) {
+    return ::FileMd5(path, progress);
+}
+
+QString CloudNetBase::FileHash(const QString& path) {
+    return ::FileHash(path, QCryptographicHash::Sha1).toLower();
 }
 
 qint64 CloudNetBase::readFileFacts(const QString& path, const HashProgress& progress,

@@ -84,7 +84,7 @@ qint64 CloudNetBase::uploadEx(const QString& localPath, CloudNetUploadFileReques
     HttpResult answer;
     const qint64 sent =
         net::uploadAnnounced(target, localPath, request.position, request.totalSize, false, progress, answer);
-    const qint64 code = net::readUploadAnswer(answer.responseBody);
+    const qint64 code = parserUploadFile(answer.responseBody);
     // A refusal by its HTTP status may still say why.
     if (sent != net::Success) return sent == net::Failed && code != net::Success ? code : sent;
     if (code != net::Success) {

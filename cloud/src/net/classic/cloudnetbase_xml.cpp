@@ -1,7 +1,6 @@
 // Requests that the personal disk and the safe box send in the same words.
 #include "base/files/cxfileinfo.h"
 #include "base/text/convert.h"
-#include "net/classic/answers.h"
 #include "net/classic/cloudnetbase.h"
 #include "net/classic/xmlbody.h"
 
@@ -37,15 +36,15 @@ void CloudNetBase::describeFile(XmlBody& body, NameWriter writeName, const QStri
 }
 
 qint64 CloudNetBase::askXmlListing(const Request& type, const XmlBody& body, FileList& nodes, int* total) {
-    classic::ListingPage page;
+    qint64 nodeCount = -1;  // of the whole folder; -1 when the service doesn't say
+    bool isCompleted = false;
     const qint64 code = send(type, Call(body.bytes()).reading([&](const Reply& reply) {
-        return classic::readListing(reply.xml.documentElement(), m_businessType, page);
+        return parserGetDiskResult(reply.xml.documentElement(), nodes, nodeCount, isCompleted);
     }));
-    nodes += page.nodes;
     // A failure that happens to have this number must not read as another page.
     if (code != net::Success) return code == MorePages ? qint64(net::Failed) : code;
-    if (total) *total = static_cast<int>(page.nodeCount);
-    return page.isCompleted ? qint64(net::Success) : MorePages;
+    if (total) *total = static_cast<int>(nodeCount);
+    return isCompleted ? qint64(net::Success) : MorePages;
 }
 
 qint64 CloudNetBase::askXmlFolder(const Request& type, const char* operation,
@@ -58,7 +57,7 @@ qint64 CloudNetBase::askXmlFolder(const Request& type, const char* operation,
         .text("catalogType", request.catalogType)
         .text("manualRename", request.manualRename);
     return send(type, Call(body.bytes()).reading([&](const Reply& reply) {
-        return classic::readCreatedFolder(reply.xml.documentElement(), m_businessType, folder);
+        return parserCreateDirResult(reply.xml.documentElement(), folder);
     }));
 }
 
@@ -74,7 +73,9 @@ qint64 CloudNetBase::askXmlUploadTask(const Request& type, const QSharedPointer<
     Reply reply;
     const qint64 code = send(type, Call(body.bytes()), reply);
     if (code != net::Success) return code;
-    for (const CloudNetUploadInfo& task : classic::readUploadTasks(reply.xml.documentElement())) {
+    QVector<CloudNetUploadInfo> tasks;
+    parserQryUploadTaskResult(reply.xml.documentElement(), tasks);
+    for (const CloudNetUploadInfo& task : qAsConst(tasks)) {
         if (!info) info = QSharedPointer<CloudNetUploadInfo>::create();
         info->taskID = task.taskID;
         info->url = task.url;

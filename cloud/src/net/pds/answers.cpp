@@ -59,6 +59,18 @@ QSharedPointer<CloudFile> readFile(const QJsonObject& item) {
     return file;
 }
 
+qint64 readPage(const QJsonObject& data, QVector<CloudFileBasePtr>& nodes, QString& next) {
+    const QJsonValue items = data["items"];
+    if (!items.isArray() && !items.isUndefined()) return net::Failed;
+    for (const QJsonValue& value : items.toArray()) {
+        const QJsonObject item = value.toObject();
+        if (item["type"].toString() == "folder") nodes.append(readFolder(item));
+        if (item["type"].toString() == "file") nodes.append(readFile(item));
+    }
+    next = items.toArray().isEmpty() ? QString() : data["nextPageCursor"].toString();
+    return net::Success;
+}
+
 QString pickThumbnailUrl(const QJsonArray& styles) {
     QString small, middle, big;
     for (const QJsonValue& value : styles) {
@@ -139,6 +151,21 @@ qint64 readCreated(NewNode kind, const QJsonObject& data, CloudNetUploadPDSRespo
     if (nothingToSend || (hasParts && !response.m_strUploadId.isEmpty())) return net::Success;
     CLOUD_LOG(level::critical) << "json abnormal, uploadId or partInfos does not exist";
     return net::Failed;
+}
+
+qint64 readUploadedParts(const QJsonObject& data, QVector<SliceUploadInfo>& parts) {
+    if (!data["uploadedParts"].isArray()) return net::Failed;
+    for (const QJsonValue& value : data["uploadedParts"].toArray()) {
+        const QJsonObject listed = value.toObject();
+        SliceUploadInfo part;
+        part.sid = data["fileId"].toString();
+        part.taskId = data["uploadId"].toString();
+        part.partIndex = listed["partNumber"].toInt();
+        part.partSize = toInt64(listed["partSize"]);
+        part.etag = listed["etag"].toString().remove('"').toUpper();
+        parts.append(part);
+    }
+    return net::Success;
 }
 
 qint64 readDownload(const QJsonObject& data, bool ofRevision, CloudNetDownloadPDSResponse& response) {

@@ -1,7 +1,7 @@
 // Whole answers read by themselves: the envelope, then what the readers of answers.h make of the rest.
 #include "net/envelope.h"
 #include "net/pds/answers.h"
-#include "net/pds/cloudnetpdsbase.h"
+#include "net/pds/cloudpdsnet.h"
 
 static Reply readAnswer(const QString& answer, qint64 whenEmpty = net::Failed) {
     RequestOptions type;
@@ -61,4 +61,19 @@ qint64 CloudNetPDSBase::parserDownloadbyUrlPDSResponse(QString answer, QString& 
 
 QString CloudNetPDSBase::pickThumbnailUrl(const QJsonArray& styles) {
     return pds::pickThumbnailUrl(styles);
+}
+
+qint64 CloudPDSNet::parserFileList(QString answer, FileList& nodes, QString& nextCursor, bool& isLastPage) {
+    const Reply read = readAnswer(answer);
+    checkError(read.code);
+    if (read.code != net::Success) return read.code;
+    const qint64 code =
+        read.data.isEmpty() ? qint64(net::Failed) : pds::readPage(read.data, nodes, nextCursor);
+    if (code == net::Success) isLastPage = nextCursor.isEmpty();
+    return code;
+}
+
+qint64 CloudPDSNet::parserUploadedParts(QString answer, QString& code, QVector<SliceUploadInfo>& parts) {
+    const bool isGood = parserData(answer, code) == net::Success;
+    return isGood ? pds::readUploadedParts(readAnswer(answer).data, parts) : qint64(net::Failed);
 }

@@ -78,14 +78,3 @@ qint64 CloudNetPDSBase::passthroughNotLogin(const QString& url, const QString& r
                                             bool xmlToJson, bool base64Body) {
     return net::relayWithoutLogin(url, request, answer, xmlToJson, base64Body);
 }
-
-qint64 CloudNetPDSBase::parserHttpHead(QString request, QString& method, QString& url, Headers& headers,
-                                       QString& body) {
-    net::PageRequest read{{}, {}, headers, {}};
-    const qint64 code = net::readPageRequest(request, read);
-    method = read.method;
-    url = read.target;
-    headers = read.headers;
-    body = read.body;
-    return code;
-}

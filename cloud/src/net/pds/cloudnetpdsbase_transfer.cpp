@@ -15,15 +15,14 @@ QString genCDNUploadYunSid(const QString& userDomainId) {
         .arg(QRandomGenerator::global()->bounded(1000));
 }
 
-QString headerValue(const QString& head, const QString& name) {
-    for (const QString& line : head.split("\r\n")) {
-        if (line.section(':', 0, 0).compare(name, Qt::CaseInsensitive) == 0)
-            return line.section(':', 1).trimmed();
-    }
-    return {};
-}
-
 }  // namespace
+
+void CloudNetPDSBase::HeadStrToMap(const QString& headText, std::map<QString, QString>& out) {
+    for (const QString& line : headText.split("\r\n")) {
+        const int colon = line.indexOf(':');
+        if (colon > 0) out[line.left(colon).toLower()] = line.mid(colon + 1).trimmed();
+    }
+}
 
 QString CloudNetPDSBase::uploadAddress(const QString& url, const QString& cdnUrl, bool cdnUsable) const {
     return cdnUrl.isEmpty() || !cdnUsable
@@ -56,7 +55,9 @@ qint64 CloudNetPDSBase::multipartUpload(const QString& path, CloudNetUploadFileP
     const qint64 code =
         net::upload(target, path, slice.rangeBegin, slice.rangeEnd + 1, true, progress, answer);
     if (code != net::Success) return code;
-    slice.etag = headerValue(answer.responseHead, "etag").remove('"').toUpper();
+    std::map<QString, QString> head;
+    HeadStrToMap(answer.responseHead, head);
+    slice.etag = head["etag"].remove('"').toUpper();
     // Not a failure: an entity tag need not be a digest, and the completion carries the whole file's.
     if (slice.etag != slice.partDigest) {
         CLOUD_LOG(level::info)

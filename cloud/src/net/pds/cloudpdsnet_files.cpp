@@ -98,19 +98,6 @@ bool takeAddress(const QJsonObject& item, CloudFile& file) {
     return true;
 }
 
-// An empty page ends the folder, whatever cursor it comes with.
-qint64 readPage(const QJsonObject& data, CloudNetPDSBase::FileList& nodes, QString& next) {
-    const QJsonValue items = data["items"];
-    if (!items.isArray() && !items.isUndefined()) return net::Failed;
-    for (const QJsonValue& value : items.toArray()) {
-        const QJsonObject item = value.toObject();
-        if (item["type"].toString() == "folder") nodes.append(pds::readFolder(item));
-        if (item["type"].toString() == "file") nodes.append(pds::readFile(item));
-    }
-    next = items.toArray().isEmpty() ? QString() : data["nextPageCursor"].toString();
-    return net::Success;
-}
-
 }  // namespace
 
 // ---- download addresses ----
@@ -178,7 +165,7 @@ qint64 CloudPDSNet::batchGetDownloadUrl(const CloudContentReqBase& request, File
     QString next;
     const qint64 code = send(
         Listing, inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
-            return readPage(reply.data, page, next);
+            return pds::readPage(reply.data, page, next);
         }));
     if (code != net::Success) return code;
     if (!next.isEmpty() && next == cursor) return net::Failed;  // the same page for ever

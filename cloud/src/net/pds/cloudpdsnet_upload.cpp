@@ -201,7 +201,7 @@ QJsonObject CloudPDSNet::fileBody(const CloudNetUploadRequestPDSParam& request, 
     }
     QJsonArray parts;  // the addresses of further parts are fetched when they are needed
     for (const SliceUploadInfo& part : response.sliceQueue->mid(0, PartsPerRequest)) {
-        parts.append(pds::describePart(part, hash.algorithm));
+        parts.append(pds::buildPartInfosJson(part, hash.algorithm));
     }
     body["partInfos"] = parts;
     return body;
@@ -221,7 +221,8 @@ qint64 CloudPDSNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& req
     }
     const bool shared = isSharedSpace(request.businessType);
     const bool usesSha1 = request.hashAlgorithm == QCryptographicHash::Sha1;
-    const HashKind hash = shared ? sharedHash(usesSha1 ? "SHA1" : "SHA256") : routeHash();
+    if (shared) m_businessHashName = usesSha1 ? "SHA1" : "SHA256";
+    const HashKind hash = shared ? sharedHash(m_businessHashName) : routeHash();
     QString md5;
     const bool wantsMd5 = m_accountData.userAssetFlag == WantsMd5 &&
                           request.type.compare("file", Qt::CaseInsensitive) == 0 &&
@@ -395,7 +396,7 @@ qint64 CloudPDSNet::askForPartUrls(CloudNetUploadPDSResponse& response, QString&
         const int position = all ? i : parts->at(i);
         if (position < 0 || position >= count) continue;
         if (batches.isEmpty() || batches.last().size() == PartsPerRequest) batches.append(QJsonArray());
-        batches.last().append(pds::describePart(response.sliceQueue->at(position), hash.algorithm));
+        batches.last().append(pds::buildPartInfosJson(response.sliceQueue->at(position), hash.algorithm));
     }
     if (batches.isEmpty()) return parts ? qint64(net::Success) : qint64(net::Failed);
 
@@ -468,21 +469,9 @@ qint64 CloudPDSNet::getUploadedParts(const CloudNetUploadPDSResponse& response,
         const QJsonObject page{{"pageSize", PartsPerRequest}, {"pageCursor", QString::number(first)}};
         const QJsonObject body{
             {"fileId", response.m_strFileId}, {"uploadId", response.m_strUploadId}, {"pageInfo", page}};
-        const qint64 code =
-            send(UploadedParts, inSafeBox(Call(body)).reading([&](const Reply& reply) -> qint64 {
-                if (!reply.data["uploadedParts"].isArray()) return net::Failed;
-                for (const QJsonValue& value : reply.data["uploadedParts"].toArray()) {
-                    const QJsonObject listed = value.toObject();
-                    SliceUploadInfo part;
-                    part.sid = reply.data["fileId"].toString();
-                    part.taskId = reply.data["uploadId"].toString();
-                    part.partIndex = listed["partNumber"].toInt();
-                    part.partSize = pds::toInt64(listed["partSize"]);
-                    part.etag = listed["etag"].toString().remove('"').toUpper();
-                    parts.append(part);
-                }
-                return net::Success;
-            }));
+        const qint64 code = send(UploadedParts, inSafeBox(Call(body)).reading([&](const Reply& reply) {
+            return pds::readUploadedParts(reply.data, parts);
+        }));
         if (code != net::Success) return code;
     }
     return net::Success;

@@ -36,7 +36,7 @@ QString parentId(const QString& folderId) {
     return folderId == "00019700101000000001" ? QStringLiteral("/") : folderId;
 }
 
-QJsonObject describePart(const SliceUploadInfo& part, int hashAlgorithm) {
+QJsonObject buildPartInfosJson(const SliceUploadInfo& part, int hashAlgorithm) {
     QJsonObject description{{"partNumber", part.partIndex}, {"partSize", part.partSize}};
     if (part.partIndex <= 1) return description;
     QJsonArray state;

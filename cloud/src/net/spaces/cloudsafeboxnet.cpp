@@ -164,7 +164,7 @@ qint64 CloudSafeBoxNet::getUploadFileUrl(const CloudNetUploadRequestParam& param
         .text("operation", param.operation)
         .text("manualRename", param.manualRename);
     return send(UploadAddress, Call(body.bytes()).reading([&](const Reply& reply) {
-        return classic::readUploadResult(reply.xml.documentElement(), response);
+        return parserUploadResult(reply.xml.documentElement(), response);
     }));
 }
 

@@ -10,11 +10,6 @@ constexpr int UploadUrlTries = 3;
 constexpr int UploadUrlPauseMs = 1000;
 constexpr int SecurePort = 443;
 
-qint64 translateTaskLimit(const Reply&, qint64 code) {
-    constexpr qint64 TooManyTasks = 11000005, TooManyTasksHere = 1809011908;
-    return code == TooManyTasks ? TooManyTasksHere : code;
-}
-
 // Whether the service gave the upload an address, or has the bytes already.
 qint64 readUploadResult(const QJsonObject& result, CloudNetUploadResponse& response) {
     QJsonObject content;
@@ -212,7 +207,7 @@ Request uploadUrlRequest(const char* name, const char* path) {
 }
 
 Request batchTaskRequest(const char* name, const char* path) {
-    return jsonRequest(name, path).translate(translateTaskLimit);
+    return jsonRequest(name, path).translate(classic::translateTaskLimit);
 }
 
 Request detailRequest(const char* name, const char* path) {

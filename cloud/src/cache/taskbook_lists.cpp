@@ -1,0 +1,112 @@
+// What the lists and limits ask of the book. It keeps the answers in sums, so that nobody walks through all tasks.
+#include <algorithm>
+
+#include "bookcore.h"
+
+using Kind = FolderStatsCounter::Kind;
+
+TaskBook::Sums TaskBook::sumsBelow(const QString& root) const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    const Family* family = m_core->families.value(root);
+    if (!family) return {};
+    const Tally& tally = family->tally;
+    Sums sums;
+    sums.size = Tally::sum(tally.sizes) - tally.sizes[Counted::Stopped];
+    sums.done = Tally::sum(tally.bytes) - tally.bytes[Counted::Stopped];
+    sums.finished = tally.sizes[Kind::Finished];
+    sums.tasks = int(Tally::sum(tally.files) + Tally::sum(tally.folders));
+    sums.waiting = tally.of(Kind::Waiting);
+    sums.pausing = tally.pausing;
+    sums.unfinished = tally.unfinished();
+    return sums;
+}
+
+int TaskBook::openDownloads() const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    return m_core->openDownloads;
+}
+
+int TaskBook::uploadsForLimit(int accountId) const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    int count = 0;
+    for (const Entry* e : m_core->tops[int(Direction::Up)]) {
+        if (e->record->accountId != accountId || !pages::isActiveUpload(*e->record)) continue;
+        count += e->folder ? e->own->tally.limited : int(e->counted.isLimited);
+    }
+    return count;
+}
+
+TaskBook::Tasks TaskBook::downloadsOf(const QString& name, const QString& sid) const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    QVector<const Entry*> same;
+    const uint key = Core::keyOf(name, sid);
+    for (auto it = m_core->byContent.constFind(key); it != m_core->byContent.constEnd() && it.key() == key; ++it)
+        if ((*it)->record->getsid() == sid && (*it)->record->getname() == name) same.append(*it);
+    std::sort(same.begin(), same.end(), [](const Entry* a, const Entry* b) { return a->lsid < b->lsid; });
+    Tasks found;
+    for (const Entry* e : qAsConst(same)) found.append(e->record);
+    return found;
+}
+
+// ---- pages ----
+
+namespace {
+
+// Which places of a rank a folder's list shows.
+struct Shown {
+    int first, last;
+    int in(const Places& places) const { return places[size_t(first)] + (last > first ? places[size_t(last)] : 0); }
+    bool has(int place) const { return place == first || place == last; }
+};
+
+}  // namespace
+
+TaskBook::Keys TaskBook::page(const QString& folder, int start, int count, int& total) {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    const Entry* const above = m_core->find(folder);
+    total = 0;
+    if (!above || start < 0 || count < 1) return {};
+    const QVector<const Family*> families = m_core->familiesFrom(*above);
+    QVector<Entry*> found;
+    const auto read = [&] {
+        found.clear();
+        total = 0;
+        for (int rank = 0; rank < pages::Ranks; rank++) {
+            for (const Family* family : families) {
+                const bool hidesFailed = pages::hidesFailed(*family->folder->record, family->folder->isAtTop);
+                const Shown shown{2 * rank, hidesFailed ? 2 * rank : 2 * rank + 1};
+                int position = total;
+                total += shown.in(family->places);
+                if (total <= start || found.size() == count) continue;
+                for (const Stretch& stretch : family->stretches) {
+                    const int here = shown.in(stretch.places);
+                    if (position + here <= start) {
+                        position += here;
+                        continue;
+                    }
+                    Entry* e = stretch.first;
+                    for (int i = 0; i < stretch.size && found.size() < count; i++, e = e->next)
+                        if (shown.has(e->counted.place) && position++ >= start) found.append(e);
+                    if (found.size() == count) break;
+                }
+            }
+        }
+    };
+    read();
+    // A host may have written their records: then they stand elsewhere.
+    if (std::count_if(found.begin(), found.end(), [this](Entry* e) { return m_core->count(*e); })) read();
+    Keys keys;
+    for (const Entry* e : qAsConst(found)) keys.append(e->lsid);
+    return keys;
+}
+
+TaskBook::Keys TaskBook::finishedPage(const QString& root, int start, int count, int& total) const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    const Family* family = m_core->families.value(root);
+    total = family ? int(family->finished.size()) : 0;
+    if (start < 0 || start >= total) return {};
+    auto from = start <= total / 2 ? std::next(family->finished.begin(), start) : std::prev(family->finished.end(), total - start);
+    Keys keys;
+    for (; from != family->finished.end() && keys.size() < count; ++from) keys.append((*from)->lsid);
+    return keys;
+}

@@ -1,0 +1,40 @@
+#pragma once
+// Reads the child elements of a classic answer's element, each by its name.
+#include <QDateTime>
+#include <QDomElement>
+#include <QMap>
+#include <QString>
+#include <functional>
+
+namespace classic {
+
+using Setter = std::function<void(const QString& text)>;
+using Fields = QMap<QString, Setter>;
+
+// Hands the text of each child element to the setter of its name.
+inline void readChildren(const QDomElement& parent, const Fields& fields) {
+    for (QDomElement child = parent.firstChildElement(); !child.isNull();
+         child = child.nextSiblingElement()) {
+        const auto field = fields.constFind(child.tagName());
+        if (field != fields.constEnd()) (*field)(child.text());
+    }
+}
+
+inline QDateTime timeOf(const QString& text) {
+    return QDateTime::fromString(text, "yyyyMMddHHmmss");
+}
+
+template <class T>
+Setter numberInto(T& target, qint64 whenWrong) {
+    return [&target, whenWrong](const QString& text) {
+        bool isNumber = false;
+        const qint64 value = text.toLongLong(&isNumber);
+        target = static_cast<T>(isNumber ? value : whenWrong);
+    };
+}
+
+inline Setter textInto(QString& target) {
+    return [&target](const QString& text) { target = text; };
+}
+
+}  // namespace classic

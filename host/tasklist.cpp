@@ -1,0 +1,98 @@
+#include "host/tasklist.h"
+
+#include <QJsonArray>
+
+#include "account/accountmanager.h"
+#include "facade/iclouddisk.h"
+#include "host/terminal.h"
+
+namespace {
+constexpr int MostRows = 8;  // that fit on a screen together with what was there
+
+// The library's pages know a row's state by these numbers.
+QString stateText(const QJsonObject& row) {
+    switch (row["status"].toInt()) {
+        case 1: return "uploading";
+        case 5: return "downloading";
+        case 2:
+        case 6: return row["errorStr"].toString().isEmpty() ? "paused" : "failed";
+        case 3:
+        case 7: return "waiting";
+        case 4:
+        case 9: return "uploaded";
+        case 8: return "downloaded";
+        default: return "preparing";
+    }
+}
+
+// Where nothing moves, the page has a word of its own language there.
+QString speedText(const QJsonObject& object, const char* key) {
+    const QString text = object[key].toString();
+    return !text.isEmpty() && text[0].isDigit() ? text : QString();
+}
+
+QString percentText(const QJsonObject& row) {
+    const qint64 total = row["totalSize"].toVariant().toLongLong(), done = row["currentSize"].toVariant().toLongLong();
+    return total > 0 ? QStringLiteral("%1 %").arg(done * 100 / total, 3) : QStringLiteral("     ");
+}
+
+QString rowText(const QJsonObject& row, bool isFinished) {
+    const int number = row["ID"].toInt();  // comes with the task's row in the database
+    QString text = QStringLiteral("%1  %2 ").arg(number > 0 ? QString::number(number) : QString(), 5).arg(stateText(row), -11);
+    if (!isFinished) text += percentText(row) + "  " + speedText(row, "speed").leftJustified(10) + " ";
+    text += row["name"].toString();
+    const int files = row["uploadFileTotal"].toInt() + row["totalFileCount"].toInt();
+    QStringList facts{sizeText(row["totalSize"].toVariant().toLongLong())};
+    if (files > 0) facts << QStringLiteral("%1 files").arg(files);
+    if (row.contains("expectLeftTime")) facts << timeText(row["expectLeftTime"].toVariant().toLongLong() * 1000) + " left";
+    if (!row["errorStr"].toString().isEmpty()) facts << row["errorStr"].toString();
+    return text + "  (" + facts.join(", ") + ")";
+}
+
+QStringList rowsOf(const QJsonObject& list, bool isFinished) {
+    const QJsonArray rows = list["records"].toArray();
+    QStringList lines;
+    for (const QJsonValue& row : rows) {
+        // Folders stand among what has ended as soon as a file of theirs has.
+        const bool isUnderWay = isFinished && !stateText(row.toObject()).endsWith("loaded");
+        if (!isUnderWay) lines << rowText(row.toObject(), isFinished);
+    }
+    if (const int more = list["totalRecord"].toInt() - rows.size(); more > 0)
+        lines << QStringLiteral("       and %1 more").arg(more);
+    return lines;
+}
+
+QString keyOf(tasklist::Kind kind) { return QString::number(kind); }
+}  // namespace
+
+QJsonObject tasklist::read() {
+    QJsonObject lists;
+    for (const Kind kind : {Uploads, Downloads, Finished}) {
+        QJsonValue page;
+        ICloudDisk::instance()->h5transferListNew(AccountManager::instance()->getCurrentUserID(), kind, {}, 1, MostRows,
+                                                  page, 0, {}, 0);
+        lists[keyOf(kind)] = page;
+    }
+    return lists;
+}
+
+QStringList tasklist::unfinished(const QJsonObject& lists) {
+    QStringList lines;
+    for (const Kind kind : {Uploads, Downloads}) {
+        const QJsonObject list = lists[keyOf(kind)].toObject();
+        const QStringList rows = rowsOf(list, false);
+        lines += rows;
+        if (rows.size() < 2) continue;
+        lines << QStringLiteral("       all %1: %2  %3")
+                     .arg(kind == Uploads ? "uploads" : "downloads", list["progress"].toString(),
+                          speedText(list, "speedSum"));
+    }
+    return lines;
+}
+
+QStringList tasklist::finished(const QJsonObject& lists) { return rowsOf(lists[keyOf(Finished)].toObject(), true); }
+
+int tasklist::percent(const QJsonObject& lists, Kind kind) {
+    const QString text = lists[keyOf(kind)].toObject()["progress"].toString();
+    return int(text.chopped(text.isEmpty() ? 0 : 1).toDouble());
+}

@@ -1,0 +1,13 @@
+#pragma once
+// The lists of transfers as the library gives them to pages, in words for a terminal.
+#include <QJsonObject>
+#include <QStringList>
+
+namespace tasklist {
+enum Kind { Uploads = 1, Downloads = 2, Finished = 3 };  // as the library numbers them
+
+QJsonObject read();  // all three, with their totals
+QStringList unfinished(const QJsonObject& lists);
+QStringList finished(const QJsonObject& lists);
+int percent(const QJsonObject& lists, Kind kind);  // of the bytes of what is under way
+}  // namespace tasklist

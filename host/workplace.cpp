@@ -1,0 +1,85 @@
+#include "host/workplace.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <QDir>
+#include <QElapsedTimer>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QLocalSocket>
+
+#include "db/clouddiskdb.h"
+#include "host/failure.h"
+
+namespace {
+constexpr int PatienceMs = 1000, PauseMs = 50;
+constexpr int LongestEndMs = 15000;
+constexpr int LongestAnswerMs = 30000;  // a stop of everything waits for what is under way
+
+QString placeFor(const char* name) {
+    QDir().mkpath(DbBase::dataFolder());
+    return DbBase::dataFolder() + "/" + name;
+}
+
+// The system gives it free when the process has ended, however it ends: until then the library writes down what it did.
+void lockPlace() {
+    const QString path = placeFor("host.lock");
+    const int file = open(QFile::encodeName(path).constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    if (file < 0) throw Failure{Failure::BadSettings, path + " can't be written."};
+    QElapsedTimer time;
+    time.start();
+    while (flock(file, LOCK_EX | LOCK_NB) != 0) {
+        // One that doesn't answer is just ending.
+        if (time.elapsed() < LongestEndMs && Workplace::ask({}).isEmpty()) continue;
+        close(file);
+        throw Failure{Failure::General,
+                      "Another cloud-host is transferring files for you. \"cloud-host tasks\" shows what it does; try "
+                      "again when it has ended."};
+    }
+}
+
+void send(QLocalSocket& socket, const QJsonObject& object) {
+    socket.write(QJsonDocument(object).toJson(QJsonDocument::Compact) + '\n');
+    while (socket.bytesToWrite() > 0 && socket.waitForBytesWritten(PatienceMs)) continue;
+}
+
+QJsonObject receive(QLocalSocket& socket, int patienceMs) {
+    while (!socket.canReadLine() && socket.waitForReadyRead(patienceMs)) continue;
+    return QJsonDocument::fromJson(socket.readLine()).object();
+}
+}  // namespace
+
+Workplace::Workplace() {
+    lockPlace();
+    const QString path = placeFor("host.socket");
+    QLocalServer::removeServer(path);  // of a process that was killed
+    server.setSocketOptions(QLocalServer::UserAccessOption);
+    server.listen(path);  // without it others are refused, and everything else works
+}
+
+void Workplace::serve(int milliseconds, const Answer& answer) {
+    QElapsedTimer time;
+    time.start();
+    for (int left = milliseconds; left > 0; left = milliseconds - int(time.elapsed())) {
+        if (!server.isListening()) {
+            usleep(useconds_t(left) * 1000);
+        } else if (server.waitForNewConnection(left)) {
+            const std::unique_ptr<QLocalSocket> socket(server.nextPendingConnection());
+            const QJsonObject question = receive(*socket, PatienceMs);
+            send(*socket, answer(question["words"].toVariant().toStringList()));
+        }
+    }
+}
+
+QJsonObject Workplace::ask(const QStringList& words) {
+    QLocalSocket socket;
+    socket.connectToServer(placeFor("host.socket"));
+    if (!socket.waitForConnected(PatienceMs)) {
+        usleep(PauseMs * 1000);  // callers ask again
+        return {};
+    }
+    send(socket, {{"words", QJsonArray::fromStringList(words)}});
+    return receive(socket, LongestAnswerMs);
+}

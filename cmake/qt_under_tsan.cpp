@@ -186,7 +186,8 @@ bool QObject::event(QEvent* event) {
 // guard the lists of posted events, which whoever posts may allocate, and the threads that look up hosts. Nor
 // is it seen how Qt counts who shares a proxy, or the lock of the C library's time zone, which every local
 // time asks for.
-extern "C" const char* __tsan_default_suppressions() {
+extern "C" __attribute__((visibility("default")))  // or the sanitizer doesn't find it
+const char* __tsan_default_suppressions() {
     return "race:QWaitCondition::~QWaitCondition\n"
            "race:QWaitCondition::QWaitCondition\n"
            "race:QArrayData::allocate\n"

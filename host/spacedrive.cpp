@@ -180,8 +180,8 @@ bool SpaceDrive::put(const QString& path, const Item& folder, const Item& presen
 // After a cut it goes on from where the service got.
 void SpaceDrive::send(const QString& path, const CloudNetUploadResponse& response) const {
     CloudNetUploadFileRequest upload;
-    upload.uploadUrl = response.redirectionUrl;
-    upload.uploadTaskID = response.uploadTaskID;
+    upload.url = response.redirectionUrl;
+    upload.taskID = response.uploadTaskID;
     upload.totalSize = QFileInfo(path).size();
     const auto task = QSharedPointer<CloudFile>::create();
     task->settaskId(response.uploadTaskID);
@@ -194,8 +194,8 @@ void SpaceDrive::send(const QString& path, const CloudNetUploadResponse& respons
         if (!isWorthAnotherTry(code, tries)) throw Failure::of(code, path);
         QSharedPointer<CloudNetUploadInfo> reached;
         if (net->getSyncUploadTaskInfo(task, reached) != net::Success || !reached) continue;
-        upload.uploadUrl = reached->url;
-        upload.position = reached->recvSize;
+        upload.url = reached->url;
+        upload.pos = reached->recvSize;
     }
 }
 

@@ -110,6 +110,10 @@ QString Cloud::groupId(const QString& name) const {
     return running->backend.spaces.communities.find(name, Community::Kind::Group);
 }
 
+void Cloud::setPlatform(const QString& communityId, int platform) {
+    running->backend.spaces.communities.setPlatform(communityId, platform);
+}
+
 QString Cloud::downloadAddress(const QString& path, Scheme scheme) {
     const auto node = running->backend.spaces.personal(Account).findPath(path);
     return node && node->content

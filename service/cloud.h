@@ -68,6 +68,7 @@ public:
     Drive shared(const QString& id, const QStringList& members = {Account});  // either; all may write
     QString familyId(const QString& name) const;
     QString groupId(const QString& name) const;
+    void setPlatform(const QString& communityId, int platform);  // as its details tell; 0 at first
     void put(const QString& path, const QByteArray& bytes) { drive().put(path, bytes); }
     void put(const QString& path, qint64 size, quint64 seed = 1) { drive().put(path, size, seed); }
     QByteArray read(const QString& path) { return drive().read(path); }

@@ -1,6 +1,7 @@
 #include "expected.h"
 
 #include <QStringList>
+#include <algorithm>
 
 static bool isWithin(const std::string& path, const std::string& folder) {
     return path.compare(0, folder.size(), folder) == 0 &&
@@ -23,25 +24,40 @@ void Expected::mayMiss(const std::string& path) {
         if (isWithin(at, path)) entry.mayMiss = true;
 }
 
-bool Expected::mayMissSomething(const std::string& path) const {
-    for (const auto& [at, entry] : m_entries)
-        if (entry.mayMiss && isWithin(at, path)) return true;
-    return false;
+Tree Expected::withoutTwins(Tree found) const {
+    for (const std::string& path : m_twins) {
+        const size_t name = path.rfind('/') + 1, dot = path.rfind('.');
+        const size_t end = dot != std::string::npos && dot > name ? dot : path.size();
+        const std::string twin = path.substr(0, end) + "(1)" + path.substr(end);
+        for (auto entry = found.lower_bound(twin); entry != found.end() && isWithin(entry->first, twin);) {
+            const auto [first, isNew] = found.emplace(path + entry->first.substr(twin.size()), entry->second);
+            entry = isNew || first->second == entry->second ? found.erase(entry) : std::next(entry);
+        }
+    }
+    return found;
 }
 
-QStringList Expected::compare(const Tree& found) const {
+bool Expected::isLeftover(const std::string& path) const {
+    const std::string ending = ".CloudDownload";
+    return path.size() > ending.size() && path.compare(path.size() - ending.size(), ending.size(), ending) == 0 &&
+           std::any_of(m_leftovers.begin(), m_leftovers.end(), [&](const std::string& folder) { return isWithin(path, folder); });
+}
+
+QStringList Expected::compare(const Tree& all) const {
+    const Tree found = withoutTwins(all);
     QStringList differences;
     const auto tell = [&](const std::string& path, const std::string& what) {
         differences << QString::fromStdString(path + ": " + what);
     };
-    for (const auto& [path, entry] : m_entries)
-        if (!entry.mayMiss && !found.count(path)) tell(path, "missing, should have " + *entry.contents.begin());
     for (const auto& [path, content] : found) {
         const auto entry = m_entries.find(path);
+        if (entry == m_entries.end() && isLeftover(path)) continue;
         if (entry == m_entries.end())
             tell(path, "nobody asked for it; " + content);
         else if (!entry->second.contents.count(content))
             tell(path, "has " + content + ", should have " + *entry->second.contents.begin());
     }
+    for (const auto& [path, entry] : m_entries)
+        if (!entry.mayMiss && !found.count(path)) tell(path, "missing, should have " + *entry.contents.begin());
     return differences;
 }

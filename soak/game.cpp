@@ -11,6 +11,7 @@
 #include "trouble.h"
 
 static const QStringList Accounts{Cloud::Account, "13900005678"};
+static const QString Family = "Home";
 static const QString Box = "box";  // a folder that some uploads go into
 
 struct Game::Action {
@@ -34,12 +35,15 @@ const Game::Action Game::Actions[] = {
     {"remove", 2, &Game::removeFile},
     {"rename", 2, &Game::renameFile},
     {"trouble", 10, &Game::trouble},
+    {"disk", 3, &Game::fillDisk},
     {"wait", 15, &Game::wait},
 };
 
 Game::Game(const QString& folder, quint64 seed)
     : m_folder(folder), m_seed(seed), m_random(seed), m_service({folder + "/service"}), m_player(folder) {
     m_service.addAccount(Accounts[1], Cloud::Password);
+    family();
+    m_service.setPlatform(m_service.familyId(Family), 1);
     QFile settings("service.json");
     if (!settings.open(QFile::WriteOnly)) throw Failure{"can't write into " + folder};
     settings.write(QJsonDocument(m_service.clientSettings()).toJson());
@@ -84,11 +88,11 @@ void Game::end() { m_player.end(); }
 
 // ---- what a person does ----
 
-QStringList Game::drawItems(const std::function<void(const QString&, qint64, quint64)>& make) {
+QStringList Game::drawItems(bool withFolders, const std::function<void(const QString&, qint64, quint64)>& make) {
     QStringList names;
     for (int left = m_random.percent(70) ? 1 : m_random.between(2, 12); left > 0; --left) {
         names << madeUpName(m_random, m_number * 100 + left);
-        if (m_random.percent(50)) {
+        if (!withFolders || m_random.percent(50)) {
             make(names.last(), madeUpSize(m_random), m_random.number());
             continue;
         }
@@ -100,26 +104,32 @@ QStringList Game::drawItems(const std::function<void(const QString&, qint64, qui
 
 void Game::upload() {
     Wish& wish = newWish(Uploads);
+    wish.isFamilys = m_random.percent(15);
     const QString folder = source(wish);
     QDir().mkpath(folder);
-    wish.names = drawItems([&](const QString& path, qint64 size, quint64 seed) {
+    wish.names = drawItems(!wish.isFamilys, [&](const QString& path, qint64 size, quint64 seed) {
         if (size < 0)
             QDir().mkpath(folder + path);
         else
             writeFile(folder + path, size, seed);
     });
-    const bool isBoxed = m_random.percent(30);
+    const bool isBoxed = !wish.isFamilys && m_random.percent(30);
     wish.place = isBoxed ? Box.toStdString() + '/' : std::string();
     const Tree tree = localTree(folder);
     for (const auto& [path, content] : tree) wish.inside << QString::fromStdString(path);
-    m_remote[wish.account].want(wish.place, tree);
+    expectedOf(wish).want(wish.place, tree);
 
     QJsonArray paths;
     for (const QString& name : wish.names) paths.append(folder + name);
-    Drive drive = m_service.drive(Accounts[wish.account]);
-    note("upload " + wish.names.join(", ") + (isBoxed ? " into the box" : ""), &wish);
-    const QJsonObject answer =
-        ask("upload", {{"paths", paths}, {"folder", drive.id(isBoxed ? Box : QString())}, {"batch", QString::number(wish.number)}});
+    note("upload " + wish.names.join(", ") + (isBoxed ? " into the box" : wish.isFamilys ? " to the family" : ""), &wish);
+    QJsonObject command{{"paths", paths}, {"batch", QString::number(wish.number)}};
+    if (wish.isFamilys) {
+        command["space"] = 2;
+        command["spaceId"] = command["folder"] = m_service.familyId(Family);
+    } else {
+        command["folder"] = m_service.drive(Accounts[wish.account]).id(isBoxed ? Box : QString());
+    }
+    const QJsonObject answer = ask("upload", command);
     if (answer["code"].toInt() != 0) throw Failure{QString("an upload is refused with %1").arg(answer["code"].toInt())};
 }
 
@@ -128,7 +138,7 @@ void Game::download() {
     const QString store = QString("store %1/").arg(wish.number);
     Drive drive = m_service.drive(Accounts[wish.account]);
     drive.makeFolder(store.chopped(1));
-    wish.names = drawItems([&](const QString& path, qint64 size, quint64 seed) {
+    wish.names = drawItems(true, [&](const QString& path, qint64 size, quint64 seed) {
         if (size < 0)
             drive.makeFolder(store + path.chopped(1));
         else
@@ -156,6 +166,8 @@ void Game::download() {
     const QString folder = m_folder + "/down/" + QString::number(wish.number);
     QDir().mkpath(folder);
     m_local.want({}, {{wish.place, ""}});
+    if (m_isDiskFull)  // a file without a row is refused, which only the log tells
+        for (const QString& name : wish.names) mayMiss(wish, name);
     note("download " + wish.names.join(", "), &wish);
     const QJsonObject answer = ask("download", {{"items", items}, {"dir", folder}});
     if (answer["code"].toInt() != 0) throw Failure{QString("a download is refused with %1").arg(answer["code"].toInt())};
@@ -167,9 +179,9 @@ void Game::clickOne(Click click) {
     const bool isChild = m_random.percent(25);
     QString name = m_random.of(isChild ? wish->inside : wish->names);
     if (name.endsWith('/')) name.chop(1);
-    if (click == Stop) expectedOf(*wish).mayMiss(wish->place + name.toStdString());
+    if (click == Stop) mayMiss(*wish, name);
     note(QString("%1 %2").arg(click == Pause ? "pause" : click == Start ? "start" : "stop", name), wish);
-    ask("click", {{"type", wish->list}, {"operation", click}, {"names", QJsonArray{name}}});
+    ask("click", {{"type", wish->list}, {"operation", click}, {"names", QJsonArray{name}}, {"isHurried", m_random.percent(30)}});
 }
 
 void Game::clickAll(Click click) {
@@ -181,9 +193,9 @@ void Game::clickAll(Click click) {
         if (wish->account != m_account || wish->list != list) continue;
         wish->history << text;
         if (click != StopAll) continue;
-        for (const QString& name : wish->names) expectedOf(*wish).mayMiss(wish->place + name.toStdString());
+        for (const QString& name : wish->names) mayMiss(*wish, name);
     }
-    ask("click", {{"type", list}, {"operation", click}});
+    ask("click", {{"type", list}, {"operation", click}, {"isHurried", m_random.percent(30)}});
 }
 
 void Game::clearFinished() {
@@ -203,6 +215,15 @@ void Game::changeAccount() {
 void Game::kill() {
     note("kill");
     m_player.kill();
+    m_isDiskFull = false;
+    for (const auto& wish : m_wishes) {
+        if (wish->account != m_account) continue;
+        wish->wasKilled = true;
+        if (!wish->isWritten)
+            for (const QString& name : wish->names) mayMiss(*wish, name);
+        if (wish->list == Downloads) continue;
+        for (const QString& name : wish->names) expectedOf(*wish).mayHaveTwin(wish->place + name.toStdString());
+    }
     m_player.start();
     ask("log", {{"path", QString("%1/log.killed%2").arg(m_folder).arg(m_random.below(1'000'000))}});
     logIn(m_account);
@@ -221,7 +242,7 @@ void Game::changeFile() {
         const QString path = source(*wish) + name;
         if (!QFile::exists(path)) return;
         writeFile(path, size, seed);
-        m_remote[wish->account].allow(wish->place + name.toStdString(), localContent(path));
+        expectedOf(*wish).allow(wish->place + name.toStdString(), localContent(path));
         return;
     }
     Drive drive = m_service.drive(Accounts[wish->account]);
@@ -258,8 +279,8 @@ void Game::renameFile() {
     note("rename " + name, wish);
     const QString folder = source(*wish);
     if (!QFile::rename(folder + name, folder + fresh)) return;
-    m_remote[wish->account].mayMiss(wish->place + name.toStdString());
-    m_remote[wish->account].allow(wish->place + fresh.toStdString(), localContent(folder + fresh));
+    expectedOf(*wish).mayMiss(wish->place + name.toStdString());
+    expectedOf(*wish).allow(wish->place + fresh.toStdString(), localContent(folder + fresh));
 }
 
 void Game::trouble() {
@@ -271,11 +292,21 @@ void Game::trouble() {
     note("the service " + makeTrouble(m_service, m_random));
 }
 
+void Game::fillDisk() {
+    m_isDiskFull = m_random.percent(60);
+    note(m_isDiskFull ? "the disk is full" : "the disk has room");
+    m_player.limitFiles(m_isDiskFull ? m_random.below(8 << 20) : -1);
+}
+
 void Game::wait() {
     std::this_thread::sleep_for(std::chrono::milliseconds(m_random.below(m_random.percent(20) ? 2000 : 200)));
 }
 
 // ---- helpers ----
+
+Drive Game::family() {
+    return m_service.family(Family, {{Accounts[0], Member::Owner}, {Accounts[1], Member::Writer}});
+}
 
 QString Game::accountName(int account) { return Accounts[account]; }
 
@@ -304,10 +335,18 @@ Game::Wish& Game::newWish(List list) {
     wish.number = ++m_number;
     wish.account = m_account;
     wish.list = list;
+    wish.isWritten = !m_isDiskFull;
     return wish;
 }
 
-Expected& Game::expectedOf(const Wish& wish) { return wish.list == Uploads ? m_remote[wish.account] : m_local; }
+Expected& Game::expectedOf(const Wish& wish) {
+    return wish.list == Downloads ? m_local : wish.isFamilys ? m_family : m_remote[wish.account];
+}
+
+void Game::mayMiss(const Wish& wish, const QString& name) {
+    expectedOf(wish).mayMiss(wish.place + name.toStdString());
+    if (wish.wasKilled && wish.list == Downloads) m_local.mayHaveLeftovers(wish.place);
+}
 
 QString Game::source(const Wish& wish) const { return QString("%1/up/%2/").arg(m_folder).arg(wish.number); }
 

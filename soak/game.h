@@ -28,10 +28,13 @@ private:
     struct Wish {
         int number, account;
         List list;
+        bool isFamilys = false;  // of both accounts
         QStringList names;   // of what was asked for
         std::string place;   // of these, among what is expected
         QStringList inside;  // all paths below that place
         QStringList history;
+        bool wasKilled = false;   // while it may have been under way
+        bool isWritten = true;    // false: there was no room for its rows
     };
 
     // ---- what a person does, and what happens to them ----
@@ -48,35 +51,42 @@ private:
     void removeFile();
     void renameFile();
     void trouble();
+    void fillDisk();
     void wait();
 
     // ---- peace and judgement ----
     void makePeace();
     void awaitEnd();
     void judge();
+    void judgeRows();
     void judgeLog();
-    void compare(const QString& where, const Expected& expected, const Tree& found, int account, List list);
+    void compare(const QString& where, const Expected& expected, const Tree& found);
     void cleanUp();
 
     static QString accountName(int account);
+    Drive family();  // of both
     void logIn(int account);
     QJsonObject ask(const QString& what, QJsonObject command = {});
     Wish* anyWish();
     Wish& newWish(List list);
-    Expected& expectedOf(const Wish& wish);
+    Expected& expectedOf(const Wish& wish);  // where it arrives
+    void mayMiss(const Wish& wish, const QString& name);  // as it was stopped
     QString source(const Wish& wish) const;  // of an upload's local files
     void note(const QString& text, Wish* wish = nullptr);  // for who looks into a failure
-    QStringList drawItems(const std::function<void(const QString& path, qint64 size, quint64 seed)>& make);
+    // Their names; a size of -1 asks for a folder.
+    QStringList drawItems(bool withFolders, const std::function<void(const QString& path, qint64 size, quint64 seed)>& make);
 
     const QString m_folder;
     const quint64 m_seed;
     Random m_random;
     Cloud m_service;
     Process m_player;
+    bool m_isDiskFull = false;
     int m_account = 0;
     int m_number = 0;  // of the latest wish
     std::vector<std::unique_ptr<Wish>> m_wishes;
     std::array<Expected, 2> m_remote;
+    Expected m_family;
     Expected m_local;
     QMap<QString, int> m_counts;  // what was done in this round
 };

@@ -3,6 +3,7 @@
 #include <QElapsedTimer>
 #include <QJsonArray>
 #include <QJsonDocument>
+#include <QSet>
 #include <thread>
 
 #include "failure.h"
@@ -15,6 +16,9 @@ void Game::makePeace() {
     note("peace");
     m_service.clearFaults();
     m_service.dropConnections();
+    m_player.limitFiles(-1);
+    m_isDiskFull = false;
+    ask("quiet");
     const int last = m_account;
     for (const int account : {1 - last, last}) {
         if (account != m_account) {
@@ -26,10 +30,12 @@ void Game::makePeace() {
     }
 }
 
+static QString toText(const QJsonValue& task) { return QJsonDocument(task.toObject()).toJson(QJsonDocument::Compact); }
+
 static QString listOf(const QJsonArray& tasks) {
     QStringList lines;
     for (const QJsonValue& task : tasks)
-        if (lines.size() < 40) lines << QJsonDocument(task.toObject()).toJson(QJsonDocument::Compact);
+        if (lines.size() < 40) lines << toText(task);
     return lines.join('\n');
 }
 
@@ -48,7 +54,7 @@ void Game::awaitEnd() {
         for (const QJsonValue& task : tasks) {
             if (!task["isCalledOff"].toBool()) continue;
             const int attempt = ++tries[task["lsid"].toString()];
-            if (attempt == 8) note("given up: " + QJsonDocument(task.toObject()).toJson(QJsonDocument::Compact));
+            if (attempt == 8) note("given up: " + toText(task));
             ask("click", {{"type", task["type"]}, {"operation", attempt < 8 ? Start : Stop}, {"names", QJsonArray{task["name"]}}});
         }
         std::this_thread::sleep_for(std::chrono::milliseconds(200));
@@ -57,22 +63,43 @@ void Game::awaitEnd() {
 
 void Game::judge() {
     for (int account = 0; account < 2; ++account)
-        compare(QString("account %1").arg(account), m_remote[account], m_service.drive(accountName(account)).tree(), account, Uploads);
-    compare("the local disk", m_local, localTree(m_folder + "/down"), -1, Downloads);
+        compare("the drive of " + accountName(account), m_remote[account], m_service.drive(accountName(account)).tree());
+    compare("the family's drive", m_family, family().tree());
+    compare("the local disk", m_local, localTree(m_folder + "/down"));
     const QJsonObject state = ask("examine");
     if (state.contains("problem")) throw Failure{state["problem"].toString()};
     for (const char* list : {"upload", "download"})
         if (state["counts"][list].toInt() != 0) throw Failure{QString("something remains in the list of %1s").arg(list)};
+    judgeRows();
     judgeLog();
 }
 
-void Game::compare(const QString& where, const Expected& expected, const Tree& found, int account, List list) {
+// What the database keeps must be what the lists have shown.
+void Game::judgeRows() {
+    const QJsonObject before = ask("tasks");
+    if (ask("logout")["code"].toInt() != 0) throw Failure{"the logout gives up"};
+    logIn(m_account);
+    const QJsonObject after = ask("tasks");
+    QStringList lsids = before.keys() + after.keys(), differences;
+    lsids.removeDuplicates();
+    for (const QString& lsid : qAsConst(lsids)) {
+        const QJsonObject was = before[lsid].toObject(), is = after[lsid].toObject();
+        for (const char* fact : {"name", "path", "sid", "psid", "status", "stage", "error", "size"})
+            if (was[fact] != is[fact])
+                differences << QString("%1 of %2: was %3, is %4")
+                                   .arg(fact, lsid, was[fact].toVariant().toString(), is[fact].toVariant().toString());
+    }
+    if (!differences.isEmpty())
+        throw Failure{QString("%1 facts of tasks change with a new login:\n").arg(differences.size()) + differences.mid(0, 10).join('\n')};
+}
+
+void Game::compare(const QString& where, const Expected& expected, const Tree& found) {
     const QStringList differences = expected.compare(found);
     if (differences.isEmpty()) return;
     QStringList lines{QString("%1 differences on %2:").arg(differences.size()).arg(where)};
     for (const QString& difference : differences.mid(0, 12)) lines << "  " + difference;
     for (const auto& wish : m_wishes) {
-        if (wish->list != list || (account >= 0 && wish->account != account)) continue;
+        if (&expectedOf(*wish) != &expected) continue;
         const auto concerns = [&](const QString& difference) {
             return std::any_of(wish->names.begin(), wish->names.end(), [&](const QString& name) {
                 return difference.startsWith(QString::fromStdString(wish->place) + name);
@@ -109,12 +136,13 @@ void Game::judgeLog() {
 
 void Game::cleanUp() {
     if (m_random.percent(70)) ask("click", {{"type", Finished}, {"operation", StopAll}});
-    for (int account = 0; account < 2; ++account) {
-        Drive drive = m_service.drive(accountName(account));
-        for (const auto& [path, content] : drive.tree())
-            if (const QString top = QString::fromStdString(path).section('/', 0, 0); drive.has(top)) drive.remove(top);
-        m_remote[account] = {};
+    for (Drive drive : {m_service.drive(accountName(0)), m_service.drive(accountName(1)), family()}) {
+        QSet<QString> tops;
+        for (const auto& [path, content] : drive.tree()) tops.insert(QString::fromStdString(path).section('/', 0, 0));
+        for (const QString& top : qAsConst(tops)) drive.remove(top);
     }
+    m_remote = {};
+    m_family = {};
     QDir(m_folder + "/up").removeRecursively();
     QDir(m_folder + "/down").removeRecursively();
     m_local = {};

@@ -32,7 +32,7 @@ static int play(int seconds, quint64 seed, int round) {
         return 1;
     }
     QDir::setCurrent("/");
-    folder.remove();
+    if (!qEnvironmentVariableIsSet("SOAK_KEEP")) folder.remove();
     return 0;
 }
 

@@ -128,11 +128,24 @@ QJsonObject download(const QJsonObject& command) {
     return accepted(disk().downloadEx(requests, user(), command["dir"].toString(), {}));
 }
 
+std::vector<std::thread> hurried;  // clicks that the person didn't wait for
+
 // A click on a button of the transfer list.
 QJsonObject click(const QJsonObject& command) {
-    const int code = disk().h5OperateTransferEx(user(), command["type"].toInt(), command["operation"].toInt(), lsids(command),
-                                                {}, 0, {});
-    return {{"code", code}};
+    const auto press = [command] {
+        disk().h5OperateTransferEx(user(), command["type"].toInt(), command["operation"].toInt(), lsids(command), {}, 0, {});
+    };
+    if (command["isHurried"].toBool())
+        hurried.emplace_back(press);
+    else
+        press();
+    return {};
+}
+
+QJsonObject quiet(const QJsonObject&) {
+    for (std::thread& click : hurried) click.join();
+    hurried.clear();
+    return {};
 }
 
 QString factOfProcess(const QByteArray& name) {
@@ -174,6 +187,12 @@ QJsonObject unfinished(const QJsonObject& command) {
     return {{"tasks", tasks}};
 }
 
+QJsonObject tasks(const QJsonObject&) {
+    QJsonObject all;
+    for (const CloudFileBasePtr& task : book().all()) all[task->getlsid()] = describe(task);
+    return all;
+}
+
 // When nothing moves: everything that says how many tasks there are must say the same.
 QJsonObject examine(const QJsonObject&) {
     book().check();
@@ -209,7 +228,8 @@ QJsonObject flushLog(const QJsonObject&) {
 using Command = QJsonObject (*)(const QJsonObject&);
 const QMap<QString, Command> Commands{{"login", logIn},       {"logout", logOut},         {"upload", upload},
                                       {"download", download}, {"click", click},           {"unfinished", unfinished},
-                                      {"examine", examine},   {"log", useLog},            {"flush", flushLog}};
+                                      {"examine", examine},   {"log", useLog},            {"flush", flushLog},
+                                      {"quiet", quiet},       {"tasks", tasks}};
 
 void obey() {
     std::unique_ptr<Page> page;
@@ -219,6 +239,7 @@ void obey() {
         if (!page && command["do"] == "login") page = std::make_unique<Page>();
         std::cout << QJsonDocument(answer).toJson(QJsonDocument::Compact).toStdString() << std::endl;
     }
+    quiet({});
 }
 
 }  // namespace

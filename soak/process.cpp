@@ -1,5 +1,7 @@
 #include "process.h"
 
+#include <sys/resource.h>
+
 #include <QCoreApplication>
 #include <QElapsedTimer>
 #include <QFile>
@@ -50,6 +52,13 @@ QJsonObject Process::ask(QJsonObject command) {
         m_process->waitForReadyRead(100);
     }
     return QJsonDocument::fromJson(m_process->readLine()).object();
+}
+
+void Process::limitFiles(qint64 bytes) {
+    rlimit limit{};
+    prlimit(pid_t(id()), RLIMIT_FSIZE, nullptr, &limit);
+    limit.rlim_cur = bytes < 0 ? limit.rlim_max : rlim_t(bytes);
+    prlimit(pid_t(id()), RLIMIT_FSIZE, &limit, nullptr);
 }
 
 QString Process::stacks() const {

@@ -17,6 +17,8 @@ public:
 
     // A call that takes longer than a patient person would wait is a failure.
     QJsonObject ask(QJsonObject command);
+    // As on a disk that is full: no file grows beyond so many bytes, -1 for any.
+    void limitFiles(qint64 bytes);
     QString stacks() const;  // of all threads; empty without a debugger
 
 private:

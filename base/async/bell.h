@@ -3,8 +3,8 @@
 //
 //     bell.await([&] { return !queue.isEmpty() || isStopped; });   // queue.put(...); bell.ring();
 //
-// The test runs on the waiting thread, without a lock, before it sleeps and after every ring. Any thread may call
-// any member.
+// The test runs on the waiting thread, without a lock, before it sleeps and after every ring. Any thread may
+// call any member.
 #include <chrono>
 #include <condition_variable>
 #include <functional>
@@ -29,7 +29,9 @@ public:
     bool await(const Test& test, std::chrono::milliseconds limit) {  // false: the time is over
         const auto end = std::chrono::steady_clock::now() + limit;
         bool isInTime = true;
-        const auto wait = [&](Lock& lock, const auto& hasRung) { isInTime = m_rung.wait_until(lock, end, hasRung); };
+        const auto wait = [&](Lock& lock, const auto& hasRung) {
+            isInTime = m_rung.wait_until(lock, end, hasRung);
+        };
         while (isInTime)
             if (awaitOnce(test, wait)) return true;
         return test();

@@ -35,8 +35,8 @@ class CLOUD_API CloudFile : public CloudFileBase, public CloudFileTransferNumber
     X(QString, presentLUrl)                                 \
     X(QString, presentHUrl)                                 \
     X(QString, uploaderAccount)                             \
-    X(QString, latitude)                                    \
-    X(QString, longitude)                                   \
+    X(double, latitude)                                     \
+    X(double, longitude)                                    \
     X(QString, shotCountry)                                 \
     X(QString, province)                                    \
     X(QString, city)                                        \
@@ -53,6 +53,8 @@ public:
     }
     CloudFile(const CloudFile&) = default;
     CloudFile& operator=(const CloudFile&) = default;
+
+    void setDuration(qint64 seconds) { fileDuration = seconds; }
 
     // The upload address came from batch creation and is unused so far.
     bool isTransferUrlFromBatchCreateItf() const {

@@ -17,10 +17,11 @@ void CloudFileBase::recordTimestamp(const QString& stage) {
 }
 
 QString CloudFileBase::stageTimeToString() const {
-    const auto list = stages.get(&Stages::list);
-    QStringList texts;
-    for (const auto& stage : list) texts << stage.first + "=" + stage.second.toString("hh:mm:ss.zzz");
-    return texts.join(",");
+    return stages.with([](const Stages& s) {
+        QStringList texts;
+        for (const auto& stage : s.list) texts << stage.first + "=" + stage.second.toString("hh:mm:ss.zzz");
+        return texts.join(",");
+    });
 }
 
 void CloudFileBase::clearStageTimestamp() {

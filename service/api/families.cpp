@@ -104,8 +104,8 @@ QJsonValue feed(JsonCall& call) {
 
 QJsonValue detail(JsonCall& call) {
     const Community family = call.backend.spaces.communities.get(call.text("cloudId"), call.account.name);
-    return QJsonObject{{"data", QJsonObject{{"groupDetail", QJsonObject{{"cloudName", family.name},
-                                                                        {"belongsPlatform", 0}}}}}};
+    const QJsonObject facts{{"cloudName", family.name}, {"belongsPlatform", family.platform}, {"hashName", "sha256"}};
+    return QJsonObject{{"data", QJsonObject{{"groupDetail", facts}}}};
 }
 
 // Families share the room of the one who asks; in MiB.

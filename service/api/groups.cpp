@@ -87,7 +87,8 @@ QJsonValue members(JsonCall& call) {
 QJsonValue detail(JsonCall& call) {
     const Community group = place(call, call.text("groupId"), Member::Reader).group;
     call.text("accountUserId");
-    return QJsonObject{{"groupDetail", QJsonObject{{"groupName", group.name}, {"belongsPlatform", 0}}}};
+    const QJsonObject facts{{"groupName", group.name}, {"belongsPlatform", group.platform}, {"hashName", "sha256"}};
+    return QJsonObject{{"groupDetail", facts}};
 }
 
 QJsonValue feed(JsonCall& call) {

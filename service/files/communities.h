@@ -28,6 +28,7 @@ struct Community {
     Kind kind = Kind::Any;
     Members members;
     QVector<Activity> feed;  // the latest first
+    int platform = 0;        // 1 to 3: its files go by the newer API
     QDateTime created = QDateTime::currentDateTime();
 
     const Member* member(const QString& account) const {
@@ -75,6 +76,11 @@ public:
                                               community.kind == Community::Kind::Any))
                 result += community;
         return result;
+    }
+
+    void setPlatform(const QString& id, int platform) {
+        std::lock_guard lock(mutex);
+        all[id].platform = platform;
     }
 
     void note(const QString& id, const Activity& activity) {

@@ -129,6 +129,21 @@ TEST_F(TaskBookTest, ATaskOfAnOldRowWaitsAsAllOthersDo) {
     EXPECT_EQ(down->status, STATUS_DOWN_WAIT);
 }
 
+TEST_F(TaskBookTest, BelowAFolderWhoseRowSaysStoppedNothingGoesOn) {
+    const auto top = task<CloudFolder>("root"), sub = task<CloudFolder>("sub");
+    const auto held = task<CloudFile>("held"), waiting = task<CloudFile>("waiting");
+    top->status = waiting->status = STATUS_UP_WAIT;
+    sub->status = STATUS_UP_STOP;
+    held->status = STATUS_UP_PAUSE;
+    sub->setplsid("root");
+    for (const auto& file : {held, waiting}) file->setplsid("sub");
+    for (const CloudFileBasePtr& below : {CloudFileBasePtr(sub), CloudFileBasePtr(held), CloudFileBasePtr(waiting)})
+        below->setsourceLsid("root");
+    book().load({top, sub, held, waiting});
+    EXPECT_EQ(held->status, STATUS_UP_STOP);
+    EXPECT_EQ(waiting->status, STATUS_UP_STOP);
+}
+
 TEST_F(TaskBookTest, AFolderWhoseIdWasLostIsMadeAgainForItsFiles) {
     const auto top = task<CloudFolder>("root"), sub = task<CloudFolder>("sub");
     const auto below = task<CloudFile>("file");

@@ -47,6 +47,18 @@ TEST_F(DownloadTest, FilesComeToTheirPlace) {
     EXPECT_EQ(names(), QStringList({"a.txt", "empty"}));
 }
 
+TEST_F(DownloadTest, AWrongByteIsNoticedThoughTheAddressCameWithMany) {
+    service.put("a.txt", "text");
+    service.put("b.txt", "text");
+    const QVector<CloudFileBasePtr> tasks{want("a.txt"), want("b.txt")};
+    QVector<CloudFileBasePtr> found, refused;
+    EXPECT_EQ(disk().getBatchDownloadFileUrls(tasks, found, refused), 0);
+    EXPECT_EQ(found.size(), 2);
+    service.damage();
+    EXPECT_EQ(disk().download(tasks[0]->getlsid(), {}), 0);
+    EXPECT_EQ(local("a.txt"), "text");
+}
+
 TEST_F(DownloadTest, NamesStayInTheFolder) {
     service.put("a.txt", "text");
     EXPECT_EQ(disk().download(want("a.txt", "../../out.txt")->getlsid(), {}), 0);

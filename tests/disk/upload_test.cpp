@@ -115,6 +115,22 @@ TEST_F(UploadTest, AnUploadThatCannotGoOnBeginsAnew) {
     EXPECT_TRUE(service.tree().empty());
 }
 
+// The service has the content already and has made the file by the time that its answer comes.
+TEST_F(UploadTest, AChangeAfterThatMakesNoSecondFile) {
+    service.put("there.txt", "known");
+    service.slow(2000, {"/file/create"});
+    const QString path = put("copy.txt", "known");
+    const auto task = addUpload(path);
+    std::thread person([&] {
+        EXPECT_TRUE(eventually([&] { return service.drive().has("copy.txt"); }));
+        writeFile(path, "changed");
+    });
+    EXPECT_EQ(upload(task), task::RapidUpload);
+    person.join();
+    EXPECT_EQ(task->status, STATUS_UP_FINISH);
+    EXPECT_EQ(service.tree().size(), 2u);
+}
+
 TEST_F(UploadTest, WhatTheServiceHasIsNotSent) {
     service.put("there.txt", "known");
     const auto copy = addUpload(put("copy.txt", "known")), same = addUpload(put("there.txt", "known"));

@@ -367,10 +367,10 @@ TEST_F(ClassicWire, FileBytesTravelWithTheirRange) {
     EXPECT_EQ(headers(), expected) << "a slice's address is signed";
 
     CloudNetUploadFileRequest upload;
-    upload.uploadUrl = server.address() + "/f";
-    upload.uploadTaskID = "task";
+    upload.url = server.address() + "/f";
+    upload.taskID = "task";
     upload.totalSize = 5;
-    upload.position = 2;
+    upload.pos = 2;
     expected["authorization"] = standardHeaders()["authorization"];
     expected.remove("x-range");
     expected["accept-encoding"] = "*";

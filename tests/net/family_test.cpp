@@ -315,9 +315,10 @@ TEST_F(FamilyWire, EveryFactOfAListArrives) {
     ASSERT_EQ(client.queryContentList(request, nodes, total, nullptr), 1) << "the third has no parent";
     ASSERT_EQ(nodes.size(), 2) << "those before it are kept";
     const auto photo = nodes[0].dynamicCast<CloudFile>();
-    EXPECT_EQ(QStringList({photo->getuploader(), photo->getMD5(), photo->getlatitude(), photo->getlongitude(),
-                           photo->getshotArea(), photo->getserverFilePath()}),
-              QStringList({"abc", "D", "1.5", "2.5", "ABCE", "r/x"}));
+    EXPECT_EQ(QStringList(
+                  {photo->getuploader(), photo->getMD5(), photo->getshotArea(), photo->getserverFilePath()}),
+              QStringList({"abc", "D", "ABCE", "r/x"}));
+    EXPECT_EQ(photo->getlatitude() * 10 + photo->getlongitude(), 17.5);
     EXPECT_EQ(photo->getshotTime(), first);
     EXPECT_EQ(photo->businessType * 1000 + photo->type, 3110);
 
@@ -355,8 +356,8 @@ protected:
         if (code != 0 || !response.isNeedUpload) return code;
         if (between) between();
         CloudNetUploadFileRequest upload;
-        upload.uploadUrl = response.redirectionUrl;
-        upload.uploadTaskID = response.uploadTaskID;
+        upload.url = response.redirectionUrl;
+        upload.taskID = response.uploadTaskID;
         upload.totalSize = QFileInfo(path).size();
         return client->uploadEx(path, upload, {}, true);
     }
@@ -492,8 +493,8 @@ TEST_F(FamilyRoad, AnAlbumTakesPhotos) {
         QStringList({item["shottime"].toString(), item["latitude"].toString(), item["longitude"].toString()}),
         QStringList({"20240501123000", "-33.8600", "151.2000"}));
     CloudNetUploadFileRequest upload;
-    upload.uploadUrl = response.redirectionUrl;
-    upload.uploadTaskID = response.uploadTaskID;
+    upload.url = response.redirectionUrl;
+    upload.taskID = response.uploadTaskID;
     upload.totalSize = QFileInfo(param.localPath).size();
     ASSERT_EQ(client->uploadEx(param.localPath, upload, {}, true), 0);
 

@@ -65,15 +65,15 @@ TEST_F(FileTransfer, AnUploadEndsWhenItsFileChanges) {
     const QString path = makeFile("local.bin", noise(9 << 20));
     CloudPDSNet client(Account);
     CloudNetUploadFilePDSRequest request;
-    request.uploadUrl = server.address() + "/?a=b";
+    request.url = server.address() + "/?a=b";
     request.totalSize = 9 << 20;
     EXPECT_EQ(client.uploadEx(path, request, {}, true), 1) << "no task";
     request.taskId = "task";
-    request.position = request.totalSize;
+    request.pos = request.totalSize;
     EXPECT_EQ(client.uploadEx(path, request, {}, true), 0);
     EXPECT_EQ(server.requests, 0) << "everything was there";
 
-    request.position = 0;
+    request.pos = 0;
     const auto change = [&](qint64, qint64, qint64) {
         QFile file(path);
         EXPECT_TRUE(file.open(QIODevice::Append));
@@ -86,8 +86,8 @@ TEST_F(FileTransfer, AnUploadEndsWhenItsFileChanges) {
     server.requests = 0;
     EXPECT_EQ(client.uploadEx(path, request, {}, true), net::LocalFileChanged) << "it has grown";
     CloudNetUploadFileRequest classic;
-    classic.uploadUrl = request.uploadUrl;
-    classic.uploadTaskID = "task";
+    classic.url = request.url;
+    classic.taskID = "task";
     classic.totalSize = request.totalSize;
     CloudNet classicClient(Account);
     classicClient.login();
@@ -98,7 +98,7 @@ TEST_F(FileTransfer, AnUploadEndsWhenItsFileChanges) {
     EXPECT_EQ(client.uploadEx(path, request, {}, true), 1);
 
     SliceUploadInfo part;
-    part.uploadUrl = request.uploadUrl;
+    part.uploadUrl = request.url;
     part.rangeEnd = 99;
     for (const auto& [answer, code] : {std::pair("", 0),
                                        {"kept", 0},

@@ -515,8 +515,8 @@ protected:
         const qint64 code = client.getUploadFileUrl(param, upload, {}, service.groupId("Trip"));
         if (code != 0 || !upload.isNeedUpload) return code;
         CloudNetUploadFileRequest transfer;
-        transfer.uploadUrl = upload.redirectionUrl;
-        transfer.uploadTaskID = upload.uploadTaskID;
+        transfer.url = upload.redirectionUrl;
+        transfer.taskID = upload.uploadTaskID;
         transfer.totalSize = QFileInfo(param.localPath).size();
         return client.uploadEx(param.localPath, transfer, {}, true);
     }
@@ -625,8 +625,8 @@ TEST_F(Group, AMemberWithoutTheRightOnlyLooks) {
 
     become(Member::Reader);  // between the address and the bytes
     CloudNetUploadFileRequest transfer;
-    transfer.uploadUrl = upload.redirectionUrl;
-    transfer.uploadTaskID = upload.uploadTaskID;
+    transfer.url = upload.redirectionUrl;
+    transfer.taskID = upload.uploadTaskID;
     transfer.totalSize = 9;
     EXPECT_EQ(client->uploadEx(param.localPath, transfer, {}, true), NoRight);
     EXPECT_EQ(client->getUploadFileUrl(param, upload, {}, id), NoRight);

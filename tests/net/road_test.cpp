@@ -121,8 +121,8 @@ TEST_F(Road, ClassicFoldersUploadsListsMovesRenamesAndDeletes) {
     ASSERT_EQ(client->getUploadFileUrl(param, upload, {}, {}), 0);
     EXPECT_TRUE(upload.isNeedUpload);
     CloudNetUploadFileRequest transfer;
-    transfer.uploadUrl = upload.redirectionUrl;
-    transfer.uploadTaskID = upload.uploadTaskID;
+    transfer.url = upload.redirectionUrl;
+    transfer.taskID = upload.uploadTaskID;
     transfer.totalSize = bytes.size();
     ASSERT_EQ(client->uploadEx(param.localPath, transfer, {}, true), 0);
     EXPECT_EQ(service.read("Ein Ordner ]] & mehr/photo.jpg"), bytes);
@@ -337,7 +337,7 @@ TEST_F(Road, EachFileOfABatchGoesItsOwnWay) {
     EXPECT_EQ(nowhere->getsid(), "");
 
     CloudNetUploadFilePDSRequest transfer;
-    transfer.uploadUrl = good->gettransferUrl();
+    transfer.url = good->gettransferUrl();
     transfer.taskId = good->gettaskId();
     transfer.totalSize = good->size;
     ASSERT_EQ(client->uploadEx(good->getlocalPath(), transfer, {}, true), 0);
@@ -406,8 +406,11 @@ TEST_F(Road, TheHostHearsInTheServicesWordsWhyAFileIsRefused) {
     };
     installHostHooks(hooks);
     const QString words = "文件名称不符合标准";
-    service.refuse("04000002", {"/file/create"}, words);
     CloudNetUploadPDSResponse answer;
+    const int sent = service.requests("/file/create");
+    EXPECT_EQ(pds()->getUploadFilePDSUrl(upload(makeFile(" ", "a")), answer), 4000002);
+    EXPECT_EQ(service.requests("/file/create"), sent) << "no blank name";
+    service.refuse("04000002", {"/file/create"}, words);
     EXPECT_EQ(pds()->getUploadFilePDSUrl(upload(makeFile("a.txt", "a")), answer), 200000400);
     installHostHooks({});
     EXPECT_EQ(told, QStringList(R"({"errCode":200000400,"message":")" + words + R"("})"));

@@ -315,8 +315,8 @@ TEST_F(SafeBox, ASessionThatEndsDuringAnUploadDoesntEndTheLogin) {
     CloudNetUploadResponse upload;
     ASSERT_EQ(client->getUploadFileUrl(param, upload, {}, {}), 0);
     CloudNetUploadFileRequest transfer;
-    transfer.uploadUrl = upload.redirectionUrl;
-    transfer.uploadTaskID = upload.uploadTaskID;
+    transfer.url = upload.redirectionUrl;
+    transfer.taskID = upload.uploadTaskID;
     transfer.totalSize = bytes.size();
     service.dropConnections();  // on a used one that breaks, the transport sends everything again by itself
     service.cutAfter(100000);
@@ -329,14 +329,14 @@ TEST_F(SafeBox, ASessionThatEndsDuringAnUploadDoesntEndTheLogin) {
     // With a new session the upload goes on where it was.
     ASSERT_EQ(open(), 0);
     const auto task = QSharedPointer<CloudFile>::create();
-    task->settaskId(transfer.uploadTaskID);
+    task->settaskId(transfer.taskID);
     task->setsid(upload.contentID);
     QSharedPointer<CloudNetUploadInfo> state;
     ASSERT_EQ(client->getSyncUploadTaskInfo(task, state), 0);
     ASSERT_TRUE(state);
     EXPECT_EQ(state->recvSize, 100000);
-    transfer.uploadUrl = state->url;
-    transfer.position = state->recvSize;
+    transfer.url = state->url;
+    transfer.pos = state->recvSize;
     EXPECT_EQ(client->uploadEx(param.localPath, transfer, {}, true), 0);
     EXPECT_EQ(service.safeBox().read("letters/a & b.txt"), bytes);
 

@@ -26,7 +26,8 @@ TEST_F(TransferLoopsTest, EveryFileOfTwoFoldersEndsWhateverHappensMeanwhile) {
     queues().setPauseUploadAll(false);
 
     EXPECT_TRUE(eventually([&] { return count(STATUS_UP_FINISH) + count(STATUS_UP_PAUSE) == 2 * Each; }))
-        << count(STATUS_UP_WAIT) << " wait, " << count(STATUS_UP_RUN) << " run, " << count(STATUS_UP_COMMIT) << " sent";
+        << count(STATUS_UP_WAIT) << " wait, " << count(STATUS_UP_RUN) << " run, " << count(STATUS_UP_COMMIT)
+        << " sent";
     EXPECT_LE(count(STATUS_UP_PAUSE), codes.size());
     QStringList committed = disk.committed();
     EXPECT_EQ(committed.size(), count(STATUS_UP_FINISH));
@@ -174,7 +175,8 @@ TEST_F(TransferLoopsTest, LoopsWithoutWorkSleep) {
     };
     startLoops();
     ASSERT_TRUE(eventually([this] {
-        return std::all_of(loops.begin(), loops.end(), [](const auto& loop) { return loop->threadId() != 0; });
+        return std::all_of(loops.begin(), loops.end(),
+                           [](const auto& loop) { return loop->threadId() != 0; });
     }));
     QThread::msleep(100);
     const int before = wakeUps();

@@ -1,6 +1,6 @@
 #pragma once
-// The loops and pools as the façade runs them, with a disk manager that does as told and a scanner that finds as many
-// files as a folder's name says.
+// The loops and pools as the façade runs them, with a disk manager that does as told and a scanner that finds
+// as many files as a folder's name says.
 //
 //     startLoops();
 //     book().add(folder("a", "3"));
@@ -17,8 +17,12 @@
 #include "schedule/transferfacade.h"
 #include "tests/db/taskstore.h"
 
-inline TaskBook& book() { return CloudDiskCache::instance()->book(); }
-inline TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
+inline TaskBook& book() {
+    return CloudDiskCache::instance()->book();
+}
+inline TaskQueueManager& queues() {
+    return *TaskQueueManager::instance();
+}
 
 template <class Test>
 bool eventually(Test test) {
@@ -32,7 +36,11 @@ class TransferLoopsTest : public TaskStore {
 protected:
     struct Scanner : TransferFacade {
         explicit Scanner(TransferLoopsTest& test) : m_test(test) { TransferFacade::setCurrent(this); }
-        ~Scanner() override { TransferFacade::setCurrent(nullptr); }
+        static Scanner& make(TransferLoopsTest& test) {
+            static std::vector<std::unique_ptr<Scanner>> all;  // a report tells of its files after they have ended
+            all.push_back(std::make_unique<Scanner>(test));
+            return *all.back();
+        }
         int uploadCreateDirEx(QSharedPointer<CloudFileBase> folder, int, int, const QString&,
                               QSharedPointer<CloudFolder>) override {
             const TaskScanPtr scan = book().scanOf(folder->getlsid());
@@ -42,7 +50,8 @@ protected:
                 if (scan->isRevoked()) return task::ScanBrokenOff;
                 if (whenFound) whenFound(i);
                 const QString lsid = QString("%1-%2").arg(folder->getlsid()).arg(i);
-                if (!CloudDiskCache::instance()->at(lsid)) book().add(m_test.file(lsid, folder->getlsid()), scan->era());
+                if (!CloudDiskCache::instance()->at(lsid))
+                    book().add(m_test.file(lsid, folder->getlsid()), scan->era());
             }
             return 0;
         }
@@ -61,16 +70,20 @@ protected:
     void TearDown() override {
         for (auto& loop : loops) loop->setStopRequested(true);
         EXPECT_TRUE(threads.waitForDone(10'000));
-        const auto isIdle = [] { return queues().totalActiveUploads() + queues().totalActiveDownloads() == 0; };
+        const auto isIdle = [] {
+            return queues().totalActiveUploads() + queues().totalActiveDownloads() == 0;
+        };
         EXPECT_TRUE(eventually(isIdle));
         queues().clearUploadPools();
         book().clear();
+        TransferFacade::setCurrent(nullptr);
         TaskStore::TearDown();
     }
     void startLoops() {
-        for (int type : {TaskProcessThread::Uploads, TaskProcessThread::Downloads, TaskProcessThread::OtherTasks,
-                         TaskProcessThread::OtherTasks, TaskProcessThread::FolderRepairs, TaskProcessThread::Scans,
-                         TaskProcessThread::Scans}) {
+        for (int type :
+             {TaskProcessThread::Uploads, TaskProcessThread::Downloads, TaskProcessThread::OtherTasks,
+              TaskProcessThread::OtherTasks, TaskProcessThread::FolderRepairs, TaskProcessThread::Scans,
+              TaskProcessThread::Scans}) {
             loops.push_back(std::make_unique<TaskProcessThread>(type));
             loops.back()->setPaused(false);
             threads.start(loops.back().get());
@@ -114,7 +127,7 @@ protected:
     }
 
     FakeDisk disk;
-    Scanner scanner{*this};
+    Scanner& scanner = Scanner::make(*this);
     std::vector<std::unique_ptr<TaskProcessThread>> loops;
     QThreadPool threads;
 };

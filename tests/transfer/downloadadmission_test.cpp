@@ -45,9 +45,11 @@ TEST(DownloadAdmissionTest, ADiskGetsMoreDownloadsAsLongAsItKeepsUp) {
         DownloadHddDiskState state;
         for (const Step& step : steps) {
             const qint64 now = 1'700'000'000'000 + step.at;
-            const auto result = adaptDownloadHddLimit(state, now, step.pressure, step.writeMs, now, step.busy, 1, step.base);
+            const auto result =
+                adaptDownloadHddLimit(state, now, step.pressure, step.writeMs, now, step.busy, 1, step.base);
             EXPECT_EQ(result.limit, step.limit) << "at " << step.at;
-            EXPECT_STREQ(downloadHddLimitReasonName(result.reason), downloadHddLimitReasonName(step.reason)) << "at " << step.at;
+            EXPECT_STREQ(downloadHddLimitReasonName(result.reason), downloadHddLimitReasonName(step.reason))
+                << "at " << step.at;
             EXPECT_EQ(result.expanded, step.limit >= 2);
         }
     }
@@ -69,7 +71,9 @@ TEST(DownloadAdmissionTest, AWaitEndsWithTheDownloadInItsWayOrWithAStop) {
         Load limited() const override { return {running, 0}; }
         Load total() const override { return limited(); }
         unsigned globalLimit() const override { return 2; }
-        bool await(const Bell::Test& test, std::chrono::milliseconds limit) override { return bell.await(test, limit); }
+        bool await(const Bell::Test& test, std::chrono::milliseconds limit) override {
+            return bell.await(test, limit);
+        }
         std::atomic<unsigned> running{2};
         Bell bell;
     } queues;

@@ -132,7 +132,7 @@ public:
     int start(const QVector<int>& ids, int type, bool isMount);
     int start(const QVector<QString>& lsids, int type, bool isMount);
     int pause(QVector<int> ids, int type, bool isMount);
-    int pause(QVector<QString> lsids, int type, bool isMount) override;
+    int pause(QVector<QString> lsids, int type, bool isMount);
     int stop(const QVector<int>& ids, int type, bool isMount);
     int stop(const QVector<QString>& lsids, int type, bool isMount);
     int startAll(int type);

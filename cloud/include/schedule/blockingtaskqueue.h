@@ -1,9 +1,9 @@
 #pragma once
 // A queue of task keys. Takers wait for a key, writers for room when there is a bound.
 //
-// A key may stand in it more than once. Who puts keys may say to which group each belongs; takeNowOf() gives those of one
-// group, and those of none, before all others. Any thread may call any member; a stopped queue gives every taker an
-// empty key, now and ever after.
+// A key may stand in it more than once. Who puts keys may say to which group each belongs; takeNowOf() gives
+// those of one group, and those of none, before all others. Any thread may call any member; a stopped queue
+// gives every taker an empty key, now and ever after.
 #include <QMutex>
 #include <QStringList>
 #include <QWaitCondition>

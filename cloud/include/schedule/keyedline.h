@@ -1,6 +1,7 @@
 #pragma once
-// Items in a line. Each may have a key, by which it is found wherever it stands, and belong to a group, whose first item
-// is found as fast as that of the whole line. A key may stand in it more than once. No lock: its owner has one.
+// Items in a line. Each may have a key, by which it is found wherever it stands, and belong to a group, whose
+// first item is found as fast as that of the whole line. A key may stand in it more than once. No lock: its
+// owner has one.
 #include <QHash>
 #include <QString>
 #include <map>
@@ -10,7 +11,9 @@
 template <class T>
 class KeyedLine {
 public:
-    void pushBack(T item, const QString& key, const QString& group = {}) { put(m_end++, {std::move(item), key, group}); }
+    void pushBack(T item, const QString& key, const QString& group = {}) {
+        put(m_end++, {std::move(item), key, group});
+    }
     void pushFront(T item, const QString& key, const QString& group = {}) {
         put(--m_begin, {std::move(item), key, group});
     }
@@ -79,8 +82,8 @@ private:
         return item;
     }
 
-    Items m_items;                            // by their places: they grow at the back and fall at the front
-    QMultiHash<QString, qint64> m_places;     // by key
+    Items m_items;                         // by their places: they grow at the back and fall at the front
+    QMultiHash<QString, qint64> m_places;  // by key
     QHash<QString, std::set<qint64>> m_groups;
     qint64 m_begin = 0, m_end = 0;
 };

@@ -1,9 +1,9 @@
 #pragma once
 // A pool whose waiting and running items can be looked at and taken back.
 //
-// An item waits until a worker starts it, then runs until the runner returns. One that is removed while it waits
-// is never run. Items are compared as pointers are; those with labels are also found and counted by them, whatever
-// else the pool holds. Predicates run under the pool's lock and may only read records.
+// An item waits until a worker starts it, then runs until the runner returns. One that is removed while it
+// waits is never run. Items are compared as pointers are; those with labels are also found and counted by
+// them, whatever else the pool holds. Predicates run under the pool's lock and may only read records.
 #include <QSet>
 #include <algorithm>
 #include <functional>
@@ -52,13 +52,15 @@ public:
     int limitedWaitingCount() const { return Lock(m_mutex), m_limitedWaiting; }
     int limitedRunningCount() const {
         Lock lock(m_mutex);
-        return int(std::count_if(m_running.begin(), m_running.end(), [](const Item& item) { return item.label.isLimited; }));
+        return int(std::count_if(m_running.begin(), m_running.end(),
+                                 [](const Item& item) { return item.label.isLimited; }));
     }
     int waitingCountOf(const QString& group) const { return Lock(m_mutex), m_waiting.sizeOf(group); }
     bool isWaiting(const QString& key) const { return Lock(m_mutex), m_waiting.contains(key); }
     bool isRunning(const QString& key) const {
         Lock lock(m_mutex);
-        return std::any_of(m_running.begin(), m_running.end(), [&key](const Item& item) { return item.label.key == key; });
+        return std::any_of(m_running.begin(), m_running.end(),
+                           [&key](const Item& item) { return item.label.key == key; });
     }
     T first() const {  // of those that run, else of those that wait; null: none
         Lock lock(m_mutex);

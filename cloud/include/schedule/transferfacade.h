@@ -22,7 +22,6 @@ public:
         return 1;
     }
     virtual int downloadDir(QSharedPointer<CloudFileBase>) { return 1; }
-    virtual int pause(QVector<QString> /*lsids*/, int /*type*/, bool /*isMount*/) { return 1; }
 
     // News for the host's pages.
     virtual int pushH5LoadCurrentPage(QString /*lsid*/) { return 0; }

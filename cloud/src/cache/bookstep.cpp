@@ -8,7 +8,7 @@ using Kind = FolderStatsCounter::Kind;
 namespace {
 const QVector<int> StateColumns{CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error};
 const QVector<int> FinishedRootColumns{CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error,
-                                       CloudDiskDb::scanFinished, CloudDiskDb::showInFinishList};
+                                       CloudDiskDb::scanFinished, CloudDiskDb::showInFinishList, CloudDiskDb::size};
 const QVector<int> ScanColumn{CloudDiskDb::scanFinished};
 }  // namespace
 

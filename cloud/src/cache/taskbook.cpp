@@ -172,10 +172,13 @@ void TaskBook::load(const Tasks& tasks) {
                             e->state() == task::State::Finished;
         if (isLost || e->state() == task::State::Running || e->state() == task::State::Sent) step.backToWaiting(*e);
     }
-    for (const Entry* root : qAsConst(loaded)) {
-        if (!root->isRoot() || (root->state() != task::State::Held && root->state() != task::State::Stopped)) continue;
-        for (Entry* e : step.s.below(*root))
-            if (!e->isOver() && e->state() != task::State::Held) step.set(*e, root->state(), root->record->error);
+    // The rows below a folder may not have been written yet when the process ended.
+    for (const Entry* folder : qAsConst(loaded)) {
+        const bool isStopped = folder->folder && folder->state() == task::State::Stopped;
+        if (!isStopped && !(folder->isRoot() && folder->state() == task::State::Held)) continue;
+        for (Entry* e : step.s.below(*folder))
+            if (!e->isOver() && (isStopped || e->state() != task::State::Held))
+                step.set(*e, folder->state(), folder->record->error);
     }
 }
 

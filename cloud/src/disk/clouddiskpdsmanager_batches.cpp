@@ -63,7 +63,11 @@ qint64 CloudDiskPDSManager::getBatchDownloadFileUrls(const Files& tasks, Files& 
     const Copies copies(tasks);
     Files found, refused;
     code = client->getBatchDownloadFileUrls(copies.all, found, refused);
-    copies.forEach(found, [](const auto& file, const CloudFile& copy) { file->takeDownloadUrl(copy); });
+    copies.forEach(found, [](const auto& file, const CloudFile& copy) {
+        file->takeDownloadUrl(copy);
+        file->setcontentHash(copy.getcontentHash());
+        file->setcontentHashAlgorithm(copy.getcontentHashAlgorithm());
+    });
     if (code == task::Ok) copies.sort(found, succeeded, failed);
     return code;
 }

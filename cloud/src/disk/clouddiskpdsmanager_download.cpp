@@ -121,9 +121,10 @@ struct CloudDiskPDSManager::DownloadRun {
         timer.start();
         source = {task->size, task->getcontentHash(), task->getcontentHashAlgorithm(), task->getrevisionId()};
         url = QString::fromStdString(task->getDownloadUrl());
-        // An address that came with many others doesn't say what the bytes are of. A large file has to know:
-        // what a later run goes on with must be of the same content.
-        const bool isKnown = !url.isEmpty() && !task->downloadUrlIsExpired() && !isSliced();
+        // An address that came with many others may not say what the bytes are of. Without that nobody would notice a
+        // wrong byte, and a large file couldn't tell whether a later run goes on with the same content.
+        const bool isKnown = !url.isEmpty() && !task->downloadUrlIsExpired() && !isSliced() &&
+                             !source.contentHash.isEmpty();
         const qint64 code = isKnown ? qint64(task::Ok) : askForAddress("url was got failure");
         CLOUD_LOG(level::info) << "," << partialPath
                                << ",getDownloadFilePDSUrl Execution Time: " << timer.elapsed() << "ms";

@@ -164,11 +164,13 @@ qint64 UploadRun::create() {
                                    << ", get upload task error. err = " << code;
         return code;
     }
-    if (fileStamp(m_path) != m_stamp) return result::FileChanged;  // the hash may be of an older content
+    // Made already of what the file was; a second request would only put a second file beside it.
+    const bool isThere = m_response.m_bRapidUpload || m_response.m_bExist;
+    if (!isThere && fileStamp(m_path) != m_stamp) return result::FileChanged;  // the hash may be of an older content
     m_isStale = false;
     if (!m_response.m_strThumbnailUrl.isEmpty())
         keepFacts(m_file, {{CloudDiskDb::thumbnailUrl, m_response.m_strThumbnailUrl}});
-    if (m_response.m_bRapidUpload || m_response.m_bExist) {
+    if (isThere) {
         finishWithoutTransfer(m_response.m_bRapidUpload ? STAGE_RAPID : STAGE_DONE);
         return m_response.m_bRapidUpload ? task::RapidUpload : task::Ok;
     }

@@ -79,7 +79,7 @@ void keepSnapshots(const TaskBook::Tasks& stoppedFolders) {
         cache().modify(lsid, CloudDiskDb::status2, snapshot.result, false, false);
         if (snapshot.isShown) cache().modify(lsid, CloudDiskDb::showInFinishList, 1, false, false);
         rows.append({folder,
-                     {CloudDiskDb::currentSize, CloudDiskDb::status2, CloudDiskDb::showInFinishList,
+                     {CloudDiskDb::size, CloudDiskDb::currentSize, CloudDiskDb::status2, CloudDiskDb::showInFinishList,
                       CloudDiskDb::status}});
     }
     if (rows.isEmpty()) return;

@@ -7,16 +7,19 @@ using std::chrono::milliseconds;
 
 namespace {
 
-constexpr milliseconds PauseAfterPass{10};  // a pass that can't do anything with its keys doesn't come back at once
-constexpr milliseconds ParkedTest{1000};    // files that wait for their folder are looked at as often
+constexpr milliseconds PauseBetweenPasses{10};     // of those that may have put their keys back
+constexpr milliseconds PauseBetweenRepairs{1000};  // parked files are looked at as often
 
-TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
+TaskQueueManager& queues() {
+    return *TaskQueueManager::instance();
+}
 
-// What a type of loop does, what tells it of work, and whether there is any.
+// What a type of loop does, what tells it of work, whether there is any, and how long it rests after a pass.
 struct Duty {
     void (TaskProcessThread::*pass)();
     Bell& bell;
     bool (*hasWork)();
+    milliseconds pause{0};
     bool canBePaused = true;
 };
 
@@ -24,25 +27,33 @@ Duty dutyOf(int type) {
     TaskQueueManager::Bells& bells = queues().bells;
     switch (type) {
         case TaskProcessThread::OtherTasks:
-            return {&TaskProcessThread::nonUpDownHandle, bells.otherTasks, [] { return !queues().isNonUpDownQueueEmpty(); }};
+            return {&TaskProcessThread::nonUpDownHandle, bells.otherTasks,
+                    [] { return !queues().isNonUpDownQueueEmpty(); }};
         case TaskProcessThread::Uploads:
-            return {&TaskProcessThread::upHandle, bells.uploads, [] {
-                        return !queues().isUploadQueueEmpty() && !queues().isClearUp() && !queues().isPauseUploadAll();
-                    }};
+            return {&TaskProcessThread::upHandle, bells.uploads,
+                    [] {
+                        return !queues().isUploadQueueEmpty() && !queues().isClearUp() &&
+                               !queues().isPauseUploadAll();
+                    },
+                    PauseBetweenPasses};
         case TaskProcessThread::Downloads:
-            return {&TaskProcessThread::downHandle, bells.downloads, [] { return !queues().isDownloadQueueEmpty(); }};
+            return {&TaskProcessThread::downHandle, bells.downloads,
+                    [] { return !queues().isDownloadQueueEmpty(); }, PauseBetweenPasses};
         case TaskProcessThread::Scans:
             return {&TaskProcessThread::scanHandle, bells.scans, [] { return !queues().isScanQueueEmpty(); }};
         case TaskProcessThread::FolderRepairs:
             return {&TaskProcessThread::runBlockRepairPass, bells.repairs,
-                    [] { return queues().hasBlockRepairRequests() || queues().hasWaitDirs(); }, false};
-        default: return {nullptr, bells.repairs, [] { return false; }};
+                    [] { return queues().hasBlockRepairRequests() || queues().hasWaitDirs(); },
+                    PauseBetweenRepairs, false};
+        default:
+            return {nullptr, bells.repairs, [] { return false; }};
     }
 }
 
 }  // namespace
 
-TaskProcessThread::TaskProcessThread(int threadType, QObject* parent) : QObject(parent), m_threadType(threadType) {
+TaskProcessThread::TaskProcessThread(int threadType, QObject* parent)
+    : QObject(parent), m_threadType(threadType) {
     setAutoDelete(false);  // others hold pointers to a loop; its owner deletes it when they are gone
 }
 TaskProcessThread::~TaskProcessThread() = default;
@@ -54,8 +65,12 @@ void TaskProcessThread::setStopRequested(bool stop) {
     m_stopRequested = stop;
     dutyOf(m_threadType).bell.ring();
 }
-bool TaskProcessThread::isStopRequested() const { return m_stopRequested.loadAcquire() != 0; }
-unsigned long TaskProcessThread::threadId() const { return m_threadId.loadAcquire(); }
+bool TaskProcessThread::isStopRequested() const {
+    return m_stopRequested.loadAcquire() != 0;
+}
+unsigned long TaskProcessThread::threadId() const {
+    return m_threadId.loadAcquire();
+}
 
 QString TaskProcessThread::currentTaskKey() const {
     QMutexLocker lock(&m_mutex);
@@ -69,7 +84,9 @@ void TaskProcessThread::setCurrentTaskKey(const QString& key) {
 void TaskProcessThread::run() {
     m_threadId = currentThreadId();
     const Duty duty = dutyOf(m_threadType);
-    const auto mayBegin = [&] { return isStopRequested() || (!(duty.canBePaused && m_paused) && duty.hasWork()); };
+    const auto mayBegin = [&] {
+        return isStopRequested() || (!(duty.canBePaused && m_paused) && duty.hasWork());
+    };
     const auto mustHurry = [&] {
         return isStopRequested() || (m_threadType == FolderRepairs && queues().hasBlockRepairRequests());
     };
@@ -78,6 +95,6 @@ void TaskProcessThread::run() {
         if (isStopRequested()) return;
         (this->*duty.pass)();
         setCurrentTaskKey({});
-        duty.bell.await(mustHurry, m_threadType == FolderRepairs ? ParkedTest : PauseAfterPass);
+        duty.bell.await(mustHurry, duty.pause);
     }
 }

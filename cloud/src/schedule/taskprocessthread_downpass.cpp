@@ -140,6 +140,7 @@ void TaskQueueManager::scheduleDownTask(QSharedPointer<CloudFileBase> task, bool
     if (isLimitedTask(task) && limitedActiveDownloads() >= downloadGlobalLimit()) {
         const QString key = task->getlsid();
         if (!isDownloading(key)) m_downloadQueue.putOne(key);
+        bells.downloads.ring();
         CLOUD_LOG_PLAIN(level::info) << "TaskQueueManager::scheduleDownTask defer download task by global limit|lsid=" << key
                                      << "|globalLimit=" << downloadGlobalLimit()
                                      << "|limitedRunning=" << limitedRunningDownloads()

@@ -110,21 +110,23 @@ int TaskProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
 void TaskProcessThread::wakeUpWaitForCloudDirChildren(const QString& folderLsid, bool parentFailed) {
     const QStringList keys = folderLsid.isEmpty() ? QStringList() : queues().waitDirChildren(folderLsid);
     if (keys.isEmpty()) return;
-    QStringList released, ready;
+    QStringList released, files, folders;
     for (const QString& key : keys) {
         const FilePtr child = cache().at(key);
-        const bool waits = child && !queues().isClearUp() && task::state(child->status) == task::State::Waiting;
-        if (waits && (child->nodeType != NodeFile || child->operType != OperUpload)) continue;  // a job sees to it
+        const auto waits = [&] {
+            return child && !queues().isClearUp() && task::state(child->status) == task::State::Waiting;
+        };
         int code = 0;
-        if (waits && !parentFailed && mayRun(child, code) == CanRun::WaitForFolder) continue;
+        if (waits() && !parentFailed && mayRun(child, code) == CanRun::WaitForFolder) continue;
         released.append(key);
-        if (!waits || task::state(child->status) != task::State::Waiting) continue;
+        if (!waits()) continue;  // the test may have ended it
         if (parentFailed) requestBlockFolderRepair(child, "parent cloud dir create failed");
-        ready.append(key);
+        (child->nodeType == NodeFile ? files : folders).append(key);
     }
     queues().releaseWaitDirs(released);
     for (const QString& key : qAsConst(released)) UploadingTaskCache::instance()->remove(key);
-    queues().pushUploadTasks(ready);
+    queues().pushUploadTasks(files);
+    queues().pushNonUpDownTasks(folders);  // as their jobs will; who comes second finds nothing to do
     CLOUD_LOG(level::info) << "[PERF] wake wait-dir parent |lsid=" << folderLsid << " |waiting=" << keys.size()
-                           << " |parentFailed=" << parentFailed << " |woken=" << ready.size();
+                           << " |parentFailed=" << parentFailed << " |woken=" << files.size() + folders.size();
 }

@@ -9,8 +9,8 @@
 #include "schedule/taskprocessthread.h"
 #include "schedule/taskqueuemanager.h"
 
-// Folders of an upload that hold up their files because their record is missing, or the id that they have at the
-// service. Each is looked for from the root of its upload down, and made where it can't be found.
+// Folders of an upload that hold up their files because their record is missing, or the id that they have at
+// the service. Each is looked for from the root of its upload down, and made where it can't be found.
 
 namespace {
 
@@ -20,8 +20,12 @@ using FolderPtr = QSharedPointer<CloudFolder>;
 constexpr int PauseAfterCreationMs = 1000;
 constexpr int ParkedTestMs = 1000;
 
-CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
-TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
+CloudDiskCache& cache() {
+    return *CloudDiskCache::instance();
+}
+TaskQueueManager& queues() {
+    return *TaskQueueManager::instance();
+}
 
 bool isPathUnderRoot(const QString& path, const QString& root) {
     if (path.isEmpty() || root.isEmpty()) return false;
@@ -50,10 +54,11 @@ FolderPtr findUploadRoot(const BlockData& block) {
     return deepest;
 }
 
-// The record of a level: the upload's own, or one that only its row remembers. Rows of other accounts, spaces,
-// directions and places name other folders.
+// The record of a level: the upload's own, or one that only its row remembers. Rows of other accounts,
+// spaces, directions and places name other folders.
 FolderPtr findLevel(const QString& path, const FolderPtr& above, const FolderPtr& root) {
-    const auto known = cache().getUpTaskInCache(root->accountId, path, root->getseqNo()).dynamicCast<CloudFolder>();
+    const auto known =
+        cache().getUpTaskInCache(root->accountId, path, root->getseqNo()).dynamicCast<CloudFolder>();
     if (known && known->operType == OperUpload && known->getsourceLsid() == root->getlsid()) return known;
     const FolderPtr row = CloudDiskDb::instance()->getFolderByLocalePath(path, root->getseqNo());
     const bool isOurs = row && row->id != -1 && row->nodeType == NodeFolder && row->operType == OperUpload &&
@@ -63,14 +68,18 @@ FolderPtr findLevel(const QString& path, const FolderPtr& above, const FolderPtr
     if (!isOurs) return {};
     row->setsourceLsid(root->getlsid());
     row->showInFinishList = 0;
-    if (!row->getsid().isEmpty()) row->status = STATUS_UP_FINISH;
-    else row->status = STATUS_UP_WAIT;
+    if (!row->getsid().isEmpty())
+        row->status = STATUS_UP_FINISH;
+    else
+        row->status = STATUS_UP_WAIT;
     if (!cache().addCache(row)) return {};
-    cache().rows().now({{row, {CloudDiskDb::sourceLsid, CloudDiskDb::showInFinishList, CloudDiskDb::status}}});
+    cache().rows().now(
+        {{row, {CloudDiskDb::sourceLsid, CloudDiskDb::showInFinishList, CloudDiskDb::status}}});
     if (!row->getsid().isEmpty()) {
         cache().book().folderExists(row->getlsid(), row->getsid());
         CLOUD_LOG(level::critical) << "recover upload folder sid from existing task| lsid=" << row->getlsid()
-                                   << "| path=" << path << "| sid=" << row->getsid() << "| psid=" << row->getpsid();
+                                   << "| path=" << path << "| sid=" << row->getsid()
+                                   << "| psid=" << row->getpsid();
     }
     return row;
 }
@@ -105,14 +114,16 @@ void TaskProcessThread::settleOrphans(const QStringList& keys) {
 
 void TaskProcessThread::runBlockRepairPass() {
     for (const BlockData& block : queues().takeBlockRepairRequests()) {
-        if (isStopRequested() || queues().isClearUp()) return;  // an open gate calls the files, and they ask again
+        if (isStopRequested() || queues().isClearUp())
+            return;  // an open gate calls the files, and they ask again
         generateFolderTask(block.folderPath, block.seqNo, block.plsid);
     }
     if (m_sinceParkedTest.isValid() && m_sinceParkedTest.elapsed() < ParkedTestMs) return;
     m_sinceParkedTest.start();
     for (const QString& parent : queues().waitDirParents()) {
         const FilePtr folder = cache().at(parent);
-        if (!folder) settleOrphans(queues().waitDirChildren(parent));
+        if (!folder)
+            settleOrphans(queues().waitDirChildren(parent));
         else if (!folder->getsid().isEmpty() || folder->error != 0)
             wakeUpWaitForCloudDirChildren(parent, folder->getsid().isEmpty());
     }
@@ -123,7 +134,8 @@ void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo
     const FolderPtr root = findUploadRoot({blockLocalPath, seqNo, parentLsid});
     if (!root) {
         CLOUD_LOG(level::critical) << "skip invalid block folder path, no upload root| blockLocalPath="
-                                   << blockLocalPath << "| blockSeqNo=" << seqNo << "| blockParentLsid=" << parentLsid;
+                                   << blockLocalPath << "| blockSeqNo=" << seqNo
+                                   << "| blockParentLsid=" << parentLsid;
         return;
     }
     const QString rootPath = normalizeLocalPath(root->getlocalPath());
@@ -140,19 +152,22 @@ void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo
         FolderPtr level = findLevel(path, above, root);
         if (!level) {
             // The files of the block name their folder by a key already.
-            const bool isBlock = path.compare(blockLocalPath, Qt::CaseInsensitive) == 0 && !parentLsid.isEmpty();
-            const QString parentPath =
-                above->getserverFilePath().isEmpty() ? above->getserverParentPath() + '/' + above->getsid()
-                                                     : above->getserverFilePath();
-            level = cache()
-                        .makeBlockUploadNode(above->id, isBlock ? parentLsid : newTaskLsid(), above->getlsid(), path,
-                                             above->getsid(), root->businessType, root->getseqNo(), parentPath,
-                                             root->getbusinessRootSid(), root->getlsid())
-                        .dynamicCast<CloudFolder>();
+            const bool isBlock =
+                path.compare(blockLocalPath, Qt::CaseInsensitive) == 0 && !parentLsid.isEmpty();
+            const QString parentPath = above->getserverFilePath().isEmpty()
+                                           ? above->getserverParentPath() + '/' + above->getsid()
+                                           : above->getserverFilePath();
+            level =
+                cache()
+                    .makeBlockUploadNode(above->id, isBlock ? parentLsid : newTaskLsid(), above->getlsid(),
+                                         path, above->getsid(), root->businessType, root->getseqNo(),
+                                         parentPath, root->getbusinessRootSid(), root->getlsid())
+                    .dynamicCast<CloudFolder>();
         }
         if (!level) {
-            CLOUD_LOG(level::critical) << "skip block folder path, local folder missing| relativePath=" << path
-                                       << "| blockLocalPath=" << blockLocalPath << "| rootLsid=" << root->getlsid();
+            CLOUD_LOG(level::critical)
+                << "skip block folder path, local folder missing| relativePath=" << path
+                << "| blockLocalPath=" << blockLocalPath << "| rootLsid=" << root->getlsid();
             return;
         }
         if (level->getsid().isEmpty()) {
@@ -173,8 +188,8 @@ bool TaskProcessThread::requestBlockFolderRepair(QSharedPointer<CloudFileBase> t
     CLOUD_LOG(level::critical) << (reason ? reason : "add task to m_blockFolders")
                                << ", threadId:" << quintptr(QThread::currentThreadId())
                                << " | state = " << task->status << " | name = " << task->getname()
-                               << " | localPath = " << task->getlocalPath() << " | blockLocalPath = " << folder
-                               << " | psid = " << task->getpsid();
+                               << " | localPath = " << task->getlocalPath()
+                               << " | blockLocalPath = " << folder << " | psid = " << task->getpsid();
     return true;
 }
 

@@ -34,12 +34,16 @@ Api routeOfSharedSpace(const FilePtr& task, Params& details, qint64& code) {
                                                       AccountManager::instance()->getUserDomainId(), details);
     task->recordTimestamp("queryCloudDetail<af>");
     if (code == 0 && details.isEmpty()) code = NoSpaceDetails;
-    if (code == UnknownSpace && space == GroupSpace) code = 530;
-    if (code == UnknownSpace && space == FamilySpace) code = 529;
     if (code != 0) return Api::None;
     const int platform = details.value("belongsPlatform").toInt();
     details["groupId"] = task->getbusinessRootSid();
     return platform >= 1 && platform <= 3 ? Api::Pds : Api::Classic;
+}
+
+// A space that isn't known, told by its kind.
+qint64 namedBySpace(qint64 code, int space) {
+    if (code == UnknownSpace && space == GroupSpace) return 530;
+    return code == UnknownSpace && space == FamilySpace ? 529 : code;
 }
 
 qint64 transfer(const FilePtr& task) {
@@ -49,14 +53,14 @@ qint64 transfer(const FilePtr& task) {
     Api api = Api::None;
     if (space == PersonalSpace || space == SafeBoxSpace) api = Api::Pds;
     else if (isSharedSpace(space)) api = routeOfSharedSpace(task, details, code);
-    if (api == Api::None) return code;
+    if (api == Api::None) return namedBySpace(code, space);
 
     const QString stage = api == Api::Pds ? "CloudDiskPDSManager::uploadEx" : "CloudDiskManager::uploadEx";
     task->recordTimestamp(stage + "<BF>");
     code = api == Api::Pds ? PdsDiskManager::current().uploadEx(task->getlsid(), details)
                            : ClassicDiskManager::current().uploadEx(task->getlsid(), details);
     task->recordTimestamp(stage + "<AF>");
-    return code;
+    return namedBySpace(code, space);
 }
 
 // Whether something is known already that makes a transfer useless; 0: it may begin.
@@ -131,6 +135,11 @@ void TaskProcessThread::afterUploadComplete(QSharedPointer<CloudFileBase> task, 
         CLOUD_LOG(level::info) << "skip deleted upload complete |id=" << task->id << " |lsid=" << lsid << " |err=" << error;
         return;
     }
+    if (error != 0)
+        CLOUD_LOG(level::critical) << " id = " << task->id << ", name = " << task->getname()
+                                   << (ending == Ending::Released ? ", uploading file failed. is canceled ,err="
+                                                                  : ", uploading file failed. error = ")
+                                   << error;
     cache().modify(lsid, CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, false);
     TransferFacade& facade = TransferFacade::current();
     if (!skipH5Push) {

@@ -18,17 +18,24 @@ using Files = QVector<FilePtr>;
 
 constexpr auto LongestWait = std::chrono::milliseconds(500);
 constexpr auto LongestWaitForLarge = std::chrono::milliseconds(5000);
-constexpr auto TimeForMore = std::chrono::milliseconds(10);  // for another file of the batch, when the queue is empty
-constexpr qint64 SmallestDirect = 5242880;                   // is never created in a batch
+constexpr auto TimeForMore =
+    std::chrono::milliseconds(10);          // for another file of the batch, when the queue is empty
+constexpr qint64 SmallestDirect = 5242880;  // is never created in a batch
 
-CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
-TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
+CloudDiskCache& cache() {
+    return *CloudDiskCache::instance();
+}
+TaskQueueManager& queues() {
+    return *TaskQueueManager::instance();
+}
 
 QString describe(const CloudFileBase& task) {
     return QString("|task id = %1|task name = ").arg(task.id) + task.getname() +
            QString("|task status = %1").arg(task.status);
 }
-QString describePool(bool fast) { return "|" + queues().describeUploadPool(fast, 8); }
+QString describePool(bool fast) {
+    return "|" + queues().describeUploadPool(fast, 8);
+}
 
 // To its pool. What can't go there now waits on the queue; a gate that opens calls it again.
 void schedule(const FilePtr& task, bool fast) {
@@ -42,21 +49,25 @@ bool awaitWorkerForLarge(const FilePtr& task, const std::function<bool()>& mustS
     const auto hasRoom = [&] { return queues().uploadPoolRunning(false) < limit(); };
     const auto isUseless = [&] { return mustStop() || task->status != STATUS_UP_WAIT; };
     const auto log = [&](level::Level line, const char* what) {
-        CLOUD_LOG_PLAIN(line) << what << "|lsid=" << task->getlsid() << "|running=" << queues().uploadPoolRunning(false)
-                               << "|limit=" << limit() << describePool(false);
+        CLOUD_LOG_PLAIN(line) << what << "|lsid=" << task->getlsid()
+                              << "|running=" << queues().uploadPoolRunning(false) << "|limit=" << limit()
+                              << describePool(false);
     };
     if (hasRoom()) return true;
     log(level::info, "wait normal upload capacity");
-    const bool isInTime = queues().bells.uploads.await([&] { return isUseless() || hasRoom(); }, LongestWaitForLarge);
-    if (!isInTime) log(level::warning, "defer normal upload task, capacity still full");
+    const bool isInTime =
+        queues().bells.uploads.await([&] { return isUseless() || hasRoom(); }, LongestWaitForLarge);
+    if (!isInTime)
+        log(level::warning, "defer normal upload task, capacity still full");
     else if (isUseless())
         CLOUD_LOG_PLAIN(level::info) << "abort wait normal upload capacity|lsid=" << task->getlsid()
                                      << "|status=" << task->status << describePool(false);
     return isInTime;
 }
 
-// Keeps the files of one folder upload together: those of other folders stay on the queue while it has files that
-// still wait, unless these take too long to come. Files that were queued by themselves are never held back.
+// Keeps the files of one folder upload together: those of other folders stay on the queue while it has files
+// that still wait, unless these take too long to come. Files that were queued by themselves are never held
+// back.
 class FolderOrder {
 public:
     FolderOrder() {
@@ -75,12 +86,14 @@ public:
     // The queue has only files of other folders.
     void awaitMore(const std::function<bool()>& mustStop) {
         const auto hasChanged = [&] {
-            return mustStop() || queues().hasUploadOf(m_root) || queues().firstUploadPoolTaskKey() != m_root || waiting() <= 0;
+            return mustStop() || queues().hasUploadOf(m_root) ||
+                   queues().firstUploadPoolTaskKey() != m_root || waiting() <= 0;
         };
         if (hasChanged()) return letOthersIn();
         const int backoffMs = std::min(100 << m_rounds++, 500);
         logDeferral(backoffMs);
-        if (queues().bells.uploads.await(hasChanged, std::chrono::milliseconds(backoffMs)) || m_rounds >= MostRounds)
+        if (queues().bells.uploads.await(hasChanged, std::chrono::milliseconds(backoffMs)) ||
+            m_rounds >= MostRounds)
             letOthersIn();
     }
 
@@ -99,8 +112,9 @@ private:
     int waiting() const {
         const auto folder = cache().getCloudFolderByLsid(m_root);
         if (!folder) return 0;
-        return folder->totalChildCount - folder->finishedChildCount - folder->errorChildCount - folder->pausedChildCount -
-               folder->downloadingChildCount - folder->uploadingChildCount - queues().waitingUploadsOf(m_root);
+        return folder->totalChildCount - folder->finishedChildCount - folder->errorChildCount -
+               folder->pausedChildCount - folder->downloadingChildCount - folder->uploadingChildCount -
+               queues().waitingUploadsOf(m_root);
     }
     void logDeferral(int backoffMs) {
         const auto now = std::chrono::steady_clock::now();
@@ -142,7 +156,8 @@ void TaskProcessThread::upHandle() {
     while (!queues().isUploadQueueEmpty() && !mustStop()) {
         if (queues().totalActiveUploads() >= capacity) {
             sendBatch();
-            queues().bells.uploads.await([&] { return mustStop() || queues().totalActiveUploads() < capacity; }, LongestWait);
+            queues().bells.uploads.await(
+                [&] { return mustStop() || queues().totalActiveUploads() < capacity; }, LongestWait);
             continue;
         }
         const QString key = queues().takeUploadTaskNow(order.root());  // a pause may have emptied the queue
@@ -186,7 +201,8 @@ void TaskProcessThread::upHandle() {
         }
         batch.append(task);
         if (batch.size() >= batchLimit) sendBatch();
-        queues().bells.uploads.await([&] { return mustStop() || !queues().isUploadQueueEmpty(); }, TimeForMore);
+        queues().bells.uploads.await([&] { return mustStop() || !queues().isUploadQueueEmpty(); },
+                                     TimeForMore);
     }
     if (!mustStop()) return sendBatch();
     for (const FilePtr& task : qAsConst(batch)) {
@@ -195,7 +211,8 @@ void TaskProcessThread::upHandle() {
     }
 }
 
-// Its key stays in the set of uploads in hand. Whatever its test waits for may have come between the test and the parking.
+// Its key stays in the set of uploads in hand. Whatever its test waits for may have come between the test and
+// the parking.
 void TaskProcessThread::park(const QSharedPointer<CloudFileBase>& task) {
     const QString lsid = task->getlsid();
     queues().enqueueWaitDir(lsid);
@@ -232,8 +249,10 @@ void TaskProcessThread::uploadBatchCreateFiles(QVector<QSharedPointer<CloudFileB
     QMap<int, Files> groups;  // by space; only these two have a request for many
     for (const FilePtr& task : qAsConst(tasks)) {
         const int space = task->businessType;
-        if (tasks.size() > 1 && (space == PersonalSpace || space == SafeBoxSpace)) groups[space].append(task);
-        else schedule(task, isSmallUploadTask(task));
+        if (tasks.size() > 1 && (space == PersonalSpace || space == SafeBoxSpace))
+            groups[space].append(task);
+        else
+            schedule(task, isSmallUploadTask(task));
     }
     for (Files& group : groups) {
         Files ready;
@@ -247,29 +266,36 @@ void TaskProcessThread::uploadBatchCreateFiles(QVector<QSharedPointer<CloudFileB
         }
         if (ready.isEmpty()) continue;
         Files succeeded, failed;
-        const qint64 result =
-            ready.size() > 1 ? PdsDiskManager::current().uploadBatchCreateFiles(ready, succeeded, failed) : task::Failed;
+        const qint64 result = ready.size() > 1
+                                  ? PdsDiskManager::current().uploadBatchCreateFiles(ready, succeeded, failed)
+                                  : task::Failed;
         for (const FilePtr& task : qAsConst(ready)) task->recordTimestamp("uploadBatchCreateFiles<af>");
         handleUploadBatchFileUrlsResp(result, ready, succeeded, failed);
     }
 }
 
-// The thread has the run of every file in the group. Files that the service had already are done; all others go to
-// their pool, those without an address to ask for one by themselves.
-void TaskProcessThread::handleUploadBatchFileUrlsResp(qint64 result, QVector<QSharedPointer<CloudFileBase>>& group,
+// The thread has the run of every file in the group. Files that the service had already are done; all others
+// go to their pool, those without an address to ask for one by themselves.
+void TaskProcessThread::handleUploadBatchFileUrlsResp(qint64 result,
+                                                      QVector<QSharedPointer<CloudFileBase>>& group,
                                                       QVector<QSharedPointer<CloudFileBase>>& succeeded,
-                                                      QVector<QSharedPointer<CloudFileBase>>&) {
+                                                      QVector<QSharedPointer<CloudFileBase>>& failed) {
     QStringList folders;
     int accountId = -1;
     for (const FilePtr& task : qAsConst(group)) {
         const bool isThere = result == 0 && succeeded.contains(task) && task->status2 == STAGE_RAPID;
         if (!isThere) {
+            if (result == 0 && !succeeded.contains(task) && !failed.contains(task))
+                CLOUD_LOG_PLAIN(level::warning)
+                    << " fallback schedule missing batch upload task|task lsid=" << task->getlsid()
+                    << "|task name=" << task->getname() << "|task size=" << task->size;
             if (const TaskRunPtr run = TaskRun::take(task->getlsid())) run->giveBack();
             schedule(task, isSmallUploadTask(task));
             continue;
         }
         if (accountId == -1) accountId = task->accountId;
-        if (const QString psid = task->getpsid(); !psid.isEmpty() && !folders.contains(psid)) folders.append(psid);
+        if (const QString psid = task->getpsid(); !psid.isEmpty() && !folders.contains(psid))
+            folders.append(psid);
         afterUploadComplete(task, 0, true, {});
         CLOUD_LOG_PLAIN(level::info) << task->stageTimeToString();
         task->clearStageTimestamp();

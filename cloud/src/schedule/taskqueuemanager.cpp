@@ -91,6 +91,7 @@ bool TaskQueueManager::isDownloadQueueEmpty() const { return m_downloadQueue.isE
 
 void TaskQueueManager::pushNonUpDownTask(const QString& key) { pushNonUpDownTasks({key}); }
 void TaskQueueManager::pushNonUpDownTasks(const QStringList& keys) {
+    if (keys.isEmpty()) return;
     book().called(keys.toVector());
     m_nonUpDownQueue.put(keys);
     bells.otherTasks.ring();

@@ -34,7 +34,7 @@ int main(int argc, char** argv) {
     CloudNetUploadPDSResponse upload;
     require(drive->getUploadFilePDSUrl(file, upload) == 0, "announcing the upload");
     CloudNetUploadFilePDSRequest bytes;
-    bytes.uploadUrl = upload.m_strUploadUrl;
+    bytes.url = upload.m_strUploadUrl;
     bytes.taskId = upload.m_strUploadId;
     bytes.totalSize = file.size;
     require(drive->uploadEx(path, bytes, {}, true) == 0, "upload");

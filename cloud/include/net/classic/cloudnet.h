@@ -7,7 +7,7 @@ class CLOUD_API CloudNet : public CloudNetBase {
 public:
     explicit CloudNet(const QString& account);
 
-    const QString& getUrl() const { return m_baseUrl; }
+    QString& getUrl() { return m_baseUrl; }
     void getUserData(AccountLogin::AccountData& out) const { out = m_accountData; }
 
     qint64 getUploadFileUrl(const CloudNetUploadRequestParam&, CloudNetUploadResponse&, const HashProgress&,

@@ -105,8 +105,8 @@ public:
     qint64 checkFileNet(QString& errorText, QString& host, int& port, int kind);
 
     // Facts about a local file, as they are offered to the service.
-    static void getFileModifyTime(const QString& path,
-                                  QDateTime& time);  // to the second; unchanged on failure
+    // To the second; unchanged on failure.
+    static void getFileModifyTime(const wchar_t* path, QDateTime& time);
 
 protected:
     Headers standardHeaders(const Request& type) override;

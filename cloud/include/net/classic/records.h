@@ -40,7 +40,7 @@ struct CLOUD_API opCloudContentReq {
     bool isDir = true;  // what is renamed is a folder
     int catalogType = 0;
     int destCatalogType = 0;
-    int destType = 0;  // these three for batch tasks
+    int destType = 0;    // these three for batch tasks
     int actionType = 0;  // of one that deletes or moves: 0, 1 or 2
     int sourceType = 0;
     int routeMode = -1;  // 0: a batch task goes to routeUrl, when there is one
@@ -105,9 +105,9 @@ struct CLOUD_API CloudFileDownloadedResult {
 
 // A whole-file upload to an address that the service gave.
 struct CLOUD_API CloudNetUploadFileRequest {
-    QString uploadUrl;
-    qint64 position = 0;  // first byte to send
+    QString url;
+    qint64 pos = 0;  // first byte to send
     qint64 totalSize = 0;
-    QString uploadTaskID;
+    QString taskID;  // the service's
     QString fileName;
 };

@@ -93,6 +93,7 @@ private:
     void addUserRegion(QJsonObject& body) const;
     Call inBatch(Call call) const;
     qint64 startTask(const Request&, Call, QString& taskId);
+    qint64 sendGood(const Request&, const Call&);  // unless the service would refuse the body anyway
 
     QString m_albumUrl;
 };

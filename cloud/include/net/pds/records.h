@@ -66,8 +66,8 @@ struct CLOUD_API CloudNetDownloadPDSResponse {
 
 // A whole-file upload to addresses that the service gave.
 struct CLOUD_API CloudNetUploadFilePDSRequest {
-    QString uploadUrl;
-    qint64 position = 0;
+    QString url;
+    qint64 pos = 0;  // first byte to send
     qint64 totalSize = 0;
     QString taskId;
     QString fileName;

@@ -133,8 +133,8 @@ qint64 CloudNetBase::getPersonalDisk(const QString& body) {
 
 // ---- local files ----
 
-void CloudNetBase::getFileModifyTime(const QString& path, QDateTime& time) {
-    const CXFileInfo file(path);
+void CloudNetBase::getFileModifyTime(const wchar_t* path, QDateTime& time) {
+    const CXFileInfo file(QString::fromWCharArray(path));
     if (!file.exists()) return;
     const QDateTime modified = file.lastModified();
     time = QDateTime::fromSecsSinceEpoch(modified.toSecsSinceEpoch());
@@ -158,7 +158,7 @@ qint64 CloudNetBase::readFileFacts(const QString& path, const HashProgress& prog
         return net::LocalFileMissing;
     }
     const FileStamp stamp = fileStamp(path);
-    getFileModifyTime(path, response.fileModifyTime);
+    getFileModifyTime(path.toStdWString().c_str(), response.fileModifyTime);
     response.fileDigest = FileMd5(path, progress);
     if (response.fileDigest.isEmpty() || fileStamp(path) != stamp) return net::LocalFileUnreadable;
     size = stamp.size;

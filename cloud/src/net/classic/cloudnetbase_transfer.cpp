@@ -49,11 +49,10 @@ void CloudNetBase::fillUploadFileHeadEx(Headers& headers, const CloudNetUploadFi
     fillDownloadHttpHeadEx(headers, 0, true);
     if (source != NoUploadSource) headers["x-zuzedi-uploadSrc"] = QString::number(source);
     const bool isEmpty = request.totalSize == 0;
-    headers["Range"] = QStringLiteral("bytes=%1-%2")
-                           .arg(isEmpty ? 0 : request.position)
-                           .arg(isEmpty ? 0 : request.totalSize - 1);
+    headers["Range"] =
+        QStringLiteral("bytes=%1-%2").arg(isEmpty ? 0 : request.pos).arg(isEmpty ? 0 : request.totalSize - 1);
     headers["contentSize"] = QString::number(request.totalSize);
-    headers["uploadtaskID"] = request.uploadTaskID;
+    headers["uploadtaskID"] = request.taskID;
 }
 
 qint64 CloudNetBase::downloadEx(const QString& url, quint64 begin, quint64 end, QIODevice& device,
@@ -74,16 +73,16 @@ qint64 CloudNetBase::slicedownload(const QString& url, quint64 begin, quint64 en
 
 qint64 CloudNetBase::uploadEx(const QString& localPath, CloudNetUploadFileRequest& request,
                               const net::TransferProgress& progress, bool checkLocalFile) {
-    if (request.position == request.totalSize && request.totalSize != 0) return net::Success;
-    if (!maySendFile(request.uploadUrl, request.uploadTaskID)) return net::Failed;
+    if (request.pos == request.totalSize && request.totalSize != 0) return net::Success;
+    if (!maySendFile(request.url, request.taskID)) return net::Failed;
     net::TransferTarget target{
-        request.uploadUrl, {}, m_accountData.userName, checkLocalFile ? localPath : QString()};
+        request.url, {}, m_accountData.userName, checkLocalFile ? localPath : QString()};
     fillUploadFileHeadEx(target.headers, request, UploadSource);
-    if (!net::mayCarryLogin(request.uploadUrl)) target.headers.remove("Authorization");
+    if (!net::mayCarryLogin(request.url)) target.headers.remove("Authorization");
 
     HttpResult answer;
     const qint64 sent =
-        net::uploadAnnounced(target, localPath, request.position, request.totalSize, false, progress, answer);
+        net::uploadAnnounced(target, localPath, request.pos, request.totalSize, false, progress, answer);
     const qint64 code = parserUploadFile(answer.responseBody);
     // A refusal by its HTTP status may still say why.
     if (sent != net::Success) return sent == net::Failed && code != net::Success ? code : sent;

@@ -32,15 +32,15 @@ QString CloudNetPDSBase::uploadAddress(const QString& url, const QString& cdnUrl
 
 qint64 CloudNetPDSBase::uploadEx(const QString& path, CloudNetUploadFilePDSRequest& request,
                                  const net::TransferProgress& progress, bool checkLocalFile) {
-    if (request.position == request.totalSize && request.totalSize != 0) return net::Success;
-    if (!maySendFile(request.uploadUrl, request.taskId)) return net::Failed;
-    net::TransferTarget target{uploadAddress(request.uploadUrl, request.cdnUploadUrl, request.cdnUsable),
+    if (request.pos == request.totalSize && request.totalSize != 0) return net::Success;
+    if (!maySendFile(request.url, request.taskId)) return net::Failed;
+    net::TransferTarget target{uploadAddress(request.url, request.cdnUploadUrl, request.cdnUsable),
                                {},
                                m_accountData.userName,
                                checkLocalFile ? path : QString()};
     fillHttpHeadPDS(target.headers, BinaryBody, false);
     HttpResult answer;
-    return net::uploadAnnounced(target, path, request.position, request.totalSize, true, progress, answer);
+    return net::uploadAnnounced(target, path, request.pos, request.totalSize, true, progress, answer);
 }
 
 qint64 CloudNetPDSBase::multipartUpload(const QString& path, CloudNetUploadFilePDSRequest&,

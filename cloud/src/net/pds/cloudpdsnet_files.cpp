@@ -7,6 +7,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
 #include "base/text/errorcodemanagement.h"
+#include "base/text/requestparam.h"
 #include "net/pds/answers.h"
 #include "net/pds/cloudpdsnet.h"
 #include "net/pds/pdsrequests.h"
@@ -95,6 +96,10 @@ bool takeAddress(const QJsonObject& item, CloudFile& file) {
     if (url.isEmpty()) return false;
     file.setDownloadUrl(url.toStdString());
     file.setDownloadUrlExpiredAt(remainingSeconds(item));
+    if (const QString hash = item["contentHash"].toString(); !hash.isEmpty()) {
+        file.setcontentHash(hash);
+        file.setcontentHashAlgorithm(item["contentHashAlgorithm"].toString());
+    }
     return true;
 }
 
@@ -175,6 +180,11 @@ qint64 CloudPDSNet::batchGetDownloadUrl(const CloudContentReqBase& request, File
     return code;
 }
 
+qint64 CloudPDSNet::sendGood(const Request& type, const Call& call) {
+    const int problem = isRequestParamGood(QString::fromUtf8(call.body));
+    return problem != 0 ? problem : send(type, call);
+}
+
 // ---- operations that the service does in a task of its own ----
 
 qint64 CloudPDSNet::startTask(const Request& type, Call call, QString& taskId) {
@@ -238,10 +248,11 @@ qint64 CloudPDSNet::createCatalog(const CloudNetUploadRequestPDSParam& request,
                      {"type", request.type},
                      {"contentHashAlgorithm", m_hashName}};
     if (refuseRename) body["fileRenameMode"] = "refuse";
-    return send(CreateFolder,
-                inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
-                    return pds::readCreated(pds::NewNode::Folder, reply.data, response);
-                }));
+    return sendGood(
+        CreateFolder,
+        inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
+            return pds::readCreated(pds::NewNode::Folder, reply.data, response);
+        }));
 }
 
 qint64 CloudPDSNet::createVideoCaptureCatalog(QString& fileId) {
@@ -249,7 +260,7 @@ qint64 CloudPDSNet::createVideoCaptureCatalog(QString& fileId) {
                            {"name", QObject::tr("from video capture")},
                            {"type", "folder"},
                            {"fileRenameMode", "refuse"}};
-    return send(CreateCaptureFolder, inSafeBox(Call(body)).reading([&](const Reply& reply) {
+    return sendGood(CreateCaptureFolder, inSafeBox(Call(body)).reading([&](const Reply& reply) {
         fileId = reply.data["fileId"].toString();
         return fileId.isEmpty() ? qint64(net::Failed) : qint64(net::Success);
     }));

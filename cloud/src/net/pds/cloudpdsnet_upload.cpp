@@ -237,7 +237,7 @@ qint64 CloudPDSNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& req
     const auto create = [&] {
         const Call call =
             inSafeBox(Call(fileBody(request, hash, response, md5)), request.businessType == SafeBoxSpace);
-        return send(type, withUrlType(call).unless(request.stopFunc).reading([&](const Reply& reply) {
+        return sendGood(type, withUrlType(call).unless(request.stopFunc).reading([&](const Reply& reply) {
             return pds::readCreated(pds::NewNode::File, reply.data, response);
         }));
     };

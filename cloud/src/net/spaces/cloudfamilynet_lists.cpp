@@ -98,7 +98,7 @@ QSharedPointer<CloudFile> readFile(const QJsonObject& entry, const FileKeys& key
     if (!more.isEmpty()) {
         const QString account = more["uploader"].toString();
         file->setuploaderAccount(account.isEmpty() ? entry["uploader"].toString() : account);
-        file->fileDuration = spaces::number(more["duration"]);
+        file->setDuration(spaces::number(more["duration"]));
     }
     return file;
 }
@@ -115,8 +115,8 @@ QSharedPointer<CloudFile> readFolderFile(const QJsonObject& entry) {
 void readPlace(const QString& address, CloudFile& file) {
     const QJsonObject place = QJsonDocument::fromJson(address.toUtf8()).object();
     if (place.isEmpty()) return;
-    file.setlatitude(net::codeText(place["la"]));
-    file.setlongitude(net::codeText(place["lo"]));
+    file.setlatitude(place["la"].toVariant().toDouble());  // a number, or one written as text
+    file.setlongitude(place["lo"].toVariant().toDouble());
     takeTexts<CloudFile>(place, file,
                          {{"shotCountry", &CloudFile::setshotCountry},
                           {"province", &CloudFile::setprovince},

@@ -149,10 +149,18 @@ void command(Host& host, const QString& verb, const QStringList& names) {
     showLists(answer);
     if (own && verb == "start") own->follow();
 }
-void pauseTransfers(Host& host, const QStringList& names) { command(host, "pause", names); }
-void startTransfers(Host& host, const QStringList& names) { command(host, "start", names); }
-void stopTransfers(Host& host, const QStringList& names) { command(host, "stop", names); }
-void clearTransfers(Host& host, const QStringList& names) { command(host, "clear", names); }
+void pauseTransfers(Host& host, const QStringList& names) {
+    command(host, "pause", names);
+}
+void startTransfers(Host& host, const QStringList& names) {
+    command(host, "start", names);
+}
+void stopTransfers(Host& host, const QStringList& names) {
+    command(host, "stop", names);
+}
+void clearTransfers(Host& host, const QStringList& names) {
+    command(host, "clear", names);
+}
 
 void makeFolder(Host& host, const QStringList& arguments) {
     openDrive(host.account(), host.space)->makeFolders(arguments[0]);
@@ -180,10 +188,12 @@ const QVector<Command>& allCommands() {
         {"login", "", "log in and show the account", Command::Login, login},
         {"spaces", "", "show the account's spaces and how full the disk is", Command::Login, spaces},
         {"ls", "[PATH]", "list a folder of the cloud", Command::Login, list},
-        {"put", "PATH... [FOLDER]", "upload files and folders into a folder of the cloud", Command::Login, put},
+        {"put", "PATH... [FOLDER]", "upload files and folders into a folder of the cloud", Command::Login,
+         put},
         {"get", "PATH... [FOLDER]", "download files and folders into a folder here", Command::Login, get},
         {"tasks", "", "show what is on its way, and go on with it", Command::Settings, showTransfers},
-        {"pause", "[TASK]...", "keep transfers from going on: by number, by name or all", Command::Settings, pauseTransfers},
+        {"pause", "[TASK]...", "keep transfers from going on: by number, by name or all", Command::Settings,
+         pauseTransfers},
         {"start", "[TASK]...", "go on with what was paused or has failed", Command::Settings, startTransfers},
         {"stop", "[TASK]...", "give transfers up", Command::Settings, stopTransfers},
         {"clear", "[TASK]...", "take what has ended off the list", Command::Settings, clearTransfers},

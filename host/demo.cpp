@@ -21,12 +21,13 @@
 
 namespace {
 
-// Everything on the disk: the service's files, ours, and what belongs to the user of the demo. All of it goes with this
-// object.
+// Everything on the disk: the service's files, ours, and what belongs to the user of the demo. All of it goes
+// with this object.
 class Workshop {
 public:
     Workshop() : before(QDir::currentPath()) {
-        if (!folder.isValid()) throw Failure{Failure::General, "No folder can be made in " + QDir::tempPath()};
+        if (!folder.isValid())
+            throw Failure{Failure::General, "No folder can be made in " + QDir::tempPath()};
         QDir::setCurrent(folder.path());
         for (const char* name : {"service", "home", "Restored"}) QDir().mkdir(name);
         DbBase::setDataFolder(folder.filePath("home/cloud-host"));
@@ -36,7 +37,8 @@ public:
     QString keepLog() const {
         const QString kept = QDir::temp().filePath("cloud-demo.log");
         QFile::remove(kept);
-        return QFile::copy("home/cloud-host/log", kept) ? "The log is kept as " + kept : "The log can't be kept.";
+        return QFile::copy("home/cloud-host/log", kept) ? "The log is kept as " + kept
+                                                        : "The log can't be kept.";
     }
 
 private:
@@ -117,7 +119,6 @@ QString compare(const QString& first, const QString& second) {
 
 // ---- The service's bad days
 
-
 class Trouble {
 public:
     explicit Trouble(Cloud& service) : service(service) {
@@ -144,7 +145,9 @@ private:
 
 // ---- The story
 
-void say(const QString& text) { Terminal::instance().print(text); }
+void say(const QString& text) {
+    Terminal::instance().print(text);
+}
 
 // One call of this program, as its user would make it.
 class Call {
@@ -200,11 +203,12 @@ void tellStory() {
     say("\n# A folder goes up. Somebody pauses that from another terminal, and lets it go on.");
     {
         Call put({"put", "Holiday"});
-        put.watch(tasklist::Uploads, 20);
+        put.watch(tasklist::Uploads, 45);
         Call({"pause"}).finish();
         Call({"start"}).finish();
-        put.watch(tasklist::Uploads, 50);
-        say("\n# The program is killed in the middle. Told the same again, it goes on with what has arrived.");
+        put.watch(tasklist::Uploads, 75);
+        say("\n# The program is killed in the middle. Told the same again, it goes on with what has "
+            "arrived.");
     }
     {
         Call put({"put", "Holiday"});
@@ -233,15 +237,16 @@ void demo(Host& host, const QStringList&) {
     catchInterruptions();
     const Workshop workshop;
     Cloud service({workshop.path() + "/service", 0, 0});
-    say("A cloud service runs inside this program, slowly enough to be watched. All files are in " + workshop.path() +
-        " and are removed at the end.");
-    service.slow(2_MiB, {"/upload/", {}, 1, Requests::Always});  // each connection
+    say("A cloud service runs inside this program, slowly enough to be watched. All files are in " +
+        workshop.path() + " and are removed at the end.");
+    service.slow(6_MiB, {"/upload/", {}, 1, Requests::Always});  // each connection
     service.slow(6_MiB, {"/download/", {}, 1, Requests::Always});
     std::optional<Trouble> trouble;
     if (host.options.trouble) trouble.emplace(service);
     try {
         QFile settings("service.json");
-        if (!settings.open(QIODevice::WriteOnly) || settings.write(QJsonDocument(service.clientSettings()).toJson()) < 0)
+        if (!settings.open(QIODevice::WriteOnly) ||
+            settings.write(QJsonDocument(service.clientSettings()).toJson()) < 0)
             throw Failure{Failure::General, "The settings can't be written."};
         settings.close();
         tellStory();

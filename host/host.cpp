@@ -65,7 +65,7 @@ Failure describe(const AccountLogin::LoginResult& result) {
 }  // namespace
 
 void Host::loadSettings() {
-    SpdlogBridge::getInstance().logToFile(userFile(QStandardPaths::AppLocalDataLocation, "log"), level::info);
+    SpdlogBridge::getInstance().logToFile(userFile(QStandardPaths::AppLocalDataLocation, "log"), level::warning);
     const QString own = userFile(QStandardPaths::AppConfigLocation, "settings.json");
     if (!SettingsSingleton::instance()->open(own)) {
         Terminal::instance().warn("Settings can't be kept in " + own + " and are forgotten at the end.");

@@ -155,7 +155,8 @@ static int showProgress(const QString& path, qint64 done, qint64 total) {
 // Another try can help.
 static bool isWorthAnotherTry(qint64 result, int tries) {
     constexpr int MostTries = 3;
-    return tries < MostTries && result != net::StopRequested && !ErrorCodeManagement::isNoRetryErrorCode(result);
+    return tries < MostTries && result != net::StopRequested &&
+           !ErrorCodeManagement::isNoRetryErrorCode(result);
 }
 
 bool SpaceDrive::put(const QString& path, const Item& folder, const Item& present) const {
@@ -186,7 +187,9 @@ void SpaceDrive::send(const QString& path, const CloudNetUploadResponse& respons
     const auto task = QSharedPointer<CloudFile>::create();
     task->settaskId(response.uploadTaskID);
     task->setsid(response.contentID);
-    const auto follow = [&](qint64 done, qint64, qint64) { return showProgress(path, done, upload.totalSize); };
+    const auto follow = [&](qint64 done, qint64, qint64) {
+        return showProgress(path, done, upload.totalSize);
+    };
     const auto net = client();
     for (int tries = 1;; ++tries) {
         const qint64 code = net->uploadEx(path, upload, follow, true);
@@ -226,7 +229,9 @@ qint64 SpaceDrive::receive(const Item& file, const QString& partialPath, qint64 
     if (code != net::Success) return code;
     QFile partial(partialPath);
     if (!partial.open(QIODevice::ReadWrite) || !partial.seek(offset)) return result::NoRoomForFile;
-    const auto follow = [&](qint64 done, qint64, qint64) { return showProgress(file->getname(), offset + done, file->size); };
+    const auto follow = [&](qint64 done, qint64, qint64) {
+        return showProgress(file->getname(), offset + done, file->size);
+    };
     return net->downloadEx(url.isEmpty() ? cdnUrl : url, quint64(offset), quint64(file->size - 1), partial,
                            false, follow, false, {});
 }

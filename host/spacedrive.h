@@ -1,6 +1,6 @@
 #pragma once
-// The files that a family or a group shares. The library keeps no tasks of them yet: each file goes up and down in one
-// piece, while its caller waits.
+// The files that a family or a group shares. The library keeps no tasks of them yet: each file goes up and
+// down in one piece, while its caller waits.
 #include "host/remotedrive.h"
 #include "net/classic/cloudnetbase.h"
 
@@ -18,10 +18,11 @@ public:
     void rename(const Item& item, const Item& parent, const QString& name) const override;
     void throwAway(const Item& item) const override;
 
-    // present: what has the file's name in the folder, if anything; the new bytes take its place. False: they are what
-    // is there already.
+    // present: what has the file's name in the folder, if anything; the new bytes take its place. False: they
+    // are what is there already.
     bool put(const QString& path, const Item& folder, const Item& present) const;
-    void get(const Item& file, const QString& path) const;  // an old file stays until all of the new one is there
+    void get(const Item& file,
+             const QString& path) const;  // an old file stays until all of the new one is there
 
     // Copies inside the service.
     void copyFromDrive(const Item& item, const Item& folder) const;

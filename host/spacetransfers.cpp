@@ -28,7 +28,8 @@ void SpaceTransfers::attempt(const Work& work) {
 
 void SpaceTransfers::finish() const {
     if (failures > 0)
-        throw Failure{Failure::General, QStringLiteral("%1 of the files or folders could not be transferred.").arg(failures)};
+        throw Failure{Failure::General,
+                      QStringLiteral("%1 of the files or folders could not be transferred.").arg(failures)};
 }
 
 void SpaceTransfers::put(const QString& path, const Item& folder) {
@@ -40,17 +41,21 @@ void SpaceTransfers::putInto(const Item& folder, const QString& path, const Item
         const QFileInfo local(path);
         if (local.isFile()) {
             if (present && RemoteDrive::isFolder(present))
-                throw Failure{Failure::General, "The cloud has a folder of the name of " + path + " already."};
+                throw Failure{Failure::General,
+                              "The cloud has a folder of the name of " + path + " already."};
             return report(drive.put(path, folder, present) ? "uploaded" : "unchanged", path, local.size());
         }
         if (!local.isDir() || !local.isReadable()) throw Failure{Failure::General, path + " can't be read."};
         const Item target = present ? present : drive.makeFolder(folder, local.fileName());
-        if (!RemoteDrive::isFolder(target)) throw Failure{Failure::General, "The cloud has a file of the name of " + path + " already."};
+        if (!RemoteDrive::isFolder(target))
+            throw Failure{Failure::General, "The cloud has a file of the name of " + path + " already."};
         QMap<QString, Item> there;
         for (const Item& item : drive.list(target)) there[item->getname()] = item;
         // A link to a folder may lead back to where we are.
-        for (const QFileInfo& entry : QDir(path).entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot))
-            if (!entry.isDir() || !entry.isSymLink()) putInto(target, entry.filePath(), there.value(entry.fileName()));
+        for (const QFileInfo& entry :
+             QDir(path).entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot))
+            if (!entry.isDir() || !entry.isSymLink())
+                putInto(target, entry.filePath(), there.value(entry.fileName()));
     });
 }
 
@@ -70,7 +75,8 @@ void SpaceTransfers::getAs(const Item& item, const QString& path) {
         for (const Item& below : drive.list(item)) {
             const QString name = safeLocalName(below->getname());
             attempt([&] {
-                if (taken.contains(name)) throw Failure{Failure::General, path + "/" + name + " is there from another file."};
+                if (taken.contains(name))
+                    throw Failure{Failure::General, path + "/" + name + " is there from another file."};
             });
             if (!taken.contains(name)) getAs(below, path + "/" + name);
             taken.insert(name);

@@ -1,7 +1,7 @@
 #pragma once
-// Files and whole folders between this machine and a space that is shared, one after the other, with a line for each
-// file. One that can't be moved doesn't keep the others from it; the failure at the end says how many there were. What
-// would meet every file (no network, an ended login, Ctrl+C) ends all at once.
+// Files and whole folders between this machine and a space that is shared, one after the other, with a line
+// for each file. One that can't be moved doesn't keep the others from it; the failure at the end says how
+// many there were. What would meet every file (no network, an ended login, Ctrl+C) ends all at once.
 #include "host/failure.h"
 #include "host/spacedrive.h"
 
@@ -15,7 +15,8 @@ public:
 
 private:
     using Item = RemoteDrive::Item;
-    void putInto(const Item& folder, const QString& path, const Item& present);  // what has its name there, if anything
+    void putInto(const Item& folder, const QString& path,
+                 const Item& present);  // what has its name there, if anything
     void getAs(const Item& item, const QString& path);
     template <class Work>
     void attempt(const Work& work);

@@ -12,16 +12,23 @@ constexpr int MostRows = 8;  // that fit on a screen together with what was ther
 // The library's pages know a row's state by these numbers.
 QString stateText(const QJsonObject& row) {
     switch (row["status"].toInt()) {
-        case 1: return "uploading";
-        case 5: return "downloading";
+        case 1:
+            return "uploading";
+        case 5:
+            return "downloading";
         case 2:
-        case 6: return row["errorStr"].toString().isEmpty() ? "paused" : "failed";
+        case 6:
+            return row["errorStr"].toString().isEmpty() ? "paused" : "failed";
         case 3:
-        case 7: return "waiting";
+        case 7:
+            return "waiting";
         case 4:
-        case 9: return "uploaded";
-        case 8: return "downloaded";
-        default: return "preparing";
+        case 9:
+            return "uploaded";
+        case 8:
+            return "downloaded";
+        default:
+            return "preparing";
     }
 }
 
@@ -32,19 +39,23 @@ QString speedText(const QJsonObject& object, const char* key) {
 }
 
 QString percentText(const QJsonObject& row) {
-    const qint64 total = row["totalSize"].toVariant().toLongLong(), done = row["currentSize"].toVariant().toLongLong();
+    const qint64 total = row["totalSize"].toVariant().toLongLong(),
+                 done = row["currentSize"].toVariant().toLongLong();
     return total > 0 ? QStringLiteral("%1 %").arg(done * 100 / total, 3) : QStringLiteral("     ");
 }
 
 QString rowText(const QJsonObject& row, bool isFinished) {
     const int number = row["ID"].toInt();  // comes with the task's row in the database
-    QString text = QStringLiteral("%1  %2 ").arg(number > 0 ? QString::number(number) : QString(), 5).arg(stateText(row), -11);
+    QString text = QStringLiteral("%1  %2 ")
+                       .arg(number > 0 ? QString::number(number) : QString(), 5)
+                       .arg(stateText(row), -11);
     if (!isFinished) text += percentText(row) + "  " + speedText(row, "speed").leftJustified(10) + " ";
     text += row["name"].toString();
     const int files = row["uploadFileTotal"].toInt() + row["totalFileCount"].toInt();
     QStringList facts{sizeText(row["totalSize"].toVariant().toLongLong())};
     if (files > 0) facts << QStringLiteral("%1 files").arg(files);
-    if (row.contains("expectLeftTime")) facts << timeText(row["expectLeftTime"].toVariant().toLongLong() * 1000) + " left";
+    if (row.contains("expectLeftTime"))
+        facts << timeText(row["expectLeftTime"].toVariant().toLongLong() * 1000) + " left";
     if (!row["errorStr"].toString().isEmpty()) facts << row["errorStr"].toString();
     return text + "  (" + facts.join(", ") + ")";
 }
@@ -62,15 +73,17 @@ QStringList rowsOf(const QJsonObject& list, bool isFinished) {
     return lines;
 }
 
-QString keyOf(tasklist::Kind kind) { return QString::number(kind); }
+QString keyOf(tasklist::Kind kind) {
+    return QString::number(kind);
+}
 }  // namespace
 
 QJsonObject tasklist::read() {
     QJsonObject lists;
     for (const Kind kind : {Uploads, Downloads, Finished}) {
         QJsonValue page;
-        ICloudDisk::instance()->h5transferListNew(AccountManager::instance()->getCurrentUserID(), kind, {}, 1, MostRows,
-                                                  page, 0, {}, 0);
+        ICloudDisk::instance()->h5transferListNew(AccountManager::instance()->getCurrentUserID(), kind, {}, 1,
+                                                  MostRows, page, 0, {}, 0);
         lists[keyOf(kind)] = page;
     }
     return lists;
@@ -90,7 +103,9 @@ QStringList tasklist::unfinished(const QJsonObject& lists) {
     return lines;
 }
 
-QStringList tasklist::finished(const QJsonObject& lists) { return rowsOf(lists[keyOf(Finished)].toObject(), true); }
+QStringList tasklist::finished(const QJsonObject& lists) {
+    return rowsOf(lists[keyOf(Finished)].toObject(), true);
+}
 
 int tasklist::percent(const QJsonObject& lists, Kind kind) {
     const QString text = lists[keyOf(kind)].toObject()["progress"].toString();

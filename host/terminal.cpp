@@ -47,7 +47,8 @@ void Terminal::showStatus(const QStringList& lines) {
     std::lock_guard lock(mutex);
     const QByteArray before = eraseStatus;
     status = lines.isEmpty() ? QByteArray() : CutLine + printable(lines.join('\n')) + WrapLines;
-    eraseStatus = lines.isEmpty() ? QByteArray() : EraseLine + (UpOneLine + EraseLine).repeated(lines.size() - 1);
+    eraseStatus =
+        lines.isEmpty() ? QByteArray() : EraseLine + (UpOneLine + EraseLine).repeated(lines.size() - 1);
     put(stdout, before + status);
 }
 

@@ -12,25 +12,39 @@
 #include "host/interruption.h"
 #include "host/tasklist.h"
 #include "host/terminal.h"
+#include "schedule/taskqueuemanager.h"
+#include "transfer/slicetiming.h"
 
 namespace {
 using Task = QSharedPointer<CloudFileBase>;
 
 constexpr int TickMs = 250;
+constexpr int CheckpointMs = 1000;  // what a kill may cost of a large file
 constexpr int LineEveryMs = 10000;  // where the list can't change in its place
 constexpr int MostReasons = 10;     // of one folder
 
-ICloudDisk& disk() { return *ICloudDisk::instance(); }
-CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
-int user() { return AccountManager::instance()->getCurrentUserID(); }
+ICloudDisk& disk() {
+    return *ICloudDisk::instance();
+}
+CloudDiskCache& cache() {
+    return *CloudDiskCache::instance();
+}
+int user() {
+    return AccountManager::instance()->getCurrentUserID();
+}
 
-bool isHeld(const Task& task) { return task->status == STATUS_UP_PAUSE || task->status == STATUS_DOWN_PAUSE; }
-bool isStopped(const Task& task) { return task->status == STATUS_UP_STOP || task->status == STATUS_DOWN_STOP; }
+bool isHeld(const Task& task) {
+    return task->status == STATUS_UP_PAUSE || task->status == STATUS_DOWN_PAUSE;
+}
+bool isStopped(const Task& task) {
+    return task->status == STATUS_UP_STOP || task->status == STATUS_DOWN_STOP;
+}
 bool isOver(const Task& task) {
     return isStopped(task) || task->status == STATUS_UP_FINISH || task->status == STATUS_DOWN_FINISH;
 }
 bool hasFailed(const Task& task) {
-    return isHeld(task) && (task->error != 0 || task->status2 == STAGE_PARTLY || task->status2 == STAGE_FAILED);
+    return isHeld(task) &&
+           (task->error != 0 || task->status2 == STAGE_PARTLY || task->status2 == STAGE_FAILED);
 }
 tasklist::Kind kindOf(const Task& task) {
     return task->operType == OperUpload ? tasklist::Uploads : tasklist::Downloads;
@@ -56,10 +70,19 @@ QVector<Task> madeSince(const QVector<Task>& before, Direction direction) {
 
 Transfers::Transfers() {
     catchInterruptions();
+    SliceTiming timing = SliceTiming::current();
+    timing.speedMs = TickMs;
+    timing.checkpointMs = CheckpointMs;
+    SliceTiming::set(timing);
+    // Until somebody starts something: else a task could end while it is compared with what is asked for.
+    TaskQueueManager::instance()->setClearUp(true);
+    TaskQueueManager::instance()->setClearDown(true);
     disk().refreshAccountId(AccountManager::instance()->getCurrentAccount());
 }
 
-void Transfers::goOn() { disk().loadTask(); }
+void Transfers::goOn() {
+    disk().loadTask();
+}
 
 void Transfers::watch(const Task& task) {
     asked.insert(task->getlsid());
@@ -79,7 +102,8 @@ void Transfers::put(const PersonalDrive& drive, const QStringList& paths, const 
     QVector<QString> wanted;
     for (const QString& path : paths) {
         const QFileInfo local(QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
-        if (!local.isFile() && !local.isDir()) throw Failure{Failure::General, "There is no file or folder " + path};
+        if (!local.isFile() && !local.isDir())
+            throw Failure{Failure::General, "There is no file or folder " + path};
         const Task known = findUnfinished([&](const Task& task) {
             return kindOf(task) == tasklist::Uploads && task->getlocalPath() == local.filePath() &&
                    task->getpsid() == folder->getsid() && task->businessType == drive.businessType;
@@ -94,15 +118,18 @@ void Transfers::put(const PersonalDrive& drive, const QStringList& paths, const 
     const QVector<Task> before = cache().book().roots(Direction::Up);
     QVector<QString> results;
     const int count = wanted.size();
-    const int code = disk().h5UploadEx(folder->getsid(), user(), wanted, results, drive.businessType, 0, {}, {}, 0,
-                                       QUuid::createUuid().toString(QUuid::Id128), {}, drive.session, 0, {}, {}, 0, "/");
+    const int code =
+        disk().h5UploadEx(folder->getsid(), user(), wanted, results, drive.businessType, 0, {}, {}, 0,
+                          QUuid::createUuid().toString(QUuid::Id128), {}, drive.session, 0, {}, {}, 0, "/");
     require(code, paths.join(", "));
     const QVector<Task> made = madeSince(before, Direction::Up);
     for (const Task& task : made) watch(task);
-    if (made.size() < count) failures.append({Failure::General, "Not everything could be taken; the log says why."});
+    if (made.size() < count)
+        failures.append({Failure::General, "Not everything could be taken; the log says why."});
 }
 
-void Transfers::get(const PersonalDrive& drive, const QVector<RemoteDrive::Item>& items, const QString& folder) {
+void Transfers::get(const PersonalDrive& drive, const QVector<RemoteDrive::Item>& items,
+                    const QString& folder) {
     if (!QDir(folder).exists()) throw Failure{Failure::General, "There is no folder " + folder};
     const QString target = QDir(folder).absolutePath();
     renewSession(drive);
@@ -110,7 +137,8 @@ void Transfers::get(const PersonalDrive& drive, const QVector<RemoteDrive::Item>
     QSet<QString> names;
     for (const RemoteDrive::Item& item : items) {
         if (names.contains(item->getname()))
-            throw Failure{Failure::General, "Two of these are called " + item->getname() + "; get them into two folders."};
+            throw Failure{Failure::General,
+                          "Two of these are called " + item->getname() + "; get them into two folders."};
         names.insert(item->getname());
         const Task known = findUnfinished([&](const Task& task) {
             return kindOf(task) == tasklist::Downloads && task->getsid() == item->getsid() &&
@@ -124,7 +152,8 @@ void Transfers::get(const PersonalDrive& drive, const QVector<RemoteDrive::Item>
         request.sid = item->getsid();
         request.name = item->getname();
         request.size = item->size;
-        request.type = RemoteDrive::isFolder(item) ? CloudH5DownloadRequest::Folder : CloudH5DownloadRequest::File;
+        request.type =
+            RemoteDrive::isFolder(item) ? CloudH5DownloadRequest::Folder : CloudH5DownloadRequest::File;
         request.businessType = drive.businessType;
         request.sessionId = drive.session;
         requests << request;
@@ -177,7 +206,10 @@ void Transfers::report(const Task& task) {
     const bool isUpload = task->operType == OperUpload;
     if (!hasFailed(task)) {
         Terminal::instance().print(QStringLiteral("%1 %2, %3")
-                                       .arg(isStopped(task) ? "stopped" : isUpload ? "uploaded" : "downloaded", -10)
+                                       .arg(isStopped(task) ? "stopped"
+                                            : isUpload      ? "uploaded"
+                                                            : "downloaded",
+                                            -10)
                                        .arg(name, sizeText(task->size)));
         return;
     }
@@ -187,12 +219,14 @@ void Transfers::report(const Task& task) {
     for (const QString& lsid : reasons.mid(0, MostReasons)) {
         const Task failed = cache().at(lsid);
         if (!failed) continue;
-        const Failure failure = Failure::of(failed->error, failed == task ? name : name + ": " + failed->getname());
+        const Failure failure =
+            Failure::of(failed->error, failed == task ? name : name + ": " + failed->getname());
         Terminal::instance().warn("failed     " + failure.message);
         if (asked.contains(task->getlsid())) failures.append(failure);
     }
     if (reasons.size() > MostReasons)
-        Terminal::instance().warn(QStringLiteral("           and %1 more in %2").arg(reasons.size() - MostReasons).arg(name));
+        Terminal::instance().warn(
+            QStringLiteral("           and %1 more in %2").arg(reasons.size() - MostReasons).arg(name));
 }
 
 // True when all have ended.
@@ -216,7 +250,8 @@ void Transfers::follow() {
     while (!reportEnded()) {
         if (isInterrupted()) {
             terminal.showStatus({});
-            throw Failure{Failure::Interrupted, "Stopped. The next transfer goes on from here, and so does \"cloud-host tasks\"."};
+            throw Failure{Failure::Interrupted,
+                          "Stopped. The next transfer goes on from here, and so does \"cloud-host tasks\"."};
         }
         CloudDiskDb::instance()->excTask();
         const QStringList lines = tasklist::unfinished(tasklist::read());

@@ -1,6 +1,6 @@
 #pragma once
-// The user's transfers. The library gets files and folders as tasks, keeps them and works through them by itself; here
-// they are handed over, watched and commanded. One process at a time has them.
+// The user's transfers. The library gets files and folders as tasks, keeps them and works through them by
+// itself; here they are handed over, watched and commanded. One process at a time has them.
 #include <QMap>
 #include <QSet>
 
@@ -17,12 +17,12 @@ public:
     void put(const PersonalDrive& drive, const QStringList& paths, const RemoteDrive::Item& folder);
     void get(const PersonalDrive& drive, const QVector<RemoteDrive::Item>& items, const QString& folder);
 
-    // "pause", "start", "stop" or "clear", with the numbers or names of tasks or for all of them. Answers with the
-    // lists (host/tasklist.h) and maybe a "problem"; any other word only asks for the lists.
+    // "pause", "start", "stop" or "clear", with the numbers or names of tasks or for all of them. Answers
+    // with the lists (host/tasklist.h) and maybe a "problem"; any other word only asks for the lists.
     QJsonObject command(const QStringList& words);
 
-    // Shows them until all have ended. Paused ones are waited for only when they were put or got here. The failure
-    // says how many didn't arrive.
+    // Shows them until all have ended. Paused ones are waited for only when they were put or got here. The
+    // failure says how many didn't arrive.
     void follow();
 
 private:

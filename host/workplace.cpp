@@ -23,7 +23,8 @@ QString placeFor(const char* name) {
     return DbBase::dataFolder() + "/" + name;
 }
 
-// The system gives it free when the process has ended, however it ends: until then the library writes down what it did.
+// The system gives it free when the process has ended, however it ends: until then the library writes down
+// what it did.
 void lockPlace() {
     const QString path = placeFor("host.lock");
     const int file = open(QFile::encodeName(path).constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
@@ -34,9 +35,10 @@ void lockPlace() {
         // One that doesn't answer is just ending.
         if (time.elapsed() < LongestEndMs && Workplace::ask({}).isEmpty()) continue;
         close(file);
-        throw Failure{Failure::General,
-                      "Another cloud-host is transferring files for you. \"cloud-host tasks\" shows what it does; try "
-                      "again when it has ended."};
+        throw Failure{
+            Failure::General,
+            "Another cloud-host is transferring files for you. \"cloud-host tasks\" shows what it does; try "
+            "again when it has ended."};
     }
 }
 

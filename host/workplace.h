@@ -1,6 +1,6 @@
 #pragma once
-// One process at a time transfers for a user. Others ask it, over a socket in the user's data folder, to show what it
-// does, to pause or to go on. One that was killed keeps nobody out.
+// One process at a time transfers for a user. Others ask it, over a socket in the user's data folder, to show
+// what it does, to pause or to go on. One that was killed keeps nobody out.
 #include <QJsonObject>
 #include <QLocalServer>
 #include <QStringList>

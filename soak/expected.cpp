@@ -5,7 +5,8 @@
 
 static bool isWithin(const std::string& path, const std::string& folder) {
     return path.compare(0, folder.size(), folder) == 0 &&
-           (folder.empty() || folder.back() == '/' || path.size() == folder.size() || path[folder.size()] == '/');
+           (folder.empty() || folder.back() == '/' || path.size() == folder.size() ||
+            path[folder.size()] == '/');
 }
 
 void Expected::want(const std::string& folder, const Tree& tree) {
@@ -39,8 +40,10 @@ Tree Expected::withoutTwins(Tree found) const {
 
 bool Expected::isLeftover(const std::string& path) const {
     const std::string ending = ".CloudDownload";
-    return path.size() > ending.size() && path.compare(path.size() - ending.size(), ending.size(), ending) == 0 &&
-           std::any_of(m_leftovers.begin(), m_leftovers.end(), [&](const std::string& folder) { return isWithin(path, folder); });
+    return path.size() > ending.size() &&
+           path.compare(path.size() - ending.size(), ending.size(), ending) == 0 &&
+           std::any_of(m_leftovers.begin(), m_leftovers.end(),
+                       [&](const std::string& folder) { return isWithin(path, folder); });
 }
 
 QStringList Expected::compare(const Tree& all) const {
@@ -58,6 +61,7 @@ QStringList Expected::compare(const Tree& all) const {
             tell(path, "has " + content + ", should have " + *entry->second.contents.begin());
     }
     for (const auto& [path, entry] : m_entries)
-        if (!entry.mayMiss && !found.count(path)) tell(path, "missing, should have " + *entry.contents.begin());
+        if (!entry.mayMiss && !found.count(path))
+            tell(path, "missing, should have " + *entry.contents.begin());
     return differences;
 }

@@ -72,8 +72,9 @@ QString Game::playRound(int number) {
     }
     makePeace();
     judge();
-    const QJsonObject state = ask("examine");
     cleanUp();
+    const QJsonObject state = ask("examine");
+    judgeProcess(state["threads"].toInt(), state["kib"].toInt());
     QFile::remove(QString("log.%1").arg(number - 1));
     QStringList counts;
     for (auto count = m_counts.cbegin(); count != m_counts.cend(); ++count)
@@ -84,11 +85,14 @@ QString Game::playRound(int number) {
         .arg(state["kib"].toInt() / 1024);
 }
 
-void Game::end() { m_player.end(); }
+void Game::end() {
+    m_player.end();
+}
 
 // ---- what a person does ----
 
-QStringList Game::drawItems(bool withFolders, const std::function<void(const QString&, qint64, quint64)>& make) {
+QStringList Game::drawItems(bool withFolders,
+                            const std::function<void(const QString&, qint64, quint64)>& make) {
     QStringList names;
     for (int left = m_random.percent(70) ? 1 : m_random.between(2, 12); left > 0; --left) {
         names << madeUpName(m_random, m_number * 100 + left);
@@ -97,7 +101,8 @@ QStringList Game::drawItems(bool withFolders, const std::function<void(const QSt
             continue;
         }
         make(names.last() + '/', -1, 0);
-        for (const MadeUpItem& item : madeUpFolder(m_random)) make(names.last() + '/' + item.path, item.size, item.seed);
+        for (const MadeUpItem& item : madeUpFolder(m_random))
+            make(names.last() + '/' + item.path, item.size, item.seed);
     }
     return names;
 }
@@ -113,6 +118,10 @@ void Game::upload() {
         else
             writeFile(folder + path, size, seed);
     });
+    if (m_random.percent(1)) {  // nearly all of it a hole
+        wish.names << madeUpName(m_random, m_number * 100);
+        writeFile(folder + wish.names.last(), 1_GiB + m_random.below(1000), m_random.number());
+    }
     const bool isBoxed = !wish.isFamilys && m_random.percent(30);
     wish.place = isBoxed ? Box.toStdString() + '/' : std::string();
     const Tree tree = localTree(folder);
@@ -121,7 +130,11 @@ void Game::upload() {
 
     QJsonArray paths;
     for (const QString& name : wish.names) paths.append(folder + name);
-    note("upload " + wish.names.join(", ") + (isBoxed ? " into the box" : wish.isFamilys ? " to the family" : ""), &wish);
+    note("upload " + wish.names.join(", ") +
+             (isBoxed          ? " into the box"
+              : wish.isFamilys ? " to the family"
+                               : ""),
+         &wish);
     QJsonObject command{{"paths", paths}, {"batch", QString::number(wish.number)}};
     if (wish.isFamilys) {
         command["space"] = 2;
@@ -130,7 +143,8 @@ void Game::upload() {
         command["folder"] = m_service.drive(Accounts[wish.account]).id(isBoxed ? Box : QString());
     }
     const QJsonObject answer = ask("upload", command);
-    if (answer["code"].toInt() != 0) throw Failure{QString("an upload is refused with %1").arg(answer["code"].toInt())};
+    if (answer["code"].toInt() != 0)
+        throw Failure{QString("an upload is refused with %1").arg(answer["code"].toInt())};
 }
 
 void Game::download() {
@@ -161,7 +175,8 @@ void Game::download() {
     for (const QString& name : wish.names) {
         const bool isFolder = wanted.count(name.toStdString() + '/') > 0;
         const double size = isFolder ? 0 : std::atof(wanted[name.toStdString()].c_str());
-        items.append(QJsonObject{{"sid", drive.id(store + name)}, {"name", name}, {"isFolder", isFolder}, {"size", size}});
+        items.append(QJsonObject{
+            {"sid", drive.id(store + name)}, {"name", name}, {"isFolder", isFolder}, {"size", size}});
     }
     const QString folder = m_folder + "/down/" + QString::number(wish.number);
     QDir().mkpath(folder);
@@ -170,7 +185,8 @@ void Game::download() {
         for (const QString& name : wish.names) mayMiss(wish, name);
     note("download " + wish.names.join(", "), &wish);
     const QJsonObject answer = ask("download", {{"items", items}, {"dir", folder}});
-    if (answer["code"].toInt() != 0) throw Failure{QString("a download is refused with %1").arg(answer["code"].toInt())};
+    if (answer["code"].toInt() != 0)
+        throw Failure{QString("a download is refused with %1").arg(answer["code"].toInt())};
 }
 
 void Game::clickOne(Click click) {
@@ -181,13 +197,19 @@ void Game::clickOne(Click click) {
     if (name.endsWith('/')) name.chop(1);
     if (click == Stop) mayMiss(*wish, name);
     note(QString("%1 %2").arg(click == Pause ? "pause" : click == Start ? "start" : "stop", name), wish);
-    ask("click", {{"type", wish->list}, {"operation", click}, {"names", QJsonArray{name}}, {"isHurried", m_random.percent(30)}});
+    ask("click", {{"type", wish->list},
+                  {"operation", click},
+                  {"names", QJsonArray{name}},
+                  {"isHurried", m_random.percent(30)}});
 }
 
 void Game::clickAll(Click click) {
     const List list = m_random.percent(50) ? Uploads : Downloads;
-    const QString text = QString("%1 all %2").arg(click == PauseAll ? "pause" : click == StartAll ? "start" : "stop",
-                                                  list == Uploads ? "uploads" : "downloads");
+    const QString text = QString("%1 all %2")
+                             .arg(click == PauseAll   ? "pause"
+                                  : click == StartAll ? "start"
+                                                      : "stop",
+                                  list == Uploads ? "uploads" : "downloads");
     note(text);
     for (const auto& wish : m_wishes) {
         if (wish->account != m_account || wish->list != list) continue;
@@ -215,6 +237,7 @@ void Game::changeAccount() {
 void Game::kill() {
     note("kill");
     m_player.kill();
+    m_firstKib = 0;
     m_isDiskFull = false;
     for (const auto& wish : m_wishes) {
         if (wish->account != m_account) continue;
@@ -222,7 +245,8 @@ void Game::kill() {
         if (!wish->isWritten)
             for (const QString& name : wish->names) mayMiss(*wish, name);
         if (wish->list == Downloads) continue;
-        for (const QString& name : wish->names) expectedOf(*wish).mayHaveTwin(wish->place + name.toStdString());
+        for (const QString& name : wish->names)
+            expectedOf(*wish).mayHaveTwin(wish->place + name.toStdString());
     }
     m_player.start();
     ask("log", {{"path", QString("%1/log.killed%2").arg(m_folder).arg(m_random.below(1'000'000))}});
@@ -308,7 +332,9 @@ Drive Game::family() {
     return m_service.family(Family, {{Accounts[0], Member::Owner}, {Accounts[1], Member::Writer}});
 }
 
-QString Game::accountName(int account) { return Accounts[account]; }
+QString Game::accountName(int account) {
+    return Accounts[account];
+}
 
 void Game::logIn(int account) {
     note("log in " + Accounts[account]);
@@ -348,10 +374,13 @@ void Game::mayMiss(const Wish& wish, const QString& name) {
     if (wish.wasKilled && wish.list == Downloads) m_local.mayHaveLeftovers(wish.place);
 }
 
-QString Game::source(const Wish& wish) const { return QString("%1/up/%2/").arg(m_folder).arg(wish.number); }
+QString Game::source(const Wish& wish) const {
+    return QString("%1/up/%2/").arg(m_folder).arg(wish.number);
+}
 
 void Game::note(const QString& text, Wish* wish) {
     QFile history("history");
-    if (history.open(QFile::Append)) history.write(QTime::currentTime().toString("HH:mm:ss.zzz ").toUtf8() + text.toUtf8() + '\n');
+    if (history.open(QFile::Append))
+        history.write(QTime::currentTime().toString("HH:mm:ss.zzz ").toUtf8() + text.toUtf8() + '\n');
     if (wish) wish->history << text;
 }

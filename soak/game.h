@@ -1,6 +1,7 @@
 #pragma once
-// A user without patience and with bad luck, and the judge of what comes of it. A game is played in rounds: things are
-// asked for, taken back, changed and disturbed; then everything is left in peace, and must be as it was asked for.
+// A user without patience and with bad luck, and the judge of what comes of it. A game is played in rounds:
+// things are asked for, taken back, changed and disturbed; then everything is left in peace, and must be as
+// it was asked for.
 #include <QMap>
 #include <QStringList>
 #include <QTemporaryDir>
@@ -29,12 +30,12 @@ private:
         int number, account;
         List list;
         bool isFamilys = false;  // of both accounts
-        QStringList names;   // of what was asked for
-        std::string place;   // of these, among what is expected
-        QStringList inside;  // all paths below that place
+        QStringList names;       // of what was asked for
+        std::string place;       // of these, among what is expected
+        QStringList inside;      // all paths below that place
         QStringList history;
-        bool wasKilled = false;   // while it may have been under way
-        bool isWritten = true;    // false: there was no room for its rows
+        bool wasKilled = false;  // while it may have been under way
+        bool isWritten = true;   // false: there was no room for its rows
     };
 
     // ---- what a person does, and what happens to them ----
@@ -60,6 +61,7 @@ private:
     void judge();
     void judgeRows();
     void judgeLog();
+    void judgeProcess(int threads, int kib);
     void compare(const QString& where, const Expected& expected, const Tree& found);
     void cleanUp();
 
@@ -69,12 +71,13 @@ private:
     QJsonObject ask(const QString& what, QJsonObject command = {});
     Wish* anyWish();
     Wish& newWish(List list);
-    Expected& expectedOf(const Wish& wish);  // where it arrives
-    void mayMiss(const Wish& wish, const QString& name);  // as it was stopped
-    QString source(const Wish& wish) const;  // of an upload's local files
+    Expected& expectedOf(const Wish& wish);                // where it arrives
+    void mayMiss(const Wish& wish, const QString& name);   // as it was stopped
+    QString source(const Wish& wish) const;                // of an upload's local files
     void note(const QString& text, Wish* wish = nullptr);  // for who looks into a failure
     // Their names; a size of -1 asks for a folder.
-    QStringList drawItems(bool withFolders, const std::function<void(const QString& path, qint64 size, quint64 seed)>& make);
+    QStringList drawItems(bool withFolders,
+                          const std::function<void(const QString& path, qint64 size, quint64 seed)>& make);
 
     const QString m_folder;
     const quint64 m_seed;
@@ -88,5 +91,6 @@ private:
     std::array<Expected, 2> m_remote;
     Expected m_family;
     Expected m_local;
+    int m_firstKib = 0;           // of this process, after its first round
     QMap<QString, int> m_counts;  // what was done in this round
 };

@@ -10,8 +10,12 @@
 #include "game.h"
 
 static constexpr int LongestPeaceMs = 120'000;
+static constexpr int MostThreads = 150;  // idle ones leave after a while
+static constexpr int MostGrowthKib =
+    200'000;  // from the first round of a process on; each leaves some tasks behind
 
-// Both accounts get everything started; the one that is logged in comes last, so that most tasks go on where they are.
+// Both accounts get everything started; the one that is logged in comes last, so that most tasks go on where
+// they are.
 void Game::makePeace() {
     note("peace");
     m_service.clearFaults();
@@ -30,7 +34,9 @@ void Game::makePeace() {
     }
 }
 
-static QString toText(const QJsonValue& task) { return QJsonDocument(task.toObject()).toJson(QJsonDocument::Compact); }
+static QString toText(const QJsonValue& task) {
+    return QJsonDocument(task.toObject()).toJson(QJsonDocument::Compact);
+}
 
 static QString listOf(const QJsonArray& tasks) {
     QStringList lines;
@@ -48,14 +54,17 @@ void Game::awaitEnd() {
         if (tasks.isEmpty()) return;
         if (clock.elapsed() > LongestPeaceMs) {
             const QJsonArray all = ask("unfinished", {{"withChildren", true}})["tasks"].toArray();
-            throw Failure{QString("%1 tasks don't end:\n").arg(all.size()) + listOf(all) + '\n' + m_player.stacks()};
+            throw Failure{QString("%1 tasks don't end:\n").arg(all.size()) + listOf(all) + '\n' +
+                          m_player.stacks()};
         }
         // What has failed is started again, as a person would; what fails for good reason isn't missed.
         for (const QJsonValue& task : tasks) {
             if (!task["isCalledOff"].toBool()) continue;
             const int attempt = ++tries[task["lsid"].toString()];
             if (attempt == 8) note("given up: " + toText(task));
-            ask("click", {{"type", task["type"]}, {"operation", attempt < 8 ? Start : Stop}, {"names", QJsonArray{task["name"]}}});
+            ask("click", {{"type", task["type"]},
+                          {"operation", attempt < 8 ? Start : Stop},
+                          {"names", QJsonArray{task["name"]}}});
         }
         std::this_thread::sleep_for(std::chrono::milliseconds(200));
     }
@@ -63,13 +72,15 @@ void Game::awaitEnd() {
 
 void Game::judge() {
     for (int account = 0; account < 2; ++account)
-        compare("the drive of " + accountName(account), m_remote[account], m_service.drive(accountName(account)).tree());
+        compare("the drive of " + accountName(account), m_remote[account],
+                m_service.drive(accountName(account)).tree());
     compare("the family's drive", m_family, family().tree());
     compare("the local disk", m_local, localTree(m_folder + "/down"));
     const QJsonObject state = ask("examine");
     if (state.contains("problem")) throw Failure{state["problem"].toString()};
     for (const char* list : {"upload", "download"})
-        if (state["counts"][list].toInt() != 0) throw Failure{QString("something remains in the list of %1s").arg(list)};
+        if (state["counts"][list].toInt() != 0)
+            throw Failure{QString("something remains in the list of %1s").arg(list)};
     judgeRows();
     judgeLog();
 }
@@ -87,10 +98,12 @@ void Game::judgeRows() {
         for (const char* fact : {"name", "path", "sid", "psid", "status", "stage", "error", "size"})
             if (was[fact] != is[fact])
                 differences << QString("%1 of %2: was %3, is %4")
-                                   .arg(fact, lsid, was[fact].toVariant().toString(), is[fact].toVariant().toString());
+                                   .arg(fact, lsid, was[fact].toVariant().toString(),
+                                        is[fact].toVariant().toString());
     }
     if (!differences.isEmpty())
-        throw Failure{QString("%1 facts of tasks change with a new login:\n").arg(differences.size()) + differences.mid(0, 10).join('\n')};
+        throw Failure{QString("%1 facts of tasks change with a new login:\n").arg(differences.size()) +
+                      differences.mid(0, 10).join('\n')};
 }
 
 void Game::compare(const QString& where, const Expected& expected, const Tree& found) {
@@ -105,9 +118,18 @@ void Game::compare(const QString& where, const Expected& expected, const Tree& f
                 return difference.startsWith(QString::fromStdString(wish->place) + name);
             });
         };
-        if (std::any_of(differences.begin(), differences.end(), concerns)) lines << "Its history: " + wish->history.join("; ");
+        if (std::any_of(differences.begin(), differences.end(), concerns))
+            lines << "Its history: " + wish->history.join("; ");
     }
     throw Failure{lines.join('\n')};
+}
+
+void Game::judgeProcess(int threads, int kib) {
+    if (!m_firstKib) m_firstKib = kib;
+    if (threads > MostThreads)
+        throw Failure{QString("%1 threads are left\n").arg(threads) + m_player.stacks()};
+    if (kib - m_firstKib > MostGrowthKib)
+        throw Failure{QString("the process has grown from %1 to %2 KiB").arg(m_firstKib).arg(kib)};
 }
 
 // Looks for all secrets at once, by their first eight characters.
@@ -127,7 +149,8 @@ void Game::judgeLog() {
         const QByteArray text = file.readAll();
         for (int at = 0; at + 8 <= text.size(); ++at) {
             const quint64 here = beginning(text.constData() + at);
-            for (auto secret = secrets.constFind(here); secret != secrets.constEnd() && secret.key() == here; ++secret)
+            for (auto secret = secrets.constFind(here); secret != secrets.constEnd() && secret.key() == here;
+                 ++secret)
                 if (text.mid(at, secret->size()) == *secret)
                     throw Failure{"a secret in " + name + ": " + text.mid(qMax(0, at - 200), 300)};
         }
@@ -138,7 +161,8 @@ void Game::cleanUp() {
     if (m_random.percent(70)) ask("click", {{"type", Finished}, {"operation", StopAll}});
     for (Drive drive : {m_service.drive(accountName(0)), m_service.drive(accountName(1)), family()}) {
         QSet<QString> tops;
-        for (const auto& [path, content] : drive.tree()) tops.insert(QString::fromStdString(path).section('/', 0, 0));
+        for (const auto& [path, content] : drive.tree())
+            tops.insert(QString::fromStdString(path).section('/', 0, 0));
         for (const QString& top : qAsConst(tops)) drive.remove(top);
     }
     m_remote = {};

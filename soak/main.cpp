@@ -1,8 +1,8 @@
 // cloud-soak [SECONDS] [SEED]: plays with the library until the time is over or something is wrong.
 #include <QCoreApplication>
+#include <QDir>
 #include <QElapsedTimer>
 #include <QTextCodec>
-#include <QDir>
 #include <iostream>
 #include <random>
 
@@ -22,13 +22,17 @@ static int play(int seconds, quint64 seed, int round) {
             const qint64 begin = clock.elapsed();
             const QString summary = game.playRound(round);
             std::cout << qPrintable(QString("round %1/%2: %3, %4 s")
-                                        .arg(seed).arg(round).arg(summary).arg((clock.elapsed() - begin) / 1000.0, 0, 'f', 1))
+                                        .arg(seed)
+                                        .arg(round)
+                                        .arg(summary)
+                                        .arg((clock.elapsed() - begin) / 1000.0, 0, 'f', 1))
                       << std::endl;
         }
         game.end();
     } catch (const Failure& failure) {
         std::cout << qPrintable(failure.what) << "\n\nRound " << round << " failed. Everything is kept in "
-                  << qPrintable(folder.path()) << ". To play it again: ./run soak 600 " << seed << '/' << round << std::endl;
+                  << qPrintable(folder.path()) << ". To play it again: ./run soak 600 " << seed << '/'
+                  << round << std::endl;
         return 1;
     }
     QDir::setCurrent("/");
@@ -42,5 +46,6 @@ int main(int argc, char** argv) {
     const QStringList words = application.arguments();
     if (words.value(1) == "--player") return runPlayer(words.value(2));
     const QString seed = words.value(2, QString::number(std::random_device()()));
-    return play(words.value(1, "60").toInt(), seed.section('/', 0, 0).toULongLong(), qMax(1, seed.section('/', 1).toInt()));
+    return play(words.value(1, "60").toInt(), seed.section('/', 0, 0).toULongLong(),
+                qMax(1, seed.section('/', 1).toInt()));
 }

@@ -28,9 +28,15 @@ namespace {
 
 enum { Uploads = 1, Downloads = 2, Finished = 3 };
 
-ICloudDisk& disk() { return *ICloudDisk::instance(); }
-TaskBook& book() { return CloudDiskCache::instance()->book(); }
-int user() { return AccountManager::instance()->getCurrentUserID(); }
+ICloudDisk& disk() {
+    return *ICloudDisk::instance();
+}
+TaskBook& book() {
+    return CloudDiskCache::instance()->book();
+}
+int user() {
+    return AccountManager::instance()->getCurrentUserID();
+}
 
 // What a host's pages ask for all the time, whatever else goes on.
 class Page {
@@ -77,7 +83,8 @@ QVector<QString> lsids(const QJsonObject& command) {
                 continue;
             }
             for (const CloudFileBasePtr& task : book().below(root->getlsid(), true))
-                if (task->getlocalPath() == root->getlocalPath() + name.mid(top.size())) found.append(task->getlsid());
+                if (task->getlocalPath() == root->getlocalPath() + name.mid(top.size()))
+                    found.append(task->getlsid());
         }
     }
     return found;
@@ -102,7 +109,8 @@ QJsonObject logOut(const QJsonObject&) {
     return {{"code", code}};
 }
 
-// New tasks have their rows only after the host's next call for it: a careful one keeps them before it says "accepted".
+// New tasks have their rows only after the host's next call for it: a careful one keeps them before it says
+// "accepted".
 QJsonObject accepted(int code) {
     CloudDiskDb::instance()->writeQueued();
     return {{"code", code}};
@@ -110,9 +118,10 @@ QJsonObject accepted(int code) {
 
 QJsonObject upload(const QJsonObject& command) {
     QVector<QString> paths = texts(command["paths"]), results;
-    return accepted(disk().h5UploadEx(command["folder"].toString(), user(), paths, results, command["space"].toInt(), 0, {},
-                                       command["spaceId"].toString(), 0, command["batch"].toString(), {}, {}, 1, {}, {}, 0,
-                                       command["parentPath"].toString("/")));
+    return accepted(disk().h5UploadEx(command["folder"].toString(), user(), paths, results,
+                                      command["space"].toInt(), 0, {}, command["spaceId"].toString(), 0,
+                                      command["batch"].toString(), {}, {}, 1, {}, {}, 0,
+                                      command["parentPath"].toString("/")));
 }
 
 QJsonObject download(const QJsonObject& command) {
@@ -121,7 +130,8 @@ QJsonObject download(const QJsonObject& command) {
         CloudH5DownloadRequest request;
         request.sid = item["sid"].toString();
         request.name = item["name"].toString();
-        request.type = item["isFolder"].toBool() ? CloudH5DownloadRequest::Folder : CloudH5DownloadRequest::File;
+        request.type =
+            item["isFolder"].toBool() ? CloudH5DownloadRequest::Folder : CloudH5DownloadRequest::File;
         request.size = qint64(item["size"].toDouble());
         requests.append(request);
     }
@@ -133,7 +143,8 @@ std::vector<std::thread> hurried;  // clicks that the person didn't wait for
 // A click on a button of the transfer list.
 QJsonObject click(const QJsonObject& command) {
     const auto press = [command] {
-        disk().h5OperateTransferEx(user(), command["type"].toInt(), command["operation"].toInt(), lsids(command), {}, 0, {});
+        disk().h5OperateTransferEx(user(), command["type"].toInt(), command["operation"].toInt(),
+                                   lsids(command), {}, 0, {});
     };
     if (command["isHurried"].toBool())
         hurried.emplace_back(press);
@@ -213,7 +224,9 @@ QJsonObject examine(const QJsonObject&) {
         lengths[name] = counts[name];
     }
     malloc_trim(0);
-    return {{"counts", lengths}, {"threads", factOfProcess("Threads").toInt()}, {"kib", factOfProcess("VmRSS").section(' ', 0, 0).toInt()}};
+    return {{"counts", lengths},
+            {"threads", factOfProcess("Threads").toInt()},
+            {"kib", factOfProcess("VmRSS").section(' ', 0, 0).toInt()}};
 }
 
 QJsonObject useLog(const QJsonObject& command) {
@@ -226,9 +239,9 @@ QJsonObject flushLog(const QJsonObject&) {
 }
 
 using Command = QJsonObject (*)(const QJsonObject&);
-const QMap<QString, Command> Commands{{"login", logIn},       {"logout", logOut},         {"upload", upload},
-                                      {"download", download}, {"click", click},           {"unfinished", unfinished},
-                                      {"examine", examine},   {"log", useLog},            {"flush", flushLog},
+const QMap<QString, Command> Commands{{"login", logIn},       {"logout", logOut}, {"upload", upload},
+                                      {"download", download}, {"click", click},   {"unfinished", unfinished},
+                                      {"examine", examine},   {"log", useLog},    {"flush", flushLog},
                                       {"quiet", quiet},       {"tasks", tasks}};
 
 void obey() {

@@ -1,5 +1,6 @@
 #pragma once
-// Where all decisions of a run come from: the same seed gives the same ones, whatever the library does meanwhile.
+// Where all decisions of a run come from: the same seed gives the same ones, whatever the library does
+// meanwhile.
 #include <QtGlobal>
 #include <random>
 

@@ -5,9 +5,11 @@ namespace {
 Requests some(Random& random, const QString& path = {}) {
     return {path, {}, random.between(1, 20), random.between(1, 6)};
 }
-const QStringList Calls{"/file/create",      "/file/batchCreate",         "/file/complete",    "/file/batchComplete",
-                        "/file/getUploadUrl", "/file/batchGetDownloadUrl", "/file/getDownloadUrl", "/file/list",
-                        "/file/checkExists", "/file/"};
+const QStringList Calls{"/file/create",         "/file/batchCreate",
+                        "/file/complete",       "/file/batchComplete",
+                        "/file/getUploadUrl",   "/file/batchGetDownloadUrl",
+                        "/file/getDownloadUrl", "/file/list",
+                        "/file/checkExists",    "/file/"};
 const QList<int> Statuses{500, 502, 503, 504, 404, 429, 403};
 
 struct Trouble {
@@ -16,13 +18,19 @@ struct Trouble {
 };
 const Trouble Troubles[] = {
     {"cuts", [](Cloud& service, Random& random) { service.cutAfter(random.below(3 << 20), some(random)); }},
-    {"resets", [](Cloud& service, Random& random) { service.resetAfter(random.below(3 << 20), some(random)); }},
-    {"stalls", [](Cloud& service, Random& random) { service.stallAfter(random.below(3 << 20), some(random)); }},
+    {"resets",
+     [](Cloud& service, Random& random) { service.resetAfter(random.below(3 << 20), some(random)); }},
+    {"stalls",
+     [](Cloud& service, Random& random) { service.stallAfter(random.below(3 << 20), some(random)); }},
     {"fails bytes", [](Cloud& service, Random& random) { service.fail(random.of(Statuses), some(random)); }},
     {"fails calls",
-     [](Cloud& service, Random& random) { service.fail(random.of(Statuses), some(random, random.of(Calls))); }},
-    {"shows pages", [](Cloud& service, Random& random) { service.errorPage(some(random, random.of(Calls))); }},
-    {"loses answers", [](Cloud& service, Random& random) { service.loseAnswer(some(random, random.of(Calls))); }},
+     [](Cloud& service, Random& random) {
+         service.fail(random.of(Statuses), some(random, random.of(Calls)));
+     }},
+    {"shows pages",
+     [](Cloud& service, Random& random) { service.errorPage(some(random, random.of(Calls))); }},
+    {"loses answers",
+     [](Cloud& service, Random& random) { service.loseAnswer(some(random, random.of(Calls))); }},
     {"loses answers for bytes", [](Cloud& service, Random& random) { service.loseAnswer(some(random)); }},
     {"is slow", [](Cloud& service, Random& random) { service.slow(random.between(50'000, 5'000'000)); }},
     {"answers late",
@@ -31,12 +39,15 @@ const Trouble Troubles[] = {
      }},
     {"expires addresses", [](Cloud& service, Random&) { service.expireAddresses(); }},
     {"forgets uploads", [](Cloud& service, Random&) { service.forgetUploads(); }},
-    {"ignores ranges", [](Cloud& service, Random& random) { service.answerRangeWithWholeFile(some(random)); }},
+    {"ignores ranges",
+     [](Cloud& service, Random& random) { service.answerRangeWithWholeFile(some(random)); }},
     {"damages downloads", [](Cloud& service, Random& random) { service.damage(some(random)); }},
     {"ends logins", [](Cloud& service, Random&) { service.endLogins(); }},
     {"drops connections", [](Cloud& service, Random&) { service.dropConnections(); }},
     {"leaves files out",
-     [](Cloud& service, Random& random) { service.leaveOut(random.between(1, 3), some(random, "/file/batch")); }},
+     [](Cloud& service, Random& random) {
+         service.leaveOut(random.between(1, 3), some(random, "/file/batch"));
+     }},
 };
 
 }  // namespace

@@ -36,7 +36,7 @@ bool isSmallDownloadTask(const QSharedPointer<CloudFileBase>& task) {
 }
 
 void TaskProcessThread::downHandle() {
-    CLOUD_LOG(level::critical) << "downHandle begin";
+    CLOUD_LOG(level::info) << "downHandle begin";
     const int batchLimit = std::clamp(queues().downloadPoolSize(false), 1, 100);
     Files batch;
     const auto sendBatch = [&] {

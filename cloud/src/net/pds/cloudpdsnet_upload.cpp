@@ -254,7 +254,7 @@ bool CloudPDSNet::describeForBatch(CloudFile& file, const HashKind& hash, bool k
     const QString path = file.getlocalPath();
     const CXFileInfo info(path);
     const bool isSendable =
-        (info.isFile() || info.isSymLink()) && !IsCloudFile(path.toStdWString()) && !isNameExceedMaxLength(info.fileName());
+        (info.isFile() || info.isSymLink()) && !IsCloudFile(path) && !isNameExceedMaxLength(info.fileName());
     if (!isSendable) return false;
     const FileStamp stamp = fileStamp(path);
     QString md5;

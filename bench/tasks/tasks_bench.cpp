@@ -5,13 +5,13 @@
 #include <malloc.h>
 
 #include <QCoreApplication>
-#include <QElapsedTimer>
 #include <QHash>
 #include <QJsonObject>
 #include <QTemporaryDir>
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 #include <functional>
 
 #include "account/accountnetconfig.h"
@@ -38,16 +38,16 @@ void check(bool good, const char* what) {
     std::exit(1);
 }
 
+// Of the processor, so that other programs don't disturb the figures.
 double microsecondsOf(const std::function<void()>& work) {
-    QElapsedTimer timer;
-    timer.start();
+    const std::clock_t start = std::clock();
     work();
-    return timer.nsecsElapsed() / 1e3;
+    return double(std::clock() - start) * 1e6 / CLOCKS_PER_SEC;
 }
 
 QString lsidOf(int i) { return QString("%1").arg(quint64(i + 1) * 0x9E3779B97F4A7C15u, 32, 16, QChar('0')); }
 QString nameOf(int i) { return "photo " + QString::number(i) + ".jpg"; }
-const QString UpRoot = "uploads", DownRoot = "downloads";
+QString UpRoot, DownRoot;  // of this round: what an old one has put off must not meet its namesake
 
 void fill(CloudFileBase& task, const QString& lsid, int operType) {
     task.setlsid(lsid);
@@ -99,6 +99,9 @@ using Lines = std::vector<Line>;
 class Folders {
 public:
     explicit Folders(int count) : m_count(count) {
+        static int round = 0;
+        UpRoot = "uploads" + QString::number(++round);
+        DownRoot = "downloads" + QString::number(round);
         for (int i = 0; i < count; i++) m_plain.insert(lsidOf(i), i);
     }
 
@@ -295,7 +298,7 @@ int main(int argc, char** argv) {
     queues().setClearUp(false);
     queues().setClearDown(false);
 
-    std::printf("%-62s %12s %12s %9s\n", "microseconds", "ours", "plain", "ratio");
+    std::printf("%-62s %12s %12s %9s\n", "microseconds of the processor", "ours", "plain", "ratio");
     for (const int size : Sizes) {
         std::printf("%d tasks in one folder\n", size);
         std::vector<Lines> all;

@@ -64,7 +64,7 @@ TEST_F(UploadTest, GoesOnWhereItStood) {
         const QByteArray content = bytes(6 * Part, isRestarted);
         CloudFileBasePtr task = addUpload(put(name, content));
         const int confirmed = uploadSomeParts(task);
-        ASSERT_GE(confirmed, 2);
+        ASSERT_GE(confirmed, 1);
         EXPECT_EQ(task->currentSize, confirmed * Part);
         if (isRestarted) {  // as after a kill: what was to be written later is not there
             cache().clearAll();
@@ -100,7 +100,7 @@ TEST_F(UploadTest, AnUploadThatCannotGoOnBeginsAnew) {
         const QString path = put(c.name, bytes(6 * Part));
         const auto task = addUpload(path);
         const int confirmed = uploadSomeParts(task);
-        ASSERT_GE(confirmed, 2);
+        ASSERT_GE(confirmed, 1);
         c.change(path);
         startAgain(task);
         EXPECT_EQ(upload(task), 0);

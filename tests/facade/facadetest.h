@@ -36,6 +36,7 @@ protected:
         SettingsSingleton::instance()->open(dir.filePath("settings.json"));
         HostHooks hooks;
         hooks.execNotify = [this](NotifyType, int event, void* payload) {
+            if (whenTold) whenTold(event, payload);
             const bool hasText = event == EventPageMessage || event == EventTransferListError || event == EventOpenFile;
             std::lock_guard<std::mutex> lock(m_mutex);
             m_told.append({event, hasText ? *static_cast<QString*>(payload) : QString()});
@@ -86,7 +87,9 @@ protected:
         std::lock_guard<std::mutex> lock(m_mutex);
         return m_told;
     }
-    std::function<void()> whenAResultComes;  // on the thread that tells it; set before the first transfer
+    // On the thread that tells it; set before the first transfer.
+    std::function<void()> whenAResultComes;
+    std::function<void(int event, void* payload)> whenTold;
     static bool writeRows() {  // what was deferred, as the host asks for it
         CloudDiskDb::instance()->excTask();
         return AsyncTaskQueue::instance()->waitUntilDone(std::chrono::seconds(30));

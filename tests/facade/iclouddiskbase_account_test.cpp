@@ -1,5 +1,6 @@
 // An account's tasks come and go with it.
 #include "cache/taskrun.h"
+#include "db/clouddb.h"
 #include "tests/facade/facadetest.h"
 #include "tests/schedule/fakedisk.h"
 
@@ -82,4 +83,33 @@ TEST_F(AccountTasks, HeldOnesStayHeldAfterARestart) {
     QVector<QString> lsids{task->getlsid(), "unknown"};
     disk().filterPauseTask(lsids);
     EXPECT_EQ(lsids, QVector<QString>{"unknown"});
+}
+
+// Older versions kept a task in the tree of the classic disk, below its account's row.
+TEST_F(AccountTasks, ThoseOfAnOlderVersionGoOn) {
+    CloudDb& tree = *CloudDb::instance();
+    const auto add = [&tree](int type, const QString& name, int parent, const QString& localPath = {}) {
+        const auto node = QSharedPointer<CloudFile>::create();
+        node->type = type;
+        node->setname(name);
+        node->pid = parent;
+        node->setlocalPath(localPath);
+        node->setpsid(Root);
+        if (!localPath.isEmpty()) node->status = STATUS_UP_WAIT;
+        return tree.add(node, false);
+    };
+    constexpr int Account = 100, List = 103, File = 106;
+    const int lists = add(List, "list", add(Account, Cloud::Account, -2));
+    const int uploads = add(List, "upload list", lists);
+    add(List, "download list", lists);
+    add(List, "finish list", lists);
+    add(File, "old.txt", uploads, put("old.txt", "text"));
+
+    disk().loadListData();
+    ASSERT_EQ(taskCount(), 1);
+    EXPECT_TRUE(eventually([&] { return transfers.done() == QStringList{"old.txt"}; }));
+    disk().loadListData();
+    EXPECT_EQ(taskCount(), 1);  // it has moved
+    EXPECT_TRUE(tree.children(uploads, 0, "asc").isEmpty());
+    CloudDb::destroy();
 }

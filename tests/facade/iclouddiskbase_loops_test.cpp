@@ -23,3 +23,21 @@ TEST_F(WorkerLoops, EndWithTheProcessAndWithTheirOwner) {
         },
         testing::ExitedWithCode(7), "");
 }
+
+// A hook that never returns keeps its worker, but not the host.
+TEST_F(WorkerLoops, ThatStillUseTheirOwnerDontHoldUpTheHost) {
+    testing::FLAGS_gtest_death_test_style = "threadsafe";
+    EXPECT_EXIT(
+        {
+            std::atomic<bool> isCaught{false};
+            whenAResultComes = [&isCaught] {
+                isCaught = true;
+                for (;;) std::this_thread::sleep_for(std::chrono::hours(1));
+            };
+            uploadAll({put("a.txt", "text")});
+            if (!eventually([&] { return isCaught.load(); })) std::_Exit(1);
+            ICloudDisk::destroy();
+            std::_Exit(7);
+        },
+        testing::ExitedWithCode(7), "");
+}

@@ -19,6 +19,11 @@ TEST_F(UploadEntry, AFileGoesUp) {
     EXPECT_TRUE(eventually([&] { return cache().book().all().first()->status == STATUS_UP_FINISH; }));
 }
 
+TEST_F(UploadEntry, ABackslashBelongsToTheName) {
+    ASSERT_EQ(uploadAll({put("one\\two", "text")}), 0);
+    EXPECT_TRUE(eventually([&] { return transfers.done() == QStringList{"one\\two"}; }));
+}
+
 TEST_F(UploadEntry, AFolderIsTakenWhole) {
     put("a/one.txt", "1");
     put("a/b/two.txt", "2");
@@ -72,6 +77,28 @@ TEST_F(UploadEntry, TooManyFilesAreRefusedBeforeAnyTaskIsMade) {
     EXPECT_FALSE(disk().checkLimitNt(path("a").toStdWString(), count, 50001));
     EXPECT_EQ(count, 50001);
     EXPECT_TRUE(disk().checkLimit(put("one", "1"), count, 50001));  // one count for several paths
+}
+
+TEST_F(UploadEntry, AGroupHearsOfARequestByOnePost) {
+    const QString group = (service.group("Hikers"), service.groupId("Hikers"));
+    const auto uploadToGroup = [&](QVector<QString> paths) {
+        QVector<QString> results;
+        return disk().h5UploadEx("0", user(), paths, results, GroupSpace, 0, {}, group, 0, "batch", {}, {}, 0, {},
+                                 "look", 0, {});
+    };
+    transfers.hold();
+    ASSERT_EQ(uploadToGroup({put("a.txt", "1"), put("b.txt", "2")}), 0);
+    const auto tasks = cache().book().all();
+    ASSERT_EQ(tasks.size(), 2);
+    EXPECT_FALSE(tasks[0]->getDynamicId().isEmpty());
+    EXPECT_EQ(tasks[0]->getDynamicId(), tasks[1]->getDynamicId());
+    EXPECT_EQ(tasks[0]->getpsid(), group);
+    EXPECT_EQ(service.requests("publishLocalDynamic"), 1);
+
+    service.fail(500, {"publishLocalDynamic"});
+    EXPECT_NE(uploadToGroup({put("c.txt", "3")}), 0);
+    EXPECT_EQ(cache().book().all().size(), 2);  // nobody would hear of the file
+    transfers.letGo();
 }
 
 TEST_F(UploadEntry, RequestWithoutATargetIsRefused) {

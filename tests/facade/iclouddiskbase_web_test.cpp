@@ -22,14 +22,6 @@ public:
     std::atomic<int> code{0};
 };
 
-class RecordedErrors : public TransferFacade {
-public:
-    RecordedErrors() { setCurrent(this); }
-    ~RecordedErrors() override { setCurrent(ICloudDisk::instance()); }
-    int pushTransferListError(int error, int, int) override { return last = error, 0; }
-    std::atomic<int> last{0};
-};
-
 class WebPages : public FacadeTest {
 protected:
     WebPages() {
@@ -39,7 +31,12 @@ protected:
             opened.append(url);
             return !url.contains("refused");
         };
-        hooks.execNotify = [this](NotifyType, int event, void*) { refusals += event == EventPageNotOpened; };
+        hooks.execNotify = [this](NotifyType, int event, void* payload) {
+            refusals += event == EventPageNotOpened;
+            if (event != EventTransferListError) return;
+            std::lock_guard<std::mutex> lock(mutex);
+            error = *static_cast<QString*>(payload);
+        };
         installHostHooks(hooks);
     }
     QString next() {  // what the browser got; empty when nothing comes
@@ -52,8 +49,16 @@ protected:
         return url;
     }
 
-    std::mutex mutex;  // guards the list
+    bool isTold(const char* name) {
+        return eventually([&] {
+            std::lock_guard<std::mutex> lock(mutex);
+            return error.contains(name);
+        });
+    }
+
+    std::mutex mutex;  // guards the two below
     QStringList opened;
+    QString error;  // the last one
     std::atomic<int> refusals{0};
 };
 
@@ -81,14 +86,13 @@ TEST_F(WebPages, OpenSignedIn) {
 
 TEST_F(WebPages, TellThatTheLoginHasEnded) {
     KnownPages classic;
-    RecordedErrors errors;
     classic.code = 4006;
     EXPECT_EQ(disk().jumpWebRecycle(5), 0);
-    EXPECT_TRUE(eventually([&] { return errors.last == 4006; }));
+    EXPECT_TRUE(isTold("S_TOKEN_INVALID"));
     EXPECT_EQ(disk().h5OpenWebExtractFile("https://a", 5), 1);
     service.fail(500, {"gettmpticket", {}, 1, Requests::Always});
     EXPECT_EQ(disk().jumpWebDocPreview(user(), "https://a"), 0);
-    EXPECT_TRUE(eventually([&] { return errors.last == 6; }));
+    EXPECT_TRUE(isTold("S_NETWORK_FAIL"));
     EXPECT_TRUE(opened.isEmpty());
 }
 

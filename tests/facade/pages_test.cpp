@@ -1,7 +1,9 @@
 #include <QJsonArray>
 #include <QJsonObject>
+#include <QThread>
 
 #include "facadetest.h"
+#include "tests/schedule/fakedisk.h"
 
 class Pages : public FacadeTest {
 protected:
@@ -59,4 +61,27 @@ TEST_F(Pages, HearOfCountsAndChangedListings) {
     EXPECT_EQ(disk().pushTransferListError(502, 3, 4), 0);
     EXPECT_EQ(disk().pushTransferListError(12345, 0, 0), 1);
     EXPECT_TRUE(told().last().text.contains("S_UPLOAD_EXCEED_LIMIT"));
+}
+
+TEST_F(Pages, WriteHowEvenlyAListWentIfAsked) {
+    FakeDisk transfers;
+    transfers.hold();
+    SettingsSingleton::instance()->setValue("DEBUGSPEEDSTATISTICS", 1);
+    SettingsSingleton::instance()->setValue("UPLOADSLICESIZE", 8 << 20);
+    uploadAll({put("a.txt", QByteArray(1 << 20, 'x'))});
+    ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
+    const auto file = cache().book().all().first().staticCast<CloudFile>();
+    file->status2 = STAGE_DATA;
+    const LoggedLines log;
+    for (int quarter = 1; quarter <= 4; ++quarter) {
+        cache().book().setCurrentSize(file->getlsid(), quarter << 18);
+        file->speed = quarter << 20;
+        page(1);
+        QThread::msleep(2);  // a speed needs time to have passed
+    }
+    const QStringList lines = log.with("array size: 4; average speed: ");
+    ASSERT_EQ(lines.size(), 1);
+    EXPECT_TRUE(lines[0].contains("; mean: 2.5 Config: UPLOAD SLICE SIZE: 8M; UPLOAD SLICE THREAD: 3"))
+        << lines[0].toStdString();
+    transfers.letGo();
 }

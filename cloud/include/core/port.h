@@ -10,8 +10,10 @@
 #include <atomic>
 #include <cstddef>
 
+#include "base/api.h"
+
 template <class T>
-class Port {
+class CLOUD_API Port {
 public:
     static T& current() {
         static T none;

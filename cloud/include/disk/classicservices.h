@@ -6,11 +6,12 @@
 #include <QString>
 #include <QVector>
 
+#include "base/api.h"
 #include "base/records/cloudfolder.h"
 #include "base/records/requests.h"
 #include "core/port.h"
 
-class ClassicServices : public Port<ClassicServices> {
+class CLOUD_API ClassicServices : public Port<ClassicServices> {
 public:
     using Files = QVector<QSharedPointer<CloudFileBase>>;
     virtual ~ClassicServices() = default;

@@ -121,6 +121,7 @@ private:
                                                   int businessType);
     int getCloudNet(QSharedPointer<CloudFileBase> task, CloudNetPDSBase& net, int businessType);
     QString getCloudNetClassName(QSharedPointer<CloudNetPDSBase> net);
+    QString sessionFor(const CloudFileBase& task, const QString& account, bool isForSafeBox);
 
     QSharedPointer<CloudNetPDSBase> clientForBatch(const Files& tasks, qint64& code);
     qint64 upload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const QMap<QString, QString>& params);

@@ -1,10 +1,11 @@
 #pragma once
 // What the disk façade asks of the sync folder and the backup disk, which run beside the host. Their links stand in
 // a room of their own; without one, counts are 0 and the configuration fails.
+#include "base/api.h"
 #include "base/records/linkrecords.h"
 #include "core/port.h"
 
-class Companions : public Port<Companions> {
+class CLOUD_API Companions : public Port<Companions> {
 public:
     virtual ~Companions() = default;
     virtual int callBackupDiskExe() { return 1; }

@@ -34,3 +34,8 @@ private:
     static QString m_uploadSrvPath;
     static QMutex mcommandLineUploadLock;
 };
+
+// Ends the work first, for which each pool has three seconds. What a worker still uses then can't be freed: it stays
+// behind, switched off, rather than hold up the host for good.
+template <>
+CLOUD_API void Singleton<ICloudDisk>::destroy();

@@ -226,6 +226,7 @@ public:
 protected:
     // ---- start and end of the loops ----
     void init();
+    bool endTransferThreads();  // as stopAllTransferThreads(); false: something still runs and uses this object
     void createAndStartTransTaskProcess(int type, int count, QThreadPool& pool,
                                         std::vector<TaskProcessThread*>& loops, bool hold);
     void ensureMountTaskProcessStarted();
@@ -337,8 +338,10 @@ private:
     void forgetDownloadsThatEnded();
     // As doAddDownloadBase; the node becomes the task that goes on in its place, if there is one.
     int addDownload(QSharedPointer<CloudFileBase>& node, bool enqueue, int openMode, Era era);
+    void noteSpeed(bool isUpload, qint64 speed, qint64 remaining, qint64 total);
+    void restartSpeedStatistic();  // under its lock
     void signalTransferThreads();
-    void awaitTransferThreads();
+    bool awaitTransferThreads();
     struct UploadRequest;
     int refuseAboveLimit(const QVector<QString>& paths);
     bool dropUselessPaths(UploadRequest& request);

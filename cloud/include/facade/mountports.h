@@ -6,13 +6,14 @@
 #include <QString>
 #include <QVector>
 
+#include "base/api.h"
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
 #include "base/records/requests.h"
 #include "core/port.h"
 #include "db/clouddiskdb.h"
 
-class MountCache : public Port<MountCache> {
+class CLOUD_API MountCache : public Port<MountCache> {
 public:
     using FilePtr = QSharedPointer<CloudFileBase>;
     virtual ~MountCache() = default;
@@ -45,7 +46,7 @@ public:
     QSharedPointer<CloudFolder> getCloudFolderById(int id) const { return at(id).dynamicCast<CloudFolder>(); }
 };
 
-class MountQueues : public Port<MountQueues> {
+class CLOUD_API MountQueues : public Port<MountQueues> {
 public:
     virtual ~MountQueues() = default;
     virtual void pushUploadTasks(const QList<int>&) {}
@@ -66,7 +67,7 @@ public:
     virtual void addStopUploadKey(const QString&) {}
 };
 
-class MountDisk : public Port<MountDisk> {
+class CLOUD_API MountDisk : public Port<MountDisk> {
 public:
     virtual ~MountDisk() = default;
     virtual qint64 refreshDirInfo(int, QVector<QSharedPointer<CloudFileBase>>&) { return 1; }
@@ -75,7 +76,7 @@ public:
 };
 
 // The drive's worker loops; they run in a pool of the façade and stop with its own.
-class MountLoops : public Port<MountLoops> {
+class CLOUD_API MountLoops : public Port<MountLoops> {
 public:
     virtual ~MountLoops() = default;
     virtual void start(class QThreadPool&) {}

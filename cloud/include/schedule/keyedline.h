@@ -40,8 +40,11 @@ public:
     }
     std::vector<T> takeAll(const QString& key) {  // in any order
         std::vector<T> taken;
-        for (auto place = m_places.find(key); place != m_places.end(); place = m_places.find(key))
-            taken.push_back(take(m_items.find(*place)));
+        for (auto place = m_places.find(key); place != m_places.end() && place.key() == key;) {
+            const auto at = m_items.find(*place);
+            place = m_places.erase(place);
+            taken.push_back(takeOut(at));
+        }
         return taken;
     }
     template <class Test>
@@ -73,10 +76,13 @@ private:
         m_items.emplace_hint(place < 0 ? m_items.begin() : m_items.end(), place, std::move(entry));
     }
     T take(typename Items::iterator at) {
+        m_places.remove(at->second.key, at->first);
+        return takeOut(at);
+    }
+    T takeOut(typename Items::iterator at) {  // its key has gone already
         const auto group = m_groups.find(at->second.group);
         group->erase(at->first);
         if (group->empty()) m_groups.erase(group);
-        m_places.remove(at->second.key, at->first);
         T item = std::move(at->second.item);
         m_items.erase(at);
         return item;

@@ -82,7 +82,7 @@ public:
     int cancelAllDownWaitingTasks();
     bool hasOtherUploadActivity(const QString& key) const;
     bool hasDownloadInFlight() const;
-    void stopAllPools();  // for the end of the process
+    bool stopAllPools();  // for the end of the process; false: a worker still runs
 
     // ---- flags ----
     void setClearUp(bool on);

@@ -11,6 +11,7 @@
 #include <type_traits>
 #include <vector>
 
+#include "base/api.h"
 #include "base/async/icancellabletask.h"
 #include "base/async/threadpool.h"
 #include "schedule/keyedline.h"
@@ -22,7 +23,7 @@ struct PoolLabel {
 };
 
 template <class T>
-class TaskThreadPool {
+class CLOUD_API TaskThreadPool {
 public:
     using Items = std::vector<T>;
     using Predicate = std::function<bool(const T&)>;

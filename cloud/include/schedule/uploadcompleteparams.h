@@ -6,10 +6,11 @@
 #include <memory>
 #include <vector>
 
+#include "base/api.h"
 #include "cache/taskrun.h"
 #include "net/pds/cloudnetpdsbase.h"
 
-struct UploadCompleteParams {
+struct CLOUD_API UploadCompleteParams {
     QSharedPointer<CloudFileBase> task;
     QSharedPointer<CloudNetPDSBase> net;
     CloudNetUploadPDSResponse response;

@@ -12,7 +12,7 @@ namespace {
 CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 
 // Older versions kept transfer tasks in the classic file table. A task leaves it only when its new row is stored.
-void importOldTasks(const QString& accountName) {
+void importOldTasks(int accountId, const QString& accountName) {
     CloudDiskDb& db = *CloudDiskDb::instance();
     const int account = db.getOldAccountId(accountName);
     const int lists = account == -1 ? -1 : db.getOldTransListId(account);
@@ -25,6 +25,7 @@ void importOldTasks(const QString& accountName) {
     }
     for (const CloudFileBasePtr& task : qAsConst(tasks)) {
         const int oldRow = task->id;
+        task->accountId = accountId;  // the old table knew the account by its row
         DbTransaction transaction(db);
         if (transaction.hasBegun() && db.add(task) != -1 && db.delOldCloudFileList(oldRow)) transaction.commit();
     }
@@ -135,7 +136,7 @@ int CloudDiskCache::refreshAccount(int accountId, const QString& accountName) {
     m_state->accountId = accountId;
     m_rows.flush();  // else what has just been made or changed would come back as it was
     m_book.clear();
-    importOldTasks(accountName);
+    importOldTasks(accountId, accountName);
 
     m_state->restoring = true;
     setRestoreProgress(0);

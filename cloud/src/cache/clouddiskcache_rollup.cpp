@@ -23,6 +23,25 @@ void logRollUp(const char* member, const CloudFileBase& task, const CloudFolder&
                                  << "|normal_pool_waiting=" << normal.waiting;
 }
 
+// How a root stands whose files haven't all ended; the number is of those that are being transferred.
+void logRest(const CloudFileBase& task, const CloudFolder& root, const char* name, int running) {
+    const int ended = root.finishedChildCount + root.errorChildCount, paused = root.pausedChildCount;
+    if (ended == root.totalChildCount || root.scanFinished == 0) return;
+    CLOUD_LOG_PLAIN(level::info) << " |task lsid=" << task.getlsid() << "|task localpath" << task.getlocalPath()
+                                 << " |root lsid=" << root.getlsid() << "|root name" << root.getname()
+                                 << " |finished=" << root.finishedChildCount << " |pause=" << paused
+                                 << "|totalchild=" << root.totalChildCount << "|errorchild=" << root.errorChildCount
+                                 << name << running << " |active=" << root.totalChildCount - ended - paused;
+}
+
+void logFinished(const CloudFolder& root, int oldStatus, int oldStage) {
+    CLOUD_LOG(level::info) << " mark download folder finish after all children finished |root lsid=" << root.getlsid()
+                           << "|root name" << root.getname() << " |oldStatus=" << oldStatus
+                           << "|oldStatus2=" << oldStage
+                           << " |finished=" << root.finishedChildCount << "|totalchild=" << root.totalChildCount
+                           << "|errorchild=" << root.errorChildCount;
+}
+
 void logNormalized(const char* what, const CloudFolder& root, int count) {
     CLOUD_LOG(level::warning) << what << " |root lsid=" << root.getlsid() << "|root name" << root.getname()
                               << " |normalize count=" << count;
@@ -42,7 +61,10 @@ void CloudDiskCache::updateDownloadStatus(QSharedPointer<CloudFileBase> task) {
     if (!root) return;
     const TaskQueues& queues = TaskQueues::current();
     logRollUp("CloudDiskCache::updateDownloadStatus", *task, *root, queues.downloadPool(true), queues.downloadPool(false));
+    logRest(*task, *root, " |downloading=", root->downloadingChildCount);
+    const int status = root->status, stage = root->status2;
     m_book.rollUp(root->getlsid());
+    if (status != STATUS_DOWN_FINISH && root->status == STATUS_DOWN_FINISH) logFinished(*root, status, stage);
 }
 
 void CloudDiskCache::updateUploadStatus(QSharedPointer<CloudFileBase> task) {
@@ -57,6 +79,7 @@ void CloudDiskCache::updateUploadStatus(QSharedPointer<CloudFileBase> task) {
             logNormalized(" normalize upload error residual children", *root, count);
         const TaskQueues& queues = TaskQueues::current();
         logRollUp("CloudDiskCache::updateUploadStatus", *task, *root, queues.uploadPool(true), queues.uploadPool(false));
+        logRest(*task, *root, " |uploading=", root->uploadingChildCount);
         if (const int count = m_book.holdStrays(lsid)) logNormalized(" normalize pausing upload children", *root, count);
         isUnclear = m_book.rollUp(lsid);
     }

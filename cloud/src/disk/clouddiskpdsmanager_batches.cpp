@@ -157,6 +157,7 @@ qint64 CloudDiskPDSManager::reportUploadComplete(QSharedPointer<CloudFileBase> t
 
 // ---- records and spaces ----
 
+// The service isn't asked: this API has no request that takes back an upload, which is never seen there unless it ends.
 static qint64 deleteKnown(const QSharedPointer<CloudFile>& file, const char* keyName, const QString& key, bool both) {
     if (!file) CLOUD_LOG(level::critical) << keyName << key << ", parameter inputed is error.";
     else if (both) CloudDiskCache::instance()->deleteDB(file->getlsid());

@@ -87,6 +87,19 @@ QString CloudDiskPDSManager::getLatestSboxSession() {
     return m_sboxAccount == account ? m_latestSboxSession : QString();
 }
 
+// In one step for the account that the client has: another may log in at any time, and a page may bring a newer one.
+QString CloudDiskPDSManager::sessionFor(const CloudFileBase& task, const QString& account, bool isForSafeBox) {
+    const QString own = task.getSessionId();
+    if (isForSafeBox) holdSecret(SecretOf::Login, own);
+    QMutexLocker lock(&m_sessionMutex);
+    if (m_sboxAccount == account && !m_latestSboxSession.isEmpty()) return m_latestSboxSession;
+    if (isForSafeBox) {
+        m_latestSboxSession = own;
+        m_sboxAccount = account;
+    }
+    return own;
+}
+
 QJsonObject CloudDiskPDSManager::QstringToJson(const QString& text) {
     const QJsonDocument document = QJsonDocument::fromJson(text.toUtf8());
     if (document.isNull()) CLOUD_LOG(level::debug) << "String NULL" << bodyForLog(text);
@@ -112,14 +125,9 @@ QSharedPointer<CloudNetPDSBase> CloudDiskPDSManager::getCloudNetEx(QSharedPointe
         return {};
     }
     client->setRouterAddr("personal");
-    QString session = getLatestSboxSession();
-    if (session.isEmpty()) session = task->getSessionId();
-    client->setSessionid(session);
+    client->setSessionid(sessionFor(*task, account, isSafeBoxBusinessType(type)));
     client->setNetworkOptStatus(m_networkOptStatus);
-    if (isSafeBoxBusinessType(type)) {
-        setLatestSboxSession(session);
-        keepSafeBoxOpen();
-    }
+    if (isSafeBoxBusinessType(type)) keepSafeBoxOpen();
     return client;
 }
 

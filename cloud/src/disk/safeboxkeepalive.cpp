@@ -19,9 +19,8 @@ SafeBoxKeepAlive::SafeBoxKeepAlive(std::function<bool()> isNeeded, std::function
 
 SafeBoxKeepAlive::~SafeBoxKeepAlive() { m_shared->isOver = true; }
 
-void SafeBoxKeepAlive::start() {
-    if (m_shared->isNeeded()) arm(m_shared);
-}
+// Every transfer calls this: whether it's needed is asked when the interval is over, not by each of them.
+void SafeBoxKeepAlive::start() { arm(m_shared); }
 
 void SafeBoxKeepAlive::arm(const std::shared_ptr<Shared>& shared) {
     if (shared->isArmed.exchange(true)) return;

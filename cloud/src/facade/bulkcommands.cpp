@@ -36,11 +36,16 @@ BulkCommands::BulkCommands(std::function<void(int, int)> run)
     : m_state(std::make_shared<State>(std::move(run))) {}
 
 BulkCommands::~BulkCommands() {
-    {
-        std::lock_guard<std::mutex> lock(m_state->mutex);
-        m_state->isOver = true;
-    }
+    markAsOver();
     m_state->lane.stop();
+}
+bool BulkCommands::end(std::chrono::milliseconds limit) {
+    markAsOver();
+    return m_state->lane.stop(limit);
+}
+void BulkCommands::markAsOver() {
+    std::lock_guard<std::mutex> lock(m_state->mutex);
+    m_state->isOver = true;
 }
 
 void BulkCommands::request(int type, int operation) {
@@ -74,6 +79,7 @@ void BulkCommands::inTurn(int type, std::function<void()> job) {
     quint64 number;
     {
         std::lock_guard<std::mutex> lock(m_state->mutex);
+        if (m_state->isOver) return;
         number = ++m_state->jobs[type];
     }
     const std::weak_ptr<State> weak = m_state;

@@ -4,6 +4,7 @@
 // Of several clicks for one list only the last counts, once none has come for 150 ms. Whatever concerns all
 // tasks runs in one lane, one job after the other, so that the last click also ends last. Any thread may call
 // any member; jobs run without a lock, and none after the object has gone.
+#include <chrono>
 #include <functional>
 #include <memory>
 
@@ -13,6 +14,7 @@ public:
 
     explicit BulkCommands(std::function<void(int type, int operation)> run);
     ~BulkCommands();  // waits for the job that runs
+    bool end(std::chrono::milliseconds limit);  // takes nothing on any more; false: a job still runs
     BulkCommands(const BulkCommands&) = delete;
     BulkCommands& operator=(const BulkCommands&) = delete;
 
@@ -24,6 +26,7 @@ public:
     void inTurn(int type, std::function<void()> job);
 
 private:
+    void markAsOver();
     struct State;
     const std::shared_ptr<State> m_state;
 };

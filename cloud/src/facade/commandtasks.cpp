@@ -61,6 +61,7 @@ QVector<int> idsOf(const Tasks& tasks) {
 
 Tasks withAllBelow(const Tasks& named) {
     Tasks all = named;
+    if (named.size() == 1) return all += cache().book().below(named.first()->getlsid(), true);  // each once
     QSet<const CloudFileBase*> known;
     for (const CloudFileBasePtr& task : named) known.insert(task.data());
     for (const CloudFileBasePtr& task : named) {

@@ -7,6 +7,8 @@
 #include "base/log.h"
 #include "disk/classicservices.h"
 #include "net/businesstype.h"
+#include "pagenews.h"
+#include "platform/placeholders.h"
 #include "transfer/cfileuploadprehandler.h"
 
 QStringList ICloudDisk::m_h5waitUploadFile;
@@ -17,9 +19,15 @@ QMutex ICloudDisk::mcommandLineUploadLock;
 
 // Earlier rooms reach the façade while it exists; none of them creates it.
 ICloudDisk::ICloudDisk() { TransferFacade::setCurrent(this); }
-ICloudDisk::~ICloudDisk() {
-    stopAllTransferThreads();
+ICloudDisk::~ICloudDisk() = default;
+
+template <>
+void Singleton<ICloudDisk>::destroy() {
+    ICloudDisk* const facade = s_instance.fetchAndStoreOrdered(nullptr);
+    if (!facade) return;
     TransferFacade::setCurrent(nullptr);
+    if (facade->endTransferThreads()) delete facade;
+    else CLOUD_LOG(level::critical) << "a worker still uses the facade, which is left behind";
 }
 
 int ICloudDisk::accountLoginOut() {
@@ -32,10 +40,16 @@ int ICloudDisk::accountLoginOut() {
 // ---- placeholders: files of a synchronised folder whose content isn't on the disk ----
 
 bool ICloudDisk::getFilePlaceholderState(const QString& path, int& error, int& cloudOnly, int* pinState) {
-    error = 0;
-    cloudOnly = mountIsSupport() && ::IsCloudFile(path);
-    if (pinState) *pinState = cloudOnly ? 2 : 1;  // unpinned, pinned
-    return true;
+    const Placeholders& placeholders = Placeholders::current();
+    const bool areSupported = placeholders.areSupported();
+    const Placeholders::State state = areSupported ? placeholders.read(path) : Placeholders::State();
+    const bool isOrdinary = state.error == Placeholders::NotAPlaceholder;
+    const bool isKnown = !areSupported || isOrdinary || (state.error == 0 && state.pin != Placeholders::NoPin);
+    error = isKnown ? 0 : state.error;
+    cloudOnly = state.isContentMissing() || state.error == Placeholders::ContentDenied;
+    if (pinState)
+        *pinState = !areSupported ? int(Placeholders::Pinned) : isOrdinary ? int(Placeholders::Unpinned) : state.pin;
+    return isKnown;
 }
 bool ICloudDisk::IsCloudFile(const QString& path) {
     int error = 0, cloudOnly = 0;
@@ -63,8 +77,7 @@ int ICloudDisk::commandLineUpload(const QStringList& files, int type, QString up
         doCommandLineUpload();
         return 0;
     }
-    constexpr int WhichFolder = 2;
-    if (const int code = h5PushMessage(WhichFolder))
+    if (const int code = h5PushMessage(pages::WhichFolder))
         CLOUD_LOG(level::critical) << " h5PushMessage return error,  err = " << code;
     return 0;
 }

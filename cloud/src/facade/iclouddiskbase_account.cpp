@@ -12,7 +12,7 @@
 #include "facade/companions.h"
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
-#include "facade/pagenews.h"
+#include "pagenews.h"
 #include "platform/keepawake.h"
 #include "schedule/taskqueuemanager.h"
 #include "transfer/cfileuploadprehandler.h"
@@ -48,10 +48,7 @@ ICloudDiskBase::ICloudDiskBase()
     m_downloadTaskThreads = settings.getValue("DownloadTaskThreads", false, 0).toInt();
     m_dormancy = settings.getValue("bDormancy", false, "1").toInt();
 
-    m_news = std::make_unique<PageNews>(
-        [this] { h5PushMessage(1); },
-        [this](int userId, QStringList folders) { noticeH5PushListModify(userId, -1, folders); });
-
+    m_news = std::make_unique<PageNews>();
     init();
     setUploadTaskLimit(m_uploadTaskThreads);
     setDownloadTaskLimit(m_downloadTaskThreads);

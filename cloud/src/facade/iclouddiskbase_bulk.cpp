@@ -36,9 +36,9 @@ namespace {
 // While one lives, the pages' buttons for all tasks are grey.
 class Progress {
 public:
-    explicit Progress(const char* operation) : m_operation(operation) {
+    explicit Progress(const char* operation, const char* begins = "") : m_operation(operation) {
         const int count = ++ICloudDiskBase::m_asyncTransferOpInProgress;
-        CLOUD_LOG(level::critical) << " " << m_operation << ", ref asyncTransferOpCounter=" << count;
+        CLOUD_LOG(level::critical) << " " << m_operation << begins << ", ref asyncTransferOpCounter=" << count;
     }
     ~Progress() {
         const int count = --ICloudDiskBase::m_asyncTransferOpInProgress;
@@ -57,7 +57,7 @@ int ICloudDiskBase::startUploadAll() {
     const int userId = m_h5currentUserId;
     queues().setPauseUploadAll(false);
     m_bulk->inTurn(1,
-                   [this, userId, progress = std::make_shared<Progress>("startUploadAll async")]() mutable {
+                   [this, userId, progress = std::make_shared<Progress>("startUploadAll async", " start")]() mutable {
                        startUpload(unfinished(Direction::Up, userId), false);
                        startUpload(MountCache::current().uploadList(userId, false, false), true);
                        progress.reset();
@@ -72,7 +72,7 @@ int ICloudDiskBase::pauseUploadAll() {
     queues().cancelAllUpWaitingTasks();
     ResetListUI(41, 7);
     m_bulk->inTurn(1,
-                   [this, userId, progress = std::make_shared<Progress>("pauseUploadAll async")]() mutable {
+                   [this, userId, progress = std::make_shared<Progress>("pauseUploadAll async", " start")]() mutable {
                        pauseUpload(unfinished(Direction::Up, userId), false);
                        queues().cancelAllUpWaitingTasks();
                        const QVector<int> mounted = MountCache::current().uploadList(userId, false, false);

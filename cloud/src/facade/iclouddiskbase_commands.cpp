@@ -188,10 +188,16 @@ int ICloudDiskBase::h5OperateTransferEx(int userId, int type, int ope, const QVe
 int ICloudDiskBase::delCreateDirTaskDBCache() {
     CloudDiskDb& db = *CloudDiskDb::instance();
     const auto isFolder = [](const CloudFileBasePtr& task) { return task->nodeType == NodeFolder; };
-    const auto isDone = [&db](const CloudFileBasePtr& task) {
+    QSet<QString> finishedBatches;  // the folders of an upload share one
+    const auto isBatchFinished = [&](const QString& batch) {
+        if (finishedBatches.contains(batch)) return true;
+        if (db.getChildFileUnFinishTaskNum(batch) != 0) return false;
+        finishedBatches.insert(batch);
+        return true;
+    };
+    const auto isDone = [&](const CloudFileBasePtr& task) {
         return task->status == STATUS_UP_FINISH &&
-               (task->status2 == STAGE_DONE || task->status2 == STAGE_RAPID) &&
-               db.getChildFileUnFinishTaskNum(task->getseqNo()) == 0;
+               (task->status2 == STAGE_DONE || task->status2 == STAGE_RAPID) && isBatchFinished(task->getseqNo());
     };
     const QVector<CloudFileBasePtr> folders = db.getDownUpTaskList(m_userId, isFolder, true);
     if (folders.isEmpty() || !std::all_of(folders.begin(), folders.end(), isDone)) return 0;

@@ -12,6 +12,17 @@ using FilePtr = QSharedPointer<CloudFileBase>;
 
 static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 
+// Writes the first rows of many tasks in one go. One that couldn't be written is no task any more.
+static QVector<FilePtr> storedOf(const QVector<FilePtr>& tasks) {
+    writeEach(*CloudDiskDb::instance(), tasks, [](const FilePtr& task) { return cache().rows().addNow(task); });
+    QVector<FilePtr> stored;
+    for (const FilePtr& task : tasks) {
+        if (task->id != -1) stored.append(task);
+        else cache().deleteCache(task->getlsid());
+    }
+    return stored;
+}
+
 int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& dir,
                                const QString& sessionId) {
     CLOUD_LOG_PLAIN(level::info) << "start, dir = " << dir;
@@ -26,10 +37,15 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
     queues.setClearDown(false);
     const Era era = cache().book().era(Direction::Down);  // a stop of everything from now on ends this batch
 
-    QVector<FilePtr> nodes, files, folders;
-    for (CloudH5DownloadRequest request : requests) genDownNode(request, accId, -1, {}, nodes);
+    const auto isStopped = [&] { return queues.isClearDown() || !(cache().book().era(Direction::Down) == era); };
+
+    QVector<FilePtr> nodes, files, added, folders;
+    for (CloudH5DownloadRequest request : requests) {
+        if (isStopped()) break;  // the service is asked about each folder
+        genDownNode(request, accId, -1, {}, nodes);
+    }
     for (FilePtr& node : nodes) {
-        if (queues.isClearDown() || !(cache().book().era(Direction::Down) == era)) break;
+        if (isStopped()) break;
         if (!sessionId.isEmpty()) node->setSessionId(sessionId);
         node->setdownRootDir(dir);
         if (const auto folder = node.dynamicCast<CloudFolder>()) {
@@ -39,12 +55,15 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
             if (cache().add(folder, true, false, era) == 0) folders.append(folder);
             continue;
         }
-        const int code = addDownload(node, true, 0, era);
-        if (code == download::Admitted) files.append(node);
+        bool isNew = false;
+        const int code = download::admit(node, era, isNew);
+        if (code == download::Admitted) (isNew ? added : files).append(node);
         if (code != download::ListFull) continue;
         pushTransferListError(code, 0, 0);
         break;
     }
+    files += storedOf(added);
+    addToDownQueue(files);
     rememberDownloads(files);
     rememberDownloads(folders);
     QVector<QString> roots;

@@ -81,7 +81,7 @@ bool ICloudDiskBase::delOfficeSameUploadTask(const QString& psid, const QString&
         if (status != STATUS_UP_RUN && status != STATUS_UP_WAIT && status != STATUS_UP_PAUSE) continue;
         stopUpload(QVector<int>{id}, false);
         // The caller uploads the file anew: the old transfer has to let go of it first.
-        cache().book().awaitRuns(Direction::Up, std::chrono::seconds(2));
+        cache().book().awaitRun(task->getlsid(), std::chrono::seconds(2));
         break;
     }
     return true;

@@ -110,8 +110,19 @@ int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid,
     }
     QJsonArray records;
     groupH5transferListResponseNew(first, count, type, ids, records, 0);
+    noteSpeed(type == UploadList, totals.speed, totals.remaining, totals.total);
     if (type == UploadList && !isTop) addPage(totals, ids);
-    if (m_asyncTransferOpInProgress > 0) totals.canStart = totals.canPause = false;  // the last click is still at work
+    const int clicksAtWork = m_asyncTransferOpInProgress;
+    if (clicksAtWork > 0) {
+        CLOUD_LOG(level::critical) << " asyncTransferOpGuard TRIGGER, override enableStartAll=" << totals.canStart
+                                   << "->false enablePauseAll=" << totals.canPause << "->false";
+        totals.canStart = totals.canPause = false;
+    }
+    CLOUD_LOG(level::critical) << " transferList statistics totalRecord=" << (pageTotal >= 0 ? pageTotal : ids.size())
+                               << " recordsReturned=" << records.size() << ",pageTotalRecord=" << pageTotal
+                               << ",mergeTransferList.size=" << ids.size()
+                               << " final enableStartAll=" << totals.canStart
+                               << " enablePauseAll=" << totals.canPause << " asyncTransferOpCounter=" << clicksAtWork;
 
     const QString busy = !totals.canPause ? QString() : type == UploadList ? QStringLiteral("上传中")
                                           : type == DownloadList           ? QStringLiteral("下载中")

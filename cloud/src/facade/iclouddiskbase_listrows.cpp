@@ -76,6 +76,12 @@ int finishedFileStatus(const CloudFileBase& task) {
 
 int finishedFolderStatus(const FilePtr& folder, Progress& progress) {
     const int status = folder->status, stage = folder->status2;
+    if (folder->operType != OperUpload && folder->operType != OperDownload) {
+        CLOUD_LOG_PLAIN(level::critical) << "ICloudDiskBase::groupH5transferListResponseNew fid = " << folder->id
+                                         << ", name = " << folder->getname()
+                                         << ", finish status is error. status = " << status;
+        return DownloadFinished;
+    }
     const bool isUpload = folder->operType == OperUpload;
     const bool isWhole = isUpload ? status == STATUS_UP_FINISH || (status == STATUS_UP_STOP && stage == STAGE_DONE)
                                   : status == STATUS_DOWN_FINISH || isDownloadFolderComplete(folder);
@@ -200,6 +206,9 @@ QJsonObject folderRow(const ListedTask& listed, const QSharedPointer<CloudFolder
         row["restoring"] = true;
         row["restoreProgress"] = CloudDiskCache::instance()->restoreProgress();
         row["statusText"] = QStringLiteral("任务恢复中");
+        CLOUD_LOG_PLAIN(level::info) << "[RESTORE_PROGRESS] getTransferList lsid=" << folder->getlsid()
+                                     << ", progress=" << row["restoreProgress"].toInt()
+                                     << ", loadedChildren=" << folder->loadedChildren;
     }
     insertFolderError(row, folder, type);
     row["currentSize"] = progress.current;

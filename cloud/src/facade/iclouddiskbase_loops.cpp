@@ -7,7 +7,7 @@
 #include "cache/clouddiskcache.h"
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
-#include "facade/pagenews.h"
+#include "pagenews.h"
 #include "platform/keepawake.h"
 #include "schedule/consumermanager.h"
 #include "schedule/taskprocessthread.h"
@@ -80,22 +80,27 @@ void ICloudDiskBase::init() {
 
     std::lock_guard<std::mutex> lock(running().mutex);
     running().facade = this;
-    const auto atEnd = [](ProcessEnd::Stage stage, void (ICloudDiskBase::*step)()) {
-        ProcessEnd::atEnd(stage, [step] {
-            std::lock_guard<std::mutex> alive(running().mutex);
-            if (ICloudDiskBase* const facade = running().facade) (facade->*step)();
-        });
+    ProcessEnd::atEnd(ProcessEnd::StopWork, [] {
+        std::lock_guard<std::mutex> alive(running().mutex);
+        if (running().facade) running().facade->signalTransferThreads();
+    });
+    const auto hasEnded = [] {
+        std::lock_guard<std::mutex> alive(running().mutex);
+        return !running().facade || running().facade->awaitTransferThreads();
     };
-    atEnd(ProcessEnd::StopWork, &ICloudDiskBase::signalTransferThreads);
-    atEnd(ProcessEnd::AwaitWork, &ICloudDiskBase::awaitTransferThreads);
+    ProcessEnd::atEnd(ProcessEnd::AwaitWork, [hasEnded] {
+        if (!hasEnded()) ProcessEnd::leaveRunning(hasEnded);
+    });
 }
 
+// What still runs here uses the object, so there is nothing but to wait. Whoever can't does what ICloudDisk::destroy()
+// does: it ends the work first, within a limit, and leaves alone an object that is still in use.
 ICloudDiskBase::~ICloudDiskBase() {
     {
         std::lock_guard<std::mutex> lock(running().mutex);
         if (running().facade == this) {
             running().facade = nullptr;
-            stopAllTransferThreads();
+            endTransferThreads();
         }
     }
     handleSleepControl(AllowSleep);
@@ -123,9 +128,11 @@ void ICloudDiskBase::ensureMountTaskProcessStarted() {
 std::vector<TaskProcessThread*> ICloudDiskBase::otherTaskLoops() const { return m_nonUpDownTaskProcess; }
 std::vector<TaskProcessThread*> ICloudDiskBase::scanLoops() const { return m_scanTaskProcess; }
 
-void ICloudDiskBase::stopAllTransferThreads() {
+void ICloudDiskBase::stopAllTransferThreads() { endTransferThreads(); }
+
+bool ICloudDiskBase::endTransferThreads() {
     signalTransferThreads();
-    awaitTransferThreads();
+    return awaitTransferThreads();
 }
 
 void ICloudDiskBase::signalTransferThreads() {
@@ -144,22 +151,14 @@ void ICloudDiskBase::signalTransferThreads() {
     CFileUploadPreHandler::abortAllWaits();
 }
 
-void ICloudDiskBase::awaitTransferThreads() {
-    if (pacing) pacing->wait(ulong(timeForOnePool().count()));
-    queues().stopAllPools();  // with the queues, at which loops may be waiting for a key
-    bool haveEnded = true;
+bool ICloudDiskBase::awaitTransferThreads() {
+    bool haveEnded = !pacing || pacing->wait(ulong(timeForOnePool().count()));
+    haveEnded = m_bulk->end(timeForOnePool()) && haveEnded;
+    haveEnded = queues().stopAllPools() && haveEnded;  // with the queues, at which loops may be waiting for a key
     for (QThreadPool* pool : {&m_transThreadPool, &m_nonUpDownThreadPool, &m_scanThreadPool})
         haveEnded = pool->waitForDone(int(timeForOnePool().count())) && haveEnded;
-    if (!haveEnded && ProcessEnd::hasBegun()) {
-        ProcessEnd::leaveRunning([] {
-            std::lock_guard<std::mutex> alive(running().mutex);
-            const ICloudDiskBase* const facade = running().facade;
-            return !facade || facade->m_transThreadPool.activeThreadCount() +
-                                      facade->m_nonUpDownThreadPool.activeThreadCount() +
-                                      facade->m_scanThreadPool.activeThreadCount() == 0;
-        });
-    }
     CLOUD_LOG(level::critical) << "transfer threads stop signaled and drained(bounded).";
+    return haveEnded;
 }
 
 // ---- limits and sleep ----

@@ -11,7 +11,7 @@
 #include "disk/classicservices.h"
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
-#include "facade/pagenews.h"
+#include "pagenews.h"
 #include "schedule/taskqueuemanager.h"
 #include "uploadadmission.h"
 
@@ -47,6 +47,12 @@ bool leadsBack(const QFileInfo& folder) {
     }
 }
 
+// New tasks aren't in the batch yet. To look for each would take longer the more there are.
+void appendNew(std::mutex& lock, QVector<FilePtr>& batch, const QVector<FilePtr>& tasks) {
+    std::lock_guard<std::mutex> locker(lock);
+    batch += tasks;
+}
+
 }  // namespace
 
 // ---- uploads ----
@@ -62,6 +68,10 @@ int ICloudDiskBase::h5MountUploadEx(const QString& psid, int accId, const QVecto
     }
     drive().setSeqNo(seqNo);
     const QString target = psid.isEmpty() ? h5CurrentDirId() : psid;
+    if (psid.isEmpty())
+        CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
+            << " i_psid is empty, m_h5currentDirId = " << target << "| accId = " << accId
+            << "| paths.size = " << paths.size() << "| businessType = " << businessType;
     if (target.isEmpty() || accId == -1 || paths.isEmpty()) {
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
             << " psid = " << target << "| accId = " << accId << "| paths.size = " << paths.size()
@@ -147,7 +157,7 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
     if (task->id == -1) return 1;
     mountAddToUploadQueue(QVector<FilePtr>{task});
     if (!info.isDir()) {
-        rememberUploads({task});
+        appendNew(m_uploadingTaskLock, m_uploadingTask, {task});
         return 0;
     }
 
@@ -155,15 +165,17 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
     const QString lsid = task->getlsid();
     QVector<FilePtr> files;
     bool isStopped = false;
+    CLOUD_LOG(level::critical) << "info=begin for file list";
     for (const QString& name : QDir(path).entryList(QDir::Files, QDir::Unsorted)) {
         isStopped = driveQueues().isUploadStopped();
         if (isStopped) break;
         if (const FilePtr file = make(id, lsid, path + '/' + name, {}, 0)) files.append(file);
     }
+    CLOUD_LOG(level::critical) << "info=end for file list | indexFile=" << files.size();
     drive().addNodetoDB(files);  // also after a stop: the folder mustn't look complete without them
     if (isStopped) return 1;
     mountAddToUploadQueue(files);
-    rememberUploads(files);
+    appendNew(m_uploadingTaskLock, m_uploadingTask, files);
     if (!QFileInfo::exists(path)) {
         CLOUD_LOG(level::critical) << " psid = " << psid << "| path = " << path << "| dir is not exists. ";
         return 1;
@@ -270,7 +282,7 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
     file->status = STATUS_DOWN_WAIT;
     file->currentSize = 0;
     if (drive().add(file, false) != 0) return 1;
-    rememberDownloads({file});
+    appendNew(m_downloadBatchLock, m_downloadBatchTasks, {file});
     mountAddToDownQueue({file->id});
     h5PushTransferCount();
     return 0;
@@ -347,9 +359,9 @@ static void queueMounted(const QVector<int>& ids, int status, bool (MountQueues:
         const FilePtr task = drive().at(id);
         if (!task || (task->nodeType == NodeFile && (driveQueues().*isQueued)(id))) continue;
         (task->nodeType == NodeFile ? files : folders).append(id);
-        drive().modify(id, CloudDiskDb::status, status, true, true);
     }
     if (files.isEmpty() && folders.isEmpty()) return;
+    drive().modifyAll((folders + files).toVector(), CloudDiskDb::status, status);
     startLoops();
     if (!folders.isEmpty()) driveQueues().pushNonUpDownTasks(folders);
     if (!files.isEmpty()) (driveQueues().*pushFiles)(files);

@@ -6,11 +6,9 @@
 #include "base/records/notify.h"
 #include "cache/clouddiskcache.h"
 #include "facade/iclouddiskbase.h"
-#include "facade/pagenews.h"
+#include "pagenews.h"
 
 namespace {
-
-constexpr int CountsChanged = 1;
 
 void tell(HostEvent event, const QJsonObject& json) {
     QString text = QString::fromUtf8(QJsonDocument(json).toJson(QJsonDocument::Compact));
@@ -33,44 +31,23 @@ const char* errorName(int code) {
 
 }  // namespace
 
-int ICloudDiskBase::h5PushMessage(int messageType) {
-    if (m_h5currentUserId == -1) {
-        CLOUD_LOG(level::critical) << " m_h5currentUserId is invalid. m_h5currentUserId = -1, msg = " << messageType;
+int pages::sendMessage(int message) {
+    const int userId = ICloudDiskBase::m_h5currentUserId;
+    if (userId == -1) {
+        CLOUD_LOG(level::critical) << " m_h5currentUserId is invalid. m_h5currentUserId = -1, msg = " << message;
         return 1;
     }
-    tell(EventPageMessage, QJsonObject{{"userId", m_h5currentUserId.loadAcquire()}, {"messageType", messageType}});
+    tell(EventPageMessage, QJsonObject{{"userId", userId}, {"messageType", message}});
     return 0;
 }
 
-// Merged with others that come at the same time; the last one always goes.
-int ICloudDiskBase::h5PushTransferCount() {
-    if (m_h5currentUserId == -1) return 1;
-    m_news->countsChanged();
-    return 0;
-}
-
-int ICloudDiskBase::h5PushTransferScanProgress(const QSharedPointer<CloudFolder>& folder) {
-    if (!folder || m_h5currentUserId == -1) return 1;
-    const int files = folder->scanFileCount, folders = folder->scanDirCount;
-    tell(EventPageMessage, QJsonObject{{"userId", m_h5currentUserId.loadAcquire()},
-                            {"messageType", CountsChanged},
-                            {"lsid", folder->getlsid()},
-                            {"taskCount", files + folders},
-                            {"fileCount", files},
-                            {"dirCount", folders},
-                            {"totalFileCount", folder->totalFileCount.loadAcquire()},
-                            {"totalDirCount", folder->totalDirCount.loadAcquire()},
-                            {"scanFinished", folder->scanFinished.loadAcquire()}});
-    return 0;
-}
-
-void ICloudDiskBase::noticeH5PushListModify(int userId, int type, QStringList lsids) {
-    if (userId != m_h5currentUserId) return;
-    H5PushUpdataList changed{userId, type, lsids};
+void pages::sendListingsChanged(int userId, int type, const QStringList& folders) {
+    if (userId != ICloudDiskBase::m_h5currentUserId) return;
+    H5PushUpdataList changed{userId, type, folders};
     ExecNotify(NotifyGeneral, EventListingsChanged, &changed);
 }
 
-int ICloudDiskBase::pushTransferListError(int err, int uploadIngCnt, int newAddCnt) {
+int pages::sendTransferListError(int err, int uploadIngCnt, int newAddCnt) {
     const char* const name = errorName(err);
     if (!name) {
         CLOUD_LOG(level::critical) << " unknow error , err = " << err;
@@ -82,6 +59,36 @@ int ICloudDiskBase::pushTransferListError(int err, int uploadIngCnt, int newAddC
         json["newAddCnt"] = newAddCnt;
     }
     tell(EventTransferListError, json);
+    return 0;
+}
+
+int ICloudDiskBase::h5PushMessage(int messageType) { return pages::sendMessage(messageType); }
+void ICloudDiskBase::noticeH5PushListModify(int userId, int type, QStringList lsids) {
+    pages::sendListingsChanged(userId, type, lsids);
+}
+int ICloudDiskBase::pushTransferListError(int err, int uploadIngCnt, int newAddCnt) {
+    return pages::sendTransferListError(err, uploadIngCnt, newAddCnt);
+}
+
+// Merged with others that come at the same time; the last one always goes.
+int ICloudDiskBase::h5PushTransferCount() {
+    if (m_h5currentUserId == -1) return pages::sendMessage(pages::CountsChanged);  // which logs why it isn't sent
+    m_news->countsChanged();
+    return 0;
+}
+
+int ICloudDiskBase::h5PushTransferScanProgress(const QSharedPointer<CloudFolder>& folder) {
+    if (!folder || m_h5currentUserId == -1) return 1;
+    const int files = folder->scanFileCount, folders = folder->scanDirCount;
+    tell(EventPageMessage, QJsonObject{{"userId", m_h5currentUserId.loadAcquire()},
+                            {"messageType", pages::CountsChanged},
+                            {"lsid", folder->getlsid()},
+                            {"taskCount", files + folders},
+                            {"fileCount", files},
+                            {"dirCount", folders},
+                            {"totalFileCount", folder->totalFileCount.loadAcquire()},
+                            {"totalDirCount", folder->totalDirCount.loadAcquire()},
+                            {"scanFinished", folder->scanFinished.loadAcquire()}});
     return 0;
 }
 

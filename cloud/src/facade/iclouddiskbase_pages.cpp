@@ -77,8 +77,16 @@ qint64 listByPds(const H5fileListParam& request, QList<FilePtr>& nodes, int& tot
     folder->setsid(request.catalogID);
     folder->setname(request.directoryName);
     folder->businessType = request.type;
+    CloudContentReqBase pages;
+    pages.catalogID = request.catalogID;
+    pages.businessType = request.type;
     CloudDiskPDSManager::Files all;
-    const qint64 code = CloudDiskPDSManager::instance()->refreshGeneralDir(folder, all);
+    qint64 code = CloudNetPDSBase::MorePages;
+    while (code == CloudNetPDSBase::MorePages) {  // also while downloads are being stopped
+        CloudDiskPDSManager::Files page;
+        code = CloudDiskPDSManager::instance()->fetchFileList(folder, page, pages);
+        all += page;
+    }
     if (code != net::Success) return code;
     if (request.filterType == FoldersOnly)
         all.erase(std::remove_if(all.begin(), all.end(), [](const FilePtr& f) { return f->nodeType != NodeFolder; }),

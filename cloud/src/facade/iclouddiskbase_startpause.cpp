@@ -142,10 +142,11 @@ int ICloudDiskBase::pauseUpload(const QVector<QString>& lsids, bool mount) {
     const commands::Log log(member);
     const Tasks known = commands::tasksOf(lsids);
     // Without a wait for the guard's sake: a worker may be waiting for the content of one of these files.
-    CFileUploadPreHandler::cancelWaitingUploads(commands::lsidsOf(commands::withAllBelow(known)));
+    const Tasks all = commands::withAllBelow(known);
+    CFileUploadPreHandler::cancelWaitingUploads(commands::lsidsOf(all));
     TransferOpBatchGuard guard;
     const Tasks named = commands::enter(guard, known, member, "skip pause");
-    pauseTasks(named, commands::withAllBelow(named));
+    pauseTasks(named, named.size() == known.size() ? all : commands::withAllBelow(named));
     return 0;
 }
 

@@ -1,3 +1,4 @@
+#include <QDir>
 #include <QFileInfo>
 #include <QSet>
 
@@ -51,9 +52,10 @@ private:
     const QString m_seqNo;
 };
 
-QString normalized(QString path) {
-    path.replace('\\', '/');
-    return path.endsWith('/') ? path.chopped(1) : path;
+// A backslash parts folders on some systems only; elsewhere it belongs to the name.
+QString normalized(const QString& chosen) {
+    const QString path = QDir::fromNativeSeparators(chosen);
+    return path.size() > 1 && path.endsWith('/') ? path.chopped(1) : path;
 }
 QString lastName(const QString& path) { return path.mid(path.lastIndexOf('/') + 1); }
 
@@ -73,9 +75,7 @@ int ICloudDiskBase::h5UploadEx(const QString& psid, int accId, QVector<QString>&
             m_uploadingTask.clear();
         }
         QMutexLocker lock(&m_addDownloadLock);
-        m_uploadSamples.clear();
-        s_beginTimestamp = f_pos = s_endTimestamp = l_pos = 0;
-        m_uploadSampleRestart = true;
+        restartSpeedStatistic();
     }
     cache().setSeqNo(seqNo);
 
@@ -121,7 +121,9 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
             << " psid = " << request.psid << "| paths = " << paths << "| accountId was got failure.";
         return 1;
     }
+    CLOUD_LOG_PLAIN(level::info) << "count limit start, paths = " << paths.size();
     if (const int code = refuseAboveLimit(paths)) return code;
+    CLOUD_LOG_PLAIN(level::info) << "count limit end, paths = " << paths.size();
     const bool wasUnreadable = dropUselessPaths(request);
     if (request.paths.isEmpty()) {
         paths.clear();
@@ -131,6 +133,8 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
     queues().setPauseUploadAll(false);
     queues().setClearUp(false);
     const OpenBatch batch(seqNo);
+    CLOUD_LOG_PLAIN(level::info) << "generate task start, paths = " << request.paths.size()
+                                 << ",notifyFlag=" << notifyFlag;
     if (const int code = postToGroup(request)) return code;
 
     QVector<FilePtr> made, files, folders;
@@ -160,7 +164,8 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
 // ---- what may go up ----
 
 int ICloudDiskBase::refuseAboveLimit(const QVector<QString>& paths) {
-    const int limit = AccountManager::instance()->getUserVipLevel() == 3 ? 100000 : 50000;
+    const int vipLevel = AccountManager::instance()->getUserVipLevel(), limit = vipLevel == 3 ? 100000 : 50000;
+    CLOUD_LOG_PLAIN(level::info) << ", user vip level = " << vipLevel;
     const int active = cache().activeUploadFileCountForLimit(cache().accountId());
     int count = 0;
     for (const QString& path : paths) {

@@ -10,6 +10,7 @@
 #include "disk/classicservices.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
+#include "pagenews.h"
 
 namespace {
 
@@ -39,7 +40,7 @@ int jumpTo(int userId, const Jump& jump) {
         QString url;
         const int code = jump.ask(url);
         if (code == LoginEnded || (code != 0 && jump.tellsOfFailure))
-            TransferFacade::current().pushTransferListError(code == LoginEnded ? LoginEnded : NetworkFailed, 0, 0);
+            pages::sendTransferListError(code == LoginEnded ? LoginEnded : NetworkFailed, 0, 0);
         if (code != 0) return;
         if (!url.isEmpty()) openPage(url + QString::fromLatin1(QUrl::toPercentEncoding(jump.target)));
         else if (jump.whenEmpty) CLOUD_LOG(level::critical) << jump.whenEmpty;

@@ -1,6 +1,7 @@
-#include "facade/pagenews.h"
+#include "pagenews.h"
 
 #include <QMap>
+#include <QMutex>
 #include <chrono>
 
 #include "core/timermanager.h"
@@ -37,11 +38,6 @@ struct Pace {
 }  // namespace
 
 struct PageNews::State {
-    State(std::function<void()> counts, std::function<void(int, QStringList)> listings)
-        : sendCounts(std::move(counts)), sendListings(std::move(listings)) {}
-
-    const std::function<void()> sendCounts;
-    const std::function<void(int, QStringList)> sendListings;
     QMutex mutex;  // guards everything below
     Pace counts{std::chrono::milliseconds(200)}, listings{std::chrono::seconds(3)};
     QMap<int, QStringList> folders;  // by user
@@ -52,27 +48,27 @@ struct PageNews::State {
             QMutexLocker lock(&mutex);
             due.swap(folders);
         }
-        for (auto user = due.cbegin(); user != due.cend(); ++user) sendListings(user.key(), user.value());
+        for (auto user = due.cbegin(); user != due.cend(); ++user)
+            pages::sendListingsChanged(user.key(), -1, user.value());
     }
 };
 
-PageNews::PageNews(std::function<void()> sendCounts, std::function<void(int, QStringList)> sendListings)
-    : m_state(std::make_shared<State>(std::move(sendCounts), std::move(sendListings))) {}
+PageNews::PageNews() : m_state(std::make_shared<State>()) {}
 PageNews::~PageNews() { forget(); }
 
 void PageNews::countsChanged() {
     QMutexLocker lock(&m_state->mutex);
     const auto wait = m_state->counts.ask();
     lock.unlock();
-    if (wait.count() == 0) return m_state->sendCounts();
-    if (wait.count() < 0) return;
+    if (wait.count() == 0) pages::sendMessage(pages::CountsChanged);
+    if (wait.count() <= 0) return;
     TimerManager::instance()->addTask(wait, [weak = std::weak_ptr<State>(m_state)] {
         const auto state = weak.lock();
         if (!state) return;
         QMutexLocker lock(&state->mutex);
         if (!state->counts.takePending()) return;
         lock.unlock();
-        state->sendCounts();
+        pages::sendMessage(pages::CountsChanged);
     });
 }
 

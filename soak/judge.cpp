@@ -8,11 +8,12 @@
 
 #include "failure.h"
 #include "game.h"
+#include "patience.h"
 
-static constexpr int LongestPeaceMs = 120'000;
+static constexpr int LongestPeaceMs = 120'000 * Patience;
 static constexpr int MostThreads = 150;  // idle ones leave after a while
 static constexpr int MostGrowthKib =
-    200'000;  // from the first round of a process on; each leaves some tasks behind
+    200'000 * Patience;  // from the first round of a process on; each leaves some tasks behind
 
 // Both accounts get everything started; the one that is logged in comes last, so that most tasks go on where
 // they are.

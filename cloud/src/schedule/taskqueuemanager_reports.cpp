@@ -94,9 +94,13 @@ void reportTogether(const Entries& entries, Ends& ends) {
     if (code != 0 && ProcessEnd::sleep(PauseBeforeRetry)) code = PdsDiskManager::current().batchUploadComplete(tasks);
     record(entries, "batchUploadComplete<af>");
     for (const UploadCompletePtr& entry : entries) {
-        if (code != 0) reportLater(entry, "singleUploadComplete<fallback-fix>");
-        else if (entry->task->error != 0) reportLater(entry, "singleUploadComplete<batch>");
-        else ends.end(*entry, 0);
+        if (code == 0 && entry->task->error == 0) {
+            ends.end(*entry, 0);
+            continue;
+        }
+        // Only its own report can fail it. Else one that is paused before that would be held with an error.
+        CloudDiskCache::instance()->book().setError({entry->task->getlsid()}, 0);
+        reportLater(entry, code != 0 ? "singleUploadComplete<fallback-fix>" : "singleUploadComplete<batch>");
     }
 }
 

@@ -71,6 +71,16 @@ TEST_F(TaskBookTest, OneThreadAtATimeMayWorkOnATask) {
     EXPECT_FALSE(TaskRun::take("a"));
 }
 
+TEST_F(TaskBookTest, ATaskThatOnlySaysItRunsCanBeTakenAndStarted) {
+    file = add("file");
+    book().setStatus({"file"}, STATUS_UP_RUN);
+    EXPECT_TRUE(TaskRun::take("file"));
+    book().setStatus({"file"}, STATUS_UP_RUN);
+    book().start({"file"});
+    EXPECT_EQ(file->status, STATUS_UP_WAIT);
+    EXPECT_EQ(queued.take(), QStringList("file"));
+}
+
 TEST_F(TaskBookTest, ATaskThatIsPausedAndStartedWhileItRunsIsCalledWhenItsRunEnds) {
     const auto task = add("a");
     TaskRunPtr run = TaskRun::take("a");

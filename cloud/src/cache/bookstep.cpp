@@ -164,7 +164,9 @@ void TaskBook::Step::hold(Entry& named) {
 void TaskBook::Step::wake(Entry& e) {
     setHeldByPerson(e, false);
     if (e.isOver()) return;
-    if (e.state() == State::Held || e.state() == State::Pausing) set(e, State::Waiting);
+    const bool isUnderWay = e.state() == State::Running || e.state() == State::Sent;
+    const bool isForsaken = isUnderWay && !e.isRoot() && !s.isBusy(e.lsid);  // somebody has only written that it runs
+    if (e.state() == State::Held || e.state() == State::Pausing || isForsaken) set(e, State::Waiting);
     if (e.state() == State::Waiting || (e.isRoot() && (!e.isMade || !e.isScanned()))) call(e);
 }
 

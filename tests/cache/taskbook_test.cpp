@@ -247,6 +247,19 @@ TEST_F(TaskBookTest, NoFolderIsDoneWhenAnEmptyOneInItHasFailed) {
     EXPECT_EQ(root->status, STATUS_UP_FINISH);
 }
 
+TEST_F(TaskBookTest, APausedFolderShowsThatAFileHasFailedWhenNothingElseIsLeft) {
+    addScannedFolder();
+    add("done", "root");
+    add("other", "root");
+    book().folderExists("root", "r");
+    TaskRun::take("done")->end(0);
+    book().pause({"other"});
+    TaskRun::take("file")->end(7);
+    EXPECT_EQ(root->status, STATUS_UP_PAUSE);
+    book().stop({"other"});
+    EXPECT_EQ(root->status2, STAGE_PARTLY);
+}
+
 TEST_F(TaskBookTest, AFolderThatVanishedAtTheServiceIsMadeAnew) {
     addScannedFolder();
     const auto sub = add<CloudFolder>("sub", "root");

@@ -41,7 +41,8 @@ void TaskBook::Step::changed(const Entry& e) {
 
 void TaskBook::Step::set(Entry& e, State state, qint64 error, int stage) {
     const int status = task::status(state, e.direction);
-    if (e.record->status == status && e.record->error == error) return;
+    const bool isSameStage = stage == TaskRun::StageUnchanged || e.record->status2 == stage;
+    if (e.record->status == status && e.record->error == error && isSameStage) return;
     e.record->status = status;
     e.record->error = error;
     if (stage != TaskRun::StageUnchanged) e.record->status2 = stage;

@@ -39,13 +39,13 @@ public:
         const auto& task = entry.task;
         if (m_accountId == -1) m_accountId = task->accountId;
         if (const QString psid = task->getpsid(); !psid.isEmpty() && !m_folders.contains(psid)) m_folders.append(psid);
-        if (code == 0) {
-            CloudDiskCache::instance()->modify(task->getlsid(), CloudDiskDb::transferUrl, QString(), true, false);
-            CloudDiskDb::instance()->deleteSliceUploadInfo(task->getlsid());
-        }
         task->recordTimestamp("afterUploadComplete<bf>");
         TaskProcessThread(TaskProcessThread::Uploads).afterUploadComplete(task, code, true, {});
         task->recordTimestamp("afterUploadComplete<af>");
+        if (code == 0) {  // after its end is stored: a kill in between would have it sent once more
+            CloudDiskCache::instance()->modify(task->getlsid(), CloudDiskDb::transferUrl, QString(), true, false);
+            CloudDiskDb::instance()->deleteSliceUploadInfo(task->getlsid());
+        }
         CLOUD_LOG_PLAIN(level::info) << task->stageTimeToString();
         task->clearStageTimestamp();
         if (task->notifyFlag > 0) NotifyUploadResult(task->getsid(), task->getlocalPath(), code, {});

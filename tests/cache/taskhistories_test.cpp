@@ -128,7 +128,9 @@ private:
         const auto all = book().all();
         const TaskBook::Keys some = all.isEmpty() ? TaskBook::Keys{} : TaskBook::Keys{all[dice(all.size())]->getlsid()};
         const Gate gate = std::array{Gate::ClearUp, Gate::ClearDown, Gate::PauseUploads}[size_t(dice(3))];
-        switch (dice(10)) {
+        switch (dice(12)) {
+            case 10: if (!dice(4)) stopEverything(dice(2) ? Direction::Up : Direction::Down); return;
+            case 11: if (!some.isEmpty() && task::isOver(book().at(some[0])->status)) clear(some[0]); return;
             case 0: case 1: return book().pause(some);
             case 2: case 3: return book().start(some);
             case 4: return book().stop(some);
@@ -141,19 +143,32 @@ private:
             }
         }
     }
+    static void stopEverything(Direction direction) {
+        TaskBook::Keys keys;
+        for (const auto& task : book().closeEra(direction)) keys.append(task->getlsid());
+        book().stop(keys);
+    }
+    static void clear(const QString& lsid) {
+        TaskBook::Keys keys{lsid};
+        for (const auto& task : book().below(lsid, true)) keys.append(task->getlsid());
+        book().remove(keys);
+    }
     // As the next start finds them, which starts what nobody holds.
     void reload() {
         const auto tasks = book().all();
         queue.keys.clear();
         queue.scans.clear();
         book().shut(Gate::Loading);
-        for (const TaskRunPtr& run : std::exchange(runs, {})) run->end(506);
-        for (const Scan& scan : std::exchange(scans, {})) book().endScan(scan.scan, 8);
+        if (dice(2)) letGo();  // else they outlive it
         book().clear();
         book().load(tasks);
         for (const auto& task : tasks)
             if (task->getplsid().isEmpty() && task::state(task->status) == task::State::Waiting) book().start({task->getlsid()});
         book().open(Gate::Loading);
+    }
+    void letGo() {
+        for (const TaskRunPtr& run : std::exchange(runs, {})) run->end(506);
+        for (const Scan& scan : std::exchange(scans, {})) book().endScan(scan.scan, 8);
     }
 
     std::mt19937 chance;

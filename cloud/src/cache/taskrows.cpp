@@ -10,17 +10,24 @@ namespace {
 
 constexpr int TasksInAWrite = 1000;  // others may use the database between two of them
 
-void store(const TaskRows::Due& row) {
+bool store(const TaskRows::Due& row) {
     CloudDiskDb& db = *CloudDiskDb::instance();
     const auto folder = row.fields.contains(CloudDiskDb::status) ? row.task.dynamicCast<CloudFolder>() : nullptr;
     const int status = folder ? CloudDiskCache::instance()->book().rowStatus(*folder) : row.task->status.loadAcquire();
-    if (!folder || status == folder->status) {
-        db.store(*row.task, row.fields);
-        return;
-    }
+    if (!folder || status == folder->status) return db.store(*row.task, row.fields);
     CloudFolder shown(*folder);
     shown.status = status;
-    db.store(shown, row.fields);
+    return db.store(shown, row.fields);
+}
+
+// Whatever finds no room is left for later.
+template <class Row, class Write, class Later>
+void writeNow(const QVector<Row>& all, Write write, Later later) {
+    for (int first = 0; first < all.size(); first += TasksInAWrite) {
+        const QVector<Row> rows = all.mid(first, TasksInAWrite);
+        const bool areWritten = rows.size() == 1 ? write(rows.first()) : writeEach(*CloudDiskDb::instance(), rows, write);
+        if (!areWritten) later(rows);
+    }
 }
 
 }  // namespace
@@ -82,7 +89,7 @@ void TaskRows::later(const QVector<Due>& due) {
 }
 
 void TaskRows::now(const QVector<Due>& due) {
-    for (const Due& row : due) store(row);
+    writeNow(due, store, [this](const QVector<Due>& rows) { later(rows); });
 }
 
 void TaskRows::addLater(const QVector<CloudFileBasePtr>& tasks) {
@@ -114,7 +121,10 @@ void TaskRows::removeLater(const QVector<QString>& lsids) {
 }
 
 void TaskRows::removeNow(const QVector<int>& ids) {
-    for (int id : ids) CloudDiskDb::instance()->del(id);
+    const auto remove = [](int id) { return CloudDiskDb::instance()->del(id); };
+    writeNow(ids, remove, [remove](const QVector<int>& rows) {
+        CloudDiskDb::instance()->addTask([rows, remove] { std::for_each(rows.begin(), rows.end(), remove); });
+    });
 }
 
 bool TaskRows::flush() {

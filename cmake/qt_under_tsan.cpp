@@ -14,6 +14,7 @@
 #include <QMutex>
 #include <QReadWriteLock>
 #include <QSemaphore>
+#include <QSocketNotifier>
 #include <QThread>
 #include <QWaitCondition>
 
@@ -215,6 +216,11 @@ const char* __tsan_default_suppressions() {
            "race:QEventDispatcherUNIX::interrupt\n"
            "race:tzset_internal\n";
 }
+
+// Qt's table of types has a lock that isn't seen, either: what sockets would add to it on any thread is there
+// before the first one starts.
+[[maybe_unused]] static const int socketTypes[] = {qRegisterMetaType<QSocketDescriptor>(),
+                                                   qRegisterMetaType<QSocketNotifier::Type>()};
 
 // GLib's event loop has locks of its own; Qt's needs none.
 [[maybe_unused]] static const bool withoutGlib = qputenv("QT_NO_GLIB", "1");

@@ -25,6 +25,8 @@ void upload::storeOrigin(const QVector<CloudFileBasePtr>& tasks) {
 
 void upload::fail(const CloudFileBasePtr& task, Code code) {
     const QString lsid = task->getlsid();
+    // Nobody has looked into it: whoever starts it again has it scanned first.
+    if (task->nodeType == NodeFolder) cache().modify(lsid, CloudDiskDb::scanFinished, 2, true, false);
     cache().modify(lsid, CloudDiskDb::error, int(code), true, false);
     cache().modify(lsid, CloudDiskDb::status, STATUS_UP_PAUSE, true, false);
 }

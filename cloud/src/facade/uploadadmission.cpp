@@ -2,12 +2,10 @@
 
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "disk/catalogtypes.h"
 
 static constexpr int LongestPath = 32766;
-
-static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 
 void upload::setOrigin(CloudFileBase& task, const Origin& origin) {
     task.h5CatalogType = origin.h5CatalogType;

@@ -228,8 +228,7 @@ void Game::clickAll(Click click) {
         if (click != StopAll) continue;
         for (const QString& name : wish->names) mayMiss(*wish, name);
     }
-    // Whether a stop that nobody waits for also means what is asked for next, nobody knows.
-    const bool isHurried = m_random.percent(30) && click != StopAll;
+    const bool isHurried = m_random.percent(30) && click != StopAll;  // which would stop what is asked for next, too
     ask("click", {{"type", list}, {"operation", click}, {"isHurried", isHurried}});
 }
 

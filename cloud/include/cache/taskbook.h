@@ -102,7 +102,7 @@ public:
         Again,    // a task of this lsid was there: the record has taken its place
         Refused,  // its era is over, its folder is gone or stopped
     };
-    // Below a held or failed folder a task comes as held.
+    // Below a held or failed folder a task comes as held. Whoever makes it calls it, once its row is written.
     Added add(const CloudFileBasePtr& task, Era era = {});
     void hasRow(const QString& lsid, int id);  // from now on it is found by its row's id
     void remove(const Keys& keys);             // revokes their runs

@@ -39,7 +39,7 @@ protected:
             if (whenTold) whenTold(event, payload);
             const bool hasText = event == EventPageMessage || event == EventTransferListError || event == EventOpenFile;
             std::lock_guard<std::mutex> lock(m_mutex);
-            m_told.append({event, hasText ? *static_cast<QString*>(payload) : QString()});
+            m_told.push_back({event, hasText ? *static_cast<QString*>(payload) : QString()});
         };
         hooks.notifyUploadResult = [this](const QString&, const QString& path, qint64 code, const QString&) {
             {
@@ -83,7 +83,7 @@ protected:
         std::lock_guard<std::mutex> lock(m_mutex);
         return m_results;
     }
-    QVector<Told> told() const {
+    std::vector<Told> told() const {
         std::lock_guard<std::mutex> lock(m_mutex);
         return m_told;
     }
@@ -97,7 +97,7 @@ protected:
 
 private:
     mutable std::mutex m_mutex;  // guards the two lists
-    QVector<Told> m_told;
+    std::vector<Told> m_told;
     QVector<QPair<QString, qint64>> m_results;
     int m_batch = 0;
 };

@@ -41,7 +41,8 @@ void TaskBook::Step::changed(const Entry& e) {
 
 void TaskBook::Step::set(Entry& e, State state, qint64 error, int stage) {
     const int status = task::status(state, e.direction);
-    if (e.record->status == status && e.record->error == error) return;
+    const bool isSameStage = stage == TaskRun::StageUnchanged || e.record->status2 == stage;
+    if (e.record->status == status && e.record->error == error && isSameStage) return;
     e.record->status = status;
     e.record->error = error;
     if (stage != TaskRun::StageUnchanged) e.record->status2 = stage;
@@ -164,7 +165,9 @@ void TaskBook::Step::hold(Entry& named) {
 void TaskBook::Step::wake(Entry& e) {
     setHeldByPerson(e, false);
     if (e.isOver()) return;
-    if (e.state() == State::Held || e.state() == State::Pausing) set(e, State::Waiting);
+    const bool isUnderWay = e.state() == State::Running || e.state() == State::Sent;
+    const bool isForsaken = isUnderWay && !e.isRoot() && !s.isBusy(e.lsid);  // somebody has only written that it runs
+    if (e.state() == State::Held || e.state() == State::Pausing || isForsaken) set(e, State::Waiting);
     if (e.state() == State::Waiting || (e.isRoot() && (!e.isMade || !e.isScanned()))) call(e);
 }
 
@@ -226,6 +229,7 @@ rootstate::Verdict TaskBook::Step::judge(const Entry& root) const {
     f.files = int(Tally::sum(tally.files));
     f.finishedFiles = tally.files[Kind::Finished] + tally.files[Counted::Stopped];
     f.failedFiles = tally.files[Kind::Failed];
+    f.failedFolders = tally.folders[Kind::Failed];
     f.paused = tally.of(Kind::Paused);
     f.running = tally.of(Kind::Uploading) + tally.of(Kind::Downloading);
     f.rest = tally.of(Kind::Waiting) + f.paused + f.running;

@@ -39,13 +39,13 @@ public:
         const auto& task = entry.task;
         if (m_accountId == -1) m_accountId = task->accountId;
         if (const QString psid = task->getpsid(); !psid.isEmpty() && !m_folders.contains(psid)) m_folders.append(psid);
-        if (code == 0) {
-            CloudDiskCache::instance()->modify(task->getlsid(), CloudDiskDb::transferUrl, QString(), true, false);
-            CloudDiskDb::instance()->deleteSliceUploadInfo(task->getlsid());
-        }
         task->recordTimestamp("afterUploadComplete<bf>");
         TaskProcessThread(TaskProcessThread::Uploads).afterUploadComplete(task, code, true, {});
         task->recordTimestamp("afterUploadComplete<af>");
+        if (code == 0) {  // after its end is stored: a kill in between would have it sent once more
+            CloudDiskCache::instance()->modify(task->getlsid(), CloudDiskDb::transferUrl, QString(), true, false);
+            CloudDiskDb::instance()->deleteSliceUploadInfo(task->getlsid());
+        }
         CLOUD_LOG_PLAIN(level::info) << task->stageTimeToString();
         task->clearStageTimestamp();
         if (task->notifyFlag > 0) NotifyUploadResult(task->getsid(), task->getlocalPath(), code, {});
@@ -94,9 +94,13 @@ void reportTogether(const Entries& entries, Ends& ends) {
     if (code != 0 && ProcessEnd::sleep(PauseBeforeRetry)) code = PdsDiskManager::current().batchUploadComplete(tasks);
     record(entries, "batchUploadComplete<af>");
     for (const UploadCompletePtr& entry : entries) {
-        if (code != 0) reportLater(entry, "singleUploadComplete<fallback-fix>");
-        else if (entry->task->error != 0) reportLater(entry, "singleUploadComplete<batch>");
-        else ends.end(*entry, 0);
+        if (code == 0 && entry->task->error == 0) {
+            ends.end(*entry, 0);
+            continue;
+        }
+        // Only its own report can fail it. Else one that is paused before that would be held with an error.
+        CloudDiskCache::instance()->book().setError({entry->task->getlsid()}, 0);
+        reportLater(entry, code != 0 ? "singleUploadComplete<fallback-fix>" : "singleUploadComplete<batch>");
     }
 }
 

@@ -1,7 +1,6 @@
 #include "expected.h"
 
 #include <QStringList>
-#include <algorithm>
 
 static bool isWithin(const std::string& path, const std::string& folder) {
     return path.compare(0, folder.size(), folder) == 0 &&
@@ -30,20 +29,12 @@ Tree Expected::withoutTwins(Tree found) const {
         const size_t name = path.rfind('/') + 1, dot = path.rfind('.');
         const size_t end = dot != std::string::npos && dot > name ? dot : path.size();
         const std::string twin = path.substr(0, end) + "(1)" + path.substr(end);
-        for (auto entry = found.lower_bound(twin); entry != found.end() && isWithin(entry->first, twin);) {
-            const auto [first, isNew] = found.emplace(path + entry->first.substr(twin.size()), entry->second);
-            entry = isNew || first->second == entry->second ? found.erase(entry) : std::next(entry);
-        }
+        const auto entry = found.find(twin);
+        if (entry == found.end()) continue;
+        const auto [first, isNew] = found.emplace(path, entry->second);
+        if (isNew || first->second == entry->second) found.erase(entry);
     }
     return found;
-}
-
-bool Expected::isLeftover(const std::string& path) const {
-    const std::string ending = ".CloudDownload";
-    return path.size() > ending.size() &&
-           path.compare(path.size() - ending.size(), ending.size(), ending) == 0 &&
-           std::any_of(m_leftovers.begin(), m_leftovers.end(),
-                       [&](const std::string& folder) { return isWithin(path, folder); });
 }
 
 QStringList Expected::compare(const Tree& all) const {
@@ -54,7 +45,6 @@ QStringList Expected::compare(const Tree& all) const {
     };
     for (const auto& [path, content] : found) {
         const auto entry = m_entries.find(path);
-        if (entry == m_entries.end() && isLeftover(path)) continue;
         if (entry == m_entries.end())
             tell(path, "nobody asked for it; " + content);
         else if (!entry->second.contents.count(content))

@@ -11,12 +11,9 @@ public:
     void want(const std::string& folder, const Tree& tree);
     void allow(const std::string& path, const std::string& content);  // as well
     void mayMiss(const std::string& path);                            // with all below it
-    // It may stand there twice, the second one, "name(1)", with what the first lacks: the process was killed
-    // while it waited for the answer that the first one is made.
+    // A file may stand there twice, the second one as "name(1)": the process was killed while it waited for the
+    // answer that the first one is made.
     void mayHaveTwin(const std::string& path) { m_twins.insert(path); }
-    // Partial files: the process was killed before it had noted what it was fetching there, and then that was
-    // stopped.
-    void mayHaveLeftovers(const std::string& folder) { m_leftovers.insert(folder); }
     // One line for each difference.
     QStringList compare(const Tree& found) const;
 
@@ -26,8 +23,7 @@ private:
         bool mayMiss = false;
     };
     Tree withoutTwins(Tree found) const;
-    bool isLeftover(const std::string& path) const;
 
     std::map<std::string, Entry> m_entries;
-    std::set<std::string> m_twins, m_leftovers;
+    std::set<std::string> m_twins;
 };

@@ -228,7 +228,8 @@ void Game::clickAll(Click click) {
         if (click != StopAll) continue;
         for (const QString& name : wish->names) mayMiss(*wish, name);
     }
-    const bool isHurried = m_random.percent(30) && click != StopAll;  // which would stop what is asked for next, too
+    // Whether a stop that nobody waits for also means what is asked for next, nobody knows.
+    const bool isHurried = m_random.percent(30) && click != StopAll;
     ask("click", {{"type", list}, {"operation", click}, {"isHurried", isHurried}});
 }
 
@@ -248,17 +249,18 @@ void Game::changeAccount() {
 
 void Game::kill() {
     note("kill");
+    m_player.mustRun("kill");
     m_player.kill();
     m_firstKib = 0;
     m_isDiskFull = false;
     for (const auto& wish : m_wishes) {
         if (wish->account != m_account) continue;
-        wish->wasKilled = true;
         if (!wish->isWritten)
             for (const QString& name : wish->names) mayMiss(*wish, name);
         if (wish->list == Downloads) continue;
         for (const QString& name : wish->names)
-            expectedOf(*wish).mayHaveTwin(wish->place + name.toStdString());
+            if (!wish->inside.contains(name + '/'))
+                expectedOf(*wish).mayHaveTwin(wish->place + name.toStdString());
     }
     m_player.start();
     ask("log", {{"path", QString("%1/log.killed%2").arg(m_folder).arg(m_random.below(1'000'000))}});
@@ -383,7 +385,6 @@ Expected& Game::expectedOf(const Wish& wish) {
 
 void Game::mayMiss(const Wish& wish, const QString& name) {
     expectedOf(wish).mayMiss(wish.place + name.toStdString());
-    if (wish.wasKilled && wish.list == Downloads) m_local.mayHaveLeftovers(wish.place);
 }
 
 QString Game::source(const Wish& wish) const {

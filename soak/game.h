@@ -34,7 +34,6 @@ private:
         std::string place;       // of these, among what is expected
         QStringList inside;      // all paths below that place
         QStringList history;
-        bool wasKilled = false;  // while it may have been under way
         bool isWritten = true;   // false: there was no room for its rows
     };
 

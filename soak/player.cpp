@@ -142,7 +142,9 @@ std::vector<std::thread> hurried;  // clicks that the person didn't wait for
 
 // A click on a button of the transfer list.
 QJsonObject click(const QJsonObject& command) {
-    const auto press = [command] {
+    // A text of its own: the thread sanitizer doesn't see how Qt counts who shares an object.
+    const auto press = [text = QJsonDocument(command).toJson().toStdString()] {
+        const QJsonObject command = QJsonDocument::fromJson(QByteArray::fromStdString(text)).object();
         disk().h5OperateTransferEx(user(), command["type"].toInt(), command["operation"].toInt(),
                                    lsids(command), {}, 0, {});
     };

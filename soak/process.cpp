@@ -9,13 +9,16 @@
 #include <QStandardPaths>
 
 #include "failure.h"
+#include "patience.h"
 
-static constexpr int LongestAnswerMs = 60'000;
+static constexpr int LongestAnswerMs = 60'000 * Patience;
 
 void Process::start() {
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     for (const char* variable : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
         environment.insert(variable, m_folder + "/home");
+    // A race that was seen ends the player, as any other fault does.
+    environment.insert("TSAN_OPTIONS", "halt_on_error=1 " + environment.value("TSAN_OPTIONS"));
     m_process = std::make_unique<QProcess>();
     m_process->setProcessEnvironment(environment);
     m_process->setStandardErrorFile(m_folder + "/problems", QProcess::Append);
@@ -41,6 +44,12 @@ void Process::end() {
     m_process.reset();
 }
 
+void Process::mustRun(const QString& what) const {
+    m_process->waitForFinished(0);  // hears of its end, if there was one
+    if (m_process->state() != QProcess::Running)
+        throw Failure{"the player has crashed at \"" + what + "\"\n" + lastWords()};
+}
+
 void Process::send(const QJsonObject& command) {
     m_process->write(QJsonDocument(command).toJson(QJsonDocument::Compact) + '\n');
     m_process->waitForBytesWritten();
@@ -51,11 +60,10 @@ QJsonObject Process::ask(const QJsonObject& command) {
     QElapsedTimer clock;
     clock.start();
     while (!m_process->canReadLine()) {
-        if (m_process->state() != QProcess::Running)
-            throw Failure{"the player has crashed at \"" + command["do"].toString() + "\"\n" + lastWords()};
+        if (m_process->waitForReadyRead(100)) continue;
+        mustRun(command["do"].toString());
         if (clock.elapsed() > LongestAnswerMs)
             throw Failure{"no answer to \"" + command["do"].toString() + "\"\n" + stacks()};
-        m_process->waitForReadyRead(100);
     }
     return QJsonDocument::fromJson(m_process->readLine()).object();
 }
@@ -81,6 +89,6 @@ QString Process::stacks() const {
 QString Process::lastWords() const {
     QFile file(m_folder + "/problems");
     if (!file.open(QFile::ReadOnly)) return {};
-    file.seek(qMax<qint64>(0, file.size() - 6000));
+    file.seek(qMax<qint64>(0, file.size() - 20'000));
     return QString::fromUtf8(file.readAll());
 }

@@ -121,6 +121,7 @@ private:
         const bool isFolder = !dice(3);
         const QString made = add(isFolder, root->operType, scan.folders[dice(scan.folders.size())], root->getlsid(), scan.scan->era());
         if (isFolder && !made.isEmpty()) scan.folders << made;
+        if (root->operType == OperDownload) book().call({made});
         scans.push_back(scan);
     }
     void click() {

@@ -176,6 +176,7 @@ private:
             const QString made =
                 add(isFolder, scan->folder()->operType, folders[int(chance() % unsigned(folders.size()))], key, scan->era());
             if (isFolder && !made.isEmpty()) folders << made;
+            if (scan->folder()->operType == OperDownload) book().call({made});
         }
         book().endScan(scan, scan->isRevoked() ? 8 : m_hasFaults && chance() % 15 == 0 ? 7007 : 0);
     }

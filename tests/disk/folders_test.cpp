@@ -43,6 +43,22 @@ TEST_F(FoldersTest, AreMadeOnceThoughAnswersGetLost) {
     EXPECT_EQ(tree.size(), 5u);
 }
 
+// As after a kill: the request went out, and whoever waited for its answer is gone.
+TEST_F(FoldersTest, OneThatWasMadeUnheardIsFoundAgain) {
+    QDir(dir.path()).mkpath("second");
+    const auto folder = addUpload(dir.filePath("second"));
+    cache().book().askScan(folder->getlsid());
+    cache().book().endScan(cache().book().beginScan(folder->getlsid()), 0);
+    service.loseAnswer({"/file/create", {}, 1, Requests::Always});
+    service.fail(404, {"/file/checkExists", {}, 2, Requests::Always});
+    EXPECT_NE(loop.createCloudDirThenUpload(folder), 0);
+    service.clearFaults();
+    startAgain(folder);
+    EXPECT_EQ(loop.createCloudDirThenUpload(folder), 0);
+    EXPECT_EQ(folder->getsid(), service.drive().id("second"));
+    EXPECT_EQ(service.tree().size(), 4u);
+}
+
 TEST_F(FoldersTest, ANewUploadOfATakenNameGetsAnother) {
     const auto again = addFolder("up", {});
     EXPECT_NE(again->getsid(), root->getsid());

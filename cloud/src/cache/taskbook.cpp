@@ -122,7 +122,6 @@ TaskBook::Added TaskBook::add(const CloudFileBasePtr& task, Era era) {
         step.s.count(e);
     }
     step.changed(e);
-    if (direction == Direction::Down && parent && e.state() == task::State::Waiting) step.call(e);
     return known ? Added::Again : Added::New;
 }
 

@@ -17,7 +17,9 @@
     }                                                       \
     QSet<QString> Class::wholeSet() const {                 \
         QReadLocker lock(&m_lock);                          \
-        return m_lsids;                                     \
+        QSet<QString> own = m_lsids;                        \
+        own.detach(); /* else the next add() copies it */   \
+        return own;                                         \
     }
 
 TASK_ID_SET(UploadingTaskCache, get)

@@ -20,7 +20,7 @@ constexpr int MostAttempts = 3;
 class FolderCreation {
 public:
     FolderCreation(const CloudFolder& folder, const QSharedPointer<CloudNetPDSBase>& client, bool mustBeFree)
-        : m_client(client), m_drive(client.dynamicCast<CloudPDSNet>()) {
+        : m_client(client), m_drive(client.dynamicCast<CloudPDSNet>()), m_isNameOurs(mustBeFree) {
         m_request.folderID = folder.getpsid();
         m_request.renamePolicy = CloudNetUploadRequestPDSParam::RenameAutomatically;
         m_request.localPath = folder.getlocalPath();
@@ -30,11 +30,19 @@ public:
         m_request.netCatalogType = folder.netCatalogType;
         m_request.type = "folder";
         m_request.businessType = folder.businessType;
+        if (mustBeFree) return;
         bool isTaken = false;
-        m_isNameOurs = mustBeFree || (ask(isTaken, nullptr) && !isTaken);
+        QString found;
+        m_isNameOurs = ask(isTaken, &found) && !isTaken;
+        if (m_isNameOurs) rememberRequest(folder.getlsid());
+        else if (folder.status2 == STAGE_BEGUN && isEmpty(found)) m_made = found;
     }
 
     qint64 run(QString& sid) {
+        if (!m_made.isEmpty()) {
+            sid = m_made;
+            return task::Ok;
+        }
         CloudNetUploadPDSResponse response;
         const qint64 code = m_client->createCatalog(m_request, response, m_isNameOurs);
         sid = response.m_strFileId;
@@ -55,6 +63,16 @@ public:
     }
 
 private:
+    // The process may end before the answer is here; then an empty folder of this name is the one asked for.
+    static void rememberRequest(const QString& lsid) {
+        CloudDiskCache::instance()->modify(lsid, CloudDiskDb::status2, STAGE_BEGUN, true, true);
+    }
+    bool isEmpty(const QString& folderId) const {
+        qint64 size = 0;
+        int files = 0, folders = 0;
+        return !folderId.isEmpty() && m_client->getStatsDirTotalSize(folderId, size, &files, &folders) == task::Ok &&
+               files == 0 && folders == 0;
+    }
     // False: the service doesn't tell. The id is that of a folder, empty for a file.
     bool ask(bool& isTaken, QString* folderId) const {
         const QString name = CXFileInfo(m_request.localPath).fileName();
@@ -68,7 +86,8 @@ private:
     const QSharedPointer<CloudNetPDSBase> m_client;
     const QSharedPointer<CloudPDSNet> m_drive;
     CloudNetUploadRequestPDSParam m_request;
-    bool m_isNameOurs = false;
+    bool m_isNameOurs;
+    QString m_made;  // by an earlier request, whose answer nobody has heard
 };
 
 // The folder above was made by the same upload, so nothing is in it that this upload hasn't put there.

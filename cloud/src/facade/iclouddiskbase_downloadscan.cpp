@@ -96,7 +96,13 @@ private:
             else if (takeOne(folder, child, added) == download::ListFull) code = download::ListFull;
             if (code != task::Ok) break;
         }
+        if (added.isEmpty()) return code;
+        // Rows come before bytes: after a crash nobody would know whose a partial file is.
         cache().rows().addLater(added);
+        if (!cache().rows().flush()) return task::DiskFull;  // the scan's end holds what it has found
+        TaskBook::Keys keys;
+        for (const FilePtr& task : qAsConst(added)) keys.append(task->getlsid());
+        cache().book().call(keys);
         return code;
     }
 

@@ -146,10 +146,10 @@ int ICloudDiskBase::stopUpload(const QVector<QString>& lsids, bool mount) {
 
 static Tasks stopDownloads(const Tasks& named) {
     const Tasks stopped = stopInBook(named);
-    keepSnapshots(foldersToKeep(named, stopped));
     commands::takeOffQueues(stopped);
     const Tasks files = filtered(stopped, isFile);
     for (const CloudFileBasePtr& file : files) removePartialFile(*file);
+    keepSnapshots(foldersToKeep(named, stopped));  // at last: nobody looks after the files of a row that says stopped
     return files;
 }
 

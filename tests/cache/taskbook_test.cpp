@@ -260,6 +260,24 @@ TEST_F(TaskBookTest, APausedFolderShowsThatAFileHasFailedWhenNothingElseIsLeft) 
     EXPECT_EQ(root->status2, STAGE_PARTLY);
 }
 
+TEST_F(TaskBookTest, AStartHasAFolderScannedThatAScanLeftOut) {
+    addScannedFolder();
+    const auto unread = add<CloudFolder>("unread", "root");
+    unread->scanFinished = 2;
+    CloudDiskCache::instance()->modify("unread", CloudDiskDb::error, 7, false, false);
+    CloudDiskCache::instance()->modify("unread", CloudDiskDb::status, STATUS_UP_PAUSE, false, false);
+    book().folderExists("root", "r");
+    TaskRun::take("file")->end(0);
+    EXPECT_EQ(root->status, STATUS_UP_PAUSE);
+    book().start({"unread"});
+    TaskRun::take("unread")->end(0);
+    EXPECT_NE(root->status, STATUS_UP_FINISH);
+    const TaskScanPtr scan = book().beginScan("root");
+    ASSERT_TRUE(scan);
+    book().endScan(scan, 0);
+    EXPECT_EQ(root->status, STATUS_UP_FINISH);
+}
+
 TEST_F(TaskBookTest, AFolderThatVanishedAtTheServiceIsMadeAnew) {
     addScannedFolder();
     const auto sub = add<CloudFolder>("sub", "root");

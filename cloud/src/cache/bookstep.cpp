@@ -13,6 +13,13 @@ const QVector<int> ScanColumn{CloudDiskDb::scanFinished};
 }  // namespace
 
 TaskBook::Step::~Step() {
+    for (const QString& lsid : qAsConst(m_rescans)) {
+        Entry* const root = s.find(lsid);
+        if (!root || root->isOver()) continue;
+        setScan(*root, 0);
+        root->calledIn = 0;  // it may have been called as one that was scanned
+        call(*root);
+    }
     for (const QString& lsid : qAsConst(m_roots))
         if (Entry* root = s.find(lsid)) rollUp(*root);
     TaskRows& rows = s.rows;
@@ -165,6 +172,10 @@ void TaskBook::Step::hold(Entry& named) {
 void TaskBook::Step::wake(Entry& e) {
     setHeldByPerson(e, false);
     if (e.isOver()) return;
+    if (e.root && !e.isRoot() && e.folder && e.record->scanFinished == 2) {  // a scan left out what is in it
+        setScan(e, 0);
+        m_rescans.insert(e.root->lsid);
+    }
     const bool isUnderWay = e.state() == State::Running || e.state() == State::Sent;
     const bool isForsaken = isUnderWay && !e.isRoot() && !s.isBusy(e.lsid);  // somebody has only written that it runs
     if (e.state() == State::Held || e.state() == State::Pausing || isForsaken) set(e, State::Waiting);

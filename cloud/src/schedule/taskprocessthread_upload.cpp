@@ -2,7 +2,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "cache/taskidsets.h"
 #include "net/businesstype.h"
@@ -23,8 +23,6 @@ constexpr qint64 NoSpaceDetails = 1809099999;
 constexpr qint64 UnknownSpace = 2010001;
 
 enum class Api { Pds, Classic, None };
-
-CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 
 // Which API a shared space's files go by, and what an upload there needs.
 Api routeOfSharedSpace(const FilePtr& task, Params& details, qint64& code) {

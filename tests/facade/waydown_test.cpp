@@ -2,6 +2,7 @@
 #include "disk/classicservices.h"
 #include "service/drive.h"
 #include "tests/facade/facadetest.h"
+#include "tests/platform/fulldisk.h"
 
 class WayDown : public FacadeTest {
 protected:
@@ -61,4 +62,15 @@ TEST_F(WayDown, TwoRequestsForOneFileAreOneTask) {
     EXPECT_EQ(disk().downloadEx({ask("a.txt")}, user(), path("down"), {}), 0);
     EXPECT_EQ(cache().book().all().size(), 1);
     service.clearFaults();
+}
+
+TEST_F(WayDown, WhatFindsNoRoomForItsRowsIsNotFetched) {
+    for (const char* name : {"a", "b"}) service.put(name, "text");
+    {
+        const FullDisk full;
+        disk().downloadEx({ask("a"), ask("b")}, user(), path("down"), {});
+        EXPECT_TRUE(cache().book().all().isEmpty());  // else nobody knows after a crash whose the partial files are
+    }
+    EXPECT_EQ(disk().downloadEx({ask("a"), ask("b")}, user(), path("down"), {}), 0);
+    EXPECT_TRUE(eventually([&] { return service.tree() == localTree(path("down")); }));
 }

@@ -30,6 +30,8 @@ public:
     // A task's first row. Later: it has an id only when the write has run.
     void addLater(const QVector<CloudFileBasePtr>& tasks);
     bool addNow(const CloudFileBasePtr& task);
+    // In one transaction; gives the tasks that have their rows now, none of them where it found no room.
+    QVector<CloudFileBasePtr> addNow(const QVector<CloudFileBasePtr>& tasks);
     void removeLater(const QVector<QString>& lsids);
     void removeNow(const QVector<int>& ids);
     bool flush();  // runs what is due or queued and returns when it is done; false: something couldn't be written

@@ -30,6 +30,19 @@ void writeNow(const QVector<Row>& all, Write write, Later later) {
     }
 }
 
+bool hasRow(const CloudFileBasePtr& task, int id) {
+    if (id == -1) {
+        CLOUD_LOG(level::critical) << "add db failed, lsid = " << task->getlsid() << ", sid = " << task->getsid()
+                                   << ", name = " << task->getname() << ", status = " << task->status
+                                   << ", status2 = " << task->status2;
+        return false;
+    }
+    task->id = id;
+    CloudDiskCache::instance()->forgetDelRecord(id);  // the number may have belonged to a deleted task
+    CloudDiskCache::instance()->book().hasRow(task->getlsid(), id);
+    return true;
+}
+
 }  // namespace
 
 void TaskRows::note(const CloudFileBasePtr& task, const QVector<int>& fields) {
@@ -100,17 +113,20 @@ void TaskRows::addLater(const QVector<CloudFileBasePtr>& tasks) {
 }
 
 bool TaskRows::addNow(const CloudFileBasePtr& task) {
-    const int id = CloudDiskDb::instance()->add(task);
-    if (id == -1) {
-        CLOUD_LOG(level::critical) << "add db failed, lsid = " << task->getlsid() << ", sid = " << task->getsid()
-                                   << ", name = " << task->getname() << ", status = " << task->status
-                                   << ", status2 = " << task->status2;
-        return false;
-    }
-    task->id = id;
-    CloudDiskCache::instance()->forgetDelRecord(id);  // the number may have belonged to a deleted task
-    CloudDiskCache::instance()->book().hasRow(task->getlsid(), id);
-    return true;
+    return hasRow(task, CloudDiskDb::instance()->add(task));
+}
+
+// An id that a lost transaction gave belongs to nobody: the tasks get theirs after the commit.
+QVector<CloudFileBasePtr> TaskRows::addNow(const QVector<CloudFileBasePtr>& tasks) {
+    QVector<int> ids;
+    const bool areWritten = writeEach(*CloudDiskDb::instance(), tasks, [&ids](const CloudFileBasePtr& task) {
+        ids.append(CloudDiskDb::instance()->add(task));
+        return true;
+    });
+    QVector<CloudFileBasePtr> added;
+    for (int i = 0; i < tasks.size(); ++i)
+        if (hasRow(tasks[i], areWritten ? ids[i] : -1)) added.append(tasks[i]);
+    return added;
 }
 
 void TaskRows::removeLater(const QVector<QString>& lsids) {

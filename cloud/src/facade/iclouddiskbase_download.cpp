@@ -9,14 +9,11 @@
 
 using FilePtr = QSharedPointer<CloudFileBase>;
 
-// Writes the first rows of many tasks in one go. One that couldn't be written is no task any more.
+// What has no row is no task any more: after a crash or a logout nobody would know whose its partial file is.
 static QVector<FilePtr> storedOf(const QVector<FilePtr>& tasks) {
-    writeEach(*CloudDiskDb::instance(), tasks, [](const FilePtr& task) { return cache().rows().addNow(task); });
-    QVector<FilePtr> stored;
-    for (const FilePtr& task : tasks) {
-        if (task->id != -1) stored.append(task);
-        else cache().deleteCache(task->getlsid());
-    }
+    const QVector<FilePtr> stored = cache().rows().addNow(tasks);
+    for (const FilePtr& task : tasks)
+        if (task->id == -1) cache().deleteCache(task->getlsid());
     return stored;
 }
 

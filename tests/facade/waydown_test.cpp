@@ -1,4 +1,5 @@
 // Files and folders of the service on their whole way to the local disk.
+#include "cache/taskcodes.h"
 #include "disk/classicservices.h"
 #include "service/drive.h"
 #include "tests/facade/facadetest.h"
@@ -64,13 +65,19 @@ TEST_F(WayDown, TwoRequestsForOneFileAreOneTask) {
     service.clearFaults();
 }
 
-TEST_F(WayDown, WhatFindsNoRoomForItsRowsIsNotFetched) {
-    for (const char* name : {"a", "b"}) service.put(name, "text");
+TEST_F(WayDown, WhatFindsNoRoomForItsRowIsNoTask) {
+    service.put("file", "text");
+    service.put("folder/file", "text");
+    const auto folder = ask("folder", CloudH5DownloadRequest::Folder);
+    CloudFileBasePtr root;
     {
         const FullDisk full;
-        disk().downloadEx({ask("a"), ask("b")}, user(), path("down"), {});
-        EXPECT_TRUE(cache().book().all().isEmpty());  // else nobody knows after a crash whose the partial files are
+        EXPECT_EQ(disk().downloadEx({ask("file"), folder}, user(), path("down"), {}), 0);
+        root = cache().book().roots(Direction::Down).first();
+        EXPECT_TRUE(eventually([&] { return root->error == task::DiskFull; }));
+        EXPECT_EQ(cache().book().all(), QVector<CloudFileBasePtr>{root});
     }
-    EXPECT_EQ(disk().downloadEx({ask("a"), ask("b")}, user(), path("down"), {}), 0);
+    cache().book().start({root->getlsid()});
+    EXPECT_EQ(disk().downloadEx({ask("file")}, user(), path("down"), {}), 0);
     EXPECT_TRUE(eventually([&] { return service.tree() == localTree(path("down")); }));
 }

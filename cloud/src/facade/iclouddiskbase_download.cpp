@@ -9,14 +9,6 @@
 
 using FilePtr = QSharedPointer<CloudFileBase>;
 
-// What has no row is no task any more: after a crash or a logout nobody would know whose its partial file is.
-static QVector<FilePtr> storedOf(const QVector<FilePtr>& tasks) {
-    const QVector<FilePtr> stored = cache().rows().addNow(tasks);
-    for (const FilePtr& task : tasks)
-        if (task->id == -1) cache().deleteCache(task->getlsid());
-    return stored;
-}
-
 int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& dir,
                                const QString& sessionId) {
     CLOUD_LOG_PLAIN(level::info) << "start, dir = " << dir;
@@ -56,7 +48,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
         pushTransferListError(code, 0, 0);
         break;
     }
-    files += storedOf(added);
+    files += download::store(added);
     addToDownQueue(files);
     rememberDownloads(files);
     rememberDownloads(folders);

@@ -59,8 +59,9 @@ protected:
         return task;
     }
 
+    // And whoever reported it has put away what is no longer needed. The times of its stages go last.
     static bool isFinished(const CloudFileBasePtr& task) {
-        return eventually([&] { return task->status == STATUS_UP_FINISH; });
+        return eventually([&] { return task->status == STATUS_UP_FINISH && task->stageTimeToString().isEmpty(); });
     }
     static void startAgain(const CloudFileBasePtr& task) { cache().book().start({task->getlsid()}); }
 

@@ -31,7 +31,7 @@ protected:
             const bool hasText =
                 event == EventPageMessage || event == EventTransferListError || event == EventOpenFile;
             std::lock_guard<std::mutex> lock(m_mutex);
-            m_told.append({event, hasText ? *static_cast<QString*>(payload) : QString()});
+            m_told.push_back({event, hasText ? *static_cast<QString*>(payload) : QString()});
         };
         hooks.notifyUploadResult = [this](const QString&, const QString& path, qint64 code, const QString&) {
             {
@@ -70,7 +70,7 @@ protected:
         std::lock_guard<std::mutex> lock(m_mutex);
         return m_results;
     }
-    QVector<Told> told() const {
+    std::vector<Told> told() const {
         std::lock_guard<std::mutex> lock(m_mutex);
         return m_told;
     }
@@ -84,7 +84,7 @@ protected:
 
 private:
     mutable std::mutex m_mutex;  // guards the two lists
-    QVector<Told> m_told;
+    std::vector<Told> m_told;
     QVector<QPair<QString, qint64>> m_results;
     int m_batch = 0;
 };

@@ -73,10 +73,7 @@ std::string functionName(const char* prettyFunction) {
     return name;
 }
 
-spdlog::level::level_enum numberOf(level::Level level) {
-    static_assert(int(level::debug) == spdlog::level::debug && int(level::off) == spdlog::level::off);
-    return spdlog::level::level_enum(level);
-}
+static_assert(level::debug == spdlog::level::debug && level::off == spdlog::level::off);
 }  // namespace
 
 SpdlogStream::SpdlogStream(level::Level lineLevel, bool isEnabled)
@@ -114,7 +111,7 @@ struct SpdlogBridge::Sinks {
     void use(std::shared_ptr<spdlog::sinks::sink> sink, level::Level level) {
         auto next = std::make_shared<spdlog::logger>("cloud", std::move(sink));
         next->set_pattern("%Y-%m-%d %H:%M:%S.%e %L %t %v");
-        next->set_level(numberOf(level));
+        next->set_level(level);
         next->flush_on(spdlog::level::err);
         std::lock_guard lock(mutex);
         logger = std::move(next);
@@ -162,11 +159,11 @@ void SpdlogBridge::flush() { sinks->current()->flush(); }
 void SpdlogBridge::write(level::Level lineLevel, std::string text) {
     maskHeldSecrets(text);
     if (text.find_first_of("\r\n") == std::string::npos) {
-        sinks->current()->log(numberOf(lineLevel), spdlog::string_view_t(text));
+        sinks->current()->log(lineLevel, spdlog::string_view_t(text));
         return;
     }
     // A value from outside must not be able to start a line of its own.
     std::string oneLine;
     for (const char c : text) oneLine += c == '\n' ? "\\n" : c == '\r' ? "" : std::string(1, c);
-    sinks->current()->log(numberOf(lineLevel), spdlog::string_view_t(oneLine));
+    sinks->current()->log(lineLevel, spdlog::string_view_t(oneLine));
 }

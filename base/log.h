@@ -26,8 +26,16 @@ class QThread;
 class QUrl;
 class QVariant;
 
+// The log library's own levels, so that a host which uses it can pass its constants. Only announced here: nobody else
+// needs the library's headers.
+namespace spdlog {
 namespace level {
-enum Level { debug = 1, info, warning, error, critical, off };  // numbered as in the log library
+enum level_enum : int;
+}
+}  // namespace spdlog
+namespace level {
+using Level = spdlog::level::level_enum;
+constexpr Level debug{1}, info{2}, warning{3}, error{4}, critical{5}, off{6};
 }  // namespace level
 
 namespace logvalue {

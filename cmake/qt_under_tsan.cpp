@@ -4,7 +4,9 @@
 // Linked into the programs of sanitizer builds only. The definitions here take the place of Qt's own for all
 // code outside Qt; each calls the original between two annotations.
 #include <dlfcn.h>
+#include <pthread.h>
 #include <sanitizer/tsan_interface.h>
+#include <time.h>
 
 #include <QCoreApplication>
 #include <QDeadlineTimer>
@@ -182,10 +184,23 @@ bool QObject::event(QEvent* event) {
     return qt(this, event);
 }
 
+// std::timed_mutex waits with this call, which the compiler's sanitizer doesn't know; it knows the older one.
+extern "C" int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, const timespec* end) {
+    constexpr long second = 1'000'000'000;
+    timespec now, limit;
+    clock_gettime(clock, &now);
+    clock_gettime(CLOCK_REALTIME, &limit);
+    limit.tv_sec += end->tv_sec - now.tv_sec;
+    limit.tv_nsec += end->tv_nsec - now.tv_nsec;
+    if (limit.tv_nsec < 0) --limit.tv_sec, limit.tv_nsec += second;
+    if (limit.tv_nsec >= second) ++limit.tv_sec, limit.tv_nsec -= second;
+    return pthread_mutex_timedlock(mutex, &limit);
+}
+
 // A thread still signals its end after finished(); Qt's own mutex, which isn't seen, orders that. Others
 // guard the lists of posted events, which whoever posts may allocate, and the threads that look up hosts. Nor
 // is it seen how Qt counts who shares a proxy, or the lock of the C library's time zone, which every local
-// time asks for.
+// time asks for, or how the threads wait for each other that Qt scales a picture with.
 extern "C" __attribute__((visibility("default")))  // or the sanitizer doesn't find it
 const char* __tsan_default_suppressions() {
     return "race:QWaitCondition::~QWaitCondition\n"
@@ -194,7 +209,9 @@ const char* __tsan_default_suppressions() {
            "race:QNetworkProxy::operator=\n"
            "race:QListData::realloc_grow\n"
            "race:QFileInfo::~QFileInfo\n"
-           "race:QThreadPoolPrivate::reset\n"
+           "race:QThreadPoolPrivate::\n"
+           "race:QRunnable::create\n"
+           "race:libQt5Gui.so\n"
            "race:QEventDispatcherUNIX::interrupt\n"
            "race:tzset_internal\n";
 }

@@ -1,9 +1,8 @@
 #pragma once
 // What a user can ask for. A new command is a function and one line in the table of commands.cpp.
-#include <QStringList>
-#include <QVector>
+#include <functional>
 
-#include "host/host.h"
+#include "host/login.h"
 
 struct Command {
     enum Needs { Nothing, Settings, Login };
@@ -12,10 +11,14 @@ struct Command {
     const char* arguments;  // as shown to the user; [LEFT OUT], MANY...
     const char* summary;
     Needs needs;
-    void (*run)(Host& host, const QStringList& arguments);
+    std::function<void(const Options&, const QStringList& arguments)> run;
 
     bool takes(int argumentCount) const;
 };
 
 const QVector<Command>& allCommands();
 const Command* findCommand(const QString& name);
+
+// The other commands, one after the other, against a service and with files that are made for it and gone
+// afterwards.
+void demo(const Options&, const QStringList&);

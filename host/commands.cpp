@@ -3,29 +3,29 @@
 
 #include "account/accountmanager.h"
 #include "host/command.h"
-#include "host/demo.h"
+#include "host/failure.h"
 #include "host/interruption.h"
 #include "host/spaces.h"
-#include "host/spacetransfers.h"
 #include "host/tasklist.h"
 #include "host/terminal.h"
 #include "host/transfers.h"
-#include "host/versions.h"
-#include "net/netclient.h"
+#include "net/businesstype.h"
 #include "net/pds/cloudpdsnet.h"
 
 namespace {
 
+using Item = RemoteDrive::Item;
+
 // ---- The account
 
-void login(Host& host, const QStringList&) {
+void showLogin(const Options&, const QStringList&) {
     AccountManager* const manager = AccountManager::instance();
-    host.print(QStringLiteral("Logged in as %1, user %2.")
-                   .arg(manager->getCurrentAccount())
-                   .arg(manager->getCurrentUserID()));
+    terminal::print(QStringLiteral("Logged in as %1, user %2.")
+                        .arg(manager->getCurrentAccount())
+                        .arg(manager->getCurrentUserID()));
 }
 
-void spaces(Host& host, const QStringList&) {
+void showSpaces(const Options&, const QStringList&) {
     struct Space {
         const char* module;
         const char* name;
@@ -38,29 +38,36 @@ void spaces(Host& host, const QStringList&) {
     AccountManager* const manager = AccountManager::instance();
     for (const Space& space : all) {
         RouterAddr route;
-        if (manager->getModuleHostFromUserDomain(space.module, route)) host.print(space.name);
+        if (manager->getModuleHostFromUserDomain(space.module, route)) terminal::print(space.name);
     }
-    require(CloudPDSNet(host.account()).getPersonalDisk(host.account(), manager->getUserDomainId()),
+    require(CloudPDSNet(currentAccount()).getPersonalDisk(currentAccount(), manager->getUserDomainId()),
             "The disk's size");
     const AccountManager::DiskSizes disk = manager->personalDisk();
     const auto readable = [](qint64 mebibytes) {
         return mebibytes < 0 ? "unknown" : sizeText(mebibytes << 20);
     };
-    host.print(QStringLiteral("%1 of %2 free").arg(readable(disk.free), readable(disk.total)));
+    terminal::print(QStringLiteral("%1 of %2 free").arg(readable(disk.free), readable(disk.total)));
 }
 
 // ---- Its files
 
-void list(Host& host, const QStringList& arguments) {
-    const auto drive = openDrive(host.account(), host.space);
-    const RemoteDrive::Item found = drive->find(arguments.value(0));
-    const auto items = RemoteDrive::isFolder(found) ? drive->list(found) : QVector<RemoteDrive::Item>{found};
-    for (const RemoteDrive::Item& item : items) {
+QString timeOf(const CloudFileBase& item) {
+    return item.getupdateTime().toString("yyyy-MM-dd hh:mm");
+}
+
+void list(const Options& options, const QStringList& arguments) {
+    const auto drive = openDrive(options.space);
+    const Item found = drive->find(arguments.value(0));
+    auto items = RemoteDrive::isFolder(found) ? drive->list(found) : QVector<Item>{found};
+    std::sort(items.begin(), items.end(), [](const Item& a, const Item& b) {
+        const bool isFirst = RemoteDrive::isFolder(a);
+        return isFirst != RemoteDrive::isFolder(b) ? isFirst : a->getname() < b->getname();
+    });
+    for (const Item& item : qAsConst(items)) {
         const bool isFolder = RemoteDrive::isFolder(item);
-        host.print(QStringLiteral("%1  %2  %3%4")
-                       .arg(isFolder ? QString() : sizeText(item->size), 10)
-                       .arg(item->getupdateTime().toString("yyyy-MM-dd hh:mm"), item->getname(),
-                            isFolder ? "/" : ""));
+        terminal::print(QStringLiteral("%1  %2  %3%4")
+                            .arg(isFolder ? QString() : sizeText(item->size), 10)
+                            .arg(timeOf(*item), item->getname(), isFolder ? "/" : ""));
     }
 }
 
@@ -69,52 +76,84 @@ QString takeTarget(QStringList& arguments, const QString& otherwise) {
     return arguments.size() > 1 ? arguments.takeLast() : otherwise;
 }
 
-void put(Host& host, const QStringList& arguments) {
+void put(const Options& options, const QStringList& arguments) {
     QStringList paths = arguments;
     const QString target = takeTarget(paths, "/");
-    const auto drive = openDrive(host.account(), host.space);
-    const RemoteDrive::Item folder = drive->findFolder(target);
-    if (const auto* const space = dynamic_cast<const SpaceDrive*>(drive.get())) {
-        SpaceTransfers transfers(*space);
-        for (const QString& path : qAsConst(paths)) transfers.put(QDir::cleanPath(path), folder);
-        return transfers.finish();
-    }
-    Transfers transfers;
-    transfers.put(dynamic_cast<const PersonalDrive&>(*drive), paths, folder);
-    transfers.follow();
+    const auto drive = openDrive(options.space);
+    drive->put(paths, drive->findFolder(target));
 }
 
-void get(Host& host, const QStringList& arguments) {
+void get(const Options& options, const QStringList& arguments) {
     QStringList paths = arguments;
     const QString target = takeTarget(paths, ".");
-    const auto drive = openDrive(host.account(), host.space);
-    QVector<RemoteDrive::Item> items;
+    if (!QDir(target).exists()) throw Failure{Failure::General, "There is no folder " + target};
+    const auto drive = openDrive(options.space);
+    QVector<Item> items;
     for (const QString& path : qAsConst(paths)) {
-        const RemoteDrive::Item item = drive->find(path);
-        items += drive->isRoot(item) ? drive->list(item) : QVector<RemoteDrive::Item>{item};
+        const Item item = drive->find(path);
+        items += drive->isRoot(item) ? drive->list(item) : QVector<Item>{item};
     }
-    if (const auto* const space = dynamic_cast<const SpaceDrive*>(drive.get())) {
-        SpaceTransfers transfers(*space);
-        for (const RemoteDrive::Item& item : qAsConst(items)) transfers.get(item, target);
-        return transfers.finish();
-    }
-    Transfers transfers;
-    transfers.get(dynamic_cast<const PersonalDrive&>(*drive), items, target);
-    transfers.follow();
+    drive->get(items, target);
+}
+
+void makeFolder(const Options& options, const QStringList& arguments) {
+    openDrive(options.space)->makeFolders(arguments[0]);
+}
+
+void move(const Options& options, const QStringList& arguments) {
+    openDrive(options.space)->move(arguments[0], arguments[1]);
+}
+
+void copy(const Options& options, const QStringList& arguments) {
+    copyItem(options.space, arguments[0], arguments[1]);
+}
+
+void throwAway(const Options& options, const QStringList& arguments) {
+    const auto drive = openDrive(options.space);
+    const Item item = drive->find(arguments[0]);
+    if (drive->isRoot(item)) throw Failure{Failure::General, "The whole space can't be thrown away."};
+    drive->throwAway(item);
+}
+
+// ---- What the service keeps of a file
+
+QString versionedFile(const Options& options, const QString& path) {
+    if (options.space != "personal")
+        throw Failure{Failure::General, "Only the personal disk shows versions."};
+    const Item item = openDrive(options.space)->find(path);
+    if (RemoteDrive::isFolder(item)) throw Failure{Failure::General, path + " is a folder."};
+    return item->getsid();
+}
+
+void showVersions(const Options& options, const QStringList& arguments) {
+    const QString path = arguments[0], id = versionedFile(options, path);
+    QVector<CloudFile> versions;
+    require(classicClient(PersonalSpace)->getFileVerInfo(id, path, versions), path);
+    for (const CloudFile& version : qAsConst(versions))
+        terminal::print(QStringLiteral("%1  %2  %3")
+                            .arg(version.getversion(), 4)
+                            .arg(sizeText(version.size), 10)
+                            .arg(timeOf(version)));
+}
+
+void restoreVersion(const Options& options, const QStringList& arguments) {
+    const QString path = arguments[0], id = versionedFile(options, path);
+    require(classicClient(PersonalSpace)->mgtFileVer(id, path, arguments[1]), path);
+    terminal::print(QStringLiteral("%1 is as in version %2 again.").arg(path, arguments[1]));
 }
 
 // ---- What is on its way
 
 void showLists(const QJsonObject& lists) {
     const QStringList lines = tasklist::unfinished(lists) + tasklist::finished(lists);
-    Terminal::instance().print(lines.isEmpty() ? "There are no transfers." : lines.join('\n'));
+    terminal::print(lines.isEmpty() ? "There are no transfers." : lines.join('\n'));
 }
 
 // Another process that transfers is asked; where there is none, this one has the tasks.
-QJsonObject askForTransfers(Host& host, const QStringList& words, std::optional<Transfers>& own) {
+QJsonObject askForTransfers(const Options& options, const QStringList& words, std::optional<Transfers>& own) {
     const QJsonObject answer = Workplace::ask(words);
     if (!answer.isEmpty()) return answer;
-    host.logIn();
+    logIn(options);
     own.emplace();
     return own->command(words);
 }
@@ -123,85 +162,58 @@ QJsonObject askForTransfers(Host& host, const QStringList& words, std::optional<
 void watchOther(QJsonObject lists) {
     catchInterruptions();
     while (!tasklist::unfinished(lists).isEmpty() && !isInterrupted()) {
-        Terminal::instance().showStatus(tasklist::unfinished(lists));
+        terminal::showStatus(tasklist::unfinished(lists));
         NetClient::pause(500);
         lists = Workplace::ask({});
     }
-    Terminal::instance().showStatus({});
+    terminal::showStatus({});
 }
 
-void showTransfers(Host& host, const QStringList&) {
+void showTransfers(const Options& options, const QStringList&) {
     std::optional<Transfers> own;
-    const QJsonObject lists = askForTransfers(host, {}, own);
+    const QJsonObject lists = askForTransfers(options, {}, own);
     showLists(lists);
     if (own) {
         own->goOn();
         own->follow();
-    } else if (Terminal::instance().isInteractive()) {
+    } else if (terminal::isInteractive()) {
         watchOther(lists);
     }
 }
 
-void command(Host& host, const QString& verb, const QStringList& names) {
-    std::optional<Transfers> own;
-    const QJsonObject answer = askForTransfers(host, QStringList(verb) + names, own);
-    if (answer.contains("problem")) throw Failure{Failure::General, answer["problem"].toString()};
-    showLists(answer);
-    if (own && verb == "start") own->follow();
-}
-void pauseTransfers(Host& host, const QStringList& names) {
-    command(host, "pause", names);
-}
-void startTransfers(Host& host, const QStringList& names) {
-    command(host, "start", names);
-}
-void stopTransfers(Host& host, const QStringList& names) {
-    command(host, "stop", names);
-}
-void clearTransfers(Host& host, const QStringList& names) {
-    command(host, "clear", names);
-}
-
-void makeFolder(Host& host, const QStringList& arguments) {
-    openDrive(host.account(), host.space)->makeFolders(arguments[0]);
-}
-
-void move(Host& host, const QStringList& arguments) {
-    openDrive(host.account(), host.space)->move(arguments[0], arguments[1]);
-}
-
-void remove(Host& host, const QStringList& arguments) {
-    const auto drive = openDrive(host.account(), host.space);
-    const RemoteDrive::Item item = drive->find(arguments[0]);
-    if (drive->isRoot(item)) throw Failure{Failure::General, "The whole space can't be thrown away."};
-    drive->throwAway(item);
-}
-
-void copy(Host& host, const QStringList& arguments) {
-    copyItem(host.account(), host.space, arguments[0], arguments[1]);
+auto commandTransfers(const char* verb) {
+    return [verb](const Options& options, const QStringList& names) {
+        std::optional<Transfers> own;
+        const QJsonObject answer = askForTransfers(options, QStringList(verb) + names, own);
+        if (answer.contains("problem")) throw Failure{Failure::General, answer["problem"].toString()};
+        showLists(answer);
+        if (own && verb == QLatin1String("start")) own->follow();
+    };
 }
 
 }  // namespace
 
 const QVector<Command>& allCommands() {
     static const QVector<Command> all{
-        {"login", "", "log in and show the account", Command::Login, login},
-        {"spaces", "", "show the account's spaces and how full the disk is", Command::Login, spaces},
+        {"login", "", "log in and show the account", Command::Login, showLogin},
+        {"spaces", "", "show the account's spaces and how full the disk is", Command::Login, showSpaces},
         {"ls", "[PATH]", "list a folder of the cloud", Command::Login, list},
         {"put", "PATH... [FOLDER]", "upload files and folders into a folder of the cloud", Command::Login,
          put},
         {"get", "PATH... [FOLDER]", "download files and folders into a folder here", Command::Login, get},
         {"tasks", "", "show what is on its way, and go on with it", Command::Settings, showTransfers},
         {"pause", "[TASK]...", "keep transfers from going on: by number, by name or all", Command::Settings,
-         pauseTransfers},
-        {"start", "[TASK]...", "go on with what was paused or has failed", Command::Settings, startTransfers},
-        {"stop", "[TASK]...", "give transfers up", Command::Settings, stopTransfers},
-        {"clear", "[TASK]...", "take what has ended off the list", Command::Settings, clearTransfers},
+         commandTransfers("pause")},
+        {"start", "[TASK]...", "go on with what was paused or has failed", Command::Settings,
+         commandTransfers("start")},
+        {"stop", "[TASK]...", "give transfers up", Command::Settings, commandTransfers("stop")},
+        {"clear", "[TASK]...", "take what has ended off the list", Command::Settings,
+         commandTransfers("clear")},
         {"mkdir", "FOLDER", "make a folder in the cloud, with those above it", Command::Login, makeFolder},
         {"mv", "PATH TARGET", "move into a folder of the cloud, or to a new name", Command::Login, move},
         {"cp", "PATH FOLDER", "copy inside the cloud; \"family:NAME:/FOLDER\" is in another space",
          Command::Login, copy},
-        {"rm", "PATH", "put a file or a folder into the cloud's recycle bin", Command::Login, remove},
+        {"rm", "PATH", "put a file or a folder into the cloud's recycle bin", Command::Login, throwAway},
         {"versions", "PATH", "list the versions of a file, the current one first", Command::Login,
          showVersions},
         {"restore", "PATH VERSION", "make one of them the current one", Command::Login, restoreVersion},

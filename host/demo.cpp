@@ -1,18 +1,16 @@
-#include "host/demo.h"
-
 #include <QCoreApplication>
 #include <QDir>
-#include <QDirIterator>
 #include <QJsonDocument>
 #include <QProcess>
+#include <QRandomGenerator>
 #include <QRegularExpression>
 #include <QTemporaryDir>
 #include <QTimer>
 #include <optional>
-#include <random>
 
 #include "db/clouddiskdb.h"
-#include "host/host.h"
+#include "host/command.h"
+#include "host/failure.h"
 #include "host/interruption.h"
 #include "host/tasklist.h"
 #include "host/terminal.h"
@@ -47,13 +45,13 @@ private:
 };
 
 void makeFile(const QString& path, qint64 size) {
-    static std::mt19937_64 random(1);
+    static QRandomGenerator random(1);
     QDir().mkpath(QFileInfo(path).path());
     QFile file(path);
     bool good = file.open(QIODevice::WriteOnly);
-    std::vector<quint64> block(1_MiB / sizeof(quint64));
+    std::vector<quint32> block(1_MiB / sizeof(quint32));
     for (qint64 left = size; good && left > 0; left -= 1_MiB) {
-        for (quint64& word : block) word = random();
+        random.fillRange(block.data(), qsizetype(block.size()));
         const qint64 part = qMin(left, 1_MiB);
         good = file.write(reinterpret_cast<const char*>(block.data()), part) == part;
     }
@@ -70,51 +68,6 @@ void makeHoliday() {
     makeFile("Holiday/Photos/Überfahrt.jpg", 7_MiB + 1);
     makeFile("Holiday/Drafts/Postcard.txt", 321);
     QFile::copy("Holiday/Photos/Überfahrt.jpg", "Holiday/Photos/Überfahrt (copy).jpg");
-}
-
-// ---- Comparing
-
-QStringList namesBelow(const QString& folder) {
-    QStringList names;
-    QDirIterator entries(folder, QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot,
-                         QDirIterator::Subdirectories);
-    while (entries.hasNext()) {
-        const QString path = entries.next();
-        names << path.mid(folder.size() + 1) + (entries.fileInfo().isDir() ? "/" : "");
-    }
-    names.sort();
-    return names;
-}
-
-bool haveSameBytes(const QString& first, const QString& second) {
-    QFile one(first), other(second);
-    if (!one.open(QIODevice::ReadOnly) || !other.open(QIODevice::ReadOnly) || one.size() != other.size())
-        return false;
-    while (!one.atEnd()) {
-        const QByteArray bytes = one.read(1_MiB);
-        if (bytes.isEmpty() || bytes != other.read(1_MiB)) return false;
-    }
-    return true;
-}
-
-QString compare(const QString& first, const QString& second) {
-    const QStringList names = namesBelow(first);
-    if (names != namesBelow(second))
-        throw Failure{Failure::General,
-                      QStringLiteral("%1 and %2 don't hold the same files.").arg(first, second)};
-    int files = 0;
-    qint64 bytes = 0;
-    for (const QString& name : names) {
-        if (name.endsWith('/')) continue;
-        if (!haveSameBytes(first + "/" + name, second + "/" + name))
-            throw Failure{Failure::General, name + " came back with other bytes."};
-        ++files;
-        bytes += QFileInfo(first + "/" + name).size();
-    }
-    return QStringLiteral("%1 files and %2 folders, %3: every byte is the same.")
-        .arg(files)
-        .arg(names.size() - files)
-        .arg(sizeText(bytes));
 }
 
 // ---- The service's bad days
@@ -145,15 +98,11 @@ private:
 
 // ---- The story
 
-void say(const QString& text) {
-    Terminal::instance().print(text);
-}
-
 // One call of this program, as its user would make it.
 class Call {
 public:
     explicit Call(const QStringList& words) {
-        say("$ cloud-host " + words.join(' '));
+        terminal::print("$ cloud-host " + words.join(' '));
         QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
         const QString home = QDir("home").absolutePath();
         for (const char* name : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME"}) environment.insert(name, home);
@@ -171,10 +120,10 @@ public:
         while (!hasEnded()) {
             const QJsonObject lists = Workplace::ask({});
             if (lists.isEmpty()) continue;
-            Terminal::instance().showStatus(tasklist::unfinished(lists));
+            terminal::showStatus(tasklist::unfinished(lists));
             if (tasklist::percent(lists, kind) >= percent) break;
         }
-        Terminal::instance().showStatus({});
+        terminal::showStatus({});
     }
     void kill() {
         process.kill();
@@ -185,7 +134,7 @@ public:
         const QString said = QString::fromUtf8(process.readAll()).remove(QRegularExpression("\\n$"));
         if (process.exitStatus() != QProcess::NormalExit || process.exitCode() != 0)
             throw Failure{Failure::General, "That should have gone well. " + said};
-        if (!said.isEmpty()) say(said);
+        if (!said.isEmpty()) terminal::print(said);
     }
 
 private:
@@ -200,14 +149,15 @@ private:
 void tellStory() {
     constexpr int All = 101;
     makeHoliday();
-    say("\n# A folder goes up. Somebody pauses that from another terminal, and lets it go on.");
+    terminal::print("\n# A folder goes up. Somebody pauses that from another terminal, and lets it go on.");
     {
         Call put({"put", "Holiday"});
         put.watch(tasklist::Uploads, 45);
         Call({"pause"}).finish();
         Call({"start"}).finish();
         put.watch(tasklist::Uploads, 75);
-        say("\n# The program is killed in the middle. Told the same again, it goes on with what has "
+        terminal::print(
+            "\n# The program is killed in the middle. Told the same again, it goes on with what has "
             "arrived.");
     }
     {
@@ -217,32 +167,37 @@ void tellStory() {
     }
     Call({"ls", "Holiday"}).finish();
 
-    say("\n# All of it comes back into another folder, with the same accident.");
+    terminal::print("\n# All of it comes back into another folder, with the same accident.");
     {
         Call get({"get", "Holiday", "Restored"});
         get.watch(tasklist::Downloads, 50);
-        say("# Killed.");
+        terminal::print("# Killed.");
     }
     {
         Call get({"get", "Holiday", "Restored"});
         get.watch(tasklist::Downloads, All);
         get.finish();
     }
-    say("\n# " + compare("Holiday", "Restored/Holiday"));
+    const QStringList words{"-r", "Holiday", "Restored/Holiday"};
+    terminal::print("\n$ diff " + words.join(' '));
+    if (QProcess::execute("diff", words) != 0)
+        throw Failure{Failure::General, "What came back isn't what went up."};
+    terminal::print("# It says nothing: every byte is the same.");
 }
 
 }  // namespace
 
-void demo(Host& host, const QStringList&) {
+void demo(const Options& options, const QStringList&) {
     catchInterruptions();
     const Workshop workshop;
     Cloud service({workshop.path() + "/service", 0, 0});
-    say("A cloud service runs inside this program, slowly enough to be watched. All files are in " +
+    terminal::print(
+        "A cloud service runs inside this program, slowly enough to be watched. All files are in " +
         workshop.path() + " and are removed at the end.");
     service.slow(6_MiB, {"/upload/", {}, 1, Requests::Always});  // each connection
     service.slow(6_MiB, {"/download/", {}, 1, Requests::Always});
     std::optional<Trouble> trouble;
-    if (host.options.trouble) trouble.emplace(service);
+    if (options.trouble) trouble.emplace(service);
     try {
         QFile settings("service.json");
         if (!settings.open(QIODevice::WriteOnly) ||
@@ -255,5 +210,5 @@ void demo(Host& host, const QStringList&) {
         failure.message = isStopped ? "Stopped." : failure.message + "\n" + workshop.keepLog();
         throw;
     }
-    if (trouble) say(trouble->report());
+    if (trouble) terminal::print(trouble->report());
 }

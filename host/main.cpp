@@ -1,11 +1,13 @@
 // cloud-host: the cloud drive from a shell.
 #include <QCommandLineParser>
 #include <QCoreApplication>
+#include <QMap>
 #include <QTextCodec>
 
 #include "base/async/processend.h"
+#include "base/host/hooks.h"
 #include "host/command.h"
-#include "host/notifications.h"
+#include "host/failure.h"
 #include "host/spaces.h"
 #include "host/terminal.h"
 
@@ -19,8 +21,22 @@ QString commandList() {
     }
     return text +
            "\n\nAccount and password are asked for, or taken from the environment variables CLOUD_ACCOUNT "
-           "and "
-           "CLOUD_PASSWORD.";
+           "and CLOUD_PASSWORD.";
+}
+
+// What the library tells its host. The rest is for pages; what becomes of a transfer stands in its list.
+void printNotifications() {
+    HostHooks hooks;
+    hooks.execNotify = [](NotifyType, int event, void*) {
+        static const QMap<int, QString> known{
+            {EventLoginExpired, "the login has expired, please log in again"},
+            {EventPageNotOpened, "a web page can't be opened"},
+            {EventTokenInvalid, "the service refused the login"},
+            {EventUploadRefused, "the service refused a file's name or size"},
+        };
+        if (known.contains(event)) terminal::warn("notice: " + known[event]);
+    };
+    installHostHooks(hooks);
 }
 
 void run(const QCommandLineParser& parser) {
@@ -36,12 +52,12 @@ void run(const QCommandLineParser& parser) {
                       QStringLiteral("Usage: %1 %2").arg(command->name, command->arguments)};
     }
 
-    Host host(
-        {parser.value("config"), parser.value("account"), parser.value("space"), parser.isSet("trouble")});
+    const Options options{parser.value("config"), parser.value("account"), parser.value("space"),
+                          parser.isSet("trouble")};
     printNotifications();
-    if (command->needs != Command::Nothing) host.loadSettings();
-    if (command->needs == Command::Login) host.logIn();
-    command->run(host, arguments);
+    if (command->needs != Command::Nothing) loadSettings(options);
+    if (command->needs == Command::Login) logIn(options);
+    command->run(options, arguments);
 }
 
 }  // namespace
@@ -67,7 +83,7 @@ int main(int argc, char** argv) {
     try {
         run(parser);
     } catch (const Failure& failure) {
-        Terminal::instance().warn(failure.message);
+        terminal::warn(failure.message);
         code = failure.code;
     }
     ProcessEnd::begin();  // what the library has in hand stops where it can go on, and is written down

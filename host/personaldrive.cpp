@@ -6,8 +6,9 @@
 
 #include "host/failure.h"
 #include "host/interruption.h"
+#include "host/login.h"
+#include "host/transfers.h"
 #include "net/classic/cloudnet.h"
-#include "net/cloudnetfactory.h"
 
 namespace {
 constexpr char RootId[] = "/";
@@ -23,44 +24,22 @@ PersonalDrive::Item PersonalDrive::root() const {
 }
 
 QSharedPointer<CloudNetPDSBase> PersonalDrive::client() const {
-    const auto client = CloudNetFactory::pdsCreate(account, businessType, session);
-    if (!client) throw Failure{Failure::LoginRefused, "The service no longer accepts the login."};
-    return client;
-}
-
-// ---- Looking
-
-QVector<PersonalDrive::Item> PersonalDrive::page(const Item& folder, QString& cursor) const {
-    CloudContentReqBase request;
-    request.catalogID = folder->getsid();
-    request.businessType = businessType;
-    request.range.setPageCursor(cursor);
-    QVector<Item> items;
-    const qint64 code = client()->batchGetDownloadUrl(request, items, cursor);
-    if (code != CloudNetPDSBase::MorePages) {
-        require(code, folder->getname());
-        cursor.clear();
-    }
-    return items;
-}
-
-PersonalDrive::Item PersonalDrive::child(const Item& folder, const QString& name) const {
-    QString cursor;
-    do {
-        for (const Item& item : page(folder, cursor))
-            if (item->getname() == name) return item;
-    } while (!cursor.isEmpty());
-    return {};
+    return pdsClient(businessType, session);
 }
 
 QVector<PersonalDrive::Item> PersonalDrive::list(const Item& folder) const {
+    CloudContentReqBase request;
+    request.catalogID = folder->getsid();
+    request.businessType = businessType;
     QVector<Item> items;
     QString cursor;
-    do {
+    qint64 code = CloudNetPDSBase::MorePages;
+    while (code == CloudNetPDSBase::MorePages) {
         if (isInterrupted()) require(net::StopRequested, folder->getname());
-        items += page(folder, cursor);
-    } while (!cursor.isEmpty());
-    sort(items);
+        request.range.setPageCursor(cursor);
+        code = client()->batchGetDownloadUrl(request, items, cursor);
+    }
+    require(code, folder->getname());
     return items;
 }
 
@@ -83,7 +62,7 @@ PersonalDrive::Item PersonalDrive::makeFolder(const Item& parent, const QString&
 
 void PersonalDrive::moveInto(const Item& item, const Item& folder) const {
     H5MoveContentsParam request;
-    request.account = account;
+    request.account = currentAccount();
     request.fileIds = QStringList{item->getsid()};
     request.dstDirId = folder->getsid();
     QString taskId;
@@ -94,8 +73,7 @@ void PersonalDrive::moveInto(const Item& item, const Item& folder) const {
 void PersonalDrive::rename(const Item& item, const Item&, const QString& name) const {
     if (businessType == SafeBoxSpace)
         throw Failure{Failure::General, "What is in the safe box keeps its name: " + item->getname()};
-    const auto classic = CloudNetFactory::create(account, PersonalSpace, {}).dynamicCast<CloudNet>();
-    if (!classic) throw Failure{Failure::LoginRefused, "The service no longer accepts the login."};
+    const auto classic = classicClient(PersonalSpace).dynamicCast<CloudNet>();
     require(isFolder(item) ? classic->renameDir(item->getsid(), name)
                            : classic->renameContent(item->getsid(), name),
             name);
@@ -104,7 +82,7 @@ void PersonalDrive::rename(const Item& item, const Item&, const QString& name) c
 void PersonalDrive::throwAway(const Item& item) const {
     const QJsonObject body{{"fileIds", QJsonArray{item->getsid()}}};
     batchTrashData request;
-    request.account = account;
+    request.account = currentAccount();
     request.body = QJsonDocument(body).toJson(QJsonDocument::Compact);
     QString taskId;
     require(client()->batchTrash(request, taskId), item->getname());
@@ -113,7 +91,7 @@ void PersonalDrive::throwAway(const Item& item) const {
 
 void PersonalDrive::copyInto(const Item& item, const Item& folder) const {
     H5TransferContentsPDSParam request;
-    request.userId = account;
+    request.userId = currentAccount();
     request.fileIds = QStringList{item->getsid()};
     request.toParentFileId = folder->getsid();
     QString answer;
@@ -138,4 +116,18 @@ void PersonalDrive::waitFor(const QString& taskId, const QString& about) const {
         if (isInterrupted())
             throw Failure{Failure::Interrupted, "Stopped waiting; the service goes on with it."};
     }
+}
+
+// ---- Bytes
+
+void PersonalDrive::put(const QStringList& paths, const Item& folder) const {
+    Transfers transfers;
+    transfers.put(*this, paths, folder);
+    transfers.follow();
+}
+
+void PersonalDrive::get(const QVector<Item>& items, const QString& folder) const {
+    Transfers transfers;
+    transfers.get(*this, items, folder);
+    transfers.follow();
 }

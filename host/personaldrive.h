@@ -8,27 +8,23 @@
 class PersonalDrive : public RemoteDrive {
 public:
     // The session is the safe box's; without one it is the disk.
-    explicit PersonalDrive(const QString& account, const QString& session = {})
-        : businessType(session.isEmpty() ? PersonalSpace : SafeBoxSpace),
-          session(session),
-          account(account) {}
+    explicit PersonalDrive(const QString& session = {})
+        : businessType(session.isEmpty() ? PersonalSpace : SafeBoxSpace), session(session) {}
     const int businessType;
     const QString session;
 
     Item root() const override;
     QVector<Item> list(const Item& folder) const override;
-    Item child(const Item& folder, const QString& name) const override;
     Item makeFolder(const Item& parent, const QString& name) const override;
     void moveInto(const Item& item, const Item& folder) const override;
     void rename(const Item& item, const Item& parent, const QString& name) const override;
     void throwAway(const Item& item) const override;
+    void put(const QStringList& paths, const Item& folder) const override;
+    void get(const QVector<Item>& items, const QString& folder) const override;
 
     void copyInto(const Item& item, const Item& folder) const;
 
 private:
-    QSharedPointer<CloudNetPDSBase> client() const;  // one serves one call
-    QVector<Item> page(const Item& folder, QString& cursor) const;
+    QSharedPointer<CloudNetPDSBase> client() const;
     void waitFor(const QString& taskId, const QString& about) const;
-
-    const QString account;
 };

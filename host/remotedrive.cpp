@@ -1,7 +1,5 @@
 #include "host/remotedrive.h"
 
-#include <algorithm>
-
 #include "host/failure.h"
 
 namespace {
@@ -10,10 +8,10 @@ QStringList namesIn(const QString& path) {
 }
 }  // namespace
 
-void RemoteDrive::sort(QVector<Item>& items) {
-    std::sort(items.begin(), items.end(), [](const Item& a, const Item& b) {
-        return isFolder(a) != isFolder(b) ? isFolder(a) : a->getname() < b->getname();
-    });
+RemoteDrive::Item RemoteDrive::child(const Item& folder, const QString& name) const {
+    for (const Item& item : list(folder))
+        if (item->getname() == name) return item;
+    return {};
 }
 
 RemoteDrive::Item RemoteDrive::lookUp(const QString& path, Item* parent) const {

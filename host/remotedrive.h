@@ -21,18 +21,20 @@ public:
 
     // ---- What each space does in its own way
     virtual Item root() const = 0;
-    virtual QVector<Item> list(const Item& folder) const = 0;  // folders first, each kind by name
-    virtual Item child(const Item& folder, const QString& name) const = 0;       // null: there is none
+    virtual QVector<Item> list(const Item& folder) const = 0;
     virtual Item makeFolder(const Item& parent, const QString& name) const = 0;  // or the one that is there
     virtual void moveInto(const Item& item, const Item& folder) const = 0;
     virtual void rename(const Item& item, const Item& parent, const QString& name) const = 0;
     virtual void throwAway(const Item& item) const = 0;  // into the recycle bin
+    // Files and whole folders, with a line for each; they return when all have ended.
+    virtual void put(const QStringList& paths, const Item& folder) const = 0;
+    virtual void get(const QVector<Item>& items, const QString& folder) const = 0;
 
     static bool isFolder(const Item& item) { return item->nodeType == NodeFolder; }
     bool isRoot(const Item& item) const { return item->getsid() == root()->getsid(); }
 
 protected:
-    static void sort(QVector<Item>& items);
+    Item child(const Item& folder, const QString& name) const;  // null: there is none
 
 private:
     Item lookUp(const QString& path, Item* parent = nullptr) const;  // null: there is none

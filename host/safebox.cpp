@@ -5,13 +5,15 @@
 
 #include "account/accountnetconfig.h"
 #include "host/failure.h"
+#include "host/login.h"
 #include "host/terminal.h"
 #include "net/spaces/cloudsafeboxnet.h"
 
 constexpr int WrongPassword = 4050010;
 
-QString openSafeBox(const QString& account) {
-    const QString password = askPassword("CLOUD_SAFE_PASSWORD", "Password of the safe box: ");
+QString openSafeBox() {
+    const QString account = currentAccount();
+    const QString password = terminal::askPassword("CLOUD_SAFE_PASSWORD", "Password of the safe box: ");
     const QString encrypted = CloudSafeBoxNet::encryptedPassword(password, 0, {});
     if (encrypted.isEmpty())
         throw Failure{Failure::BadSettings, "The service's settings lack the safe box's keys."};

@@ -6,9 +6,9 @@
 #include "base/text/errorcodemanagement.h"
 #include "host/failure.h"
 #include "host/interruption.h"
+#include "host/login.h"
+#include "host/spacetransfers.h"
 #include "host/terminal.h"
-#include "net/businesstype.h"
-#include "net/cloudnetfactory.h"
 #include "transfer/downloadinprogress.h"
 
 namespace {
@@ -19,13 +19,10 @@ constexpr int MoveTask = 3;
 }  // namespace
 
 QSharedPointer<CloudNetBase> SpaceDrive::client() const {
-    const auto client = CloudNetFactory::create(account, businessType, {});
-    if (!client) throw Failure{Failure::LoginRefused, "The service no longer accepts the login."};
-    return client;
+    return classicClient(businessType);
 }
 
-SpaceDrive::SpaceDrive(const QString& account, int businessType, const QString& name)
-    : account(account), businessType(businessType) {
+SpaceDrive::SpaceDrive(int businessType, const QString& name) : businessType(businessType) {
     const auto net = client();
     CloudNetBase::FileList all;
     for (int page = 1, total = 1; all.size() < total && !top; ++page) {
@@ -73,14 +70,7 @@ QVector<RemoteDrive::Item> SpaceDrive::list(const Item& folder) const {
             if (item->type != FamilyMusic) items += item;
         if (items.size() == before) break;
     }
-    sort(items);
     return items;
-}
-
-RemoteDrive::Item SpaceDrive::child(const Item& folder, const QString& name) const {
-    for (const Item& item : list(folder))
-        if (item->getname() == name) return item;
-    return {};
 }
 
 // ---- Changing
@@ -146,9 +136,21 @@ void SpaceDrive::throwAway(const Item& item) const {
 
 // ---- Bytes
 
+void SpaceDrive::put(const QStringList& paths, const Item& folder) const {
+    SpaceTransfers transfers(*this);
+    transfers.put(paths, folder);
+    transfers.finish();
+}
+
+void SpaceDrive::get(const QVector<Item>& items, const QString& folder) const {
+    SpaceTransfers transfers(*this);
+    transfers.get(items, folder);
+    transfers.finish();
+}
+
 static int showProgress(const QString& path, qint64 done, qint64 total) {
     const int percent = total > 0 ? int(done * 100 / total) : 100;
-    Terminal::instance().showStatus({QStringLiteral("%1 %  %2").arg(percent, 3).arg(path)});
+    terminal::showStatus({QStringLiteral("%1 %  %2").arg(percent, 3).arg(path)});
     return isInterrupted() ? int(net::StopRequested) : 0;
 }
 
@@ -159,7 +161,7 @@ static bool isWorthAnotherTry(qint64 result, int tries) {
            !ErrorCodeManagement::isNoRetryErrorCode(result);
 }
 
-bool SpaceDrive::put(const QString& path, const Item& folder, const Item& present) const {
+bool SpaceDrive::putFile(const QString& path, const Item& folder, const Item& present) const {
     const QString name = QFileInfo(path).fileName();
     CloudNetUploadRequestParam request;
     request.localPath = path;
@@ -202,7 +204,7 @@ void SpaceDrive::send(const QString& path, const CloudNetUploadResponse& respons
     }
 }
 
-void SpaceDrive::get(const Item& item, const QString& path) const {
+void SpaceDrive::getFile(const Item& item, const QString& path) const {
     const QString partialPath = partialDownloadPath(QFileInfo(path).path(), item->getsid());
     const auto file = item.dynamicCast<CloudFile>();
     DownloadInProgress download(partialPath, item->getsid(), item->getsid(),

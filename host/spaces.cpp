@@ -7,28 +7,21 @@
 
 namespace {
 
+using Drive = std::unique_ptr<RemoteDrive>;
+
 struct Kind {
     const char* word;
     const char* argument;  // after a colon; empty for none
-    std::unique_ptr<RemoteDrive> (*open)(const QString& account, const QString& name);
+    Drive (*open)(const QString& name);
 };
 
-template <int businessType>
-std::unique_ptr<RemoteDrive> openShared(const QString& account, const QString& name) {
-    return std::make_unique<SpaceDrive>(account, businessType, name);
-}
-std::unique_ptr<RemoteDrive> openPersonal(const QString& account, const QString&) {
-    return std::make_unique<PersonalDrive>(account);
-}
-std::unique_ptr<RemoteDrive> openSafe(const QString& account, const QString&) {
-    return std::make_unique<PersonalDrive>(account, openSafeBox(account));
-}
-
 const Kind kinds[] = {
-    {"personal", "", openPersonal},
-    {"family", "NAME", openShared<FamilySpace>},
-    {"group", "NAME", openShared<GroupSpace>},
-    {"safe", "", openSafe},
+    {"personal", "", [](const QString&) -> Drive { return std::make_unique<PersonalDrive>(); }},
+    {"family", "NAME",
+     [](const QString& name) -> Drive { return std::make_unique<SpaceDrive>(FamilySpace, name); }},
+    {"group", "NAME",
+     [](const QString& name) -> Drive { return std::make_unique<SpaceDrive>(GroupSpace, name); }},
+    {"safe", "", [](const QString&) -> Drive { return std::make_unique<PersonalDrive>(openSafeBox()); }},
 };
 
 QString written(const Kind& kind) {
@@ -43,29 +36,27 @@ QString spaceWords() {
     return words.join(", ");
 }
 
-std::unique_ptr<RemoteDrive> openDrive(const QString& account, const QString& space) {
+std::unique_ptr<RemoteDrive> openDrive(const QString& space) {
     const QString word = space.section(':', 0, 0), name = space.section(':', 1);
     for (const Kind& kind : kinds) {
-        if (word == kind.word && name.isEmpty() == !*kind.argument) return kind.open(account, name);
+        if (word == kind.word && name.isEmpty() == !*kind.argument) return kind.open(name);
     }
     throw Failure{Failure::BadUsage,
                   QStringLiteral("There is no space \"%1\", only %2").arg(space, spaceWords())};
 }
 
-void copyItem(const QString& account, const QString& space, const QString& from, const QString& to) {
+void copyItem(const QString& space, const QString& from, const QString& to) {
     const int split = to.indexOf(":/");
     if (space == "safe" || to.left(split) == "safe")
         throw Failure{Failure::General, "The service doesn't copy into the safe box or out of it."};
-    const auto source = openDrive(account, space);
-    const auto target = openDrive(account, split < 0 ? space : to.left(split));
+    const auto source = openDrive(space);
+    const auto target = openDrive(split < 0 ? space : to.left(split));
     const RemoteDrive::Item item = source->find(from), folder = target->findFolder(to.mid(split + 1));
 
     const auto* const sharedSource = dynamic_cast<const SpaceDrive*>(source.get());
     const auto* const sharedTarget = dynamic_cast<const SpaceDrive*>(target.get());
-    const auto* const drive = dynamic_cast<const PersonalDrive*>(source.get());
     if (sharedSource && sharedTarget) return sharedTarget->copyFrom(*sharedSource, item, folder);
     if (sharedSource) return sharedSource->copyToDrive(item, folder);
     if (sharedTarget) return sharedTarget->copyFromDrive(item, folder);
-    if (drive) return drive->copyInto(item, folder);
-    throw Failure{Failure::General, "The service doesn't copy between these spaces."};
+    dynamic_cast<const PersonalDrive&>(*source).copyInto(item, folder);
 }

@@ -5,12 +5,13 @@
 #include <QSet>
 
 #include "base/files/cxfileinfo.h"
+#include "host/failure.h"
 #include "host/interruption.h"
 #include "host/terminal.h"
 
 static void report(const char* outcome, const QString& path, qint64 size) {
-    Terminal::instance().showStatus({});
-    Terminal::instance().print(QStringLiteral("%1 %2, %3").arg(outcome, -10).arg(path, sizeText(size)));
+    terminal::showStatus({});
+    terminal::print(QStringLiteral("%1 %2, %3").arg(outcome, -10).arg(path, sizeText(size)));
 }
 
 template <class Work>
@@ -19,9 +20,9 @@ void SpaceTransfers::attempt(const Work& work) {
     try {
         work();
     } catch (const Failure& failure) {
-        Terminal::instance().showStatus({});
+        terminal::showStatus({});
         if (failure.concernsAll()) throw;
-        Terminal::instance().warn(failure.message);
+        terminal::warn(failure.message);
         ++failures;
     }
 }
@@ -32,54 +33,43 @@ void SpaceTransfers::finish() const {
                       QStringLiteral("%1 of the files or folders could not be transferred.").arg(failures)};
 }
 
-void SpaceTransfers::put(const QString& path, const Item& folder) {
-    putInto(folder, path, drive.child(folder, QFileInfo(path).fileName()));
-}
-
-void SpaceTransfers::putInto(const Item& folder, const QString& path, const Item& present) {
-    attempt([&] {
-        const QFileInfo local(path);
-        if (local.isFile()) {
-            if (present && RemoteDrive::isFolder(present))
+void SpaceTransfers::put(const QStringList& paths, const RemoteDrive::Item& folder) {
+    QMap<QString, RemoteDrive::Item> there;
+    for (const RemoteDrive::Item& item : drive.list(folder)) there[item->getname()] = item;
+    for (const QString& path : paths)
+        attempt([&] {
+            const QFileInfo local(QDir::cleanPath(path));
+            const RemoteDrive::Item present = there.value(local.fileName());
+            if (!local.isReadable() || !(local.isFile() || local.isDir()))
+                throw Failure{Failure::General, path + " can't be read."};
+            if (present && RemoteDrive::isFolder(present) != local.isDir())
                 throw Failure{Failure::General,
-                              "The cloud has a folder of the name of " + path + " already."};
-            return report(drive.put(path, folder, present) ? "uploaded" : "unchanged", path, local.size());
-        }
-        if (!local.isDir() || !local.isReadable()) throw Failure{Failure::General, path + " can't be read."};
-        const Item target = present ? present : drive.makeFolder(folder, local.fileName());
-        if (!RemoteDrive::isFolder(target))
-            throw Failure{Failure::General, "The cloud has a file of the name of " + path + " already."};
-        QMap<QString, Item> there;
-        for (const Item& item : drive.list(target)) there[item->getname()] = item;
-        // A link to a folder may lead back to where we are.
-        for (const QFileInfo& entry :
-             QDir(path).entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot))
-            if (!entry.isDir() || !entry.isSymLink())
-                putInto(target, entry.filePath(), there.value(entry.fileName()));
-    });
+                              "The cloud has something else of the name of " + path + " already."};
+            if (local.isFile())
+                return report(drive.putFile(local.filePath(), folder, present) ? "uploaded" : "unchanged",
+                              path, local.size());
+            QStringList below;
+            // A link to a folder may lead back to where we are.
+            for (const QFileInfo& entry :
+                 QDir(local.filePath()).entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot))
+                if (!entry.isDir() || !entry.isSymLink()) below << entry.filePath();
+            put(below, present ? present : drive.makeFolder(folder, local.fileName()));
+        });
 }
 
-void SpaceTransfers::get(const Item& item, const QString& folder) {
-    if (!QDir(folder).exists()) throw Failure{Failure::General, "There is no folder " + folder};
-    getAs(item, drive.isRoot(item) ? folder : folder + "/" + safeLocalName(item->getname()));
-}
-
-void SpaceTransfers::getAs(const Item& item, const QString& path) {
-    attempt([&] {
-        if (!RemoteDrive::isFolder(item)) {
-            drive.get(item, path);
-            return report("downloaded", path, item->size);
-        }
-        if (!QDir().mkpath(path)) throw Failure{Failure::General, "The folder " + path + " can't be made."};
-        QSet<QString> taken;  // two names at the service may be one here, and no file may replace another
-        for (const Item& below : drive.list(item)) {
-            const QString name = safeLocalName(below->getname());
-            attempt([&] {
-                if (taken.contains(name))
-                    throw Failure{Failure::General, path + "/" + name + " is there from another file."};
-            });
-            if (!taken.contains(name)) getAs(below, path + "/" + name);
-            taken.insert(name);
-        }
-    });
+void SpaceTransfers::get(const QVector<RemoteDrive::Item>& items, const QString& folder) {
+    QSet<QString> taken;  // two names at the service may be one here, and no file may replace another
+    for (const RemoteDrive::Item& item : items)
+        attempt([&] {
+            const QString path = folder + "/" + safeLocalName(item->getname());
+            if (taken.contains(path)) throw Failure{Failure::General, path + " is there from another file."};
+            taken.insert(path);
+            if (!RemoteDrive::isFolder(item)) {
+                drive.getFile(item, path);
+                return report("downloaded", path, item->size);
+            }
+            if (!QDir().mkpath(path))
+                throw Failure{Failure::General, "The folder " + path + " can't be made."};
+            get(drive.list(item), path);
+        });
 }

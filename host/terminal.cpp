@@ -4,6 +4,7 @@
 
 #include <QLocale>
 #include <cstring>
+#include <mutex>
 
 namespace {
 const QByteArray EraseLine = "\r\x1b[K", UpOneLine = "\x1b[A", CutLine = "\x1b[?7l", WrapLines = "\x1b[?7h";
@@ -19,40 +20,45 @@ void put(FILE* stream, const QByteArray& bytes) {
     fwrite(bytes.constData(), 1, size_t(bytes.size()), stream);
     fflush(stream);
 }
+
+// Never destroyed: the library may have something to say until the very end.
+struct Screen {
+    std::mutex mutex;  // guards the two below, and keeps lines whole
+    QByteArray status, eraseStatus;
+};
+Screen& screen = *new Screen;
+
+void write(FILE* stream, const QString& text) {
+    std::lock_guard lock(screen.mutex);
+    put(stdout, screen.eraseStatus);
+    put(stream, printable(text) + '\n');
+    if (!screen.status.isEmpty()) put(stdout, screen.status);
+}
 }  // namespace
 
-Terminal& Terminal::instance() {
-    static auto& terminal = *new Terminal;  // the library may have something to say until the very end
-    return terminal;
-}
-
-Terminal::Terminal() : interactive(isatty(STDOUT_FILENO)) {}
-
-void Terminal::print(const QString& text) {
+void terminal::print(const QString& text) {
     write(stdout, text);
 }
-void Terminal::warn(const QString& text) {
+void terminal::warn(const QString& text) {
     write(stderr, text);
 }
 
-void Terminal::write(FILE* stream, const QString& text) {
-    std::lock_guard lock(mutex);
-    put(stdout, eraseStatus);
-    put(stream, printable(text) + '\n');
-    if (!status.isEmpty()) put(stdout, status);
+bool terminal::isInteractive() {
+    static const bool interactive = isatty(STDOUT_FILENO);
+    return interactive;
 }
 
-void Terminal::showStatus(const QStringList& lines) {
-    if (!interactive) return;
-    std::lock_guard lock(mutex);
-    const QByteArray before = eraseStatus;
-    status = lines.isEmpty() ? QByteArray() : CutLine + printable(lines.join('\n')) + WrapLines;
-    eraseStatus =
+void terminal::showStatus(const QStringList& lines) {
+    if (!isInteractive()) return;
+    std::lock_guard lock(screen.mutex);
+    const QByteArray before = screen.eraseStatus;
+    screen.status = lines.isEmpty() ? QByteArray() : CutLine + printable(lines.join('\n')) + WrapLines;
+    screen.eraseStatus =
         lines.isEmpty() ? QByteArray() : EraseLine + (UpOneLine + EraseLine).repeated(lines.size() - 1);
-    put(stdout, before + status);
+    put(stdout, before + screen.status);
 }
 
-QString askPassword(const char* variable, const QString& prompt) {
+QString terminal::askPassword(const char* variable, const QString& prompt) {
     const QString given = qEnvironmentVariable(variable);
     qunsetenv(variable);
     if (!given.isEmpty()) return given;

@@ -1,33 +1,19 @@
 #pragma once
-// Everything that the program says goes through here, so that lines of several threads don't mix and the one
+// Everything that the program says goes through here, so that lines of several threads don't mix and those
 // that show what is under way stay the last. Any thread may call it.
-#include <QByteArray>
 #include <QStringList>
-#include <mutex>
 
-class Terminal {
-public:
-    static Terminal& instance();
-
-    void print(const QString& text);  // to the standard output
-    void warn(const QString& text);   // to the standard error
-    // Lines that change in their place, without what doesn't fit; empty: none. Only where isInteractive().
-    void showStatus(const QStringList& lines);
-
-    bool isInteractive() const { return interactive; }
-
-private:
-    Terminal();
-    void write(FILE* stream, const QString& text);
-
-    const bool interactive;
-    std::mutex mutex;  // guards the two below, and keeps lines whole
-    QByteArray status, eraseStatus;
-};
+namespace terminal {
+void print(const QString& text);  // to the standard output
+void warn(const QString& text);   // to the standard error
+// Lines that change in their place, without what doesn't fit; empty: none. Only where isInteractive().
+void showStatus(const QStringList& lines);
+bool isInteractive();
 
 // From the environment variable, which nothing that is started from here inherits, or typed without echo.
 // Where there is no terminal it is a line of the standard input.
 QString askPassword(const char* variable, const QString& prompt);
+}  // namespace terminal
 
 // For people: "3.2 MB", "0:07".
 QString sizeText(qint64 bytes);

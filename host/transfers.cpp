@@ -59,13 +59,6 @@ Task findUnfinished(Test test) {
         if (!isOver(task) && test(task)) return task;
     return {};
 }
-// What a request has made, among the tasks of its direction.
-QVector<Task> madeSince(const QVector<Task>& before, Direction direction) {
-    QVector<Task> made;
-    for (const Task& task : cache().book().roots(direction))
-        if (!before.contains(task)) made << task;
-    return made;
-}
 }  // namespace
 
 Transfers::Transfers() {
@@ -97,6 +90,21 @@ static void renewSession(const PersonalDrive& drive) {
 
 // ---- Handing over
 
+// Those that a request makes, which is asked for so many.
+template <class Ask>
+void Transfers::watchNew(Direction direction, int count, const Ask& ask) {
+    goOn();
+    if (count == 0) return;
+    const QVector<Task> before = cache().book().roots(direction);
+    ask();
+    for (const Task& task : cache().book().roots(direction)) {
+        if (before.contains(task)) continue;
+        watch(task);
+        --count;
+    }
+    if (count > 0) failures.append({Failure::General, "Not everything could be taken; the log says why."});
+}
+
 void Transfers::put(const PersonalDrive& drive, const QStringList& paths, const RemoteDrive::Item& folder) {
     renewSession(drive);
     QVector<QString> wanted;
@@ -113,24 +121,17 @@ void Transfers::put(const PersonalDrive& drive, const QStringList& paths, const 
         else
             wanted << local.filePath();
     }
-    goOn();
-    if (wanted.isEmpty()) return;
-    const QVector<Task> before = cache().book().roots(Direction::Up);
-    QVector<QString> results;
-    const int count = wanted.size();
-    const int code =
-        disk().h5UploadEx(folder->getsid(), user(), wanted, results, drive.businessType, 0, {}, {}, 0,
-                          QUuid::createUuid().toString(QUuid::Id128), {}, drive.session, 0, {}, {}, 0, "/");
-    require(code, paths.join(", "));
-    const QVector<Task> made = madeSince(before, Direction::Up);
-    for (const Task& task : made) watch(task);
-    if (made.size() < count)
-        failures.append({Failure::General, "Not everything could be taken; the log says why."});
+    watchNew(Direction::Up, wanted.size(), [&] {
+        QVector<QString> results;
+        const int code = disk().h5UploadEx(folder->getsid(), user(), wanted, results, drive.businessType, 0,
+                                           {}, {}, 0, QUuid::createUuid().toString(QUuid::Id128), {},
+                                           drive.session, 0, {}, {}, 0, "/");
+        require(code, paths.join(", "));
+    });
 }
 
 void Transfers::get(const PersonalDrive& drive, const QVector<RemoteDrive::Item>& items,
                     const QString& folder) {
-    if (!QDir(folder).exists()) throw Failure{Failure::General, "There is no folder " + folder};
     const QString target = QDir(folder).absolutePath();
     renewSession(drive);
     QVector<CloudH5DownloadRequest> requests;
@@ -158,14 +159,8 @@ void Transfers::get(const PersonalDrive& drive, const QVector<RemoteDrive::Item>
         request.sessionId = drive.session;
         requests << request;
     }
-    goOn();
-    if (requests.isEmpty()) return;
-    const QVector<Task> before = cache().book().roots(Direction::Down);
-    require(disk().downloadEx(requests, user(), target, drive.session), folder);
-    const QVector<Task> made = madeSince(before, Direction::Down);
-    for (const Task& task : made) watch(task);
-    if (made.size() < requests.size())
-        failures.append({Failure::General, "Not everything could be taken; the log says why."});
+    watchNew(Direction::Down, requests.size(),
+             [&] { require(disk().downloadEx(requests, user(), target, drive.session), folder); });
 }
 
 // ---- Commands
@@ -205,12 +200,12 @@ void Transfers::report(const Task& task) {
     const QString name = task->getname();
     const bool isUpload = task->operType == OperUpload;
     if (!hasFailed(task)) {
-        Terminal::instance().print(QStringLiteral("%1 %2, %3")
-                                       .arg(isStopped(task) ? "stopped"
-                                            : isUpload      ? "uploaded"
-                                                            : "downloaded",
-                                            -10)
-                                       .arg(name, sizeText(task->size)));
+        terminal::print(QStringLiteral("%1 %2, %3")
+                            .arg(isStopped(task) ? "stopped"
+                                 : isUpload      ? "uploaded"
+                                                 : "downloaded",
+                                 -10)
+                            .arg(name, sizeText(task->size)));
         return;
     }
     const auto isReason = [](const Task& below) { return below->error != 0 && isHeld(below); };
@@ -221,11 +216,11 @@ void Transfers::report(const Task& task) {
         if (!failed) continue;
         const Failure failure =
             Failure::of(failed->error, failed == task ? name : name + ": " + failed->getname());
-        Terminal::instance().warn("failed     " + failure.message);
+        terminal::warn("failed     " + failure.message);
         if (asked.contains(task->getlsid())) failures.append(failure);
     }
     if (reasons.size() > MostReasons)
-        Terminal::instance().warn(
+        terminal::warn(
             QStringLiteral("           and %1 more in %2").arg(reasons.size() - MostReasons).arg(name));
 }
 
@@ -244,24 +239,23 @@ bool Transfers::reportEnded() {
 }
 
 void Transfers::follow() {
-    Terminal& terminal = Terminal::instance();
     QElapsedTimer sinceLines;
     sinceLines.start();
     while (!reportEnded()) {
         if (isInterrupted()) {
-            terminal.showStatus({});
+            terminal::showStatus({});
             throw Failure{Failure::Interrupted,
                           "Stopped. The next transfer goes on from here, and so does \"cloud-host tasks\"."};
         }
         CloudDiskDb::instance()->excTask();
         const QStringList lines = tasklist::unfinished(tasklist::read());
-        terminal.showStatus(lines);
-        if (!terminal.isInteractive() && sinceLines.elapsed() >= LineEveryMs) {
-            terminal.print(lines.join('\n'));
+        terminal::showStatus(lines);
+        if (!terminal::isInteractive() && sinceLines.elapsed() >= LineEveryMs) {
+            terminal::print(lines.join('\n'));
             sinceLines.start();
         }
         place.serve(TickMs, [this](const QStringList& words) { return command(words); });
     }
-    terminal.showStatus({});
+    terminal::showStatus({});
     if (!failures.isEmpty()) throw Failure{failures.first().code, "Not everything could be transferred."};
 }

@@ -4,6 +4,7 @@
 #include <QMap>
 #include <QSet>
 
+#include "cache/taskbook.h"
 #include "host/failure.h"
 #include "host/personaldrive.h"
 #include "host/workplace.h"
@@ -28,6 +29,8 @@ public:
 private:
     using Task = QSharedPointer<CloudFileBase>;
     void watch(const Task& task);
+    template <class Ask>
+    void watchNew(Direction direction, int count, const Ask& ask);
     bool reportEnded();
     void report(const Task& task);
 

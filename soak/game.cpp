@@ -54,7 +54,10 @@ QString Game::playRound(int number) {
     m_random = Random(m_seed * 1'000'003 + quint64(number));
     m_counts.clear();
     if (!m_player.isRunning()) m_player.start();
-    ask("log", {{"path", QString("%1/log.%2").arg(m_folder).arg(number)}});
+    const QString log = QString("log.%1").arg(number);
+    ask("log", {{"path", m_folder + '/' + log}});
+    for (const QString& old : QDir(m_folder).entryList({"log.*"}, QDir::Files))
+        if (old != log) QFile::remove(old);
     for (size_t account = 0; account < m_remote.size(); ++account) {
         m_service.drive(Accounts[int(account)]).makeFolder(Box);
         m_remote[account].want({}, {{Box.toStdString() + '/', ""}});
@@ -75,7 +78,6 @@ QString Game::playRound(int number) {
     cleanUp();
     const QJsonObject state = ask("examine");
     judgeProcess(state["threads"].toInt(), state["kib"].toInt());
-    QFile::remove(QString("log.%1").arg(number - 1));
     QStringList counts;
     for (auto count = m_counts.cbegin(); count != m_counts.cend(); ++count)
         counts << QString("%1 %2").arg(count.value()).arg(count.key());
@@ -142,9 +144,7 @@ void Game::upload() {
     } else {
         command["folder"] = m_service.drive(Accounts[wish.account]).id(isBoxed ? Box : QString());
     }
-    const QJsonObject answer = ask("upload", command);
-    if (answer["code"].toInt() != 0)
-        throw Failure{QString("an upload is refused with %1").arg(answer["code"].toInt())};
+    request(wish, "upload", command);
 }
 
 void Game::download() {
@@ -184,9 +184,20 @@ void Game::download() {
     if (m_isDiskFull)  // a file without a row is refused, which only the log tells
         for (const QString& name : wish.names) mayMiss(wish, name);
     note("download " + wish.names.join(", "), &wish);
-    const QJsonObject answer = ask("download", {{"items", items}, {"dir", folder}});
-    if (answer["code"].toInt() != 0)
-        throw Failure{QString("a download is refused with %1").arg(answer["code"].toInt())};
+    request(wish, "download", {{"items", items}, {"dir", folder}});
+}
+
+void Game::request(const Wish& wish, const QString& what, QJsonObject command) {
+    if (!m_random.percent(4)) {
+        const int code = ask(what, command)["code"].toInt();
+        if (code != 0) throw Failure{QString("an %1 is refused with %2").arg(what).arg(code)};
+        return;
+    }
+    command["do"] = what;
+    m_player.send(command);
+    std::this_thread::sleep_for(std::chrono::milliseconds(m_random.below(40)));
+    kill();  // before it is accepted
+    for (const QString& name : wish.names) mayMiss(wish, name);
 }
 
 void Game::clickOne(Click click) {

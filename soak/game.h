@@ -43,6 +43,7 @@ private:
     static const Action Actions[];
     void upload();
     void download();
+    void request(const Wish& wish, const QString& what, QJsonObject command);
     void clickOne(Click click);
     void clickAll(Click click);
     void clearFinished();

@@ -41,8 +41,13 @@ void Process::end() {
     m_process.reset();
 }
 
-QJsonObject Process::ask(QJsonObject command) {
+void Process::send(const QJsonObject& command) {
     m_process->write(QJsonDocument(command).toJson(QJsonDocument::Compact) + '\n');
+    m_process->waitForBytesWritten();
+}
+
+QJsonObject Process::ask(const QJsonObject& command) {
+    send(command);
     QElapsedTimer clock;
     clock.start();
     while (!m_process->canReadLine()) {

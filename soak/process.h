@@ -16,7 +16,8 @@ public:
     qint64 id() const { return m_process ? m_process->processId() : 0; }
 
     // A call that takes longer than a patient person would wait is a failure.
-    QJsonObject ask(QJsonObject command);
+    QJsonObject ask(const QJsonObject& command);
+    void send(const QJsonObject& command);  // without waiting for the answer: kill it then
     // As on a disk that is full: no file grows beyond so many bytes, -1 for any.
     void limitFiles(qint64 bytes);
     QString stacks() const;  // of all threads; empty without a debugger

@@ -54,7 +54,7 @@ CLOUD_API QString StorageDir();     // this program's own folder in there
 CLOUD_API QStringList RelativePath(const QString& root, const QString& path);
 
 // The form in which the system takes paths of any length. Here every path has it.
-inline QString NormalizeWindowsLongPath(const QString& path) {
+inline std::wstring NormalizeWindowsLongPath(const std::wstring& path) {
     return path;
 }
 

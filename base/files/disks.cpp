@@ -12,15 +12,15 @@ quint64 CheckClass::getDiskFreeSpace(const QString& path) {
     return readVolumeSpace(path, space) ? quint64(space.free) >> 20 : std::numeric_limits<quint64>::max();
 }
 
-bool IsPathOnSSD(const QString& path, int* mediaType, int* busType) {
-    const Disk disk = diskOf(path);
+bool IsPathOnSSD(const std::string& path, int* mediaType, int* busType) {
+    const Disk disk = diskOf(QString::fromStdString(path));
     if (mediaType) *mediaType = int(disk.kind);
     if (busType) *busType = int(disk.bus);
     return disk.kind == DiskKind::SolidState || disk.kind == DiskKind::Memory;
 }
 
-int GetPathDiskBusyPercent(const QString& path, int* diskNumber, int* queueDepth) {
-    const DiskLoad load = diskLoad(path);
+int GetPathDiskBusyPercent(const std::string& path, int* diskNumber, int* queueDepth) {
+    const DiskLoad load = diskLoad(QString::fromStdString(path));
     if (diskNumber) *diskNumber = load.device;
     if (queueDepth) *queueDepth = load.queueDepth;
     return load.busyPercent;

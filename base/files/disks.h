@@ -2,6 +2,7 @@
 // Where files can be kept, and how their disks are doing. All of it may be asked by any thread, often.
 #include <QString>
 #include <QStringList>
+#include <string>
 
 #include "base/api.h"
 
@@ -12,12 +13,12 @@ public:
     static quint64 getDiskFreeSpace(const QString& path);
 };
 
-CLOUD_API bool IsPathOnSSD(const QString& path, int* mediaType,
-                           int* busType);  // the two numbers are for the log
+// Paths in UTF-8. The two numbers are for the log.
+CLOUD_API bool IsPathOnSSD(const std::string& path, int* mediaType, int* busType);
 
 // Busy percent of the path's disk, negative while there is no figure. With a queue depth of 0 or more the
 // first sample is taken and a later call will know.
-CLOUD_API int GetPathDiskBusyPercent(const QString& path, int* diskNumber, int* queueDepth);
+CLOUD_API int GetPathDiskBusyPercent(const std::string& path, int* diskNumber, int* queueDepth);
 
 // The volumes that a user may keep files on, as folders with a closing slash, in the order to try.
 CLOUD_API QStringList getVolumeIds();

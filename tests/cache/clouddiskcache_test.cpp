@@ -75,6 +75,26 @@ TEST_F(CloudDiskCacheTest, ARestoreBringsTheTasksBackAndShowsThemInPages) {
     EXPECT_TRUE(cache().uploadListPageNew(1, "root", 0, 5, total).isEmpty());
 }
 
+TEST_F(CloudDiskCacheTest, WhatATransferKnowsIsStoredThoughItBeganBeforeItsRow) {
+    const auto file = task("a");
+    EXPECT_EQ(cache().add(file, true, false), 0);  // its row comes later
+    for (const auto field : {CloudDiskDb::taskId, CloudDiskDb::HASH}) cache().modify("a", field, "known", true, true);
+    cache().modify("a", CloudDiskDb::currentSize, 40, true, true);
+    cache().rows().flush();
+    EXPECT_EQ(answer("SELECT taskId,HASH,currentSize FROM DownUpTasks"), "known,known,40");
+}
+
+TEST_F(CloudDiskCacheTest, WhatFindsNoRoomIsStoredWhenThereIsSome) {
+    const auto file = add("a", STATUS_UP_WAIT);
+    db().run("PRAGMA max_page_count=" + QString::fromStdString(answer("PRAGMA page_count")));
+    const QString large(1'000'000, 'x');
+    cache().modify("a", CloudDiskDb::transferUrl, large, true, true);
+    EXPECT_EQ(answer("SELECT length(transferUrl) FROM DownUpTasks"), "0");
+    db().run("PRAGMA max_page_count=1000000");
+    EXPECT_TRUE(cache().rows().flush());
+    EXPECT_EQ(answer("SELECT length(transferUrl) FROM DownUpTasks"), "1000000");
+}
+
 TEST_F(CloudDiskCacheTest, AFileThatIsStoppedByItselfNoLongerCountsForItsFolder) {
     const auto root = addRoot();
     add("a", STATUS_UP_WAIT);

@@ -223,6 +223,20 @@ TEST_F(TaskBookTest, NoFolderIsDoneBeforeTheEmptyOnesInItAreThere) {
     EXPECT_EQ(root->status, STATUS_UP_FINISH);
 }
 
+TEST_F(TaskBookTest, NoFolderIsDoneWhenAnEmptyOneInItHasFailed) {
+    addScannedFolder();
+    add<CloudFolder>("empty", "root");
+    book().folderExists("root", "r");
+    TaskRun::take("file")->end(0);
+    TaskRun::take("empty")->end(7);
+    EXPECT_EQ(root->status, STATUS_UP_PAUSE);
+    EXPECT_EQ(root->status2, STAGE_PARTLY);
+    book().start({"empty"});
+    book().folderExists("empty", "e");
+    TaskRun::take("empty")->end(0);
+    EXPECT_EQ(root->status, STATUS_UP_FINISH);
+}
+
 TEST_F(TaskBookTest, AFolderThatVanishedAtTheServiceIsMadeAnew) {
     addScannedFolder();
     const auto sub = add<CloudFolder>("sub", "root");

@@ -146,13 +146,16 @@ private:
         queue.keys.clear();
         queue.scans.clear();
         book().shut(Gate::Loading);
-        for (const TaskRunPtr& run : std::exchange(runs, {})) run->end(506);
-        for (const Scan& scan : std::exchange(scans, {})) book().endScan(scan.scan, 8);
+        if (dice(2)) letGo();  // else they outlive it
         book().clear();
         book().load(tasks);
         for (const auto& task : tasks)
             if (task->getplsid().isEmpty() && task::state(task->status) == task::State::Waiting) book().start({task->getlsid()});
         book().open(Gate::Loading);
+    }
+    void letGo() {
+        for (const TaskRunPtr& run : std::exchange(runs, {})) run->end(506);
+        for (const Scan& scan : std::exchange(scans, {})) book().endScan(scan.scan, 8);
     }
 
     std::mt19937 chance;

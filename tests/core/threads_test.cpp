@@ -4,6 +4,7 @@
 #include <pthread.h>
 
 #include <future>
+#include <memory>
 
 TEST(Threads, AreNamedAsFarAsTheSystemCan) {
     const auto nameAfter = [](const char* wanted) {
@@ -24,12 +25,12 @@ TEST(Threads, AreNamedAsFarAsTheSystemCan) {
 }
 
 TEST(Threads, GetTheLocksTheyAskFor) {
-    const auto plain = newReadWriteLockRetry();
+    const std::unique_ptr<QReadWriteLock> plain(newReadWriteLockRetry());
     plain->lockForWrite();
     EXPECT_FALSE(plain->tryLockForWrite());
     plain->unlock();
 
-    const auto recursive = newReadWriteLockRetryRecursive(QReadWriteLock::Recursive);
+    const std::unique_ptr<QReadWriteLock> recursive(newReadWriteLockRetryRecursive(QReadWriteLock::Recursive));
     recursive->lockForWrite();
     EXPECT_TRUE(recursive->tryLockForWrite());
     recursive->unlock();

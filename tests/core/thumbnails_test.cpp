@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <QCoreApplication>
+#include <memory>
 
 #include "core/tmburlcacheproc.h"
 
@@ -11,6 +12,10 @@ struct Address {
     int type;
     std::string url, key, suffix;
 };
+
+std::unique_ptr<DynamicCacheUrl> makeStrategy(int type) {
+    return std::unique_ptr<DynamicCacheUrl>(DynamicCacheUrl::create(type));
+}
 }  // namespace
 
 TEST(ThumbnailKeys, KeepWhatNamesTheImage) {
@@ -42,16 +47,16 @@ TEST(ThumbnailKeys, KeepWhatNamesTheImage) {
         {DynamicCacheUrl::Main, "/thumb?fileid=F1&v=2", same, "fileid=F1"},
     };
     for (const Address& address : addresses) {
-        const auto strategy = DynamicCacheUrl::create(address.type);
+        const auto strategy = makeStrategy(address.type);
         EXPECT_EQ(strategy->getCacheUrl(address.url), address.key == same ? address.url : address.key)
             << address.url;
         EXPECT_EQ(strategy->getSuffix(address.url), address.suffix) << address.url;
     }
     for (int type = 0; type < 4; ++type) {
         const std::string url = "/x-oss-process/x-eos-process/response-content-disposition/fileid/type?";
-        EXPECT_EQ(DynamicCacheUrl::create(type)->getCacheUrl(url), url);
-        EXPECT_EQ(DynamicCacheUrl::create(type)->getSuffix("/fileid.jpg"), "");
-        EXPECT_EQ(DynamicCacheUrl::create(type)->getCacheUrl(""), "");
+        EXPECT_EQ(makeStrategy(type)->getCacheUrl(url), url);
+        EXPECT_EQ(makeStrategy(type)->getSuffix("/fileid.jpg"), "");
+        EXPECT_EQ(makeStrategy(type)->getCacheUrl(""), "");
     }
     EXPECT_EQ(DynamicCacheUrl::create(4), nullptr);
     EXPECT_EQ(DynamicCacheUrl::create(-1), nullptr);

@@ -54,8 +54,8 @@ struct Script {
 struct Upload : UploaderManager {
     Upload(const QString& path, SliceUploadQueue& queue, Script& script, std::function<bool()> stop = {})
         : UploaderManager(path, queue, std::move(stop), true), script(script) {}
-    Job makeJob(const SliceUploadInfo& part, StopTest, std::function<void(qint64)>) override {
-        return [this, part] { return script.play(part.partIndex, part.partSize); };
+    Job makeJob(const std::shared_ptr<Running>& running, StopTest) override {
+        return [this, running] { return script.play(running->slice.partIndex, running->slice.partSize); };
     }
     Script& script;
 };
@@ -64,8 +64,9 @@ struct Upload : UploaderManager {
 struct Download : DownloaderManager {
     Download(const QString& path, SliceDownloadQueue& queue, Script& script, std::function<bool()> stop = {})
         : DownloaderManager(path, queue, std::move(stop)), script(script) {}
-    Job makeJob(const SliceDownloadInfo& slice, StopTest, std::function<void(qint64)> progress) override {
-        return [=] {
+    Job makeJob(const std::shared_ptr<Running>& running, StopTest) override {
+        return [this, running] {
+            SliceDownloadInfo& slice = running->slice;
             const qint64 end = remoteSize < 0 ? slice.rangeEnd + 1 : qMin(slice.rangeEnd + 1, remoteSize);
             SliceOutcome outcome = script.play(slice.partIndex, end - slice.rangeBegin);
             outcome.remoteSize = remoteSize;
@@ -73,7 +74,8 @@ struct Download : DownloaderManager {
             QFile file(filePath());
             if (file.open(QIODevice::ReadWrite) && file.seek(slice.rangeBegin))
                 file.write(QByteArray(int(outcome.doneBytes), char('a' + slice.partIndex)));
-            progress(outcome.doneBytes);
+            QMutexLocker lock(&running->mutex);
+            slice.writeBytes = outcome.doneBytes;
             return outcome;
         };
     }

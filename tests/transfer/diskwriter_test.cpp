@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <QRunnable>
 #include <QThread>
 #include <thread>
 
@@ -96,6 +97,17 @@ TEST(DiskWriter, AStuckDiskHoldsTheReadingBack) {
     EXPECT_GT(looksAtFullQueue, 50);
     EXPECT_EQ(16, most);
     EXPECT_TRUE(readFile(kit.path("a")) == kit.cloud.read("a.bin"));
+}
+
+TEST(DiskWriter, RunsOtherJobsInTheirOrderAndDropsThemAfterTheStop) {
+    const auto order = std::make_shared<std::vector<int>>();
+    Writer writer(2);
+    for (int job = 0; job < 5; ++job) writer.push(QRunnable::create([order, job] { order->push_back(job); }));
+    EXPECT_TRUE(eventually([&] { return order.use_count() == 1; }));
+    writer.stop();
+    writer.push(QRunnable::create([order] { order->push_back(9); }));
+    EXPECT_EQ(order.use_count(), 1) << "it is kept for ever";
+    EXPECT_EQ(*order, (std::vector<int>{0, 1, 2, 3, 4}));
 }
 
 // Last here: the writer remembers it for a while.

@@ -21,7 +21,7 @@ public:
     // When the host calls CloudDiskDb::excTask. One deferred write for many; a field that is due already isn't
     // queued again.
     void later(const QVector<Due>& due);
-    void now(const QVector<Due>& due);  // on this thread
+    void now(const QVector<Due>& due);  // on this thread; later, what finds no room
     // The two halves of later(): the task book notes in a step what is due, which calls nothing, and has it queued
     // when the step has ended.
     void note(const CloudFileBasePtr& task, const QVector<int>& fields);

@@ -4,7 +4,6 @@
 //
 // Addresses are outside input: a suffix is only ever something that a file name may end with, else it is
 // empty.
-#include <memory>
 #include <string>
 
 #include "base/api.h"
@@ -18,7 +17,7 @@ public:
     virtual ~DynamicCacheUrl() = default;
 
     enum Type { Zuzedi = 0, Ali = 1, Main = 2, Dsp = 3 };
-    static std::unique_ptr<DynamicCacheUrl> create(int type);  // null for any other number
+    static DynamicCacheUrl* create(int type);  // the caller's to delete; null for any other number
 };
 
 class CLOUD_API AliDynamicCacheUrl : public DynamicCacheUrl {

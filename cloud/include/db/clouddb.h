@@ -6,11 +6,12 @@
 // open, it waits. Nothing throws: failures are false, -1 or an empty result, with a line in the log.
 //
 // A node is a CloudFile, a CloudFolder or, for an account, a CloudAccount; its type decides.
+#include <QHash>
 #include <QSet>
 
 #include "base/api.h"
 #include "base/db/dbbase.h"
-#include "base/records/cloudfilebase.h"
+#include "base/records/cloudfolder.h"
 #include "core/singleton.h"
 
 class CLOUD_API CloudDb : public DbBase, public Singleton<CloudDb> {
@@ -85,10 +86,17 @@ protected:
     static FileLock lockForCreation() { return holdFile("clouddb", ".."); }
 
     void tableAndField(int field, QString& column);  // empty for a number without a column
+    // The first row of a statement that selects every column of the table, in its order.
+    CloudFileBasePtr doFetch(const QString& statement);
+    // Reads the query's current row, then uses the query for the lists of ids.
+    void doFetchFolder(int id, SqlQuery& query, QSharedPointer<CloudFolder> folder);
+    int doAddFolder(QSharedPointer<CloudFolder> folder);
     void compatibleOldData();
 
 private:
     QVector<CloudFileBasePtr> fetchSome(const QVector<int>& ids);
+    using NodesById = QHash<int, CloudFileBasePtr>;
+    bool fetchLists(SqlQuery& query, const NodesById& nodes);
     template <class... Values>
     QVector<int> idsWhere(const QString& condition, const Values&... values) {
         QVector<int> ids;

@@ -26,14 +26,15 @@ public:
     using RefreshUrl = std::function<qint64(QString& url, QString& cdnUrl)>;
     void setRefreshUrlCallback(RefreshUrl callback) { m_refreshUrlCallback = std::move(callback); }
 
+    void onTerminated(int error);  // a slice has ended with this result: does the run go on?
+
 private:
     int begin() override;
     int parallelLimit(int granted) override;
-    Job makeJob(const SliceDownloadInfo& slice, StopTest stopTest,
-                std::function<void(qint64)> progress) override;
+    Job makeJob(const std::shared_ptr<Running>& running, StopTest stopTest) override;
     int checkFile(const SliceOutcome& outcome) override;
     void settle(SliceDownloadInfo& slice, const SliceOutcome& outcome) override;
-    void sliceFailed(int index, int code) override;
+    void sliceEnded(const SliceDownloadInfo&, int code) override { onTerminated(code); }
     int renewAddresses() override;
     void stopping(int code) override;
     int confirm() override;

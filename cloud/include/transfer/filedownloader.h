@@ -42,6 +42,11 @@ public:
     void startDownload(const QMap<QString, QString>& headers);  // its Range is the downloader's own affair
     void stopDownload();                                        // the outcome is StopRequested
 
+    // Puts the downloader's own fields into the headers: the range to ask for, both ends included. The highest number
+    // stands for the end of a remote file of unknown size.
+    void fillpartDownloadHttpHead(QMap<QString, QString>& headers, quint64 start, quint64 end, bool) const;
+    QString setHeaderSocket(const QMap<QString, QString>& headers) const;  // the request's text
+
     // Stops every running download into this file. From any thread.
     static void cancelByFilePath(const QString& path);
 
@@ -67,6 +72,9 @@ public:
     void onWritten(Written result, qint64 endOffset);
     using SocketExchange::shouldStop;
 
+public slots:
+    void downloadNextChunk();  // takes what has come of the body
+
 signals:
     void bytesRecieved(qlonglong bytes);  // of the part on disk so far, earlier attempts included
 
@@ -78,7 +86,7 @@ private:
     int openLocalFile() override;
     QByteArray makeRequest() override;
     void onHeader() override;
-    void receive() override;
+    void receive() override { downloadNextChunk(); }
     void onTick() override;
     void onNews() override;  // from the disk writer
     int onAttemptEnded(End end) override;

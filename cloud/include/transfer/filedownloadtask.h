@@ -1,28 +1,47 @@
 #pragma once
 // Downloads one slice: a job for a pool thread.
 //
-// Works on a copy of the record. What has reached the disk is told through the progress function, which may
-// be called from the disk writer's thread, the end through the outcome.
+// The slice's record stays its owner's and outlives the task, which keeps in it how far the slice is and how it ended.
+// The task reads it before it begins, and changes it only with the mutex held.
+#include <QMutex>
+#include <QObject>
+#include <QRunnable>
 #include <functional>
 
 #include "base/api.h"
 #include "base/records/sliceinfo.h"
-#include "transfer/sliceoutcome.h"
 
-class CLOUD_API FileDownloadTask {
+class CLOUD_API FileDownloadTask : public QObject, public QRunnable {
+    Q_OBJECT
+
 public:
-    FileDownloadTask(const QString& filePath, const SliceDownloadInfo& slice, std::function<bool()> stopTest,
-                     std::function<void(qint64)> progress);
+    // No mutex: nobody looks at the record before the end. onTerminated gets a TransferResult::Code; without it the
+    // signal says the same.
+    FileDownloadTask(const QString& filePath, SliceDownloadInfo& slice, QMutex* mutex, std::function<bool()> stopTest,
+                     std::function<void(int)> onTerminated);
 
     // See FileDownloader::setLengthTest().
     void setLengthTest(std::function<bool(qint64 length)> test) { lengthTest = std::move(test); }
 
-    SliceOutcome run();  // blocks until the slice is on the disk or has failed
+    void run() override;  // blocks until the slice is on the disk or has failed
+
+    qint64 responseTotalSize() const { return remoteSize; }  // of the whole remote file; -1 while unknown
+
+public slots:
+    void onBytesRecieved(qlonglong bytes);
+
+signals:
+    void terminated(int error);
 
 private:
+    template <class Change>
+    void changeSlice(Change change);
+
     const QString filePath;
-    const SliceDownloadInfo slice;
+    SliceDownloadInfo& slice;
+    QMutex* const mutex;
     const std::function<bool()> stopTest;
-    const std::function<void(qint64)> progress;
+    const std::function<void(int)> onTerminated;
     std::function<bool(qint64)> lengthTest;
+    qint64 remoteSize = -1;
 };

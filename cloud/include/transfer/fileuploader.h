@@ -35,6 +35,10 @@ public:
     void startUpload(HTTP_METHOD method, const QMap<QString, QString>& headers);
     void stopUpload();  // the outcome is StopRequested
 
+    QString setHeaderSocket(const QMap<QString, QString>& headers, quint64 bodySize) const;  // the request's text
+    // Hands the connection as much of the file as it takes now; 0 when it takes nothing, or nothing is left.
+    qint64 uploadNextChunk();
+
 signals:
     void bytesWritten(
         qlonglong bytes);  // of the body sent in the current attempt; 0 again after a failed one

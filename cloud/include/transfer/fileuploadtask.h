@@ -1,23 +1,38 @@
 #pragma once
-// Uploads one part of a file: a job for a pool thread. Works on a copy of the record.
+// Uploads one part of a file: a job for a pool thread. It treats the part's record as FileDownloadTask does a slice's.
+#include <QMutex>
+#include <QObject>
+#include <QRunnable>
 #include <functional>
 
 #include "base/api.h"
 #include "base/records/sliceinfo.h"
-#include "transfer/sliceoutcome.h"
 
-class CLOUD_API FileUploadTask {
+class CLOUD_API FileUploadTask : public QObject, public QRunnable {
+    Q_OBJECT
+
 public:
-    // The progress is that of the current attempt and falls back to 0 when one fails.
-    FileUploadTask(const QString& filePath, const SliceUploadInfo& part, bool usePut,
-                   std::function<bool()> stopTest, std::function<void(qint64)> progress);
+    // onFinished gets the record's partIndex and a TransferResult::Code; without it the signal gives the code.
+    FileUploadTask(const QString& filePath, SliceUploadInfo& part, QMutex* mutex, bool usePut,
+                   std::function<bool()> stopTest, std::function<void(int partIndex, int error)> onFinished);
 
-    SliceOutcome run();  // blocks until the service has confirmed the part, or it has failed
+    void run() override;  // blocks until the service has confirmed the part, or it has failed
+
+public slots:
+    void onBytesWritten(qlonglong bytes);
+
+signals:
+    void terminated(int error);
+    void bytesWritten(qlonglong bytes);  // of the current attempt; falls back to 0 when one fails
 
 private:
+    template <class Change>
+    void changePart(Change change);
+
     const QString filePath;
-    const SliceUploadInfo part;
+    SliceUploadInfo& part;
+    QMutex* const mutex;
     const bool usePut;
     const std::function<bool()> stopTest;
-    const std::function<void(qint64)> progress;
+    const std::function<void(int, int)> onFinished;
 };

@@ -18,8 +18,10 @@ public:
 
     // As the single writer's; the download decides which of them it is.
     void push(SingleThreadFileTaskProcessor::Write write, FileDownloader* downloader);
+    void push(QRunnable* task, FileDownloader* downloader);
     void stop();
 
 private:
+    SingleThreadFileTaskProcessor& workerOf(const FileDownloader& downloader) const;
     std::vector<std::shared_ptr<SingleThreadFileTaskProcessor>> workers;
 };

@@ -17,6 +17,7 @@
 #include "base/api.h"
 
 class FileWriteRunnable;
+class QRunnable;
 
 class CLOUD_API SingleThreadFileTaskProcessor {
 public:
@@ -32,6 +33,9 @@ public:
     // Blocks while the queue is full. A write whose download is stopping, or that comes after stop(), is
     // dropped.
     void push(Write write);
+    // The same for any other job, which runs after what was queued before it. One that deletes itself is also deleted
+    // when it is dropped.
+    void push(QRunnable* task);
     // Writes the batch under way, drops the rest and ends the thread.
     void stop();
 
@@ -54,6 +58,7 @@ private:
     using Lock = std::unique_lock<std::mutex>;
     using Batch = std::vector<Write>;
 
+    static bool isWanted(const Write& write);
     void consumerLoop();
     Batch takeBatch(Lock& lock);
     qint64 writeBatch(Batch& batch);

@@ -12,6 +12,7 @@
 // stop() and updateConcurrency() may be called from any thread while start() runs; everything else belongs to
 // the thread of start().
 #include <QEventLoop>
+#include <QMutex>
 #include <QObject>
 #include <QTimer>
 #include <functional>
@@ -40,8 +41,9 @@ public:
         m_checkpointCallback = std::move(callback);
     }
 
-    int start();          // once in the object's life
-    void stop(int code);  // the first call decides the result; no code makes a success of unfinished slices
+    int start();            // once in the object's life
+    void stop(int code);    // the first call decides the result; no code makes a success of unfinished slices
+    void dispatchSlices();  // starts as many of the waiting slices as may run now
     void updateConcurrency(int n) override;
 
 protected:
@@ -51,18 +53,26 @@ protected:
     SliceCoordinator(const QString& filePath, Queue& queue, SliceScheduler& scheduler,
                      StopTest isStopRequested, QObject* parent);
 
+    // A slice under way. Its task works on a copy of the record and keeps it up to date.
+    struct Running {
+        Running(int index, const Slice& slice) : index(index), slice(slice) {}
+        const int index;
+        QMutex mutex;  // guards the copy
+        Slice slice;
+    };
+
     // What the directions do each in their way. A code other than 0 ends the run with it.
     using Job = std::function<SliceOutcome()>;
     virtual int begin() = 0;                     // before the first slice
     virtual int prepareDispatch() { return 0; }  // before each look for slices to start
     virtual bool isReady(const Slice&) const { return true; }
     virtual int parallelLimit(int granted) { return granted; }
-    virtual Job makeJob(const Slice& slice, StopTest stopTest, std::function<void(qint64)> progress) = 0;
+    virtual Job makeJob(const std::shared_ptr<Running>& running, StopTest stopTest) = 0;
     // Is the file still the one that was begun? Asked before a slice counts; a code ends the run, whatever
     // the slice's own outcome.
     virtual int checkFile(const SliceOutcome& outcome) = 0;
     virtual void settle(Slice& slice, const SliceOutcome& outcome) = 0;  // with the queue's mutex held
-    virtual void sliceFailed(int index, int code) = 0;
+    virtual void sliceEnded(const Slice& slice, int code) = 0;
     virtual int renewAddresses() = 0;
     virtual int confirm() = 0;  // all slices are finished: is the file?
     virtual void stopping(int) {}
@@ -83,6 +93,8 @@ protected:
         QMutexLocker lock(&m_queue.mutex);
         change(m_queue.slices);
     }
+    // What a slice's result means in both directions. True: it has failed in a way that is theirs to judge.
+    bool hasFailed(int code);
     int countSlices(SliceState state) const;
     int mostRunningSlices() const { return m_mostRunning; }
     void pauseDispatch();         // for a moment, or until a slice succeeds
@@ -90,10 +102,6 @@ protected:
     void abandonRunningSlices();  // a stop alone lets them come to their end
 
 private:
-    struct Running {
-        int index;
-        std::shared_ptr<std::atomic<qint64>> doneBytes;
-    };
     struct Saved {
         int state;
         qint64 doneBytes;
@@ -104,7 +112,6 @@ private:
     int judge();
     void handleInbox();
     void handleOutcome(int index, const SliceOutcome& outcome);
-    void dispatchSlices();
     void startSlice(int index);
     void runAside(std::function<void()> job);
     int nextSlice(int from) const;  // -1: none
@@ -133,9 +140,10 @@ private:
     const std::shared_ptr<SliceInbox> m_inbox;  // what other threads have to say
     const std::shared_ptr<std::atomic<bool>> m_abandoned;
     QTimer m_speedTimer, m_checkpointTimer, m_pauseTimer;
-    std::vector<Running> m_running;
+    std::vector<std::shared_ptr<Running>> m_running;
     int m_mostRunning = 0;
     int m_granted = 1;
+    bool m_isRunning = false;
     bool m_stopped = false;
     int m_stopCode = TransferResult::Success;  // that of a stop before the end
     int m_failure = TransferResult::Success;   // the last slice's that has failed since the last renewal

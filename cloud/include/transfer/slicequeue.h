@@ -38,6 +38,8 @@ public:
     std::atomic<bool> aborted{false};        // its owner has given it up; workers may still be running
     QMutex mutex;                            // guards slices and failureCodes
 
+    bool isOver();  // no slice is given out any more, whatever still waits
+
 protected:
     SliceQueue() = default;
     ~SliceQueue() = default;
@@ -46,6 +48,8 @@ protected:
     void save(int index);  // to the task database
 
 private:
+    int refusal() const;  // a Claim, or 0; with the mutex held
+
     QMutex saving;  // so that an older state never lands after a newer one
 };
 

@@ -7,6 +7,7 @@
 // the outcome. There is exactly one outcome, finished() or errorOccurred(code), however many attempts it took
 // and whatever else happens meanwhile. The stop test may be called from the disk writer's thread too, so it
 // only reads what other threads publish.
+#include <QAbstractSocket>
 #include <QBasicTimer>
 #include <QElapsedTimer>
 #include <QMap>
@@ -45,11 +46,29 @@ public:
 
     ~SocketExchange() override;
 
+    // The server and path of the next attempt. An address without a scheme is http, or https at port 443.
+    void initUrl(const QString& url, bool forceHttps);
+
+    // The steps of an attempt, on the exchange's thread. One that doesn't belong to the present moment does nothing.
+    //
+    // A connection to the server: one that is kept from before, or one that is still to be made.
+    void initSocket();
+    int getHeader(const QByteArray& response);  // reads the head of an answer; -1: it isn't one of HTTP
+    void closeSocket();                         // ends the attempt, whatever it still lacks
+    void handleDisconnectComplete();            // what an ended attempt leads to
+    void errorHandle(int result);               // the same for a failed one: another try, or the outcome
+    int checkError(int result) const;           // the code that a failure is reported with
+
 signals:
     void finished();
     void errorOccurred(int error);  // TransferResult::Code, HTTP status or socket error; never 0
 
 public slots:
+    void onConnected();
+    void onEncrypted();
+    void onReadyRead();
+    void onDisconnected();
+    void onErrorOccurred(QAbstractSocket::SocketError error);
     // Ends the attempt as if nothing had moved for the inactivity time.
     void onTimeoutTimer();
 
@@ -67,7 +86,6 @@ protected:
 
     SocketExchange(const QString& url, const FailureRules& rules, StopTest stopTest, QObject* parent);
 
-    void initUrl(const QString& url);
     const QUrl& url() const { return target; }
     const Timing& pauses() const { return ownTiming; }
 
@@ -80,19 +98,17 @@ protected:
 
     // Ends the attempt, once: the first reason counts. What follows from it comes through the event loop.
     void closeSocket(End end, int code = 0);
-    // The connection failed under a read, or under a write: then the server may have said why before.
-    void closeAfterReading();
-    void closeAfterWriting();
+    void closeAfterWriting();  // the connection failed; the server may have said why before
     void keepConnection() { isSpent = false; }  // every byte of the answer has been read
     void finish(int result);                    // the outcome, once
 
     using Fields = std::initializer_list<std::pair<const char*, QString>>;
     // The request's head: the defaults that the headers have no entry for, then the headers with a value.
-    QByteArray setHeaderSocket(const char* method, const Fields& defaults, const Headers& headers) const;
+    QString requestHead(const char* method, const Fields& defaults, const Headers& headers) const;
 
     Connection& connection() { return *link; }
     const AnswerHead& answer() const { return *head; }
-    bool hasAnswer() const { return head != nullptr; }
+    bool hasAnswer() const { return isHeadRead; }
     void notifyWhenWritable(bool wanted);
     void flush();  // hands over what was written, now or when the socket takes it
     void noteActivity() { sinceActivity.start(); }
@@ -126,15 +142,9 @@ private:
     enum class Stage { Idle, Connecting, Exchanging, Closed, Pausing, Completing, Ended };
 
     void beginAttempt();
-    void onConnected();
-    void onConnectFailed(int error, const QString& text);
-    void onReadable();
     bool readHead();
     bool isStale() const;
     void diagnose(int code, const QString& text);
-    void handleDisconnectComplete();
-    void errorHandle(int result);
-    int checkError(int result) const;  // the code that is reported
     void checkActivity();
     void timerEvent(QTimerEvent* event) override;
     void customEvent(QEvent* event) override;
@@ -157,6 +167,7 @@ private:
     bool isReused = false;  // the connection has served another exchange before
     bool isSpent = true;    // and can't serve a further one
     QByteArray headText;
+    bool isHeadRead = false;
     std::unique_ptr<AnswerHead> head;
 
     std::unique_ptr<Connection> link;

@@ -25,15 +25,16 @@ public:
     // The file as it was when its parts were planned and hashed; else it counts from the start of the run.
     void setFileStamp(const FileStamp& stamp) { m_stamp = stamp; }
 
+    void onTerminated(int partIndex, int error);  // a part has ended with this result: does the run go on?
+
 private:
     int begin() override;
     int prepareDispatch() override;
     bool isReady(const SliceUploadInfo& part) const override { return !part.uploadUrl.isEmpty(); }
-    Job makeJob(const SliceUploadInfo& part, StopTest stopTest,
-                std::function<void(qint64)> progress) override;
+    Job makeJob(const std::shared_ptr<Running>& running, StopTest stopTest) override;
     int checkFile(const SliceOutcome& outcome) override;
     void settle(SliceUploadInfo& part, const SliceOutcome& outcome) override;
-    void sliceFailed(int index, int code) override;
+    void sliceEnded(const SliceUploadInfo& part, int code) override { onTerminated(part.partIndex, code); }
     int renewAddresses() override;
     void stopping(int code) override;
     int confirm() override;

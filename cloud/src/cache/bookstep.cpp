@@ -226,6 +226,7 @@ rootstate::Verdict TaskBook::Step::judge(const Entry& root) const {
     f.files = int(Tally::sum(tally.files));
     f.finishedFiles = tally.files[Kind::Finished] + tally.files[Counted::Stopped];
     f.failedFiles = tally.files[Kind::Failed];
+    f.failedFolders = tally.folders[Kind::Failed];
     f.paused = tally.of(Kind::Paused);
     f.running = tally.of(Kind::Uploading) + tally.of(Kind::Downloading);
     f.rest = tally.of(Kind::Waiting) + f.paused + f.running;

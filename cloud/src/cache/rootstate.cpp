@@ -11,14 +11,14 @@ bool isComplete(const Facts& f) {
     if (f.scanFinished == 1) return true;
     const bool isCounted = f.expectedFiles > 0 && f.expectedBytes > 0;
     return f.direction == Direction::Down && f.scanFinished == 2 && isCounted && !f.error &&
-           !f.failedFiles && f.finishedFiles >= f.expectedFiles && f.bytes >= f.expectedBytes;
+           !f.failedFiles && !f.failedFolders && f.finishedFiles >= f.expectedFiles && f.bytes >= f.expectedBytes;
 }
 
 Verdict whenAllHasEnded(const Facts& f, State state) {
     Verdict verdict{state};
-    if (isComplete(f) && f.failedFiles) {
+    if (isComplete(f) && (f.failedFiles || f.failedFolders)) {
         verdict.state = State::Held;
-        verdict.failure = f.failedFiles == f.files ? Failure::EveryFile : Failure::SomeFiles;
+        verdict.failure = f.failedFiles && f.failedFiles == f.files ? Failure::EveryFile : Failure::SomeFiles;
     } else if (isComplete(f) && f.direction == Direction::Down && !f.files && f.expectedBytes > 0) {
         verdict.state = State::Held;
         verdict.foundNothing = true;

@@ -17,6 +17,7 @@ struct Facts {
     bool isHeldByPerson = false;
 
     int files = 0, finishedFiles = 0, failedFiles = 0;
+    int failedFolders = 0;  // which couldn't be made; the files below one have failed, too
     // Files and folders together: what hasn't ended or failed, what of it is held or pausing, what is under way.
     int rest = 0, paused = 0, running = 0;
 

@@ -398,7 +398,12 @@ void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {
     step.s.scanThreads.remove(lsid);
     step.s.runEnded.notify_all();
     Entry* e = step.s.find(lsid);
-    if (!e || e->isOver() || scan->era().number != step.s.way(e->direction).era) return;
+    if (!e || e->isOver()) return;
+    if (scan->era().number != step.s.way(e->direction).era) {  // it counts for nothing, but others have waited for its end
+        step.changed(*e);
+        if (step.s.waits(*e)) step.call(*e);
+        return;
+    }
     if (step.s.askedScans.contains(lsid)) return step.call(*e);  // only the last one is judged
     step.setScan(*e, code ? 2 : 1);
     step.changed(*e);

@@ -10,17 +10,14 @@ namespace {
 
 constexpr int TasksInAWrite = 1000;  // others may use the database between two of them
 
-void store(const TaskRows::Due& row) {
+bool store(const TaskRows::Due& row) {
     CloudDiskDb& db = *CloudDiskDb::instance();
     const auto folder = row.fields.contains(CloudDiskDb::status) ? row.task.dynamicCast<CloudFolder>() : nullptr;
     const int status = folder ? CloudDiskCache::instance()->book().rowStatus(*folder) : row.task->status.loadAcquire();
-    if (!folder || status == folder->status) {
-        db.store(*row.task, row.fields);
-        return;
-    }
+    if (!folder || status == folder->status) return db.store(*row.task, row.fields);
     CloudFolder shown(*folder);
     shown.status = status;
-    db.store(shown, row.fields);
+    return db.store(shown, row.fields);
 }
 
 }  // namespace
@@ -82,7 +79,11 @@ void TaskRows::later(const QVector<Due>& due) {
 }
 
 void TaskRows::now(const QVector<Due>& due) {
-    for (const Due& row : due) store(row);
+    for (int first = 0; first < due.size(); first += TasksInAWrite) {
+        const QVector<Due> rows = due.mid(first, TasksInAWrite);
+        const bool areWritten = rows.size() == 1 ? store(rows.first()) : writeEach(*CloudDiskDb::instance(), rows, store);
+        if (!areWritten) later(rows);
+    }
 }
 
 void TaskRows::addLater(const QVector<CloudFileBasePtr>& tasks) {

@@ -82,8 +82,10 @@ Ending TaskRun::end(qint64 code, int stage) {
             }
             step.changed(e);
             for (TaskBook::Entry* above = step.s.parentOf(e); above && e.direction == Direction::Down;
-                 above = step.s.parentOf(*above))
+                 above = step.s.parentOf(*above)) {
                 above->isMade = true;  // its folders are there, too
+                if (!above->isRoot() && above->hasFailed()) step.set(*above, task::State::Finished, 0, STAGE_DONE);
+            }
             ending = Ending::Finished;
         } else if (m_revoked) {
             step.letGo(e);

@@ -84,16 +84,16 @@ std::map<std::string, std::string> parseQueryToMap(const std::string& query) {
 }
 }  // namespace
 
-std::unique_ptr<DynamicCacheUrl> DynamicCacheUrl::create(int type) {
+DynamicCacheUrl* DynamicCacheUrl::create(int type) {
     switch (type) {
         case Zuzedi:
-            return std::make_unique<ZuzediDynamicCacheUrl>();
+            return new ZuzediDynamicCacheUrl;
         case Ali:
-            return std::make_unique<AliDynamicCacheUrl>();
+            return new AliDynamicCacheUrl;
         case Main:
-            return std::make_unique<MainDynamicCacheUrl>();
+            return new MainDynamicCacheUrl;
         case Dsp:
-            return std::make_unique<DspDynamicCacheUrl>();
+            return new DspDynamicCacheUrl;
         default:
             return nullptr;
     }

@@ -1,9 +1,5 @@
 #include "core/threads.h"
 
-std::unique_ptr<QReadWriteLock> newReadWriteLockRetry() {
-    return std::make_unique<QReadWriteLock>();
-}
+QReadWriteLock* newReadWriteLockRetry() { return new QReadWriteLock; }
 
-std::unique_ptr<QReadWriteLock> newReadWriteLockRetryRecursive(QReadWriteLock::RecursionMode mode) {
-    return std::make_unique<QReadWriteLock>(mode);
-}
+QReadWriteLock* newReadWriteLockRetryRecursive(QReadWriteLock::RecursionMode mode) { return new QReadWriteLock(mode); }

@@ -6,7 +6,7 @@
 #include <QUrl>
 
 namespace {
-std::unique_ptr<DynamicCacheUrl> strategyOf(int vendor) {
+DynamicCacheUrl* strategyOf(int vendor) {
     constexpr DynamicCacheUrl::Type types[] = {DynamicCacheUrl::Main, DynamicCacheUrl::Ali,
                                                DynamicCacheUrl::Zuzedi, DynamicCacheUrl::Dsp};
     return vendor >= 0 && vendor < 4 ? DynamicCacheUrl::create(types[vendor]) : nullptr;

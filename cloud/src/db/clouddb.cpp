@@ -100,7 +100,10 @@ int CloudDb::add(CloudFileBasePtr node, bool reuse) {
     if (const auto file = node.dynamicCast<CloudFile>()) return columns().file.written.insert(*this, *file);
     const auto account = node.dynamicCast<CloudAccount>();
     if (node->type == AccountNode) return account ? columns().account.written.insert(*this, *account) : -1;
-    const auto folder = node.dynamicCast<CloudFolder>();
+    return doAddFolder(node.dynamicCast<CloudFolder>());
+}
+
+int CloudDb::doAddFolder(QSharedPointer<CloudFolder> folder) {
     return folder ? columns().folder.written.insert(*this, *folder) : -1;
 }
 
@@ -138,36 +141,56 @@ QVector<CloudFileBasePtr> CloudDb::fetch(const QVector<int>& ids) {
 QVector<CloudFileBasePtr> CloudDb::fetchSome(const QVector<int>& ids) {
     const auto lock = hold();
     SqlQuery rows(db());
-    QHash<int, CloudFileBasePtr> nodesById;
-    QVector<int> folderIds;
+    NodesById nodes;
     runForIds(rows, treeNodes().select() + "WHERE id", ids);
     while (rows.next()) {
         const CloudFileBasePtr node = readNode(rows);
-        nodesById[node->id] = node;
-        if (node.dynamicCast<CloudFolder>()) folderIds << node->id;
+        nodes[node->id] = node;
     }
-    if (rows.hasFailed() || nodesById.isEmpty()) return {};
+    if (rows.hasFailed() || !fetchLists(rows, nodes)) return {};
+    QVector<CloudFileBasePtr> found;
+    for (const int id : ids)
+        if (const CloudFileBasePtr node = nodes.value(id)) found << node;
+    return found;
+}
 
-    // A node whose lists can't be read whole isn't given without them: it would pass for an empty folder.
+CloudFileBasePtr CloudDb::doFetch(const QString& statement) {
+    const auto lock = hold();
+    SqlQuery rows(db());
+    rows.run(statement);
+    if (!rows.next()) return {};
+    const CloudFileBasePtr node = readNode(rows);
+    return fetchLists(rows, {{node->id, node}}) ? node : CloudFileBasePtr();
+}
+
+void CloudDb::doFetchFolder(int id, SqlQuery& query, QSharedPointer<CloudFolder> folder) {
+    columns().folder.read.read(query, *folder);
+    fetchLists(query, {{id, folder}});
+}
+
+// False when they can't be read whole; a node isn't given without them then: it would pass for an empty folder.
+bool CloudDb::fetchLists(SqlQuery& rows, const NodesById& nodes) {
+    if (nodes.isEmpty()) return true;
+    const QVector<int> ids = nodes.keys().toVector();
+    QVector<int> folderIds;
+    for (const int id : ids)
+        if (nodes[id].dynamicCast<CloudFolder>()) folderIds << id;
+
     QHash<int, QVector<int>> downloads, children, folderChildren;
     runForIds(rows, "SELECT realDownloadId, id FROM CloudFile WHERE realDownloadId", ids, " ORDER BY id");
     while (rows.next()) downloads[rows.intValue(0)] << rows.intValue(1);
-    if (rows.hasFailed()) return {};
+    if (rows.hasFailed()) return false;
     if (!folderIds.isEmpty())
         runForIds(rows, "SELECT pid, id, type FROM CloudFile WHERE pid", folderIds, inOrder);
     while (rows.next()) {
         children[rows.intValue(0)] << rows.intValue(1);
         if (rows.intValue(2) != PlainFile) folderChildren[rows.intValue(0)] << rows.intValue(1);
     }
-    if (rows.hasFailed()) return {};
+    if (rows.hasFailed()) return false;
 
-    QVector<CloudFileBasePtr> found;
     for (const int id : ids) {
-        const CloudFileBasePtr node = nodesById.value(id);
-        if (!node) continue;
-        found << node;
-        node->setdownloadIds(downloads.value(id));
-        const auto folder = node.dynamicCast<CloudFolder>();
+        nodes[id]->setdownloadIds(downloads.value(id));
+        const auto folder = nodes[id].dynamicCast<CloudFolder>();
         if (!folder) continue;
         QVector<int> listed = children.value(id);
         const bool newestFirst = folder->type == TransferList && folder->getname() == "finish list";
@@ -175,7 +198,7 @@ QVector<CloudFileBasePtr> CloudDb::fetchSome(const QVector<int>& ids) {
         folder->setChildren(listed);
         folder->setfolderChildren(folderChildren.value(id));
     }
-    return found;
+    return true;
 }
 
 QVector<int> CloudDb::children(int parent, int mode, QString direction) {

@@ -53,8 +53,9 @@ const TaskTable& downUpTasks() {
                 {"idx_seqno_sid", "seqNo, sid"},
             },
             {
-                all + ofFolders,
-                all + ofFiles + QStringList{"error"},
+                all + ofFolders + QStringList{"error"},
+                // A transfer may have begun before its row is there.
+                all + ofFiles + QStringList{"error", "currentSize", "taskId", "HASH", "localStamp"},
                 all + ofFolders + alsoRead,
                 all + ofFiles + alsoRead + QStringList{"taskId", "localUpdateTime", "HASH", "localStamp"},
                 sideLookup() + QStringList{"dynamicId"},

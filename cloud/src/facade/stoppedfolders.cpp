@@ -82,7 +82,5 @@ void keepSnapshots(const TaskBook::Tasks& stoppedFolders) {
                      {CloudDiskDb::size, CloudDiskDb::currentSize, CloudDiskDb::status2, CloudDiskDb::showInFinishList,
                       CloudDiskDb::status}});
     }
-    if (rows.isEmpty()) return;
     cache().rows().now(rows);
-    cache().rows().later(rows);  // once more: there may have been no room
 }

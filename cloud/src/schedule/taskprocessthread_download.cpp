@@ -120,7 +120,8 @@ int TaskProcessThread::createLocalDir(QSharedPointer<CloudFileBase> task) {
 
     qint64 code = task::Failed;
     for (int tries = 1; tries <= MostTries && code == task::Failed; ++tries) {
-        if (CheckClass::getDiskFreeSpace(path) == 0) code = task::DiskFull;
+        if (CXDir::exists(path)) code = task::Ok;  // a file below it may have made it
+        else if (CheckClass::getDiskFreeSpace(path) == 0) code = task::DiskFull;
         else if (CXDir::mkpath(path)) code = task::Ok;
         if (code != task::Ok)
             CLOUD_LOG(level::info) << "make local dir fail|lsid=" << lsid << "|id=" << task->id

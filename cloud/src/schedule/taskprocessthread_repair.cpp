@@ -105,7 +105,8 @@ void TaskProcessThread::settleOrphans(const QStringList& keys) {
             if (code == task::Ok) requestBlockFolderRepair(task, nullptr);
         }
         if (waits && code == task::Ok) continue;
-        if (const TaskRunPtr run = TaskRun::take(key)) run->end(code);
+        const TaskRunPtr run = waits ? TaskRun::take(key) : nullptr;  // others may be started again at this moment
+        if (run) run->end(code);
         released.append(key);
     }
     queues().releaseWaitDirs(released);

@@ -132,7 +132,7 @@ bool CFileUploadPreHandler::isInCurrentSyncDir(QString path) {
 }
 
 QString CFileUploadPreHandler::normalizeSyncPath(QString path) {
-    path = NormalizeWindowsLongPath(path).replace('\\', '/');
+    path = QString::fromStdWString(NormalizeWindowsLongPath(path.toStdWString())).replace('\\', '/');
     while (path.contains("//")) path.replace("//", "/");
     return path;
 }

@@ -22,8 +22,13 @@ Connector::Connector(const Origin& origin) : origin(origin) {
     connect(&tcp, &QTcpSocket::errorOccurred, this, [this](QAbstractSocket::SocketError error) {
         const bool isDenied = error == QAbstractSocket::SocketAccessError &&
                               this->origin.proxy.type() != QNetworkProxy::NoProxy;
-        emit failed(isDenied ? QAbstractSocket::ProxyConnectionRefusedError : error, tcp.errorString());
+        fail(isDenied ? QAbstractSocket::ProxyConnectionRefusedError : error, tcp.errorString());
     });
+}
+
+void Connector::fail(QAbstractSocket::SocketError error, const QString& text) {
+    failureText = text;
+    emit failed(error);
 }
 
 Connector::~Connector() {
@@ -41,8 +46,7 @@ void Connector::onTcpConnected() {
     tcp.disconnect(this);
     tcp.abort();  // closes its own handle only
     if (socket < 0) {
-        emit failed(QAbstractSocket::SocketResourceError, "no handle for the connection");
-        return;
+        return fail(QAbstractSocket::SocketResourceError, "no handle for the connection");
     }
     connection = std::make_unique<Connection>(socket, origin);
     if (!origin.isSecure) {
@@ -62,7 +66,7 @@ void Connector::shakeHands() {
     if (result == 0) return;
     readable->setEnabled(false);
     if (result == Connection::Ended)
-        emit failed(connection->error(), connection->errorText());
+        fail(connection->error(), connection->errorText());
     else
         emit connected();
 }

@@ -17,19 +17,22 @@ public:
 
     void start();
     std::unique_ptr<Connection> takeConnection() { return std::move(connection); }
+    const QString& errorText() const { return failureText; }
 
 signals:
     void connected();
-    void failed(QAbstractSocket::SocketError error, const QString& text);
+    void failed(QAbstractSocket::SocketError error);
 
 private:
     void onTcpConnected();
     void shakeHands();
+    void fail(QAbstractSocket::SocketError error, const QString& text);
 
     const Origin origin;
     // Qt looks names up, tries every address and speaks with proxies. What follows needs a plain socket, as
     // Qt's copies the data more often and stays with its thread.
     QTcpSocket tcp;
     std::unique_ptr<Connection> connection;
+    QString failureText;
     std::unique_ptr<QSocketNotifier> readable, writable;  // go before the connection
 };

@@ -199,14 +199,14 @@ bool isDownloadTargetOnHdd(const FilePtr& task) {
     if (!task) return false;
     const QString path = task->getlocalPath();
     int mediaType = 0, busType = 0;
-    return !path.isEmpty() && !IsPathOnSSD(path, &mediaType, &busType);
+    return !path.isEmpty() && !IsPathOnSSD(path.toStdString(), &mediaType, &busType);
 }
 
 void sampleDownloadDiskBusy(const FilePtr& task, DownloadHddAdmission& decision) {
     const QString path = task ? task->getlocalPath() : QString();
     if (!path.isEmpty())
         decision.diskBusyPercent =
-            GetPathDiskBusyPercent(path, &decision.diskNumber, &decision.diskQueueDepth);
+            GetPathDiskBusyPercent(path.toStdString(), &decision.diskNumber, &decision.diskQueueDepth);
 }
 
 DownloadHddAdmission evaluateDownloadHddAdmission(const FilePtr& task, unsigned pendingLimited,

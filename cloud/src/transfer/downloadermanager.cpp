@@ -26,7 +26,7 @@ DownloaderManager::DownloaderManager(const QString& filePath, SliceDownloadQueue
                                      std::function<bool()> isStopRequested, QObject* parent)
     : SliceCoordinator(filePath, queue, SliceScheduler::download(), std::move(isStopRequested), parent),
       m_file(filePath),
-      m_isOnSSD(IsPathOnSSD(filePath, &m_mediaType, &m_busType)),
+      m_isOnSSD(IsPathOnSSD(filePath.toStdString(), &m_mediaType, &m_busType)),
       m_remoteLength(std::make_shared<RemoteLength>()) {
     if (!m_isOnSSD) m_hddConfiguredThreadCount = configuredHddSlices();
 }
@@ -87,13 +87,17 @@ void DownloaderManager::logPeak(int running, int allowed) const {
                            << " totalSlices:" << queue().slices.size();
 }
 
-DownloaderManager::Job DownloaderManager::makeJob(const SliceDownloadInfo& slice, StopTest stopTest,
-                                                  std::function<void(qint64)> progress) {
-    return [path = filePath(), slice, stopTest = std::move(stopTest), progress = std::move(progress),
-            remoteLength = m_remoteLength] {
-        FileDownloadTask task(path, slice, stopTest, progress);
+DownloaderManager::Job DownloaderManager::makeJob(const std::shared_ptr<Running>& running, StopTest stopTest) {
+    return [path = filePath(), running, stopTest = std::move(stopTest), remoteLength = m_remoteLength] {
+        SliceOutcome outcome;
+        SliceDownloadInfo& slice = running->slice;
+        FileDownloadTask task(path, slice, &running->mutex, stopTest, [&](int code) { outcome.code = code; });
         task.setLengthTest([remoteLength](qint64 length) { return remoteLength->accepts(length); });
-        return task.run();
+        task.run();
+        outcome.doneBytes = slice.writeBytes;
+        outcome.partSize = slice.partSize;
+        outcome.remoteSize = task.responseTotalSize();
+        return outcome;
     };
 }
 
@@ -108,16 +112,13 @@ int DownloaderManager::checkFile(const SliceOutcome& outcome) {
 }
 
 void DownloaderManager::settle(SliceDownloadInfo& slice, const SliceOutcome& outcome) {
-    if (slice.state != SliceFinished || outcome.partSize == slice.partSize) return;
-    CLOUD_LOG(level::info) << "[syncdisk-download-diag] adjust finished slice size|path=" << filePath()
-                           << "|partIndex=" << slice.partIndex << "|oldPartSize=" << slice.partSize
-                           << "|newPartSize=" << outcome.partSize << "|rangeBegin=" << slice.rangeBegin
-                           << "|oldRangeEnd=" << slice.rangeEnd << "|responseTotal=" << outcome.remoteSize;
+    if (slice.state != SliceFinished) return;
     slice.partSize = outcome.partSize;
     slice.rangeEnd = slice.rangeBegin + outcome.partSize - 1;
 }
 
-void DownloaderManager::sliceFailed(int, int code) {
+void DownloaderManager::onTerminated(int code) {
+    if (!hasFailed(code)) return;
     CLOUD_LOG(level::info) << filePath() << ",filedownload onTerminated, m_finishedDownloads = "
                            << countSlices(SliceFinished)
                            << ", m_errorDownloads = " << countSlices(SliceFailed)

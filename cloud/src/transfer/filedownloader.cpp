@@ -1,6 +1,8 @@
 // The exchange: what is asked for, and whether the answer is just that.
 #include "transfer/filedownloader.h"
 
+#include <limits>
+
 #include "answer.h"
 #include "base/files/disks.h"
 #include "base/log.h"
@@ -37,7 +39,7 @@ FileDownloader::FileDownloader(const QString& url, const QString& filePath, qint
       written(downloaded),
       reported(downloaded),
       references(std::make_shared<References>()) {
-    onSSD = IsPathOnSSD(filePath, &mediaType, &busType);
+    onSSD = IsPathOnSSD(filePath.toStdString(), &mediaType, &busType);
 }
 
 FileDownloader::FileDownloader(const QString& url, const QString& filePath, qint64 offset, QMutex*,
@@ -51,7 +53,7 @@ FileDownloader::FileDownloader(const QString& url, const QString& filePath, qint
       written(0),
       reported(0),
       references(std::make_shared<References>()) {
-    onSSD = IsPathOnSSD(filePath, &mediaType, &busType);
+    onSSD = IsPathOnSSD(filePath.toStdString(), &mediaType, &busType);
 }
 
 FileDownloader::~FileDownloader() {
@@ -106,12 +108,18 @@ int FileDownloader::openLocalFile() {
 
 QByteArray FileDownloader::makeRequest() {
     const ByteRange wanted = missingRange();
-    const QString range = !isRange && wanted.first == 0
-                              ? QString()
-                              : "bytes=" + QString::number(wanted.first) + "-" +
-                                    (wanted.last < 0 ? QString() : QString::number(wanted.last));
-    // The given headers may hold the range of an earlier attempt, some of them a second time for old servers.
     Headers all = headers;
+    fillpartDownloadHttpHead(all, quint64(wanted.first), quint64(wanted.last), false);
+    return setHeaderSocket(all).toUtf8();
+}
+
+void FileDownloader::fillpartDownloadHttpHead(QMap<QString, QString>& all, quint64 start, quint64 end, bool) const {
+    const bool isOpen = end == std::numeric_limits<quint64>::max();
+    const QString range =
+        isOpen && start == 0
+            ? QString()
+            : "bytes=" + QString::number(start) + "-" + (isOpen ? QString() : QString::number(end));
+    // The given headers may hold the range of an earlier attempt, some of them a second time for old servers.
     for (auto it = all.begin(); it != all.end(); ++it)
         if (it.key().compare("Range", Qt::CaseInsensitive) == 0 ||
             it.key().compare("x-Range", Qt::CaseInsensitive) == 0)
@@ -119,12 +127,17 @@ QByteArray FileDownloader::makeRequest() {
     all["Range"] = range;
     all["Accept"] = "*/*";
     all["Connection"] = "keep-alive";
-    return setHeaderSocket("GET",
-                           {{"Host", hostField()},
-                            {"Accept-Encoding", "*"},
-                            {"Accept-Language", "zh-CN,en,*"},
-                            {"User-Agent", "Mozila/5.0"}},
-                           all);
+}
+
+QString FileDownloader::setHeaderSocket(const QMap<QString, QString>& all) const {
+    return requestHead("GET",
+                       {{"Accept", "*/*"},
+                        {"Host", hostField()},
+                        {"Accept-Encoding", "*"},
+                        {"Accept-Language", "zh-CN,en,*"},
+                        {"User-Agent", "Mozila/5.0"},
+                        {"Connection", "keep-alive"}},
+                       all);
 }
 
 // An empty remote file, or one of which everything is here: no server has a range for that.
@@ -143,7 +156,7 @@ void FileDownloader::onHeader() {
         match = {-1, -1, "a file of another size than before"};
     if (match.size < 0) {
         CLOUD_LOG(level::critical) << describe() << ", refused the answer: " << match.problem;
-        return closeSocket(End::Given, TransferResult::Failed);
+        return closeSocket();
     }
     if (lengthTest && !lengthTest(match.totalSize)) {
         CLOUD_LOG(level::critical) << describe()
@@ -176,12 +189,13 @@ bool FileDownloader::startOver() {
     return file->cutTo(0);
 }
 
-void FileDownloader::receive() {
+void FileDownloader::downloadNextChunk() {
+    if (!isExchanging() || !hasAnswer()) return;
     for (qint64 taken = 0; taken < mostAtOnce;) {
         if (shouldStop()) return closeAfterStop();
         const qint64 count = isDirect && connection().canReadToFile() ? readToFile() : readToBuffer();
         if (count == 0) return connection().setWakeSize(int(qMin(worthWakingFor, partSize - received)));
-        if (count == Connection::Ended) return closeAfterReading();
+        if (count == Connection::Ended) return onDisconnected();
         if (diskFailed) return closeSocket(End::Given, TransferResult::DiskWriteFailed);
         noteActivity();
         taken += count;

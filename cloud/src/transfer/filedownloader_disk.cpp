@@ -110,7 +110,7 @@ void FileDownloader::settle() {
 }
 
 void FileDownloader::onTick() {
-    if (isExchanging() && hasAnswer()) receive();  // a slow server's bytes are too few to wake for
+    downloadNextChunk();  // a slow server's bytes are too few to wake for
     reportProgress(false);
     if (!isSettling || !sinceSettling.hasExpired(pauses().diskWaitMs)) return;
     requestStop();  // what is still queued isn't written any more

@@ -18,59 +18,82 @@ void deleteWhatIsDue() {
 }
 }  // namespace
 
-FileDownloadTask::FileDownloadTask(const QString& filePath, const SliceDownloadInfo& slice,
-                                   std::function<bool()> stopTest, std::function<void(qint64)> progress)
-    : filePath(filePath), slice(slice), stopTest(std::move(stopTest)), progress(std::move(progress)) {}
+FileDownloadTask::FileDownloadTask(const QString& filePath, SliceDownloadInfo& slice, QMutex* mutex,
+                                   std::function<bool()> stopTest, std::function<void(int)> onTerminated)
+    : filePath(filePath),
+      slice(slice),
+      mutex(mutex),
+      stopTest(std::move(stopTest)),
+      onTerminated(std::move(onTerminated)) {}
 
-SliceOutcome FileDownloadTask::run() {
+template <class Change>
+void FileDownloadTask::changeSlice(Change change) {
+    QMutexLocker lock(mutex);
+    change();
+}
+
+void FileDownloadTask::onBytesRecieved(qlonglong bytes) {
+    changeSlice([&] { slice.writeBytes = bytes; });
+}
+
+void FileDownloadTask::run() {
     CLOUD_LOG(level::info) << filePath << ", slice[" << slice.partIndex
                            << "], slicedownloadtask start,m_start = " << slice.rangeBegin
                            << ",m_end = " << slice.rangeEnd;
     const QString url = slice.cdnDownloadUrl.isEmpty() ? slice.downloadUrl : slice.cdnDownloadUrl;
-    auto* downloader = new FileDownloader(url, filePath, slice.rangeBegin, slice.rangeEnd, slice.writeBytes,
-                                          nullptr, stopTest);
+    auto* downloader = new FileDownloader(url, filePath, slice.rangeBegin, slice.rangeEnd, slice.writeBytes, mutex,
+                                          stopTest);
     downloader->addRef();
     downloader->setLengthTest(lengthTest);
 
-    SliceOutcome outcome;
-    outcome.doneBytes = slice.writeBytes;
     QEventLoop loop;
+    int code = TransferResult::Success;
     bool hasEnded = false;
-    const auto end = [&](int code) {
-        outcome.code = code;
+    const auto end = [&](int result) {
+        code = result;
         hasEnded = true;
         loop.quit();
     };
-    QObject::connect(downloader, &FileDownloader::finished, &loop, [&] { end(TransferResult::Success); });
-    QObject::connect(downloader, &FileDownloader::errorOccurred, &loop, end);
-    const auto written = std::make_shared<std::atomic<qint64>>(slice.writeBytes);
-    QObject::connect(downloader, &FileDownloader::bytesRecieved,
-                     [written, progress = progress](qlonglong bytes) {
-                         *written = bytes;
-                         progress(bytes);
-                     });
+    connect(downloader, &FileDownloader::finished, &loop, [&] { end(TransferResult::Success); });
+    connect(downloader, &FileDownloader::errorOccurred, &loop, end);
+    connect(downloader, &FileDownloader::bytesRecieved, this, &FileDownloadTask::onBytesRecieved,
+            Qt::DirectConnection);
+    changeSlice([&] { slice.state = SliceRunning; });
     downloader->startDownload();
     if (!hasEnded) loop.exec();
-    outcome.partSize = downloader->effectivePartSize();
-    outcome.remoteSize = downloader->responseTotalSize();
+    const qint64 size = downloader->effectivePartSize();
+    remoteSize = downloader->responseTotalSize();
 
     QElapsedTimer waiting;
     waiting.start();
     const bool isOnDisk = downloader->waitForComplete(SocketExchange::timing().diskWaitMs);
     deleteWhatIsDue();
-    if (!isOnDisk && outcome.code == TransferResult::Success) outcome.code = TransferResult::TimedOut;
-    outcome.doneBytes = *written;
+    if (!isOnDisk && code == TransferResult::Success) code = TransferResult::TimedOut;
     if (waiting.elapsed() >= slowWaitMs)
         CLOUD_LOG(level::info) << "[syncdisk-download-diag] wait downloader complete slow|path=" << filePath
                                << "|slice=" << slice.partIndex << "|start=" << slice.rangeBegin
-                               << "|end=" << slice.rangeEnd << "|err=" << outcome.code
-                               << "|completeOk=" << isOnDisk << "|costMs=" << waiting.elapsed()
-                               << "|hddBacklogPercent="
+                               << "|end=" << slice.rangeEnd << "|err=" << code << "|completeOk=" << isOnDisk
+                               << "|costMs=" << waiting.elapsed() << "|hddBacklogPercent="
                                << SingleThreadFileTaskProcessor::hddWriteBacklogPercent()
                                << "|hddPressurePercent="
                                << SingleThreadFileTaskProcessor::hddWritePressurePercent();
+    const bool isFinished = code == TransferResult::Success;
+    if (isFinished && size != slice.partSize)
+        CLOUD_LOG(level::info) << "[syncdisk-download-diag] adjust finished slice size|path=" << filePath
+                               << "|partIndex=" << slice.partIndex << "|oldPartSize=" << slice.partSize
+                               << "|newPartSize=" << size << "|rangeBegin=" << slice.rangeBegin
+                               << "|oldRangeEnd=" << slice.rangeEnd << "|responseTotal=" << remoteSize;
+    changeSlice([&] {
+        slice.state = isFinished ? SliceFinished : SliceFailed;
+        if (!isFinished) return;
+        slice.partSize = size;
+        slice.rangeEnd = slice.rangeBegin + size - 1;
+    });
     CLOUD_LOG(level::info) << filePath << ", slice[" << slice.partIndex
                            << "], slicedownloadtask end,m_start = " << slice.rangeBegin
-                           << ",m_end = " << slice.rangeEnd << ",writeBytes = " << outcome.doneBytes;
-    return outcome;
+                           << ",m_end = " << slice.rangeEnd << ",writeBytes = " << slice.writeBytes;
+    if (onTerminated)
+        onTerminated(code);
+    else
+        emit terminated(code);
 }

@@ -119,34 +119,53 @@ QByteArray FileUploader::makeRequest() {
         if (name == "accept-encoding") *it = "identity";  // what the answer says is read
         it = name == "content-length" || name == "transfer-encoding" ? others.erase(it) : ++it;
     }
-    return setHeaderSocket(method == PUT ? "PUT" : "POST",
-                           {{"Accept", "*/*"},
-                            {"Host", hostField()},
-                            {"Accept-Encoding", "gzip, deflate, br"},
-                            {"Accept-Language", "zh-CN,zh;q=0.9,en;q=0.8"},
-                            {"Connection", "keep-alive"},
-                            {"Content-Length", QString::number(part.size)},
-                            {"Content-Type", "application/octet-stream"}},
-                           others);
+    return setHeaderSocket(others, quint64(part.size)).toUtf8();
+}
+
+QString FileUploader::setHeaderSocket(const QMap<QString, QString>& others, quint64 bodySize) const {
+    return requestHead(method == PUT ? "PUT" : "POST",
+                       {{"Accept", "*/*"},
+                        {"Host", hostField()},
+                        {"Accept-Encoding", "gzip, deflate, br"},
+                        {"Accept-Language", "zh-CN,zh;q=0.9,en;q=0.8"},
+                        {"Connection", "keep-alive"},
+                        {"Content-Length", QString::number(bodySize)},
+                        {"Content-Type", "application/octet-stream"}},
+                       others);
 }
 
 void FileUploader::send() {
     for (qint64 taken = 0; sent < part.size;) {
-        if (shouldStop()) return closeAfterStop();
         if (taken >= mostAtOnce) return notifyWhenWritable(true);
-        const qint64 count = connection().writeFile(file.handle(), part.begin + sent, part.size - sent);
-        if (count == 0) return notifyWhenWritable(true);
-        if (count == Connection::Ended) return closeAfterWriting();
-        if (count == Connection::FileFailed) {
-            CLOUD_LOG(level::critical)
-                << describe() << " read file failed or eof unexpected, fileSize = " << file.size();
-            return closeSocket(End::Given, TransferResult::LocalFileUnreadable);
-        }
-        noteActivity();
-        sent += count;
+        const qint64 count = uploadNextChunk();
+        if (count == 0) return;
         taken += count;
     }
     flush();
+}
+
+qint64 FileUploader::uploadNextChunk() {
+    if (!isExchanging() || sent == part.size) return 0;
+    if (shouldStop()) {
+        closeAfterStop();
+        return 0;
+    }
+    const qint64 count = connection().writeFile(file.handle(), part.begin + sent, part.size - sent);
+    if (count > 0) {
+        noteActivity();
+        sent += count;
+        return count;
+    }
+    if (count == Connection::FileFailed) {
+        CLOUD_LOG(level::critical) << describe()
+                                   << " read file failed or eof unexpected, fileSize = " << file.size();
+        closeSocket(End::Given, TransferResult::LocalFileUnreadable);
+    } else if (count == Connection::Ended) {
+        closeAfterWriting();
+    } else {
+        notifyWhenWritable(true);
+    }
+    return 0;
 }
 
 void FileUploader::onHeader() {
@@ -165,7 +184,7 @@ void FileUploader::receive() {
         if (count == 0) return;
         if (count > 0) answerText.append(bytes, int(count));
         body = answer().body(answerText, count == Connection::Ended);
-        if (!body && count == Connection::Ended) return closeAfterReading();
+        if (!body && count == Connection::Ended) return onDisconnected();
     }
     if (body && answerText.size() == answer().bodySize()) keepConnection();
     judge(body.value_or(answerText));
@@ -178,7 +197,7 @@ void FileUploader::judge(const QByteArray& answerBody) {
     }
     if (sent < part.size) {
         CLOUD_LOG(level::critical) << describe() << ", the server confirmed what it hasn't got yet";
-        return closeSocket(End::Given, TransferResult::Failed);
+        return closeSocket();
     }
     if (fileStamp(filePath) != *stamp) {
         CLOUD_LOG(level::critical) << describe() << ", the file changed while it was sent";
@@ -210,6 +229,6 @@ bool FileUploader::moveToOtherAddress() {
     CLOUD_LOG(level::error) << describe()
                             << ", use cdn to upload fail, will use common uploadUrl to reupload.";
     usesCdn = false;
-    initUrl(uploadUrl);
+    initUrl(uploadUrl, false);
     return true;
 }

@@ -18,15 +18,27 @@ std::unique_ptr<FileUploader> makeUploader(const QString& filePath, const SliceU
 }
 }  // namespace
 
-FileUploadTask::FileUploadTask(const QString& filePath, const SliceUploadInfo& part, bool usePut,
-                               std::function<bool()> stopTest, std::function<void(qint64)> progress)
+FileUploadTask::FileUploadTask(const QString& filePath, SliceUploadInfo& part, QMutex* mutex, bool usePut,
+                               std::function<bool()> stopTest, std::function<void(int, int)> onFinished)
     : filePath(filePath),
       part(part),
+      mutex(mutex),
       usePut(usePut),
       stopTest(std::move(stopTest)),
-      progress(std::move(progress)) {}
+      onFinished(std::move(onFinished)) {}
 
-SliceOutcome FileUploadTask::run() {
+template <class Change>
+void FileUploadTask::changePart(Change change) {
+    QMutexLocker lock(mutex);
+    change();
+}
+
+void FileUploadTask::onBytesWritten(qlonglong bytes) {
+    changePart([&] { part.sendBytes = bytes; });
+    emit bytesWritten(bytes);
+}
+
+void FileUploadTask::run() {
     CLOUD_LOG(level::info) << filePath << ", slice[" << part.partIndex << "] "
                            << (part.cdnUploadUrl.isEmpty()
                                    ? "get cdnUploadUrl is empty, use common uploadUrl to upload."
@@ -46,17 +58,17 @@ SliceOutcome FileUploadTask::run() {
     };
     QElapsedTimer sinceProgress;
     sinceProgress.start();
-    QObject::connect(uploader.get(), &FileUploader::finished, &loop, [&] { end(TransferResult::Success); });
-    QObject::connect(uploader.get(), &FileUploader::errorOccurred, &loop, end);
-    QObject::connect(uploader.get(), &FileUploader::bytesWritten, &loop, [&](qlonglong bytes) {
+    connect(uploader.get(), &FileUploader::finished, &loop, [&] { end(TransferResult::Success); });
+    connect(uploader.get(), &FileUploader::errorOccurred, &loop, end);
+    connect(uploader.get(), &FileUploader::bytesWritten, &loop, [&](qlonglong bytes) {
         sinceProgress.restart();
-        progress(bytes);
+        onBytesWritten(bytes);
     });
 
     // The uploader gives up by itself when nothing moves. Should it ever fail to, it is nudged and then left.
     const qint64 patienceMs = 2 * qint64(SocketExchange::timing().inactivityMs);
     QTimer watchdog;
-    QObject::connect(&watchdog, &QTimer::timeout, &loop, [&, nudged = false]() mutable {
+    connect(&watchdog, &QTimer::timeout, &loop, [&, nudged = false]() mutable {
         const qint64 idle = sinceProgress.elapsed();
         if (hasEnded || idle < patienceMs) return;
         if (idle < 2 * patienceMs) {
@@ -75,6 +87,7 @@ SliceOutcome FileUploadTask::run() {
     });
     watchdog.start(int(patienceMs / 4));
 
+    changePart([&] { part.state = SliceRunning; });
     if (usePut)
         uploader->startUpload();
     else
@@ -86,10 +99,12 @@ SliceOutcome FileUploadTask::run() {
     CLOUD_LOG(level::info) << filePath << ", slice[" << part.partIndex
                            << "], sliceuploadtask end, m_start = " << part.rangeBegin
                            << ",m_end = " << part.rangeEnd;
-    SliceOutcome outcome;
-    outcome.code = code;
-    outcome.partSize = part.partSize;
-    outcome.doneBytes =
-        code == TransferResult::Success ? part.partSize : 0;  // what was only sent may be lost
-    return outcome;
+    changePart([&] {
+        part.state = code == TransferResult::Success ? SliceFinished : SliceFailed;
+        if (code == TransferResult::Success) part.sendBytes = part.partSize;
+    });
+    if (onFinished)
+        onFinished(part.partIndex, code);
+    else
+        emit terminated(code);
 }

@@ -10,6 +10,7 @@
 #include "targetfile.h"
 
 class FileDownloader;
+class QRunnable;
 
 class FileWriteRunnable {
 public:
@@ -29,7 +30,8 @@ public:
     qint64 offset = 0;
     qint64 size = 0;
     FileDownloader* downloader = nullptr;
-    bool isAwaited = false;  // the last of its download, whose user waits for it
+    bool isAwaited = false;     // the last of its download, whose user waits for it
+    QRunnable* task = nullptr;  // a job in place of bytes; then all else is empty
 
 private:
     const std::unique_ptr<char[]> data;  // uninitialised

@@ -28,11 +28,18 @@ std::shared_ptr<MultiThreadFileTaskProcessor> MultiThreadFileTaskProcessor::getI
     return *instance;
 }
 
-void MultiThreadFileTaskProcessor::push(SingleThreadFileTaskProcessor::Write write,
-                                        FileDownloader* downloader) {
-    const QByteArray path = downloader->getFilePath().toUtf8();
+SingleThreadFileTaskProcessor& MultiThreadFileTaskProcessor::workerOf(const FileDownloader& downloader) const {
+    const QByteArray path = downloader.getFilePath().toUtf8();
     const unsigned sum = std::accumulate(path.begin(), path.end(), 0u);
-    workers[sum % workers.size()]->push(std::move(write));
+    return *workers[sum % workers.size()];
+}
+
+void MultiThreadFileTaskProcessor::push(SingleThreadFileTaskProcessor::Write write, FileDownloader* downloader) {
+    workerOf(*downloader).push(std::move(write));
+}
+
+void MultiThreadFileTaskProcessor::push(QRunnable* task, FileDownloader* downloader) {
+    workerOf(*downloader).push(task);
 }
 
 void MultiThreadFileTaskProcessor::stop() {

@@ -1,6 +1,7 @@
 #include "transfer/singlethreadfiletaskprocessor.h"
 
 #include <QElapsedTimer>
+#include <QRunnable>
 #include <algorithm>
 #include <chrono>
 
@@ -49,6 +50,10 @@ using Write = std::unique_ptr<FileWriteRunnable>;
 
 // Gives everything back that the write holds.
 void settle(Write write, FileDownloader::Written result) {
+    if (QRunnable* const task = write->task) {
+        if (task->autoDelete()) delete task;
+        return;
+    }
     FileDownloader* const downloader = write->downloader;
     const qint64 end = write->end();
     FileWriteRunnablePool::release(std::move(write));  // lets go of the file before the download learns of it
@@ -99,18 +104,29 @@ std::shared_ptr<SingleThreadFileTaskProcessor> SingleThreadFileTaskProcessor::ge
     return processWriter();
 }
 
+void SingleThreadFileTaskProcessor::push(QRunnable* task) {
+    auto write = std::make_unique<FileWriteRunnable>(0);
+    write->task = task;
+    write->isAwaited = true;
+    push(std::move(write));
+}
+
+// Asked without the lock, as the answer comes from the download's user.
+bool SingleThreadFileTaskProcessor::isWanted(const Write& write) {
+    return write->task || !write->downloader->shouldStop();
+}
+
 void SingleThreadFileTaskProcessor::push(Write write) {
     const qint64 start = nowMs();
-    // Asked without the lock, as the answer comes from the download's user.
-    bool isWanted = !write->downloader->shouldStop();
+    bool stillWanted = isWanted(write);
     Lock lock(mutex);
-    while (isWanted && !stopped && queue.size() >= capacity) {
+    while (stillWanted && !stopped && queue.size() >= capacity) {
         changed.wait_for(lock, producerStep);
         lock.unlock();
-        isWanted = !write->downloader->shouldStop();
+        stillWanted = isWanted(write);
         lock.lock();
     }
-    if (!isWanted || stopped) {
+    if (!stillWanted || stopped) {
         lock.unlock();
         return settle(std::move(write), FileDownloader::Dropped);
     }
@@ -154,6 +170,7 @@ SingleThreadFileTaskProcessor::Batch SingleThreadFileTaskProcessor::takeBatch(Lo
     Batch batch;
     qint64 bytes = 0;
     while (!queue.empty() && batch.size() < mostInBatch) {
+        if (!batch.empty() && (batch.back()->task || queue.front()->task)) break;  // a job keeps its place in the order
         const qint64 size = queue.front()->size;
         if (!batch.empty() && bytes + size > mostBytes && !stopped) break;
         bytes += size;
@@ -172,6 +189,11 @@ SingleThreadFileTaskProcessor::Batch SingleThreadFileTaskProcessor::takeBatch(Lo
 // Gives the time that the disk took.
 qint64 SingleThreadFileTaskProcessor::writeBatch(Batch& batch) {
     qint64 costMs = 0;
+    if (batch.front()->task) {
+        batch.front()->task->run();
+        settle(std::move(batch.front()), FileDownloader::OnDisk);
+        return 0;
+    }
     for (auto first = batch.begin(); first != batch.end();) {
         std::vector<FileBytes> pieces;
         auto next = first;

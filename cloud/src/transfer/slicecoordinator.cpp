@@ -72,12 +72,14 @@ void SliceCoordinator<Slice>::run() {
     m_inbox->open();
     if (m_speedCallback) m_speedTimer.start(m_timing.speedMs);
     m_checkpointTimer.start(m_timing.checkpointMs);
+    m_isRunning = true;
     m_scheduler.registerTask(this);
     while (handleInbox(), !isOver()) {
         // A callback that ran the event loop itself may have used up the wake-up of what has come meanwhile.
         if (m_inbox->isEmpty()) loop.processEvents(QEventLoop::WaitForMoreEvents);
     }
     m_scheduler.unregisterTask(this);
+    m_isRunning = false;
     m_speedTimer.stop();
     m_checkpointTimer.stop();
     m_pauseTimer.stop();
@@ -121,7 +123,7 @@ void SliceCoordinator<Slice>::handleInbox() {
 template <class Slice>
 void SliceCoordinator<Slice>::handleOutcome(int index, const SliceOutcome& outcome) {
     m_running.erase(std::find_if(m_running.begin(), m_running.end(),
-                                 [&](const Running& running) { return running.index == index; }));
+                                 [&](const auto& running) { return running->index == index; }));
     const int fileCode = checkFile(outcome);
     int code = fileCode != TransferResult::Success ? fileCode : outcome.code;
     if (code != TransferResult::Success && isStopWanted()) code = TransferResult::StopRequested;
@@ -132,23 +134,32 @@ void SliceCoordinator<Slice>::handleOutcome(int index, const SliceOutcome& outco
     });
     m_scheduler.releaseSlice(this);
 
+    if (fileCode != TransferResult::Success) return stop(code);
+    const Slice slice = m_queue.slices.at(index);
+    sliceEnded(slice, code);
+}
+
+template <class Slice>
+bool SliceCoordinator<Slice>::hasFailed(int code) {
     if (code == TransferResult::Success) {
         m_pauseTimer.stop();
         if (unsavedFinishedSlices() >= finishedPerCheckpoint()) save(Save::Changed);
-    } else if (code == TransferResult::StopRequested || code == fileCode) {
+    } else if (code == TransferResult::StopRequested) {
         stop(code);
     } else if (code == TransferResult::UrlExpired) {
         m_renewalPending = true;
     } else if (!m_renewalPending && !m_stopped) {
         m_failure = code;
-        sliceFailed(index, code);
+        return true;
     }
+    return false;
 }
 
 // Every way that leads on ends here. So a run can't come to rest: it has slices under way, a pause that ends,
 // or a result.
 template <class Slice>
 void SliceCoordinator<Slice>::dispatchSlices() {
+    if (!m_isRunning) return;
     if (m_stopped || m_pauseTimer.isActive()) return endDispatch();
     if (isStopWanted()) return stop(TransferResult::StopRequested);
     if (m_renewalPending) {
@@ -191,17 +202,15 @@ int SliceCoordinator<Slice>::nextSlice(int from) const {
 template <class Slice>
 void SliceCoordinator<Slice>::startSlice(int index) {
     changeSlices([&](QVector<Slice>& slices) { slices[index].state = SliceRunning; });
-    const Slice slice = m_queue.slices.at(index);
-    const auto done = std::make_shared<std::atomic<qint64>>(doneBytes(slice));
+    const auto running = std::make_shared<Running>(index, m_queue.slices.at(index));
     const auto stopTest = [asked = m_isStopRequested, abandoned = m_abandoned] {
         return *abandoned || isAskedToStop(asked);
     };
-    m_running.push_back({index, done});
-    Job job = makeJob(slice, stopTest, [done](qint64 bytes) { *done = bytes; });
-    runAside([inbox = m_inbox, index, done, job = std::move(job)] {
-        SliceOutcome outcome{TransferResult::Failed, *done};  // should it throw
+    m_running.push_back(running);
+    runAside([inbox = m_inbox, running, job = makeJob(running, stopTest)] {
+        SliceOutcome outcome{TransferResult::Failed, doneBytes(running->slice)};  // should it throw
         const auto report = qScopeGuard([&] {
-            inbox->write([&](SliceInbox::Mail& mail) { mail.outcomes.emplace_back(index, outcome); });
+            inbox->write([&](SliceInbox::Mail& mail) { mail.outcomes.emplace_back(running->index, outcome); });
         });
         outcome = job();
     });
@@ -268,7 +277,10 @@ int SliceCoordinator<Slice>::countSlices(SliceState state) const {
 template <class Slice>
 void SliceCoordinator<Slice>::collectProgress() {
     changeSlices([this](QVector<Slice>& slices) {
-        for (const Running& running : m_running) doneBytes(slices[running.index]) = *running.doneBytes;
+        for (const auto& running : m_running) {
+            QMutexLocker lock(&running->mutex);
+            doneBytes(slices[running->index]) = doneBytes(running->slice);
+        }
     });
 }
 

@@ -9,13 +9,24 @@
 #include "transfer/transferresult.h"
 
 template <class Slice>
-int SliceQueue<Slice>::claim() {
+int SliceQueue<Slice>::refusal() const {
     constexpr int toleratedFailures = 6;
-    QMutexLocker lock(&mutex);
-    if (slices.isEmpty()) return NoneWaiting;
     if (stopRequested) return Stopped;
     if (failureCodes.size() > toleratedFailures) return TooManyFailures;
-    if (aborted) return Aborted;
+    return aborted ? Aborted : 0;
+}
+
+template <class Slice>
+bool SliceQueue<Slice>::isOver() {
+    QMutexLocker lock(&mutex);
+    return refusal() != 0;
+}
+
+template <class Slice>
+int SliceQueue<Slice>::claim() {
+    QMutexLocker lock(&mutex);
+    if (slices.isEmpty()) return NoneWaiting;
+    if (const int refused = refusal()) return refused;
     for (int index = 0; index < slices.size(); ++index)
         if (slices[index].state == SliceWaiting) {
             slices[index].state = SliceRunning;

@@ -27,10 +27,9 @@ SocketExchange::Timing& currentTiming() {
 }
 
 // A value from outside must not be able to start a field of its own.
-QByteArray oneLine(const QString& text) {
-    QByteArray line = text.toUtf8();
-    for (const char c : {'\r', '\n', '\0'}) line.replace(c, ' ');
-    return line;
+QString oneLine(QString text) {
+    for (const char c : {'\r', '\n', '\0'}) text.replace(QChar(c), QChar(' '));
+    return text;
 }
 }  // namespace
 
@@ -51,20 +50,23 @@ SocketExchange::SocketExchange(const QString& url, const FailureRules& rules, St
       rules(rules),
       stopTest(std::move(stopTest)),
       retryDelay(ownTiming.firstRetryMs) {
-    initUrl(url);
+    initUrl(url, false);
 }
 
 SocketExchange::~SocketExchange() = default;
 
-void SocketExchange::initUrl(const QString& address) {
+void SocketExchange::initUrl(const QString& address, bool forceHttps) {
     const QString text = address.trimmed();
-    if (text.contains("://")) {
-        target = QUrl(text);
-        // Only what stands before the path names a scheme; an address inside a query doesn't.
-        if (!target.scheme().isEmpty() && text.indexOf("://") == target.scheme().size()) return;
+    target = QUrl(text);
+    // Only what stands before the path names a scheme; an address inside a query doesn't.
+    const int scheme = text.indexOf("://");
+    if (scheme <= 0 || scheme != target.scheme().size()) {
+        target = QUrl("http://" + text);
+        if (target.port() == 443) target.setScheme("https");
     }
-    target = QUrl("http://" + text);
-    if (target.port() == 443) target.setScheme("https");
+    if (!forceHttps || target.scheme() == "https") return;
+    target.setScheme("https");
+    target.setPort(443);
 }
 
 bool SocketExchange::shouldStop() {
@@ -98,47 +100,51 @@ void SocketExchange::start() {
 
 void SocketExchange::beginAttempt() {
     stage = Stage::Connecting;
-    head.reset();
+    isHeadRead = false;
     headText.clear();
     isReused = false;
     isSpent = true;
     unsentAtTick = 0;
     noteActivity();
     if (shouldStop()) return closeAfterStop();
-    const bool isSecure = target.scheme() == "https";
-    if ((!isSecure && target.scheme() != "http") || target.host().isEmpty())
-        return closeSocket(End::Given, TransferResult::Failed);
+    if ((target.scheme() != "https" && target.scheme() != "http") || target.host().isEmpty()) return closeSocket();
     if (const int result = openLocalFile()) return closeSocket(End::Given, result);
     if (stage != Stage::Connecting) return;  // nothing was left to do
 
-    Origin origin{target.host(), quint16(target.port(isSecure ? 443 : 80)), isSecure, {}};
-    origin.proxy = Singleton<CProxyWrapper>::instance()->proxyFor(target.scheme(), origin.host, origin.port);
     CLOUD_LOG(level::info) << describe() << ", socket start, url = " << target.path();
-    if ((link = idleconnections::take(origin))) {
-        isReused = true;
-        return onConnected();
-    }
-    connector = std::make_unique<Connector>(origin);
-    connect(connector.get(), &Connector::connected, this, [this] {
-        link = connector->takeConnection();
-        onConnected();
-    });
-    connect(connector.get(), &Connector::failed, this, &SocketExchange::onConnectFailed);
+    initSocket();
+    if (link) return onConnected();
     connector->start();
 }
 
-void SocketExchange::onConnectFailed(int error, const QString& text) {
-    if (stage != Stage::Connecting) return;
-    diagnose(error, text);
-    closeSocket(End::Socket, error);
+void SocketExchange::initSocket() {
+    if (isExchanging()) return;
+    const bool isSecure = target.scheme() == "https";
+    Origin origin{target.host(), quint16(target.port(isSecure ? 443 : 80)), isSecure, {}};
+    origin.proxy = Singleton<CProxyWrapper>::instance()->proxyFor(target.scheme(), origin.host, origin.port);
+    if (connector) {  // it may be what is calling
+        connector->disconnect(this);
+        connector.release()->deleteLater();
+    }
+    link = idleconnections::take(origin);
+    isReused = link != nullptr;
+    if (link) return;
+    connector = std::make_unique<Connector>(origin);
+    connect(connector.get(), &Connector::connected, this,
+            isSecure ? &SocketExchange::onEncrypted : &SocketExchange::onConnected);
+    connect(connector.get(), &Connector::failed, this, &SocketExchange::onErrorOccurred);
 }
+
+void SocketExchange::onEncrypted() { onConnected(); }
 
 void SocketExchange::onConnected() {
     if (stage != Stage::Connecting) return;
+    if (!link && connector) link = connector->takeConnection();
+    if (!link) return;
     stage = Stage::Exchanging;
     noteActivity();
     readable = std::make_unique<QSocketNotifier>(link->socket(), QSocketNotifier::Read);
-    connect(readable.get(), &QSocketNotifier::activated, this, &SocketExchange::onReadable);
+    connect(readable.get(), &QSocketNotifier::activated, this, &SocketExchange::onReadyRead);
     link->setWakeSize(1);
     sinceRequest.start();
     link->write(makeRequest());
@@ -162,11 +168,19 @@ void SocketExchange::notifyWhenWritable(bool wanted) {
 
 void SocketExchange::continueSoon() {
     if (!link->hasMoreInside()) return;  // the socket itself will say so
-    QMetaObject::invokeMethod(this, &SocketExchange::onReadable, Qt::QueuedConnection);
+    QMetaObject::invokeMethod(this, &SocketExchange::onReadyRead, Qt::QueuedConnection);
 }
 
-void SocketExchange::onReadable() {
-    if (isExchanging() && (head || readHead())) receive();
+void SocketExchange::onReadyRead() {
+    if (isExchanging() && (isHeadRead || readHead())) receive();
+}
+
+int SocketExchange::getHeader(const QByteArray& response) {
+    const int end = response.indexOf("\r\n\r\n");
+    auto found = std::make_unique<AnswerHead>();
+    if (!found->parse(end < 0 ? response : response.left(end + 2))) return -1;
+    if (!isHeadRead) head = std::move(found);
+    return 0;
 }
 
 // True when the head is there and the exchange goes on.
@@ -175,52 +189,54 @@ bool SocketExchange::readHead() {
     const qint64 count = link->read(bytes, headReadSize);
     if (count == 0) return false;
     if (count == Connection::Ended) {
-        closeAfterReading();
+        onDisconnected();
         return false;
     }
     noteActivity();
     headText.append(bytes, int(count));
-    auto found = std::make_unique<AnswerHead>();
     do {
         const int end = headText.indexOf("\r\n\r\n");
         if (end < 0 && headText.size() <= AnswerHead::MaxSize) {
             continueSoon();
             return false;
         }
-        if (end < 0 || !found->parse(headText.left(end + 2))) {
+        if (end < 0 || getHeader(headText) != 0) {
             CLOUD_LOG(level::critical) << describe() << ", the answer isn't one of HTTP";
-            closeSocket(End::Given, TransferResult::Failed);
+            closeSocket();
             return false;
         }
         headText.remove(0, end + 4);
-    } while (found->status() / 100 == 1);  // only says that an answer will come
+    } while (head->status() / 100 == 1);  // only says that an answer will come
 
-    CLOUD_LOG(level::info) << describe() << ", socket get header, status = " << found->status();
+    CLOUD_LOG(level::info) << describe() << ", socket get header, status = " << head->status();
     StdSingleton<NetworkMonitor>::getInstance().reportRequestFinished(sinceRequest.elapsed());
-    head = std::move(found);
+    isHeadRead = true;
     link->putBack(std::move(headText));
     onHeader();
     return isExchanging();
 }
 
-void SocketExchange::closeAfterReading() {
-    if (!isStale()) diagnose(link->error(), link->errorText());
-    closeSocket(End::Socket, link->error());
+void SocketExchange::closeAfterWriting() {
+    onReadyRead();
+    onDisconnected();
 }
 
-void SocketExchange::closeAfterWriting() {
-    const int error = link->error();
-    const QString text = link->errorText();
-    onReadable();
-    if (!isExchanging()) return;
-    if (!isStale()) diagnose(error, text);
+void SocketExchange::onDisconnected() {
+    if (isExchanging()) onErrorOccurred(link->error());
+}
+
+void SocketExchange::onErrorOccurred(QAbstractSocket::SocketError error) {
+    if (stage != Stage::Connecting && stage != Stage::Exchanging) return;
+    if (!isStale()) diagnose(error, link ? link->errorText() : connector ? connector->errorText() : "no socket");
     closeSocket(End::Socket, error);
 }
 
 // A kept connection that the server closed just when it was wanted again.
 bool SocketExchange::isStale() const {
-    return isReused && !head && headText.isEmpty();
+    return isReused && !isHeadRead && headText.isEmpty();
 }
+
+void SocketExchange::closeSocket() { closeSocket(End::Given, TransferResult::Failed); }
 
 void SocketExchange::closeSocket(End end, int code) {
     if (stage == Stage::Idle || stage == Stage::Closed || stage == Stage::Ended) return;
@@ -263,6 +279,7 @@ void SocketExchange::handleDisconnectComplete() {
 }
 
 void SocketExchange::errorHandle(int result) {
+    if (stage != Stage::Closed) return;
     if (isStale() && result == QAbstractSocket::RemoteHostClosedError) return beginAttempt();
     CLOUD_LOG(level::critical) << describe() << ", socket end, url = " << target.path()
                                << ",result = " << result;
@@ -342,21 +359,18 @@ QString SocketExchange::hostField() const {
     return host.contains(':') ? '[' + host + ']' : host;
 }
 
-QByteArray SocketExchange::setHeaderSocket(const char* method, const Fields& defaults,
-                                           const Headers& headers) const {
-    QByteArray path = target.path(QUrl::FullyEncoded).toUtf8();
+QString SocketExchange::requestHead(const char* method, const Fields& defaults, const Headers& headers) const {
+    QString path = target.path(QUrl::FullyEncoded);
     if (path.isEmpty()) path = "/";
     if (target.hasQuery())
-        path += '?' + target.query(QUrl::FullyEncoded).toUtf8();
+        path += '?' + target.query(QUrl::FullyEncoded);
     else if (target.hasFragment())
-        path += '#' + target.fragment(QUrl::FullyEncoded).toUtf8();
+        path += '#' + target.fragment(QUrl::FullyEncoded);
 
-    QByteArray text = method + (' ' + path) + " HTTP/1.1\r\n";
-    const auto add = [&text](const QByteArray& name, const QByteArray& value) {
-        text += name + ": " + value + "\r\n";
-    };
+    QString text = method + (' ' + path) + " HTTP/1.1\r\n";
+    const auto add = [&text](const QString& name, const QString& value) { text += name + ": " + value + "\r\n"; };
     for (const auto& [name, value] : defaults)
-        if (!headers.contains(name)) add(name, value.toUtf8());
+        if (!headers.contains(name)) add(name, value);
     for (auto it = headers.begin(); it != headers.end(); ++it)
         if (!it.value().isEmpty()) add(oneLine(it.key()), oneLine(it.value()));
     return text + "\r\n";

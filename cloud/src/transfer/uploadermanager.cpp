@@ -39,11 +39,16 @@ int UploaderManager::prepareDispatch() {
     return resultOf(m_fetchUrlCallback(false));
 }
 
-UploaderManager::Job UploaderManager::makeJob(const SliceUploadInfo& part, StopTest stopTest,
-                                              std::function<void(qint64)> progress) {
-    return [path = filePath(), part, usePut = m_usePut, stopTest = std::move(stopTest),
-            progress = std::move(progress)] {
-        return FileUploadTask(path, part, usePut, stopTest, progress).run();
+UploaderManager::Job UploaderManager::makeJob(const std::shared_ptr<Running>& running, StopTest stopTest) {
+    return [path = filePath(), running, usePut = m_usePut, stopTest = std::move(stopTest)] {
+        SliceOutcome outcome;
+        SliceUploadInfo& part = running->slice;
+        FileUploadTask(path, part, &running->mutex, usePut, stopTest, [&](int, int code) { outcome.code = code; })
+            .run();
+        outcome.partSize = part.partSize;
+        outcome.doneBytes =
+            outcome.code == TransferResult::Success ? part.partSize : 0;  // what was only sent may be lost
+        return outcome;
     };
 }
 
@@ -64,15 +69,18 @@ void UploaderManager::settle(SliceUploadInfo& part, const SliceOutcome&) {
     if (part.state == SliceFinished) part.errorCount = m_continueNetworkErrorCount = 0;
 }
 
-void UploaderManager::sliceFailed(int index, int code) {
+void UploaderManager::onTerminated(int partIndex, int code) {
+    if (!hasFailed(code)) return;
     if (isRecoverable(code)) {
         ++m_continueNetworkErrorCount;
         changeSlices([&](QVector<SliceUploadInfo>& parts) {
-            ++parts[index].errorCount;
-            parts[index].state = SliceWaiting;
+            for (SliceUploadInfo& part : parts) {
+                if (part.partIndex != partIndex || part.state != SliceFailed) continue;
+                ++part.errorCount;
+                part.state = SliceWaiting;
+            }
         });
-        CLOUD_LOG(level::info) << filePath() << ", retry network failed slice, partIndex = "
-                               << queue().slices.at(index).partIndex << ", error = " << code
+        CLOUD_LOG(level::info) << filePath() << ", retry network failed slice, partIndex = " << partIndex << ", error = " << code
                                << ", continueNetworkErrorCount = " << m_continueNetworkErrorCount;
         if (m_continueNetworkErrorCount == failuresInARowAllowed)
             stop(code);

@@ -1,4 +1,4 @@
-#include "host/host.h"
+#include "host/login.h"
 
 #include <QDir>
 #include <QFile>
@@ -14,7 +14,9 @@
 #include "account/accountnetconfig.h"
 #include "base/log.h"
 #include "base/settings.h"
+#include "host/failure.h"
 #include "host/terminal.h"
+#include "net/cloudnetfactory.h"
 
 namespace {
 
@@ -62,13 +64,33 @@ Failure describe(const AccountLogin::LoginResult& result) {
             QStringLiteral("The login failed with code %1: %2").arg(result.getNumCode()).arg(result.message)};
 }
 
+void useService(const QJsonObject& settings) {
+    AccountNetConfig* const config = AccountNetConfig::instance();
+    QString problem;
+    if (!config->load(settings, &problem)) {
+        throw Failure{Failure::BadSettings, "The service's settings can't be used: " + problem};
+    }
+    NetConfigValues values = config->values();
+    if (values.deviceId.isEmpty()) values.deviceId = deviceId();
+    if (values.deviceInfo.isEmpty()) values.deviceInfo = QSysInfo::prettyProductName();
+    if (values.clientVersion.isEmpty()) values.clientVersion = "1.0";
+    config->set(values);
+}
+
+template <class Client>
+Client existing(const Client& client) {
+    if (!client) throw Failure{Failure::LoginRefused, "The service no longer accepts the login."};
+    return client;
+}
+
 }  // namespace
 
-void Host::loadSettings() {
-    SpdlogBridge::getInstance().logToFile(userFile(QStandardPaths::AppLocalDataLocation, "log"), level::warning);
+void loadSettings(const Options& options) {
+    SpdlogBridge::getInstance().logToFile(userFile(QStandardPaths::AppLocalDataLocation, "log"),
+                                          level::warning);
     const QString own = userFile(QStandardPaths::AppConfigLocation, "settings.json");
     if (!SettingsSingleton::instance()->open(own)) {
-        Terminal::instance().warn("Settings can't be kept in " + own + " and are forgotten at the end.");
+        terminal::warn("Settings can't be kept in " + own + " and are forgotten at the end.");
     }
 
     QString path = options.configFile.isEmpty() ? qEnvironmentVariable(ConfigVariable) : options.configFile;
@@ -89,30 +111,15 @@ void Host::loadSettings() {
     useService(document.object());
 }
 
-void Host::useService(const QJsonObject& settings) {
-    AccountNetConfig* const config = AccountNetConfig::instance();
-    QString problem;
-    if (!config->load(settings, &problem)) {
-        throw Failure{Failure::BadSettings, "The service's settings can't be used: " + problem};
-    }
-    NetConfigValues values = config->values();
-    if (values.deviceId.isEmpty()) values.deviceId = deviceId();
-    if (values.deviceInfo.isEmpty()) values.deviceInfo = QSysInfo::prettyProductName();
-    if (values.clientVersion.isEmpty()) values.clientVersion = "1.0";
-    config->set(values);
-}
-
-void Host::logIn() {
+void logIn(const Options& options) {
     QString account = options.account.isEmpty() ? qEnvironmentVariable(AccountVariable) : options.account;
     if (account.isEmpty()) account = askAccount();
     if (account.isEmpty()) throw Failure{Failure::BadUsage, "No account was given."};
 
-    const QString password = askPassword(PasswordVariable, QStringLiteral("Password of %1: ").arg(account));
+    const QString password =
+        terminal::askPassword(PasswordVariable, QStringLiteral("Password of %1: ").arg(account));
     if (password.isEmpty()) throw Failure{Failure::BadUsage, "No password was given."};
-    logIn(account, password);
-}
 
-void Host::logIn(const QString& account, const QString& password) {
     AccountLogin::LoginResult result;
     AccountLogin::AccountData record;
     record.password = password;
@@ -121,10 +128,14 @@ void Host::logIn(const QString& account, const QString& password) {
         throw Failure{Failure::General, "The service doesn't tell where the account's spaces are."};
 }
 
-QString Host::account() const {
+QString currentAccount() {
     return AccountManager::instance()->getCurrentAccount();
 }
 
-void Host::print(const QString& line) {
-    Terminal::instance().print(line);
+QSharedPointer<CloudNetBase> classicClient(int businessType) {
+    return existing(CloudNetFactory::create(currentAccount(), businessType, {}));
+}
+
+QSharedPointer<CloudNetPDSBase> pdsClient(int businessType, const QString& session) {
+    return existing(CloudNetFactory::pdsCreate(currentAccount(), businessType, session));
 }

@@ -39,8 +39,9 @@ bool isLockedByOther(const QString& path) {
     char place[64];
     qsnprintf(place, sizeof place, "%02x:%02x:%llu", major(facts.st_dev), minor(facts.st_dev),
               static_cast<unsigned long long>(facts.st_ino));
-    const QByteArray ownId = QByteArray::number(getpid());
-    for (const QByteArray& line : readSystemFile("/proc/locks").split('\n')) {
+    const QByteArray ownId = QByteArray::number(getpid()), locks = readSystemFile("/proc/locks");
+    if (!locks.contains(place)) return false;  // nearly always; there may be thousands of lines
+    for (const QByteArray& line : locks.split('\n')) {
         // number, kind, ADVISORY or MANDATORY, READ or WRITE, process, device and file, first byte, last
         // byte. Who still waits for the lock has an arrow before the kind, which shifts the columns.
         const QList<QByteArray> columns = line.simplified().split(' ');

@@ -58,7 +58,7 @@ bool awaitEnd(Direction direction) {
             CloudDiskDb::instance()->excTask();
             sinceRows.start();
         }
-        QThread::msleep(5);
+        QThread::msleep(20);
     }
 }
 }  // namespace

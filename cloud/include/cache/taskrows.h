@@ -21,7 +21,9 @@ public:
     // When the host calls CloudDiskDb::excTask. One deferred write for many; a field that is due already isn't
     // queued again.
     void later(const QVector<Due>& due);
-    void now(const QVector<Due>& due);  // on this thread; later, what finds no room
+    // On this thread; later, what finds no room. Whatever else is due of many rows goes with them, so that each is
+    // written once: a list isn't given within a transaction, which could take that back.
+    void now(const QVector<Due>& due);
     // The two halves of later(): the task book notes in a step what is due, which calls nothing, and has it queued
     // when the step has ended.
     void note(const CloudFileBasePtr& task, const QVector<int>& fields);
@@ -37,6 +39,7 @@ public:
 private:
     class Write;
     QVector<Due> takeNoted(int count);
+    void joinNoted(QVector<Due>& due);
 
     QMutex m_mutex;  // a leaf, taken also within the book's steps
     QVector<Due> m_noted;

@@ -70,7 +70,7 @@ public:
         options = isDownload ? QStringList{"--http-url", "http://" + address, "--http-no-head"}
                              : QStringList{"--sftp-host", "127.0.0.1", "--sftp-port", QString::number(port),
                                            "--sftp-user", "bench", "--sftp-pass", ObscuredPassword, "--sftp-disable-hashcheck"};
-        remote = isDownload ? ":http:files" : ":sftp:files";
+        remote = isDownload ? ":http:files/" : ":sftp:files";
         process = startContestant(command);
         for (int tries = 0; tries < 1000; ++tries) {
             QTcpSocket socket;
@@ -172,7 +172,8 @@ private:
                     name.toUtf8() + "\"\n";
         }
         write(list, text);
-        return {"curl", "-sS", "--fail", "--parallel", "--create-dirs", "-K", list};
+        return {"curl", "-sS", "--no-progress-meter", "--fail", "--fail-early", "--parallel", "--create-dirs",
+                "-H", job.isDownload ? "Accept: */*" : "Content-Type: application/octet-stream", "-K", list};
     }
     QStringList aria2c() {
         QByteArray text;

@@ -65,7 +65,7 @@ public:
         free.close();
         QDir().mkpath(folder);
         const QString address = QString("127.0.0.1:%1").arg(port);
-        QStringList command{"rclone", "serve", isDownload ? "http" : "sftp", "-q", "--addr", address, folder};
+        QStringList command{"rclone", "serve", isDownload ? "http" : "sftp", "-q", "--copy-links", "--addr", address, folder};
         if (!isDownload) command << "--user" << "bench" << "--pass" << "bench";
         options = isDownload ? QStringList{"--http-url", "http://" + address, "--http-no-head"}
                              : QStringList{"--sftp-host", "127.0.0.1", "--sftp-port", QString::number(port),

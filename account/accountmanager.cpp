@@ -227,9 +227,6 @@ void AccountManager::setUserVipLevel(int level) {
 int AccountManager::getUserUploadSizeLimit() const {
     return readCurrent([](const Known& known) { return known.uploadSizeLimitMib; });
 }
-void AccountManager::setUserUploadSizeLimit(int mib) {
-    changeCurrent([&](Known& known) { known.uploadSizeLimitMib = mib; });
-}
 
 QString AccountManager::getMountHashAlgorithm() const {
     return readCurrent([](const Known& known) { return known.record.mountHashAlgorithm; });

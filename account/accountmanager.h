@@ -53,7 +53,6 @@ public:
     int getUserVipLevel() const;
     void setUserVipLevel(int level);
     int getUserUploadSizeLimit() const;  // MiB, 0 or less: no limit
-    void setUserUploadSizeLimit(int mib);
     QString getMountHashAlgorithm() const;
     // The user id that the service's hash query wants; the name changes when the account has one of its own.
     void getMountHashAlgorithm(const QString& account, QString& userId, QString& name) const;

@@ -5,6 +5,9 @@
 #include <atomic>
 #include <initializer_list>
 
+#include "host/failure.h"
+#include "net/netclient.h"
+
 namespace {
 std::atomic<bool> interrupted{false};
 static_assert(std::atomic<bool>::is_always_lock_free, "a signal handler may touch nothing else");
@@ -23,4 +26,10 @@ void catchInterruptions() {
 
 bool isInterrupted() {
     return interrupted;
+}
+
+void waitForService() {
+    constexpr int PauseMs = 200;
+    if (isInterrupted()) throw Failure{Failure::Interrupted, "Stopped waiting; the service goes on with it."};
+    NetClient::pause(PauseMs);
 }

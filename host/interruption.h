@@ -4,3 +4,6 @@
 
 void catchInterruptions();  // from now on
 bool isInterrupted();       // any thread
+
+// Before the next question after a task of the service's own. An interruption is a Failure.
+void waitForService();

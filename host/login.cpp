@@ -52,14 +52,10 @@ Failure describe(const AccountLogin::LoginResult& result) {
     if (result.unreachable) {
         return {Failure::ServiceUnreachable, "The service can't be reached: " + result.message};
     }
-    switch (result.getNumCode()) {
-        case AccountLogin::WrongPassword:
-            return {Failure::LoginRefused, "Unknown account or wrong password."};
-        case AccountLogin::AccountLocked:
-            return {Failure::LoginRefused, "The account is locked."};
-        default:
-            break;
-    }
+    if (result.getNumCode() == AccountLogin::WrongPassword)
+        return {Failure::LoginRefused, "Unknown account or wrong password."};
+    if (result.getNumCode() == AccountLogin::AccountLocked)
+        return {Failure::LoginRefused, "The account is locked."};
     return {Failure::General,
             QStringLiteral("The login failed with code %1: %2").arg(result.getNumCode()).arg(result.message)};
 }

@@ -12,7 +12,6 @@
 
 namespace {
 constexpr char RootId[] = "/";
-constexpr int TaskPauseMs = 200;
 constexpr int MostUnanswered = 5;  // questions after a task, which goes on meanwhile
 }  // namespace
 
@@ -104,7 +103,7 @@ void PersonalDrive::copyInto(const Item& item, const Item& folder) const {
 // The service does such work in a task of its own and only tells its number.
 void PersonalDrive::waitFor(const QString& taskId, const QString& about) const {
     const auto client = this->client();
-    for (int unanswered = 0;; NetClient::pause(TaskPauseMs)) {
+    for (int unanswered = 0;; waitForService()) {
         OutAsyncTaskPDSParam task;
         const qint64 code = client->queryAsyncTask({PersonalSpace, {}, taskId, {}}, task);
         if (task.taskState == OutAsyncTaskPDSParam::Ended) {
@@ -113,8 +112,6 @@ void PersonalDrive::waitFor(const QString& taskId, const QString& about) const {
         }
         if (task.taskState != OutAsyncTaskPDSParam::Running && ++unanswered == MostUnanswered)
             require(qMax<qint64>(code, net::Failed), about);
-        if (isInterrupted())
-            throw Failure{Failure::Interrupted, "Stopped waiting; the service goes on with it."};
     }
 }
 

@@ -13,7 +13,6 @@
 
 namespace {
 constexpr int PageSize = 100;
-constexpr int TaskPauseMs = 200;
 constexpr int FamilyMusic = 113;  // a folder that the service doesn't list
 constexpr int MoveTask = 3;
 }  // namespace
@@ -106,15 +105,13 @@ void SpaceDrive::moveInto(const Item& item, const Item& folder) const {
     QString taskId;
     const auto net = client();
     require(net->createAsyncTaks(request, taskId), item->getname());
-    for (AsyncTaskInfo task;; NetClient::pause(TaskPauseMs)) {
+    for (AsyncTaskInfo task;; waitForService()) {
         const qint64 code = net->queryAsyncTask(taskId, task, {});
         require(code, item->getname());
         if (task.progress >= 100) {  // the task can end well although the item stayed where it was
             if (task.failNum > 0) throw Failure{Failure::General, item->getname() + " couldn't be moved."};
             return;
         }
-        if (isInterrupted())
-            throw Failure{Failure::Interrupted, "Stopped waiting; the service goes on with it."};
     }
 }
 

@@ -1,6 +1,7 @@
 #include "host/tasklist.h"
 
 #include <QJsonArray>
+#include <QMap>
 
 #include "account/accountmanager.h"
 #include "facade/iclouddisk.h"
@@ -11,25 +12,11 @@ constexpr int MostRows = 8;  // that fit on a screen together with what was ther
 
 // The library's pages know a row's state by these numbers.
 QString stateText(const QJsonObject& row) {
-    switch (row["status"].toInt()) {
-        case 1:
-            return "uploading";
-        case 5:
-            return "downloading";
-        case 2:
-        case 6:
-            return row["errorStr"].toString().isEmpty() ? "paused" : "failed";
-        case 3:
-        case 7:
-            return "waiting";
-        case 4:
-        case 9:
-            return "uploaded";
-        case 8:
-            return "downloaded";
-        default:
-            return "preparing";
-    }
+    static const QMap<int, QString> states{{1, "uploading"}, {2, "paused"},      {3, "waiting"},
+                                           {4, "uploaded"},  {5, "downloading"}, {6, "paused"},
+                                           {7, "waiting"},   {8, "downloaded"},  {9, "uploaded"}};
+    const QString state = states.value(row["status"].toInt(), "preparing");
+    return state == "paused" && !row["errorStr"].toString().isEmpty() ? QStringLiteral("failed") : state;
 }
 
 // Where nothing moves, the page has a word of its own language there.

@@ -6,7 +6,7 @@
 #include <QUuid>
 
 #include "account/accountmanager.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddisk.h"
 #include "host/interruption.h"
@@ -25,9 +25,6 @@ constexpr int MostReasons = 10;     // of one folder
 
 ICloudDisk& disk() {
     return *ICloudDisk::instance();
-}
-CloudDiskCache& cache() {
-    return *CloudDiskCache::instance();
 }
 int user() {
     return AccountManager::instance()->getCurrentUserID();

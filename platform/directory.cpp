@@ -42,7 +42,6 @@ bool listDirectory(const QString& path, std::vector<DirectoryEntry>& entries) {
         if (!entry) return errno == 0;
         if (isDots(entry->d_name)) continue;
         const Kind kind = kindOf(dirfd(folder.get()), *entry);
-        if (kind != Kind::Other)
-            entries.push_back({QFile::decodeName(entry->d_name), kind == Kind::Folder, entry->d_ino});
+        if (kind != Kind::Other) entries.push_back({QFile::decodeName(entry->d_name), kind == Kind::Folder});
     }
 }

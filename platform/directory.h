@@ -1,13 +1,11 @@
 #pragma once
 // Listing a folder fast: one pass, no look at each entry unless the file system makes it necessary.
-#include <QByteArray>
 #include <QString>
 #include <vector>
 
 struct DirectoryEntry {
     QString name;
     bool isFolder = false;
-    quint64 fileId = 0;  // unique on its volume
 };
 
 // Files and folders, no links, sockets or devices, in the system's order. False when the folder can't be read

@@ -11,10 +11,6 @@
 #include "platform/systemfiles.h"
 
 namespace {
-QDateTime localTime(const struct statx_timestamp& time) {
-    return QDateTime::fromSecsSinceEpoch(time.tv_sec);
-}
-
 // All locks of the machine. The system lets nobody lock anything while it lists them, which takes milliseconds.
 // Threads that ask at the same time share one reading, begun after all of them had asked.
 class LockList {
@@ -45,15 +41,6 @@ private:
     QByteArray m_text;
 };
 }  // namespace
-
-bool readFileTimes(const QString& path, FileTimes& times) {
-    struct statx facts {};
-    if (statx(AT_FDCWD, QFile::encodeName(path).constData(), 0, STATX_MTIME | STATX_BTIME, &facts) != 0)
-        return false;
-    times.modified = localTime(facts.stx_mtime);
-    times.created = facts.stx_mask & STATX_BTIME ? localTime(facts.stx_btime) : times.modified;
-    return true;
-}
 
 bool setSparseLength(QFile& file, qint64 length) {
     return file.flush() && ftruncate(file.handle(), length) == 0;

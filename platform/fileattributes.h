@@ -1,14 +1,7 @@
 #pragma once
 // What the file system keeps about a file beside its bytes.
-#include <QDateTime>
 #include <QFile>
 #include <QString>
-
-struct FileTimes {      // local time, whole seconds
-    QDateTime created;  // last change where the file system keeps no time of creation
-    QDateTime modified;
-};
-bool readFileTimes(const QString& path, FileTimes& times);  // on false, times is untouched
 
 // Gives an open file its length without writing: the missing part reads as zeros and takes no space yet.
 // False leaves the file as it was; the caller then lets it grow.

@@ -228,7 +228,8 @@ void Game::clickAll(Click click) {
         if (click != StopAll) continue;
         for (const QString& name : wish->names) mayMiss(*wish, name);
     }
-    ask("click", {{"type", list}, {"operation", click}, {"isHurried", m_random.percent(30)}});
+    const bool isHurried = m_random.percent(30) && click != StopAll;  // which would stop what is asked for next, too
+    ask("click", {{"type", list}, {"operation", click}, {"isHurried", isHurried}});
 }
 
 void Game::clearFinished() {

@@ -9,7 +9,8 @@
 #include "failure.h"
 #include "game.h"
 
-static constexpr int LongestPeaceMs = 120'000;
+static constexpr int LongestStandstillMs = 120'000;  // a busy machine may be slow, but something moves
+static constexpr int LongestPeaceMs = 1'800'000;
 static constexpr int MostThreads = 150;  // idle ones leave after a while
 static constexpr int MostGrowthKib =
     200'000;  // from the first round of a process on; each leaves some tasks behind
@@ -46,13 +47,17 @@ static QString listOf(const QJsonArray& tasks) {
 }
 
 void Game::awaitEnd() {
-    QElapsedTimer clock;
+    QElapsedTimer clock, sinceMove;
     clock.start();
+    QJsonObject before;
     QMap<QString, int> tries;
     for (;;) {
-        const QJsonArray tasks = ask("unfinished")["tasks"].toArray();
+        const QJsonObject now = ask("unfinished");
+        const QJsonArray tasks = now["tasks"].toArray();
         if (tasks.isEmpty()) return;
-        if (clock.elapsed() > LongestPeaceMs) {
+        if (now != before) sinceMove.start();
+        before = now;
+        if (sinceMove.elapsed() > LongestStandstillMs || clock.elapsed() > LongestPeaceMs) {
             const QJsonArray all = ask("unfinished", {{"withChildren", true}})["tasks"].toArray();
             throw Failure{QString("%1 tasks don't end:\n").arg(all.size()) + listOf(all) + '\n' +
                           m_player.stacks()};

@@ -186,16 +186,19 @@ QJsonObject describe(const CloudFileBasePtr& task) {
 // The tasks that aren't over: those at the top, or all.
 QJsonObject unfinished(const QJsonObject& command) {
     QJsonArray tasks;
+    int left = 0;  // shows that something moves
     const bool withChildren = command["withChildren"].toBool();
     for (const Direction direction : {Direction::Up, Direction::Down})
         for (const CloudFileBasePtr& root : book().roots(direction)) {
             if (task::isOver(root->status)) continue;
             tasks.append(describe(root));
-            if (!withChildren) continue;
-            for (const CloudFileBasePtr& task : book().below(root->getlsid(), true))
-                if (!task::isOver(task->status)) tasks.append(describe(task));
+            for (const CloudFileBasePtr& task : book().below(root->getlsid(), true)) {
+                if (task::isOver(task->status)) continue;
+                ++left;
+                if (withChildren) tasks.append(describe(task));
+            }
         }
-    return {{"tasks", tasks}};
+    return {{"tasks", tasks}, {"left", left}};
 }
 
 QJsonObject tasks(const QJsonObject&) {

@@ -8,7 +8,7 @@
 namespace cloudservice {
 
 Api::Api(Backend& backend) : backend(backend) {
-    addLogin(*this, backend);
+    addLogin(*this);
     addDisk(*this);
     addConfiguration(*this, backend);
     addSignIn(*this, backend);
@@ -32,6 +32,7 @@ void refuseIfAsked(const Request& request) {
 }
 
 void requireContentType(const Request& request, const char* type) {
+    refuseIfAsked(request);
     const QByteArray given = request.header("content-type").toLower();
     if (!given.startsWith(type))
         throw Refusal{Problem::BadRequest,
@@ -39,7 +40,6 @@ void requireContentType(const Request& request, const char* type) {
 }
 
 static JsonCall readJson(Backend& backend, const Request& request, bool login) {
-    refuseIfAsked(request);
     requireContentType(request, "application/json");
     Account account;
     if (login) {
@@ -102,6 +102,24 @@ void Api::xml(const QString& interface, const QString& operation, const XmlHandl
         [this, interface](Request& request) { return answerXml(request, interfaces[interface]); });
 }
 
+void Api::root(const QString& path, const RootHandler& handler) {
+    raw("POST", path, [this, handler](Request& request) {
+        QByteArray code = "0", more;
+        try {
+            requireContentType(request, "application/xml");
+            QDomDocument body;
+            if (!body.setContent(request.body) || body.documentElement().tagName() != "root")
+                throw Refusal{Problem::BadRequest, "the body is no <root>"};
+            more = handler(backend, body.documentElement());
+        } catch (const Refusal& refusal) {
+            code = xmlCode(refusal).toLatin1();
+        }
+        return Response::text(200, "text/xml;charset=UTF-8",
+                              "<?xml version=\"1.0\" encoding=\"UTF-8\"?><root><return>" + code +
+                                  "</return>" + more + "</root>");
+    });
+}
+
 void Api::raw(const QByteArray& method, const QString& path, const Handler& handler) {
     handlers[path][method] = handler;
 }
@@ -125,7 +143,6 @@ Response Api::answerXml(const Request& request, const QHash<QString, XmlHandler>
     answer.appendChild(result);
     result.setAttribute("resultCode", "0");
     try {
-        refuseIfAsked(request);
         requireContentType(request, "text/xml");
         const auto account = backend.accounts.authorised(request.header("authorization"));
         if (!account) throw Refusal{Problem::TokenInvalid, "the login is missing or no longer valid"};

@@ -40,7 +40,7 @@ QDomElement addElement(QDomElement parent, const char* name);
 void addText(QDomElement parent, const char* name, const QString& text);
 
 void refuseIfAsked(const Request& request);  // when a test wants it
-void requireContentType(const Request& request, const char* type);
+void requireContentType(const Request& request, const char* type);  // and that nothing else is asked
 
 class Api {
 public:
@@ -51,6 +51,7 @@ public:
     using Handler = std::function<Response(Request&)>;
     using JsonHandler = std::function<QJsonValue(JsonCall&)>;
     using XmlHandler = std::function<void(XmlCall&)>;
+    using RootHandler = std::function<QByteArray(Backend&, const QDomElement& root)>;
 
     // A POST of JSON with the account's login; the result becomes the answer's "data".
     void json(const QString& path, const JsonHandler& handler);
@@ -60,6 +61,9 @@ public:
     void spaceJson(const QString& path, const JsonHandler& handler);
     // A POST of XML with the account's login, told apart by the body's root element.
     void xml(const QString& interface, const QString& operation, const XmlHandler& handler);
+    // The oldest ones: a POST of a <root> with the login in it, whose answer is a <root> with what the
+    // handler adds.
+    void root(const QString& path, const RootHandler& handler);
     // Anything else. A path that ends in "/" stands for all that lie in it.
     void raw(const QByteArray& method, const QString& path, const Handler& handler);
 

@@ -67,7 +67,6 @@ using Handler = std::function<QJsonValue(Backend&, const QJsonObject&)>;
 Response answer(Backend& backend, const Request& request, const Handler& handler) {
     QJsonObject answer;
     try {
-        refuseIfAsked(request);
         requireContentType(request, "application/json");
         requireSignature(request, "pcapp", backend.clientKey);
         answer = {{"resultCode", 200},

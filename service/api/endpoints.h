@@ -6,7 +6,7 @@ namespace cloudservice {
 class Api;
 struct Backend;
 
-void addLogin(Api& api, Backend& backend);
+void addLogin(Api& api);
 void addDisk(Api& api);
 void addConfiguration(Api& api, Backend& backend);
 void addSignIn(Api& api, Backend& backend);

@@ -57,34 +57,20 @@ QJsonValue status(JsonCall& call) {
                        {"userAssetFlag", details.userAssetFlag}};
 }
 
-// Has no login header: the token in the body is what ends.
-Response logout(Backend& backend, const Request& request) {
-    QString code = "0";
-    try {
-        refuseIfAsked(request);
-        requireContentType(request, "application/xml");
-        QDomDocument body;
-        if (!body.setContent(request.body) || body.documentElement().tagName() != "root")
-            throw Refusal{Problem::BadRequest, "the body is no <root>"};
-        const QDomElement root = body.documentElement();
-        if (!backend.accounts.endToken(root.firstChildElement("msisdn").text(),
-                                       root.firstChildElement("token").text()))
-            throw Refusal{Problem::TokenInvalid, "there is no such login"};
-    } catch (const Refusal& refusal) {
-        code = xmlCode(refusal);
-    }
-    return Response::text(
-        200, "text/xml;charset=UTF-8",
-        "<?xml version=\"1.0\" encoding=\"UTF-8\"?><root><return>" + code.toLatin1() + "</return></root>");
+QByteArray logout(Backend& backend, const QDomElement& root) {
+    if (!backend.accounts.endToken(root.firstChildElement("msisdn").text(),
+                                   root.firstChildElement("token").text()))
+        throw Refusal{Problem::TokenInvalid, "there is no such login"};
+    return {};
 }
 
 }  // namespace
 
-void addLogin(Api& api, Backend& backend) {
+void addLogin(Api& api) {
     api.jsonWithoutLogin("/user/login", login);
     api.json("/user/route/qryRoutePolicy", routes);
     api.json("/user/status/query", status);
-    api.raw("POST", "/tellin/logout.do", [&](Request& request) { return logout(backend, request); });
+    api.root("/tellin/logout.do", logout);
 }
 
 }  // namespace cloudservice

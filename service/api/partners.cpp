@@ -26,7 +26,6 @@ void requireLogSignature(const Backend& backend, const Request& request, const Q
 
 Response vipLevel(Backend& backend, const Request& request) {
     try {
-        refuseIfAsked(request);
         requireContentType(request, "application/json");
         const auto account = backend.accounts.authorised(request.header("authorization"));
         if (!account) throw Refusal{Problem::TokenInvalid, "the login is missing or no longer valid"};
@@ -56,7 +55,6 @@ QByteArray partnerSignature(const Backend& backend, const Request& request, cons
 
 Response partnerToken(Backend& backend, const Request& request) {
     try {
-        refuseIfAsked(request);
         requireContentType(request, "application/json");
         requireFresh(request.header("x-kefo-timestamp"));
         const QString data = QJsonDocument::fromJson(request.body).object()["data"].toString();

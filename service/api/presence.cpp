@@ -24,7 +24,6 @@ QString reportedAccount(const Backend& backend, const QJsonObject& body) {
 
 Response report(Backend& backend, const Request& request) {
     try {
-        refuseIfAsked(request);
         requireContentType(request, "application/json");
         requireSignature(request, ClientId, backend.presenceKey);
         const QJsonObject body = QJsonDocument::fromJson(request.body).object();

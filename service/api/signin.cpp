@@ -17,29 +17,16 @@ constexpr char CustomerServiceSource[] = "001248", ShareSource[] = "001005";
 
 // ---- tickets ----
 
-Response ticket(Backend& backend, const Request& request) {
-    QByteArray code = "0", more;
-    try {
-        refuseIfAsked(request);
-        requireContentType(request, "application/xml");
-        QDomDocument body;
-        if (!body.setContent(request.body) || body.documentElement().tagName() != "root")
-            throw Refusal{Problem::BadRequest, "the body is no <root>"};
-        const QString name = body.documentElement().firstChildElement("msisdn").text();
-        const QString token = body.documentElement().firstChildElement("token").text();
-        const auto account =
-            backend.accounts.authorised("Basic " + ("pc:" + name + ':' + token).toUtf8().toBase64());
-        if (!account) throw Refusal{Problem::TokenInvalid, "there is no such login"};
-        const QString passId = QString::number(account->userId);
-        more = ("<ticket><![CDATA[" + backend.tickets.issue(account->name, PortalTicket + passId) +
-                "]]></ticket><passID>" + passId + "</passID>")
-                   .toLatin1();
-    } catch (const Refusal& refusal) {
-        code = xmlCode(refusal).toLatin1();
-    }
-    return Response::text(
-        200, "text/xml;charset=UTF-8",
-        "<?xml version=\"1.0\" encoding=\"UTF-8\"?><root><return>" + code + "</return>" + more + "</root>");
+QByteArray ticket(Backend& backend, const QDomElement& root) {
+    const QString name = root.firstChildElement("msisdn").text();
+    const QString token = root.firstChildElement("token").text();
+    const auto account =
+        backend.accounts.authorised("Basic " + ("pc:" + name + ':' + token).toUtf8().toBase64());
+    if (!account) throw Refusal{Problem::TokenInvalid, "there is no such login"};
+    const QString passId = QString::number(account->userId);
+    return ("<ticket><![CDATA[" + backend.tickets.issue(account->name, PortalTicket + passId) +
+            "]]></ticket><passID>" + passId + "</passID>")
+        .toLatin1();
 }
 
 QJsonValue specialToken(JsonCall& call) {
@@ -71,7 +58,6 @@ void requireKeySignature(Backend& backend, const Request& request) {
 
 Response signInKey(Backend& backend, const Request& request) {
     try {
-        refuseIfAsked(request);
         requireContentType(request, "application/json");
         requireKeySignature(backend, request);
         const QJsonObject body = QJsonDocument::fromJson(request.body).object();
@@ -132,7 +118,7 @@ void addSignIn(Api& api, Backend& backend) {
                          Response (*handler)(Backend&, const Request&)) {
         api.raw(method, path, [&backend, handler](Request& request) { return handler(backend, request); });
     };
-    add("POST", "/tellin/usr/puc/duvezi/sso/gettmpticket.do", ticket);
+    api.root("/tellin/usr/puc/duvezi/sso/gettmpticket.do", ticket);
     api.json("/user/querySpecTokenV2", specialToken);
     api.json("/user-dev/v2/user/querySpecToken", specialTestToken);
 

@@ -204,8 +204,13 @@ TEST_F(Queue, AnEndingConsumerFinishesItsIdAndLeavesTheRest) {
     producer.remove({7, 8});
     EXPECT_EQ(ids->getBufferList(), QList<int>({9, 10}));
 
-    auto ended = std::async(std::launch::async, [&] { consumer.reset(); });
-    EXPECT_EQ(ended.wait_for(20ms), std::future_status::timeout);
+    std::promise<void> ending;
+    auto ended = std::async(std::launch::async, [&] {
+        ending.set_value();
+        consumer.reset();
+    });
+    ending.get_future().wait();
+    EXPECT_EQ(ended.wait_for(200ms), std::future_status::timeout);
     mayEnd.set_value();
     ended.get();
     EXPECT_EQ(worked, std::vector<int>{7});

@@ -71,6 +71,16 @@ TEST_F(TaskBookTest, OneThreadAtATimeMayWorkOnATask) {
     EXPECT_FALSE(TaskRun::take("a"));
 }
 
+TEST_F(TaskBookTest, ATaskThatOnlySaysItRunsCanBeTakenAndStarted) {
+    file = add("file");
+    book().setStatus({"file"}, STATUS_UP_RUN);
+    EXPECT_TRUE(TaskRun::take("file"));
+    book().setStatus({"file"}, STATUS_UP_RUN);
+    book().start({"file"});
+    EXPECT_EQ(file->status, STATUS_UP_WAIT);
+    EXPECT_EQ(queued.take(), QStringList("file"));
+}
+
 TEST_F(TaskBookTest, ATaskThatIsPausedAndStartedWhileItRunsIsCalledWhenItsRunEnds) {
     const auto task = add("a");
     TaskRunPtr run = TaskRun::take("a");
@@ -234,6 +244,37 @@ TEST_F(TaskBookTest, NoFolderIsDoneWhenAnEmptyOneInItHasFailed) {
     book().start({"empty"});
     book().folderExists("empty", "e");
     TaskRun::take("empty")->end(0);
+    EXPECT_EQ(root->status, STATUS_UP_FINISH);
+}
+
+TEST_F(TaskBookTest, APausedFolderShowsThatAFileHasFailedWhenNothingElseIsLeft) {
+    addScannedFolder();
+    add("done", "root");
+    add("other", "root");
+    book().folderExists("root", "r");
+    TaskRun::take("done")->end(0);
+    book().pause({"other"});
+    TaskRun::take("file")->end(7);
+    EXPECT_EQ(root->status, STATUS_UP_PAUSE);
+    book().stop({"other"});
+    EXPECT_EQ(root->status2, STAGE_PARTLY);
+}
+
+TEST_F(TaskBookTest, AStartHasAFolderScannedThatAScanLeftOut) {
+    addScannedFolder();
+    const auto unread = add<CloudFolder>("unread", "root");
+    unread->scanFinished = 2;
+    CloudDiskCache::instance()->modify("unread", CloudDiskDb::error, 7, false, false);
+    CloudDiskCache::instance()->modify("unread", CloudDiskDb::status, STATUS_UP_PAUSE, false, false);
+    book().folderExists("root", "r");
+    TaskRun::take("file")->end(0);
+    EXPECT_EQ(root->status, STATUS_UP_PAUSE);
+    book().start({"unread"});
+    TaskRun::take("unread")->end(0);
+    EXPECT_NE(root->status, STATUS_UP_FINISH);
+    const TaskScanPtr scan = book().beginScan("root");
+    ASSERT_TRUE(scan);
+    book().endScan(scan, 0);
     EXPECT_EQ(root->status, STATUS_UP_FINISH);
 }
 

@@ -127,7 +127,9 @@ private:
         const auto all = book().all();
         const TaskBook::Keys some = all.isEmpty() ? TaskBook::Keys{} : TaskBook::Keys{all[dice(all.size())]->getlsid()};
         const Gate gate = std::array{Gate::ClearUp, Gate::ClearDown, Gate::PauseUploads}[size_t(dice(3))];
-        switch (dice(10)) {
+        switch (dice(12)) {
+            case 10: if (!dice(4)) stopEverything(dice(2) ? Direction::Up : Direction::Down); return;
+            case 11: if (!some.isEmpty() && task::isOver(book().at(some[0])->status)) clear(some[0]); return;
             case 0: case 1: return book().pause(some);
             case 2: case 3: return book().start(some);
             case 4: return book().stop(some);
@@ -139,6 +141,16 @@ private:
                 book().call({made});
             }
         }
+    }
+    static void stopEverything(Direction direction) {
+        TaskBook::Keys keys;
+        for (const auto& task : book().closeEra(direction)) keys.append(task->getlsid());
+        book().stop(keys);
+    }
+    static void clear(const QString& lsid) {
+        TaskBook::Keys keys{lsid};
+        for (const auto& task : book().below(lsid, true)) keys.append(task->getlsid());
+        book().remove(keys);
     }
     // As the next start finds them, which starts what nobody holds.
     void reload() {

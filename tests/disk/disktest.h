@@ -1,21 +1,16 @@
 #pragma once
-// The PDS disk manager against a service, with an account that has logged in and an empty task list. No loop runs:
-// a test calls the manager as a worker would. Reports of completed uploads run in their pools.
-#include <QDir>
-
-#include "base/settings.h"
+// The PDS disk manager against a service, with an account that has logged in and an empty task list. No loop
+// runs: a test calls the manager as a worker would. Reports of completed uploads run in their pools.
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "schedule/taskqueuemanager.h"
+#include "tests/base/application.h"
 #include "tests/net/servicetest.h"
 
 class DiskTest : public ServiceTest {
 protected:
     DiskTest() {
-        QDir().mkpath(dir.filePath("data"));
-        DbBase::setDataFolder(dir.filePath("data"));
-        SettingsSingleton::instance()->open(dir.filePath("settings.json"));
         PdsDiskManager::setCurrent(&disk());
         TaskQueueManager::installPorts();
         cache().refreshAccount(User, Cloud::Account);
@@ -30,24 +25,20 @@ protected:
         while (!queues().isNonUpDownQueueEmpty()) queues().takeNonUpDownTask();
         CloudDiskDb::destroy();
         PdsDiskManager::setCurrent(nullptr);
-        DbBase::setDataFolder({});
     }
 
     static CloudDiskPDSManager& disk() { return *CloudDiskPDSManager::instance(); }
     static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
     static TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
 
-    QString put(const QString& name, const QByteArray& bytes) {
-        QDir().mkpath(QFileInfo(dir.filePath(name)).path());
-        return makeFile(name, bytes);
-    }
-
     // A task for a local file or folder; without a folder task above it, it goes to the drive's root.
     CloudFileBasePtr addUpload(const QString& path, const CloudFileBasePtr& above = {}) {
         const bool isFolder = QFileInfo(path).isDir();
         CloudFileBasePtr task;
-        if (isFolder) task = QSharedPointer<CloudFolder>::create();
-        else task = QSharedPointer<CloudFile>::create();
+        if (isFolder)
+            task = QSharedPointer<CloudFolder>::create();
+        else
+            task = QSharedPointer<CloudFile>::create();
         task->setlsid(newTaskLsid());
         task->setname(QFileInfo(path).fileName());
         task->setlocalPath(path);
@@ -68,8 +59,9 @@ protected:
         return task;
     }
 
+    // And whoever reported it has put away what is no longer needed. The times of its stages go last.
     static bool isFinished(const CloudFileBasePtr& task) {
-        return eventually([&] { return task->status == STATUS_UP_FINISH; });
+        return eventually([&] { return task->status == STATUS_UP_FINISH && task->stageTimeToString().isEmpty(); });
     }
     static void startAgain(const CloudFileBasePtr& task) { cache().book().start({task->getlsid()}); }
 

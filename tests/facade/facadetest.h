@@ -1,20 +1,18 @@
 #pragma once
-// The whole library as a host has it: a service, an account that has logged in, the façade with its loops, and what
-// the host was told. Each test begins with an empty drive and an empty task list.
+// The whole library as a host has it: a service, an account that has logged in, the façade with its loops,
+// and what the host was told. Each test begins with an empty drive and an empty task list.
 //
 //     put("a/b.txt", "text");                          // a local file
 //     uploadAll({path("a")});                          // as a page would ask
 //     EXPECT_TRUE(eventually([&] { return service.tree().contains("a/b.txt"); }));
-#include <QCoreApplication>
-#include <QDir>
 #include <mutex>
 
 #include "base/async/asynctaskqueue.h"
 #include "base/host/hooks.h"
-#include "base/settings.h"
 #include "cache/clouddiskcache.h"
 #include "facade/iclouddisk.h"
 #include "schedule/taskqueuemanager.h"
+#include "tests/base/application.h"
 #include "tests/net/servicetest.h"
 #include "wiring/connectrooms.h"
 
@@ -26,20 +24,14 @@ protected:
     };
 
     FacadeTest() {
-        static int count = 1;
-        static char name[] = "test", *words[] = {name, nullptr};
-        static const auto* const application = new QCoreApplication(count, words);  // or no timer of Qt's comes
-        Q_UNUSED(application);
         connectRooms();
-        QDir().mkpath(dir.filePath("data"));
-        DbBase::setDataFolder(dir.filePath("data"));
-        SettingsSingleton::instance()->open(dir.filePath("settings.json"));
         HostHooks hooks;
         hooks.execNotify = [this](NotifyType, int event, void* payload) {
             if (whenTold) whenTold(event, payload);
-            const bool hasText = event == EventPageMessage || event == EventTransferListError || event == EventOpenFile;
+            const bool hasText =
+                event == EventPageMessage || event == EventTransferListError || event == EventOpenFile;
             std::lock_guard<std::mutex> lock(m_mutex);
-            m_told.append({event, hasText ? *static_cast<QString*>(payload) : QString()});
+            m_told.push_back({event, hasText ? *static_cast<QString*>(payload) : QString()});
         };
         hooks.notifyUploadResult = [this](const QString&, const QString& path, qint64 code, const QString&) {
             {
@@ -61,7 +53,6 @@ protected:
         // A transfer that has just ended writes its row; that would make a new database in the home folder.
         EXPECT_TRUE(eventually([] { return TaskQueueManager::instance()->totalActiveUploads() == 0; }));
         CloudDiskDb::destroy();
-        DbBase::setDataFolder({});
     }
 
     static ICloudDisk& disk() { return *ICloudDisk::instance(); }
@@ -69,10 +60,6 @@ protected:
     static int user() { return AccountManager::instance()->getCurrentUserID(); }
 
     QString path(const QString& name) const { return dir.filePath(name); }
-    QString put(const QString& name, const QByteArray& bytes) {
-        QDir().mkpath(QFileInfo(path(name)).path());
-        return makeFile(name, bytes);
-    }
 
     int uploadAll(QVector<QString> paths, int notifyFlag = 1) {
         QVector<QString> results;
@@ -83,7 +70,7 @@ protected:
         std::lock_guard<std::mutex> lock(m_mutex);
         return m_results;
     }
-    QVector<Told> told() const {
+    std::vector<Told> told() const {
         std::lock_guard<std::mutex> lock(m_mutex);
         return m_told;
     }
@@ -97,7 +84,7 @@ protected:
 
 private:
     mutable std::mutex m_mutex;  // guards the two lists
-    QVector<Told> m_told;
+    std::vector<Told> m_told;
     QVector<QPair<QString, qint64>> m_results;
     int m_batch = 0;
 };

@@ -41,6 +41,20 @@ TEST_F(UploadEntry, AFolderIsTakenWhole) {
     }
 }
 
+TEST_F(UploadEntry, AFolderIsntDoneWithoutWhatItsScanCouldntRead) {
+    put("a/one.txt", "1");
+    put("a/locked/two.txt", "2");
+    QFile::setPermissions(path("a/locked"), {});
+    if (QFileInfo(path("a/locked")).isReadable()) GTEST_SKIP() << "this user may read everything";
+    ASSERT_EQ(uploadAll({path("a")}), 0);
+    const auto root = cache().book().roots(Direction::Up).first();
+    EXPECT_TRUE(eventually([&] { return root->status == STATUS_UP_PAUSE && root->status2 == STAGE_PARTLY; }));
+    QFile::setPermissions(path("a/locked"), QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    cache().book().start({root->getlsid()});
+    EXPECT_TRUE(eventually([&] { return root->status == STATUS_UP_FINISH; }));
+    EXPECT_TRUE(transfers.done().contains("two.txt"));
+}
+
 TEST_F(UploadEntry, WhatCantBeReadIsLeftOutAndTold) {
     QVector<QString> paths{path("missing"), put("a.txt", "text")};
     EXPECT_EQ(uploadAll(paths), 0);

@@ -60,7 +60,7 @@ TEST_F(Pages, HearOfCountsAndChangedListings) {
     }));
     EXPECT_EQ(disk().pushTransferListError(502, 3, 4), 0);
     EXPECT_EQ(disk().pushTransferListError(12345, 0, 0), 1);
-    EXPECT_TRUE(told().last().text.contains("S_UPLOAD_EXCEED_LIMIT"));
+    EXPECT_TRUE(told().back().text.contains("S_UPLOAD_EXCEED_LIMIT"));
 }
 
 TEST_F(Pages, WriteHowEvenlyAListWentIfAsked) {

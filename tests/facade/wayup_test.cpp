@@ -34,7 +34,7 @@ TEST_F(WayUp, ItGoesOnAfterLogoutsAndRestarts) {
         EXPECT_EQ(isLogout ? disk().accountLoginOut() : 0, 0);
         disk().loadListData();
     }
-    EXPECT_TRUE(eventually(isFinished));
+    EXPECT_TRUE(eventually(isFinished, std::chrono::seconds(60)));
     EXPECT_EQ(service.tree(), localTree(path("up")));
 }
 

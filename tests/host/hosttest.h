@@ -20,7 +20,6 @@ struct HostTest : testing::Test {
 
     QString path(const QString& name) const { return home.filePath(name); }
     QString write(const QString& name, const QByteArray& content) {
-        QDir().mkpath(QFileInfo(path(name)).path());
         writeFile(path(name), content);
         return path(name);
     }

@@ -347,7 +347,7 @@ protected:
         return code;
     }
 
-    const QString path = makeFile("local.bin", "some bytes");
+    const QString path = put("local.bin", "some bytes");
 };
 
 TEST_F(AnswersThatLie, EveryRequestHasACase) {

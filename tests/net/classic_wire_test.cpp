@@ -60,23 +60,6 @@ class ClassicWire : public LyingTest {
 protected:
     using Headers = QMap<QByteArray, QByteArray>;
 
-    CloudNet loggedIn() {
-        logIn();
-        NetConfigValues config = AccountNetConfig::instance()->values();
-        config.channel = "the channel";
-        config.channelSource = "the channel of transfers";
-        config.deviceInfo = "the device";
-        config.source = "the source";
-        AccountNetConfig::instance()->set(config);
-        AccountLogin::AccountData record;
-        AccountManager::instance()->getAccountInfo(Account, record);
-        record.deviceId = "a device id";
-        record.userDomainId = "a domain";
-        AccountManager::instance()->storeAccount(record);
-        CloudNet client(Account);
-        EXPECT_EQ(client.login(), 0);
-        return client;
-    }
     static Headers standardHeaders() {
         return {{"accept", "text/html, image/gif, image/jpeg, *; q=.2, */*; q=.2"},
                 {"authorization", "Basic " + ("pc:" + Account + ":" + Token).toUtf8().toBase64()},
@@ -98,7 +81,7 @@ protected:
 };
 
 TEST_F(ClassicWire, EveryBodyIsWhatTheServiceReads) {
-    const QString path = makeFile("a & b.txt", "abc");
+    const QString path = put("a & b.txt", "abc");
     {
         QFile file(path);
         ASSERT_TRUE(file.open(QIODevice::ReadWrite));
@@ -132,19 +115,8 @@ TEST_F(ClassicWire, EveryBodyIsWhatTheServiceReads) {
              "<path>p/&lt;q</path><auditFilterFlag>2</auditFilterFlag><contentSuffix></contentSuffix></"
              "getDisk>",
          [](CloudNet& client) {
-             CloudContentReqBase listing;
-             listing.catalogID = "c&";
-             listing.filterType = 1;
-             listing.catalogSortType = 2;
-             listing.contentType = 3;
-             listing.contentSortType = 4;
-             listing.sortDirection = 5;
-             listing.startNumber = 6;
-             listing.endNumber = 7;
-             listing.catalogType = 8;
-             listing.path = "p/<q";
              CloudNetBase::FileList nodes;
-             client.getDisk(listing, nodes, nullptr);
+             client.getDisk(listing("c&", "p/<q"), nodes, nullptr);
          }},
         {"ICatalog",
          Declaration +
@@ -333,7 +305,7 @@ TEST_F(ClassicWire, EveryBodyIsWhatTheServiceReads) {
              client.getIndividualContentFromIngested(documents(), files, end, finish);
          }},
     };
-    CloudNet client = loggedIn();
+    CloudNet client = loggedIn<CloudNet>();
     server.say(R"(<result resultCode="9"/>)");
     for (const Case& request : cases) {
         request.send(client);
@@ -348,7 +320,7 @@ TEST_F(ClassicWire, EveryBodyIsWhatTheServiceReads) {
 }
 
 TEST_F(ClassicWire, FileBytesTravelWithTheirRange) {
-    CloudNet client = loggedIn();
+    CloudNet client = loggedIn<CloudNet>();
     QFile target(dir.filePath("target"));
     ASSERT_TRUE(target.open(QIODevice::ReadWrite));
     Headers expected = standardHeaders();
@@ -378,7 +350,7 @@ TEST_F(ClassicWire, FileBytesTravelWithTheirRange) {
     expected["contentsize"] = "5";
     expected["uploadtaskid"] = "task";
     expected["x-zuzedi-uploadsrc"] = "1";
-    const QString path = makeFile("up", "01234");
+    const QString path = put("up", "01234");
     const struct {
         const char* answer;
         int status;
@@ -397,7 +369,7 @@ TEST_F(ClassicWire, FileBytesTravelWithTheirRange) {
 }
 
 TEST_F(ClassicWire, EveryFactOfAnAnswerArrives) {
-    CloudNet client = loggedIn();
+    CloudNet client = loggedIn<CloudNet>();
     server.say(R"(<result resultCode="0"><getDiskResult><nodeCount>7</nodeCount><catalogList>
 <catalogInfo><catalogID>c</catalogID><catalogName><![CDATA[a <&> b]]></catalogName><parentCatalogID>p</parentCatalogID>
 <catalogType>3</catalogType><createTime>20210304170607</createTime><updateTime>20220304170607</updateTime>
@@ -463,7 +435,7 @@ TEST_F(ClassicWire, EveryFactOfAnAnswerArrives) {
 }
 
 TEST_F(ClassicWire, AnAnswerThatSaysYesAndNoIsARefusal) {
-    CloudNet client = loggedIn();
+    CloudNet client = loggedIn<CloudNet>();
     for (const char* codes :
          {R"(<result resultCode="0"><a><result resultCode="9999"/></a><result/></result>)",
           R"(<result resultCode="9999"><result resultCode="0"/></result>)"}) {
@@ -473,7 +445,7 @@ TEST_F(ClassicWire, AnAnswerThatSaysYesAndNoIsARefusal) {
 }
 
 TEST_F(ClassicWire, ADocumentWithoutABottomBringsNobodyDown) {
-    CloudNet client = loggedIn();
+    CloudNet client = loggedIn<CloudNet>();
     constexpr int Depth = 300000;
     server.say(QByteArray(R"(<result resultCode="0">)") + QByteArray("<a>").repeated(Depth) +
                QByteArray("</a>").repeated(Depth) + "</result>");

@@ -18,23 +18,6 @@ protected:
             text += (it.key() + ": " + it.value() + '\n').toStdString();
         return text;
     }
-    CloudFamilyNet loggedIn() {
-        logIn();
-        NetConfigValues config = AccountNetConfig::instance()->values();
-        config.channel = "channel";
-        config.deviceInfo = "device";
-        config.source = "source";
-        AccountNetConfig::instance()->set(config);
-        AccountLogin::AccountData record;
-        AccountManager::instance()->getAccountInfo(Account, record);
-        record.accountType = "7";
-        record.deviceId = "id";
-        record.userDomainId = "domain";
-        AccountManager::instance()->storeAccount(record);
-        CloudFamilyNet client(Account);
-        EXPECT_EQ(client.login(), 0);
-        return client;
-    }
     static opCloudContentReq entries(int from = 0, int to = 0) {
         opCloudContentReq request;
         request.cloudID = "f";
@@ -73,7 +56,7 @@ protected:
 };
 
 TEST_F(FamilyWire, EveryRequestIsWhatTheServiceReads) {
-    const QString path = makeFile("a.txt", "abc");
+    const QString path = put("a.txt", "abc");
     {
         QFile file(path);
         ASSERT_TRUE(file.open(QIODevice::ReadWrite));
@@ -225,16 +208,16 @@ TEST_F(FamilyWire, EveryRequestIsWhatTheServiceReads) {
         {"authorization", login},
         {"connection", "keep-alive"},
         {"content-type", "application/json;charset=utf-8"},
-        {"x-deviceid", "id"},
-        {"x-deviceinfo", "device"},
-        {"x-mm-source", "source"},
+        {"x-deviceid", "a device id"},
+        {"x-deviceinfo", "the device"},
+        {"x-mm-source", "the source"},
         {"x-yun-svc-type", "2"},
-        {"x-yun-uni", "domain"},
-        {"x-zuzedi-channelsrc", "channel"}};
+        {"x-yun-uni", "a domain"},
+        {"x-zuzedi-channelsrc", "the channel"}};
     const QMap<QByteArray, QByteArray> few{{"authorization", login},
                                            {"content-type", "application/json;charset=utf-8"},
-                                           {"x-deviceinfo", "device"}};
-    CloudFamilyNet client = loggedIn();
+                                           {"x-deviceinfo", "the device"}};
+    CloudFamilyNet client = loggedIn<CloudFamilyNet>();
     for (const auto& request : cases) {
         server.say(goodJson(R"("any":1)"));
         request.send(client);
@@ -263,7 +246,7 @@ TEST_F(FamilyWire, EveryRequestIsWhatTheServiceReads) {
 }
 
 TEST_F(FamilyWire, ABatchTaskMayGoToAnotherAddress) {
-    CloudFamilyNet client = loggedIn();
+    CloudFamilyNet client = loggedIn<CloudFamilyNet>();
     opCloudContentReq request = entries();
     request.routeUrl = server.address("localhost");
     request.routeMode = 0;
@@ -277,7 +260,7 @@ TEST_F(FamilyWire, ABatchTaskMayGoToAnotherAddress) {
 }
 
 TEST_F(FamilyWire, EveryFactOfAListArrives) {
-    CloudFamilyNet client = loggedIn();
+    CloudFamilyNet client = loggedIn<CloudFamilyNet>();
     const QDateTime first({2021, 3, 4}, {17, 6, 7}), second({2022, 3, 4}, {17, 6, 7});
     CloudContentReqBase request;
     request.cloudID = "f";
@@ -405,15 +388,15 @@ TEST_F(FamilyRoad, AMemberLosesHisRightInTheMiddle) {
     ASSERT_EQ(net().createCatalog(request, folder), 0);
     const QString trip = folder->getserverFilePath();
 
-    EXPECT_EQ(send(makeFile("1.txt", "first"), trip), 0);
+    EXPECT_EQ(send(put("1.txt", "first"), trip), 0);
     EXPECT_EQ(home.read("trip/1.txt"), "first");
 
     // While his second file is on its way he may only look.
     Members fewer = both;
     fewer[0].role = Member::Reader;
-    EXPECT_NE(send(makeFile("2.txt", "second"), trip, [&] { service.family("Miller", fewer); }), 0);
+    EXPECT_NE(send(put("2.txt", "second"), trip, [&] { service.family("Miller", fewer); }), 0);
     EXPECT_FALSE(home.has("trip/2.txt"));
-    EXPECT_EQ(send(makeFile("3.txt", "third"), trip), NoRight);
+    EXPECT_EQ(send(put("3.txt", "third"), trip), NoRight);
     opCloudContentRes result;
     request.contentList = QStringList{home.id("trip/1.txt")};
     EXPECT_EQ(net().deleteContent(request, result), NoRight);
@@ -481,7 +464,7 @@ TEST_F(FamilyRoad, AnAlbumTakesPhotos) {
     ASSERT_EQ(net(FamilyAlbumSpace).createCatalog(request, album), 0);
 
     CloudNetUploadRequestParam param;
-    param.localPath = makeFile("beach.jpg", Photo);
+    param.localPath = put("beach.jpg", Photo);
     param.serverPath = album->getserverFilePath();
     param.fileType = 112;
     CloudNetUploadResponse response;

@@ -62,7 +62,7 @@ TEST_F(FileTransfer, ASliceComesInPiecesAndWhole) {
 }
 
 TEST_F(FileTransfer, AnUploadEndsWhenItsFileChanges) {
-    const QString path = makeFile("local.bin", noise(9 << 20));
+    const QString path = put("local.bin", noise(9 << 20));
     CloudPDSNet client(Account);
     CloudNetUploadFilePDSRequest request;
     request.url = server.address() + "/?a=b";

@@ -149,16 +149,6 @@ const LieCases newerCases(Speaks::Pds, {
 
 class GroupWire : public LyingTest {
 protected:
-    CloudGroupNet loggedIn() {
-        logIn();
-        AccountLogin::AccountData record;
-        AccountManager::instance()->getAccountInfo(Account, record);
-        record.accountType = "7";
-        AccountManager::instance()->storeAccount(record);
-        CloudGroupNet client(Account);
-        EXPECT_EQ(client.login(), 0);
-        return client;
-    }
     static opCloudContentReq entries() {
         opCloudContentReq request;
         request.cloudID = "g";
@@ -171,7 +161,7 @@ protected:
 };
 
 TEST_F(GroupWire, EveryRequestIsWhatTheServiceReads) {
-    const QString path = makeFile("a.txt", "abc");
+    const QString path = put("a.txt", "abc");
     {
         QFile file(path);
         ASSERT_TRUE(file.open(QIODevice::ReadWrite));
@@ -233,19 +223,10 @@ TEST_F(GroupWire, EveryRequestIsWhatTheServiceReads) {
          "'contentSortType':4,'sortDirection':5,'startNumber':6,'endNumber':7,'catalogType':8,"
          "'contentSuffix':'s'}",
          [&](CloudGroupNet& client) {
-             CloudContentReqBase listing;
-             listing.cloudID = "g";
-             listing.path = "p";
-             listing.filterType = 1;
-             listing.catalogSortType = 2;
-             listing.contentType = 3;
-             listing.contentSortType = 4;
-             listing.sortDirection = 5;
-             listing.startNumber = 6;
-             listing.endNumber = 7;
-             listing.catalogType = 8;
-             listing.contentSuffix = "s";
-             client.queryContentList(listing, nodes, total, nullptr);
+             CloudContentReqBase request = listing({}, "p");
+             request.cloudID = "g";
+             request.contentSuffix = "s";
+             client.queryContentList(request, nodes, total, nullptr);
          }},
         {"modifyGroupCatalog",
          "{'groupID':'g','path':'the path','modifyCatalogName':'n','modifyCatalogID':'c','manualRename':1}",
@@ -326,7 +307,7 @@ TEST_F(GroupWire, EveryRequestIsWhatTheServiceReads) {
          }},
     };
     const QJsonObject account{{"accountName", Account}, {"accountType", "7"}};
-    CloudGroupNet client = loggedIn();
+    CloudGroupNet client = loggedIn<CloudGroupNet>();
     for (const auto& request : cases) {
         request.send(client);
         const LyingServer::Request sent = server.last();
@@ -343,7 +324,7 @@ TEST_F(GroupWire, EveryRequestIsWhatTheServiceReads) {
 }
 
 TEST_F(GroupWire, EveryFactOfAListArrives) {
-    CloudGroupNet client = loggedIn();
+    CloudGroupNet client = loggedIn<CloudGroupNet>();
     const QDateTime created({2021, 3, 4}, {17, 6, 7}), updated({2022, 3, 4}, {17, 6, 7});
     CloudNetBase::FileList groups, members, nodes;
     int total = 0;
@@ -407,7 +388,7 @@ TEST_F(GroupWire, EveryFactOfAListArrives) {
 }
 
 TEST_F(GroupWire, ActivityComesNewestFirstAndOnceForAll) {
-    CloudGroupNet client = loggedIn();
+    CloudGroupNet client = loggedIn<CloudGroupNet>();
     QVector<QSharedPointer<UserLatestDynamicInfo>> activities;
     int total = 0;
     server.say(
@@ -425,7 +406,7 @@ TEST_F(GroupWire, ActivityComesNewestFirstAndOnceForAll) {
 }
 
 TEST_F(GroupWire, WhatIsDoneAndWhatIsNot) {
-    CloudGroupNet client = loggedIn();
+    CloudGroupNet client = loggedIn<CloudGroupNet>();
     opCloudContentRes result;
     server.say(goodJson(R"("failedCatalogIDList":["c"],"failedContentIDList":["x/f1"])"));
     EXPECT_EQ(client.deleteContent(entries(), result), 0);
@@ -483,7 +464,7 @@ TEST_F(GroupWire, AnUploadIsAnnounced) {
 
     for (const char* name : {"pictures/a.PNG", "pictures/deep/b.png", "film.tar.mp4", "text.txt"}) {
         QDir(dir.path()).mkpath("pictures/deep");
-        makeFile(name, "x");
+        put(name, "x");
     }
     const QString pictures = dir.filePath("pictures"), film = dir.filePath("film.tar.mp4"),
                   text = dir.filePath("text.txt");
@@ -541,7 +522,7 @@ TEST_F(Group, FilesGoInAndOutAndAbout) {
 
     const QByteArray bytes = noise(200000);
     CloudNetUploadRequestParam param;
-    param.localPath = makeFile("map.jpg", bytes);
+    param.localPath = put("map.jpg", bytes);
     param.folderID = made->getsid();
     param.serverPath = made->getserverFilePath();
     CloudNetUploadResponse upload;
@@ -618,7 +599,7 @@ TEST_F(Group, AMemberWithoutTheRightOnlyLooks) {
     const auto client = this->client();
     const QString id = service.groupId("Trip");
     CloudNetUploadRequestParam param;
-    param.localPath = makeFile("b.txt", "new bytes");
+    param.localPath = put("b.txt", "new bytes");
     param.folderID = id;
     CloudNetUploadResponse upload;
     ASSERT_EQ(client->getUploadFileUrl(param, upload, {}, id), 0);

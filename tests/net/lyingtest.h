@@ -7,6 +7,7 @@
 
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
+#include "base/records/requests.h"
 #include "nettest.h"
 #include "service/http/server.h"
 
@@ -106,6 +107,43 @@ protected:
             record.routes.append({"sha256", module, server.address(), server.address()});
         AccountManager::instance()->storeAccount(record);
         AccountManager::instance()->setCurrentAccount(Account);
+    }
+
+    // A client that has logged in, of an account and a computer that are known in every detail.
+    template <class Client>
+    Client loggedIn() {
+        logIn();
+        NetConfigValues config = AccountNetConfig::instance()->values();
+        config.channel = "the channel";
+        config.channelSource = "the channel of transfers";
+        config.deviceInfo = "the device";
+        config.source = "the source";
+        AccountNetConfig::instance()->set(config);
+        AccountLogin::AccountData record;
+        AccountManager::instance()->getAccountInfo(Account, record);
+        record.accountType = "7";
+        record.deviceId = "a device id";
+        record.userDomainId = "a domain";
+        AccountManager::instance()->storeAccount(record);
+        Client client(Account);
+        EXPECT_EQ(client.login(), 0);
+        return client;
+    }
+
+    // Each number is another one, so that a test sees which went where.
+    static CloudContentReqBase listing(const QString& folderId, const QString& path) {
+        CloudContentReqBase listing;
+        listing.catalogID = folderId;
+        listing.path = path;
+        listing.filterType = 1;
+        listing.catalogSortType = 2;
+        listing.contentType = 3;
+        listing.contentSortType = 4;
+        listing.sortDirection = 5;
+        listing.startNumber = 6;
+        listing.endNumber = 7;
+        listing.catalogType = 8;
+        return listing;
     }
 
     LyingServer server;

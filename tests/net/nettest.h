@@ -26,7 +26,8 @@ protected:
     }
     virtual QStringList secrets() const = 0;
 
-    QString makeFile(const QString& name, const QByteArray& bytes) {
+    // A local file; its path.
+    QString put(const QString& name, const QByteArray& bytes) {
         writeFile(dir.filePath(name), bytes);
         return dir.filePath(name);
     }

@@ -223,7 +223,7 @@ TEST_F(PdsWire, TheAddressesOfAFileThatExistsAreKept) {
         "partInfos":[{"partNumber":1,"uploadUrl":"one"},{"partNumber":2,"uploadUrl":"two"}]}})");
     CloudNetUploadRequestPDSParam request;
     request.folderID = "/";
-    request.localPath = makeFile("a", "bytes");
+    request.localPath = put("a", "bytes");
     request.size = 5;
     CloudNetUploadPDSResponse response;
     EXPECT_EQ(CloudPDSNet(Account).getUploadFilePDSUrl(request, response), 0);

@@ -49,10 +49,10 @@ TEST_F(Road, PdsFoldersUploadsListsMovesAndDeletes) {
     ASSERT_EQ(client->createCatalog(folder, madeFolder, false), 0);
 
     const QByteArray large = noise(12 << 20);
-    send(*client, upload(makeFile("large.bin", large), madeFolder.m_strFileId));
+    send(*client, upload(put("large.bin", large), madeFolder.m_strFileId));
     client->setNetworkOptStatus(true);  // the parts go by the delivery network
     const QByteArray other = noise(7 << 20).append('!');
-    send(*client, upload(makeFile("other.bin", other), madeFolder.m_strFileId));
+    send(*client, upload(put("other.bin", other), madeFolder.m_strFileId));
     EXPECT_EQ(service.read("Ein Ordner & mehr/large.bin"), large);
     EXPECT_EQ(service.read("Ein Ordner & mehr/other.bin"), other);
     EXPECT_EQ(service.requests("/cdn-upload/"), 2);
@@ -116,7 +116,7 @@ TEST_F(Road, ClassicFoldersUploadsListsMovesRenamesAndDeletes) {
     const QByteArray bytes = noise(3 << 20);
     CloudNetUploadRequestParam param;
     param.folderID = folder->getsid();
-    param.localPath = makeFile("photo.jpg", bytes);
+    param.localPath = put("photo.jpg", bytes);
     CloudNetUploadResponse upload;
     ASSERT_EQ(client->getUploadFileUrl(param, upload, {}, {}), 0);
     EXPECT_TRUE(upload.isNeedUpload);
@@ -253,13 +253,13 @@ TEST_F(Road, WhatDoesntFitIntoOneAnswer) {
 TEST_F(Road, TheSafeBoxIsAnotherDrive) {
     const QString session = service.openSafeBox();
     const auto client = pds(session);
-    CloudNetUploadRequestPDSParam param = upload(makeFile("secret.txt", "a diary"));
+    CloudNetUploadRequestPDSParam param = upload(put("secret.txt", "a diary"));
     param.businessType = SafeBoxSpace;
     send(*client, param);
     EXPECT_EQ(service.safeBox().read("secret.txt"), "a diary");
     EXPECT_FALSE(service.drive().has("secret.txt"));
 
-    auto inBatch = task(makeFile("second.txt", "more of it"), Root);
+    auto inBatch = task(put("second.txt", "more of it"), Root);
     inBatch->businessType = SafeBoxSpace;
     CloudNetPDSBase::FileList files{inBatch}, created, failed;
     ASSERT_EQ(client->uploadBatchCreateFiles(files, created, failed), 0);
@@ -293,7 +293,7 @@ TEST_F(Road, FamiliesAndGroupsTakeFilesByTheirOwnRoute) {
                   {FamilyAlbumSpace, circle.id("album"), "album/3.bin"}};
     for (const auto& place : places) {
         const QByteArray bytes = noise(7 << 20).append(char(place.space));
-        auto param = upload(makeFile(QFileInfo(place.path).fileName(), bytes), place.folderId);
+        auto param = upload(put(QFileInfo(place.path).fileName(), bytes), place.folderId);
         param.businessType = place.space;
         param.groupId = "circle";
         param.dynamicId = "post";
@@ -323,10 +323,10 @@ TEST_F(Road, FamiliesAndGroupsTakeFilesByTheirOwnRoute) {
 
 TEST_F(Road, EachFileOfABatchGoesItsOwnWay) {
     const auto client = pds();
-    const auto good = task(makeFile("good.txt", "good"), Root),
-               late = task(makeFile("late.txt", "late"), Root),
-               nowhere = task(makeFile("nowhere.txt", "nowhere"), "no such folder"),
-               badName = task(makeFile("what?.txt", "bad name"), Root),
+    const auto good = task(put("good.txt", "good"), Root),
+               late = task(put("late.txt", "late"), Root),
+               nowhere = task(put("nowhere.txt", "nowhere"), "no such folder"),
+               badName = task(put("what?.txt", "bad name"), Root),
                missing = task(dir.filePath("missing.txt"), Root);
     CloudNetPDSBase::FileList batch{good, late, nowhere, badName, missing, {}}, created, failed;
     ASSERT_EQ(client->uploadBatchCreateFiles(batch, created, failed), 0);
@@ -349,7 +349,7 @@ TEST_F(Road, EachFileOfABatchGoesItsOwnWay) {
 
 TEST_F(Road, AnUploadIsCalledWhatTheServiceCallsIt) {
     service.put("taken.txt", 10);
-    const auto other = task(makeFile("taken.txt", "other"), Root);
+    const auto other = task(put("taken.txt", "other"), Root);
     CloudNetPDSBase::FileList batch{other}, created, failed;
     ASSERT_EQ(pds()->uploadBatchCreateFiles(batch, created, failed), 0);
     ASSERT_EQ(created.size(), 1);
@@ -357,7 +357,7 @@ TEST_F(Road, AnUploadIsCalledWhatTheServiceCallsIt) {
 }
 
 TEST_F(Road, AFileOfTheFirstSecondOf1970GoesUp) {
-    const QString path = makeFile("old.txt", "old");
+    const QString path = put("old.txt", "old");
     QFile file(path);
     ASSERT_TRUE(file.open(QIODevice::ReadWrite));
     ASSERT_TRUE(file.setFileTime(QDateTime::fromSecsSinceEpoch(0), QFileDevice::FileModificationTime));
@@ -366,7 +366,7 @@ TEST_F(Road, AFileOfTheFirstSecondOf1970GoesUp) {
 }
 
 TEST_F(Road, AFileWhosePredecessorIsGoneBecomesOneOfItsOwn) {
-    CloudNetUploadRequestPDSParam param = upload(makeFile("new.txt", "new"));
+    CloudNetUploadRequestPDSParam param = upload(put("new.txt", "new"));
     param.fileId = "gone";
     CloudNetUploadPDSResponse answer;
     EXPECT_EQ(pds()->getUploadFilePDSUrl(param, answer), 0);
@@ -408,16 +408,16 @@ TEST_F(Road, TheHostHearsInTheServicesWordsWhyAFileIsRefused) {
     const QString words = "文件名称不符合标准";
     CloudNetUploadPDSResponse answer;
     const int sent = service.requests("/file/create");
-    EXPECT_EQ(pds()->getUploadFilePDSUrl(upload(makeFile(" ", "a")), answer), 4000002);
+    EXPECT_EQ(pds()->getUploadFilePDSUrl(upload(put(" ", "a")), answer), 4000002);
     EXPECT_EQ(service.requests("/file/create"), sent) << "no blank name";
     service.refuse("04000002", {"/file/create"}, words);
-    EXPECT_EQ(pds()->getUploadFilePDSUrl(upload(makeFile("a.txt", "a")), answer), 200000400);
+    EXPECT_EQ(pds()->getUploadFilePDSUrl(upload(put("a.txt", "a")), answer), 200000400);
     installHostHooks({});
     EXPECT_EQ(told, QStringList(R"({"errCode":200000400,"message":")" + words + R"("})"));
 }
 
 TEST_F(Road, AFileThatChangesWhileItIsHashedIsntOffered) {
-    const QString path = makeFile("moving.bin", noise(9 << 20));
+    const QString path = put("moving.bin", noise(9 << 20));
     const auto change = [&](int) {
         QFile file(path);
         ASSERT_TRUE(file.open(QIODevice::Append));

@@ -90,7 +90,7 @@ protected:
 };
 
 TEST_F(SafeBoxWire, EveryRequestIsWhatTheServiceReads) {
-    const QString path = makeFile("a & ]]> b.txt", "abc");
+    const QString path = put("a & ]]> b.txt", "abc");
     {
         QFile file(path);
         ASSERT_TRUE(file.open(QIODevice::ReadWrite));
@@ -150,19 +150,8 @@ TEST_F(SafeBoxWire, EveryRequestIsWhatTheServiceReads) {
              "</startNumber><endNumber>7</endNumber><catalogType>8</catalogType><path>p</path>"
              "<contentSuffix></contentSuffix></safeBoxGetDiskReq></safeBoxGetDisk>",
          [](CloudSafeBoxNet& client) {
-             CloudContentReqBase listing;
-             listing.catalogID = "c";
-             listing.filterType = 1;
-             listing.catalogSortType = 2;
-             listing.contentType = 3;
-             listing.contentSortType = 4;
-             listing.sortDirection = 5;
-             listing.startNumber = 6;
-             listing.endNumber = 7;
-             listing.catalogType = 8;
-             listing.path = "p";
              CloudNetBase::FileList nodes;
-             client.getDisk(listing, nodes, nullptr);
+             client.getDisk(listing("c", "p"), nodes, nullptr);
          }},
         {"saes_safeBox.ISafeBox", true,
          Declaration +
@@ -311,7 +300,7 @@ TEST_F(SafeBox, ASessionThatEndsDuringAnUploadDoesntEndTheLogin) {
     const QByteArray bytes = noise(300000);
     CloudNetUploadRequestParam param;
     param.folderID = folder->getsid();
-    param.localPath = makeFile("a & b.txt", bytes);
+    param.localPath = put("a & b.txt", bytes);
     CloudNetUploadResponse upload;
     ASSERT_EQ(client->getUploadFileUrl(param, upload, {}, {}), 0);
     CloudNetUploadFileRequest transfer;

@@ -1,8 +1,11 @@
 #pragma once
-// Tests against the service, with an account that has logged in and knows its routes.
+// Tests against the service, with an account that has logged in and knows its routes, and with folders of
+// their own for what the library keeps.
 #include "account/accountinterface.h"
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
+#include "base/db/dbbase.h"
+#include "base/settings.h"
 #include "net/classic/cloudnet.h"
 #include "net/cloudnetfactory.h"
 #include "net/pds/cloudpdsnet.h"
@@ -14,6 +17,9 @@ protected:
     static constexpr char Root[] = "00019700101000000001";
 
     ServiceTest() {
+        QDir().mkpath(dir.filePath("data"));
+        DbBase::setDataFolder(dir.filePath("data"));
+        SettingsSingleton::instance()->open(dir.filePath("settings.json"));
         QString problem;
         EXPECT_TRUE(AccountNetConfig::instance()->load(service.clientSettings(), &problem))
             << problem.toStdString();
@@ -23,7 +29,10 @@ protected:
         EXPECT_FALSE(CloudPDSNet(Cloud::Account).getRoutePolicy(Cloud::Account, routes, json));
         AccountManager::instance()->setRoutes(Cloud::Account, routes);
     }
-    ~ServiceTest() override { AccountManager::instance()->deleteLoginAccount(Cloud::Account, true); }
+    ~ServiceTest() override {
+        AccountManager::instance()->deleteLoginAccount(Cloud::Account, true);
+        DbBase::setDataFolder({});
+    }
     QStringList secrets() const override { return service.secretsHandedOut(); }
 
     void logIn() {

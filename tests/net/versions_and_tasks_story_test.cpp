@@ -137,7 +137,7 @@ TEST_F(VersionsAndTasks, ACapturedVideoGoesToItsFolder) {
     ASSERT_EQ(classic()->createVideoCaptureCatalog(again), 0);
     EXPECT_EQ(folder, again);
     CloudNetUploadResponse response;
-    ASSERT_EQ(classic()->uploadCaptureVideo(folder, makeFile("film.mp4", "frames"), response), 0);
+    ASSERT_EQ(classic()->uploadCaptureVideo(folder, put("film.mp4", "frames"), response), 0);
     EXPECT_TRUE(response.isNeedUpload);
     EXPECT_EQ(classic()->uploadCaptureVideo(folder, dir.path(), response), net::LocalFileMissing);
 

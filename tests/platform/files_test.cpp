@@ -83,20 +83,6 @@ TEST(MoveFileFailure, AFileMovedOntoItselfStays) {
     EXPECT_EQ(readFile(dir.filePath("a")), "only copy");
 }
 
-TEST(FileAttributes, TimesAreLocalAndInWholeSeconds) {
-    QTemporaryDir dir;
-    writeFile(dir.filePath("a"), "x");
-    const timespec times[] = {{1000, 0}, {1700000000, 987654321}};
-    utimensat(AT_FDCWD, qPrintable(dir.filePath("a")), times, 0);
-    FileTimes read;
-    ASSERT_TRUE(readFileTimes(dir.filePath("a"), read));
-    EXPECT_EQ(read.modified, QDateTime::fromMSecsSinceEpoch(1700000000000));
-    EXPECT_LT(read.created.secsTo(QDateTime::currentDateTime()), 60);
-    const FileTimes before = read;
-    EXPECT_FALSE(readFileTimes(dir.filePath("missing"), read));
-    EXPECT_EQ(read.modified, before.modified);
-}
-
 TEST(FileAttributes, ASparseLengthTakesNoSpace) {
     QTemporaryDir dir;
     QFile file(dir.filePath("a"));
@@ -149,6 +135,5 @@ TEST(Directory, ListsFilesAndFoldersButNoLinksOrPipes) {
     EXPECT_EQ(entries[0].name, QString::fromUtf8("ä 文.txt"));
     EXPECT_EQ(entries[1].name, "folder");
     EXPECT_TRUE(entries[1].isFolder);
-    EXPECT_NE(entries[0].fileId, entries[1].fileId);
     EXPECT_FALSE(listDirectory(dir.filePath("missing"), entries));
 }

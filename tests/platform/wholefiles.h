@@ -2,9 +2,10 @@
 // Files as a whole, for tests of any room, and bytes to put into them.
 #include <gtest/gtest.h>
 
-#include <QFile>
+#include <QDir>
 
-inline void writeFile(const QString& path, const QByteArray& bytes) {
+inline void writeFile(const QString& path, const QByteArray& bytes) {  // with the folders above it
+    QDir().mkpath(QFileInfo(path).path());
     QFile file(path);
     EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size()) << path.toStdString();
 }

@@ -4,6 +4,8 @@
 //     FakeDisk disk;                        // in the place of both managers while it lives
 //     disk.answer("a.txt", 4000010);        // the next transfer of a file of this name ends so
 //     disk.hold(); ... disk.letGo();        // transfers wait in between, or until their run is revoked
+#include <gtest/gtest.h>
+
 #include <atomic>
 #include <condition_variable>
 #include <map>
@@ -66,6 +68,7 @@ public:
     qint64 reportUploadComplete(QSharedPointer<CloudFileBase> file, QSharedPointer<CloudNetPDSBase>,
                                 CloudNetUploadPDSResponse&, const Params&) override {
         m_reports++;
+        EXPECT_EQ(file->error, 0);  // a batch that refused it doesn't fail it
         std::lock_guard<std::mutex> lock(m_mutex);
         m_committed.append(file->getname());
         return 0;

@@ -16,7 +16,6 @@
 class SkinTest : public ServiceTest {
 protected:
     SkinTest() {
-        DbBase::setDataFolder(dir.filePath("data"));
         NetConfigValues config = AccountNetConfig::instance()->values();
         config.clientVersion = "7.2.1.100";
         config.channel = "the channel";
@@ -31,7 +30,6 @@ protected:
     ~SkinTest() override {
         installHostHooks({});
         restart();
-        DbBase::setDataFolder({});
         QDir(home).removeRecursively();
     }
     static void restart() {
@@ -236,7 +234,7 @@ TEST_F(SkinTest, RequestsAsTheyCrossTheWire) {
 
 TEST_F(SkinTest, AFileIsReplacedOnlyByAWholeOne) {
     service.offerSkin(festival(1, "the whole file"));
-    const QString path = makeFile("target", "old"), url = service.https() + "/skinpack/42.zip";
+    const QString path = put("target", "old"), url = service.https() + "/skinpack/42.zip";
     const struct {
         int status;
         qint64 result;

@@ -10,6 +10,7 @@
 #include "base/http/trust.h"
 #include "platform/disks.h"
 #include "service/cloud.h"
+#include "tests/base/application.h"
 #include "tests/base/testkit.h"
 #include "tests/platform/wholefiles.h"
 #include "transfer/filedownloader.h"

@@ -28,7 +28,7 @@ struct SliceWorkers : LyingTest {
         uploads.slices.append(part);
     }
     void runUpload() {
-        SliceUploadThread(makeFile("file", content), {}, QSharedPointer<CloudPDSNet>::create(Account), &uploads).run();
+        SliceUploadThread(put("file", content), {}, QSharedPointer<CloudPDSNet>::create(Account), &uploads).run();
     }
 
     const QByteArray content = "0123456789abcdefghijABCDEFGHIJ";

@@ -15,7 +15,7 @@
 #include <thread>
 
 #include "base/api.h"
-#include "core/threadpool.h"
+#include "base/async/threadpool.h"
 
 class CLOUD_API TimerManager {
 public:

@@ -109,6 +109,7 @@ private:
     QAtomicInt m_paused{1};
     QElapsedTimer m_sinceParkedTest;   // of files that wait for their folder; the loop's own
     bool m_hasNoResult = false;  // upload() has let go of its task: the result comes later, or it was deleted
+    bool m_isClassic = false;    // upload() went by the classic API
     mutable QMutex m_mutex;  // guards the key
     QString m_currentTaskKey;
 };

@@ -3,6 +3,6 @@
 // its pages have to be read anew.
 #include "base/records/cloudfilebase.h"
 
-void tellEndOfUpload(const CloudFileBasePtr& task, qint64 code, const QString& lsid);
+void tellEndOfUpload(const CloudFileBasePtr& task, qint64 code, const QString& lsid, bool isClassic);
 void tellEndOfDownload(const CloudFileBasePtr& task, qint64 code);
 void tellFailedFolder(const CloudFileBasePtr& task, qint64 code);  // it couldn't be made at the service

@@ -13,6 +13,13 @@ const QVector<int> ScanColumn{CloudDiskDb::scanFinished};
 }  // namespace
 
 TaskBook::Step::~Step() {
+    for (const QString& lsid : qAsConst(m_rescans)) {
+        Entry* const root = s.find(lsid);
+        if (!root || root->isOver()) continue;
+        setScan(*root, 0);
+        root->calledIn = 0;  // it may have been called as one that was scanned
+        call(*root);
+    }
     for (const QString& lsid : qAsConst(m_roots))
         if (Entry* root = s.find(lsid)) rollUp(*root);
     TaskRows& rows = s.rows;
@@ -41,7 +48,8 @@ void TaskBook::Step::changed(const Entry& e) {
 
 void TaskBook::Step::set(Entry& e, State state, qint64 error, int stage) {
     const int status = task::status(state, e.direction);
-    if (e.record->status == status && e.record->error == error) return;
+    const bool isSameStage = stage == TaskRun::StageUnchanged || e.record->status2 == stage;
+    if (e.record->status == status && e.record->error == error && isSameStage) return;
     e.record->status = status;
     e.record->error = error;
     if (stage != TaskRun::StageUnchanged) e.record->status2 = stage;
@@ -164,7 +172,13 @@ void TaskBook::Step::hold(Entry& named) {
 void TaskBook::Step::wake(Entry& e) {
     setHeldByPerson(e, false);
     if (e.isOver()) return;
-    if (e.state() == State::Held || e.state() == State::Pausing) set(e, State::Waiting);
+    if (e.root && !e.isRoot() && e.folder && e.record->scanFinished == 2) {  // a scan left out what is in it
+        setScan(e, 0);
+        m_rescans.insert(e.root->lsid);
+    }
+    const bool isUnderWay = e.state() == State::Running || e.state() == State::Sent;
+    const bool isForsaken = isUnderWay && !e.isRoot() && !s.isBusy(e.lsid);  // somebody has only written that it runs
+    if (e.state() == State::Held || e.state() == State::Pausing || isForsaken) set(e, State::Waiting);
     if (e.state() == State::Waiting || (e.isRoot() && (!e.isMade || !e.isScanned()))) call(e);
 }
 

@@ -56,5 +56,6 @@ private:
     TaskQueues::Ready m_ready;
     Tasks m_finishedDownloads;  // folders, for the log
     QSet<QString> m_roots;
+    QSet<QString> m_rescans;    // roots that have to be scanned once more
     QSet<const Entry*> m_commanded;  // folders that this step has dealt with, and all below them
 };

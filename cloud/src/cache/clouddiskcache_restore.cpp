@@ -2,14 +2,12 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "cache/folderstatscounter.h"
 #include "clouddiskcache_state.h"
 #include "idleuploads.h"
 
 namespace {
-
-CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 
 // Older versions kept transfer tasks in the classic file table. A task leaves it only when its new row is stored.
 void importOldTasks(int accountId, const QString& accountName) {

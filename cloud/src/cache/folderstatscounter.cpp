@@ -3,10 +3,9 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 
 namespace {
-CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 void recount(const CloudFileBasePtr& task) {
     if (task) cache().book().recount(task->getlsid());
 }

@@ -1,10 +1,8 @@
 #include "idleuploads.h"
 
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "cache/taskqueues.h"
-
-static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 
 bool isStoppedTask(const CloudFileBasePtr& task) {
     return task && (task->status == STATUS_UP_STOP || cache().isDeleted(task->id));

@@ -21,6 +21,16 @@ bool store(const TaskRows::Due& row) {
     return db.store(shown, row.fields);
 }
 
+// Whatever finds no room is left for later.
+template <class Row, class Write, class Later>
+void writeNow(const QVector<Row>& all, Write write, Later later) {
+    for (int first = 0; first < all.size(); first += TasksInAWrite) {
+        const QVector<Row> rows = all.mid(first, TasksInAWrite);
+        const bool areWritten = rows.size() == 1 ? write(rows.first()) : writeEach(*CloudDiskDb::instance(), rows, write);
+        if (!areWritten) later(rows);
+    }
+}
+
 }  // namespace
 
 void TaskRows::note(const CloudFileBasePtr& task, const QVector<int>& fields) {
@@ -91,12 +101,9 @@ void TaskRows::later(const QVector<Due>& due) {
 }
 
 void TaskRows::now(const QVector<Due>& due) {
-    for (int first = 0; first < due.size(); first += TasksInAWrite) {
-        QVector<Due> rows = due.mid(first, TasksInAWrite);
-        if (rows.size() > 1) joinNoted(rows);
-        const bool areWritten = rows.size() == 1 ? store(rows.first()) : writeEach(*CloudDiskDb::instance(), rows, store);
-        if (!areWritten) later(rows);
-    }
+    QVector<Due> rows = due;
+    if (rows.size() > 1) joinNoted(rows);
+    writeNow(rows, store, [this](const QVector<Due>& left) { later(left); });
 }
 
 void TaskRows::addLater(const QVector<CloudFileBasePtr>& tasks) {
@@ -128,7 +135,10 @@ void TaskRows::removeLater(const QVector<QString>& lsids) {
 }
 
 void TaskRows::removeNow(const QVector<int>& ids) {
-    for (int id : ids) CloudDiskDb::instance()->del(id);
+    const auto remove = [](int id) { return CloudDiskDb::instance()->del(id); };
+    writeNow(ids, remove, [remove](const QVector<int>& rows) {
+        CloudDiskDb::instance()->addTask([rows, remove] { std::for_each(rows.begin(), rows.end(), remove); });
+    });
 }
 
 bool TaskRows::flush() {

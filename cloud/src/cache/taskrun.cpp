@@ -13,7 +13,9 @@ TaskRunPtr TaskRun::take(const QString& lsid) {
     if (TaskRun* run = s.runs.value(lsid))
         return run->m_thread == QThread::currentThreadId() ? run->weak_from_this().lock() : nullptr;
     TaskBook::Entry* e = s.find(lsid);
-    if (!e || !s.isOpen(*e) || (e->direction == Direction::Up && s.uploadsArePaused) || !s.waits(*e)) return nullptr;
+    if (!e || !s.isOpen(*e) || (e->direction == Direction::Up && s.uploadsArePaused)) return nullptr;
+    // A host that uploads by itself may have written "running" first.
+    if (!s.waits(*e) && (e->folder || e->record->status != STATUS_UP_RUN)) return nullptr;
     TaskRunPtr run(new TaskRun(e->record));
     run->m_thread = QThread::currentThreadId();
     s.runs[lsid] = run.get();

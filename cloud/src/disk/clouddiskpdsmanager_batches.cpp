@@ -138,15 +138,12 @@ qint64 CloudDiskPDSManager::reportUploadComplete(QSharedPointer<CloudFileBase> t
     CLOUD_LOG(level::info) << task->getlocalPath() << ",Thread Id:" << quintptr(QThread::currentThreadId())
                            << ",uploadComplete Execution Time: " << timer.elapsed() << "ms";
     if (code == task::Ok) {
-        TaskFacts facts{{CloudDiskDb::transferUrl, QString()}};
         if (!response.m_strThumbnailUrl.isEmpty())
-            facts.append({CloudDiskDb::thumbnailUrl, response.m_strThumbnailUrl});
-        keepFacts(task, facts);
+            keepFacts(task, {{CloudDiskDb::thumbnailUrl, response.m_strThumbnailUrl}});
         if (task->currentSize != task->size)
             CLOUD_LOG(level::critical) << " id = " << task->id << ", name = " << task->getname()
                                        << ", file was uploaded successful, but currentSize != size ."
                                        << "currentSize = " << task->currentSize << ", totalSize = " << task->size;
-        CloudDiskDb::instance()->deleteSliceUploadInfo(task->getlsid());
     } else {
         CLOUD_LOG(level::critical) << "uploadComplete fail. error =" << code;
         // Refused: it begins anew. When only the answer got lost, all parts are there, and it is reported again.

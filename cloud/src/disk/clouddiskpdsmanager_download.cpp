@@ -10,7 +10,7 @@
 #include "base/log.h"
 #include "base/settings.h"
 #include "base/text/errorcodemanagement.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "cache/folderstatscounter.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
@@ -30,8 +30,6 @@ constexpr int LongestPath = 32767;
 constexpr qint64 AddressSeconds = 86400;
 constexpr int LongestWaitForDiskMs = 180000;
 constexpr int OwnBusinessType = 20;  // the task's
-
-CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 
 qint64 sliceSize() {
     constexpr qint64 least = 1 << 20, most = 68 << 20;

@@ -1,7 +1,7 @@
 #include "folderrepair.h"
 
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "schedule/taskprocessthread.h"
@@ -12,8 +12,6 @@ namespace {
 
 constexpr int MostLevels = 17;
 constexpr std::chrono::milliseconds LongestWait{200};  // then the stop test is asked again
-
-CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 
 // The calling thread has the folder's run.
 qint64 make(const QSharedPointer<CloudFolder>& folder, const TaskRunPtr& run, const FolderRepair::StopTest& isStopped,

@@ -2,12 +2,8 @@
 
 #include <QThread>
 
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "schedule/taskqueuemanager.h"
-
-static CloudDiskCache& cache() {
-    return *CloudDiskCache::instance();
-}
 
 namespace commands {
 

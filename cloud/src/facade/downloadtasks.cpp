@@ -6,7 +6,8 @@
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
 #include "base/text/redact.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
+#include "disk/catalogtypes.h"
 #include "net/cloudnetfactory.h"
 #include "transfer/downloadinprogress.h"
 
@@ -15,8 +16,6 @@ namespace {
 constexpr int MostDownloads = 50000;
 constexpr int MostNumberedNames = 99999;
 
-CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
-
 // Of two tasks that write one file, one would destroy the other's bytes.
 CloudFileBasePtr unfinishedTaskAt(const CloudFileBase& node, const QString& path) {
     const CloudFileBasePtr known = cache().findCacheByPath(node.accountId, path, node.getseqNo());
@@ -24,6 +23,36 @@ CloudFileBasePtr unfinishedTaskAt(const CloudFileBase& node, const QString& path
 }
 
 }  // namespace
+
+CloudFileBasePtr download::nodeOf(const CloudH5DownloadRequest& request, int accountId, int pid) {
+    CloudFileBasePtr node;
+    if (request.type == CloudH5DownloadRequest::File) {
+        const auto file = QSharedPointer<CloudFile>::create();
+        file->setMD5(request.MD5);
+        file->setthumbnailUrl(request.thumbnailUrl);
+        file->setversion(request.version);
+        file->setcurrentSid(request.currentSid);
+        file->size = request.size;
+        node = file;
+    } else if (request.type == CloudH5DownloadRequest::Folder) {
+        node = QSharedPointer<CloudFolder>::create();
+    } else {
+        return {};
+    }
+    node->setlsid(newTaskLsid());
+    node->setsid(request.sid);
+    node->setname(request.name);
+    node->operType = OperDownload;
+    node->accountId = accountId;
+    node->pid = pid;
+    node->businessType = request.businessType;
+    node->setbusinessRootSid(request.businessRootSid);
+    node->setserverFilePath(request.serverFilePath);
+    node->netCatalogType = getCloudFileBaseType(request.contentType, request.businessType, node->nodeType == NodeFile);
+    node->setSessionId(request.sessionId);
+    node->pdsListing = request.pdsListing;
+    return node;
+}
 
 download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {
     isNew = false;

@@ -2,11 +2,15 @@
 // How a record becomes a download task. Included by the façade's sources only.
 #include <functional>
 
+#include "base/records/requests.h"
 #include "cache/taskbook.h"
 
 namespace download {
 
 enum Code { Admitted = 0, Refused = 1, ListFull = 500 };
+
+// The record of what a page asks for; null when that is neither a file nor a folder.
+CloudFileBasePtr nodeOf(const CloudH5DownloadRequest& request, int accountId, int pid);
 
 // Makes the record a task of its era: gives it its place on the disk, below its folder task or in its own target
 // folder. When another unfinished task fills the same partial file, that one goes on instead and takes the record's

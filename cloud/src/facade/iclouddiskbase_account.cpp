@@ -6,7 +6,7 @@
 #include "base/log.h"
 #include "base/settings.h"
 #include "bulkcommands.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "cache/taskidsets.h"
 #include "facade/companions.h"
@@ -14,7 +14,7 @@
 #include "facade/mountports.h"
 #include "pagenews.h"
 #include "platform/keepawake.h"
-#include "schedule/taskqueuemanager.h"
+#include "schedule/queues.h"
 #include "transfer/cfileuploadprehandler.h"
 
 using Clock = std::chrono::steady_clock;
@@ -22,9 +22,6 @@ using std::chrono::milliseconds;
 using FilePtr = QSharedPointer<CloudFileBase>;
 
 static constexpr milliseconds LongestLogout = std::chrono::seconds(10);
-
-static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
-static TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
 
 QAtomicInt ICloudDiskBase::m_h5currentUserId{-1};
 QAtomicInt ICloudDiskBase::m_h5currenttype{0};

@@ -4,21 +4,14 @@
 
 #include "base/host/hooks.h"
 #include "bulkcommands.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "commandtasks.h"
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
-#include "schedule/taskqueuemanager.h"
+#include "schedule/queues.h"
 
 using commands::Keys;
 using commands::Tasks;
-
-static CloudDiskCache& cache() {
-    return *CloudDiskCache::instance();
-}
-static TaskQueueManager& queues() {
-    return *TaskQueueManager::instance();
-}
 
 // The tasks at the top that this user's list shows.
 static Keys unfinished(const Tasks& roots, int userId) {

@@ -4,14 +4,10 @@
 #include "base/host/hooks.h"
 #include "base/records/notify.h"
 #include "bulkcommands.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "commandtasks.h"
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
-
-static CloudDiskCache& cache() {
-    return *CloudDiskCache::instance();
-}
 
 // ---- selections ----
 

@@ -1,16 +1,13 @@
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
-#include "disk/catalogtypes.h"
+#include "cache/cache.h"
 #include "downloadtasks.h"
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
 #include "schedule/taskqueuemanager.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;
-
-static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 
 // Writes the first rows of many tasks in one go. One that couldn't be written is no task any more.
 static QVector<FilePtr> storedOf(const QVector<FilePtr>& tasks) {
@@ -112,33 +109,9 @@ int ICloudDiskBase::addDownload(FilePtr& node, bool enqueue, int openMode, Era e
 
 int ICloudDiskBase::genDownNode(CloudH5DownloadRequest& request, int accountId, int pid, const QString&,
                                 QVector<FilePtr>& out) {
-    FilePtr node;
-    if (request.type == CloudH5DownloadRequest::File) {
-        const auto file = QSharedPointer<CloudFile>::create();
-        file->setMD5(request.MD5);
-        file->setthumbnailUrl(request.thumbnailUrl);
-        file->setversion(request.version);
-        file->setcurrentSid(request.currentSid);
-        file->size = request.size;
-        node = file;
-    } else if (request.type == CloudH5DownloadRequest::Folder) {
-        node = QSharedPointer<CloudFolder>::create();
-    } else {
-        return 0;
-    }
-    node->setlsid(newTaskLsid());
-    node->setsid(request.sid);
-    node->setname(request.name);
-    node->operType = OperDownload;
-    node->accountId = accountId;
-    node->pid = pid;
-    node->businessType = request.businessType;
-    node->setbusinessRootSid(request.businessRootSid);
-    node->setserverFilePath(request.serverFilePath);
-    node->netCatalogType = getCloudFileBaseType(request.contentType, request.businessType, node->nodeType == NodeFile);
-    node->setSessionId(request.sessionId);
+    const FilePtr node = download::nodeOf(request, accountId, pid);
+    if (!node) return 0;
     node->notifyFlag = request.notifyFlag;
-    node->pdsListing = request.pdsListing;
     if (const auto folder = node.dynamicCast<CloudFolder>()) {
         if (download::askTotals(*folder, request.account) <= 0 && request.size > 0) {
             folder->size = request.size;

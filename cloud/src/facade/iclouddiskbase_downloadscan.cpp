@@ -4,7 +4,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "disk/classicservices.h"
 #include "disk/clouddiskpdsmanager.h"
@@ -18,8 +18,6 @@ using FilePtr = QSharedPointer<CloudFileBase>;
 using Files = QVector<FilePtr>;
 
 constexpr qint64 QueuesCleared = 9152;
-
-CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 
 void refreshLists() {
     ResetListUI(41, 7);

@@ -2,13 +2,11 @@
 #include <QFileInfo>
 
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "facade/iclouddiskbase.h"
 #include "net/businesstype.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;
-
-static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 
 // Adds the files at and below a path, and ends as soon as there are too many. Links are neither counted nor followed.
 static bool countFiles(const char* name, const QString& path, int& count, int limit, QDir::Filters hidden) {

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
 #include "listtests.h"
@@ -10,8 +10,6 @@ namespace {
 constexpr int MostFrontUploads = 10, MostFrontDownloads = 5, MostFrontMounted = 10;
 
 using FilePtr = QSharedPointer<CloudFileBase>;
-
-CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 
 // Newest first; entries without a record go.
 template <class Id, class Find>

@@ -1,4 +1,4 @@
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "cache/taskidsets.h"
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
@@ -7,8 +7,6 @@
 using namespace listtests;
 
 namespace {
-
-CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 
 // What is under way below a folder, as the sets of tasks in hand tell.
 qint64 speedBelow(const FilePtr& folder, bool isUpload, bool& isActive) {

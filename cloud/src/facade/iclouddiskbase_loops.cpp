@@ -11,12 +11,10 @@
 #include "platform/keepawake.h"
 #include "schedule/consumermanager.h"
 #include "schedule/taskprocessthread.h"
-#include "schedule/taskqueuemanager.h"
+#include "schedule/queues.h"
 #include "transfer/cfileuploadprehandler.h"
 
 using std::chrono::milliseconds;
-
-static TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
 
 namespace {
 

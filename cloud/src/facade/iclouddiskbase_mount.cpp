@@ -7,8 +7,8 @@
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
-#include "disk/catalogtypes.h"
 #include "disk/classicservices.h"
+#include "downloadtasks.h"
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
 #include "pagenews.h"
@@ -223,36 +223,12 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
 
 int ICloudDiskBase::genMountDownNode(CloudH5DownloadRequest& request, int accId, int pid, const QString&,
                                      QVector<FilePtr>& out, const QString& seqNo) {
-    FilePtr task;
-    if (request.type == CloudH5DownloadRequest::File) {
-        const auto file = QSharedPointer<CloudFile>::create();
-        file->setMD5(request.MD5);
-        file->setversion(request.version);
-        file->setcurrentSid(request.currentSid);
-        file->setthumbnailUrl(request.thumbnailUrl);
-        file->size = request.size;
-        task = file;
-    } else if (request.type == CloudH5DownloadRequest::Folder) {
-        task = QSharedPointer<CloudFolder>::create();
-        if (request.size > 0) {
-            task->size = request.size;
-            task->fixedTotalSize = request.size;
-        }
-    } else {
-        return 0;
+    const FilePtr task = download::nodeOf(request, accId, pid);
+    if (!task) return 0;
+    if (task->nodeType == NodeFolder && request.size > 0) {
+        task->size = request.size;
+        task->fixedTotalSize = request.size;
     }
-    task->setlsid(newTaskLsid());
-    task->setname(request.name);
-    task->setsid(request.sid);
-    task->operType = OperDownload;
-    task->pid = pid;
-    task->accountId = accId;
-    task->businessType = request.businessType;
-    task->setbusinessRootSid(request.businessRootSid);
-    task->setserverFilePath(request.serverFilePath);
-    task->netCatalogType = getCloudFileBaseType(request.contentType, request.businessType, task->nodeType == NodeFile);
-    task->setSessionId(request.sessionId);
-    task->pdsListing = request.pdsListing;
     task->setseqNo(seqNo);
     out.append(task);
     return 0;

@@ -3,12 +3,10 @@
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "disk/classicservices.h"
 #include "facade/iclouddiskbase.h"
 #include "schedule/taskqueuemanager.h"
-
-static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 
 int ICloudDiskBase::openFile(int userId, CloudH5DownloadRequest& request, bool isMount) {
     if (userId == -1) {

@@ -11,7 +11,7 @@
 #include "base/log.h"
 #include "base/records/blockdata.h"
 #include "base/records/notify.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "cache/taskstatus.h"
 #include "disk/classicservices.h"
 #include "disk/clouddiskpdsmanager.h"
@@ -22,7 +22,6 @@ using FilePtr = QSharedPointer<CloudFileBase>;
 
 namespace {
 
-CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 ClassicServices& classic() { return ClassicServices::current(); }
 
 // ---- the folders above a task ----

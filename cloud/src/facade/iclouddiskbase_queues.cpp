@@ -1,12 +1,9 @@
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "facade/iclouddiskbase.h"
-#include "schedule/taskqueuemanager.h"
+#include "schedule/queues.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;
-
-static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
-static TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
 
 bool ICloudDiskBase::isUploading(const QString& lsid) { return queues().isUploading(lsid); }
 bool ICloudDiskBase::isDownloading(const QString& lsid) { return queues().isDownloading(lsid); }

@@ -1,23 +1,16 @@
 // Start and pause of uploads and downloads. The task book changes the states; what is done here is what it
 // can't do: opening the gates, emptying queues before a pause, and telling the host.
 #include "base/host/hooks.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "commandtasks.h"
 #include "facade/iclouddiskbase.h"
 #include "mountedcommands.h"
-#include "schedule/taskqueuemanager.h"
+#include "schedule/queues.h"
 #include "transfer/cfileuploadprehandler.h"
 
 using commands::By;
 using commands::Keys;
 using commands::Tasks;
-
-static CloudDiskCache& cache() {
-    return *CloudDiskCache::instance();
-}
-static TaskQueueManager& queues() {
-    return *TaskQueueManager::instance();
-}
 
 // ---- start ----
 

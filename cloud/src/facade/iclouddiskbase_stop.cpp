@@ -1,7 +1,7 @@
 // Stop of uploads and downloads: final for the tasks, and the end of what they leave behind. Clearing what is
 // over.
 #include "base/host/hooks.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "cache/taskidsets.h"
 #include "commandtasks.h"
 #include "core/timermanager.h"
@@ -10,20 +10,13 @@
 #include "mountedcommands.h"
 #include "partialfiles.h"
 #include "schedule/retrytaskregistry.h"
-#include "schedule/taskqueuemanager.h"
+#include "schedule/queues.h"
 #include "stoppedfolders.h"
 #include "transfer/cfileuploadprehandler.h"
 
 using commands::By;
 using commands::Keys;
 using commands::Tasks;
-
-static CloudDiskCache& cache() {
-    return *CloudDiskCache::instance();
-}
-static TaskQueueManager& queues() {
-    return *TaskQueueManager::instance();
-}
 
 template <class Test>
 static Tasks filtered(const Tasks& tasks, Test test) {

@@ -6,17 +6,14 @@
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "facade/iclouddiskbase.h"
 #include "net/businesstype.h"
 #include "net/spaces/groupdynamicpublish.h"
-#include "schedule/taskqueuemanager.h"
+#include "schedule/queues.h"
 #include "uploadadmission.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;
-
-static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
-static TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
 
 struct ICloudDiskBase::UploadRequest {
     QVector<QString> paths;

@@ -3,7 +3,7 @@
 #include <thread>
 
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "facade/iclouddiskbase.h"
 #include "schedule/taskqueuemanager.h"
@@ -11,8 +11,6 @@
 #include "uploadadmission.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;
-
-static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 
 namespace {
 

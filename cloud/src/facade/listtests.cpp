@@ -1,6 +1,6 @@
 #include "listtests.h"
 
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "cache/taskidsets.h"
 #include "facade/mountports.h"
 #include "net/businesstype.h"
@@ -10,8 +10,6 @@ namespace listtests {
 
 namespace {
 const QString MountPrefix = QStringLiteral("mount-");
-
-CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 
 bool hasPausingChild(const FilePtr& task) {
     return task->nodeType == NodeFolder && cache().book().sumsBelow(task->getlsid()).pausing > 0;

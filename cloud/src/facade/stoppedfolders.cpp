@@ -1,10 +1,6 @@
 #include "stoppedfolders.h"
 
-#include "cache/clouddiskcache.h"
-
-static CloudDiskCache& cache() {
-    return *CloudDiskCache::instance();
-}
+#include "cache/cache.h"
 
 void saveShrunkRoots(const TaskBook::Tasks& stoppedFiles) {
     QSet<QString> roots;

@@ -2,12 +2,10 @@
 
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "disk/catalogtypes.h"
 
 static constexpr int LongestPath = 32766;
-
-static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 
 void upload::setOrigin(CloudFileBase& task, const Origin& origin) {
     task.h5CatalogType = origin.h5CatalogType;
@@ -25,6 +23,8 @@ void upload::storeOrigin(const QVector<CloudFileBasePtr>& tasks) {
 
 void upload::fail(const CloudFileBasePtr& task, Code code) {
     const QString lsid = task->getlsid();
+    // Nobody has looked into it: whoever starts it again has it scanned first.
+    if (task->nodeType == NodeFolder) cache().modify(lsid, CloudDiskDb::scanFinished, 2, true, false);
     cache().modify(lsid, CloudDiskDb::error, int(code), true, false);
     cache().modify(lsid, CloudDiskDb::status, STATUS_UP_PAUSE, true, false);
 }

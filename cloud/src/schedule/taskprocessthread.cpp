@@ -1,7 +1,7 @@
 #include "schedule/taskprocessthread.h"
 
 #include "platform/thread.h"
-#include "schedule/taskqueuemanager.h"
+#include "schedule/queues.h"
 
 using std::chrono::milliseconds;
 
@@ -9,10 +9,6 @@ namespace {
 
 constexpr milliseconds PauseBetweenPasses{10};     // of those that may have put their keys back
 constexpr milliseconds PauseBetweenRepairs{1000};  // parked files are looked at as often
-
-TaskQueueManager& queues() {
-    return *TaskQueueManager::instance();
-}
 
 // What a type of loop does, what tells it of work, whether there is any, and how long it rests after a pass.
 struct Duty {

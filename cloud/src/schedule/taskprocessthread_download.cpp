@@ -6,7 +6,7 @@
 #include "base/files/disks.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "net/businesstype.h"
 #include "platform/systemerror.h"
@@ -22,8 +22,6 @@ namespace {
 using FilePtr = QSharedPointer<CloudFileBase>;
 
 constexpr int MostTries = 3;
-
-CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 
 // 0, or why nothing can be written where the file is to stand.
 qint64 prepareFolder(const CloudFile& file) {

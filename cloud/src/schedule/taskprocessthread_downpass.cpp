@@ -4,13 +4,11 @@
 #include "net/businesstype.h"
 #include "schedule/diskmanager.h"
 #include "schedule/taskprocessthread.h"
-#include "schedule/taskqueuemanager.h"
+#include "schedule/queues.h"
 #include "transfer/downloadadmission.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;
 using Files = QVector<FilePtr>;
-
-static TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
 
 static unsigned countLimited(const Files& tasks) {
     return unsigned(std::count_if(tasks.begin(), tasks.end(), TaskQueueManager::isLimitedTask));

@@ -3,7 +3,7 @@
 
 #include "base/host/hooks.h"
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "net/businesstype.h"
 #include "schedule/taskprocessthread.h"
@@ -14,8 +14,6 @@ namespace {
 using FilePtr = QSharedPointer<CloudFileBase>;
 
 constexpr qint64 StaleParent = 300000011;
-
-CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 
 QString describe(const CloudFileBase& task) {
     return "| lsid=" + task.getlsid() + "| name=" + task.getname() + "| localpath=" + task.getlocalPath();

@@ -1,12 +1,12 @@
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "cache/taskidsets.h"
 #include "net/businesstype.h"
 #include "schedule/diskmanager.h"
 #include "schedule/taskprocessthread.h"
-#include "schedule/taskqueuemanager.h"
+#include "schedule/queues.h"
 #include "schedule/transferfacade.h"
 #include "schedule/transfernotices.h"
 
@@ -15,9 +15,6 @@ namespace {
 using FilePtr = QSharedPointer<CloudFileBase>;
 
 constexpr qint64 NameRefused = 2010003, NameTooLong = 300000005;
-
-CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
-TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
 
 QString describe(const CloudFileBase& task) {
     return QString("|id=%1|lsid=").arg(task.id) + task.getlsid() + "|name" + task.getname();

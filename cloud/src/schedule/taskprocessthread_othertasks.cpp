@@ -2,11 +2,11 @@
 #include <chrono>
 
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "cache/taskidsets.h"
 #include "schedule/taskprocessthread.h"
-#include "schedule/taskqueuemanager.h"
+#include "schedule/queues.h"
 
 namespace {
 
@@ -14,9 +14,6 @@ using Clock = std::chrono::steady_clock;
 using FilePtr = QSharedPointer<CloudFileBase>;
 
 constexpr auto LongestWait = std::chrono::seconds(120);
-
-CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
-TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
 
 QString describe(const CloudFileBase& task) {
     return QString("|task id = %1 |task name = ").arg(task.id) + task.getname() +

@@ -2,12 +2,12 @@
 #include <QThread>
 
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "cache/taskidsets.h"
 #include "net/netclient.h"
 #include "schedule/taskprocessthread.h"
-#include "schedule/taskqueuemanager.h"
+#include "schedule/queues.h"
 
 // Folders of an upload that hold up their files because their record is missing, or the id that they have at
 // the service. Each is looked for from the root of its upload down, and made where it can't be found.
@@ -19,13 +19,6 @@ using FolderPtr = QSharedPointer<CloudFolder>;
 
 constexpr int PauseAfterCreationMs = 1000;
 constexpr int ParkedTestMs = 1000;
-
-CloudDiskCache& cache() {
-    return *CloudDiskCache::instance();
-}
-TaskQueueManager& queues() {
-    return *TaskQueueManager::instance();
-}
 
 bool isPathUnderRoot(const QString& path, const QString& root) {
     if (path.isEmpty() || root.isEmpty()) return false;

@@ -1,5 +1,5 @@
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "cache/folderstatscounter.h"
 #include "cache/taskcodes.h"
 #include "schedule/taskprocessthread.h"
@@ -9,8 +9,6 @@
 namespace {
 
 constexpr qint64 NothingToDownload = 4010316;  // the folder counts as scanned
-
-CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 
 int childCount(const QString& folder) {
     const auto counts = [](const QSharedPointer<CloudFileBase>& task) { return task->status != STATUS_UP_STOP && task->status != STATUS_DOWN_STOP; };

@@ -2,7 +2,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "cache/taskidsets.h"
 #include "net/businesstype.h"
@@ -24,8 +24,6 @@ constexpr qint64 UnknownSpace = 2010001;
 
 enum class Api { Pds, Classic, None };
 
-CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
-
 // Which API a shared space's files go by, and what an upload there needs.
 Api routeOfSharedSpace(const FilePtr& task, Params& details, qint64& code) {
     const int space = task->businessType;
@@ -46,13 +44,14 @@ qint64 namedBySpace(qint64 code, int space) {
     return code == UnknownSpace && space == FamilySpace ? 529 : code;
 }
 
-qint64 transfer(const FilePtr& task) {
+qint64 transfer(const FilePtr& task, bool& isClassic) {
     const int space = task->businessType;
     Params details;
     qint64 code = task::Failed;
     Api api = Api::None;
     if (space == PersonalSpace || space == SafeBoxSpace) api = Api::Pds;
     else if (isSharedSpace(space)) api = routeOfSharedSpace(task, details, code);
+    isClassic = api != Api::Pds;
     if (api == Api::None) return namedBySpace(code, space);
 
     const QString stage = api == Api::Pds ? "CloudDiskPDSManager::uploadEx" : "CloudDiskManager::uploadEx";
@@ -100,7 +99,7 @@ int TaskProcessThread::upload(QSharedPointer<CloudFileBase> task) {
 
     CLOUD_LOG(level::info) << "start |id=" << task->id << "|lsid=" << lsid << "|name" << task->getname()
                            << "|businessType=" << task->businessType << "|notifyFlag=" << task->notifyFlag;
-    qint64 code = transfer(task);
+    qint64 code = transfer(task, m_isClassic);
     CLOUD_LOG(level::info) << "finish |id=" << task->id << "lsid=" << lsid << "|name" << task->getname()
                            << " |sid=" << task->getsid() << "|psid=" << task->getpsid() << "|err=" << code;
     if (code == 0 && !run->isMine()) {  // handed over to its report, which ends it
@@ -153,6 +152,6 @@ void TaskProcessThread::tellEndedUpload(const QSharedPointer<CloudFileBase>& tas
     if (cache().at(task->getsourceLsid()))
         cache().modify(task->getsourceLsid(), CloudDiskDb::showInFinishList, 1, true, false);
     if (ending == Ending::Finished) RetryTaskRegistry::instance().Remove(lsid);
-    if (ending != Ending::Released) tellEndOfUpload(task, error, lsid);
+    if (ending != Ending::Released) tellEndOfUpload(task, error, lsid, m_isClassic);
     cache().updateUploadStatus(task);
 }

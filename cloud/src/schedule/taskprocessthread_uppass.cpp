@@ -2,13 +2,13 @@
 
 #include "base/host/hooks.h"
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "cache/taskidsets.h"
 #include "net/businesstype.h"
 #include "schedule/diskmanager.h"
 #include "schedule/taskprocessthread.h"
-#include "schedule/taskqueuemanager.h"
+#include "schedule/queues.h"
 #include "schedule/transferfacade.h"
 
 namespace {
@@ -21,13 +21,6 @@ constexpr auto LongestWaitForLarge = std::chrono::milliseconds(5000);
 constexpr auto TimeForMore =
     std::chrono::milliseconds(10);          // for another file of the batch, when the queue is empty
 constexpr qint64 SmallestDirect = 5242880;  // is never created in a batch
-
-CloudDiskCache& cache() {
-    return *CloudDiskCache::instance();
-}
-TaskQueueManager& queues() {
-    return *TaskQueueManager::instance();
-}
 
 QString describe(const CloudFileBase& task) {
     return QString("|task id = %1|task name = ").arg(task.id) + task.getname() +

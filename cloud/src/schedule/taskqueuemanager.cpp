@@ -1,7 +1,7 @@
-#include "schedule/taskqueuemanager.h"
+#include "schedule/queues.h"
 
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "cache/taskidsets.h"
 #include "cache/taskqueues.h"
 #include "schedule/taskprocessthread.h"
@@ -9,7 +9,6 @@
 
 using Keys = TaskBook::Keys;
 
-static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 static TaskBook& book() { return cache().book(); }
 
 TaskQueueManager::TaskQueueManager()
@@ -372,8 +371,6 @@ void TaskQueueManager::scheduleGenericNonUpDownTask(std::function<void()> job, c
 // ---- what earlier rooms ask ----
 
 namespace {
-
-TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
 
 class QueuesForCache : public TaskQueues {
 public:

@@ -37,7 +37,6 @@ public:
     }
     // Their rows are written together; only then the host hears of them.
     void end(const Entries& entries, qint64 code) {
-        if (code == 0) forgetUploads(entries);
         QVector<TaskRunPtr> runs;
         for (const UploadCompletePtr& entry : entries) {
             CloudDiskCache::instance()->modify(entry->task->getlsid(), CloudDiskDb::taskStartTime,
@@ -46,6 +45,7 @@ public:
         }
         record(entries, "afterUploadComplete<bf>");
         const QVector<Ending> endings = TaskRun::endAll(runs, code, STAGE_BEGUN);
+        if (code == 0) forgetUploads(entries);  // after their ends are stored: a kill in between would have them sent once more
         for (size_t i = 0; i < entries.size(); i++) tell(entries[i]->task, code, endings[int(i)]);
     }
 
@@ -109,9 +109,13 @@ void reportTogether(const Entries& entries, Ends& ends) {
     record(entries, "batchUploadComplete<af>");
     Entries complete;
     for (const UploadCompletePtr& entry : entries) {
-        if (code != 0) reportLater(entry, "singleUploadComplete<fallback-fix>");
-        else if (entry->task->error != 0) reportLater(entry, "singleUploadComplete<batch>");
-        else complete.push_back(entry);
+        if (code == 0 && entry->task->error == 0) {
+            complete.push_back(entry);
+            continue;
+        }
+        // Only its own report can fail it. Else one that is paused before that would be held with an error.
+        CloudDiskCache::instance()->book().setError({entry->task->getlsid()}, 0);
+        reportLater(entry, code != 0 ? "singleUploadComplete<fallback-fix>" : "singleUploadComplete<batch>");
     }
     if (!complete.empty()) ends.end(complete, 0);
 }

@@ -34,12 +34,12 @@ bool isNetworkFailure(qint64 code) { return code == 6 || code == 28; }
 
 }  // namespace
 
-void tellEndOfUpload(const CloudFileBasePtr& task, qint64 code, const QString& lsid) {
+void tellEndOfUpload(const CloudFileBasePtr& task, qint64 code, const QString& lsid, bool isClassic) {
     if (code == task::StopRequested) return;
     tellOfLargeFile("OP_UPLOAD", *task, QFileInfo(task->getlocalPath()).size(), code);
     if (code == 9424 || code == 1809010017) {
-        static std::atomic<bool> wasPushed{false};
-        if (!wasPushed.exchange(true)) TransferFacade::current().pushH5LoadCurrentPage(lsid);
+        static std::atomic<bool> wasPushed[2];  // once for each API
+        if (!wasPushed[isClassic].exchange(true)) TransferFacade::current().pushH5LoadCurrentPage(lsid);
     }
     const int vipLevel = AccountManager::instance()->getUserVipLevel();
     if (task::isOverSizeCode(code) && task::hasOverSizeCode(vipLevel))

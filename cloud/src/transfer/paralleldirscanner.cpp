@@ -1,11 +1,10 @@
 #include "transfer/paralleldirscanner.h"
 
-#include <QDirIterator>
 #include <algorithm>
-#include <filesystem>
 #include <thread>
 
 #include "base/log.h"
+#include "platform/directory.h"
 
 namespace {
 
@@ -32,24 +31,11 @@ void visitFolder(const QString& path, const Options& options) {
     if (options->recursive && !mustStop(*options, folder)) walk(path, options);
 }
 
-// QDir keeps quiet about names that it can't decode. They are visited with what can be read of them, so that the visitor
-// finds no such file and says so.
-QStringList undecodableIn(const QString& folder) {
-    QStringList paths;
-    std::error_code problem;
-    std::filesystem::directory_iterator entries(QFile::encodeName(folder).toStdString(), problem);
-    for (; !problem && entries != std::filesystem::directory_iterator(); entries.increment(problem)) {
-        const QByteArray name = QByteArray::fromStdString(entries->path().filename().string());
-        const QString readable = QFile::decodeName(name);
-        if (QFile::encodeName(readable) != name) paths << folder + '/' + readable;
-    }
-    return paths;
-}
-
-// Hidden entries belong to a folder like all others.
+// Hidden entries belong to a folder like all others. One whose name can't be decoded is visited with what can be read of
+// it, so that the visitor finds no such file and says so.
 void walk(const QString& folder, const Options& options) {
-    const QFileInfo info(folder);
-    if (!info.isReadable() || !info.isExecutable()) {
+    std::vector<DirectoryEntry> entries;
+    if (!QFileInfo(folder).isExecutable() || !listDirectory(folder, entries)) {
         CLOUD_LOG(level::warning) << " folder can't be listed, path = " << folder;
         if (options->unreadable) options->unreadable(folder);
         return;
@@ -60,18 +46,18 @@ void walk(const QString& folder, const Options& options) {
         options->pool->enqueue([paths = std::move(files), options] { visitFiles(paths, *options); });
         files.clear();
     };
-    QDirIterator entries(QDir::cleanPath(folder), options->filters | QDir::Hidden);
-    while (entries.hasNext()) {
-        const QString path = entries.next();
+    const QDir here(QDir::cleanPath(folder));
+    for (const DirectoryEntry& entry : entries) {
+        if (!(options->filters & (entry.isFolder ? QDir::Dirs : QDir::Files))) continue;
+        const QString path = here.filePath(entry.name);
         if (mustStop(*options, CXFileInfo(path))) break;
-        if (entries.fileInfo().isDir()) {
+        if (entry.isFolder) {
             options->pool->enqueue([path, options] { visitFolder(path, options); });
             continue;
         }
         files.push_back(path);
         if (files.size() == FilesInOneJob) handOver();
     }
-    for (const QString& path : undecodableIn(folder)) files.push_back(path);
     handOver();
 }
 

@@ -139,6 +139,11 @@ protected:
     // body's functions that the interface is used to.
     using NameWriter = XmlBody& (XmlBody::*)(const char* tag, const QString& name);
     void describeFile(XmlBody&, NameWriter, const QString& path, qint64 size, const CloudNetUploadResponse&);
+    // Reads the file's facts, for which the login and the folder have to be good, and sends what write makes
+    // of them.
+    qint64 askXmlUploadUrl(const Request&, const CloudNetUploadRequestParam&, const HashProgress&,
+                           CloudNetUploadResponse&, const std::function<QByteArray(qint64 size)>& write);
+    static void describeListing(XmlBody&, const CloudContentReqBase&);
     qint64 askXmlListing(const Request&, const XmlBody&, FileList&, int* total);
     qint64 askXmlFolder(const Request&, const char* operation, const opCloudContentReq&,
                         QSharedPointer<CloudFolder>&);

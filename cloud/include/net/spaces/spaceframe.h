@@ -30,7 +30,10 @@ protected:
     QJsonObject bodyFor(const QString& spaceId, const QString& path = {});
 
     // ---- operations that differ only in their request, and in some also in their body ----
-    qint64 askUploadUrl(const Request&, const QJsonObject& body, CloudNetUploadResponse&);
+    // complete adds to the body what only this space wants, and the file, which it may add to as well.
+    using Complete = std::function<void(QJsonObject& body, QJsonObject file)>;
+    qint64 askUploadUrl(const Request&, const CloudNetUploadRequestParam&, const QString& spaceId,
+                        const HashProgress&, const Complete& complete, CloudNetUploadResponse&);
     qint64 askDownloadUrl(const Request&, const QJsonObject& body, QString& url, QString& cdnUrl);
     // Leaves info as it is when the service has nothing to resume.
     qint64 askUploadTask(const Request&, const QSharedPointer<CloudFile>& task,

@@ -104,17 +104,9 @@ qint64 CloudNet::getDisk(const CloudContentReqBase& request, FileList& nodes, in
         return net::Failed;
     }
     XmlBody body("getDisk");
-    body.text("MSISDN", ownerName())
-        .text("catalogID", request.catalogID)
-        .text("entryShareCatalogID")
-        .text("filterType", request.filterType)
-        .text("catalogSortType", request.catalogSortType)
-        .text("contentType", request.contentType)
-        .text("contentSortType", request.contentSortType)
-        .text("sortDirection", request.sortDirection)
-        .text("startNumber", request.startNumber)
-        .text("endNumber", request.endNumber)
-        .text("channelList")
+    body.text("MSISDN", ownerName()).text("catalogID", request.catalogID).text("entryShareCatalogID");
+    describeListing(body, request);
+    body.text("channelList")
         .text("catalogType", request.catalogType)
         .text("path", request.path)
         .text("auditFilterFlag", 2)
@@ -209,25 +201,16 @@ qint64 CloudNet::move(const QStringList& catalogIds, const QStringList& contentI
 
 qint64 CloudNet::getUploadFileUrl(const CloudNetUploadRequestParam& param, CloudNetUploadResponse& response,
                                   const HashProgress& progress, const QString&) {
-    const qint64 refused = checkLogin(UploadAddress);
-    if (refused != net::Success) return refused;
-    if (param.folderID.isEmpty()) {
-        CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload") << " folderID of inputted parameter is empty.";
-        return net::Failed;
-    }
-    qint64 size = 0;
-    const qint64 unreadable = readFileFacts(param.localPath, progress, response, size);
-    if (unreadable != net::Success) return unreadable;
-    XmlBody body("pcUploadFileRequest");
-    describeFile(body, &XmlBody::name, param.localPath, size, response);
-    body.text("newCatalogName")
-        .text("parentCatalogID", param.folderID)
-        .text("operation", param.operation)
-        .text("path")
-        .text("manualRename", param.manualRename);
-    return send(UploadAddress, Call(body.bytes()).reading([&](const Reply& reply) {
-        return parserUploadResult(reply.xml.documentElement(), response);
-    }));
+    return askXmlUploadUrl(UploadAddress, param, progress, response, [&](qint64 size) {
+        XmlBody body("pcUploadFileRequest");
+        describeFile(body, &XmlBody::name, param.localPath, size, response);
+        return body.text("newCatalogName")
+            .text("parentCatalogID", param.folderID)
+            .text("operation", param.operation)
+            .text("path")
+            .text("manualRename", param.manualRename)
+            .bytes();
+    });
 }
 
 qint64 CloudNet::createVideoCaptureCatalog(QString& catalogId) {

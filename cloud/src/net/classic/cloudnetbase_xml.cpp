@@ -1,5 +1,6 @@
 // Requests that the personal disk and the safe box send in the same words.
 #include "base/files/cxfileinfo.h"
+#include "base/log.h"
 #include "base/text/convert.h"
 #include "net/classic/cloudnetbase.h"
 #include "net/classic/xmlbody.h"
@@ -33,6 +34,33 @@ void CloudNetBase::describeFile(XmlBody& body, NameWriter writeName, const QStri
             .close()
             .close();
     body.close().close();
+}
+
+qint64 CloudNetBase::askXmlUploadUrl(const Request& type, const CloudNetUploadRequestParam& param,
+                                     const HashProgress& progress, CloudNetUploadResponse& response,
+                                     const std::function<QByteArray(qint64 size)>& write) {
+    const qint64 refused = checkLogin(type);
+    if (refused != net::Success) return refused;
+    if (param.folderID.isEmpty()) {
+        CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload") << " folderID of inputted parameter is empty.";
+        return net::Failed;
+    }
+    qint64 size = 0;
+    const qint64 unreadable = readFileFacts(param.localPath, progress, response, size);
+    if (unreadable != net::Success) return unreadable;
+    return send(type, Call(write(size)).reading([&](const Reply& reply) {
+        return parserUploadResult(reply.xml.documentElement(), response);
+    }));
+}
+
+void CloudNetBase::describeListing(XmlBody& body, const CloudContentReqBase& request) {
+    body.text("filterType", request.filterType)
+        .text("catalogSortType", request.catalogSortType)
+        .text("contentType", request.contentType)
+        .text("contentSortType", request.contentSortType)
+        .text("sortDirection", request.sortDirection)
+        .text("startNumber", request.startNumber)
+        .text("endNumber", request.endNumber);
 }
 
 qint64 CloudNetBase::askXmlListing(const Request& type, const XmlBody& body, FileList& nodes, int* total) {

@@ -90,10 +90,10 @@ bool isPicture(const QString& path) {
 }
 
 // When and where a picture or a video for an album was taken, as far as the file tells.
-void addPhotoFacts(const QString& path, qint64 size, QJsonObject& item, bool (*normalise)(QString& time)) {
+void addPhotoFacts(const QString& path, QJsonObject& item, bool (*normalise)(QString& time)) {
     constexpr qint64 LargestPicture = 1LL << 31;
     QString taken;
-    if (isPicture(path) && size <= LargestPicture) {
+    if (isPicture(path) && spaces::number(item["contentSize"]) <= LargestPicture) {
         EXIFInfo notes;
         if (notes.getEXIFInfo(path) == 0) taken = notes.captureTime;
         if (notes.hasPlace) {
@@ -144,31 +144,14 @@ void CloudFamilyNet::DateTimeConvertsToUTC(QDateTime time, QString& out) {
 qint64 CloudFamilyNet::getUploadFileUrl(const CloudNetUploadRequestParam& param,
                                         CloudNetUploadResponse& response, const HashProgress& progress,
                                         const QString& familyId) {
-    const qint64 refused = checkLogin(UploadUrl);
-    if (refused != net::Success) return refused;
-    qint64 size = 0;
-    const qint64 unreadable = readFileFacts(param.localPath, progress, response, size);
-    if (unreadable != net::Success) return unreadable;
-
-    const QString modified = DateTimeToCompactString(response.fileModifyTime);
-    QJsonObject item{{"contentName", CXFileInfo(param.localPath).fileName()},
-                     {"contentSize", size},
-                     {"localSaveTime", modified},
-                     {"contentDesc", ""},
-                     {"contentTAGList", ""},
-                     {"digest", response.fileDigest},
-                     {"extInfo", QJsonObject{{"modifyTime", modified}}}};
-    if (m_businessType == FamilyAlbumSpace) addPhotoFacts(param.localPath, size, item, converTime);
-
-    QJsonObject body = bodyFor(familyId, param.serverPath);
-    body["cloudType"] = 1;
-    body["catalogType"] = family::catalogKind(param.fileType).catalogType;
-    body["seqNo"] = param.seqNo.isEmpty() ? getUUID() : param.seqNo;
-    body["fileCount"] = 1;
-    body["totalSize"] = size;
-    body["manualRename"] = param.manualRename;
-    body["uploadContentList"] = QJsonArray{item};
-    return askUploadUrl(UploadUrl, body, response);
+    const auto complete = [&](QJsonObject& body, QJsonObject file) {
+        file["localSaveTime"] = file["extInfo"].toObject()["modifyTime"];
+        if (m_businessType == FamilyAlbumSpace) addPhotoFacts(param.localPath, file, converTime);
+        body["cloudType"] = 1;
+        body["catalogType"] = family::catalogKind(param.fileType).catalogType;
+        body["uploadContentList"] = QJsonArray{file};
+    };
+    return askUploadUrl(UploadUrl, param, familyId, progress, complete, response);
 }
 
 qint64 CloudFamilyNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& param, QString& url,

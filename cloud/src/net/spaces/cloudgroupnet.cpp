@@ -199,25 +199,11 @@ CloudGroupNet::CloudGroupNet(const QString& account) : SpaceNet(Group, account) 
 qint64 CloudGroupNet::getUploadFileUrl(const CloudNetUploadRequestParam& param,
                                        CloudNetUploadResponse& response, const HashProgress& progress,
                                        const QString& groupId) {
-    const qint64 refused = checkLogin(UploadUrl);
-    if (refused != net::Success) return refused;
-    qint64 size = 0;
-    const qint64 unreadable = readFileFacts(param.localPath, progress, response, size);
-    if (unreadable != net::Success) return unreadable;
-    QJsonObject body = bodyFor(groupId, param.serverPath);
-    body["seqNo"] = param.seqNo.isEmpty() ? getUUID() : param.seqNo;
-    body["parentCatalogID"] = param.folderID;
-    body["fileCount"] = 1;
-    body["totalSize"] = size;
-    body["manualRename"] = param.manualRename;
-    body["uploadContent"] = QJsonObject{
-        {"contentName", CXFileInfo(param.localPath).fileName()},
-        {"contentSize", size},
-        {"contentDesc", ""},
-        {"contentTAGList", ""},
-        {"digest", response.fileDigest},
-        {"extInfo", QJsonObject{{"modifyTime", DateTimeToCompactString(response.fileModifyTime)}}}};
-    return askUploadUrl(UploadUrl, body, response);
+    const auto complete = [&](QJsonObject& body, const QJsonObject& file) {
+        body["parentCatalogID"] = param.folderID;
+        body["uploadContent"] = file;
+    };
+    return askUploadUrl(UploadUrl, param, groupId, progress, complete, response);
 }
 
 qint64 CloudGroupNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& param, QString& url,

@@ -123,19 +123,9 @@ qint64 CloudSafeBoxNet::getDisk(const CloudContentReqBase& request, FileList& no
         return net::Failed;
     }
     XmlBody body("safeBoxGetDisk");
-    body.open("safeBoxGetDiskReq")
-        .text("MSISDN", ownerName())
-        .text("catalogID", request.catalogID)
-        .text("filterType", request.filterType)
-        .text("catalogSortType", request.catalogSortType)
-        .text("contentType", request.contentType)
-        .text("contentSortType", request.contentSortType)
-        .text("sortDirection", request.sortDirection)
-        .text("startNumber", request.startNumber)
-        .text("endNumber", request.endNumber)
-        .text("catalogType", request.catalogType)
-        .text("path", request.path)
-        .text("contentSuffix");
+    body.open("safeBoxGetDiskReq").text("MSISDN", ownerName()).text("catalogID", request.catalogID);
+    describeListing(body, request);
+    body.text("catalogType", request.catalogType).text("path", request.path).text("contentSuffix");
     return askXmlListing(Listing, body, nodes, total);
 }
 
@@ -148,24 +138,15 @@ qint64 CloudSafeBoxNet::createCatalog(const opCloudContentReq& request, QSharedP
 qint64 CloudSafeBoxNet::getUploadFileUrl(const CloudNetUploadRequestParam& param,
                                          CloudNetUploadResponse& response, const HashProgress& progress,
                                          const QString&) {
-    const qint64 refused = checkLogin(UploadAddress);
-    if (refused != net::Success) return refused;
-    if (param.folderID.isEmpty()) {
-        CLOUD_LOG_BAR(level::critical, "SAFEBOX", "Upload") << " folderID of inputted parameter is empty.";
-        return net::Failed;
-    }
-    qint64 size = 0;
-    const qint64 unreadable = readFileFacts(param.localPath, progress, response, size);
-    if (unreadable != net::Success) return unreadable;
-    XmlBody body("safeBoxPcUploadFileRequest");
-    body.open("safeBoxPcUploadFileRequestReq");
-    describeFile(body, &XmlBody::text, param.localPath, size, response);
-    body.text("parentCatalogID", param.folderID)
-        .text("operation", param.operation)
-        .text("manualRename", param.manualRename);
-    return send(UploadAddress, Call(body.bytes()).reading([&](const Reply& reply) {
-        return parserUploadResult(reply.xml.documentElement(), response);
-    }));
+    return askXmlUploadUrl(UploadAddress, param, progress, response, [&](qint64 size) {
+        XmlBody body("safeBoxPcUploadFileRequest");
+        body.open("safeBoxPcUploadFileRequestReq");
+        describeFile(body, &XmlBody::text, param.localPath, size, response);
+        return body.text("parentCatalogID", param.folderID)
+            .text("operation", param.operation)
+            .text("manualRename", param.manualRename)
+            .bytes();
+    });
 }
 
 qint64 CloudSafeBoxNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& param, QString& url,

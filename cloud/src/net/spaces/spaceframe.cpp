@@ -1,7 +1,9 @@
 #include "net/spaces/spaceframe.h"
 
 #include "account/accountnetconfig.h"
+#include "base/files/cxfileinfo.h"
 #include "base/log.h"
+#include "base/text/convert.h"
 #include "net/classic/answers.h"
 
 namespace {
@@ -76,8 +78,27 @@ QJsonObject SpaceNet::bodyFor(const QString& spaceId, const QString& path) {
 
 // ---- operations that the spaces share ----
 
-qint64 SpaceNet::askUploadUrl(const Request& type, const QJsonObject& body,
+qint64 SpaceNet::askUploadUrl(const Request& type, const CloudNetUploadRequestParam& param,
+                              const QString& spaceId, const HashProgress& progress, const Complete& complete,
                               CloudNetUploadResponse& response) {
+    const qint64 refused = checkLogin(type);
+    if (refused != net::Success) return refused;
+    qint64 size = 0;
+    const qint64 unreadable = readFileFacts(param.localPath, progress, response, size);
+    if (unreadable != net::Success) return unreadable;
+
+    QJsonObject body = bodyFor(spaceId, param.serverPath);
+    body["seqNo"] = param.seqNo.isEmpty() ? getUUID() : param.seqNo;
+    body["fileCount"] = 1;
+    body["totalSize"] = size;
+    body["manualRename"] = param.manualRename;
+    complete(body,
+             {{"contentName", CXFileInfo(param.localPath).fileName()},
+              {"contentSize", size},
+              {"contentDesc", ""},
+              {"contentTAGList", ""},
+              {"digest", response.fileDigest},
+              {"extInfo", QJsonObject{{"modifyTime", DateTimeToCompactString(response.fileModifyTime)}}}});
     Reply reply;
     const qint64 code = send(type, Call(body), reply);
     if (code != net::Success) return code;

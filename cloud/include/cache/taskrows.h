@@ -21,9 +21,10 @@ public:
     // When the host calls CloudDiskDb::excTask. One deferred write for many; a field that is due already isn't
     // queued again.
     void later(const QVector<Due>& due);
-    // On this thread; later, what finds no room. Whatever else is due of many rows goes with them, so that each is
-    // written once: a list isn't given within a transaction, which could take that back.
-    void now(const QVector<Due>& due);
+    void now(const QVector<Due>& due);  // on this thread; later, what finds no room
+    // The same, with whatever else is due of these rows, so that each is written once. Not within a transaction, which
+    // could take that back.
+    void nowWithRest(QVector<Due> due);
     // The two halves of later(): the task book notes in a step what is due, which calls nothing, and has it queued
     // when the step has ended.
     void note(const CloudFileBasePtr& task, const QVector<int>& fields);

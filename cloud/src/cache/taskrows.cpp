@@ -101,9 +101,12 @@ void TaskRows::later(const QVector<Due>& due) {
 }
 
 void TaskRows::now(const QVector<Due>& due) {
-    QVector<Due> rows = due;
-    if (rows.size() > 1) joinNoted(rows);
-    writeNow(rows, store, [this](const QVector<Due>& left) { later(left); });
+    writeNow(due, store, [this](const QVector<Due>& rows) { later(rows); });
+}
+
+void TaskRows::nowWithRest(QVector<Due> due) {
+    joinNoted(due);
+    now(due);
 }
 
 void TaskRows::addLater(const QVector<CloudFileBasePtr>& tasks) {

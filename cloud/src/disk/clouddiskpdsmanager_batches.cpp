@@ -104,7 +104,7 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
             rows.append(row);
         }
     });
-    CloudDiskCache::instance()->rows().now(rows);
+    CloudDiskCache::instance()->rows().nowWithRest(rows);
     if (code == task::Ok) copies.sort(created, succeeded, failed);
     return code;
 }

@@ -19,7 +19,9 @@ struct Cost {
 };
 
 inline double processorSeconds(const rusage& usage) {
-    const auto inSeconds = [](const timeval& time) { return double(time.tv_sec) + double(time.tv_usec) / 1e6; };
+    const auto inSeconds = [](const timeval& time) {
+        return double(time.tv_sec) + double(time.tv_usec) / 1e6;
+    };
     return inSeconds(usage.ru_utime) + inSeconds(usage.ru_stime);
 }
 
@@ -60,13 +62,15 @@ inline Cost measure(const QStringList& command) {
     measuredProcess = 0;
     const double seconds = double(clock.nsecsElapsed()) / 1e9;
     if (status != 0)
-        throw std::runtime_error(command.mid(0, 20).join(' ').toStdString() + ": failed with " + std::to_string(status));
+        throw std::runtime_error(command.mid(0, 20).join(' ').toStdString() + ": failed with " +
+                                 std::to_string(status));
     return {seconds, processorSeconds(usage), double(usage.ru_maxrss) / 1024};
 }
 
 inline Cost median(std::vector<Cost> costs) {
     const auto middle = [&](double Cost::*member) {
-        std::sort(costs.begin(), costs.end(), [=](const Cost& a, const Cost& b) { return a.*member < b.*member; });
+        std::sort(costs.begin(), costs.end(),
+                  [=](const Cost& a, const Cost& b) { return a.*member < b.*member; });
         return costs[costs.size() / 2].*member;
     };
     return {middle(&Cost::seconds), middle(&Cost::processorSeconds), middle(&Cost::megabytes)};

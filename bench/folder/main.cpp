@@ -1,10 +1,10 @@
-// A whole folder up and down through the façade, beside rclone, curl and aria2c. A ratio below 1 means that ours
-// needs less. Each contestant is a process of its own. The service is this one; what it does is nobody's time of
-// the processor, but everybody waits for it.
+// A whole folder up and down through the façade, beside rclone, curl and aria2c. A ratio below 1 means that
+// ours needs less. Each contestant is a process of its own. The service is this one; what it does is nobody's
+// time of the processor, but everybody waits for it.
 //
-// Ours finds the files, makes their folder and tasks, hashes them, keeps its rows and forces each download to the
-// disk. rclone finds the files as well, and talks to its own server. curl and aria2c are told every address of the
-// service beforehand, and only move bytes.
+// Ours finds the files, makes their folder and tasks, hashes them, keeps its rows and forces each download to
+// the disk. rclone finds the files as well, and talks to its own server. curl and aria2c are told every
+// address of the service beforehand, and only move bytes.
 //
 //     bench_folder [ROUNDS] [WORD...]     only the lines that contain every word
 #include <QCoreApplication>
@@ -50,12 +50,13 @@ void fill(const QString& folder, const Job& job) {
     for (int number = 1; number <= job.files; ++number) {
         for (quint64& word : block) word = random();
         write(QString("%1/%2").arg(folder).arg(number),
-              QByteArray::fromRawData(reinterpret_cast<const char*>(block.data()), int(block.size() * sizeof(quint64))));
+              QByteArray::fromRawData(reinterpret_cast<const char*>(block.data()),
+                                      int(block.size() * sizeof(quint64))));
     }
 }
 
-// rclone's own, on the same disk: HTTP for downloads, SFTP for uploads. Its WebDAV client waits 10 ms before each
-// request, and would only be measured sleeping.
+// rclone's own, on the same disk: HTTP for downloads, SFTP for uploads. Its WebDAV client waits 10 ms before
+// each request, and would only be measured sleeping.
 class RcloneServer {
 public:
     RcloneServer(const QString& folder, bool isDownload) {
@@ -65,11 +66,18 @@ public:
         free.close();
         QDir().mkpath(folder);
         const QString address = QString("127.0.0.1:%1").arg(port);
-        QStringList command{"rclone", "serve", isDownload ? "http" : "sftp", "-q", "--copy-links", "--addr", address, folder};
-        if (!isDownload) command << "--user" << "bench" << "--pass" << "bench";
-        options = isDownload ? QStringList{"--http-url", "http://" + address, "--http-no-head"}
-                             : QStringList{"--sftp-host", "127.0.0.1", "--sftp-port", QString::number(port),
-                                           "--sftp-user", "bench", "--sftp-pass", ObscuredPassword, "--sftp-disable-hashcheck"};
+        QStringList command{"rclone", "serve", isDownload ? "http" : "sftp", "-q", "--copy-links", "--addr",
+                            address,  folder};
+        if (!isDownload)
+            command << "--user"
+                    << "bench"
+                    << "--pass"
+                    << "bench";
+        options = isDownload
+                      ? QStringList{"--http-url", "http://" + address, "--http-no-head"}
+                      : QStringList{"--sftp-host",         "127.0.0.1",      "--sftp-port",
+                                    QString::number(port), "--sftp-user",    "bench",
+                                    "--sftp-pass",         ObscuredPassword, "--sftp-disable-hashcheck"};
         remote = isDownload ? ":http:files/" : ":sftp:files";
         process = startContestant(command);
         for (int tries = 0; tries < 1000; ++tries) {
@@ -88,15 +96,21 @@ public:
     QString remote;
 
 private:
-    static constexpr char ObscuredPassword[] = "vdnsZPVK8_WPu6xAP04zoRSiUVn5";  // "bench", as the client wants it
+    static constexpr char ObscuredPassword[] =
+        "vdnsZPVK8_WPu6xAP04zoRSiUVn5";  // "bench", as the client wants it
     pid_t process;
 };
 
 class Comparison {
 public:
     Comparison(const QString& folder, const Job& job)
-        : job(job), source(folder + "/files"), target(folder + "/down"), data(folder + "/data"),
-          list(folder + "/list"), rcloneServer(folder + "/rclone", job.isDownload), service({folder + "/service"}) {}
+        : job(job),
+          source(folder + "/files"),
+          target(folder + "/down"),
+          data(folder + "/data"),
+          list(folder + "/list"),
+          rcloneServer(folder + "/rclone", job.isDownload),
+          service({folder + "/service"}) {}
 
     void run(int rounds) {
         fill(source, job);
@@ -105,7 +119,8 @@ public:
         if (job.isDownload && job.files < 100) names.push_back("aria2c");
         std::mt19937 random(1);
         for (int round = 0; round < rounds; ++round) {
-            std::shuffle(names.begin(), names.end(), random);  // each leaves the next one a disk in some state
+            std::shuffle(names.begin(), names.end(),
+                         random);  // each leaves the next one a disk in some state
             for (const std::string& name : names) {
                 const QStringList command = prepare(name);
                 sync();
@@ -137,7 +152,8 @@ private:
             service.put("files/" + name, file.readAll());
         }
         QDir().mkpath(target + "/..");
-        if (!QFile::link(source, target + "/../rclone/files")) throw std::runtime_error("no link can be made");
+        if (!QFile::link(source, target + "/../rclone/files"))
+            throw std::runtime_error("no link can be made");
     }
 
     QStringList prepare(const std::string& name) {
@@ -160,35 +176,50 @@ private:
     }
     QStringList rclone() const {
         const QString& remote = rcloneServer.remote;
-        return QStringList{"rclone", "copy", "-q", "--transfers", QString::number(Transfers)} + rcloneServer.options +
+        return QStringList{"rclone", "copy", "-q", "--transfers", QString::number(Transfers)} +
+               rcloneServer.options +
                (job.isDownload ? QStringList{remote, target + "/files"} : QStringList{source, remote});
     }
     QStringList curl() {
         QByteArray text;
         for (const QString& name : names()) {
-            const QString address =
-                job.isDownload ? service.downloadAddress("files/" + name) : service.newUpload(job.size).addresses[0];
-            text += "url = \"" + address.toUtf8() + "\"\n" + (job.isDownload ? "output = \"" + target + "/files/" : "upload-file = \"" + source + '/').toUtf8() +
+            const QString address = job.isDownload ? service.downloadAddress("files/" + name)
+                                                   : service.newUpload(job.size).addresses[0];
+            text += "url = \"" + address.toUtf8() + "\"\n" +
+                    (job.isDownload ? "output = \"" + target + "/files/" : "upload-file = \"" + source + '/')
+                        .toUtf8() +
                     name.toUtf8() + "\"\n";
         }
         write(list, text);
-        return {"curl", "-sS", "--no-progress-meter", "--fail", "--fail-early", "--parallel", "--create-dirs",
-                "-H", job.isDownload ? "Accept: */*" : "Content-Type: application/octet-stream", "-K", list};
+        return {"curl",
+                "-sS",
+                "--no-progress-meter",
+                "--fail",
+                "--fail-early",
+                "--parallel",
+                "--create-dirs",
+                "-H",
+                job.isDownload ? "Accept: */*" : "Content-Type: application/octet-stream",
+                "-K",
+                list};
     }
     QStringList aria2c() {
         QByteArray text;
         for (const QString& name : names())
-            text += service.downloadAddress("files/" + name).toUtf8() + "\n out=files/" + name.toUtf8() + '\n';
+            text +=
+                service.downloadAddress("files/" + name).toUtf8() + "\n out=files/" + name.toUtf8() + '\n';
         write(list, text);
-        return {"aria2c", "-q", "--no-conf", "--file-allocation=falloc", "-j", QString::number(Transfers), "-d", target, "-i", list};
+        return {
+            "aria2c", "-q", "--no-conf", "--file-allocation=falloc", "-j", QString::number(Transfers), "-d",
+            target,   "-i", list};
     }
 
     void check(const std::string& name) {
         if (!job.isDownload && name == "curl --parallel") return;  // its bytes aren't made files
         const Tree wanted = localTree(source);
-        const Tree found = job.isDownload        ? localTree(target + "/files")
-                           : name == "rclone"    ? localTree(target + "/../rclone/files")
-                                                 : uploaded();
+        const Tree found = job.isDownload     ? localTree(target + "/files")
+                           : name == "rclone" ? localTree(target + "/../rclone/files")
+                                              : uploaded();
         if (found != wanted) throw std::runtime_error(name + " left wrong files");
     }
     Tree uploaded() {
@@ -201,8 +232,8 @@ private:
 
     void print() {
         const Cost own = median(costs["ours"]);
-        std::printf("%-28s %7.2f s  cpu %6.2f s %4.0f MB, %d requests, service's cpu %.2f s", job.name, own.seconds,
-                    own.processorSeconds, own.megabytes, requests, serviceSeconds);
+        std::printf("%-28s %7.2f s  cpu %6.2f s %4.0f MB, %d requests, service's cpu %.2f s", job.name,
+                    own.seconds, own.processorSeconds, own.megabytes, requests, serviceSeconds);
         for (const auto& [name, all] : costs) {
             if (name == "ours") continue;
             const Cost other = median(all);
@@ -233,10 +264,12 @@ int main(int count, char** arguments) try {
     const int rounds = words.value(0).toInt() > 0 ? words.takeFirst().toInt() : 3;
     endCleanlyWhenInterrupted();
     for (const Job& job : Jobs) {
-        const bool isWanted =
-            std::all_of(words.begin(), words.end(), [&](const QString& word) { return QString(job.name).contains(word); });
+        const bool isWanted = std::all_of(words.begin(), words.end(), [&](const QString& word) {
+            return QString(job.name).contains(word);
+        });
         if (!isWanted) continue;
-        const QTemporaryDir folder(QDir::current().filePath("bench-folder-XXXXXX"));  // on a disk; /tmp may be memory
+        const QTemporaryDir folder(
+            QDir::current().filePath("bench-folder-XXXXXX"));  // on a disk; /tmp may be memory
         for (const char* name : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
             qputenv(name, folder.path().toUtf8());
         Comparison(folder.path(), job).run(rounds);

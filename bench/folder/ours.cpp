@@ -20,7 +20,9 @@
 namespace {
 constexpr int RowsEveryMs = 250;  // as a host does it
 
-ICloudDisk& disk() { return *ICloudDisk::instance(); }
+ICloudDisk& disk() {
+    return *ICloudDisk::instance();
+}
 
 bool logIn(const QString& data) {
     QFile service(data + "/service.json");
@@ -36,7 +38,8 @@ int ask(const QStringList& words) {
     const int user = AccountManager::instance()->getCurrentUserID();
     if (words[0] == "put") {
         QVector<QString> paths{words[2]}, results;
-        return disk().h5UploadEx("/", user, paths, results, PersonalSpace, 0, {}, {}, 0, "batch", {}, {}, 0, {}, {}, 0, "/");
+        return disk().h5UploadEx("/", user, paths, results, PersonalSpace, 0, {}, {}, 0, "batch", {}, {}, 0,
+                                 {}, {}, 0, "/");
     }
     CloudH5DownloadRequest request;
     request.sid = words[4];

@@ -22,6 +22,9 @@ public:
     // queued again.
     void later(const QVector<Due>& due);
     void now(const QVector<Due>& due);  // on this thread; later, what finds no room
+    // The same, with whatever else is due of these rows, so that each is written once. Not within a transaction, which
+    // could take that back.
+    void nowWithRest(QVector<Due> due);
     // The two halves of later(): the task book notes in a step what is due, which calls nothing, and has it queued
     // when the step has ended.
     void note(const CloudFileBasePtr& task, const QVector<int>& fields);
@@ -37,6 +40,7 @@ public:
 private:
     class Write;
     QVector<Due> takeNoted(int count);
+    void joinNoted(QVector<Due>& due);
 
     QMutex m_mutex;  // a leaf, taken also within the book's steps
     QVector<Due> m_noted;

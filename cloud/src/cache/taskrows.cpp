@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
@@ -55,7 +56,8 @@ public:
     }
     void run() {
         if (!m_due) m_due = m_rows.takeNoted(TasksInAWrite);
-        for (const Due& row : qAsConst(*m_due)) store(row);
+        for (const Due& row : qAsConst(*m_due))
+            if (!row.fields.isEmpty()) store(row);  // else it was written at once
     }
 
 private:
@@ -83,6 +85,16 @@ QVector<TaskRows::Due> TaskRows::takeNoted(int count) {
     return taken;
 }
 
+void TaskRows::joinNoted(QVector<Due>& due) {
+    QMutexLocker lock(&m_mutex);
+    for (Due& row : due) {
+        const auto noted = m_places.constFind(row.task.data());
+        if (noted == m_places.constEnd()) continue;
+        for (int field : std::exchange(m_noted[*noted].fields, {}))
+            if (!row.fields.contains(field)) row.fields.append(field);
+    }
+}
+
 void TaskRows::later(const QVector<Due>& due) {
     for (const Due& row : due) note(row.task, row.fields);
     deliver();
@@ -90,6 +102,11 @@ void TaskRows::later(const QVector<Due>& due) {
 
 void TaskRows::now(const QVector<Due>& due) {
     writeNow(due, store, [this](const QVector<Due>& rows) { later(rows); });
+}
+
+void TaskRows::nowWithRest(QVector<Due> due) {
+    joinNoted(due);
+    now(due);
 }
 
 void TaskRows::addLater(const QVector<CloudFileBasePtr>& tasks) {

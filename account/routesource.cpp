@@ -3,7 +3,7 @@
 #include <QMutex>
 
 namespace {
-QMutex mutex;
+QBasicMutex mutex;
 RouteSource& installed() {
     static auto* source = new RouteSource;  // a login may still run when the statics go
     return *source;

@@ -166,17 +166,6 @@ bool QThread::wait(unsigned long time) {
     return wait(time == ULONG_MAX ? QDeadlineTimer(QDeadlineTimer::Forever) : QDeadlineTimer(time));
 }
 
-// The standard library's timed mutexes are taken by this call, which the sanitizer overlooks: it would see them
-// unlocked only.
-extern "C" __attribute__((visibility("default")))
-int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, const timespec* end) noexcept {
-    ORIGINAL(int, "pthread_mutex_clocklock", pthread_mutex_t*, clockid_t, const timespec*);
-    __tsan_mutex_pre_lock(mutex, __tsan_mutex_try_lock);
-    const int error = qt(mutex, clock, end);
-    __tsan_mutex_post_lock(mutex, __tsan_mutex_try_lock | (error ? __tsan_mutex_try_lock_failed : 0), 1);
-    return error;
-}
-
 // Qt's own lets go of the old text where it isn't seen that others have done so before.
 QString& QString::operator=(const QString& other) noexcept {
     QString copy(other);

@@ -5,7 +5,42 @@
 #include <sys/sysmacros.h>
 #include <unistd.h>
 
+#include <condition_variable>
+#include <mutex>
+
 #include "platform/systemfiles.h"
+
+namespace {
+// All locks of the machine. The system lets nobody lock anything while it lists them, which takes milliseconds.
+// Threads that ask at the same time share one reading, begun after all of them had asked.
+class LockList {
+public:
+    QByteArray read() {
+        std::unique_lock lock(m_mutex);
+        const quint64 wanted = m_begun + 1;
+        while (m_ended < wanted) {
+            if (m_begun > m_ended) {
+                m_hasEnded.wait(lock);
+                continue;
+            }
+            ++m_begun;
+            lock.unlock();
+            const QByteArray text = readSystemFile("/proc/locks");
+            lock.lock();
+            m_text = text;
+            m_ended = m_begun;
+            m_hasEnded.notify_all();
+        }
+        return m_text;
+    }
+
+private:
+    std::mutex m_mutex;
+    std::condition_variable m_hasEnded;
+    quint64 m_begun = 0, m_ended = 0;  // readings
+    QByteArray m_text;
+};
+}  // namespace
 
 bool setSparseLength(QFile& file, qint64 length) {
     return file.flush() && ftruncate(file.handle(), length) == 0;
@@ -24,8 +59,10 @@ bool isLockedByOther(const QString& path) {
     char place[64];
     qsnprintf(place, sizeof place, "%02x:%02x:%llu", major(facts.st_dev), minor(facts.st_dev),
               static_cast<unsigned long long>(facts.st_ino));
-    const QByteArray ownId = QByteArray::number(getpid());
-    for (const QByteArray& line : readSystemFile("/proc/locks").split('\n')) {
+    static auto& list = *new LockList;  // threads may outlive the statics
+    const QByteArray ownId = QByteArray::number(getpid()), locks = list.read();
+    if (!locks.contains(place)) return false;  // nearly always; there may be thousands of lines
+    for (const QByteArray& line : locks.split('\n')) {
         // number, kind, ADVISORY or MANDATORY, READ or WRITE, process, device and file, first byte, last
         // byte. Who still waits for the lock has an arrow before the kind, which shifts the columns.
         const QList<QByteArray> columns = line.simplified().split(' ');

@@ -228,7 +228,8 @@ void Game::clickAll(Click click) {
         if (click != StopAll) continue;
         for (const QString& name : wish->names) mayMiss(*wish, name);
     }
-    const bool isHurried = m_random.percent(30) && click != StopAll;  // which would stop what is asked for next, too
+    // Whether a stop that nobody waits for also means what is asked for next, nobody knows.
+    const bool isHurried = m_random.percent(30) && click != StopAll;
     ask("click", {{"type", list}, {"operation", click}, {"isHurried", isHurried}});
 }
 

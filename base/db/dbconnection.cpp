@@ -12,6 +12,7 @@
 
 #include "base/async/processend.h"
 #include "base/log.h"
+#include "platform/filetruth.h"
 #include "platform/volumes.h"
 
 namespace {
@@ -272,9 +273,19 @@ int DbConnection::totalChanges() {
     return handle ? sqlite3_total_changes(handle) : 0;
 }
 
+// What was committed stands in the log, so that its bytes are all that must reach the disk; others use the database
+// meanwhile. The first time everything goes into the file, and the log's own name to the disk with it.
 bool DbConnection::flush() {
-    std::lock_guard lock(*this);
-    if (!opened || levels > 0) return false;
+    {
+        std::lock_guard lock(*this);
+        if (!opened || levels > 0) return false;
+        if (!isLogOnDisk) return isLogOnDisk = checkpoint();
+    }
+    QFile log(path + "-wal");
+    return !log.exists() || (log.open(QIODevice::ReadOnly) && writeThrough(log));
+}
+
+bool DbConnection::checkpoint() {
     const int code = sqlite3_wal_checkpoint_v2(handle, nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
     if (code == SQLITE_BUSY) return false;  // another process is at it; the next flush does the rest
     return code == SQLITE_OK || fails("a flush", code);

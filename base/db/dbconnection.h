@@ -75,6 +75,7 @@ private:
     bool hasMadeRoom(int code);
     bool isRoomScarce();
     void endLevel();
+    bool checkpoint();  // as much of the log goes into the file as nobody else reads
 
     // Null when the text can't be prepared. A statement belongs to the taker until it is put back.
     std::unique_ptr<Statement> take(const QString& text);
@@ -91,4 +92,5 @@ private:
     bool foundNoRoom = false;  // since the outermost transaction began
     QElapsedTimer lookedForRoom;
     bool roomIsScarce = false;
+    bool isLogOnDisk = false;  // its name and its beginning: what is added later needs no more than its own bytes there
 };

@@ -4,10 +4,10 @@
 #include <QMutexLocker>
 
 namespace {
-QMutex mutex;
+QBasicMutex mutex;
 QString& path() {
-    static QString value;
-    return value;
+    static auto* value = new QString;  // a transfer may still run when the statics go
+    return *value;
 }
 }  // namespace
 

@@ -13,13 +13,14 @@ qint64 steadyMs() {
 }  // namespace
 
 void CloudFileBase::recordTimestamp(const QString& stage) {
-    stages.with([&](Stages& s) { s.list.append({stage, QDateTime::currentDateTime()}); });
+    // Local time, which costs much more, is for those who read it.
+    stages.with([&](Stages& s) { s.list.append({stage, QDateTime::currentDateTimeUtc()}); });
 }
 
 QString CloudFileBase::stageTimeToString() const {
     return stages.with([](const Stages& s) {
         QStringList texts;
-        for (const auto& stage : s.list) texts << stage.first + "=" + stage.second.toString("hh:mm:ss.zzz");
+        for (const auto& stage : s.list) texts << stage.first + "=" + stage.second.toLocalTime().toString("hh:mm:ss.zzz");
         return texts.join(",");
     });
 }

@@ -6,16 +6,9 @@
 // then the file's own name; the others do the same with the system's tools.
 //
 //     bench_transfer [ROUNDS] [WORD...]     only the lines that contain every word
-#include <fcntl.h>
-#include <signal.h>
-#include <sys/resource.h>
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include <QCoreApplication>
 #include <QCryptographicHash>
 #include <QDir>
-#include <QElapsedTimer>
 #include <QFile>
 #include <QMap>
 #include <QTemporaryDir>
@@ -27,46 +20,12 @@
 #include <random>
 #include <thread>
 
+#include "bench/measure.h"
 #include "loopserver.h"
 #include "ours.h"
 
 namespace {
 constexpr qint64 KiB = 1024, MiB = 1024 * KiB, GiB = 1024 * MiB;
-
-// ---- The comparison.
-
-struct Cost {
-    double seconds, processorSeconds, megabytes;  // the last: memory at its peak
-};
-
-Cost measure(const QStringList& command) {
-    std::vector<QByteArray> bytes;
-    std::vector<char*> words;
-    for (const QString& word : command) bytes.push_back(word.toLocal8Bit());
-    for (QByteArray& word : bytes) words.push_back(word.data());
-    words.push_back(nullptr);
-    QElapsedTimer clock;
-    clock.start();
-    const pid_t child = fork();
-    if (child == 0) {
-        const int nowhere = open("/dev/null", O_WRONLY);
-        dup2(nowhere, STDOUT_FILENO);
-        execvp(words[0], words.data());
-        _exit(127);
-    }
-    int status = 0;
-    rusage usage{};
-    wait4(child, &status, 0, &usage);
-    const double seconds = double(clock.nsecsElapsed()) / 1e9;
-    if (status != 0) {
-        std::cerr << command.join(' ').toStdString() << ": failed with " << status << std::endl;
-        std::exit(1);
-    }
-    const auto inSeconds = [](const timeval& time) {
-        return double(time.tv_sec) + double(time.tv_usec) / 1e6;
-    };
-    return {seconds, inSeconds(usage.ru_utime) + inSeconds(usage.ru_stime), double(usage.ru_maxrss) / 1024};
-}
 
 struct Job {
     bool isDownload;
@@ -216,15 +175,6 @@ bool isRight(const Job& job, const QString& folder, const char* pattern) {
     return true;
 }
 
-Cost median(std::vector<Cost> costs) {
-    const auto middle = [&](double Cost::*member) {
-        std::sort(costs.begin(), costs.end(),
-                  [=](const Cost& a, const Cost& b) { return a.*member < b.*member; });
-        return costs[costs.size() / 2].*member;
-    };
-    return {middle(&Cost::seconds), middle(&Cost::processorSeconds), middle(&Cost::megabytes)};
-}
-
 void compare(const Job& job, const Place& place, int rounds, const char* pattern) {
     std::map<std::string, std::vector<Cost>> costs;
     empty(place.folder);
@@ -239,8 +189,7 @@ void compare(const Job& job, const Place& place, int rounds, const char* pattern
             costs[name].push_back(measure(command));
             if (job.isDownload && round == 0 && name != "the disk alone" &&
                 !isRight(job, place.folder, pattern)) {
-                std::cerr << name << " left wrong bytes" << std::endl;
-                std::exit(1);
+                throw std::runtime_error(name + " left wrong bytes");
             }
         }
     }
@@ -300,7 +249,7 @@ pid_t startServer(const QString& ca, int ports[2]) {
 }
 }  // namespace
 
-int main(int count, char** words) {
+int main(int count, char** words) try {
     if (count > 1 && (words[1] == std::string("get") || words[1] == std::string("put"))) {
         QCoreApplication application(count, words);
         return contest(words + 1);
@@ -331,4 +280,7 @@ int main(int count, char** words) {
     kill(server, SIGTERM);
     waitpid(server, nullptr, 0);
     return 0;
+} catch (const std::exception& failure) {
+    std::cerr << failure.what() << std::endl;
+    return 1;
 }

@@ -1,7 +1,9 @@
 // Files and folders of the service on their whole way to the local disk.
+#include "cache/taskcodes.h"
 #include "disk/classicservices.h"
 #include "service/drive.h"
 #include "tests/facade/facadetest.h"
+#include "tests/platform/fulldisk.h"
 
 class WayDown : public FacadeTest {
 protected:
@@ -61,4 +63,21 @@ TEST_F(WayDown, TwoRequestsForOneFileAreOneTask) {
     EXPECT_EQ(disk().downloadEx({ask("a.txt")}, user(), path("down"), {}), 0);
     EXPECT_EQ(cache().book().all().size(), 1);
     service.clearFaults();
+}
+
+TEST_F(WayDown, WhatFindsNoRoomForItsRowIsNoTask) {
+    service.put("file", "text");
+    service.put("folder/file", "text");
+    const auto folder = ask("folder", CloudH5DownloadRequest::Folder);
+    CloudFileBasePtr root;
+    {
+        const FullDisk full;
+        EXPECT_EQ(disk().downloadEx({ask("file"), folder}, user(), path("down"), {}), 0);
+        root = cache().book().roots(Direction::Down).first();
+        EXPECT_TRUE(eventually([&] { return root->error == task::DiskFull; }));
+        EXPECT_EQ(cache().book().all(), QVector<CloudFileBasePtr>{root});
+    }
+    cache().book().start({root->getlsid()});
+    EXPECT_EQ(disk().downloadEx({ask("file")}, user(), path("down"), {}), 0);
+    EXPECT_TRUE(eventually([&] { return service.tree() == localTree(path("down")); }));
 }

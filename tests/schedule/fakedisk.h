@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <map>
 #include <mutex>
@@ -19,7 +20,12 @@
 class FakeDisk : public PdsDiskManager {
 public:
     FakeDisk() { PdsDiskManager::setCurrent(this); }
-    ~FakeDisk() override { PdsDiskManager::setCurrent(nullptr); }
+    ~FakeDisk() override {  // when no worker is inside any more
+        letGo();
+        PdsDiskManager::setCurrent(nullptr);
+        for (const Direction direction : {Direction::Up, Direction::Down})
+            CloudDiskCache::instance()->book().awaitRuns(direction, std::chrono::seconds(10));
+    }
 
     void answer(const QString& name, qint64 code) {
         std::lock_guard<std::mutex> lock(m_mutex);

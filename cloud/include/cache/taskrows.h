@@ -22,6 +22,9 @@ public:
     // queued again.
     void later(const QVector<Due>& due);
     void now(const QVector<Due>& due);  // on this thread; later, what finds no room
+    // The same, with whatever else is due of these rows, so that each is written once. Not within a transaction, which
+    // could take that back.
+    void nowWithRest(QVector<Due> due);
     // The two halves of later(): the task book notes in a step what is due, which calls nothing, and has it queued
     // when the step has ended.
     void note(const CloudFileBasePtr& task, const QVector<int>& fields);
@@ -30,6 +33,8 @@ public:
     // A task's first row. Later: it has an id only when the write has run.
     void addLater(const QVector<CloudFileBasePtr>& tasks);
     bool addNow(const CloudFileBasePtr& task);
+    // In one transaction; gives the tasks that have their rows now, none of them where it found no room.
+    QVector<CloudFileBasePtr> addNow(const QVector<CloudFileBasePtr>& tasks);
     void removeLater(const QVector<QString>& lsids);
     void removeNow(const QVector<int>& ids);
     bool flush();  // runs what is due or queued and returns when it is done; false: something couldn't be written
@@ -37,6 +42,7 @@ public:
 private:
     class Write;
     QVector<Due> takeNoted(int count);
+    void joinNoted(QVector<Due>& due);
 
     QMutex m_mutex;  // a leaf, taken also within the book's steps
     QVector<Due> m_noted;

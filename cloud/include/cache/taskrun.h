@@ -51,14 +51,18 @@ public:
     // The task's end. Code 0 finishes it, also when it was paused meanwhile. A stage other than StageUnchanged
     // is stored with a failure.
     Ending end(qint64 code, int stage = StageUnchanged);
+    // The same end of many in one step, with one write for all their rows.
+    static QVector<Ending> endAll(const QVector<TaskRunPtr>& runs, qint64 code, int stage = StageUnchanged);
 
 private:
     friend class TaskBook;
     explicit TaskRun(const CloudFileBasePtr& task) : m_task(task) {}
     TaskRun(const TaskRun&) = delete;
     bool move(task::State state);
-    template <class Last>
-    void close(Last last);
+    template <class Step, class Last>
+    void close(Step& step, Last last);
+    template <class Step>
+    Ending end(Step& step, qint64 code, int stage);
 
     const CloudFileBasePtr m_task;
     // Guarded by the book's mutex, except for the flag, which is read without it.

@@ -16,6 +16,7 @@
 #include "base/api.h"
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
+#include "cache/taskrun.h"
 
 class CLOUD_API TaskProcessThread : public QObject, public QRunnable {
     Q_OBJECT
@@ -65,6 +66,8 @@ public:
     int upload(QSharedPointer<CloudFileBase> task);
     void afterUploadComplete(QSharedPointer<CloudFileBase> task, qint64 error, bool skipH5Push,
                              std::function<bool(QString, QString, int)> notice);
+    // The rest of it, when the run has been ended.
+    void tellEndedUpload(const QSharedPointer<CloudFileBase>& task, qint64 error, Ending ending, bool skipH5Push);
 
     // ---- downloads: the pass ----
     void downHandle();

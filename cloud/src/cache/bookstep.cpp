@@ -24,7 +24,7 @@ TaskBook::Step::~Step() {
         if (Entry* root = s.find(lsid)) rollUp(*root);
     TaskRows& rows = s.rows;
     m_lock.unlock();
-    if (!m_now.isEmpty()) rows.now(m_now);
+    if (!m_now.isEmpty()) rows.nowWithRest(m_now);
     if (m_hasRowsDue) rows.deliver();
     if (!m_ready.isEmpty()) TaskQueues::current().queue(m_ready);
     for (const CloudFileBasePtr& root : qAsConst(m_finishedDownloads)) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
@@ -30,6 +31,19 @@ void writeNow(const QVector<Row>& all, Write write, Later later) {
     }
 }
 
+bool hasRow(const CloudFileBasePtr& task, int id) {
+    if (id == -1) {
+        CLOUD_LOG(level::critical) << "add db failed, lsid = " << task->getlsid() << ", sid = " << task->getsid()
+                                   << ", name = " << task->getname() << ", status = " << task->status
+                                   << ", status2 = " << task->status2;
+        return false;
+    }
+    task->id = id;
+    CloudDiskCache::instance()->forgetDelRecord(id);  // the number may have belonged to a deleted task
+    CloudDiskCache::instance()->book().hasRow(task->getlsid(), id);
+    return true;
+}
+
 }  // namespace
 
 void TaskRows::note(const CloudFileBasePtr& task, const QVector<int>& fields) {
@@ -55,7 +69,8 @@ public:
     }
     void run() {
         if (!m_due) m_due = m_rows.takeNoted(TasksInAWrite);
-        for (const Due& row : qAsConst(*m_due)) store(row);
+        for (const Due& row : qAsConst(*m_due))
+            if (!row.fields.isEmpty()) store(row);  // else it was written at once
     }
 
 private:
@@ -83,6 +98,16 @@ QVector<TaskRows::Due> TaskRows::takeNoted(int count) {
     return taken;
 }
 
+void TaskRows::joinNoted(QVector<Due>& due) {
+    QMutexLocker lock(&m_mutex);
+    for (Due& row : due) {
+        const auto noted = m_places.constFind(row.task.data());
+        if (noted == m_places.constEnd()) continue;
+        for (int field : std::exchange(m_noted[*noted].fields, {}))
+            if (!row.fields.contains(field)) row.fields.append(field);
+    }
+}
+
 void TaskRows::later(const QVector<Due>& due) {
     for (const Due& row : due) note(row.task, row.fields);
     deliver();
@@ -90,6 +115,11 @@ void TaskRows::later(const QVector<Due>& due) {
 
 void TaskRows::now(const QVector<Due>& due) {
     writeNow(due, store, [this](const QVector<Due>& rows) { later(rows); });
+}
+
+void TaskRows::nowWithRest(QVector<Due> due) {
+    joinNoted(due);
+    now(due);
 }
 
 void TaskRows::addLater(const QVector<CloudFileBasePtr>& tasks) {
@@ -100,17 +130,20 @@ void TaskRows::addLater(const QVector<CloudFileBasePtr>& tasks) {
 }
 
 bool TaskRows::addNow(const CloudFileBasePtr& task) {
-    const int id = CloudDiskDb::instance()->add(task);
-    if (id == -1) {
-        CLOUD_LOG(level::critical) << "add db failed, lsid = " << task->getlsid() << ", sid = " << task->getsid()
-                                   << ", name = " << task->getname() << ", status = " << task->status
-                                   << ", status2 = " << task->status2;
-        return false;
-    }
-    task->id = id;
-    CloudDiskCache::instance()->forgetDelRecord(id);  // the number may have belonged to a deleted task
-    CloudDiskCache::instance()->book().hasRow(task->getlsid(), id);
-    return true;
+    return hasRow(task, CloudDiskDb::instance()->add(task));
+}
+
+// An id that a lost transaction gave belongs to nobody: the tasks get theirs after the commit.
+QVector<CloudFileBasePtr> TaskRows::addNow(const QVector<CloudFileBasePtr>& tasks) {
+    QVector<int> ids;
+    const bool areWritten = writeEach(*CloudDiskDb::instance(), tasks, [&ids](const CloudFileBasePtr& task) {
+        ids.append(CloudDiskDb::instance()->add(task));
+        return true;
+    });
+    QVector<CloudFileBasePtr> added;
+    for (int i = 0; i < tasks.size(); ++i)
+        if (hasRow(tasks[i], areWritten ? ids[i] : -1)) added.append(tasks[i]);
+    return added;
 }
 
 void TaskRows::removeLater(const QVector<QString>& lsids) {

@@ -52,19 +52,19 @@ void TaskRun::adopt() {
     m_thread = QThread::currentThreadId();
 }
 
-template <class Last>
-void TaskRun::close(Last last) {
-    TaskBook::Step step(book());
+template <class Step, class Last>
+void TaskRun::close(Step& step, Last last) {
     if (m_over) return;
     m_over = true;
     const QString lsid = m_task->getlsid();
     step.s.runs.remove(lsid);
     step.s.runEnded.notify_all();
-    if (TaskBook::Entry* e = step.s.find(lsid)) last(step, *e);  // the record that the book holds now
+    if (TaskBook::Entry* e = step.s.find(lsid)) last(*e);  // the record that the book holds now
 }
 
 void TaskRun::giveBack() {
-    close([this](TaskBook::Step& step, TaskBook::Entry& e) {
+    TaskBook::Step step(book());
+    close(step, [&](TaskBook::Entry& e) {
         if (m_revoked) return step.letGo(e);
         const task::State state = e.state();
         if ((state == task::State::Running || state == task::State::Sent) && !e.isRoot()) step.backToWaiting(e);
@@ -72,8 +72,21 @@ void TaskRun::giveBack() {
 }
 
 Ending TaskRun::end(qint64 code, int stage) {
+    TaskBook::Step step(book());
+    return end(step, code, stage);
+}
+
+QVector<Ending> TaskRun::endAll(const QVector<TaskRunPtr>& runs, qint64 code, int stage) {
+    QVector<Ending> endings;
+    TaskBook::Step step(book());
+    for (const TaskRunPtr& run : runs) endings.append(run->end(step, code, stage));
+    return endings;
+}
+
+template <class Step>
+Ending TaskRun::end(Step& step, qint64 code, int stage) {
     Ending ending = Ending::Over;
-    close([&](TaskBook::Step& step, TaskBook::Entry& e) {
+    close(step, [&](TaskBook::Entry& e) {
         if (e.isOver()) return;
         if (code == task::Ok) {
             if (!e.isRoot()) {

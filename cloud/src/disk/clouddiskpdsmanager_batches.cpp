@@ -82,8 +82,8 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         if (copy) keepUploadSource(*copy.staticCast<CloudFile>(), fileStamp(copy->getlocalPath()));
     Files created, refused;
     code = client->uploadBatchCreateFiles(copies.all, created, refused);
-    DbTransaction transaction(*CloudDiskDb::instance());
-    copies.forEach(created, [](const QSharedPointer<CloudFile>& file, const CloudFile& copy) {
+    QVector<TaskRows::Due> rows;
+    copies.forEach(created, [&](const QSharedPointer<CloudFile>& file, const CloudFile& copy) {
         TaskFacts facts{{CloudDiskDb::sid, copy.getsid()},
                         {CloudDiskDb::taskId, copy.gettaskId()},
                         {CloudDiskDb::transferUrl, copy.gettransferUrl()},
@@ -97,10 +97,14 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         }
         file->setlocalStamp(copy.getlocalStamp());
         file->setTransferUrlFromBatchCreateItf(copy.isTransferUrlFromBatchCreateItf());
-        keepFacts(file, facts, RowWrite::AtOnce);
-        CloudDiskDb::instance()->store(*file, {CloudDiskDb::localStamp});
+        TaskRows::Due row = putFacts(file, facts);
+        if (const auto kept = row.task.dynamicCast<CloudFile>()) {
+            kept->setlocalStamp(copy.getlocalStamp());
+            row.fields.append(CloudDiskDb::localStamp);
+            rows.append(row);
+        }
     });
-    transaction.commit();
+    CloudDiskCache::instance()->rows().nowWithRest(rows);
     if (code == task::Ok) copies.sort(created, succeeded, failed);
     return code;
 }

@@ -180,8 +180,8 @@ struct CloudDiskPDSManager::DownloadRun {
         const bool isLost = placed == TransferResult::SizeMismatch || placed == TransferResult::HashMismatch ||
                             placed == TransferResult::DiskWriteFailed;
         if (isLost) cache().modify(lsid, CloudDiskDb::currentSize, 0, true, false);
-        // At once: a finished task whose row still names the partial file could never be opened.
-        if (placed == task::Ok) cache().modify(lsid, CloudDiskDb::localPath, finalPath, true, true);
+        // Its row gets this together with the task's end: one that still named the partial file could never be opened.
+        if (placed == task::Ok) cache().modify(lsid, CloudDiskDb::localPath, finalPath, true, false);
         return taskResult(placed);
     }
 

@@ -2,12 +2,19 @@
 
 #include "cache/clouddiskcache.h"
 
-void keepFacts(const CloudFileBasePtr& task, const TaskFacts& facts, RowWrite write) {
+TaskRows::Due putFacts(const CloudFileBasePtr& task, const TaskFacts& facts) {
     CloudDiskCache& cache = *CloudDiskCache::instance();
     const QString lsid = task->getlsid();
     TaskRows::Due row{cache.at(lsid), {}};
-    if (!row.task) return;
+    if (!row.task) return row;
     for (const auto& [field, value] : facts)
         if (cache.modify(lsid, field, value, false, false) == 0) row.fields.append(field);
-    write == RowWrite::AtOnce ? cache.rows().now({row}) : cache.rows().later({row});
+    return row;
+}
+
+void keepFacts(const CloudFileBasePtr& task, const TaskFacts& facts, RowWrite write) {
+    const TaskRows::Due row = putFacts(task, facts);
+    if (!row.task) return;
+    TaskRows& rows = CloudDiskCache::instance()->rows();
+    write == RowWrite::AtOnce ? rows.now({row}) : rows.later({row});
 }

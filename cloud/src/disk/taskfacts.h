@@ -6,9 +6,12 @@
 #include <QVector>
 
 #include "base/records/cloudfilebase.h"
+#include "cache/taskrows.h"
 #include "db/clouddiskdb.h"
 
 using TaskFacts = QVector<QPair<CloudDiskDb::Field, QVariant>>;
 enum class RowWrite { Later, AtOnce };
 
+// Only into the record; what its row needs for that.
+TaskRows::Due putFacts(const CloudFileBasePtr& task, const TaskFacts& facts);
 void keepFacts(const CloudFileBasePtr& task, const TaskFacts& facts, RowWrite write = RowWrite::Later);

@@ -97,6 +97,13 @@ download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {
     return Admitted;
 }
 
+QVector<CloudFileBasePtr> download::store(const QVector<CloudFileBasePtr>& admitted) {
+    const QVector<CloudFileBasePtr> stored = cache().rows().addNow(admitted);
+    for (const CloudFileBasePtr& task : admitted)
+        if (task->id == -1) cache().deleteCache(task->getlsid());
+    return stored;
+}
+
 void download::chooseFolderName(CloudFolder& folder, const QString& target) {
     const QString wanted = folder.getname();
     const auto pathOf = [&](const QString& name) { return target + '/' + safeLocalName(name); };

@@ -17,6 +17,10 @@ CloudFileBasePtr nodeOf(const CloudH5DownloadRequest& request, int accountId, in
 // place. Rows are the caller's affair, for all records of a listing at once; so are the keys of a task at the top.
 Code admit(CloudFileBasePtr& node, Era era, bool& isNew);
 
+// Gives new tasks their rows, before their first byte: after a crash nobody would know whose a partial file is. What
+// finds no room is no task any more; gives the others.
+QVector<CloudFileBasePtr> store(const QVector<CloudFileBasePtr>& admitted);
+
 // The place of a chosen folder, under a name that nothing has yet.
 void chooseFolderName(CloudFolder& folder, const QString& target);
 

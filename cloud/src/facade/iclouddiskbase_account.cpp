@@ -77,7 +77,7 @@ void ICloudDiskBase::setCurrentDirSid(const QString& sid) {
 void ICloudDiskBase::haveAccountLogin() { m_isHaveNewAccountLogin = 1; }
 void ICloudDiskBase::setCutoverStatus(int status) { m_cutoverStatus = status; }
 
-static QMutex pageFolderLock;  // guards the folder that the page shows
+static QBasicMutex pageFolderLock;  // guards the folder that the page shows
 QString ICloudDiskBase::h5CurrentDirId() {
     QMutexLocker lock(&pageFolderLock);
     return m_h5currentDirId;

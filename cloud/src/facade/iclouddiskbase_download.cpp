@@ -9,17 +9,6 @@
 
 using FilePtr = QSharedPointer<CloudFileBase>;
 
-// Writes the first rows of many tasks in one go. One that couldn't be written is no task any more.
-static QVector<FilePtr> storedOf(const QVector<FilePtr>& tasks) {
-    writeEach(*CloudDiskDb::instance(), tasks, [](const FilePtr& task) { return cache().rows().addNow(task); });
-    QVector<FilePtr> stored;
-    for (const FilePtr& task : tasks) {
-        if (task->id != -1) stored.append(task);
-        else cache().deleteCache(task->getlsid());
-    }
-    return stored;
-}
-
 int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& dir,
                                const QString& sessionId) {
     CLOUD_LOG_PLAIN(level::info) << "start, dir = " << dir;
@@ -59,7 +48,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
         pushTransferListError(code, 0, 0);
         break;
     }
-    files += storedOf(added);
+    files += download::store(added);
     addToDownQueue(files);
     rememberDownloads(files);
     rememberDownloads(folders);

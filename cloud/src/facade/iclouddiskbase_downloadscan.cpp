@@ -33,6 +33,7 @@ public:
     qint64 run() {
         m_root->scanFileCount = 0;
         m_root->scanDirCount = 0;
+        if (!cache().rows().flush()) return task::DiskFull;  // its own row comes before those of what is in it
         m_folders.enqueue(m_root);
         while (!m_folders.isEmpty()) {
             if (isStopped()) return task::ScanBrokenOff;
@@ -95,13 +96,11 @@ private:
             if (code != task::Ok) break;
         }
         if (added.isEmpty()) return code;
-        // Rows come before bytes: after a crash nobody would know whose a partial file is.
-        cache().rows().addLater(added);
-        if (!cache().rows().flush()) return task::DiskFull;  // the scan's end holds what it has found
+        const Files stored = download::store(added);
         TaskBook::Keys keys;
-        for (const FilePtr& task : qAsConst(added)) keys.append(task->getlsid());
+        for (const FilePtr& task : stored) keys.append(task->getlsid());
         cache().book().call(keys);
-        return code;
+        return stored.size() < added.size() ? qint64(task::DiskFull) : code;
     }
 
     int takeOne(const QSharedPointer<CloudFolder>& folder, const FilePtr& child, Files& added) {

@@ -3,10 +3,10 @@
 #include <QMutex>
 
 namespace {
-QMutex mutex;
+QBasicMutex mutex;
 LoginAnnouncer& installed() {
-    static LoginAnnouncer announcer;
-    return announcer;
+    static auto* announcer = new LoginAnnouncer;  // a login may still run when the statics go
+    return *announcer;
 }
 }  // namespace
 

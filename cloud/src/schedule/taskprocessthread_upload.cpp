@@ -127,9 +127,14 @@ int TaskProcessThread::upload(QSharedPointer<CloudFileBase> task) {
 
 void TaskProcessThread::afterUploadComplete(QSharedPointer<CloudFileBase> task, qint64 error, bool skipH5Push,
                                             std::function<bool(QString, QString, int)>) {
+    cache().modify(task->getlsid(), CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, false);
+    const TaskRunPtr run = TaskRun::take(task->getlsid());
+    tellEndedUpload(task, error, run ? run->end(error, STAGE_BEGUN) : Ending::Over, skipH5Push);
+}
+
+void TaskProcessThread::tellEndedUpload(const QSharedPointer<CloudFileBase>& task, qint64 error, Ending ending,
+                                        bool skipH5Push) {
     const QString lsid = task->getlsid();
-    const TaskRunPtr run = TaskRun::take(lsid);
-    const Ending ending = run ? run->end(error, STAGE_BEGUN) : Ending::Over;
     if (ending == Ending::Over && isUploadDeleted(task)) {
         CLOUD_LOG(level::info) << "skip deleted upload complete |id=" << task->id << " |lsid=" << lsid << " |err=" << error;
         return;
@@ -139,7 +144,6 @@ void TaskProcessThread::afterUploadComplete(QSharedPointer<CloudFileBase> task, 
                                    << (ending == Ending::Released ? ", uploading file failed. is canceled ,err="
                                                                   : ", uploading file failed. error = ")
                                    << error;
-    cache().modify(lsid, CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, false);
     TransferFacade& facade = TransferFacade::current();
     if (!skipH5Push) {
         facade.pushH5LoadCurrentPage(lsid);

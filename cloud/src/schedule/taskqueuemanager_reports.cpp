@@ -35,23 +35,37 @@ public:
         TransferFacade::current().noticeH5PushListModify(m_accountId, -1, m_folders);
         TransferFacade::current().h5PushTransferCount();
     }
-    void end(const UploadCompleteParams& entry, qint64 code) {
-        const auto& task = entry.task;
+    // Their rows are written together; only then the host hears of them.
+    void end(const Entries& entries, qint64 code) {
+        QVector<TaskRunPtr> runs;
+        for (const UploadCompletePtr& entry : entries) {
+            CloudDiskCache::instance()->modify(entry->task->getlsid(), CloudDiskDb::taskStartTime,
+                                               QDateTime::currentDateTimeUtc(), true, false);
+            runs.append(entry->run);
+        }
+        record(entries, "afterUploadComplete<bf>");
+        const QVector<Ending> endings = TaskRun::endAll(runs, code, STAGE_BEGUN);
+        if (code == 0) forgetUploads(entries);  // after their ends are stored: a kill in between would have them sent once more
+        for (size_t i = 0; i < entries.size(); i++) tell(entries[i]->task, code, endings[int(i)]);
+    }
+
+private:
+    static void forgetUploads(const Entries& entries) {
+        for (const UploadCompletePtr& entry : entries)
+            CloudDiskCache::instance()->modify(entry->task->getlsid(), CloudDiskDb::transferUrl, QString(), true, false);
+        CloudDiskDb& db = *CloudDiskDb::instance();
+        writeEach(db, entries, [&](const UploadCompletePtr& entry) { return db.deleteSliceUploadInfo(entry->task->getlsid()); });
+    }
+    void tell(const QSharedPointer<CloudFileBase>& task, qint64 code, Ending ending) {
         if (m_accountId == -1) m_accountId = task->accountId;
         if (const QString psid = task->getpsid(); !psid.isEmpty() && !m_folders.contains(psid)) m_folders.append(psid);
-        task->recordTimestamp("afterUploadComplete<bf>");
-        TaskProcessThread(TaskProcessThread::Uploads).afterUploadComplete(task, code, true, {});
+        TaskProcessThread(TaskProcessThread::Uploads).tellEndedUpload(task, code, ending, true);
         task->recordTimestamp("afterUploadComplete<af>");
-        if (code == 0) {  // after its end is stored: a kill in between would have it sent once more
-            CloudDiskCache::instance()->modify(task->getlsid(), CloudDiskDb::transferUrl, QString(), true, false);
-            CloudDiskDb::instance()->deleteSliceUploadInfo(task->getlsid());
-        }
         CLOUD_LOG_PLAIN(level::info) << task->stageTimeToString();
         task->clearStageTimestamp();
         if (task->notifyFlag > 0) NotifyUploadResult(task->getsid(), task->getlocalPath(), code, {});
     }
 
-private:
     int m_accountId = -1;
     QStringList m_folders;
 };
@@ -73,7 +87,7 @@ void reportOne(const UploadCompletePtr& entry, Ends& ends) {
     const qint64 code =
         PdsDiskManager::current().reportUploadComplete(entry->task, entry->net, response, entry->params);
     entry->task->recordTimestamp("reportUploadComplete<af>");
-    ends.end(*entry, code);
+    ends.end({entry}, code);
 }
 
 void reportLater(const UploadCompletePtr& entry, const char* source) {
@@ -93,15 +107,17 @@ void reportTogether(const Entries& entries, Ends& ends) {
     qint64 code = PdsDiskManager::current().batchUploadComplete(tasks);
     if (code != 0 && ProcessEnd::sleep(PauseBeforeRetry)) code = PdsDiskManager::current().batchUploadComplete(tasks);
     record(entries, "batchUploadComplete<af>");
+    Entries complete;
     for (const UploadCompletePtr& entry : entries) {
         if (code == 0 && entry->task->error == 0) {
-            ends.end(*entry, 0);
+            complete.push_back(entry);
             continue;
         }
         // Only its own report can fail it. Else one that is paused before that would be held with an error.
         CloudDiskCache::instance()->book().setError({entry->task->getlsid()}, 0);
         reportLater(entry, code != 0 ? "singleUploadComplete<fallback-fix>" : "singleUploadComplete<batch>");
     }
+    if (!complete.empty()) ends.end(complete, 0);
 }
 
 }  // namespace

@@ -133,7 +133,7 @@ void resetDownloadHddDiskState(DownloadHddDiskState& state, qint64 now, bool has
 DownloadHddActiveLimit adaptiveDownloadHddActiveLimit(int pressure, qint64 activeWriteMs,
                                                       qint64 evaluationStart, int diskBusyPercent,
                                                       int diskNumber, unsigned baseLimit) {
-    static QMutex mutex;  // guards the states
+    static QBasicMutex mutex;  // guards the states
     static auto& states = *new QMap<int, DownloadHddDiskState>;
     const qint64 now = nowMs();
     QMutexLocker lock(&mutex);

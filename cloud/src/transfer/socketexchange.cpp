@@ -20,7 +20,7 @@ namespace {
 constexpr int longestTickMs = 250;
 constexpr int headReadSize = 16 * 1024;
 
-QMutex timingMutex;
+QBasicMutex timingMutex;
 SocketExchange::Timing& currentTiming() {
     static SocketExchange::Timing timing;
     return timing;

@@ -30,9 +30,10 @@ SSL_CTX* newContext(const QString& extraCa) {
 }  // namespace
 
 std::shared_ptr<SSL_CTX> tlsContext() {
-    static QMutex mutex;  // guards the rest
-    static std::shared_ptr<SSL_CTX> context;
-    static QString madeFrom;
+    // Never destroyed: a transfer may still run when the statics go.
+    static QBasicMutex mutex;  // guards the rest
+    static auto& context = *new std::shared_ptr<SSL_CTX>;
+    static auto& madeFrom = *new QString;
 
     const QString extraCa = extraCaFile();
     const QFileInfo file(extraCa);

@@ -1,0 +1,281 @@
+// A whole folder up and down through the façade, beside rclone, curl and aria2c. A ratio below 1 means that
+// ours needs less. Each contestant is a process of its own. The service is this one; what it does is nobody's
+// time of the processor, but everybody waits for it.
+//
+// Ours finds the files, makes their folder and tasks, hashes them, keeps its rows and forces each download to
+// the disk. rclone finds the files as well, and talks to its own server. curl and aria2c are told every
+// address of the service beforehand, and only move bytes.
+//
+//     bench_folder [ROUNDS] [WORD...]     only the lines that contain every word
+#include <QCoreApplication>
+#include <QDir>
+#include <QJsonDocument>
+#include <QTcpServer>
+#include <QTcpSocket>
+#include <QTemporaryDir>
+#include <QThread>
+#include <iostream>
+#include <map>
+#include <random>
+
+#include "bench/measure.h"
+#include "ours.h"
+#include "service/cloud.h"
+
+namespace {
+constexpr int Transfers = 10;
+
+struct Job {
+    bool isDownload;
+    int files;
+    qint64 size;
+    const char* name;
+};
+const Job Jobs[] = {{false, 10000, 10 << 10, "10000 files of 10 KiB, up"},
+                    {true, 10000, 10 << 10, "10000 files of 10 KiB, down"},
+                    {false, 20, 2_GiB / 20, "2 GiB in 20 files, up"},
+                    {true, 20, 2_GiB / 20, "2 GiB in 20 files, down"}};
+
+void write(const QString& path, const QByteArray& bytes) {
+    QFile file(path);
+    if (!file.open(QIODevice::WriteOnly) || file.write(bytes) != bytes.size() || !file.flush())
+        throw std::runtime_error(path.toStdString() + " can't be written");
+}
+
+void fill(const QString& folder, const Job& job) {
+    static std::mt19937_64 random(1);
+    QDir(folder).removeRecursively();
+    QDir().mkpath(folder);
+    std::vector<quint64> block(size_t(job.size) / sizeof(quint64));
+    for (int number = 1; number <= job.files; ++number) {
+        for (quint64& word : block) word = random();
+        write(QString("%1/%2").arg(folder).arg(number),
+              QByteArray::fromRawData(reinterpret_cast<const char*>(block.data()),
+                                      int(block.size() * sizeof(quint64))));
+    }
+}
+
+// rclone's own, on the same disk: HTTP for downloads, SFTP for uploads. Its WebDAV client waits 10 ms before
+// each request, and would only be measured sleeping.
+class RcloneServer {
+public:
+    RcloneServer(const QString& folder, bool isDownload) {
+        QTcpServer free;
+        free.listen(QHostAddress::LocalHost);
+        const quint16 port = free.serverPort();
+        free.close();
+        QDir().mkpath(folder);
+        const QString address = QString("127.0.0.1:%1").arg(port);
+        QStringList command{"rclone", "serve", isDownload ? "http" : "sftp", "-q", "--copy-links", "--addr",
+                            address,  folder};
+        if (!isDownload)
+            command << "--user"
+                    << "bench"
+                    << "--pass"
+                    << "bench";
+        options = isDownload
+                      ? QStringList{"--http-url", "http://" + address, "--http-no-head"}
+                      : QStringList{"--sftp-host",         "127.0.0.1",      "--sftp-port",
+                                    QString::number(port), "--sftp-user",    "bench",
+                                    "--sftp-pass",         ObscuredPassword, "--sftp-disable-hashcheck"};
+        remote = isDownload ? ":http:files/" : ":sftp:files";
+        process = startContestant(command);
+        for (int tries = 0; tries < 1000; ++tries) {
+            QTcpSocket socket;
+            socket.connectToHost(QHostAddress::LocalHost, port);
+            if (socket.waitForConnected()) return;
+            QThread::msleep(20);
+        }
+        throw std::runtime_error("rclone's server doesn't begin");
+    }
+    ~RcloneServer() {
+        kill(process, SIGKILL);
+        waitpid(process, nullptr, 0);
+    }
+    QStringList options;  // for its client
+    QString remote;
+
+private:
+    static constexpr char ObscuredPassword[] =
+        "vdnsZPVK8_WPu6xAP04zoRSiUVn5";  // "bench", as the client wants it
+    pid_t process;
+};
+
+class Comparison {
+public:
+    Comparison(const QString& folder, const Job& job)
+        : job(job),
+          source(folder + "/files"),
+          target(folder + "/down"),
+          data(folder + "/data"),
+          list(folder + "/list"),
+          rcloneServer(folder + "/rclone", job.isDownload),
+          service({folder + "/service"}) {}
+
+    void run(int rounds) {
+        fill(source, job);
+        if (job.isDownload) offer();
+        std::vector<std::string> names{"ours", "rclone", "curl --parallel"};
+        if (job.isDownload && job.files < 100) names.push_back("aria2c");
+        std::mt19937 random(1);
+        for (int round = 0; round < rounds; ++round) {
+            std::shuffle(names.begin(), names.end(),
+                         random);  // each leaves the next one a disk in some state
+            for (const std::string& name : names) {
+                const QStringList command = prepare(name);
+                sync();
+                if (name == "ours") service.forgetRequests();
+                const double before = ownProcessorSeconds();
+                costs[name].push_back(measure(command));
+                if (name == "ours") {
+                    serviceSeconds = ownProcessorSeconds() - before;
+                    requests = service.requests();
+                }
+                if (round == 0) check(name);
+            }
+        }
+        print();
+    }
+
+private:
+    static double ownProcessorSeconds() {
+        rusage usage{};
+        getrusage(RUSAGE_SELF, &usage);
+        return processorSeconds(usage);
+    }
+    QStringList names() const { return QDir(source).entryList(QDir::Files); }
+
+    void offer() {
+        for (const QString& name : names()) {
+            QFile file(source + '/' + name);
+            file.open(QIODevice::ReadOnly);
+            service.put("files/" + name, file.readAll());
+        }
+        QDir().mkpath(target + "/..");
+        if (!QFile::link(source, target + "/../rclone/files"))
+            throw std::runtime_error("no link can be made");
+    }
+
+    QStringList prepare(const std::string& name) {
+        QDir(target).removeRecursively();
+        QDir(data).removeRecursively();
+        for (const QString& folder : {target, data}) QDir().mkpath(folder);
+        if (!job.isDownload) {
+            if (service.drive().has("files")) service.drive().remove("files");
+            service.forgetUploads();
+            QDir(target + "/../rclone/files").removeRecursively();
+        }
+        return name == "ours" ? ours() : name == "rclone" ? rclone() : name == "aria2c" ? aria2c() : curl();
+    }
+    QStringList ours() {
+        write(data + "/service.json", QJsonDocument(service.clientSettings()).toJson());
+        QStringList command{QCoreApplication::applicationFilePath(), job.isDownload ? "get" : "put", data,
+                            job.isDownload ? target : source, QString::number(Transfers)};
+        if (job.isDownload) command << service.drive().id("files");
+        return command;
+    }
+    QStringList rclone() const {
+        const QString& remote = rcloneServer.remote;
+        return QStringList{"rclone", "copy", "-q", "--transfers", QString::number(Transfers)} +
+               rcloneServer.options +
+               (job.isDownload ? QStringList{remote, target + "/files"} : QStringList{source, remote});
+    }
+    QStringList curl() {
+        QByteArray text;
+        for (const QString& name : names()) {
+            const QString address = job.isDownload ? service.downloadAddress("files/" + name)
+                                                   : service.newUpload(job.size).addresses[0];
+            text += "url = \"" + address.toUtf8() + "\"\n" +
+                    (job.isDownload ? "output = \"" + target + "/files/" : "upload-file = \"" + source + '/')
+                        .toUtf8() +
+                    name.toUtf8() + "\"\n";
+        }
+        write(list, text);
+        return {"curl",
+                "-sS",
+                "--no-progress-meter",
+                "--fail",
+                "--fail-early",
+                "--parallel",
+                "--create-dirs",
+                "-H",
+                job.isDownload ? "Accept: */*" : "Content-Type: application/octet-stream",
+                "-K",
+                list};
+    }
+    QStringList aria2c() {
+        QByteArray text;
+        for (const QString& name : names())
+            text +=
+                service.downloadAddress("files/" + name).toUtf8() + "\n out=files/" + name.toUtf8() + '\n';
+        write(list, text);
+        return {
+            "aria2c", "-q", "--no-conf", "--file-allocation=falloc", "-j", QString::number(Transfers), "-d",
+            target,   "-i", list};
+    }
+
+    void check(const std::string& name) {
+        if (!job.isDownload && name == "curl --parallel") return;  // its bytes aren't made files
+        const Tree wanted = localTree(source);
+        const Tree found = job.isDownload     ? localTree(target + "/files")
+                           : name == "rclone" ? localTree(target + "/../rclone/files")
+                                              : uploaded();
+        if (found != wanted) throw std::runtime_error(name + " left wrong files");
+    }
+    Tree uploaded() {
+        Tree files;
+        const std::string folder = "files/";
+        for (const auto& [path, content] : service.tree())
+            if (path.size() > folder.size()) files[path.substr(folder.size())] = content;
+        return files;
+    }
+
+    void print() {
+        const Cost own = median(costs["ours"]);
+        std::printf("%-28s %7.2f s  cpu %6.2f s %4.0f MB, %d requests, service's cpu %.2f s", job.name,
+                    own.seconds, own.processorSeconds, own.megabytes, requests, serviceSeconds);
+        for (const auto& [name, all] : costs) {
+            if (name == "ours") continue;
+            const Cost other = median(all);
+            std::printf("   | %s: time %.2f cpu %.2f", name.c_str(), own.seconds / other.seconds,
+                        own.processorSeconds / other.processorSeconds);
+        }
+        double load = 0;
+        getloadavg(&load, 1);
+        std::printf("   | load %.0f\n", load);
+        std::fflush(stdout);
+    }
+
+    const Job& job;
+    const QString source, target, data, list;
+    RcloneServer rcloneServer;
+    Cloud service;
+    std::map<std::string, std::vector<Cost>> costs;
+    int requests = 0;
+    double serviceSeconds = 0;  // the last round's
+};
+}  // namespace
+
+int main(int count, char** arguments) try {
+    QCoreApplication application(count, arguments);
+    QStringList words = application.arguments().mid(1);
+    if (words.value(0) == "put" || words.value(0) == "get") return transferFolder(words);
+
+    const int rounds = words.value(0).toInt() > 0 ? words.takeFirst().toInt() : 3;
+    endCleanlyWhenInterrupted();
+    for (const Job& job : Jobs) {
+        const bool isWanted = std::all_of(words.begin(), words.end(), [&](const QString& word) {
+            return QString(job.name).contains(word);
+        });
+        if (!isWanted) continue;
+        const QTemporaryDir folder(
+            QDir::current().filePath("bench-folder-XXXXXX"));  // on a disk; /tmp may be memory
+        for (const char* name : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
+            qputenv(name, folder.path().toUtf8());
+        Comparison(folder.path(), job).run(rounds);
+    }
+    return 0;
+} catch (const std::exception& failure) {
+    std::cerr << failure.what() << std::endl;
+    return 1;
+}

@@ -1,0 +1,77 @@
+#pragma once
+// What a program costs, as its user sees it: each contestant is a process of its own, taken as a whole.
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/prctl.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <QElapsedTimer>
+#include <QStringList>
+#include <algorithm>
+#include <atomic>
+#include <stdexcept>
+#include <vector>
+
+struct Cost {
+    double seconds, processorSeconds, megabytes;  // the last: memory at its peak
+};
+
+inline double processorSeconds(const rusage& usage) {
+    const auto inSeconds = [](const timeval& time) {
+        return double(time.tv_sec) + double(time.tv_usec) / 1e6;
+    };
+    return inSeconds(usage.ru_utime) + inSeconds(usage.ru_stime);
+}
+
+inline std::atomic<pid_t> measuredProcess{0};
+
+// Whoever is interrupted interrupts the contestant; measure() then fails, and what lies around is removed.
+inline void endCleanlyWhenInterrupted() {
+    for (const int signal : {SIGINT, SIGTERM, SIGHUP})
+        ::signal(signal, [](int) {
+            if (measuredProcess > 0) kill(measuredProcess, SIGKILL);
+        });
+}
+
+// Its output goes nowhere. It ends with this process.
+inline pid_t startContestant(const QStringList& command) {
+    std::vector<QByteArray> bytes;
+    std::vector<char*> words;
+    for (const QString& word : command) bytes.push_back(word.toLocal8Bit());
+    for (QByteArray& word : bytes) words.push_back(word.data());
+    words.push_back(nullptr);
+    const pid_t child = fork();
+    if (child != 0) return child;
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    const int nowhere = open("/dev/null", O_WRONLY);
+    dup2(nowhere, STDOUT_FILENO);
+    execvp(words[0], words.data());
+    _exit(127);
+}
+
+inline Cost measure(const QStringList& command) {
+    QElapsedTimer clock;
+    clock.start();
+    const pid_t child = startContestant(command);
+    int status = 0;
+    rusage usage{};
+    measuredProcess = child;
+    wait4(child, &status, 0, &usage);
+    measuredProcess = 0;
+    const double seconds = double(clock.nsecsElapsed()) / 1e9;
+    if (status != 0)
+        throw std::runtime_error(command.mid(0, 20).join(' ').toStdString() + ": failed with " +
+                                 std::to_string(status));
+    return {seconds, processorSeconds(usage), double(usage.ru_maxrss) / 1024};
+}
+
+inline Cost median(std::vector<Cost> costs) {
+    const auto middle = [&](double Cost::*member) {
+        std::sort(costs.begin(), costs.end(),
+                  [=](const Cost& a, const Cost& b) { return a.*member < b.*member; });
+        return costs[costs.size() / 2].*member;
+    };
+    return {middle(&Cost::seconds), middle(&Cost::processorSeconds), middle(&Cost::megabytes)};
+}

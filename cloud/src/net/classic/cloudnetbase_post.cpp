@@ -25,8 +25,8 @@ Call callTo(const QString& url, quint16 port, const QString& body) {
     return Call(body.toUtf8()).at(QString::fromLatin1(address.toEncoded()));
 }
 
-Request requestOf(const QByteArray& caller, Envelope envelope) {
-    return Request(caller.constData(), "").envelope(envelope).login(Request::Login::HasToken);
+Request requestOf(const char* caller, Envelope envelope) {  // whose name must live as long as the request
+    return Request(caller, "").envelope(envelope).login(Request::Login::HasToken);
 }
 
 }  // namespace
@@ -34,7 +34,7 @@ Request requestOf(const QByteArray& caller, Envelope envelope) {
 qint64 CloudNetBase::cloudNetPost(const QString& url, const QString& body, const QString& caller,
                                   QJsonObject* result) {
     const QByteArray name = caller.toUtf8();
-    Request type = requestOf(name, Envelope::ClassicJson);
+    Request type = requestOf(name.constData(), Envelope::ClassicJson);
     type.header("x-yun-svc-type", "2");
     if (startsBatchTask(url)) type.translate(classic::translateTaskLimit);
     Reply reply;
@@ -46,7 +46,7 @@ qint64 CloudNetBase::cloudNetPost(const QString& url, const QString& body, const
 qint64 CloudNetBase::cloudNetPost(const QString& url, const QString& body, const QString& caller,
                                   QDomElement& root) {
     const QByteArray name = caller.toUtf8();
-    Request type = requestOf(name, Envelope::ClassicXml);
+    Request type = requestOf(name.constData(), Envelope::ClassicXml);
     type.body(Request::Body::Xml).header("x-yun-svc-type", "2");
     Reply reply;
     const qint64 code = send(type, callTo(url, m_port, body), reply);

@@ -46,12 +46,11 @@ void fill(const QString& folder, const Job& job) {
     static std::mt19937_64 random(1);
     QDir(folder).removeRecursively();
     QDir().mkpath(folder);
-    std::vector<quint64> block(size_t(job.size) / sizeof(quint64));
+    std::vector<quint64> block(size_t(job.size) / sizeof(quint64) + 1);
     for (int number = 1; number <= job.files; ++number) {
         for (quint64& word : block) word = random();
         write(QString("%1/%2").arg(folder).arg(number),
-              QByteArray::fromRawData(reinterpret_cast<const char*>(block.data()),
-                                      int(block.size() * sizeof(quint64))));
+              QByteArray::fromRawData(reinterpret_cast<const char*>(block.data()), int(job.size)));
     }
 }
 
@@ -66,8 +65,10 @@ public:
         free.close();
         QDir().mkpath(folder);
         const QString address = QString("127.0.0.1:%1").arg(port);
-        QStringList command{"rclone", "serve", isDownload ? "http" : "sftp", "-q", "--copy-links", "--addr",
-                            address,  folder};
+        QStringList command{"rclone",       "serve",      isDownload ? "http" : "sftp",
+                            "-q",           "--log-file", "/dev/null",
+                            "--copy-links", "--addr",     address,
+                            folder};
         if (!isDownload)
             command << "--user"
                     << "bench"
@@ -78,7 +79,7 @@ public:
                       : QStringList{"--sftp-host",         "127.0.0.1",      "--sftp-port",
                                     QString::number(port), "--sftp-user",    "bench",
                                     "--sftp-pass",         ObscuredPassword, "--sftp-disable-hashcheck"};
-        remote = isDownload ? ":http:files/" : ":sftp:files";
+        remote = isDownload ? ":http:files/" : ":sftp:";
         process = startContestant(command);
         for (int tries = 0; tries < 1000; ++tries) {
             QTcpSocket socket;
@@ -163,7 +164,7 @@ private:
         if (!job.isDownload) {
             if (service.drive().has("files")) service.drive().remove("files");
             service.forgetUploads();
-            QDir(target + "/../rclone/files").removeRecursively();
+            QDir(received()).removeRecursively();
         }
         return name == "ours" ? ours() : name == "rclone" ? rclone() : name == "aria2c" ? aria2c() : curl();
     }
@@ -174,8 +175,11 @@ private:
         if (job.isDownload) command << service.drive().id("files");
         return command;
     }
-    QStringList rclone() const {
-        const QString& remote = rcloneServer.remote;
+    QString received() const { return target + "/../rclone/" + QString::number(rcloneUploads); }
+    QStringList rclone() {
+        // Another name each time: its server remembers what was there.
+        const QString remote =
+            rcloneServer.remote + (job.isDownload ? QString() : QString::number(++rcloneUploads));
         return QStringList{"rclone", "copy", "-q", "--transfers", QString::number(Transfers)} +
                rcloneServer.options +
                (job.isDownload ? QStringList{remote, target + "/files"} : QStringList{source, remote});
@@ -218,7 +222,7 @@ private:
         if (!job.isDownload && name == "curl --parallel") return;  // its bytes aren't made files
         const Tree wanted = localTree(source);
         const Tree found = job.isDownload     ? localTree(target + "/files")
-                           : name == "rclone" ? localTree(target + "/../rclone/files")
+                           : name == "rclone" ? localTree(received())
                                               : uploaded();
         if (found != wanted) throw std::runtime_error(name + " left wrong files");
     }
@@ -251,7 +255,7 @@ private:
     RcloneServer rcloneServer;
     Cloud service;
     std::map<std::string, std::vector<Cost>> costs;
-    int requests = 0;
+    int requests = 0, rcloneUploads = 0;
     double serviceSeconds = 0;  // the last round's
 };
 }  // namespace

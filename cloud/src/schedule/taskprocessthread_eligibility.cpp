@@ -98,7 +98,7 @@ int TaskProcessThread::handleTask(QSharedPointer<CloudFileBase> task) {
                               : (isFolder ? createLocalDir(task) : download(task));
     if (stage) {
         task->recordTimestamp(QString(stage) + "<AF>");
-        CLOUD_LOG(level::info) << task->stageTimeToString();
+        if (SpdlogBridge::getInstance().isWritten(level::info)) CLOUD_LOG(level::info) << task->stageTimeToString();
         task->clearStageTimestamp();
     }
     if (task->notifyFlag > 0 && !m_hasNoResult)

@@ -73,7 +73,8 @@ public:
         const QString root = task.getsourceLsid();
         if (root.isEmpty()) return;
         moveTo(root);
-        CLOUD_LOG_PLAIN(level::info) << " currentUploadRootLsid waitCount:" << waiting() << describe(task);
+        if (SpdlogBridge::getInstance().isWritten(level::info))
+            CLOUD_LOG_PLAIN(level::info) << " currentUploadRootLsid waitCount:" << waiting() << describe(task);
     }
 
     // The queue has only files of other folders.
@@ -290,7 +291,8 @@ void TaskProcessThread::handleUploadBatchFileUrlsResp(qint64 result,
         if (const QString psid = task->getpsid(); !psid.isEmpty() && !folders.contains(psid))
             folders.append(psid);
         afterUploadComplete(task, 0, true, {});
-        CLOUD_LOG_PLAIN(level::info) << task->stageTimeToString();
+        if (SpdlogBridge::getInstance().isWritten(level::info))
+            CLOUD_LOG_PLAIN(level::info) << task->stageTimeToString();
         task->clearStageTimestamp();
         if (task->notifyFlag > 0) NotifyUploadResult(task->getsid(), task->getlocalPath(), 0, {});
     }

@@ -61,7 +61,8 @@ private:
         if (const QString psid = task->getpsid(); !psid.isEmpty() && !m_folders.contains(psid)) m_folders.append(psid);
         TaskProcessThread(TaskProcessThread::Uploads).tellEndedUpload(task, code, ending, true);
         task->recordTimestamp("afterUploadComplete<af>");
-        CLOUD_LOG_PLAIN(level::info) << task->stageTimeToString();
+        if (SpdlogBridge::getInstance().isWritten(level::info))
+            CLOUD_LOG_PLAIN(level::info) << task->stageTimeToString();
         task->clearStageTimestamp();
         if (task->notifyFlag > 0) NotifyUploadResult(task->getsid(), task->getlocalPath(), code, {});
     }

@@ -1,23 +1,17 @@
 #include "account/routesource.h"
 
-#include <QMutex>
+#include "base/async/replaceable.h"
 
-namespace {
-QBasicMutex mutex;
-RouteSource& installed() {
-    static auto* source = new RouteSource;  // a login may still run when the statics go
-    return *source;
+static Replaceable<RouteSource>& installed() {
+    static auto& source = *new Replaceable<RouteSource>;  // a login may still run when the statics go
+    return source;
 }
-}  // namespace
 
 void setRouteSource(RouteSource source) {
-    QMutexLocker lock(&mutex);
-    std::swap(installed(), source);
+    installed().set(std::move(source));
 }
 
 bool askRoutes(const QString& account, QVector<RouterAddr>& routes) {
-    QMutexLocker lock(&mutex);
-    const RouteSource source = installed();
-    lock.unlock();
+    const RouteSource source = installed().get();
     return source && source(account, routes);
 }

@@ -1,22 +1,16 @@
 #include "base/http/trust.h"
 
-#include <QMutex>
-#include <QMutexLocker>
+#include "base/async/replaceable.h"
 
-namespace {
-QBasicMutex mutex;
-QString& path() {
-    static auto* value = new QString;  // a transfer may still run when the statics go
-    return *value;
+static Replaceable<QString>& path() {
+    static auto& value = *new Replaceable<QString>;  // a transfer may still run when the statics go
+    return value;
 }
-}  // namespace
 
 void setExtraCaFile(const QString& newPath) {
-    QMutexLocker lock(&mutex);
-    path() = newPath;
+    path().set(newPath);
 }
 
 QString extraCaFile() {
-    QMutexLocker lock(&mutex);
-    return path();
+    return path().get();
 }

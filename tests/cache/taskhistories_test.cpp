@@ -4,6 +4,7 @@
 
 #include "cache/clouddiskcache.h"
 #include "cache/taskqueues.h"
+#include "tests/cache/booktasks.h"
 #include "tests/db/taskstore.h"
 
 namespace {
@@ -33,13 +34,13 @@ public:
         for (const Gate gate : {Gate::ClearUp, Gate::ClearDown, Gate::PauseUploads}) book().open(gate);
     }
     void pauseEverything() {
-        book().pause(roots());
+        book().pause(allRoots());
         rest();
     }
     void startEverything() {
         faults = false;
         for (int i = 0; i < 3; i++) {  // what failed in the first round is started again
-            book().start(roots());
+            book().start(allRoots());
             rest();
         }
     }
@@ -66,24 +67,8 @@ private:
         list.erase(place);
         return taken;
     }
-    TaskBook::Keys roots() const {
-        TaskBook::Keys keys;
-        for (const Direction direction : {Direction::Up, Direction::Down})
-            for (const auto& task : book().roots(direction)) keys.append(task->getlsid());
-        return keys;
-    }
-
     QString add(bool isFolder, int operType, const QString& parent, const QString& root, Era era) {
-        CloudFileBasePtr task;
-        if (isFolder) task = QSharedPointer<CloudFolder>::create();
-        else task = QSharedPointer<CloudFile>::create();
-        task->setlsid(QString::number(++last));
-        task->operType = operType;
-        task->status = operType == OperUpload ? STATUS_UP_WAIT : STATUS_DOWN_WAIT;
-        task->size = 10;
-        task->setplsid(parent);
-        task->setsourceLsid(root);
-        return book().add(task, era) == TaskBook::Added::Refused ? QString() : task->getlsid();
+        return addTask(QString::number(++last), isFolder, operType, parent, root, era);
     }
 
     void work() {

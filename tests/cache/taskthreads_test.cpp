@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskqueues.h"
+#include "tests/cache/booktasks.h"
 #include "tests/db/taskstore.h"
 
 namespace {
@@ -16,7 +17,6 @@ using namespace std::chrono_literals;
 CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 TaskBook& book() { return cache().book(); }
 
-// Keys for the workers, who wait for them.
 std::string tell(const CloudFileBasePtr& task) {
     const CloudFileBasePtr root = book().at(task->getsourceLsid());
     const auto line = [](const CloudFileBase& t) {
@@ -26,6 +26,7 @@ std::string tell(const CloudFileBasePtr& task) {
     return (line(*task) + (root ? line(*root) : QString())).toStdString();
 }
 
+// Keys for the workers, who wait for them.
 class Work : public TaskQueues {
 public:
     struct Item {
@@ -106,38 +107,21 @@ public:
     }
     bool awaitRest() { return m_work.awaitRest(); }
     bool pauseEverything() {
-        book().pause(roots());
+        book().pause(allRoots());
         return m_work.awaitRest();
     }
     bool startEverything() {
         m_hasFaults = false;
         for (int i = 0; i < 3; i++) {  // what failed in the first round is started again
-            book().start(roots());
+            book().start(allRoots());
             if (!m_work.awaitRest()) return false;
         }
         return true;
     }
 
 private:
-    static TaskBook::Keys roots() {
-        TaskBook::Keys keys;
-        for (const Direction direction : {Direction::Up, Direction::Down})
-            for (const auto& task : book().roots(direction)) keys.append(task->getlsid());
-        return keys;
-    }
-
     QString add(bool isFolder, int operType, const QString& parent, const QString& root, Era era) {
-        CloudFileBasePtr task;
-        if (isFolder) task = QSharedPointer<CloudFolder>::create();
-        else task = QSharedPointer<CloudFile>::create();
-        task->setlsid(QString::number(++m_last));
-        task->operType = operType;
-        task->accountId = 1;
-        task->status = operType == OperUpload ? STATUS_UP_WAIT : STATUS_DOWN_WAIT;
-        task->size = 10;
-        task->setplsid(parent);
-        task->setsourceLsid(root);
-        return book().add(task, era) == TaskBook::Added::Refused ? QString() : task->getlsid();
+        return addTask(QString::number(++m_last), isFolder, operType, parent, root, era);
     }
 
     void work(unsigned number) {

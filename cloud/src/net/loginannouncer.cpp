@@ -1,23 +1,16 @@
 #include "net/loginannouncer.h"
 
-#include <QMutex>
+#include "base/async/replaceable.h"
 
-namespace {
-QBasicMutex mutex;
-LoginAnnouncer& installed() {
-    static auto* announcer = new LoginAnnouncer;  // a login may still run when the statics go
-    return *announcer;
+static Replaceable<LoginAnnouncer>& installed() {
+    static auto& announcer = *new Replaceable<LoginAnnouncer>;  // a login may still run when the statics go
+    return announcer;
 }
-}  // namespace
 
 void setLoginAnnouncer(LoginAnnouncer announcer) {
-    QMutexLocker lock(&mutex);
-    std::swap(installed(), announcer);
+    installed().set(std::move(announcer));
 }
 
 void announceLogin(RequestLayer layer, const QString& userName) {
-    QMutexLocker lock(&mutex);
-    const LoginAnnouncer announcer = installed();
-    lock.unlock();
-    if (announcer) announcer(layer, userName);
+    if (const LoginAnnouncer announcer = installed().get()) announcer(layer, userName);
 }

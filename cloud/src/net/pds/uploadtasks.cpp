@@ -1,17 +1,12 @@
 #include "net/pds/uploadtasks.h"
 
-#include <QMutex>
+#include "base/async/replaceable.h"
 
-namespace {
-struct Installed {
-    QMutex mutex;
-    QSharedPointer<UploadTasks> tasks = QSharedPointer<UploadTasks>::create();
-};
-Installed& place() {
-    static auto* installed = new Installed;
-    return *installed;
+static Replaceable<QSharedPointer<UploadTasks>>& place() {
+    // A transfer may still run when the statics go.
+    static auto& tasks = *new Replaceable<QSharedPointer<UploadTasks>>(QSharedPointer<UploadTasks>::create());
+    return tasks;
 }
-}  // namespace
 
 void UploadTasks::created(const QSharedPointer<CloudFile>& file, const CreatedUpload& facts) {
     file->setsid(facts.fileId);
@@ -32,11 +27,9 @@ void UploadTasks::created(const QSharedPointer<CloudFile>& file, const CreatedUp
 void UploadTasks::hashing(const QString&, bool) {}
 
 void UploadTasks::install(QSharedPointer<UploadTasks> tasks) {
-    QMutexLocker lock(&place().mutex);
-    place().tasks = tasks ? tasks : QSharedPointer<UploadTasks>::create();
+    place().set(tasks ? tasks : QSharedPointer<UploadTasks>::create());
 }
 
 QSharedPointer<UploadTasks> UploadTasks::installed() {
-    QMutexLocker lock(&place().mutex);
-    return place().tasks;
+    return place().get();
 }

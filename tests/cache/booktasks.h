@@ -1,0 +1,26 @@
+#pragma once
+// Tasks for tests that play with the task book by chance.
+#include "cache/clouddiskcache.h"
+
+inline TaskBook::Keys allRoots() {
+    TaskBook::Keys keys;
+    for (const Direction direction : {Direction::Up, Direction::Down})
+        for (const auto& task : CloudDiskCache::instance()->book().roots(direction)) keys.append(task->getlsid());
+    return keys;
+}
+
+// Its key; empty when the book refused it.
+inline QString addTask(const QString& lsid, bool isFolder, int operType, const QString& parent, const QString& root,
+                       Era era) {
+    CloudFileBasePtr task;
+    if (isFolder) task = QSharedPointer<CloudFolder>::create();
+    else task = QSharedPointer<CloudFile>::create();
+    task->setlsid(lsid);
+    task->operType = operType;
+    task->accountId = 1;
+    task->status = operType == OperUpload ? STATUS_UP_WAIT : STATUS_DOWN_WAIT;
+    task->size = 10;
+    task->setplsid(parent);
+    task->setsourceLsid(root);
+    return CloudDiskCache::instance()->book().add(task, era) == TaskBook::Added::Refused ? QString() : lsid;
+}

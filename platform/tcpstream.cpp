@@ -4,6 +4,7 @@
 #include <linux/sockios.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <poll.h>
 #include <sys/ioctl.h>
 #include <sys/sendfile.h>
 #include <sys/socket.h>
@@ -127,6 +128,11 @@ bool ToFile::emptyByHand(int file, qint64 offset, qint64 size) {
         size -= count;
     }
     return true;
+}
+
+void awaitBytes(int socket, int ms) {
+    pollfd wanted{socket, POLLIN, 0};
+    ::poll(&wanted, 1, ms);
 }
 
 bool isIdle(int socket) {

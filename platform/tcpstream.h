@@ -35,6 +35,8 @@ private:
     int ends[2] = {-1, -1};  // of a pipe, to read from and to write to
 };
 
+// Until there is something to read, or the connection has ended; no longer than the time.
+void awaitBytes(int socket, int ms);
 bool isIdle(int socket);         // still connected, and nothing to read
 qint64 unsentBytes(int socket);  // taken by the system, not yet confirmed by the peer
 // The socket counts as readable only with this many bytes waiting, or at its end. A wish, not a promise.

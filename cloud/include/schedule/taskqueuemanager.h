@@ -22,6 +22,7 @@
 #include "base/records/cloudfile.h"
 #include "cache/taskqueues.h"
 #include "core/singleton.h"
+#include "schedule/arrival.h"
 #include "schedule/blockingtaskqueue.h"
 #include "schedule/taskthreadpool.h"
 #include "schedule/uploadcompleteparams.h"
@@ -166,6 +167,9 @@ public:
     void scheduleBatchUploadComplete(UploadCompleteBatch batch);
     void handleBatchUploadComplete(UploadCompleteBatch batch);
 
+    // ---- downloads that only lack the disk's word ----
+    bool scheduleDownloadEnd(const ArrivalPtr& arrival);  // false: too many wait already, the caller sees to it himself
+
     void queueReady(const TaskQueues::Ready& ready);  // of tasks that the book has made ready
 
     // Lets the task cache and the admission of downloads reach the queues, when the library loads.
@@ -181,6 +185,8 @@ private:
     TransferPool& downloadPool(bool fast) const { return fast ? *m_fastDownloadPool : *m_normalDownloadPool; }
 
     void installRunners();
+    void shareSmallDownloads();  // with the normal pool, when it has a worker to spare
+    void endArrivals(ArrivalPtr first);  // with those that wait
     void forgetWaitDir(const QString& key);  // with the mutex of the two tables
     void scheduleNamed(ThreadPool& pool, const char* name, std::function<void()> job, const QString& source);
 
@@ -204,5 +210,6 @@ private:
         m_fastUploadPool;
     std::shared_ptr<TaskThreadPool<UploadCompletePtr>> m_collectorCompletePool;
     std::shared_ptr<TaskThreadPool<UploadCompleteBatch>> m_batchCompletePool;
+    std::shared_ptr<TaskThreadPool<ArrivalPtr>> m_arrivalPool;
     std::shared_ptr<ThreadPool> m_genericTaskPool, m_genericNonUpDownPool;
 };

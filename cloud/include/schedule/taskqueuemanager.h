@@ -168,7 +168,7 @@ public:
     void handleBatchUploadComplete(UploadCompleteBatch batch);
 
     // ---- downloads that only lack the disk's word ----
-    bool scheduleDownloadEnd(const ArrivalPtr& arrival);  // false: too many wait already, the caller sees to it himself
+    void scheduleDownloadEnd(const ArrivalPtr& arrival);
 
     void queueReady(const TaskQueues::Ready& ready);  // of tasks that the book has made ready
 
@@ -186,7 +186,8 @@ private:
 
     void installRunners();
     void shareSmallDownloads();  // with the normal pool, when it has a worker to spare
-    void endArrivals(ArrivalPtr first);  // with those that wait
+    void placeArrivals(ArrivalPtr first);                         // with those that wait
+    void endPlaced(const std::shared_ptr<Arrivals>& first);  // likewise
     void forgetWaitDir(const QString& key);  // with the mutex of the two tables
     void scheduleNamed(ThreadPool& pool, const char* name, std::function<void()> job, const QString& source);
 
@@ -211,5 +212,6 @@ private:
     std::shared_ptr<TaskThreadPool<UploadCompletePtr>> m_collectorCompletePool;
     std::shared_ptr<TaskThreadPool<UploadCompleteBatch>> m_batchCompletePool;
     std::shared_ptr<TaskThreadPool<ArrivalPtr>> m_arrivalPool;
+    std::shared_ptr<TaskThreadPool<std::shared_ptr<Arrivals>>> m_placedPool;
     std::shared_ptr<ThreadPool> m_genericTaskPool, m_genericNonUpDownPool;
 };

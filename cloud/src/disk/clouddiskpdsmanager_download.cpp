@@ -183,8 +183,11 @@ struct CloudDiskPDSManager::DownloadRun {
             if (code == task::StopRequested && task::state(task->status) == task::State::Stopped) download.discard();
             return taskResult(code);
         }
-        const auto arrival = std::make_shared<Arrival>(Arrival{run, std::move(file), finalPath});
-        if (isQuick && isWorkers && TaskQueueManager::instance()->scheduleDownloadEnd(arrival)) return code;
+        if (isQuick && isWorkers) {
+            const auto arrival = std::make_shared<Arrival>(Arrival{run, std::move(file), finalPath});
+            TaskQueueManager::instance()->scheduleDownloadEnd(arrival);
+            return code;
+        }
         const qint64 placed = download.finish(finalPath);
         const bool isLost = placed == TransferResult::SizeMismatch || placed == TransferResult::HashMismatch ||
                             placed == TransferResult::DiskWriteFailed;

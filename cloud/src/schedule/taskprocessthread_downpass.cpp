@@ -57,7 +57,7 @@ void TaskProcessThread::downHandle() {
         const QString key = queues().takeDownloadTaskNow();  // a pause may have emptied the queue
         if (key.isEmpty()) break;
         const FilePtr task = CloudDiskCache::instance()->at(key);
-        if (!task) continue;
+        if (!task || queues().isDownloading(key)) continue;  // the end of a scan calls all of its files once more
         if (task->status != STATUS_DOWN_WAIT) {  // a key that came twice or late
             logFailed("TaskProcessThread::downHandle", *task);
             continue;

@@ -21,6 +21,7 @@ TaskQueueManager::TaskQueueManager()
       m_batchCompletePool(
           std::make_shared<TaskThreadPool<UploadCompleteBatch>>(0, 5, 60000, "batchCompleteThread")),
       m_arrivalPool(std::make_shared<TaskThreadPool<ArrivalPtr>>(0, 2, 60000, "arrivalThread")),
+      m_placedPool(std::make_shared<TaskThreadPool<std::shared_ptr<Arrivals>>>(0, 1, 60000, "placedThread")),
       m_genericTaskPool(std::make_shared<ThreadPool>(0, 10, 60000, "genericTaskThread")),
       m_genericNonUpDownPool(std::make_shared<ThreadPool>(0, 10, 60000, "genericNonUpDownThread")) {
     installRunners();
@@ -52,7 +53,8 @@ void TaskQueueManager::installRunners() {
         std::vector<UploadCompletePtr> entries{std::move(entry)};
         preBatchUploadComplete(entries);
     });
-    m_arrivalPool->setRunner([this](ArrivalPtr arrival) { endArrivals(std::move(arrival)); });
+    m_arrivalPool->setRunner([this](ArrivalPtr arrival) { placeArrivals(std::move(arrival)); });
+    m_placedPool->setRunner([this](const std::shared_ptr<Arrivals>& placed) { endPlaced(placed); });
     m_batchCompletePool->setRunner([this](UploadCompleteBatch batch) { handleBatchUploadComplete(batch); });
 }
 

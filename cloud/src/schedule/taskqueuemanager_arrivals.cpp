@@ -1,5 +1,3 @@
-#include <map>
-
 #include "base/host/hooks.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
@@ -9,17 +7,17 @@
 #include "transfer/transferresult.h"
 
 // Downloads whose bytes have arrived wait here for the disk, together: it takes many small files nearly as fast as one.
-// Only then they get their names, and their tasks end in one step.
+// Those that have got their names then wait for their ends, together once more: one step and one transaction for all
+// that came while the last one was written.
 
 namespace {
-
-using Arrivals = std::vector<ArrivalPtr>;
 
 constexpr int MostWaiting = 100;  // each holds its file open
 
 void end(const Arrivals& arrivals, qint64 code) {
     QVector<TaskRunPtr> runs;
     for (const ArrivalPtr& arrival : arrivals) {
+        arrival->run->adopt();
         const QString lsid = arrival->run->task()->getlsid();
         // Its row gets this together with the task's end: one that still named the partial file could never be opened.
         if (code == task::Ok) cache().modify(lsid, CloudDiskDb::localPath, arrival->finalPath, true, false);
@@ -27,42 +25,43 @@ void end(const Arrivals& arrivals, qint64 code) {
         runs.append(arrival->run);
     }
     endDownloads(runs, code);
-    for (const TaskRunPtr& run : runs)
+    for (const TaskRunPtr& run : qAsConst(runs))
         if (const CloudFileBase& task = *run->task(); task.notifyFlag > 0)
             NotifyDownloadResult(task.getsid(), task.getlocalPath(), int(code), {});
 }
 
 }  // namespace
 
-bool TaskQueueManager::scheduleDownloadEnd(const ArrivalPtr& arrival) {
-    if (m_arrivalPool->waitingCount() >= MostWaiting) return false;
+void TaskQueueManager::scheduleDownloadEnd(const ArrivalPtr& arrival) {
     arrival->run->handOver();
+    if (m_arrivalPool->waitingCount() >= MostWaiting) return placeArrivals(arrival);  // the disk is behind: the worker helps
     m_arrivalPool->enqueue(arrival);
-    return true;
 }
 
-void TaskQueueManager::endArrivals(ArrivalPtr first) {
+void TaskQueueManager::placeArrivals(ArrivalPtr first) {
     Arrivals arrivals = m_arrivalPool->takeWaiting();
     arrivals.push_back(std::move(first));
     QVector<DownloadInProgress*> files;
     QStringList paths;
     for (const ArrivalPtr& arrival : arrivals) {
-        arrival->run->adopt();
         files.append(arrival->file.get());
         paths.append(arrival->finalPath);
     }
     const QVector<int> codes = DownloadInProgress::finishAll(files, paths);
-    std::map<int, Arrivals> ended;
-    for (int i = 0; i < codes.size(); i++) ended[codes[i]].push_back(arrivals[size_t(i)]);
-    for (const ArrivalPtr& arrival : ended[TransferResult::MoveFailed]) {  // its name may be free in a moment
-        arrival->run->handOver();
-        scheduleGenericTask(
-            [arrival] {
-                arrival->run->adopt();
-                end({arrival}, taskResult(arrival->file->finish(arrival->finalPath)));
-            },
-            "endArrivals");
+    const auto placed = std::make_shared<Arrivals>();
+    for (int i = 0; i < codes.size(); i++) {
+        const ArrivalPtr& arrival = arrivals[size_t(i)];
+        if (codes[i] == TransferResult::Success) placed->push_back(arrival);
+        else if (codes[i] != TransferResult::MoveFailed) end({arrival}, taskResult(codes[i]));
+        else
+            scheduleGenericTask(  // its name may be free in a moment
+                [arrival] { end({arrival}, taskResult(arrival->file->finish(arrival->finalPath))); }, "placeArrivals");
     }
-    ended.erase(TransferResult::MoveFailed);
-    for (const auto& [code, those] : ended) end(those, taskResult(code));
+    if (!placed->empty()) m_placedPool->enqueue(placed);
+}
+
+void TaskQueueManager::endPlaced(const std::shared_ptr<Arrivals>& first) {
+    Arrivals all = *first;
+    for (const auto& more : m_placedPool->takeWaiting()) all.insert(all.end(), more->begin(), more->end());
+    end(all, task::Ok);
 }

@@ -12,6 +12,7 @@ bool TaskQueueManager::stopAllPools() {
     for (const bool fast : {false, true}) end(uploadPool(fast));
     for (const bool fast : {false, true}) end(downloadPool(fast));
     end(*m_arrivalPool);
+    end(*m_placedPool);
     end(*m_collectorCompletePool);
     end(*m_batchCompletePool);
     end(*m_genericTaskPool);

@@ -56,7 +56,7 @@ void fill(CloudFileBase& task, const QString& lsid, int operType) {
     task.businessType = 6;
     task.status = operType == OperUpload ? STATUS_UP_WAIT : STATUS_DOWN_WAIT;
     task.setseqNo("20231114221320");
-    task.settaskStartTime(QDateTime::fromSecsSinceEpoch(1'700'000'000));
+    task.settaskStartTime(QDateTime::fromSecsSinceEpoch(1'700'000'000, Qt::UTC));
 }
 
 CloudFileBasePtr makeRoot(const QString& lsid, int operType) {

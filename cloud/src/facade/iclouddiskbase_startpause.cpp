@@ -57,7 +57,7 @@ static int startUploads(Tasks named, By by) {
     const char* const member = "ICloudDiskBase::startUpload";
     const commands::Log log(member);
     queues().setClearUp(false);
-    const auto stopped = std::stable_partition(named.begin(), named.end(), [](const auto& task) { return !isStoppedUpload(task); });
+    const auto stopped = std::stable_partition(named.begin(), named.end(), [](const auto& task) { return task->status != STATUS_UP_STOP; });
     if (stopped != named.end())
         log.line() << "skip deleted upload resume task |lsid=" << (*stopped)->getlsid() << " |count=" << named.end() - stopped;
     named.erase(stopped, named.end());

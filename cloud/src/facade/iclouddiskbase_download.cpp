@@ -2,6 +2,7 @@
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/cache.h"
+#include "cache/taskcodes.h"
 #include "downloadtasks.h"
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
@@ -48,7 +49,13 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
         pushTransferListError(code, 0, 0);
         break;
     }
-    files += download::store(added);
+    const QVector<FilePtr> stored = download::store(added);
+    const bool isDiskFull = stored.size() < added.size();
+    for (const FilePtr& file : qAsConst(added))
+        if (file->id == -1 && file->notifyFlag > 0)
+            NotifyDownloadResult(file->getsid(), file->getlocalPath(), task::DiskFull, {});
+    cache().rows().addNow(folders);  // one without a row is scanned all the same, and tells that the disk is full
+    files += stored;
     addToDownQueue(files);
     rememberDownloads(files);
     rememberDownloads(folders);
@@ -63,7 +70,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
     h5PushTransferCount();
     ResetListUI(41, 7);
     RefreshCloudFolderUI();
-    return 0;
+    return isDiskFull ? int(task::DiskFull) : 0;
 }
 
 // The list tells how far the current downloads are: it begins anew with the first one after all have ended.

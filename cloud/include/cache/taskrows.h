@@ -36,6 +36,8 @@ public:
     bool addNow(const CloudFileBasePtr& task);
     // In one transaction; gives the tasks that have their rows now, none of them where it found no room.
     QVector<CloudFileBasePtr> addNow(const QVector<CloudFileBasePtr>& tasks);
+    // For what a person has asked for: as soon as he hears that it is accepted, not even a loss of power takes it back.
+    QVector<CloudFileBasePtr> addForGood(const QVector<CloudFileBasePtr>& tasks);
     void removeLater(const QVector<QString>& lsids);  // and not before whoever works on a task has let go
     void removeNow(const QVector<int>& ids);
     bool flush();  // runs what is due or queued and returns when it is done; false: something couldn't be written

@@ -151,6 +151,12 @@ QVector<CloudFileBasePtr> TaskRows::addNow(const QVector<CloudFileBasePtr>& task
     return added;
 }
 
+QVector<CloudFileBasePtr> TaskRows::addForGood(const QVector<CloudFileBasePtr>& tasks) {
+    const QVector<CloudFileBasePtr> added = addNow(tasks);
+    if (!added.isEmpty()) CloudDiskDb::instance()->flush();
+    return added;
+}
+
 void TaskRows::removeLater(const QVector<QString>& lsids) {
     if (lsids.isEmpty()) return;
     CloudDiskDb::instance()->addTask([this, lsids] {

@@ -10,6 +10,22 @@
 
 using FilePtr = QSharedPointer<CloudFileBase>;
 
+// Gives the files that have their rows. Others are no tasks any more, see download::store(). A folder needs none before
+// its scan, which tells when the disk is full.
+static QVector<FilePtr> storeForGood(const QVector<FilePtr>& files, const QVector<FilePtr>& folders) {
+    cache().rows().addForGood(files + folders);
+    QVector<FilePtr> stored;
+    for (const FilePtr& file : files) {
+        if (file->id != -1) {
+            stored.append(file);
+            continue;
+        }
+        cache().deleteCache(file->getlsid());
+        if (file->notifyFlag > 0) NotifyDownloadResult(file->getsid(), file->getlocalPath(), task::DiskFull, {});
+    }
+    return stored;
+}
+
 int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& dir,
                                const QString& sessionId) {
     CLOUD_LOG_PLAIN(level::info) << "start, dir = " << dir;
@@ -49,12 +65,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
         pushTransferListError(code, 0, 0);
         break;
     }
-    const QVector<FilePtr> stored = download::store(added);
-    const bool isDiskFull = stored.size() < added.size();
-    for (const FilePtr& file : qAsConst(added))
-        if (file->id == -1 && file->notifyFlag > 0)
-            NotifyDownloadResult(file->getsid(), file->getlocalPath(), task::DiskFull, {});
-    cache().rows().addNow(folders);  // one without a row is scanned all the same, and tells that the disk is full
+    const QVector<FilePtr> stored = storeForGood(added, folders);
     files += stored;
     addToDownQueue(files);
     rememberDownloads(files);
@@ -70,7 +81,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
     h5PushTransferCount();
     ResetListUI(41, 7);
     RefreshCloudFolderUI();
-    return isDiskFull ? int(task::DiskFull) : 0;
+    return stored.size() < added.size() ? int(task::DiskFull) : 0;
 }
 
 // The list tells how far the current downloads are: it begins anew with the first one after all have ended.

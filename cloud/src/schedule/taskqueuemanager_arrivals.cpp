@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <functional>
+
 #include "base/host/hooks.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
@@ -41,6 +44,10 @@ void TaskQueueManager::scheduleDownloadEnd(const ArrivalPtr& arrival) {
 void TaskQueueManager::placeArrivals(ArrivalPtr first) {
     Arrivals arrivals = m_arrivalPool->takeWaiting();
     arrivals.push_back(std::move(first));
+    const auto isStopped = [](const ArrivalPtr& arrival) { return arrival->run->task()->status == STATUS_DOWN_STOP; };
+    const auto stopped = std::stable_partition(arrivals.begin(), arrivals.end(), std::not_fn(isStopped));
+    for (auto arrival = stopped; arrival != arrivals.end(); ++arrival) (*arrival)->file->discard();
+    arrivals.erase(stopped, arrivals.end());  // with their runs
     QVector<DownloadInProgress*> files;
     QStringList paths;
     for (const ArrivalPtr& arrival : arrivals) {

@@ -14,8 +14,6 @@ namespace {
 
 using Files = CloudDiskPDSManager::Files;
 
-constexpr qint64 FirstServiceCode = 1000000;  // below: what the network or this machine has to say
-
 // Copies for a client to write into, in the order of the tasks that they stand for.
 class Copies {
 public:
@@ -105,6 +103,10 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         }
     });
     CloudDiskCache::instance()->rows().nowWithRest(rows);
+    Files unheard;
+    for (const CloudFileBasePtr& copy : qAsConst(copies.all))
+        if (copy && !created.contains(copy)) unheard.append(copy);
+    copies.forEach(unheard, keepUnheard);
     if (code == task::Ok) copies.sort(created, succeeded, failed);
     return code;
 }
@@ -147,7 +149,7 @@ qint64 CloudDiskPDSManager::reportUploadComplete(QSharedPointer<CloudFileBase> t
     } else {
         CLOUD_LOG(level::critical) << "uploadComplete fail. error =" << code;
         // Refused: it begins anew. When only the answer got lost, all parts are there, and it is reported again.
-        if (code >= FirstServiceCode && !net::isInvalidLoginCode(code)) {
+        if (task::isOfService(code) && !net::isInvalidLoginCode(code)) {
             keepFacts(task, {{CloudDiskDb::transferUrl, QString()}});
             if (const auto file = task.dynamicCast<CloudFile>()) file->uploadCompleteFailed = 1;
         }

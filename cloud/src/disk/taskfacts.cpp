@@ -18,3 +18,10 @@ void keepFacts(const CloudFileBasePtr& task, const TaskFacts& facts, RowWrite wr
     TaskRows& rows = CloudDiskCache::instance()->rows();
     write == RowWrite::AtOnce ? rows.now({row}) : rows.later({row});
 }
+
+void keepUnheard(const QSharedPointer<CloudFile>& file, const CloudFile& asked) {
+    if (asked.getHASH().isEmpty() || !file->getsid().isEmpty()) return;
+    file->setlocalStamp(asked.getlocalStamp());
+    keepFacts(file, {{CloudDiskDb::HASH, asked.getHASH()}});
+    CloudDiskCache::instance()->rows().later({{file, {CloudDiskDb::localStamp}}});
+}

@@ -5,7 +5,7 @@
 #include <QVariant>
 #include <QVector>
 
-#include "base/records/cloudfilebase.h"
+#include "base/records/cloudfile.h"
 #include "cache/taskrows.h"
 #include "db/clouddiskdb.h"
 
@@ -15,3 +15,5 @@ enum class RowWrite { Later, AtOnce };
 // Only into the record; what its row needs for that.
 TaskRows::Due putFacts(const CloudFileBasePtr& task, const TaskFacts& facts);
 void keepFacts(const CloudFileBasePtr& task, const TaskFacts& facts, RowWrite write = RowWrite::Later);
+// What a request said of a new file (hash and local stamp), when no answer came: the file may have been made.
+void keepUnheard(const QSharedPointer<CloudFile>& file, const CloudFile& asked);

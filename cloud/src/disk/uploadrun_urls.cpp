@@ -9,6 +9,7 @@
 #include "cache/taskcodes.h"
 #include "folderrepair.h"
 #include "groupposts.h"
+#include "net/pds/cloudpdsnet.h"
 #include "net/pds/pdsrequests.h"
 #include "net/pds/uploadhashpermits.h"
 #include "net/spaces/groupdynamicpublish.h"
@@ -232,7 +233,14 @@ qint64 UploadRun::findGroupPost(CloudNetUploadRequestPDSParam& request) {
 
 qint64 UploadRun::askForUpload(CloudNetUploadRequestPDSParam& request) {
     const FolderStatsHold hold(m_file);
+    if (request.fileId.isEmpty()) request.fileId = findUnheard(request);
     const qint64 code = m_client->getUploadFilePDSUrl(request, m_response);
+    if (code != task::Ok && !task::isOfService(code)) {
+        CloudFile asked(*m_file);
+        asked.setHASH(m_response.m_strContentHash);
+        keepUploadSource(asked, m_stamp);
+        keepUnheard(m_file, asked);
+    }
     if (code != task::ParentMissing) return code;
     CLOUD_LOG(level::critical) << " id = " << m_file->id << ", name = " << m_file->getname()
                                << ", parent folder was deleted, recreate direct parent before get upload task.";
@@ -241,6 +249,25 @@ qint64 UploadRun::askForUpload(CloudNetUploadRequestPDSParam& request) {
     request.folderID = m_file->getpsid();
     const qint64 again = m_client->getUploadFilePDSUrl(request, m_response);
     return again == task::ParentMissing ? task::ParentNotRepaired : again;
+}
+
+// A request without an answer may have made the file all the same, if the service knew its content. While the local
+// file is as it was, the next request finds that; one that has changed would get a second file beside it.
+QString UploadRun::findUnheard(const CloudNetUploadRequestPDSParam& request) {
+    const QString hash = m_file->getHASH();
+    const auto drive = m_client.dynamicCast<CloudPDSNet>();
+    if (hash.isEmpty() || !drive || isSharedSpace(request.businessType) || isUploadSource(*m_file, m_stamp)) return {};
+    if (request.businessType != SafeBoxSpace) drive->setSessionid({});  // names would be looked for in the safe box
+    bool isTaken = false;
+    CloudNetDownloadRequestPDSParam found;
+    found.businessType = request.businessType;
+    const qint64 code = drive->checkExits(pds::parentId(request.folderID), QFileInfo(m_path).fileName(), {}, isTaken,
+                                          nullptr, &found.fileId);
+    if (code != task::Ok || !isTaken || found.fileId.isEmpty()) return {};
+    CloudNetDownloadPDSResponse details;
+    const bool isOurs = drive->getDownloadFilePDSUrl(found, details) == task::Ok &&
+                        details.m_strContentHash.compare(hash, Qt::CaseInsensitive) == 0;
+    return isOurs ? found.fileId : QString();
 }
 
 // The folder that the file was to go to is gone. Without a task for that folder the target of the whole upload is:

@@ -156,6 +156,22 @@ TEST_F(UploadTest, AChangeAfterALostAnswerMakesNoSecondFile) {
     EXPECT_EQ(service.tree().size(), 3u);
 }
 
+// Every service knows what is in an empty file.
+TEST_F(UploadTest, AnEmptyFileThatIsFilledAfterAKillMakesNoSecondOne) {
+    CloudDiskPDSManager::Files files{addUpload(put("a.txt", "")), addUpload(put("b.txt", ""))}, succeeded, failed;
+    for (const CloudFileBasePtr& task : qAsConst(files)) {
+        service.put(task->getname(), "");  // the answer to this came too late
+        writeFile(task->getlocalPath(), "text of " + task->getname().toUtf8());
+    }
+    EXPECT_NE(disk().uploadBatchCreateFiles(files, succeeded, failed), 0);  // nothing that it could ask for
+    for (const CloudFileBasePtr& task : qAsConst(files)) {
+        EXPECT_EQ(upload(task), 0);
+        EXPECT_TRUE(isFinished(task));
+        EXPECT_EQ(service.read(task->getname()), "text of " + task->getname().toUtf8());
+    }
+    EXPECT_EQ(service.tree().size(), 2u);
+}
+
 TEST_F(UploadTest, WhatTheServiceHasIsNotSent) {
     service.put("there.txt", "known");
     const auto copy = addUpload(put("copy.txt", "known")), same = addUpload(put("there.txt", "known"));

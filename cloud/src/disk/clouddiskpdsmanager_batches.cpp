@@ -70,16 +70,22 @@ qint64 CloudDiskPDSManager::getBatchDownloadFileUrls(const Files& tasks, Files& 
     return code;
 }
 
-// Why a file was refused isn't kept: it asks once more by itself and then hears its own reason.
+// Why a file was refused isn't kept: it asks once more by itself and then hears its own reason. One that may be there
+// already isn't asked for here.
 qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeeded, Files& failed) {
     qint64 code = task::Failed;
     const auto client = clientForBatch(tasks, code);
     if (!client) return code;
     Copies copies(tasks);
-    for (const CloudFileBasePtr& copy : qAsConst(copies.all))  // before they are hashed
-        if (copy) keepUploadSource(*copy.staticCast<CloudFile>(), fileStamp(copy->getlocalPath()));
-    Files created, refused;
-    code = client->uploadBatchCreateFiles(copies.all, created, refused);
+    Files asked, created, refused;
+    for (const CloudFileBasePtr& copy : qAsConst(copies.all)) {
+        const auto file = copy.staticCast<CloudFile>();
+        const FileStamp stamp = file ? fileStamp(file->getlocalPath()) : FileStamp();  // before it is hashed
+        if (!file || mayBeUnheard(*file, stamp)) continue;
+        keepUploadSource(*file, stamp);
+        asked.append(copy);
+    }
+    code = client->uploadBatchCreateFiles(asked, created, refused);
     QVector<TaskRows::Due> rows;
     copies.forEach(created, [&](const QSharedPointer<CloudFile>& file, const CloudFile& copy) {
         TaskFacts facts{{CloudDiskDb::sid, copy.getsid()},
@@ -104,8 +110,8 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
     });
     CloudDiskCache::instance()->rows().nowWithRest(rows);
     Files unheard;
-    for (const CloudFileBasePtr& copy : qAsConst(copies.all))
-        if (copy && !created.contains(copy)) unheard.append(copy);
+    for (const CloudFileBasePtr& copy : qAsConst(asked))
+        if (!created.contains(copy)) unheard.append(copy);
     copies.forEach(unheard, keepUnheard);
     if (code == task::Ok) copies.sort(created, succeeded, failed);
     return code;

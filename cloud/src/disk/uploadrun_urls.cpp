@@ -37,6 +37,10 @@ qint64 UploadRun::measure() {
         const qint64 code = pds::checkLocalFileReadable(m_path);
         return code == task::Ok ? qint64(result::FileMissing) : code;
     }
+    if (mayBeUnheard(*m_file, m_stamp) && m_file->getHASH().isEmpty()) {
+        const auto algorithm = isSha1(m_client->getHashName()) ? QCryptographicHash::Sha1 : QCryptographicHash::Sha256;
+        m_file->setHASH(QString::fromLatin1(QCryptographicHash::hash({}, algorithm).toHex()));
+    }
     if (m_file->size != m_stamp.size) {
         keepFacts(m_file, {{CloudDiskDb::size, m_stamp.size}});
         m_isStale = true;
@@ -233,7 +237,7 @@ qint64 UploadRun::findGroupPost(CloudNetUploadRequestPDSParam& request) {
 
 qint64 UploadRun::askForUpload(CloudNetUploadRequestPDSParam& request) {
     const FolderStatsHold hold(m_file);
-    if (request.fileId.isEmpty()) request.fileId = findUnheard(request);
+    if (const qint64 unknown = findUnheard(request)) return unknown;
     const qint64 code = m_client->getUploadFilePDSUrl(request, m_response);
     if (code != task::Ok && !task::isOfService(code)) {
         CloudFile asked(*m_file);
@@ -251,23 +255,24 @@ qint64 UploadRun::askForUpload(CloudNetUploadRequestPDSParam& request) {
     return again == task::ParentMissing ? task::ParentNotRepaired : again;
 }
 
-// A request without an answer may have made the file all the same, if the service knew its content. While the local
-// file is as it was, the next request finds that; one that has changed would get a second file beside it.
-QString UploadRun::findUnheard(const CloudNetUploadRequestPDSParam& request) {
-    const QString hash = m_file->getHASH();
+// While the local file is as it was, the service itself sees that it has been made already. One that has changed would get
+// a second file beside it.
+qint64 UploadRun::findUnheard(CloudNetUploadRequestPDSParam& request) {
     const auto drive = m_client.dynamicCast<CloudPDSNet>();
-    if (hash.isEmpty() || !drive || isSharedSpace(request.businessType) || isUploadSource(*m_file, m_stamp)) return {};
+    if (!drive || isSharedSpace(request.businessType) || !mayBeUnheard(*m_file, m_stamp)) return task::Ok;
     if (request.businessType != SafeBoxSpace) drive->setSessionid({});  // names would be looked for in the safe box
     bool isTaken = false;
     CloudNetDownloadRequestPDSParam found;
-    found.businessType = request.businessType;
-    const qint64 code = drive->checkExits(pds::parentId(request.folderID), QFileInfo(m_path).fileName(), {}, isTaken,
-                                          nullptr, &found.fileId);
-    if (code != task::Ok || !isTaken || found.fileId.isEmpty()) return {};
     CloudNetDownloadPDSResponse details;
-    const bool isOurs = drive->getDownloadFilePDSUrl(found, details) == task::Ok &&
-                        details.m_strContentHash.compare(hash, Qt::CaseInsensitive) == 0;
-    return isOurs ? found.fileId : QString();
+    found.businessType = request.businessType;
+    qint64 code = drive->checkExits(pds::parentId(request.folderID), QFileInfo(m_path).fileName(), {}, isTaken, nullptr,
+                                    &found.fileId);
+    if (code == task::Ok && isTaken) code = drive->getDownloadFilePDSUrl(found, details);
+    if (code != task::Ok) return task::isOfService(code) ? qint64(task::Ok) : code;
+    if (details.m_strContentHash.compare(m_file->getHASH(), Qt::CaseInsensitive) != 0) return task::Ok;
+    request.fileId = found.fileId;
+    keepFacts(m_file, {{CloudDiskDb::sid, found.fileId}});
+    return task::Ok;
 }
 
 // The folder that the file was to go to is gone. Without a task for that folder the target of the whole upload is:

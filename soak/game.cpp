@@ -254,7 +254,7 @@ void Game::kill() {
     m_firstKib = 0;
     m_isDiskFull = false;
     for (const auto& wish : m_wishes) {
-        if (wish->account != m_account || wish->isWritten) continue;
+        if (wish->isWritten) continue;  // also of the other account: its rows may still wait for room
         for (const QString& name : wish->names) mayMiss(*wish, name);
     }
     m_player.start();

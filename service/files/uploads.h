@@ -51,8 +51,8 @@ public:
     std::optional<Upload> find(const QString& id) const;
     QVector<Upload> of(const QString& account) const;
     void change(const QString& id, const std::function<void(Upload&)>& change);
-    // Its bytes become a file's content, if that has the announced hash. The upload stays known until it is finished
-    // or has failed, so that at every moment there is either the upload or its file.
+    // Its bytes become a file's content, if that has the announced hash. The upload stays known until it is
+    // finished or has failed, so that at every moment there is either the upload or its file.
     ContentPtr take(const QString& id);
     void drop(const QString& id);  // not one that is ending
     void fail(const QString& id);

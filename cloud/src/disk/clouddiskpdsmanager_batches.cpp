@@ -86,7 +86,8 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         asked.append(copy);
     }
     code = client->uploadBatchCreateFiles(asked, created, refused);
-    QVector<TaskRows::Due> rows;
+    TaskRows& rows = CloudDiskCache::instance()->rows();
+    Files kept;
     copies.forEach(created, [&](const QSharedPointer<CloudFile>& file, const CloudFile& copy) {
         TaskFacts facts{{CloudDiskDb::sid, copy.getsid()},
                         {CloudDiskDb::taskId, copy.gettaskId()},
@@ -102,13 +103,13 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         file->setlocalStamp(copy.getlocalStamp());
         file->setTransferUrlFromBatchCreateItf(copy.isTransferUrlFromBatchCreateItf());
         TaskRows::Due row = putFacts(file, facts);
-        if (const auto kept = row.task.dynamicCast<CloudFile>()) {
-            kept->setlocalStamp(copy.getlocalStamp());
-            row.fields.append(CloudDiskDb::localStamp);
-            rows.append(row);
+        if (const auto known = row.task.dynamicCast<CloudFile>()) {
+            known->setlocalStamp(copy.getlocalStamp());
+            rows.note(known, row.fields + QVector<int>{CloudDiskDb::localStamp});
+            kept.append(known);
         }
     });
-    CloudDiskCache::instance()->rows().nowWithRest(rows);
+    rows.nowNoted(kept);
     Files unheard;
     for (const CloudFileBasePtr& copy : qAsConst(asked))
         if (!created.contains(copy)) unheard.append(copy);

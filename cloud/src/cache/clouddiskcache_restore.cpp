@@ -5,7 +5,6 @@
 #include "cache/cache.h"
 #include "cache/folderstatscounter.h"
 #include "clouddiskcache_state.h"
-#include "idleuploads.h"
 
 namespace {
 

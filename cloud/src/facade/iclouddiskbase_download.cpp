@@ -49,6 +49,10 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
         break;
     }
     files += download::store(added);
+    if (SpdlogBridge::getInstance().isWritten(level::info))
+        for (const FilePtr& file : qAsConst(files))
+            CLOUD_LOG_PLAIN(level::info) << "generate task ,fileId=" << file->getsid() << ",notifyFlag=" << file->notifyFlag
+                                         << ", dir = " << dir;
     addToDownQueue(files);
     rememberDownloads(files);
     rememberDownloads(folders);
@@ -100,7 +104,10 @@ int ICloudDiskBase::addDownload(FilePtr& node, bool enqueue, int openMode, Era e
 int ICloudDiskBase::genDownNode(CloudH5DownloadRequest& request, int accountId, int pid, const QString&,
                                 QVector<FilePtr>& out) {
     const FilePtr node = download::nodeOf(request, accountId, pid);
-    if (!node) return 0;
+    if (!node) {
+        CLOUD_LOG(level::critical) << " sid = " << request.sid << ", name = " << request.name << " cache type is error.";
+        return 0;
+    }
     node->notifyFlag = request.notifyFlag;
     if (const auto folder = node.dynamicCast<CloudFolder>()) {
         if (download::askTotals(*folder, request.account) <= 0 && request.size > 0) {

@@ -163,7 +163,6 @@ public:
     void open(Gate gate);  // calls again whatever had been called and still waits without a run
     bool isShut(Gate gate) const;
     Era era(Direction direction) const;
-    Era nextEra(Direction direction);
     Tasks closeEra(Direction direction);  // begins the next one and gives the roots of those before it, in one step
     // Until no run and no scan of this direction is left, except those of the calling thread.
     bool awaitRuns(Direction direction, std::chrono::milliseconds limit) const;

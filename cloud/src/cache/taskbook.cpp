@@ -475,11 +475,6 @@ Era TaskBook::era(Direction direction) const {
     return {m_core->way(direction).era};
 }
 
-Era TaskBook::nextEra(Direction direction) {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
-    return {++m_core->way(direction).era};
-}
-
 TaskBook::Tasks TaskBook::closeEra(Direction direction) {
     std::lock_guard<std::mutex> lock(m_core->mutex);
     m_core->way(direction).era++;

@@ -254,13 +254,8 @@ void Game::kill() {
     m_firstKib = 0;
     m_isDiskFull = false;
     for (const auto& wish : m_wishes) {
-        if (wish->account != m_account) continue;
-        if (!wish->isWritten)
-            for (const QString& name : wish->names) mayMiss(*wish, name);
-        if (wish->list == Downloads) continue;
-        for (const QString& name : wish->names)
-            if (!wish->inside.contains(name + '/'))
-                expectedOf(*wish).mayHaveTwin(wish->place + name.toStdString());
+        if (wish->isWritten) continue;  // also of the other account: its rows may still wait for room
+        for (const QString& name : wish->names) mayMiss(*wish, name);
     }
     m_player.start();
     ask("log", {{"path", QString("%1/log.killed%2").arg(m_folder).arg(m_random.below(1'000'000))}});

@@ -36,7 +36,7 @@ const Game::Action Game::Actions[] = {
     {"remove", 2, &Game::removeFile},
     {"rename", 2, &Game::renameFile},
     {"trouble", 10, &Game::trouble},
-    {"disk", 3, &Game::fillDisk},
+    {"disk", 5, &Game::fillDisk},
     {"wait", 15, &Game::wait},
 };
 
@@ -259,7 +259,7 @@ void Game::kill() {
     m_player.mustRun("kill");
     m_player.kill();
     m_firstKib = 0;
-    leaveRoom();
+    m_isDiskFull = m_isDiskFull && m_disk.isReal();  // a mere limit ends with the process
     for (const auto& wish : m_wishes) {
         if (wish->account != m_account) continue;
         if (!wish->isWritten)
@@ -343,7 +343,7 @@ void Game::fillDisk() {
     leaveRoom();  // it may have been full before
     m_isDiskFull = isFull;
     if (!isFull) return;
-    const int room = m_random.below(8 << 20);
+    const int room = m_random.below(m_random.percent(30) ? 64 << 10 : 8 << 20);
     m_disk.isReal() ? m_disk.leaveRoom(room) : m_player.limitFiles(room);
 }
 

@@ -219,6 +219,7 @@ void Game::clickOne(Click click) {
                   {"operation", click},
                   {"names", QJsonArray{name}},
                   {"isHurried", m_random.percent(30)}});
+    if (click == Stop && m_random.percent(20)) kill();  // before all who work on it have heard
 }
 
 void Game::clickAll(Click click) {

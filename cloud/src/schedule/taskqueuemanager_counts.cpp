@@ -28,7 +28,12 @@ int TaskQueueManager::downloadPoolRunning(bool fast) const { return downloadPool
 int TaskQueueManager::uploadPoolActive(bool fast) const { return uploadPool(fast).activeCount(); }
 int TaskQueueManager::waitingUploads() const { return uploadPoolWaiting(false) + uploadPoolWaiting(true); }
 int TaskQueueManager::waitingDownloads() const { return downloadPoolWaiting(false) + downloadPoolWaiting(true); }
-int TaskQueueManager::totalActiveUploads() const { return uploadPoolActive(false) + uploadPoolActive(true); }
+int TaskQueueManager::totalActiveUploads() const {
+    int count = 0;  // a batch leaves when its files are in the pools, so none is missed
+    for (const auto& batches : {m_batchCreatePool->waitingTasks(), m_batchCreatePool->runningTasks()})
+        for (const UploadBatch& batch : batches) count += batch->size();
+    return count + uploadPoolActive(false) + uploadPoolActive(true);
+}
 int TaskQueueManager::waitingUploadsOf(const QString& root) const {
     return uploadPool(false).waitingCountOf(root) + uploadPool(true).waitingCountOf(root);
 }
@@ -97,7 +102,8 @@ QString TaskQueueManager::describeUploadPool(bool fast, int maxItems) const {
 QString TaskQueueManager::firstUploadPoolTaskKey() const {
     for (const bool fast : {false, true})
         if (const FilePtr task = uploadPool(fast).first()) return rootOf(*task);
-    return {};
+    const UploadBatch batch = m_batchCreatePool->first();
+    return batch ? rootOf(*batch->first()) : QString();
 }
 
 QString TaskQueueManager::oldestQueuedUploadRoot() const {

@@ -9,6 +9,7 @@ bool TaskQueueManager::stopAllPools() {
         const std::chrono::milliseconds most = std::chrono::seconds(3);
         haveEnded = pool.stop(ProcessEnd::hasBegun() ? std::min(most, ProcessEnd::timeLeft()) : most) && haveEnded;
     };
+    end(*m_batchCreatePool);
     for (const bool fast : {false, true}) end(uploadPool(fast));
     for (const bool fast : {false, true}) end(downloadPool(fast));
     end(*m_collectorCompletePool);

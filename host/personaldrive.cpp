@@ -4,6 +4,7 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 
+#include "disk/clouddiskpdsmanager.h"
 #include "host/failure.h"
 #include "host/interruption.h"
 #include "host/login.h"
@@ -93,11 +94,9 @@ void PersonalDrive::copyInto(const Item& item, const Item& folder) const {
     request.userId = currentAccount();
     request.fileIds = QStringList{item->getsid()};
     request.toParentFileId = folder->getsid();
-    QString answer;
-    require(client()->createAsyncTaks(request, answer), item->getname());
-    const QJsonObject reply = QJsonDocument::fromJson(answer.toUtf8()).object();
-    require(net::resultOf(net::codeText(reply["code"])), item->getname());
-    waitFor(reply["data"].toObject()["taskId"].toString(), item->getname());
+    QString taskId;
+    require(CloudDiskPDSManager::instance()->h5TransferContentsAsync(request, taskId), item->getname());
+    waitFor(taskId, item->getname());
 }
 
 // The service does such work in a task of its own and only tells its number.

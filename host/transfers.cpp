@@ -30,14 +30,15 @@ int user() {
     return AccountManager::instance()->getCurrentUserID();
 }
 
-bool isHeld(const Task& task) {
-    return task->status == STATUS_UP_PAUSE || task->status == STATUS_DOWN_PAUSE;
+using State = task::State;
+bool is(State state, const Task& task) {
+    return task::state(task->status) == state;
 }
-bool isStopped(const Task& task) {
-    return task->status == STATUS_UP_STOP || task->status == STATUS_DOWN_STOP;
+bool isHeld(const Task& task) {
+    return is(State::Held, task);
 }
 bool isOver(const Task& task) {
-    return isStopped(task) || task->status == STATUS_UP_FINISH || task->status == STATUS_DOWN_FINISH;
+    return task::isOver(task->status);
 }
 bool hasFailed(const Task& task) {
     return isHeld(task) &&
@@ -182,9 +183,7 @@ QJsonObject Transfers::command(const QStringList& words) {
         if (verb == "start") disk().start(list.value(), list.key(), false);
         if (verb == "stop" || isClear) disk().stop(list.value(), list.key(), false);
     }
-    const auto isPausing = [](const Task& task) {
-        return task->status == STATUS_UP_PAUSING || task->status == STATUS_DOWN_PAUSING;
-    };
+    const auto isPausing = [](const Task& task) { return is(State::Pausing, task); };
     for (int waits = 0; waits < 100 && !findUnfinished(isPausing).isNull(); ++waits) QThread::msleep(30);
     QJsonObject answer = tasklist::read();
     if (!unknown.isEmpty()) answer["problem"] = "There is no transfer " + unknown.join(", ");
@@ -198,10 +197,7 @@ void Transfers::report(const Task& task) {
     const bool isUpload = task->operType == OperUpload;
     if (!hasFailed(task)) {
         terminal::print(QStringLiteral("%1 %2, %3")
-                            .arg(isStopped(task) ? "stopped"
-                                 : isUpload      ? "uploaded"
-                                                 : "downloaded",
-                                 -10)
+                            .arg(is(State::Stopped, task) ? "stopped" : isUpload ? "uploaded" : "downloaded", -10)
                             .arg(name, sizeText(task->size)));
         return;
     }

@@ -13,13 +13,10 @@
 #include <cerrno>
 #include <csignal>
 
-#include "platform/filebytes.h"
-
 namespace tcpstream {
 namespace {
 // Unsent data beyond this only makes a stop slower and the progress less true.
 constexpr int mostUnsent = 1 << 20;
-constexpr int pipeSize = 1 << 20;
 
 void setOption(int socket, int level, int name, int value) {
     ::setsockopt(socket, level, name, &value, sizeof value);
@@ -80,53 +77,6 @@ qint64 sendFile(int socket, int file, qint64 offset, qint64 size) {
     off_t from = offset;
     const ssize_t count = untilUninterrupted([&] { return ::sendfile(socket, file, &from, size_t(size)); });
     return count == 0 ? Ended : moved(count);
-}
-
-ToFile::ToFile() {
-    if (::pipe2(ends, O_CLOEXEC | O_NONBLOCK) != 0) ends[0] = ends[1] = -1;
-    // When the user has too many of them already, it stays at the usual size.
-    else
-        ::fcntl(ends[1], F_SETPIPE_SZ, pipeSize);
-}
-
-ToFile::~ToFile() {
-    if (!isOpen()) return;
-    ::close(ends[0]);
-    ::close(ends[1]);
-}
-
-qint64 ToFile::move(int socket, int file, qint64 offset, qint64 size) {
-    const size_t most = size_t(std::min<qint64>(size, pipeSize));
-    const ssize_t count = untilUninterrupted(
-        [&] { return ::splice(socket, nullptr, ends[1], nullptr, most, SPLICE_F_MOVE | SPLICE_F_NONBLOCK); });
-    if (count <= 0) return count == 0 ? Ended : moved(count);
-    return empty(file, offset, count) ? count : FileFailed;
-}
-
-bool ToFile::empty(int file, qint64 offset, qint64 size) {
-    off64_t place = offset;
-    const qint64 end = offset + size;
-    while (place < end) {
-        const ssize_t count = untilUninterrupted(
-            [&] { return ::splice(ends[0], nullptr, file, &place, size_t(end - place), SPLICE_F_MOVE); });
-        if (count < 0 && errno == EINVAL) return emptyByHand(file, place, end - place);
-        if (count <= 0) return false;
-    }
-    return true;
-}
-
-// For file systems that can't take pages from a pipe.
-bool ToFile::emptyByHand(int file, qint64 offset, qint64 size) {
-    char bytes[64 * 1024];
-    while (size > 0) {
-        const ssize_t count = untilUninterrupted(
-            [&] { return ::read(ends[0], bytes, size_t(std::min<qint64>(size, sizeof bytes))); });
-        const FileBytes piece{bytes, count};
-        if (count <= 0 || !writeFileAt(file, &piece, 1, offset)) return false;
-        offset += count;
-        size -= count;
-    }
-    return true;
 }
 
 bool isIdle(int socket) {

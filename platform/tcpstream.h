@@ -7,8 +7,7 @@
 
 namespace tcpstream {
 
-constexpr qint64 Ended = -2;       // the peer has said everything, or the file is at its end
-constexpr qint64 FileFailed = -3;  // the file didn't take what had been received
+constexpr qint64 Ended = -2;  // the peer has said everything, or the file is at its end
 
 int takeOver(qintptr socket);  // a handle of one's own, ready for the calls below; -1 without one
 void close(int socket);
@@ -16,24 +15,6 @@ void close(int socket);
 qint64 receive(int socket, char* data, qint64 size);  // or Ended
 qint64 send(int socket, const char* data, qint64 size, bool moreFollows);
 qint64 sendFile(int socket, int file, qint64 offset, qint64 size);  // or Ended, of the file
-
-// The short way from a socket into a file, past this program's memory. Whoever has one uses it on one thread.
-class ToFile {
-public:
-    ToFile();
-    ~ToFile();
-    ToFile(const ToFile&) = delete;
-    ToFile& operator=(const ToFile&) = delete;
-
-    bool isOpen() const { return ends[0] >= 0; }
-    qint64 move(int socket, int file, qint64 offset, qint64 size);  // or Ended, or FileFailed
-
-private:
-    bool empty(int file, qint64 offset, qint64 size);
-    bool emptyByHand(int file, qint64 offset, qint64 size);
-
-    int ends[2] = {-1, -1};  // of a pipe, to read from and to write to
-};
 
 bool isIdle(int socket);         // still connected, and nothing to read
 qint64 unsentBytes(int socket);  // taken by the system, not yet confirmed by the peer

@@ -56,7 +56,7 @@ void fill(CloudFileBase& task, const QString& lsid, int operType) {
     task.businessType = 6;
     task.status = operType == OperUpload ? STATUS_UP_WAIT : STATUS_DOWN_WAIT;
     task.setseqNo("20231114221320");
-    task.settaskStartTime(QDateTime::fromSecsSinceEpoch(1'700'000'000));
+    task.settaskStartTime(QDateTime::fromSecsSinceEpoch(1'700'000'000, Qt::UTC));
 }
 
 CloudFileBasePtr makeRoot(const QString& lsid, int operType) {
@@ -114,6 +114,7 @@ public:
         lookUps();
         next();
         everything();
+        chosen();
         return m_lines;
     }
 
@@ -266,6 +267,22 @@ private:
             microsecondsOf([] { check(cache().rows().flush(), "writing"); }), pass());
         for (int i = 0; i < m_count; i++) book().setStatus({lsidOf(m_count + i)}, STATUS_DOWN_FINISH);
         add("a page of finished files", 5000, each([](int) { showPage(3, DownRoot, 1); }, 5), PageSize * plainLookUp());
+    }
+
+    // As many files without a folder, half of them finished.
+    void chosen() {
+        for (int i = 0; i < m_count; i++) {
+            const auto file = makeFile(2 * m_count + i, {}, OperUpload);
+            file->status = i % 2 ? STATUS_UP_WAIT : STATUS_UP_FINISH;
+            cache().addCache(file);
+        }
+        const auto pass = [this] { return microsecondsOf([this] { plainPass(); }); };
+        add("the list's own page, with as many single files | a pass", 0, each([](int) { showPage(1, {}, 1); }, 5), pass());
+        add("that of the finished ones", 0, each([](int) { showPage(3, {}, 1); }, 5), pass());
+        add("counts of all lists", 0, each([](int) {
+                QJsonValue counts;
+                disk().onH5GetTransferCountEx(Account, 0, counts, 0, {});
+            }, 5), pass());
     }
 
     const int m_count;

@@ -4,7 +4,6 @@
 #include <sys/uio.h>
 #include <unistd.h>
 
-#include <QEventLoop>
 #include <mutex>
 #include <thread>
 
@@ -15,6 +14,7 @@
 #include "transfer/downloadinprogress.h"
 #include "transfer/filedownloader.h"
 #include "transfer/fileuploader.h"
+#include "transfer/outcomeloop.h"
 #include "transfer/slicecheckpoints.h"
 #include "transfer/sliceplan.h"
 #include "transfer/uploadermanager.h"
@@ -22,30 +22,17 @@
 namespace {
 int run(FileDownloader* downloader) {
     downloader->addRef();
-    QEventLoop loop;
-    int result = 0;
-    QObject::connect(downloader, &FileDownloader::finished, &loop, &QEventLoop::quit);
-    QObject::connect(downloader, &FileDownloader::errorOccurred, &loop, [&](int code) {
-        result = code;
-        loop.quit();
-    });
+    OutcomeLoop loop(*downloader);
     downloader->startDownload();
-    loop.exec();
+    const int result = loop.wait();
     downloader->waitForComplete(0);
     return result;
 }
 
 int run(FileUploader& uploader) {
-    QEventLoop loop;
-    int result = 0;
-    QObject::connect(&uploader, &FileUploader::finished, &loop, &QEventLoop::quit);
-    QObject::connect(&uploader, &FileUploader::errorOccurred, &loop, [&](int code) {
-        result = code;
-        loop.quit();
-    });
+    OutcomeLoop loop(uploader);
     uploader.startUpload();
-    loop.exec();
-    return result;
+    return loop.wait();
 }
 
 // Checkpoints are made and thrown away.

@@ -248,6 +248,10 @@ TEST_F(Road, WhatDoesntFitIntoOneAnswer) {
     ASSERT_EQ(held.size(), 1);
     EXPECT_EQ(held[0].partIndex, 102);
     EXPECT_EQ(held[0].etag, parts[101].etag);
+
+    service.forgetUploads();
+    EXPECT_EQ(client->getUploadUrl(answer, url, {}, 0, QVector<int>{100}, int(PersonalSpace), {}), 4000010);
+    EXPECT_EQ(service.requests("/file/getUploadUrl"), 4) << "the service would say the same again";
 }
 
 TEST_F(Road, TheSafeBoxIsAnotherDrive) {

@@ -30,6 +30,7 @@ public:
     using Filter = std::function<bool(QSharedPointer<CloudFileBase>)>;
 
     TaskBook& book() { return m_book; }
+    const TaskBook& book() const { return m_book; }
     TaskRows& rows() { return m_rows; }
 
     // ---- lookups ----
@@ -141,6 +142,9 @@ public:
     bool delDirNode(int accountId) const;
     bool isInDowning(QSharedPointer<CloudFileBase> task) const;  // then it gets id, lsid and status of that one
     int activeUploadFileCountForLimit(int accountId) const;
+    // The tasks at the top that the list of a direction shows, by their ids; and those among the finished ones.
+    TaskBook::Tasks shownRoots(int accountId, Direction direction) const;
+    TaskBook::Tasks endedRoots(int accountId) const;
     QVector<int> uploadListNew(int accountId, int parentId) const;
     QVector<QString> uploadListNew(int accountId, const QString& parentLsid) const;
     QVector<int> downloadListNew(int accountId, int parentId) const;
@@ -157,6 +161,7 @@ protected:
     virtual ~CloudDiskCache();
 
 private:
+    QVector<FilePtr> tasksOf(int accountId, const Filter& note);
     QVector<QString> transferListPage(int accountId, const QString& rootLsid, int startIndex, int count, bool isUpload,
                                       int& total);
     QVector<QString> firstPageFromRows(const CloudFolder& root, int count, bool isUpload, int& total);

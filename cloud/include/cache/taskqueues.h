@@ -21,9 +21,6 @@ public:
     };
     virtual void queue(const Ready&) {}
 
-    virtual bool isUploading(const QString&) const { return false; }
-    virtual bool hasOtherUploadActivity(const QString&) const { return false; }
-
     struct Pool {
         int size = 0, waiting = 0;
     };

@@ -17,9 +17,6 @@
 class FileWriteRunnable;
 class TargetFile;
 struct ByteRange;
-namespace tcpstream {
-class ToFile;
-}
 
 class CLOUD_API FileDownloader : public SocketExchange {
     Q_OBJECT
@@ -42,8 +39,8 @@ public:
     void startDownload(const QMap<QString, QString>& headers);  // its Range is the downloader's own affair
     void stopDownload();                                        // the outcome is StopRequested
 
-    // Puts the downloader's own fields into the headers: the range to ask for, both ends included. The highest number
-    // stands for the end of a remote file of unknown size.
+    // Puts the downloader's own fields into the headers: the range to ask for, both ends included. The
+    // highest number stands for the end of a remote file of unknown size.
     void fillpartDownloadHttpHead(QMap<QString, QString>& headers, quint64 start, quint64 end, bool) const;
     QString setHeaderSocket(const QMap<QString, QString>& headers) const;  // the request's text
 
@@ -100,7 +97,6 @@ private:
     bool awaitQueuedWrites();
     void makeRoom();
     qint64 readToBuffer();
-    qint64 readToFile();
     bool writeBufferToFile();
     void settle();
     void reportProgress(bool always);
@@ -120,9 +116,7 @@ private:
 
     std::shared_ptr<TargetFile> file;
     std::unique_ptr<FileWriteRunnable> buffer;  // being filled
-    std::unique_ptr<tcpstream::ToFile> way;     // around the buffer, where there is one
-    bool isDirect = false;
-    std::atomic<qint64> written;  // bytes of the part in the file
+    std::atomic<qint64> written;                // bytes of the part in the file
     std::atomic<int> queuedWrites{0};
     std::atomic<bool> diskFailed{false};
     std::atomic<bool> isSettling{false};  // all has arrived, and only the disk is waited for

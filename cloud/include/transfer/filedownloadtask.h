@@ -34,9 +34,6 @@ signals:
     void terminated(int error);
 
 private:
-    template <class Change>
-    void changeSlice(Change change);
-
     const QString filePath;
     SliceDownloadInfo& slice;
     QMutex* const mutex;

@@ -26,9 +26,6 @@ signals:
     void bytesWritten(qlonglong bytes);  // of the current attempt; falls back to 0 when one fails
 
 private:
-    template <class Change>
-    void changePart(Change change);
-
     const QString filePath;
     SliceUploadInfo& part;
     QMutex* const mutex;

@@ -168,6 +168,13 @@ void TaskBook::Core::takeOut(Entry& e, Family& parent) {
     own.previousFolder = own.nextFolder = nullptr;
 }
 
+TaskBook::Tasks TaskBook::Core::recordsOf(Direction direction) const {
+    Tasks found;
+    found.reserve(int(tops[int(direction)].size()));
+    for (const Entry* e : tops[int(direction)]) found.append(e->record);
+    return found;
+}
+
 // ---- counting ----
 
 Counted TaskBook::Core::measure(const Entry& e) {

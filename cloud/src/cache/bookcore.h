@@ -157,6 +157,7 @@ struct TaskBook::Core {
     quint64 steps = 0;
 
     Entry* find(const QString& lsid) const { return byLsid.value(lsid); }
+    Tasks recordsOf(Direction direction) const;  // at the top
     static Entry* parentOf(const Entry& e) { return e.parent ? e.parent->folder : nullptr; }
     static Entry* rootOf(const Entry& e) { return e.root ? e.root->folder : nullptr; }
 

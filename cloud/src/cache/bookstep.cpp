@@ -27,13 +27,23 @@ TaskBook::Step::~Step() {
     if (!m_now.isEmpty()) rows.nowWithRest(m_now);
     if (m_hasRowsDue) rows.deliver();
     if (!m_ready.isEmpty()) TaskQueues::current().queue(m_ready);
-    for (const CloudFileBasePtr& root : qAsConst(m_finishedDownloads)) {
-        const auto folder = root.staticCast<CloudFolder>();
-        CLOUD_LOG(level::info) << " mark download folder finish after all children finished"
-                               << " |root lsid=" << folder->getlsid() << "|root name" << folder->getname()
-                               << " |finished=" << folder->finishedChildCount << "|totalchild=" << folder->totalChildCount
-                               << "|errorchild=" << folder->errorChildCount;
-    }
+    for (const DownloadEnd& end : qAsConst(m_downloadEnds)) end.log();
+}
+
+void TaskBook::Step::DownloadEnd::log() const {
+    const auto line = [this](level::Level importance, const char* text) {
+        CLOUD_LOG_PLAIN(importance) << text << " |root lsid=" << root->getlsid() << "|root name" << root->getname()
+                                    << " |oldStatus=" << oldStatus << "|oldStatus2=" << oldStage
+                                    << " |finished=" << root->finishedChildCount << "|totalchild=" << root->totalChildCount
+                                    << "|errorchild=" << root->errorChildCount << " |expectedFileCount=" << root->totalFileCount
+                                    << " |currentSize=" << root->currentSize << "|fixedTotalSize=" << root->fixedTotalSize
+                                    << " |scanFinished=" << oldScan;
+    };
+    if (!isFinished) return line(level::info, " skip mark download folder finish: scan found zero children but folder has content");
+    if (oldScan == 2) line(level::warning, " fallback finish stopped download folder after all children settled");
+    else if (root->totalChildCount < root->totalFileCount || root->currentSize < root->fixedTotalSize)
+        line(level::info, " mark download folder finish although statsDir is not reached because all children are settled");
+    line(level::info, " mark download folder finish after all children finished");
 }
 
 void TaskBook::Step::due(const Entry& e, const QVector<int>& fields, bool atOnce) {
@@ -253,6 +263,9 @@ rootstate::Verdict TaskBook::Step::judge(const Entry& root) const {
 void TaskBook::Step::rollUp(Entry& root) {
     if (!root.isRoot() || root.isOver()) return;
     const rootstate::Verdict verdict = judge(root);
+    if (root.direction == Direction::Down && (verdict.isFinished || verdict.foundNothing))
+        m_downloadEnds.append({root.record.staticCast<CloudFolder>(), root.record->status, root.record->status2,
+                               root.record->scanFinished, verdict.isFinished});
     if (verdict.isFinished) {
         root.isHeldByPerson = false;
         root.record->showInFinishList = 1;
@@ -262,7 +275,6 @@ void TaskBook::Step::rollUp(Entry& root) {
         root.record->error = 0;
         s.count(root);
         due(root, FinishedRootColumns, true);
-        if (root.direction == Direction::Down) m_finishedDownloads.append(root.record);
     } else if (verdict.failure != rootstate::Failure::None) {
         failRoot(root, verdict.failure);
     } else {

@@ -54,7 +54,13 @@ private:
     QVector<TaskRows::Due> m_now;
     bool m_hasRowsDue = false;
     TaskQueues::Ready m_ready;
-    Tasks m_finishedDownloads;  // folders, for the log
+    struct DownloadEnd {  // of a folder, for the log
+        QSharedPointer<CloudFolder> root;
+        int oldStatus, oldStage, oldScan;
+        bool isFinished;
+        void log() const;
+    };
+    QVector<DownloadEnd> m_downloadEnds;
     QSet<QString> m_roots;
     QSet<QString> m_rescans;    // roots that have to be scanned once more
     QSet<const Entry*> m_commanded;  // folders that this step has dealt with, and all below them

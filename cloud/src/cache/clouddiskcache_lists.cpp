@@ -4,7 +4,6 @@
 
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
-#include "idleuploads.h"
 #include "pagerank.h"
 
 namespace {
@@ -24,6 +23,12 @@ bool hasDoneChildren(const CloudFolder& folder) {
     return folder.totalChildCount > 0 && (folder.finishedChildCount > 0 || folder.errorChildCount > 0);
 }
 
+bool isFolderDoneWithErrors(const CloudFolder& folder) {
+    if (folder.scanFinished != 1 || (folder.status2 != STAGE_PARTLY && folder.status2 != STAGE_FAILED)) return false;
+    const int total = folder.totalChildCount, failed = folder.errorChildCount;
+    return total > 0 && failed > 0 && folder.finishedChildCount + failed >= total;
+}
+
 bool isUploadFinishCandidate(const FilePtr& task) {
     if (task->status == STATUS_UP_FINISH) return true;
     const auto folder = task.dynamicCast<CloudFolder>();
@@ -31,7 +36,7 @@ bool isUploadFinishCandidate(const FilePtr& task) {
     const bool isStoppedWithData = folder->status == STATUS_UP_STOP && folder->status2 == STAGE_PARTLY && folder->currentSize > 0;
     const bool isComplete = folder->scanFinished == 1 && !folder->getsid().isEmpty() && folder->totalChildCount > 0 &&
                             folder->finishedChildCount == folder->totalChildCount && !folder->errorChildCount;
-    return isStoppedWithData || isComplete || isFinishedRootEntry(*folder) || isFolderDoneWithErrors(task);
+    return isStoppedWithData || isComplete || isFinishedRootEntry(*folder) || isFolderDoneWithErrors(*folder);
 }
 
 bool isDownloadFinishCandidate(const FilePtr& task) {
@@ -65,54 +70,53 @@ CloudDiskCache::Filter shownChildren(const CloudDiskCache& cache, bool isUpload)
 }
 
 template <class Keep>
-QVector<int> idsOf(const TaskBook::Tasks& tasks, int accountId, Keep keep) {
+TaskBook::Tasks only(TaskBook::Tasks tasks, int accountId, Keep keep) {
+    const auto isOther = [&](const FilePtr& task) { return task->accountId != accountId || !keep(task); };
+    tasks.erase(std::remove_if(tasks.begin(), tasks.end(), isOther), tasks.end());
+    return tasks;
+}
+QVector<int> idsOf(const TaskBook::Tasks& tasks) {
     QVector<int> ids;
-    for (const FilePtr& task : tasks)
-        if (task->accountId == accountId && keep(task)) ids.append(task->id);
+    for (const FilePtr& task : tasks) ids.append(task->id);
     return ids;
 }
-template <class Keep>
-QVector<QString> lsidsOf(const TaskBook::Tasks& tasks, int accountId, Keep keep) {
+QVector<QString> lsidsOf(const TaskBook::Tasks& tasks) {
     QVector<QString> lsids;
-    for (const FilePtr& task : tasks)
-        if (task->accountId == accountId && keep(task)) lsids.append(task->getlsid());
+    for (const FilePtr& task : tasks) lsids.append(task->getlsid());
     return lsids;
 }
-
-bool isRootUploadShown(const FilePtr& task) { return pages::isActiveUpload(*task); }
-bool isRootDownloadShown(const FilePtr& task) { return pages::isActiveDownload(*task) && !isDownloadFinishCandidate(task); }
 
 }  // namespace
 
 // ---- whole lists ----
 
 QVector<int> CloudDiskCache::uploadList(int accountId, bool, bool skipErrored) const {
-    return idsOf(m_book.all(), accountId, [skipErrored](const FilePtr& task) {
+    return idsOf(only(m_book.all(), accountId, [skipErrored](const FilePtr& task) {
         if (task->operType != OperUpload || (skipErrored && task->error)) return false;
         if (task->status == STATUS_UP_RUN) return !isFolder(*task) || task->status2 != STAGE_DONE;
         return isOneOf(task->status, {STATUS_UP_PAUSE, STATUS_UP_WAIT});
-    });
+    }));
 }
 
 QVector<int> CloudDiskCache::downloadList(int accountId) const {
-    return idsOf(m_book.all(), accountId,
-                 [](const FilePtr& task) { return pages::isOpenDownload(*task, isFolder(*task)); });
+    return idsOf(only(m_book.all(), accountId,
+                      [](const FilePtr& task) { return pages::isOpenDownload(*task, isFolder(*task)); }));
 }
 
 int CloudDiskCache::downloadNumber() const { return m_book.openDownloads(); }
 
 QVector<int> CloudDiskCache::finishList(int accountId) const {
-    return idsOf(m_book.all(), accountId, [](const FilePtr& task) {
+    return idsOf(only(m_book.all(), accountId, [](const FilePtr& task) {
         return !isFolder(*task) && isOneOf(task->status, {STATUS_UP_FINISH, STATUS_DOWN_FINISH});
-    });
+    }));
 }
 
 QVector<int> CloudDiskCache::finishListClear(int accountId) const {
-    return idsOf(m_book.all(), accountId, [](const FilePtr& task) { return task::isOver(task->status); });
+    return idsOf(only(m_book.all(), accountId, [](const FilePtr& task) { return task::isOver(task->status); }));
 }
 
 bool CloudDiskCache::delDirNode(int accountId) const {
-    return idsOf(m_book.all(), accountId, [](const FilePtr& task) {
+    return only(m_book.all(), accountId, [](const FilePtr& task) {
                return isOneOf(task->status, {STATUS_UP_RUN, STATUS_UP_PAUSE, STATUS_DOWN_WAIT});
            }).isEmpty();
 }
@@ -133,42 +137,49 @@ int CloudDiskCache::activeUploadFileCountForLimit(int accountId) const { return 
 
 // ---- roots, or what lies below one ----
 
+TaskBook::Tasks CloudDiskCache::shownRoots(int accountId, Direction direction) const {
+    return only(m_book.roots(direction), accountId, [](const FilePtr& task) {
+        return task->operType == OperUpload ? pages::isActiveUpload(*task)
+                                            : pages::isActiveDownload(*task) && !isDownloadFinishCandidate(task);
+    });
+}
+TaskBook::Tasks CloudDiskCache::endedRoots(int accountId) const {
+    return only(m_book.roots(Direction::Up) + m_book.roots(Direction::Down), accountId, isInFinishList);
+}
+
 QVector<int> CloudDiskCache::uploadListNew(int accountId, int parentId) const {
-    if (parentId == -1) return idsOf(m_book.roots(Direction::Up), accountId, isRootUploadShown);
+    if (parentId == -1) return idsOf(shownRoots(accountId, Direction::Up));
     return getChildsById(accountId, parentId, true, shownChildren(*this, true));
 }
 QVector<QString> CloudDiskCache::uploadListNew(int accountId, const QString& parentLsid) const {
-    if (parentLsid.isEmpty()) return lsidsOf(m_book.roots(Direction::Up), accountId, isRootUploadShown);
+    if (parentLsid.isEmpty()) return lsidsOf(shownRoots(accountId, Direction::Up));
     return getChildsByLsid(parentLsid, true, shownChildren(*this, true)).toVector();
 }
 QVector<int> CloudDiskCache::downloadListNew(int accountId, int parentId) const {
-    if (parentId == -1) return idsOf(m_book.roots(Direction::Down), accountId, isRootDownloadShown);
+    if (parentId == -1) return idsOf(shownRoots(accountId, Direction::Down));
     return getChildsById(accountId, parentId, true, shownChildren(*this, false));
 }
 QVector<QString> CloudDiskCache::downloadListNew(int accountId, const QString& parentLsid) const {
-    if (parentLsid.isEmpty()) return lsidsOf(m_book.roots(Direction::Down), accountId, isRootDownloadShown);
+    if (parentLsid.isEmpty()) return lsidsOf(shownRoots(accountId, Direction::Down));
     return getChildsByLsid(parentLsid, true, shownChildren(*this, false)).toVector();
 }
 
 // In lsid order.
-static TaskBook::Tasks finishedBelow(const TaskBook& book, const QString& root) {
-    TaskBook::Tasks tasks = root.isEmpty() ? book.roots(Direction::Up) + book.roots(Direction::Down) : book.below(root, true);
-    std::vector<std::pair<QString, FilePtr>> found;
-    for (const FilePtr& task : qAsConst(tasks))
-        if (isInFinishList(task) && task->getsourceLsid() == root) found.emplace_back(task->getlsid(), task);
-    std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
-    tasks.clear();
-    for (const auto& [lsid, task] : found) tasks.append(task);
-    return tasks;
+static TaskBook::Tasks finishedBelow(const CloudDiskCache& cache, int accountId, const QString& root) {
+    const auto isMeant = [&root](const FilePtr& task) { return isInFinishList(task) && task->getsourceLsid() == root; };
+    const TaskBook::Tasks tasks = root.isEmpty() ? cache.endedRoots(accountId) : only(cache.book().below(root, true), accountId, isMeant);
+    QMap<QString, FilePtr> sorted;
+    for (const FilePtr& task : tasks) sorted[task->getlsid()] = task;
+    return sorted.values().toVector();
 }
 
 QVector<int> CloudDiskCache::finishListNew(int accountId, int parentId) const {
     const QString root = parentId == -1 ? QString() : lsidById(parentId);
     if (parentId != -1 && root.isEmpty()) return {};
-    return idsOf(finishedBelow(m_book, root), accountId, [](const FilePtr&) { return true; });
+    return idsOf(finishedBelow(*this, accountId, root));
 }
 QVector<QString> CloudDiskCache::finishListNew(int accountId, const QString& parentLsid) const {
-    return lsidsOf(finishedBelow(m_book, parentLsid), accountId, [](const FilePtr&) { return true; });
+    return lsidsOf(finishedBelow(*this, accountId, parentLsid));
 }
 
 // ---- pages ----
@@ -186,9 +197,9 @@ QVector<QString> CloudDiskCache::transferListPage(int accountId, const QString& 
                                                   bool isUpload, int& total) {
     total = 0;
     if (rootLsid.isEmpty()) {
-        const QVector<QString> all = isUpload ? uploadListNew(accountId, rootLsid) : downloadListNew(accountId, rootLsid);
+        const TaskBook::Tasks all = shownRoots(accountId, isUpload ? Direction::Up : Direction::Down);
         total = all.size();
-        return all.mid(std::max(startIndex - 1, 0), std::max(count, 0));
+        return lsidsOf(all.mid(std::max(startIndex - 1, 0), std::max(count, 0)));
     }
     const auto root = getCloudFolderByLsid(rootLsid);
     if (startIndex < 1 || count < 1 || !root || root->accountId != accountId) return {};

@@ -1,50 +1,50 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "cache/columnvalues.h"
 #include "cache/folderstatscounter.h"
 #include "cache/taskqueues.h"
 #include "clouddiskcache_state.h"
 #include "core/timermanager.h"
-#include "idleuploads.h"
 
 namespace {
 
 constexpr unsigned int SecondsUntilNextLook = 5;
 
-void logRollUp(const char* member, const CloudFileBase& task, const CloudFolder& root, TaskQueues::Pool fast,
-               TaskQueues::Pool normal) {
-    CLOUD_LOG_PLAIN(level::info) << member << " |task lsid=" << task.getlsid() << "|task localpath" << task.getlocalPath()
-                                 << "  |root lsid=" << root.getlsid() << "|root name" << root.getname()
-                                 << " |finished=" << root.finishedChildCount << "|totalchild=" << root.totalChildCount
-                                 << "|errorchild=" << root.errorChildCount << "|fast_pool_size=" << fast.size
-                                 << "|normal_pool_size=" << normal.size << "|fast_pool_waiting=" << fast.waiting
-                                 << "|normal_pool_waiting=" << normal.waiting;
-}
-
-// How a root stands whose files haven't all ended; the number is of those that are being transferred.
-void logRest(const CloudFileBase& task, const CloudFolder& root, const char* name, int running) {
+// How the root stands to which a task belongs. These lines come with every file.
+void logRollUp(const CloudFileBase& task, const CloudFolder& root) {
+    if (!SpdlogBridge::getInstance().isWritten(level::info)) return;
+    const bool isUpload = root.operType == OperUpload;
+    const TaskQueues& queues = TaskQueues::current();
+    const auto fast = isUpload ? queues.uploadPool(true) : queues.downloadPool(true);
+    const auto normal = isUpload ? queues.uploadPool(false) : queues.downloadPool(false);
+    const auto line = [&](const char* member) -> SpdlogStream {
+        SpdlogStream stream = CLOUD_LOG_PLAIN(level::info);
+        stream << member << " |task lsid=" << task.getlsid() << "|task localpath" << task.getlocalPath()
+               << "  |root lsid=" << root.getlsid() << "|root name" << root.getname()
+               << " |finished=" << root.finishedChildCount;
+        return stream;
+    };
+    line(isUpload ? "CloudDiskCache::updateUploadStatus" : "CloudDiskCache::updateDownloadStatus")
+        << "|totalchild=" << root.totalChildCount << "|errorchild=" << root.errorChildCount
+        << "|fast_pool_size=" << fast.size << "|normal_pool_size=" << normal.size
+        << "|fast_pool_waiting=" << fast.waiting << "|normal_pool_waiting=" << normal.waiting;
     const int ended = root.finishedChildCount + root.errorChildCount, paused = root.pausedChildCount;
     if (ended == root.totalChildCount || root.scanFinished == 0) return;
-    CLOUD_LOG_PLAIN(level::info) << " |task lsid=" << task.getlsid() << "|task localpath" << task.getlocalPath()
-                                 << " |root lsid=" << root.getlsid() << "|root name" << root.getname()
-                                 << " |finished=" << root.finishedChildCount << " |pause=" << paused
-                                 << "|totalchild=" << root.totalChildCount << "|errorchild=" << root.errorChildCount
-                                 << name << running << " |active=" << root.totalChildCount - ended - paused;
+    line("") << " |pause=" << paused << "|totalchild=" << root.totalChildCount
+             << "|errorchild=" << root.errorChildCount << (isUpload ? " |uploading=" : " |downloading=")
+             << (isUpload ? root.uploadingChildCount : root.downloadingChildCount)
+             << " |active=" << root.totalChildCount - ended - paused;
 }
 
-void logFinished(const CloudFolder& root, int oldStatus, int oldStage) {
-    CLOUD_LOG(level::info) << " mark download folder finish after all children finished |root lsid=" << root.getlsid()
-                           << "|root name" << root.getname() << " |oldStatus=" << oldStatus
-                           << "|oldStatus2=" << oldStage
-                           << " |finished=" << root.finishedChildCount << "|totalchild=" << root.totalChildCount
-                           << "|errorchild=" << root.errorChildCount;
-}
-
-void logNormalized(const char* what, const CloudFolder& root, int count) {
+void logNormalized(const char* what, const char* afterwards, const CloudFolder& root, int count) {
+    if (count == 0) return;
     CLOUD_LOG(level::warning) << what << " |root lsid=" << root.getlsid() << "|root name" << root.getname()
                               << " |normalize count=" << count;
+    CLOUD_LOG(level::info) << afterwards << " |root lsid=" << root.getlsid() << "|root name" << root.getname()
+                           << " |finished=" << root.finishedChildCount << " |pause=" << root.pausedChildCount
+                           << "|totalchild=" << root.totalChildCount << "|errorchild=" << root.errorChildCount;
 }
 
 }  // namespace
@@ -59,12 +59,8 @@ void CloudDiskCache::updateDownloadStatus(QSharedPointer<CloudFileBase> task) {
     m_book.recount(task->getlsid());
     const auto root = rootOf(task);
     if (!root) return;
-    const TaskQueues& queues = TaskQueues::current();
-    logRollUp("CloudDiskCache::updateDownloadStatus", *task, *root, queues.downloadPool(true), queues.downloadPool(false));
-    logRest(*task, *root, " |downloading=", root->downloadingChildCount);
-    const int status = root->status, stage = root->status2;
+    logRollUp(*task, *root);
     m_book.rollUp(root->getlsid());
-    if (status != STATUS_DOWN_FINISH && root->status == STATUS_DOWN_FINISH) logFinished(*root, status, stage);
 }
 
 void CloudDiskCache::updateUploadStatus(QSharedPointer<CloudFileBase> task) {
@@ -75,23 +71,17 @@ void CloudDiskCache::updateUploadStatus(QSharedPointer<CloudFileBase> task) {
     const QString lsid = root->getlsid();
     bool isUnclear = false;
     if (!isStoppedTask(root)) {
-        if (const int count = m_book.failStrays(lsid))
-            logNormalized(" normalize upload error residual children", *root, count);
-        const TaskQueues& queues = TaskQueues::current();
-        logRollUp("CloudDiskCache::updateUploadStatus", *task, *root, queues.uploadPool(true), queues.uploadPool(false));
-        logRest(*task, *root, " |uploading=", root->uploadingChildCount);
-        if (const int count = m_book.holdStrays(lsid)) logNormalized(" normalize pausing upload children", *root, count);
+        logNormalized(" normalize upload error residual children", " after normalize upload error residual", *root,
+                      m_book.failStrays(lsid));
+        logRollUp(*task, *root);
+        logNormalized(" normalize pausing upload children", " after normalize upload pause", *root, m_book.holdStrays(lsid));
         isUnclear = m_book.rollUp(lsid);
     }
-    if (isUnclear) {
-        setUpdateStatusTimeout(lsid, SecondsUntilNextLook, [this, lsid, task] {
-            clearUpdateStatusTimeout(lsid);
-            if (at(lsid)) updateUploadStatus(task);
-        });
-        return;
-    }
-    clearUpdateStatusTimeout(lsid);
-    requeueIdleWaitingUploadChildrenGlobally(task->getlsid());
+    if (!isUnclear) return clearUpdateStatusTimeout(lsid);
+    setUpdateStatusTimeout(lsid, SecondsUntilNextLook, [this, lsid, task] {
+        clearUpdateStatusTimeout(lsid);
+        if (at(lsid)) updateUploadStatus(task);
+    });
 }
 
 void CloudDiskCache::setUpdateStatusTimeout(const QString& lsid, unsigned int seconds, std::function<void()> callback) {

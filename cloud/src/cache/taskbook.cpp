@@ -48,9 +48,7 @@ TaskBook::Tasks TaskBook::all() const {
 
 TaskBook::Tasks TaskBook::roots(Direction direction) const {
     std::lock_guard<std::mutex> lock(m_core->mutex);
-    Tasks found;
-    for (const Entry* e : m_core->tops[int(direction)]) found.append(e->record);
-    return found;
+    return m_core->recordsOf(direction);
 }
 
 QVector<QSharedPointer<CloudFolder>> TaskBook::rootFolders() const {
@@ -485,9 +483,7 @@ Era TaskBook::nextEra(Direction direction) {
 TaskBook::Tasks TaskBook::closeEra(Direction direction) {
     std::lock_guard<std::mutex> lock(m_core->mutex);
     m_core->way(direction).era++;
-    Tasks found;
-    for (const Entry* e : m_core->tops[int(direction)]) found.append(e->record);
-    return found;
+    return m_core->recordsOf(direction);
 }
 
 bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) const {

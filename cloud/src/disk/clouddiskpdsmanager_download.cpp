@@ -1,8 +1,6 @@
 #include <QDir>
 #include <QElapsedTimer>
-#include <QEventLoop>
 #include <QFileInfo>
-#include <QSet>
 #include <QTimer>
 
 #include "base/files/cxfileinfo.h"
@@ -18,13 +16,13 @@
 #include "transfer/downloadermanager.h"
 #include "transfer/downloadinprogress.h"
 #include "transfer/filedownloader.h"
+#include "transfer/outcomeloop.h"
 #include "transfer/sliceplan.h"
 #include "transfer/taskresult.h"
 
 namespace {
 
 constexpr int MostTries = 3;
-constexpr qint64 FileRefused = 6001;  // by the service's audit
 constexpr qint64 PathTooLong = 200003400;
 constexpr int LongestPath = 32767;
 constexpr qint64 AddressSeconds = 86400;
@@ -39,14 +37,9 @@ qint64 sliceSize() {
 }
 
 // Asking again gives the same answer.
-bool isAddressAnswer(qint64 code) {
-    static const QSet<qint64> answers{0, 9438, 9149, 1909011532, 1809011607, 4000010, FileRefused};
-    return answers.contains(code);
-}
-
 bool isFinal(qint64 code) {
-    return code == task::Ok || code == task::StopRequested || code == task::DiskFull || code == FileRefused ||
-           ErrorCodeManagement::isNoRetryErrorCode(code);
+    return code == task::Ok || code == task::StopRequested || code == task::DiskFull ||
+           code == task::ParentMissing || ErrorCodeManagement::isNoRetryErrorCode(code);
 }
 
 }  // namespace
@@ -137,12 +130,12 @@ struct CloudDiskPDSManager::DownloadRun {
         request.revisionId = task->getrevisionId();
         CloudNetDownloadPDSResponse answer;
         qint64 code = task::Failed;
-        for (int tries = 1; tries <= MostTries && !isAddressAnswer(code); ++tries) {
+        for (int tries = 1; tries <= MostTries; ++tries) {
             if (run->isRevoked()) return task::StopRequested;
             answer = {};
             answer.m_llSize = task->size;  // unless the answer has a newer one
             code = net->getDownloadFilePDSUrl(request, answer);
-            if (isAddressAnswer(code)) break;
+            if (isFinal(code)) break;
             CLOUD_LOG(level::critical) << " name = " << task->getname() << ", sid = " << task->getsid() << ", "
                                        << problem << ". err = " << code << " continue times = " << tries;
             if (tries < MostTries) NetClient::pause(1000);
@@ -165,6 +158,7 @@ struct CloudDiskPDSManager::DownloadRun {
     // ---- the bytes ----
 
     qint64 receive() {
+        if (run->isRevoked()) return task::StopRequested;  // a stop has removed the partial file: none is to follow it
         DownloadInProgress download(partialPath, task->getsid(), lsid, source);
         QElapsedTimer timer;
         timer.start();
@@ -173,7 +167,7 @@ struct CloudDiskPDSManager::DownloadRun {
         CLOUD_LOG(level::info) << partialPath << ",downloadFile Execution Time: " << timer.elapsed() << "ms";
         if (code != task::Ok) {
             saveProgress(task->currentSize);  // the next run goes on from here
-            if (code == task::StopRequested && task::state(task->status) == task::State::Stopped) download.discard();
+            if (task::state(task->status) == task::State::Stopped) download.discard();
             return taskResult(code);
         }
         const qint64 placed = download.finish(finalPath);
@@ -263,21 +257,13 @@ struct CloudDiskPDSManager::DownloadRun {
     }
 
     qint64 receiveFrom(qint64 offset) {
-        qint64 code = task::Failed, before = offset;
-        QEventLoop loop;
+        qint64 before = offset;
         QTimer second;
         auto* const downloader =
             new FileDownloader(url, partialPath, offset, nullptr, [this] { return run->isRevoked(); });
         downloader->addRef();
         downloader->setLengthTest([this](qint64 length) { return length == source.size; });
-        QObject::connect(downloader, &FileDownloader::finished, &loop, [&] {
-            code = task::Ok;
-            loop.quit();
-        });
-        QObject::connect(downloader, &FileDownloader::errorOccurred, &loop, [&](int error) {
-            code = error;
-            loop.quit();
-        });
+        OutcomeLoop loop(*downloader);
         QObject::connect(downloader, &FileDownloader::bytesRecieved, &loop,
                          [&](qlonglong bytes) { cache().book().setCurrentSize(lsid, offset + bytes); });
         QObject::connect(&second, &QTimer::timeout, &loop, [&] {
@@ -287,7 +273,7 @@ struct CloudDiskPDSManager::DownloadRun {
         });
         second.start(1000);
         downloader->startDownload({{"Accept", "*/*"}, {"Connection", "keep-alive"}});
-        loop.exec();
+        qint64 code = loop.wait();
         if (!downloader->waitForComplete(LongestWaitForDiskMs) && code == task::Ok) {
             code = TransferResult::TimedOut;
             CLOUD_LOG(level::warning) << "[syncdisk-download-diag] normal pds download wait complete timeout path:"

@@ -1,6 +1,5 @@
 #include "uploadrun.h"
 
-#include <QEventLoop>
 #include <QTimer>
 
 #include "base/log.h"
@@ -10,6 +9,7 @@
 #include "cache/taskcodes.h"
 #include "taskfacts.h"
 #include "transfer/fileuploader.h"
+#include "transfer/outcomeloop.h"
 #include "transfer/taskresult.h"
 #include "transfer/transferprogress.h"
 #include "transfer/uploadermanager.h"
@@ -19,17 +19,17 @@ namespace {
 constexpr int MostAttempts = 3;
 constexpr int ReportIntervalMs = 250;
 
-// Answers that mean no more than this when they come from anything but the creation of an upload.
-bool saysForgotten(qint64 code) {
-    constexpr qint64 UnknownFile = 2010105, BadRequest = 400;
-    return code == task::ParentMissing || code == UnknownFile || code == BadRequest || code == result::NotInCloud;
-}
-
 }  // namespace
 
 UploadRun::UploadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file,
                      const QSharedPointer<CloudNetPDSBase>& net, const Params& params)
     : m_run(run), m_file(file), m_lsid(file->getlsid()), m_path(file->getlocalPath()), m_client(net), m_params(params) {}
+
+// Answers that mean no more than this when they come from anything but the creation of an upload.
+bool UploadRun::saysForgotten(qint64 code) {
+    constexpr qint64 UnknownFile = 2010105, BadRequest = 400;
+    return code == task::ParentMissing || code == UnknownFile || code == BadRequest || code == result::NotInCloud;
+}
 
 qint64 UploadRun::go() {
     m_file->calcMd5Progress = 0;
@@ -113,7 +113,7 @@ qint64 UploadRun::sendWhole() {
     CLOUD_LOG(level::info) << (cdnAddress.isEmpty() ? ", get cdnUploadUrl is empty, use common uploadUrl to upload."
                                                     : ", get cdnUploadUrl success, use cdn to upload.");
     FileUploader uploader(m_file->gettransferUrl(), cdnAddress, m_path, m_stamp.size, [this] { return isStopped(); });
-    QEventLoop loop;
+    OutcomeLoop loop(uploader);
     QElapsedTimer sinceReport;
     qint64 reported = m_file->currentSize, sent = reported;
     sinceReport.start();
@@ -131,17 +131,9 @@ qint64 UploadRun::sendWhole() {
         sent = qMin<qint64>(bytes, m_stamp.size);
         report();
     });
-    qint64 code = task::Failed;
-    const auto end = [&](qint64 outcome) {
-        code = outcome;
-        loop.quit();
-    };
-    // Queued: an outcome within startUpload() would come before the loop that it is to end.
-    QObject::connect(&uploader, &FileUploader::finished, &loop, [&] { end(task::Ok); }, Qt::QueuedConnection);
-    QObject::connect(&uploader, &FileUploader::errorOccurred, &loop, end, Qt::QueuedConnection);
     timer.start(ReportIntervalMs);
     uploader.startUpload();
-    loop.exec();
+    qint64 code = loop.wait();
     if (code == task::Ok && fileStamp(m_path) != m_stamp) code = result::FileChanged;
     reach(code == task::Ok ? m_stamp.size : 0);
     return code;

@@ -29,6 +29,7 @@ private:
     qint64 attempt();
     bool isStopped() const { return m_run->isRevoked(); }
     void setStage(int stage);
+    static bool saysForgotten(qint64 code);
 
     // ---- which upload (uploadrun_urls.cpp) ----
     qint64 measure();

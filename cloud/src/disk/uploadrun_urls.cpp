@@ -133,7 +133,7 @@ qint64 UploadRun::fetchAddresses(bool allExpired) {
 qint64 UploadRun::fetchAddressesPatiently(bool allExpired) {
     for (int tries = 1;; ++tries) {
         const qint64 code = fetchAddresses(allExpired);
-        if (code == task::Ok || ErrorCodeManagement::isNoRetryErrorCode(code)) return code;
+        if (code == task::Ok || saysForgotten(code) || ErrorCodeManagement::isNoRetryErrorCode(code)) return code;
         CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", fetch upload url failure. err = " << code
                                    << " continue times = " << tries;
         if (tries == AddressTries || isStopped()) return code;

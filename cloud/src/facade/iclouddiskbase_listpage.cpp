@@ -87,15 +87,20 @@ int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid,
     int pageTotal = -1, first = startIndex;
     if (isTop && type == FinishedList) {
         ids = finishedListMergeMount(userId);
-    } else if (isTop) {
-        QVector<QString> keys = type == UploadList ? uploadListNew(userId, lsid, false) : downloadListNew(userId, lsid, false);
-        QVector<int> mounted = type == UploadList ? mountUploadList(userId, false) : mountDownloadList(userId, false);
-        transferListSortMergeMount(keys, mounted, ids, type == UploadList);
-    } else {  // the cache has cut the page
+    } else {  // the cache cuts the page
+        first = 1;
+        if (isTop) count = std::max(count, 1);
         ids = type == FinishedList ? finishedPage(userId, lsid, startIndex, count, pageTotal)
               : type == UploadList ? cache.uploadListPageNew(userId, lsid, startIndex, count, pageTotal)
                                    : cache.downloadListPageNew(userId, lsid, startIndex, count, pageTotal);
-        first = 1;
+    }
+    if (isTop && type != FinishedList) {  // the mounted drive's stand behind the others
+        const QVector<int> mounted = type == UploadList ? mountUploadList(userId, false) : mountDownloadList(userId, false);
+        QVector<QString> keys;
+        keys.swap(ids);
+        QVector<int> rest = mounted.mid(std::max(startIndex - 1 - pageTotal, 0), count - keys.size());
+        transferListSortMergeMount(keys, rest, ids, type == UploadList);
+        pageTotal += mounted.size();
     }
 
     Totals totals;

@@ -15,12 +15,9 @@ using FilePtr = QSharedPointer<CloudFileBase>;
 template <class Id, class Find>
 QVector<Id> newestFirst(const QVector<Id>& ids, Find find) {
     QVector<std::pair<qint64, Id>> dated;
-    QSet<Id> seen;
     for (const Id& id : ids) {
         const FilePtr task = find(id);
-        if (!task || seen.contains(id)) continue;
-        seen.insert(id);
-        dated.append({qint64(task->gettaskStartTime().toTime_t()), id});
+        if (task) dated.append({qint64(task->gettaskStartTime().toTime_t()), id});
     }
     std::stable_sort(dated.begin(), dated.end(), [](const auto& a, const auto& b) { return a.first > b.first; });
     QVector<Id> sorted;
@@ -104,7 +101,8 @@ void ICloudDiskBase::transferListSortMergeMount(QVector<QString>& keys, QVector<
 }
 
 QVector<QString> ICloudDiskBase::finishedListMergeMount(int userId) {
-    QVector<QString> ids = cache().finishListNew(userId, QString());
+    QVector<QString> ids;
+    for (const FilePtr& task : cache().endedRoots(userId)) ids.append(task->getlsid());
     for (int id : MountCache::current().finishList(userId)) ids.append(listtests::mountedListId(id));
     return newestFirst(ids, [](const QString& id) { return listtests::findListed(id).record; });
 }

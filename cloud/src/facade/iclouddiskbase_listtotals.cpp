@@ -57,29 +57,35 @@ int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& spee
     enableStartAll = enablePauseAll = false;
 
     // The list's tasks, and those of its batch that have finished: the sums follow the batch to its end.
-    QVector<FilePtr> tasks;
-    QSet<QString> seen;
-    const auto add = [&](const FilePtr& task) {
-        if (!task || task->accountId != userId || !task->getsourceLsid().isEmpty() || seen.contains(task->getlsid())) return;
-        seen.insert(task->getlsid());
-        tasks.append(task);
-    };
-    const QString top;
-    for (const QString& lsid : isUpload ? uploadListNew(userId, top, true) : downloadListNew(userId, top, true))
-        add(cache().at(lsid));
+    QVector<FilePtr> tasks = cache().shownRoots(userId, isUpload ? Direction::Up : Direction::Down);
     if (!tasks.isEmpty()) {
         std::lock_guard<std::mutex> lock(isUpload ? m_uploadingTaskLock : m_downloadBatchLock);
         for (const FilePtr& task : isUpload ? m_uploadingTask : m_downloadBatchTasks)
-            if (task && task->status == (isUpload ? STATUS_UP_FINISH : STATUS_DOWN_FINISH)) add(task);
+            if (task->status == (isUpload ? STATUS_UP_FINISH : STATUS_DOWN_FINISH) && task->accountId == userId) tasks.append(task);
     }
-    for (int id : isUpload ? mountUploadList(userId, true) : mountDownloadList(userId, true))
-        if (const FilePtr task = MountCache::current().at(id)) tasks.append(task);
+    // Few are in hand, however long the list is.
+    QString text;
+    qint64 speed = 0;
+    for (const QString& lsid : isUpload ? UploadingTaskCache::instance()->get() : DownloadingTaskCache::instance()->get()) {
+        const auto file = cache().getCloudFileByLsid(lsid);
+        if (!file || file->accountId != userId) continue;
+        calcuSpeed(file, text, speed);
+        speedSum += speed;
+        if (isUploadInFlight(file)) idle = false;
+    }
+    for (int id : isUpload ? mountUploadList(userId, true) : mountDownloadList(userId, true)) {
+        const FilePtr task = MountCache::current().at(id);
+        if (!task) continue;
+        calcuSpeed(task, text, speed);
+        speedSum += speed;
+        tasks.append(task);
+    }
 
     for (const FilePtr& task : qAsConst(tasks)) {
         const int status = task->status;
         const auto folder = task.dynamicCast<CloudFolder>();
         if (isUpload) {
-            if (isRunning(status) || isUploadInFlight(task) || isUploadPausing(task)) idle = false;
+            if (isRunning(status) || isUploadPausing(task)) idle = false;
             enableStartAll |= holdsPausedUpload(task);
             enablePauseAll |= isUploadPausable(task);
         } else {
@@ -95,10 +101,6 @@ int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& spee
         const Progress progress = progressOf(task);
         totalBytes += progress.total;
         remainingBytes += progress.left();
-        QString text;
-        qint64 speed = 0;
-        calcuSpeed(task, text, speed);
-        speedSum += speed;
     }
     (isUpload ? m_lastUploadSpeed : m_lastDownloadSpeed) = speedSum;
     (isUpload ? m_lastUploadSpeedTick : m_lastDownloadSpeedTick) = nowMs();

@@ -4,7 +4,7 @@
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "base/records/notify.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "facade/iclouddiskbase.h"
 #include "pagenews.h"
 
@@ -99,15 +99,14 @@ int ICloudDiskBase::onH5GetTransferCountEx(int userId, int type, QJsonValue& res
         return 1;
     }
     QJsonObject counts{{"userId", userId}};
-    const QString top;
     const auto add = [&](int kind, const char* key, auto count) {
         if (type == All || type == kind) counts[key] = count();
     };
-    add(Uploads, "upload", [&] { return uploadListNew(userId, top, true).size() + mountUploadList(userId, true).size(); });
+    add(Uploads, "upload", [&] { return cache().shownRoots(userId, Direction::Up).size() + mountUploadList(userId, true).size(); });
     add(Downloads, "download",
-        [&] { return downloadListNew(userId, top, true).size() + mountDownloadList(userId, true).size(); });
+        [&] { return cache().shownRoots(userId, Direction::Down).size() + mountDownloadList(userId, true).size(); });
     add(Finished, "finish",
-        [&] { return finishedListNew(userId, top, true).size() + mountFinishedList(userId, true).size(); });
+        [&] { return cache().endedRoots(userId).size() + mountFinishedList(userId, true).size(); });
     add(Sync, "sync", [&] { return newSyncdiskListCount(); });
     add(Backup, "backup", [&] { return BackupdiskListCount(); });
     result = counts;

@@ -26,6 +26,24 @@ static void callWaiting(const QVector<FilePtr>& tasks, OperType direction) {
     if (!keys.isEmpty()) cache().book().call(keys);
 }
 
+// What a person has chosen; the files that are found in a folder don't come this way.
+static void callChosen(const QVector<FilePtr>& tasks, OperType direction) {
+    const bool isUpload = direction == OperUpload, isWritten = SpdlogBridge::getInstance().isWritten(level::info);
+    const auto line = [isUpload](level::Level importance) {
+        return CLOUD_LOG_PLAIN(importance).bar(isUpload ? "ICloudDiskBase::addToUploadQueue" : "ICloudDiskBase::addToDownQueue",
+                                               "CLOUD", isUpload ? "Upload" : "Down");
+    };
+    for (const FilePtr& task : tasks) {
+        if (!task) continue;
+        if (task->getlsid().isEmpty())
+            line(level::critical) << " failed, id = -1, file = " << task->getname() << "| path = " << task->getlocalPath();
+        else if (isWritten)
+            line(level::info) << "| id = " << task->id << "| lsid = " << task->getlsid() << "| name = " << task->getname()
+                              << "| path = " << task->getlocalPath();
+    }
+    callWaiting(tasks, direction);
+}
+
 template <class Key>
 static QVector<FilePtr> known(const QVector<Key>& keys) {
     QVector<FilePtr> tasks;
@@ -37,21 +55,14 @@ static QVector<FilePtr> known(const QVector<Key>& keys) {
 void ICloudDiskBase::addToUploadQueue(FilePtr task) { callWaiting({task}, OperUpload); }
 void ICloudDiskBase::addToUploadQueue(const QVector<QString>& lsids) { callWaiting(known(lsids), OperUpload); }
 void ICloudDiskBase::addToUploadQueue(const QVector<int>& ids) { callWaiting(known(ids), OperUpload); }
-void ICloudDiskBase::addToUploadQueue(const QVector<FilePtr>& tasks) { callWaiting(tasks, OperUpload); }
+void ICloudDiskBase::addToUploadQueue(const QVector<FilePtr>& tasks) { callChosen(tasks, OperUpload); }
 void ICloudDiskBase::addToDownQueue(const QVector<QString>& lsids) { callWaiting(known(lsids), OperDownload); }
 void ICloudDiskBase::addToDownQueue(const QVector<int>& ids) { callWaiting(known(ids), OperDownload); }
-void ICloudDiskBase::addToDownQueue(const QVector<FilePtr>& tasks) { callWaiting(tasks, OperDownload); }
-
-static bool isDeletedUploadTask(const FilePtr& task) {
-    const auto isDeleted = [](const FilePtr& any) {
-        return any && (any->status == STATUS_UP_STOP || cache().isDeleted(any->id));
-    };
-    return isDeleted(task) || isDeleted(cache().at(task->getsourceLsid()));
-}
+void ICloudDiskBase::addToDownQueue(const QVector<FilePtr>& tasks) { callChosen(tasks, OperDownload); }
 
 void ICloudDiskBase::scheduleToUploadQueue(FilePtr task) {
     if (!task) return;
-    if (isDeletedUploadTask(task)) {
+    if (isStoppedUpload(task)) {
         CLOUD_LOG(level::critical) << "skip deleted upload schedule |lsid=" << task->getlsid();
         return;
     }

@@ -1,5 +1,7 @@
 // Start and pause of uploads and downloads. The task book changes the states; what is done here is what it
 // can't do: opening the gates, emptying queues before a pause, and telling the host.
+#include <algorithm>
+
 #include "base/host/hooks.h"
 #include "cache/cache.h"
 #include "commandtasks.h"
@@ -51,10 +53,14 @@ static void writeNow(const Tasks& folders) {
     if (!rows.isEmpty()) cache().rows().now(rows);
 }
 
-static int startUploads(const Tasks& named, By by) {
+static int startUploads(Tasks named, By by) {
     const char* const member = "ICloudDiskBase::startUpload";
     const commands::Log log(member);
     queues().setClearUp(false);
+    const auto stopped = std::stable_partition(named.begin(), named.end(), [](const auto& task) { return task->status != STATUS_UP_STOP; });
+    if (stopped != named.end())
+        log.line() << "skip deleted upload resume task |lsid=" << (*stopped)->getlsid() << " |count=" << named.end() - stopped;
+    named.erase(stopped, named.end());
     TransferOpBatchGuard guard;
     const Tasks tasks = by == By::Ids ? named : commands::enter(guard, named, member, "skip resume");
     queues().setPauseUploadAll(false);
@@ -62,6 +68,8 @@ static int startUploads(const Tasks& named, By by) {
         if (by == By::Lsids) log.line() << "skip resume, no guarded upload task";
         return 0;
     }
+    log.line() << "upload start file name = " << tasks.first()->getname() << "lsid = " << tasks.first()->getlsid()
+               << " |count=" << tasks.size();
     const Tasks folders = rootFolders(tasks);
     forgetResults(folders);
     cache().book().start(commands::lsidsOf(tasks));

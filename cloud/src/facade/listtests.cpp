@@ -68,7 +68,8 @@ bool holdsPausedUpload(const FilePtr& task) {
 bool isUploadPausing(const FilePtr& task) {
     if (!task || task->operType != OperUpload) return false;
     if (task->status == STATUS_UP_PAUSING || hasPausingChild(task)) return true;
-    const FilePtr root = task.dynamicCast<CloudFile>() ? cache().at(task->getsourceLsid()) : nullptr;
+    const QString lsid = task->getsourceLsid();
+    const FilePtr root = lsid.isEmpty() || task->nodeType == NodeFolder ? nullptr : cache().at(lsid);
     return root && (root->status == STATUS_UP_PAUSING || hasPausingChild(root));
 }
 

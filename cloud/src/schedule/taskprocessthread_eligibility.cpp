@@ -181,12 +181,7 @@ void TaskProcessThread::markChildUploadsFailed(QSharedPointer<CloudFileBase> fol
     cache().modifyAll(children, CloudDiskDb::error, error);
 }
 
-bool TaskProcessThread::isUploadDeleted(QSharedPointer<CloudFileBase> task) {
-    const auto isGone = [](const FilePtr& record) {
-        return record && (record->status == STATUS_UP_STOP || (record->id != -1 && cache().isDeleted(record->id)));
-    };
-    return isGone(task) || (task && !task->getsourceLsid().isEmpty() && isGone(cache().at(task->getsourceLsid())));
-}
+bool TaskProcessThread::isUploadDeleted(QSharedPointer<CloudFileBase> task) { return isStoppedUpload(task); }
 
 bool TaskProcessThread::isUploadStopped(QSharedPointer<CloudFileBase> task) {
     const auto isStopped = [](const FilePtr& record) {

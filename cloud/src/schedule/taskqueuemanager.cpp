@@ -384,8 +384,6 @@ namespace {
 class QueuesForCache : public TaskQueues {
 public:
     void queue(const Ready& ready) override { queues().queueReady(ready); }
-    bool isUploading(const QString& key) const override { return queues().isUploading(key); }
-    bool hasOtherUploadActivity(const QString& key) const override { return queues().hasOtherUploadActivity(key); }
     Pool uploadPool(bool fast) const override {
         return {queues().uploadPoolSize(fast), queues().uploadPoolWaiting(fast)};
     }

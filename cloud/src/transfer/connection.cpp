@@ -129,14 +129,6 @@ qint64 Connection::read(char* data, qint64 size) {
     return done;
 }
 
-qint64 Connection::readToFile(tcpstream::ToFile& way, int file, qint64 offset, qint64 size) {
-    const qint64 count = way.move(handle, file, offset, size);
-    if (count >= 0) return count;
-    if (count == tcpstream::FileFailed) return FileFailed;
-    return count == tcpstream::Ended ? fail(QAbstractSocket::RemoteHostClosedError, "closed by the server")
-                                     : failBySystem();
-}
-
 bool Connection::hasMoreInside() const {
     return !putBackBytes.isEmpty() || (isSecure && SSL_has_pending(ssl.get()));
 }

@@ -24,7 +24,7 @@ struct Origin {
 class Connection {
 public:
     static constexpr qint64 Ended = -1;
-    static constexpr qint64 FileFailed = -2;  // the local file doesn't give, or take, what it should
+    static constexpr qint64 FileFailed = -2;  // the local file doesn't give what it should
 
     Connection(int socket, const Origin& origin);  // takes the socket over
     ~Connection();
@@ -38,12 +38,8 @@ public:
     qint64 shakeHands();
 
     qint64 read(char* data, qint64 size);
-    // Past this program's memory; for a connection that isn't secure and has nothing inside.
-    bool canReadToFile() const { return !isSecure && !hasMoreInside(); }
-    qint64 readToFile(tcpstream::ToFile& way, int file, qint64 offset, qint64 size);
-    void putBack(QByteArray bytes) {
-        putBackBytes = std::move(bytes);
-    }                            // read too far; they come first next time
+    // Read too far; they come first next time.
+    void putBack(QByteArray bytes) { putBackBytes = std::move(bytes); }
     bool hasMoreInside() const;  // received already, so that the socket won't announce it
 
     // The whole head is taken at once, whatever the socket takes now.

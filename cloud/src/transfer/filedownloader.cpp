@@ -12,7 +12,6 @@
 
 namespace {
 constexpr qint64 mostAtOnce = 8 * 1024 * 1024;  // then others on this thread have their turn
-constexpr qint64 worthAWayOfItsOwn = 512 * 1024;
 constexpr qint64 worthReserving = 1024 * 1024;
 constexpr qint64 worthWakingFor = 128 * 1024;
 }  // namespace
@@ -113,12 +112,12 @@ QByteArray FileDownloader::makeRequest() {
     return setHeaderSocket(all).toUtf8();
 }
 
-void FileDownloader::fillpartDownloadHttpHead(QMap<QString, QString>& all, quint64 start, quint64 end, bool) const {
+void FileDownloader::fillpartDownloadHttpHead(QMap<QString, QString>& all, quint64 start, quint64 end,
+                                              bool) const {
     const bool isOpen = end == std::numeric_limits<quint64>::max();
-    const QString range =
-        isOpen && start == 0
-            ? QString()
-            : "bytes=" + QString::number(start) + "-" + (isOpen ? QString() : QString::number(end));
+    const QString range = isOpen && start == 0 ? QString()
+                                               : "bytes=" + QString::number(start) + "-" +
+                                                     (isOpen ? QString() : QString::number(end));
     // The given headers may hold the range of an earlier attempt, some of them a second time for old servers.
     for (auto it = all.begin(); it != all.end(); ++it)
         if (it.key().compare("Range", Qt::CaseInsensitive) == 0 ||
@@ -170,7 +169,6 @@ void FileDownloader::onHeader() {
                                << filePath << "|oldPartSize=" << partSize
                                << "|newPartSize=" << received + match.size << "|responseTotal=" << totalSize;
     partSize = received + match.size;
-    isDirect = onSSD && match.size >= worthAWayOfItsOwn;
     if (match.size == answer().bodySize()) keepConnection();
     if (match.size >= worthReserving && !file->reserve(begin + received, match.size)) {
         diskFailed = true;
@@ -193,10 +191,11 @@ void FileDownloader::downloadNextChunk() {
     if (!isExchanging() || !hasAnswer()) return;
     for (qint64 taken = 0; taken < mostAtOnce;) {
         if (shouldStop()) return closeAfterStop();
-        const qint64 count = isDirect && connection().canReadToFile() ? readToFile() : readToBuffer();
+        const qint64 count = readToBuffer();
+        if (count == 0 && onSSD) writeBufferToFile();  // a slow server's bytes count as they come
+        if (diskFailed) return closeSocket(End::Given, TransferResult::DiskWriteFailed);
         if (count == 0) return connection().setWakeSize(int(qMin(worthWakingFor, partSize - received)));
         if (count == Connection::Ended) return onDisconnected();
-        if (diskFailed) return closeSocket(End::Given, TransferResult::DiskWriteFailed);
         noteActivity();
         taken += count;
         if (received == partSize) return closeSocket(End::Complete);

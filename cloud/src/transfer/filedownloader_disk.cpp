@@ -13,7 +13,7 @@
 #include "transfer/singlethreadfiletaskprocessor.h"
 
 namespace {
-constexpr qint64 bufferSizeOnSSD = 64 * 1024;  // stays in the processor's cache
+constexpr qint64 bufferSizeOnSSD = 256 * 1024;  // stays in the processor's cache
 constexpr int reportEveryMs = 100;
 constexpr std::chrono::milliseconds askToStopEvery{50};
 
@@ -48,20 +48,6 @@ qint64 FileDownloader::readToBuffer() {
     return count;
 }
 
-qint64 FileDownloader::readToFile() {
-    if (!writeBufferToFile()) return Connection::FileFailed;
-    if (!way) way = std::make_unique<tcpstream::ToFile>();
-    isDirect = way->isOpen();
-    if (!isDirect) return readToBuffer();
-    const qint64 count = connection().readToFile(*way, file->handle(), begin + received, partSize - received);
-    if (count == Connection::FileFailed) diskFailed = true;
-    if (count <= 0) return count;
-    received += count;
-    written = received;
-    reportProgress(false);
-    return count;
-}
-
 // On a solid-state disk when it returns, else on its way there; false when the disk has refused something.
 bool FileDownloader::writeBufferToFile() {
     if (!buffer || buffer->size == 0) return !diskFailed;
@@ -87,7 +73,6 @@ bool FileDownloader::writeBufferToFile() {
 int FileDownloader::onAttemptEnded(End) {
     const bool isGood = shouldStop() || writeBufferToFile();
     buffer.reset();
-    way.reset();
     return isGood ? TransferResult::Success : TransferResult::DiskWriteFailed;
 }
 

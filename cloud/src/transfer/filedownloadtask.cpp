@@ -3,10 +3,10 @@
 #include <QCoreApplication>
 #include <QElapsedTimer>
 #include <QEvent>
-#include <QEventLoop>
 
 #include "base/log.h"
 #include "transfer/filedownloader.h"
+#include "transfer/outcomeloop.h"
 #include "transfer/singlethreadfiletaskprocessor.h"
 
 namespace {
@@ -26,14 +26,9 @@ FileDownloadTask::FileDownloadTask(const QString& filePath, SliceDownloadInfo& s
       stopTest(std::move(stopTest)),
       onTerminated(std::move(onTerminated)) {}
 
-template <class Change>
-void FileDownloadTask::changeSlice(Change change) {
-    QMutexLocker lock(mutex);
-    change();
-}
-
 void FileDownloadTask::onBytesRecieved(qlonglong bytes) {
-    changeSlice([&] { slice.writeBytes = bytes; });
+    QMutexLocker lock(mutex);
+    slice.writeBytes = bytes;
 }
 
 void FileDownloadTask::run() {
@@ -46,21 +41,14 @@ void FileDownloadTask::run() {
     downloader->addRef();
     downloader->setLengthTest(lengthTest);
 
-    QEventLoop loop;
-    int code = TransferResult::Success;
-    bool hasEnded = false;
-    const auto end = [&](int result) {
-        code = result;
-        hasEnded = true;
-        loop.quit();
-    };
-    connect(downloader, &FileDownloader::finished, &loop, [&] { end(TransferResult::Success); });
-    connect(downloader, &FileDownloader::errorOccurred, &loop, end);
+    OutcomeLoop loop(*downloader);
     connect(downloader, &FileDownloader::bytesRecieved, this, &FileDownloadTask::onBytesRecieved,
             Qt::DirectConnection);
-    changeSlice([&] { slice.state = SliceRunning; });
+    QMutexLocker lock(mutex);
+    slice.state = SliceRunning;
+    lock.unlock();
     downloader->startDownload();
-    if (!hasEnded) loop.exec();
+    int code = loop.wait();
     const qint64 size = downloader->effectivePartSize();
     remoteSize = downloader->responseTotalSize();
 
@@ -83,12 +71,13 @@ void FileDownloadTask::run() {
                                << "|partIndex=" << slice.partIndex << "|oldPartSize=" << slice.partSize
                                << "|newPartSize=" << size << "|rangeBegin=" << slice.rangeBegin
                                << "|oldRangeEnd=" << slice.rangeEnd << "|responseTotal=" << remoteSize;
-    changeSlice([&] {
-        slice.state = isFinished ? SliceFinished : SliceFailed;
-        if (!isFinished) return;
+    lock.relock();
+    slice.state = isFinished ? SliceFinished : SliceFailed;
+    if (isFinished) {
         slice.partSize = size;
         slice.rangeEnd = slice.rangeBegin + size - 1;
-    });
+    }
+    lock.unlock();
     CLOUD_LOG(level::info) << filePath << ", slice[" << slice.partIndex
                            << "], slicedownloadtask end,m_start = " << slice.rangeBegin
                            << ",m_end = " << slice.rangeEnd << ",writeBytes = " << slice.writeBytes;

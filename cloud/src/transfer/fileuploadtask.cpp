@@ -1,11 +1,11 @@
 #include "transfer/fileuploadtask.h"
 
 #include <QElapsedTimer>
-#include <QEventLoop>
 #include <QTimer>
 
 #include "base/log.h"
 #include "transfer/fileuploader.h"
+#include "transfer/outcomeloop.h"
 
 namespace {
 std::unique_ptr<FileUploader> makeUploader(const QString& filePath, const SliceUploadInfo& part,
@@ -27,14 +27,10 @@ FileUploadTask::FileUploadTask(const QString& filePath, SliceUploadInfo& part, Q
       stopTest(std::move(stopTest)),
       onFinished(std::move(onFinished)) {}
 
-template <class Change>
-void FileUploadTask::changePart(Change change) {
-    QMutexLocker lock(mutex);
-    change();
-}
-
 void FileUploadTask::onBytesWritten(qlonglong bytes) {
-    changePart([&] { part.sendBytes = bytes; });
+    QMutexLocker lock(mutex);
+    part.sendBytes = bytes;
+    lock.unlock();
     emit bytesWritten(bytes);
 }
 
@@ -48,18 +44,9 @@ void FileUploadTask::run() {
                            << "], sliceuploadtask start, m_start = " << part.rangeBegin
                            << ",m_end = " << part.rangeEnd;
 
-    QEventLoop loop;
-    int code = TransferResult::Success;
-    bool hasEnded = false;
-    const auto end = [&](int result) {
-        code = result;
-        hasEnded = true;
-        loop.quit();
-    };
+    OutcomeLoop loop(*uploader);
     QElapsedTimer sinceProgress;
     sinceProgress.start();
-    connect(uploader.get(), &FileUploader::finished, &loop, [&] { end(TransferResult::Success); });
-    connect(uploader.get(), &FileUploader::errorOccurred, &loop, end);
     connect(uploader.get(), &FileUploader::bytesWritten, &loop, [&](qlonglong bytes) {
         sinceProgress.restart();
         onBytesWritten(bytes);
@@ -70,7 +57,7 @@ void FileUploadTask::run() {
     QTimer watchdog;
     connect(&watchdog, &QTimer::timeout, &loop, [&, nudged = false]() mutable {
         const qint64 idle = sinceProgress.elapsed();
-        if (hasEnded || idle < patienceMs) return;
+        if (loop.hasEnded() || idle < patienceMs) return;
         if (idle < 2 * patienceMs) {
             if (!nudged)
                 CLOUD_LOG(level::error)
@@ -83,26 +70,28 @@ void FileUploadTask::run() {
         CLOUD_LOG(level::error) << filePath << ", slice[" << part.partIndex
                                 << "], sliceuploadtask gives up waiting for uploader, idle = " << idle
                                 << "ms";
-        end(TransferResult::TimedOut);
+        loop.end(TransferResult::TimedOut);
     });
     watchdog.start(int(patienceMs / 4));
 
-    changePart([&] { part.state = SliceRunning; });
+    QMutexLocker lock(mutex);
+    part.state = SliceRunning;
+    lock.unlock();
     if (usePut)
         uploader->startUpload();
     else
         uploader->startUpload(FileUploader::POST, {});
-    if (!hasEnded) loop.exec();
+    const int code = loop.wait();
 
     uploader->disconnect();
     uploader->stopUpload();
     CLOUD_LOG(level::info) << filePath << ", slice[" << part.partIndex
                            << "], sliceuploadtask end, m_start = " << part.rangeBegin
                            << ",m_end = " << part.rangeEnd;
-    changePart([&] {
-        part.state = code == TransferResult::Success ? SliceFinished : SliceFailed;
-        if (code == TransferResult::Success) part.sendBytes = part.partSize;
-    });
+    lock.relock();
+    part.state = code == TransferResult::Success ? SliceFinished : SliceFailed;
+    if (code == TransferResult::Success) part.sendBytes = part.partSize;
+    lock.unlock();
     if (onFinished)
         onFinished(part.partIndex, code);
     else

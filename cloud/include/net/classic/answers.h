@@ -19,6 +19,9 @@ QVector<CloudFile> readVersions(const QDomElement& answer);
 // The code that a message in a refusal stands for, when it is a known one.
 qint64 translateRefusal(const Reply& reply, qint64 code);
 
+// A request for an upload's address: another try, unless the service will say the same again.
+Request& retryUploadAddress(Request& type);
+
 // "Too many tasks" has the number of a refused login, which it isn't.
 qint64 translateTaskLimit(const Reply& reply, qint64 code);
 

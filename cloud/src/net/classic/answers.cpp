@@ -2,6 +2,7 @@
 
 #include <QXmlStreamReader>
 
+#include "base/text/errorcodemanagement.h"
 #include "elements.h"
 #include "net/classic/cloudnetbase.h"
 
@@ -49,6 +50,10 @@ QVector<CloudFile> readVersions(const QDomElement& answer) {
 qint64 translateRefusal(const Reply& reply, qint64 code) {
     CloudNetBase::translateErrCode(reply.text, code, false);
     return code;
+}
+
+Request& retryUploadAddress(Request& type) {
+    return type.attempts(3, 1000).giveUpOn(ErrorCodeManagement::isNoRetryErrorCode);
 }
 
 qint64 translateTaskLimit(const Reply&, qint64 code) {

@@ -14,8 +14,6 @@ using classic::ContentPath;
 using classic::xmlRequest;
 using Login = Request::Login;
 
-constexpr int UploadAddressTries = 3;
-constexpr int UploadAddressPauseMs = 1000;
 constexpr int ContentIdLength = 32;
 const char* const PersonalRootId =
     "00019700101000000054";  // the virtual catalogue that deletions are done in
@@ -32,14 +30,13 @@ Request plainRequest(const char* name, const char* path, Login login) {
         .unusableAnswer(net::Unusable);
 }
 
-const Request UploadAddress = xmlRequest("CloudNet::getUploadFileUrl", TransferPath, Login::LoggedInWithToken)
-                                  .header("x-zuzedi-uploadSrc", "1")
-                                  .attempts(UploadAddressTries, UploadAddressPauseMs)
+Request uploadAddress(const char* name, Login login) {
+    return classic::retryUploadAddress(xmlRequest(name, TransferPath, login).header("x-zuzedi-uploadSrc", "1"));
+}
+const Request UploadAddress = uploadAddress("CloudNet::getUploadFileUrl", Login::LoggedInWithToken)
                                   .translate(classic::translateRefusal)
                                   .noticeAtOnce();
-const Request CaptureAddress = xmlRequest("CloudNet::uploadCaptureVideo", TransferPath, Login::Anyone)
-                                   .header("x-zuzedi-uploadSrc", "1")
-                                   .attempts(UploadAddressTries, UploadAddressPauseMs);
+const Request CaptureAddress = uploadAddress("CloudNet::uploadCaptureVideo", Login::Anyone);
 const Request DownloadAddress = plainRequest("CloudNet::getDownloadFileUrl", TransferPath, Login::Anyone);
 const Request SyncUploadTask = xmlRequest("CloudNet::getSyncUploadTaskInfo", TransferPath, Login::LoggedIn);
 const Request UploadTasks = xmlRequest("CloudNet::qryUploadTaskInfo", TransferPath, Login::LoggedIn);

@@ -31,12 +31,12 @@ constexpr qint64 NothingToCreate = 1000;  // of a batch; also a number that serv
 constexpr qint64 BatchNotAnswered = 4;
 constexpr qint64 BatchAnswerEmpty = 2;
 
-// The service doesn't know the file that the upload would replace.
+// The service doesn't know the upload, or the file that it would replace.
 constexpr qint64 UnknownFile[] = {4000010, 2010105};
 bool isUnknownFile(qint64 code) {
     return code == UnknownFile[0] || code == UnknownFile[1];
 }
-bool endsCreation(qint64 code) {
+bool isFinal(qint64 code) {
     return isUnknownFile(code) || ErrorCodeManagement::isNoRetryErrorCode(code);
 }
 
@@ -45,7 +45,7 @@ Request creation(const char* name, const char* path) {
         .attempts(Tries, PauseMs)
         .needsData()
         .translate(pds::translateRefusedUpload)
-        .giveUpOn(endsCreation);
+        .giveUpOn(isFinal);
 }
 const Request CreateFile = creation("CloudPDSNet::getUploadFilePDSUrl", "/file/create");
 const Request CreateGroupFile =
@@ -60,12 +60,12 @@ const Request BatchCreate = Request("CloudPDSNet::uploadBatchCreateFiles", "/fil
 const Request BatchCreateShared =
     Request(BatchCreate, "CloudPDSNet::uploadBatchCreateFiles(shared)").shared();
 
-const Request PartUrls =
-    Request("CloudPDSNet::getUploadUrl", "/file/getUploadUrl").attempts(Tries, PauseMs).needsData();
-const Request PartUrlsShared = Request("CloudPDSNet::getUploadUrl(shared)", "/dynamic/file/getUploadUrl")
-                                   .attempts(Tries, PauseMs)
-                                   .needsData()
-                                   .shared();
+Request partUrls(const char* name, const char* path) {
+    return Request(name, path).attempts(Tries, PauseMs).needsData().giveUpOn(isFinal);
+}
+const Request PartUrls = partUrls("CloudPDSNet::getUploadUrl", "/file/getUploadUrl");
+const Request PartUrlsShared =
+    partUrls("CloudPDSNet::getUploadUrl(shared)", "/dynamic/file/getUploadUrl").shared();
 
 const Request Complete("CloudPDSNet::uploadComplete", "/file/complete");
 const Request CompleteShared =

@@ -17,9 +17,6 @@ const char* const SafeBoxPath = "/lanterixApp/devapp/saes_safeBox.ISafeBox";
 const char* const SimPath = "/lanterixApp/devapp/saes_sim.ISim";
 const char* const TransferPath = "/lanterixApp/devapp/IUploadAndDownload";
 
-constexpr int UploadAddressTries = 3;
-constexpr int UploadAddressPauseMs = 1000;
-
 Request xmlRequest(const char* name, const char* path = SafeBoxPath) {
     return Request(name, path)
         .body(Request::Body::Xml)
@@ -27,9 +24,8 @@ Request xmlRequest(const char* name, const char* path = SafeBoxPath) {
         .login(Request::Login::LoggedIn);
 }
 
-const Request UploadAddress = xmlRequest("CloudSafeBoxNet::getUploadFileUrl")
-                                  .attempts(UploadAddressTries, UploadAddressPauseMs)
-                                  .translate(classic::translateRefusal);
+const Request UploadAddress = classic::retryUploadAddress(
+    xmlRequest("CloudSafeBoxNet::getUploadFileUrl").translate(classic::translateRefusal));
 const Request DownloadAddress = xmlRequest("CloudSafeBoxNet::getDownloadFileUrl")
                                     .envelope(Request::Envelope::ClassicXmlAnywhere)
                                     .unusableAnswer(net::Unusable);

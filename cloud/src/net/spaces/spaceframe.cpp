@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr int UploadUrlTries = 3;
-constexpr int UploadUrlPauseMs = 1000;
 constexpr int SecurePort = 443;
 
 // Whether the service gave the upload an address, or has the bytes already.
@@ -222,9 +220,7 @@ Request jsonRequest(const char* name, const char* path) {
 }
 
 Request uploadUrlRequest(const char* name, const char* path) {
-    return jsonRequest(name, path)
-        .attempts(UploadUrlTries, UploadUrlPauseMs)
-        .translate(classic::translateRefusal);
+    return classic::retryUploadAddress(jsonRequest(name, path).translate(classic::translateRefusal));
 }
 
 Request batchTaskRequest(const char* name, const char* path) {

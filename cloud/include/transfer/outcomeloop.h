@@ -1,0 +1,27 @@
+#pragma once
+// Runs this thread's events until an exchange has its outcome, which may come before the wait for it.
+#include <QEventLoop>
+
+#include "transfer/socketexchange.h"
+
+class OutcomeLoop : public QEventLoop {
+public:
+    explicit OutcomeLoop(const SocketExchange& exchange) {
+        connect(&exchange, &SocketExchange::finished, this, [this] { end(TransferResult::Success); });
+        connect(&exchange, &SocketExchange::errorOccurred, this, &OutcomeLoop::end);
+    }
+    void end(int result) {
+        m_result = result;
+        m_hasEnded = true;
+        quit();
+    }
+    bool hasEnded() const { return m_hasEnded; }
+    int wait() {  // gives a TransferResult::Code
+        if (!m_hasEnded) exec();
+        return m_result;
+    }
+
+private:
+    int m_result = TransferResult::Success;
+    bool m_hasEnded = false;
+};

@@ -134,6 +134,7 @@ public:
     int waitingDownloads() const;
     int totalActiveUploads() const;  // also those that are being created
     int waitingUploadsOf(const QString& root) const;  // in the pools
+    int uploadsInCreationOf(const QString& root) const;
     int runningDownloads() const;
     int totalActiveDownloads() const;
     int downloadGlobalLimit() const;
@@ -186,6 +187,8 @@ private:
     TransferPool& downloadPool(bool fast) const { return fast ? *m_fastDownloadPool : *m_normalDownloadPool; }
 
     void installRunners();
+    template <class Test>
+    int countInCreation(const Test& isMeant) const;
     template <class Visit>
     bool visitPools(Visit visit);  // each before those that it gives work to; false when one visit gave that
     void forgetWaitDir(const QString& key);  // with the mutex of the two tables

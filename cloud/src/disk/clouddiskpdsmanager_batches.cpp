@@ -7,6 +7,7 @@
 #include "disk/clouddiskpdsmanager.h"
 #include "net/spaces/cloudfamilynet.h"
 #include "net/spaces/cloudgroupnet.h"
+#include "platform/fileattributes.h"
 #include "taskfacts.h"
 #include "transfer/uploadsource.h"
 
@@ -26,6 +27,10 @@ public:
         }
     }
 
+    void leaveOut(const QStringList& paths) {
+        for (CloudFileBasePtr& copy : all)
+            if (copy && paths.contains(copy->getlocalPath())) copy.clear();
+    }
     template <class Take>  // take(the caller's own file, what the client made of it)
     void forEach(const Files& copies, Take take) const {
         for (const CloudFileBasePtr& copy : copies) {
@@ -46,6 +51,12 @@ public:
 private:
     const Files m_tasks;
 };
+
+QStringList pathsOf(const Files& tasks) {
+    QStringList paths;
+    for (const CloudFileBasePtr& task : tasks) paths.append(task->getlocalPath());
+    return paths;
+}
 
 }  // namespace
 
@@ -78,6 +89,7 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
     const auto client = clientForBatch(tasks, code);
     if (!client) return code;
     Copies copies(tasks);
+    copies.leaveOut(lockedByOthers(pathsOf(tasks)));
     for (const CloudFileBasePtr& copy : qAsConst(copies.all))  // before they are hashed
         if (copy) keepUploadSource(*copy.staticCast<CloudFile>(), fileStamp(copy->getlocalPath()));
     Files created, refused;

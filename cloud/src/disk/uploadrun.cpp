@@ -60,7 +60,7 @@ qint64 UploadRun::attempt() {
 
     setStage(STAGE_DATA);
     m_file->transferStartSize = m_file->currentSize.loadAcquire();
-    m_file->settransferStartTime(QDateTime::currentDateTime());
+    m_file->settransferStartTime(QDateTime::currentDateTimeUtc());
     code = taskResult(m_isSliced ? sendParts() : sendWhole());
     m_isStale = saysForgotten(code);
     return code;

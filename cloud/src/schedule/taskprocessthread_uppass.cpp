@@ -114,11 +114,12 @@ private:
     void letOthersIn() {
         if (!queues().hasUploadOf(m_root)) moveTo({});
     }
-    // Files of the current folder that wait and are in nobody's hands yet.
+    // Files of the current folder that wait and are in nobody's hands yet, or are being created: these have to be in
+    // the pools before others.
     int waiting() const {
         const auto folder = cache().getCloudFolderByLsid(m_root);
         if (!folder) return 0;
-        return folder->totalChildCount - folder->finishedChildCount - folder->errorChildCount -
+        return queues().uploadsInCreationOf(m_root) + folder->totalChildCount - folder->finishedChildCount - folder->errorChildCount -
                folder->pausedChildCount - folder->downloadingChildCount - folder->uploadingChildCount -
                queues().waitingUploadsOf(m_root);
     }

@@ -148,7 +148,8 @@ bool SqlQuery::blockExec(const QString& newText) {
 bool SqlQuery::fails(int code) {
     // The verb and the table tell which statement it was; its values are nobody's business.
     const int from = text.startsWith("SELECT ") ? text.indexOf(" FROM ") : -1;
-    const QString what = from < 0 ? text.section(' ', 0, 2, QString::SectionSkipEmpty)
+    const int words = text.section(' ', 1, 1) == "OR" ? 5 : 3;  // "INSERT OR IGNORE INTO table"
+    const QString what = from < 0 ? text.section(' ', 0, words - 1, QString::SectionSkipEmpty)
                                   : "SELECT" + text.mid(from).section(' ', 0, 2);
     return connection->fails(what.toUtf8().constData(), code);
 }

@@ -37,7 +37,9 @@ QVariant TableSchema::shown(int selector, const QVariant& value) const {
 QString TableSchema::updateText(const QVector<int>& places, const QString& keyColumn) const {
     QStringList assignments;
     for (const int place : places) assignments << names[place] + "=?";
-    return "UPDATE " + tableName + " SET " + assignments.join(',') + " WHERE " + keyColumn + "=?";
+    // OR FAIL: a row that would repeat a unique value stays as it was, and nothing else has to be taken back. Else
+    // SQLite would keep, and encrypt, a copy of every page that each statement is about to change.
+    return "UPDATE OR FAIL " + tableName + " SET " + assignments.join(',') + " WHERE " + keyColumn + "=?";
 }
 
 bool TableSchema::change(DbBase& db, const QVector<QPair<int, QVariant>>& values, const QString& keyColumn,

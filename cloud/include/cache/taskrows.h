@@ -23,9 +23,9 @@ public:
     // queued again.
     void later(const QVector<Due>& due);
     void now(const QVector<Due>& due);  // on this thread; later, what finds no room
-    // The same, with whatever else is due of these rows, so that each is written once. Not within a transaction, which
-    // could take that back.
-    void nowWithRest(QVector<Due> due);
+    // What has been noted of these tasks, on this thread; what a flush has written meanwhile isn't written again. Not
+    // within a transaction, which could take that back.
+    void nowNoted(const QVector<CloudFileBasePtr>& tasks);
     // The two halves of later(): the task book notes in a step what is due, which calls nothing, and has it queued
     // when the step has ended.
     void note(const CloudFileBasePtr& task, const QVector<int>& fields);
@@ -46,7 +46,7 @@ public:
 private:
     class Write;
     QVector<Due> takeNoted(int count);
-    void joinNoted(QVector<Due>& due);
+    QVector<Due> takeNoted(const QVector<CloudFileBasePtr>& tasks);
 
     QMutex m_mutex;  // a leaf, taken also within the book's steps
     QVector<Due> m_noted;

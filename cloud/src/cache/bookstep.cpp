@@ -24,7 +24,7 @@ TaskBook::Step::~Step() {
         if (Entry* root = s.find(lsid)) rollUp(*root);
     TaskRows& rows = s.rows;
     m_lock.unlock();
-    if (!m_now.isEmpty()) rows.nowWithRest(m_now);
+    if (!m_now.isEmpty()) rows.nowNoted(m_now);
     if (m_hasRowsDue) rows.deliver();
     if (!m_ready.isEmpty()) TaskQueues::current().queue(m_ready);
     for (const DownloadEnd& end : qAsConst(m_downloadEnds)) end.log();
@@ -47,8 +47,8 @@ void TaskBook::Step::DownloadEnd::log() const {
 }
 
 void TaskBook::Step::due(const Entry& e, const QVector<int>& fields, bool atOnce) {
-    if (atOnce) return m_now.append({e.record, fields});
-    s.rows.note(e.record, fields);
+    s.rows.note(e.record, fields);  // in either case: a flush may come before the step is delivered
+    if (atOnce) m_now.append(e.record);
     m_hasRowsDue = true;
 }
 

@@ -98,14 +98,16 @@ QVector<TaskRows::Due> TaskRows::takeNoted(int count) {
     return taken;
 }
 
-void TaskRows::joinNoted(QVector<Due>& due) {
+QVector<TaskRows::Due> TaskRows::takeNoted(const QVector<CloudFileBasePtr>& tasks) {
     QMutexLocker lock(&m_mutex);
-    for (Due& row : due) {
-        const auto noted = m_places.constFind(row.task.data());
+    QVector<Due> taken;
+    for (const CloudFileBasePtr& task : tasks) {
+        const auto noted = m_places.constFind(task.data());
         if (noted == m_places.constEnd()) continue;
-        for (int field : std::exchange(m_noted[*noted].fields, {}))
-            if (!row.fields.contains(field)) row.fields.append(field);
+        QVector<int> fields = std::exchange(m_noted[*noted].fields, {});
+        if (!fields.isEmpty()) taken.append({task, fields});
     }
+    return taken;
 }
 
 void TaskRows::later(const QVector<Due>& due) {
@@ -117,9 +119,10 @@ void TaskRows::now(const QVector<Due>& due) {
     writeNow(due, store, [this](const QVector<Due>& rows) { later(rows); });
 }
 
-void TaskRows::nowWithRest(QVector<Due> due) {
-    joinNoted(due);
-    now(due);
+// Under the lock of the file, so that whoever flushes either finds them noted or waits until they are written.
+void TaskRows::nowNoted(const QVector<CloudFileBasePtr>& tasks) {
+    const auto lock = CloudDiskDb::instance()->hold();
+    now(takeNoted(tasks));
 }
 
 void TaskRows::addLater(const QVector<CloudFileBasePtr>& tasks) {

@@ -55,6 +55,10 @@ bool writeNote(const QFile& file, const char* name, const QByteArray& note) {
                        0) == 0;
 }
 
+void beginWriteThrough(const QFileDevice& file) {
+    ::sync_file_range(file.handle(), 0, 0, SYNC_FILE_RANGE_WRITE);
+}
+
 QByteArray readNote(const QFile& file, const char* name) {
     QByteArray note(1024, Qt::Uninitialized);
     const ssize_t length =

@@ -21,7 +21,10 @@ TaskBook::Step::~Step() {
         call(*root);
     }
     for (const QString& lsid : qAsConst(m_roots))
-        if (Entry* root = s.find(lsid)) rollUp(*root);
+        if (Entry* root = s.find(lsid)) {
+            rollUp(*root);
+            s.list(*root);
+        }
     TaskRows& rows = s.rows;
     m_lock.unlock();
     if (!m_now.isEmpty()) rows.nowNoted(m_now);

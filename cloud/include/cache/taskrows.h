@@ -6,6 +6,8 @@
 #include <QHash>
 #include <QMutex>
 #include <QVector>
+#include <condition_variable>
+#include <mutex>
 
 #include "base/api.h"
 #include "base/records/cloudfilebase.h"
@@ -21,7 +23,9 @@ public:
     // When the host calls CloudDiskDb::excTask. One deferred write for many; a field that is due already isn't
     // queued again.
     void later(const QVector<Due>& due);
-    void now(const QVector<Due>& due);  // on this thread; later, what finds no room
+    // Written when it returns; later, what finds no room. Rows of several threads share a transaction: those that come
+    // while one is being written are all in the next one.
+    void now(const QVector<Due>& due);
     // The same, with whatever else is due of these rows, so that each is written once. Not within a transaction, which
     // could take that back.
     void nowWithRest(QVector<Due> due);
@@ -43,9 +47,18 @@ private:
     class Write;
     QVector<Due> takeNoted(int count);
     void joinNoted(QVector<Due>& due);
+    void write(const QVector<Due>& due);
 
     QMutex m_mutex;  // a leaf, taken also within the book's steps
     QVector<Due> m_noted;
     QHash<const CloudFileBase*, int> m_places;  // in that list
     int m_writes = 0;                           // queued for it
+
+    // What several threads want written now. Nothing is called under the mutex.
+    struct Together {
+        std::mutex mutex;
+        std::condition_variable isWritten;
+        QVector<Due> next;
+        quint64 begun = 0, ended = 0;  // transactions
+    } m_together;
 };

@@ -114,6 +114,23 @@ void TaskRows::later(const QVector<Due>& due) {
 }
 
 void TaskRows::now(const QVector<Due>& due) {
+    if (CloudDiskDb::instance()->isHeldHere()) return write(due);
+    std::unique_lock lock(m_together.mutex);
+    m_together.next += due;
+    const quint64 mine = m_together.begun + 1;
+    m_together.isWritten.wait(lock, [&] { return m_together.ended >= mine || m_together.begun == m_together.ended; });
+    if (m_together.ended >= mine) return;
+    m_together.begun = mine;
+    const QVector<Due> all = std::exchange(m_together.next, {});
+    lock.unlock();
+    write(all);
+    lock.lock();
+    m_together.ended = mine;
+    lock.unlock();
+    m_together.isWritten.notify_all();
+}
+
+void TaskRows::write(const QVector<Due>& due) {
     writeNow(due, store, [this](const QVector<Due>& rows) { later(rows); });
 }
 

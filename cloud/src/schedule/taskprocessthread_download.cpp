@@ -57,7 +57,6 @@ void afterDownload(const QSharedPointer<CloudFile>& file) {
                                    << file->id << " |name=" << file->getname() << " |lsid=" << lsid
                                    << " |businessType=" << file->businessType;
     RetryTaskRegistry::instance().Remove(lsid);
-    cache().modify(lsid, CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, false);
     if (!file->getsourceLsid().isEmpty()) showInFinishList(*file);
     RefreshCloudFolderUI();
     TransferFacade& facade = TransferFacade::current();
@@ -89,6 +88,8 @@ int TaskProcessThread::download(QSharedPointer<CloudFileBase> task) {
                            << " |sid=" << file->getsid() << "|psid=" << file->getpsid() << "|err=" << code;
     const int result = code == int(code) ? int(code) : int(task::Failed);  // never cut to a success
 
+    if (code == task::Ok)  // its row gets the time together with the end
+        cache().modify(lsid, CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, false);
     switch (run->end(code, STAGE_BEGUN)) {
         case Ending::Finished:
             afterDownload(file);

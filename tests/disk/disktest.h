@@ -23,6 +23,8 @@ protected:
         cache().book().open(Gate::ClearUp);
         while (!queues().isUploadQueueEmpty()) queues().takeUploadTask();
         while (!queues().isNonUpDownQueueEmpty()) queues().takeNonUpDownTask();
+        // Reports still write rows when their runs are over; the next test would meet the database that they make anew.
+        EXPECT_TRUE(queues().awaitPools(std::chrono::seconds(20)));
         CloudDiskDb::destroy();
         PdsDiskManager::setCurrent(nullptr);
     }

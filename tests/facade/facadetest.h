@@ -50,8 +50,8 @@ protected:
     }
     ~FacadeTest() override {
         installHostHooks({});
-        // A transfer that has just ended writes its row; that would make a new database in the home folder.
-        EXPECT_TRUE(eventually([] { return TaskQueueManager::instance()->totalActiveUploads() == 0; }));
+        // A transfer that has just ended writes its row; that would make a new database, which the next test would meet.
+        EXPECT_TRUE(TaskQueueManager::instance()->awaitPools(std::chrono::seconds(20)));
         CloudDiskDb::destroy();
     }
 

@@ -2,6 +2,7 @@
 #include "cache/taskrun.h"
 #include "db/clouddb.h"
 #include "tests/facade/facadetest.h"
+#include "tests/platform/fulldisk.h"
 #include "tests/schedule/fakedisk.h"
 
 class AccountTasks : public FacadeTest {
@@ -83,6 +84,59 @@ TEST_F(AccountTasks, HeldOnesStayHeldAfterARestart) {
     QVector<QString> lsids{task->getlsid(), "unknown"};
     disk().filterPauseTask(lsids);
     EXPECT_EQ(lsids, QVector<QString>{"unknown"});
+}
+
+TEST_F(AccountTasks, WhatFoundNoRoomIsKnownToTheNextLogin) {
+    beginUpload();
+    ASSERT_TRUE(writeRows());
+    {
+        const FullDisk full;
+        transfers.letGo();
+        ASSERT_TRUE(eventually([&] { return cache().book().all().first()->status == STATUS_UP_FINISH; }));
+        for (int logins = 0; logins < 2; ++logins) {
+            EXPECT_EQ(disk().accountLoginOut(), 0);
+            disk().loadListData();
+            ASSERT_EQ(taskCount(), 1);
+            EXPECT_EQ(cache().book().all().first()->status, STATUS_UP_FINISH);
+        }
+    }
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    disk().loadListData();
+    EXPECT_EQ(cache().book().all().first()->status, STATUS_UP_FINISH);
+    EXPECT_EQ(transfers.done(), QStringList{"a.txt"});
+}
+
+TEST_F(AccountTasks, AcceptedOnesHaveTheirRows) {
+    transfers.hold();
+    put("folder/b.txt", "text");
+    ASSERT_EQ(uploadAll({put("a.txt", "text"), path("folder")}), 0);
+    CloudDiskDb& db = *CloudDiskDb::instance();
+    EXPECT_EQ(db.getDownUpTaskCount(user()), 2);
+    const CloudFileBasePtr file = cache().book().roots(Direction::Up).first();
+    EXPECT_EQ(file->getname(), "a.txt");
+    disk().stop(QVector<int>{file->id}, 1, false);
+    EXPECT_TRUE(eventually([&] { return writeRows() && db.getDownUpTaskCount(user()) == 2; })) << "folder, b.txt";
+}
+
+// The process ended before its worker had heard of the stop.
+TEST_F(AccountTasks, AStoppedDownloadsPartialFileGoesAtTheNextStart) {
+    const auto add = [this](const QString& name, const QString& sid, int status) {
+        const auto task = QSharedPointer<CloudFile>::create();
+        task->setlsid(name);
+        task->setsid(sid);
+        task->setname(name);
+        task->setlocalPath(put(sid + ".CloudDownload", "some"));
+        task->accountId = user();
+        task->operType = OperDownload;
+        task->status = status;
+        CloudDiskDb::instance()->add(task);
+        return task->getlocalPath();
+    };
+    const QString stopped = add("a", "1", STATUS_DOWN_STOP), taken = add("b", "2", STATUS_DOWN_STOP);
+    add("asked for again", "2", STATUS_DOWN_PAUSE);
+    disk().loadListData();
+    EXPECT_FALSE(QFile::exists(stopped));
+    EXPECT_TRUE(QFile::exists(taken));
 }
 
 // Older versions kept a task in the tree of the classic disk, below its account's row.

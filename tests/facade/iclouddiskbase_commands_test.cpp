@@ -205,6 +205,27 @@ TEST_F(Commands, AStoppedDownloadLeavesOnlyFilesThatAreNotItsOwn) {
     }
 }
 
+// It may just be making its partial file.
+TEST_F(Commands, AStoppedDownloadHasARowAsLongAsSomebodyWorksOnIt) {
+    const auto download = QSharedPointer<CloudFile>::create();
+    download->setlsid(newTaskLsid());
+    download->setlocalPath(path("file"));
+    download->operType = OperDownload;
+    download->status = STATUS_DOWN_PAUSE;
+    download->accountId = user();
+    ASSERT_EQ(cache().add(download, true, true), 0);
+    download->status = STATUS_DOWN_WAIT;
+    TaskRunPtr run = TaskRun::take(download->getlsid());
+    ASSERT_TRUE(run);
+    click(Stop, {download->getlsid()}, Downloads);
+    EXPECT_TRUE(run->isRevoked());
+    ASSERT_TRUE(writeRows());
+    EXPECT_EQ(CloudDiskDb::instance()->getDownUpTaskCount(user()), 1);
+    run->end(task::StopRequested);
+    ASSERT_TRUE(writeRows());
+    EXPECT_EQ(CloudDiskDb::instance()->getDownUpTaskCount(user()), 0);
+}
+
 TEST_F(Commands, AnswersComeWhateverWasAsked) {
     for (int operation : {int(Pause), int(Start), int(Stop), 7}) click(operation, {"unknown"});
     int answers = 0;

@@ -1,6 +1,4 @@
 // Files of a synchronised folder whose content is still in the cloud, on a system that has them.
-#include <QStandardPaths>
-
 #include "base/records/notify.h"
 #include "base/regutil.h"
 #include "platform/placeholders.h"
@@ -11,14 +9,10 @@ namespace {
 
 class PlaceholderFiles : public FacadeTest, public Placeholders {
 protected:
-    PlaceholderFiles() {
-        QStandardPaths::setTestModeEnabled(true);  // the registry of this user's programs isn't ours
-        install(this);
-    }
+    PlaceholderFiles() { install(this); }
     ~PlaceholderFiles() override {
         install(nullptr);
         regUtil::WriteRegistryValue(regUtil::clientKey(), "currentSyncDir", "");
-        QStandardPaths::setTestModeEnabled(false);
     }
     bool areSupported() const override { return true; }
     State read(const QString& path) const override { return path.endsWith("there") ? State{0, Pinned, 4} : state; }

@@ -72,7 +72,10 @@ TEST_F(WayDown, WhatFindsNoRoomForItsRowIsNoTask) {
     CloudFileBasePtr root;
     {
         const FullDisk full;
-        EXPECT_EQ(disk().downloadEx({ask("file"), folder}, user(), path("down"), {}), 0);
+        CloudH5DownloadRequest file = ask("file");
+        file.notifyFlag = 1;
+        EXPECT_EQ(disk().downloadEx({file, folder}, user(), path("down"), {}), task::DiskFull);
+        EXPECT_EQ(results().value(0).second, task::DiskFull);
         root = cache().book().roots(Direction::Down).first();
         EXPECT_TRUE(eventually([&] { return root->error == task::DiskFull; }));
         EXPECT_EQ(cache().book().all(), QVector<CloudFileBasePtr>{root});

@@ -161,6 +161,7 @@ protected:
     virtual ~CloudDiskCache();
 
 private:
+    QVector<FilePtr> tasksOf(int accountId, const Filter& note);
     QVector<QString> transferListPage(int accountId, const QString& rootLsid, int startIndex, int count, bool isUpload,
                                       int& total);
     QVector<QString> firstPageFromRows(const CloudFolder& root, int count, bool isUpload, int& total);

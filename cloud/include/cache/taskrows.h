@@ -6,6 +6,7 @@
 #include <QHash>
 #include <QMutex>
 #include <QVector>
+#include <atomic>
 #include <condition_variable>
 #include <mutex>
 
@@ -34,14 +35,17 @@ public:
     void note(const CloudFileBasePtr& task, const QVector<int>& fields);
     void deliver();
 
-    // A task's first row. Later: it has an id only when the write has run.
+    // A task's first row. Later: it has an id only when the write has run. Whoever has got a row by then is left out.
     void addLater(const QVector<CloudFileBasePtr>& tasks);
     bool addNow(const CloudFileBasePtr& task);
     // In one transaction; gives the tasks that have their rows now, none of them where it found no room.
     QVector<CloudFileBasePtr> addNow(const QVector<CloudFileBasePtr>& tasks);
-    void removeLater(const QVector<QString>& lsids);
+    // For what a person has asked for: as soon as he hears that it is accepted, not even a loss of power takes it back.
+    QVector<CloudFileBasePtr> addForGood(const QVector<CloudFileBasePtr>& tasks);
+    void removeLater(const QVector<QString>& lsids);  // and not before whoever works on a task has let go
     void removeNow(const QVector<int>& ids);
     bool flush();  // runs what is due or queued and returns when it is done; false: something couldn't be written
+    bool isBehind() const { return m_isBehind; }  // that was so the last time
 
 private:
     class Write;
@@ -53,6 +57,7 @@ private:
     QVector<Due> m_noted;
     QHash<const CloudFileBase*, int> m_places;  // in that list
     int m_writes = 0;                           // queued for it
+    std::atomic<bool> m_isBehind{false};
 
     // What several threads want written now. Nothing is called under the mutex.
     struct Together {

@@ -83,6 +83,8 @@ public:
     bool hasOtherUploadActivity(const QString& key) const;
     bool hasDownloadInFlight() const;
     bool stopAllPools();  // for the end of the process; false: a worker still runs
+    // Until nobody works: the end of a task is followed by its rows and news. False when time ran out.
+    bool awaitPools(std::chrono::milliseconds limit);
 
     // ---- flags ----
     void setClearUp(bool on);
@@ -181,6 +183,8 @@ private:
     TransferPool& downloadPool(bool fast) const { return fast ? *m_fastDownloadPool : *m_normalDownloadPool; }
 
     void installRunners();
+    template <class Visit>
+    bool visitPools(Visit visit);  // each before those that it gives work to; false when one visit gave that
     void forgetWaitDir(const QString& key);  // with the mutex of the two tables
     void scheduleNamed(ThreadPool& pool, const char* name, std::function<void()> job, const QString& source);
 

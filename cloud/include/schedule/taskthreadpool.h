@@ -112,6 +112,7 @@ public:
     void setMaxThreads(int count) { m_pool.setMaxThreads(count); }
     void stop() { m_pool.stop(); }
     bool stop(std::chrono::milliseconds limit) { return m_pool.stop(limit); }  // false: an item still runs
+    bool waitForIdle(std::chrono::milliseconds limit) { return m_pool.waitForIdle(limit); }  // the same
 
 private:
     using Lock = std::lock_guard<std::recursive_mutex>;

@@ -40,7 +40,18 @@ void CloudDiskCache::setSeqNo(const QString& seqNo) {
     QWriteLocker lock(&m_state->accountLock);
     m_state->seqNo = seqNo;
 }
-void CloudDiskCache::clearAll() { m_book.clear(); }
+
+// What found no room in the table is known to the records alone: they wait for their account's next login.
+void CloudDiskCache::clearAll() {
+    if (m_state->isLoaded.exchange(false) && m_rows.isBehind()) {
+        const QVector<FilePtr> tasks = m_book.all();
+        for (const FilePtr& task : tasks) task->status = m_book.rowStatus(*task);
+        QWriteLocker lock(&m_state->accountLock);
+        m_state->unwritten[accountId()] = tasks;
+    }
+    m_book.clear();
+}
+
 bool CloudDiskCache::isRestoring() const { return m_state->restoring; }
 int CloudDiskCache::restoreProgress() const { return m_state->restoreProgress; }
 void CloudDiskCache::setRestoreProgress(int value) { m_state->restoreProgress = std::clamp(value, 0, 100); }

@@ -63,15 +63,17 @@ bool CloudDiskCache::deleteCache(const QString& lsid) {
 
 void CloudDiskCache::deleteDB(int id) { deleteDB(QVector<int>{id}); }
 void CloudDiskCache::deleteDB(const QVector<int>& ids) {
-    QVector<int> known;
-    QVector<QString> lsids;
+    QVector<int> idle;
+    QVector<QString> lsids, busy;
     for (int id : ids) {
         if (id == -1) continue;
-        known.append(id);
         lsids.append(lsidById(id));
+        if (m_book.hasRun(lsids.last())) busy.append(lsids.last());
+        else idle.append(id);
     }
     m_book.remove(lsids);
-    m_rows.removeNow(known);
+    m_rows.removeNow(idle);
+    m_rows.removeLater(busy);
 }
 void CloudDiskCache::deleteDB(const QString& lsid) { deleteDB(QVector<QString>{lsid}); }
 void CloudDiskCache::deleteDB(const QVector<QString>& lsids) {

@@ -24,7 +24,10 @@ void importOldTasks(int accountId, const QString& accountName) {
         const int oldRow = task->id;
         task->accountId = accountId;  // the old table knew the account by its row
         DbTransaction transaction(db);
-        if (transaction.hasBegun() && db.add(task) != -1 && db.delOldCloudFileList(oldRow)) transaction.commit();
+        if (!transaction.hasBegun()) return;
+        const int row = db.add(task);
+        cache().forgetDelRecord(row);  // the number may have belonged to a deleted task
+        if (row != -1 && db.delOldCloudFileList(oldRow)) transaction.commit();
     }
 }
 
@@ -125,14 +128,32 @@ void normalizeFinishedRootFoldersAfterInit() {
 
 }  // namespace
 
+// Newest first, as a folder lists them.
+QVector<CloudFileBasePtr> CloudDiskCache::tasksOf(int accountId, const Filter& note) {
+    QWriteLocker lock(&m_state->accountLock);
+    if (!m_rows.isBehind()) m_state->unwritten.clear();
+    const bool isInMemory = m_state->unwritten.contains(accountId);
+    QVector<FilePtr> tasks = m_state->unwritten.take(accountId);
+    lock.unlock();
+    if (isInMemory) {
+        const auto age = [](const FilePtr& task) { return uint(task->id); };  // the newest have no row yet, and -1
+        std::stable_sort(tasks.begin(), tasks.end(), [&](const auto& a, const auto& b) { return age(a) > age(b); });
+        std::for_each(tasks.begin(), tasks.end(), note);
+    } else {
+        tasks = CloudDiskDb::instance()->getDownUpTaskList(accountId, note, false);
+        std::reverse(tasks.begin(), tasks.end());
+    }
+    return tasks;
+}
+
 int CloudDiskCache::refreshAccount(int accountId, const QString& accountName) {
+    m_rows.flush();  // else what has just been made or changed would come back as it was
+    clearAll();
     {
         QWriteLocker lock(&m_state->accountLock);
         m_state->accountName = accountName;
     }
     m_state->accountId = accountId;
-    m_rows.flush();  // else what has just been made or changed would come back as it was
-    m_book.clear();
     importOldTasks(accountId, accountName);
 
     m_state->restoring = true;
@@ -153,12 +174,12 @@ int CloudDiskCache::refreshAccount(int accountId, const QString& accountName) {
         if (const QString root = task->getsourceLsid(); !root.isEmpty()) perRoot[root]++;
         return true;
     };
-    auto tasks = CloudDiskDb::instance()->getDownUpTaskList(accountId, note, false);
-    std::reverse(tasks.begin(), tasks.end());  // a folder lists the newest first
+    const auto tasks = tasksOf(accountId, note);
     setRestoreProgress(90);
     shareTexts(tasks);
     listChildren(tasks);
     m_book.load(tasks);
+    m_state->isLoaded = true;
     const auto roots = statsRootFolders();
     for (const auto& root : roots) {
         root->loadedChildren = perRoot.value(root->getlsid());

@@ -141,8 +141,12 @@ void TaskRows::nowWithRest(QVector<Due> due) {
 
 void TaskRows::addLater(const QVector<CloudFileBasePtr>& tasks) {
     if (tasks.isEmpty()) return;
-    CloudDiskDb::instance()->addTask([this, tasks] {
-        for (const CloudFileBasePtr& task : tasks) addNow(task);
+    CloudDiskDb::instance()->addTask([this, tasks = tasks, isFirstRun = true]() mutable {
+        // Their rows may even be gone again. A repeated run can't tell: the one before it has given ids, too.
+        if (std::exchange(isFirstRun, false))
+            tasks.erase(std::remove_if(tasks.begin(), tasks.end(), [](const auto& task) { return task->id != -1; }),
+                        tasks.end());
+        for (const CloudFileBasePtr& task : qAsConst(tasks)) addNow(task);
     });
 }
 
@@ -152,6 +156,7 @@ bool TaskRows::addNow(const CloudFileBasePtr& task) {
 
 // An id that a lost transaction gave belongs to nobody: the tasks get theirs after the commit.
 QVector<CloudFileBasePtr> TaskRows::addNow(const QVector<CloudFileBasePtr>& tasks) {
+    if (tasks.isEmpty()) return {};
     QVector<int> ids;
     const bool areWritten = writeEach(*CloudDiskDb::instance(), tasks, [&ids](const CloudFileBasePtr& task) {
         ids.append(CloudDiskDb::instance()->add(task));
@@ -163,10 +168,22 @@ QVector<CloudFileBasePtr> TaskRows::addNow(const QVector<CloudFileBasePtr>& task
     return added;
 }
 
+QVector<CloudFileBasePtr> TaskRows::addForGood(const QVector<CloudFileBasePtr>& tasks) {
+    const QVector<CloudFileBasePtr> added = addNow(tasks);
+    if (!added.isEmpty()) CloudDiskDb::instance()->flush();
+    return added;
+}
+
 void TaskRows::removeLater(const QVector<QString>& lsids) {
     if (lsids.isEmpty()) return;
-    CloudDiskDb::instance()->addTask([lsids] {
-        for (const QString& lsid : lsids) CloudDiskDb::instance()->del(lsid);
+    CloudDiskDb::instance()->addTask([this, lsids] {
+        // A worker that hasn't heard of a stop yet may just be making a partial file: only the row tells whose it is.
+        QVector<QString> busy;
+        for (const QString& lsid : lsids) {
+            if (CloudDiskCache::instance()->book().hasRun(lsid)) busy.append(lsid);
+            else CloudDiskDb::instance()->del(lsid);
+        }
+        removeLater(busy);
     });
 }
 
@@ -179,5 +196,6 @@ void TaskRows::removeNow(const QVector<int>& ids) {
 
 bool TaskRows::flush() {
     deliver();
-    return CloudDiskDb::instance()->writeQueued();
+    m_isBehind = !CloudDiskDb::instance()->writeQueued();
+    return !m_isBehind;
 }

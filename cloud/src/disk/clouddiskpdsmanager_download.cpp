@@ -158,6 +158,7 @@ struct CloudDiskPDSManager::DownloadRun {
     // ---- the bytes ----
 
     qint64 receive() {
+        if (run->isRevoked()) return task::StopRequested;  // a stop has removed the partial file: none is to follow it
         DownloadInProgress download(partialPath, task->getsid(), lsid, source);
         QElapsedTimer timer;
         timer.start();
@@ -166,7 +167,7 @@ struct CloudDiskPDSManager::DownloadRun {
         CLOUD_LOG(level::info) << partialPath << ",downloadFile Execution Time: " << timer.elapsed() << "ms";
         if (code != task::Ok) {
             saveProgress(task->currentSize);  // the next run goes on from here
-            if (code == task::StopRequested && task::state(task->status) == task::State::Stopped) download.discard();
+            if (task::state(task->status) == task::State::Stopped) download.discard();
             return taskResult(code);
         }
         const qint64 placed = download.finish(finalPath);

@@ -13,6 +13,7 @@
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
 #include "pagenews.h"
+#include "partialfiles.h"
 #include "platform/keepawake.h"
 #include "schedule/queues.h"
 #include "transfer/cfileuploadprehandler.h"
@@ -165,6 +166,7 @@ QVector<FilePtr> ICloudDiskBase::unfinishedRoots(Direction direction) {
 
 void ICloudDiskBase::loadTask() {
     forgetTransferLists();
+    removeForgottenPartialFiles(cache().book().all());
     const QVector<FilePtr> uploads = unfinishedRoots(Direction::Up);
     for (const FilePtr& task : uploads)
         if (task->status == STATUS_UP_PAUSE && task->error >= 2080005150 && task->error <= 2080005153)

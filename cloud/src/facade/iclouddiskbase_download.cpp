@@ -2,12 +2,29 @@
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/cache.h"
+#include "cache/taskcodes.h"
 #include "downloadtasks.h"
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
 #include "schedule/taskqueuemanager.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;
+
+// Gives the files that have their rows. Others are no tasks any more, see download::store(). A folder needs none before
+// its scan, which tells when the disk is full.
+static QVector<FilePtr> storeForGood(const QVector<FilePtr>& files, const QVector<FilePtr>& folders) {
+    cache().rows().addForGood(files + folders);
+    QVector<FilePtr> stored;
+    for (const FilePtr& file : files) {
+        if (file->id != -1) {
+            stored.append(file);
+            continue;
+        }
+        cache().deleteCache(file->getlsid());
+        if (file->notifyFlag > 0) NotifyDownloadResult(file->getsid(), file->getlocalPath(), task::DiskFull, {});
+    }
+    return stored;
+}
 
 int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& dir,
                                const QString& sessionId) {
@@ -48,7 +65,8 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
         pushTransferListError(code, 0, 0);
         break;
     }
-    files += download::store(added);
+    const QVector<FilePtr> stored = storeForGood(added, folders);
+    files += stored;
     if (SpdlogBridge::getInstance().isWritten(level::info))
         for (const FilePtr& file : qAsConst(files))
             CLOUD_LOG_PLAIN(level::info) << "generate task ,fileId=" << file->getsid() << ",notifyFlag=" << file->notifyFlag
@@ -67,7 +85,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
     h5PushTransferCount();
     ResetListUI(41, 7);
     RefreshCloudFolderUI();
-    return 0;
+    return stored.size() < added.size() ? int(task::DiskFull) : 0;
 }
 
 // The list tells how far the current downloads are: it begins anew with the first one after all have ended.

@@ -148,6 +148,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
             (isFolder ? folders : files).append(task);
     }
     upload::storeOrigin(made);
+    cache().rows().addForGood(made);
     rememberUploads(files);
     addToUploadQueue(files);
     for (const FilePtr& folder : qAsConst(folders)) queues().addScanTask(folder->getlsid());

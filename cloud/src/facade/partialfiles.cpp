@@ -1,11 +1,25 @@
 #include "partialfiles.h"
 
 #include <QFileInfo>
+#include <QSet>
 
 #include "base/files/cxfileinfo.h"
+#include "cache/taskstatus.h"
 
 void removePartialFile(const CloudFileBase& download) {
     const QString sid = download.getsid(), path = download.getlocalPath();
     if (sid.isEmpty() || !path.endsWith(".CloudDownload")) return;
     if (QFileInfo(path).fileName() == safeLocalName(sid + ".CloudDownload")) CXFileInfo::CXRemoveFile(path);
+}
+
+void removeForgottenPartialFiles(const QVector<CloudFileBasePtr>& all) {
+    QVector<CloudFileBasePtr> stopped;
+    QSet<QString> inUse;
+    for (const CloudFileBasePtr& task : all) {
+        if (task->operType != OperDownload || task->nodeType != NodeFile) continue;
+        if (task->status == STATUS_DOWN_STOP) stopped.append(task);
+        else if (!task::isOver(task->status)) inUse.insert(task->getlocalPath());
+    }
+    for (const CloudFileBasePtr& task : qAsConst(stopped))
+        if (!inUse.contains(task->getlocalPath())) removePartialFile(*task);
 }

@@ -1,19 +1,28 @@
 #include "base/async/processend.h"
 #include "schedule/taskqueuemanager.h"
 
+using std::chrono::milliseconds;
+
+template <class Visit>
+bool TaskQueueManager::visitPools(Visit visit) {
+    bool isWell = true;
+    for (const bool fast : {false, true}) isWell = visit(uploadPool(fast)) && isWell;
+    for (const bool fast : {false, true}) isWell = visit(downloadPool(fast)) && isWell;
+    isWell = visit(*m_collectorCompletePool) && isWell;
+    isWell = visit(*m_batchCompletePool) && isWell;
+    isWell = visit(*m_genericTaskPool) && isWell;
+    return visit(*m_genericNonUpDownPool) && isWell;
+}
+
 // Called once, when both clear flags are set. Nothing that is queued from now on will run.
 bool TaskQueueManager::stopAllPools() {
     for (BlockingTaskQueue* queue : {&m_uploadQueue, &m_downloadQueue, &m_nonUpDownQueue, &m_scanQueue}) queue->stop();
-    bool haveEnded = true;
-    const auto end = [&haveEnded](auto& pool) {
-        const std::chrono::milliseconds most = std::chrono::seconds(3);
-        haveEnded = pool.stop(ProcessEnd::hasBegun() ? std::min(most, ProcessEnd::timeLeft()) : most) && haveEnded;
-    };
-    for (const bool fast : {false, true}) end(uploadPool(fast));
-    for (const bool fast : {false, true}) end(downloadPool(fast));
-    end(*m_collectorCompletePool);
-    end(*m_batchCompletePool);
-    end(*m_genericTaskPool);
-    end(*m_genericNonUpDownPool);
-    return haveEnded;
+    return visitPools([](auto& pool) {
+        const milliseconds most = std::chrono::seconds(3);
+        return pool.stop(ProcessEnd::hasBegun() ? std::min(most, ProcessEnd::timeLeft()) : most);
+    });
+}
+
+bool TaskQueueManager::awaitPools(milliseconds limit) {
+    return visitPools([limit](auto& pool) { return pool.waitForIdle(limit); });
 }

@@ -38,6 +38,7 @@ QString Backend::announce(Upload& upload, bool secure) {
 Node Backend::keep(const Upload& upload, const ContentPtr& content) {
     if (!upload.community.isEmpty()) spaces.communities.get(upload.community, upload.account, Member::Writer);
     Space& space = *upload.space;
+    const std::lock_guard lock(naming);
     const Node node =
         space.find(upload.fileId)
             ? space.replace(upload.fileId, content)
@@ -46,6 +47,15 @@ Node Backend::keep(const Upload& upload, const ContentPtr& content) {
     if (!upload.community.isEmpty())
         spaces.communities.note(upload.community, {upload.account, node.name, {node.id}});
     return node;
+}
+
+Node Backend::complete(const Upload& upload) {
+    try {
+        return keep(upload, uploads.take(upload.id));
+    } catch (...) {
+        uploads.fail(upload.id);
+        throw;
+    }
 }
 
 QString Backend::downloadAddress(const ContentPtr& content, const QString& name, bool secure, bool takesLogin,

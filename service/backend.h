@@ -2,6 +2,7 @@
 // Everything the handlers work on. Each member guards itself; a handler holds no lock from one call to the
 // next.
 #include <QMap>
+#include <mutex>
 
 #include "service/accounts.h"
 #include "service/addresses.h"
@@ -48,6 +49,9 @@ struct Backend {
     QString announce(Upload& upload, bool secure);
     // Makes the upload's file, or gives the one that is there its new bytes.
     Node keep(const Upload& upload, const ContentPtr& content);
+    Node complete(const Upload& upload);  // one whose bytes have arrived
+    // Held from the look at a name to the file that takes it: requests for one name may come side by side.
+    std::recursive_mutex naming;
 
     // Fresh addresses for file bytes, with the scheme by which they were asked for.
     QString downloadAddress(const ContentPtr& content, const QString& name, bool secure,

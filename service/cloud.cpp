@@ -142,6 +142,7 @@ bool Cloud::finishUpload(const QString& id, const QString& path) {
     const auto upload = running->backend.uploads.find(id);
     if (!upload || !upload->isComplete()) return false;
     drive().put(path, running->backend.uploads.take(id));
+    running->backend.uploads.finish(id, drive().id(path));
     return true;
 }
 QString Cloud::openSafeBox(const QString& account) {
@@ -186,6 +187,12 @@ void Cloud::errorPage(const Requests& requests) {
 }
 void Cloud::loseAnswer(const Requests& requests) {
     running->add(Rule::Kind::LoseAnswer, requests);
+}
+void Cloud::repeat(const Requests& requests) {
+    running->add(Rule::Kind::Repeat, requests);
+}
+void Cloud::delay(int milliseconds, const Requests& requests) {
+    running->add(Rule::Kind::Delay, requests, [&](Rule& rule) { rule.delayMs = milliseconds; });
 }
 void Cloud::leaveOut(int nth, const Requests& requests) {
     running->add(Rule::Kind::Change, requests, [nth](Rule& rule) {

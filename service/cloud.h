@@ -107,6 +107,9 @@ public:
     void refuse(const QString& code, const Requests& requests, const QString& message = "as the test asked");
     void errorPage(const Requests& requests);   // status 200, but a page of some proxy
     void loseAnswer(const Requests& requests);  // the work is done, the connection just ends
+    void repeat(const Requests& requests);      // as if something on the way had sent them twice
+    // The work is done when the client has long given up, and perhaps asked again. For calls, not for bytes.
+    void delay(int milliseconds, const Requests& requests);
     void changeHeader(const QByteArray& name, const QByteArray& value,
                       const Requests& requests);  // null removes
     // The answer to a batch doesn't mention its nth file, though the work is done.

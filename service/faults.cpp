@@ -75,6 +75,13 @@ Trouble Faults::meet(Request& request) {
             case Rule::Kind::LoseAnswer:
                 trouble.answerLost = true;
                 break;
+            case Rule::Kind::Repeat:
+                trouble.isRepeated = true;
+                break;
+            case Rule::Kind::Delay:
+                trouble.answerLost = true;
+                trouble.delayMs = rule.delayMs;
+                break;
             case Rule::Kind::Change:
                 trouble.changes.push_back(rule.change);
                 break;

@@ -44,12 +44,13 @@ private:
 };
 
 struct Rule {
-    enum class Kind { Answer, Refuse, LoseAnswer, Change, IgnoreRange, Slow, Budget };
+    enum class Kind { Answer, Refuse, LoseAnswer, Repeat, Delay, Change, IgnoreRange, Slow, Budget };
     Kind kind;
     Requests requests;
     Response answer;                        // Answer
     QString code, text;                     // Refuse
     std::function<void(Response&)> change;  // Change
+    int delayMs = 0;                        // Delay
     qint64 bytesPerSecond = 0;              // Slow
     std::shared_ptr<Budget> budget;         // Budget
     int seen = 0;
@@ -59,6 +60,8 @@ struct Rule {
 struct Trouble {
     std::unique_ptr<Response> answer;  // given in place of the work
     bool answerLost = false;           // the work is done, the connection closed without a word
+    bool isRepeated = false;           // the work is done twice, the second answer given
+    int delayMs = 0;                   // the work is done that long after the connection was closed
     std::vector<std::function<void(Response&)>> changes;
     qint64 bytesPerSecond = 0;
     std::vector<std::shared_ptr<Budget>> budgets;

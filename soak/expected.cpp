@@ -24,21 +24,7 @@ void Expected::mayMiss(const std::string& path) {
         if (isWithin(at, path)) entry.mayMiss = true;
 }
 
-Tree Expected::withoutTwins(Tree found) const {
-    for (const std::string& path : m_twins) {
-        const size_t name = path.rfind('/') + 1, dot = path.rfind('.');
-        const size_t end = dot != std::string::npos && dot > name ? dot : path.size();
-        const std::string twin = path.substr(0, end) + "(1)" + path.substr(end);
-        const auto entry = found.find(twin);
-        if (entry == found.end()) continue;
-        const auto [first, isNew] = found.emplace(path, entry->second);
-        if (isNew || first->second == entry->second) found.erase(entry);
-    }
-    return found;
-}
-
-QStringList Expected::compare(const Tree& all) const {
-    const Tree found = withoutTwins(all);
+QStringList Expected::compare(const Tree& found) const {
     QStringList differences;
     const auto tell = [&](const std::string& path, const std::string& what) {
         differences << QString::fromStdString(path + ": " + what);

@@ -11,9 +11,6 @@ public:
     void want(const std::string& folder, const Tree& tree);
     void allow(const std::string& path, const std::string& content);  // as well
     void mayMiss(const std::string& path);                            // with all below it
-    // A file may stand there twice, the second one as "name(1)": the process was killed while it waited for the
-    // answer that the first one is made.
-    void mayHaveTwin(const std::string& path) { m_twins.insert(path); }
     // One line for each difference.
     QStringList compare(const Tree& found) const;
 
@@ -22,8 +19,6 @@ private:
         std::set<std::string> contents;
         bool mayMiss = false;
     };
-    Tree withoutTwins(Tree found) const;
 
     std::map<std::string, Entry> m_entries;
-    std::set<std::string> m_twins;
 };

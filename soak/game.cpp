@@ -13,6 +13,7 @@
 static const QStringList Accounts{Cloud::Account, "13900005678"};
 static const QString Family = "Home";
 static const QString Box = "box";  // a folder that some uploads go into
+static constexpr int DiskFull = 9513;
 
 struct Game::Action {
     const char* name;
@@ -35,12 +36,17 @@ const Game::Action Game::Actions[] = {
     {"remove", 2, &Game::removeFile},
     {"rename", 2, &Game::renameFile},
     {"trouble", 10, &Game::trouble},
-    {"disk", 3, &Game::fillDisk},
+    {"disk", 5, &Game::fillDisk},
     {"wait", 15, &Game::wait},
 };
 
-Game::Game(const QString& folder, quint64 seed)
-    : m_folder(folder), m_seed(seed), m_random(seed), m_service({folder + "/service"}), m_player(folder) {
+Game::Game(const QString& folder, SmallDisk& disk, quint64 seed)
+    : m_folder(folder),
+      m_seed(seed),
+      m_random(seed),
+      m_service({folder + "/service"}),
+      m_disk(disk),
+      m_player(folder) {
     m_service.addAccount(Accounts[1], Cloud::Password);
     family();
     m_service.setPlatform(m_service.familyId(Family), 1);
@@ -178,11 +184,9 @@ void Game::download() {
         items.append(QJsonObject{
             {"sid", drive.id(store + name)}, {"name", name}, {"isFolder", isFolder}, {"size", size}});
     }
-    const QString folder = m_folder + "/down/" + QString::number(wish.number);
+    const QString folder = m_disk.path() + "/down/" + QString::number(wish.number);
     QDir().mkpath(folder);
     m_local.want({}, {{wish.place, ""}});
-    if (m_isDiskFull)  // a file without a row is refused, which only the log tells
-        for (const QString& name : wish.names) mayMiss(wish, name);
     note("download " + wish.names.join(", "), &wish);
     request(wish, "download", {{"items", items}, {"dir", folder}});
 }
@@ -190,7 +194,10 @@ void Game::download() {
 void Game::request(const Wish& wish, const QString& what, QJsonObject command) {
     if (!m_random.percent(4)) {
         const int code = ask(what, command)["code"].toInt();
-        if (code != 0) throw Failure{QString("an %1 is refused with %2").arg(what).arg(code)};
+        if (code == DiskFull && wish.list == Downloads && m_isDiskFull)
+            for (const QString& name : wish.names) mayMiss(wish, name);
+        else if (code != 0)
+            throw Failure{QString("an %1 is refused with %2").arg(what).arg(code)};
         return;
     }
     command["do"] = what;
@@ -212,6 +219,7 @@ void Game::clickOne(Click click) {
                   {"operation", click},
                   {"names", QJsonArray{name}},
                   {"isHurried", m_random.percent(30)}});
+    if (click == Stop && m_random.percent(20)) kill();  // before all who work on it have heard
 }
 
 void Game::clickAll(Click click) {
@@ -252,15 +260,10 @@ void Game::kill() {
     m_player.mustRun("kill");
     m_player.kill();
     m_firstKib = 0;
-    m_isDiskFull = false;
+    m_isDiskFull = m_isDiskFull && m_disk.isReal();  // a mere limit ends with the process
     for (const auto& wish : m_wishes) {
-        if (wish->account != m_account) continue;
-        if (!wish->isWritten)
-            for (const QString& name : wish->names) mayMiss(*wish, name);
-        if (wish->list == Downloads) continue;
-        for (const QString& name : wish->names)
-            if (!wish->inside.contains(name + '/'))
-                expectedOf(*wish).mayHaveTwin(wish->place + name.toStdString());
+        if (wish->isWritten) continue;  // also of the other account: its rows may still wait for room
+        for (const QString& name : wish->names) mayMiss(*wish, name);
     }
     m_player.start();
     ask("log", {{"path", QString("%1/log.killed%2").arg(m_folder).arg(m_random.below(1'000'000))}});
@@ -331,9 +334,13 @@ void Game::trouble() {
 }
 
 void Game::fillDisk() {
-    m_isDiskFull = m_random.percent(60);
-    note(m_isDiskFull ? "the disk is full" : "the disk has room");
-    m_player.limitFiles(m_isDiskFull ? m_random.below(8 << 20) : -1);
+    const bool isFull = m_random.percent(60);
+    note(isFull ? "the disk is full" : "the disk has room");
+    leaveRoom();  // it may have been full before
+    m_isDiskFull = isFull;
+    if (!isFull) return;
+    const int room = m_random.below(m_random.percent(30) ? 64 << 10 : 8 << 20);
+    m_disk.isReal() ? m_disk.leaveRoom(room) : m_player.limitFiles(room);
 }
 
 void Game::wait() {
@@ -341,6 +348,11 @@ void Game::wait() {
 }
 
 // ---- helpers ----
+
+void Game::leaveRoom() {
+    m_isDiskFull = false;
+    m_disk.isReal() ? m_disk.leaveRoom() : m_player.limitFiles(-1);
+}
 
 Drive Game::family() {
     return m_service.family(Family, {{Accounts[0], Member::Owner}, {Accounts[1], Member::Writer}});

@@ -13,10 +13,11 @@
 #include "process.h"
 #include "random.h"
 #include "service/cloud.h"
+#include "smalldisk.h"
 
 class Game {
 public:
-    Game(const QString& folder, quint64 seed);
+    Game(const QString& folder, SmallDisk& disk, quint64 seed);
 
     QString playRound(int number);  // what is to be said about it; throws a Failure
     void end();
@@ -34,7 +35,7 @@ private:
         std::string place;       // of these, among what is expected
         QStringList inside;      // all paths below that place
         QStringList history;
-        bool isWritten = true;   // false: there was no room for its rows
+        bool isWritten = true;  // false: there was no room for its rows
     };
 
     // ---- what a person does, and what happens to them ----
@@ -56,6 +57,7 @@ private:
     void wait();
 
     // ---- peace and judgement ----
+    void leaveRoom();
     void makePeace();
     void awaitEnd();
     void judge();
@@ -83,6 +85,7 @@ private:
     const quint64 m_seed;
     Random m_random;
     Cloud m_service;
+    SmallDisk& m_disk;
     Process m_player;
     bool m_isDiskFull = false;
     int m_account = 0;

@@ -10,7 +10,8 @@
 #include "game.h"
 #include "patience.h"
 
-static constexpr int LongestStandstillMs = 120'000 * Patience;  // a busy machine may be slow, but something moves
+static constexpr int LongestStandstillMs =
+    120'000 * Patience;  // a busy machine may be slow, but something moves
 static constexpr int LongestPeaceMs = 1'800'000;
 static constexpr int MostThreads = 150;  // idle ones leave after a while
 static constexpr int MostGrowthKib =
@@ -22,8 +23,7 @@ void Game::makePeace() {
     note("peace");
     m_service.clearFaults();
     m_service.dropConnections();
-    m_player.limitFiles(-1);
-    m_isDiskFull = false;
+    leaveRoom();
     ask("quiet");
     const int last = m_account;
     for (const int account : {1 - last, last}) {
@@ -81,7 +81,7 @@ void Game::judge() {
         compare("the drive of " + accountName(account), m_remote[account],
                 m_service.drive(accountName(account)).tree());
     compare("the family's drive", m_family, family().tree());
-    compare("the local disk", m_local, localTree(m_folder + "/down"));
+    compare("the local disk", m_local, localTree(m_disk.path() + "/down"));
     const QJsonObject state = ask("examine");
     if (state.contains("problem")) throw Failure{state["problem"].toString()};
     for (const char* list : {"upload", "download"})
@@ -174,7 +174,7 @@ void Game::cleanUp() {
     m_remote = {};
     m_family = {};
     QDir(m_folder + "/up").removeRecursively();
-    QDir(m_folder + "/down").removeRecursively();
+    QDir(m_disk.path() + "/down").removeRecursively();
     m_local = {};
     m_wishes.clear();
 }

@@ -16,8 +16,10 @@ static int play(int seconds, quint64 seed, int round) {
     QDir::setCurrent(folder.path());
     QElapsedTimer clock;
     clock.start();
+    auto disk = std::make_unique<SmallDisk>(folder.filePath("disk"));
+    if (!disk->isReal()) std::cout << "without a small disk: files only can't grow at times" << std::endl;
     try {
-        Game game(folder.path(), seed);
+        Game game(folder.path(), *disk, seed);
         for (; clock.elapsed() < seconds * 1000; ++round) {
             const qint64 begin = clock.elapsed();
             const QString summary = game.playRound(round);
@@ -30,21 +32,26 @@ static int play(int seconds, quint64 seed, int round) {
         }
         game.end();
     } catch (const Failure& failure) {
+        disk->keepFiles();
         std::cout << qPrintable(failure.what) << "\n\nRound " << round << " failed. Everything is kept in "
                   << qPrintable(folder.path()) << ". To play it again: ./run soak 600 " << seed << '/'
                   << round << std::endl;
         return 1;
     }
     QDir::setCurrent("/");
+    if (qEnvironmentVariableIsSet("SOAK_KEEP")) disk->keepFiles();
+    disk.reset();
     if (!qEnvironmentVariableIsSet("SOAK_KEEP")) folder.remove();
     return 0;
 }
 
 int main(int argc, char** argv) {
+    const bool isPlayer = argc > 1 && std::string(argv[1]) == "--player";
+    if (!isPlayer) SmallDisk::askForOne();
     const QCoreApplication application(argc, argv);
     QTextCodec::setCodecForLocale(QTextCodec::codecForName("UTF-8"));
     const QStringList words = application.arguments();
-    if (words.value(1) == "--player") return runPlayer(words.value(2));
+    if (isPlayer) return runPlayer(words.value(2));
     const QString seed = words.value(2, QString::number(std::random_device()()));
     return play(words.value(1, "60").toInt(), seed.section('/', 0, 0).toULongLong(),
                 qMax(1, seed.section('/', 1).toInt()));

@@ -109,19 +109,12 @@ QJsonObject logOut(const QJsonObject&) {
     return {{"code", code}};
 }
 
-// New tasks have their rows only after the host's next call for it: a careful one keeps them before it says
-// "accepted".
-QJsonObject accepted(int code) {
-    CloudDiskDb::instance()->writeQueued();
-    return {{"code", code}};
-}
-
 QJsonObject upload(const QJsonObject& command) {
     QVector<QString> paths = texts(command["paths"]), results;
-    return accepted(disk().h5UploadEx(command["folder"].toString(), user(), paths, results,
-                                      command["space"].toInt(), 0, {}, command["spaceId"].toString(), 0,
-                                      command["batch"].toString(), {}, {}, 1, {}, {}, 0,
-                                      command["parentPath"].toString("/")));
+    return {{"code",
+             disk().h5UploadEx(command["folder"].toString(), user(), paths, results, command["space"].toInt(),
+                               0, {}, command["spaceId"].toString(), 0, command["batch"].toString(), {}, {},
+                               1, {}, {}, 0, command["parentPath"].toString("/"))}};
 }
 
 QJsonObject download(const QJsonObject& command) {
@@ -135,7 +128,7 @@ QJsonObject download(const QJsonObject& command) {
         request.size = qint64(item["size"].toDouble());
         requests.append(request);
     }
-    return accepted(disk().downloadEx(requests, user(), command["dir"].toString(), {}));
+    return {{"code", disk().downloadEx(requests, user(), command["dir"].toString(), {})}};
 }
 
 std::vector<std::thread> hurried;  // clicks that the person didn't wait for
@@ -266,9 +259,9 @@ int runPlayer(const QString& folder) {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
     signal(SIGXFSZ, SIG_IGN);  // a write beyond the limit fails instead, as on a full disk
     QTextCodec::setCodecForLocale(QTextCodec::codecForName("UTF-8"));
-    QDir().mkpath(folder + "/data");
-    DbBase::setDataFolder(folder + "/data");
-    SettingsSingleton::instance()->open(folder + "/settings.json");
+    QDir().mkpath(folder + "/disk/data");
+    DbBase::setDataFolder(folder + "/disk/data");
+    SettingsSingleton::instance()->open(folder + "/disk/settings.json");
     QFile service(folder + "/service.json");
     if (!service.open(QFile::ReadOnly)) return 2;
     AccountNetConfig::instance()->load(QJsonDocument::fromJson(service.readAll()).object());

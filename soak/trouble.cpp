@@ -32,6 +32,12 @@ const Trouble Troubles[] = {
     {"loses answers",
      [](Cloud& service, Random& random) { service.loseAnswer(some(random, random.of(Calls))); }},
     {"loses answers for bytes", [](Cloud& service, Random& random) { service.loseAnswer(some(random)); }},
+    {"is asked twice",
+     [](Cloud& service, Random& random) { service.repeat(some(random, random.of(Calls))); }},
+    {"acts when nobody waits any more",
+     [](Cloud& service, Random& random) {
+         service.delay(random.between(1, 2000), some(random, random.of(Calls)));
+     }},
     {"is slow", [](Cloud& service, Random& random) { service.slow(random.between(50'000, 5'000'000)); }},
     {"answers late",
      [](Cloud& service, Random& random) {

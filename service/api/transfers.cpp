@@ -142,7 +142,7 @@ Response uploadWhole(Backend& backend, const Request& request, const Upload& upl
         qint64 offset = 0;
         requireAnnounced(backend, request, upload, offset);
         const qint64 reached = offset + receive(request, upload, offset, reach);
-        if (upload.space && reached == upload.size) backend.keep(upload, backend.uploads.take(upload.id));
+        if (upload.space && reached == upload.size) backend.complete(upload);
     } catch (const Refusal& refusal) {
         code = xmlCode(refusal);
         message = refusal.message.toHtmlEscaped();
@@ -157,7 +157,7 @@ Response upload(Backend& backend, const Request& request) {
     const auto address = backend.addresses.find(request.query);
     if (!address || address->kind == Address::Kind::Download) return refuse(403, "The address has expired.");
     const auto upload = backend.uploads.find(address->upload);
-    if (!upload) return refuse(404, "The upload has ended.");
+    if (!upload || upload->isEnding) return refuse(404, "The upload has ended.");
     if (address->kind == Address::Kind::Part) return uploadPart(backend, request, *address, *upload);
     if (request.method != "POST") return refuse(405, "Not with " + request.method);
     return uploadWhole(backend, request, *upload);

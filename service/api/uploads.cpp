@@ -133,6 +133,8 @@ QJsonObject createFile(const JsonCall& call) {
     call.backend.requireRoom(call.account, *upload.space, upload.size);
     upload.fileId = knownId(call, *upload.space, call.body["fileId"].toString());
 
+    const auto content = call.backend.spaces.contents.find(upload.algorithm, upload.hash, upload.size);
+    const std::lock_guard lock(call.backend.naming);
     const Conflict whenTaken = conflict(call);
     const bool mayExist = call.body["fileRenameMode"].toString() != "force_rename";
     const auto there = upload.space->child(upload.parentId, upload.name);
@@ -141,8 +143,7 @@ QJsonObject createFile(const JsonCall& call) {
             there->size() == upload.size && there->content->digest(upload.algorithm) == upload.hash;
         if (same || whenTaken == Conflict::Refuse) return created(call, *there, false, true);
     }
-    if (const auto content = call.backend.spaces.contents.find(upload.algorithm, upload.hash, upload.size))
-        return created(call, call.backend.keep(upload, content), true, false);
+    if (content) return created(call, call.backend.keep(upload, content), true, false);
 
     const auto replaced = upload.space->find(upload.fileId);
     upload.name = replaced ? replaced->name : upload.space->freeName(upload.parentId, upload.name);
@@ -210,8 +211,7 @@ QJsonObject completeOne(const JsonCall& call) {
     if (algorithm != upload.algorithm || hashText(call, "contentHash", algorithm) != upload.hash)
         throw Refusal{Problem::WrongHash, "the file was announced with another hash"};
     if (!upload.isComplete()) throw Refusal{Problem::Incomplete, "parts are missing"};
-    const Node node = call.backend.keep(upload, call.backend.uploads.take(upload.id));
-    return describe(call, node);
+    return describe(call, call.backend.complete(upload));
 }
 
 // Each request of a batch is answered for itself.

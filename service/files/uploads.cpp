@@ -48,8 +48,12 @@ void Uploads::change(const QString& id, const std::function<void(Upload&)>& chan
 ContentPtr Uploads::take(const QString& id) {
     Upload upload;
     {
-        std::lock_guard lock(mutex);
-        upload = uploads.take(id);
+        std::unique_lock lock(mutex);
+        hasEnded.wait(lock, [&] { return !uploads.value(id).isEnding; });
+        const auto known = uploads.find(id);
+        if (known == uploads.end()) throw Refusal{Problem::NotFound, "there is no such upload"};
+        known->isEnding = true;
+        upload = *known;
     }
     const ContentPtr content = upload.file.isEmpty() ? nullptr : Content::ofFile(upload.file);
     if (!content) throw Refusal{Problem::NotFound, "there is no such upload"};
@@ -65,19 +69,29 @@ ContentPtr Uploads::take(const QString& id) {
     return content;
 }
 
-void Uploads::finish(const QString& id, const QString& fileId) {
+void Uploads::fail(const QString& id) {
     std::lock_guard lock(mutex);
-    if (!id.isEmpty()) files[id] = fileId;
+    uploads.remove(id);
+    hasEnded.notify_all();
+}
+
+void Uploads::finish(const QString& id, const QString& fileId) {
+    if (id.isEmpty()) return;
+    std::lock_guard lock(mutex);
+    files[id] = fileId;
+    uploads.remove(id);
+    hasEnded.notify_all();
 }
 
 std::optional<QString> Uploads::finished(const QString& id) const {
-    std::lock_guard lock(mutex);
+    std::unique_lock lock(mutex);
+    hasEnded.wait(lock, [&] { return !uploads.value(id).isEnding; });
     return files.contains(id) ? std::optional(files[id]) : std::nullopt;
 }
 
 void Uploads::drop(const QString& id) {
     std::lock_guard lock(mutex);
-    QFile::remove(uploads.take(id).file);
+    if (!uploads.value(id).isEnding) QFile::remove(uploads.take(id).file);
 }
 
 }  // namespace cloudservice

@@ -3,6 +3,7 @@
 // Thread-safe; answers are copies.
 #include <QHash>
 #include <QVector>
+#include <condition_variable>
 #include <functional>
 #include <mutex>
 #include <optional>
@@ -36,6 +37,7 @@ struct Upload {
     QString file;               // where its bytes are, in the store
     QVector<UploadPart> parts;  // number 1 is the first
     qint64 received = 0;        // of an upload without parts: how many bytes from the start are there
+    bool isEnding = false;      // its content is being checked and put into its place
 
     bool isComplete() const;
 };
@@ -49,16 +51,19 @@ public:
     std::optional<Upload> find(const QString& id) const;
     QVector<Upload> of(const QString& account) const;
     void change(const QString& id, const std::function<void(Upload&)>& change);
-    // Ends the upload; its bytes become a file's content, if that has the announced hash.
+    // Its bytes become a file's content, if that has the announced hash. The upload stays known until it is
+    // finished or has failed, so that at every moment there is either the upload or its file.
     ContentPtr take(const QString& id);
-    void drop(const QString& id);
-    // What became of an upload, for those who ask again.
+    void drop(const QString& id);  // not one that is ending
+    void fail(const QString& id);
+    // What became of an upload, for those who ask again. Waits for one that is ending.
     void finish(const QString& id, const QString& fileId);
     std::optional<QString> finished(const QString& id) const;
 
 private:
     Store& store;
     mutable std::mutex mutex;  // guards all below
+    mutable std::condition_variable hasEnded;
     QHash<QString, Upload> uploads;
     QHash<QString, QString> files;  // by the upload that made them
 };

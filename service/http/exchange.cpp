@@ -153,6 +153,11 @@ bool Exchange::serve() {
         };
     }
 
+    if (!request.stream && trouble.delayMs > 0) {
+        end(End::Close);
+        stream.pause(trouble.delayMs);
+    }
+    if (!request.stream && trouble.isRepeated) site.answer(request);
     Response response = trouble.answer ? std::move(*trouble.answer) : site.answer(request);
     if (trouble.answerLost && !over) end(End::Close);
     if (over) {

@@ -143,6 +143,31 @@ TEST_F(CloudDiskCacheTest, LimitsCountFilesThatAreOnTheirWay) {
     EXPECT_EQ(cache().activeUploadFileCountForLimit(1), 0);
 }
 
+TEST_F(CloudDiskCacheTest, TasksWithoutAFolderAreListedAsTheyStand) {
+    const int statuses[] = {STATUS_UP_PAUSE, STATUS_UP_WAIT, STATUS_UP_FINISH, STATUS_UP_RUN, STATUS_UP_WAIT};
+    for (int i = 0; i < 5; i++) {
+        const auto file = task<CloudFile>(QString::number(i));
+        file->nodeType = NodeFile;
+        file->status = statuses[i];
+        file->size = 100;
+        cache().add(file, true, true);
+    }
+    int total = 0;
+    EXPECT_EQ(cache().uploadListPageNew(1, "", 2, 2, total), (QVector<QString>{"1", "3"}));
+    EXPECT_EQ(total, 4);
+    EXPECT_EQ(cache().book().topSums(1, Direction::Up).startable, 1);
+    EXPECT_EQ(cache().book().topSums(1, Direction::Up).total, 400);
+    EXPECT_EQ(cache().finishListNew(1, ""), QVector<QString>{"2"});
+    cache().modify("1", CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc().addDays(1), false, false);
+    cache().modify("1", CloudDiskDb::status, STATUS_UP_FINISH, false, false);
+    EXPECT_EQ(cache().uploadListNew(1, ""), (QVector<QString>{"0", "3", "4"}));
+    EXPECT_EQ(cache().book().endedPage(1, 0, 1, total), (TaskBook::Tasks{cache().at("1")}));  // the newest
+    cache().deleteCache("1");
+    EXPECT_EQ(cache().finishListNew(1, ""), QVector<QString>{"2"});
+    EXPECT_TRUE(cache().uploadListNew(2, "").isEmpty());
+    cache().book().check();
+}
+
 TEST_F(CloudDiskCacheTest, ADownloadIsFoundByItsFileAtTheService) {
     const auto known = task<CloudFile>("a"), asked = task<CloudFile>("new");
     for (const auto& file : {known, asked}) {

@@ -126,7 +126,7 @@ TEST_F(TaskBookTest, AnOpenGateCallsWhatWaits) {
 
 TEST_F(TaskBookTest, WhatAnOldRequestAddsIsRefused) {
     const Era old = book().era(Direction::Up);
-    book().nextEra(Direction::Up);
+    book().closeEra(Direction::Up);
     EXPECT_EQ(book().add(task("late"), old), TaskBook::Added::Refused);
 }
 
@@ -375,7 +375,7 @@ TEST_F(TaskBookTest, AScanThatFailedIsRepeatedByAStart) {
     EXPECT_EQ(root->scanFinished, 0);  // so that a kill doesn't make it look complete
     const TaskScanPtr old = book().beginScan("root");
     ASSERT_TRUE(old);
-    book().nextEra(Direction::Up);
+    book().closeEra(Direction::Up);
     book().endScan(old, 0);
     EXPECT_EQ(root->scanFinished, 0);
 }

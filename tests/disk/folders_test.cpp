@@ -43,20 +43,35 @@ TEST_F(FoldersTest, AreMadeOnceThoughAnswersGetLost) {
     EXPECT_EQ(tree.size(), 5u);
 }
 
-// As after a kill: the request went out, and whoever waited for its answer is gone.
+// The request went out, and then the process was killed.
 TEST_F(FoldersTest, OneThatWasMadeUnheardIsFoundAgain) {
     QDir(dir.path()).mkpath("second");
-    const auto folder = addUpload(dir.filePath("second"));
-    cache().book().askScan(folder->getlsid());
-    cache().book().endScan(cache().book().beginScan(folder->getlsid()), 0);
+    CloudFileBasePtr folder = addUpload(dir.filePath("second"));
+    const auto make = [&] {
+        cache().book().askScan(folder->getlsid());
+        cache().book().endScan(cache().book().beginScan(folder->getlsid()), 0);
+        return loop.createCloudDirThenUpload(folder);
+    };
     service.loseAnswer({"/file/create", {}, 1, Requests::Always});
     service.fail(404, {"/file/checkExists", {}, 2, Requests::Always});
-    EXPECT_NE(loop.createCloudDirThenUpload(folder), 0);
+    EXPECT_NE(make(), 0);
     service.clearFaults();
+    service.put("second/a.txt", "text");  // by a file whose row is there, but not yet that of its folder
+    cache().clearAll();
+    cache().refreshAccount(User, Cloud::Account);
+    folder = cache().at(folder->getlsid());
     startAgain(folder);
-    EXPECT_EQ(loop.createCloudDirThenUpload(folder), 0);
+    EXPECT_EQ(make(), 0);
     EXPECT_EQ(folder->getsid(), service.drive().id("second"));
-    EXPECT_EQ(service.tree().size(), 4u);
+    EXPECT_EQ(service.tree().size(), 5u);
+}
+
+TEST_F(FoldersTest, NoneIsMadeWhileNobodyTellsWhetherItsNameIsFree) {
+    QDir(dir.path()).mkpath("second");
+    service.fail(503, {"/file/checkExists", {}, 1, Requests::Always});
+    service.loseAnswer({"/file/create", {}, 1, Requests::Always});
+    EXPECT_NE(loop.createCloudDirThenUpload(addUpload(dir.filePath("second"))), 0);
+    EXPECT_EQ(service.tree().size(), 3u);
 }
 
 TEST_F(FoldersTest, ANewUploadOfATakenNameGetsAnother) {

@@ -131,6 +131,47 @@ TEST_F(UploadTest, AChangeAfterThatMakesNoSecondFile) {
     EXPECT_EQ(service.tree().size(), 2u);
 }
 
+// The same, but nobody hears of it.
+TEST_F(UploadTest, AChangeAfterALostAnswerMakesNoSecondFile) {
+    service.put("there.txt", "known");
+    for (const bool isInBatch : {false, true}) {
+        SCOPED_TRACE(isInBatch);
+        const QString name = isInBatch ? "batch.txt" : "single.txt", path = put(name, "known");
+        const auto task = addUpload(path);
+        service.loseAnswer({isInBatch ? "/file/batchCreate" : "/file/create", {}, 1, Requests::Always});
+        if (isInBatch) {
+            CloudDiskPDSManager::Files files{task}, succeeded, failed;
+            EXPECT_NE(disk().uploadBatchCreateFiles(files, succeeded, failed), 0);
+        } else {
+            EXPECT_NE(upload(task), 0);
+            startAgain(task);
+        }
+        ASSERT_TRUE(service.drive().has(name));
+        service.clearFaults();
+        writeFile(path, "changed " + name.toUtf8());
+        EXPECT_EQ(upload(task), 0);
+        EXPECT_TRUE(isFinished(task));
+        EXPECT_EQ(service.read(name), "changed " + name.toUtf8());
+    }
+    EXPECT_EQ(service.tree().size(), 3u);
+}
+
+// Every service knows what is in an empty file.
+TEST_F(UploadTest, AnEmptyFileThatIsFilledAfterAKillMakesNoSecondOne) {
+    CloudDiskPDSManager::Files files{addUpload(put("a.txt", "")), addUpload(put("b.txt", ""))}, succeeded, failed;
+    for (const CloudFileBasePtr& task : qAsConst(files)) {
+        service.put(task->getname(), "");  // the answer to this came too late
+        writeFile(task->getlocalPath(), "text of " + task->getname().toUtf8());
+    }
+    EXPECT_NE(disk().uploadBatchCreateFiles(files, succeeded, failed), 0);  // nothing that it could ask for
+    for (const CloudFileBasePtr& task : qAsConst(files)) {
+        EXPECT_EQ(upload(task), 0);
+        EXPECT_TRUE(isFinished(task));
+        EXPECT_EQ(service.read(task->getname()), "text of " + task->getname().toUtf8());
+    }
+    EXPECT_EQ(service.tree().size(), 2u);
+}
+
 TEST_F(UploadTest, WhatTheServiceHasIsNotSent) {
     service.put("there.txt", "known");
     const auto copy = addUpload(put("copy.txt", "known")), same = addUpload(put("there.txt", "known"));

@@ -30,7 +30,6 @@ public:
     using Filter = std::function<bool(QSharedPointer<CloudFileBase>)>;
 
     TaskBook& book() { return m_book; }
-    const TaskBook& book() const { return m_book; }
     TaskRows& rows() { return m_rows; }
 
     // ---- lookups ----
@@ -142,9 +141,6 @@ public:
     bool delDirNode(int accountId) const;
     bool isInDowning(QSharedPointer<CloudFileBase> task) const;  // then it gets id, lsid and status of that one
     int activeUploadFileCountForLimit(int accountId) const;
-    // The tasks at the top that the list of a direction shows, by their ids; and those among the finished ones.
-    TaskBook::Tasks shownRoots(int accountId, Direction direction) const;
-    TaskBook::Tasks endedRoots(int accountId) const;
     QVector<int> uploadListNew(int accountId, int parentId) const;
     QVector<QString> uploadListNew(int accountId, const QString& parentLsid) const;
     QVector<int> downloadListNew(int accountId, int parentId) const;

@@ -89,12 +89,20 @@ public:
     };
     Sums sumsBelow(const QString& root) const;
     int openDownloads() const;
-    int uploadsForLimit(int accountId) const;  // files on their way in uploads that are active
     // What is under way below a folder: those in hand first, then the waiting, then the held, each in the order of
     // below(). From a position, which counts from 0; total: how many there are.
     Keys page(const QString& folder, int start, int count, int& total);
     // What has been finished of an upload or a download, the newest task first.
     Keys finishedPage(const QString& root, int start, int count, int& total) const;
+    // The same at the top: the tasks that the list of a direction shows, by their ids, and those that have ended.
+    struct TopSums {  // of the first
+        int tasks = 0, busy = 0, pausing = 0, startable = 0, pausable = 0;
+        int limited = 0;  // files on their way up
+        qint64 total = 0, left = 0;
+    };
+    TopSums topSums(int accountId, Direction direction) const;
+    Tasks topPage(int accountId, Direction direction, int start, int count, int& total) const;
+    Tasks endedPage(int accountId, int start, int count, int& total) const;
 
     // ---- coming and going ----
     enum class Added {
@@ -163,7 +171,6 @@ public:
     void open(Gate gate);  // calls again whatever had been called and still waits without a run
     bool isShut(Gate gate) const;
     Era era(Direction direction) const;
-    Era nextEra(Direction direction);
     Tasks closeEra(Direction direction);  // begins the next one and gives the roots of those before it, in one step
     // Until no run and no scan of this direction is left, except those of the calling thread.
     bool awaitRuns(Direction direction, std::chrono::milliseconds limit) const;

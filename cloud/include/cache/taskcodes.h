@@ -22,6 +22,9 @@ enum Code : qint64 {
     LocalParentMissing = 300000009,
 };
 
+// False: what the network or this machine has to say.
+constexpr bool isOfService(qint64 code) { return code >= 1000000 && code != NoWritePermission && code != LocalParentMissing; }
+
 // The service will give the same answer again: the task isn't tried again by itself.
 bool isFinalCodeGroup1(int code);
 bool isFinalCodeGroup2(int code);

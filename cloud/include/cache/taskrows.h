@@ -24,12 +24,11 @@ public:
     // When the host calls CloudDiskDb::excTask. One deferred write for many; a field that is due already isn't
     // queued again.
     void later(const QVector<Due>& due);
-    // Written when it returns; later, what finds no room. Rows of several threads share a transaction: those that come
-    // while one is being written are all in the next one.
-    void now(const QVector<Due>& due);
-    // The same, with whatever else is due of these rows, so that each is written once. Not within a transaction, which
-    // could take that back.
-    void nowWithRest(QVector<Due> due);
+    void now(const QVector<Due>& due);  // on this thread; later, what finds no room
+    // What has been noted of these tasks is written when it returns; what a flush has written meanwhile isn't written
+    // again. Tasks of several threads share a transaction: those that come while one is being written are all in the
+    // next one. Not within a transaction, which could take that back.
+    void nowNoted(const QVector<CloudFileBasePtr>& tasks);
     // The two halves of later(): the task book notes in a step what is due, which calls nothing, and has it queued
     // when the step has ended.
     void note(const CloudFileBasePtr& task, const QVector<int>& fields);
@@ -50,8 +49,7 @@ public:
 private:
     class Write;
     QVector<Due> takeNoted(int count);
-    void joinNoted(QVector<Due>& due);
-    void write(const QVector<Due>& due);
+    QVector<Due> takeNoted(const QVector<CloudFileBasePtr>& tasks);
 
     QMutex m_mutex;  // a leaf, taken also within the book's steps
     QVector<Due> m_noted;
@@ -59,11 +57,11 @@ private:
     int m_writes = 0;                           // queued for it
     std::atomic<bool> m_isBehind{false};
 
-    // What several threads want written now. Nothing is called under the mutex.
+    // Whose rows several threads want written now. Nothing is called under the mutex.
     struct Together {
         std::mutex mutex;
         std::condition_variable isWritten;
-        QVector<Due> next;
+        QVector<CloudFileBasePtr> next;
         quint64 begun = 0, ended = 0;  // transactions
     } m_together;
 };

@@ -54,6 +54,7 @@ void TaskBook::Core::clear() {
     byPath.clear();
     byContent.clear();
     for (auto& top : tops) top.clear();
+    lists.clear();
     roots.clear();
     openDownloads = 0;
     askedScans.clear();
@@ -62,10 +63,12 @@ void TaskBook::Core::clear() {
 
 void TaskBook::Core::setId(Entry& e, int id) {
     if (byId.value(e.id) == &e) byId.remove(e.id);
-    auto& top = tops[int(e.direction)];
-    const bool isListed = top.erase(&e);  // in order of the ids
+    auto& top = tops[int(e.direction)];  // these two are in order of the ids
+    const bool isListed = top.erase(&e);
+    sumUpList(e, -1);
     e.id = id;
     if (isListed) top.insert(&e);
+    sumUpList(e, 1);
     if (id > 0) byId[id] = &e;
 }
 
@@ -125,10 +128,13 @@ void TaskBook::Core::link(Entry& e) {
     e.counted = measure(e);
     sumUp(e, 1);
     if (e.root) show(*e.root);
+    list(e);
 }
 
 void TaskBook::Core::unlink(Entry& e) {
     if (e.isAtTop) tops[int(e.direction)].erase(&e);
+    sumUpList(e, -1);
+    e.standing = {};
     if (e.isRoot()) roots.erase(e.lsid);
     sumUp(e, -1);
     if (e.root) show(*e.root);
@@ -209,6 +215,7 @@ void TaskBook::Core::sumUp(const Entry& e, int sign) {
 }
 
 bool TaskBook::Core::count(Entry& e) {
+    list(e);
     const Counted now = measure(e);
     if (now == e.counted) return false;
     sumUp(e, -1);
@@ -218,9 +225,41 @@ bool TaskBook::Core::count(Entry& e) {
     return true;
 }
 
+void TaskBook::Core::sumUpList(Entry& e, int sign) {
+    const pages::Standing& standing = e.standing;
+    if (!standing.isShown && !standing.isEnded) return;
+    Lists& of = lists[standing.accountId];
+    const auto put = [&](auto& set) { sign > 0 ? void(set.insert(&e)) : void(set.erase(&e)); };
+    if (standing.isEnded) put(of.ended);
+    if (!standing.isShown) return;
+    put(of.shown[int(e.direction)]);
+    TopSums& sums = of.sums[int(e.direction)];
+    sums.tasks += sign;
+    sums.busy += standing.isBusy * sign;
+    sums.pausing += standing.isPausing * sign;
+    sums.startable += standing.canStart * sign;
+    sums.pausable += standing.canPause * sign;
+    sums.limited += standing.limited * sign;
+    sums.total += standing.total * sign;
+    sums.left += standing.left * sign;
+}
+
+void TaskBook::Core::list(Entry& e) {
+    if (!e.isAtTop) return;
+    pages::Standing now = pages::standingOf(*e.record, e.folder, e.own && e.own->tally.pausing > 0);
+    now.limited = e.own ? e.own->tally.limited : int(pages::countsForUploadLimit(*e.record, false));
+    if (now.all() == e.standing.all()) return;
+    sumUpList(e, -1);
+    e.standing = now;
+    sumUpList(e, 1);
+}
+
 void TaskBook::Core::show(const Family& root) {
-    if (!root.folder || !root.isShown) return;
-    CloudFolder& folder = *root.folder->folder;
+    if (root.folder && root.isShown) showIn(*root.folder->folder, root);
+    if (root.folder) list(*root.folder);
+}
+
+void TaskBook::Core::showIn(CloudFolder& folder, const Family& root) {
     const Tally& tally = root.tally;
     folder.totalChildCount = int(Tally::sum(tally.files));
     folder.finishedChildCount = tally.files[Kind::Finished] + tally.files[Counted::Stopped];

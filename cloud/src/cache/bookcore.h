@@ -9,8 +9,8 @@
 #include <set>
 
 #include "cache/folderstatscounter.h"
+#include "cache/pagerank.h"
 #include "cache/taskbook.h"
-#include "pagerank.h"
 
 // How one task counts in its root, and all of a root's together.
 struct Counted {
@@ -78,6 +78,7 @@ struct TaskBook::Entry {
     bool isAtTop = true;    // it names no folder above it
     bool isLeftOut = false; // stopped by itself: its folder is smaller without it
     Counted counted;
+    pages::Standing standing;  // at the top
 
     Family* own = nullptr;     // of a folder: what lies below it
     Family* parent = nullptr;  // null at the top
@@ -145,6 +146,12 @@ struct TaskBook::Core {
         bool operator()(const Entry* a, const Entry* b) const { return a->id != b->id ? a->id < b->id : a->lsid < b->lsid; }
     };
     std::set<Entry*, ById> tops[2];   // of each direction
+    struct Lists {                    // of an account, as pages show them
+        std::set<Entry*, ById> shown[2];
+        TopSums sums[2];  // of those
+        std::set<const Entry*, Family::NewestFirst> ended;
+    };
+    QHash<int, Lists> lists;
     std::map<QString, Entry*> roots;  // folders at the top
     int openDownloads = 0;
     QHash<QString, TaskRun*> runs;    // they outlive the entries
@@ -172,7 +179,8 @@ struct TaskBook::Core {
     // ---- counting ----
     static Counted measure(const Entry& e);
     bool count(Entry& e);  // compares with the record; true when something had changed
-    static void show(const Family& root);
+    void show(const Family& root);
+    void list(Entry& e);  // at the top: the same for its lists
 
     // ---- walks, breadth first ----
     static QVector<const Family*> familiesFrom(const Entry& folder);  // its own, and those of all folders below it
@@ -200,5 +208,7 @@ private:
     static void append(Entry& e, Family& parent);
     static void takeOut(Entry& e, Family& parent);
     void sumUp(const Entry& e, int sign);  // adds what it counts as, or takes it away
+    void sumUpList(Entry& e, int sign);
+    static void showIn(CloudFolder& folder, const Family& root);
     bool isBelowItself(const Entry& folder, const Family& parent) const;
 };

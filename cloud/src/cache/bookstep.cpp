@@ -7,7 +7,7 @@ using Kind = FolderStatsCounter::Kind;
 
 namespace {
 const QVector<int> StateColumns{CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error};
-const QVector<int> UploadedColumns = StateColumns + QVector<int>{CloudDiskDb::transferUrl};
+const QVector<int> UploadedColumns = QVector<int>{CloudDiskDb::transferUrl} + StateColumns;
 const QVector<int> FinishedRootColumns{CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error,
                                        CloudDiskDb::scanFinished, CloudDiskDb::showInFinishList, CloudDiskDb::size};
 const QVector<int> ScanColumn{CloudDiskDb::scanFinished};
@@ -22,10 +22,13 @@ TaskBook::Step::~Step() {
         call(*root);
     }
     for (const QString& lsid : qAsConst(m_roots))
-        if (Entry* root = s.find(lsid)) rollUp(*root);
+        if (Entry* root = s.find(lsid)) {
+            rollUp(*root);
+            s.list(*root);
+        }
     TaskRows& rows = s.rows;
     m_lock.unlock();
-    if (!m_now.isEmpty()) rows.nowWithRest(m_now);
+    if (!m_now.isEmpty()) rows.nowNoted(m_now);
     if (m_hasRowsDue) rows.deliver();
     if (!m_ready.isEmpty()) TaskQueues::current().queue(m_ready);
     for (const DownloadEnd& end : qAsConst(m_downloadEnds)) end.log();
@@ -48,8 +51,8 @@ void TaskBook::Step::DownloadEnd::log() const {
 }
 
 void TaskBook::Step::due(const Entry& e, const QVector<int>& fields, bool atOnce) {
-    if (atOnce) return m_now.append({e.record, fields});
-    s.rows.note(e.record, fields);
+    s.rows.note(e.record, fields);  // in either case: a flush may come before the step is delivered
+    if (atOnce) m_now.append(e.record);
     m_hasRowsDue = true;
 }
 
@@ -66,7 +69,7 @@ void TaskBook::Step::set(Entry& e, State state, qint64 error, int stage) {
     if (stage != TaskRun::StageUnchanged) e.record->status2 = stage;
     s.count(e);
     changed(e);
-    // An upload's address goes together with its end: a row without it that still waits would be sent once more.
+    // An upload's address goes together with its end, in one write.
     const auto uploaded = state == State::Finished && e.direction == Direction::Up ? e.record.dynamicCast<CloudFile>() : nullptr;
     if (uploaded) uploaded->settransferUrl({});
     due(e, uploaded ? UploadedColumns : StateColumns, state == State::Finished || e.hasFailed());

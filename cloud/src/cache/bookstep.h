@@ -51,7 +51,7 @@ private:
 
     std::unique_lock<std::mutex> m_lock;
     const quint64 m_number;
-    QVector<TaskRows::Due> m_now;
+    QVector<CloudFileBasePtr> m_now;
     bool m_hasRowsDue = false;
     TaskQueues::Ready m_ready;
     struct DownloadEnd {  // of a folder, for the log

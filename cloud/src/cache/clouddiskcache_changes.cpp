@@ -25,7 +25,8 @@ int CloudDiskCache::modify(const QString& lsid, CloudDiskDb::Field field, const 
         case CloudDiskDb::currentSize: m_book.setCurrentSize(lsid, clampToLimit(value.toLongLong(), task->size)); break;
         default: setTaskField(*task, field, value);
     }
-    if (field == CloudDiskDb::status2) m_book.recount(lsid);
+    if (field == CloudDiskDb::status2 || field == CloudDiskDb::scanFinished || field == CloudDiskDb::showInFinishList)
+        m_book.recount(lsid);
     if (isCopiedByBook(field)) m_book.touched(lsid);
     if (!write) return 0;
     if (immediate) m_rows.now({{task, {field}}});

@@ -1,10 +1,11 @@
 #include <algorithm>
+#include <limits>
 
 #include <QElapsedTimer>
 
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
-#include "pagerank.h"
+#include "cache/pagerank.h"
 
 namespace {
 
@@ -12,51 +13,6 @@ using FilePtr = CloudFileBasePtr;
 
 bool isOneOf(int status, std::initializer_list<int> all) { return std::find(all.begin(), all.end(), status) != all.end(); }
 bool isFolder(const CloudFileBase& task) { return task.nodeType == NodeFolder; }
-
-// ---- what the finish list shows ----
-
-bool isFinishedRootEntry(const CloudFolder& folder) {
-    return folder.getsourceLsid().isEmpty() && folder.status2 == STAGE_PARTLY && folder.scanFinished == 1 &&
-           folder.showInFinishList == 1;
-}
-bool hasDoneChildren(const CloudFolder& folder) {
-    return folder.totalChildCount > 0 && (folder.finishedChildCount > 0 || folder.errorChildCount > 0);
-}
-
-bool isFolderDoneWithErrors(const CloudFolder& folder) {
-    if (folder.scanFinished != 1 || (folder.status2 != STAGE_PARTLY && folder.status2 != STAGE_FAILED)) return false;
-    const int total = folder.totalChildCount, failed = folder.errorChildCount;
-    return total > 0 && failed > 0 && folder.finishedChildCount + failed >= total;
-}
-
-bool isUploadFinishCandidate(const FilePtr& task) {
-    if (task->status == STATUS_UP_FINISH) return true;
-    const auto folder = task.dynamicCast<CloudFolder>();
-    if (!folder) return false;
-    const bool isStoppedWithData = folder->status == STATUS_UP_STOP && folder->status2 == STAGE_PARTLY && folder->currentSize > 0;
-    const bool isComplete = folder->scanFinished == 1 && !folder->getsid().isEmpty() && folder->totalChildCount > 0 &&
-                            folder->finishedChildCount == folder->totalChildCount && !folder->errorChildCount;
-    return isStoppedWithData || isComplete || isFinishedRootEntry(*folder) || isFolderDoneWithErrors(*folder);
-}
-
-bool isDownloadFinishCandidate(const FilePtr& task) {
-    if (task->status == STATUS_DOWN_FINISH) return true;
-    const auto folder = task.dynamicCast<CloudFolder>();
-    if (!folder) return false;
-    const bool isOpen = folder->operType == OperDownload && folder->status != STATUS_DOWN_STOP && folder->totalChildCount > 0 &&
-                        (folder->finishedChildCount < folder->totalChildCount || folder->errorChildCount > 0 ||
-                         folder->status2 == STAGE_PARTLY || folder->status2 == STAGE_FAILED);
-    return !isOpen && isFinishedRootEntry(*folder);
-}
-
-bool isInFinishList(const FilePtr& task) {
-    if (task->businessType == 4) return false;  // the safe box's tasks never show there
-    const auto folder = task.dynamicCast<CloudFolder>();
-    if (!folder) return isOneOf(task->status, {STATUS_UP_FINISH, STATUS_DOWN_FINISH});
-    if (task->operType == OperUpload) return isUploadFinishCandidate(task) || hasDoneChildren(*folder);
-    if (task->operType == OperDownload) return isDownloadFinishCandidate(task) || hasDoneChildren(*folder);
-    return isOneOf(task->status2, {STAGE_DONE, STAGE_PARTLY}) && task->showInFinishList == 1;
-}
 
 // ---- children in the lists ----
 
@@ -133,41 +89,40 @@ bool CloudDiskCache::isInDowning(QSharedPointer<CloudFileBase> task) const {
     return false;
 }
 
-int CloudDiskCache::activeUploadFileCountForLimit(int accountId) const { return m_book.uploadsForLimit(accountId); }
+int CloudDiskCache::activeUploadFileCountForLimit(int accountId) const { return m_book.topSums(accountId, Direction::Up).limited; }
 
 // ---- roots, or what lies below one ----
 
-TaskBook::Tasks CloudDiskCache::shownRoots(int accountId, Direction direction) const {
-    return only(m_book.roots(direction), accountId, [](const FilePtr& task) {
-        return task->operType == OperUpload ? pages::isActiveUpload(*task)
-                                            : pages::isActiveDownload(*task) && !isDownloadFinishCandidate(task);
-    });
-}
-TaskBook::Tasks CloudDiskCache::endedRoots(int accountId) const {
-    return only(m_book.roots(Direction::Up) + m_book.roots(Direction::Down), accountId, isInFinishList);
+static TaskBook::Tasks shownRoots(const TaskBook& book, int accountId, Direction direction) {
+    int total = 0;
+    return book.topPage(accountId, direction, 0, std::numeric_limits<int>::max(), total);
 }
 
 QVector<int> CloudDiskCache::uploadListNew(int accountId, int parentId) const {
-    if (parentId == -1) return idsOf(shownRoots(accountId, Direction::Up));
+    if (parentId == -1) return idsOf(shownRoots(m_book, accountId, Direction::Up));
     return getChildsById(accountId, parentId, true, shownChildren(*this, true));
 }
 QVector<QString> CloudDiskCache::uploadListNew(int accountId, const QString& parentLsid) const {
-    if (parentLsid.isEmpty()) return lsidsOf(shownRoots(accountId, Direction::Up));
+    if (parentLsid.isEmpty()) return lsidsOf(shownRoots(m_book, accountId, Direction::Up));
     return getChildsByLsid(parentLsid, true, shownChildren(*this, true)).toVector();
 }
 QVector<int> CloudDiskCache::downloadListNew(int accountId, int parentId) const {
-    if (parentId == -1) return idsOf(shownRoots(accountId, Direction::Down));
+    if (parentId == -1) return idsOf(shownRoots(m_book, accountId, Direction::Down));
     return getChildsById(accountId, parentId, true, shownChildren(*this, false));
 }
 QVector<QString> CloudDiskCache::downloadListNew(int accountId, const QString& parentLsid) const {
-    if (parentLsid.isEmpty()) return lsidsOf(shownRoots(accountId, Direction::Down));
+    if (parentLsid.isEmpty()) return lsidsOf(shownRoots(m_book, accountId, Direction::Down));
     return getChildsByLsid(parentLsid, true, shownChildren(*this, false)).toVector();
 }
 
 // In lsid order.
-static TaskBook::Tasks finishedBelow(const CloudDiskCache& cache, int accountId, const QString& root) {
-    const auto isMeant = [&root](const FilePtr& task) { return isInFinishList(task) && task->getsourceLsid() == root; };
-    const TaskBook::Tasks tasks = root.isEmpty() ? cache.endedRoots(accountId) : only(cache.book().below(root, true), accountId, isMeant);
+static TaskBook::Tasks finishedBelow(const TaskBook& book, int accountId, const QString& root) {
+    const auto isMeant = [&root](const FilePtr& task) {
+        return pages::isInFinishList(*task, task.dynamicCast<CloudFolder>().data()) && task->getsourceLsid() == root;
+    };
+    int total = 0;
+    const TaskBook::Tasks tasks = root.isEmpty() ? book.endedPage(accountId, 0, std::numeric_limits<int>::max(), total)
+                                                 : only(book.below(root, true), accountId, isMeant);
     QMap<QString, FilePtr> sorted;
     for (const FilePtr& task : tasks) sorted[task->getlsid()] = task;
     return sorted.values().toVector();
@@ -176,10 +131,10 @@ static TaskBook::Tasks finishedBelow(const CloudDiskCache& cache, int accountId,
 QVector<int> CloudDiskCache::finishListNew(int accountId, int parentId) const {
     const QString root = parentId == -1 ? QString() : lsidById(parentId);
     if (parentId != -1 && root.isEmpty()) return {};
-    return idsOf(finishedBelow(*this, accountId, root));
+    return idsOf(finishedBelow(m_book, accountId, root));
 }
 QVector<QString> CloudDiskCache::finishListNew(int accountId, const QString& parentLsid) const {
-    return lsidsOf(finishedBelow(*this, accountId, parentLsid));
+    return lsidsOf(finishedBelow(m_book, accountId, parentLsid));
 }
 
 // ---- pages ----
@@ -196,11 +151,8 @@ QVector<QString> CloudDiskCache::downloadListPageNew(int accountId, const QStrin
 QVector<QString> CloudDiskCache::transferListPage(int accountId, const QString& rootLsid, int startIndex, int count,
                                                   bool isUpload, int& total) {
     total = 0;
-    if (rootLsid.isEmpty()) {
-        const TaskBook::Tasks all = shownRoots(accountId, isUpload ? Direction::Up : Direction::Down);
-        total = all.size();
-        return lsidsOf(all.mid(std::max(startIndex - 1, 0), std::max(count, 0)));
-    }
+    if (rootLsid.isEmpty())
+        return lsidsOf(m_book.topPage(accountId, isUpload ? Direction::Up : Direction::Down, std::max(startIndex - 1, 0), count, total));
     const auto root = getCloudFolderByLsid(rootLsid);
     if (startIndex < 1 || count < 1 || !root || root->accountId != accountId) return {};
     if (root->operType != (isUpload ? OperUpload : OperDownload)) return {};

@@ -277,7 +277,7 @@ void TaskBook::showCounters(const QString& root) {
     const Entry* e = m_core->find(root);
     if (!e || !e->own) return;
     e->own->isShown = true;
-    Core::show(*e->own);
+    m_core->show(*e->own);
 }
 
 int TaskBook::rowStatus(const CloudFileBase& task) const {
@@ -475,11 +475,6 @@ Era TaskBook::era(Direction direction) const {
     return {m_core->way(direction).era};
 }
 
-Era TaskBook::nextEra(Direction direction) {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
-    return {++m_core->way(direction).era};
-}
-
 TaskBook::Tasks TaskBook::closeEra(Direction direction) {
     std::lock_guard<std::mutex> lock(m_core->mutex);
     m_core->way(direction).era++;
@@ -513,9 +508,14 @@ void TaskBook::check() const {
     };
     std::map<const Family*, Tally> tallies;
     std::map<const Stretch*, Places> places;
+    std::map<std::pair<int, Direction>, qint64> shown;
     int openDownloads = 0;
     for (const auto& [lsid, e] : m_core->entries) {
         require(Core::measure(*e) == e->counted, *e, "isn't counted as what it is");
+        const pages::Standing standing = e->standing;
+        m_core->list(*e);
+        require(standing.all() == e->standing.all(), *e, "isn't listed as what it is");
+        if (standing.isShown) shown[{standing.accountId, e->direction}] += standing.total + standing.canPause;
         if (e->root) tallies[e->root].add(e->counted, e->isFolder(), 1);
         if (e->stretch) places[e->stretch][size_t(e->counted.place)]++;
         openDownloads += e->counted.isOpenDownload;
@@ -537,6 +537,10 @@ void TaskBook::check() const {
             std::transform(all.begin(), all.end(), stretch.places.begin(), all.begin(), std::plus<>());
         }
         require(!next && all == family->places, folder, "has miscounted its list");
+    }
+    for (const auto& [list, sum] : shown) {
+        const TopSums& sums = m_core->lists[list.first].sums[int(list.second)];
+        if (sum != sums.total + sums.pausable) qFatal("the list at the top comes to %lld, not to %lld", sum, sums.total + sums.pausable);
     }
     if (openDownloads != m_core->openDownloads) qFatal("%d downloads are open, not %d", openDownloads, m_core->openDownloads);
 }

@@ -26,16 +26,6 @@ int TaskBook::openDownloads() const {
     return m_core->openDownloads;
 }
 
-int TaskBook::uploadsForLimit(int accountId) const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
-    int count = 0;
-    for (const Entry* e : m_core->tops[int(Direction::Up)]) {
-        if (e->record->accountId != accountId || !pages::isActiveUpload(*e->record)) continue;
-        count += e->folder ? e->own->tally.limited : int(e->counted.isLimited);
-    }
-    return count;
-}
-
 TaskBook::Tasks TaskBook::downloadsOf(const QString& name, const QString& sid) const {
     std::lock_guard<std::mutex> lock(m_core->mutex);
     QVector<const Entry*> same;
@@ -100,13 +90,43 @@ TaskBook::Keys TaskBook::page(const QString& folder, int start, int count, int& 
     return keys;
 }
 
+// From whichever end is nearer.
+template <class Set>
+static QVector<typename Set::value_type> cut(const Set& all, int start, int count, int& total) {
+    total = int(all.size());
+    if (start < 0 || start >= total) return {};
+    QVector<typename Set::value_type> found;
+    auto from = start <= total / 2 ? std::next(all.begin(), start) : std::prev(all.end(), total - start);
+    for (; from != all.end() && found.size() < count; ++from) found.append(*from);
+    return found;
+}
+
 TaskBook::Keys TaskBook::finishedPage(const QString& root, int start, int count, int& total) const {
     std::lock_guard<std::mutex> lock(m_core->mutex);
     const Family* family = m_core->families.value(root);
-    total = family ? int(family->finished.size()) : 0;
-    if (start < 0 || start >= total) return {};
-    auto from = start <= total / 2 ? std::next(family->finished.begin(), start) : std::prev(family->finished.end(), total - start);
+    total = 0;
     Keys keys;
-    for (; from != family->finished.end() && keys.size() < count; ++from) keys.append((*from)->lsid);
+    if (family)
+        for (const Entry* e : cut(family->finished, start, count, total)) keys.append(e->lsid);
     return keys;
+}
+
+TaskBook::TopSums TaskBook::topSums(int accountId, Direction direction) const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    const auto lists = m_core->lists.constFind(accountId);
+    return lists == m_core->lists.constEnd() ? TopSums() : lists->sums[int(direction)];
+}
+
+TaskBook::Tasks TaskBook::topPage(int accountId, Direction direction, int start, int count, int& total) const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    Tasks tasks;
+    for (const Entry* e : cut(m_core->lists[accountId].shown[int(direction)], start, count, total)) tasks.append(e->record);
+    return tasks;
+}
+
+TaskBook::Tasks TaskBook::endedPage(int accountId, int start, int count, int& total) const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    Tasks tasks;
+    for (const Entry* e : cut(m_core->lists[accountId].ended, start, count, total)) tasks.append(e->record);
+    return tasks;
 }

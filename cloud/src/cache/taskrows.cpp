@@ -13,6 +13,10 @@ constexpr int TasksInAWrite = 1000;  // others may use the database between two 
 
 bool store(const TaskRows::Due& row) {
     CloudDiskDb& db = *CloudDiskDb::instance();
+    // A finished upload has lost its address. Read in this order, a row never lacks it while it still waits: that file
+    // would be sent once more.
+    if (row.fields.contains(CloudDiskDb::transferUrl) && !row.fields.contains(CloudDiskDb::status))
+        return db.store(*row.task, row.fields + QVector<int>{CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error});
     const auto folder = row.fields.contains(CloudDiskDb::status) ? row.task.dynamicCast<CloudFolder>() : nullptr;
     const int status = folder ? CloudDiskCache::instance()->book().rowStatus(*folder) : row.task->status.loadAcquire();
     if (!folder || status == folder->status) return db.store(*row.task, row.fields);
@@ -98,14 +102,16 @@ QVector<TaskRows::Due> TaskRows::takeNoted(int count) {
     return taken;
 }
 
-void TaskRows::joinNoted(QVector<Due>& due) {
+QVector<TaskRows::Due> TaskRows::takeNoted(const QVector<CloudFileBasePtr>& tasks) {
     QMutexLocker lock(&m_mutex);
-    for (Due& row : due) {
-        const auto noted = m_places.constFind(row.task.data());
+    QVector<Due> taken;
+    for (const CloudFileBasePtr& task : tasks) {
+        const auto noted = m_places.constFind(task.data());
         if (noted == m_places.constEnd()) continue;
-        for (int field : std::exchange(m_noted[*noted].fields, {}))
-            if (!row.fields.contains(field)) row.fields.append(field);
+        QVector<int> fields = std::exchange(m_noted[*noted].fields, {});
+        if (!fields.isEmpty()) taken.append({task, fields});
     }
+    return taken;
 }
 
 void TaskRows::later(const QVector<Due>& due) {
@@ -114,29 +120,29 @@ void TaskRows::later(const QVector<Due>& due) {
 }
 
 void TaskRows::now(const QVector<Due>& due) {
-    if (CloudDiskDb::instance()->isHeldHere()) return write(due);
+    writeNow(due, store, [this](const QVector<Due>& rows) { later(rows); });
+}
+
+void TaskRows::nowNoted(const QVector<CloudFileBasePtr>& tasks) {
+    // Under the lock of the file, so that whoever flushes either finds them noted or waits until they are written.
+    const auto write = [this](const QVector<CloudFileBasePtr>& noted) {
+        const auto lock = CloudDiskDb::instance()->hold();
+        now(takeNoted(noted));
+    };
+    if (CloudDiskDb::instance()->isHeldHere()) return write(tasks);  // others may be waiting for this thread
     std::unique_lock lock(m_together.mutex);
-    m_together.next += due;
+    m_together.next += tasks;
     const quint64 mine = m_together.begun + 1;
     m_together.isWritten.wait(lock, [&] { return m_together.ended >= mine || m_together.begun == m_together.ended; });
     if (m_together.ended >= mine) return;
     m_together.begun = mine;
-    const QVector<Due> all = std::exchange(m_together.next, {});
+    const QVector<CloudFileBasePtr> all = std::exchange(m_together.next, {});
     lock.unlock();
     write(all);
     lock.lock();
     m_together.ended = mine;
     lock.unlock();
     m_together.isWritten.notify_all();
-}
-
-void TaskRows::write(const QVector<Due>& due) {
-    writeNow(due, store, [this](const QVector<Due>& rows) { later(rows); });
-}
-
-void TaskRows::nowWithRest(QVector<Due> due) {
-    joinNoted(due);
-    now(due);
 }
 
 void TaskRows::addLater(const QVector<CloudFileBasePtr>& tasks) {

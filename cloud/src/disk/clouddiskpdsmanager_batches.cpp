@@ -14,8 +14,6 @@ namespace {
 
 using Files = CloudDiskPDSManager::Files;
 
-constexpr qint64 FirstServiceCode = 1000000;  // below: what the network or this machine has to say
-
 // Copies for a client to write into, in the order of the tasks that they stand for.
 class Copies {
 public:
@@ -72,17 +70,24 @@ qint64 CloudDiskPDSManager::getBatchDownloadFileUrls(const Files& tasks, Files& 
     return code;
 }
 
-// Why a file was refused isn't kept: it asks once more by itself and then hears its own reason.
+// Why a file was refused isn't kept: it asks once more by itself and then hears its own reason. One that may be there
+// already isn't asked for here.
 qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeeded, Files& failed) {
     qint64 code = task::Failed;
     const auto client = clientForBatch(tasks, code);
     if (!client) return code;
     Copies copies(tasks);
-    for (const CloudFileBasePtr& copy : qAsConst(copies.all))  // before they are hashed
-        if (copy) keepUploadSource(*copy.staticCast<CloudFile>(), fileStamp(copy->getlocalPath()));
-    Files created, refused;
-    code = client->uploadBatchCreateFiles(copies.all, created, refused);
-    QVector<TaskRows::Due> rows;
+    Files asked, created, refused;
+    for (const CloudFileBasePtr& copy : qAsConst(copies.all)) {
+        const auto file = copy.staticCast<CloudFile>();
+        const FileStamp stamp = file ? fileStamp(file->getlocalPath()) : FileStamp();  // before it is hashed
+        if (!file || mayBeUnheard(*file, stamp)) continue;
+        keepUploadSource(*file, stamp);
+        asked.append(copy);
+    }
+    code = client->uploadBatchCreateFiles(asked, created, refused);
+    TaskRows& rows = CloudDiskCache::instance()->rows();
+    Files kept;
     copies.forEach(created, [&](const QSharedPointer<CloudFile>& file, const CloudFile& copy) {
         TaskFacts facts{{CloudDiskDb::sid, copy.getsid()},
                         {CloudDiskDb::taskId, copy.gettaskId()},
@@ -98,13 +103,17 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         file->setlocalStamp(copy.getlocalStamp());
         file->setTransferUrlFromBatchCreateItf(copy.isTransferUrlFromBatchCreateItf());
         TaskRows::Due row = putFacts(file, facts);
-        if (const auto kept = row.task.dynamicCast<CloudFile>()) {
-            kept->setlocalStamp(copy.getlocalStamp());
-            row.fields.append(CloudDiskDb::localStamp);
-            rows.append(row);
+        if (const auto known = row.task.dynamicCast<CloudFile>()) {
+            known->setlocalStamp(copy.getlocalStamp());
+            rows.note(known, row.fields + QVector<int>{CloudDiskDb::localStamp});
+            kept.append(known);
         }
     });
-    CloudDiskCache::instance()->rows().nowWithRest(rows);
+    rows.nowNoted(kept);
+    Files unheard;
+    for (const CloudFileBasePtr& copy : qAsConst(asked))
+        if (!created.contains(copy)) unheard.append(copy);
+    copies.forEach(unheard, keepUnheard);
     if (code == task::Ok) copies.sort(created, succeeded, failed);
     return code;
 }
@@ -147,7 +156,7 @@ qint64 CloudDiskPDSManager::reportUploadComplete(QSharedPointer<CloudFileBase> t
     } else {
         CLOUD_LOG(level::critical) << "uploadComplete fail. error =" << code;
         // Refused: it begins anew. When only the answer got lost, all parts are there, and it is reported again.
-        if (code >= FirstServiceCode && !net::isInvalidLoginCode(code)) {
+        if (task::isOfService(code) && !net::isInvalidLoginCode(code)) {
             keepFacts(task, {{CloudDiskDb::transferUrl, QString()}});
             if (const auto file = task.dynamicCast<CloudFile>()) file->uploadCompleteFailed = 1;
         }

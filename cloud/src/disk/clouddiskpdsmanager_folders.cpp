@@ -15,12 +15,13 @@ namespace {
 
 constexpr int MostAttempts = 3;
 
-// Makes one folder so that a lost answer can't make a second one, "name (1)". When the name must still be free, a
-// folder that has it is ours: an earlier request made it, and only its answer got lost.
+// Makes one folder so that a lost answer can't make a second one, "name (1)". When the name was free before it was first
+// asked for, a folder that has it now is ours: an earlier request made it, and only its answer got lost.
 class FolderCreation {
 public:
     FolderCreation(const CloudFolder& folder, const QSharedPointer<CloudNetPDSBase>& client, bool mustBeFree)
-        : m_client(client), m_drive(client.dynamicCast<CloudPDSNet>()), m_isNameOurs(mustBeFree) {
+        : m_client(client), m_drive(client.dynamicCast<CloudPDSNet>()), m_lsid(folder.getlsid()),
+          m_isNameOurs(mustBeFree || folder.getlocalupdateTime().isValid()), m_isNameKnown(m_isNameOurs || !m_drive) {
         m_request.folderID = folder.getpsid();
         m_request.renamePolicy = CloudNetUploadRequestPDSParam::RenameAutomatically;
         m_request.localPath = folder.getlocalPath();
@@ -30,19 +31,11 @@ public:
         m_request.netCatalogType = folder.netCatalogType;
         m_request.type = "folder";
         m_request.businessType = folder.businessType;
-        if (mustBeFree) return;
-        bool isTaken = false;
-        QString found;
-        m_isNameOurs = ask(isTaken, &found) && !isTaken;
-        if (m_isNameOurs) rememberRequest(folder.getlsid());
-        else if (folder.status2 == STAGE_BEGUN && isEmpty(found)) m_made = found;
     }
 
     qint64 run(QString& sid) {
-        if (!m_made.isEmpty()) {
-            sid = m_made;
-            return task::Ok;
-        }
+        if (!m_isNameKnown)
+            if (const qint64 code = claimName()) return code;
         CloudNetUploadPDSResponse response;
         const qint64 code = m_client->createCatalog(m_request, response, m_isNameOurs);
         sid = response.m_strFileId;
@@ -51,7 +44,7 @@ public:
         if (!isRefused && !isNameless) return code;
         bool isTaken = false;
         QString found;
-        if (!ask(isTaken, &found) || !isTaken) return code;
+        if (ask(isTaken, &found) != task::Ok || !isTaken) return code;
         if (!found.isEmpty()) {
             sid = found;
             return task::Ok;
@@ -63,31 +56,34 @@ public:
     }
 
 private:
-    // The process may end before the answer is here; then an empty folder of this name is the one asked for.
-    static void rememberRequest(const QString& lsid) {
-        CloudDiskCache::instance()->modify(lsid, CloudDiskDb::status2, STAGE_BEGUN, true, true);
+    // Without an answer nothing is made yet: a request for any free name can't be repeated safely. The claim is kept
+    // before the request goes out, as the process may end before its answer is here.
+    qint64 claimName() {
+        bool isTaken = false;
+        const qint64 code = ask(isTaken, nullptr);
+        if (code != task::Ok && !task::isOfService(code)) return code;
+        m_isNameKnown = true;
+        m_isNameOurs = code == task::Ok && !isTaken;
+        if (m_isNameOurs)
+            CloudDiskCache::instance()->modify(m_lsid, CloudDiskDb::localUpdateTime, QDateTime::currentDateTime(), true,
+                                                true);
+        return task::Ok;
     }
-    bool isEmpty(const QString& folderId) const {
-        qint64 size = 0;
-        int files = 0, folders = 0;
-        return !folderId.isEmpty() && m_client->getStatsDirTotalSize(folderId, size, &files, &folders) == task::Ok &&
-               files == 0 && folders == 0;
-    }
-    // False: the service doesn't tell. The id is that of a folder, empty for a file.
-    bool ask(bool& isTaken, QString* folderId) const {
+    // The id is that of a folder, empty for a file.
+    qint64 ask(bool& isTaken, QString* folderId) const {
+        if (!m_drive) return task::Failed;
         const QString name = CXFileInfo(m_request.localPath).fileName();
         QString type, id;
-        if (!m_drive || m_drive->checkExits(pds::parentId(m_request.folderID), name, {}, isTaken, &type, &id) != task::Ok)
-            return false;
+        const qint64 code = m_drive->checkExits(pds::parentId(m_request.folderID), name, {}, isTaken, &type, &id);
         if (folderId && type == "folder") *folderId = id;
-        return true;
+        return code;
     }
 
     const QSharedPointer<CloudNetPDSBase> m_client;
     const QSharedPointer<CloudPDSNet> m_drive;
+    const QString m_lsid;
     CloudNetUploadRequestPDSParam m_request;
-    bool m_isNameOurs;
-    QString m_made;  // by an earlier request, whose answer nobody has heard
+    bool m_isNameOurs, m_isNameKnown;
 };
 
 // The folder above was made by the same upload, so nothing is in it that this upload hasn't put there.

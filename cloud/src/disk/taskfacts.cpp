@@ -1,6 +1,7 @@
 #include "taskfacts.h"
 
 #include "cache/clouddiskcache.h"
+#include "transfer/uploadsource.h"
 
 TaskRows::Due putFacts(const CloudFileBasePtr& task, const TaskFacts& facts) {
     CloudDiskCache& cache = *CloudDiskCache::instance();
@@ -17,4 +18,16 @@ void keepFacts(const CloudFileBasePtr& task, const TaskFacts& facts, RowWrite wr
     if (!row.task) return;
     TaskRows& rows = CloudDiskCache::instance()->rows();
     write == RowWrite::AtOnce ? rows.now({row}) : rows.later({row});
+}
+
+void keepUnheard(const QSharedPointer<CloudFile>& file, const CloudFile& asked) {
+    if (asked.getHASH().isEmpty() || !file->getsid().isEmpty()) return;
+    file->setlocalStamp(asked.getlocalStamp());
+    keepFacts(file, {{CloudDiskDb::HASH, asked.getHASH()}});
+    CloudDiskCache::instance()->rows().later({{file, {CloudDiskDb::localStamp}}});
+}
+
+bool mayBeUnheard(const CloudFile& file, const FileStamp& now) {
+    if (!file.getsid().isEmpty()) return false;
+    return file.getHASH().isEmpty() ? file.size == 0 && now.size > 0 : !isUploadSource(file, now);
 }

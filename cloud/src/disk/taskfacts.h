@@ -5,9 +5,10 @@
 #include <QVariant>
 #include <QVector>
 
-#include "base/records/cloudfilebase.h"
+#include "base/records/cloudfile.h"
 #include "cache/taskrows.h"
 #include "db/clouddiskdb.h"
+#include "platform/filetruth.h"
 
 using TaskFacts = QVector<QPair<CloudDiskDb::Field, QVariant>>;
 enum class RowWrite { Later, AtOnce };
@@ -15,3 +16,10 @@ enum class RowWrite { Later, AtOnce };
 // Only into the record; what its row needs for that.
 TaskRows::Due putFacts(const CloudFileBasePtr& task, const TaskFacts& facts);
 void keepFacts(const CloudFileBasePtr& task, const TaskFacts& facts, RowWrite write = RowWrite::Later);
+// ---- New files that may be at the service although nobody has heard of it
+// A request for an upload makes the file at once if the service knows its content. When no answer comes, what the request
+// said (hash and local stamp) is kept with the task.
+void keepUnheard(const QSharedPointer<CloudFile>& file, const CloudFile& asked);
+// Whether it may have been made of another content than the local file has now. Empty content is known to every service,
+// and a process may end before it hears or keeps anything.
+bool mayBeUnheard(const CloudFile& file, const FileStamp& now);

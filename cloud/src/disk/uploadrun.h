@@ -39,6 +39,7 @@ private:
     CloudNetUploadRequestPDSParam describe();
     qint64 findGroupPost(CloudNetUploadRequestPDSParam& request);
     qint64 askForUpload(CloudNetUploadRequestPDSParam& request);
+    qint64 findUnheard(CloudNetUploadRequestPDSParam& request);
     qint64 makeFolderAnew();
     void keepUpload();
     void finishWithoutTransfer(int stage);

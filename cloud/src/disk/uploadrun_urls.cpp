@@ -9,6 +9,7 @@
 #include "cache/taskcodes.h"
 #include "folderrepair.h"
 #include "groupposts.h"
+#include "net/pds/cloudpdsnet.h"
 #include "net/pds/pdsrequests.h"
 #include "net/pds/uploadhashpermits.h"
 #include "net/spaces/groupdynamicpublish.h"
@@ -35,6 +36,10 @@ qint64 UploadRun::measure() {
     if (!m_stamp.exists()) {
         const qint64 code = pds::checkLocalFileReadable(m_path);
         return code == task::Ok ? qint64(result::FileMissing) : code;
+    }
+    if (mayBeUnheard(*m_file, m_stamp) && m_file->getHASH().isEmpty()) {
+        const auto algorithm = isSha1(m_client->getHashName()) ? QCryptographicHash::Sha1 : QCryptographicHash::Sha256;
+        m_file->setHASH(QString::fromLatin1(QCryptographicHash::hash({}, algorithm).toHex()));
     }
     if (m_file->size != m_stamp.size) {
         keepFacts(m_file, {{CloudDiskDb::size, m_stamp.size}});
@@ -232,7 +237,14 @@ qint64 UploadRun::findGroupPost(CloudNetUploadRequestPDSParam& request) {
 
 qint64 UploadRun::askForUpload(CloudNetUploadRequestPDSParam& request) {
     const FolderStatsHold hold(m_file);
+    if (const qint64 unknown = findUnheard(request)) return unknown;
     const qint64 code = m_client->getUploadFilePDSUrl(request, m_response);
+    if (code != task::Ok && !task::isOfService(code)) {
+        CloudFile asked(*m_file);
+        asked.setHASH(m_response.m_strContentHash);
+        keepUploadSource(asked, m_stamp);
+        keepUnheard(m_file, asked);
+    }
     if (code != task::ParentMissing) return code;
     CLOUD_LOG(level::critical) << " id = " << m_file->id << ", name = " << m_file->getname()
                                << ", parent folder was deleted, recreate direct parent before get upload task.";
@@ -241,6 +253,26 @@ qint64 UploadRun::askForUpload(CloudNetUploadRequestPDSParam& request) {
     request.folderID = m_file->getpsid();
     const qint64 again = m_client->getUploadFilePDSUrl(request, m_response);
     return again == task::ParentMissing ? task::ParentNotRepaired : again;
+}
+
+// While the local file is as it was, the service itself sees that it has been made already. One that has changed would get
+// a second file beside it.
+qint64 UploadRun::findUnheard(CloudNetUploadRequestPDSParam& request) {
+    const auto drive = m_client.dynamicCast<CloudPDSNet>();
+    if (!drive || isSharedSpace(request.businessType) || !mayBeUnheard(*m_file, m_stamp)) return task::Ok;
+    if (request.businessType != SafeBoxSpace) drive->setSessionid({});  // names would be looked for in the safe box
+    bool isTaken = false;
+    CloudNetDownloadRequestPDSParam found;
+    CloudNetDownloadPDSResponse details;
+    found.businessType = request.businessType;
+    qint64 code = drive->checkExits(pds::parentId(request.folderID), QFileInfo(m_path).fileName(), {}, isTaken, nullptr,
+                                    &found.fileId);
+    if (code == task::Ok && isTaken) code = drive->getDownloadFilePDSUrl(found, details);
+    if (code != task::Ok) return task::isOfService(code) ? qint64(task::Ok) : code;
+    if (details.m_strContentHash.compare(m_file->getHASH(), Qt::CaseInsensitive) != 0) return task::Ok;
+    request.fileId = found.fileId;
+    keepFacts(m_file, {{CloudDiskDb::sid, found.fileId}});
+    return task::Ok;
 }
 
 // The folder that the file was to go to is gone. Without a task for that folder the target of the whole upload is:

@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
 #include "facade/iclouddiskbase.h"
+#include "facade/mountports.h"
 #include "listtests.h"
 #include "schedule/taskqueuemanager.h"
 
@@ -45,6 +46,12 @@ void addFolder(Totals& totals, const FilePtr& task, int type, qint64 speed) {
 
 QVector<QString> finishedPage(int userId, const QString& lsid, int startIndex, int count, int& total) {
     total = 0;
+    if (lsid.isEmpty()) {
+        QVector<QString> ids;
+        for (const FilePtr& task : CloudDiskCache::instance()->book().endedPage(userId, startIndex - 1, count, total))
+            ids.append(task->getlsid());
+        return ids;
+    }
     const FilePtr folder = CloudDiskCache::instance()->at(lsid);
     if (!folder || folder->accountId != userId || isSafeBox(*folder)) return {};  // whose files never show there
     return CloudDiskCache::instance()->book().finishedPage(lsid, startIndex - 1, std::max(count, 1), total);
@@ -85,8 +92,8 @@ int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid,
     const bool isTop = lsid.isEmpty();
     QVector<QString> ids;
     int pageTotal = -1, first = startIndex;
-    if (isTop && type == FinishedList) {
-        ids = finishedListMergeMount(userId);
+    if (isTop && type == FinishedList && !MountCache::current().finishList(userId).isEmpty()) {
+        ids = finishedListMergeMount(userId);  // both by their times
     } else {  // the cache cuts the page
         first = 1;
         if (isTop) count = std::max(count, 1);

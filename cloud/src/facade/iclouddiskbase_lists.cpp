@@ -101,8 +101,7 @@ void ICloudDiskBase::transferListSortMergeMount(QVector<QString>& keys, QVector<
 }
 
 QVector<QString> ICloudDiskBase::finishedListMergeMount(int userId) {
-    QVector<QString> ids;
-    for (const FilePtr& task : cache().endedRoots(userId)) ids.append(task->getlsid());
+    QVector<QString> ids = cache().finishListNew(userId, QString());
     for (int id : MountCache::current().finishList(userId)) ids.append(listtests::mountedListId(id));
     return newestFirst(ids, [](const QString& id) { return listtests::findListed(id).record; });
 }

@@ -3,6 +3,7 @@
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
 #include "listtests.h"
+#include "schedule/taskqueuemanager.h"
 
 using namespace listtests;
 
@@ -53,17 +54,13 @@ int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& spee
                                               bool& enablePauseAll) {
     if (type != UploadList && type != DownloadList) return 0;
     const bool isUpload = type == UploadList;
-    idle = true;
-    enableStartAll = enablePauseAll = false;
-
-    // The list's tasks, and those of its batch that have finished: the sums follow the batch to its end.
-    QVector<FilePtr> tasks = cache().shownRoots(userId, isUpload ? Direction::Up : Direction::Down);
-    if (!tasks.isEmpty()) {
+    TaskBook::TopSums sums = cache().book().topSums(userId, isUpload ? Direction::Up : Direction::Down);
+    if (sums.tasks > 0) {  // also what has finished of its batch: the sums follow that to its end
         std::lock_guard<std::mutex> lock(isUpload ? m_uploadingTaskLock : m_downloadBatchLock);
         for (const FilePtr& task : isUpload ? m_uploadingTask : m_downloadBatchTasks)
-            if (task->status == (isUpload ? STATUS_UP_FINISH : STATUS_DOWN_FINISH) && task->accountId == userId) tasks.append(task);
+            if (task->status == (isUpload ? STATUS_UP_FINISH : STATUS_DOWN_FINISH) && task->accountId == userId)
+                sums.total += progressOf(task).total;
     }
-    // Few are in hand, however long the list is.
     QString text;
     qint64 speed = 0;
     for (const QString& lsid : isUpload ? UploadingTaskCache::instance()->get() : DownloadingTaskCache::instance()->get()) {
@@ -71,37 +68,26 @@ int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& spee
         if (!file || file->accountId != userId) continue;
         calcuSpeed(file, text, speed);
         speedSum += speed;
-        if (isUploadInFlight(file)) idle = false;
+        sums.busy += isUploadInFlight(file);
     }
     for (int id : isUpload ? mountUploadList(userId, true) : mountDownloadList(userId, true)) {
         const FilePtr task = MountCache::current().at(id);
         if (!task) continue;
         calcuSpeed(task, text, speed);
         speedSum += speed;
-        tasks.append(task);
+        const pages::Standing standing = pages::standingOf(*task);
+        sums.busy += standing.isBusy;
+        sums.pausing += standing.isPausing;
+        sums.startable += standing.canStart;
+        sums.pausable += standing.canPause;
+        sums.total += standing.total;
+        sums.left += standing.left;
     }
-
-    for (const FilePtr& task : qAsConst(tasks)) {
-        const int status = task->status;
-        const auto folder = task.dynamicCast<CloudFolder>();
-        if (isUpload) {
-            if (isRunning(status) || isUploadPausing(task)) idle = false;
-            enableStartAll |= holdsPausedUpload(task);
-            enablePauseAll |= isUploadPausable(task);
-        } else {
-            const bool isActive = folder && folder->downloadingChildCount > 0;
-            const bool isHeld = folder && folder->pausedChildCount > 0;
-            const bool isUnscanned = folder && folder->scanFinished == 2 && !isActive &&
-                                     folder->totalChildCount > folder->finishedChildCount + folder->errorChildCount;
-            const bool isBusy = isActive || (status == STATUS_DOWN_RUN && !isHeld && !isUnscanned);
-            if (isBusy) idle = false;
-            enableStartAll |= status == STATUS_DOWN_PAUSE || status == STATUS_DOWN_PAUSING || isHeld || isUnscanned;
-            enablePauseAll |= isBusy || status == STATUS_DOWN_WAIT;
-        }
-        const Progress progress = progressOf(task);
-        totalBytes += progress.total;
-        remainingBytes += progress.left();
-    }
+    totalBytes += sums.total;
+    remainingBytes += sums.left;
+    idle = !sums.busy && !sums.pausing;
+    enableStartAll = sums.startable > 0;
+    enablePauseAll = sums.pausable > 0 && !(isUpload && TaskQueueManager::instance()->isPauseUploadAll());
     (isUpload ? m_lastUploadSpeed : m_lastDownloadSpeed) = speedSum;
     (isUpload ? m_lastUploadSpeedTick : m_lastDownloadSpeedTick) = nowMs();
     return 0;

@@ -102,11 +102,16 @@ int ICloudDiskBase::onH5GetTransferCountEx(int userId, int type, QJsonValue& res
     const auto add = [&](int kind, const char* key, auto count) {
         if (type == All || type == kind) counts[key] = count();
     };
-    add(Uploads, "upload", [&] { return cache().shownRoots(userId, Direction::Up).size() + mountUploadList(userId, true).size(); });
+    const auto shown = [userId](Direction direction) { return cache().book().topSums(userId, direction).tasks; };
+    add(Uploads, "upload", [&] { return shown(Direction::Up) + mountUploadList(userId, true).size(); });
     add(Downloads, "download",
-        [&] { return cache().shownRoots(userId, Direction::Down).size() + mountDownloadList(userId, true).size(); });
+        [&] { return shown(Direction::Down) + mountDownloadList(userId, true).size(); });
     add(Finished, "finish",
-        [&] { return cache().endedRoots(userId).size() + mountFinishedList(userId, true).size(); });
+        [&] {
+            int ended = 0;
+            cache().book().endedPage(userId, 0, 0, ended);
+            return ended + mountFinishedList(userId, true).size();
+        });
     add(Sync, "sync", [&] { return newSyncdiskListCount(); });
     add(Backup, "backup", [&] { return BackupdiskListCount(); });
     result = counts;

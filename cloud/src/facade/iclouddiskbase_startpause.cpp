@@ -126,16 +126,20 @@ static void pauseTasks(const Tasks& named, const Tasks& all) {
     cache().book().pause(commands::lsidsOf(named));
     ResetListUI(41, 7);
 }
-
-int ICloudDiskBase::pauseUpload(const QVector<int>& ids, bool mount) {
-    const commands::Log log("ICloudDiskBase::pauseUpload");
-    if (mount) {
-        if (mounted::pauseUploads(ids)) ResetListUI(41, 7);
-        return 0;
-    }
-    const Tasks named = commands::tasksOf(ids);
+static int pauseTasks(const char* member, const Tasks& named) {
+    const commands::Log log(member);
     pauseTasks(named, commands::withAllBelow(named));
     return 0;
+}
+static int pauseMounted(const char* member, const QVector<int>& ids, bool (*pause)(const QVector<int>&)) {
+    const commands::Log log(member);
+    if (pause(ids)) ResetListUI(41, 7);
+    return 0;
+}
+
+int ICloudDiskBase::pauseUpload(const QVector<int>& ids, bool mount) {
+    const char* const member = "ICloudDiskBase::pauseUpload";
+    return mount ? pauseMounted(member, ids, mounted::pauseUploads) : pauseTasks(member, commands::tasksOf(ids));
 }
 int ICloudDiskBase::pauseUpload(const QVector<QString>& lsids, bool mount) {
     if (mount) return pauseUpload(commands::numbersIn(lsids), true);
@@ -152,19 +156,10 @@ int ICloudDiskBase::pauseUpload(const QVector<QString>& lsids, bool mount) {
 }
 
 int ICloudDiskBase::pauseDown(const QVector<int>& ids, bool mount) {
-    const commands::Log log("ICloudDiskBase::pauseDown");
-    if (mount) {
-        if (mounted::pauseDownloads(ids)) ResetListUI(41, 7);
-        return 0;
-    }
-    const Tasks named = commands::tasksOf(ids);
-    pauseTasks(named, commands::withAllBelow(named));
-    return 0;
+    const char* const member = "ICloudDiskBase::pauseDown";
+    return mount ? pauseMounted(member, ids, mounted::pauseDownloads) : pauseTasks(member, commands::tasksOf(ids));
 }
 int ICloudDiskBase::pauseDown(const QVector<QString>& lsids, bool mount) {
     if (mount) return pauseDown(commands::numbersIn(lsids), true);
-    const commands::Log log("ICloudDiskBase::pauseDown");
-    const Tasks named = commands::tasksOf(lsids);
-    pauseTasks(named, commands::withAllBelow(named));
-    return 0;
+    return pauseTasks("ICloudDiskBase::pauseDown", commands::tasksOf(lsids));
 }

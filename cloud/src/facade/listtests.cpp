@@ -29,26 +29,6 @@ ListedTask findListed(const QString& listId) {
     return {isNumber ? cache().at(id) : nullptr, false};
 }
 
-void normalizeTransferProgress(qint64& current, qint64& total) {
-    current = std::max<qint64>(current, 0);
-    total = std::max<qint64>(total, 0);
-    if (total > 0) current = std::min(current, total);
-    else total = current;
-}
-
-qint64 taskTotalSize(const FilePtr& task) {
-    if (!task) return 0;
-    return task->fixedTotalSize > 0 ? task->fixedTotalSize : task->size;
-}
-
-Progress progressOf(const FilePtr& task) {
-    Progress progress{task ? task->currentSize.loadAcquire() : 0, taskTotalSize(task)};
-    const int status = task ? int(task->status) : STATUS_NONE;
-    if (status == STATUS_UP_FINISH || status == STATUS_DOWN_FINISH) progress.current = progress.total;
-    normalizeTransferProgress(progress.current, progress.total);
-    return progress;
-}
-
 bool isRunning(int status) { return status == STATUS_UP_RUN || status == STATUS_UP_COMMIT; }
 
 bool isUploadInFlight(const FilePtr& task) {

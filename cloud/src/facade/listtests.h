@@ -3,6 +3,7 @@
 // set of uploads under way; a null record gives false or 0.
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
+#include "cache/pagerank.h"
 
 namespace listtests {
 
@@ -18,13 +19,8 @@ struct ListedTask {
 ListedTask findListed(const QString& listId);
 QString mountedListId(int id);
 
-struct Progress {
-    qint64 current = 0, total = 0;
-    qint64 left() const { return total > current ? total - current : 0; }
-};
-void normalizeTransferProgress(qint64& current, qint64& total);
-qint64 taskTotalSize(const FilePtr& task);
-Progress progressOf(const FilePtr& task);
+using pages::Progress;
+inline Progress progressOf(const FilePtr& task) { return pages::progressOf(*task); }
 
 bool isRunning(int status);  // an upload whose bytes are on their way, or are there
 bool isUploadInFlight(const FilePtr& task);

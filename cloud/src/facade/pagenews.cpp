@@ -37,11 +37,12 @@ struct Pace {
 
 }  // namespace
 
-struct PageNews::State {
+struct PageNews::State : std::enable_shared_from_this<PageNews::State> {
     QMutex mutex;  // guards everything below
     Pace counts{std::chrono::milliseconds(200)}, listings{std::chrono::seconds(3)};
     QMap<int, QStringList> folders;  // by user
 
+    void deliverCounts() { pages::sendMessage(pages::CountsChanged); }
     void deliverListings() {
         QMap<int, QStringList> due;
         {
@@ -51,43 +52,37 @@ struct PageNews::State {
         for (auto user = due.cbegin(); user != due.cend(); ++user)
             pages::sendListingsChanged(user.key(), -1, user.value());
     }
+
+    // Delivers such news now or when its pause is over, together with what comes until then.
+    void tell(Pace State::*kind, void (State::*deliver)()) {
+        QMutexLocker lock(&mutex);
+        const auto wait = (this->*kind).ask();
+        lock.unlock();
+        if (wait.count() == 0) (this->*deliver)();
+        if (wait.count() <= 0) return;
+        TimerManager::instance()->addTask(wait, [weak = weak_from_this(), kind, deliver] {
+            const auto state = weak.lock();
+            if (!state) return;
+            QMutexLocker lock(&state->mutex);
+            if (!(state.get()->*kind).takePending()) return;
+            lock.unlock();
+            (state.get()->*deliver)();
+        });
+    }
 };
 
 PageNews::PageNews() : m_state(std::make_shared<State>()) {}
 PageNews::~PageNews() { forget(); }
 
-void PageNews::countsChanged() {
-    QMutexLocker lock(&m_state->mutex);
-    const auto wait = m_state->counts.ask();
-    lock.unlock();
-    if (wait.count() == 0) pages::sendMessage(pages::CountsChanged);
-    if (wait.count() <= 0) return;
-    TimerManager::instance()->addTask(wait, [weak = std::weak_ptr<State>(m_state)] {
-        const auto state = weak.lock();
-        if (!state) return;
-        QMutexLocker lock(&state->mutex);
-        if (!state->counts.takePending()) return;
-        lock.unlock();
-        pages::sendMessage(pages::CountsChanged);
-    });
-}
+void PageNews::countsChanged() { m_state->tell(&State::counts, &State::deliverCounts); }
 
 void PageNews::listingChanged(int userId, const QString& folderSid) {
-    QMutexLocker lock(&m_state->mutex);
-    QStringList& folders = m_state->folders[userId];
-    if (!folders.contains(folderSid)) folders.append(folderSid);
-    const auto wait = m_state->listings.ask();
-    lock.unlock();
-    if (wait.count() == 0) return m_state->deliverListings();
-    if (wait.count() < 0) return;
-    TimerManager::instance()->addTask(wait, [weak = std::weak_ptr<State>(m_state)] {
-        const auto state = weak.lock();
-        if (!state) return;
-        QMutexLocker lock(&state->mutex);
-        if (!state->listings.takePending()) return;
-        lock.unlock();
-        state->deliverListings();
-    });
+    {
+        QMutexLocker lock(&m_state->mutex);
+        QStringList& folders = m_state->folders[userId];
+        if (!folders.contains(folderSid)) folders.append(folderSid);
+    }
+    m_state->tell(&State::listings, &State::deliverListings);
 }
 
 void PageNews::forget() {

@@ -11,7 +11,3 @@ void saveShrunkRoots(const TaskBook::Tasks& stoppedFiles);
 
 // One write for all of them, at once.
 void keepSnapshots(const TaskBook::Tasks& stoppedFolders);
-
-void normalizeTransferProgress(qint64& current, qint64& total);
-qint64 taskTotalSize(const CloudFileBase& task);
-bool isDownloadFolderComplete(const CloudFolder& folder);  // of one that has been stopped

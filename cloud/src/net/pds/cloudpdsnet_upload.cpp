@@ -263,6 +263,7 @@ bool CloudPDSNet::describeForBatch(CloudFile& file, const HashKind& hash, bool k
     facts.localUpdateTime = info.lastModified();
     if (facts.contentHash.isEmpty() || fileStamp(path) != stamp) return false;
     file.size = stamp.size;
+    file.setHASH(facts.contentHash);  // also of one that stays unanswered
     body = {{"parentFileId", pds::parentId(file.getpsid())},
             {"contentHashAlgorithm", hash.name},
             {"contentHash", facts.contentHash},

@@ -7,7 +7,7 @@ using Kind = FolderStatsCounter::Kind;
 
 namespace {
 const QVector<int> StateColumns{CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error};
-const QVector<int> UploadedColumns = QVector<int>{CloudDiskDb::transferUrl} + StateColumns;
+const QVector<int> UploadedColumns = StateColumns + QVector<int>{CloudDiskDb::transferUrl};
 const QVector<int> FinishedRootColumns{CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error,
                                        CloudDiskDb::scanFinished, CloudDiskDb::showInFinishList, CloudDiskDb::size};
 const QVector<int> ScanColumn{CloudDiskDb::scanFinished};

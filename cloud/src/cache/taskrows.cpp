@@ -11,18 +11,25 @@ namespace {
 
 constexpr int TasksInAWrite = 1000;  // others may use the database between two of them
 
+// An upload loses its address when it has finished. With the state read after it, no row lacks the address and still
+// waits: that file would be sent once more.
+QVector<int> inReadingOrder(QVector<int> fields) {
+    if (!fields.removeOne(CloudDiskDb::transferUrl)) return fields;
+    fields.prepend(CloudDiskDb::transferUrl);
+    for (const int field : {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error})
+        if (!fields.contains(field)) fields.append(field);
+    return fields;
+}
+
 bool store(const TaskRows::Due& row) {
     CloudDiskDb& db = *CloudDiskDb::instance();
-    // A finished upload has lost its address. Read in this order, a row never lacks it while it still waits: that file
-    // would be sent once more.
-    if (row.fields.contains(CloudDiskDb::transferUrl) && !row.fields.contains(CloudDiskDb::status))
-        return db.store(*row.task, row.fields + QVector<int>{CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error});
+    const QVector<int> fields = inReadingOrder(row.fields);
     const auto folder = row.fields.contains(CloudDiskDb::status) ? row.task.dynamicCast<CloudFolder>() : nullptr;
     const int status = folder ? CloudDiskCache::instance()->book().rowStatus(*folder) : row.task->status.loadAcquire();
-    if (!folder || status == folder->status) return db.store(*row.task, row.fields);
+    if (!folder || status == folder->status) return db.store(*row.task, fields);
     CloudFolder shown(*folder);
     shown.status = status;
-    return db.store(shown, row.fields);
+    return db.store(shown, fields);
 }
 
 // Whatever finds no room is left for later.

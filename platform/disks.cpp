@@ -111,8 +111,8 @@ KnownDisk examine(const QString& path, int depth = 0) {
 }
 
 KnownDisk knownDisk(const QString& path) {
-    const QString part = existingPart(path);
     dev_t device = 0;
+    const QString part = readDevice(path, device) ? path : existingPart(path);
     if (!readDevice(part, device)) return {};
     const QString key =
         systemPath(QString::number(device));  // another /sys, as tests make it, has other disks

@@ -1,5 +1,6 @@
 #include "platform/filetruth.h"
 
+#include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
@@ -45,6 +46,10 @@ bool writeThrough(const QFileDevice& file) {
 bool writeNote(const QFile& file, const char* name, const QByteArray& note) {
     return ::fsetxattr(file.handle(), attribute(name).constData(), note.constData(), size_t(note.size()),
                        0) == 0;
+}
+
+void beginWriteThrough(const QFileDevice& file) {
+    ::sync_file_range(file.handle(), 0, 0, SYNC_FILE_RANGE_WRITE);
 }
 
 QByteArray readNote(const QFile& file, const char* name) {

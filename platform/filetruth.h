@@ -34,6 +34,8 @@ CLOUD_API bool commitWhole(QSaveFile& file);
 
 // Returns when everything written to the open file so far, by whomever, would outlive a loss of power.
 CLOUD_API bool writeThrough(const QFileDevice& file);
+// Has the system begin with that. For many files, each before the first is waited for.
+CLOUD_API void beginWriteThrough(const QFileDevice& file);
 
 // A few bytes kept with an open file, gone when it is gone. Not every file system can: then false, and an
 // empty note.

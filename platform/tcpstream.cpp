@@ -4,6 +4,7 @@
 #include <linux/sockios.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <poll.h>
 #include <sys/ioctl.h>
 #include <sys/sendfile.h>
 #include <sys/socket.h>
@@ -77,6 +78,11 @@ qint64 sendFile(int socket, int file, qint64 offset, qint64 size) {
     off_t from = offset;
     const ssize_t count = untilUninterrupted([&] { return ::sendfile(socket, file, &from, size_t(size)); });
     return count == 0 ? Ended : moved(count);
+}
+
+void awaitBytes(int socket, int ms) {
+    pollfd wanted{socket, POLLIN, 0};
+    ::poll(&wanted, 1, ms);
 }
 
 bool isIdle(int socket) {

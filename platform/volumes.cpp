@@ -32,7 +32,8 @@ QString existingPart(const QString& path) {
 
 bool readVolumeSpace(const QString& path, VolumeSpace& space) {
     struct statvfs figures {};
-    if (statvfs(QFile::encodeName(existingPart(path)).constData(), &figures) != 0) return false;
+    const auto read = [&figures](const QString& of) { return statvfs(QFile::encodeName(of).constData(), &figures) == 0; };
+    if (!read(path) && !read(existingPart(path))) return false;
     if (figures.f_blocks == 0) return false;
     space = {qint64(figures.f_bavail * figures.f_frsize), qint64(figures.f_blocks * figures.f_frsize)};
     return true;

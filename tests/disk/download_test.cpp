@@ -2,7 +2,9 @@
 #include <thread>
 
 #include "disktest.h"
+#include "schedule/taskprocessthread.h"
 #include "transfer/downloadinprogress.h"
+#include "transfer/transferresult.h"
 
 namespace {
 
@@ -45,6 +47,24 @@ TEST_F(DownloadTest, FilesComeToTheirPlace) {
     }
     EXPECT_EQ(local("a.txt"), "text");
     EXPECT_EQ(names(), QStringList({"a.txt", "empty"}));
+}
+
+// A worker needn't be there when the disk has them.
+TEST_F(DownloadTest, SmallFilesOfWorkersEndTogether) {
+    QVector<QSharedPointer<CloudFile>> tasks;
+    for (int i = 0; i < 40; i++) {
+        service.put(QString::number(i), QByteArray(i, 'x'));
+        tasks.append(want(QString::number(i)));
+    }
+    QDir().mkpath(dir.filePath("down/7"));  // a folder has the name
+    for (const auto& task : qAsConst(tasks)) TaskProcessThread(TaskProcessThread::Downloads).excDownHandle(task);
+    EXPECT_TRUE(cache().book().awaitRuns(Direction::Down, std::chrono::seconds(20)));
+    for (int i = 0; i < 40; i++) {
+        EXPECT_EQ(tasks[i]->status, i == 7 ? STATUS_DOWN_PAUSE : STATUS_DOWN_FINISH);
+        EXPECT_EQ(local(QString::number(i)), i == 7 ? QByteArray() : QByteArray(i, 'x'));
+    }
+    EXPECT_EQ(tasks[7]->error, TransferResult::MoveFailed);
+    EXPECT_EQ(names().size(), 40) << "what has come stays, for another try";
 }
 
 TEST_F(DownloadTest, AWrongByteIsNoticedThoughTheAddressCameWithMany) {

@@ -234,6 +234,35 @@ TEST_F(InProgress, aTaskBelievesOnlyItsOwnBytes) {
     }
 }
 
+TEST_F(InProgress, aWholeContentIsTakenOnlyWhenItIsRight) {
+    writeFile(partial, content + "of an earlier run");
+    DownloadInProgress run = download();
+    EXPECT_EQ(TransferResult::SizeMismatch, run.takeWhole(content.left(7)));
+    EXPECT_EQ(TransferResult::HashMismatch, run.takeWhole(QByteArray(content.size(), 'x')));
+    EXPECT_EQ(0, run.takeWhole(content));
+    EXPECT_EQ(0, run.finish(target));
+    EXPECT_EQ(content, readFile(target));
+}
+
+// One that fails keeps no other from its place.
+TEST_F(InProgress, manyAreFinishedTogether) {
+    std::vector<std::unique_ptr<DownloadInProgress>> runs;
+    QVector<DownloadInProgress*> all;
+    QStringList targets;
+    for (int i = 0; i < 4; i++) {
+        targets.append(folder.filePath(QString::number(i)));
+        const QString path = targets.last() + ".CloudDownload";
+        runs.push_back(std::make_unique<DownloadInProgress>(path, "sid", "task", source));
+        all.append(runs.back().get());
+        ASSERT_EQ(0, all.last()->takeWhole(content));
+        if (i == 1) QFile::remove(path);
+    }
+    ASSERT_TRUE(QDir().mkpath(targets[2]));
+    EXPECT_EQ(QVector<int>({0, TransferResult::Failed, TransferResult::MoveFailed, 0}),
+              DownloadInProgress::finishAll(all, targets));
+    EXPECT_EQ(content, readFile(targets[3]));
+}
+
 TEST_F(InProgress, aFailedMoveKeepsBothFiles) {
     SliceTiming::set({1000, 5000, 3000, 1});
     ASSERT_TRUE(QDir(folder.path()).mkpath("file.txt/occupied"));  // a folder has the name

@@ -12,6 +12,7 @@
 #include "cloud/src/transfer/idleconnections.h"
 #include "exchanges.h"
 #include "proxy.h"
+#include "transfer/quickfetch.h"
 
 namespace {
 using Codes = std::vector<int>;
@@ -155,6 +156,32 @@ TEST_P(Faults, LeaveAWholeFileRightOrRefused) {
         EXPECT_TRUE(remote.startsWith(local));  // the length is where a later attempt goes on
         EXPECT_EQ(outcome.code == 0, local.size() == remote.size());
     }
+}
+
+TEST_P(Faults, LeaveAQuickFetchRightOrEmpty) {
+    const QByteArray remote = noise(fileSize);
+    kit.cloud.put("a.bin", remote);
+    const auto fetch = [&](qint64 size) {
+        return quickFetch(kit.cloud.downloadAddress("a.bin", scheme), size, [](qint64) { return true; });
+    };
+    const auto leaveAConnection = [&] {
+        ASSERT_EQ(0, downloadWhole(kit.cloud.downloadAddress("a.bin", scheme), kit.path("a")).code);
+    };
+    std::vector<Trouble> cases = troubles;
+    cases.insert(cases.end(), lies.begin(), lies.end());
+    for (const Trouble& trouble : cases) {
+        SCOPED_TRACE(QString("%1, TRANSFER_SEED=%2").arg(trouble.name).arg(startSeed).toStdString());
+        leaveAConnection();
+        arrange(trouble);
+        const std::optional<QByteArray> bytes = fetch(fileSize);
+        kit.cloud.clearFaults();
+        EXPECT_TRUE(!bytes || *bytes == remote);
+    }
+    leaveAConnection();
+    for (int i = 0; i < 3; i++) EXPECT_TRUE(fetch(fileSize) == remote) << "over one connection";
+    EXPECT_FALSE(fetch(fileSize - 1));
+    idleconnections::closeAll();
+    EXPECT_FALSE(fetch(fileSize));
 }
 
 TEST_P(Faults, LeaveAnUploadStoredOrRefused) {

@@ -22,6 +22,7 @@
 #include "base/records/cloudfile.h"
 #include "cache/taskqueues.h"
 #include "core/singleton.h"
+#include "schedule/arrival.h"
 #include "schedule/blockingtaskqueue.h"
 #include "schedule/taskthreadpool.h"
 #include "schedule/uploadcompleteparams.h"
@@ -168,6 +169,9 @@ public:
     void scheduleBatchUploadComplete(UploadCompleteBatch batch);
     void handleBatchUploadComplete(UploadCompleteBatch batch);
 
+    // ---- downloads that only lack the disk's word ----
+    void scheduleDownloadEnd(const ArrivalPtr& arrival);
+
     void queueReady(const TaskQueues::Ready& ready);  // of tasks that the book has made ready
 
     // Lets the task cache and the admission of downloads reach the queues, when the library loads.
@@ -183,6 +187,9 @@ private:
     TransferPool& downloadPool(bool fast) const { return fast ? *m_fastDownloadPool : *m_normalDownloadPool; }
 
     void installRunners();
+    void shareSmallDownloads();  // with the normal pool, when it has a worker to spare
+    void placeArrivals(ArrivalPtr first);                         // with those that wait
+    void endPlaced(const std::shared_ptr<Arrivals>& first);  // likewise
     template <class Visit>
     bool visitPools(Visit visit);  // each before those that it gives work to; false when one visit gave that
     void forgetWaitDir(const QString& key);  // with the mutex of the two tables
@@ -208,5 +215,7 @@ private:
         m_fastUploadPool;
     std::shared_ptr<TaskThreadPool<UploadCompletePtr>> m_collectorCompletePool;
     std::shared_ptr<TaskThreadPool<UploadCompleteBatch>> m_batchCompletePool;
+    std::shared_ptr<TaskThreadPool<ArrivalPtr>> m_arrivalPool;
+    std::shared_ptr<TaskThreadPool<std::shared_ptr<Arrivals>>> m_placedPool;
     std::shared_ptr<ThreadPool> m_genericTaskPool, m_genericNonUpDownPool;
 };

@@ -108,6 +108,14 @@ public:
         return leave(m_waiting.takeIf([](const Item&) { return true; }));
     }
 
+    T takeFirstWaiting() {  // null: none
+        Lock lock(m_mutex);
+        if (m_waiting.isEmpty()) return T();
+        Item item = m_waiting.takeFront();
+        m_limitedWaiting -= item.label.isLimited;
+        return std::move(item.value);
+    }
+
     int maxThreads() const { return int(m_pool.maxThreads()); }
     void setMaxThreads(int count) { m_pool.setMaxThreads(count); }
     void stop() { m_pool.stop(); }

@@ -44,10 +44,14 @@ public:
     // For one stream, which begins at the offset. No more than the known bytes of an earlier run are
     // believed.
     int prepareStream(qint64 knownBytes, qint64& offset);
+    // Or takes the whole content at once, when it is the right one.
+    int takeWhole(const QByteArray& content);
 
     // Everything has arrived. After SizeMismatch, HashMismatch and DiskWriteFailed nothing is left; after any
     // other failure the partial file stays complete, so that another try has only this step to do.
     int finish(const QString& finalPath);
+    // The same of many, in the order of their paths: the disk takes them together. Each is tried once.
+    static QVector<int> finishAll(const QVector<DownloadInProgress*>& downloads, const QStringList& finalPaths);
 
     // Gives the download up: removes the partial file and the rows.
     void discard();
@@ -58,11 +62,14 @@ private:
     QByteArray note() const;
     bool restoreSlices(const QVector<SliceDownloadInfo>& rows, SliceDownloadQueue& queue);
     int beginAnew(qint64 length);
-    int compareHash() const;  // a TransferResult::Code
+    int check();  // length and content; like the next ones a TransferResult::Code
+    int compareHash() const;
+    int place(const QString& finalPath, int tries);
 
     const QString sid, lsid;
     const DownloadSource source;
     QFile file;                // held open to know it again
     bool isSliced = false;     // and has rows
     bool isVouchedFor = true;  // the earlier bytes are known to be of this source
+    bool isChecked = false;    // the content came as a whole and is the right one
 };

@@ -102,17 +102,12 @@ protected:
     void keepConnection() { isSpent = false; }  // every byte of the answer has been read
     void finish(int result);                    // the outcome, once
 
-    using Fields = std::initializer_list<std::pair<const char*, QString>>;
-    // The request's head: the defaults that the headers have no entry for, then the headers with a value.
-    QString requestHead(const char* method, const Fields& defaults, const Headers& headers) const;
-
     Connection& connection() { return *link; }
     const AnswerHead& answer() const { return *head; }
     bool hasAnswer() const { return isHeadRead; }
     void notifyWhenWritable(bool wanted);
     void flush();  // hands over what was written, now or when the socket takes it
     void noteActivity() { sinceActivity.start(); }
-    QString hostField() const;
     void continueSoon();  // more is waiting, but others on this thread come first
 
 private:

@@ -12,11 +12,13 @@
 #include "cache/folderstatscounter.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
+#include "schedule/taskqueuemanager.h"
 #include "schedule/transferfacade.h"
 #include "transfer/downloadermanager.h"
 #include "transfer/downloadinprogress.h"
 #include "transfer/filedownloader.h"
 #include "transfer/outcomeloop.h"
+#include "transfer/quickfetch.h"
 #include "transfer/sliceplan.h"
 #include "transfer/taskresult.h"
 
@@ -49,6 +51,7 @@ struct CloudDiskPDSManager::DownloadRun {
     CloudDiskPDSManager& disk;
     const TaskRunPtr run;
     const QSharedPointer<CloudFile> task;
+    const bool isWorkers;  // whose way doesn't end here: others may see the file through to the disk
     const QString lsid = task->getlsid();
     const QString folder = QFileInfo(task->getlocalPath()).absolutePath();
     const QString partialPath = partialDownloadPath(folder, task->getsid());
@@ -159,16 +162,25 @@ struct CloudDiskPDSManager::DownloadRun {
 
     qint64 receive() {
         if (run->isRevoked()) return task::StopRequested;  // a stop has removed the partial file: none is to follow it
-        DownloadInProgress download(partialPath, task->getsid(), lsid, source);
+        auto file = std::make_unique<DownloadInProgress>(partialPath, task->getsid(), lsid, source);
+        DownloadInProgress& download = *file;
         QElapsedTimer timer;
         timer.start();
-        const qint64 code = isSliced() ? receiveSlices(download) : receiveStream(download);
+        const bool isQuick = source.size <= largestQuickFetch && IsPathOnSSD(folder.toStdString(), nullptr, nullptr);
+        const qint64 code = isQuick && receiveAtOnce(download) ? qint64(task::Ok)
+                            : isSliced()                       ? receiveSlices(download)
+                                                               : receiveStream(download);
         task->speed = 0;
         CLOUD_LOG(level::info) << partialPath << ",downloadFile Execution Time: " << timer.elapsed() << "ms";
         if (code != task::Ok) {
             saveProgress(task->currentSize);  // the next run goes on from here
             if (task::state(task->status) == task::State::Stopped) download.discard();
             return taskResult(code);
+        }
+        if (isQuick && isWorkers) {
+            const auto arrival = std::make_shared<Arrival>(Arrival{run, std::move(file), finalPath});
+            TaskQueueManager::instance()->scheduleDownloadEnd(arrival);
+            return code;
         }
         const qint64 placed = download.finish(finalPath);
         const bool isLost = placed == TransferResult::SizeMismatch || placed == TransferResult::HashMismatch ||
@@ -190,6 +202,20 @@ struct CloudDiskPDSManager::DownloadRun {
         task->transferStartSize = alreadyThere;
         cache().modify(lsid, CloudDiskDb::currentSize, alreadyThere, true, isSliced());
         cache().modify(lsid, CloudDiskDb::status2, STAGE_PLACING, true, false);
+    }
+
+    // What a disk takes while one looks is worth neither a stream nor its progress.
+    bool receiveAtOnce(DownloadInProgress& download) {
+        if (task->currentSize != 0) return false;
+        beginTransfer(0);
+        const auto goesOn = [this](qint64 received) {
+            reach(received);
+            return !run->isRevoked();
+        };
+        const std::optional<QByteArray> content = quickFetch(url, source.size, goesOn);
+        if (!content || download.takeWhole(*content) != TransferResult::Success) return false;
+        reach(source.size);
+        return true;
     }
 
     qint64 receiveSlices(DownloadInProgress& download) {
@@ -301,7 +327,7 @@ qint64 CloudDiskPDSManager::download(QString lsid, std::function<void(unsigned i
                            << ", name = " << task->getname();
     cache().modify(lsid, CloudDiskDb::status2, STAGE_BEGUN, true, false);
     TransferFacade::current().h5PushTransferCount();
-    const qint64 code = DownloadRun{*this, run, task}.transfer();
+    const qint64 code = DownloadRun{*this, run, task, !isOurs}.transfer();
     if (code != task::Ok && code != task::StopRequested)
         CLOUD_LOG(level::critical) << " name = " << task->getname() << ", sid = " << task->getsid()
                                    << ", lsid = " << lsid << ", file was downloaded failure. err = " << code

@@ -10,7 +10,7 @@
 #include "disk/clouddiskpdsmanager.h"
 #include "downloadtasks.h"
 #include "facade/iclouddiskbase.h"
-#include "schedule/taskqueuemanager.h"
+#include "schedule/queues.h"
 
 namespace {
 
@@ -24,6 +24,10 @@ void refreshLists() {
     RefreshCloudFolderUI();
 }
 
+// A write of many rows costs little more than one of few, as long as the pools have something to do meanwhile.
+constexpr int MostInAWrite = 1000;
+constexpr int EnoughWork = 200;
+
 // One scan of a folder task: level by level, page by page, so that files come down while the rest is still listed.
 class FolderScan {
 public:
@@ -34,6 +38,15 @@ public:
         m_root->scanFileCount = 0;
         m_root->scanDirCount = 0;
         if (!cache().rows().flush()) return task::DiskFull;  // its own row comes before those of what is in it
+        const qint64 code = listAll();
+        return storeAdded() || code != task::Ok ? code : qint64(task::DiskFull);
+    }
+    bool isListFull() const { return m_refusal == download::ListFull; }
+
+private:
+    static Era eraOf(const TaskScanPtr& scan) { return scan ? scan->era() : cache().book().era(Direction::Down); }
+
+    qint64 listAll() {
         m_folders.enqueue(m_root);
         while (!m_folders.isEmpty()) {
             if (isStopped()) return task::ScanBrokenOff;
@@ -47,15 +60,11 @@ public:
         }
         return m_refusal;
     }
-    bool isListFull() const { return m_refusal == download::ListFull; }
-
-private:
-    static Era eraOf(const TaskScanPtr& scan) { return scan ? scan->era() : cache().book().era(Direction::Down); }
 
     bool isStopped() const {
         if (m_scan) return m_scan->isRevoked();
         const task::State state = task::state(m_root->status);  // a host scans by itself
-        return TaskQueueManager::instance()->isClearDown() || state == task::State::Held ||
+        return queues().isClearDown() || state == task::State::Held ||
                state == task::State::Pausing || state == task::State::Stopped;
     }
 
@@ -88,19 +97,25 @@ private:
 
     // Only a full list ends the scan. Another refusal is its result, but keeps nothing else from coming down.
     qint64 take(const QSharedPointer<CloudFolder>& folder, const Files& children) {
-        Files added;
         qint64 code = task::Ok;
         for (const FilePtr& child : children) {
             if (isStopped()) code = task::ScanBrokenOff;
-            else if (takeOne(folder, child, added) == download::ListFull) code = download::ListFull;
+            else if (takeOne(folder, child, m_added) == download::ListFull) code = download::ListFull;
             if (code != task::Ok) break;
         }
-        if (added.isEmpty()) return code;
+        const bool canWait = code == task::Ok && m_added.size() < MostInAWrite && queues().waitingDownloads() > EnoughWork;
+        return canWait || storeAdded() ? code : qint64(task::DiskFull);
+    }
+
+    // Their rows first: whoever works on a task has to find it. False: some have none.
+    bool storeAdded() {
+        const Files added = std::exchange(m_added, {});
+        if (added.isEmpty()) return true;
         const Files stored = download::store(added);
         TaskBook::Keys keys;
         for (const FilePtr& task : stored) keys.append(task->getlsid());
         cache().book().call(keys);
-        return stored.size() < added.size() ? qint64(task::DiskFull) : code;
+        return stored.size() == added.size();
     }
 
     int takeOne(const QSharedPointer<CloudFolder>& folder, const FilePtr& child, Files& added) {
@@ -153,6 +168,7 @@ private:
     const TaskScanPtr m_scan;
     const Era m_era;
     QQueue<QSharedPointer<CloudFolder>> m_folders;
+    Files m_added;          // that have no rows yet
     QSet<QString> m_names;  // that the folder being listed has on this disk
     qint64 m_refusal = task::Ok;  // the first one
 };

@@ -8,6 +8,7 @@
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
+#include "downloadends.h"
 #include "net/businesstype.h"
 #include "platform/systemerror.h"
 #include "schedule/diskmanager.h"
@@ -50,21 +51,6 @@ void showInFinishList(const CloudFileBase& task) {
     cache().modify(root, CloudDiskDb::showInFinishList, 1, true, false);
 }
 
-void afterDownload(const QSharedPointer<CloudFile>& file) {
-    const QString lsid = file->getlsid();
-    if (TaskQueueManager::instance()->isClearDown())
-        CLOUD_LOG(level::critical) << " download completed while clearDown=true (probably resumed after pause) |id="
-                                   << file->id << " |name=" << file->getname() << " |lsid=" << lsid
-                                   << " |businessType=" << file->businessType;
-    RetryTaskRegistry::instance().Remove(lsid);
-    if (!file->getsourceLsid().isEmpty()) showInFinishList(*file);
-    RefreshCloudFolderUI();
-    TransferFacade& facade = TransferFacade::current();
-    facade.h5PushTransferCount();
-    const int openMode = file->openMode.fetchAndStoreOrdered(0);
-    if (openMode == 1 || openMode == 2) facade.notifyOpenFile(openMode, file->getlocalPath());
-}
-
 }  // namespace
 
 int TaskProcessThread::download(QSharedPointer<CloudFileBase> task) {
@@ -84,30 +70,15 @@ int TaskProcessThread::download(QSharedPointer<CloudFileBase> task) {
                            << "|businessType=" << file->businessType << "|notifyFlag=" << file->notifyFlag;
     qint64 code = prepareFolder(*file);
     if (code == task::Ok) code = managerFor(file->businessType).download(lsid, [](unsigned int, unsigned int) {});
+    if (code == task::Ok && !run->isMine()) {  // handed over to those who see it through to the disk
+        m_hasNoResult = true;
+        return task::Ok;
+    }
     CLOUD_LOG(level::info) << "finish |id=" << file->id << "lsid=" << lsid << "|name" << file->getname()
                            << " |sid=" << file->getsid() << "|psid=" << file->getpsid() << "|err=" << code;
     const int result = code == int(code) ? int(code) : int(task::Failed);  // never cut to a success
 
-    if (code == task::Ok)  // its row gets the time together with the end
-        cache().modify(lsid, CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, false);
-    switch (run->end(code, STAGE_BEGUN)) {
-        case Ending::Finished:
-            afterDownload(file);
-            tellEndOfDownload(file, code);
-            break;
-        case Ending::Failed:
-            file->openMode = 0;  // by the time it has come down, nobody waits for it any more
-            CLOUD_LOG(level::critical) << " name = " << file->getname() << ", sid = " << file->getsid()
-                                       << ", file was downloaded failure. err = " << code
-                                       << ", ThreadID = " << quint64(quintptr(QThread::currentThreadId()));
-            TransferFacade::current().h5PushTransferCount();
-            tellEndOfDownload(file, code);
-            break;
-        case Ending::Released:
-        case Ending::Over:
-            CLOUD_LOG(level::critical) << " id = " << file->id << ", name = " << file->getname()
-                                       << ", downloading file failed. is canceled ";
-    }
+    endDownloads({run}, code);
     return result;
 }
 

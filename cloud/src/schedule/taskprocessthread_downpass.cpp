@@ -35,7 +35,9 @@ bool isSmallDownloadTask(const QSharedPointer<CloudFileBase>& task) {
 
 void TaskProcessThread::downHandle() {
     CLOUD_LOG(level::info) << "downHandle begin";
-    const int batchLimit = std::clamp(queues().downloadPoolSize(false), 1, 100);
+    // Large files have their addresses right before they begin. Of small ones many come down while one asks.
+    constexpr int largestBatch = 100;
+    const int batchOfLarge = std::clamp(queues().downloadPoolSize(false), 1, largestBatch);
     Files batch;
     const auto sendBatch = [&] {
         if (!batch.isEmpty()) downloadBatchFiles(std::exchange(batch, {}));
@@ -55,7 +57,7 @@ void TaskProcessThread::downHandle() {
         const QString key = queues().takeDownloadTaskNow();  // a pause may have emptied the queue
         if (key.isEmpty()) break;
         const FilePtr task = CloudDiskCache::instance()->at(key);
-        if (!task) continue;
+        if (!task || queues().isDownloading(key)) continue;  // the end of a scan calls all of its files once more
         if (task->status != STATUS_DOWN_WAIT) {  // a key that came twice or late
             logFailed("TaskProcessThread::downHandle", *task);
             continue;
@@ -74,7 +76,7 @@ void TaskProcessThread::downHandle() {
         file->setDownloadUrl({});
         task->recordTimestamp("enterBatchTask");
         batch.append(task);
-        if (batch.size() >= batchLimit) sendBatch();
+        if (batch.size() >= (countLimited(batch) ? batchOfLarge : largestBatch)) sendBatch();
     }
     if (!stop()) return sendBatch();
     for (const FilePtr& task : qAsConst(batch)) queues().pushDownloadTask(task->getlsid());
@@ -124,7 +126,7 @@ void TaskProcessThread::excDownHandle(QSharedPointer<CloudFileBase> task) {
     if (!run) return logFailed("TaskProcessThread::excDownHandle", *task);  // paused, stopped, done, or in other hands
     DownloadingTaskCache::instance()->add(key);
     handleTask(task);
-    run->giveBack();  // no effect when it has ended
+    if (run->isMine()) run->giveBack();
     DownloadingTaskCache::instance()->remove(key);
 }
 
@@ -149,4 +151,9 @@ void TaskQueueManager::scheduleDownTask(QSharedPointer<CloudFileBase> task, bool
     const bool fastIsFull = downloadPoolWaiting(true) > downloadPoolSize(true);
     if (fast && fastIsFull && downloadPoolRunning(false) < downloadPoolSize(false)) fast = false;
     downloadPool(fast).enqueue(task);
+}
+
+void TaskQueueManager::shareSmallDownloads() {
+    if (downloadPool(false).activeCount() >= downloadPoolSize(false)) return;
+    if (const FilePtr task = downloadPool(true).takeFirstWaiting()) downloadPool(false).enqueue(task);
 }

@@ -20,6 +20,8 @@ TaskQueueManager::TaskQueueManager()
           std::make_shared<TaskThreadPool<UploadCompletePtr>>(1, 1, 0, "collectorCompleteThread")),
       m_batchCompletePool(
           std::make_shared<TaskThreadPool<UploadCompleteBatch>>(0, 5, 60000, "batchCompleteThread")),
+      m_arrivalPool(std::make_shared<TaskThreadPool<ArrivalPtr>>(0, 2, 60000, "arrivalThread")),
+      m_placedPool(std::make_shared<TaskThreadPool<std::shared_ptr<Arrivals>>>(0, 1, 60000, "placedThread")),
       m_genericTaskPool(std::make_shared<ThreadPool>(0, 10, 60000, "genericTaskThread")),
       m_genericNonUpDownPool(std::make_shared<ThreadPool>(0, 10, 60000, "genericNonUpDownThread")) {
     installRunners();
@@ -39,7 +41,10 @@ void TaskQueueManager::installRunners() {
     };
     for (const bool fast : {false, true}) {
         downloadPool(fast).setRunner(download);
-        downloadPool(fast).setAfterEach([this] { bells.downloads.ring(); });
+        downloadPool(fast).setAfterEach([this] {
+            shareSmallDownloads();
+            bells.downloads.ring();
+        });
         uploadPool(fast).setRunner(upload);
         uploadPool(fast).setAfterEach([this] { bells.uploads.ring(); });
         for (TransferPool* pool : {&downloadPool(fast), &uploadPool(fast)}) pool->setLabels(labelOf);
@@ -48,6 +53,8 @@ void TaskQueueManager::installRunners() {
         std::vector<UploadCompletePtr> entries{std::move(entry)};
         preBatchUploadComplete(entries);
     });
+    m_arrivalPool->setRunner([this](ArrivalPtr arrival) { placeArrivals(std::move(arrival)); });
+    m_placedPool->setRunner([this](const std::shared_ptr<Arrivals>& placed) { endPlaced(placed); });
     m_batchCompletePool->setRunner([this](UploadCompleteBatch batch) { handleBatchUploadComplete(batch); });
 }
 

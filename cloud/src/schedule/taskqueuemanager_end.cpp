@@ -8,6 +8,8 @@ bool TaskQueueManager::visitPools(Visit visit) {
     bool isWell = true;
     for (const bool fast : {false, true}) isWell = visit(uploadPool(fast)) && isWell;
     for (const bool fast : {false, true}) isWell = visit(downloadPool(fast)) && isWell;
+    isWell = visit(*m_arrivalPool) && isWell;
+    isWell = visit(*m_placedPool) && isWell;
     isWell = visit(*m_collectorCompletePool) && isWell;
     isWell = visit(*m_batchCompletePool) && isWell;
     isWell = visit(*m_genericTaskPool) && isWell;

@@ -197,9 +197,8 @@ DownloadHddActiveLimit adaptDownloadHddLimit(DownloadHddDiskState& state, qint64
 
 bool isDownloadTargetOnHdd(const FilePtr& task) {
     if (!task) return false;
-    const QString path = task->getlocalPath();
-    int mediaType = 0, busType = 0;
-    return !path.isEmpty() && !IsPathOnSSD(path.toStdString(), &mediaType, &busType);
+    const QString path = task->getlocalPath();  // its folder is there, as a rule, which makes the answer cheaper
+    return !path.isEmpty() && !IsPathOnSSD(path.left(path.lastIndexOf('/')).toStdString(), nullptr, nullptr);
 }
 
 void sampleDownloadDiskBusy(const FilePtr& task, DownloadHddAdmission& decision) {

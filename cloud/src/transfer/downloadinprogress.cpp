@@ -7,6 +7,7 @@
 #include "base/files/filedigest.h"
 #include "base/log.h"
 #include "platform/fileattributes.h"
+#include "platform/filebytes.h"
 #include "platform/filetruth.h"
 #include "platform/systemerror.h"
 #include "transfer/slicecheckpoints.h"
@@ -28,6 +29,15 @@ QByteArray noteOf(const DownloadSource& source) {
 bool hasUsableHash(const DownloadSource& source) {
     const QString algorithm = source.contentHashAlgorithm.toLower();
     return !source.contentHash.isEmpty() && (algorithm == "sha256" || algorithm == "sha1");
+}
+
+QCryptographicHash::Algorithm algorithmOf(const DownloadSource& source) {
+    const bool isSha1 = source.contentHashAlgorithm.compare("sha1", Qt::CaseInsensitive) == 0;
+    return isSha1 ? QCryptographicHash::Sha1 : QCryptographicHash::Sha256;
+}
+
+bool hasHash(const DownloadSource& source, const QString& digest) {
+    return digest.compare(source.contentHash, Qt::CaseInsensitive) == 0;
 }
 }  // namespace
 
@@ -142,36 +152,69 @@ int DownloadInProgress::beginAnew(qint64 length) {
     return TransferResult::Success;
 }
 
+int DownloadInProgress::takeWhole(const QByteArray& content) {
+    if (content.size() != source.size) return TransferResult::SizeMismatch;
+    if (hasUsableHash(source)) {
+        ChainedHash hash(algorithmOf(source));
+        hash.add(content.constData(), content.size());
+        if (!hasHash(source, hash.finish())) return TransferResult::HashMismatch;
+    }
+    int code = open();
+    if (code == TransferResult::Success && file.size() > 0) code = beginAnew(0);
+    if (code != TransferResult::Success) return code;
+    const FileBytes bytes{content.constData(), content.size()};
+    isChecked = writeFileAt(file.handle(), &bytes, 1, 0);
+    return isChecked ? TransferResult::Success : TransferResult::DiskWriteFailed;
+}
+
 int DownloadInProgress::finish(const QString& finalPath) {
-    const QString partialPath = file.fileName();
+    const int code = check();
+    return code == TransferResult::Success ? place(finalPath, moveTries) : code;
+}
+
+QVector<int> DownloadInProgress::finishAll(const QVector<DownloadInProgress*>& downloads, const QStringList& finalPaths) {
+    QVector<int> codes;
+    for (DownloadInProgress* download : downloads) codes.append(download->check());
+    for (int i = 0; i < downloads.size(); i++)
+        if (codes[i] == TransferResult::Success) beginWriteThrough(downloads[i]->file);
+    for (int i = 0; i < downloads.size(); i++)
+        if (codes[i] == TransferResult::Success) codes[i] = downloads[i]->place(finalPaths[i], 1);
+    return codes;
+}
+
+int DownloadInProgress::check() {
     int code = open();
     if (code == TransferResult::Success && !isInPlace(file)) code = TransferResult::Failed;
     if (code != TransferResult::Success) return code;
     if (file.size() != source.size) {
-        CLOUD_LOG(level::critical) << partialPath
+        CLOUD_LOG(level::critical) << file.fileName()
                                    << ",downloadFile size not match. local size = " << file.size()
                                    << ", cloud size = " << source.size;
         discard();
         return TransferResult::SizeMismatch;
     }
-    code = compareHash();
+    code = isChecked ? int(TransferResult::Success) : compareHash();
     if (code == TransferResult::HashMismatch) discard();
-    if (code != TransferResult::Success) return code;
+    return code;
+}
+
+int DownloadInProgress::place(const QString& finalPath, int tries) {
+    const QString partialPath = file.fileName();
     if (!writeThrough(file)) {
         discard();  // some of it is lost, and a later call wouldn't say so
         return TransferResult::DiskWriteFailed;
     }
     const QFileInfo old(finalPath);
-    const QFile::Permissions permissions = old.isFile() ? old.permissions() : file.permissions();
-    for (int tries = 1; partialPath != finalPath && !CXFileInfo::CXMoveFile(partialPath, finalPath, true);
-         ++tries) {
+    const bool isReplaced = old.isFile();
+    const QFile::Permissions permissions = isReplaced ? old.permissions() : QFile::Permissions();
+    for (int number = 1; partialPath != finalPath && !CXFileInfo::CXMoveFile(partialPath, finalPath, true); ++number) {
         CLOUD_LOG(level::critical) << " lsid = " << lsid << ", move file failed, oldPath = " << partialPath
                                    << ", newPath = " << finalPath << ", LastError=" << lastSystemError()
-                                   << ", Index=" << tries - 1;
-        if (tries == moveTries) return TransferResult::MoveFailed;
+                                   << ", Index=" << number - 1;
+        if (number == tries) return TransferResult::MoveFailed;
         QThread::msleep(ulong(SliceTiming::current().moveRetryMs));
     }
-    QFile::setPermissions(finalPath, permissions);  // what was private stays so
+    if (isReplaced) QFile::setPermissions(finalPath, permissions);  // what was private stays so
     removeNote(file, sourceNote);
     file.close();
     if (isSliced) SliceCheckpoints::store().removeDownload(lsid);
@@ -187,14 +230,13 @@ int DownloadInProgress::compareHash() const {
         return TransferResult::Success;
     }
     if (isVouchedFor && source.size > hashAlwaysUpTo) return TransferResult::Success;
-    const bool isSha1 = source.contentHashAlgorithm.compare("sha1", Qt::CaseInsensitive) == 0;
     FileDigestRequest request;
     request.path = file.fileName();
-    request.algorithm = isSha1 ? QCryptographicHash::Sha1 : QCryptographicHash::Sha256;
+    request.algorithm = algorithmOf(source);
     request.isOwnFile = true;
     const FileDigest digest = digestFile(request);
     if (digest.outcome != FileDigest::Made) return TransferResult::Failed;  // that says nothing of the bytes
-    if (digest.text.compare(source.contentHash, Qt::CaseInsensitive) == 0) return TransferResult::Success;
+    if (hasHash(source, digest.text)) return TransferResult::Success;
     CLOUD_LOG(level::critical) << file.fileName()
                                << ",downloadFile hash not match. local hash = " << digest.text
                                << ", cloud hash = " << source.contentHash;

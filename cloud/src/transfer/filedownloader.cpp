@@ -9,6 +9,7 @@
 #include "connection.h"
 #include "downloadreferences.h"
 #include "filewriterunnable.h"
+#include "transferrequest.h"
 
 namespace {
 constexpr qint64 mostAtOnce = 8 * 1024 * 1024;  // then others on this thread have their turn
@@ -129,14 +130,7 @@ void FileDownloader::fillpartDownloadHttpHead(QMap<QString, QString>& all, quint
 }
 
 QString FileDownloader::setHeaderSocket(const QMap<QString, QString>& all) const {
-    return requestHead("GET",
-                       {{"Accept", "*/*"},
-                        {"Host", hostField()},
-                        {"Accept-Encoding", "*"},
-                        {"Accept-Language", "zh-CN,en,*"},
-                        {"User-Agent", "Mozila/5.0"},
-                        {"Connection", "keep-alive"}},
-                       all);
+    return downloadHead(url(), all);
 }
 
 // An empty remote file, or one of which everything is here: no server has a range for that.

@@ -12,6 +12,7 @@
 #include "net/resultcodes.h"
 #include "platform/filetruth.h"
 #include "requestcode.h"
+#include "transferrequest.h"
 
 namespace {
 constexpr qint64 mostAtOnce = 8 * 1024 * 1024;  // then others on this thread have their turn
@@ -123,9 +124,9 @@ QByteArray FileUploader::makeRequest() {
 }
 
 QString FileUploader::setHeaderSocket(const QMap<QString, QString>& others, quint64 bodySize) const {
-    return requestHead(method == PUT ? "PUT" : "POST",
+    return requestHead(method == PUT ? "PUT" : "POST", url(),
                        {{"Accept", "*/*"},
-                        {"Host", hostField()},
+                        {"Host", hostField(url())},
                         {"Accept-Encoding", "gzip, deflate, br"},
                         {"Accept-Language", "zh-CN,zh;q=0.9,en;q=0.8"},
                         {"Connection", "keep-alive"},

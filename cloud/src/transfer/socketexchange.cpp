@@ -15,6 +15,7 @@
 #include "connection.h"
 #include "connector.h"
 #include "idleconnections.h"
+#include "transferrequest.h"
 
 namespace {
 constexpr int longestTickMs = 250;
@@ -26,11 +27,6 @@ SocketExchange::Timing& currentTiming() {
     return timing;
 }
 
-// A value from outside must not be able to start a field of its own.
-QString oneLine(QString text) {
-    for (const char c : {'\r', '\n', '\0'}) text.replace(QChar(c), QChar(' '));
-    return text;
-}
 }  // namespace
 
 SocketExchange::Timing SocketExchange::timing() {
@@ -56,14 +52,7 @@ SocketExchange::SocketExchange(const QString& url, const FailureRules& rules, St
 SocketExchange::~SocketExchange() = default;
 
 void SocketExchange::initUrl(const QString& address, bool forceHttps) {
-    const QString text = address.trimmed();
-    target = QUrl(text);
-    // Only what stands before the path names a scheme; an address inside a query doesn't.
-    const int scheme = text.indexOf("://");
-    if (scheme <= 0 || scheme != target.scheme().size()) {
-        target = QUrl("http://" + text);
-        if (target.port() == 443) target.setScheme("https");
-    }
+    target = transferUrl(address);
     if (!forceHttps || target.scheme() == "https") return;
     target.setScheme("https");
     target.setPort(443);
@@ -119,9 +108,7 @@ void SocketExchange::beginAttempt() {
 
 void SocketExchange::initSocket() {
     if (isExchanging()) return;
-    const bool isSecure = target.scheme() == "https";
-    Origin origin{target.host(), quint16(target.port(isSecure ? 443 : 80)), isSecure, {}};
-    origin.proxy = Singleton<CProxyWrapper>::instance()->proxyFor(target.scheme(), origin.host, origin.port);
+    const Origin origin = originOf(target);
     if (connector) {  // it may be what is calling
         connector->disconnect(this);
         connector.release()->deleteLater();
@@ -131,7 +118,7 @@ void SocketExchange::initSocket() {
     if (link) return;
     connector = std::make_unique<Connector>(origin);
     connect(connector.get(), &Connector::connected, this,
-            isSecure ? &SocketExchange::onEncrypted : &SocketExchange::onConnected);
+            origin.isSecure ? &SocketExchange::onEncrypted : &SocketExchange::onConnected);
     connect(connector.get(), &Connector::failed, this, &SocketExchange::onErrorOccurred);
 }
 
@@ -352,26 +339,4 @@ void SocketExchange::timerEvent(QTimerEvent* event) {
     if (shouldStop()) return closeAfterStop();
     onTick();
     if (stage == Stage::Connecting || stage == Stage::Exchanging) checkActivity();
-}
-
-QString SocketExchange::hostField() const {
-    const QString host = target.host(QUrl::FullyEncoded);
-    return host.contains(':') ? '[' + host + ']' : host;
-}
-
-QString SocketExchange::requestHead(const char* method, const Fields& defaults, const Headers& headers) const {
-    QString path = target.path(QUrl::FullyEncoded);
-    if (path.isEmpty()) path = "/";
-    if (target.hasQuery())
-        path += '?' + target.query(QUrl::FullyEncoded);
-    else if (target.hasFragment())
-        path += '#' + target.fragment(QUrl::FullyEncoded);
-
-    QString text = method + (' ' + path) + " HTTP/1.1\r\n";
-    const auto add = [&text](const QString& name, const QString& value) { text += name + ": " + value + "\r\n"; };
-    for (const auto& [name, value] : defaults)
-        if (!headers.contains(name)) add(name, value);
-    for (auto it = headers.begin(); it != headers.end(); ++it)
-        if (!it.value().isEmpty()) add(oneLine(it.key()), oneLine(it.value()));
-    return text + "\r\n";
 }

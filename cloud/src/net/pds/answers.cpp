@@ -13,16 +13,25 @@ constexpr qint64 RefusedParameter = 4000002;
 constexpr int AuditPassed = 1;
 constexpr int AuditWithheld = 3;
 
-QDateTime timeOf(const QJsonValue& text) {
-    return QDateTime::fromString(text.toString(), "yyyyMMddHHmmss");
+// "20240501143000", in local time. By hand: Qt's way costs more than all the rest of a listing.
+QDateTime timeOf(const QJsonValue& value) {
+    const QString text = value.toString();
+    constexpr int length = 14;
+    const bool isPlain = text.size() == length && std::all_of(text.begin(), text.end(), [](QChar c) { return c >= '0' && c <= '9'; });
+    if (!isPlain) return {};
+    const auto number = [&text](int place, int size) { return text.midRef(place, size).toInt(); };
+    const QDate day(number(0, 4), number(4, 2), number(6, 2));
+    const QTime time(number(8, 2), number(10, 2), number(12, 2));
+    return day.isValid() && time.isValid() ? QDateTime(day, time) : QDateTime();
 }
 
 void readNode(const QJsonObject& item, CloudFileBase& node) {
     node.setsid(item["fileId"].toString());
     node.setname(item["name"].toString());
     node.setpsid(item["parentFileId"].toString());
-    node.setcreateTime(timeOf(item["createdAt"]));
-    node.setupdateTime(timeOf(item["updatedAt"]));
+    const QJsonValue created = item["createdAt"], updated = item["updatedAt"];
+    node.setcreateTime(timeOf(created));
+    node.setupdateTime(updated == created ? node.getcreateTime() : timeOf(updated));
 }
 
 void readThumbnails(const QJsonArray& styles, CloudFile& file) {

@@ -1,0 +1,60 @@
+#include "downloadends.h"
+
+#include <QDateTime>
+#include <QSet>
+#include <QThread>
+
+#include "base/host/hooks.h"
+#include "base/log.h"
+#include "cache/cache.h"
+#include "cache/taskcodes.h"
+#include "schedule/queues.h"
+#include "schedule/retrytaskregistry.h"
+#include "schedule/transferfacade.h"
+#include "schedule/transfernotices.h"
+
+namespace {
+
+void afterSuccess(CloudFile& file) {
+    const QString lsid = file.getlsid();
+    if (queues().isClearDown())
+        CLOUD_LOG(level::critical) << " download completed while clearDown=true (probably resumed after pause) |id="
+                                   << file.id << " |name=" << file.getname() << " |lsid=" << lsid
+                                   << " |businessType=" << file.businessType;
+    RetryTaskRegistry::instance().Remove(lsid);
+    if (const QString root = file.getsourceLsid(); !root.isEmpty())
+        cache().modify(root, CloudDiskDb::showInFinishList, 1, true, false);
+    const int openMode = file.openMode.fetchAndStoreOrdered(0);
+    if (openMode == 1 || openMode == 2) TransferFacade::current().notifyOpenFile(openMode, file.getlocalPath());
+}
+
+void afterFailure(CloudFile& file, qint64 code) {
+    file.openMode = 0;  // by the time it has come down, nobody waits for it any more
+    CLOUD_LOG(level::critical) << " name = " << file.getname() << ", sid = " << file.getsid()
+                               << ", file was downloaded failure. err = " << code
+                               << ", ThreadID = " << quint64(quintptr(QThread::currentThreadId()));
+}
+
+}  // namespace
+
+QVector<Ending> endDownloads(const QVector<TaskRunPtr>& runs, qint64 code) {
+    if (code == task::Ok) {
+        const QDateTime now = QDateTime::currentDateTimeUtc();
+        for (const TaskRunPtr& run : runs)
+            cache().modify(run->task()->getlsid(), CloudDiskDb::taskStartTime, now, true, false);
+    }
+    const QVector<Ending> endings = TaskRun::endAll(runs, code, STAGE_BEGUN);
+    for (int i = 0; i < runs.size(); i++) {
+        const auto file = runs[i]->task().staticCast<CloudFile>();
+        if (endings[i] == Ending::Finished) afterSuccess(*file);
+        else if (endings[i] == Ending::Failed) afterFailure(*file, code);
+        else
+            CLOUD_LOG(level::critical) << " id = " << file->id << ", name = " << file->getname()
+                                       << ", downloading file failed. is canceled ";
+        if (endings[i] == Ending::Finished || endings[i] == Ending::Failed) tellEndOfDownload(file, code);
+    }
+    if (endings.contains(Ending::Finished)) RefreshCloudFolderUI();
+    if (endings.contains(Ending::Finished) || endings.contains(Ending::Failed))
+        TransferFacade::current().h5PushTransferCount();
+    return endings;
+}

@@ -1,0 +1,74 @@
+#include <algorithm>
+#include <functional>
+
+#include "base/host/hooks.h"
+#include "cache/cache.h"
+#include "cache/taskcodes.h"
+#include "downloadends.h"
+#include "schedule/taskqueuemanager.h"
+#include "transfer/taskresult.h"
+#include "transfer/transferresult.h"
+
+// Downloads whose bytes have arrived wait here for the disk, together: it takes many small files nearly as fast as one.
+// Those that have got their names then wait for their ends, together once more: one step and one transaction for all
+// that came while the last one was written.
+
+namespace {
+
+constexpr int MostWaiting = 100;  // each holds its file open
+
+void end(const Arrivals& arrivals, qint64 code) {
+    QVector<TaskRunPtr> runs;
+    for (const ArrivalPtr& arrival : arrivals) {
+        arrival->run->adopt();
+        const QString lsid = arrival->run->task()->getlsid();
+        // Its row gets this together with the task's end: one that still named the partial file could never be opened.
+        if (code == task::Ok) cache().modify(lsid, CloudDiskDb::localPath, arrival->finalPath, true, false);
+        else cache().modify(lsid, CloudDiskDb::currentSize, 0, true, false);
+        runs.append(arrival->run);
+    }
+    endDownloads(runs, code);
+    for (const TaskRunPtr& run : qAsConst(runs))
+        if (const CloudFileBase& task = *run->task(); task.notifyFlag > 0)
+            NotifyDownloadResult(task.getsid(), task.getlocalPath(), int(code), {});
+}
+
+}  // namespace
+
+void TaskQueueManager::scheduleDownloadEnd(const ArrivalPtr& arrival) {
+    arrival->run->handOver();
+    if (m_arrivalPool->waitingCount() >= MostWaiting) return placeArrivals(arrival);  // the disk is behind: the worker helps
+    m_arrivalPool->enqueue(arrival);
+}
+
+void TaskQueueManager::placeArrivals(ArrivalPtr first) {
+    Arrivals arrivals = m_arrivalPool->takeWaiting();
+    arrivals.push_back(std::move(first));
+    const auto isStopped = [](const ArrivalPtr& arrival) { return arrival->run->task()->status == STATUS_DOWN_STOP; };
+    const auto stopped = std::stable_partition(arrivals.begin(), arrivals.end(), std::not_fn(isStopped));
+    for (auto arrival = stopped; arrival != arrivals.end(); ++arrival) (*arrival)->file->discard();
+    arrivals.erase(stopped, arrivals.end());  // with their runs
+    QVector<DownloadInProgress*> files;
+    QStringList paths;
+    for (const ArrivalPtr& arrival : arrivals) {
+        files.append(arrival->file.get());
+        paths.append(arrival->finalPath);
+    }
+    const QVector<int> codes = DownloadInProgress::finishAll(files, paths);
+    const auto placed = std::make_shared<Arrivals>();
+    for (int i = 0; i < codes.size(); i++) {
+        const ArrivalPtr& arrival = arrivals[size_t(i)];
+        if (codes[i] == TransferResult::Success) placed->push_back(arrival);
+        else if (codes[i] != TransferResult::MoveFailed) end({arrival}, taskResult(codes[i]));
+        else
+            scheduleGenericTask(  // its name may be free in a moment
+                [arrival] { end({arrival}, taskResult(arrival->file->finish(arrival->finalPath))); }, "placeArrivals");
+    }
+    if (!placed->empty()) m_placedPool->enqueue(placed);
+}
+
+void TaskQueueManager::endPlaced(const std::shared_ptr<Arrivals>& first) {
+    Arrivals all = *first;
+    for (const auto& more : m_placedPool->takeWaiting()) all.insert(all.end(), more->begin(), more->end());
+    end(all, task::Ok);
+}

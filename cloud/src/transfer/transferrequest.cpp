@@ -1,0 +1,61 @@
+#include "transferrequest.h"
+
+#include "base/http/cproxywrapper.h"
+
+// A value from outside must not be able to start a field of its own.
+static QString oneLine(QString text) {
+    for (const char c : {'\r', '\n', '\0'}) text.replace(QChar(c), QChar(' '));
+    return text;
+}
+
+QUrl transferUrl(const QString& address) {
+    const QString text = address.trimmed();
+    QUrl target(text);
+    // Only what stands before the path names a scheme; an address inside a query doesn't.
+    const int scheme = text.indexOf("://");
+    if (scheme > 0 && scheme == target.scheme().size()) return target;
+    target = QUrl("http://" + text);
+    if (target.port() == 443) target.setScheme("https");
+    return target;
+}
+
+Origin originOf(const QUrl& target) {
+    const bool isSecure = target.scheme() == "https";
+    Origin origin{target.host(), quint16(target.port(isSecure ? 443 : 80)), isSecure, {}};
+    origin.proxy = Singleton<CProxyWrapper>::instance()->proxyFor(target.scheme(), origin.host, origin.port);
+    return origin;
+}
+
+QString hostField(const QUrl& target) {
+    const QString host = target.host(QUrl::FullyEncoded);
+    return host.contains(':') ? '[' + host + ']' : host;
+}
+
+QString requestHead(const char* method, const QUrl& target, const RequestFields& defaults,
+                    const QMap<QString, QString>& headers) {
+    QString path = target.path(QUrl::FullyEncoded);
+    if (path.isEmpty()) path = "/";
+    if (target.hasQuery())
+        path += '?' + target.query(QUrl::FullyEncoded);
+    else if (target.hasFragment())
+        path += '#' + target.fragment(QUrl::FullyEncoded);
+
+    QString text = method + (' ' + path) + " HTTP/1.1\r\n";
+    const auto add = [&text](const QString& name, const QString& value) { text += name + ": " + value + "\r\n"; };
+    for (const auto& [name, value] : defaults)
+        if (!headers.contains(name)) add(name, value);
+    for (auto it = headers.begin(); it != headers.end(); ++it)
+        if (!it.value().isEmpty()) add(oneLine(it.key()), oneLine(it.value()));
+    return text + "\r\n";
+}
+
+QString downloadHead(const QUrl& target, const QMap<QString, QString>& headers) {
+    return requestHead("GET", target,
+                       {{"Accept", "*/*"},
+                        {"Host", hostField(target)},
+                        {"Accept-Encoding", "*"},
+                        {"Accept-Language", "zh-CN,en,*"},
+                        {"User-Agent", "Mozila/5.0"},
+                        {"Connection", "keep-alive"}},
+                       headers);
+}

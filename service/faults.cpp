@@ -1,6 +1,8 @@
 #include "service/faults.h"
 
 #include <algorithm>
+#include <chrono>
+#include <thread>
 
 #include "service/addresses.h"
 
@@ -37,8 +39,11 @@ void Faults::add(Rule rule) {
 }
 
 void Faults::clear() {
-    std::lock_guard lock(mutex);
-    rules.clear();
+    {
+        std::lock_guard lock(mutex);
+        rules.clear();
+    }
+    while (delays.use_count() > 1) std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
 int Faults::connectionsEnded() const {
@@ -81,6 +86,7 @@ Trouble Faults::meet(Request& request) {
             case Rule::Kind::Delay:
                 trouble.answerLost = true;
                 trouble.delayMs = rule.delayMs;
+                trouble.isDelayed = delays;
                 break;
             case Rule::Kind::Change:
                 trouble.changes.push_back(rule.change);

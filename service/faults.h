@@ -62,6 +62,7 @@ struct Trouble {
     bool answerLost = false;           // the work is done, the connection closed without a word
     bool isRepeated = false;           // the work is done twice, the second answer given
     int delayMs = 0;                   // the work is done that long after the connection was closed
+    std::shared_ptr<void> isDelayed;   // held meanwhile
     std::vector<std::function<void(Response&)>> changes;
     qint64 bytesPerSecond = 0;
     std::vector<std::shared_ptr<Budget>> budgets;
@@ -74,7 +75,7 @@ struct Trouble {
 class Faults {
 public:
     void add(Rule rule);
-    void clear();
+    void clear();  // returns when no request is delayed any more
     int connectionsEnded() const;
     // Collects what meets this request, and writes into it what its handler has to know.
     Trouble meet(Request& request);
@@ -82,6 +83,7 @@ public:
 private:
     mutable std::mutex mutex;  // guards rules
     std::vector<Rule> rules;
+    const std::shared_ptr<void> delays = std::make_shared<char>();  // held by each request that is delayed
 };
 
 }  // namespace cloudservice

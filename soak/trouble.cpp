@@ -41,7 +41,8 @@ const Trouble Troubles[] = {
     {"is slow", [](Cloud& service, Random& random) { service.slow(random.between(50'000, 5'000'000)); }},
     {"answers late",
      [](Cloud& service, Random& random) {
-         service.slow(random.between(500, 5000), {random.of(Calls), {}, 1, random.between(1, 10)});
+         // The answer to a large batch has 20 KB; a logout waits for ten seconds.
+         service.slow(random.between(5000, 50'000), {random.of(Calls), {}, 1, random.between(1, 10)});
      }},
     {"expires addresses", [](Cloud& service, Random&) { service.expireAddresses(); }},
     {"forgets uploads", [](Cloud& service, Random&) { service.forgetUploads(); }},

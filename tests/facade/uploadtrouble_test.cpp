@@ -40,10 +40,14 @@ protected:
     }
 };
 
-TEST_F(UploadTrouble, LostAnswersNeitherLoseNorDoubleAnything) {
+TEST_F(UploadTrouble, LostLateAndRepeatedRequestsNeitherLoseNorDoubleAnything) {
     putFolders();
     for (const char* path : {"/file/create", "/file/batchCreate", "/file/complete", "/file/batchComplete"})
-        for (int nth = 1; nth < 12; nth += 3) service.loseAnswer({path, {}, nth, 1});
+        for (int nth = 1; nth < 15; nth += 4) {
+            service.loseAnswer({path, {}, nth, 1});
+            service.repeat({path, {}, nth + 1, 1});
+            service.delay(50, {path, {}, nth + 2, 1});
+        }
     EXPECT_EQ(uploadAll({path("up")}), 0);
     EXPECT_TRUE(everythingEnds());
     EXPECT_EQ(service.tree(), wanted());

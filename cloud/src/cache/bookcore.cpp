@@ -244,14 +244,15 @@ void TaskBook::Core::sumUpList(Entry& e, int sign) {
     sums.left += standing.left * sign;
 }
 
-void TaskBook::Core::list(Entry& e) {
-    if (!e.isAtTop) return;
+bool TaskBook::Core::list(Entry& e) {
+    if (!e.isAtTop) return false;
     pages::Standing now = pages::standingOf(*e.record, e.folder, e.own && e.own->tally.pausing > 0);
     now.limited = e.own ? e.own->tally.limited : int(pages::countsForUploadLimit(*e.record, false));
-    if (now.all() == e.standing.all()) return;
+    if (now.all() == e.standing.all()) return false;
     sumUpList(e, -1);
     e.standing = now;
     sumUpList(e, 1);
+    return true;
 }
 
 void TaskBook::Core::show(const Family& root) {

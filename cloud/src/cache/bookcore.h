@@ -180,7 +180,7 @@ struct TaskBook::Core {
     static Counted measure(const Entry& e);
     bool count(Entry& e);  // compares with the record; true when something had changed
     void show(const Family& root);
-    void list(Entry& e);  // at the top: the same for its lists
+    bool list(Entry& e);  // at the top: the same for its lists
 
     // ---- walks, breadth first ----
     static QVector<const Family*> familiesFrom(const Entry& folder);  // its own, and those of all folders below it

@@ -119,8 +119,13 @@ TaskBook::TopSums TaskBook::topSums(int accountId, Direction direction) const {
 
 TaskBook::Tasks TaskBook::topPage(int accountId, Direction direction, int start, int count, int& total) const {
     std::lock_guard<std::mutex> lock(m_core->mutex);
+    const auto& shown = m_core->lists[accountId].shown[int(direction)];
+    QVector<Entry*> found = cut(shown, start, count, total);
+    // A host may have written their records.
+    if (std::count_if(found.begin(), found.end(), [this](Entry* e) { return m_core->list(*e); }))
+        found = cut(shown, start, count, total);
     Tasks tasks;
-    for (const Entry* e : cut(m_core->lists[accountId].shown[int(direction)], start, count, total)) tasks.append(e->record);
+    for (const Entry* e : qAsConst(found)) tasks.append(e->record);
     return tasks;
 }
 

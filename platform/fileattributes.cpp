@@ -53,15 +53,20 @@ qint64 firstGap(const QFile& file, qint64 offset) {
     return gap < 0 ? file.size() : gap;
 }
 
-bool isLockedByOther(const QString& path) {
+namespace {
+// As the list names the file; null when there is none.
+QByteArray placeOf(const QString& path) {
     struct stat facts {};
-    if (stat(QFile::encodeName(path).constData(), &facts) != 0) return false;
+    if (stat(QFile::encodeName(path).constData(), &facts) != 0) return {};
     char place[64];
     qsnprintf(place, sizeof place, "%02x:%02x:%llu", major(facts.st_dev), minor(facts.st_dev),
               static_cast<unsigned long long>(facts.st_ino));
-    static auto& list = *new LockList;  // threads may outlive the statics
-    const QByteArray ownId = QByteArray::number(getpid()), locks = list.read();
-    if (!locks.contains(place)) return false;  // nearly always; there may be thousands of lines
+    return place;
+}
+
+bool isLocked(const QByteArray& place, const QByteArray& locks) {
+    if (place.isNull() || !locks.contains(place)) return false;  // nearly always; there may be thousands of lines
+    const QByteArray ownId = QByteArray::number(getpid());
     for (const QByteArray& line : locks.split('\n')) {
         // number, kind, ADVISORY or MANDATORY, READ or WRITE, process, device and file, first byte, last
         // byte. Who still waits for the lock has an arrow before the kind, which shifts the columns.
@@ -70,4 +75,14 @@ bool isLockedByOther(const QString& path) {
         if (isLock && columns[4] != ownId && columns[5] == place) return true;
     }
     return false;
+}
+}  // namespace
+
+QStringList lockedByOthers(const QStringList& paths) {
+    static auto& list = *new LockList;  // threads may outlive the statics
+    const QByteArray locks = list.read();
+    QStringList locked;
+    for (const QString& path : paths)
+        if (isLocked(placeOf(path), locks)) locked.append(path);
+    return locked;
 }

@@ -1,7 +1,7 @@
 #pragma once
 // What the file system keeps about a file beside its bytes.
 #include <QFile>
-#include <QString>
+#include <QStringList>
 
 // Gives an open file its length without writing: the missing part reads as zeros and takes no space yet.
 // False leaves the file as it was; the caller then lets it grow.
@@ -11,8 +11,11 @@ bool setSparseLength(QFile& file, qint64 length);
 // them. The file's length when it has none, or its file system can't tell.
 qint64 firstGap(const QFile& file, qint64 offset);
 
-// True when another process has locked the file for itself. Looks without opening it.
-bool isLockedByOther(const QString& path);
+// Those that another process has locked for itself. Looks once for all of them, and opens none.
+QStringList lockedByOthers(const QStringList& paths);
+inline bool isLockedByOther(const QString& path) {
+    return !lockedByOthers({path}).isEmpty();
+}
 
 // Hides a file or shows it again where its file system has a mark for that. Linux hides by name alone (a
 // leading dot), and nothing here renames a user's file: so there is nothing to mark, and the answer is false.

@@ -24,6 +24,13 @@ FileStamp fileStamp(const QString& path) {
     return ::stat(QFile::encodeName(path).constData(), &facts) == 0 ? stampOf(facts) : FileStamp();
 }
 
+qint64 createdNs(const QString& path) {
+    struct statx facts;
+    const bool isKnown = ::statx(AT_FDCWD, QFile::encodeName(path).constData(), 0, STATX_BTIME, &facts) == 0 &&
+                         (facts.stx_mask & STATX_BTIME);
+    return isKnown ? qint64(facts.stx_btime.tv_sec) * 1000000000 + facts.stx_btime.tv_nsec : 0;
+}
+
 bool isInPlace(const QFile& file) {
     struct stat open, named;
     return ::fstat(file.handle(), &open) == 0 &&

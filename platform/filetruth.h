@@ -20,6 +20,7 @@ struct CLOUD_API FileStamp {
     bool operator!=(const FileStamp& other) const { return !(*this == other); }
 };
 CLOUD_API FileStamp fileStamp(const QString& path);
+CLOUD_API qint64 createdNs(const QString& path);  // when the file was made; 0 where its file system can't tell
 
 // The open file is the one that its path names: it hasn't been deleted, moved away or replaced.
 CLOUD_API bool isInPlace(const QFile& file);

@@ -80,8 +80,8 @@ qint64 sendFile(int socket, int file, qint64 offset, qint64 size) {
     return count == 0 ? Ended : moved(count);
 }
 
-void awaitBytes(int socket, int ms) {
-    pollfd wanted{socket, POLLIN, 0};
+void awaitNews(int socket, bool wantsRoom, int ms) {
+    pollfd wanted{socket, short(wantsRoom ? POLLIN | POLLOUT : POLLIN), 0};
     ::poll(&wanted, 1, ms);
 }
 

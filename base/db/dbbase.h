@@ -56,6 +56,9 @@ public:
         std::unique_lock<DbConnection> lock;
     };
     [[nodiscard]] static FileLock holdFile(const QString& name, const QString& folder);
+    // Whether this thread keeps others out: by hold(), a transaction or a query with rows left. Then it mustn't
+    // wait for one of them that may need the database.
+    bool isHeldHere() const { return connection->isHeldHere(); }
 
     bool blockExec(const QString& statement) { return run(statement); }
     bool blockExec(SqlQuery& query, const QString& statement) { return query.blockExec(statement); }

@@ -89,10 +89,27 @@ void DbConnection::setPatience(std::chrono::milliseconds time) {
 }
 
 void DbConnection::lock() {
-    if (mutex.try_lock()) return;
+    if (try_lock()) return;
     ++waiting;
     mutex.lock();
     --waiting;
+    ++holds;
+}
+
+bool DbConnection::try_lock() {
+    if (!mutex.try_lock()) return false;
+    ++holds;
+    return true;
+}
+
+void DbConnection::unlock() {
+    --holds;
+    mutex.unlock();
+}
+
+bool DbConnection::isHeldHere() {
+    const std::unique_lock attempt(*this, std::try_to_lock);
+    return attempt && holds > 1;
 }
 
 bool DbConnection::open(const QString& password) {

@@ -30,8 +30,9 @@ public:
     bool isOpen() const { return opened; }
 
     void lock();
-    bool try_lock() { return mutex.try_lock(); }
-    void unlock() { mutex.unlock(); }
+    bool try_lock();
+    void unlock();
+    bool isHeldHere();  // by this thread
     // Whether another thread waits for the lock: time to let it have its turn.
     bool isWaitedFor() const { return waiting > 0; }
 
@@ -85,6 +86,7 @@ private:
     std::recursive_mutex mutex;  // guards everything below
     std::atomic<int> waiting{0};
     std::atomic<bool> opened{false};
+    int holds = 0;  // of the thread that has the lock
     sqlite3* handle = nullptr;
     QCache<QString, Statement> idle;  // prepared statements that nobody uses at the moment
     int levels = 0;

@@ -100,7 +100,7 @@ void uploadList(XmlCall& call) {
         addText(file, "ctnSize", QString::number(upload.size));
         addText(file, "status", "0");
         addText(file, "recvSize", QString::number(upload.received));
-        addText(file, "timeStamp", upload.begun.toString("yyyyMMddHHmmss"));
+        addText(file, "timeStamp", upload.begun.toLocalTime().toString("yyyyMMddHHmmss"));
         addText(file, "origin", "1");
         addText(file, "phyfileId", {});
     }

@@ -38,7 +38,7 @@ template <class Hash>
 QByteArray run(const Content& content, const HashStates& states) {
     Hash hash;
     const auto source = content.reader();
-    std::vector<char> block(1 << 20);
+    std::vector<char> block(size_t(std::min<qint64>(content.size(), 1 << 20)));
     auto next = states.begin();
     for (qint64 at = 0; at < content.size();) {
         if (next != states.end() && next.key() == at) {

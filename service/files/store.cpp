@@ -10,9 +10,10 @@ QString Store::newFile(qint64 size) {
     const int number = ++last;
     // Not more than a thousand files a folder.
     const QString place = QString("%1/files/%2").arg(folder).arg(number / 1000);
-    QDir().mkpath(place);
     QFile file(place + '/' + QString::number(number));
-    return file.open(QIODevice::WriteOnly) && file.resize(size) ? file.fileName() : QString();
+    const bool isOpen =
+        file.open(QIODevice::WriteOnly) || (QDir().mkpath(place) && file.open(QIODevice::WriteOnly));
+    return isOpen && (size == 0 || file.resize(size)) ? file.fileName() : QString();
 }
 
 ContentPtr Store::keep(const QByteArray& bytes) {

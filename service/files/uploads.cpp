@@ -14,7 +14,7 @@ bool Upload::isComplete() const {
 
 Upload Uploads::begin(Upload upload, qint64 partSize) {
     upload.id = randomHex(32);
-    upload.begun = QDateTime::currentDateTime();
+    upload.begun = QDateTime::currentDateTimeUtc();
     upload.file = store.newFile(upload.size);
     for (qint64 offset = 0; partSize > 0 && offset < upload.size; offset += partSize)
         upload.parts += UploadPart{offset, std::min(partSize, upload.size - offset), false, {}};

@@ -13,6 +13,7 @@
 #include "exchanges.h"
 #include "proxy.h"
 #include "transfer/quickfetch.h"
+#include "transfer/quicksend.h"
 
 namespace {
 using Codes = std::vector<int>;
@@ -156,6 +157,33 @@ TEST_P(Faults, LeaveAWholeFileRightOrRefused) {
         EXPECT_TRUE(remote.startsWith(local));  // the length is where a later attempt goes on
         EXPECT_EQ(outcome.code == 0, local.size() == remote.size());
     }
+}
+
+TEST_P(Faults, AQuickSendIsOnlyTrueOfWhatArrived) {
+    const QByteArray local = noise(fileSize);
+    writeFile(kit.path("a"), local);
+    kit.cloud.put("b.bin", local);
+    const auto leaveAConnection = [&] {
+        ASSERT_EQ(0, downloadWhole(kit.cloud.downloadAddress("b.bin", scheme), kit.path("b")).code);
+    };
+    const auto send = [&](const char* name) {
+        const Cloud::Upload upload = kit.cloud.newUpload(fileSize, 0, scheme);
+        if (!quickSend(upload.addresses[0], kit.path("a"), fileSize, [] { return true; })) return false;
+        EXPECT_TRUE(kit.cloud.finishUpload(upload.id, name));
+        EXPECT_EQ(kit.cloud.read(name), local);
+        return true;
+    };
+    for (const Trouble& trouble : troubles) {
+        SCOPED_TRACE(QString("%1, TRANSFER_SEED=%2").arg(trouble.name).arg(startSeed).toStdString());
+        leaveAConnection();
+        arrange(trouble);
+        send("a.bin");
+        kit.cloud.clearFaults();
+    }
+    leaveAConnection();
+    for (const char* name : {"one", "two", "three"}) EXPECT_TRUE(send(name)) << "over one connection";
+    idleconnections::closeAll();
+    EXPECT_FALSE(send("four"));
 }
 
 TEST_P(Faults, LeaveAQuickFetchRightOrEmpty) {

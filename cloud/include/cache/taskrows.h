@@ -7,6 +7,8 @@
 #include <QMutex>
 #include <QVector>
 #include <atomic>
+#include <condition_variable>
+#include <mutex>
 
 #include "base/api.h"
 #include "base/records/cloudfilebase.h"
@@ -23,8 +25,9 @@ public:
     // queued again.
     void later(const QVector<Due>& due);
     void now(const QVector<Due>& due);  // on this thread; later, what finds no room
-    // What has been noted of these tasks, on this thread; what a flush has written meanwhile isn't written again. Not
-    // within a transaction, which could take that back.
+    // What has been noted of these tasks is written when it returns; what a flush has written meanwhile isn't written
+    // again. Tasks of several threads share a transaction: those that come while one is being written are all in the
+    // next one. Not within a transaction, which could take that back.
     void nowNoted(const QVector<CloudFileBasePtr>& tasks);
     // The two halves of later(): the task book notes in a step what is due, which calls nothing, and has it queued
     // when the step has ended.
@@ -53,4 +56,12 @@ private:
     QHash<const CloudFileBase*, int> m_places;  // in that list
     int m_writes = 0;                           // queued for it
     std::atomic<bool> m_isBehind{false};
+
+    // Whose rows several threads want written now. Nothing is called under the mutex.
+    struct Together {
+        std::mutex mutex;
+        std::condition_variable isWritten;
+        QVector<CloudFileBasePtr> next;
+        quint64 begun = 0, ended = 0;  // transactions
+    } m_together;
 };

@@ -133,8 +133,9 @@ public:
     int uploadPoolActive(bool fast) const;
     int waitingUploads() const;
     int waitingDownloads() const;
-    int totalActiveUploads() const;
+    int totalActiveUploads() const;  // also those that are being created
     int waitingUploadsOf(const QString& root) const;  // in the pools
+    int uploadsInCreationOf(const QString& root) const;
     int runningDownloads() const;
     int totalActiveDownloads() const;
     int downloadGlobalLimit() const;
@@ -158,6 +159,8 @@ public:
 
     // ---- handing tasks to the pools ----
     bool scheduleUpTask(QSharedPointer<CloudFileBase> task, bool fast);
+    // To be created at the service together; each then goes to a pool by itself. Several batches are created at once.
+    void scheduleUploadBatch(const QVector<FilePtr>& tasks);
     void scheduleDownTask(QSharedPointer<CloudFileBase> task, bool fast);
 
     // ---- completion reports ----
@@ -183,10 +186,13 @@ protected:
 
 private:
     using TransferPool = TaskThreadPool<QSharedPointer<CloudFileBase>>;
+    using UploadBatch = std::shared_ptr<const QVector<FilePtr>>;
     TransferPool& uploadPool(bool fast) const { return fast ? *m_fastUploadPool : *m_normalUploadPool; }
     TransferPool& downloadPool(bool fast) const { return fast ? *m_fastDownloadPool : *m_normalDownloadPool; }
 
     void installRunners();
+    template <class Test>
+    int countInCreation(const Test& isMeant) const;
     void shareSmallDownloads();  // with the normal pool, when it has a worker to spare
     void placeWaiting(const ArrivalPtr& first);  // and those behind it
     void placeArrivals(Arrivals arrivals);
@@ -214,6 +220,7 @@ private:
 
     std::shared_ptr<TransferPool> m_normalDownloadPool, m_fastDownloadPool, m_normalUploadPool,
         m_fastUploadPool;
+    std::shared_ptr<TaskThreadPool<UploadBatch>> m_batchCreatePool;
     std::shared_ptr<TaskThreadPool<UploadCompletePtr>> m_collectorCompletePool;
     std::shared_ptr<TaskThreadPool<UploadCompleteBatch>> m_batchCompletePool;
     std::shared_ptr<TaskThreadPool<ArrivalPtr>> m_arrivalPool;

@@ -7,6 +7,7 @@ using Kind = FolderStatsCounter::Kind;
 
 namespace {
 const QVector<int> StateColumns{CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error};
+const QVector<int> UploadedColumns = StateColumns + QVector<int>{CloudDiskDb::transferUrl};
 const QVector<int> FinishedRootColumns{CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error,
                                        CloudDiskDb::scanFinished, CloudDiskDb::showInFinishList, CloudDiskDb::size};
 const QVector<int> ScanColumn{CloudDiskDb::scanFinished};
@@ -68,7 +69,10 @@ void TaskBook::Step::set(Entry& e, State state, qint64 error, int stage) {
     if (stage != TaskRun::StageUnchanged) e.record->status2 = stage;
     s.count(e);
     changed(e);
-    due(e, StateColumns, state == State::Finished || e.hasFailed());
+    // An upload's address goes together with its end, in one write.
+    const auto uploaded = state == State::Finished && e.direction == Direction::Up ? e.record.dynamicCast<CloudFile>() : nullptr;
+    if (uploaded) uploaded->settransferUrl({});
+    due(e, uploaded ? UploadedColumns : StateColumns, state == State::Finished || e.hasFailed());
 }
 
 void TaskBook::Step::setScan(Entry& e, int scan) {

@@ -11,14 +11,25 @@ namespace {
 
 constexpr int TasksInAWrite = 1000;  // others may use the database between two of them
 
+// An upload loses its address when it has finished. With the state read after it, no row lacks the address and still
+// waits: that file would be sent once more.
+QVector<int> inReadingOrder(QVector<int> fields) {
+    if (!fields.removeOne(CloudDiskDb::transferUrl)) return fields;
+    fields.prepend(CloudDiskDb::transferUrl);
+    for (const int field : {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error})
+        if (!fields.contains(field)) fields.append(field);
+    return fields;
+}
+
 bool store(const TaskRows::Due& row) {
     CloudDiskDb& db = *CloudDiskDb::instance();
+    const QVector<int> fields = inReadingOrder(row.fields);
     const auto folder = row.fields.contains(CloudDiskDb::status) ? row.task.dynamicCast<CloudFolder>() : nullptr;
     const int status = folder ? CloudDiskCache::instance()->book().rowStatus(*folder) : row.task->status.loadAcquire();
-    if (!folder || status == folder->status) return db.store(*row.task, row.fields);
+    if (!folder || status == folder->status) return db.store(*row.task, fields);
     CloudFolder shown(*folder);
     shown.status = status;
-    return db.store(shown, row.fields);
+    return db.store(shown, fields);
 }
 
 // Whatever finds no room is left for later.
@@ -119,10 +130,26 @@ void TaskRows::now(const QVector<Due>& due) {
     writeNow(due, store, [this](const QVector<Due>& rows) { later(rows); });
 }
 
-// Under the lock of the file, so that whoever flushes either finds them noted or waits until they are written.
 void TaskRows::nowNoted(const QVector<CloudFileBasePtr>& tasks) {
-    const auto lock = CloudDiskDb::instance()->hold();
-    now(takeNoted(tasks));
+    // Under the lock of the file, so that whoever flushes either finds them noted or waits until they are written.
+    const auto write = [this](const QVector<CloudFileBasePtr>& noted) {
+        const auto lock = CloudDiskDb::instance()->hold();
+        now(takeNoted(noted));
+    };
+    if (CloudDiskDb::instance()->isHeldHere()) return write(tasks);  // others may be waiting for this thread
+    std::unique_lock lock(m_together.mutex);
+    m_together.next += tasks;
+    const quint64 mine = m_together.begun + 1;
+    m_together.isWritten.wait(lock, [&] { return m_together.ended >= mine || m_together.begun == m_together.ended; });
+    if (m_together.ended >= mine) return;
+    m_together.begun = mine;
+    const QVector<CloudFileBasePtr> all = std::exchange(m_together.next, {});
+    lock.unlock();
+    write(all);
+    lock.lock();
+    m_together.ended = mine;
+    lock.unlock();
+    m_together.isWritten.notify_all();
 }
 
 void TaskRows::addLater(const QVector<CloudFileBasePtr>& tasks) {

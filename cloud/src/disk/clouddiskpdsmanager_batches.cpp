@@ -7,6 +7,7 @@
 #include "disk/clouddiskpdsmanager.h"
 #include "net/spaces/cloudfamilynet.h"
 #include "net/spaces/cloudgroupnet.h"
+#include "platform/fileattributes.h"
 #include "taskfacts.h"
 #include "transfer/uploadsource.h"
 
@@ -45,6 +46,12 @@ private:
     const Files m_tasks;
 };
 
+QStringList pathsOf(const Files& tasks) {
+    QStringList paths;
+    for (const CloudFileBasePtr& task : tasks) paths.append(task->getlocalPath());
+    return paths;
+}
+
 }  // namespace
 
 QSharedPointer<CloudNetPDSBase> CloudDiskPDSManager::clientForBatch(const Files& tasks, qint64& code) {
@@ -77,11 +84,12 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
     const auto client = clientForBatch(tasks, code);
     if (!client) return code;
     Copies copies(tasks);
+    const QStringList locked = lockedByOthers(pathsOf(tasks));
     Files asked, created, refused;
     for (const CloudFileBasePtr& copy : qAsConst(copies.all)) {
         const auto file = copy.staticCast<CloudFile>();
         const FileStamp stamp = file ? fileStamp(file->getlocalPath()) : FileStamp();  // before it is hashed
-        if (!file || mayBeUnheard(*file, stamp)) continue;
+        if (!file || locked.contains(file->getlocalPath()) || mayBeUnheard(*file, stamp)) continue;
         keepUploadSource(*file, stamp);
         asked.append(copy);
     }

@@ -35,7 +35,8 @@ qint64 CloudDiskPDSManager::uploadEx(QString lsid, const QMap<QString, QString>&
 
 qint64 CloudDiskPDSManager::upload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file,
                                    const QMap<QString, QString>& params) {
-    if (IsFileInUse(file->getlocalPath())) return task::FileInUse;
+    // One that was created with others a moment ago has been looked at with them.
+    if (!file->isTransferUrlFromBatchCreateItf() && IsFileInUse(file->getlocalPath())) return task::FileInUse;
     if (!run->begin()) return task::StopRequested;
     CloudDiskCache::instance()->updateUploadStatus(file);
     TransferFacade::current().h5PushTransferCount();

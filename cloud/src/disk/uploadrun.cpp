@@ -10,6 +10,7 @@
 #include "taskfacts.h"
 #include "transfer/fileuploader.h"
 #include "transfer/outcomeloop.h"
+#include "transfer/quicksend.h"
 #include "transfer/taskresult.h"
 #include "transfer/transferprogress.h"
 #include "transfer/uploadermanager.h"
@@ -60,7 +61,7 @@ qint64 UploadRun::attempt() {
 
     setStage(STAGE_DATA);
     m_file->transferStartSize = m_file->currentSize.loadAcquire();
-    m_file->settransferStartTime(QDateTime::currentDateTime());
+    m_file->settransferStartTime(QDateTime::currentDateTimeUtc());
     code = taskResult(m_isSliced ? sendParts() : sendWhole());
     m_isStale = saysForgotten(code);
     return code;
@@ -110,6 +111,15 @@ qint64 UploadRun::sendParts() {
 
 qint64 UploadRun::sendWhole() {
     const QString cdnAddress = m_file->currentSize == 0 ? m_response.m_strCdnUploadUrl : QString();
+    const bool isSent = cdnAddress.isEmpty() && m_stamp.size <= largestQuickSend &&
+                        quickSend(m_file->gettransferUrl(), m_path, m_stamp.size, [this] { return !isStopped(); });
+    qint64 code = isSent ? qint64(task::Ok) : sendPatiently(cdnAddress);
+    if (code == task::Ok && fileStamp(m_path) != m_stamp) code = result::FileChanged;
+    reach(code == task::Ok ? m_stamp.size : 0);
+    return code;
+}
+
+qint64 UploadRun::sendPatiently(const QString& cdnAddress) {
     CLOUD_LOG(level::info) << (cdnAddress.isEmpty() ? ", get cdnUploadUrl is empty, use common uploadUrl to upload."
                                                     : ", get cdnUploadUrl success, use cdn to upload.");
     FileUploader uploader(m_file->gettransferUrl(), cdnAddress, m_path, m_stamp.size, [this] { return isStopped(); });
@@ -133,8 +143,5 @@ qint64 UploadRun::sendWhole() {
     });
     timer.start(ReportIntervalMs);
     uploader.startUpload();
-    qint64 code = loop.wait();
-    if (code == task::Ok && fileStamp(m_path) != m_stamp) code = result::FileChanged;
-    reach(code == task::Ok ? m_stamp.size : 0);
-    return code;
+    return loop.wait();
 }

@@ -50,6 +50,7 @@ private:
     // ---- its bytes ----
     qint64 sendParts();
     qint64 sendWhole();
+    qint64 sendPatiently(const QString& cdnAddress);
     void reach(qint64 bytes);
 
     const TaskRunPtr m_run;

@@ -268,7 +268,8 @@ qint64 UploadRun::findUnheard(CloudNetUploadRequestPDSParam& request) {
     qint64 code = drive->checkExits(pds::parentId(request.folderID), QFileInfo(m_path).fileName(), {}, isTaken, nullptr,
                                     &found.fileId);
     if (code == task::Ok && isTaken) code = drive->getDownloadFilePDSUrl(found, details);
-    if (code != task::Ok) return task::isOfService(code) ? qint64(task::Ok) : code;
+    const bool isAnswered = task::isOfService(code) || ErrorCodeManagement::isNoRetryErrorCode(code);
+    if (code != task::Ok) return isAnswered ? qint64(task::Ok) : code;  // a folder, or a file that nobody may have
     if (details.m_strContentHash.compare(m_file->getHASH(), Qt::CaseInsensitive) != 0) return task::Ok;
     request.fileId = found.fileId;
     keepFacts(m_file, {{CloudDiskDb::sid, found.fileId}});

@@ -1,4 +1,5 @@
 #include <chrono>
+#include <numeric>
 
 #include "base/host/hooks.h"
 #include "base/log.h"
@@ -21,6 +22,9 @@ constexpr auto LongestWaitForLarge = std::chrono::milliseconds(5000);
 constexpr auto TimeForMore =
     std::chrono::milliseconds(10);          // for another file of the batch, when the queue is empty
 constexpr qint64 SmallestDirect = 5242880;  // is never created in a batch
+constexpr int MostInABatch = 30;
+constexpr int MostAhead = 4 * MostInABatch;
+constexpr qint64 LargestAhead = 256 * 1024;  // on average
 
 QString describe(const CloudFileBase& task) {
     return QString("|task id = %1|task name = ").arg(task.id) + task.getname() +
@@ -56,6 +60,14 @@ bool awaitWorkerForLarge(const FilePtr& task, const std::function<bool()>& mustS
         CLOUD_LOG_PLAIN(level::info) << "abort wait normal upload capacity|lsid=" << task->getlsid()
                                      << "|status=" << task->status << describePool(false);
     return isInTime;
+}
+
+// How many files more than there are workers may be created at the service. Tiny ones are sent faster than they
+// are created; of larger ones it would only make addresses grow old.
+int mostAhead(const Files& batch) {
+    const auto add = [](qint64 sum, const FilePtr& task) { return sum + task->size; };
+    const qint64 bytes = std::accumulate(batch.begin(), batch.end(), qint64(0), add);
+    return bytes <= LargestAhead * batch.size() ? MostAhead : 0;
 }
 
 // Keeps the files of one folder upload together: those of other folders stay on the queue while it has files
@@ -102,11 +114,12 @@ private:
     void letOthersIn() {
         if (!queues().hasUploadOf(m_root)) moveTo({});
     }
-    // Files of the current folder that wait and are in nobody's hands yet.
+    // Files of the current folder that wait and are in nobody's hands yet, or are being created: these have to be in
+    // the pools before others.
     int waiting() const {
         const auto folder = cache().getCloudFolderByLsid(m_root);
         if (!folder) return 0;
-        return folder->totalChildCount - folder->finishedChildCount - folder->errorChildCount -
+        return queues().uploadsInCreationOf(m_root) + folder->totalChildCount - folder->finishedChildCount - folder->errorChildCount -
                folder->pausedChildCount - folder->downloadingChildCount - folder->uploadingChildCount -
                queues().waitingUploadsOf(m_root);
     }
@@ -137,21 +150,23 @@ private:
 // together. What the pass has in hand at its end goes back to the queue.
 void TaskProcessThread::upHandle() {
     const int capacity = std::max(1, queues().uploadPoolSize(false) + queues().uploadPoolSize(true));
-    const int batchLimit = std::min(2 * capacity, 30);
+    const int batchLimit = std::min(2 * capacity, MostInABatch);
     const std::function<bool()> mustStop = [this] {
         return isStopRequested() || queues().isClearUp() || queues().isPauseUploadAll();
     };
     Files batch;
+    int ahead = 0;
     const auto sendBatch = [&] {
-        Files files = std::exchange(batch, {});
-        if (!files.isEmpty()) uploadBatchCreateFiles(files);
+        if (batch.isEmpty()) return;
+        ahead = mostAhead(batch);
+        queues().scheduleUploadBatch(std::exchange(batch, {}));
     };
+    const auto hasRoom = [&] { return queues().totalActiveUploads() < capacity + ahead; };
     FolderOrder order;
     while (!queues().isUploadQueueEmpty() && !mustStop()) {
-        if (queues().totalActiveUploads() >= capacity) {
+        if (!hasRoom()) {
             sendBatch();
-            queues().bells.uploads.await(
-                [&] { return mustStop() || queues().totalActiveUploads() < capacity; }, LongestWait);
+            queues().bells.uploads.await([&] { return mustStop() || hasRoom(); }, LongestWait);
             continue;
         }
         const QString key = queues().takeUploadTaskNow(order.root());  // a pause may have emptied the queue

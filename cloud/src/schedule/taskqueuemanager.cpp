@@ -16,6 +16,7 @@ TaskQueueManager::TaskQueueManager()
       m_fastDownloadPool(std::make_shared<TransferPool>(0, 5, 60000, "fastDownloadThread")),
       m_normalUploadPool(std::make_shared<TransferPool>(0, 10, 60000, "normalUploadThread")),
       m_fastUploadPool(std::make_shared<TransferPool>(0, 10, 60000, "fastUploadThread")),
+      m_batchCreatePool(std::make_shared<TaskThreadPool<UploadBatch>>(0, 4, 60000, "batchCreateThread")),
       m_collectorCompletePool(
           std::make_shared<TaskThreadPool<UploadCompletePtr>>(1, 1, 0, "collectorCompleteThread")),
       m_batchCompletePool(
@@ -49,6 +50,11 @@ void TaskQueueManager::installRunners() {
         uploadPool(fast).setAfterEach([this] { bells.uploads.ring(); });
         for (TransferPool* pool : {&downloadPool(fast), &uploadPool(fast)}) pool->setLabels(labelOf);
     }
+    m_batchCreatePool->setRunner([](UploadBatch batch) {
+        QVector<FilePtr> tasks = *batch;
+        TaskProcessThread(TaskProcessThread::Uploads).uploadBatchCreateFiles(tasks);
+    });
+    m_batchCreatePool->setAfterEach([this] { bells.uploads.ring(); });
     m_collectorCompletePool->setRunner([this](UploadCompletePtr entry) {
         std::vector<UploadCompletePtr> entries{std::move(entry)};
         preBatchUploadComplete(entries);
@@ -168,6 +174,7 @@ bool TaskQueueManager::isDownloading(const QString& key) const {
 // ---- everything at once ----
 
 bool TaskQueueManager::clearUploadPools() {
+    m_batchCreatePool->cancelAll();
     for (const bool fast : {false, true}) uploadPool(fast).cancelAll();
     {
         QMutexLocker lock(&m_waitDirMutex);
@@ -193,13 +200,15 @@ void TaskQueueManager::clearFolderQueues() {
 }
 
 // What was in a pool may still run: another request may have put it there a moment ago.
-static QStringList keysOf(const std::vector<QSharedPointer<CloudFileBase>>& tasks) {
+template <class Tasks>
+static QStringList keysOf(const Tasks& tasks) {
     QStringList keys;
     for (const auto& task : tasks) keys.append(task->getlsid());
     return keys;
 }
 int TaskQueueManager::cancelAllUpWaitingTasks() {
     QStringList keys;
+    for (const UploadBatch& batch : m_batchCreatePool->takeWaiting()) keys += keysOf(*batch);
     for (const bool fast : {false, true}) keys += keysOf(uploadPool(fast).takeWaiting());
     pushUploadTasks(keys);
     if (!keys.isEmpty()) CLOUD_LOG(level::critical) << " cancelled waiting upload tasks size=" << keys.size();

@@ -28,7 +28,20 @@ int TaskQueueManager::downloadPoolRunning(bool fast) const { return downloadPool
 int TaskQueueManager::uploadPoolActive(bool fast) const { return uploadPool(fast).activeCount(); }
 int TaskQueueManager::waitingUploads() const { return uploadPoolWaiting(false) + uploadPoolWaiting(true); }
 int TaskQueueManager::waitingDownloads() const { return downloadPoolWaiting(false) + downloadPoolWaiting(true); }
-int TaskQueueManager::totalActiveUploads() const { return uploadPoolActive(false) + uploadPoolActive(true); }
+template <class Test>
+int TaskQueueManager::countInCreation(const Test& isMeant) const {
+    int count = 0;
+    for (const auto& batches : {m_batchCreatePool->waitingTasks(), m_batchCreatePool->runningTasks()})
+        for (const UploadBatch& batch : batches) count += int(std::count_if(batch->begin(), batch->end(), isMeant));
+    return count;
+}
+int TaskQueueManager::totalActiveUploads() const {
+    const int inCreation = countInCreation([](const FilePtr&) { return true; });  // first: they go from there to the pools
+    return inCreation + uploadPoolActive(false) + uploadPoolActive(true);
+}
+int TaskQueueManager::uploadsInCreationOf(const QString& root) const {
+    return countInCreation([&root](const FilePtr& task) { return task->getsourceLsid() == root; });
+}
 int TaskQueueManager::waitingUploadsOf(const QString& root) const {
     return uploadPool(false).waitingCountOf(root) + uploadPool(true).waitingCountOf(root);
 }
@@ -95,9 +108,10 @@ QString TaskQueueManager::describeUploadPool(bool fast, int maxItems) const {
 }
 
 QString TaskQueueManager::firstUploadPoolTaskKey() const {
+    const UploadBatch batch = m_batchCreatePool->first();  // asked first: its files go from there to the pools
     for (const bool fast : {false, true})
         if (const FilePtr task = uploadPool(fast).first()) return rootOf(*task);
-    return {};
+    return batch ? rootOf(*batch->first()) : QString();
 }
 
 QString TaskQueueManager::oldestQueuedUploadRoot() const {

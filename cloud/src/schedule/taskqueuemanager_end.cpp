@@ -5,7 +5,7 @@ using std::chrono::milliseconds;
 
 template <class Visit>
 bool TaskQueueManager::visitPools(Visit visit) {
-    bool isWell = true;
+    bool isWell = visit(*m_batchCreatePool);  // whose files go to the next ones
     for (const bool fast : {false, true}) isWell = visit(uploadPool(fast)) && isWell;
     for (const bool fast : {false, true}) isWell = visit(downloadPool(fast)) && isWell;
     isWell = visit(*m_arrivalPool) && isWell;

@@ -45,14 +45,12 @@ public:
         }
         record(entries, "afterUploadComplete<bf>");
         const QVector<Ending> endings = TaskRun::endAll(runs, code, STAGE_BEGUN);
-        if (code == 0) forgetUploads(entries);  // after their ends are stored: a kill in between would have them sent once more
+        if (code == 0) forgetParts(entries);  // after their ends are stored: a kill in between would have them sent once more
         for (size_t i = 0; i < entries.size(); i++) tell(entries[i]->task, code, endings[int(i)]);
     }
 
 private:
-    static void forgetUploads(const Entries& entries) {
-        for (const UploadCompletePtr& entry : entries)
-            CloudDiskCache::instance()->modify(entry->task->getlsid(), CloudDiskDb::transferUrl, QString(), true, false);
+    static void forgetParts(const Entries& entries) {
         CloudDiskDb& db = *CloudDiskDb::instance();
         writeEach(db, entries, [&](const UploadCompletePtr& entry) { return db.deleteSliceUploadInfo(entry->task->getlsid()); });
     }

@@ -16,3 +16,7 @@ bool TaskQueueManager::scheduleUpTask(QSharedPointer<CloudFileBase> task, bool f
     uploadPool(fast).enqueue(task);
     return true;
 }
+
+void TaskQueueManager::scheduleUploadBatch(const QVector<FilePtr>& tasks) {
+    if (!tasks.isEmpty()) m_batchCreatePool->enqueue(std::make_shared<const QVector<FilePtr>>(tasks));
+}

@@ -124,15 +124,7 @@ QByteArray FileUploader::makeRequest() {
 }
 
 QString FileUploader::setHeaderSocket(const QMap<QString, QString>& others, quint64 bodySize) const {
-    return requestHead(method == PUT ? "PUT" : "POST", url(),
-                       {{"Accept", "*/*"},
-                        {"Host", hostField(url())},
-                        {"Accept-Encoding", "gzip, deflate, br"},
-                        {"Accept-Language", "zh-CN,zh;q=0.9,en;q=0.8"},
-                        {"Connection", "keep-alive"},
-                        {"Content-Length", QString::number(bodySize)},
-                        {"Content-Type", "application/octet-stream"}},
-                       others);
+    return uploadHead(method == PUT ? "PUT" : "POST", url(), bodySize, others);
 }
 
 void FileUploader::send() {

@@ -59,3 +59,15 @@ QString downloadHead(const QUrl& target, const QMap<QString, QString>& headers) 
                         {"Connection", "keep-alive"}},
                        headers);
 }
+
+QString uploadHead(const char* method, const QUrl& target, quint64 bodySize, const QMap<QString, QString>& headers) {
+    return requestHead(method, target,
+                       {{"Accept", "*/*"},
+                        {"Host", hostField(target)},
+                        {"Accept-Encoding", "gzip, deflate, br"},
+                        {"Accept-Language", "zh-CN,zh;q=0.9,en;q=0.8"},
+                        {"Connection", "keep-alive"},
+                        {"Content-Length", QString::number(bodySize)},
+                        {"Content-Type", "application/octet-stream"}},
+                       headers);
+}

@@ -16,3 +16,4 @@ using RequestFields = std::initializer_list<std::pair<const char*, QString>>;
 QString requestHead(const char* method, const QUrl& target, const RequestFields& defaults,
                     const QMap<QString, QString>& headers);
 QString downloadHead(const QUrl& target, const QMap<QString, QString>& headers);
+QString uploadHead(const char* method, const QUrl& target, quint64 bodySize, const QMap<QString, QString>& headers);

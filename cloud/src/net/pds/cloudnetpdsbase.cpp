@@ -11,6 +11,7 @@
 #include "base/text/convert.h"
 #include "net/pds/answers.h"
 #include "net/pds/pdsrequests.h"
+#include "platform/filetruth.h"
 
 namespace {
 
@@ -136,16 +137,17 @@ QString CloudNetPDSBase::makeCGUID128() {
 
 // ---- times of local files ----
 
+// In UTC, as they are sent: the time zone would have to be asked twice for each file.
+static QDateTime timeOf(qint64 ns) { return QDateTime::fromMSecsSinceEpoch(ns / 1000000, Qt::UTC); }
+
 void CloudNetPDSBase::getFileModifyTime(QString path, QDateTime& time) {
-    const CXFileInfo file(path);
-    time = file.exists() ? file.lastModified() : QDateTime::currentDateTime();
+    const FileStamp file = fileStamp(path);
+    time = file.exists() ? timeOf(file.modifiedNs) : QDateTime::currentDateTimeUtc();
 }
 
 void CloudNetPDSBase::getFileCreateTime(QString path, QDateTime& time) {
-    const CXFileInfo file(path);
-    time = file.birthTime().isValid() ? file.birthTime()
-           : file.exists()            ? file.lastModified()
-                                      : QDateTime::currentDateTime();
+    if (const qint64 created = createdNs(path)) time = timeOf(created);
+    else getFileModifyTime(path, time);
 }
 
 void CloudNetPDSBase::DateTimeConvertsToUTC(QDateTime time, QString& text) {

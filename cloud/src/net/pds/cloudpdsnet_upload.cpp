@@ -80,12 +80,13 @@ QString utcText(const QDateTime& time) {
     return text;
 }
 
-void addLocalTimes(const QString& path, QJsonObject& body) {
+QDateTime addLocalTimes(const QString& path, QJsonObject& body) {  // gives the time of the last change
     QDateTime created, modified;
     CloudNetPDSBase::getFileCreateTime(path, created);
     CloudNetPDSBase::getFileModifyTime(path, modified);
     body["localCreatedAt"] = utcText(created);
     body["localUpdatedAt"] = utcText(modified);
+    return modified;
 }
 
 QJsonArray onePart(qint64 size) {
@@ -260,7 +261,6 @@ bool CloudPDSNet::describeForBatch(CloudFile& file, const HashKind& hash, bool k
     QString md5;
     const bool wantsMd5 = m_accountData.userAssetFlag == WantsMd5;
     facts.contentHash = FileHash(path, hash.algorithm, 0, wantsMd5 ? &md5 : nullptr);
-    facts.localUpdateTime = info.lastModified();
     if (facts.contentHash.isEmpty() || fileStamp(path) != stamp) return false;
     file.size = stamp.size;
     file.setHASH(facts.contentHash);  // also of one that stays unanswered
@@ -273,7 +273,7 @@ bool CloudPDSNet::describeForBatch(CloudFile& file, const HashKind& hash, bool k
             {"parallelUpload", true},
             {"partInfos", onePart(stamp.size)},
             {"fileRenameMode", keepsName && file.error == 0 ? "force_rename" : "auto_rename"}};
-    addLocalTimes(path, body);
+    facts.localUpdateTime = addLocalTimes(path, body);
     if (wantsMd5) {
         file.setMD5(md5);
         body["contentMd5"] = md5;

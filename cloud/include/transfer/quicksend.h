@@ -1,0 +1,17 @@
+#pragma once
+// A small local file as a whole to an upload address, over a connection that an earlier transfer has left open: what
+// most files of a folder need, without an event loop.
+//
+// False for whatever isn't just that: no such connection, any other answer than that the bytes have been taken, a
+// connection that breaks or falls silent. FileUploader is the one to try then, which knows what an answer means; the
+// same bytes sent twice do no harm. Whether the file is still the one that was announced is for the caller to see,
+// afterwards.
+#include <QString>
+#include <functional>
+
+#include "base/api.h"
+
+constexpr qint64 largestQuickSend = 256 * 1024;
+
+// Goes on is asked whenever there is something to wait for, and a few times a second.
+CLOUD_API bool quickSend(const QString& url, const QString& path, qint64 size, const std::function<bool()>& goesOn);

@@ -1,0 +1,87 @@
+#include "quickexchange.h"
+
+#include <QElapsedTimer>
+
+#include "base/http/networkmonitor.h"
+#include "base/log.h"
+#include "idleconnections.h"
+#include "transfer/socketexchange.h"
+#include "transferrequest.h"
+
+namespace {
+
+constexpr int askEveryMs = 100;
+constexpr int usualHeadSize = 4 * 1024;
+
+// The answer's bytes as they come: its head, and in the same buffer its body.
+class WholeAnswer {
+public:
+    WholeAnswer(Connection& connection, const QuickExchange& exchange)
+        : connection(connection),
+          exchange(exchange),
+          bytes(int(usualHeadSize + exchange.mostBody), Qt::Uninitialized) {}
+
+    qint64 received() const { return bodyBegin < 0 ? 0 : count - bodyBegin; }
+    bool keepsConnection() const { return head.keepsConnection() && head.bodySize() == received(); }
+    std::optional<QByteArray> body() const {
+        if (bodyBegin < 0) return {};
+        const auto whole = head.body(QByteArray::fromRawData(bytes.constData() + bodyBegin, int(received())), false);
+        return whole ? std::optional(QByteArray(whole->constData(), whole->size())) : std::nullopt;
+    }
+
+    // False: this isn't the answer that was hoped for, or the connection has ended.
+    bool read() {
+        if (count == bytes.size()) return false;
+        const qint64 more = connection.read(bytes.data() + count, bytes.size() - count);
+        if (more < 0) return false;
+        count += int(more);
+        isWaiting = more == 0;
+        return bodyBegin >= 0 || readHead();
+    }
+    bool isWaiting = false;
+
+private:
+    bool readHead() {
+        const int end = QByteArray::fromRawData(bytes.constData(), count).indexOf("\r\n\r\n");
+        if (end < 0) return count < usualHeadSize;
+        if (!head.parse(bytes.left(end + 2)) || !exchange.isWanted(head)) return false;
+        bodyBegin = end + 4;
+        return true;
+    }
+
+    Connection& connection;
+    const QuickExchange& exchange;
+    QByteArray bytes;
+    int count = 0, bodyBegin = -1;
+    AnswerHead head;
+};
+
+}  // namespace
+
+std::optional<QByteArray> QuickExchange::run(const QUrl& target) const {
+    std::unique_ptr<Connection> connection = idleconnections::take(originOf(target));
+    if (!connection) return {};
+    QElapsedTimer sinceRequest, sinceBytes;
+    sinceRequest.start();
+    sinceBytes.start();
+    connection->setWakeSize(1);
+    connection->write(request);
+    const int patienceMs = SocketExchange::timing().inactivityMs;
+    for (WholeAnswer answer(*connection, *this);;) {
+        const qint64 flushed = connection->flush();
+        if (flushed == Connection::Ended || !answer.read()) break;
+        if (const std::optional<QByteArray> body = answer.body()) {
+            if (answer.keepsConnection() && flushed == 1) idleconnections::give(std::move(connection));
+            StdSingleton<NetworkMonitor>::getInstance().reportRequestFinished(sinceRequest.elapsed());
+            return body;
+        }
+        if (!answer.isWaiting) {
+            sinceBytes.start();
+            continue;
+        }
+        if (!goesOn(answer.received()) || sinceBytes.hasExpired(patienceMs)) break;
+        tcpstream::awaitNews(connection->socket(), flushed == 0, askEveryMs);
+    }
+    CLOUD_LOG(level::info) << " not exchanged at once, url = " << target.path();
+    return {};
+}

@@ -1,0 +1,23 @@
+#include "transfer/quicksend.h"
+
+#include "base/files/cxfileinfo.h"
+#include "net/filetransfer.h"
+#include "net/resultcodes.h"
+#include "quickexchange.h"
+#include "transferrequest.h"
+
+bool quickSend(const QString& url, const QString& path, qint64 size, const std::function<bool()>& goesOn) {
+    constexpr qint64 mostToSay = 16 * 1024;
+    QFile file;
+    if (!CXFileInfo::CXOpenFile(file, path, QIODevice::ReadOnly | QIODevice::Unbuffered)) return false;
+    const QByteArray bytes = file.read(size);
+    if (bytes.size() != size) return false;
+
+    const QUrl target = transferUrl(url);
+    const auto isTaken = [](const AnswerHead& head) { return head.status() == 200 || head.status() == 206; };
+    const std::optional<QByteArray> answer =
+        QuickExchange{uploadHead("PUT", target, size, {}).toUtf8() + bytes, mostToSay, isTaken,
+                      [&goesOn](qint64) { return goesOn(); }}
+            .run(target);
+    return answer && net::refusalIn(QString::fromUtf8(*answer)) == net::Success;  // the body may take back what the status says
+}

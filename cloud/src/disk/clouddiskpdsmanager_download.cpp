@@ -20,6 +20,7 @@
 #include "transfer/outcomeloop.h"
 #include "transfer/quickfetch.h"
 #include "transfer/sliceplan.h"
+#include "transfer/targetfolder.h"
 #include "transfer/taskresult.h"
 
 namespace {
@@ -58,6 +59,7 @@ struct CloudDiskPDSManager::DownloadRun {
     const QString finalPath = folder + '/' + safeLocalName(task->getname());
 
     // Of the present attempt:
+    bool isSmall = false;  // and its folder is known to be good
     QSharedPointer<CloudNetPDSBase> net = {};
     QString url = {};
     DownloadSource source = {};
@@ -66,7 +68,8 @@ struct CloudDiskPDSManager::DownloadRun {
         qint64 code = task::Failed;
         for (int tries = 1; tries <= MostTries; ++tries) {
             if (run->isRevoked()) return task::StopRequested;
-            if (!hasRoom()) return task::DiskFull;
+            isSmall = task->size <= largestQuickFetch && takesSmallFiles(folder);
+            if (!isSmall && !hasRoom()) return task::DiskFull;
             const qint64 before = task->currentSize;
             code = attempt();
             if (isFinal(code)) return code;
@@ -85,20 +88,15 @@ struct CloudDiskPDSManager::DownloadRun {
     }
 
     qint64 attempt() {
-        qint64 code = task::Failed;
-        net = disk.getCloudNetEx(task, code, OwnBusinessType);
-        if (!net) {
-            CLOUD_LOG(level::critical) << " name = " << task->getname() << ", user login failure.";
-            return code == task::Ok ? qint64(task::Failed) : code;
-        }
-        code = findAddress();
+        net.reset();
+        const qint64 code = findAddress();
         if (code != task::Ok) return code;
         if (finalPath.size() >= LongestPath) {
             CLOUD_LOG(level::critical) << " can not download cause to system limit, real path is too long. path = "
                                        << finalPath << ", length = " << finalPath.size();
             return PathTooLong;
         }
-        if (!CXDir::mkpath(folder)) {
+        if (!isSmall && !CXDir::mkpath(folder)) {
             CLOUD_LOG(level::critical) << " name = " << task->getname() << ", sid = " << task->getsid()
                                        << ", create localPath failure. localPath = " << partialPath;
             return task::Failed;
@@ -127,12 +125,17 @@ struct CloudDiskPDSManager::DownloadRun {
     }
 
     qint64 askForAddress(const char* problem) {
+        qint64 code = task::Failed;
+        if (!net) net = disk.getCloudNetEx(task, code, OwnBusinessType);
+        if (!net) {
+            CLOUD_LOG(level::critical) << " name = " << task->getname() << ", user login failure.";
+            return code == task::Ok ? qint64(task::Failed) : code;
+        }
         CloudNetDownloadRequestPDSParam request;
         request.businessType = task->businessType;
         request.fileId = task->getsid();
         request.revisionId = task->getrevisionId();
         CloudNetDownloadPDSResponse answer;
-        qint64 code = task::Failed;
         for (int tries = 1; tries <= MostTries; ++tries) {
             if (run->isRevoked()) return task::StopRequested;
             answer = {};
@@ -166,8 +169,8 @@ struct CloudDiskPDSManager::DownloadRun {
         DownloadInProgress& download = *file;
         QElapsedTimer timer;
         timer.start();
-        const bool isQuick = source.size <= largestQuickFetch && IsPathOnSSD(folder.toStdString(), nullptr, nullptr);
-        const qint64 code = isQuick && receiveAtOnce(download) ? qint64(task::Ok)
+        isSmall = isSmall && source.size <= largestQuickFetch;  // the service may have a larger one by now
+        const qint64 code = isSmall && receiveAtOnce(download) ? qint64(task::Ok)
                             : isSliced()                       ? receiveSlices(download)
                                                                : receiveStream(download);
         task->speed = 0;
@@ -178,7 +181,7 @@ struct CloudDiskPDSManager::DownloadRun {
             return taskResult(code);
         }
         qint64 placed = download.check();
-        if (placed == task::Ok && isQuick && isWorkers) {
+        if (placed == task::Ok && isSmall && isWorkers) {
             const auto arrival = std::make_shared<Arrival>(Arrival{run, std::move(file), finalPath});
             TaskQueueManager::instance()->scheduleDownloadEnd(arrival);
             return code;

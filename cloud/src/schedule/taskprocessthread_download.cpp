@@ -17,6 +17,8 @@
 #include "schedule/taskqueuemanager.h"
 #include "schedule/transferfacade.h"
 #include "schedule/transfernotices.h"
+#include "transfer/targetfolder.h"
+#include "transfer/transferresult.h"
 
 namespace {
 
@@ -68,8 +70,11 @@ int TaskProcessThread::download(QSharedPointer<CloudFileBase> task) {
 
     CLOUD_LOG(level::info) << "start |id=" << file->id << "|lsid=" << lsid << "|name" << file->getname()
                            << "|businessType=" << file->businessType << "|notifyFlag=" << file->notifyFlag;
-    qint64 code = prepareFolder(*file);
+    const bool isKnown = takesSmallFiles(QFileInfo(file->getlocalPath()).absolutePath());
+    qint64 code = isKnown ? qint64(task::Ok) : prepareFolder(*file);
     if (code == task::Ok) code = managerFor(file->businessType).download(lsid, [](unsigned int, unsigned int) {});
+    if (code == TransferResult::NoRoomForFile)
+        if (const qint64 reason = prepareFolder(*file)) code = reason;
     if (code == task::Ok && !run->isMine()) {  // handed over to those who see it through to the disk
         m_hasNoResult = true;
         return task::Ok;

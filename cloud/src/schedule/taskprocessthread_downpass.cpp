@@ -149,7 +149,7 @@ void TaskQueueManager::scheduleDownTask(QSharedPointer<CloudFileBase> task, bool
         return;
     }
     const bool fastIsFull = downloadPoolWaiting(true) > downloadPoolSize(true);
-    if (fast && fastIsFull && downloadPoolRunning(false) < downloadPoolSize(false)) fast = false;
+    if (fast && fastIsFull && downloadPool(false).activeCount() < downloadPoolSize(false)) fast = false;
     downloadPool(fast).enqueue(task);
 }
 

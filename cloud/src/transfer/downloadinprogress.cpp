@@ -203,10 +203,15 @@ int DownloadInProgress::place(const QString& finalPath, int tries) {
     }
     // A stop may have removed it meanwhile, and another download begun one of that name.
     if (!isInPlace(file)) return TransferResult::Failed;
-    const QFileInfo old(finalPath);
-    const bool isReplaced = old.isFile();
-    const QFile::Permissions permissions = isReplaced ? old.permissions() : QFile::Permissions();
-    for (int number = 1; partialPath != finalPath && !CXFileInfo::CXMoveFile(partialPath, finalPath, true); ++number) {
+    // Hardly ever has a file the name already. Then the new one is as private as that was.
+    const bool isPlaced = partialPath == finalPath || CXFileInfo::CXMoveFile(partialPath, finalPath);
+    for (int number = 1; !isPlaced; ++number) {
+        const QFileInfo old(finalPath);
+        const QFile::Permissions permissions = old.isFile() ? old.permissions() : file.permissions();
+        if (CXFileInfo::CXMoveFile(partialPath, finalPath, true)) {
+            QFile::setPermissions(finalPath, permissions);
+            break;
+        }
         CLOUD_LOG(level::critical) << " lsid = " << lsid << ", move file failed, oldPath = " << partialPath
                                    << ", newPath = " << finalPath << ", LastError=" << lastSystemError()
                                    << ", Index=" << number - 1;
@@ -214,7 +219,6 @@ int DownloadInProgress::place(const QString& finalPath, int tries) {
         QThread::msleep(ulong(SliceTiming::current().moveRetryMs));
         if (!isInPlace(file)) return TransferResult::Failed;
     }
-    if (isReplaced) QFile::setPermissions(finalPath, permissions);  // what was private stays so
     removeNote(file, sourceNote);
     file.close();
     if (isSliced) SliceCheckpoints::store().removeDownload(lsid);

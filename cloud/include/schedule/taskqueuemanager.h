@@ -194,7 +194,8 @@ private:
     template <class Test>
     int countInCreation(const Test& isMeant) const;
     void shareSmallDownloads();  // with the normal pool, when it has a worker to spare
-    void placeArrivals(ArrivalPtr first);                         // with those that wait
+    void placeWaiting(const ArrivalPtr& first);  // and those behind it
+    void placeArrivals(Arrivals arrivals);
     void endPlaced(const std::shared_ptr<Arrivals>& first);  // likewise
     template <class Visit>
     bool visitPools(Visit visit);  // each before those that it gives work to; false when one visit gave that

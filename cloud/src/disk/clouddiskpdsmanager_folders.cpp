@@ -29,20 +29,21 @@ bool hasClaimedName(const CloudFolder& folder) {
 }
 
 // Folders of one name that several uploads bring to one place are made one after the other, so that each sees whose the
-// name is. The wait ends without it when the task's run is revoked.
+// name is. The wait ends without it when the stop test says so.
 class NameInWork {
 public:
-    explicit NameInWork(const CloudFolder& folder)
+    NameInWork(const CloudFolder& folder, const FolderRepair::StopTest& isStopped)
         : m_name(folder.getpsid() + '/' + CXFileInfo(folder.getlocalPath()).fileName().toLower()) {
         constexpr std::chrono::milliseconds betweenTests{200};
-        const TaskRunPtr run = TaskRun::take(folder.getlsid());
         std::unique_lock<std::mutex> lock(all().mutex);
-        while (all().names.contains(m_name)) {
-            if (run && run->isRevoked()) return;
+        while (!isStopped()) {
+            if (!all().names.contains(m_name)) {
+                all().names.insert(m_name);
+                m_isMine = true;
+                return;
+            }
             all().isDone.wait_for(lock, betweenTests);
         }
-        all().names.insert(m_name);
-        m_isMine = true;
     }
     ~NameInWork() {
         if (!m_isMine) return;
@@ -169,7 +170,9 @@ qint64 CloudDiskPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, 
         return code;
     }
     if (folder->businessType != SafeBoxSpace) client->setSessionid({});  // names would be looked for in the safe box
-    const NameInWork name(*folder);
+    const TaskRunPtr run = TaskRun::take(folder->getlsid());  // the caller's
+    const auto isStopped = [&run] { return run && run->isRevoked(); };
+    const NameInWork name(*folder, isStopped);
     if (!name.isMine()) return task::StopRequested;
     FolderCreation creation(*folder, client, refuseOnConflict || isBelowOwnFolder(*folder));
     QString sid;
@@ -181,6 +184,7 @@ qint64 CloudDiskPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, 
                                    << ", cloudNet name = " << getCloudNetClassName(client)
                                    << ", continue times = " << tries;
         if (tries < MostAttempts) NetClient::pause(1000);
+        if (isStopped()) return task::StopRequested;
     }
     if (code != task::Ok) return code;
     if (sid.isEmpty()) {

@@ -80,6 +80,17 @@ TEST_F(FoldersTest, ANewUploadOfATakenNameGetsAnother) {
     EXPECT_EQ(service.tree().size(), 4u);
 }
 
+// The process ended before it had asked for the folder.
+TEST_F(FoldersTest, ATakenNameIsNobodysClaimAfterARestart) {
+    const QString lsid = addUpload(dir.filePath("up"))->getlsid();
+    cache().refreshAccount(User, Cloud::Account);
+    cache().book().askScan(lsid);
+    cache().book().endScan(cache().book().beginScan(lsid), 0);
+    EXPECT_EQ(loop.createCloudDirThenUpload(cache().at(lsid)), 0);
+    EXPECT_NE(cache().at(lsid)->getsid(), service.drive().id("up"));
+    EXPECT_EQ(service.tree().size(), 4u);
+}
+
 TEST_F(FoldersTest, VanishedOnesAreMadeAnewForTheirFiles) {
     const auto a = addUpload(dir.filePath("up/in/deep/a.txt"), deep), b = addUpload(dir.filePath("up/in/deep/b.txt"), deep);
     service.drive().remove("up/in");

@@ -1,3 +1,5 @@
+#include <limits>
+
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
 #include "base/text/errorcodemanagement.h"
@@ -15,13 +17,20 @@ namespace {
 
 constexpr int MostAttempts = 3;
 
+// Whether its name was found free and then asked for, see claimName(). A time that was never set comes back from its row
+// as the last second that fits into it.
+bool hasClaimedName(const CloudFolder& folder) {
+    const uint claimed = folder.getlocalupdateTime().toTime_t();
+    return claimed != 0 && claimed != std::numeric_limits<uint>::max();
+}
+
 // Makes one folder so that a lost answer can't make a second one, "name (1)". When the name was free before it was first
 // asked for, a folder that has it now is ours: an earlier request made it, and only its answer got lost.
 class FolderCreation {
 public:
     FolderCreation(const CloudFolder& folder, const QSharedPointer<CloudNetPDSBase>& client, bool mustBeFree)
         : m_client(client), m_drive(client.dynamicCast<CloudPDSNet>()), m_lsid(folder.getlsid()),
-          m_isNameOurs(mustBeFree || folder.getlocalupdateTime().isValid()), m_isNameKnown(m_isNameOurs || !m_drive) {
+          m_isNameOurs(mustBeFree || hasClaimedName(folder)), m_isNameKnown(m_isNameOurs || !m_drive) {
         m_request.folderID = folder.getpsid();
         m_request.renamePolicy = CloudNetUploadRequestPDSParam::RenameAutomatically;
         m_request.localPath = folder.getlocalPath();

@@ -67,6 +67,16 @@ TEST_F(DownloadTest, SmallFilesOfWorkersEndTogether) {
     EXPECT_EQ(names().size(), 40) << "what has come stays, for another try";
 }
 
+TEST_F(DownloadTest, AWorkersSmallFileWithAWrongByteIsFetchedAnew) {
+    service.put("a.txt", "text");
+    const auto task = want("a.txt");
+    service.damage();
+    TaskProcessThread(TaskProcessThread::Downloads).excDownHandle(task);
+    EXPECT_TRUE(cache().book().awaitRuns(Direction::Down, std::chrono::seconds(20)));
+    EXPECT_EQ(task->status, STATUS_DOWN_FINISH) << task->error;
+    EXPECT_EQ(local("a.txt"), "text");
+}
+
 TEST_F(DownloadTest, AWrongByteIsNoticedThoughTheAddressCameWithMany) {
     service.put("a.txt", "text");
     service.put("b.txt", "text");

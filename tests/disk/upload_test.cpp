@@ -53,7 +53,7 @@ TEST_F(UploadTest, FilesOfAnySizeGoUpWhole) {
         EXPECT_EQ(task->getsid(), service.drive().id(name));
         EXPECT_EQ(task->currentSize, size);
         EXPECT_EQ(sentParts(), size < 2 * Part ? 1 : 3) << size;
-        EXPECT_EQ(confirmedParts(task), 0);
+        EXPECT_TRUE(eventually([&] { return confirmedParts(task) == 0; })) << size;  // forgotten after the end
     }
 }
 

@@ -56,6 +56,22 @@ TEST_F(WayDown, AFileIsOpenedWhenItIsThereAndOnlyThenFetched) {
     EXPECT_EQ(cache().book().all().size(), 1);
 }
 
+TEST_F(WayDown, WhoHearsOfAFileMayWaitForAnother) {
+    service.put("a.txt", "a");
+    service.put("b.txt", "b");
+    std::atomic<bool> hasWaited{false};
+    whenAResultComes = [&] {
+        EXPECT_EQ(disk().downloadEx({ask("b.txt")}, user(), path("down"), {}), 0);
+        EXPECT_TRUE(eventually([&] { return QFile::exists(path("down/b.txt")); }));
+        EXPECT_TRUE(cache().book().awaitRuns(Direction::Down, std::chrono::seconds(10))) << "a logout does that";
+        hasWaited = true;
+    };
+    CloudH5DownloadRequest request = ask("a.txt");
+    request.notifyFlag = 1;
+    EXPECT_EQ(disk().downloadEx({request}, user(), path("down"), {}), 0);
+    EXPECT_TRUE(eventually([&] { return hasWaited.load(); }));
+}
+
 TEST_F(WayDown, TwoRequestsForOneFileAreOneTask) {
     service.put("a.txt", "text");
     service.slow(1);

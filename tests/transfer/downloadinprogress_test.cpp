@@ -255,12 +255,15 @@ TEST_F(InProgress, manyAreFinishedTogether) {
         runs.push_back(std::make_unique<DownloadInProgress>(path, "sid", "task", source));
         all.append(runs.back().get());
         ASSERT_EQ(0, all.last()->takeWhole(content));
-        if (i == 1) QFile::remove(path);
+        if (i != 1) continue;
+        QFile::remove(path);  // it is stopped, and wanted again
+        writeFile(path, "the next one's first bytes");
     }
     ASSERT_TRUE(QDir().mkpath(targets[2]));
     EXPECT_EQ(QVector<int>({0, TransferResult::Failed, TransferResult::MoveFailed, 0}),
               DownloadInProgress::finishAll(all, targets));
     EXPECT_EQ(content, readFile(targets[3]));
+    EXPECT_EQ("the next one's first bytes", readFile(targets[1] + ".CloudDownload"));
 }
 
 TEST_F(InProgress, aFailedMoveKeepsBothFiles) {

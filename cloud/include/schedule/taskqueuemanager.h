@@ -194,8 +194,9 @@ private:
     template <class Test>
     int countInCreation(const Test& isMeant) const;
     void shareSmallDownloads();  // with the normal pool, when it has a worker to spare
-    void placeArrivals(ArrivalPtr first);  // and all that wait, like the next one
-    void endPlaced(const std::shared_ptr<Arrivals>& first);
+    void placeWaiting(const ArrivalPtr& first);  // and those behind it
+    void placeArrivals(Arrivals arrivals);
+    void endPlaced(const std::shared_ptr<Arrivals>& first);  // likewise
     template <class Visit>
     bool visitPools(Visit visit);  // each before those that it gives work to; false when one visit gave that
     void forgetWaitDir(const QString& key);  // with the mutex of the two tables

@@ -50,7 +50,10 @@ public:
     // Everything has arrived. After SizeMismatch, HashMismatch and DiskWriteFailed nothing is left; after any
     // other failure the partial file stays complete, so that another try has only this step to do.
     int finish(const QString& finalPath);
-    // The same of many, in the order of their paths: the disk takes them together. Each is tried once.
+    // Its first half: whether the bytes are those of the source.
+    int check();
+    // Its second half for many that were checked, in the order of their paths: the disk takes them together. Each is
+    // tried once.
     static QVector<int> finishAll(const QVector<DownloadInProgress*>& downloads, const QStringList& finalPaths);
 
     // Gives the download up: removes the partial file and the rows.
@@ -62,8 +65,7 @@ private:
     QByteArray note() const;
     bool restoreSlices(const QVector<SliceDownloadInfo>& rows, SliceDownloadQueue& queue);
     int beginAnew(qint64 length);
-    int check();  // length and content; like the next ones a TransferResult::Code
-    int compareHash() const;
+    int compareHash() const;  // like the next one a TransferResult::Code
     int place(const QString& finalPath, int tries);
 
     const QString sid, lsid;
@@ -71,5 +73,5 @@ private:
     QFile file;                // held open to know it again
     bool isSliced = false;     // and has rows
     bool isVouchedFor = true;  // the earlier bytes are known to be of this source
-    bool isChecked = false;    // the content came as a whole and is the right one
+    bool isChecked = false;    // the content is the right one
 };

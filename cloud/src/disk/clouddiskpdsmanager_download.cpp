@@ -180,15 +180,17 @@ struct CloudDiskPDSManager::DownloadRun {
             if (task::state(task->status) == task::State::Stopped) download.discard();
             return taskResult(code);
         }
-        if (isSmall && isWorkers) {
+        qint64 placed = download.check();
+        if (placed == task::Ok && isSmall && isWorkers) {
             const auto arrival = std::make_shared<Arrival>(Arrival{run, std::move(file), finalPath});
             TaskQueueManager::instance()->scheduleDownloadEnd(arrival);
             return code;
         }
-        const qint64 placed = download.finish(finalPath);
+        if (placed == task::Ok) placed = download.finish(finalPath);
         const bool isLost = placed == TransferResult::SizeMismatch || placed == TransferResult::HashMismatch ||
                             placed == TransferResult::DiskWriteFailed;
         if (isLost) cache().modify(lsid, CloudDiskDb::currentSize, 0, true, false);
+        if (placed != task::Ok && task::state(task->status) == task::State::Stopped) download.discard();
         // Its row gets this together with the task's end: one that still named the partial file could never be opened.
         if (placed == task::Ok) cache().modify(lsid, CloudDiskDb::localPath, finalPath, true, false);
         return taskResult(placed);

@@ -109,7 +109,10 @@ private:
 
     // Their rows first: whoever works on a task has to find it. False: some have none.
     bool storeAdded() {
-        const Files added = std::exchange(m_added, {});
+        Files added = std::exchange(m_added, {});
+        // Nobody would ever remove the row of one that was stopped meanwhile.
+        added.erase(std::remove_if(added.begin(), added.end(), [](const auto& task) { return task::isOver(task->status); }),
+                    added.end());
         if (added.isEmpty()) return true;
         const Files stored = download::store(added);
         TaskBook::Keys keys;

@@ -43,7 +43,10 @@ QVector<Ending> endDownloads(const QVector<TaskRunPtr>& runs, qint64 code) {
         for (const TaskRunPtr& run : runs)
             cache().modify(run->task()->getlsid(), CloudDiskDb::taskStartTime, now, true, false);
     }
-    const QVector<Ending> endings = TaskRun::endAll(runs, code, STAGE_BEGUN);
+    return TaskRun::endAll(runs, code, STAGE_BEGUN);
+}
+
+void tellDownloadEnds(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings, qint64 code) {
     for (int i = 0; i < runs.size(); i++) {
         const auto file = runs[i]->task().staticCast<CloudFile>();
         if (endings[i] == Ending::Finished) afterSuccess(*file);
@@ -56,5 +59,4 @@ QVector<Ending> endDownloads(const QVector<TaskRunPtr>& runs, qint64 code) {
     if (endings.contains(Ending::Finished)) RefreshCloudFolderUI();
     if (endings.contains(Ending::Finished) || endings.contains(Ending::Failed))
         TransferFacade::current().h5PushTransferCount();
-    return endings;
 }

@@ -77,7 +77,7 @@ int TaskProcessThread::download(QSharedPointer<CloudFileBase> task) {
                            << " |sid=" << file->getsid() << "|psid=" << file->getpsid() << "|err=" << code;
     const int result = code == int(code) ? int(code) : int(task::Failed);  // never cut to a success
 
-    endDownloads({run}, code);
+    tellDownloadEnds({run}, endDownloads({run}, code), code);
     return result;
 }
 

@@ -59,7 +59,7 @@ void TaskQueueManager::installRunners() {
         std::vector<UploadCompletePtr> entries{std::move(entry)};
         preBatchUploadComplete(entries);
     });
-    m_arrivalPool->setRunner([this](ArrivalPtr arrival) { placeArrivals(std::move(arrival)); });
+    m_arrivalPool->setRunner([this](const ArrivalPtr& arrival) { placeWaiting(arrival); });
     m_placedPool->setRunner([this](const std::shared_ptr<Arrivals>& placed) { endPlaced(placed); });
     m_batchCompletePool->setRunner([this](UploadCompleteBatch batch) { handleBatchUploadComplete(batch); });
 }

@@ -27,27 +27,39 @@ void end(const Arrivals& arrivals, qint64 code) {
         else cache().modify(lsid, CloudDiskDb::currentSize, 0, true, false);
         runs.append(arrival->run);
     }
-    endDownloads(runs, code);
-    for (const TaskRunPtr& run : qAsConst(runs))
-        if (const CloudFileBase& task = *run->task(); task.notifyFlag > 0)
-            NotifyDownloadResult(task.getsid(), task.getlocalPath(), int(code), {});
+    const QVector<Ending> endings = endDownloads(runs, code);
+    // Elsewhere, since the ends of others need this thread.
+    const auto tell = [runs, endings, code] {
+        tellDownloadEnds(runs, endings, code);
+        for (const TaskRunPtr& run : runs)
+            if (const CloudFileBase& task = *run->task(); task.notifyFlag > 0)
+                NotifyDownloadResult(task.getsid(), task.getlocalPath(), int(code), {});
+    };
+    TaskQueueManager::instance()->scheduleGenericTask(tell, "endDownloads");
 }
 
 }  // namespace
 
 void TaskQueueManager::scheduleDownloadEnd(const ArrivalPtr& arrival) {
     arrival->run->handOver();
-    if (m_arrivalPool->waitingCount() >= MostWaiting) return placeArrivals(arrival);  // the disk is behind: the worker helps
+    if (m_arrivalPool->waitingCount() >= MostWaiting) return placeArrivals({arrival});  // the worker waits for the disk
     m_arrivalPool->enqueue(arrival);
 }
 
-void TaskQueueManager::placeArrivals(ArrivalPtr first) {
+void TaskQueueManager::placeWaiting(const ArrivalPtr& first) {
     Arrivals arrivals = m_arrivalPool->takeWaiting();
-    arrivals.push_back(std::move(first));
+    arrivals.push_back(first);
+    placeArrivals(std::move(arrivals));
+}
+
+void TaskQueueManager::placeArrivals(Arrivals arrivals) {
     const auto isStopped = [](const ArrivalPtr& arrival) { return arrival->run->task()->status == STATUS_DOWN_STOP; };
     const auto stopped = std::stable_partition(arrivals.begin(), arrivals.end(), std::not_fn(isStopped));
-    for (auto arrival = stopped; arrival != arrivals.end(); ++arrival) (*arrival)->file->discard();
-    arrivals.erase(stopped, arrivals.end());  // with their runs
+    for (auto arrival = stopped; arrival != arrivals.end(); ++arrival) {
+        (*arrival)->file->discard();
+        (*arrival)->run->giveBack();  // whoever stopped it may be waiting for that
+    }
+    arrivals.erase(stopped, arrivals.end());
     QVector<DownloadInProgress*> files;
     QStringList paths;
     for (const ArrivalPtr& arrival : arrivals) {

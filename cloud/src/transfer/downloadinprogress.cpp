@@ -173,18 +173,14 @@ int DownloadInProgress::finish(const QString& finalPath) {
 }
 
 QVector<int> DownloadInProgress::finishAll(const QVector<DownloadInProgress*>& downloads, const QStringList& finalPaths) {
+    for (const DownloadInProgress* download : downloads) beginWriteThrough(download->file);
     QVector<int> codes;
-    for (DownloadInProgress* download : downloads) codes.append(download->check());
-    for (int i = 0; i < downloads.size(); i++)
-        if (codes[i] == TransferResult::Success) beginWriteThrough(downloads[i]->file);
-    for (int i = 0; i < downloads.size(); i++)
-        if (codes[i] == TransferResult::Success) codes[i] = downloads[i]->place(finalPaths[i], 1);
+    for (int i = 0; i < downloads.size(); i++) codes.append(downloads[i]->place(finalPaths[i], 1));
     return codes;
 }
 
 int DownloadInProgress::check() {
     int code = open();
-    if (code == TransferResult::Success && !isInPlace(file)) code = TransferResult::Failed;
     if (code != TransferResult::Success) return code;
     if (file.size() != source.size) {
         CLOUD_LOG(level::critical) << file.fileName()
@@ -193,7 +189,8 @@ int DownloadInProgress::check() {
         discard();
         return TransferResult::SizeMismatch;
     }
-    code = isChecked ? int(TransferResult::Success) : compareHash();
+    if (!isChecked) code = compareHash();
+    isChecked = code == TransferResult::Success;
     if (code == TransferResult::HashMismatch) discard();
     return code;
 }
@@ -204,6 +201,8 @@ int DownloadInProgress::place(const QString& finalPath, int tries) {
         discard();  // some of it is lost, and a later call wouldn't say so
         return TransferResult::DiskWriteFailed;
     }
+    // A stop may have removed it meanwhile, and another download begun one of that name.
+    if (!isInPlace(file)) return TransferResult::Failed;
     // Hardly ever has a file the name already. Then the new one is as private as that was.
     const bool isPlaced = partialPath == finalPath || CXFileInfo::CXMoveFile(partialPath, finalPath);
     for (int number = 1; !isPlaced; ++number) {
@@ -218,6 +217,7 @@ int DownloadInProgress::place(const QString& finalPath, int tries) {
                                    << ", Index=" << number - 1;
         if (number == tries) return TransferResult::MoveFailed;
         QThread::msleep(ulong(SliceTiming::current().moveRetryMs));
+        if (!isInPlace(file)) return TransferResult::Failed;
     }
     removeNote(file, sourceNote);
     file.close();

@@ -213,7 +213,11 @@ TEST_F(Commands, AStoppedDownloadHasARowAsLongAsSomebodyWorksOnIt) {
     download->operType = OperDownload;
     download->status = STATUS_DOWN_PAUSE;
     download->accountId = user();
+    download->size = 40_MiB;
     ASSERT_EQ(cache().add(download, true, true), 0);
+    QVector<SliceDownloadInfo> slices(1);
+    slices[0].lsid = download->getlsid();
+    ASSERT_TRUE(CloudDiskDb::instance()->addSliceDownloadInfo(slices));
     download->status = STATUS_DOWN_WAIT;
     TaskRunPtr run = TaskRun::take(download->getlsid());
     ASSERT_TRUE(run);
@@ -221,6 +225,9 @@ TEST_F(Commands, AStoppedDownloadHasARowAsLongAsSomebodyWorksOnIt) {
     EXPECT_TRUE(run->isRevoked());
     ASSERT_TRUE(writeRows());
     EXPECT_EQ(CloudDiskDb::instance()->getDownUpTaskCount(user()), 1);
+    slices.clear();
+    EXPECT_TRUE(CloudDiskDb::instance()->fetchSliceDownloadInfo(download->getlsid(), slices));
+    EXPECT_TRUE(slices.isEmpty());
     run->end(task::StopRequested);
     ASSERT_TRUE(writeRows());
     EXPECT_EQ(CloudDiskDb::instance()->getDownUpTaskCount(user()), 0);

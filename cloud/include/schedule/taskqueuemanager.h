@@ -196,6 +196,7 @@ private:
     void shareSmallDownloads();  // with the normal pool, when it has a worker to spare
     void placeWaiting(const ArrivalPtr& first);  // and those behind it
     void placeArrivals(Arrivals arrivals);
+    Arrivals placeOnce(const Arrivals& arrivals, bool isRepeated);
     void endPlaced(const std::shared_ptr<Arrivals>& first);  // likewise
     template <class Visit>
     bool visitPools(Visit visit);  // each before those that it gives work to; false when one visit gave that

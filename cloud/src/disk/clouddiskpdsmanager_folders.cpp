@@ -1,3 +1,9 @@
+#include <QSet>
+#include <algorithm>
+#include <condition_variable>
+#include <limits>
+#include <mutex>
+
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
 #include "base/text/errorcodemanagement.h"
@@ -15,13 +21,69 @@ namespace {
 
 constexpr int MostAttempts = 3;
 
+// Whether its name was found free and then asked for, see claimName(). A time that was never set comes back from its row
+// as the last second that fits into it.
+bool hasClaimedName(const CloudFolder& folder) {
+    const uint claimed = folder.getlocalupdateTime().toTime_t();
+    return claimed != 0 && claimed != std::numeric_limits<uint>::max();
+}
+
+// Folders of one name that several uploads bring to one place are made one after the other, so that each sees whose the
+// name is. The wait ends without it when the task's run is revoked.
+class NameInWork {
+public:
+    explicit NameInWork(const CloudFolder& folder)
+        : m_name(folder.getpsid() + '/' + CXFileInfo(folder.getlocalPath()).fileName().toLower()) {
+        constexpr std::chrono::milliseconds betweenTests{200};
+        const TaskRunPtr run = TaskRun::take(folder.getlsid());
+        std::unique_lock<std::mutex> lock(all().mutex);
+        while (all().names.contains(m_name)) {
+            if (run && run->isRevoked()) return;
+            all().isDone.wait_for(lock, betweenTests);
+        }
+        all().names.insert(m_name);
+        m_isMine = true;
+    }
+    ~NameInWork() {
+        if (!m_isMine) return;
+        std::lock_guard<std::mutex> lock(all().mutex);
+        all().names.remove(m_name);
+        all().isDone.notify_all();
+    }
+    NameInWork(const NameInWork&) = delete;
+    NameInWork& operator=(const NameInWork&) = delete;
+    bool isMine() const { return m_isMine; }
+
+private:
+    struct All {
+        std::mutex mutex;  // guards the names
+        std::condition_variable isDone;
+        QSet<QString> names;
+    };
+    static All& all() {
+        static All& only = *new All;
+        return only;
+    }
+    const QString m_name;
+    bool m_isMine = false;
+};
+
+// Whether another upload has made it, from another local folder.
+bool isOfOtherUpload(const QString& sid, const CloudFolder& folder) {
+    const TaskBook::Tasks tasks = CloudDiskCache::instance()->book().all();
+    return std::any_of(tasks.begin(), tasks.end(), [&](const CloudFileBasePtr& task) {
+        return task->nodeType == NodeFolder && task->operType == OperUpload && task->getsid() == sid &&
+               task->getlocalPath() != folder.getlocalPath();
+    });
+}
+
 // Makes one folder so that a lost answer can't make a second one, "name (1)". When the name was free before it was first
 // asked for, a folder that has it now is ours: an earlier request made it, and only its answer got lost.
 class FolderCreation {
 public:
     FolderCreation(const CloudFolder& folder, const QSharedPointer<CloudNetPDSBase>& client, bool mustBeFree)
-        : m_client(client), m_drive(client.dynamicCast<CloudPDSNet>()), m_lsid(folder.getlsid()),
-          m_isNameOurs(mustBeFree || folder.getlocalupdateTime().isValid()), m_isNameKnown(m_isNameOurs || !m_drive) {
+        : m_client(client), m_drive(client.dynamicCast<CloudPDSNet>()), m_folder(folder),
+          m_isNameOurs(mustBeFree || hasClaimedName(folder)), m_isNameKnown(m_isNameOurs || !m_drive) {
         m_request.folderID = folder.getpsid();
         m_request.renamePolicy = CloudNetUploadRequestPDSParam::RenameAutomatically;
         m_request.localPath = folder.getlocalPath();
@@ -36,23 +98,17 @@ public:
     qint64 run(QString& sid) {
         if (!m_isNameKnown)
             if (const qint64 code = claimName()) return code;
-        CloudNetUploadPDSResponse response;
-        const qint64 code = m_client->createCatalog(m_request, response, m_isNameOurs);
-        sid = response.m_strFileId;
+        bool isThere = false;
+        const qint64 code = create(sid, isThere);
         const bool isRefused = m_isNameOurs && code != task::Ok && code != task::ParentMissing;
-        const bool isNameless = code == task::Ok && sid.isEmpty();
-        if (!isRefused && !isNameless) return code;
-        bool isTaken = false;
-        QString found;
-        if (ask(isTaken, &found) != task::Ok || !isTaken) return code;
-        if (!found.isEmpty()) {
-            sid = found;
-            return task::Ok;
+        if (isRefused || (code == task::Ok && sid.isEmpty())) {
+            if (ask(isThere, &sid) != task::Ok || !isThere) return code;
+        } else if (!m_isNameOurs || !isThere) {
+            return code;
         }
-        m_isNameOurs = false;  // a file has it: any other name will do
-        return m_client->createCatalog(m_request, response, false) == task::Ok
-                   ? (sid = response.m_strFileId, qint64(task::Ok))
-                   : code;
+        if (!sid.isEmpty() && !isOfOtherUpload(sid, m_folder)) return task::Ok;
+        m_isNameOurs = false;  // a file has it, or somebody else: any other name will do
+        return create(sid, isThere);
     }
 
 private:
@@ -65,9 +121,16 @@ private:
         m_isNameKnown = true;
         m_isNameOurs = code == task::Ok && !isTaken;
         if (m_isNameOurs)
-            CloudDiskCache::instance()->modify(m_lsid, CloudDiskDb::localUpdateTime, QDateTime::currentDateTime(), true,
-                                                true);
+            CloudDiskCache::instance()->modify(m_folder.getlsid(), CloudDiskDb::localUpdateTime,
+                                                QDateTime::currentDateTime(), true, true);
         return task::Ok;
+    }
+    qint64 create(QString& sid, bool& wasThere) {
+        CloudNetUploadPDSResponse response;
+        const qint64 code = m_client->createCatalog(m_request, response, m_isNameOurs);
+        sid = response.m_strType == "file" ? QString() : response.m_strFileId;  // one that has the name
+        wasThere = code == task::Ok && response.m_bExist;
+        return code;
     }
     // The id is that of a folder, empty for a file.
     qint64 ask(bool& isTaken, QString* folderId) const {
@@ -75,13 +138,13 @@ private:
         const QString name = CXFileInfo(m_request.localPath).fileName();
         QString type, id;
         const qint64 code = m_drive->checkExits(pds::parentId(m_request.folderID), name, {}, isTaken, &type, &id);
-        if (folderId && type == "folder") *folderId = id;
+        if (folderId) *folderId = type == "folder" ? id : QString();
         return code;
     }
 
     const QSharedPointer<CloudNetPDSBase> m_client;
     const QSharedPointer<CloudPDSNet> m_drive;
-    const QString m_lsid;
+    const CloudFolder& m_folder;
     CloudNetUploadRequestPDSParam m_request;
     bool m_isNameOurs, m_isNameKnown;
 };
@@ -106,6 +169,8 @@ qint64 CloudDiskPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, 
         return code;
     }
     if (folder->businessType != SafeBoxSpace) client->setSessionid({});  // names would be looked for in the safe box
+    const NameInWork name(*folder);
+    if (!name.isMine()) return task::StopRequested;
     FolderCreation creation(*folder, client, refuseOnConflict || isBelowOwnFolder(*folder));
     QString sid;
     for (int tries = 1; tries <= MostAttempts; ++tries) {

@@ -111,8 +111,8 @@ private:
     bool storeAdded() {
         Files added = std::exchange(m_added, {});
         // Nobody would ever remove the row of one that was stopped meanwhile.
-        added.erase(std::remove_if(added.begin(), added.end(), [](const auto& task) { return task::isOver(task->status); }),
-                    added.end());
+        const auto isStopped = [](const FilePtr& task) { return task->status == STATUS_DOWN_STOP; };
+        added.erase(std::remove_if(added.begin(), added.end(), isStopped), added.end());
         if (added.isEmpty()) return true;
         const Files stored = download::store(added);
         TaskBook::Keys keys;

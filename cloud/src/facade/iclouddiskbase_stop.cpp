@@ -142,6 +142,7 @@ static Tasks stopDownloads(const Tasks& named) {
     commands::takeOffQueues(stopped);
     const Tasks files = filtered(stopped, isFile);
     for (const CloudFileBasePtr& file : files) removePartialFile(*file);
+    forgetSlicesLater(files);
     keepSnapshots(foldersToKeep(named, stopped));  // at last: nobody looks after the files of a row that says stopped
     return files;
 }

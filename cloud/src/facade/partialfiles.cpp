@@ -5,11 +5,23 @@
 
 #include "base/files/cxfileinfo.h"
 #include "cache/taskstatus.h"
+#include "db/clouddiskdb.h"
+#include "transfer/sliceplan.h"
 
 void removePartialFile(const CloudFileBase& download) {
     const QString sid = download.getsid(), path = download.getlocalPath();
     if (sid.isEmpty() || !path.endsWith(".CloudDownload")) return;
     if (QFileInfo(path).fileName() == safeLocalName(sid + ".CloudDownload")) CXFileInfo::CXRemoveFile(path);
+}
+
+void forgetSlicesLater(const QVector<CloudFileBasePtr>& downloads) {
+    QVector<QString> sliced;
+    for (const CloudFileBasePtr& file : downloads)
+        if (file->size >= defaultDownloadSliceSize) sliced.append(file->getlsid());
+    if (sliced.isEmpty()) return;
+    CloudDiskDb::instance()->addTask([sliced] {
+        for (const QString& lsid : sliced) CloudDiskDb::instance()->deleteSliceDownloadInfo(lsid);
+    });
 }
 
 void removeForgottenPartialFiles(const QVector<CloudFileBasePtr>& all) {

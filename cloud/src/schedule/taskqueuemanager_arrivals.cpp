@@ -1,11 +1,13 @@
 #include <algorithm>
 #include <functional>
 
+#include "base/async/processend.h"
 #include "base/host/hooks.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "downloadends.h"
 #include "schedule/taskqueuemanager.h"
+#include "transfer/slicetiming.h"
 #include "transfer/taskresult.h"
 #include "transfer/transferresult.h"
 
@@ -16,6 +18,7 @@
 namespace {
 
 constexpr int MostWaiting = 100;  // each holds its file open
+constexpr int MostTries = 3;
 
 void end(const Arrivals& arrivals, qint64 code) {
     QVector<TaskRunPtr> runs;
@@ -24,7 +27,7 @@ void end(const Arrivals& arrivals, qint64 code) {
         const QString lsid = arrival->run->task()->getlsid();
         // Its row gets this together with the task's end: one that still named the partial file could never be opened.
         if (code == task::Ok) cache().modify(lsid, CloudDiskDb::localPath, arrival->finalPath, true, false);
-        else cache().modify(lsid, CloudDiskDb::currentSize, 0, true, false);
+        else if (code != TransferResult::MoveFailed) cache().modify(lsid, CloudDiskDb::currentSize, 0, true, false);
         runs.append(arrival->run);
     }
     const QVector<Ending> endings = endDownloads(runs, code);
@@ -60,6 +63,14 @@ void TaskQueueManager::placeArrivals(Arrivals arrivals) {
         (*arrival)->run->giveBack();  // whoever stopped it may be waiting for that
     }
     arrivals.erase(stopped, arrivals.end());
+    for (int tries = 1; !arrivals.empty(); ++tries) {
+        arrivals = placeOnce(arrivals, tries < MostTries);
+        if (!arrivals.empty()) ProcessEnd::sleep(std::chrono::milliseconds(SliceTiming::current().moveRetryMs));
+    }
+}
+
+// Gives those whose names may be free in a moment.
+Arrivals TaskQueueManager::placeOnce(const Arrivals& arrivals, bool isRepeated) {
     QVector<DownloadInProgress*> files;
     QStringList paths;
     for (const ArrivalPtr& arrival : arrivals) {
@@ -68,15 +79,15 @@ void TaskQueueManager::placeArrivals(Arrivals arrivals) {
     }
     const QVector<int> codes = DownloadInProgress::finishAll(files, paths);
     const auto placed = std::make_shared<Arrivals>();
+    Arrivals blocked;
     for (int i = 0; i < codes.size(); i++) {
         const ArrivalPtr& arrival = arrivals[size_t(i)];
         if (codes[i] == TransferResult::Success) placed->push_back(arrival);
-        else if (codes[i] != TransferResult::MoveFailed) end({arrival}, taskResult(codes[i]));
-        else
-            scheduleGenericTask(  // its name may be free in a moment
-                [arrival] { end({arrival}, taskResult(arrival->file->finish(arrival->finalPath))); }, "placeArrivals");
+        else if (codes[i] == TransferResult::MoveFailed && isRepeated) blocked.push_back(arrival);
+        else end({arrival}, taskResult(codes[i]));
     }
     if (!placed->empty()) m_placedPool->enqueue(placed);
+    return blocked;
 }
 
 void TaskQueueManager::endPlaced(const std::shared_ptr<Arrivals>& first) {

@@ -1,6 +1,7 @@
 #include "quickexchange.h"
 
 #include <QElapsedTimer>
+#include <utility>
 
 #include "base/http/networkmonitor.h"
 #include "base/log.h"
@@ -67,11 +68,13 @@ std::optional<QByteArray> QuickExchange::run(const QUrl& target) const {
     connection->setWakeSize(1);
     connection->write(request);
     const int patienceMs = SocketExchange::timing().inactivityMs;
+    qint64 unsent = 0;
     for (WholeAnswer answer(*connection, *this);;) {
         const qint64 flushed = connection->flush();
         if (flushed == Connection::Ended || !answer.read()) break;
         if (const std::optional<QByteArray> body = answer.body()) {
-            if (answer.keepsConnection() && flushed == 1) idleconnections::give(std::move(connection));
+            if (flushed != 1) break;  // an answer to what the server hasn't got yet
+            if (answer.keepsConnection()) idleconnections::give(std::move(connection));
             StdSingleton<NetworkMonitor>::getInstance().reportRequestFinished(sinceRequest.elapsed());
             return body;
         }
@@ -79,6 +82,8 @@ std::optional<QByteArray> QuickExchange::run(const QUrl& target) const {
             sinceBytes.start();
             continue;
         }
+        const qint64 unsentBefore = std::exchange(unsent, connection->unsentBytes());
+        if (unsent < unsentBefore) sinceBytes.start();  // the server has taken some
         if (!goesOn(answer.received()) || sinceBytes.hasExpired(patienceMs)) break;
         tcpstream::awaitNews(connection->socket(), flushed == 0, askEveryMs);
     }

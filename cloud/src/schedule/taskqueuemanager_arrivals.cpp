@@ -24,6 +24,7 @@ void end(const Arrivals& arrivals, qint64 code) {
     QVector<TaskRunPtr> runs;
     for (const ArrivalPtr& arrival : arrivals) {
         arrival->run->adopt();
+        arrival->file.reset();  // whoever starts the task again needs the partial file
         const QString lsid = arrival->run->task()->getlsid();
         // Its row gets this together with the task's end: one that still named the partial file could never be opened.
         if (code == task::Ok) cache().modify(lsid, CloudDiskDb::localPath, arrival->finalPath, true, false);

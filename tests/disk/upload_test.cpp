@@ -156,6 +156,22 @@ TEST_F(UploadTest, AChangeAfterALostAnswerMakesNoSecondFile) {
     EXPECT_EQ(service.tree().size(), 3u);
 }
 
+// It would replace the other one.
+TEST_F(UploadTest, NorDoesItTakeTheFileOfAnotherUpload) {
+    service.put("there.txt", "known");
+    const auto one = addUpload(put("one/a.txt", "known")), two = addUpload(put("two/a.txt", "known"));
+    service.loseAnswer({"/file/create", {}, 1, Requests::Always});
+    EXPECT_NE(upload(one), 0);
+    service.clearFaults();
+    EXPECT_EQ(upload(two), 0);
+    writeFile(one->getlocalPath(), "changed");
+    startAgain(one);
+    EXPECT_EQ(upload(one), 0);
+    EXPECT_TRUE(isFinished(one));
+    EXPECT_EQ(service.read("a.txt"), "known");
+    EXPECT_EQ(service.read("a(1).txt"), "changed");
+}
+
 // Every service knows what is in an empty file.
 TEST_F(UploadTest, AnEmptyFileThatIsFilledAfterAKillMakesNoSecondOne) {
     CloudDiskPDSManager::Files files{addUpload(put("a.txt", "")), addUpload(put("b.txt", ""))}, succeeded, failed;

@@ -1,5 +1,4 @@
 #include <QSet>
-#include <algorithm>
 #include <condition_variable>
 #include <limits>
 #include <mutex>
@@ -21,8 +20,8 @@ namespace {
 
 constexpr int MostAttempts = 3;
 
-// Whether its name was found free and then asked for, see claimName(). A time that was never set comes back from its row
-// as the last second that fits into it.
+// Whether its name was found free and then asked for, see claimName(). A time that was never set comes back from its
+// row as the last second that fits into it.
 bool hasClaimedName(const CloudFolder& folder) {
     const uint claimed = folder.getlocalupdateTime().toTime_t();
     return claimed != 0 && claimed != std::numeric_limits<uint>::max();
@@ -68,15 +67,6 @@ private:
     const QString m_name;
     bool m_isMine = false;
 };
-
-// Whether another upload has made it, from another local folder.
-bool isOfOtherUpload(const QString& sid, const CloudFolder& folder) {
-    const TaskBook::Tasks tasks = CloudDiskCache::instance()->book().all();
-    return std::any_of(tasks.begin(), tasks.end(), [&](const CloudFileBasePtr& task) {
-        return task->nodeType == NodeFolder && task->operType == OperUpload && task->getsid() == sid &&
-               task->getlocalPath() != folder.getlocalPath();
-    });
-}
 
 // Makes one folder so that a lost answer can't make a second one, "name (1)". When the name was free before it was first
 // asked for, a folder that has it now is ours: an earlier request made it, and only its answer got lost.

@@ -1,5 +1,7 @@
 #include "taskfacts.h"
 
+#include <algorithm>
+
 #include "cache/clouddiskcache.h"
 #include "transfer/uploadsource.h"
 
@@ -30,4 +32,11 @@ void keepUnheard(const QSharedPointer<CloudFile>& file, const CloudFile& asked) 
 bool mayBeUnheard(const CloudFile& file, const FileStamp& now) {
     if (!file.getsid().isEmpty()) return false;
     return file.getHASH().isEmpty() ? file.size == 0 && now.size > 0 : !isUploadSource(file, now);
+}
+
+bool isOfOtherUpload(const QString& sid, const CloudFileBase& task) {
+    const TaskBook::Tasks all = CloudDiskCache::instance()->book().all();
+    return std::any_of(all.begin(), all.end(), [&](const CloudFileBasePtr& other) {
+        return other->operType == OperUpload && other->getsid() == sid && other->getlocalPath() != task.getlocalPath();
+    });
 }

@@ -23,3 +23,5 @@ void keepUnheard(const QSharedPointer<CloudFile>& file, const CloudFile& asked);
 // Whether it may have been made of another content than the local file has now. Empty content is known to every service,
 // and a process may end before it hears or keeps anything.
 bool mayBeUnheard(const CloudFile& file, const FileStamp& now);
+// What has the name that was asked for may also have been made by another upload, of another local file or folder.
+bool isOfOtherUpload(const QString& sid, const CloudFileBase& task);

@@ -16,12 +16,15 @@ protected:
 
     CloudFileBasePtr addFolder(const QString& name, const CloudFileBasePtr& above) {
         const auto folder = addUpload(dir.filePath(name), above);
-        if (!above) {
+        EXPECT_EQ(make(folder), 0);
+        return folder;
+    }
+    static int make(const CloudFileBasePtr& folder) {
+        if (folder->getplsid().isEmpty()) {
             cache().book().askScan(folder->getlsid());
             cache().book().endScan(cache().book().beginScan(folder->getlsid()), 0);
         }
-        EXPECT_EQ(loop.createCloudDirThenUpload(folder), 0);
-        return folder;
+        return TaskProcessThread(TaskProcessThread::OtherTasks).createCloudDirThenUpload(folder);
     }
     qint64 upload(const CloudFileBasePtr& task) { return disk().uploadEx(task->getlsid(), {}); }
 
@@ -47,21 +50,16 @@ TEST_F(FoldersTest, AreMadeOnceThoughAnswersGetLost) {
 TEST_F(FoldersTest, OneThatWasMadeUnheardIsFoundAgain) {
     QDir(dir.path()).mkpath("second");
     CloudFileBasePtr folder = addUpload(dir.filePath("second"));
-    const auto make = [&] {
-        cache().book().askScan(folder->getlsid());
-        cache().book().endScan(cache().book().beginScan(folder->getlsid()), 0);
-        return loop.createCloudDirThenUpload(folder);
-    };
     service.loseAnswer({"/file/create", {}, 1, Requests::Always});
     service.fail(404, {"/file/checkExists", {}, 2, Requests::Always});
-    EXPECT_NE(make(), 0);
+    EXPECT_NE(make(folder), 0);
     service.clearFaults();
     service.put("second/a.txt", "text");  // by a file whose row is there, but not yet that of its folder
     cache().clearAll();
     cache().refreshAccount(User, Cloud::Account);
     folder = cache().at(folder->getlsid());
     startAgain(folder);
-    EXPECT_EQ(make(), 0);
+    EXPECT_EQ(make(folder), 0);
     EXPECT_EQ(folder->getsid(), service.drive().id("second"));
     EXPECT_EQ(service.tree().size(), 5u);
 }
@@ -84,11 +82,46 @@ TEST_F(FoldersTest, ANewUploadOfATakenNameGetsAnother) {
 TEST_F(FoldersTest, ATakenNameIsNobodysClaimAfterARestart) {
     const QString lsid = addUpload(dir.filePath("up"))->getlsid();
     cache().refreshAccount(User, Cloud::Account);
-    cache().book().askScan(lsid);
-    cache().book().endScan(cache().book().beginScan(lsid), 0);
-    EXPECT_EQ(loop.createCloudDirThenUpload(cache().at(lsid)), 0);
+    EXPECT_EQ(make(cache().at(lsid)), 0);
     EXPECT_NE(cache().at(lsid)->getsid(), service.drive().id("up"));
     EXPECT_EQ(service.tree().size(), 4u);
+}
+
+TEST_F(FoldersTest, AFileThatHasGotItsNameMeanwhileIsNoFolder) {
+    QDir(dir.path()).mkpath("second");
+    const auto folder = addUpload(dir.filePath("second"));
+    service.fail(503, {"/file/create", {}, 1, Requests::Always});
+    EXPECT_NE(make(folder), 0);
+    service.clearFaults();
+    service.put("second", "text");
+    startAgain(folder);
+    EXPECT_EQ(make(folder), 0);
+    EXPECT_EQ(folder->getsid(), service.drive().id("second(1)"));
+}
+
+// Each finds the name free before the other has got it.
+TEST_F(FoldersTest, TwoOfOneNameStayTwo) {
+    for (const bool areAtOnce : {false, true}) {
+        SCOPED_TRACE(areAtOnce);
+        const QString name = areAtOnce ? "new" : "old";
+        for (const char* place : {"one/", "two/"}) QDir(dir.path()).mkpath(place + name);
+        const auto one = addUpload(dir.filePath("one/" + name)), two = addUpload(dir.filePath("two/" + name));
+        if (areAtOnce) {
+            service.slow(2000, {"/file/create", {}, 1, Requests::Always});
+            std::thread other([&] { EXPECT_EQ(make(one), 0); });
+            EXPECT_EQ(make(two), 0);
+            other.join();
+        } else {
+            service.fail(503, {"/file/create", {}, 1, Requests::Always});
+            EXPECT_NE(make(one), 0);
+            service.clearFaults();
+            EXPECT_EQ(make(two), 0);
+            startAgain(one);
+            EXPECT_EQ(make(one), 0);
+        }
+        EXPECT_NE(one->getsid(), two->getsid());
+    }
+    EXPECT_EQ(service.tree().size(), 7u);
 }
 
 TEST_F(FoldersTest, VanishedOnesAreMadeAnewForTheirFiles) {

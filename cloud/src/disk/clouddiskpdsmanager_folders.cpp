@@ -1,4 +1,8 @@
+#include <QSet>
+#include <algorithm>
+#include <condition_variable>
 #include <limits>
+#include <mutex>
 
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
@@ -24,12 +28,62 @@ bool hasClaimedName(const CloudFolder& folder) {
     return claimed != 0 && claimed != std::numeric_limits<uint>::max();
 }
 
+// Folders of one name that several uploads bring to one place are made one after the other, so that each sees whose the
+// name is. The wait ends without it when the stop test says so.
+class NameInWork {
+public:
+    NameInWork(const CloudFolder& folder, const FolderRepair::StopTest& isStopped)
+        : m_name(folder.getpsid() + '/' + CXFileInfo(folder.getlocalPath()).fileName().toLower()) {
+        constexpr std::chrono::milliseconds betweenTests{200};
+        std::unique_lock<std::mutex> lock(all().mutex);
+        while (!isStopped()) {
+            if (!all().names.contains(m_name)) {
+                all().names.insert(m_name);
+                m_isMine = true;
+                return;
+            }
+            all().isDone.wait_for(lock, betweenTests);
+        }
+    }
+    ~NameInWork() {
+        if (!m_isMine) return;
+        std::lock_guard<std::mutex> lock(all().mutex);
+        all().names.remove(m_name);
+        all().isDone.notify_all();
+    }
+    NameInWork(const NameInWork&) = delete;
+    NameInWork& operator=(const NameInWork&) = delete;
+    bool isMine() const { return m_isMine; }
+
+private:
+    struct All {
+        std::mutex mutex;  // guards the names
+        std::condition_variable isDone;
+        QSet<QString> names;
+    };
+    static All& all() {
+        static All& only = *new All;
+        return only;
+    }
+    const QString m_name;
+    bool m_isMine = false;
+};
+
+// Whether another upload has made it, from another local folder.
+bool isOfOtherUpload(const QString& sid, const CloudFolder& folder) {
+    const TaskBook::Tasks tasks = CloudDiskCache::instance()->book().all();
+    return std::any_of(tasks.begin(), tasks.end(), [&](const CloudFileBasePtr& task) {
+        return task->nodeType == NodeFolder && task->operType == OperUpload && task->getsid() == sid &&
+               task->getlocalPath() != folder.getlocalPath();
+    });
+}
+
 // Makes one folder so that a lost answer can't make a second one, "name (1)". When the name was free before it was first
 // asked for, a folder that has it now is ours: an earlier request made it, and only its answer got lost.
 class FolderCreation {
 public:
     FolderCreation(const CloudFolder& folder, const QSharedPointer<CloudNetPDSBase>& client, bool mustBeFree)
-        : m_client(client), m_drive(client.dynamicCast<CloudPDSNet>()), m_lsid(folder.getlsid()),
+        : m_client(client), m_drive(client.dynamicCast<CloudPDSNet>()), m_folder(folder),
           m_isNameOurs(mustBeFree || hasClaimedName(folder)), m_isNameKnown(m_isNameOurs || !m_drive) {
         m_request.folderID = folder.getpsid();
         m_request.renamePolicy = CloudNetUploadRequestPDSParam::RenameAutomatically;
@@ -45,23 +99,17 @@ public:
     qint64 run(QString& sid) {
         if (!m_isNameKnown)
             if (const qint64 code = claimName()) return code;
-        CloudNetUploadPDSResponse response;
-        const qint64 code = m_client->createCatalog(m_request, response, m_isNameOurs);
-        sid = response.m_strFileId;
+        bool isThere = false;
+        const qint64 code = create(sid, isThere);
         const bool isRefused = m_isNameOurs && code != task::Ok && code != task::ParentMissing;
-        const bool isNameless = code == task::Ok && sid.isEmpty();
-        if (!isRefused && !isNameless) return code;
-        bool isTaken = false;
-        QString found;
-        if (ask(isTaken, &found) != task::Ok || !isTaken) return code;
-        if (!found.isEmpty()) {
-            sid = found;
-            return task::Ok;
+        if (isRefused || (code == task::Ok && sid.isEmpty())) {
+            if (ask(isThere, &sid) != task::Ok || !isThere) return code;
+        } else if (!m_isNameOurs || !isThere) {
+            return code;
         }
-        m_isNameOurs = false;  // a file has it: any other name will do
-        return m_client->createCatalog(m_request, response, false) == task::Ok
-                   ? (sid = response.m_strFileId, qint64(task::Ok))
-                   : code;
+        if (!sid.isEmpty() && !isOfOtherUpload(sid, m_folder)) return task::Ok;
+        m_isNameOurs = false;  // a file has it, or somebody else: any other name will do
+        return create(sid, isThere);
     }
 
 private:
@@ -74,9 +122,16 @@ private:
         m_isNameKnown = true;
         m_isNameOurs = code == task::Ok && !isTaken;
         if (m_isNameOurs)
-            CloudDiskCache::instance()->modify(m_lsid, CloudDiskDb::localUpdateTime, QDateTime::currentDateTime(), true,
-                                                true);
+            CloudDiskCache::instance()->modify(m_folder.getlsid(), CloudDiskDb::localUpdateTime,
+                                                QDateTime::currentDateTime(), true, true);
         return task::Ok;
+    }
+    qint64 create(QString& sid, bool& wasThere) {
+        CloudNetUploadPDSResponse response;
+        const qint64 code = m_client->createCatalog(m_request, response, m_isNameOurs);
+        sid = response.m_strType == "file" ? QString() : response.m_strFileId;  // one that has the name
+        wasThere = code == task::Ok && response.m_bExist;
+        return code;
     }
     // The id is that of a folder, empty for a file.
     qint64 ask(bool& isTaken, QString* folderId) const {
@@ -84,13 +139,13 @@ private:
         const QString name = CXFileInfo(m_request.localPath).fileName();
         QString type, id;
         const qint64 code = m_drive->checkExits(pds::parentId(m_request.folderID), name, {}, isTaken, &type, &id);
-        if (folderId && type == "folder") *folderId = id;
+        if (folderId) *folderId = type == "folder" ? id : QString();
         return code;
     }
 
     const QSharedPointer<CloudNetPDSBase> m_client;
     const QSharedPointer<CloudPDSNet> m_drive;
-    const QString m_lsid;
+    const CloudFolder& m_folder;
     CloudNetUploadRequestPDSParam m_request;
     bool m_isNameOurs, m_isNameKnown;
 };
@@ -115,6 +170,10 @@ qint64 CloudDiskPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, 
         return code;
     }
     if (folder->businessType != SafeBoxSpace) client->setSessionid({});  // names would be looked for in the safe box
+    const TaskRunPtr run = TaskRun::take(folder->getlsid());  // the caller's
+    const auto isStopped = [&run] { return run && run->isRevoked(); };
+    const NameInWork name(*folder, isStopped);
+    if (!name.isMine()) return task::StopRequested;
     FolderCreation creation(*folder, client, refuseOnConflict || isBelowOwnFolder(*folder));
     QString sid;
     for (int tries = 1; tries <= MostAttempts; ++tries) {
@@ -125,6 +184,7 @@ qint64 CloudDiskPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, 
                                    << ", cloudNet name = " << getCloudNetClassName(client)
                                    << ", continue times = " << tries;
         if (tries < MostAttempts) NetClient::pause(1000);
+        if (isStopped()) return task::StopRequested;
     }
     if (code != task::Ok) return code;
     if (sid.isEmpty()) {

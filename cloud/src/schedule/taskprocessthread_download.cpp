@@ -1,10 +1,8 @@
-#include <QDateTime>
 #include <QFileInfo>
 #include <QThread>
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/disks.h"
-#include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
@@ -12,11 +10,7 @@
 #include "net/businesstype.h"
 #include "platform/systemerror.h"
 #include "schedule/diskmanager.h"
-#include "schedule/retrytaskregistry.h"
 #include "schedule/taskprocessthread.h"
-#include "schedule/taskqueuemanager.h"
-#include "schedule/transferfacade.h"
-#include "schedule/transfernotices.h"
 #include "transfer/targetfolder.h"
 #include "transfer/transferresult.h"
 

@@ -30,7 +30,6 @@ void end(const Arrivals& arrivals, qint64 code) {
         if (code == task::Ok) cache().modify(lsid, CloudDiskDb::localPath, arrival->finalPath, true, false);
         else if (code != TransferResult::MoveFailed) cache().modify(lsid, CloudDiskDb::currentSize, 0, true, false);
         runs.append(arrival->run);
-        arrival->file.reset();  // whoever starts it again wants the partial file for himself
     }
     const QVector<Ending> endings = endDownloads(runs, code);
     // Elsewhere, since the ends of others need this thread.

@@ -66,12 +66,11 @@ TEST_F(DownloadTest, SmallFilesOfWorkersEndTogether) {
     EXPECT_EQ(tasks[7]->error, TransferResult::MoveFailed);
     EXPECT_EQ(names().size(), 40) << "what has come stays, for another try";
     QDir(dir.filePath("down")).rmdir("7");
-    const int asked = service.requests();
     startAgain(tasks[7]);
     TaskProcessThread(TaskProcessThread::Downloads).excDownHandle(tasks[7]);
     EXPECT_TRUE(cache().book().awaitRuns(Direction::Down, std::chrono::seconds(20)));
     EXPECT_EQ(local("7"), QByteArray(7, 'x'));
-    EXPECT_LE(service.requests(), asked + 1) << "for the address, but not for the bytes";
+    EXPECT_EQ(service.requests("/download/7"), 1) << "its bytes were there";
 }
 
 TEST_F(DownloadTest, AWorkersSmallFileWithAWrongByteIsFetchedAnew) {

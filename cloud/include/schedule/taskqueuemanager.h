@@ -197,7 +197,7 @@ private:
     void placeWaiting(const ArrivalPtr& first);  // and those behind it
     void placeArrivals(Arrivals arrivals);
     Arrivals placeOnce(const Arrivals& arrivals, bool isRepeated);
-    void endPlaced(const std::shared_ptr<Arrivals>& first);  // likewise
+    void endPlaced(Arrivals all);  // with those that wait
     template <class Visit>
     bool visitPools(Visit visit);  // each before those that it gives work to; false when one visit gave that
     void forgetWaitDir(const QString& key);  // with the mutex of the two tables

@@ -60,7 +60,7 @@ void TaskQueueManager::installRunners() {
         preBatchUploadComplete(entries);
     });
     m_arrivalPool->setRunner([this](const ArrivalPtr& arrival) { placeWaiting(arrival); });
-    m_placedPool->setRunner([this](const std::shared_ptr<Arrivals>& placed) { endPlaced(placed); });
+    m_placedPool->setRunner([this](const std::shared_ptr<Arrivals>& placed) { endPlaced(*placed); });
     m_batchCompletePool->setRunner([this](UploadCompleteBatch batch) { handleBatchUploadComplete(batch); });
 }
 

@@ -91,8 +91,7 @@ Arrivals TaskQueueManager::placeOnce(const Arrivals& arrivals, bool isRepeated) 
     return blocked;
 }
 
-void TaskQueueManager::endPlaced(const std::shared_ptr<Arrivals>& first) {
-    Arrivals all = *first;
+void TaskQueueManager::endPlaced(Arrivals all) {
     for (const auto& more : m_placedPool->takeWaiting()) all.insert(all.end(), more->begin(), more->end());
-    end(all, task::Ok);
+    if (!all.empty()) end(all, task::Ok);
 }

@@ -19,10 +19,12 @@ bool TaskQueueManager::visitPools(Visit visit) {
 // Called once, when both clear flags are set. Nothing that is queued from now on will run.
 bool TaskQueueManager::stopAllPools() {
     for (BlockingTaskQueue* queue : {&m_uploadQueue, &m_downloadQueue, &m_nonUpDownQueue, &m_scanQueue}) queue->stop();
-    return visitPools([](auto& pool) {
+    const bool haveEnded = visitPools([](auto& pool) {
         const milliseconds most = std::chrono::seconds(3);
         return pool.stop(ProcessEnd::hasBegun() ? std::min(most, ProcessEnd::timeLeft()) : most);
     });
+    endPlaced({});  // else the next start would fetch once more what is there
+    return haveEnded;
 }
 
 bool TaskQueueManager::awaitPools(milliseconds limit) {

@@ -241,9 +241,19 @@ void Game::clickAll(Click click) {
     ask("click", {{"type", list}, {"operation", click}, {"isHurried", isHurried}});
 }
 
+// An upload of which no file came through is cleared as well, and then nobody starts it again.
 void Game::clearFinished() {
+    const QJsonArray before = ask("unfinished")["tasks"].toArray();
     note("clear what is finished");
     ask("click", {{"type", Finished}, {"operation", StopAll}});
+    const QJsonArray after = ask("unfinished")["tasks"].toArray();
+    for (const QJsonValue& task : before) {
+        const auto isSame = [&task](const QJsonValue& other) { return other["lsid"] == task["lsid"]; };
+        if (std::any_of(after.begin(), after.end(), isSame)) continue;
+        const QString name = task["name"].toString();
+        for (const auto& wish : m_wishes)
+            if (wish->list == Uploads && wish->names.contains(name)) mayMiss(*wish, name);
+    }
 }
 
 void Game::changeAccount() {

@@ -81,6 +81,7 @@ function(room_tests)
     target_link_libraries(test_${name} PRIVATE GTest::gtest GTest::gmock GTest::gtest_main CURL::libcurl
                           project_warnings)
     add_test(NAME ${name} COMMAND test_${name})
-    set_tests_properties(${name} PROPERTIES TIMEOUT 600)
+    # Only against what never ends: on a busy machine a sanitizer's run takes ten times as long.
+    set_tests_properties(${name} PROPERTIES TIMEOUT 1800)
   endforeach()
 endfunction()

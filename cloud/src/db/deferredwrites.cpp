@@ -10,7 +10,7 @@
 using std::chrono::milliseconds;
 
 namespace {
-constexpr int writesInATransaction = 200;
+constexpr int writesInATransaction = 1000;
 constexpr int attempts = 3;
 constexpr milliseconds pauseAfterFailure{50};
 constexpr int rounds = 10;  // of writes that queue further ones

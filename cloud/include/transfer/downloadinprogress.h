@@ -66,7 +66,7 @@ private:
     bool restoreSlices(const QVector<SliceDownloadInfo>& rows, SliceDownloadQueue& queue);
     int beginAnew(qint64 length);
     int compareHash() const;  // like the next one a TransferResult::Code
-    int place(const QString& finalPath, int tries);
+    int place(const QString& finalPath, int tries, bool isOnDisk);
 
     const QString sid, lsid;
     const DownloadSource source;

@@ -169,13 +169,16 @@ int DownloadInProgress::takeWhole(const QByteArray& content) {
 
 int DownloadInProgress::finish(const QString& finalPath) {
     const int code = check();
-    return code == TransferResult::Success ? place(finalPath, moveTries) : code;
+    return code == TransferResult::Success ? place(finalPath, moveTries, writeThrough(file)) : code;
 }
 
 QVector<int> DownloadInProgress::finishAll(const QVector<DownloadInProgress*>& downloads, const QStringList& finalPaths) {
     for (const DownloadInProgress* download : downloads) beginWriteThrough(download->file);
+    // All of them before the first gets its name: a folder that has changed may be written again with each file in it.
+    QVector<bool> onDisk;
+    for (const DownloadInProgress* download : downloads) onDisk.append(writeThrough(download->file));
     QVector<int> codes;
-    for (int i = 0; i < downloads.size(); i++) codes.append(downloads[i]->place(finalPaths[i], 1));
+    for (int i = 0; i < downloads.size(); i++) codes.append(downloads[i]->place(finalPaths[i], 1, onDisk[i]));
     return codes;
 }
 
@@ -195,9 +198,9 @@ int DownloadInProgress::check() {
     return code;
 }
 
-int DownloadInProgress::place(const QString& finalPath, int tries) {
+int DownloadInProgress::place(const QString& finalPath, int tries, bool isOnDisk) {
     const QString partialPath = file.fileName();
-    if (!writeThrough(file)) {
+    if (!isOnDisk) {
         discard();  // some of it is lost, and a later call wouldn't say so
         return TransferResult::DiskWriteFailed;
     }

@@ -204,7 +204,8 @@ extern "C" int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, 
 // time asks for, or how the threads wait for each other that Qt scales a picture with.
 extern "C" __attribute__((visibility("default")))  // or the sanitizer doesn't find it
 const char* __tsan_default_suppressions() {
-    return "race:QWaitCondition::~QWaitCondition\n"
+    return "race:QtPrivate::RefCount::deref\n"
+           "race:QWaitCondition::~QWaitCondition\n"
            "race:QWaitCondition::QWaitCondition\n"
            "race:QArrayData::allocate\n"
            "race:QNetworkProxy::operator=\n"

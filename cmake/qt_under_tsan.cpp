@@ -203,8 +203,7 @@ extern "C" int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, 
 // is it seen how Qt counts who shares a text or a proxy, or the lock of the C library's time zone, which
 // every local time asks for, or how the threads wait for each other that Qt scales a picture with.
 extern "C" __attribute__((visibility("default")))  // or the sanitizer doesn't find it
-const char*
-__tsan_default_suppressions() {
+const char* __tsan_default_suppressions() {
     return "race:QtPrivate::RefCount::deref\n"
            "race:QWaitCondition::~QWaitCondition\n"
            "race:QWaitCondition::QWaitCondition\n"

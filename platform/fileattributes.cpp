@@ -25,9 +25,9 @@ public:
             }
             ++m_begun;
             lock.unlock();
-            const QByteArray text = readSystemFile("/proc/locks");
+            QByteArray text = readSystemFile("/proc/locks");
             lock.lock();
-            m_text = text;
+            m_text.swap(text);
             m_ended = m_begun;
             m_hasEnded.notify_all();
         }

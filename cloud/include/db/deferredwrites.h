@@ -41,7 +41,7 @@ private:
     void runEverything();
     bool runAccepted();
     bool writeBatch(Writes& batch, int start);
-    bool writeOneByOne(Writes& batch, int start);
+    bool writeInSteps(Writes& batch, int start);
     enum class Outcome { Written, Failed, Repeat };
     Outcome tryBatch(Writes& batch, int start);
 

@@ -112,7 +112,7 @@ bool DeferredWrites::runAccepted() {
     int start = 0;
     for (Writes batch = takeBatch(); !batch.empty(); batch = takeBatch()) {
         const int size = static_cast<int>(batch.size());
-        if (!writeBatch(batch, start) && !writeOneByOne(batch, start)) {
+        if (!writeBatch(batch, start) && !writeInSteps(batch, start)) {
             putBack(std::move(batch));
             return false;
         }
@@ -135,16 +135,22 @@ bool DeferredWrites::writeBatch(Writes& batch, int start) {
     return false;
 }
 
-// Leaves in the batch what couldn't be written.
-bool DeferredWrites::writeOneByOne(Writes& batch, int start) {
-    for (; !batch.empty(); batch.pop_front(), ++start) {
-        Writes one;
-        one.push_back(std::move(batch.front()));
+// Leaves in the batch what couldn't be written. Fewer writes at a time need less room.
+bool DeferredWrites::writeInSteps(Writes& batch, int start) {
+    const auto smaller = [](std::size_t step) { return std::max<std::size_t>(step / 8, 1); };
+    for (std::size_t step = smaller(batch.size()); !batch.empty();) {
+        const auto end = batch.begin() + std::ptrdiff_t(std::min(step, batch.size()));
+        Writes some(std::make_move_iterator(batch.begin()), std::make_move_iterator(end));
         Outcome outcome = Outcome::Repeat;
-        while (outcome == Outcome::Repeat) outcome = tryBatch(one, start);
-        if (outcome == Outcome::Written) continue;
-        batch.front() = std::move(one.front());
-        return false;
+        while (outcome == Outcome::Repeat) outcome = tryBatch(some, start);
+        if (outcome == Outcome::Written) {
+            batch.erase(batch.begin(), end);
+            start += int(some.size());
+            continue;
+        }
+        std::move(some.begin(), some.end(), batch.begin());
+        if (step == 1) return false;
+        step = smaller(step);
     }
     return true;
 }

@@ -51,7 +51,11 @@ bool DownloadSource::operator==(const DownloadSource& other) const {
 
 DownloadInProgress::DownloadInProgress(const QString& partialPath, const QString& sid, const QString& lsid,
                                        const DownloadSource& source)
-    : sid(sid), lsid(lsid), source(source), file(partialPath) {}
+    : sid(sid), lsid(lsid), source(source) {
+    // A text of its own: another thread may close the file, and the thread sanitizer can't see how Qt counts
+    // who shares one.
+    file.setFileName(QString(partialPath.constData(), partialPath.size()));
+}
 
 int DownloadInProgress::prepareSlices(SliceDownloadQueue& queue, qint64 sliceSize) {
     int code = open();
@@ -172,9 +176,11 @@ int DownloadInProgress::finish(const QString& finalPath) {
     return code == TransferResult::Success ? place(finalPath, moveTries, writeThrough(file)) : code;
 }
 
-QVector<int> DownloadInProgress::finishAll(const QVector<DownloadInProgress*>& downloads, const QStringList& finalPaths) {
+QVector<int> DownloadInProgress::finishAll(const QVector<DownloadInProgress*>& downloads,
+                                           const QStringList& finalPaths) {
     for (const DownloadInProgress* download : downloads) beginWriteThrough(download->file);
-    // All of them before the first gets its name: a folder that has changed may be written again with each file in it.
+    // All of them before the first gets its name: a folder that has changed may be written again with each
+    // file in it.
     QVector<bool> onDisk;
     for (const DownloadInProgress* download : downloads) onDisk.append(writeThrough(download->file));
     QVector<int> codes;

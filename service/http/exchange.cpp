@@ -159,9 +159,9 @@ bool Exchange::serve() {
     }
     if (!request.stream && trouble.isRepeated) site.answer(request);
     Response response = trouble.answer ? std::move(*trouble.answer) : site.answer(request);
-    if (trouble.answerLost && !over) end(End::Close);
-    if (over) {
-        site.answering(request, 0);
+    if (trouble.answerLost || over) {
+        site.answering(request, 0);  // before the client hears of the end
+        if (!over) end(End::Close);
         return false;
     }
     for (const auto& change : trouble.changes) change(response);

@@ -186,7 +186,8 @@ bool QObject::event(QEvent* event) {
 }
 
 // std::timed_mutex waits with this call, which the compiler's sanitizer doesn't know; it knows the older one.
-extern "C" int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, const timespec* end) {
+extern "C" __attribute__((visibility("default")))  // the library is to find it
+int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, const timespec* end) {
     constexpr long second = 1'000'000'000;
     timespec now, limit;
     clock_gettime(clock, &now);

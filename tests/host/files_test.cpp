@@ -238,8 +238,9 @@ TEST_F(HostFiles, AFolderArrivesThoughTheProgramIsKilledAgainAndAgain) {
         for (int kills = 1; kills <= 5; ++kills) {
             QProcess process;
             start(process, arguments, config);
-            while (arrived() < tree.size() * size_t(kills) / 6 && process.state() == QProcess::Running)
-                process.waitForFinished(100);
+            // Half of it is left at the last kill: a folder that has just arrived would be asked for anew.
+            while (arrived() < tree.size() * size_t(kills) / 10 && process.state() == QProcess::Running)
+                process.waitForFinished(5);
             EXPECT_EQ(process.state(), QProcess::Running);
             process.kill();
             process.waitForFinished();

@@ -34,7 +34,6 @@ struct LoadSample {
 struct Memory {
     std::mutex mutex;                     // guards what follows; nothing is read from the system under it
     QHash<QString, KnownDisk> disks;      // by the file system's device
-    QHash<QString, KnownDisk> folders;    // that were asked for a moment ago
     QHash<QString, LoadSample> samples;   // by the disk's folder
     QMap<QString, DiskKind> assumptions;  // by folder
 };
@@ -111,7 +110,7 @@ KnownDisk examine(const QString& path, int depth = 0) {
     return beneath.isEmpty() || depth == deepest ? KnownDisk() : examine(beneath, depth + 1);
 }
 
-KnownDisk diskBeneath(const QString& path) {
+KnownDisk knownDisk(const QString& path) {
     dev_t device = 0;
     const QString part = readDevice(path, device) ? path : existingPart(path);
     if (!readDevice(part, device)) return {};
@@ -126,23 +125,6 @@ KnownDisk diskBeneath(const QString& path) {
     disk.age.start();
     const Lock lock(memory().mutex);
     memory().disks.insert(key, disk);
-    return disk;
-}
-
-// Many files that go to one folder ask for its disk.
-KnownDisk knownDisk(const QString& path) {
-    constexpr int momentMs = 1000, mostFolders = 100;
-    const QString key = systemPath(path);
-    {
-        const Lock lock(memory().mutex);
-        const auto found = memory().folders.constFind(key);
-        if (found != memory().folders.constEnd() && !found->age.hasExpired(momentMs)) return *found;
-    }
-    KnownDisk disk = diskBeneath(path);
-    disk.age.start();
-    const Lock lock(memory().mutex);
-    if (memory().folders.size() >= mostFolders) memory().folders.clear();
-    memory().folders.insert(key, disk);
     return disk;
 }
 

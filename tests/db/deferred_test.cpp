@@ -74,7 +74,7 @@ TEST_F(Deferred, ADueFieldIsWrittenAsItIsThen) {
     auto file = task("a");
     db().add(file);
     file->status = 1;
-    db().storeLater(file, {CloudDiskDb::status, CloudDiskDb::MD5});
+    db().addTask([file] { db().store(*file, {CloudDiskDb::status, CloudDiskDb::MD5}); });
     file->status = 5;
     db().modify("a", CloudDiskDb::status, 5);
     db().excTask();

@@ -167,9 +167,6 @@ public:
     // what is left. When a transaction had to be undone, its writes run again: whatever they do in memory
     // must bear that.
     void addTask(std::function<void()> write);
-    // Queues "these fields of this task are due": their values are read from the record when the write runs,
-    // so that an old one never lands after a newer.
-    void storeLater(CloudFileBasePtr task, const QVector<int>& fields);
     // Starts writing what is queued, on another thread, and returns at once.
     void excTask();
     // Returns when every write has run that was queued before this call. False when one of them couldn't be

@@ -30,10 +30,6 @@ void CloudDiskDb::addTask(std::function<void()> write) {
     });
 }
 
-void CloudDiskDb::storeLater(CloudFileBasePtr task, const QVector<int>& fields) {
-    if (task) addTask([this, task, fields] { store(*task, fields); });
-}
-
 void CloudDiskDb::excTask() {
     deferred->handOver();
 }

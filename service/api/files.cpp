@@ -57,8 +57,8 @@ QJsonObject describe(const JsonCall& call, const Node& node) {
                        {"parentFileId", node.parentId},
                        {"name", node.name},
                        {"type", node.isFolder ? "folder" : "file"},
-                       {"createdAt", node.created.toString(form)},
-                       {"updatedAt", node.updated.toString(form)}};
+                       {"createdAt", node.created.toLocalTime().toString(form)},
+                       {"updatedAt", node.updated.toLocalTime().toString(form)}};
     if (node.isFolder) return result;
     const QString algorithm = hashName(call);
     result["size"] = node.size();
@@ -85,8 +85,8 @@ QString Page::next(int count) const {
 
 namespace {
 
-void sort(QVector<Node>& nodes, const QString& by, const QString& direction) {
-    const auto order = [&](const Node& a, const Node& b) {
+Space::Order orderOf(const QString& by, const QString& direction) {
+    const auto order = [by](const Node& a, const Node& b) {
         if (by == "name") return a.name < b.name;
         if (by == "size") return a.size() < b.size();
         return by == "created_at" ? a.created < b.created : a.updated < b.updated;
@@ -94,28 +94,27 @@ void sort(QVector<Node>& nodes, const QString& by, const QString& direction) {
     static const QStringList known{"", "name", "size", "created_at", "updated_at"};
     if (!known.contains(by) || (direction != "ASC" && direction != "DESC" && !direction.isEmpty()))
         throw Refusal{Problem::BadRequest, "there is no such order"};
-    if (direction == "ASC")
-        std::stable_sort(nodes.begin(), nodes.end(), order);
-    else
-        std::stable_sort(nodes.begin(), nodes.end(),
-                         [&](const Node& a, const Node& b) { return order(b, a); });
+    if (direction == "ASC") return order;
+    return [order](const Node& a, const Node& b) { return order(b, a); };
 }
 
-QJsonObject page(const JsonCall& call, const QVector<Node>& nodes) {
-    const Page page(call, "after-");
+QJsonObject page(const JsonCall& call, const Page& page, const QVector<Node>& nodes, int all) {
     QJsonArray items;
-    for (const Node& node : nodes.mid(page.first, page.size)) items += describe(call, node);
-    return {{"items", items}, {"nextPageCursor", page.next(nodes.size())}};
+    for (const Node& node : nodes) items += describe(call, node);
+    return {{"items", items}, {"nextPageCursor", page.next(all)}};
 }
 
 QJsonValue list(JsonCall& call) {
-    QVector<Node> nodes = spaceOf(call).children(call.text("parentFileId"));
-    sort(nodes, call.body["orderBy"].toString(), call.body["orderDirection"].toString());
-    return page(call, nodes);
+    const Space::Order order = orderOf(call.body["orderBy"].toString(), call.body["orderDirection"].toString());
+    const Page part(call, "after-");
+    const auto found = spaceOf(call).children(call.text("parentFileId"), order, part.first, part.size);
+    return page(call, part, found.nodes, found.all);
 }
 
 QJsonValue listBin(JsonCall& call) {
-    return page(call, spaceOf(call).bin());
+    const Page part(call, "after-");
+    const QVector<Node> all = spaceOf(call).bin();
+    return page(call, part, all.mid(part.first, part.size), all.size());
 }
 
 QJsonValue exists(JsonCall& call) {
@@ -196,7 +195,7 @@ QJsonValue revisions(JsonCall& call) {
                              {"fileId", node.id},
                              {"name", node.name},
                              {"size", earlier.content->size()},
-                             {"updatedAt", earlier.time.toString("yyyyMMddHHmmss")}};
+                             {"updatedAt", earlier.time.toLocalTime().toString("yyyyMMddHHmmss")}};
     return QJsonObject{{"items", items}, {"nextPageCursor", page.next(node.earlier.size())}};
 }
 

@@ -1,5 +1,7 @@
 #include "service/files/space.h"
 
+#include <algorithm>
+
 #include "service/secrets.h"
 
 namespace cloudservice {
@@ -8,7 +10,7 @@ Space::Space(Contents& contents) : contents(contents) {
     Node root;
     root.id = Root;
     root.isFolder = true;
-    root.created = root.updated = QDateTime::currentDateTime();
+    root.created = root.updated = QDateTime::currentDateTimeUtc();
     nodes[Root] = root;
     folders[Root];
 }
@@ -53,6 +55,25 @@ QVector<Node> Space::children(const QString& folderId) const {
     getFolder(folderId);
     QVector<Node> result;
     for (const QString& id : folders[folderId]) result += nodes[id];
+    return result;
+}
+
+Space::Part Space::children(const QString& folderId, const Order& isBefore, int first, int size) const {
+    std::lock_guard lock(mutex);
+    getFolder(folderId);
+    std::vector<std::pair<const Node*, int>> found;  // and their places by name
+    for (const QString& id : folders[folderId]) found.emplace_back(&nodes.constFind(id).value(), int(found.size()));
+    const auto order = [&](const auto& a, const auto& b) {
+        return isBefore(*a.first, *b.first) || (!isBefore(*b.first, *a.first) && a.second < b.second);
+    };
+    // Whoever reads a large folder page by page shouldn't have all of it sorted each time.
+    const auto begin = found.begin() + std::min<qint64>(first, qint64(found.size()));
+    const auto end = begin + std::min<qint64>(size, found.end() - begin);
+    std::nth_element(found.begin(), begin, found.end(), order);
+    std::partial_sort(begin, end, found.end(), order);
+    Part result;
+    result.all = int(found.size());
+    for (auto one = begin; one != end; ++one) result.nodes += *one->first;
     return result;
 }
 
@@ -128,7 +149,7 @@ QString Space::freeName(const QString& folderId, const QString& name) const {
 }
 
 void Space::touch(const QString& id) {
-    nodes[id].updated = QDateTime::currentDateTime();
+    nodes[id].updated = QDateTime::currentDateTimeUtc();
 }
 
 void Space::link(Node& node, const QString& folderId) {
@@ -151,7 +172,7 @@ Added Space::insert(Node node, Conflict conflict) {
         node.name = freeName(node.parentId, node.name);
     }
     if (node.id.isEmpty() || nodes.contains(node.id)) node.id = randomHex(32);
-    node.created = node.updated = QDateTime::currentDateTime();
+    node.created = node.updated = QDateTime::currentDateTimeUtc();
     link(node, node.parentId);
     if (node.isFolder) folders[node.id];
     if (node.content) contents.add(node.content);
@@ -214,7 +235,7 @@ void Space::rename(const QString& id, const QString& name, Names names) {
     if (child(node.parentId, name)) throw Refusal{Problem::NameTaken, "the folder has a " + name};
     unlink(node);
     node.name = name;
-    node.updated = QDateTime::currentDateTime();
+    node.updated = QDateTime::currentDateTimeUtc();
     link(node, node.parentId);
     nodes[id] = node;
 }

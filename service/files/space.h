@@ -9,6 +9,7 @@
 #include <QMap>
 #include <QStringList>
 #include <QVector>
+#include <functional>
 #include <mutex>
 #include <optional>
 
@@ -20,7 +21,7 @@ namespace cloudservice {
 struct Revision {
     QString id;
     ContentPtr content;
-    QDateTime time;
+    QDateTime time;  // in UTC
 };
 
 struct Node {
@@ -28,7 +29,7 @@ struct Node {
     QString binnedFrom;  // the folder it was in; it has no parent while it's in the bin
     bool isFolder = false;
     ContentPtr content;  // of a file
-    QDateTime created, updated;
+    QDateTime created, updated;  // in UTC: they are compared quickly
     QVector<Revision> earlier;
     int audit = 1;  // 3: nobody may have it
 
@@ -65,6 +66,13 @@ public:
     Node getFolder(const QString& id) const;
     std::optional<Node> child(const QString& folderId, const QString& name) const;
     QVector<Node> children(const QString& folderId) const;  // by name
+    // A part of them in that order, and by name where it makes no difference.
+    struct Part {
+        QVector<Node> nodes;
+        int all = 0;
+    };
+    using Order = std::function<bool(const Node&, const Node&)>;
+    Part children(const QString& folderId, const Order& isBefore, int first, int size) const;
     QString path(const QString& id) const;                  // without a leading slash
     // The name that a new file would get.
     QString freeName(const QString& folderId, const QString& name) const;

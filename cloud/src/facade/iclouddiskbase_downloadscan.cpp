@@ -1,5 +1,6 @@
 #include <QQueue>
 #include <QSet>
+#include <future>
 
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
@@ -83,16 +84,30 @@ private:
         CloudContentReqBase request;
         request.catalogID = folder->getsid();
         request.businessType = space;
+        Page page = fetch(folder, request);
         for (;;) {
-            if (isStopped()) return task::ScanBrokenOff;
-            Files page;
-            const qint64 listed = CloudDiskPDSManager::instance()->refreshGeneralDirPart(folder, request, page);
-            if (listed == QueuesCleared) return task::ScanBrokenOff;
-            if (listed != task::Ok && listed != CloudNetPDSBase::MorePages) return listed;
-            for (const FilePtr& child : qAsConst(page)) child->businessType = space;
-            const qint64 code = take(folder, page);
-            if (code != task::Ok || listed == task::Ok) return code;
+            if (isStopped() || page.code == QueuesCleared) return task::ScanBrokenOff;
+            const bool isLast = page.code == task::Ok;
+            if (!isLast && page.code != CloudNetPDSBase::MorePages) return page.code;
+            std::future<Page> next;  // on its way while this one is taken in; never outlives this call
+            if (!isLast) next = std::async(std::launch::async, fetch, folder, page.next);
+            for (const FilePtr& child : qAsConst(page.nodes)) child->businessType = space;
+            const qint64 code = take(folder, page.nodes);
+            if (code != task::Ok || isLast) return code;
+            page = next.get();
         }
+    }
+
+    struct Page {
+        qint64 code;
+        Files nodes;
+        CloudContentReqBase next;  // asks for the page after it
+    };
+    static Page fetch(const QSharedPointer<CloudFolder>& folder, CloudContentReqBase request) {
+        Page page{task::Failed, {}, {}};
+        page.code = CloudDiskPDSManager::instance()->refreshGeneralDirPart(folder, request, page.nodes);
+        page.next = request;
+        return page;
     }
 
     // Only a full list ends the scan. Another refusal is its result, but keeps nothing else from coming down.

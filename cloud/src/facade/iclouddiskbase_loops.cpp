@@ -75,6 +75,8 @@ void ICloudDiskBase::init() {
     m_scanThreadPool.setMaxThreadCount(5);
     createAndStartTransTaskProcess(TaskProcessThread::Scans, 5, m_scanThreadPool, m_scanTaskProcess, true);
     QThreadPool::globalInstance()->setMaxThreadCount(24);
+    emit ConsumerManager::instance()->sigAddCreateCloudDir();  // or the user's first click would wait for its timer
+    emit ConsumerManager::instance()->sigAddScan();
 
     std::lock_guard<std::mutex> lock(running().mutex);
     running().facade = this;
@@ -113,7 +115,6 @@ void ICloudDiskBase::createAndStartTransTaskProcess(int type, int count, QThread
         loop->setPaused(hold);
         loops.push_back(loop);
         pool.start(loop);
-        QThread::msleep(10);  // one after the other, so that the machine isn't busy with nothing but starting them
         CLOUD_LOG_PLAIN(level::info) << "start TransTaskProcessThread  index:" << index << " type:" << type
                                      << " threadid:" << loop->threadId();
     }

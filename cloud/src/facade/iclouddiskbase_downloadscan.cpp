@@ -40,7 +40,8 @@ public:
         m_root->scanDirCount = 0;
         if (!cache().rows().flush()) return task::DiskFull;  // its own row comes before those of what is in it
         const qint64 code = listAll();
-        return storeAdded() || code != task::Ok ? code : qint64(task::DiskFull);
+        const bool areStored = storeAdded() && awaitStored();
+        return areStored || code != task::Ok ? code : qint64(task::DiskFull);
     }
     bool isListFull() const { return m_refusal == download::ListFull; }
 
@@ -118,13 +119,24 @@ private:
             else if (takeOne(folder, child, m_added) == download::ListFull) code = download::ListFull;
             if (code != task::Ok) break;
         }
-        const bool canWait = code == task::Ok && m_added.size() < MostInAWrite && queues().waitingDownloads() > EnoughWork;
+        const bool hasTime = isStoring() || queues().waitingDownloads() > EnoughWork;
+        const bool canWait = code == task::Ok && m_added.size() < MostInAWrite && hasTime;
         return canWait || storeAdded() ? code : qint64(task::DiskFull);
     }
 
-    // Their rows first: whoever works on a task has to find it. False: some have none.
+    // The scan goes on meanwhile. False: some of those before them have no rows.
     bool storeAdded() {
-        Files added = std::exchange(m_added, {});
+        const bool areStored = awaitStored();
+        if (!m_added.isEmpty()) m_stored = std::async(std::launch::async, store, std::exchange(m_added, {}));
+        return areStored;
+    }
+    bool isStoring() const {
+        return m_stored.valid() && m_stored.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
+    }
+    bool awaitStored() { return !m_stored.valid() || m_stored.get(); }
+
+    // Their rows first: whoever works on a task has to find it. False: some have none.
+    static bool store(Files added) {
         // Nobody would ever remove the row of one that was stopped meanwhile.
         const auto isStopped = [](const FilePtr& task) { return task->status == STATUS_DOWN_STOP; };
         added.erase(std::remove_if(added.begin(), added.end(), isStopped), added.end());
@@ -187,6 +199,7 @@ private:
     const Era m_era;
     QQueue<QSharedPointer<CloudFolder>> m_folders;
     Files m_added;          // that have no rows yet
+    std::future<bool> m_stored;   // the ones before them
     QSet<QString> m_names;  // that the folder being listed has on this disk
     qint64 m_refusal = task::Ok;  // the first one
 };

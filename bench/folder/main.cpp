@@ -44,7 +44,6 @@ void write(const QString& path, const QByteArray& bytes) {
 
 void fill(const QString& folder, const Job& job) {
     static std::mt19937_64 random(1);
-    QDir(folder).removeRecursively();
     QDir().mkpath(folder);
     std::vector<quint64> block(size_t(job.size) / sizeof(quint64) + 1);
     for (int number = 1; number <= job.files; ++number) {
@@ -106,6 +105,7 @@ class Comparison {
 public:
     Comparison(const QString& folder, const Job& job)
         : job(job),
+          folder(folder),
           source(folder + "/files"),
           target(folder + "/down"),
           data(folder + "/data"),
@@ -114,12 +114,12 @@ public:
           service({folder + "/service"}) {}
 
     void run(int rounds) {
-        fill(source, job);
         if (job.isDownload) offer();
         std::vector<std::string> names{"ours", "rclone", "curl --parallel"};
         if (job.isDownload && job.files < 100) names.push_back("aria2c");
         std::mt19937 random(1);
         for (int round = 0; round < rounds; ++round) {
+            if (!job.isDownload) renewSource();
             std::shuffle(names.begin(), names.end(),
                          random);  // each leaves the next one a disk in some state
             for (const std::string& name : names) {
@@ -146,26 +146,40 @@ private:
     }
     QStringList names() const { return QDir(source).entryList(QDir::Files); }
 
+    // Thousands of small files that have just been deleted make the next ones slow to create: file systems
+    // avoid their places for a while, and look at each. So small ones stay until the end, and everybody gets
+    // new folders.
+    bool isTidied() const { return job.files < 100; }
+
+    // New bytes: the service would know the last ones.
+    void renewSource() {
+        if (isTidied()) {
+            QDir(source).removeRecursively();
+            if (service.drive().has(uploadedFolder())) service.drive().remove(uploadedFolder());
+        }
+        source = folder + "/files" + QString::number(++sources);
+        fill(source, job);
+    }
+
     void offer() {
+        fill(source, job);
         for (const QString& name : names()) {
             QFile file(source + '/' + name);
             file.open(QIODevice::ReadOnly);
             service.put("files/" + name, file.readAll());
         }
-        QDir().mkpath(target + "/..");
-        if (!QFile::link(source, target + "/../rclone/files"))
-            throw std::runtime_error("no link can be made");
+        if (!QFile::link(source, folder + "/rclone/files")) throw std::runtime_error("no link can be made");
     }
 
     QStringList prepare(const std::string& name) {
-        QDir(target).removeRecursively();
         QDir(data).removeRecursively();
-        for (const QString& folder : {target, data}) QDir().mkpath(folder);
-        if (!job.isDownload) {
-            if (service.drive().has("files")) service.drive().remove("files");
-            service.forgetUploads();
+        if (isTidied()) {
+            QDir(target).removeRecursively();
             QDir(received()).removeRecursively();
+            service.forgetUploads();
         }
+        target = folder + "/down" + QString::number(++targets);
+        for (const QString& path : {target, data}) QDir().mkpath(path);
         return name == "ours" ? ours() : name == "rclone" ? rclone() : name == "aria2c" ? aria2c() : curl();
     }
     QStringList ours() {
@@ -175,7 +189,8 @@ private:
         if (job.isDownload) command << service.drive().id("files");
         return command;
     }
-    QString received() const { return target + "/../rclone/" + QString::number(rcloneUploads); }
+    QString received() const { return folder + "/rclone/" + QString::number(rcloneUploads); }
+    QString uploadedFolder() const { return QFileInfo(source).fileName(); }
     QStringList rclone() {
         // Another name each time: its server remembers what was there.
         const QString remote =
@@ -228,9 +243,10 @@ private:
     }
     Tree uploaded() {
         Tree files;
-        const std::string folder = "files/";
+        const std::string top = uploadedFolder().toStdString() + '/';
         for (const auto& [path, content] : service.tree())
-            if (path.size() > folder.size()) files[path.substr(folder.size())] = content;
+            if (path.size() > top.size() && path.compare(0, top.size(), top) == 0)
+                files[path.substr(top.size())] = content;
         return files;
     }
 
@@ -251,11 +267,13 @@ private:
     }
 
     const Job& job;
-    const QString source, target, data, list;
+    const QString folder;
+    QString source, target;  // of the round, and of the contestant
+    const QString data, list;
     RcloneServer rcloneServer;
     Cloud service;
     std::map<std::string, std::vector<Cost>> costs;
-    int requests = 0, rcloneUploads = 0;
+    int requests = 0, rcloneUploads = 0, sources = 0, targets = 0;
     double serviceSeconds = 0;  // the last round's
 };
 }  // namespace

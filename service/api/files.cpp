@@ -105,7 +105,8 @@ QJsonObject page(const JsonCall& call, const Page& page, const QVector<Node>& no
 }
 
 QJsonValue list(JsonCall& call) {
-    const Space::Order order = orderOf(call.body["orderBy"].toString(), call.body["orderDirection"].toString());
+    const Space::Order order =
+        orderOf(call.body["orderBy"].toString(), call.body["orderDirection"].toString());
     const Page part(call, "after-");
     const auto found = spaceOf(call).children(call.text("parentFileId"), order, part.first, part.size);
     return page(call, part, found.nodes, found.all);

@@ -62,7 +62,8 @@ Space::Part Space::children(const QString& folderId, const Order& isBefore, int 
     std::lock_guard lock(mutex);
     getFolder(folderId);
     std::vector<std::pair<const Node*, int>> found;  // and their places by name
-    for (const QString& id : folders[folderId]) found.emplace_back(&nodes.constFind(id).value(), int(found.size()));
+    for (const QString& id : folders[folderId])
+        found.emplace_back(&nodes.constFind(id).value(), int(found.size()));
     const auto order = [&](const auto& a, const auto& b) {
         return isBefore(*a.first, *b.first) || (!isBefore(*b.first, *a.first) && a.second < b.second);
     };
@@ -103,14 +104,18 @@ QMap<QString, Node> Space::all() const {
 Statistics Space::statistics(const QString& folderId) const {
     std::lock_guard lock(mutex);
     getFolder(folderId);
-    QMap<QString, Node> below;
-    collect(folderId, {}, below);
     Statistics result;
-    for (const Node& node : qAsConst(below)) {
-        result.size += node.size();
-        ++(node.isFolder ? result.folders : result.files);
-    }
+    count(folderId, result);
     return result;
+}
+
+void Space::count(const QString& folderId, Statistics& into) const {
+    for (const QString& id : folders[folderId]) {
+        const Node& node = nodes.constFind(id).value();
+        into.size += node.size();
+        ++(node.isFolder ? into.folders : into.files);
+        if (node.isFolder) count(id, into);
+    }
 }
 
 qint64 Space::used() const {

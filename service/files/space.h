@@ -28,7 +28,7 @@ struct Node {
     QString id, parentId, name;
     QString binnedFrom;  // the folder it was in; it has no parent while it's in the bin
     bool isFolder = false;
-    ContentPtr content;  // of a file
+    ContentPtr content;          // of a file
     QDateTime created, updated;  // in UTC: they are compared quickly
     QVector<Revision> earlier;
     int audit = 1;  // 3: nobody may have it
@@ -73,7 +73,7 @@ public:
     };
     using Order = std::function<bool(const Node&, const Node&)>;
     Part children(const QString& folderId, const Order& isBefore, int first, int size) const;
-    QString path(const QString& id) const;                  // without a leading slash
+    QString path(const QString& id) const;  // without a leading slash
     // The name that a new file would get.
     QString freeName(const QString& folderId, const QString& name) const;
     // Every file and folder below the root, by path.
@@ -111,6 +111,7 @@ private:
     void forget(const QString& id);
     void copyInto(const Node& node, const QString& folderId);
     void collect(const QString& folderId, const QString& path, QMap<QString, Node>& into) const;
+    void count(const QString& folderId, Statistics& into) const;
     void touch(const QString& id);
 
     Contents& contents;

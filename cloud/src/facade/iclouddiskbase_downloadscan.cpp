@@ -199,7 +199,7 @@ private:
     const Era m_era;
     QQueue<QSharedPointer<CloudFolder>> m_folders;
     Files m_added;          // that have no rows yet
-    std::future<bool> m_stored;   // the ones before them
+    std::future<bool> m_stored;  // whether those before them have theirs
     QSet<QString> m_names;  // that the folder being listed has on this disk
     qint64 m_refusal = task::Ok;  // the first one
 };

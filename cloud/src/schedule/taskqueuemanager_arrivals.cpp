@@ -46,7 +46,7 @@ void end(const Arrivals& arrivals, qint64 code) {
 
 void TaskQueueManager::scheduleDownloadEnd(const ArrivalPtr& arrival) {
     arrival->run->handOver();
-    if (m_arrivalPool->waitingCount() >= MostWaiting) return placeArrivals({arrival});  // the worker waits for the disk
+    if (m_arrivalPool->waitingCount() >= MostWaiting) return placeWaiting(arrival);  // the worker helps
     m_arrivalPool->enqueue(arrival);
 }
 

@@ -112,8 +112,11 @@ KnownDisk examine(const QString& path, int depth = 0) {
 
 KnownDisk knownDisk(const QString& path) {
     dev_t device = 0;
-    const QString part = readDevice(path, device) ? path : existingPart(path);
-    if (!readDevice(part, device)) return {};
+    QString part = path;
+    if (!readDevice(part, device)) {
+        part = existingPart(path);
+        if (!readDevice(part, device)) return {};
+    }
     const QString key =
         systemPath(QString::number(device));  // another /sys, as tests make it, has other disks
     {

@@ -48,6 +48,7 @@ protected:
         task->accountId = User;
         task->operType = OperUpload;
         task->status = STATUS_UP_WAIT;
+        task->settaskStartTime(QDateTime::currentDateTimeUtc());
         task->size = isFolder ? 0 : QFileInfo(path).size();
         task->setpsid(above ? above->getsid() : Root);
         if (above) {

@@ -72,10 +72,38 @@ TEST_F(FoldersTest, NoneIsMadeWhileNobodyTellsWhetherItsNameIsFree) {
     EXPECT_EQ(service.tree().size(), 3u);
 }
 
+// That is no answer about the name.
+TEST_F(FoldersTest, NorWhenTheLoginEndsMeanwhile) {
+    QDir(dir.path()).mkpath("second");
+    service.endLogins();
+    service.repeat({"/file/create", {}, 1, Requests::Always});
+    addFolder("second", {});
+    EXPECT_EQ(service.tree().size(), 4u);
+}
+
 TEST_F(FoldersTest, ANewUploadOfATakenNameGetsAnother) {
     const auto again = addFolder("up", {});
     EXPECT_NE(again->getsid(), root->getsid());
     EXPECT_EQ(service.tree().size(), 4u);
+}
+
+// The service made the file, the process was killed, and the file changed: before its hash was kept, or after.
+TEST_F(FoldersTest, AFileThatWasMadeBeforeAKillIsFoundAgain) {
+    for (const auto& [name, above] : {std::pair{QString("up/in/deep/new.txt"), deep}, {"top.txt", CloudFileBasePtr()}}) {
+        SCOPED_TRACE(name.toStdString());
+        const QString lsid = addUpload(put(name, "known"), above)->getlsid();
+        const QByteArray hash = QCryptographicHash::hash("known", QCryptographicHash::Sha256).toHex();
+        disk().keepAnnounced({{lsid, hash}});
+        service.put(name, "known");
+        cache().clearAll();
+        cache().refreshAccount(User, Cloud::Account);
+        const QByteArray changed = "changed " + name.toUtf8();
+        writeFile(dir.filePath(name), changed);
+        EXPECT_EQ(upload(cache().at(lsid)), 0);
+        EXPECT_TRUE(isFinished(cache().at(lsid)));
+        EXPECT_EQ(service.read(name), changed);
+    }
+    EXPECT_EQ(service.tree().size(), 5u);
 }
 
 // The process ended before it had asked for the folder.

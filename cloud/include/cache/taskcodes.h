@@ -22,8 +22,8 @@ enum Code : qint64 {
     LocalParentMissing = 300000009,
 };
 
-// False: what the network or this machine has to say.
-constexpr bool isOfService(qint64 code) { return code >= 1000000 && code != NoWritePermission && code != LocalParentMissing; }
+// Whether the service has answered what it was asked. False: what the network, this machine or an ended login has to say.
+bool isOfService(qint64 code);
 
 // The service will give the same answer again: the task isn't tried again by itself.
 bool isFinalCodeGroup1(int code);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "net/resultcodes.h"
+
 namespace task {
 
 namespace {
@@ -11,6 +13,12 @@ bool isOneOf(Number code, std::initializer_list<Number> codes) {
     return std::find(codes.begin(), codes.end(), code) != codes.end();
 }
 }  // namespace
+
+bool isOfService(qint64 code) {
+    constexpr qint64 SmallestOfService = 1000000;
+    return code >= SmallestOfService && code != NoWritePermission && code != LocalParentMissing &&
+           !net::isInvalidLoginCode(code);
+}
 
 bool isFinalCodeGroup1(int code) { return isOneOf(code, {200000650, 1809011800, 1909011536, 4010316}); }
 bool isFinalCodeGroup2(int code) { return isOneOf(code, {9470, 1809012000, 1909011520, 1909011504}); }

@@ -126,6 +126,8 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
     return code;
 }
 
+void CloudDiskPDSManager::keepAnnounced(const QHash<QString, QString>& hashes) { ::keepAnnounced(hashes); }
+
 qint64 CloudDiskPDSManager::batchUploadComplete(Files& tasks) {
     qint64 code = task::Failed;
     const auto client = clientForBatch(tasks, code);
@@ -164,7 +166,7 @@ qint64 CloudDiskPDSManager::reportUploadComplete(QSharedPointer<CloudFileBase> t
     } else {
         CLOUD_LOG(level::critical) << "uploadComplete fail. error =" << code;
         // Refused: it begins anew. When only the answer got lost, all parts are there, and it is reported again.
-        if (task::isOfService(code) && !net::isInvalidLoginCode(code)) {
+        if (task::isOfService(code)) {
             keepFacts(task, {{CloudDiskDb::transferUrl, QString()}});
             if (const auto file = task.dynamicCast<CloudFile>()) file->uploadCompleteFailed = 1;
         }

@@ -1,6 +1,7 @@
 #pragma once
 // What a request or a transfer has found out about a task, into the record that the cache has. Its row follows in
 // one write. A revoked run may do this, too: what the service gave stays true.
+#include <QHash>
 #include <QPair>
 #include <QVariant>
 #include <QVector>
@@ -20,8 +21,13 @@ void keepFacts(const CloudFileBasePtr& task, const TaskFacts& facts, RowWrite wr
 // A request for an upload makes the file at once if the service knows its content. When no answer comes, what the request
 // said (hash and local stamp) is kept with the task.
 void keepUnheard(const QSharedPointer<CloudFile>& file, const CloudFile& asked);
-// Whether it may have been made of another content than the local file has now. Empty content is known to every service,
-// and a process may end before it hears or keeps anything.
+// The same before a request, by local id, as the process may end before its answer. What is below the upload's own folder
+// needs no hash to be known again.
+void keepAnnounced(const QHash<QString, QString>& hashes);
+// Whether it may have been made of another content than the local file has now. Without a hash: whether the file has
+// changed since its task was made.
 bool mayBeUnheard(const CloudFile& file, const FileStamp& now);
+// The folder above was made by the same upload, so nothing is in it that this upload hasn't put there.
+bool isBelowOwnFolder(const CloudFileBase& task);
 // What has the name that was asked for may also have been made by another upload, of another local file or folder.
 bool isOfOtherUpload(const QString& sid, const CloudFileBase& task);

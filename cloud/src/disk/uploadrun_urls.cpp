@@ -270,8 +270,9 @@ qint64 UploadRun::findUnheard(CloudNetUploadRequestPDSParam& request) {
     if (code == task::Ok && isTaken) code = drive->getDownloadFilePDSUrl(found, details);
     const bool isAnswered = task::isOfService(code) || ErrorCodeManagement::isNoRetryErrorCode(code);
     if (code != task::Ok) return isAnswered ? qint64(task::Ok) : code;  // a folder, or a file that nobody may have
-    const bool isSame = details.m_strContentHash.compare(m_file->getHASH(), Qt::CaseInsensitive) == 0;
-    if (!isSame || isOfOtherUpload(found.fileId, *m_file)) return task::Ok;
+    const bool isOurs = isBelowOwnFolder(*m_file) ||
+                        details.m_strContentHash.compare(m_file->getHASH(), Qt::CaseInsensitive) == 0;
+    if (!isOurs || isOfOtherUpload(found.fileId, *m_file)) return task::Ok;
     request.fileId = found.fileId;
     keepFacts(m_file, {{CloudDiskDb::sid, found.fileId}});
     return task::Ok;

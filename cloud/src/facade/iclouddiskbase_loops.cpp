@@ -53,6 +53,9 @@ void startPacing() {
     ConsumerManager* const manager = ConsumerManager::instance();
     manager->moveToThread(pacing);
     QObject::connect(pacing, &QThread::started, manager, &ConsumerManager::sigStartTimer);
+    // At once, too: the user's first click shouldn't wait for the timer.
+    QObject::connect(pacing, &QThread::started, manager, &ConsumerManager::sigAddCreateCloudDir);
+    QObject::connect(pacing, &QThread::started, manager, &ConsumerManager::sigAddScan);
     pacing->start(QThread::InheritPriority);
 }
 
@@ -64,7 +67,6 @@ void ICloudDiskBase::init() {
     if (std::exchange(isDone, true)) return;
     CloudDiskDb::instance()->deDuplicateSubTask();
     repairFolderSizesOnce();
-    startPacing();
 
     m_transThreadPool.setMaxThreadCount(39);
     createAndStartTransTaskProcess(TaskProcessThread::Uploads, 1, m_transThreadPool, m_transTaskProcess, false);
@@ -75,8 +77,7 @@ void ICloudDiskBase::init() {
     m_scanThreadPool.setMaxThreadCount(5);
     createAndStartTransTaskProcess(TaskProcessThread::Scans, 5, m_scanThreadPool, m_scanTaskProcess, true);
     QThreadPool::globalInstance()->setMaxThreadCount(24);
-    emit ConsumerManager::instance()->sigAddCreateCloudDir();  // or the user's first click would wait for its timer
-    emit ConsumerManager::instance()->sigAddScan();
+    startPacing();  // it releases the loops
 
     std::lock_guard<std::mutex> lock(running().mutex);
     running().facade = this;

@@ -8,10 +8,13 @@
 namespace {
 
 // The facts of a created upload go into the record that the request was given, a copy; whoever sent it stores what
-// is new. Only hashing is shown while it lasts.
+// is new. Only hashing is shown while it lasts, and what is about to be asked for is kept before.
 class UploadsOfCache : public UploadTasks {
     void hashing(const QString& lsid, bool running) override {
         CloudDiskCache::instance()->modify(lsid, CloudDiskDb::status2, running ? Hashing : NotHashing, false, false);
+    }
+    void announcing(const QHash<QString, QString>& hashes) override {
+        CloudDiskPDSManager::instance()->keepAnnounced(hashes);
     }
 };
 

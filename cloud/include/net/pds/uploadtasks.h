@@ -2,6 +2,7 @@
 // How requests tell what happened to an upload's task. The task cache, a later room, installs its own; until
 // then the facts go into the record alone.
 #include <QDateTime>
+#include <QHash>
 #include <QSharedPointer>
 #include <QString>
 
@@ -28,6 +29,9 @@ public:
     // The setters belong in here: whoever stores a task compares the new values with the record's.
     virtual void created(const QSharedPointer<CloudFile>& file, const CreatedUpload& facts);
     virtual void hashing(const QString& lsid, bool running);
+    // Right before the service is asked to create new files, by local id, with their contents' hashes. It makes a file
+    // at once whose content it knows, and this process may end before it hears of that.
+    virtual void announcing(const QHash<QString, QString>& hashes);
 
     static void install(QSharedPointer<UploadTasks> tasks);
     static QSharedPointer<UploadTasks> installed();

@@ -242,6 +242,7 @@ qint64 CloudPDSNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& req
             return pds::readCreated(pds::NewNode::File, reply.data, response);
         }));
     };
+    UploadTasks::installed()->announcing({{request.lsid, response.m_strContentHash}});
     const qint64 code = create();
     if (!isUnknownFile(code) || request.fileId.isEmpty()) return code;
     request.fileId.clear();  // what it would replace is gone: it becomes a file of its own
@@ -291,6 +292,7 @@ qint64 CloudPDSNet::uploadBatchCreateFiles(FileList& files, FileList& created, F
         CreatedUpload facts;
     };
     QMap<QString, Sent> sent;  // by local id
+    QHash<QString, QString> hashes;
     for (const FilePtr& node : qAsConst(files)) {
         Sent entry{node.dynamicCast<CloudFile>(), {}};
         QJsonObject body;
@@ -306,8 +308,11 @@ qint64 CloudPDSNet::uploadBatchCreateFiles(FileList& files, FileList& created, F
         }
         requests.append(QJsonObject{{"id", entry.file->getlsid()}, {"body", body}});
         sent[entry.file->getlsid()] = entry;
+        hashes[entry.file->getlsid()] = entry.facts.contentHash;
     }
     if (requests.isEmpty()) return NothingToCreate;
+    const auto tasks = UploadTasks::installed();
+    tasks->announcing(hashes);
 
     QJsonObject body{{"subRequestList", requests}};
     addUserRegion(body);
@@ -318,7 +323,6 @@ qint64 CloudPDSNet::uploadBatchCreateFiles(FileList& files, FileList& created, F
     if (code != net::Success) return reply.sent && !reply.answered ? qint64(BatchNotAnswered) : code;
     if (!reply.data["subResponseList"].isArray()) return net::Failed;
 
-    const auto tasks = UploadTasks::installed();
     for (const QJsonValue& value : reply.data["subResponseList"].toArray()) {
         const QJsonObject item = value.toObject();
         Sent entry = sent.take(item["id"].toString());

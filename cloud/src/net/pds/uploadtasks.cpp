@@ -25,6 +25,7 @@ void UploadTasks::created(const QSharedPointer<CloudFile>& file, const CreatedUp
 }
 
 void UploadTasks::hashing(const QString&, bool) {}
+void UploadTasks::announcing(const QHash<QString, QString>&) {}
 
 void UploadTasks::install(QSharedPointer<UploadTasks> tasks) {
     place().set(tasks ? tasks : QSharedPointer<UploadTasks>::create());

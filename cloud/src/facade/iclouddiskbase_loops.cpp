@@ -75,8 +75,8 @@ void ICloudDiskBase::init() {
     m_scanThreadPool.setMaxThreadCount(5);
     createAndStartTransTaskProcess(TaskProcessThread::Scans, 5, m_scanThreadPool, m_scanTaskProcess, true);
     QThreadPool::globalInstance()->setMaxThreadCount(24);
-    emit ConsumerManager::instance()->sigAddCreateCloudDir();  // or the user's first click would wait for its timer
-    emit ConsumerManager::instance()->sigAddScan();
+    // One of each kind always works. The pacing's first tick would come too late for the user's first click.
+    for (const auto* loops : {&m_nonUpDownTaskProcess, &m_scanTaskProcess}) loops->front()->setPaused(false);
 
     std::lock_guard<std::mutex> lock(running().mutex);
     running().facade = this;

@@ -15,6 +15,7 @@
 #include <QTemporaryDir>
 #include <QThread>
 #include <iostream>
+#include <list>
 #include <map>
 #include <random>
 
@@ -113,6 +114,11 @@ public:
           rcloneServer(folder + "/rclone", job.isDownload),
           service({folder + "/service"}) {}
 
+    // Thousands of small files that have just been deleted make the next ones slow to create: file systems
+    // avoid their places for a while, and look at each. So small ones stay until the end, and everybody gets
+    // new folders.
+    bool isTidied() const { return job.files < 100; }
+
     void run(int rounds) {
         if (job.isDownload) offer();
         std::vector<std::string> names{"ours", "rclone", "curl --parallel"};
@@ -145,11 +151,6 @@ private:
         return processorSeconds(usage);
     }
     QStringList names() const { return QDir(source).entryList(QDir::Files); }
-
-    // Thousands of small files that have just been deleted make the next ones slow to create: file systems
-    // avoid their places for a while, and look at each. So small ones stay until the end, and everybody gets
-    // new folders.
-    bool isTidied() const { return job.files < 100; }
 
     // New bytes: the service would know the last ones.
     void renewSource() {
@@ -276,6 +277,21 @@ private:
     int requests = 0, rcloneUploads = 0, sources = 0, targets = 0;
     double serviceSeconds = 0;  // the last round's
 };
+
+struct Line {
+    explicit Line(const Job& job) : comparison(makeHome(folder.path()), job) {}
+
+    const QTemporaryDir folder{
+        QDir::current().filePath("bench-folder-XXXXXX")};  // on a disk; /tmp may be memory
+    Comparison comparison;
+
+private:
+    static QString makeHome(const QString& path) {
+        for (const char* name : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
+            qputenv(name, path.toUtf8());
+        return path;
+    }
+};
 }  // namespace
 
 int main(int count, char** arguments) try {
@@ -285,16 +301,15 @@ int main(int count, char** arguments) try {
 
     const int rounds = words.value(0).toInt() > 0 ? words.takeFirst().toInt() : 3;
     endCleanlyWhenInterrupted();
+    std::list<Line> lines;  // those with small files keep them until the end
     for (const Job& job : Jobs) {
         const bool isWanted = std::all_of(words.begin(), words.end(), [&](const QString& word) {
             return QString(job.name).contains(word);
         });
         if (!isWanted) continue;
-        const QTemporaryDir folder(
-            QDir::current().filePath("bench-folder-XXXXXX"));  // on a disk; /tmp may be memory
-        for (const char* name : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
-            qputenv(name, folder.path().toUtf8());
-        Comparison(folder.path(), job).run(rounds);
+        if (!lines.empty() && lines.back().comparison.isTidied()) lines.pop_back();
+        lines.emplace_back(job);
+        lines.back().comparison.run(rounds);
     }
     return 0;
 } catch (const std::exception& failure) {

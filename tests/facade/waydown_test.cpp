@@ -1,4 +1,5 @@
 // Files and folders of the service on their whole way to the local disk.
+#include "base/db/dbconnection.h"
 #include "cache/taskcodes.h"
 #include "disk/classicservices.h"
 #include "service/drive.h"
@@ -99,4 +100,80 @@ TEST_F(WayDown, WhatFindsNoRoomForItsRowIsNoTask) {
     cache().book().start({root->getlsid()});
     EXPECT_EQ(disk().downloadEx({ask("file")}, user(), path("down"), {}), 0);
     EXPECT_TRUE(eventually([&] { return service.tree() == localTree(path("down")); }));
+}
+
+// A host that hears of an ended login logs out, there and then.
+TEST_F(WayDown, AScanDoesntHoldUpALogoutThatItsOwnListingBringsAbout) {
+    for (int i = 0; i < 250; i++) service.put(QString("a/%1").arg(i), "text");
+    std::atomic<int> result{1};
+    HostHooks hooks;
+    hooks.execNotify = [&](NotifyType, int event, void*) {
+        if (event == EventTokenInvalid && result == 1) result = disk().accountLoginOut();
+    };
+    installHostHooks(hooks);
+    service.refuse("4006", {"/file/list", {}, 2});
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    EXPECT_TRUE(eventually([&] { return result != 1; }));
+    EXPECT_EQ(result, 0) << "it waited for the scan";
+    installHostHooks({});
+}
+
+// All of a folder is found while the test keeps the database to itself, so that the first rows have to wait.
+class ScanThatOvertakesItsRows : public WayDown, public ClassicServices {
+protected:
+    static constexpr int Files = 500;
+
+    ScanThatOvertakesItsRows() { ClassicServices::setCurrent(this); }
+    ~ScanThatOvertakesItsRows() override { ClassicServices::setCurrent(nullptr); }
+
+    bool canListFolders() const override { return true; }
+    qint64 refreshGeneralDir(QSharedPointer<CloudFolder> folder, ClassicServices::Files& children) override {
+        isAsked = true;
+        while (!mayAnswer) QThread::msleep(1);
+        const bool isTop = folder->getname() == "a";
+        if (isTop) children.append(QSharedPointer<CloudFolder>::create());
+        while (children.size() < (isTop ? Files : 1)) children.append(QSharedPointer<CloudFile>::create());
+        for (int i = 0; i < children.size(); i++) {
+            children[i]->setsid(folder->getsid() + QString::number(i));
+            children[i]->setname(QString::number(i));
+        }
+        return 0;
+    }
+
+    template <class Step>
+    CloudFileBasePtr scan(Step step) {
+        service.put("a/b", "text");
+        EXPECT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+        EXPECT_TRUE(eventually([&] { return isAsked.load(); }));
+        const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+        const auto held = DbBase::holdFile("clouddb", "../");
+        mayAnswer = true;
+        EXPECT_TRUE(eventually([&] { return cache().book().all().size() == Files + 2; }));
+        EXPECT_TRUE(eventually([&] { return held.connection->isWaitedFor(); }));
+        step(root);
+        return root;
+    }
+    std::atomic<bool> isAsked{false}, mayAnswer{false};
+};
+
+TEST_F(ScanThatOvertakesItsRows, LeavesNothingBehindWhenTheyFindNoRoom) {
+    std::optional<FullDisk> full;
+    const auto root = scan([&](const CloudFileBasePtr&) {  // there is some for a few others
+        full.emplace(rlim_t(QFileInfo(path("data/clouddb.db-wal")).size()) + 50'000);
+    });
+    EXPECT_TRUE(eventually([&] { return root->error == task::DiskFull; }));
+    EXPECT_EQ(cache().book().all(), QVector<CloudFileBasePtr>{root});
+}
+
+TEST_F(ScanThatOvertakesItsRows, LeavesNoneOfAFileThatIsStoppedBefore) {
+    scan([&](const CloudFileBasePtr& root) {
+        disk().stop(QVector<QString>{root->getlsid()}, 2, false);
+        EXPECT_TRUE(cache().rows().flush());
+    });
+    EXPECT_TRUE(cache().book().awaitRuns(Direction::Down, std::chrono::seconds(20)));
+    EXPECT_TRUE(cache().rows().flush());
+    int files = 0;
+    const auto count = [&files](const CloudFileBasePtr& task) { return files += task->nodeType == NodeFile, true; };
+    CloudDiskDb::instance()->getDownUpTaskList(user(), count, false);
+    EXPECT_EQ(files, 0);
 }

@@ -41,7 +41,8 @@ public:
         if (!cache().rows().flush()) return task::DiskFull;  // its own row comes before those of what is in it
         const qint64 code = listAll();
         const bool areStored = storeAdded() && awaitStored();
-        return areStored || code != task::Ok ? code : qint64(task::DiskFull);
+        // What was refused may have lacked only its folder, which has found no room.
+        return areStored || code != m_refusal ? code : qint64(task::DiskFull);
     }
     bool isListFull() const { return m_refusal == download::ListFull; }
 
@@ -85,30 +86,20 @@ private:
         CloudContentReqBase request;
         request.catalogID = folder->getsid();
         request.businessType = space;
-        Page page = fetch(folder, request);
+        std::future<qint64> taken;  // of the page before, while this one is on its way; never outlives this call
         for (;;) {
-            if (isStopped() || page.code == QueuesCleared) return task::ScanBrokenOff;
-            const bool isLast = page.code == task::Ok;
-            if (!isLast && page.code != CloudNetPDSBase::MorePages) return page.code;
-            std::future<Page> next;  // on its way while this one is taken in; never outlives this call
-            if (!isLast) next = std::async(std::launch::async, fetch, folder, page.next);
-            for (const FilePtr& child : qAsConst(page.nodes)) child->businessType = space;
-            const qint64 code = take(folder, page.nodes);
-            if (code != task::Ok || isLast) return code;
-            page = next.get();
+            if (isStopped()) return task::ScanBrokenOff;
+            Files page;
+            // On the scan's own thread: a host that hears here of an ended login may log out, which waits for every
+            // scan but that of its thread.
+            const qint64 listed = CloudDiskPDSManager::instance()->refreshGeneralDirPart(folder, request, page);
+            if (const qint64 code = taken.valid() ? taken.get() : qint64(task::Ok); code != task::Ok) return code;
+            if (listed == QueuesCleared) return task::ScanBrokenOff;
+            if (listed != task::Ok && listed != CloudNetPDSBase::MorePages) return listed;
+            for (const FilePtr& child : qAsConst(page)) child->businessType = space;
+            if (listed == task::Ok) return take(folder, page);
+            taken = std::async([this, folder, page] { return take(folder, page); });
         }
-    }
-
-    struct Page {
-        qint64 code;
-        Files nodes;
-        CloudContentReqBase next;  // asks for the page after it
-    };
-    static Page fetch(const QSharedPointer<CloudFolder>& folder, CloudContentReqBase request) {
-        Page page{task::Failed, {}, {}};
-        page.code = CloudDiskPDSManager::instance()->refreshGeneralDirPart(folder, request, page.nodes);
-        page.next = request;
-        return page;
     }
 
     // Only a full list ends the scan. Another refusal is its result, but keeps nothing else from coming down.
@@ -124,26 +115,33 @@ private:
         return canWait || storeAdded() ? code : qint64(task::DiskFull);
     }
 
-    // The scan goes on meanwhile. False: some of those before them have no rows.
+    // The scan goes on meanwhile. False: some of those before them have no rows. These get none either, as the folder
+    // that they lie in may be among those.
     bool storeAdded() {
-        const bool areStored = awaitStored();
-        if (!m_added.isEmpty()) m_stored = std::async(std::launch::async, store, std::exchange(m_added, {}));
-        return areStored;
+        const Files added = std::exchange(m_added, {});
+        if (!awaitStored()) {
+            for (const FilePtr& task : added) cache().deleteCache(task->getlsid());
+            return false;
+        }
+        if (!added.isEmpty()) m_stored = std::async(store, added);
+        return true;
     }
     bool isStoring() const {
-        return m_stored.valid() && m_stored.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
+        return m_stored.valid() && m_stored.wait_for(std::chrono::seconds(0)) == std::future_status::timeout;
     }
     bool awaitStored() { return !m_stored.valid() || m_stored.get(); }
 
     // Their rows first: whoever works on a task has to find it. False: some have none.
     static bool store(Files added) {
-        // Nobody would ever remove the row of one that was stopped meanwhile.
+        // A stop removes the rows of its files, but not those that come after it.
         const auto isStopped = [](const FilePtr& task) { return task->status == STATUS_DOWN_STOP; };
         added.erase(std::remove_if(added.begin(), added.end(), isStopped), added.end());
         if (added.isEmpty()) return true;
         const Files stored = download::store(added);
-        TaskBook::Keys keys;
-        for (const FilePtr& task : stored) keys.append(task->getlsid());
+        TaskBook::Keys keys, stopped;
+        for (const FilePtr& task : stored)
+            (isStopped(task) && task->nodeType == NodeFile ? stopped : keys).append(task->getlsid());
+        cache().rows().removeLater(stopped);
         cache().book().call(keys);
         return stored.size() == added.size();
     }

@@ -53,9 +53,6 @@ void startPacing() {
     ConsumerManager* const manager = ConsumerManager::instance();
     manager->moveToThread(pacing);
     QObject::connect(pacing, &QThread::started, manager, &ConsumerManager::sigStartTimer);
-    // At once, too: the user's first click shouldn't wait for the timer.
-    QObject::connect(pacing, &QThread::started, manager, &ConsumerManager::sigAddCreateCloudDir);
-    QObject::connect(pacing, &QThread::started, manager, &ConsumerManager::sigAddScan);
     pacing->start(QThread::InheritPriority);
 }
 
@@ -67,6 +64,7 @@ void ICloudDiskBase::init() {
     if (std::exchange(isDone, true)) return;
     CloudDiskDb::instance()->deDuplicateSubTask();
     repairFolderSizesOnce();
+    startPacing();
 
     m_transThreadPool.setMaxThreadCount(39);
     createAndStartTransTaskProcess(TaskProcessThread::Uploads, 1, m_transThreadPool, m_transTaskProcess, false);
@@ -77,7 +75,8 @@ void ICloudDiskBase::init() {
     m_scanThreadPool.setMaxThreadCount(5);
     createAndStartTransTaskProcess(TaskProcessThread::Scans, 5, m_scanThreadPool, m_scanTaskProcess, true);
     QThreadPool::globalInstance()->setMaxThreadCount(24);
-    startPacing();  // it releases the loops
+    // One of each kind always works. The pacing's first tick would come too late for the user's first click.
+    for (const auto* loops : {&m_nonUpDownTaskProcess, &m_scanTaskProcess}) loops->front()->setPaused(false);
 
     std::lock_guard<std::mutex> lock(running().mutex);
     running().facade = this;

@@ -1,4 +1,6 @@
+#include <QScopeGuard>
 #include <algorithm>
+#include <atomic>
 #include <functional>
 
 #include "base/async/processend.h"
@@ -46,8 +48,12 @@ void end(const Arrivals& arrivals, qint64 code) {
 
 void TaskQueueManager::scheduleDownloadEnd(const ArrivalPtr& arrival) {
     arrival->run->handOver();
-    if (m_arrivalPool->waitingCount() >= MostWaiting) return placeWaiting(arrival);  // the worker helps
-    m_arrivalPool->enqueue(arrival);
+    if (m_arrivalPool->waitingCount() < MostWaiting) return m_arrivalPool->enqueue(arrival);
+    // The worker helps. Only one does so with all that wait: on a slow disk each would soon hold a hundred open files.
+    static std::atomic_flag isHelped = ATOMIC_FLAG_INIT;
+    if (isHelped.test_and_set()) return placeArrivals({arrival});
+    const auto done = qScopeGuard([] { isHelped.clear(); });
+    placeWaiting(arrival);
 }
 
 void TaskQueueManager::placeWaiting(const ArrivalPtr& first) {

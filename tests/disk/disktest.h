@@ -13,6 +13,7 @@ protected:
     DiskTest() {
         PdsDiskManager::setCurrent(&disk());
         TaskQueueManager::installPorts();
+        UploadTasks::install(QSharedPointer<Uploads>::create());
         cache().refreshAccount(User, Cloud::Account);
         disk().setLatestSboxSession({});
     }
@@ -27,6 +28,7 @@ protected:
         EXPECT_TRUE(queues().awaitPools(std::chrono::seconds(20)));
         CloudDiskDb::destroy();
         PdsDiskManager::setCurrent(nullptr);
+        UploadTasks::install({});
     }
 
     static CloudDiskPDSManager& disk() { return *CloudDiskPDSManager::instance(); }
@@ -48,7 +50,6 @@ protected:
         task->accountId = User;
         task->operType = OperUpload;
         task->status = STATUS_UP_WAIT;
-        task->settaskStartTime(QDateTime::currentDateTimeUtc());
         task->size = isFolder ? 0 : QFileInfo(path).size();
         task->setpsid(above ? above->getsid() : Root);
         if (above) {
@@ -72,4 +73,9 @@ protected:
     static void startAgain(const CloudFileBasePtr& task) { cache().book().start({task->getlsid()}); }
 
     static constexpr int User = 7;
+
+private:
+    struct Uploads : UploadTasks {
+        void announcing(const QHash<QString, AnnouncedUpload>& uploads) override { disk().keepAnnounced(uploads); }
+    };
 };

@@ -87,23 +87,36 @@ TEST_F(FoldersTest, ANewUploadOfATakenNameGetsAnother) {
     EXPECT_EQ(service.tree().size(), 4u);
 }
 
-// The service made the file, the process was killed, and the file changed: before its hash was kept, or after.
+// The service made the file, the process was killed, and the file changed.
 TEST_F(FoldersTest, AFileThatWasMadeBeforeAKillIsFoundAgain) {
     for (const auto& [name, above] : {std::pair{QString("up/in/deep/new.txt"), deep}, {"top.txt", CloudFileBasePtr()}}) {
         SCOPED_TRACE(name.toStdString());
         const QString lsid = addUpload(put(name, "known"), above)->getlsid();
         const QByteArray hash = QCryptographicHash::hash("known", QCryptographicHash::Sha256).toHex();
-        disk().keepAnnounced({{lsid, hash}});
+        disk().keepAnnounced({{lsid, {hash, fileStamp(dir.filePath(name))}}});
         service.put(name, "known");
         cache().clearAll();
         cache().refreshAccount(User, Cloud::Account);
         const QByteArray changed = "changed " + name.toUtf8();
         writeFile(dir.filePath(name), changed);
+        CloudDiskPDSManager::Files files{cache().at(lsid)}, succeeded, failed;
+        EXPECT_NE(disk().uploadBatchCreateFiles(files, succeeded, failed), 0);  // nothing that it could ask for
         EXPECT_EQ(upload(cache().at(lsid)), 0);
         EXPECT_TRUE(isFinished(cache().at(lsid)));
         EXPECT_EQ(service.read(name), changed);
     }
     EXPECT_EQ(service.tree().size(), 5u);
+}
+
+// Another device has put it into the new folder; the local one has changed while it waited.
+TEST_F(FoldersTest, AFileOfSomebodyElseKeepsItsContent) {
+    const auto task = addUpload(put("up/in/deep/new.txt", "ours"), deep);
+    service.put("up/in/deep/new.txt", "theirs");
+    writeFile(task->getlocalPath(), "changed");
+    EXPECT_EQ(upload(task), 0);
+    EXPECT_TRUE(isFinished(task));
+    EXPECT_EQ(service.read("up/in/deep/new.txt"), "theirs");
+    EXPECT_EQ(service.read("up/in/deep/new(1).txt"), "changed");
 }
 
 // The process ended before it had asked for the folder.

@@ -123,6 +123,7 @@ TEST_F(UploadTest, AChangeAfterThatMakesNoSecondFile) {
     const auto task = addUpload(path);
     std::thread person([&] {
         EXPECT_TRUE(eventually([&] { return service.drive().has("copy.txt"); }));
+        EXPECT_FALSE(task.staticCast<CloudFile>()->getHASH().isEmpty());  // kept already, should this process end now
         writeFile(path, "changed");
     });
     EXPECT_EQ(upload(task), task::RapidUpload);
@@ -172,20 +173,19 @@ TEST_F(UploadTest, NorDoesItTakeTheFileOfAnotherUpload) {
     EXPECT_EQ(service.read("a(1).txt"), "changed");
 }
 
-// Every service knows what is in an empty file.
-TEST_F(UploadTest, AnEmptyFileThatIsFilledAfterAKillMakesNoSecondOne) {
-    CloudDiskPDSManager::Files files{addUpload(put("a.txt", "")), addUpload(put("b.txt", ""))}, succeeded, failed;
-    for (const CloudFileBasePtr& task : qAsConst(files)) {
-        service.put(task->getname(), "");  // the answer to this came too late
-        writeFile(task->getlocalPath(), "text of " + task->getname().toUtf8());
-    }
-    EXPECT_NE(disk().uploadBatchCreateFiles(files, succeeded, failed), 0);  // nothing that it could ask for
-    for (const CloudFileBasePtr& task : qAsConst(files)) {
-        EXPECT_EQ(upload(task), 0);
-        EXPECT_TRUE(isFinished(task));
-        EXPECT_EQ(service.read(task->getname()), "text of " + task->getname().toUtf8());
-    }
-    EXPECT_EQ(service.tree().size(), 2u);
+// Somebody else has brought it there after ours was refused.
+TEST_F(UploadTest, NorAFileThatWasNeverMadeForIt) {
+    const auto task = addUpload(put("a.txt", "known"));
+    service.refuse("1909019999", {"/file/create", {}, 1, Requests::Always});
+    EXPECT_NE(upload(task), 0);
+    service.clearFaults();
+    service.put("a.txt", "known");
+    writeFile(task->getlocalPath(), "changed");
+    startAgain(task);
+    EXPECT_EQ(upload(task), 0);
+    EXPECT_TRUE(isFinished(task));
+    EXPECT_EQ(service.read("a.txt"), "known");
+    EXPECT_EQ(service.read("a(1).txt"), "changed");
 }
 
 TEST_F(UploadTest, WhatTheServiceHasIsNotSent) {

@@ -24,6 +24,7 @@
 #include "core/singleton.h"
 #include "net/pds/cloudnetpdsbase.h"
 #include "net/pds/records.h"
+#include "net/pds/uploadtasks.h"
 #include "schedule/diskmanager.h"
 #include "transfer/slicequeue.h"
 
@@ -53,7 +54,7 @@ public:
     qint64 uploadBatchCreateFiles(Files& tasks, Files& succeeded, Files& failed) override;
     qint64 batchUploadComplete(Files& tasks) override;
     // Before new files are asked for, by local id: what their tasks have to know if this process ends without an answer.
-    void keepAnnounced(const QHash<QString, QString>& hashes);
+    void keepAnnounced(const QHash<QString, AnnouncedUpload>& uploads);
     qint64 reportUploadComplete(QSharedPointer<CloudFileBase> task, QSharedPointer<CloudNetPDSBase> net,
                                 CloudNetUploadPDSResponse& response,
                                 const QMap<QString, QString>& params) override;

@@ -118,15 +118,11 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         }
     });
     rows.nowNoted(kept);
-    Files unheard;
-    for (const CloudFileBasePtr& copy : qAsConst(asked))
-        if (!created.contains(copy)) unheard.append(copy);
-    copies.forEach(unheard, keepUnheard);
     if (code == task::Ok) copies.sort(created, succeeded, failed);
     return code;
 }
 
-void CloudDiskPDSManager::keepAnnounced(const QHash<QString, QString>& hashes) { ::keepAnnounced(hashes); }
+void CloudDiskPDSManager::keepAnnounced(const QHash<QString, AnnouncedUpload>& uploads) { ::keepAnnounced(uploads); }
 
 qint64 CloudDiskPDSManager::batchUploadComplete(Files& tasks) {
     qint64 code = task::Failed;

@@ -140,6 +140,12 @@ private:
     bool m_isNameOurs, m_isNameKnown;
 };
 
+// The folder above was made by the same upload, so nothing is in it that this upload hasn't put there.
+bool isBelowOwnFolder(const CloudFolder& folder) {
+    const auto parent = CloudDiskCache::instance()->getCloudFolderByLsid(folder.getplsid());
+    return parent && parent->operType == OperUpload && parent->getsid() == folder.getpsid();
+}
+
 }  // namespace
 
 qint64 CloudDiskPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, bool refuseOnConflict) {
@@ -162,16 +168,14 @@ qint64 CloudDiskPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, 
     QString sid;
     for (int tries = 1; tries <= MostAttempts; ++tries) {
         code = creation.run(sid);
-        const bool hasLoginEnded = net::isInvalidLoginCode(code);
-        if (code == task::Ok || (!hasLoginEnded && ErrorCodeManagement::isNoRetryErrorCode(code))) break;
+        if (code == task::Ok || ErrorCodeManagement::isNoRetryErrorCode(code)) break;
         CLOUD_LOG(level::critical) << " createCatalog return failure,, parentName = " << folder->getname()
                                    << ", err = " << code << ", businessType = " << folder->businessType
                                    << ", cloudNet name = " << getCloudNetClassName(client)
                                    << ", continue times = " << tries;
         if (tries < MostAttempts) NetClient::pause(1000);
         if (isStopped()) return task::StopRequested;
-        qint64 unused = task::Ok;
-        if (hasLoginEnded) getCloudNetEx(folder, unused, folder->businessType);  // whoever makes a client logs in again
+        if (net::isInvalidLoginCode(code)) client->login();
     }
     if (code != task::Ok) return code;
     if (sid.isEmpty()) {

@@ -23,39 +23,26 @@ void keepFacts(const CloudFileBasePtr& task, const TaskFacts& facts, RowWrite wr
     write == RowWrite::AtOnce ? rows.now({row}) : rows.later({row});
 }
 
-void keepUnheard(const QSharedPointer<CloudFile>& file, const CloudFile& asked) {
-    if (asked.getHASH().isEmpty() || !file->getsid().isEmpty()) return;
-    file->setlocalStamp(asked.getlocalStamp());
-    keepFacts(file, {{CloudDiskDb::HASH, asked.getHASH()}});
-    CloudDiskCache::instance()->rows().later({{file, {CloudDiskDb::localStamp}}});
-}
-
-void keepAnnounced(const QHash<QString, QString>& hashes) {
+void keepAnnounced(const QHash<QString, AnnouncedUpload>& uploads) {
     CloudDiskCache& cache = *CloudDiskCache::instance();
     QVector<CloudFileBasePtr> noted;
-    for (auto hash = hashes.begin(); hash != hashes.end(); ++hash) {
-        const auto file = cache.at(hash.key()).dynamicCast<CloudFile>();
-        if (!file || !file->getsid().isEmpty()) continue;
-        if (isSharedSpace(file->businessType) || isBelowOwnFolder(*file)) continue;  // not looked for, or easily known
-        keepUploadSource(*file, fileStamp(file->getlocalPath()));
-        TaskRows::Due row = putFacts(file, {{CloudDiskDb::HASH, hash.value()}});
-        cache.rows().note(file, row.fields + QVector<int>{CloudDiskDb::localStamp});
+    for (auto upload = uploads.begin(); upload != uploads.end(); ++upload) {
+        const auto file = cache.at(upload.key()).dynamicCast<CloudFile>();
+        if (!file || !file->getsid().isEmpty() || isSharedSpace(file->businessType)) continue;  // isn't looked for
+        keepUploadSource(*file, upload->source);
+        file->setHASH(upload->contentHash);
+        cache.rows().note(file, {CloudDiskDb::HASH, CloudDiskDb::localStamp});
         noted.append(file);
     }
     if (!noted.isEmpty()) cache.rows().nowNoted(noted);
 }
 
-bool mayBeUnheard(const CloudFile& file, const FileStamp& now) {
-    if (!file.getsid().isEmpty()) return false;
-    if (!file.getHASH().isEmpty()) return !isUploadSource(file, now);
-    constexpr qint64 NsInMs = 1'000'000;
-    const QDateTime made = file.gettaskStartTime();
-    return file.size != now.size || (made.isValid() && now.modifiedNs / NsInMs > made.toMSecsSinceEpoch());
+void forgetAnnounced(const CloudFileBasePtr& task) {
+    if (task->getsid().isEmpty()) keepFacts(task, {{CloudDiskDb::HASH, QString()}});
 }
 
-bool isBelowOwnFolder(const CloudFileBase& task) {
-    const auto parent = CloudDiskCache::instance()->getCloudFolderByLsid(task.getplsid());
-    return parent && parent->operType == OperUpload && parent->getsid() == task.getpsid();
+bool mayBeUnheard(const CloudFile& file, const FileStamp& now) {
+    return file.getsid().isEmpty() && !file.getHASH().isEmpty() && !isUploadSource(file, now);
 }
 
 bool isOfOtherUpload(const QString& sid, const CloudFileBase& task) {

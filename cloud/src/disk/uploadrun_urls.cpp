@@ -1,4 +1,5 @@
 #include <QFileInfo>
+#include <mutex>
 
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
@@ -36,10 +37,6 @@ qint64 UploadRun::measure() {
     if (!m_stamp.exists()) {
         const qint64 code = pds::checkLocalFileReadable(m_path);
         return code == task::Ok ? qint64(result::FileMissing) : code;
-    }
-    if (mayBeUnheard(*m_file, m_stamp) && m_file->getHASH().isEmpty()) {
-        const auto algorithm = isSha1(m_client->getHashName()) ? QCryptographicHash::Sha1 : QCryptographicHash::Sha256;
-        m_file->setHASH(QString::fromLatin1(QCryptographicHash::hash({}, algorithm).toHex()));
     }
     if (m_file->size != m_stamp.size) {
         keepFacts(m_file, {{CloudDiskDb::size, m_stamp.size}});
@@ -238,20 +235,19 @@ qint64 UploadRun::findGroupPost(CloudNetUploadRequestPDSParam& request) {
 qint64 UploadRun::askForUpload(CloudNetUploadRequestPDSParam& request) {
     const FolderStatsHold hold(m_file);
     if (const qint64 unknown = findUnheard(request)) return unknown;
-    const qint64 code = m_client->getUploadFilePDSUrl(request, m_response);
-    if (code != task::Ok && !task::isOfService(code)) {
-        CloudFile asked(*m_file);
-        asked.setHASH(m_response.m_strContentHash);
-        keepUploadSource(asked, m_stamp);
-        keepUnheard(m_file, asked);
-    }
+    const auto ask = [&] {
+        const qint64 code = m_client->getUploadFilePDSUrl(request, m_response);
+        if (task::isOfService(code)) forgetAnnounced(m_file);
+        return code;
+    };
+    const qint64 code = ask();
     if (code != task::ParentMissing) return code;
     CLOUD_LOG(level::critical) << " id = " << m_file->id << ", name = " << m_file->getname()
                                << ", parent folder was deleted, recreate direct parent before get upload task.";
     const qint64 repaired = makeFolderAnew();
     if (repaired != task::Ok) return repaired;
     request.folderID = m_file->getpsid();
-    const qint64 again = m_client->getUploadFilePDSUrl(request, m_response);
+    const qint64 again = ask();
     return again == task::ParentMissing ? task::ParentNotRepaired : again;
 }
 
@@ -270,9 +266,10 @@ qint64 UploadRun::findUnheard(CloudNetUploadRequestPDSParam& request) {
     if (code == task::Ok && isTaken) code = drive->getDownloadFilePDSUrl(found, details);
     const bool isAnswered = task::isOfService(code) || ErrorCodeManagement::isNoRetryErrorCode(code);
     if (code != task::Ok) return isAnswered ? qint64(task::Ok) : code;  // a folder, or a file that nobody may have
-    const bool isOurs = isBelowOwnFolder(*m_file) ||
-                        details.m_strContentHash.compare(m_file->getHASH(), Qt::CaseInsensitive) == 0;
-    if (!isOurs || isOfOtherUpload(found.fileId, *m_file)) return task::Ok;
+    const bool isSame = details.m_strContentHash.compare(m_file->getHASH(), Qt::CaseInsensitive) == 0;
+    static std::mutex claiming;  // two uploads may have found it at once
+    const std::lock_guard<std::mutex> lock(claiming);
+    if (!isSame || isOfOtherUpload(found.fileId, *m_file)) return task::Ok;
     request.fileId = found.fileId;
     keepFacts(m_file, {{CloudDiskDb::sid, found.fileId}});
     return task::Ok;

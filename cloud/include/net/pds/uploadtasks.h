@@ -8,14 +8,19 @@
 
 #include "base/api.h"
 #include "base/records/cloudfile.h"
+#include "platform/filetruth.h"
 
-struct CLOUD_API CreatedUpload {
+struct CLOUD_API AnnouncedUpload {
+    QString contentHash;
+    FileStamp source;  // the local file, from before it was hashed
+};
+
+struct CLOUD_API CreatedUpload : AnnouncedUpload {
     QString fileId;
     QString fileName;  // as the service calls it: another one may have had the file's own
     QString uploadId;
     QString uploadUrl;
     QString thumbnailUrl;
-    QString contentHash;
     QDateTime localUpdateTime;
     bool complete = false;  // the service had the content: nothing to send
 };
@@ -29,9 +34,9 @@ public:
     // The setters belong in here: whoever stores a task compares the new values with the record's.
     virtual void created(const QSharedPointer<CloudFile>& file, const CreatedUpload& facts);
     virtual void hashing(const QString& lsid, bool running);
-    // Right before the service is asked to create new files, by local id, with their contents' hashes. It makes a file
-    // at once whose content it knows, and this process may end before it hears of that.
-    virtual void announcing(const QHash<QString, QString>& hashes);
+    // Right before the service is asked to create new files, by local id. It makes a file at once whose content it knows,
+    // and this process may end before it hears of that.
+    virtual void announcing(const QHash<QString, AnnouncedUpload>& uploads);
 
     static void install(QSharedPointer<UploadTasks> tasks);
     static QSharedPointer<UploadTasks> installed();

@@ -228,8 +228,10 @@ qint64 CloudPDSNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& req
     const bool wantsMd5 = m_accountData.userAssetFlag == WantsMd5 &&
                           request.type.compare("file", Qt::CaseInsensitive) == 0 &&
                           !(shared && response.sliceQueue);
+    const FileStamp source = fileStamp(request.localPath);
     const qint64 unreadable = hashForUpload(request, hash, response, wantsMd5 ? &md5 : nullptr);
     if (unreadable != net::Success) return unreadable;
+    if (fileStamp(request.localPath) != source) return result::FileChanged;  // the hash may be of no content it ever had
     if (response.sliceQueue && response.sliceQueue->isEmpty()) return net::Failed;
 
     const Request& type = request.businessType == GroupSpace ? CreateGroupFile
@@ -242,7 +244,7 @@ qint64 CloudPDSNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& req
             return pds::readCreated(pds::NewNode::File, reply.data, response);
         }));
     };
-    UploadTasks::installed()->announcing({{request.lsid, response.m_strContentHash}});
+    UploadTasks::installed()->announcing({{request.lsid, {response.m_strContentHash, source}}});
     const qint64 code = create();
     if (!isUnknownFile(code) || request.fileId.isEmpty()) return code;
     request.fileId.clear();  // what it would replace is gone: it becomes a file of its own
@@ -258,21 +260,20 @@ bool CloudPDSNet::describeForBatch(CloudFile& file, const HashKind& hash, bool k
     const bool isSendable =
         (info.isFile() || info.isSymLink()) && !IsCloudFile(path) && !isNameExceedMaxLength(info.fileName());
     if (!isSendable) return false;
-    const FileStamp stamp = fileStamp(path);
+    facts.source = fileStamp(path);
     QString md5;
     const bool wantsMd5 = m_accountData.userAssetFlag == WantsMd5;
     facts.contentHash = FileHash(path, hash.algorithm, 0, wantsMd5 ? &md5 : nullptr);
-    if (facts.contentHash.isEmpty() || fileStamp(path) != stamp) return false;
-    file.size = stamp.size;
-    file.setHASH(facts.contentHash);  // also of one that stays unanswered
+    if (facts.contentHash.isEmpty() || fileStamp(path) != facts.source) return false;
+    file.size = facts.source.size;
     body = {{"parentFileId", pds::parentId(file.getpsid())},
             {"contentHashAlgorithm", hash.name},
             {"contentHash", facts.contentHash},
             {"name", info.fileName()},
             {"type", "file"},
-            {"size", stamp.size},
+            {"size", facts.source.size},
             {"parallelUpload", true},
-            {"partInfos", onePart(stamp.size)},
+            {"partInfos", onePart(facts.source.size)},
             {"fileRenameMode", keepsName && file.error == 0 ? "force_rename" : "auto_rename"}};
     facts.localUpdateTime = addLocalTimes(path, body);
     if (wantsMd5) {
@@ -292,7 +293,7 @@ qint64 CloudPDSNet::uploadBatchCreateFiles(FileList& files, FileList& created, F
         CreatedUpload facts;
     };
     QMap<QString, Sent> sent;  // by local id
-    QHash<QString, QString> hashes;
+    QHash<QString, AnnouncedUpload> announced;
     for (const FilePtr& node : qAsConst(files)) {
         Sent entry{node.dynamicCast<CloudFile>(), {}};
         QJsonObject body;
@@ -308,11 +309,11 @@ qint64 CloudPDSNet::uploadBatchCreateFiles(FileList& files, FileList& created, F
         }
         requests.append(QJsonObject{{"id", entry.file->getlsid()}, {"body", body}});
         sent[entry.file->getlsid()] = entry;
-        hashes[entry.file->getlsid()] = entry.facts.contentHash;
+        announced[entry.file->getlsid()] = entry.facts;
     }
     if (requests.isEmpty()) return NothingToCreate;
     const auto tasks = UploadTasks::installed();
-    tasks->announcing(hashes);
+    tasks->announcing(announced);
 
     QJsonObject body{{"subRequestList", requests}};
     addUserRegion(body);

@@ -1,4 +1,5 @@
 #include <QElapsedTimer>
+#include <QFileInfo>
 #include <QThread>
 
 #include "base/log.h"
@@ -114,10 +115,14 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         if (const auto known = row.task.dynamicCast<CloudFile>()) {
             known->setlocalStamp(copy.getlocalStamp());
             rows.note(known, row.fields + QVector<int>{CloudDiskDb::localStamp});
-            kept.append(known);
+            // Its row has the hash already, by which it would be found again under its own name.
+            const bool canBeFound = !isSharedSpace(file->businessType) &&
+                                    copy.getname() == QFileInfo(file->getlocalPath()).fileName();
+            if (!canBeFound) kept.append(known);
         }
     });
     rows.nowNoted(kept);
+    rows.deliver();  // the others', with their ends at the latest
     if (code == task::Ok) copies.sort(created, succeeded, failed);
     return code;
 }

@@ -8,6 +8,7 @@
 
 #include "failure.h"
 #include "files.h"
+#include "patience.h"
 #include "trouble.h"
 
 static const QStringList Accounts{Cloud::Account, "13900005678"};
@@ -258,9 +259,12 @@ void Game::clearFinished() {
 
 void Game::changeAccount() {
     note("log out");
-    const QJsonObject answer = ask("logout");
-    if (answer["code"].toInt() != 0) throw Failure{"the logout gives up"};
+    logOut();
     logIn(m_random.below(2));
+}
+void Game::logOut() {
+    for (int tries = 1; ask("logout")["code"].toInt() != 0; ++tries)
+        if (tries == Patience) throw Failure{"the logout gives up"};
 }
 
 // ---- what happens to them ----

@@ -48,6 +48,7 @@ private:
     void clickAll(Click click);
     void clearFinished();
     void changeAccount();
+    void logOut();  // it has ten seconds, which a sanitizer may use up
     void kill();
     void changeFile();
     void removeFile();

@@ -28,7 +28,7 @@ void Game::makePeace() {
     const int last = m_account;
     for (const int account : {1 - last, last}) {
         if (account != m_account) {
-            if (ask("logout")["code"].toInt() != 0) throw Failure{"the logout gives up"};
+            logOut();
             logIn(account);
         }
         for (const List list : {Uploads, Downloads}) ask("click", {{"type", list}, {"operation", StartAll}});
@@ -94,7 +94,7 @@ void Game::judge() {
 // What the database keeps must be what the lists have shown.
 void Game::judgeRows() {
     const QJsonObject before = ask("tasks");
-    if (ask("logout")["code"].toInt() != 0) throw Failure{"the logout gives up"};
+    logOut();
     logIn(m_account);
     const QJsonObject after = ask("tasks");
     QStringList lsids = before.keys() + after.keys(), differences;

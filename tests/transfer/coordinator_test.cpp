@@ -108,6 +108,16 @@ struct Coordinators : testing::Test {
     QString path;
 };
 
+// A stop has removed it, and would never hear of another one.
+TEST_F(Coordinators, aPartialFileThatIsGoneStaysAway) {
+    QFile device;
+    SliceDownloadQueue queue(device);
+    queue.slices = planDownloadSlices(10 * partSize, partSize, "sid", "task");
+    ASSERT_TRUE(QFile::remove(path));
+    EXPECT_NE(DownloaderManager(path, queue, [] { return true; }).start(), 0);
+    EXPECT_FALSE(QFile::exists(path));
+}
+
 TEST_F(Coordinators, uploadEndsWithTheRightCode) {
     using Codes = std::map<int, std::vector<int>>;
     const struct {

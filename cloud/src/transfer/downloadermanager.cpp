@@ -39,7 +39,8 @@ int DownloaderManager::begin() {
                            << ", isOnSSD = " << m_isOnSSD << ", mediaType = " << m_mediaType
                            << ", busType = " << m_busType
                            << ", hddConfiguredThreadCount = " << m_hddConfiguredThreadCount;
-    if (!m_file.open(QIODevice::ReadWrite | QIODevice::Unbuffered)) {
+    // Whoever prepared the slices made it. If it is gone, a stop has removed it, and nobody would remove another.
+    if (!m_file.open(QIODevice::ReadWrite | QIODevice::Unbuffered | QIODevice::ExistingOnly)) {
         CLOUD_LOG(level::critical) << filePath()
                                    << ", can't open the file to download: " << m_file.errorString();
         return TransferResult::Failed;

@@ -127,7 +127,19 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
     return code;
 }
 
-void CloudDiskPDSManager::keepAnnounced(const QHash<QString, AnnouncedUpload>& uploads) { ::keepAnnounced(uploads); }
+void CloudDiskPDSManager::keepAnnounced(const QHash<QString, AnnouncedUpload>& uploads) {
+    CloudDiskCache& cache = *CloudDiskCache::instance();
+    QVector<CloudFileBasePtr> noted;
+    for (auto upload = uploads.begin(); upload != uploads.end(); ++upload) {
+        const auto file = cache.at(upload.key()).dynamicCast<CloudFile>();
+        if (!file || !file->getsid().isEmpty() || isSharedSpace(file->businessType)) continue;  // isn't looked for
+        keepUploadSource(*file, upload->source);
+        file->setHASH(upload->contentHash);
+        cache.rows().note(file, {CloudDiskDb::HASH, CloudDiskDb::localStamp});
+        noted.append(file);
+    }
+    if (!noted.isEmpty()) cache.rows().nowNoted(noted);
+}
 
 qint64 CloudDiskPDSManager::batchUploadComplete(Files& tasks) {
     qint64 code = task::Failed;

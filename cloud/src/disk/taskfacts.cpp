@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "cache/clouddiskcache.h"
-#include "net/businesstype.h"
 #include "transfer/uploadsource.h"
 
 TaskRows::Due putFacts(const CloudFileBasePtr& task, const TaskFacts& facts) {
@@ -21,20 +20,6 @@ void keepFacts(const CloudFileBasePtr& task, const TaskFacts& facts, RowWrite wr
     if (!row.task) return;
     TaskRows& rows = CloudDiskCache::instance()->rows();
     write == RowWrite::AtOnce ? rows.now({row}) : rows.later({row});
-}
-
-void keepAnnounced(const QHash<QString, AnnouncedUpload>& uploads) {
-    CloudDiskCache& cache = *CloudDiskCache::instance();
-    QVector<CloudFileBasePtr> noted;
-    for (auto upload = uploads.begin(); upload != uploads.end(); ++upload) {
-        const auto file = cache.at(upload.key()).dynamicCast<CloudFile>();
-        if (!file || !file->getsid().isEmpty() || isSharedSpace(file->businessType)) continue;  // isn't looked for
-        keepUploadSource(*file, upload->source);
-        file->setHASH(upload->contentHash);
-        cache.rows().note(file, {CloudDiskDb::HASH, CloudDiskDb::localStamp});
-        noted.append(file);
-    }
-    if (!noted.isEmpty()) cache.rows().nowNoted(noted);
 }
 
 void forgetAnnounced(const CloudFileBasePtr& task) {

@@ -1,7 +1,6 @@
 #pragma once
 // What a request or a transfer has found out about a task, into the record that the cache has. Its row follows in
 // one write. A revoked run may do this, too: what the service gave stays true.
-#include <QHash>
 #include <QPair>
 #include <QVariant>
 #include <QVector>
@@ -9,7 +8,6 @@
 #include "base/records/cloudfile.h"
 #include "cache/taskrows.h"
 #include "db/clouddiskdb.h"
-#include "net/pds/uploadtasks.h"
 #include "platform/filetruth.h"
 
 using TaskFacts = QVector<QPair<CloudDiskDb::Field, QVariant>>;
@@ -20,8 +18,7 @@ TaskRows::Due putFacts(const CloudFileBasePtr& task, const TaskFacts& facts);
 void keepFacts(const CloudFileBasePtr& task, const TaskFacts& facts, RowWrite write = RowWrite::Later);
 // ---- New files that may be at the service although nobody has heard of it
 // A request for an upload makes the file at once if the service knows its content. What the request says is kept with the
-// task before it goes out, as its answer may get lost, or this process end.
-void keepAnnounced(const QHash<QString, AnnouncedUpload>& uploads);
+// task before it goes out (keepAnnounced() of the disk manager), as its answer may get lost, or this process end.
 void forgetAnnounced(const CloudFileBasePtr& task);  // it was refused
 // Whether it may have been made of another content than the local file has now.
 bool mayBeUnheard(const CloudFile& file, const FileStamp& now);

@@ -196,9 +196,9 @@ private:
     const TaskScanPtr m_scan;
     const Era m_era;
     QQueue<QSharedPointer<CloudFolder>> m_folders;
-    Files m_added;          // that have no rows yet
+    Files m_added;               // that have no rows yet
     std::future<bool> m_stored;  // whether those before them have theirs
-    QSet<QString> m_names;  // that the folder being listed has on this disk
+    QSet<QString> m_names;       // that the folder being listed has on this disk
     qint64 m_refusal = task::Ok;  // the first one
 };
 

@@ -59,12 +59,12 @@ void describe(const XmlCall& call, QDomElement parent, const Node& node) {
     QDomElement info = addElement(parent, node.isFolder ? "catalogInfo" : "contentInfo");
     const auto add = [&](const char* name, const QString& text) { addText(info, name, text); };
     add("parentCatalogId", toCatalogId(node.parentId));
-    add("updateTime", node.updated.toLocalTime().toString(TimeForm));
+    add("updateTime", node.updated.toString(TimeForm));
     if (node.isFolder) {
         add("catalogID", toCatalogId(node.id));
         add("catalogName", node.name);
         add("catalogType", "0");
-        add("createTime", node.created.toLocalTime().toString(TimeForm));
+        add("createTime", node.created.toString(TimeForm));
         add("isFixedDir", "0");
         return;
     }
@@ -72,7 +72,7 @@ void describe(const XmlCall& call, QDomElement parent, const Node& node) {
     add("contentName", node.name);
     add("contentSuffix", node.extension());
     add("contentSize", QString::number(node.size()));
-    add("uploadTime", node.created.toLocalTime().toString(TimeForm));
+    add("uploadTime", node.created.toString(TimeForm));
     add("digest", node.content->digest(Digest::Md5));
     const QString thumbnail = call.backend.thumbnail(node, call.request.secure);
     if (thumbnail.isEmpty()) return;

@@ -28,7 +28,7 @@ void listVersions(XmlCall& call, const char* result) {
         addText(info, "contentID", node.id);
         addText(info, "fileVersion", QString::number(number));
         addText(info, "contentName", node.name);
-        addText(info, "updateTime", time.toLocalTime().toString("yyyyMMddHHmmss"));
+        addText(info, "updateTime", time.toString("yyyyMMddHHmmss"));
         addText(info, "contentSize", QString::number(content->size()));
         addText(info, "digest", content->digest(Digest::Md5));
         addText(info, "path", call.optional("path"));

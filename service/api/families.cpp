@@ -126,8 +126,8 @@ QJsonValue diskSize(JsonCall& call) {
 QJsonObject describeFolder(const Node& folder) {
     return {{"catalogID", folder.id},
             {"catalogName", folder.name},
-            {"createTime", folder.created.toLocalTime().toString(CompactTime)},
-            {"lastUpdateTime", folder.updated.toLocalTime().toString(CompactTime)}};
+            {"createTime", folder.created.toString(CompactTime)},
+            {"lastUpdateTime", folder.updated.toString(CompactTime)}};
 }
 
 QJsonObject describeFile(const JsonCall& call, const Node& file, const QString& parent) {
@@ -136,9 +136,9 @@ QJsonObject describeFile(const JsonCall& call, const Node& file, const QString& 
             {"contentSize", file.size()},
             {"digest", QString(file.content->digest(Digest::Md5))},
             {"thumbnailURL", call.backend.thumbnail(file, call.request.secure)},
-            {"createTime", file.created.toLocalTime().toString(CompactTime)},
+            {"createTime", file.created.toString(CompactTime)},
             {"parentCatalogID", lastId(parent)},
-            {"lastUpdateTime", file.updated.toLocalTime().toString(CompactTime)}};
+            {"lastUpdateTime", file.updated.toString(CompactTime)}};
 }
 
 QVector<Node> foldersFirst(const QVector<Node>& nodes) {
@@ -174,8 +174,8 @@ QJsonValue albums(JsonCall& call) {
     for (const Node& album : pageOf(all, call.body["pageInfo"].toObject()))
         list += QJsonObject{{"photoID", album.id},
                             {"photoName", album.name},
-                            {"createTime", album.created.toLocalTime().toString(CompactTime)},
-                            {"lastUpdateTime", album.updated.toLocalTime().toString(CompactTime)},
+                            {"createTime", album.created.toString(CompactTime)},
+                            {"lastUpdateTime", album.updated.toString(CompactTime)},
                             {"contentNum", here.space.children(album.id).size()}};
     return QJsonObject{{"totalCount", all.size()}, {"cloudPhotoList", list}};
 }

@@ -57,8 +57,8 @@ QJsonObject describe(const JsonCall& call, const Node& node) {
                        {"parentFileId", node.parentId},
                        {"name", node.name},
                        {"type", node.isFolder ? "folder" : "file"},
-                       {"createdAt", node.created.toLocalTime().toString(form)},
-                       {"updatedAt", node.updated.toLocalTime().toString(form)}};
+                       {"createdAt", node.created.toString(form)},
+                       {"updatedAt", node.updated.toString(form)}};
     if (node.isFolder) return result;
     const QString algorithm = hashName(call);
     result["size"] = node.size();
@@ -196,7 +196,7 @@ QJsonValue revisions(JsonCall& call) {
                              {"fileId", node.id},
                              {"name", node.name},
                              {"size", earlier.content->size()},
-                             {"updatedAt", earlier.time.toLocalTime().toString("yyyyMMddHHmmss")}};
+                             {"updatedAt", earlier.time.toString("yyyyMMddHHmmss")}};
     return QJsonObject{{"items", items}, {"nextPageCursor", page.next(node.earlier.size())}};
 }
 

@@ -154,8 +154,8 @@ QJsonValue contents(JsonCall& call) {
     QJsonArray catalogs, files;
     for (const Node& node : nodes.mid(int(first) - 1, int(last - first + 1))) {
         QJsonObject entry{{"parentCatalogID", here.toId(folder)},
-                          {"createTime", node.created.toLocalTime().toString(CompactTime)},
-                          {"updateTime", node.updated.toLocalTime().toString(CompactTime)},
+                          {"createTime", node.created.toString(CompactTime)},
+                          {"updateTime", node.updated.toString(CompactTime)},
                           {"isShared", true}};
         if (node.isFolder) {
             entry["catalogID"] = node.id;

@@ -79,8 +79,8 @@ QJsonValue search(JsonCall& call) {
                                {"contSuffix", node.extension()},
                                {"contSize", node.size()},
                                {"uploaderAccount", call.account.name},
-                               {"crtTm", node.created.toLocalTime().toString(form)},
-                               {"updTm", node.updated.toLocalTime().toString(form)}};
+                               {"crtTm", node.created.toString(form)},
+                               {"updTm", node.updated.toString(form)}};
     QJsonArray next;  // empty: that was the last page
     if (first + size < found.size()) next += first + size;
     return QJsonObject{{"ownCloudStdFileRsps", entries}, {"sortValues", next}};

@@ -10,7 +10,7 @@ Space::Space(Contents& contents) : contents(contents) {
     Node root;
     root.id = Root;
     root.isFolder = true;
-    root.created = root.updated = QDateTime::currentDateTimeUtc();
+    root.created = root.updated = QDateTime::currentDateTime();
     nodes[Root] = root;
     folders[Root];
 }
@@ -154,7 +154,7 @@ QString Space::freeName(const QString& folderId, const QString& name) const {
 }
 
 void Space::touch(const QString& id) {
-    nodes[id].updated = QDateTime::currentDateTimeUtc();
+    nodes[id].updated = QDateTime::currentDateTime();
 }
 
 void Space::link(Node& node, const QString& folderId) {
@@ -177,7 +177,7 @@ Added Space::insert(Node node, Conflict conflict) {
         node.name = freeName(node.parentId, node.name);
     }
     if (node.id.isEmpty() || nodes.contains(node.id)) node.id = randomHex(32);
-    node.created = node.updated = QDateTime::currentDateTimeUtc();
+    node.created = node.updated = QDateTime::currentDateTime();
     link(node, node.parentId);
     if (node.isFolder) folders[node.id];
     if (node.content) contents.add(node.content);
@@ -240,7 +240,7 @@ void Space::rename(const QString& id, const QString& name, Names names) {
     if (child(node.parentId, name)) throw Refusal{Problem::NameTaken, "the folder has a " + name};
     unlink(node);
     node.name = name;
-    node.updated = QDateTime::currentDateTimeUtc();
+    node.updated = QDateTime::currentDateTime();
     link(node, node.parentId);
     nodes[id] = node;
 }

@@ -21,7 +21,7 @@ namespace cloudservice {
 struct Revision {
     QString id;
     ContentPtr content;
-    QDateTime time;  // in UTC
+    QDateTime time;
 };
 
 struct Node {
@@ -29,7 +29,7 @@ struct Node {
     QString binnedFrom;  // the folder it was in; it has no parent while it's in the bin
     bool isFolder = false;
     ContentPtr content;          // of a file
-    QDateTime created, updated;  // in UTC: they are compared quickly
+    QDateTime created, updated;
     QVector<Revision> earlier;
     int audit = 1;  // 3: nobody may have it
 

@@ -13,7 +13,7 @@
 #include "process.h"
 #include "random.h"
 #include "service/cloud.h"
-#include "smalldisk.h"
+#include "tests/platform/smalldisk.h"
 
 class Game {
 public:

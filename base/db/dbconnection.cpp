@@ -12,6 +12,7 @@
 
 #include "base/async/processend.h"
 #include "base/log.h"
+#include "platform/filebytes.h"
 #include "platform/filetruth.h"
 #include "platform/volumes.h"
 
@@ -21,6 +22,10 @@ constexpr int cacheKiB = 16 * 1024;
 // How far the log grows before it goes into the file, and how much of it stays on the disk.
 constexpr int checkpointPages = 2 * 1024;  // of 1 KiB
 constexpr int keptLogBytes = checkpointPages * 1024;
+// A full disk still takes changes of existing rows: the log has this much room whatever happens, and the file grows by
+// so much at a time.
+constexpr int reservedLogBytes = 512 * 1024;
+constexpr int growthBytes = 256 * 1024;
 constexpr qint64 scarceRoom = 16 << 20;
 constexpr int roomIsKnownMs = 100;
 
@@ -151,6 +156,9 @@ bool DbConnection::openLocked(const QString& password) {
     sqlite3_exec(handle, "PRAGMA journal_mode=WAL", seeMode, &hasLog, nullptr);
     sqlite3_exec(handle, hasLog ? "PRAGMA synchronous=NORMAL" : "PRAGMA synchronous=FULL", nullptr, nullptr,
                  nullptr);
+    int growth = growthBytes;
+    sqlite3_file_control(handle, "main", SQLITE_FCNTL_CHUNK_SIZE, &growth);
+    reserveLog();
     return true;
 }
 
@@ -179,16 +187,28 @@ bool DbConnection::fails(const char* what, int code) {
 }
 
 bool DbConnection::hasMadeRoom(int code) {
-    return hasFoundNoRoom(code) && levels == 0 && emptyLog();
+    return hasFoundNoRoom(code) && levels == 0 && endLog(SQLITE_CHECKPOINT_RESTART);
 }
 
 bool DbConnection::emptyLog() {
     std::lock_guard lock(*this);
+    const bool isEmpty = endLog(SQLITE_CHECKPOINT_TRUNCATE);
+    if (isEmpty) reserveLog();
+    return isEmpty;
+}
+
+bool DbConnection::endLog(int checkpointMode) {
+    std::lock_guard lock(*this);
     if (!opened || levels > 0) return false;
     sqlite3_busy_timeout(handle, 0);
-    const int code = sqlite3_wal_checkpoint_v2(handle, nullptr, SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
+    const int code = sqlite3_wal_checkpoint_v2(handle, nullptr, checkpointMode, nullptr, nullptr);
     sqlite3_busy_timeout(handle, patienceMs);
     return code == SQLITE_OK;
+}
+
+void DbConnection::reserveLog() {
+    QFile log(path + "-wal");
+    if (log.open(QIODevice::ReadWrite | QIODevice::ExistingOnly)) reserveFileSpace(log.handle(), 0, reservedLogBytes);
 }
 
 bool DbConnection::isRoomScarce() {
@@ -236,7 +256,7 @@ bool DbConnection::begin() {
     lock();
     if (levels == 0) {
         // A transaction that finds no room is lost, and its owner can't always repeat it.
-        if (isRoomScarce()) emptyLog();
+        if (isRoomScarce()) endLog(SQLITE_CHECKPOINT_RESTART);
         // Immediate: another process is waited for here, not refused at the first write.
         if (!opened || !execute("BEGIN IMMEDIATE")) {
             unlock();
@@ -280,7 +300,7 @@ bool DbConnection::rollback() {
 void DbConnection::endLevel() {
     if (--levels == 0) {
         doomed = false;
-        if (std::exchange(foundNoRoom, false)) emptyLog();  // for the next attempt
+        if (std::exchange(foundNoRoom, false)) endLog(SQLITE_CHECKPOINT_RESTART);  // for the next attempt
     }
     unlock();
 }

@@ -47,8 +47,9 @@ public:
     // Carries everything committed so far to the disk itself.
     bool flush();
 
-    // Puts the log of the latest changes into the file and gives its room on the disk back. False when that
-    // has to wait: for the end of a transaction, of a query with rows left, or for another process.
+    // Puts the log of the latest changes into the file and gives its room on the disk back, but for what is kept for
+    // a full disk. False when that has to wait: for the end of a transaction, of a query with rows left, or for
+    // another process.
     bool emptyLog();
 
     // How long a statement waits for another process that uses the file.
@@ -66,6 +67,9 @@ private:
     bool openLocked(const QString& password);
     int unlockFile(const QString& password, const char* firstStep);  // SQLite's result
     void close();
+    void reserveLog();
+    // All of the log goes into the file. What comes next begins at the log's start, so that it needs no more room.
+    bool endLog(int checkpointMode);
     bool execute(const char* statement);  // the first one of a text, kept prepared
     // A full or failing disk loses the whole transaction: SQLite takes it back by itself, or only the
     // statement that found no room. What the owner still does in it must then fail, too, or it would be

@@ -22,6 +22,7 @@
 #include "base/records/cloudfolder.h"
 #include "tests/base/testkit.h"
 #include "tests/platform/fulldisk.h"
+#include "tests/platform/smalldisk.h"
 #include "tests/platform/wholefiles.h"
 
 namespace {
@@ -242,6 +243,29 @@ TEST_F(Db, AWriteThatFindsNoRoomGetsThatOfTheLog) {
         lost = written ? 0 : lost + 1;
         ASSERT_LT(lost, 2) << "the second attempt has the room";
     }
+}
+
+// Others have taken all the room, and take what is given back, too.
+TEST_F(Db, ChangesOfRowsNeedNoRoomOnTheDisk) {
+    testing::FLAGS_gtest_death_test_style = "threadsafe";
+    const auto changeOnFullDisk = [] {
+        SmallDisk::askForOne();
+        QTemporaryDir folder;
+        SmallDisk disk(folder.filePath("disk"));
+        if (!disk.isReal()) return puts("this system lets no user have a disk"), 0;
+        DbBase::setDataFolder(disk.path());
+        Numbers store;
+        for (int i = 0; i < 100; ++i) store.run("INSERT INTO t (n, s) VALUES (?, 'some text')", i);
+        if (!store.emptyLog()) return 1;
+        disk.leaveRoom(0);
+        int lost = 0;
+        for (int i = 0; i < 3000; ++i) {
+            if (!store.run("UPDATE t SET s=? WHERE n=?", QString::number(i), i % 100)) ++lost;
+            disk.leaveRoom(0);
+        }
+        return lost ? 2 : 0;
+    };
+    EXPECT_EXIT(std::_Exit(changeOnFullDisk()), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(Db, TheFolderIsTheOneThatOtherFilesOfItsNameAreIn) {

@@ -1,5 +1,6 @@
-#include "smalldisk.h"
-
+#pragma once
+// A disk of the process's own, which fills up and empties. Where the system lets no user have one, a plain
+// folder.
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/statvfs.h>
@@ -9,38 +10,59 @@
 #include <QFile>
 #include <QProcess>
 
-static bool ownsMounts = false;
+class SmallDisk {
+public:
+    // At the beginning of the process, while it has one thread: its mounts become its own affair.
+    static void askForOne();
 
-static bool write(const char* path, const QByteArray& text) {
+    explicit SmallDisk(const QString& path);
+    ~SmallDisk();  // its files go with it
+    SmallDisk(const SmallDisk&) = delete;
+    SmallDisk& operator=(const SmallDisk&) = delete;
+
+    bool isReal() const { return m_isReal; }
+    const QString& path() const { return m_path; }
+    void leaveRoom(qint64 bytes = Plenty);  // beside what is there
+    void keepFiles();                       // in a plain folder of the same name
+
+private:
+    static constexpr qint64 Plenty = qint64(8) << 30;  // of memory, if somebody writes that much
+    const QString m_path;
+    bool m_isReal;
+};
+
+inline bool ownsMounts = false;
+
+inline bool writeText(const char* path, const QByteArray& text) {
     QFile file(path);
     return file.open(QFile::WriteOnly | QFile::Unbuffered) && file.write(text) == text.size();
 }
 
-void SmallDisk::askForOne() {
+inline void SmallDisk::askForOne() {
     const QByteArray user = QByteArray::number(getuid()), group = QByteArray::number(getgid());
     if (unshare(CLONE_NEWUSER | CLONE_NEWNS) != 0) return;
     // The same user as before, who needs to be named before he may do anything.
-    ownsMounts = write("/proc/self/setgroups", "deny") &&
-                 write("/proc/self/uid_map", user + ' ' + user + " 1") &&
-                 write("/proc/self/gid_map", group + ' ' + group + " 1") &&
+    ownsMounts = writeText("/proc/self/setgroups", "deny") &&
+                 writeText("/proc/self/uid_map", user + ' ' + user + " 1") &&
+                 writeText("/proc/self/gid_map", group + ' ' + group + " 1") &&
                  mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
 }
 
-static bool makeDisk(const QString& path) {
+inline bool makeDisk(const QString& path) {
     QDir().mkpath(path);
     return ownsMounts && mount("none", qPrintable(path), "tmpfs", 0, "mode=700") == 0;
 }
 
-SmallDisk::SmallDisk(const QString& path) : m_path(path), m_isReal(makeDisk(path)) {
+inline SmallDisk::SmallDisk(const QString& path) : m_path(path), m_isReal(makeDisk(path)) {
     leaveRoom();
 }
 
-SmallDisk::~SmallDisk() {
+inline SmallDisk::~SmallDisk() {
     if (m_isReal) umount2(qPrintable(m_path), MNT_DETACH);
 }
 
 // The disk refuses to be smaller than what somebody writes meanwhile.
-void SmallDisk::leaveRoom(qint64 bytes) {
+inline void SmallDisk::leaveRoom(qint64 bytes) {
     for (int tries = 0; m_isReal && tries < 100; ++tries) {
         struct statvfs disk {};
         statvfs(qPrintable(m_path), &disk);
@@ -50,7 +72,7 @@ void SmallDisk::leaveRoom(qint64 bytes) {
     }
 }
 
-void SmallDisk::keepFiles() {
+inline void SmallDisk::keepFiles() {
     if (!m_isReal) return;
     const QString copy = m_path + ".copy";
     QProcess::execute("cp", {"-a", m_path, copy});

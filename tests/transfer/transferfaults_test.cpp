@@ -159,6 +159,16 @@ TEST_P(Faults, LeaveAWholeFileRightOrRefused) {
     }
 }
 
+// A network that wants a login first answers everything with its own page.
+TEST_P(Faults, APageInPlaceOfTheRestLeavesWhatHasArrived) {
+    const QByteArray remote = noise(fileSize);
+    kit.cloud.put("a.bin", remote);
+    kit.cloud.cutAfter(fileSize / 2);
+    kit.cloud.errorPage({{}, {}, 2});
+    EXPECT_EQ(-1, downloadWhole(kit.cloud.downloadAddress("a.bin", scheme), kit.path("a")).code);
+    EXPECT_TRUE(readFile(kit.path("a")) == remote.left(fileSize / 2));
+}
+
 TEST_P(Faults, AQuickSendIsOnlyTrueOfWhatArrived) {
     const QByteArray local = noise(fileSize);
     writeFile(kit.path("a"), local);

@@ -143,8 +143,9 @@ void FileDownloader::onHeader() {
     if (status != 200 && status != 206 && !isAtRemoteEnd()) return closeSocket(End::Status, status);
     RangeMatch match =
         isAtRemoteEnd() ? RangeMatch{0, missingRange().first} : matchRange(answer(), missingRange());
-    if (match.size < 0 && status == 200 && !isRange && begin == 0 && startOver())
-        match = matchRange(answer(), missingRange());
+    // A server without ranges sends the file from its first byte again.
+    const bool beginsAnew = match.size < 0 && status == 200 && !isRange && begin == 0;
+    if (beginsAnew) match = matchRange(answer(), {});
     if (match.size >= 0 && totalSize >= 0 && match.totalSize >= 0 && match.totalSize != totalSize)
         match = {-1, -1, "a file of another size than before"};
     if (match.size < 0) {
@@ -157,6 +158,7 @@ void FileDownloader::onHeader() {
         totalSize = match.totalSize;
         return closeSocket(End::Given, TransferResult::SizeMismatch);
     }
+    if (beginsAnew && !startOver()) return closeSocket();  // not for the page of some proxy
     if (match.totalSize >= 0) totalSize = match.totalSize;
     if (isRange && received + match.size < partSize)
         CLOUD_LOG(level::info) << "[syncdisk-download-diag] adjust range tail by content-range|path="
@@ -171,8 +173,8 @@ void FileDownloader::onHeader() {
     if (received == partSize) closeSocket(End::Complete);
 }
 
-// A server without ranges sends the file from its first byte again. What is still on its way to the disk
-// would land behind a hole then, and the file's length would tell a later attempt to go on behind it.
+// What is still on its way to the disk would land behind a hole, and the file's length would tell a later attempt to
+// go on behind it.
 bool FileDownloader::startOver() {
     if (!awaitQueuedWrites()) return false;
     noteActivity();

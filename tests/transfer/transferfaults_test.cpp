@@ -329,6 +329,21 @@ INSTANTIATE_TEST_SUITE_P(Everywhere, Faults,
                                          std::tuple(DiskKind::SolidState, Cloud::Https),
                                          std::tuple(DiskKind::Rotating, Cloud::Http)));
 
+// Whoever stops a download removes its file, and wouldn't hear of another one.
+TEST(TransferFaults, AStopRightBeforeTheFileIsOpenedLeavesNone) {
+    TransferKit kit;
+    kit.cloud.put("a.bin", noise(1000));
+    writeFile(kit.path("a"), {});
+    const auto isStopped = [&, asked = 0]() mutable {  // it comes right after the first question
+        if (++asked == 1) QFile::remove(kit.path("a"));
+        return asked > 1;
+    };
+    auto* const downloader =
+        new FileDownloader(kit.cloud.downloadAddress("a.bin"), kit.path("a"), 0, nullptr, isStopped);
+    EXPECT_EQ(506, finishDownload(downloader, [=] { downloader->startDownload(); }).code);
+    EXPECT_FALSE(QFile::exists(kit.path("a")));
+}
+
 // The system's clock for files is coarse: a change right after the last one may bear the same time.
 void makeOlder(const QString& path) {
     QFile file(path);

@@ -91,8 +91,10 @@ int FileDownloader::openLocalFile() {
     if (file) return file->isInPlace() ? TransferResult::Success : TransferResult::Failed;  // kept open
     if (begin < 0 || partSize < 0 || received < 0 || (isRange && received > partSize))
         return TransferResult::Failed;
+    // Where there is none, a stop may have removed it, and nobody would remove another.
+    const bool isNew = !isRange && begin == 0 && !QFile::exists(filePath) && !shouldStop();
     int result = TransferResult::Failed;
-    file = TargetFile::open(filePath, isRange || begin > 0 ? TargetFile::Refuse : TargetFile::Make, result);
+    file = TargetFile::open(filePath, isNew ? TargetFile::Make : TargetFile::Refuse, result);
     if (!file) return result;
     if ((received > 0 || !isRange) && file->size() < begin + received) {
         CLOUD_LOG(level::critical) << describe()

@@ -153,6 +153,17 @@ TEST_F(InProgress, wrongBytesNeverGetTheName) {
     }
 }
 
+// A large file takes minutes, for which nobody waits who logs out.
+TEST_F(InProgress, aStoppedCheckLeavesTheBytesForTheNext) {
+    DownloadInProgress run = download();
+    SliceDownloadQueue queue(device);
+    ASSERT_EQ(0, run.prepareSlices(queue, sliceSize));
+    receive(queue, 3);
+    EXPECT_EQ(TransferResult::StopRequested, run.check([] { return true; }));
+    EXPECT_EQ(0, run.finish(target));
+    EXPECT_EQ(content, readFile(target));
+}
+
 // A file left by a version that kept no notes may be from anywhere: its hash decides.
 TEST_F(InProgress, bytesOfUnknownOriginAreCheckedByHash) {
     for (const bool isRight : {true, false}) {

@@ -12,6 +12,7 @@
 //
 // Belongs to one thread. Nobody else changes the partial file's length or the rows while it lives.
 #include <QFile>
+#include <functional>
 
 #include "base/api.h"
 #include "transfer/slicequeue.h"
@@ -50,8 +51,8 @@ public:
     // Everything has arrived. After SizeMismatch, HashMismatch and DiskWriteFailed nothing is left; after any
     // other failure the partial file stays complete, so that another try has only this step to do.
     int finish(const QString& finalPath);
-    // Its first half: whether the bytes are those of the source.
-    int check();
+    // Its first half: whether the bytes are those of the source. That may take minutes; a stop leaves all as it is.
+    int check(const std::function<bool()>& isStopped = {});
     // Its second half for many that were checked, in the order of their paths: the disk takes them together. Each is
     // tried once.
     static QVector<int> finishAll(const QVector<DownloadInProgress*>& downloads, const QStringList& finalPaths);
@@ -65,7 +66,7 @@ private:
     QByteArray note() const;
     bool restoreSlices(const QVector<SliceDownloadInfo>& rows, SliceDownloadQueue& queue);
     int beginAnew(qint64 length);
-    int compareHash() const;  // like the next one a TransferResult::Code
+    int compareHash(const std::function<bool()>& isStopped) const;  // like the next one a TransferResult::Code
     int place(const QString& finalPath, int tries, bool isOnDisk);
 
     const QString sid, lsid;

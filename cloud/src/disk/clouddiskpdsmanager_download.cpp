@@ -180,7 +180,8 @@ struct CloudDiskPDSManager::DownloadRun {
             if (task::state(task->status) == task::State::Stopped) download.discard();
             return taskResult(code);
         }
-        qint64 placed = download.check();
+        qint64 placed = download.check([this] { return run->isRevoked(); });
+        if (placed == task::StopRequested) saveProgress(task->currentSize);
         if (placed == task::Ok && isSmall && isWorkers) {
             const auto arrival = std::make_shared<Arrival>(Arrival{run, std::move(file), finalPath});
             TaskQueueManager::instance()->scheduleDownloadEnd(arrival);

@@ -188,7 +188,7 @@ QVector<int> DownloadInProgress::finishAll(const QVector<DownloadInProgress*>& d
     return codes;
 }
 
-int DownloadInProgress::check() {
+int DownloadInProgress::check(const std::function<bool()>& isStopped) {
     int code = open();
     if (code != TransferResult::Success) return code;
     if (file.size() != source.size) {
@@ -198,7 +198,7 @@ int DownloadInProgress::check() {
         discard();
         return TransferResult::SizeMismatch;
     }
-    if (!isChecked) code = compareHash();
+    if (!isChecked) code = compareHash(isStopped);
     isChecked = code == TransferResult::Success;
     if (code == TransferResult::HashMismatch) discard();
     return code;
@@ -234,7 +234,7 @@ int DownloadInProgress::place(const QString& finalPath, int tries, bool isOnDisk
     return TransferResult::Success;
 }
 
-int DownloadInProgress::compareHash() const {
+int DownloadInProgress::compareHash(const std::function<bool()>& isStopped) const {
     if (source.contentHash.isEmpty()) return TransferResult::Success;
     if (!hasUsableHash(source)) {
         CLOUD_LOG(level::warning) << file.fileName()
@@ -247,7 +247,9 @@ int DownloadInProgress::compareHash() const {
     request.path = file.fileName();
     request.algorithm = algorithmOf(source);
     request.isOwnFile = true;
+    request.stop = isStopped;
     const FileDigest digest = digestFile(request);
+    if (digest.outcome == FileDigest::Stopped) return TransferResult::StopRequested;
     if (digest.outcome != FileDigest::Made) return TransferResult::Failed;  // that says nothing of the bytes
     if (hasHash(source, digest.text)) return TransferResult::Success;
     CLOUD_LOG(level::critical) << file.fileName()

@@ -148,6 +148,23 @@ TEST_F(LoginState, ARefusalOfAnOldTokenUndoesNoNewLogin) {
     EXPECT_EQ(storedToken(), after);
 }
 
+// Else the old one, sent again beside the new one, would end the new login.
+TEST_F(LoginState, ATokenInABodyIsReplacedToo) {
+    const QString before = newToken(), after = newToken();
+    logIn(before);
+    CloudNet client(Account);
+    ASSERT_EQ(client.login(), 0);
+    server.sayBy([&](const LyingServer::Request& request) {
+        if (request.body.contains(after.toUtf8())) return R"({"result":{"resultCode":"0"},"isExist":"1"})";
+        if (server.requests == 1) logIn(after);
+        return R"({"result":{"resultCode":"4006"}})";
+    });
+    int isKnown = 0;
+    EXPECT_EQ(client.cloudFamilyRegister(isKnown), 0);
+    EXPECT_EQ(storedToken(), after);
+    EXPECT_EQ(toldInvalid, 0);
+}
+
 // Some services give the same token again.
 TEST_F(LoginState, ALateRefusalEndsNoNewLoginThatHasTheSameToken) {
     logIn(newToken());

@@ -129,12 +129,13 @@ qint64 CloudNetBase::mgtFileVer(const QString& contentId, const QString& path, c
 qint64 CloudNetBase::cloudFamilyRegister(int& isExist) {
     const qint64 refused = checkLogin(RegisterFamily);
     if (refused != net::Success) return refused;
-    const QJsonObject account{{"account", m_accountData.userName},
-                              {"accountType", m_accountData.getCloudAccountType()}};
+    const auto body = [&] {
+        const QJsonObject account{{"account", m_accountData.userName},
+                                  {"accountType", m_accountData.getCloudAccountType()}};
+        return Call(QJsonObject{{"commonAccountInfo", account}, {"token", m_accountData.token}}).body;
+    };
     Reply reply;
-    const qint64 code =
-        send(RegisterFamily,
-             Call(QJsonObject{{"commonAccountInfo", account}, {"token", m_accountData.token}}), reply);
+    const qint64 code = send(RegisterFamily, Call(QByteArray()).writing(body), reply);
     if (code != net::Success) return code;
     bool isNumber = false;
     isExist = reply.json["isExist"].toString().toInt(&isNumber);

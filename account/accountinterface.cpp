@@ -8,6 +8,7 @@
 #include <QUrl>
 #include <functional>
 #include <future>
+#include <thread>
 
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
@@ -117,13 +118,18 @@ class AccountInterface::SharedLogins {
 public:
     Outcome run(const QString& account, const std::function<Outcome()>& login) {
         std::promise<Outcome> promise;
-        std::shared_future<Outcome> underWay;
+        UnderWay underWay;
         {
             QMutexLocker lock(&mutex);
             underWay = logins.value(account);
-            if (!underWay.valid()) logins[account] = promise.get_future().share();
+            if (!underWay.outcome.valid())
+                logins[account] = {promise.get_future().share(), std::this_thread::get_id()};
         }
-        if (underWay.valid()) return underWay.get();
+        if (underWay.outcome.valid()) {
+            // The host is told of refusals on the thread that logs in, and may ask for the same login there.
+            if (underWay.thread != std::this_thread::get_id()) return underWay.outcome.get();
+            return Outcome::failure(AccountLogin::LoginFailed, "the account is being logged in");
+        }
         const auto finished = qScopeGuard([&] {
             QMutexLocker lock(&mutex);
             logins.remove(account);
@@ -134,9 +140,20 @@ public:
     }
 
 private:
+    struct UnderWay {
+        std::shared_future<Outcome> outcome;
+        std::thread::id thread;
+    };
     QMutex mutex;
-    QMap<QString, std::shared_future<Outcome>> logins;
+    QMap<QString, UnderWay> logins;
 };
+
+void AccountInterface::learnRoutes(AccountData& record) {
+    QVector<RouterAddr> routes;
+    if (!askRoutes(record.userName, routes)) return;
+    AccountManager::instance()->setRoutes(record.userName, routes);
+    record.routes = routes;
+}
 
 AccountInterface::Outcome AccountInterface::logIn(const QString& loginName, const QString& password,
                                                   LoginKind kind) {
@@ -161,11 +178,7 @@ AccountInterface::Outcome AccountInterface::logIn(const QString& loginName, cons
         return Outcome::failure(AccountLogin::PasswordNeeded, "the account was logged out meanwhile");
     }
     MailAccount::remember(known.userId, known.record.userName);
-    QVector<RouterAddr> routes;
-    if (askRoutes(known.record.userName, routes)) {
-        manager->setRoutes(known.record.userName, routes);
-        known.record.routes = routes;
-    }
+    learnRoutes(known.record);
     return Outcome::success(known.record);
 }
 
@@ -176,7 +189,10 @@ AccountInterface::Outcome AccountInterface::logInAgain(const QString& loginName,
     const auto isLoggedIn = [&] {
         return manager->getAccountInfo(loginName, stored) && stored.token != refusedToken;
     };
-    if (isLoggedIn()) return Outcome::success(stored);
+    if (isLoggedIn()) {
+        if (stored.routes.isEmpty()) learnRoutes(stored);
+        return Outcome::success(stored);
+    }
     const Outcome outcome = logIn(loginName, manager->passwordOf(loginName), LoginKind::Repeated);
     // A person may have signed in meanwhile, with a new password even.
     return !outcome.succeeded() && isLoggedIn() ? Outcome::success(stored) : outcome;

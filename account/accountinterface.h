@@ -17,6 +17,8 @@ public:
     // one; without it, only when a password came and nobody is logged in.
     static bool loginAccount(const QString& loginName, AccountLogin::LoginResult& result,
                              AccountLogin::AccountData& record, const QString& caller, bool signsIn = false);
+    // Each login asks for the account's routes. That answer may get lost, and without routes nothing can be uploaded.
+    static void learnRoutes(AccountLogin::AccountData& record);
 
 private:
     struct Outcome;

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "account/accountinterface.h"
+#include "account/routesource.h"
 #include "base/host/hooks.h"
 #include "lyingtest.h"
 #include "net/classic/cloudnet.h"
@@ -227,6 +228,26 @@ TEST_F(LoginState, AHostMayLogInAgainAsSoonAsItHears) {
     EXPECT_EQ(storedToken(), after);
     EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(unused), 0);
     EXPECT_EQ(toldInvalid, 1);
+}
+
+// Each login asks for the account's routes, and the refusal of that is told on the thread that logs in.
+TEST_F(LoginState, AHostMayAskForALoginThatIsUnderWay) {
+    setRouteSource([](const QString& account, QVector<RouterAddr>& routes) {
+        return !CloudPDSNet(account).getRoutePolicy(account, routes, unused);
+    });
+    server.sayBy([&](const LyingServer::Request& request) -> QByteArray {
+        if (request.target != "/user/login") return R"({"code":"4006"})";
+        return R"({"code":"0000","data":{"account":")" + Account.toUtf8() + R"(","token":")" + newToken().toUtf8() +
+               R"("}})";
+    });
+    logIn(newToken());
+    whenInvalid = [] { CloudPDSNet(Account).login(); };
+    AccountLogin::AccountData record;
+    AccountLogin::LoginResult result;
+    record.password = "correct horse";
+    EXPECT_TRUE(AccountInterface::loginAccount(Account, result, record, "LoginState", true));
+    EXPECT_GT(toldInvalid, 1);
+    setRouteSource({});
 }
 
 TEST_F(LoginState, ASecondRefusalTellsTheHostThatTheLoginHasExpired) {

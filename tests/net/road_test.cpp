@@ -2,6 +2,7 @@
 // the service.
 #include <thread>
 
+#include "account/routesource.h"
 #include "base/host/hooks.h"
 #include "net/resultcodes.h"
 #include "servicetest.h"
@@ -452,6 +453,20 @@ TEST_F(Road, AfterARefusedTokenANewClientLogsInByItself) {
     EXPECT_EQ(client->EnterRecycleBin(unused), 5050006);
     EXPECT_EQ(pds()->EnterRecycleBin(unused), 0);
     EXPECT_EQ(client->EnterRecycleBin(unused), 0) << "and the old client takes the new token";
+}
+
+// Nothing goes up without the address and the kind of hash that the route names.
+TEST_F(Road, ALoginThatCouldntHearOfItsSpacesAsksForThemAgain) {
+    setRouteSource([](const QString& account, QVector<RouterAddr>& routes) {
+        QString json;
+        return !CloudNetPDSBase(account).getRoutePolicy(account, routes, json);
+    });
+    AccountManager::instance()->deleteLoginAccount(Cloud::Account, true);
+    service.loseAnswer({"/user/route/qryRoutePolicy"});
+    logIn();
+    send(*pds(), upload(put("file.txt", "text")));
+    setRouteSource({});
+    EXPECT_EQ(service.read("file.txt"), "text");
 }
 
 TEST_F(Road, ARefusedPageLeavesAResumedFileAsItWas) {

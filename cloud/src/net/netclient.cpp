@@ -65,7 +65,10 @@ bool NetClient::isCurrentAccount() const {
 }
 
 qint64 NetClient::login() {
-    if (m_accountData.needLogin.loadAcquire() == 0) return net::Success;
+    if (m_accountData.needLogin.loadAcquire() == 0) {
+        if (m_accountData.routes.isEmpty()) AccountInterface::learnRoutes(m_accountData);
+        return net::Success;
+    }
     if (!m_logins) return net::Failed;
     const QString loginName = m_accountData.loginName;
     AccountLogin::AccountData record;  // no password: the account library repeats the login with its own

@@ -49,6 +49,17 @@ TEST_F(DownloadTest, FilesComeToTheirPlace) {
     EXPECT_EQ(names(), QStringList({"a.txt", "empty"}));
 }
 
+// The host would hear that it has expired if it were used once more.
+TEST_F(DownloadTest, AnEndedLoginIsRenewedOnTheWay) {
+    service.put("a.txt", "text");
+    const auto task = want("a.txt");
+    service.endLogins();
+    service.forgetRequests();
+    EXPECT_EQ(disk().download(task->getlsid(), {}), 0);
+    EXPECT_EQ(local("a.txt"), "text");
+    EXPECT_EQ(service.requests("/file/getDownloadUrl"), 2);
+}
+
 // A worker needn't be there when the disk has them.
 TEST_F(DownloadTest, SmallFilesOfWorkersEndTogether) {
     QVector<QSharedPointer<CloudFile>> tasks;

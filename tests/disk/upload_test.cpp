@@ -227,6 +227,18 @@ TEST_F(UploadTest, RefusedCompletionBeginsAnewUnderTheSameName) {
     EXPECT_EQ(service.tree().size(), 1u);
 }
 
+TEST_F(UploadTest, AnEndedLoginIsRenewedOnTheWay) {
+    const auto task = addUpload(put("a.bin", bytes(2 * Part)));
+    service.endLogins();
+    service.slow(10_MiB, {{}, "PUT", 1, Requests::Always});
+    auto code = std::async(std::launch::async, [&] { return upload(task); });
+    ASSERT_TRUE(eventually([&] { return service.requests("/file/create") == 2; }));
+    service.endLogins();  // while the parts go out, so that the report meets it
+    EXPECT_EQ(code.get(), 0);
+    EXPECT_TRUE(isFinished(task));
+    EXPECT_EQ(service.tree().size(), 1u);
+}
+
 TEST_F(UploadTest, FailuresTellTheirCode) {
     EXPECT_EQ(disk().uploadEx({}, {}), task::Failed);
     EXPECT_EQ(disk().uploadEx("unknown", {}), task::Failed);

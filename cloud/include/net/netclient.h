@@ -33,6 +33,8 @@ public:
     // send() has done for its own: the second refusal tells the host that the login has expired. True when
     // only this client's token was old and a newer login is in place.
     bool checkError(qint64 code, bool noticeAtOnce = false);
+    // For work that goes on with this client when its login ends: true when the code says so, and a new one is in place.
+    bool renewLogin(qint64 code);
 
     // How long pauses between tries are, in percent of what a request asks for. For tests.
     static void setPausePercent(int percent);

@@ -166,7 +166,8 @@ qint64 CloudDiskPDSManager::reportUploadComplete(QSharedPointer<CloudFileBase> t
     if (!task || !net) return task::Failed;
     QElapsedTimer timer;
     timer.start();
-    const qint64 code = uploadComplete(net, response, task->businessType, params);
+    qint64 code = uploadComplete(net, response, task->businessType, params);
+    if (net->renewLogin(code)) code = uploadComplete(net, response, task->businessType, params);
     CLOUD_LOG(level::info) << task->getlocalPath() << ",Thread Id:" << quintptr(QThread::currentThreadId())
                            << ",uploadComplete Execution Time: " << timer.elapsed() << "ms";
     if (code == task::Ok) {

@@ -144,7 +144,7 @@ struct CloudDiskPDSManager::DownloadRun {
             if (isFinal(code)) break;
             CLOUD_LOG(level::critical) << " name = " << task->getname() << ", sid = " << task->getsid() << ", "
                                        << problem << ". err = " << code << " continue times = " << tries;
-            if (tries < MostTries) NetClient::pause(1000);
+            if (tries < MostTries && !net->renewLogin(code)) NetClient::pause(1000);
         }
         if (code != task::Ok) return code;
         url = answer.m_strDownloadUrl.isEmpty() ? answer.m_strSecondUrl : answer.m_strDownloadUrl;

@@ -175,7 +175,7 @@ qint64 CloudDiskPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, 
                                    << ", continue times = " << tries;
         if (tries < MostAttempts) NetClient::pause(1000);
         if (isStopped()) return task::StopRequested;
-        if (net::isInvalidLoginCode(code)) client->login();
+        client->renewLogin(code);
     }
     if (code != task::Ok) return code;
     if (sid.isEmpty()) {

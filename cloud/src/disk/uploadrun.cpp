@@ -42,6 +42,7 @@ qint64 UploadRun::go() {
         if (code == task::Ok || code == task::RapidUpload || isStopped()) break;
         if (m_isStale) continue;
         if (ErrorCodeManagement::isNoRetryErrorCode(code)) break;
+        m_client->renewLogin(code);
         if (code == result::UrlExpired && m_file->currentSize > before) tries = 1;  // it moves: begin to count anew
     }
     m_file->speed = 0;

@@ -139,7 +139,7 @@ qint64 UploadRun::fetchAddressesPatiently(bool allExpired) {
         CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", fetch upload url failure. err = " << code
                                    << " continue times = " << tries;
         if (tries == AddressTries || isStopped()) return code;
-        NetClient::pause(1000);
+        if (!m_client->renewLogin(code)) NetClient::pause(1000);
     }
 }
 

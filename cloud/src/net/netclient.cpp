@@ -87,6 +87,10 @@ qint64 NetClient::login() {
     return net::Success;
 }
 
+bool NetClient::renewLogin(qint64 code) {
+    return (net::isInvalidLoginCode(code) || code == net::NoToken) && login() == net::Success;
+}
+
 void NetClient::updateSyncDiskAccountData(AccountLogin::AccountData& record) {
     announceLogin(m_layer, record.userName);
 }

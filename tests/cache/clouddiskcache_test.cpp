@@ -189,6 +189,33 @@ TEST_F(CloudDiskCacheTest, ADownloadIsFoundByItsFileAtTheService) {
     EXPECT_EQ(cache().downloadNumber(), 1);
 }
 
+// Somebody may ask for a folder and for something in it at once.
+TEST_F(CloudDiskCacheTest, WhatLiesInAFolderGetsATaskOfItsOwnThere) {
+    const QString folder = dir.path(), file = dir.filePath("a.txt");
+    const auto make = [&](const QString& parent, const QString& path) {
+        return cache().makeUploadNode(parent, path, "sid", 0, "batch", {}, {}, {}, parent, true, 0, {});
+    };
+    const auto root = make({}, folder), alone = make({}, file);
+    const auto child = make(root->getlsid(), file);
+    EXPECT_NE(child, alone);
+    EXPECT_EQ(make(root->getlsid(), file), child);
+    EXPECT_EQ(cache().book().children(root->getlsid()), TaskBook::Tasks{child});
+}
+
+// Two downloads into one partial file would destroy each other's bytes.
+TEST_F(CloudDiskCacheTest, OfTasksWithOnePathTheNewestIsFoundAlsoAfterARestart) {
+    for (const char* lsid : {"stopped", "open"}) {
+        const auto file = task<CloudFile>(lsid);
+        file->operType = OperDownload;
+        file->status = lsid == QString("open") ? STATUS_DOWN_WAIT : STATUS_DOWN_STOP;
+        file->setlocalPath("/d/s.CloudDownload");
+        cache().add(file, true, true);
+    }
+    EXPECT_EQ(cache().findCacheByPath(1, "/d/s.CloudDownload", {})->getlsid(), "open");
+    cache().refreshAccount(1, "somebody");
+    EXPECT_EQ(cache().findCacheByPath(1, "/d/s.CloudDownload", {})->getlsid(), "open");
+}
+
 // Enough files for several stretches of a folder's list, in folders on two levels, one of them failed.
 TEST_F(CloudDiskCacheTest, PagesShowEachTaskOnceInTheOrderOfItsState) {
     addRoot();

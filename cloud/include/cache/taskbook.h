@@ -68,7 +68,8 @@ public:
     CloudFileBasePtr at(const QString& lsid) const;
     CloudFileBasePtr at(int id) const;
     QString lsidById(int id) const;
-    CloudFileBasePtr byPath(int accountId, const QString& localPath, const QString& seqNo) const;
+    // The newest one; with a parent the newest of those directly in that folder.
+    CloudFileBasePtr byPath(int accountId, const QString& localPath, const QString& seqNo, const QString& parent = {}) const;
     Tasks all() const;                        // in lsid order
     Tasks roots(Direction direction) const;   // without a folder above them, in order of their ids
     QVector<QSharedPointer<CloudFolder>> rootFolders() const;  // of both directions, in lsid order

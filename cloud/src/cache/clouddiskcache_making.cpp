@@ -28,7 +28,8 @@ QSharedPointer<CloudFileBase> CloudDiskCache::makeUploadNode(
     const QString& serverParentPath, const QString& businessRootSid, const QString& upSrvFilePath,
     const QString& sourceLsid, bool flag, int notifyFlag, const QString& dynamicId, Era era) {
     if (!plsid.isEmpty()) {
-        if (const auto known = getUpTaskInCache(accountId(), localPath, seqNo)) {
+        // Only of this folder: the same request may have asked for the file by itself, too.
+        if (const auto known = m_book.byPath(accountId(), localPath, seqNo, plsid)) {
             m_book.wake(known->getlsid());
             known->recordTimestamp("makeNode2");
             return known;

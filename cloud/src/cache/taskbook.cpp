@@ -28,14 +28,17 @@ QString TaskBook::lsidById(int id) const {
     return e ? e->lsid : QString();
 }
 
-CloudFileBasePtr TaskBook::byPath(int accountId, const QString& localPath, const QString& seqNo) const {
+CloudFileBasePtr TaskBook::byPath(int accountId, const QString& localPath, const QString& seqNo, const QString& parent) const {
     std::lock_guard<std::mutex> lock(m_core->mutex);
     const uint key = Core::keyOf(localPath, seqNo);
+    const Entry* newest = nullptr;
     for (auto it = m_core->byPath.constFind(key); it != m_core->byPath.constEnd() && it.key() == key; ++it) {
-        const CloudFileBasePtr& task = (*it)->record;  // the newest first
-        if (task->accountId == accountId && task->getlocalPath() == localPath && task->getseqNo() == seqNo) return task;
+        const CloudFileBase& task = *(*it)->record;
+        const bool isMeant = task.accountId == accountId && task.getlocalPath() == localPath && task.getseqNo() == seqNo &&
+                             (parent.isEmpty() || task.getplsid() == parent);
+        if (isMeant && (!newest || uint((*it)->id) > uint(newest->id))) newest = *it;  // without a row it has -1
     }
-    return {};
+    return newest ? newest->record : nullptr;
 }
 
 TaskBook::Tasks TaskBook::all() const {

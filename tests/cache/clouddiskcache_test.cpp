@@ -1,5 +1,8 @@
 #include "cache/clouddiskcache.h"
 
+#include <atomic>
+#include <thread>
+
 #include "tests/db/taskstore.h"
 
 class CloudDiskCacheTest : public TaskStore {
@@ -214,6 +217,21 @@ TEST_F(CloudDiskCacheTest, OfTasksWithOnePathTheNewestIsFoundAlsoAfterARestart) 
     EXPECT_EQ(cache().findCacheByPath(1, "/d/s.CloudDownload", {})->getlsid(), "open");
     cache().refreshAccount(1, "somebody");
     EXPECT_EQ(cache().findCacheByPath(1, "/d/s.CloudDownload", {})->getlsid(), "open");
+}
+
+TEST_F(CloudDiskCacheTest, TasksMayGoWhileAllOfThemAreChanged) {
+    const auto file = task("a");
+    std::atomic<bool> isOver{false};
+    std::thread person([&] {
+        while (!isOver) {
+            cache().addCache(file);
+            cache().deleteCache("a");
+        }
+    });
+    for (int i = 0; i < 20000; i++) cache().modifyAll(QList<QString>{"a"}, CloudDiskDb::status2, i);
+    isOver = true;
+    person.join();
+    EXPECT_TRUE(cache().rows().flush());
 }
 
 // Enough files for several stretches of a folder's list, in folders on two levels, one of them failed.

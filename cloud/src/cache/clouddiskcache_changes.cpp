@@ -43,8 +43,10 @@ int CloudDiskCache::modifyAll(const QVector<int>& ids, CloudDiskDb::Field field,
 
 int CloudDiskCache::modifyAll(const QList<QString>& lsids, CloudDiskDb::Field field, const QVariant& value) {
     QVector<TaskRows::Due> due;
-    for (const QString& lsid : lsids)
-        if (modify(lsid, field, value, false, false) == 0) due.append({at(lsid), {field}});
+    for (const QString& lsid : lsids) {
+        const FilePtr task = at(lsid);  // before: it may be deleted meanwhile
+        if (task && modify(lsid, field, value, false, false) == 0) due.append({task, {field}});
+    }
     m_rows.later(due);
     return 0;
 }

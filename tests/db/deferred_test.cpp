@@ -130,6 +130,31 @@ TEST_F(Deferred, AFullDiskKeepsTheWritesForTheNextFlush) {
     EXPECT_EQ(countTasks(db()), 300);
 }
 
+// Else a host that asks a few times a second could neither log out nor end.
+TEST_F(Deferred, AFullDiskIsntTriedOnceMoreForEachFlush) {
+    db().add(task("first"));
+    db().run("PRAGMA max_page_count=" + QString::fromStdString(answer("PRAGMA page_count")));
+    std::promise<void> haveAsked;
+    int runs = 0;
+    db().addTask([&runs, asked = haveAsked.get_future().share()] {
+        asked.wait();
+        ++runs;
+        const auto file = task("large");
+        file->setlocalPath(QString(100'000, 'x'));
+        db().add(file);
+    });
+    db().excTask();
+    const int triesOfAFlush = 4;
+    for (int i = 0; i < 20; ++i) db().excTask();
+    haveAsked.set_value();
+    ASSERT_TRUE(waitForWrites());
+    EXPECT_LE(runs, 2 * triesOfAFlush);
+    db().run("PRAGMA max_page_count=1000000");
+    db().excTask();
+    ASSERT_TRUE(waitForWrites());
+    EXPECT_EQ(countTasks(db()), 2);
+}
+
 // It throws because its insert failed; that alone doesn't make it a broken one.
 TEST_F(Deferred, AWriteWithoutRoomWaitsInItsPlace) {
     db().add(task("first"));

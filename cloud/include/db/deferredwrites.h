@@ -10,6 +10,7 @@
 // add() and handOver() may be called by any thread, also by a write. The jobs on the writer's thread share
 // this object with the store; finish(), called by the store's destructor, writes what is left and ends their
 // part in it.
+#include <atomic>
 #include <chrono>
 #include <deque>
 #include <functional>
@@ -48,6 +49,7 @@ private:
     std::mutex mutex;  // guards the two lists; never held while a write runs
     Writes waiting;    // for handOver()
     Writes accepted;   // for the writer's thread
+    std::atomic<bool> isHandedOver{false};  // a job for them waits; a second one would only try the same again
 
     std::timed_mutex running;  // held while writes run; taken before the database's lock
     DbBase* store;             // null once the store has finished

@@ -39,9 +39,10 @@ void DeferredWrites::add(Write write) {
 }
 
 void DeferredWrites::handOver() {
-    if (!acceptWaiting()) return;
+    if (!acceptWaiting() || isHandedOver.exchange(true)) return;
     AsyncTaskQueue::instance()->addTask([self = shared_from_this()] {
         std::lock_guard lock(self->running);
+        self->isHandedOver = false;  // what is accepted from now on may come too late for this one
         if (self->store) self->runAccepted();
     });
 }

@@ -135,6 +135,20 @@ TEST_F(CloudDiskCacheTest, ARestoreFinishesNoFolderWhoseEmptyFoldersAreMissing) 
     EXPECT_EQ(cache().at("root")->status, STATUS_UP_FINISH);
 }
 
+// There may be thousands of them.
+TEST_F(CloudDiskCacheTest, ARestoreWritesNothingOfFoldersThatAreFinished) {
+    addRoot();
+    add("a", STATUS_UP_WAIT);
+    cache().book().folderExists("root", "sid");
+    TaskRun::take("a")->end(0);
+    cache().rows().flush();
+    EXPECT_EQ(answer("SELECT status,size,currentSize FROM DownUpTasks WHERE lsid='root'"), "4,100,100");
+    const int changes = db().totalChanges();
+    cache().refreshAccount(1, "somebody");
+    EXPECT_EQ(db().totalChanges(), changes);
+    EXPECT_EQ(cache().at("root")->currentSize, 100);
+}
+
 TEST_F(CloudDiskCacheTest, LimitsCountFilesThatAreOnTheirWay) {
     addRoot();
     const int statuses[] = {STATUS_UP_WAIT, STATUS_UP_RUN, STATUS_UP_PAUSE, STATUS_UP_PAUSING, STATUS_UP_FINISH};

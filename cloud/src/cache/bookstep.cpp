@@ -9,7 +9,8 @@ namespace {
 const QVector<int> StateColumns{CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error};
 const QVector<int> UploadedColumns = StateColumns + QVector<int>{CloudDiskDb::transferUrl};
 const QVector<int> FinishedRootColumns{CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error,
-                                       CloudDiskDb::scanFinished, CloudDiskDb::showInFinishList, CloudDiskDb::size};
+                                       CloudDiskDb::scanFinished, CloudDiskDb::showInFinishList, CloudDiskDb::size,
+                                       CloudDiskDb::currentSize};
 const QVector<int> ScanColumn{CloudDiskDb::scanFinished};
 }  // namespace
 

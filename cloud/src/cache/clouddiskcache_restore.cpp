@@ -119,7 +119,8 @@ void normalizeFinishedRootFoldersAfterInit() {
             const bool isUpload = root->operType == OperUpload;
             const int status = isUpload ? STATUS_UP_FINISH : STATUS_DOWN_FINISH;
             const bool hasSize = isUpload && root->size > 0;
-            if (root->status == status && root->status2 == STAGE_DONE && !root->error && !hasSize) continue;
+            const bool isWhole = !hasSize || root->currentSize == root->size;
+            if (root->status == status && root->status2 == STAGE_DONE && !root->error && isWhole) continue;
             settleRoot(root, " normalize finished root folder after cache init", status, STAGE_DONE,
                        hasSize ? root->size : root->currentSize);
         }

@@ -27,6 +27,7 @@ constexpr int keptLogBytes = checkpointPages * 1024;
 constexpr int reservedLogBytes = 512 * 1024;
 constexpr int growthBytes = 256 * 1024;
 constexpr qint64 scarceRoom = 16 << 20;
+constexpr int usedLogPages = reservedLogBytes / 1024 / 8;  // with room left for the next transaction
 constexpr int roomIsKnownMs = 100;
 
 // The first read tells whether the password fits; nothing may be written before it. A new file gets its first
@@ -143,9 +144,9 @@ bool DbConnection::openLocked(const QString& password) {
     if (code != SQLITE_OK) return fails("open", code);
 
     const QByteArray settings = QByteArrayLiteral("PRAGMA cache_size=-") + QByteArray::number(cacheKiB) +
-                                "; PRAGMA wal_autocheckpoint=" + QByteArray::number(checkpointPages) +
                                 "; PRAGMA journal_size_limit=" + QByteArray::number(keptLogBytes);
     sqlite3_exec(handle, settings.constData(), nullptr, nullptr, nullptr);
+    sqlite3_wal_hook(handle, &DbConnection::logHasGrown, this);
     // Where the file system can't share a log between processes, the old journal stays, and with it the full
     // synchronisation that it needs.
     bool hasLog = false;
@@ -187,7 +188,19 @@ bool DbConnection::fails(const char* what, int code) {
 }
 
 bool DbConnection::hasMadeRoom(int code) {
-    return hasFoundNoRoom(code) && levels == 0 && endLog(SQLITE_CHECKPOINT_RESTART);
+    return hasFoundNoRoom(code) && levels == 0 && makeRoom();
+}
+
+// A log that has grown large gives its room back. One that a transaction has filled the disk with would else keep it.
+bool DbConnection::makeRoom() {
+    const bool isLarge = QFileInfo(path + "-wal").size() > keptLogBytes;
+    return isLarge ? emptyLog() : endLog(SQLITE_CHECKPOINT_RESTART);
+}
+
+int DbConnection::logHasGrown(void* self, sqlite3* handle, const char* database, int pages) {
+    static_cast<DbConnection*>(self)->logPages = pages;
+    if (pages >= checkpointPages) sqlite3_wal_checkpoint(handle, database);
+    return SQLITE_OK;
 }
 
 bool DbConnection::emptyLog() {
@@ -203,6 +216,7 @@ bool DbConnection::endLog(int checkpointMode) {
     sqlite3_busy_timeout(handle, 0);
     const int code = sqlite3_wal_checkpoint_v2(handle, nullptr, checkpointMode, nullptr, nullptr);
     sqlite3_busy_timeout(handle, patienceMs);
+    if (code == SQLITE_OK) logPages = 0;
     return code == SQLITE_OK;
 }
 
@@ -255,8 +269,9 @@ bool DbConnection::execute(const char* statement) {
 bool DbConnection::begin() {
     lock();
     if (levels == 0) {
-        // A transaction that finds no room is lost, and its owner can't always repeat it.
-        if (isRoomScarce()) endLog(SQLITE_CHECKPOINT_RESTART);
+        // A transaction that finds no room is lost, and its owner can't always repeat it. Nor can everybody wait for the
+        // disk each time.
+        if (logPages > usedLogPages && isRoomScarce()) makeRoom();
         // Immediate: another process is waited for here, not refused at the first write.
         if (!opened || !execute("BEGIN IMMEDIATE")) {
             unlock();
@@ -300,7 +315,7 @@ bool DbConnection::rollback() {
 void DbConnection::endLevel() {
     if (--levels == 0) {
         doomed = false;
-        if (std::exchange(foundNoRoom, false)) endLog(SQLITE_CHECKPOINT_RESTART);  // for the next attempt
+        if (std::exchange(foundNoRoom, false)) makeRoom();  // for the next attempt
     }
     unlock();
 }
@@ -316,7 +331,7 @@ bool DbConnection::flush() {
     {
         std::lock_guard lock(*this);
         if (!opened || levels > 0) return false;
-        if (!isLogOnDisk) return isLogOnDisk = checkpoint();
+        if (!isLogOnDisk && !(isLogOnDisk = checkpoint())) return false;  // which may have left all to the log
     }
     QFile log(path + "-wal");
     return !log.exists() || (log.open(QIODevice::ReadOnly) && writeThrough(log));

@@ -20,6 +20,7 @@
 
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
+#include "platform/volumes.h"
 #include "tests/base/testkit.h"
 #include "tests/platform/fulldisk.h"
 #include "tests/platform/smalldisk.h"
@@ -245,10 +246,11 @@ TEST_F(Db, AWriteThatFindsNoRoomGetsThatOfTheLog) {
     }
 }
 
-// Others have taken all the room, and take what is given back, too.
-TEST_F(Db, ChangesOfRowsNeedNoRoomOnTheDisk) {
+namespace {
+// The play has a process and a disk of its own; it returns 0 when all went well.
+void playOnSmallDisk(int (*play)(SmallDisk&, Numbers&)) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
-    const auto changeOnFullDisk = [] {
+    const auto run = [play] {
         SmallDisk::askForOne();
         QTemporaryDir folder;
         SmallDisk disk(folder.filePath("disk"));
@@ -256,7 +258,15 @@ TEST_F(Db, ChangesOfRowsNeedNoRoomOnTheDisk) {
         DbBase::setDataFolder(disk.path());
         Numbers store;
         for (int i = 0; i < 100; ++i) store.run("INSERT INTO t (n, s) VALUES (?, 'some text')", i);
-        if (!store.emptyLog()) return 1;
+        return store.emptyLog() ? play(disk, store) : 1;
+    };
+    EXPECT_EXIT(std::_Exit(run()), testing::ExitedWithCode(0), "");
+}
+}  // namespace
+
+// Others have taken all the room, and take what is given back, too.
+TEST_F(Db, ChangesOfRowsNeedNoRoomOnTheDisk) {
+    playOnSmallDisk([](SmallDisk& disk, Numbers& store) {
         disk.leaveRoom(0);
         int lost = 0;
         for (int i = 0; i < 3000; ++i) {
@@ -264,8 +274,38 @@ TEST_F(Db, ChangesOfRowsNeedNoRoomOnTheDisk) {
             disk.leaveRoom(0);
         }
         return lost ? 2 : 0;
-    };
-    EXPECT_EXIT(std::_Exit(changeOnFullDisk()), testing::ExitedWithCode(0), "");
+    });
+}
+
+TEST_F(Db, ATransactionThatFillsTheDiskGivesItsRoomBack) {
+    playOnSmallDisk([](SmallDisk& disk, Numbers& store) {
+        constexpr qint64 room = 24 << 20;
+        disk.leaveRoom(room);
+        {
+            DbTransaction transaction(store);
+            while (store.run("INSERT INTO t (s) VALUES (?)", QString(1'000'000, 'x'))) continue;
+            if (transaction.commit()) return 2;
+        }
+        VolumeSpace left;
+        return readVolumeSpace(disk.path(), left) && left.free > room - (3 << 20) ? 0 : 3;
+    });
+}
+
+// Each time the log goes into the file, everybody waits for the disk.
+TEST_F(Db, AScarceDiskIsNotWaitedForByEachTransaction) {
+    playOnSmallDisk([](SmallDisk& disk, Numbers& store) {
+        disk.leaveRoom(8 << 20);
+        QByteArray before;
+        int waits = 0;
+        for (int i = 0; i < 200; ++i) {
+            DbTransaction transaction(store);
+            const QByteArray file = readFile(disk.path() + "/store.db");
+            if (file != before) ++waits;
+            before = file;
+            if (!store.run("UPDATE t SET s=? WHERE n=?", i, i % 100) || !transaction.commit()) return 2;
+        }
+        return waits > 1 && waits < 50 ? 0 : 3;
+    });
 }
 
 TEST_F(Db, TheFolderIsTheOneThatOtherFilesOfItsNameAreIn) {

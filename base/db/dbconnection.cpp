@@ -65,6 +65,11 @@ void emptyLogs() {
     }
 }
 
+void reserve(const QString& path, int bytes) {
+    QFile file(path);
+    if (file.open(QIODevice::ReadWrite | QIODevice::ExistingOnly)) reserveFileSpace(file.handle(), 0, bytes);
+}
+
 bool hasFoundNoRoom(int code) {
     return code == SQLITE_FULL || code == SQLITE_IOERR_WRITE;  // the latter at the end of a quota
 }
@@ -159,7 +164,8 @@ bool DbConnection::openLocked(const QString& password) {
                  nullptr);
     int growth = growthBytes;
     sqlite3_file_control(handle, "main", SQLITE_FCNTL_CHUNK_SIZE, &growth);
-    reserveLog();
+    sqlite3_exec(handle, readFirstPage, nullptr, nullptr, nullptr);  // a new file's log exists from here on
+    reserve(path + "-wal", reservedLogBytes);
     return true;
 }
 
@@ -171,6 +177,8 @@ int DbConnection::unlockFile(const QString& password, const char* firstStep) {
         return code;
     sqlite3_extended_result_codes(handle, 1);
     sqlite3_busy_timeout(handle, patienceMs);
+    // What is logged first has its room in the file, too. Only now: closing a file takes SQLite's locks of it away.
+    if (firstStep == makeFirstPage) reserve(path, growthBytes);
     const QByteArray key = password.toUtf8();
     if (const int code = sqlite3_key_v2(handle, "main", key.constData(), key.size())) return code;
     return sqlite3_exec(handle, firstStep, nullptr, nullptr, nullptr);
@@ -206,7 +214,7 @@ int DbConnection::logHasGrown(void* self, sqlite3* handle, const char* database,
 bool DbConnection::emptyLog() {
     std::lock_guard lock(*this);
     const bool isEmpty = endLog(SQLITE_CHECKPOINT_TRUNCATE);
-    if (isEmpty) reserveLog();
+    if (isEmpty) reserve(path + "-wal", reservedLogBytes);
     return isEmpty;
 }
 
@@ -218,11 +226,6 @@ bool DbConnection::endLog(int checkpointMode) {
     sqlite3_busy_timeout(handle, patienceMs);
     if (code == SQLITE_OK) logPages = 0;
     return code == SQLITE_OK;
-}
-
-void DbConnection::reserveLog() {
-    QFile log(path + "-wal");
-    if (log.open(QIODevice::ReadWrite | QIODevice::ExistingOnly)) reserveFileSpace(log.handle(), 0, reservedLogBytes);
 }
 
 bool DbConnection::isRoomScarce() {

@@ -68,7 +68,6 @@ private:
     bool openLocked(const QString& password);
     int unlockFile(const QString& password, const char* firstStep);  // SQLite's result
     void close();
-    void reserveLog();
     // All of the log goes into the file. What comes next begins at the log's start, so that it needs no more room.
     bool endLog(int checkpointMode);
     bool makeRoom();  // for the next write, on a full disk

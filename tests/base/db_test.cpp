@@ -13,6 +13,7 @@
 
 #include <sys/fsuid.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #define SQLITE_HAS_CODEC  // the header hides the key functions without it
@@ -247,18 +248,28 @@ TEST_F(Db, AWriteThatFindsNoRoomGetsThatOfTheLog) {
 }
 
 namespace {
-// The play has a process and a disk of its own; it returns 0 when all went well.
-void playOnSmallDisk(int (*play)(SmallDisk&, Numbers&)) {
+// Each play has a process of its own, all of them one disk; it returns 0 when all went well.
+void playOnSmallDisk(std::initializer_list<int (*)(SmallDisk&, Numbers&)> plays) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
-    const auto run = [play] {
+    const auto run = [plays] {
         SmallDisk::askForOne();
         QTemporaryDir folder;
         SmallDisk disk(folder.filePath("disk"));
         if (!disk.isReal()) return puts("this system lets no user have a disk"), 0;
         DbBase::setDataFolder(disk.path());
-        Numbers store;
-        for (int i = 0; i < 100; ++i) store.run("INSERT INTO t (n, s) VALUES (?, 'some text')", i);
-        return store.emptyLog() ? play(disk, store) : 1;
+        int result = 0;
+        for (const auto play : plays) {
+            const pid_t player = fork();
+            if (player == 0) {
+                Numbers store;
+                for (int i = 0; i < 100; ++i) store.run("INSERT OR IGNORE INTO t (n, s) VALUES (?, 'some text')", i);
+                std::_Exit(play(disk, store));  // as if it had been killed
+            }
+            int end = 1;
+            waitpid(player, &end, 0);
+            if (end != 0 && result == 0) result = WIFEXITED(end) ? WEXITSTATUS(end) : 1;
+        }
+        return result;
     };
     EXPECT_EXIT(std::_Exit(run()), testing::ExitedWithCode(0), "");
 }
@@ -266,7 +277,7 @@ void playOnSmallDisk(int (*play)(SmallDisk&, Numbers&)) {
 
 // Others have taken all the room, and take what is given back, too.
 TEST_F(Db, ChangesOfRowsNeedNoRoomOnTheDisk) {
-    playOnSmallDisk([](SmallDisk& disk, Numbers& store) {
+    const auto change = [](SmallDisk& disk, Numbers& store) {
         disk.leaveRoom(0);
         int lost = 0;
         for (int i = 0; i < 3000; ++i) {
@@ -274,11 +285,12 @@ TEST_F(Db, ChangesOfRowsNeedNoRoomOnTheDisk) {
             disk.leaveRoom(0);
         }
         return lost ? 2 : 0;
-    });
+    };
+    playOnSmallDisk({change, change});
 }
 
 TEST_F(Db, ATransactionThatFillsTheDiskGivesItsRoomBack) {
-    playOnSmallDisk([](SmallDisk& disk, Numbers& store) {
+    playOnSmallDisk({[](SmallDisk& disk, Numbers& store) {
         constexpr qint64 room = 24 << 20;
         disk.leaveRoom(room);
         {
@@ -288,12 +300,12 @@ TEST_F(Db, ATransactionThatFillsTheDiskGivesItsRoomBack) {
         }
         VolumeSpace left;
         return readVolumeSpace(disk.path(), left) && left.free > room - (3 << 20) ? 0 : 3;
-    });
+    }});
 }
 
 // Each time the log goes into the file, everybody waits for the disk.
 TEST_F(Db, AScarceDiskIsNotWaitedForByEachTransaction) {
-    playOnSmallDisk([](SmallDisk& disk, Numbers& store) {
+    playOnSmallDisk({[](SmallDisk& disk, Numbers& store) {
         disk.leaveRoom(8 << 20);
         QByteArray before;
         int waits = 0;
@@ -305,7 +317,7 @@ TEST_F(Db, AScarceDiskIsNotWaitedForByEachTransaction) {
             if (!store.run("UPDATE t SET s=? WHERE n=?", i, i % 100) || !transaction.commit()) return 2;
         }
         return waits > 1 && waits < 50 ? 0 : 3;
-    });
+    }});
 }
 
 TEST_F(Db, TheFolderIsTheOneThatOtherFilesOfItsNameAreIn) {

@@ -70,6 +70,17 @@ void reserve(const QString& path, int bytes) {
     if (file.open(QIODevice::ReadWrite | QIODevice::ExistingOnly)) reserveFileSpace(file.handle(), 0, bytes);
 }
 
+// The rows that the log takes next have their room in the file, too. Without it the log could never begin anew.
+void letFileGrow(sqlite3* handle) {
+    sqlite3_int64 size = 0;
+    const auto read = [](void* size, int, char** values, char**) {
+        *static_cast<sqlite3_int64*>(size) = QByteArray(values[0]).toLongLong() * 1024 + growthBytes / 2;
+        return 0;
+    };
+    sqlite3_exec(handle, "PRAGMA page_count", read, &size, nullptr);
+    sqlite3_file_control(handle, "main", SQLITE_FCNTL_SIZE_HINT, &size);
+}
+
 bool hasFoundNoRoom(int code) {
     return code == SQLITE_FULL || code == SQLITE_IOERR_WRITE;  // the latter at the end of a quota
 }
@@ -202,7 +213,9 @@ bool DbConnection::hasMadeRoom(int code) {
 // A log that has grown large gives its room back. One that a transaction has filled the disk with would else keep it.
 bool DbConnection::makeRoom() {
     const bool isLarge = QFileInfo(path + "-wal").size() > keptLogBytes;
-    return isLarge ? emptyLog() : endLog(SQLITE_CHECKPOINT_RESTART);
+    const bool hasRoom = isLarge ? emptyLog() : endLog(SQLITE_CHECKPOINT_RESTART);
+    if (hasRoom) letFileGrow(handle);
+    return hasRoom;
 }
 
 int DbConnection::logHasGrown(void* self, sqlite3* handle, const char* database, int pages) {
@@ -232,7 +245,9 @@ bool DbConnection::isRoomScarce() {
     if (lookedForRoom.isValid() && !lookedForRoom.hasExpired(roomIsKnownMs)) return roomIsScarce;
     lookedForRoom.start();
     VolumeSpace space;
-    return roomIsScarce = readVolumeSpace(path, space) && space.free < scarceRoom;
+    const bool isScarce = readVolumeSpace(path, space) && space.free < scarceRoom;
+    if (isScarce && !roomIsScarce) logPages = std::numeric_limits<int>::max();  // into the file while there is room
+    return roomIsScarce = isScarce;
 }
 
 bool DbConnection::isLost() const {
@@ -272,9 +287,9 @@ bool DbConnection::execute(const char* statement) {
 bool DbConnection::begin() {
     lock();
     if (levels == 0) {
-        // A transaction that finds no room is lost, and its owner can't always repeat it. Nor can everybody wait for the
-        // disk each time.
-        if (logPages > usedLogPages && isRoomScarce()) makeRoom();
+        // A transaction that finds no room is lost, and its owner can't always repeat it. Nor can everybody wait for
+        // the disk each time.
+        if (isRoomScarce() && logPages > usedLogPages) makeRoom();
         // Immediate: another process is waited for here, not refused at the first write.
         if (!opened || !execute("BEGIN IMMEDIATE")) {
             unlock();

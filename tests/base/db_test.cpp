@@ -275,18 +275,41 @@ void playOnSmallDisk(std::initializer_list<int (*)(SmallDisk&, Numbers&)> plays)
 }
 }  // namespace
 
+namespace {
 // Others have taken all the room, and take what is given back, too.
-TEST_F(Db, ChangesOfRowsNeedNoRoomOnTheDisk) {
-    const auto change = [](SmallDisk& disk, Numbers& store) {
+int changeRowsOnFullDisk(SmallDisk& disk, Numbers& store) {
+    disk.leaveRoom(0);
+    int lost = 0;
+    for (int i = 0; i < 3000; ++i) {
+        if (!store.run("UPDATE t SET s=? WHERE n=?", QString::number(i), i % 100)) ++lost;
         disk.leaveRoom(0);
-        int lost = 0;
-        for (int i = 0; i < 3000; ++i) {
-            if (!store.run("UPDATE t SET s=? WHERE n=?", QString::number(i), i % 100)) ++lost;
-            disk.leaveRoom(0);
-        }
-        return lost ? 2 : 0;
+    }
+    return lost ? 2 : 0;
+}
+
+// The file grows by so many pages at a time, and the latest rows are just behind its end.
+int addRowsThenFillDisk(SmallDisk& disk, Numbers& store) {
+    disk.leaveRoom();
+    const auto add = [&] { return store.run("INSERT INTO t (s) VALUES (?)", QString(800, 'x')); };
+    const auto pages = [&] {
+        SqlQuery rows(store.db());
+        rows.run("PRAGMA page_count");
+        return rows.next() ? rows.intValue(0) : 0;
     };
-    playOnSmallDisk({change, change});
+    while (pages() % 256 < 250)
+        if (!add()) return 3;
+    if (!store.emptyLog()) return 4;
+    disk.leaveRoom(4 << 20);
+    for (int i = 0; i < 10; ++i) {
+        DbTransaction transaction(store);
+        if (!add() || !transaction.commit()) return 5;
+    }
+    return changeRowsOnFullDisk(disk, store);
+}
+}  // namespace
+
+TEST_F(Db, ChangesOfRowsNeedNoRoomOnTheDisk) {
+    playOnSmallDisk({changeRowsOnFullDisk, changeRowsOnFullDisk, addRowsThenFillDisk});
 }
 
 TEST_F(Db, ATransactionThatFillsTheDiskGivesItsRoomBack) {

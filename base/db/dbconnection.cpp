@@ -27,6 +27,7 @@ constexpr int keptLogBytes = checkpointPages * 1024;
 constexpr int reservedLogBytes = 512 * 1024;
 constexpr int growthBytes = 256 * 1024;
 constexpr qint64 scarceRoom = 16 << 20;
+constexpr int usedLogPages = reservedLogBytes / 1024 / 8;  // with room left for the next transaction
 constexpr int roomIsKnownMs = 100;
 
 // The first read tells whether the password fits; nothing may be written before it. A new file gets its first
@@ -62,6 +63,22 @@ void emptyLogs() {
         const std::unique_lock lock(*connection, std::try_to_lock);
         if (lock) connection->emptyLog();
     }
+}
+
+void reserve(const QString& path, int bytes) {
+    QFile file(path);
+    if (file.open(QIODevice::ReadWrite | QIODevice::ExistingOnly)) reserveFileSpace(file.handle(), 0, bytes);
+}
+
+// The rows that the log takes next have their room in the file, too. Without it the log could never begin anew.
+void letFileGrow(sqlite3* handle) {
+    sqlite3_int64 size = 0;
+    const auto read = [](void* size, int, char** values, char**) {
+        *static_cast<sqlite3_int64*>(size) = QByteArray(values[0]).toLongLong() * 1024 + growthBytes / 2;
+        return 0;
+    };
+    sqlite3_exec(handle, "PRAGMA page_count", read, &size, nullptr);
+    sqlite3_file_control(handle, "main", SQLITE_FCNTL_SIZE_HINT, &size);
 }
 
 bool hasFoundNoRoom(int code) {
@@ -143,9 +160,9 @@ bool DbConnection::openLocked(const QString& password) {
     if (code != SQLITE_OK) return fails("open", code);
 
     const QByteArray settings = QByteArrayLiteral("PRAGMA cache_size=-") + QByteArray::number(cacheKiB) +
-                                "; PRAGMA wal_autocheckpoint=" + QByteArray::number(checkpointPages) +
                                 "; PRAGMA journal_size_limit=" + QByteArray::number(keptLogBytes);
     sqlite3_exec(handle, settings.constData(), nullptr, nullptr, nullptr);
+    sqlite3_wal_hook(handle, &DbConnection::logHasGrown, this);
     // Where the file system can't share a log between processes, the old journal stays, and with it the full
     // synchronisation that it needs.
     bool hasLog = false;
@@ -158,7 +175,8 @@ bool DbConnection::openLocked(const QString& password) {
                  nullptr);
     int growth = growthBytes;
     sqlite3_file_control(handle, "main", SQLITE_FCNTL_CHUNK_SIZE, &growth);
-    reserveLog();
+    sqlite3_exec(handle, readFirstPage, nullptr, nullptr, nullptr);  // a new file's log exists from here on
+    reserve(path + "-wal", reservedLogBytes);
     return true;
 }
 
@@ -170,6 +188,8 @@ int DbConnection::unlockFile(const QString& password, const char* firstStep) {
         return code;
     sqlite3_extended_result_codes(handle, 1);
     sqlite3_busy_timeout(handle, patienceMs);
+    // What is logged first has its room in the file, too. Only now: closing a file takes SQLite's locks of it away.
+    if (firstStep == makeFirstPage) reserve(path, growthBytes);
     const QByteArray key = password.toUtf8();
     if (const int code = sqlite3_key_v2(handle, "main", key.constData(), key.size())) return code;
     return sqlite3_exec(handle, firstStep, nullptr, nullptr, nullptr);
@@ -187,13 +207,27 @@ bool DbConnection::fails(const char* what, int code) {
 }
 
 bool DbConnection::hasMadeRoom(int code) {
-    return hasFoundNoRoom(code) && levels == 0 && endLog(SQLITE_CHECKPOINT_RESTART);
+    return hasFoundNoRoom(code) && levels == 0 && makeRoom();
+}
+
+// A log that has grown large gives its room back. One that a transaction has filled the disk with would else keep it.
+bool DbConnection::makeRoom() {
+    const bool isLarge = QFileInfo(path + "-wal").size() > keptLogBytes;
+    const bool hasRoom = isLarge ? emptyLog() : endLog(SQLITE_CHECKPOINT_RESTART);
+    if (hasRoom) letFileGrow(handle);
+    return hasRoom;
+}
+
+int DbConnection::logHasGrown(void* self, sqlite3* handle, const char* database, int pages) {
+    static_cast<DbConnection*>(self)->logPages = pages;
+    if (pages >= checkpointPages) sqlite3_wal_checkpoint(handle, database);
+    return SQLITE_OK;
 }
 
 bool DbConnection::emptyLog() {
     std::lock_guard lock(*this);
     const bool isEmpty = endLog(SQLITE_CHECKPOINT_TRUNCATE);
-    if (isEmpty) reserveLog();
+    if (isEmpty) reserve(path + "-wal", reservedLogBytes);
     return isEmpty;
 }
 
@@ -203,19 +237,17 @@ bool DbConnection::endLog(int checkpointMode) {
     sqlite3_busy_timeout(handle, 0);
     const int code = sqlite3_wal_checkpoint_v2(handle, nullptr, checkpointMode, nullptr, nullptr);
     sqlite3_busy_timeout(handle, patienceMs);
+    if (code == SQLITE_OK) logPages = 0;
     return code == SQLITE_OK;
-}
-
-void DbConnection::reserveLog() {
-    QFile log(path + "-wal");
-    if (log.open(QIODevice::ReadWrite | QIODevice::ExistingOnly)) reserveFileSpace(log.handle(), 0, reservedLogBytes);
 }
 
 bool DbConnection::isRoomScarce() {
     if (lookedForRoom.isValid() && !lookedForRoom.hasExpired(roomIsKnownMs)) return roomIsScarce;
     lookedForRoom.start();
     VolumeSpace space;
-    return roomIsScarce = readVolumeSpace(path, space) && space.free < scarceRoom;
+    const bool isScarce = readVolumeSpace(path, space) && space.free < scarceRoom;
+    if (isScarce && !roomIsScarce) logPages = std::numeric_limits<int>::max();  // into the file while there is room
+    return roomIsScarce = isScarce;
 }
 
 bool DbConnection::isLost() const {
@@ -255,8 +287,9 @@ bool DbConnection::execute(const char* statement) {
 bool DbConnection::begin() {
     lock();
     if (levels == 0) {
-        // A transaction that finds no room is lost, and its owner can't always repeat it.
-        if (isRoomScarce()) endLog(SQLITE_CHECKPOINT_RESTART);
+        // A transaction that finds no room is lost, and its owner can't always repeat it. Nor can everybody wait for
+        // the disk each time.
+        if (isRoomScarce() && logPages > usedLogPages) makeRoom();
         // Immediate: another process is waited for here, not refused at the first write.
         if (!opened || !execute("BEGIN IMMEDIATE")) {
             unlock();
@@ -300,7 +333,7 @@ bool DbConnection::rollback() {
 void DbConnection::endLevel() {
     if (--levels == 0) {
         doomed = false;
-        if (std::exchange(foundNoRoom, false)) endLog(SQLITE_CHECKPOINT_RESTART);  // for the next attempt
+        if (std::exchange(foundNoRoom, false)) makeRoom();  // for the next attempt
     }
     unlock();
 }
@@ -316,7 +349,7 @@ bool DbConnection::flush() {
     {
         std::lock_guard lock(*this);
         if (!opened || levels > 0) return false;
-        if (!isLogOnDisk) return isLogOnDisk = checkpoint();
+        if (!isLogOnDisk && !(isLogOnDisk = checkpoint())) return false;  // which may have left all to the log
     }
     QFile log(path + "-wal");
     return !log.exists() || (log.open(QIODevice::ReadOnly) && writeThrough(log));

@@ -12,6 +12,7 @@
 #include <QString>
 #include <atomic>
 #include <chrono>
+#include <limits>
 #include <memory>
 #include <mutex>
 
@@ -67,9 +68,10 @@ private:
     bool openLocked(const QString& password);
     int unlockFile(const QString& password, const char* firstStep);  // SQLite's result
     void close();
-    void reserveLog();
     // All of the log goes into the file. What comes next begins at the log's start, so that it needs no more room.
     bool endLog(int checkpointMode);
+    bool makeRoom();  // for the next write, on a full disk
+    static int logHasGrown(void* self, sqlite3* handle, const char* database, int pages);  // after each commit
     bool execute(const char* statement);  // the first one of a text, kept prepared
     // A full or failing disk loses the whole transaction: SQLite takes it back by itself, or only the
     // statement that found no room. What the owner still does in it must then fail, too, or it would be
@@ -96,6 +98,7 @@ private:
     int levels = 0;
     bool doomed = false;       // the open transaction can only end undone
     bool foundNoRoom = false;  // since the outermost transaction began
+    int logPages = std::numeric_limits<int>::max();  // since the log's start; a former process may have left some
     QElapsedTimer lookedForRoom;
     bool roomIsScarce = false;
     bool isLogOnDisk = false;  // its name and its beginning: what is added later needs no more than its own bytes there

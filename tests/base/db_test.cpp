@@ -13,6 +13,7 @@
 
 #include <sys/fsuid.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #define SQLITE_HAS_CODEC  // the header hides the key functions without it
@@ -20,6 +21,7 @@
 
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
+#include "platform/volumes.h"
 #include "tests/base/testkit.h"
 #include "tests/platform/fulldisk.h"
 #include "tests/platform/smalldisk.h"
@@ -245,27 +247,100 @@ TEST_F(Db, AWriteThatFindsNoRoomGetsThatOfTheLog) {
     }
 }
 
-// Others have taken all the room, and take what is given back, too.
-TEST_F(Db, ChangesOfRowsNeedNoRoomOnTheDisk) {
+namespace {
+// Each play has a process of its own, all of them one disk; it returns 0 when all went well.
+void playOnSmallDisk(std::initializer_list<int (*)(SmallDisk&, Numbers&)> plays) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
-    const auto changeOnFullDisk = [] {
+    const auto run = [plays] {
         SmallDisk::askForOne();
         QTemporaryDir folder;
         SmallDisk disk(folder.filePath("disk"));
         if (!disk.isReal()) return puts("this system lets no user have a disk"), 0;
         DbBase::setDataFolder(disk.path());
-        Numbers store;
-        for (int i = 0; i < 100; ++i) store.run("INSERT INTO t (n, s) VALUES (?, 'some text')", i);
-        if (!store.emptyLog()) return 1;
-        disk.leaveRoom(0);
-        int lost = 0;
-        for (int i = 0; i < 3000; ++i) {
-            if (!store.run("UPDATE t SET s=? WHERE n=?", QString::number(i), i % 100)) ++lost;
-            disk.leaveRoom(0);
+        int result = 0;
+        for (const auto play : plays) {
+            const pid_t player = fork();
+            if (player == 0) {
+                Numbers store;
+                for (int i = 0; i < 100; ++i) store.run("INSERT OR IGNORE INTO t (n, s) VALUES (?, 'some text')", i);
+                std::_Exit(play(disk, store));  // as if it had been killed
+            }
+            int end = 1;
+            waitpid(player, &end, 0);
+            if (end != 0 && result == 0) result = WIFEXITED(end) ? WEXITSTATUS(end) : 1;
         }
-        return lost ? 2 : 0;
+        return result;
     };
-    EXPECT_EXIT(std::_Exit(changeOnFullDisk()), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(std::_Exit(run()), testing::ExitedWithCode(0), "");
+}
+}  // namespace
+
+namespace {
+// Others have taken all the room, and take what is given back, too.
+int changeRowsOnFullDisk(SmallDisk& disk, Numbers& store) {
+    disk.leaveRoom(0);
+    int lost = 0;
+    for (int i = 0; i < 3000; ++i) {
+        if (!store.run("UPDATE t SET s=? WHERE n=?", QString::number(i), i % 100)) ++lost;
+        disk.leaveRoom(0);
+    }
+    return lost ? 2 : 0;
+}
+
+// The file grows by so many pages at a time, and the latest rows are just behind its end.
+int addRowsThenFillDisk(SmallDisk& disk, Numbers& store) {
+    disk.leaveRoom();
+    const auto add = [&] { return store.run("INSERT INTO t (s) VALUES (?)", QString(800, 'x')); };
+    const auto pages = [&] {
+        SqlQuery rows(store.db());
+        rows.run("PRAGMA page_count");
+        return rows.next() ? rows.intValue(0) : 0;
+    };
+    while (pages() % 256 < 250)
+        if (!add()) return 3;
+    if (!store.emptyLog()) return 4;
+    disk.leaveRoom(4 << 20);
+    for (int i = 0; i < 10; ++i) {
+        DbTransaction transaction(store);
+        if (!add() || !transaction.commit()) return 5;
+    }
+    return changeRowsOnFullDisk(disk, store);
+}
+}  // namespace
+
+TEST_F(Db, ChangesOfRowsNeedNoRoomOnTheDisk) {
+    playOnSmallDisk({changeRowsOnFullDisk, changeRowsOnFullDisk, addRowsThenFillDisk});
+}
+
+TEST_F(Db, ATransactionThatFillsTheDiskGivesItsRoomBack) {
+    playOnSmallDisk({[](SmallDisk& disk, Numbers& store) {
+        constexpr qint64 room = 24 << 20;
+        disk.leaveRoom(room);
+        {
+            DbTransaction transaction(store);
+            while (store.run("INSERT INTO t (s) VALUES (?)", QString(1'000'000, 'x'))) continue;
+            if (transaction.commit()) return 2;
+        }
+        VolumeSpace left;
+        return readVolumeSpace(disk.path(), left) && left.free > room - (3 << 20) ? 0 : 3;
+    }});
+}
+
+// Each time the log goes into the file, everybody waits for the disk.
+TEST_F(Db, AScarceDiskIsNotWaitedForByEachTransaction) {
+    playOnSmallDisk({[](SmallDisk& disk, Numbers& store) {
+        disk.leaveRoom(8 << 20);
+        QByteArray before;
+        int waits = 0;
+        for (int i = 0; i < 200; ++i) {
+            DbTransaction transaction(store);
+            const QByteArray file = readFile(disk.path() + "/store.db");
+            if (file != before) ++waits;
+            before = file;
+            if (!store.run("UPDATE t SET s=? WHERE n=?", i, i % 100) || !transaction.commit()) return 2;
+        }
+        return waits > 1 && waits < 50 ? 0 : 3;
+    }});
 }
 
 TEST_F(Db, TheFolderIsTheOneThatOtherFilesOfItsNameAreIn) {

@@ -215,6 +215,44 @@ TEST_F(UploadTest, LostCompletionIsReportedAgainWithoutSendingAnything) {
     EXPECT_EQ(service.tree().size(), 1u);
 }
 
+// It has changed the file before this one asks again.
+TEST_F(UploadTest, AndTheOtherDevicesVersionStays) {
+    for (const qint64 size : {qint64(100), 2 * Part}) {
+        SCOPED_TRACE(size);
+        const QString name = QString("completed%1.bin").arg(size);
+        const auto completed = addUpload(put(name, bytes(size)));
+        service.loseAnswer({"/file/complete", {}, 1, 1});
+        EXPECT_EQ(upload(completed), 0);
+        ASSERT_TRUE(eventually([&] { return completed->status == STATUS_UP_PAUSE; }));
+        service.put(name, "other device");
+        startAgain(completed);
+        upload(completed);
+        EXPECT_TRUE(isFinished(completed));
+        EXPECT_EQ(service.read(name), "other device");
+    }
+    EXPECT_EQ(service.tree().size(), 2u);
+}
+
+// Found after a lost answer, but not replaced yet: by then it may be another device's.
+TEST_F(UploadTest, AFileThatWasFoundIsLookedAtAgain) {
+    service.put("there.txt", "known");
+    const auto task = addUpload(put("a.txt", "known"));
+    service.loseAnswer({"/file/create", {}, 1, Requests::Always});
+    EXPECT_NE(upload(task), 0);
+    service.clearFaults();
+    writeFile(task->getlocalPath(), "changed");
+    service.fail(503, {"/file/create", {}, 1, Requests::Always});
+    startAgain(task);
+    EXPECT_NE(upload(task), 0);
+    service.clearFaults();
+    service.put("a.txt", "other device");
+    startAgain(task);
+    EXPECT_EQ(upload(task), 0);
+    EXPECT_TRUE(isFinished(task));
+    EXPECT_EQ(service.read("a.txt"), "other device");
+    EXPECT_EQ(service.read("a(1).txt"), "changed");
+}
+
 TEST_F(UploadTest, RefusedCompletionBeginsAnewUnderTheSameName) {
     const auto task = addUpload(put("a.txt", "text"));
     service.refuse("00009999", {"/file/complete"});

@@ -27,7 +27,8 @@ void forgetAnnounced(const CloudFileBasePtr& task) {
 }
 
 bool mayBeUnheard(const CloudFile& file, const FileStamp& now) {
-    return file.getsid().isEmpty() && !file.getHASH().isEmpty() && !isUploadSource(file, now);
+    if (file.getHASH().isEmpty()) return false;
+    return file.getsid().isEmpty() ? !isUploadSource(file, now) : file.gettaskId().isEmpty();
 }
 
 bool isOfOtherUpload(const QString& sid, const CloudFileBase& task) {

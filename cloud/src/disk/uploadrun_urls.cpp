@@ -69,7 +69,17 @@ qint64 UploadRun::resume() {
     if (code != task::Ok)
         CLOUD_LOG(level::critical) << " name = " << m_file->getname()
                                    << ", updateUploadTaskUrl failed.,  error = " << code;
-    return code;
+    return saysForgotten(code) && finishIfCompleted() ? qint64(task::Ok) : code;
+}
+
+// The service also forgets an upload when it has completed it, of which nobody may have heard. Made anew it would replace
+// what another device has done with the file since.
+bool UploadRun::finishIfCompleted() {
+    const int space = m_file->businessType;
+    const qint64 code = isSharedSpace(space) ? m_client->uploadComplete(space, m_params, m_response)
+                                             : m_client->uploadComplete(m_response, space);
+    if (code == task::Ok) finishWithoutTransfer(STAGE_DONE);
+    return code == task::Ok;
 }
 
 // Somebody may only have touched the file.
@@ -257,21 +267,23 @@ qint64 UploadRun::findUnheard(CloudNetUploadRequestPDSParam& request) {
     const auto drive = m_client.dynamicCast<CloudPDSNet>();
     if (!drive || isSharedSpace(request.businessType) || !mayBeUnheard(*m_file, m_stamp)) return task::Ok;
     if (request.businessType != SafeBoxSpace) drive->setSessionid({});  // names would be looked for in the safe box
-    bool isTaken = false;
+    bool isTaken = !request.fileId.isEmpty();
     CloudNetDownloadRequestPDSParam found;
     CloudNetDownloadPDSResponse details;
     found.businessType = request.businessType;
-    qint64 code = drive->checkExits(pds::parentId(request.folderID), QFileInfo(m_path).fileName(), {}, isTaken, nullptr,
-                                    &found.fileId);
+    found.fileId = request.fileId;
+    qint64 code = task::Ok;
+    if (!isTaken)
+        code = drive->checkExits(pds::parentId(request.folderID), QFileInfo(m_path).fileName(), {}, isTaken, nullptr,
+                                 &found.fileId);
     if (code == task::Ok && isTaken) code = drive->getDownloadFilePDSUrl(found, details);
     const bool isAnswered = task::isOfService(code) || ErrorCodeManagement::isNoRetryErrorCode(code);
     if (code != task::Ok) return isAnswered ? qint64(task::Ok) : code;  // a folder, or a file that nobody may have
     const bool isSame = details.m_strContentHash.compare(m_file->getHASH(), Qt::CaseInsensitive) == 0;
     static std::mutex claiming;  // two uploads may have found it at once
     const std::lock_guard<std::mutex> lock(claiming);
-    if (!isSame || isOfOtherUpload(found.fileId, *m_file)) return task::Ok;
-    request.fileId = found.fileId;
-    keepFacts(m_file, {{CloudDiskDb::sid, found.fileId}});
+    request.fileId = isSame && !isOfOtherUpload(found.fileId, *m_file) ? found.fileId : QString();
+    keepFacts(m_file, {{CloudDiskDb::sid, request.fileId}});
     return task::Ok;
 }
 

@@ -215,22 +215,24 @@ TEST_F(UploadTest, LostCompletionIsReportedAgainWithoutSendingAnything) {
     EXPECT_EQ(service.tree().size(), 1u);
 }
 
-// It has changed the file before this one asks again.
+// It has changed the file before this one asks again, and perhaps this one, too.
 TEST_F(UploadTest, AndTheOtherDevicesVersionStays) {
-    for (const qint64 size : {qint64(100), 2 * Part}) {
+    for (const auto& [size, isChanged] : {std::pair(qint64(100), false), {2 * Part, false}, {qint64(100), true}}) {
         SCOPED_TRACE(size);
-        const QString name = QString("completed%1.bin").arg(size);
-        const auto completed = addUpload(put(name, bytes(size)));
+        const QString name = isChanged ? "changed" : QString("completed%1").arg(size);
+        const auto completed = addUpload(put(name, bytes(size, isChanged)));
         service.loseAnswer({"/file/complete", {}, 1, 1});
         EXPECT_EQ(upload(completed), 0);
         ASSERT_TRUE(eventually([&] { return completed->status == STATUS_UP_PAUSE; }));
         service.put(name, "other device");
+        if (isChanged) writeFile(completed->getlocalPath(), "changed");
         startAgain(completed);
         upload(completed);
         EXPECT_TRUE(isFinished(completed));
         EXPECT_EQ(service.read(name), "other device");
     }
-    EXPECT_EQ(service.tree().size(), 2u);
+    EXPECT_EQ(service.read("changed(1)"), "changed");
+    EXPECT_EQ(service.tree().size(), 4u);
 }
 
 // Found after a lost answer, but not replaced yet: by then it may be another device's.

@@ -27,8 +27,8 @@ void forgetAnnounced(const CloudFileBasePtr& task) {
 }
 
 bool mayBeUnheard(const CloudFile& file, const FileStamp& now) {
-    if (file.getHASH().isEmpty()) return false;
-    return file.getsid().isEmpty() ? !isUploadSource(file, now) : file.gettaskId().isEmpty();
+    const bool hasNoUpload = !file.getsid().isEmpty() && file.gettaskId().isEmpty();
+    return !file.getHASH().isEmpty() && (hasNoUpload || !isUploadSource(file, now));
 }
 
 bool isOfOtherUpload(const QString& sid, const CloudFileBase& task) {

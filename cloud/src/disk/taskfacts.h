@@ -20,8 +20,8 @@ void keepFacts(const CloudFileBasePtr& task, const TaskFacts& facts, RowWrite wr
 // A request for an upload makes the file at once if the service knows its content. What the request says is kept with the
 // task before it goes out (keepAnnounced() of the disk manager), as its answer may get lost, or this process end.
 void forgetAnnounced(const CloudFileBasePtr& task);  // it was refused
-// Whether it may have been made of another content than the local file has now; or it is known to be there, but as this file
-// has no upload yet, another device may have changed it since.
+// Whether it may have been made of another content than the local file has now. Or its id is known, but not from an upload
+// that goes on: then another device may have changed it since.
 bool mayBeUnheard(const CloudFile& file, const FileStamp& now);
 // What has the name that was asked for may also have been made by another upload, of another local file or folder.
 bool isOfOtherUpload(const QString& sid, const CloudFileBase& task);

@@ -69,17 +69,21 @@ qint64 UploadRun::resume() {
     if (code != task::Ok)
         CLOUD_LOG(level::critical) << " name = " << m_file->getname()
                                    << ", updateUploadTaskUrl failed.,  error = " << code;
-    return saysForgotten(code) && finishIfCompleted() ? qint64(task::Ok) : code;
+    if (!saysForgotten(code) || !isCompleted()) return code;
+    finishWithoutTransfer(STAGE_DONE);
+    return task::Ok;
 }
 
 // The service also forgets an upload when it has completed it, of which nobody may have heard. Made anew it would replace
 // what another device has done with the file since.
-bool UploadRun::finishIfCompleted() {
+bool UploadRun::isCompleted() {
     const int space = m_file->businessType;
-    const qint64 code = isSharedSpace(space) ? m_client->uploadComplete(space, m_params, m_response)
-                                             : m_client->uploadComplete(m_response, space);
-    if (code == task::Ok) finishWithoutTransfer(STAGE_DONE);
-    return code == task::Ok;
+    CloudNetUploadPDSResponse begun;
+    begun.m_strFileId = m_file->getsid();
+    begun.m_strUploadId = m_file->gettaskId();
+    begun.m_strContentHash = m_file->getHASH();
+    return task::Ok == (isSharedSpace(space) ? m_client->uploadComplete(space, m_params, begun)
+                                             : m_client->uploadComplete(begun, space));
 }
 
 // Somebody may only have touched the file.
@@ -278,12 +282,16 @@ qint64 UploadRun::findUnheard(CloudNetUploadRequestPDSParam& request) {
                                  &found.fileId);
     if (code == task::Ok && isTaken) code = drive->getDownloadFilePDSUrl(found, details);
     const bool isAnswered = task::isOfService(code) || ErrorCodeManagement::isNoRetryErrorCode(code);
-    if (code != task::Ok) return isAnswered ? qint64(task::Ok) : code;  // a folder, or a file that nobody may have
-    const bool isSame = details.m_strContentHash.compare(m_file->getHASH(), Qt::CaseInsensitive) == 0;
+    const bool isBegun = !request.fileId.isEmpty() && !m_file->gettaskId().isEmpty();
+    if (code != task::Ok) return isAnswered || isBegun ? qint64(task::Ok) : code;  // a folder, or nobody may have it yet
+    bool isOurs = details.m_strContentHash.compare(m_file->getHASH(), Qt::CaseInsensitive) == 0;
+    if (!isOurs && isBegun) isOurs = !isCompleted();  // still what the upload was to replace
     static std::mutex claiming;  // two uploads may have found it at once
     const std::lock_guard<std::mutex> lock(claiming);
-    request.fileId = isSame && !isOfOtherUpload(found.fileId, *m_file) ? found.fileId : QString();
-    keepFacts(m_file, {{CloudDiskDb::sid, request.fileId}});
+    isOurs = isOurs && !isOfOtherUpload(found.fileId, *m_file);
+    request.fileId = isOurs ? found.fileId : QString();
+    keepFacts(m_file, {{CloudDiskDb::sid, request.fileId},
+                       {CloudDiskDb::taskId, isOurs ? m_file->gettaskId() : QString()}});
     return task::Ok;
 }
 

@@ -1,3 +1,4 @@
+#include "schedule/consumermanager.h"
 #include "tests/facade/facadetest.h"
 #include "tests/schedule/fakedisk.h"
 
@@ -22,6 +23,17 @@ TEST_F(WorkerLoops, EndWithTheProcessAndWithTheirOwner) {
             std::exit(transfers.inWork() == 0 ? 7 : 2);
         },
         testing::ExitedWithCode(7), "");
+}
+
+TEST_F(WorkerLoops, GoOnWhateverNumberIsAskedFor) {
+    disk().setUploadTaskLimit(-1);
+    ConsumerManager* const pacing = ConsumerManager::instance();
+    emit pacing->sigAddCreateCloudDir();
+    QMetaObject::invokeMethod(pacing, [] {}, Qt::BlockingQueuedConnection);  // until it has been done
+    put("folder/a.txt", "text");
+    ASSERT_EQ(uploadAll({path("folder")}), 0);
+    EXPECT_TRUE(eventually([&] { return transfers.done() == (QStringList{"folder", "a.txt"}); }));
+    disk().setUploadTaskLimit(0);
 }
 
 // A hook that never returns keeps its worker, but not the host.

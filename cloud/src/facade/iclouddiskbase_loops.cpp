@@ -163,13 +163,13 @@ bool ICloudDiskBase::awaitTransferThreads() {
 // ---- limits and sleep ----
 
 void ICloudDiskBase::setUploadTaskLimit(int count) {
-    m_uploadTaskThreads = count;
+    m_uploadTaskThreads = std::max(count, 0);
     if (count <= 0) return;  // the processor's load decides
     queues().setUploadPoolLimit(false, count);
     CLOUD_LOG_PLAIN(level::info) << "apply upload task limit, tasks =" << count;
 }
 void ICloudDiskBase::setDownloadTaskLimit(int count) {
-    m_downloadTaskThreads = count;
+    m_downloadTaskThreads = std::max(count, 0);
     if (count <= 0) return;
     queues().setDownloadPoolLimit(false, count);
     CLOUD_LOG_PLAIN(level::info) << "apply download task limit, tasks =" << count;

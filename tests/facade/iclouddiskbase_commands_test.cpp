@@ -134,6 +134,36 @@ TEST_F(Commands, AHookMayStopEverything) {
     EXPECT_LT(elapsed, 3000);
 }
 
+TEST_F(Commands, AHookMayStopTheRequestThatItHearsOf) {
+    std::atomic<bool> isFirst{true};
+    std::atomic<qint64> elapsed{-1};
+    whenTold = [&](int event, void*) {
+        if (event != EventPageMessage || !isFirst.exchange(false)) return;
+        QElapsedTimer clock;
+        clock.start();
+        click(StopAll);
+        elapsed = clock.elapsed();
+    };
+    ASSERT_EQ(uploadAll({put("a.txt", "text")}), 0);
+    EXPECT_TRUE(eventually([&] { return elapsed >= 0; }));
+    EXPECT_LT(elapsed, 3000);
+}
+
+TEST_F(Commands, AHookMayGiveTheNextCommandForTheSameTask) {
+    beginUpload("a.txt");
+    const QString key = lsid("a.txt");
+    int commands = 0;
+    HostHooks hooks;
+    hooks.resetListUI = [&](int, int) {
+        if (++commands < 3) click(commands == 1 ? Start : Pause, {key});
+    };
+    installHostHooks(hooks);
+    click(Pause, {key});
+    EXPECT_EQ(commands, 3);
+    EXPECT_TRUE(eventually([&] { return status("a.txt") == STATUS_UP_PAUSE; }));
+    installHostHooks({});
+}
+
 TEST_F(Commands, AFolderOfWhichNothingRemainsIsStoppedToo) {
     put("folder/big.txt", "0123456789");
     put("folder/small.txt", "0123");

@@ -345,6 +345,7 @@ private:
     struct UploadRequest;
     int refuseAboveLimit(const QVector<QString>& paths);
     bool dropUselessPaths(UploadRequest& request);
+    bool isOnItsWay(const QVector<FilePtr>& tasks, const QString& psid, const QString& name, const QString& localPath);
     int postToGroup(UploadRequest& request);
     QSharedPointer<CloudFileBase> makeUpload(const UploadRequest& request, const QString& path);
 

@@ -41,7 +41,6 @@ static bool isFinishedUpload(const FilePtr& task) {
            folder->totalChildCount == folder->finishedChildCount && folder->errorChildCount == 0;
 }
 
-// Another local file of the same name is no duplicate: the service gives it a name of its own.
 bool ICloudDiskBase::hasUploadingTaskByDirectoryAndName(const QString& psid, const QString& name,
                                                         const QString& localPath) {
     if (psid.isEmpty() || name.isEmpty()) return false;
@@ -50,7 +49,13 @@ bool ICloudDiskBase::hasUploadingTaskByDirectoryAndName(const QString& psid, con
         std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
         tasks = m_uploadingTask;
     }
-    for (const FilePtr& task : qAsConst(tasks)) {
+    return isOnItsWay(tasks, psid, name, localPath);
+}
+
+// Another local file of the same name is no duplicate: the service gives it a name of its own.
+bool ICloudDiskBase::isOnItsWay(const QVector<FilePtr>& tasks, const QString& psid, const QString& name,
+                                const QString& localPath) {
+    for (const FilePtr& task : tasks) {
         if (!task || task->operType != OperUpload || task->getpsid() != psid || task->getname() != name) continue;
         if (!localPath.isEmpty() && task->getlocalPath() != localPath) continue;
         const int status = task->status;

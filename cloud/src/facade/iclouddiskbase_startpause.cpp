@@ -1,6 +1,7 @@
 // Start and pause of uploads and downloads. The task book changes the states; what is done here is what it
 // can't do: opening the gates, emptying queues before a pause, and telling the host.
 #include <algorithm>
+#include <optional>
 
 #include "base/host/hooks.h"
 #include "cache/cache.h"
@@ -61,8 +62,8 @@ static int startUploads(Tasks named, By by) {
     if (stopped != named.end())
         log.line() << "skip deleted upload resume task |lsid=" << (*stopped)->getlsid() << " |count=" << named.end() - stopped;
     named.erase(stopped, named.end());
-    TransferOpBatchGuard guard;
-    const Tasks tasks = by == By::Ids ? named : commands::enter(guard, named, member, "skip resume");
+    std::optional<TransferOpBatchGuard> guard(std::in_place);
+    const Tasks tasks = by == By::Ids ? named : commands::enter(*guard, named, member, "skip resume");
     queues().setPauseUploadAll(false);
     if (tasks.isEmpty()) {
         if (by == By::Lsids) log.line() << "skip resume, no guarded upload task";
@@ -74,6 +75,7 @@ static int startUploads(Tasks named, By by) {
     forgetResults(folders);
     cache().book().start(commands::lsidsOf(tasks));
     writeNow(folders);
+    guard.reset();  // the host may give the next command for them there and then
     ResetListUI(41, 7);
     return 0;
 }
@@ -120,15 +122,14 @@ int ICloudDiskBase::startDown(const QVector<QString>& lsids, bool mount) {
 
 // ---- pause ----
 
-static void pauseTasks(const Tasks& named, const Tasks& all) {
-    if (named.isEmpty()) return;
+static void hold(const Tasks& named, const Tasks& all) {
     commands::takeWaitingOffQueues(all);
     cache().book().pause(commands::lsidsOf(named));
-    ResetListUI(41, 7);
 }
 static int pauseTasks(const char* member, const Tasks& named) {
     const commands::Log log(member);
-    pauseTasks(named, commands::withAllBelow(named));
+    hold(named, commands::withAllBelow(named));
+    if (!named.isEmpty()) ResetListUI(41, 7);
     return 0;
 }
 static int pauseMounted(const char* member, const QVector<int>& ids, bool (*pause)(const QVector<int>&)) {
@@ -149,9 +150,11 @@ int ICloudDiskBase::pauseUpload(const QVector<QString>& lsids, bool mount) {
     // Without a wait for the guard's sake: a worker may be waiting for the content of one of these files.
     const Tasks all = commands::withAllBelow(known);
     CFileUploadPreHandler::cancelWaitingUploads(commands::lsidsOf(all));
-    TransferOpBatchGuard guard;
-    const Tasks named = commands::enter(guard, known, member, "skip pause");
-    pauseTasks(named, named.size() == known.size() ? all : commands::withAllBelow(named));
+    std::optional<TransferOpBatchGuard> guard(std::in_place);
+    const Tasks named = commands::enter(*guard, known, member, "skip pause");
+    hold(named, named.size() == known.size() ? all : commands::withAllBelow(named));
+    guard.reset();
+    if (!named.isEmpty()) ResetListUI(41, 7);
     return 0;
 }
 

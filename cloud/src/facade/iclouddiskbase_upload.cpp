@@ -1,6 +1,7 @@
 #include <QDir>
 #include <QFileInfo>
-#include <QSet>
+#include <QHash>
+#include <optional>
 
 #include "account/accountmanager.h"
 #include "base/files/cxfileinfo.h"
@@ -129,7 +130,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
 
     queues().setPauseUploadAll(false);
     queues().setClearUp(false);
-    const OpenBatch batch(seqNo);
+    std::optional<OpenBatch> batch(std::in_place, seqNo);
     CLOUD_LOG_PLAIN(level::info) << "generate task start, paths = " << request.paths.size()
                                  << ",notifyFlag=" << notifyFlag;
     if (const int code = postToGroup(request)) return code;
@@ -154,6 +155,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
     for (const FilePtr& folder : qAsConst(folders)) queues().addScanTask(folder->getlsid());
     CLOUD_LOG_PLAIN(level::info) << "generate task end, paths = " << request.paths.size();
 
+    batch.reset();  // whoever hears of it may stop everything there and then
     if (!results.isEmpty()) return 1;
     h5PushTransferCount();
     return 0;
@@ -181,11 +183,11 @@ int ICloudDiskBase::refuseAboveLimit(const QVector<QString>& paths) {
 
 // True when a path couldn't be read. Those and what is on its way already are dropped.
 bool ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
-    QSet<QString> names;  // of what is on its way into this folder: most paths need no closer look
+    QHash<QString, QVector<FilePtr>> tasks;  // into this folder, by name: there may be as many as paths
     {
         std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
         for (const FilePtr& task : qAsConst(m_uploadingTask))
-            if (task->getpsid() == request.psid) names.insert(task->getname());
+            if (task->getpsid() == request.psid) tasks[task->getname()].append(task);
     }
     bool wasUnreadable = false;
     QVector<QString> kept;
@@ -196,7 +198,7 @@ bool ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
                 << "skip no-permission/no-exist dir or file path = " << local;
             if (request.notifyFlag > 0) NotifyUploadResult({}, path, upload::Unreadable, {});
             wasUnreadable = true;
-        } else if (names.contains(name) && hasUploadingTaskByDirectoryAndName(request.psid, name, local)) {
+        } else if (isOnItsWay(tasks.value(name), request.psid, name, local)) {
             CLOUD_LOG_BAR(level::info, "CLOUD", "Upload")
                 << "skip duplicate uploading task by m_uploadingTask, psid = " << request.psid << ", fileName = " << name;
         } else {

@@ -58,3 +58,16 @@ TEST_F(WayUp, APauseInTheMiddleOfTheBytesStopsThem) {
     EXPECT_TRUE(eventually([&] { return task->status == STATUS_UP_FINISH; }));
     EXPECT_EQ(service.tree(), localTree(path("up")));
 }
+
+TEST_F(WayUp, WhoHearsOfAFileMayWaitForTheOthers) {
+    service.put("known", "text");
+    QVector<QString> paths;
+    for (int i = 0; i < 10; i++) paths.append(put(QString("up/%1").arg(i), i % 2 ? "text" : QByteArray::number(i)));
+    std::atomic<int> waited{0};
+    whenAResultComes = [&] {
+        if (waited++ > 0) return;
+        EXPECT_TRUE(eventually([&] { return service.tree().size() == 11; }));
+    };
+    ASSERT_EQ(uploadAll(paths), 0);
+    EXPECT_TRUE(eventually([&] { return results().size() == 10; }));
+}

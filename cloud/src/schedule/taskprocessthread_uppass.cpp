@@ -1,7 +1,6 @@
 #include <chrono>
 #include <numeric>
 
-#include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
@@ -10,7 +9,7 @@
 #include "schedule/diskmanager.h"
 #include "schedule/taskprocessthread.h"
 #include "schedule/queues.h"
-#include "schedule/transferfacade.h"
+#include "uploadends.h"
 
 namespace {
 
@@ -268,7 +267,7 @@ void TaskProcessThread::uploadBatchCreateFiles(QVector<QSharedPointer<CloudFileB
         QVector<TaskRunPtr> runs;
         for (const FilePtr& task : qAsConst(group)) {
             const TaskRunPtr run = TaskRun::take(task->getlsid());
-            if (!run || !run->begin()) continue;
+            if (!run || runs.contains(run) || !run->begin()) continue;  // a key may come twice
             task->recordTimestamp("uploadBatchCreateFiles<bf>");
             ready.append(task);
             runs.append(run);
@@ -289,29 +288,19 @@ void TaskProcessThread::handleUploadBatchFileUrlsResp(qint64 result,
                                                       QVector<QSharedPointer<CloudFileBase>>& group,
                                                       QVector<QSharedPointer<CloudFileBase>>& succeeded,
                                                       QVector<QSharedPointer<CloudFileBase>>& failed) {
-    QStringList folders;
-    int accountId = -1;
+    QVector<TaskRunPtr> there;
     for (const FilePtr& task : qAsConst(group)) {
-        const bool isThere = result == 0 && succeeded.contains(task) && task->status2 == STAGE_RAPID;
-        if (!isThere) {
-            if (result == 0 && !succeeded.contains(task) && !failed.contains(task))
-                CLOUD_LOG_PLAIN(level::warning)
-                    << " fallback schedule missing batch upload task|task lsid=" << task->getlsid()
-                    << "|task name=" << task->getname() << "|task size=" << task->size;
-            if (const TaskRunPtr run = TaskRun::take(task->getlsid())) run->giveBack();
-            schedule(task, isSmallUploadTask(task));
+        const TaskRunPtr run = TaskRun::take(task->getlsid());
+        if (run && result == 0 && succeeded.contains(task) && task->status2 == STAGE_RAPID) {
+            there.append(run);
             continue;
         }
-        if (accountId == -1) accountId = task->accountId;
-        if (const QString psid = task->getpsid(); !psid.isEmpty() && !folders.contains(psid))
-            folders.append(psid);
-        afterUploadComplete(task, 0, true, {});
-        if (SpdlogBridge::getInstance().isWritten(level::info))
-            CLOUD_LOG_PLAIN(level::info) << task->stageTimeToString();
-        task->clearStageTimestamp();
-        if (task->notifyFlag > 0) NotifyUploadResult(task->getsid(), task->getlocalPath(), 0, {});
+        if (result == 0 && !succeeded.contains(task) && !failed.contains(task))
+            CLOUD_LOG_PLAIN(level::warning)
+                << " fallback schedule missing batch upload task|task lsid=" << task->getlsid()
+                << "|task name=" << task->getname() << "|task size=" << task->size;
+        if (run) run->giveBack();
+        schedule(task, isSmallUploadTask(task));
     }
-    if (folders.isEmpty()) return;
-    TransferFacade::current().noticeH5PushListModify(accountId, -1, folders);
-    TransferFacade::current().h5PushTransferCount();
+    if (!there.isEmpty()) UploadEnds().end(there, 0);
 }

@@ -1,16 +1,13 @@
 #include <QMap>
-#include <thread>
 
 #include "base/async/processend.h"
-#include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "net/businesstype.h"
 #include "schedule/diskmanager.h"
-#include "schedule/taskprocessthread.h"
 #include "schedule/taskqueuemanager.h"
-#include "schedule/transferfacade.h"
+#include "uploadends.h"
 
 // An upload's bytes are at the service; now the service is told that the file is complete. One thread collects, so
 // that many small files need few requests; what a request for many refuses is reported by itself.
@@ -27,48 +24,6 @@ void record(const Entries& entries, const char* stage) {
     for (const UploadCompletePtr& entry : entries) entry->task->recordTimestamp(stage);
 }
 
-// Files that are told as complete, and the folders whose listings have changed by that.
-class Ends {
-public:
-    ~Ends() {
-        if (m_folders.isEmpty()) return;
-        TransferFacade::current().noticeH5PushListModify(m_accountId, -1, m_folders);
-        TransferFacade::current().h5PushTransferCount();
-    }
-    // Their rows are written together; only then the host hears of them.
-    void end(const Entries& entries, qint64 code) {
-        QVector<TaskRunPtr> runs;
-        for (const UploadCompletePtr& entry : entries) {
-            CloudDiskCache::instance()->modify(entry->task->getlsid(), CloudDiskDb::taskStartTime,
-                                               QDateTime::currentDateTimeUtc(), true, false);
-            runs.append(entry->run);
-        }
-        record(entries, "afterUploadComplete<bf>");
-        const QVector<Ending> endings = TaskRun::endAll(runs, code, STAGE_BEGUN);
-        if (code == 0) forgetParts(entries);  // after their ends are stored: a kill in between would have them sent once more
-        for (size_t i = 0; i < entries.size(); i++) tell(entries[i]->task, code, endings[int(i)]);
-    }
-
-private:
-    static void forgetParts(const Entries& entries) {
-        CloudDiskDb& db = *CloudDiskDb::instance();
-        writeEach(db, entries, [&](const UploadCompletePtr& entry) { return db.deleteSliceUploadInfo(entry->task->getlsid()); });
-    }
-    void tell(const QSharedPointer<CloudFileBase>& task, qint64 code, Ending ending) {
-        if (m_accountId == -1) m_accountId = task->accountId;
-        if (const QString psid = task->getpsid(); !psid.isEmpty() && !m_folders.contains(psid)) m_folders.append(psid);
-        TaskProcessThread(TaskProcessThread::Uploads).tellEndedUpload(task, code, ending, true);
-        task->recordTimestamp("afterUploadComplete<af>");
-        if (SpdlogBridge::getInstance().isWritten(level::info))
-            CLOUD_LOG_PLAIN(level::info) << task->stageTimeToString();
-        task->clearStageTimestamp();
-        if (task->notifyFlag > 0) NotifyUploadResult(task->getsid(), task->getlocalPath(), code, {});
-    }
-
-    int m_accountId = -1;
-    QStringList m_folders;
-};
-
 // False for one that was paused, stopped or cleared: it is let go, and what the command wanted remains.
 bool isWanted(const UploadCompletePtr& entry) {
     entry->run->adopt();
@@ -79,44 +34,44 @@ bool isWanted(const UploadCompletePtr& entry) {
     return false;
 }
 
-void reportOne(const UploadCompletePtr& entry, Ends& ends) {
+void reportOne(const UploadCompletePtr& entry, UploadEnds& ends) {
     if (!isWanted(entry)) return;
     entry->task->recordTimestamp("reportUploadComplete<bf>");
     CloudNetUploadPDSResponse response = entry->response;
     const qint64 code =
         PdsDiskManager::current().reportUploadComplete(entry->task, entry->net, response, entry->params);
     entry->task->recordTimestamp("reportUploadComplete<af>");
-    ends.end({entry}, code);
+    ends.end({entry->run}, code);
 }
 
 void reportLater(const UploadCompletePtr& entry, const char* source) {
     entry->run->handOver();
     TaskQueueManager::instance()->scheduleGenericTask(
         [entry] {
-            Ends ends;
+            UploadEnds ends;
             reportOne(entry, ends);
         },
         source);
 }
 
-void reportTogether(const Entries& entries, Ends& ends) {
+void reportTogether(const Entries& entries, UploadEnds& ends) {
     DiskManager::Files tasks;
     for (const UploadCompletePtr& entry : entries) tasks.append(entry->task);
     record(entries, "batchUploadComplete<bf>");
     qint64 code = PdsDiskManager::current().batchUploadComplete(tasks);
     if (code != 0 && ProcessEnd::sleep(PauseBeforeRetry)) code = PdsDiskManager::current().batchUploadComplete(tasks);
     record(entries, "batchUploadComplete<af>");
-    Entries complete;
+    QVector<TaskRunPtr> complete;
     for (const UploadCompletePtr& entry : entries) {
         if (code == 0 && entry->task->error == 0) {
-            complete.push_back(entry);
+            complete.append(entry->run);
             continue;
         }
         // Only its own report can fail it. Else one that is paused before that would be held with an error.
         CloudDiskCache::instance()->book().setError({entry->task->getlsid()}, 0);
         reportLater(entry, code != 0 ? "singleUploadComplete<fallback-fix>" : "singleUploadComplete<batch>");
     }
-    if (!complete.empty()) ends.end(complete, 0);
+    if (!complete.isEmpty()) ends.end(complete, 0);
 }
 
 }  // namespace
@@ -163,7 +118,7 @@ void TaskQueueManager::handleBatchUploadComplete(UploadCompleteBatch batch) {
         const int space = entry->task->businessType;
         (space == PersonalSpace || space == SafeBoxSpace ? together[space] : single).push_back(entry);
     }
-    Ends ends;
+    UploadEnds ends;
     for (const Entries& entries : together)
         entries.size() == 1 ? reportOne(entries.front(), ends) : reportTogether(entries, ends);
     for (const UploadCompletePtr& entry : single) reportOne(entry, ends);

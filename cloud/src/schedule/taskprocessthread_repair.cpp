@@ -49,7 +49,7 @@ FolderPtr findUploadRoot(const BlockData& block) {
 
 // The record of a level: the upload's own, or one that only its row remembers. Rows of other accounts,
 // spaces, directions and places name other folders.
-FolderPtr findLevel(const QString& path, const FolderPtr& above, const FolderPtr& root) {
+FolderPtr findLevel(const QString& path, const FolderPtr& above, const FolderPtr& root, Era era) {
     const auto known =
         cache().getUpTaskInCache(root->accountId, path, root->getseqNo()).dynamicCast<CloudFolder>();
     if (known && known->operType == OperUpload && known->getsourceLsid() == root->getlsid()) return known;
@@ -65,7 +65,7 @@ FolderPtr findLevel(const QString& path, const FolderPtr& above, const FolderPtr
         row->status = STATUS_UP_FINISH;
     else
         row->status = STATUS_UP_WAIT;
-    if (!cache().addCache(row)) return {};
+    if (!cache().addCache(row, era)) return {};
     cache().rows().now(
         {{row, {CloudDiskDb::sourceLsid, CloudDiskDb::showInFinishList, CloudDiskDb::status}}});
     if (!row->getsid().isEmpty()) {
@@ -125,6 +125,7 @@ void TaskProcessThread::runBlockRepairPass() {
 
 void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo, QString parentLsid) {
     blockLocalPath = normalizeLocalPath(blockLocalPath);
+    const Era era = cache().book().era(Direction::Up);  // a logout ends it: the next account gets none of these folders
     const FolderPtr root = findUploadRoot({blockLocalPath, seqNo, parentLsid});
     if (!root) {
         CLOUD_LOG(level::critical) << "skip invalid block folder path, no upload root| blockLocalPath="
@@ -143,7 +144,7 @@ void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo
     for (const QString& name : blockLocalPath.mid(rootPath.length()).split('/', Qt::SkipEmptyParts)) {
         if (isStopRequested() || queues().isClearUp()) return;
         path += '/' + name;
-        FolderPtr level = findLevel(path, above, root);
+        FolderPtr level = findLevel(path, above, root, era);
         if (!level) {
             // The files of the block name their folder by a key already.
             const bool isBlock =
@@ -155,7 +156,7 @@ void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo
                 cache()
                     .makeBlockUploadNode(above->id, isBlock ? parentLsid : newTaskLsid(), above->getlsid(),
                                          path, above->getsid(), root->businessType, root->getseqNo(),
-                                         parentPath, root->getbusinessRootSid(), root->getlsid())
+                                         parentPath, root->getbusinessRootSid(), root->getlsid(), era)
                     .dynamicCast<CloudFolder>();
         }
         if (!level) {

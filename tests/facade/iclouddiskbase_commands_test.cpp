@@ -1,4 +1,5 @@
 // What a person's clicks do to transfers, whatever these are doing at that moment.
+#include "schedule/transferopguard.h"
 #include "tests/facade/facadetest.h"
 #include "tests/schedule/fakedisk.h"
 
@@ -162,6 +163,21 @@ TEST_F(Commands, AHookMayGiveTheNextCommandForTheSameTask) {
     EXPECT_EQ(commands, 3);
     EXPECT_TRUE(eventually([&] { return status("a.txt") == STATUS_UP_PAUSE; }));
     installHostHooks({});
+}
+
+TEST_F(Commands, TwoThatMeetDontWaitForEachOther) {
+    transfers.hold();
+    ASSERT_EQ(uploadAll({put("a", "text"), put("b", "text"), put("c", "text")}), 0);
+    const QVector<QString> keys{lsid("a"), lsid("b"), lsid("c")}, reversed{keys[2], keys[1], keys[0]};
+    ASSERT_TRUE(TransferOpGuard::instance().tryEnter(keys[1]));  // so that both have begun when either can go on
+    std::thread pause([&] { click(Pause, keys); }), start([&] { click(Start, reversed); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    QElapsedTimer clock;
+    clock.start();
+    TransferOpGuard::instance().leave(keys[1]);
+    pause.join();
+    start.join();
+    EXPECT_LT(clock.elapsed(), 3000);
 }
 
 TEST_F(Commands, AFolderOfWhichNothingRemainsIsStoppedToo) {

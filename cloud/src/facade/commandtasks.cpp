@@ -90,18 +90,18 @@ static bool tryEnterTransferOpGuardWithWait(TransferOpBatchGuard& guard, const Q
 }
 
 Tasks enter(TransferOpBatchGuard& guard, const Tasks& tasks, const char* member, const char* whatIsSkipped) {
-    Tasks entered;
-    QStringList busy;
-    for (const CloudFileBasePtr& task : tasks) {
-        const QString lsid = task->getlsid();
-        if (guard.tryAdd(lsid) || (busy.isEmpty() && tryEnterTransferOpGuardWithWait(guard, lsid, member)))
-            entered.append(task);
-        else
+    QStringList keys = keysOf(tasks), busy;
+    keys.sort();  // two commands that took them in different orders would wait for each other
+    for (const QString& lsid : qAsConst(keys))
+        if (!guard.tryAdd(lsid) && !(busy.isEmpty() && tryEnterTransferOpGuardWithWait(guard, lsid, member)))
             busy.append(lsid);
-    }
-    if (!busy.isEmpty())
-        CLOUD_LOG_PLAIN(level::critical).cloud(member)
-            << whatIsSkipped << ", op in flight lsid =" << busy.first() << " |count=" << busy.size();
+    if (busy.isEmpty()) return tasks;
+    CLOUD_LOG_PLAIN(level::critical).cloud(member)
+        << whatIsSkipped << ", op in flight lsid =" << busy.first() << " |count=" << busy.size();
+    const QSet<QString> skipped(busy.begin(), busy.end());
+    Tasks entered;
+    for (const CloudFileBasePtr& task : tasks)
+        if (!skipped.contains(task->getlsid())) entered.append(task);
     return entered;
 }
 

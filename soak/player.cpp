@@ -1,8 +1,10 @@
 #include "player.h"
 
+#include <execinfo.h>
 #include <malloc.h>
 #include <signal.h>
 #include <sys/prctl.h>
+#include <unistd.h>
 
 #include <QCoreApplication>
 #include <QDir>
@@ -23,6 +25,7 @@
 #include "cache/clouddiskcache.h"
 #include "facade/iclouddisk.h"
 #include "net/netclient.h"
+#include "patience.h"
 
 namespace {
 
@@ -253,10 +256,20 @@ void obey() {
     quiet({});
 }
 
+// The thread's calls, for whoever reads of the crash. A sanitizer tells them by itself.
+void tellCrash(int number) {
+    void* calls[64];
+    backtrace_symbols_fd(calls, backtrace(calls, std::size(calls)), STDERR_FILENO);
+    signal(number, SIG_DFL);
+    raise(number);
+}
+
 }  // namespace
 
 int runPlayer(const QString& folder) {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
+    if (Patience == 1)
+        for (const int crash : {SIGABRT, SIGSEGV, SIGBUS, SIGFPE}) signal(crash, tellCrash);
     signal(SIGXFSZ, SIG_IGN);  // a write beyond the limit fails instead, as on a full disk
     QTextCodec::setCodecForLocale(QTextCodec::codecForName("UTF-8"));
     QDir().mkpath(folder + "/disk/data");

@@ -77,7 +77,7 @@ TEST_F(TransferLoopsTest, AScanThatFailsBecauseItWasPausedIsPaused) {
     const auto root = folder("a", "3");
     book().add(root);
     book().call({"a"});
-    ASSERT_TRUE(eventually([] { return book().scanOf("a") != nullptr; }));
+    ASSERT_TRUE(eventually([] { return book().scanOf("a"); }));
     book().pause({"a"});
     ASSERT_TRUE(eventually([] { return !book().scanOf("a"); }));
     EXPECT_EQ(root->status, STATUS_UP_PAUSE);

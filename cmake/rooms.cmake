@@ -5,6 +5,13 @@ set(ROOMS "" CACHE INTERNAL "")
 add_library(project_warnings INTERFACE)
 target_compile_options(project_warnings INTERFACE -Wall -Wextra -Werror)
 
+# What a program of ours that runs the library links.
+add_library(program INTERFACE)
+target_link_libraries(program INTERFACE project_warnings)
+if(SANITIZE STREQUAL "thread")
+  target_sources(program INTERFACE ${PROJECT_SOURCE_DIR}/cmake/qt_under_tsan.cpp)
+endif()
+
 function(room name)
   cmake_parse_arguments(ARG "" "DIR" "HEADERS;LIBS" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${ARG_DIR}/*.cpp ${ARG_DIR}/*.h)
@@ -44,12 +51,6 @@ function(whole_library name)
                                             $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/cloud/include>)
 endfunction()
 
-function(add_subdirectory_if_filled dir)
-  if(EXISTS ${PROJECT_SOURCE_DIR}/${dir}/CMakeLists.txt)
-    add_subdirectory(${dir})
-  endif()
-endfunction()
-
 # tests/ROOM/*.cpp become the program test_ROOM, linked to that room and what lies below it.
 # Tests that need the service link it too: their folder holds a file named "uses_service". Those that need the rooms
 # connected as in the library have one named "uses_wiring".
@@ -69,17 +70,13 @@ function(room_tests)
     else()
       target_link_libraries(test_${name} PRIVATE ${ROOMS})
     endif()
-    if(SANITIZE STREQUAL "thread")
-      target_sources(test_${name} PRIVATE ${PROJECT_SOURCE_DIR}/cmake/qt_under_tsan.cpp)
-    endif()
     if(EXISTS ${dir}/uses_wiring)  # all rooms, connected by connectRooms()
       target_link_libraries(test_${name} PRIVATE wiring)
     endif()
     if(EXISTS ${dir}/uses_service)
       target_link_libraries(test_${name} PRIVATE service)
     endif()
-    target_link_libraries(test_${name} PRIVATE GTest::gtest GTest::gmock GTest::gtest_main CURL::libcurl
-                          project_warnings)
+    target_link_libraries(test_${name} PRIVATE GTest::gtest GTest::gmock GTest::gtest_main CURL::libcurl program)
     add_test(NAME ${name} COMMAND test_${name})
     # Only against what never ends: on a busy machine a sanitizer's run takes ten times as long.
     set_tests_properties(${name} PROPERTIES TIMEOUT 1800)

@@ -56,5 +56,6 @@ void RemoteDrive::move(const QString& from, const QString& to) const {
     if (!isFolder(folder) || child(folder, name))
         throw Failure{Failure::General, QStringLiteral("%1 is there already.").arg(to)};
     if (folder->getsid() != parent->getsid()) moveInto(item, folder);
-    if (name != item->getname()) rename(child(folder, item->getname()), folder, name);
+    // By its id: what has the old name there may be something else, beside which it got a number.
+    if (name != item->getname()) rename(item, folder, name);
 }

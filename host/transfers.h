@@ -22,8 +22,8 @@ public:
     // with the lists (host/tasklist.h) and maybe a "problem"; any other word only asks for the lists.
     QJsonObject command(const QStringList& words);
 
-    // Shows them until all have ended. Paused ones are waited for only when they were put or got here. The
-    // failure says how many didn't arrive.
+    // Shows them until all have ended. Paused ones are waited for only when they were put or got here. Throws
+    // a failure when something of that didn't arrive.
     void follow();
 
 private:

@@ -50,7 +50,6 @@ QJsonObject Cloud::clientSettings() const {
     settings["logServiceKey"] = QString(running->backend.logKey);
     settings["partnerAppKey"] = QString(running->backend.partnerKey);
     settings["partnerAppSecret"] = QString(running->backend.partnerSecret);
-    settings["initialisationVector"] = "0011223344556677";
     settings["keyServiceClientCode"] = SignInClientCode;
     settings["testPathPrefix"] = FirstTestFolder;
     settings["secondTestPathPrefix"] = SecondTestFolder;

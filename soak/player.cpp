@@ -117,7 +117,7 @@ QJsonObject upload(const QJsonObject& command) {
     return {{"code",
              disk().h5UploadEx(command["folder"].toString(), user(), paths, results, command["space"].toInt(),
                                0, {}, command["spaceId"].toString(), 0, command["batch"].toString(), {}, {},
-                               1, {}, {}, 0, command["parentPath"].toString("/"))}};
+                               1, {}, {}, 0, "/")}};
 }
 
 QJsonObject download(const QJsonObject& command) {

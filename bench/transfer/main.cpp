@@ -236,6 +236,7 @@ pid_t startServer(const QString& ca, int ports[2]) {
     if (pipe(channel) != 0) return -1;
     const pid_t server = fork();
     if (server == 0) {
+        prctl(PR_SET_PDEATHSIG, SIGKILL);
         LoopServer own(ca.toStdString());
         const int made[2] = {own.plainPort(), own.tlsPort()};
         const bool isTold = write(channel[1], made, sizeof made) == sizeof made;
@@ -266,6 +267,7 @@ int main(int count, char** words) try {
     int ports[2];
     const pid_t server = startServer(place.ca, ports);
     if (server < 0) return 1;
+    endCleanlyWhenInterrupted();
     place.plainPort = ports[0];
     place.tlsPort = ports[1];
     {

@@ -175,9 +175,7 @@ void move(XmlCall& call) {
 
 void details(XmlCall& call) {
     requireOwn(call, "ownerMSISDN");
-    const Node node = spaceOf(call).get(call.text("contentID"));
-    if (node.isFolder) throw Refusal{Problem::NotFound, "it is a folder"};
-    describe(call, call.result, node);
+    describe(call, call.result, fileNamedBy(call));
 }
 
 }  // namespace

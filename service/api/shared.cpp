@@ -54,15 +54,6 @@ QVector<Node> pageOf(const QVector<Node>& nodes, const QJsonObject& pageInfo) {
     return nodes.mid((number - 1) * size, size);
 }
 
-QString copyBetween(const Space& from, const QString& id, Space& to, const QString& folderId) {
-    const Node node = from.get(id);
-    if (!node.isFolder) return to.addFile(folderId, node.name, node.content, Conflict::Rename).node.id;
-    const QVector<Node> inside = from.children(id);  // before the copy, which may lie in there
-    const QString copy = to.addFolder(folderId, node.name, Conflict::Rename).node.id;
-    for (const Node& child : inside) copyBetween(from, child.id, to, copy);
-    return copy;
-}
-
 // ---- transfers
 
 QJsonObject announceUpload(JsonCall& call, Upload upload, const QJsonObject& content) {

@@ -23,9 +23,6 @@ QString pathOf(const Space& space, const QString& folderId, const QString& fixed
 // A piece of a list, as a number and a size of pages ask for it. Pages count from 1.
 QVector<Node> pageOf(const QVector<Node>& nodes, const QJsonObject& pageInfo);
 
-// The copy's id. The trees may be one.
-QString copyBetween(const Space& from, const QString& id, Space& to, const QString& folderId);
-
 // What both describe of an upload that is to begin; the caller has set space, community and parentId.
 QJsonObject announceUpload(JsonCall& call, Upload upload, const QJsonObject& content);
 // How far one upload has come, as taskList asks for it.

@@ -258,20 +258,19 @@ void Space::move(const QString& id, const QString& folderId) {
     nodes[id] = node;
 }
 
-void Space::copyInto(const Node& node, const QString& folderId) {
-    if (!node.isFolder) {
-        addFile(folderId, node.name, node.content, Conflict::Rename);
-        return;
-    }
-    const QVector<Node> inside = children(node.id);
-    const QString copy = addFolder(folderId, node.name, Conflict::Rename).node.id;
-    for (const Node& child : inside) copyInto(child, copy);
-}
-
 void Space::copy(const QString& id, const QString& folderId) {
     std::lock_guard lock(mutex);
     if (isBelow(folderId, id)) throw Refusal{Problem::BadRequest, "a folder can't go into itself"};
-    copyInto(get(id), folderId);
+    copyBetween(*this, id, *this, folderId);
+}
+
+QString copyBetween(const Space& from, const QString& id, Space& to, const QString& folderId) {
+    const Node node = from.get(id);
+    if (!node.isFolder) return to.addFile(folderId, node.name, node.content, Conflict::Rename).node.id;
+    const QVector<Node> inside = from.children(id);  // before the copy, which may lie in there
+    const QString copy = to.addFolder(folderId, node.name, Conflict::Rename).node.id;
+    for (const Node& child : inside) copyBetween(from, child.id, to, copy);
+    return copy;
 }
 
 void Space::trash(const QString& id) {

@@ -109,7 +109,6 @@ private:
     void unlink(const Node& node);
     void link(Node& node, const QString& folderId);
     void forget(const QString& id);
-    void copyInto(const Node& node, const QString& folderId);
     void collect(const QString& folderId, const QString& path, QMap<QString, Node>& into) const;
     void count(const QString& folderId, Statistics& into) const;
     void touch(const QString& id);
@@ -121,5 +120,8 @@ private:
     qint64 bytes = 0;                    // of all nodes, without revisions
     QStringList inBin;                   // the tops of what was thrown away
 };
+
+// The copy's id. The trees may be one.
+QString copyBetween(const Space& from, const QString& id, Space& to, const QString& folderId);
 
 }  // namespace cloudservice

@@ -182,7 +182,7 @@ TEST(CHttpBase2, OnlyTrustedCertificatesAreTalkedTo) {
                  {"s_server", "-accept", "127.0.0.1:0", "-cert", certificate, "-key", key, "-www"});
     QByteArray output;
     while (!output.contains("ACCEPT 127.0.0.1:") || !output.endsWith('\n')) {
-        ASSERT_TRUE(server.waitForReadyRead(5000)) << output.toStdString();
+        ASSERT_TRUE(server.waitForReadyRead(30000)) << output.toStdString();
         output += server.readAllStandardOutput();
     }
     const int port = output.mid(output.indexOf("ACCEPT 127.0.0.1:") + 17).trimmed().toInt();

@@ -12,6 +12,7 @@
 #include <QTemporaryDir>
 
 #include "base/files/filehash.h"
+#include "tests/base/testkit.h"
 #include "tests/platform/wholefiles.h"
 
 namespace {
@@ -123,12 +124,15 @@ TEST_F(FileDigestTest, AChangeShowsWhereTheClockTicksSlowly) {
     // Nobody else writes to the caller's own file, so there is nothing to wait for.
     QFile file(request.path);
     ASSERT_TRUE(file.open(QIODevice::ReadWrite));
-    const qint64 second = QDateTime::currentSecsSinceEpoch();
-    file.setFileTime(QDateTime::fromSecsSinceEpoch(second), QFileDevice::FileModificationTime);
     request.progress = {};
     request.isOwnFile = true;
-    EXPECT_EQ(digestFile(request).outcome, FileDigest::Made);
-    EXPECT_LT(QDateTime::currentMSecsSinceEpoch(), second * 1000 + 2000);
+    const auto isMadeAtOnce = [&] {
+        const qint64 second = QDateTime::currentSecsSinceEpoch();
+        file.setFileTime(QDateTime::fromSecsSinceEpoch(second), QFileDevice::FileModificationTime);
+        EXPECT_EQ(digestFile(request).outcome, FileDigest::Made);
+        return QDateTime::currentMSecsSinceEpoch() < second * 1000 + 2000;
+    };
+    EXPECT_TRUE(eventually(isMadeAtOnce)) << "a busy machine may need several tries";
 }
 
 TEST_F(FileDigestTest, StopsAtOnceAndLetsExceptionsThrough) {

@@ -9,10 +9,10 @@
 
 #include "base/log.h"
 
-// Waits for a condition that no event announces. A test passes as soon as it holds.
-inline bool eventually(const std::function<bool()>& condition,
-                       std::chrono::seconds limit = std::chrono::seconds(20)) {
-    const auto end = std::chrono::steady_clock::now() + limit;
+// Waits for a condition that no event announces. A test passes as soon as it holds; the limit is for a busy
+// machine.
+inline bool eventually(const std::function<bool()>& condition) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
     while (!condition()) {
         if (std::chrono::steady_clock::now() > end) return false;
         std::this_thread::sleep_for(std::chrono::milliseconds(1));

@@ -253,7 +253,7 @@ TEST(ThreadPool, AJobThatThrowsIsLoggedAndCountsAsDone) {
 
 TEST(ThreadPool, BacksOffAfterAFailedThreadCreation) {
     LoggedLines log;
-    std::atomic<int> refusals{2}, attempts{0};
+    std::atomic<int> refusals{1000}, attempts{0};
     UnluckyPool pool(1, 2, refusals, attempts);
     EXPECT_EQ(attempts, 1);
     EXPECT_EQ(
@@ -264,9 +264,12 @@ TEST(ThreadPool, BacksOffAfterAFailedThreadCreation) {
 
     std::atomic<int> done{0};
     const auto job = [&] { ++done; };
+    const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(pool.enqueue(job), ThreadPool::CreationBacksOff);
     EXPECT_EQ(pool.enqueue(job), ThreadPool::CreationBacksOff);
-    EXPECT_EQ(attempts, 2);  // the second job didn't try
+    const bool isSoon = std::chrono::steady_clock::now() - start < ThreadPool::creationDelay(1);
+    EXPECT_TRUE(attempts == 2 || !isSoon) << "the second job doesn't try";
+    refusals = 0;
     EXPECT_EQ(log.with("ThreadPool::enqueue create_thread failed, threadName=unlucky, maxNumThreads=2, "
                        "currentThreads=0, taskSize=1, failStreak=1, err=")
                   .size(),

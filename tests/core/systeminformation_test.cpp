@@ -3,12 +3,10 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include <QElapsedTimer>
 #include <QFile>
 #include <QGuiApplication>
 #include <QRegularExpression>
 #include <QTemporaryDir>
-#include <thread>
 
 #include "platform/processes.h"
 #include "tests/base/testkit.h"
@@ -57,11 +55,8 @@ TEST(SystemInformation, FindsAProcessByNameAndItsMemory) {
     SystemInformation& information = *SystemInformation::instance();
     EXPECT_EQ(information.getProcessIdByName(qPrintable(name)), 0u);
     ASSERT_NE(startProcess(dir.filePath(name), {"600"}), 0);
-    QElapsedTimer timer;
-    timer.start();
     unsigned long id = 0;
-    while (!(id = information.getProcessIdByName(qPrintable(name))) && !timer.hasExpired(10000))
-        std::this_thread::yield();
+    EXPECT_TRUE(eventually([&] { return (id = information.getProcessIdByName(qPrintable(name))) != 0; }));
     EXPECT_TRUE(information.getCurrentMemory(id).startsWith("working size: "));
     EXPECT_EQ(information.getProcessIdByName(qPrintable(name.toUpper())), 0u);
     EXPECT_TRUE(endProcess(findProcess(name)));

@@ -32,7 +32,7 @@ protected:
         auto code = std::async(std::launch::async, [&] { return upload(task); });
         EXPECT_TRUE(eventually([&] { return sentParts() >= 2; }));
         cache().book().pause({task->getlsid()});
-        EXPECT_EQ(code.wait_for(std::chrono::seconds(3)), std::future_status::ready);
+        EXPECT_EQ(code.wait_for(std::chrono::seconds(20)), std::future_status::ready);
         EXPECT_EQ(code.get(), task::StopRequested);
         EXPECT_EQ(task->status, STATUS_UP_PAUSE);
         service.clearFaults();

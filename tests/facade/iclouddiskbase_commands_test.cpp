@@ -5,6 +5,7 @@
 
 class Commands : public FacadeTest {
 protected:
+    static constexpr int InVainMs = 9000;  // a stop that waits for itself gives up after ten seconds
     enum { Uploads = 1, Downloads = 2, Finished = 3 };
     enum { Pause = 1, Start = 2, Stop = 3, PauseAll = 4, StartAll = 5, StopAll = 6 };
 
@@ -100,8 +101,8 @@ TEST_F(Commands, ASingleCommandTakesThePlaceOfAClickForAll) {
     beginUpload("a.txt");
     click(PauseAll);
     click(Start, {lsid("a.txt")});
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));
-    EXPECT_EQ(status("a.txt"), STATUS_UP_RUN);
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));  // time for the first click to do harm
+    EXPECT_TRUE(eventually([&] { return status("a.txt") == STATUS_UP_RUN; }));
     transfers.letGo();
     EXPECT_TRUE(eventually([&] { return status("a.txt") == STATUS_UP_FINISH; }));
 }
@@ -114,7 +115,7 @@ TEST_F(Commands, StoppingAllLeavesWhatIsAskedForAfterwards) {
     QElapsedTimer clock;
     clock.start();
     click(StopAll);
-    EXPECT_LT(clock.elapsed(), 3000);
+    EXPECT_LT(clock.elapsed(), InVainMs);
     transfers.letGo();
     ASSERT_EQ(uploadAll({put("new.txt", "text")}), 0);
     EXPECT_TRUE(eventually([&] { return status("new.txt") == STATUS_UP_FINISH; }));
@@ -132,7 +133,7 @@ TEST_F(Commands, AHookMayStopEverything) {
     };
     ASSERT_EQ(uploadAll({put("a.txt", "text")}), 0);
     EXPECT_TRUE(eventually([&] { return elapsed >= 0; }));
-    EXPECT_LT(elapsed, 3000);
+    EXPECT_LT(elapsed, InVainMs);
 }
 
 TEST_F(Commands, AHookMayStopTheRequestThatItHearsOf) {

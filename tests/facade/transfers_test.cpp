@@ -19,7 +19,7 @@ TEST_F(FacadeTest, AFolderThatIsPausedAndStartedAgainAndAgainArrivesWhole) {
         disk().pause(key, 2, false);
         disk().start(key, 2, false);
     }
-    ASSERT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }, std::chrono::seconds(60))) << root->status;
+    ASSERT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; })) << root->status;
     for (int i = 0; i < 400; i++) {
         const QString name = QString("many/d%1/f%2").arg(i % 7).arg(i);
         ASSERT_EQ(readFile(path("down/" + name)), service.read(name)) << name.toStdString();

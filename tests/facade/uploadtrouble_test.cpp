@@ -24,19 +24,17 @@ protected:
     }
     // Starts again what has failed until everything is over.
     bool everythingEnds() {
-        return eventually(
-            [&] {
-                TaskBook::Keys failed;
-                bool isOver = true;
-                for (const CloudFileBasePtr& task : cache().book().all()) {
-                    isOver &= task::isOver(task->status);
-                    if (task::state(task->status) == task::State::Held && task->getplsid().isEmpty())
-                        failed.append(task->getlsid());
-                }
-                if (!failed.isEmpty()) cache().book().start(failed);
-                return isOver;
-            },
-            std::chrono::seconds(60));
+        return eventually([&] {
+            TaskBook::Keys failed;
+            bool isOver = true;
+            for (const CloudFileBasePtr& task : cache().book().all()) {
+                isOver &= task::isOver(task->status);
+                if (task::state(task->status) == task::State::Held && task->getplsid().isEmpty())
+                    failed.append(task->getlsid());
+            }
+            if (!failed.isEmpty()) cache().book().start(failed);
+            return isOver;
+        });
     }
 };
 

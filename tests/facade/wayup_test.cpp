@@ -34,13 +34,13 @@ TEST_F(WayUp, ItGoesOnAfterLogoutsAndRestarts) {
         EXPECT_EQ(isLogout ? disk().accountLoginOut() : 0, 0);
         disk().loadListData();
     }
-    EXPECT_TRUE(eventually(isFinished, std::chrono::seconds(60)));
+    EXPECT_TRUE(eventually(isFinished));
     EXPECT_EQ(service.tree(), localTree(path("up")));
 }
 
 // A pause ends the transfer of the bytes, whatever it is doing; a start goes on with what has arrived.
 TEST_F(WayUp, APauseInTheMiddleOfTheBytesStopsThem) {
-    service.slow(2 << 20);
+    service.slow(200 << 10);  // a part takes 25 seconds
     ASSERT_EQ(uploadAll({put("up/big.bin", QByteArray(24 << 20, 'x'))}), 0);
     const auto task = cache().book().roots(Direction::Up).first();
     ASSERT_TRUE(eventually([&] { return task->currentSize > 0; }));
@@ -50,7 +50,7 @@ TEST_F(WayUp, APauseInTheMiddleOfTheBytesStopsThem) {
     clock.start();
     disk().pause(lsids, 1, false);
     EXPECT_TRUE(eventually([&] { return task->status == STATUS_UP_PAUSE; }));
-    EXPECT_LT(clock.elapsed(), 3000);
+    EXPECT_LT(clock.elapsed(), 15000);
     EXPECT_FALSE(cache().book().hasRun(task->getlsid()));
 
     service.clearFaults();

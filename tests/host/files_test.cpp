@@ -259,11 +259,13 @@ TEST_F(HostFiles, AFolderArrivesThoughTheProgramIsKilledAgainAndAgain) {
 TEST_F(HostFiles, FilesAreMovedRenamedAndThrownAway) {
     service.put("a/one", QByteArray("1"));
     service.put("b/two", QByteArray("2"));
+    service.put("c/d/two", QByteArray("another"));
     service.keepTasksRunning(1);
     succeed({"mkdir", "c/d"});
     succeed({"mv", "a/one", "c"});
     service.fail(502, {"/task"});  // the file has moved, but has its old name
     succeed({"mv", "b/two", "/c/d/second"});
+    EXPECT_EQ(service.read("c/d/second"), "2");
     succeed({"mv", "b", "renamed"});
     succeed({"rm", "a"});
     succeed({"ls", "c"}, "one");
@@ -285,7 +287,7 @@ TEST_F(HostFiles, FilesAreMovedRenamedAndThrownAway) {
     }
     QStringList left;
     for (const auto& [name, facts] : service.tree()) left << QString::fromStdString(name);
-    EXPECT_EQ(left, QStringList({"c/", "c/d/", "c/d/second", "c/one", "renamed/"}));
+    EXPECT_EQ(left, QStringList({"c/", "c/d/", "c/d/second", "c/d/two", "c/one", "renamed/"}));
 }
 
 TEST_F(HostTest, TheDemoWithstandsTroubleAndLeavesNothing) {

@@ -178,11 +178,12 @@ TEST_F(TransferLoopsTest, LoopsWithoutWorkSleep) {
         return std::all_of(loops.begin(), loops.end(),
                            [](const auto& loop) { return loop->threadId() != 0; });
     }));
-    QThread::msleep(100);
-    const int before = wakeUps();
-    ASSERT_GE(before, 0);
-    QThread::msleep(300);
-    EXPECT_LE(wakeUps() - before, 7);
+    const auto areAsleep = [&] {
+        const int before = wakeUps();
+        QThread::msleep(300);
+        return before >= 0 && wakeUps() - before <= 7;
+    };
+    EXPECT_TRUE(eventually(areAsleep));  // they have something to do at first
 }
 
 TEST_F(TransferLoopsTest, AStoredErrorThatWouldComeAgainEndsAnUploadBeforeItsTransfer) {

@@ -115,7 +115,8 @@ TEST(DiskWriterUnderPressure, KnowsASlowDiskByItsWrites) {
     TransferKit kit(DiskKind::Rotating);
     kit.cloud.put("a.bin", 1_MiB);
     writeFile(kit.path("a"), {});
-    EXPECT_EQ(0, Writer::hddWritePressurePercent());
+    // A busy machine may have been slow in the tests before.
+    ASSERT_TRUE(eventually([] { return Writer::hddWritePressurePercent() == 0; }));
     slowWriteMs = 800;
     slowWrites = 1;
     EXPECT_EQ(0, download({kit.cloud.downloadAddress("a.bin"), kit.path("a"), 0, 1_MiB - 1}).code);

@@ -177,6 +177,8 @@ bool DbConnection::openLocked(const QString& password) {
     sqlite3_file_control(handle, "main", SQLITE_FCNTL_CHUNK_SIZE, &growth);
     sqlite3_exec(handle, readFirstPage, nullptr, nullptr, nullptr);  // a new file's log exists from here on
     reserve(path + "-wal", reservedLogBytes);
+    // One of an older version ends anywhere: SQLite would round its size up without taking the room.
+    if (!isNew) letFileGrow(handle);
     return true;
 }
 

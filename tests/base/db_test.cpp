@@ -287,29 +287,43 @@ int changeRowsOnFullDisk(SmallDisk& disk, Numbers& store) {
     return lost ? 2 : 0;
 }
 
-// The file grows by so many pages at a time, and the latest rows are just behind its end.
-int addRowsThenFillDisk(SmallDisk& disk, Numbers& store) {
-    disk.leaveRoom();
-    const auto add = [&] { return store.run("INSERT INTO t (s) VALUES (?)", QString(800, 'x')); };
-    const auto pages = [&] {
-        SqlQuery rows(store.db());
-        rows.run("PRAGMA page_count");
-        return rows.next() ? rows.intValue(0) : 0;
-    };
-    while (pages() % 256 < 250)
-        if (!add()) return 3;
-    if (!store.emptyLog()) return 4;
+bool addRow(Numbers& store) {
+    return store.run("INSERT INTO t (s) VALUES (?)", QString(800, 'x'));
+}
+int pagesOf(Numbers& store) {
+    SqlQuery rows(store.db());
+    rows.run("PRAGMA page_count");
+    return rows.next() ? rows.intValue(0) : 0;
+}
+
+int fillDiskAfterNewRows(SmallDisk& disk, Numbers& store) {
+    if (!store.run("UPDATE t SET s='other' WHERE n=0") || !store.emptyLog()) return 4;
     disk.leaveRoom(4 << 20);
     for (int i = 0; i < 10; ++i) {
         DbTransaction transaction(store);
-        if (!add() || !transaction.commit()) return 5;
+        if (!addRow(store) || !transaction.commit()) return 5;
     }
     return changeRowsOnFullDisk(disk, store);
+}
+
+// The file grows by so many pages at a time, and the latest rows are just behind its end.
+int fillFileThenDisk(SmallDisk& disk, Numbers& store) {
+    disk.leaveRoom();
+    while (pagesOf(store) % 256 < 250)
+        if (!addRow(store)) return 3;
+    return fillDiskAfterNewRows(disk, store);
+}
+
+// As older versions left it.
+int endFileWithItsLastPage(SmallDisk& disk, Numbers& store) {
+    const qint64 size = pagesOf(store) * 1024;
+    return store.emptyLog() && QFile::resize(disk.path() + "/store.db", size) ? 0 : 6;
 }
 }  // namespace
 
 TEST_F(Db, ChangesOfRowsNeedNoRoomOnTheDisk) {
-    playOnSmallDisk({changeRowsOnFullDisk, changeRowsOnFullDisk, addRowsThenFillDisk});
+    playOnSmallDisk({changeRowsOnFullDisk, changeRowsOnFullDisk, fillFileThenDisk, endFileWithItsLastPage,
+                     fillDiskAfterNewRows});
 }
 
 TEST_F(Db, ATransactionThatFillsTheDiskGivesItsRoomBack) {

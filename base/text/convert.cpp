@@ -1,6 +1,12 @@
 #include "base/text/convert.h"
 
+#include <QCalendar>
 #include <QLocale>
+
+// Qt makes its calendar when the first date becomes a text, and shows it to other threads before it is whole:
+// one that writes a date in that moment ends the process with a pure virtual call. So it is made while the
+// library loads.
+[[maybe_unused]] static const QCalendar madeBeforeThreads;
 
 std::string U2Utf(const std::wstring& text) {
     return QString::fromStdWString(text).toStdString();

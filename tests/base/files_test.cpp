@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
+#include <malloc.h>
 
+#include <QCalendar>
 #include <QDir>
 #include <QLocale>
 #include <QSet>
@@ -150,4 +152,14 @@ TEST(Texts, TimesForTheServiceDontSpeakTheUsersLanguage) {
     };
     EXPECT_EXIT(tell(), testing::ExitedWithCode(0), "fa_IR 2024-05-01T14:30:00.000Z 20240501143000");
     before.isNull() ? qunsetenv("LC_ALL") : qputenv("LC_ALL", before);
+}
+
+TEST(Texts, NoThreadMeetsACalendarInTheMaking) {
+    testing::FLAGS_gtest_death_test_style = "threadsafe";  // a process in which nobody has used it
+    const auto use = [] {
+        const std::size_t before = mallinfo2().uordblks;
+        const QCalendar calendar;
+        std::_Exit(calendar.isValid() && mallinfo2().uordblks == before ? 0 : 1);  // made: it took some
+    };
+    EXPECT_EXIT(use(), testing::ExitedWithCode(0), "");
 }

@@ -289,3 +289,40 @@ TEST_F(Commands, AnswersComeWhateverWasAsked) {
     EXPECT_EQ(disk().stop(QVector<int>{77}, Uploads, false), 1);
     EXPECT_EQ(disk().pause(QVector<int>(), Uploads, false), 0);
 }
+
+// The service may have got the report, and complete them late. Made anew after a kill, they would stand beside those.
+TEST_F(Commands, UploadsWhoseReportIsntAnsweredAreInTheirRows) {
+    struct Unheard : FakeDisk {
+        std::mutex mutex;  // guards the reports
+        QStringList reported;
+        std::atomic<int> kept{0}, lacking{0};
+        qint64 batchUploadComplete(Files& files) override {
+            std::unique_lock<std::mutex> lock(mutex);
+            const QString key = files.first()->getlsid();
+            if (!reported.contains(key)) {
+                reported.append(key);
+                for (const auto& file : files) {
+                    file->setsid("known");
+                    cache().rows().note(file, {CloudDiskDb::sid});
+                }
+                return task::Failed;
+            }
+            lock.unlock();
+            QMap<QString, QString> sids;
+            CloudDiskDb::instance()->getDownUpTaskList(
+                user(), [&](const CloudFileBasePtr& row) { return sids[row->getlsid()] = row->getsid(), false; }, false);
+            for (const auto& file : files) ++(sids[file->getlsid()] == "known" ? kept : lacking);
+            return FakeDisk::batchUploadComplete(files);
+        }
+    } unheard;
+    unheard.reportEnds();
+    QVector<QString> paths;
+    for (int i = 0; i < 10; i++) paths.append(put(QString::number(i), "text"));
+    unheard.hold();
+    ASSERT_EQ(uploadAll(paths), 0);
+    ASSERT_TRUE(eventually([&] { return unheard.inWork() > 3; }));
+    unheard.letGo();
+    EXPECT_TRUE(eventually([&] { return unheard.committed().size() == 10; }));
+    EXPECT_GT(unheard.kept, 0);
+    EXPECT_EQ(unheard.lacking, 0);
+}

@@ -59,7 +59,11 @@ void reportTogether(const Entries& entries, UploadEnds& ends) {
     for (const UploadCompletePtr& entry : entries) tasks.append(entry->task);
     record(entries, "batchUploadComplete<bf>");
     qint64 code = PdsDiskManager::current().batchUploadComplete(tasks);
-    if (code != 0 && ProcessEnd::sleep(PauseBeforeRetry)) code = PdsDiskManager::current().batchUploadComplete(tasks);
+    if (code != 0) {
+        // The service may have heard, and complete them yet. After a kill they are reported again, not made anew beside it.
+        CloudDiskCache::instance()->rows().nowNoted(tasks);
+        if (ProcessEnd::sleep(PauseBeforeRetry)) code = PdsDiskManager::current().batchUploadComplete(tasks);
+    }
     record(entries, "batchUploadComplete<af>");
     QVector<TaskRunPtr> complete;
     for (const UploadCompletePtr& entry : entries) {

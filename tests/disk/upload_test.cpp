@@ -226,6 +226,8 @@ TEST_F(UploadTest, AndTheOtherDevicesVersionStays) {
         ASSERT_TRUE(eventually([&] { return completed->status == STATUS_UP_PAUSE; }));
         service.put(name, "other device");
         if (isChanged) writeFile(completed->getlocalPath(), "changed");
+        if (size < Part)  // a large one would only be paused again
+            for (const char* path : {"/file/complete", "/file/getDownloadUrl"}) service.loseAnswer({path, {}, 1, 1});
         startAgain(completed);
         upload(completed);
         EXPECT_TRUE(isFinished(completed));

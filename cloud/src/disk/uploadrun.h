@@ -35,7 +35,7 @@ private:
     qint64 measure();
     qint64 resume();
     bool hasSameContent();
-    bool isCompleted();
+    qint64 askForEnd();
     qint64 create();
     CloudNetUploadRequestPDSParam describe();
     qint64 findGroupPost(CloudNetUploadRequestPDSParam& request);

@@ -29,6 +29,9 @@ constexpr int KeepName = 3;
 
 bool isSha1(const QString& name) { return name.compare("sha1", Qt::CaseInsensitive) == 0; }
 
+// The service has refused. After any other failure it may have done what it was asked for.
+bool isAnswer(qint64 code) { return task::isOfService(code) || ErrorCodeManagement::isNoRetryErrorCode(code); }
+
 }  // namespace
 
 // What the task knows of the file may be old: it is measured whenever an upload begins or goes on.
@@ -69,21 +72,23 @@ qint64 UploadRun::resume() {
     if (code != task::Ok)
         CLOUD_LOG(level::critical) << " name = " << m_file->getname()
                                    << ", updateUploadTaskUrl failed.,  error = " << code;
-    if (!saysForgotten(code) || !isCompleted()) return code;
-    finishWithoutTransfer(STAGE_DONE);
-    return task::Ok;
+    if (!saysForgotten(code)) return code;
+    const qint64 end = askForEnd();
+    if (end == task::Ok) finishWithoutTransfer(STAGE_DONE);
+    return end;
 }
 
 // The service also forgets an upload when it has completed it, of which nobody may have heard. Made anew it would replace
-// what another device has done with the file since.
-bool UploadRun::isCompleted() {
+// what another device has done with the file since. ParentMissing: it wasn't completed. Any other code: nobody knows yet.
+qint64 UploadRun::askForEnd() {
     const int space = m_file->businessType;
     CloudNetUploadPDSResponse begun;
     begun.m_strFileId = m_file->getsid();
     begun.m_strUploadId = m_file->gettaskId();
     begun.m_strContentHash = m_file->getHASH();
-    return task::Ok == (isSharedSpace(space) ? m_client->uploadComplete(space, m_params, begun)
-                                             : m_client->uploadComplete(begun, space));
+    const qint64 code = isSharedSpace(space) ? m_client->uploadComplete(space, m_params, begun)
+                                             : m_client->uploadComplete(begun, space);
+    return saysForgotten(code) || isAnswer(code) ? qint64(task::ParentMissing) : code;
 }
 
 // Somebody may only have touched the file.
@@ -281,11 +286,15 @@ qint64 UploadRun::findUnheard(CloudNetUploadRequestPDSParam& request) {
         code = drive->checkExits(pds::parentId(request.folderID), QFileInfo(m_path).fileName(), {}, isTaken, nullptr,
                                  &found.fileId);
     if (code == task::Ok && isTaken) code = drive->getDownloadFilePDSUrl(found, details);
-    const bool isAnswered = task::isOfService(code) || ErrorCodeManagement::isNoRetryErrorCode(code);
     const bool isBegun = !request.fileId.isEmpty() && !m_file->gettaskId().isEmpty();
-    if (code != task::Ok) return isAnswered || isBegun ? qint64(task::Ok) : code;  // a folder, or nobody may have it yet
+    const bool isAnswered = isAnswer(code) || (isBegun && code == net::Unusable);
+    if (code != task::Ok) return isAnswered ? qint64(task::Ok) : code;  // a folder, or nobody may have it yet
     bool isOurs = details.m_strContentHash.compare(m_file->getHASH(), Qt::CaseInsensitive) == 0;
-    if (!isOurs && isBegun) isOurs = !isCompleted();  // still what the upload was to replace
+    if (!isOurs && isBegun) {
+        const qint64 end = askForEnd();
+        if (end != task::Ok && end != task::ParentMissing) return end;
+        isOurs = end == task::ParentMissing;  // still what the upload was to replace
+    }
     static std::mutex claiming;  // two uploads may have found it at once
     const std::lock_guard<std::mutex> lock(claiming);
     isOurs = isOurs && !isOfOtherUpload(found.fileId, *m_file);

@@ -70,10 +70,7 @@ protected:
     void TearDown() override {
         for (auto& loop : loops) loop->setStopRequested(true);
         EXPECT_TRUE(threads.waitForDone(10'000));
-        const auto isIdle = [] {
-            return queues().totalActiveUploads() + queues().totalActiveDownloads() == 0;
-        };
-        EXPECT_TRUE(eventually(isIdle));
+        EXPECT_TRUE(queues().awaitPools(std::chrono::seconds(20)));
         queues().clearUploadPools();
         book().clear();
         TransferFacade::setCurrent(nullptr);

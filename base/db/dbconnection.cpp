@@ -19,15 +19,16 @@
 namespace {
 constexpr int keptStatements = 128;
 constexpr int cacheKiB = 16 * 1024;
+constexpr int pageBytes = 1024;
 // How far the log grows before it goes into the file, and how much of it stays on the disk.
-constexpr int checkpointPages = 2 * 1024;  // of 1 KiB
-constexpr int keptLogBytes = checkpointPages * 1024;
+constexpr int checkpointPages = 2 * 1024;
+constexpr int keptLogBytes = checkpointPages * pageBytes;
 // A full disk still takes changes of existing rows: the log has this much room whatever happens, and the file grows by
 // so much at a time.
 constexpr int reservedLogBytes = 512 * 1024;
 constexpr int growthBytes = 256 * 1024;
 constexpr qint64 scarceRoom = 16 << 20;
-constexpr int usedLogPages = reservedLogBytes / 1024 / 8;  // with room left for the next transaction
+constexpr int usedLogPages = reservedLogBytes / pageBytes / 8;  // with room left for the next transaction
 constexpr int roomIsKnownMs = 100;
 
 // The first read tells whether the password fits; nothing may be written before it. A new file gets its first
@@ -74,7 +75,7 @@ void reserve(const QString& path, int bytes) {
 void letFileGrow(sqlite3* handle) {
     sqlite3_int64 size = 0;
     const auto read = [](void* size, int, char** values, char**) {
-        *static_cast<sqlite3_int64*>(size) = QByteArray(values[0]).toLongLong() * 1024 + growthBytes / 2;
+        *static_cast<sqlite3_int64*>(size) = QByteArray(values[0]).toLongLong() * pageBytes + growthBytes / 2;
         return 0;
     };
     sqlite3_exec(handle, "PRAGMA page_count", read, &size, nullptr);

@@ -33,6 +33,12 @@ protected:
                         .arg(task->error);
         return text;
     }
+    static qint64 timeToStopAll() {  // in ms
+        QElapsedTimer clock;
+        clock.start();
+        click(StopAll);
+        return clock.elapsed();
+    }
     void beginUpload(const QString& name) {
         transfers.hold();
         ASSERT_EQ(uploadAll({put(name, "text")}), 0);
@@ -112,10 +118,7 @@ TEST_F(Commands, StoppingAllLeavesWhatIsAskedForAfterwards) {
     transfers.hold();
     ASSERT_EQ(uploadAll({path("folder"), put("old.txt", "text")}), 0);
     ASSERT_TRUE(eventually([&] { return transfers.inWork() > 0; }));
-    QElapsedTimer clock;
-    clock.start();
-    click(StopAll);
-    EXPECT_LT(clock.elapsed(), InVainMs);
+    EXPECT_LT(timeToStopAll(), InVainMs);
     transfers.letGo();
     ASSERT_EQ(uploadAll({put("new.txt", "text")}), 0);
     EXPECT_TRUE(eventually([&] { return status("new.txt") == STATUS_UP_FINISH; }));
@@ -125,12 +128,7 @@ TEST_F(Commands, StoppingAllLeavesWhatIsAskedForAfterwards) {
 
 TEST_F(Commands, AHookMayStopEverything) {
     std::atomic<qint64> elapsed{-1};
-    whenAResultComes = [&] {
-        QElapsedTimer clock;
-        clock.start();
-        click(StopAll);
-        elapsed = clock.elapsed();
-    };
+    whenAResultComes = [&] { elapsed = timeToStopAll(); };
     ASSERT_EQ(uploadAll({put("a.txt", "text")}), 0);
     EXPECT_TRUE(eventually([&] { return elapsed >= 0; }));
     EXPECT_LT(elapsed, InVainMs);
@@ -140,15 +138,11 @@ TEST_F(Commands, AHookMayStopTheRequestThatItHearsOf) {
     std::atomic<bool> isFirst{true};
     std::atomic<qint64> elapsed{-1};
     whenTold = [&](int event, void*) {
-        if (event != EventPageMessage || !isFirst.exchange(false)) return;
-        QElapsedTimer clock;
-        clock.start();
-        click(StopAll);
-        elapsed = clock.elapsed();
+        if (event == EventPageMessage && isFirst.exchange(false)) elapsed = timeToStopAll();
     };
     ASSERT_EQ(uploadAll({put("a.txt", "text")}), 0);
     EXPECT_TRUE(eventually([&] { return elapsed >= 0; }));
-    EXPECT_LT(elapsed, 3000);
+    EXPECT_LT(elapsed, InVainMs);
 }
 
 TEST_F(Commands, AHookMayGiveTheNextCommandForTheSameTask) {

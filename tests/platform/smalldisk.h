@@ -27,13 +27,16 @@ public:
 
 private:
     static constexpr qint64 Plenty = qint64(8) << 30;  // of memory, if somebody writes that much
+    static bool writeAtOnce(const char* path, const QByteArray& text);
+    static bool make(const QString& path);
+
+    static inline bool ownsMounts = false;
     const QString m_path;
     bool m_isReal;
 };
 
-inline bool ownsMounts = false;
-
-inline bool writeText(const char* path, const QByteArray& text) {
+// As the system wants its own files to be written.
+inline bool SmallDisk::writeAtOnce(const char* path, const QByteArray& text) {
     QFile file(path);
     return file.open(QFile::WriteOnly | QFile::Unbuffered) && file.write(text) == text.size();
 }
@@ -42,18 +45,18 @@ inline void SmallDisk::askForOne() {
     const QByteArray user = QByteArray::number(getuid()), group = QByteArray::number(getgid());
     if (unshare(CLONE_NEWUSER | CLONE_NEWNS) != 0) return;
     // The same user as before, who needs to be named before he may do anything.
-    ownsMounts = writeText("/proc/self/setgroups", "deny") &&
-                 writeText("/proc/self/uid_map", user + ' ' + user + " 1") &&
-                 writeText("/proc/self/gid_map", group + ' ' + group + " 1") &&
+    ownsMounts = writeAtOnce("/proc/self/setgroups", "deny") &&
+                 writeAtOnce("/proc/self/uid_map", user + ' ' + user + " 1") &&
+                 writeAtOnce("/proc/self/gid_map", group + ' ' + group + " 1") &&
                  mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
 }
 
-inline bool makeDisk(const QString& path) {
+inline bool SmallDisk::make(const QString& path) {
     QDir().mkpath(path);
     return ownsMounts && mount("none", qPrintable(path), "tmpfs", 0, "mode=700") == 0;
 }
 
-inline SmallDisk::SmallDisk(const QString& path) : m_path(path), m_isReal(makeDisk(path)) {
+inline SmallDisk::SmallDisk(const QString& path) : m_path(path), m_isReal(make(path)) {
     leaveRoom();
 }
 

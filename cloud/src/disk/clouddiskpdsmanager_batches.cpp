@@ -132,7 +132,8 @@ void CloudDiskPDSManager::keepAnnounced(const QHash<QString, AnnouncedUpload>& u
     QVector<CloudFileBasePtr> noted;
     for (auto upload = uploads.begin(); upload != uploads.end(); ++upload) {
         const auto file = cache.at(upload.key()).dynamicCast<CloudFile>();
-        if (!file || !file->getsid().isEmpty() || isSharedSpace(file->businessType)) continue;  // isn't looked for
+        // One that replaces a file keeps the hash of what it replaces; in shared spaces none is looked for.
+        if (!file || !file->getsid().isEmpty() || isSharedSpace(file->businessType)) continue;
         keepUploadSource(*file, upload->source);
         file->setHASH(upload->contentHash);
         cache.rows().note(file, {CloudDiskDb::HASH, CloudDiskDb::localStamp});

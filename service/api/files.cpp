@@ -69,14 +69,18 @@ QJsonObject describe(const JsonCall& call, const Node& node) {
     return result;
 }
 
+static void requirePage(bool isOfThisList, int size) {
+    if (!isOfThisList || size < 1 || size > 200)
+        throw Refusal{Problem::BadRequest, "pageInfo has no cursor of this list, or a size outside 1 to 200"};
+}
+
 Page::Page(const JsonCall& call, const QString& prefix) : prefix(prefix) {
     const QJsonObject page = call.body["pageInfo"].toObject();
     size = page["pageSize"].toInt(size);
     const QString cursor = page["pageCursor"].toString();
     bool fits = cursor.startsWith(prefix);
     if (fits) first = cursor.mid(prefix.size()).toInt(&fits);
-    if ((!fits && !cursor.isEmpty()) || first < 0 || size < 1 || size > 200)
-        throw Refusal{Problem::BadRequest, "pageInfo has no cursor of this list, or a size outside 1 to 200"};
+    requirePage((fits || cursor.isEmpty()) && first >= 0, size);
 }
 
 QString Page::next(int count) const {
@@ -86,36 +90,43 @@ QString Page::next(int count) const {
 namespace {
 
 Space::Order orderOf(const QString& by, const QString& direction) {
-    const auto order = [by](const Node& a, const Node& b) {
-        if (by == "name") return a.name < b.name;
-        if (by == "size") return a.size() < b.size();
-        return by == "created_at" ? a.created < b.created : a.updated < b.updated;
-    };
-    static const QStringList known{"", "name", "size", "created_at", "updated_at"};
-    if (!known.contains(by) || (direction != "ASC" && direction != "DESC" && !direction.isEmpty()))
+    static const QHash<QString, std::function<qint64(const Node&)>> values{
+        {"name", {}},
+        {"size", [](const Node& node) { return node.size(); }},
+        {"created_at", [](const Node& node) { return node.created.toMSecsSinceEpoch(); }},
+        {"updated_at", [](const Node& node) { return node.updated.toMSecsSinceEpoch(); }}};
+    const auto value = values.find(by.isEmpty() ? "updated_at" : by);
+    if (value == values.end() || (direction != "ASC" && direction != "DESC" && !direction.isEmpty()))
         throw Refusal{Problem::BadRequest, "there is no such order"};
-    if (direction == "ASC") return order;
-    return [order](const Node& a, const Node& b) { return order(b, a); };
+    return {*value, direction != "ASC"};
 }
 
-QJsonObject page(const JsonCall& call, const Page& page, const QVector<Node>& nodes, int all) {
+QJsonObject page(const JsonCall& call, const QVector<Node>& nodes, const QString& next) {
     QJsonArray items;
     for (const Node& node : nodes) items += describe(call, node);
-    return {{"items", items}, {"nextPageCursor", page.next(all)}};
+    return {{"items", items}, {"nextPageCursor", next}};
 }
 
+// Its cursor is the last item's place, so that none is left out when others go meanwhile.
 QJsonValue list(JsonCall& call) {
     const Space::Order order =
         orderOf(call.body["orderBy"].toString(), call.body["orderDirection"].toString());
-    const Page part(call, "after-");
-    const auto found = spaceOf(call).children(call.text("parentFileId"), order, part.first, part.size);
-    return page(call, part, found.nodes, found.all);
+    const QJsonObject asked = call.body["pageInfo"].toObject();
+    const int size = asked["pageSize"].toInt(100);
+    const QString cursor = asked["pageCursor"].toString();
+    std::optional<Space::Place> after;
+    bool fits = cursor.isEmpty();
+    if (!fits) after = {cursor.section('-', 1, 1).toLongLong(&fits), cursor.section('-', 2)};
+    requirePage(fits && (cursor.isEmpty() || cursor.startsWith("after-")), size);
+    const auto found = spaceOf(call).children(call.text("parentFileId"), order, after, size);
+    return page(call, found.nodes,
+                found.end ? QString("after-%1-").arg(found.end->value) + found.end->name : QString());
 }
 
 QJsonValue listBin(JsonCall& call) {
     const Page part(call, "after-");
     const QVector<Node> all = spaceOf(call).bin();
-    return page(call, part, all.mid(part.first, part.size), all.size());
+    return page(call, all.mid(part.first, part.size), part.next(all.size()));
 }
 
 QJsonValue exists(JsonCall& call) {

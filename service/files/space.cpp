@@ -1,6 +1,7 @@
 #include "service/files/space.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "service/secrets.h"
 
@@ -58,23 +59,32 @@ QVector<Node> Space::children(const QString& folderId) const {
     return result;
 }
 
-Space::Part Space::children(const QString& folderId, const Order& isBefore, int first, int size) const {
+Space::Part Space::children(const QString& folderId, const Order& order, const std::optional<Place>& after,
+                            int size) const {
     std::lock_guard lock(mutex);
     getFolder(folderId);
-    std::vector<std::pair<const Node*, int>> found;  // and their places by name
-    for (const QString& id : folders[folderId])
-        found.emplace_back(&nodes.constFind(id).value(), int(found.size()));
-    const auto order = [&](const auto& a, const auto& b) {
-        return isBefore(*a.first, *b.first) || (!isBefore(*b.first, *a.first) && a.second < b.second);
+    struct Item {
+        qint64 value;
+        const QString* name;
+        const Node* node;
     };
+    const auto isBefore = [&](const Item& a, const Item& b) {
+        const auto& [less, more] = order.isDescending ? std::tie(b, a) : std::tie(a, b);
+        return less.value != more.value ? less.value < more.value : *less.name < *more.name;
+    };
+    const Item last = after ? Item{after->value, &after->name, nullptr} : Item{};
+    std::vector<Item> found;
+    for (const QString& id : folders[folderId]) {
+        const Node& node = nodes.constFind(id).value();
+        const Item item{order.value ? order.value(node) : 0, &node.name, &node};
+        if (!after || isBefore(last, item)) found.push_back(item);
+    }
     // Whoever reads a large folder page by page shouldn't have all of it sorted each time.
-    const auto begin = found.begin() + std::min<qint64>(first, qint64(found.size()));
-    const auto end = begin + std::min<qint64>(size, found.end() - begin);
-    std::nth_element(found.begin(), begin, found.end(), order);
-    std::partial_sort(begin, end, found.end(), order);
+    const auto end = found.begin() + std::min<qint64>(size, qint64(found.size()));
+    std::partial_sort(found.begin(), end, found.end(), isBefore);
     Part result;
-    result.all = int(found.size());
-    for (auto one = begin; one != end; ++one) result.nodes += *one->first;
+    for (auto one = found.begin(); one != end; ++one) result.nodes += *one->node;
+    if (end != found.end()) result.end = Place{(end - 1)->value, *(end - 1)->name};
     return result;
 }
 

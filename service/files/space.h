@@ -66,13 +66,21 @@ public:
     Node getFolder(const QString& id) const;
     std::optional<Node> child(const QString& folderId, const QString& name) const;
     QVector<Node> children(const QString& folderId) const;  // by name
-    // A part of them in that order, and by name where it makes no difference.
+    // By a value, and by name where it makes no difference or is missing.
+    struct Order {
+        std::function<qint64(const Node&)> value;
+        bool isDescending = false;
+    };
+    // What stood there may have gone when the next part is asked for.
+    struct Place {
+        qint64 value = 0;
+        QString name;
+    };
     struct Part {
         QVector<Node> nodes;
-        int all = 0;
+        std::optional<Place> end;  // of this part, if others follow
     };
-    using Order = std::function<bool(const Node&, const Node&)>;
-    Part children(const QString& folderId, const Order& isBefore, int first, int size) const;
+    Part children(const QString& folderId, const Order& order, const std::optional<Place>& after, int size) const;
     QString path(const QString& id) const;  // without a leading slash
     // The name that a new file would get.
     QString freeName(const QString& folderId, const QString& name) const;

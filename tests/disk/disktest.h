@@ -76,6 +76,8 @@ protected:
 
 private:
     struct Uploads : UploadTasks {
-        void announcing(const QHash<QString, AnnouncedUpload>& uploads) override { disk().keepAnnounced(uploads); }
+        QStringList announcing(const QHash<QString, AnnouncedUpload>& uploads) override {
+            return disk().keepAnnounced(uploads);
+        }
     };
 };

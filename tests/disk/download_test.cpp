@@ -170,6 +170,9 @@ TEST_F(DownloadTest, AFolderIsListedPageByPage) {
     EXPECT_EQ(all.size(), 230);
     EXPECT_EQ(disk().refreshGeneralDirPart(folder, request, page), 2);
     EXPECT_LT(page.size(), 230);
+    service.drive().remove("many/" + page.first()->getname());  // no other moves up in its place and is left out
+    while (disk().refreshGeneralDirPart(folder, request, page) == CloudNetPDSBase::MorePages) {}
+    EXPECT_EQ(page.size(), 230);
     cache().book().shut(Gate::ClearDown);
     EXPECT_EQ(disk().refreshGeneralDirPart(folder, request, page), 9152);
     cache().book().open(Gate::ClearDown);

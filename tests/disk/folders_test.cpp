@@ -99,6 +99,8 @@ TEST_F(FoldersTest, AFileThatWasMadeBeforeAKillIsFoundAgain) {
         cache().refreshAccount(User, Cloud::Account);
         const QByteArray changed = "changed " + name.toUtf8();
         writeFile(dir.filePath(name), changed);
+        const AnnouncedUpload newer{"its hash", fileStamp(dir.filePath(name))};
+        EXPECT_EQ(disk().keepAnnounced({{lsid, newer}}), QStringList(lsid));
         CloudDiskPDSManager::Files files{cache().at(lsid)}, succeeded, failed;
         EXPECT_NE(disk().uploadBatchCreateFiles(files, succeeded, failed), 0);  // nothing that it could ask for
         EXPECT_EQ(upload(cache().at(lsid)), 0);

@@ -39,6 +39,16 @@ TEST_F(WayDown, AFolderArrivesWholeUnderAFreeName) {
     EXPECT_EQ(root.staticCast<CloudFolder>()->scanFileCount, 121);
 }
 
+// Lists begin with the latest change: what changes meanwhile jumps over the place that has been reached.
+TEST_F(WayDown, AFileThatChangesWhileItsFolderIsListedArrives) {
+    for (int i = 0; i < 120; i++) service.put(QString("a/%1").arg(i), QByteArray::number(i));
+    service.loseAnswer({"/file/list", {}, 2, 2});
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    ASSERT_TRUE(eventually([&] { return service.requests("/file/list") >= 2; }));
+    service.put("a/0", "changed");
+    EXPECT_TRUE(eventually([&] { return service.tree() == localTree(path("down")); }));
+}
+
 TEST_F(WayDown, AFileIsOpenedWhenItIsThereAndOnlyThenFetched) {
     service.put("a.txt", "text");
     struct Storage : ClassicServices {

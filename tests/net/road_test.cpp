@@ -4,6 +4,7 @@
 
 #include "account/routesource.h"
 #include "base/host/hooks.h"
+#include "net/pds/uploadtasks.h"
 #include "net/resultcodes.h"
 #include "servicetest.h"
 
@@ -350,6 +351,27 @@ TEST_F(Road, EachFileOfABatchGoesItsOwnWay) {
     EXPECT_EQ(good->error, 0);
     EXPECT_EQ(late->error, 4000021) << "its bytes were never sent";
     EXPECT_EQ(paths(), QStringList("good.txt"));
+}
+
+TEST_F(Road, WhatTheTasksHoldBackIsNotAskedFor) {
+    struct Tasks : UploadTasks {
+        QStringList announcing(const QHash<QString, AnnouncedUpload>& uploads) override {
+            return uploads.contains("held") ? QStringList("held") : QStringList();
+        }
+    };
+    UploadTasks::install(QSharedPointer<Tasks>::create());
+    const auto held = task(put("held.txt", "held"), Root), other = task(put("other.txt", "other"), Root);
+    held->setlsid("held");
+    CloudNetPDSBase::FileList batch{held, other}, created, failed;
+    EXPECT_EQ(pds()->uploadBatchCreateFiles(batch, created, failed), 0);
+    EXPECT_EQ(created, CloudNetPDSBase::FileList{other});
+    EXPECT_EQ(failed, CloudNetPDSBase::FileList{held});
+    CloudNetUploadRequestPDSParam alone = upload(held->getlocalPath());
+    alone.lsid = "held";
+    CloudNetUploadPDSResponse response;
+    EXPECT_NE(pds()->getUploadFilePDSUrl(alone, response), 0);
+    EXPECT_EQ(service.requests("/file/create"), 0);
+    UploadTasks::install({});
 }
 
 TEST_F(Road, AnUploadIsCalledWhatTheServiceCallsIt) {

@@ -54,7 +54,8 @@ public:
     qint64 uploadBatchCreateFiles(Files& tasks, Files& succeeded, Files& failed) override;
     qint64 batchUploadComplete(Files& tasks) override;
     // Before new files are asked for, by local id: what their tasks have to know if this process ends without an answer.
-    void keepAnnounced(const QHash<QString, AnnouncedUpload>& uploads);
+    // Returns those that have just changed, and may have been made of their older content already.
+    QStringList keepAnnounced(const QHash<QString, AnnouncedUpload>& uploads);
     qint64 reportUploadComplete(QSharedPointer<CloudFileBase> task, QSharedPointer<CloudNetPDSBase> net,
                                 CloudNetUploadPDSResponse& response,
                                 const QMap<QString, QString>& params) override;

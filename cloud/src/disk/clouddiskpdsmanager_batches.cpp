@@ -127,19 +127,25 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
     return code;
 }
 
-void CloudDiskPDSManager::keepAnnounced(const QHash<QString, AnnouncedUpload>& uploads) {
+QStringList CloudDiskPDSManager::keepAnnounced(const QHash<QString, AnnouncedUpload>& uploads) {
     CloudDiskCache& cache = *CloudDiskCache::instance();
+    QStringList unheard;
     QVector<CloudFileBasePtr> noted;
     for (auto upload = uploads.begin(); upload != uploads.end(); ++upload) {
         const auto file = cache.at(upload.key()).dynamicCast<CloudFile>();
         // One that replaces a file keeps the hash of what it replaces; in shared spaces none is looked for.
         if (!file || !file->getsid().isEmpty() || isSharedSpace(file->businessType)) continue;
+        if (mayBeUnheard(*file, upload->source)) {  // it was as before when somebody last looked
+            unheard.append(upload.key());
+            continue;
+        }
         keepUploadSource(*file, upload->source);
         file->setHASH(upload->contentHash);
         cache.rows().note(file, {CloudDiskDb::HASH, CloudDiskDb::localStamp});
         noted.append(file);
     }
     if (!noted.isEmpty()) cache.rows().nowNoted(noted);
+    return unheard;
 }
 
 qint64 CloudDiskPDSManager::batchUploadComplete(Files& tasks) {

@@ -254,6 +254,8 @@ qint64 UploadRun::findGroupPost(CloudNetUploadRequestPDSParam& request) {
 qint64 UploadRun::askForUpload(CloudNetUploadRequestPDSParam& request) {
     const FolderStatsHold hold(m_file);
     if (const qint64 unknown = findUnheard(request)) return unknown;
+    // For this content; one that it gets while it is hashed has to be looked for anew (keepAnnounced()).
+    if (m_file->getsid().isEmpty()) keepUploadSource(*m_file, m_stamp);
     const auto ask = [&] {
         const qint64 code = m_client->getUploadFilePDSUrl(request, m_response);
         if (task::isOfService(code)) forgetAnnounced(m_file);

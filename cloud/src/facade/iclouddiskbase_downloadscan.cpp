@@ -83,23 +83,58 @@ private:
             if (code != task::Ok) return code == QueuesCleared ? qint64(task::ScanBrokenOff) : code;
             return take(folder, children);
         }
-        CloudContentReqBase request;
-        request.catalogID = folder->getsid();
-        request.businessType = space;
+        return listPages(folder);
+    }
+
+    qint64 listPages(const QSharedPointer<CloudFolder>& folder) {
+        m_listed.clear();
+        CloudContentReqBase request = firstPage(*folder);
         std::future<qint64> taken;  // of the page before, while this one is on its way; never outlives this call
-        for (;;) {
-            if (isStopped()) return task::ScanBrokenOff;
+        for (bool isFirst = true;; isFirst = false) {
             Files page;
-            // On the scan's own thread: a host that hears here of an ended login may log out, which waits for every
-            // scan but that of its thread.
-            const qint64 listed = CloudDiskPDSManager::instance()->refreshGeneralDirPart(folder, request, page);
-            if (const qint64 code = taken.valid() ? taken.get() : qint64(task::Ok); code != task::Ok) return code;
-            if (listed == QueuesCleared) return task::ScanBrokenOff;
-            if (listed != task::Ok && listed != CloudNetPDSBase::MorePages) return listed;
-            for (const FilePtr& child : qAsConst(page)) child->businessType = space;
-            if (listed == task::Ok) return take(folder, page);
+            const qint64 code = nextPage(folder, request, page);
+            if (const qint64 before = taken.valid() ? taken.get() : qint64(task::Ok); before != task::Ok) return before;
+            if (code == task::Ok) {
+                const qint64 last = take(folder, page);
+                return last != task::Ok || isFirst ? last : lookAgain(folder);
+            }
+            if (code != CloudNetPDSBase::MorePages) return code;
             taken = std::async([this, folder, page] { return take(folder, page); });
         }
+    }
+
+    // What changes while its folder is listed moves to the first page, perhaps from one that hadn't been read yet.
+    qint64 lookAgain(const QSharedPointer<CloudFolder>& folder) {
+        CloudContentReqBase request = firstPage(*folder);
+        for (;;) {
+            Files page;
+            const qint64 code = nextPage(folder, request, page);
+            if (code != task::Ok && code != CloudNetPDSBase::MorePages) return code;
+            if (page.isEmpty()) return task::Ok;
+            if (const qint64 taken = take(folder, page); taken != task::Ok || code == task::Ok) return taken;
+        }
+    }
+
+    static CloudContentReqBase firstPage(const CloudFolder& folder) {
+        CloudContentReqBase request;
+        request.catalogID = folder.getsid();
+        request.businessType = folder.businessType;
+        return request;
+    }
+
+    // Without what pages before it had, too. On the scan's own thread: a host that hears here of an ended login may log
+    // out, which waits for every scan but that of its thread.
+    qint64 nextPage(const QSharedPointer<CloudFolder>& folder, CloudContentReqBase& request, Files& page) {
+        if (isStopped()) return task::ScanBrokenOff;
+        Files all;
+        const qint64 code = CloudDiskPDSManager::instance()->refreshGeneralDirPart(folder, request, all);
+        for (const FilePtr& child : qAsConst(all)) {
+            if (m_listed.contains(child->getsid())) continue;
+            m_listed.insert(child->getsid());
+            child->businessType = request.businessType;
+            page.append(child);
+        }
+        return code == QueuesCleared ? qint64(task::ScanBrokenOff) : code;
     }
 
     // Only a full list ends the scan. Another refusal is its result, but keeps nothing else from coming down.
@@ -198,7 +233,8 @@ private:
     QQueue<QSharedPointer<CloudFolder>> m_folders;
     Files m_added;               // that have no rows yet
     std::future<bool> m_stored;  // whether those before them have theirs
-    QSet<QString> m_names;       // that the folder being listed has on this disk
+    QSet<QString> m_listed;      // ids of what the folder being listed holds
+    QSet<QString> m_names;       // that it has on this disk
     qint64 m_refusal = task::Ok;  // the first one
 };
 

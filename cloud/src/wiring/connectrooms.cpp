@@ -13,8 +13,8 @@ class UploadsOfCache : public UploadTasks {
     void hashing(const QString& lsid, bool running) override {
         CloudDiskCache::instance()->modify(lsid, CloudDiskDb::status2, running ? Hashing : NotHashing, false, false);
     }
-    void announcing(const QHash<QString, AnnouncedUpload>& uploads) override {
-        CloudDiskPDSManager::instance()->keepAnnounced(uploads);
+    QStringList announcing(const QHash<QString, AnnouncedUpload>& uploads) override {
+        return CloudDiskPDSManager::instance()->keepAnnounced(uploads);
     }
 };
 

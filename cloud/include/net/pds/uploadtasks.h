@@ -4,7 +4,7 @@
 #include <QDateTime>
 #include <QHash>
 #include <QSharedPointer>
-#include <QString>
+#include <QStringList>
 
 #include "base/api.h"
 #include "base/records/cloudfile.h"
@@ -35,8 +35,8 @@ public:
     virtual void created(const QSharedPointer<CloudFile>& file, const CreatedUpload& facts);
     virtual void hashing(const QString& lsid, bool running);
     // Right before the service is asked to create new files, by local id. It makes a file at once whose content it knows,
-    // and this process may end before it hears of that.
-    virtual void announcing(const QHash<QString, AnnouncedUpload>& uploads);
+    // and this process may end before it hears of that. Returns those that must not be asked for yet.
+    virtual QStringList announcing(const QHash<QString, AnnouncedUpload>& uploads);
 
     static void install(QSharedPointer<UploadTasks> tasks);
     static QSharedPointer<UploadTasks> installed();

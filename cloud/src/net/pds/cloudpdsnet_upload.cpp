@@ -244,7 +244,8 @@ qint64 CloudPDSNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& req
             return pds::readCreated(pds::NewNode::File, reply.data, response);
         }));
     };
-    UploadTasks::installed()->announcing({{request.lsid, {response.m_strContentHash, source}}});
+    const QStringList held = UploadTasks::installed()->announcing({{request.lsid, {response.m_strContentHash, source}}});
+    if (!held.isEmpty()) return result::FileChanged;
     const qint64 code = create();
     if (!isUnknownFile(code) || request.fileId.isEmpty()) return code;
     request.fileId.clear();  // what it would replace is gone: it becomes a file of its own
@@ -287,33 +288,38 @@ bool CloudPDSNet::describeForBatch(CloudFile& file, const HashKind& hash, bool k
 qint64 CloudPDSNet::uploadBatchCreateFiles(FileList& files, FileList& created, FileList& failed) {
     if (files.isEmpty()) return NothingToCreate;
     const int businessType = files.first() ? files.first()->businessType.loadAcquire() : int(PersonalSpace);
-    QJsonArray requests;
     struct Sent {
         QSharedPointer<CloudFile> file;
+        QJsonObject body;
         CreatedUpload facts;
     };
     QMap<QString, Sent> sent;  // by local id
     QHash<QString, AnnouncedUpload> announced;
     for (const FilePtr& node : qAsConst(files)) {
-        Sent entry{node.dynamicCast<CloudFile>(), {}};
-        QJsonObject body;
+        Sent entry{node.dynamicCast<CloudFile>(), {}, {}};
         // Two files under one id couldn't be told apart in the answer.
         const bool isDescribed =
             entry.file && !sent.contains(entry.file->getlsid()) &&
-            describeForBatch(*entry.file, routeHash(), businessType == FamilyAlbumSpace, body, entry.facts);
+            describeForBatch(*entry.file, routeHash(), businessType == FamilyAlbumSpace, entry.body, entry.facts);
         if (!isDescribed) {
             CLOUD_LOG(level::warning) << " local file can't be sent, path = "
                                       << (entry.file ? entry.file->getlocalPath() : QString());
             failed.append(node);
             continue;
         }
-        requests.append(QJsonObject{{"id", entry.file->getlsid()}, {"body", body}});
         sent[entry.file->getlsid()] = entry;
         announced[entry.file->getlsid()] = entry.facts;
     }
-    if (requests.isEmpty()) return NothingToCreate;
     const auto tasks = UploadTasks::installed();
-    tasks->announcing(announced);
+    if (!announced.isEmpty())
+        for (const QString& lsid : tasks->announcing(announced)) failed.append(sent.take(lsid).file);
+    if (sent.isEmpty()) return NothingToCreate;
+    QJsonArray requests;
+    for (const FilePtr& node : qAsConst(files)) {
+        const auto entry = sent.constFind(node ? node->getlsid() : QString());
+        if (entry != sent.constEnd() && entry->file == node)
+            requests.append(QJsonObject{{"id", entry.key()}, {"body", entry->body}});
+    }
 
     QJsonObject body{{"subRequestList", requests}};
     addUserRegion(body);

@@ -25,7 +25,7 @@ void UploadTasks::created(const QSharedPointer<CloudFile>& file, const CreatedUp
 }
 
 void UploadTasks::hashing(const QString&, bool) {}
-void UploadTasks::announcing(const QHash<QString, AnnouncedUpload>&) {}
+QStringList UploadTasks::announcing(const QHash<QString, AnnouncedUpload>&) { return {}; }
 
 void UploadTasks::install(QSharedPointer<UploadTasks> tasks) {
     place().set(tasks ? tasks : QSharedPointer<UploadTasks>::create());

@@ -49,6 +49,54 @@ TEST_F(WayDown, AFileThatChangesWhileItsFolderIsListedArrives) {
     EXPECT_TRUE(eventually([&] { return service.tree() == localTree(path("down")); }));
 }
 
+// All of it, or a part: what is in it is neither listed in vain nor missed.
+TEST_F(WayDown, AFolderThatIsStoppedWhileItIsListedHoldsNothingUp) {
+    for (const bool isAlone : {true, false}) {
+        const QString top = isAlone ? "alone" : "a";
+        service.put(top + "/b/c/file", "text");
+        if (!isAlone) service.put(top + "/file", "text");
+        service.forgetRequests();
+        service.loseAnswer({"/file/list", {}, 2, 2});
+        ASSERT_EQ(disk().downloadEx({ask(top, CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+        ASSERT_TRUE(eventually([&] { return service.requests("/file/list") >= 2; }));
+        const CloudFileBasePtr root = cache().book().roots(Direction::Down).last();
+        const auto folders = cache().book().foldersBelow(root->getlsid());
+        ASSERT_EQ(folders.size(), 1);
+        disk().stop(QVector<QString>{folders.first()->getlsid()}, 2, false);
+        EXPECT_TRUE(eventually([&] { return task::isOver(root->status) || root->error; }));
+        EXPECT_EQ(root->status, STATUS_DOWN_FINISH) << root->error;
+        EXPECT_EQ(QFile::exists(path("down/a/file")), !isAlone);
+    }
+}
+
+TEST_F(WayDown, AFolderThatIsEmptiedBeforeItIsListedComesDownEmpty) {
+    service.put("a/file", "text");
+    service.delay(300, {"/file/list"});
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    service.drive().remove("a/file");
+    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+    EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
+}
+
+TEST_F(WayDown, WhatGetsAnotherNameBetweenTwoScansComesDownOnce) {
+    service.put("a/file", "text");
+    service.put("a/folder/file", "text");
+    const Tree there = service.tree();
+    service.fail(500, {"/file/list", {}, 2, Requests::Always});
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+    ASSERT_TRUE(eventually([&] { return root->error != 0; }));
+    service.drive().misname("a/file", "another");
+    service.drive().misname("a/folder", "file");
+    service.put("a/folder", "new");
+    service.clearFaults();
+    disk().start(QVector<QString>{root->getlsid()}, 2, false);
+    EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
+    EXPECT_EQ(readFile(path("down/a/folder (1)")), "new");
+    QFile::remove(path("down/a/folder (1)"));
+    EXPECT_EQ(localTree(path("down")), there);
+}
+
 TEST_F(WayDown, AFileIsOpenedWhenItIsThereAndOnlyThenFetched) {
     service.put("a.txt", "text");
     struct Storage : ClassicServices {
@@ -137,12 +185,12 @@ protected:
     ~ScanThatOvertakesItsRows() override { ClassicServices::setCurrent(nullptr); }
 
     bool canListFolders() const override { return true; }
+    // A folder in a folder in the one that was asked for, where all the files are.
     qint64 refreshGeneralDir(QSharedPointer<CloudFolder> folder, ClassicServices::Files& children) override {
-        isAsked = true;
+        const int level = asked++;
         while (!mayAnswer) QThread::msleep(1);
-        const bool isTop = folder->getname() == "a";
-        if (isTop) children.append(QSharedPointer<CloudFolder>::create());
-        while (children.size() < (isTop ? Files : 1)) children.append(QSharedPointer<CloudFile>::create());
+        if (level < 2) children.append(QSharedPointer<CloudFolder>::create());
+        while (level == 0 && children.size() < Files) children.append(QSharedPointer<CloudFile>::create());
         for (int i = 0; i < children.size(); i++) {
             children[i]->setsid(folder->getsid() + QString::number(i));
             children[i]->setname(QString::number(i));
@@ -154,7 +202,7 @@ protected:
     CloudFileBasePtr scan(Step step) {
         service.put("a/b", "text");
         EXPECT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-        EXPECT_TRUE(eventually([&] { return isAsked.load(); }));
+        EXPECT_TRUE(eventually([&] { return asked > 0; }));
         const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
         const auto held = DbBase::holdFile("clouddb", "../");
         mayAnswer = true;
@@ -163,7 +211,8 @@ protected:
         step(root);
         return root;
     }
-    std::atomic<bool> isAsked{false}, mayAnswer{false};
+    std::atomic<int> asked{0};
+    std::atomic<bool> mayAnswer{false};
 };
 
 TEST_F(ScanThatOvertakesItsRows, LeavesNothingBehindWhenTheyFindNoRoom) {
@@ -186,4 +235,5 @@ TEST_F(ScanThatOvertakesItsRows, LeavesNoneOfAFileThatIsStoppedBefore) {
     const auto count = [&files](const CloudFileBasePtr& task) { return files += task->nodeType == NodeFile, true; };
     CloudDiskDb::instance()->getDownUpTaskList(user(), count, false);
     EXPECT_EQ(files, 0);
+    EXPECT_EQ(CloudDiskDb::instance()->getDownUpTaskCount(user()), cache().book().all().size()) << "its folders";
 }

@@ -263,7 +263,8 @@ rootstate::Verdict TaskBook::Step::judge(const Entry& root) const {
     f.running = tally.of(Kind::Uploading) + tally.of(Kind::Downloading);
     f.rest = tally.of(Kind::Waiting) + f.paused + f.running;
     f.expectedFiles = root.folder->totalFileCount;
-    f.expectedBytes = root.record->fixedTotalSize;
+    // The service also counts what was stopped, of which the folders are left.
+    f.expectedBytes = tally.folders[Counted::Stopped] ? 0 : root.record->fixedTotalSize.loadAcquire();
     f.bytes = Tally::sum(tally.bytes);
     return rootstate::judge(f);
 }

@@ -133,7 +133,7 @@ qint64 download::askTotals(CloudFolder& folder, const QString& account) {
     if (code != 0 || total <= 0) {
         CLOUD_LOG(level::critical) << " getStatsDirTotalSize failed, err = " << code << " totalSize = " << total
                                    << " sid = " << sid << " name = " << folder.getname();
-        return 0;
+        if (code != 0) return 0;
     }
     CLOUD_LOG(level::info) << " sid = " << sid << ", name = " << folder.getname() << ", totalSize = " << total
                            << ", subFileCount = " << files << ", subDirCount = " << folders;

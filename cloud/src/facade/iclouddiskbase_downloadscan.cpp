@@ -54,6 +54,7 @@ private:
         while (!m_folders.isEmpty()) {
             if (isStopped()) return task::ScanBrokenOff;
             const auto folder = m_folders.dequeue();
+            if (isLeftOut(*folder)) continue;
             const qint64 code = list(folder);
             refreshLists();
             if (code == task::Ok) continue;
@@ -71,8 +72,11 @@ private:
                state == task::State::Pausing || state == task::State::Stopped;
     }
 
+    // Somebody has stopped this part of it.
+    static bool isLeftOut(const CloudFolder& folder) { return folder.status == STATUS_DOWN_STOP; }
+
     qint64 list(const QSharedPointer<CloudFolder>& folder) {
-        m_names.clear();
+        recall(*folder);
         const int space = folder->businessType;
         const bool isShared = space == GroupSpace || space == FamilySpace;
         ClassicServices& classic = ClassicServices::current();
@@ -84,6 +88,12 @@ private:
             return take(folder, children);
         }
         return listPages(folder);
+    }
+
+    void recall(const CloudFolder& folder) {
+        m_names.clear();
+        m_known.clear();
+        for (const FilePtr& task : cache().book().children(folder.getlsid())) m_known[task->getsid()] = task;
     }
 
     qint64 listPages(const QSharedPointer<CloudFolder>& folder) {
@@ -140,6 +150,9 @@ private:
     // Only a full list ends the scan. Another refusal is its result, but keeps nothing else from coming down.
     qint64 take(const QSharedPointer<CloudFolder>& folder, const Files& children) {
         qint64 code = task::Ok;
+        // What an earlier scan has found keeps its name on this disk, whatever the service calls it by now.
+        for (const FilePtr& child : children)
+            if (const FilePtr known = m_known.value(child->getsid())) m_names.insert(safeLocalName(known->getname()));
         for (const FilePtr& child : children) {
             if (isStopped()) code = task::ScanBrokenOff;
             else if (takeOne(folder, child, m_added) == download::ListFull) code = download::ListFull;
@@ -168,30 +181,29 @@ private:
 
     // Their rows first: whoever works on a task has to find it. False: some have none.
     static bool store(Files added) {
-        // A stop removes the rows of its files, but not those that come after it.
-        const auto isStopped = [](const FilePtr& task) { return task->status == STATUS_DOWN_STOP; };
-        added.erase(std::remove_if(added.begin(), added.end(), isStopped), added.end());
+        // A stop removes its files with their rows, but not rows that come after it. Its folders stay, and need theirs.
+        const auto isGone = [](const FilePtr& task) { return !cache().at(task->getlsid()); };
+        added.erase(std::remove_if(added.begin(), added.end(), isGone), added.end());
         if (added.isEmpty()) return true;
         const Files stored = download::store(added);
-        TaskBook::Keys keys, stopped;
-        for (const FilePtr& task : stored)
-            (isStopped(task) && task->nodeType == NodeFile ? stopped : keys).append(task->getlsid());
-        cache().rows().removeLater(stopped);
+        TaskBook::Keys keys, gone;
+        for (const FilePtr& task : stored) (isGone(task) ? gone : keys).append(task->getlsid());
+        cache().rows().removeLater(gone);
         cache().book().call(keys);
         return stored.size() == added.size();
     }
 
     int takeOne(const QSharedPointer<CloudFolder>& folder, const FilePtr& child, Files& added) {
-        const QString parent = folder->getlsid();
-        chooseName(*child);
-        FilePtr task = cache().getDownTaskInCache(parent, child->getname(), child->getsid());
+        FilePtr task = m_known.value(child->getsid());
         if (task) {
             cache().book().wake(task->getlsid());
         } else {
             task = child;
+            chooseName(*task);
             inherit(*folder, *task);
             bool isNew = false;
             const int code = download::admit(task, m_era, isNew);
+            if (code == download::Refused && isLeftOut(*folder)) return download::Admitted;
             if (code != download::Admitted && m_refusal == task::Ok) m_refusal = code;
             if (code != download::Admitted) return code;
             if (isNew) added.append(task);
@@ -234,8 +246,9 @@ private:
     Files m_added;               // that have no rows yet
     std::future<bool> m_stored;  // whether those before them have theirs
     QSet<QString> m_listed;      // ids of what the folder being listed holds
-    QSet<QString> m_names;       // that it has on this disk
-    qint64 m_refusal = task::Ok;  // the first one
+    QHash<QString, FilePtr> m_known;  // by them, what an earlier scan has found there
+    QSet<QString> m_names;            // that it has on this disk
+    qint64 m_refusal = task::Ok;      // the first one
 };
 
 }  // namespace
@@ -250,6 +263,8 @@ int ICloudDiskBase::downloadDir(QSharedPointer<CloudFileBase> node) {
     CLOUD_LOG_BAR(level::critical, "CLOUD", "Down") << "info=begin for file list";
     FolderScan scan(folder);
     const qint64 code = scan.run();
+    // What it held when it was asked for may be gone by now, and nobody waits for that.
+    if (code == task::Ok && folder->scanFileCount == 0 && folder->fixedTotalSize > 0) download::askTotals(*folder, {});
     if (scan.isListFull()) pushTransferListError(download::ListFull, 0, 0);
     CLOUD_LOG_BAR(level::critical, "CLOUD", "Down") << "info=end for file list";
     return code == int(code) ? int(code) : int(task::Failed);

@@ -140,6 +140,23 @@ TEST_F(WayDown, TwoRequestsForOneFileAreOneTask) {
     service.clearFaults();
 }
 
+// The address that came with others leads to what the file was by then.
+TEST_F(WayDown, AFileThatIsAskedForOnceMoreComesAsItIsNow) {
+    service.put("a.txt", "text");
+    service.put("b.txt", "text");
+    service.slow(1, {"/download", {}, 1, Requests::Always});
+    ASSERT_EQ(disk().downloadEx({ask("a.txt"), ask("b.txt")}, user(), path("down"), {}), 0);
+    const auto file = cache().book().roots(Direction::Down).first().staticCast<CloudFile>();
+    ASSERT_TRUE(eventually([&] { return file->status == STATUS_DOWN_RUN && !file->getDownloadUrl().empty(); }));
+    disk().pause(QVector<QString>{file->getlsid()}, 2, false);
+    ASSERT_TRUE(eventually([&] { return file->status == STATUS_DOWN_PAUSE; }));
+    service.put("a.txt", "news");
+    service.clearFaults();
+    ASSERT_EQ(disk().downloadEx({ask("a.txt")}, user(), path("down"), {}), 0);
+    EXPECT_TRUE(eventually([&] { return file->status == STATUS_DOWN_FINISH; }));
+    EXPECT_EQ(readFile(path("down/a.txt")), "news");
+}
+
 TEST_F(WayDown, WhatFindsNoRoomForItsRowIsNoTask) {
     service.put("file", "text");
     service.put("folder/file", "text");

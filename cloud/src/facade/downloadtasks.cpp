@@ -80,6 +80,8 @@ download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {
         const auto other = known.dynamicCast<CloudFile>();
         if (other && file->openMode != 0) other->openMode = file->openMode.loadAcquire();
         const task::State state = task::state(known->status);
+        // The one that it has leads to what the file was when it was asked for before.
+        if (other && state != task::State::Running) other->setDownloadUrl({});
         if (state == task::State::Held || state == task::State::Pausing) cache().book().start({known->getlsid()});
         node = known;
         return Admitted;

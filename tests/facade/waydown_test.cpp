@@ -157,6 +157,23 @@ TEST_F(WayDown, AFileThatIsAskedForOnceMoreComesAsItIsNow) {
     EXPECT_EQ(readFile(path("down/a.txt")), "news");
 }
 
+// After a kill nobody would know whose its partial file is.
+TEST_F(WayDown, AFileThatIsStartedBeforeItHasItsRowWaitsForIt) {
+    service.put("a.txt", "text");
+    std::thread request;
+    {
+        const auto held = DbBase::holdFile("clouddb", "../");
+        request = std::thread([&] { disk().downloadEx({ask("a.txt")}, user(), path("down"), {}); });
+        EXPECT_TRUE(eventually([&] { return cache().book().roots(Direction::Down).size() == 1; }));
+        cache().book().start({cache().book().roots(Direction::Down).first()->getlsid()});
+        TaskQueueManager& queues = *TaskQueueManager::instance();
+        EXPECT_TRUE(eventually([&] { return queues.isDownloadQueueEmpty(); }));
+        EXPECT_TRUE(queues.awaitPools(std::chrono::seconds(5))) << "nobody waits for the database to tell its end";
+    }
+    request.join();
+    EXPECT_TRUE(eventually([&] { return QFile::exists(path("down/a.txt")); }));
+}
+
 TEST_F(WayDown, WhatFindsNoRoomForItsRowIsNoTask) {
     service.put("file", "text");
     service.put("folder/file", "text");

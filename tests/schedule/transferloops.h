@@ -115,6 +115,7 @@ protected:
         record->operType = OperDownload;
         record->setlocalPath(dir.filePath(lsid));
         record->status = STATUS_DOWN_WAIT;
+        record->id = 1;  // it has its row
         return record;
     }
     static int count(int status) {

@@ -62,9 +62,9 @@ void TaskProcessThread::downHandle() {
             logFailed("TaskProcessThread::downHandle", *task);
             continue;
         }
-        // A start may call what a scan has just found. Without a row nobody would know its partial file after a kill, so it
-        // is called again when it has one.
-        if (task->id == -1 && !task->getplsid().isEmpty()) continue;
+        // A start may call what was asked for or found just now. Without a row nobody would know its partial file after a
+        // kill, so it is called again when it has one.
+        if (task->id == -1) continue;
         const auto file = task.dynamicCast<CloudFile>();
         const bool hasAddress = !file || (!file->getDownloadUrl().empty() && !file->downloadUrlIsExpired());
         if (!awaitCapacity(task)) {

@@ -140,6 +140,15 @@ TEST_F(WayDown, TwoRequestsForOneFileAreOneTask) {
     service.clearFaults();
 }
 
+TEST_F(WayDown, FilesOfOneNameThatAreAskedForTogetherAllArrive) {
+    for (const char* folder : {"a", "b", "c"}) service.put(QString(folder) + "/photo.jpg", folder);
+    EXPECT_EQ(disk().downloadEx({ask("a/photo.jpg"), ask("b/photo.jpg"), ask("c/photo.jpg"), ask("b/photo.jpg")}, user(),
+                                path("down"), {}), 0);
+    const QStringList names{"photo (1).jpg", "photo (2).jpg", "photo.jpg"};
+    EXPECT_TRUE(eventually([&] { return QDir(path("down")).entryList(QDir::Files, QDir::Name) == names; }));
+    EXPECT_EQ(readFile(path("down/photo (1).jpg")), "b");
+}
+
 // The address that came with others leads to what the file was by then.
 TEST_F(WayDown, AFileThatIsAskedForOnceMoreComesAsItIsNow) {
     service.put("a.txt", "text");

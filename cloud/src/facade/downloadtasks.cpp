@@ -106,6 +106,16 @@ QVector<CloudFileBasePtr> download::store(const QVector<CloudFileBasePtr>& admit
     return stored;
 }
 
+void download::chooseFileName(CloudFileBase& file, QHash<QString, QString>& owners) {
+    const QString wanted = file.getname(), sid = file.getsid();
+    const int dot = wanted.lastIndexOf('.');
+    QString name = wanted;
+    for (int number = 1; owners.value(safeLocalName(name), sid) != sid; ++number)
+        name = QString(wanted).insert(dot > 0 ? dot : wanted.size(), QString(" (%1)").arg(number));
+    owners[safeLocalName(name)] = sid;
+    file.setname(name);
+}
+
 void download::chooseFolderName(CloudFolder& folder, const QString& target) {
     const QString wanted = folder.getname();
     const auto pathOf = [&](const QString& name) { return target + '/' + safeLocalName(name); };

@@ -21,6 +21,10 @@ Code admit(CloudFileBasePtr& node, Era era, bool& isNew);
 // finds no room is no task any more; gives the others.
 QVector<CloudFileBasePtr> store(const QVector<CloudFileBasePtr>& admitted);
 
+// Files that are asked for together may come from many folders: none gets the name of another. Owners: their ids at the
+// service, by the names that they have on this disk.
+void chooseFileName(CloudFileBase& file, QHash<QString, QString>& owners);
+
 // The place of a chosen folder, under a name that nothing has yet.
 void chooseFolderName(CloudFolder& folder, const QString& target);
 

@@ -47,6 +47,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
         if (isStopped()) break;  // the service is asked about each folder
         genDownNode(request, accId, -1, {}, nodes);
     }
+    QHash<QString, QString> owners;
     for (FilePtr& node : nodes) {
         if (isStopped()) break;
         if (!sessionId.isEmpty()) node->setSessionId(sessionId);
@@ -58,6 +59,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
             if (cache().add(folder, true, false, era) == 0) folders.append(folder);
             continue;
         }
+        download::chooseFileName(*node, owners);
         bool isNew = false;
         const int code = download::admit(node, era, isNew);
         if (code == download::Admitted) (isNew ? added : files).append(node);

@@ -49,6 +49,25 @@ TEST_F(WayDown, AFileThatChangesWhileItsFolderIsListedArrives) {
     EXPECT_TRUE(eventually([&] { return service.tree() == localTree(path("down")); }));
 }
 
+TEST_F(WayDown, WhatIsMovedWhileItsFolderIsListedArrivesOnce) {
+    service.put("a/file", "text");
+    service.put("a/folder/moves up", "text");
+    service.loseAnswer({"/file/list", {}, 2, 2});
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    ASSERT_TRUE(eventually([&] { return service.requests("/file/list") >= 2; }));
+    H5MoveContentsParam move;
+    QString taskId;
+    for (const auto& [from, to] : {std::pair("a/folder/moves up", "a"), std::pair("a/file", "a/folder")}) {
+        move.fileIds = QStringList(service.drive().id(from));
+        move.dstDirId = service.drive().id(to);
+        ASSERT_EQ(pds()->batchMove(move, taskId), 0);
+    }
+    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+    EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
+    EXPECT_EQ(QDir(path("down/a")).entryList(QDir::Files, QDir::Name), QStringList({"file", "moves up"}));
+    EXPECT_TRUE(QDir(path("down/a/folder")).isEmpty());
+}
+
 // All of it, or a part: what is in it is neither listed in vain nor missed.
 TEST_F(WayDown, AFolderThatIsStoppedWhileItIsListedHoldsNothingUp) {
     for (const bool isAlone : {true, false}) {

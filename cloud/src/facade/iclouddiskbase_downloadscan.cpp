@@ -49,12 +49,21 @@ public:
 private:
     static Era eraOf(const TaskScanPtr& scan) { return scan ? scan->era() : cache().book().era(Direction::Down); }
 
+    // What is moved meanwhile, into a folder that was listed before, is found when all are listed once more.
     qint64 listAll() {
         m_folders.enqueue(m_root);
+        if (const qint64 code = listQueued(); code != task::Ok) return code;
+        if (m_root->scanFileCount >= m_root->totalFileCount) return task::Ok;
+        m_folders.swap(m_done);
+        return listQueued();
+    }
+
+    qint64 listQueued() {
         while (!m_folders.isEmpty()) {
             if (isStopped()) return task::ScanBrokenOff;
             const auto folder = m_folders.dequeue();
             if (isLeftOut(*folder)) continue;
+            m_done.enqueue(folder);
             const qint64 code = list(folder);
             refreshLists();
             if (code == task::Ok) continue;
@@ -85,7 +94,7 @@ private:
             const qint64 code = isShared ? classic.refreshDirGroupOrFamily(folder, children)
                                          : classic.refreshGeneralDir(folder, children);
             if (code != task::Ok) return code == QueuesCleared ? qint64(task::ScanBrokenOff) : code;
-            return take(folder, children);
+            return take(folder, unseen(children));
         }
         return listPages(folder);
     }
@@ -93,11 +102,13 @@ private:
     void recall(const CloudFolder& folder) {
         m_names.clear();
         m_known.clear();
-        for (const FilePtr& task : cache().book().children(folder.getlsid())) m_known[task->getsid()] = task;
+        for (const FilePtr& task : cache().book().children(folder.getlsid())) {
+            m_known[task->getsid()] = task;
+            if (m_listed.contains(task->getsid())) m_names.insert(safeLocalName(task->getname()));
+        }
     }
 
     qint64 listPages(const QSharedPointer<CloudFolder>& folder) {
-        m_listed.clear();
         CloudContentReqBase request = firstPage(*folder);
         std::future<qint64> taken;  // of the page before, while this one is on its way; never outlives this call
         for (bool isFirst = true;; isFirst = false) {
@@ -132,19 +143,26 @@ private:
         return request;
     }
 
-    // Without what pages before it had, too. On the scan's own thread: a host that hears here of an ended login may log
-    // out, which waits for every scan but that of its thread.
+    // On the scan's own thread: a host that hears here of an ended login may log out, which waits for every scan but that
+    // of its thread.
     qint64 nextPage(const QSharedPointer<CloudFolder>& folder, CloudContentReqBase& request, Files& page) {
         if (isStopped()) return task::ScanBrokenOff;
         Files all;
         const qint64 code = CloudDiskPDSManager::instance()->refreshGeneralDirPart(folder, request, all);
-        for (const FilePtr& child : qAsConst(all)) {
+        page = unseen(all);
+        for (const FilePtr& child : qAsConst(page)) child->businessType = request.businessType;
+        return code == QueuesCleared ? qint64(task::ScanBrokenOff) : code;
+    }
+
+    // What moves while others are listed may be in two lists.
+    Files unseen(const Files& children) {
+        Files found;
+        for (const FilePtr& child : children) {
             if (m_listed.contains(child->getsid())) continue;
             m_listed.insert(child->getsid());
-            child->businessType = request.businessType;
-            page.append(child);
+            found.append(child);
         }
-        return code == QueuesCleared ? qint64(task::ScanBrokenOff) : code;
+        return found;
     }
 
     // Only a full list ends the scan. Another refusal is its result, but keeps nothing else from coming down.
@@ -242,11 +260,11 @@ private:
     const QSharedPointer<CloudFolder> m_root;
     const TaskScanPtr m_scan;
     const Era m_era;
-    QQueue<QSharedPointer<CloudFolder>> m_folders;
+    QQueue<QSharedPointer<CloudFolder>> m_folders, m_done;  // to be listed, and listed
     Files m_added;               // that have no rows yet
     std::future<bool> m_stored;  // whether those before them have theirs
-    QSet<QString> m_listed;      // ids of what the folder being listed holds
-    QHash<QString, FilePtr> m_known;  // by them, what an earlier scan has found there
+    QSet<QString> m_listed;      // ids of all that was found
+    QHash<QString, FilePtr> m_known;  // by theirs, the tasks that the folder being listed has already
     QSet<QString> m_names;            // that it has on this disk
     qint64 m_refusal = task::Ok;      // the first one
 };

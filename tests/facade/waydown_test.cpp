@@ -88,6 +88,21 @@ TEST_F(WayDown, AFolderThatIsStoppedWhileItIsListedHoldsNothingUp) {
     }
 }
 
+TEST_F(WayDown, AFileThatIsStoppedDoesntComeBackWithTheNextScan) {
+    service.put("a/file", "text");
+    service.drive().makeFolder("a/folder");
+    service.slow(1, {"/download", {}, 1, Requests::Always});
+    service.fail(500, {"/file/list", {}, 2, Requests::Always});
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+    ASSERT_TRUE(eventually([&] { return root->error != 0; }));
+    disk().stop(QVector<QString>{cache().book().below(root->getlsid(), false).first()->getlsid()}, 2, false);
+    service.clearFaults();
+    disk().start(QVector<QString>{root->getlsid()}, 2, false);
+    EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
+    EXPECT_EQ(QDir(path("down/a")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList("folder"));
+}
+
 TEST_F(WayDown, AFolderThatIsEmptiedBeforeItIsListedComesDownEmpty) {
     service.put("a/file", "text");
     service.delay(300, {"/file/list"});

@@ -1,5 +1,7 @@
 // Stop of uploads and downloads: final for the tasks, and the end of what they leave behind. Clearing what is
 // over.
+#include <functional>
+
 #include "base/host/hooks.h"
 #include "cache/cache.h"
 #include "cache/taskidsets.h"
@@ -152,6 +154,12 @@ static void resetLists() {
     RefreshCloudFolderUI();
 }
 
+// Its next scan would take what it doesn't know for something new.
+static bool isToBeScanned(const CloudFileBasePtr& file) {
+    const auto root = cache().getCloudFolderByLsid(file->getsourceLsid());
+    return root && root->scanFinished != 1 && isUnfinished(root);
+}
+
 int ICloudDiskBase::stopDown(const QVector<int>& ids, bool mount) {
     const commands::Log log("ICloudDiskBase::stopDown");
     forgetRetries(ids);
@@ -173,7 +181,7 @@ int ICloudDiskBase::stopDown(const QVector<QString>& lsids, bool mount) {
     forget(m_downloadBatchLock, m_downloadBatchTasks, named);
     const Tasks files = stopDownloads(named);
     if (files.isEmpty()) return 0;
-    cache().delTransferList(commands::lsidsOf(files));
+    cache().delTransferList(commands::lsidsOf(filtered(files, std::not_fn(isToBeScanned))));
     resetLists();
     return 0;
 }

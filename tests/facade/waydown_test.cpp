@@ -2,9 +2,24 @@
 #include "base/db/dbconnection.h"
 #include "cache/taskcodes.h"
 #include "disk/classicservices.h"
+#include "disk/clouddiskpdsmanager.h"
 #include "service/drive.h"
 #include "tests/facade/facadetest.h"
 #include "tests/platform/fulldisk.h"
+
+// Something happens between the list of a folder and that of the folder in it.
+struct BeforeTheSecondList : ClassicServices {
+    using Step = std::function<void(const CloudFileBasePtr& folder)>;
+    explicit BeforeTheSecondList(Step step) : step(std::move(step)) { setCurrent(this); }
+    ~BeforeTheSecondList() override { setCurrent(nullptr); }
+    bool canListFolders() const override { return true; }
+    qint64 refreshGeneralDir(QSharedPointer<CloudFolder> folder, ClassicServices::Files& children) override {
+        if (++lists == 2) step(folder);
+        return CloudDiskPDSManager::instance()->refreshGeneralDir(folder, children);
+    }
+    const Step step;
+    std::atomic<int> lists{0};
+};
 
 class WayDown : public FacadeTest {
 protected:
@@ -52,16 +67,16 @@ TEST_F(WayDown, AFileThatChangesWhileItsFolderIsListedArrives) {
 TEST_F(WayDown, WhatIsMovedWhileItsFolderIsListedArrivesOnce) {
     service.put("a/file", "text");
     service.put("a/folder/moves up", "text");
-    service.loseAnswer({"/file/list", {}, 2, 2});
+    const BeforeTheSecondList services([&](const CloudFileBasePtr&) {
+        H5MoveContentsParam move;
+        QString taskId;
+        for (const auto& [from, to] : {std::pair("a/folder/moves up", "a"), std::pair("a/file", "a/folder")}) {
+            move.fileIds = QStringList(service.drive().id(from));
+            move.dstDirId = service.drive().id(to);
+            EXPECT_EQ(pds()->batchMove(move, taskId), 0);
+        }
+    });
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-    ASSERT_TRUE(eventually([&] { return service.requests("/file/list") >= 2; }));
-    H5MoveContentsParam move;
-    QString taskId;
-    for (const auto& [from, to] : {std::pair("a/folder/moves up", "a"), std::pair("a/file", "a/folder")}) {
-        move.fileIds = QStringList(service.drive().id(from));
-        move.dstDirId = service.drive().id(to);
-        ASSERT_EQ(pds()->batchMove(move, taskId), 0);
-    }
     const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
     EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
     EXPECT_EQ(QDir(path("down/a")).entryList(QDir::Files, QDir::Name), QStringList({"file", "moves up"}));
@@ -74,14 +89,10 @@ TEST_F(WayDown, AFolderThatIsStoppedWhileItIsListedHoldsNothingUp) {
         const QString top = isAlone ? "alone" : "a";
         service.put(top + "/b/c/file", "text");
         if (!isAlone) service.put(top + "/file", "text");
-        service.forgetRequests();
-        service.loseAnswer({"/file/list", {}, 2, 2});
+        const BeforeTheSecondList services(
+            [&](const CloudFileBasePtr& folder) { disk().stop(QVector<QString>{folder->getlsid()}, 2, false); });
         ASSERT_EQ(disk().downloadEx({ask(top, CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-        ASSERT_TRUE(eventually([&] { return service.requests("/file/list") >= 2; }));
         const CloudFileBasePtr root = cache().book().roots(Direction::Down).last();
-        const auto folders = cache().book().foldersBelow(root->getlsid());
-        ASSERT_EQ(folders.size(), 1);
-        disk().stop(QVector<QString>{folders.first()->getlsid()}, 2, false);
         EXPECT_TRUE(eventually([&] { return task::isOver(root->status) || root->error; }));
         EXPECT_EQ(root->status, STATUS_DOWN_FINISH) << root->error;
         EXPECT_EQ(QFile::exists(path("down/a/file")), !isAlone);
@@ -110,6 +121,16 @@ TEST_F(WayDown, AFolderThatIsEmptiedBeforeItIsListedComesDownEmpty) {
     service.drive().remove("a/file");
     const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
     EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
+}
+
+TEST_F(WayDown, AFolderThatIsRemovedBeforeItIsListedFailsNothing) {
+    service.put("a/file", "text");
+    service.put("a/folder/file", "text");
+    const BeforeTheSecondList services([&](const CloudFileBasePtr&) { service.drive().remove("a/folder"); });
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+    EXPECT_TRUE(eventually([&] { return task::isOver(root->status) || root->error; }));
+    EXPECT_EQ(root->status, STATUS_DOWN_FINISH) << root->error;
 }
 
 TEST_F(WayDown, WhatGetsAnotherNameBetweenTwoScansComesDownOnce) {

@@ -66,7 +66,8 @@ private:
             m_done.enqueue(folder);
             const qint64 code = list(folder);
             refreshLists();
-            if (code == task::Ok) continue;
+            const bool isGone = code == task::ParentMissing && folder != m_root;  // since it was found
+            if (code == task::Ok || isGone) continue;
             CLOUD_LOG(level::critical) << " psid = " << folder->getsid() << ", parentName = " << folder->getname()
                                        << ", err = " << code << ", directory refresh failure.";
             return code;

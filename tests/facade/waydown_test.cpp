@@ -41,11 +41,16 @@ TEST_F(WayDown, AFolderArrivesWholeUnderAFreeName) {
 
 // Lists begin with the latest change: what changes meanwhile jumps over the place that has been reached.
 TEST_F(WayDown, AFileThatChangesWhileItsFolderIsListedArrives) {
-    for (int i = 0; i < 120; i++) service.put(QString("a/%1").arg(i), QByteArray::number(i));
-    service.loseAnswer({"/file/list", {}, 2, 2});
+    const auto put = [this](int i) { service.put(QString("a/%1").arg(i), QByteArray::number(i)); };
+    for (int i = 0; i < 120; i++) put(i);
+    const qint64 second = QDateTime::currentSecsSinceEpoch();  // lists tell no less
+    ASSERT_TRUE(eventually([&] { return QDateTime::currentSecsSinceEpoch() > second; }));
+    service.slow(25000, {"/file/list"});
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-    ASSERT_TRUE(eventually([&] { return service.requests("/file/list") >= 2; }));
+    ASSERT_TRUE(eventually([&] { return service.requests("/file/list") == 1; }));
     service.put("a/0", "changed");
+    for (int i = 20; i < 120; i++) put(i);  // a whole page that is known already hides it
+    EXPECT_EQ(service.requests("/file/list"), 1);
     EXPECT_TRUE(eventually([&] { return service.tree() == localTree(path("down")); }));
 }
 

@@ -89,28 +89,31 @@ private:
     qint64 listPages(const QSharedPointer<CloudFolder>& folder) {
         m_listed.clear();
         CloudContentReqBase request = firstPage(*folder);
+        QDateTime newest;           // change when the list began
         std::future<qint64> taken;  // of the page before, while this one is on its way; never outlives this call
         for (bool isFirst = true;; isFirst = false) {
             Files page;
             const qint64 code = nextPage(folder, request, page);
+            if (isFirst && !page.isEmpty()) newest = page.first()->getupdateTime();
             if (const qint64 before = taken.valid() ? taken.get() : qint64(task::Ok); before != task::Ok) return before;
             if (code == task::Ok) {
                 const qint64 last = take(folder, page);
-                return last != task::Ok || isFirst ? last : lookAgain(folder);
+                return last != task::Ok || isFirst ? last : lookAgain(folder, newest);
             }
             if (code != CloudNetPDSBase::MorePages) return code;
             taken = std::async([this, folder, page] { return take(folder, page); });
         }
     }
 
-    // What changes while its folder is listed moves to the first page, perhaps from one that hadn't been read yet.
-    qint64 lookAgain(const QSharedPointer<CloudFolder>& folder) {
+    // What changes while its folder is listed moves to the front, perhaps from a page that hadn't been read yet. It may
+    // stand behind many that are known and have changed after it.
+    qint64 lookAgain(const QSharedPointer<CloudFolder>& folder, const QDateTime& newest) {
         CloudContentReqBase request = firstPage(*folder);
         for (;;) {
             Files page;
             const qint64 code = nextPage(folder, request, page);
             if (code != task::Ok && code != CloudNetPDSBase::MorePages) return code;
-            if (page.isEmpty()) return task::Ok;
+            if (page.isEmpty() && m_reached <= newest) return task::Ok;
             if (const qint64 taken = take(folder, page); taken != task::Ok || code == task::Ok) return taken;
         }
     }
@@ -128,6 +131,7 @@ private:
         if (isStopped()) return task::ScanBrokenOff;
         Files all;
         const qint64 code = CloudDiskPDSManager::instance()->refreshGeneralDirPart(folder, request, all);
+        if (!all.isEmpty()) m_reached = all.last()->getupdateTime();
         for (const FilePtr& child : qAsConst(all)) {
             if (m_listed.contains(child->getsid())) continue;
             m_listed.insert(child->getsid());
@@ -234,6 +238,7 @@ private:
     Files m_added;               // that have no rows yet
     std::future<bool> m_stored;  // whether those before them have theirs
     QSet<QString> m_listed;      // ids of what the folder being listed holds
+    QDateTime m_reached;         // the last one's change; a list begins with the latest
     QSet<QString> m_names;       // that it has on this disk
     qint64 m_refusal = task::Ok;  // the first one
 };

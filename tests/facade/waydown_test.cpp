@@ -54,6 +54,23 @@ TEST_F(WayDown, AFileThatChangesWhileItsFolderIsListedArrives) {
     EXPECT_TRUE(eventually([&] { return service.tree() == localTree(path("down")); }));
 }
 
+// Although it is listed anew.
+TEST_F(WayDown, AFolderArrivesWithoutWhatWasStoppedInIt) {
+    service.put("a/unwanted/file", "text");
+    service.put("a/b/file", "text");
+    service.fail(404, {"/file/list", {}, 2, Requests::Always});
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    const auto root = cache().book().roots(Direction::Down).first();
+    ASSERT_TRUE(eventually([&] { return root->status == STATUS_DOWN_PAUSE; }));
+    service.clearFaults();
+    const auto stopped = cache().getDownTaskInCache(root->getlsid(), "unwanted", service.drive().id("a/unwanted"));
+    cache().book().setStatus({stopped->getlsid()}, STATUS_DOWN_STOP);  // as if it hadn't been made yet
+    disk().start(QVector<QString>{root->getlsid()}, 2, false);
+    EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
+    EXPECT_EQ(readFile(path("down/a/b/file")), "text");
+    EXPECT_FALSE(QFile::exists(path("down/a/unwanted/file")));
+}
+
 TEST_F(WayDown, AFileIsOpenedWhenItIsThereAndOnlyThenFetched) {
     service.put("a.txt", "text");
     struct Storage : ClassicServices {

@@ -185,6 +185,9 @@ private:
         return stored.size() == added.size();
     }
 
+    // A person has stopped it: nothing more of it is wanted, and it is no failure of what it belongs to.
+    static bool isUnwanted(const CloudFolder& folder) { return task::state(folder.status) == task::State::Stopped; }
+
     int takeOne(const QSharedPointer<CloudFolder>& folder, const FilePtr& child, Files& added) {
         const QString parent = folder->getlsid();
         chooseName(*child);
@@ -196,13 +199,14 @@ private:
             inherit(*folder, *task);
             bool isNew = false;
             const int code = download::admit(task, m_era, isNew);
+            if (code != download::Admitted && isUnwanted(*folder)) return download::Admitted;
             if (code != download::Admitted && m_refusal == task::Ok) m_refusal = code;
             if (code != download::Admitted) return code;
             if (isNew) added.append(task);
         }
         if (const auto below = task.dynamicCast<CloudFolder>()) {
             m_root->scanDirCount.fetchAndAddOrdered(1);
-            m_folders.enqueue(below);
+            if (!isUnwanted(*below)) m_folders.enqueue(below);
         } else {
             m_root->scanFileCount.fetchAndAddOrdered(1);
         }

@@ -53,7 +53,7 @@ QVector<int> idsOf(const Tasks& tasks) {
     for (const CloudFileBasePtr& task : tasks) {
         const int id = task->id;
         if (id <= 0) continue;
-        const QString owner = cache().lsidById(id);  // a full disk may have taken back the row, and others got its number
+        const QString owner = cache().lsidById(id);  // a full disk may have taken its row back
         if (owner.isEmpty() || owner == task->getlsid()) ids.append(id);
     }
     return ids;

@@ -81,10 +81,21 @@ TEST_F(FoldersTest, NorWhenTheLoginEndsMeanwhile) {
     EXPECT_EQ(service.tree().size(), 4u);
 }
 
+// Only one, though answers get lost and the process ends before it has heard any.
 TEST_F(FoldersTest, ANewUploadOfATakenNameGetsAnother) {
-    const auto again = addFolder("up", {});
-    EXPECT_NE(again->getsid(), root->getsid());
-    EXPECT_EQ(service.tree().size(), 4u);
+    service.put("up(1)", "text");
+    service.fail(503, {"/file/checkExists", {}, 2, 3});  // the first number is asked for anew
+    service.fail(503, {"/file/checkExists", {}, 7, Requests::Always});
+    service.loseAnswer({"/file/create", {}, 1, Requests::Always});
+    const QString lsid = addUpload(dir.filePath("up"))->getlsid();
+    EXPECT_NE(make(cache().at(lsid)), 0);
+    service.clearFaults();
+    cache().clearAll();
+    cache().refreshAccount(User, Cloud::Account);
+    startAgain(cache().at(lsid));
+    EXPECT_EQ(make(cache().at(lsid)), 0);
+    EXPECT_EQ(cache().at(lsid)->getsid(), service.drive().id("up(2)"));
+    EXPECT_EQ(service.tree().size(), 5u);
 }
 
 // The service made the file, the process was killed, and the file changed.

@@ -1,6 +1,8 @@
 #include <future>
+#include <optional>
 
 #include "disktest.h"
+#include "tests/platform/fulldisk.h"
 
 namespace {
 
@@ -279,6 +281,36 @@ TEST_F(UploadTest, AnEndedLoginIsRenewedOnTheWay) {
     EXPECT_EQ(code.get(), 0);
     EXPECT_TRUE(isFinished(task));
     EXPECT_EQ(service.tree().size(), 1u);
+}
+
+TEST_F(UploadTest, AnUploadThatBeginsOnAFullDiskGetsItsRowLater) {
+    struct Filling : UploadTasks {
+        QStringList announcing(const QHash<QString, AnnouncedUpload>&) override {
+            disk.emplace();
+            return {};
+        }
+        std::optional<FullDisk> disk;
+    };
+    const auto filling = QSharedPointer<Filling>::create();
+    UploadTasks::install(filling);
+    const auto task = addUpload(put("a.txt", "text"));
+    EXPECT_EQ(upload(task), 0);
+    EXPECT_TRUE(isFinished(task));
+    filling->disk.reset();
+    cache().refreshAccount(User, Cloud::Account);
+    EXPECT_EQ(cache().at(task->getlsid())->getsid(), service.drive().id("a.txt"));
+}
+
+// Its worker shows its stage until it hears of the stop, whose row may have been written by then.
+TEST_F(UploadTest, AStoppedFileIsTheSameAfterARestart) {
+    const auto task = addUpload(put("a.txt", "text"));
+    const TaskRunPtr run = TaskRun::take(task->getlsid());
+    cache().book().stop({task->getlsid()});
+    cache().rows().flush();
+    task->status2 = STAGE_HASHING;
+    run->end(task::StopRequested);
+    cache().refreshAccount(User, Cloud::Account);
+    EXPECT_EQ(cache().at(task->getlsid())->status2, STAGE_HASHING);
 }
 
 TEST_F(UploadTest, FailuresTellTheirCode) {

@@ -106,6 +106,23 @@ TEST_F(AccountTasks, WhatFoundNoRoomIsKnownToTheNextLogin) {
     EXPECT_EQ(transfers.done(), QStringList{"a.txt"});
 }
 
+// The disk had no room for the first one's row, and the second got its number.
+TEST_F(AccountTasks, AStopMeansNoneButItsOwn) {
+    const auto make = [this](const char* name) {
+        return cache().makeUploadNode({}, put(name, "text"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
+    };
+    const CloudFileBasePtr first = make("a.txt");
+    {
+        const FullDisk full;
+        ASSERT_TRUE(writeRows());
+    }
+    const CloudFileBasePtr second = make("b.txt");
+    cache().rows().addForGood({second});
+    ASSERT_EQ(first->id, second->id);
+    disk().stop(QVector<QString>{first->getlsid()}, 1, false);
+    EXPECT_FALSE(cache().isDeleted(second->id));
+}
+
 TEST_F(AccountTasks, AcceptedOnesHaveTheirRows) {
     transfers.hold();
     put("folder/b.txt", "text");

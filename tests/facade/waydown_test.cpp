@@ -56,11 +56,16 @@ TEST_F(WayDown, AFolderArrivesWholeUnderAFreeName) {
 
 // Lists begin with the latest change: what changes meanwhile jumps over the place that has been reached.
 TEST_F(WayDown, AFileThatChangesWhileItsFolderIsListedArrives) {
-    for (int i = 0; i < 120; i++) service.put(QString("a/%1").arg(i), QByteArray::number(i));
-    service.loseAnswer({"/file/list", {}, 2, 2});
+    const auto put = [this](int i) { service.put(QString("a/%1").arg(i), QByteArray::number(i)); };
+    for (int i = 0; i < 120; i++) put(i);
+    const qint64 second = QDateTime::currentSecsSinceEpoch();  // lists tell no less
+    ASSERT_TRUE(eventually([&] { return QDateTime::currentSecsSinceEpoch() > second; }));
+    service.slow(25000, {"/file/list"});
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-    ASSERT_TRUE(eventually([&] { return service.requests("/file/list") >= 2; }));
+    ASSERT_TRUE(eventually([&] { return service.requests("/file/list") == 1; }));
     service.put("a/0", "changed");
+    for (int i = 20; i < 120; i++) put(i);  // a whole page that is known already hides it
+    EXPECT_EQ(service.requests("/file/list"), 1);
     EXPECT_TRUE(eventually([&] { return service.tree() == localTree(path("down")); }));
 }
 
@@ -150,6 +155,23 @@ TEST_F(WayDown, WhatGetsAnotherNameBetweenTwoScansComesDownOnce) {
     EXPECT_EQ(readFile(path("down/a/folder (1)")), "new");
     QFile::remove(path("down/a/folder (1)"));
     EXPECT_EQ(localTree(path("down")), there);
+}
+
+// Although it is listed anew.
+TEST_F(WayDown, AFolderArrivesWithoutWhatWasStoppedInIt) {
+    service.put("a/unwanted/file", "text");
+    service.put("a/b/file", "text");
+    service.fail(404, {"/file/list", {}, 2, Requests::Always});
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    const auto root = cache().book().roots(Direction::Down).first();
+    ASSERT_TRUE(eventually([&] { return root->status == STATUS_DOWN_PAUSE; }));
+    service.clearFaults();
+    const auto stopped = cache().getDownTaskInCache(root->getlsid(), "unwanted", service.drive().id("a/unwanted"));
+    cache().book().setStatus({stopped->getlsid()}, STATUS_DOWN_STOP);  // as if it hadn't been made yet
+    disk().start(QVector<QString>{root->getlsid()}, 2, false);
+    EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
+    EXPECT_EQ(readFile(path("down/a/b/file")), "text");
+    EXPECT_FALSE(QFile::exists(path("down/a/unwanted/file")));
 }
 
 TEST_F(WayDown, AFileIsOpenedWhenItIsThereAndOnlyThenFetched) {

@@ -334,10 +334,11 @@ TEST_F(Road, EachFileOfABatchGoesItsOwnWay) {
                nowhere = task(put("nowhere.txt", "nowhere"), "no such folder"),
                badName = task(put("what?.txt", "bad name"), Root),
                missing = task(dir.filePath("missing.txt"), Root);
-    CloudNetPDSBase::FileList batch{good, late, nowhere, badName, missing, {}}, created, failed;
+    CloudNetPDSBase::FileList batch{good, late, nowhere, badName, missing, {}, good}, created, failed;
     ASSERT_EQ(client->uploadBatchCreateFiles(batch, created, failed), 0);
+    EXPECT_EQ(service.seen("/file/batchCreate").last().body.count("\"good.txt\""), 1) << "named twice";
     EXPECT_EQ(created, CloudNetPDSBase::FileList({good, late}));
-    EXPECT_EQ(failed.size(), 4);
+    EXPECT_EQ(failed.size(), 5);
     EXPECT_EQ(nowhere->error, 4000010);
     EXPECT_EQ(badName->error, 4000002);
     EXPECT_EQ(nowhere->getsid(), "");

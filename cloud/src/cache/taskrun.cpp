@@ -59,7 +59,11 @@ void TaskRun::close(Step& step, Last last) {
     const QString lsid = m_task->getlsid();
     step.s.runs.remove(lsid);
     step.s.runEnded.notify_all();
-    if (TaskBook::Entry* e = step.s.find(lsid)) last(*e);  // the record that the book holds now
+    TaskBook::Entry* e = step.s.find(lsid);  // the record that the book holds now
+    if (!e) return;
+    // Whoever worked on it may have changed these after the command had its row written.
+    if (m_revoked) step.due(*e, {CloudDiskDb::status2, CloudDiskDb::error}, false);
+    last(*e);
 }
 
 void TaskRun::giveBack() {

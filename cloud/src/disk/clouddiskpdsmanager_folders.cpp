@@ -2,6 +2,7 @@
 #include <condition_variable>
 #include <limits>
 #include <mutex>
+#include <optional>
 
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
@@ -19,20 +20,22 @@
 namespace {
 
 constexpr int MostAttempts = 3;
+constexpr int NoName = -1, OwnName = 0, MostNames = 100;  // others are "name(1)" and so on
 
-// Whether its name was found free and then asked for, see claimName(). A time that was never set comes back from its
-// row as the last second that fits into it.
-bool hasClaimedName(const CloudFolder& folder) {
+// Which name was found free and then asked for, see claimName(): the row has a number as so many seconds, and for the
+// folder's own name the time of the claim. One that was never set comes back as the last second that fits into it.
+int claimedName(const CloudFolder& folder) {
     const uint claimed = folder.getlocalupdateTime().toTime_t();
-    return claimed != 0 && claimed != std::numeric_limits<uint>::max();
+    if (claimed == 0 || claimed == std::numeric_limits<uint>::max()) return NoName;
+    return claimed < MostNames ? int(claimed) : OwnName;
 }
 
 // Folders of one name that several uploads bring to one place are made one after the other, so that each sees whose the
 // name is. The wait ends without it when the stop test says so.
 class NameInWork {
 public:
-    NameInWork(const CloudFolder& folder, const FolderRepair::StopTest& isStopped)
-        : m_name(folder.getpsid() + '/' + CXFileInfo(folder.getlocalPath()).fileName().toLower()) {
+    NameInWork(const CloudFolder& folder, const QString& path, const FolderRepair::StopTest& isStopped)
+        : m_name(folder.getpsid() + '/' + CXFileInfo(path).fileName().toLower()) {
         constexpr std::chrono::milliseconds betweenTests{200};
         std::unique_lock<std::mutex> lock(all().mutex);
         while (!isStopped()) {
@@ -68,16 +71,17 @@ private:
     bool m_isMine = false;
 };
 
-// Makes one folder so that a lost answer can't make a second one, "name (1)". When the name was free before it was first
-// asked for, a folder that has it now is ours: an earlier request made it, and only its answer got lost.
+// Makes one folder so that a lost answer can't make a second one. It asks for a name that was free before: a folder that
+// has it now is ours, as an earlier request made it, and only its answer got lost.
 class FolderCreation {
 public:
-    FolderCreation(const CloudFolder& folder, const QSharedPointer<CloudNetPDSBase>& client, bool mustBeFree)
-        : m_client(client), m_drive(client.dynamicCast<CloudPDSNet>()), m_folder(folder),
-          m_isNameOurs(mustBeFree || hasClaimedName(folder)), m_isNameKnown(m_isNameOurs || !m_drive) {
+    FolderCreation(const CloudFolder& folder, const QSharedPointer<CloudNetPDSBase>& client, bool mustBeFree,
+                   const FolderRepair::StopTest& isStopped)
+        : m_client(client), m_drive(client.dynamicCast<CloudPDSNet>()), m_folder(folder), m_isStopped(isStopped),
+          m_name(qMax(claimedName(folder), OwnName)), m_isNameOurs(mustBeFree || claimedName(folder) != NoName),
+          m_isNameKnown(m_isNameOurs || !m_drive) {
         m_request.folderID = folder.getpsid();
         m_request.renamePolicy = CloudNetUploadRequestPDSParam::RenameAutomatically;
-        m_request.localPath = folder.getlocalPath();
         m_request.serverParentPath = folder.getserverParentPath();
         m_request.seqNo = folder.getseqNo();
         m_request.localModifyTime = CXFileInfo(folder.getlocalPath()).lastModified();
@@ -87,33 +91,51 @@ public:
     }
 
     qint64 run(QString& sid) {
-        if (!m_isNameKnown)
-            if (const qint64 code = claimName()) return code;
-        bool isThere = false;
-        const qint64 code = create(sid, isThere);
-        const bool isRefused = m_isNameOurs && code != task::Ok && code != task::ParentMissing;
-        if (isRefused || (code == task::Ok && sid.isEmpty())) {
-            if (ask(isThere, &sid) != task::Ok || !isThere) return code;
-        } else if (!m_isNameOurs || !isThere) {
-            return code;
+        if (!useName(m_name)) return task::StopRequested;
+        for (;; ++m_name) {
+            if (!m_isNameKnown)
+                if (const qint64 code = claimName()) return code;
+            bool isThere = false;
+            const qint64 code = create(sid, isThere);
+            if (!m_isNameOurs) return code;
+            const bool isRefused = code != task::Ok && code != task::ParentMissing;
+            if (isRefused || (code == task::Ok && sid.isEmpty())) {
+                if (ask(isThere, &sid) != task::Ok || !isThere) return code;
+            } else if (!isThere) {
+                return code;
+            }
+            if (!sid.isEmpty() && !isOfOtherUpload(sid, m_folder)) return task::Ok;
+            m_isNameKnown = false;  // a file has it, or somebody else: the next free one will do
         }
-        if (!sid.isEmpty() && !isOfOtherUpload(sid, m_folder)) return task::Ok;
-        m_isNameOurs = false;  // a file has it, or somebody else: any other name will do
-        return create(sid, isThere);
     }
 
 private:
+    // False when the folder is stopped while another one, whose own name it is, still works on it.
+    bool useName(int name) {
+        m_name = name;
+        m_request.localPath = m_folder.getlocalPath() + (name == OwnName ? QString() : QString("(%1)").arg(name));
+        m_other.reset();
+        if (name != OwnName) m_other.emplace(m_folder, m_request.localPath, m_isStopped);
+        return !m_other || m_other->isMine();
+    }
     // Without an answer nothing is made yet: a request for any free name can't be repeated safely. The claim is kept
     // before the request goes out, as the process may end before its answer is here.
     qint64 claimName() {
-        bool isTaken = false;
-        const qint64 code = ask(isTaken, nullptr);
+        bool isTaken = true;
+        qint64 code = task::Ok;
+        for (int name = m_name; isTaken && code == task::Ok && m_drive && name < MostNames; ++name) {
+            if (!useName(name)) return task::StopRequested;
+            code = ask(isTaken, nullptr);
+        }
         if (code != task::Ok && !task::isOfService(code)) return code;
         m_isNameKnown = true;
         m_isNameOurs = code == task::Ok && !isTaken;
-        if (m_isNameOurs)
-            CloudDiskCache::instance()->modify(m_folder.getlsid(), CloudDiskDb::localUpdateTime,
-                                                QDateTime::currentDateTime(), true, true);
+        if (!m_isNameOurs) {  // the service finds another
+            useName(OwnName);
+            return task::Ok;
+        }
+        const QDateTime claim = m_name == OwnName ? QDateTime::currentDateTime() : QDateTime::fromSecsSinceEpoch(m_name);
+        CloudDiskCache::instance()->modify(m_folder.getlsid(), CloudDiskDb::localUpdateTime, claim, true, true);
         return task::Ok;
     }
     qint64 create(QString& sid, bool& wasThere) {
@@ -136,7 +158,10 @@ private:
     const QSharedPointer<CloudNetPDSBase> m_client;
     const QSharedPointer<CloudPDSNet> m_drive;
     const CloudFolder& m_folder;
+    const FolderRepair::StopTest m_isStopped;
+    std::optional<NameInWork> m_other;  // beside the folder's own name
     CloudNetUploadRequestPDSParam m_request;
+    int m_name;
     bool m_isNameOurs, m_isNameKnown;
 };
 
@@ -162,9 +187,9 @@ qint64 CloudDiskPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, 
     if (folder->businessType != SafeBoxSpace) client->setSessionid({});  // names would be looked for in the safe box
     const TaskRunPtr run = TaskRun::take(folder->getlsid());  // the caller's
     const auto isStopped = [&run] { return run && run->isRevoked(); };
-    const NameInWork name(*folder, isStopped);
+    const NameInWork name(*folder, folder->getlocalPath(), isStopped);
     if (!name.isMine()) return task::StopRequested;
-    FolderCreation creation(*folder, client, refuseOnConflict || isBelowOwnFolder(*folder));
+    FolderCreation creation(*folder, client, refuseOnConflict || isBelowOwnFolder(*folder), isStopped);
     QString sid;
     for (int tries = 1; tries <= MostAttempts; ++tries) {
         code = creation.run(sid);

@@ -322,23 +322,25 @@ void UploadRun::keepUpload() {
         part.sid = m_response.m_strFileId;
         part.lsid = m_lsid;
     }
-    keepUploadSource(*m_file, m_stamp);
+    TaskRows::Due row = putFacts(m_file, {{CloudDiskDb::taskId, m_response.m_strUploadId},
+                                          {CloudDiskDb::sid, m_response.m_strFileId},
+                                          {CloudDiskDb::transferUrl, m_response.m_strUploadUrl},
+                                          {CloudDiskDb::localUpdateTime, CXFileInfo(m_path).lastModified()},
+                                          {CloudDiskDb::HASH, m_response.m_strContentHash},
+                                          {CloudDiskDb::currentSize, 0}});
+    const auto known = row.task.dynamicCast<CloudFile>();
+    if (!known) return;
+    keepUploadSource(*known, m_stamp);
+    row.fields.append(CloudDiskDb::localStamp);
+    TaskRows& rows = CloudDiskCache::instance()->rows();
     CloudDiskDb& database = *CloudDiskDb::instance();
     DbTransaction transaction(database);
     database.deleteSliceUploadInfo(m_lsid);
     if (m_isSliced && !database.addSliceUploadInfo(m_parts.slices))
         CLOUD_LOG(level::critical) << " SliceUpload slices count = " << m_parts.slices.size() << "|filename="
                                    << m_file->getname() << "|lsid=" << m_lsid << "addSliceUploadInfo return failed!";
-    keepFacts(m_file,
-              {{CloudDiskDb::taskId, m_response.m_strUploadId},
-               {CloudDiskDb::sid, m_response.m_strFileId},
-               {CloudDiskDb::transferUrl, m_response.m_strUploadUrl},
-               {CloudDiskDb::localUpdateTime, CXFileInfo(m_path).lastModified()},
-               {CloudDiskDb::HASH, m_response.m_strContentHash},
-               {CloudDiskDb::currentSize, 0}},
-              RowWrite::AtOnce);
-    database.store(*m_file, {CloudDiskDb::localStamp});
-    transaction.commit();
+    rows.now({row});
+    if (!transaction.commit()) rows.later({row});  // a full disk has taken it back
 }
 
 void UploadRun::finishWithoutTransfer(int stage) {

@@ -50,8 +50,12 @@ QStringList keysOf(const Tasks& tasks) {
 }
 QVector<int> idsOf(const Tasks& tasks) {
     QVector<int> ids;
-    for (const CloudFileBasePtr& task : tasks)
-        if (const int id = task->id; id > 0) ids.append(id);
+    for (const CloudFileBasePtr& task : tasks) {
+        const int id = task->id;
+        if (id <= 0) continue;
+        const QString owner = cache().lsidById(id);  // a full disk may have taken its row back
+        if (owner.isEmpty() || owner == task->getlsid()) ids.append(id);
+    }
     return ids;
 }
 

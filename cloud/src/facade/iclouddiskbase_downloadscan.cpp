@@ -62,7 +62,7 @@ private:
         while (!m_folders.isEmpty()) {
             if (isStopped()) return task::ScanBrokenOff;
             const auto folder = m_folders.dequeue();
-            if (isLeftOut(*folder)) continue;
+            if (isUnwanted(*folder)) continue;
             m_done.enqueue(folder);
             const qint64 code = list(folder);
             refreshLists();
@@ -81,9 +81,6 @@ private:
         return queues().isClearDown() || state == task::State::Held ||
                state == task::State::Pausing || state == task::State::Stopped;
     }
-
-    // Somebody has stopped this part of it.
-    static bool isLeftOut(const CloudFolder& folder) { return folder.status == STATUS_DOWN_STOP; }
 
     qint64 list(const QSharedPointer<CloudFolder>& folder) {
         recall(*folder);
@@ -111,28 +108,31 @@ private:
 
     qint64 listPages(const QSharedPointer<CloudFolder>& folder) {
         CloudContentReqBase request = firstPage(*folder);
+        QDateTime newest;           // change when the list began
         std::future<qint64> taken;  // of the page before, while this one is on its way; never outlives this call
         for (bool isFirst = true;; isFirst = false) {
             Files page;
             const qint64 code = nextPage(folder, request, page);
+            if (isFirst && !page.isEmpty()) newest = page.first()->getupdateTime();
             if (const qint64 before = taken.valid() ? taken.get() : qint64(task::Ok); before != task::Ok) return before;
             if (code == task::Ok) {
                 const qint64 last = take(folder, page);
-                return last != task::Ok || isFirst ? last : lookAgain(folder);
+                return last != task::Ok || isFirst ? last : lookAgain(folder, newest);
             }
             if (code != CloudNetPDSBase::MorePages) return code;
             taken = std::async([this, folder, page] { return take(folder, page); });
         }
     }
 
-    // What changes while its folder is listed moves to the first page, perhaps from one that hadn't been read yet.
-    qint64 lookAgain(const QSharedPointer<CloudFolder>& folder) {
+    // What changes while its folder is listed moves to the front, perhaps from a page that hadn't been read yet. It may
+    // stand behind many that are known and have changed after it.
+    qint64 lookAgain(const QSharedPointer<CloudFolder>& folder, const QDateTime& newest) {
         CloudContentReqBase request = firstPage(*folder);
         for (;;) {
             Files page;
             const qint64 code = nextPage(folder, request, page);
             if (code != task::Ok && code != CloudNetPDSBase::MorePages) return code;
-            if (page.isEmpty()) return task::Ok;
+            if (page.isEmpty() && m_reached <= newest) return task::Ok;
             if (const qint64 taken = take(folder, page); taken != task::Ok || code == task::Ok) return taken;
         }
     }
@@ -150,6 +150,7 @@ private:
         if (isStopped()) return task::ScanBrokenOff;
         Files all;
         const qint64 code = CloudDiskPDSManager::instance()->refreshGeneralDirPart(folder, request, all);
+        if (!all.isEmpty()) m_reached = all.last()->getupdateTime();
         page = unseen(all);
         for (const FilePtr& child : qAsConst(page)) child->businessType = request.businessType;
         return code == QueuesCleared ? qint64(task::ScanBrokenOff) : code;
@@ -212,6 +213,9 @@ private:
         return stored.size() == added.size();
     }
 
+    // A person has stopped it: nothing more of it is wanted, and it is no failure of what it belongs to.
+    static bool isUnwanted(const CloudFolder& folder) { return task::state(folder.status) == task::State::Stopped; }
+
     int takeOne(const QSharedPointer<CloudFolder>& folder, const FilePtr& child, Files& added) {
         FilePtr task = m_known.value(child->getsid());
         if (task) {
@@ -222,7 +226,7 @@ private:
             inherit(*folder, *task);
             bool isNew = false;
             const int code = download::admit(task, m_era, isNew);
-            if (code == download::Refused && isLeftOut(*folder)) return download::Admitted;
+            if (code != download::Admitted && isUnwanted(*folder)) return download::Admitted;
             if (code != download::Admitted && m_refusal == task::Ok) m_refusal = code;
             if (code != download::Admitted) return code;
             if (isNew) added.append(task);
@@ -265,6 +269,7 @@ private:
     Files m_added;               // that have no rows yet
     std::future<bool> m_stored;  // whether those before them have theirs
     QSet<QString> m_listed;      // ids of all that was found
+    QDateTime m_reached;         // the last one's change; a list begins with the latest
     QHash<QString, FilePtr> m_known;  // by theirs, the tasks that the folder being listed has already
     QSet<QString> m_names;            // that it has on this disk
     qint64 m_refusal = task::Ok;      // the first one

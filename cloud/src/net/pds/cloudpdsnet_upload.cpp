@@ -316,9 +316,9 @@ qint64 CloudPDSNet::uploadBatchCreateFiles(FileList& files, FileList& created, F
     if (sent.isEmpty()) return NothingToCreate;
     QJsonArray requests;
     for (const FilePtr& node : qAsConst(files)) {
-        const auto entry = sent.constFind(node ? node->getlsid() : QString());
-        if (entry != sent.constEnd() && entry->file == node)
-            requests.append(QJsonObject{{"id", entry.key()}, {"body", entry->body}});
+        const auto entry = sent.find(node ? node->getlsid() : QString());
+        if (entry != sent.end() && entry->file == node && !entry->body.isEmpty())  // a file may be named twice
+            requests.append(QJsonObject{{"id", entry.key()}, {"body", std::exchange(entry->body, {})}});
     }
 
     QJsonObject body{{"subRequestList", requests}};

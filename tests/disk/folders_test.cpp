@@ -98,6 +98,20 @@ TEST_F(FoldersTest, ANewUploadOfATakenNameGetsAnother) {
     EXPECT_EQ(service.tree().size(), 5u);
 }
 
+// Too long for a number: the service finds another. When that one has vanished, the first is still somebody else's.
+TEST_F(FoldersTest, ALongNameThatIsTakenStaysSomebodyElses) {
+    const QString name(254, 'n');
+    service.drive().makeFolder(name);
+    const QString path = put(name + "/a.txt", "text");
+    const auto folder = addUpload(dir.filePath(name)), file = addUpload(path, folder);
+    EXPECT_EQ(make(folder), 0);
+    file->setpsid(folder->getsid());
+    service.drive().remove(name + "(1)");
+    EXPECT_EQ(upload(file), 0);
+    EXPECT_TRUE(isFinished(file));
+    EXPECT_EQ(service.read(name + "(1)/a.txt"), "text");
+}
+
 // The service made the file, the process was killed, and the file changed.
 TEST_F(FoldersTest, AFileThatWasMadeBeforeAKillIsFoundAgain) {
     for (const auto& [name, above] : {std::pair{QString("up/in/deep/new.txt"), deep}, {"top.txt", CloudFileBasePtr()}}) {

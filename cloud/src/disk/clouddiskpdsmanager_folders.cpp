@@ -125,6 +125,7 @@ private:
         qint64 code = task::Ok;
         for (int name = m_name; isTaken && code == task::Ok && m_drive && name < MostNames; ++name) {
             if (!useName(name)) return task::StopRequested;
+            if (isNameExceedMaxLength(CXFileInfo(m_request.localPath).fileName())) break;  // the service knows what to do
             code = ask(isTaken, nullptr);
         }
         if (code != task::Ok && !task::isOfService(code)) return code;
@@ -189,7 +190,8 @@ qint64 CloudDiskPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, 
     const auto isStopped = [&run] { return run && run->isRevoked(); };
     const NameInWork name(*folder, folder->getlocalPath(), isStopped);
     if (!name.isMine()) return task::StopRequested;
-    FolderCreation creation(*folder, client, refuseOnConflict || isBelowOwnFolder(*folder), isStopped);
+    const bool isRepaired = refuseOnConflict && !folder->getplsid().isEmpty();  // at the top others may have its name
+    FolderCreation creation(*folder, client, isRepaired || isBelowOwnFolder(*folder), isStopped);
     QString sid;
     for (int tries = 1; tries <= MostAttempts; ++tries) {
         code = creation.run(sid);

@@ -301,6 +301,31 @@ TEST_F(UploadTest, AnUploadThatBeginsOnAFullDiskGetsItsRowLater) {
     EXPECT_EQ(cache().at(task->getlsid())->getsid(), service.drive().id("a.txt"));
 }
 
+// Its parts can't be stored, and those of the older content are still there.
+TEST_F(UploadTest, NoneThatBeganOnAFullDiskGoesOnFromOlderParts) {
+    const auto task = addUpload(put("a.bin", bytes(6 * Part)));
+    ASSERT_GE(uploadSomeParts(task), 1);
+    const QByteArray changed = bytes(6 * Part, 2);
+    writeFile(task->getlocalPath(), changed);
+    service.slow(2000, {"/file/create", {}, 1, Requests::Always});
+    service.fail(503, {{}, "PUT", 1, Requests::Always});
+    startAgain(task);
+    auto code = std::async(std::launch::async, [&] { return upload(task); });
+    const auto isCreated = [&] { return service.requests("/file/create") && service.seen("/file/create").last().status; };
+    EXPECT_TRUE(eventually(isCreated));
+    {
+        const FullDisk full;  // before the answer is here
+        EXPECT_TRUE(eventually([&] { return service.seen().last().method == "PUT"; }));
+        cache().book().pause({task->getlsid()});
+        EXPECT_EQ(code.get(), task::StopRequested);
+    }
+    service.clearFaults();
+    startAgain(task);
+    EXPECT_EQ(upload(task), 0);
+    EXPECT_TRUE(isFinished(task));
+    EXPECT_TRUE(service.read("a.bin") == changed);
+}
+
 // Its worker shows its stage until it hears of the stop, whose row may have been written by then.
 TEST_F(UploadTest, AStoppedFileIsTheSameAfterARestart) {
     const auto task = addUpload(put("a.txt", "text"));

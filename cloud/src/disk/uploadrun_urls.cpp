@@ -147,7 +147,8 @@ qint64 UploadRun::fetchAddresses(bool allExpired) {
             << " fetch upload slice urls. name = " << m_file->getname() << ", lsid = " << m_lsid
             << ", request part count = " << lacking.size() << ", err = " << code;
     }
-    if (code == task::Ok && !newest.isEmpty()) keepFacts(m_file, {{CloudDiskDb::transferUrl, newest}});
+    const bool mayGoOn = !m_file->gettransferUrl().isEmpty();  // see keepUpload()
+    if (code == task::Ok && mayGoOn && !newest.isEmpty()) keepFacts(m_file, {{CloudDiskDb::transferUrl, newest}});
     return code;
 }
 
@@ -340,7 +341,13 @@ void UploadRun::keepUpload() {
         CLOUD_LOG(level::critical) << " SliceUpload slices count = " << m_parts.slices.size() << "|filename="
                                    << m_file->getname() << "|lsid=" << m_lsid << "addSliceUploadInfo return failed!";
     rows.now({row});
-    if (!transaction.commit()) rows.later({row});  // a full disk has taken it back
+    if (transaction.commit()) return;
+    // A full disk has taken it back. Where an older upload's parts are still stored, nobody may go on with this one: what
+    // had arrived of the older one would be missing.
+    QVector<SliceUploadInfo> older;
+    if (m_isSliced) database.fetchSliceUploadInfo(m_lsid, older);
+    if (!older.isEmpty()) known->settransferUrl({});
+    rows.later({row});
 }
 
 void UploadRun::finishWithoutTransfer(int stage) {

@@ -217,13 +217,19 @@ TEST_F(WayDown, TwoRequestsForOneFileAreOneTask) {
     service.clearFaults();
 }
 
-TEST_F(WayDown, FilesOfOneNameThatAreAskedForTogetherAllArrive) {
-    for (const char* folder : {"a", "b", "c"}) service.put(QString(folder) + "/photo.jpg", folder);
-    EXPECT_EQ(disk().downloadEx({ask("a/photo.jpg"), ask("b/photo.jpg"), ask("c/photo.jpg"), ask("b/photo.jpg")}, user(),
-                                path("down"), {}), 0);
-    const QStringList names{"photo (1).jpg", "photo (2).jpg", "photo.jpg"};
-    EXPECT_TRUE(eventually([&] { return QDir(path("down")).entryList(QDir::Files, QDir::Name) == names; }));
-    EXPECT_EQ(readFile(path("down/photo (1).jpg")), "b");
+// Also when one of them is on its way already, and beside a folder.
+TEST_F(WayDown, WhatHasOneNameAndIsAskedForTogetherAllArrives) {
+    for (const char* folder : {"a", "b", "c", "d/photo.jpg"}) service.put(QString(folder) + "/photo.jpg", folder);
+    service.slow(1, {"/download", {}, 1, Requests::Always});
+    ASSERT_EQ(disk().downloadEx({ask("b/photo.jpg")}, user(), path("down"), {}), 0);
+    EXPECT_EQ(disk().downloadEx({ask("a/photo.jpg"), ask("d/photo.jpg", CloudH5DownloadRequest::Folder), ask("c/photo.jpg"),
+                                 ask("b/photo.jpg")}, user(), path("down"), {}), 0);
+    service.clearFaults();
+    const std::pair<QString, QByteArray> all[]{
+        {"photo.jpg", "b"}, {"photo (1).jpg", "a"}, {"photo (2).jpg", "c"}, {"photo.jpg (1)/photo.jpg", "d/photo.jpg"}};
+    for (const auto& [name, text] : all)
+        EXPECT_TRUE(eventually([&, name = name, text = text] { return readFile(path("down/" + name)) == text; }))
+            << qPrintable(name);
 }
 
 // The address that came with others leads to what the file was by then.

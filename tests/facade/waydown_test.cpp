@@ -157,6 +157,35 @@ TEST_F(WayDown, WhatGetsAnotherNameBetweenTwoScansComesDownOnce) {
     EXPECT_EQ(localTree(path("down")), there);
 }
 
+// One list says that a new file has the name, and only the next page that the old one goes on under another.
+TEST_F(WayDown, ANewFileLeavesAlonePlacesOfTheNextPage) {
+    service.put("a/file", "old");
+    service.drive().makeFolder("a/folder");
+    service.fail(500, {"/file/list", {}, 2, Requests::Always});
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+    ASSERT_TRUE(eventually([&] { return root->error != 0; }));
+    service.drive().misname("a/file", "another");
+    for (int i = 0; i < 120; i++) service.put(QString("a/%1").arg(i), "text");
+    service.put("a/file", "new");
+    service.clearFaults();
+    disk().start(QVector<QString>{root->getlsid()}, 2, false);
+    EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
+    EXPECT_EQ(readFile(path("down/a/file")), "old");
+    EXPECT_EQ(readFile(path("down/a/file (1)")), "new");
+}
+
+// The service has counted one more than there is by now.
+TEST_F(WayDown, AFolderIsListedTwiceAtMost) {
+    for (int i = 0; i < 450; i++) service.put(QString("a/%1").arg(i), "text");
+    service.delay(300, {"/file/list"});
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    service.drive().remove("a/0");
+    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+    EXPECT_TRUE(eventually([&] { return task::isOver(root->status) || root->error; }));
+    EXPECT_LT(service.requests("/file/list"), 3 * 5) << "of five pages; the first is looked at again each time";
+}
+
 // Although it is listed anew.
 TEST_F(WayDown, AFolderArrivesWithoutWhatWasStoppedInIt) {
     service.put("a/unwanted/file", "text");

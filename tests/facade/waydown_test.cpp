@@ -119,6 +119,24 @@ TEST_F(WayDown, AFileThatIsStoppedDoesntComeBackWithTheNextScan) {
     EXPECT_EQ(QDir(path("down/a")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList("folder"));
 }
 
+// Its place on this disk has been made already, and there is more in it than was found.
+TEST_F(WayDown, AFolderThatIsStoppedDoesntGoOnWithTheNextScan) {
+    service.put("a/b/file", "text");
+    service.put("a/b/c/file", "text");
+    service.slow(1, {"/download", {}, 1, Requests::Always});
+    service.fail(500, {"/file/list", {}, 3, Requests::Always});
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+    ASSERT_TRUE(eventually([&] { return root->error != 0; }));
+    const CloudFileBasePtr folder = cache().book().children(root->getlsid()).first();
+    ASSERT_TRUE(eventually([&] { return folder->status == STATUS_DOWN_FINISH; }));
+    disk().stop(QVector<QString>{folder->getlsid()}, 2, false);
+    service.clearFaults();
+    disk().start(QVector<QString>{root->getlsid()}, 2, false);
+    EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
+    EXPECT_TRUE(cache().book().below(root->getlsid(), false).isEmpty()) << "no file is left, nor a row of one";
+}
+
 TEST_F(WayDown, AFolderThatIsEmptiedBeforeItIsListedComesDownEmpty) {
     service.put("a/file", "text");
     service.delay(300, {"/file/list"});

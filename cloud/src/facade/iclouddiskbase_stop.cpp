@@ -66,7 +66,10 @@ static Tasks stopInBook(const Tasks& named) {
         if (const QString root = task->getsourceLsid(); !root.isEmpty()) roots.insert(root);
     for (const CloudFileBasePtr& root : commands::tasksOf(roots.values().toVector()))
         if (!known.contains(root)) all.append(root);
-    all = filtered(all, isUnfinished);
+    // A folder may be there already, and is stopped all the same while others look for what is in it.
+    all = filtered(all, [](const CloudFileBasePtr& task) {
+        return isUnfinished(task) || (isFolder(task) && !isStopped(task));
+    });
     cache().book().stop(commands::lsidsOf(named));
     const Tasks stopped = filtered(all, isStopped);
     cache().addDelRecord(commands::idsOf(stopped));
@@ -154,10 +157,12 @@ static void resetLists() {
     RefreshCloudFolderUI();
 }
 
-// Its next scan would take what it doesn't know for something new.
+// Its next scan would take what it doesn't know for something new. It passes by the folders that were stopped.
 static bool isToBeScanned(const CloudFileBasePtr& file) {
     const auto root = cache().getCloudFolderByLsid(file->getsourceLsid());
-    return root && root->scanFinished != 1 && isUnfinished(root);
+    if (!root || root->scanFinished == 1 || !isUnfinished(root)) return false;
+    const CloudFileBasePtr folder = cache().at(file->getplsid());
+    return folder && !isStopped(folder);
 }
 
 int ICloudDiskBase::stopDown(const QVector<int>& ids, bool mount) {

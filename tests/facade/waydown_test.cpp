@@ -313,6 +313,25 @@ TEST_F(WayDown, AFileThatIsStartedBeforeItHasItsRowWaitsForIt) {
     EXPECT_TRUE(eventually([&] { return QFile::exists(path("down/a.txt")); }));
 }
 
+// As a host may do that makes its tasks itself.
+TEST_F(WayDown, AFileThatIsCalledBeforeItsDeferredRowComesDownAfterIt) {
+    service.put("a.txt", "text");
+    const auto file = QSharedPointer<CloudFile>::create();
+    file->setlsid("task");
+    file->setsid(service.drive().id("a.txt"));
+    file->setname("a.txt");
+    file->setlocalPath(path("down/a.txt.CloudDownload"));
+    file->size = 4;
+    file->accountId = user();
+    file->operType = OperDownload;
+    file->status = STATUS_DOWN_WAIT;
+    ASSERT_EQ(cache().add(file, true, false), 0);
+    TaskQueueManager::instance()->pushDownloadTask("task");
+    ASSERT_TRUE(eventually([] { return TaskQueueManager::instance()->isDownloadQueueEmpty(); }));
+    EXPECT_TRUE(writeRows());
+    EXPECT_TRUE(eventually([&] { return QFile::exists(path("down/a.txt")); }));
+}
+
 TEST_F(WayDown, WhatFindsNoRoomForItsRowIsNoTask) {
     service.put("file", "text");
     service.put("folder/file", "text");

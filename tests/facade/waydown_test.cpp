@@ -119,6 +119,31 @@ TEST_F(WayDown, AFileThatIsStoppedDoesntComeBackWithTheNextScan) {
     EXPECT_EQ(QDir(path("down/a")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList("folder"));
 }
 
+// The user may have worked on it since.
+TEST_F(WayDown, AFileThatIsClearedFromTheListIsntFetchedOverItself) {
+    service.put("a/file", "text");
+    service.drive().makeFolder("a/folder");
+    const BeforeTheSecondList services([&](const CloudFileBasePtr&) {
+        const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+        const CloudFileBasePtr file = cache().book().below(root->getlsid(), false).first();
+        EXPECT_TRUE(eventually([&] { return file->status == STATUS_DOWN_FINISH; }));
+        service.fail(500, {"/file/list", {}, 1, Requests::Always});
+    });
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+    ASSERT_TRUE(eventually([&] { return root->error != 0; }));
+    const CloudFileBasePtr file = cache().book().below(root->getlsid(), false).first();
+    ASSERT_EQ(file->status, STATUS_DOWN_FINISH);
+    disk().stop(QVector<QString>{file->getlsid()}, 3, false);
+    int total = 0;
+    EXPECT_FALSE(cache().book().finishedPage(root->getlsid(), 0, 9, total).contains(file->getlsid()));
+    writeFile(path("down/a/file"), "edited");
+    service.clearFaults();
+    disk().start(QVector<QString>{root->getlsid()}, 2, false);
+    EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
+    EXPECT_EQ(readFile(path("down/a/file")), "edited");
+}
+
 // Its place on this disk has been made already, and there is more in it than was found.
 TEST_F(WayDown, AFolderThatIsStoppedDoesntGoOnWithTheNextScan) {
     service.put("a/b/file", "text");

@@ -206,7 +206,10 @@ static Tasks toBeCleared(const Tasks& named, By by) {
     }
     const Tasks cleared = commands::withAllBelow(settled);
     cache().modifyAll(folders, CloudDiskDb::showInFinishList, 0);
-    return cleared;
+    // What a scan would fetch once more, over what the user may have made of it, only leaves the list.
+    const auto isKept = [](const CloudFileBasePtr& task) { return task->operType == OperDownload && isToBeScanned(task); };
+    cache().modifyAll(commands::keysOf(filtered(filtered(cleared, isKept), isFile)), CloudDiskDb::status, STATUS_DOWN_STOP);
+    return filtered(cleared, std::not_fn(isKept));
 }
 
 int ICloudDiskBase::stopFinish(const QVector<int>& ids, bool mount) {

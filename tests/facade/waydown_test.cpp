@@ -119,6 +119,49 @@ TEST_F(WayDown, AFileThatIsStoppedDoesntComeBackWithTheNextScan) {
     EXPECT_EQ(QDir(path("down/a")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList("folder"));
 }
 
+// The user may have worked on it since.
+TEST_F(WayDown, AFileThatIsClearedFromTheListIsntFetchedOverItself) {
+    service.put("a/file", "text");
+    service.drive().makeFolder("a/folder");
+    const BeforeTheSecondList services([&](const CloudFileBasePtr&) {
+        const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+        const CloudFileBasePtr file = cache().book().below(root->getlsid(), false).first();
+        EXPECT_TRUE(eventually([&] { return file->status == STATUS_DOWN_FINISH; }));
+        service.fail(500, {"/file/list", {}, 1, Requests::Always});
+    });
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+    ASSERT_TRUE(eventually([&] { return root->error != 0; }));
+    const CloudFileBasePtr file = cache().book().below(root->getlsid(), false).first();
+    ASSERT_EQ(file->status, STATUS_DOWN_FINISH);
+    disk().stop(QVector<QString>{file->getlsid()}, 3, false);
+    int total = 0;
+    EXPECT_FALSE(cache().book().finishedPage(root->getlsid(), 0, 9, total).contains(file->getlsid()));
+    writeFile(path("down/a/file"), "edited");
+    service.clearFaults();
+    disk().start(QVector<QString>{root->getlsid()}, 2, false);
+    EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
+    EXPECT_EQ(readFile(path("down/a/file")), "edited");
+}
+
+// Its place on this disk has been made already, and there is more in it than was found.
+TEST_F(WayDown, AFolderThatIsStoppedDoesntGoOnWithTheNextScan) {
+    service.put("a/b/file", "text");
+    service.put("a/b/c/file", "text");
+    service.slow(1, {"/download", {}, 1, Requests::Always});
+    service.fail(500, {"/file/list", {}, 3, Requests::Always});
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+    ASSERT_TRUE(eventually([&] { return root->error != 0; }));
+    const CloudFileBasePtr folder = cache().book().children(root->getlsid()).first();
+    ASSERT_TRUE(eventually([&] { return folder->status == STATUS_DOWN_FINISH; }));
+    disk().stop(QVector<QString>{folder->getlsid()}, 2, false);
+    service.clearFaults();
+    disk().start(QVector<QString>{root->getlsid()}, 2, false);
+    EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
+    EXPECT_TRUE(cache().book().below(root->getlsid(), false).isEmpty()) << "no file is left, nor a row of one";
+}
+
 TEST_F(WayDown, AFolderThatIsEmptiedBeforeItIsListedComesDownEmpty) {
     service.put("a/file", "text");
     service.delay(300, {"/file/list"});
@@ -155,6 +198,35 @@ TEST_F(WayDown, WhatGetsAnotherNameBetweenTwoScansComesDownOnce) {
     EXPECT_EQ(readFile(path("down/a/folder (1)")), "new");
     QFile::remove(path("down/a/folder (1)"));
     EXPECT_EQ(localTree(path("down")), there);
+}
+
+// One list says that a new file has the name, and only the next page that the old one goes on under another.
+TEST_F(WayDown, ANewFileLeavesAlonePlacesOfTheNextPage) {
+    service.put("a/file", "old");
+    service.drive().makeFolder("a/folder");
+    service.fail(500, {"/file/list", {}, 2, Requests::Always});
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+    ASSERT_TRUE(eventually([&] { return root->error != 0; }));
+    service.drive().misname("a/file", "another");
+    for (int i = 0; i < 120; i++) service.put(QString("a/%1").arg(i), "text");
+    service.put("a/file", "new");
+    service.clearFaults();
+    disk().start(QVector<QString>{root->getlsid()}, 2, false);
+    EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
+    EXPECT_EQ(readFile(path("down/a/file")), "old");
+    EXPECT_EQ(readFile(path("down/a/file (1)")), "new");
+}
+
+// The service has counted one more than there is by now.
+TEST_F(WayDown, AFolderIsListedTwiceAtMost) {
+    for (int i = 0; i < 450; i++) service.put(QString("a/%1").arg(i), "text");
+    service.delay(300, {"/file/list"});
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    service.drive().remove("a/0");
+    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+    EXPECT_TRUE(eventually([&] { return task::isOver(root->status) || root->error; }));
+    EXPECT_LT(service.requests("/file/list"), 3 * 5) << "of five pages; the first is looked at again each time";
 }
 
 // Although it is listed anew.
@@ -217,13 +289,19 @@ TEST_F(WayDown, TwoRequestsForOneFileAreOneTask) {
     service.clearFaults();
 }
 
-TEST_F(WayDown, FilesOfOneNameThatAreAskedForTogetherAllArrive) {
-    for (const char* folder : {"a", "b", "c"}) service.put(QString(folder) + "/photo.jpg", folder);
-    EXPECT_EQ(disk().downloadEx({ask("a/photo.jpg"), ask("b/photo.jpg"), ask("c/photo.jpg"), ask("b/photo.jpg")}, user(),
-                                path("down"), {}), 0);
-    const QStringList names{"photo (1).jpg", "photo (2).jpg", "photo.jpg"};
-    EXPECT_TRUE(eventually([&] { return QDir(path("down")).entryList(QDir::Files, QDir::Name) == names; }));
-    EXPECT_EQ(readFile(path("down/photo (1).jpg")), "b");
+// Also when one of them is on its way already, and beside a folder.
+TEST_F(WayDown, WhatHasOneNameAndIsAskedForTogetherAllArrives) {
+    for (const char* folder : {"a", "b", "c", "d/photo.jpg"}) service.put(QString(folder) + "/photo.jpg", folder);
+    service.slow(1, {"/download", {}, 1, Requests::Always});
+    ASSERT_EQ(disk().downloadEx({ask("b/photo.jpg")}, user(), path("down"), {}), 0);
+    EXPECT_EQ(disk().downloadEx({ask("a/photo.jpg"), ask("d/photo.jpg", CloudH5DownloadRequest::Folder), ask("c/photo.jpg"),
+                                 ask("b/photo.jpg")}, user(), path("down"), {}), 0);
+    service.clearFaults();
+    const std::pair<QString, QByteArray> all[]{
+        {"photo.jpg", "b"}, {"photo (1).jpg", "a"}, {"photo (2).jpg", "c"}, {"photo.jpg (1)/photo.jpg", "d/photo.jpg"}};
+    for (const auto& [name, text] : all)
+        EXPECT_TRUE(eventually([&, name = name, text = text] { return readFile(path("down/" + name)) == text; }))
+            << qPrintable(name);
 }
 
 // The address that came with others leads to what the file was by then.
@@ -257,6 +335,25 @@ TEST_F(WayDown, AFileThatIsStartedBeforeItHasItsRowWaitsForIt) {
         EXPECT_TRUE(queues.awaitPools(std::chrono::seconds(5))) << "nobody waits for the database to tell its end";
     }
     request.join();
+    EXPECT_TRUE(eventually([&] { return QFile::exists(path("down/a.txt")); }));
+}
+
+// As a host may do that makes its tasks itself.
+TEST_F(WayDown, AFileThatIsCalledBeforeItsDeferredRowComesDownAfterIt) {
+    service.put("a.txt", "text");
+    const auto file = QSharedPointer<CloudFile>::create();
+    file->setlsid("task");
+    file->setsid(service.drive().id("a.txt"));
+    file->setname("a.txt");
+    file->setlocalPath(path("down/a.txt.CloudDownload"));
+    file->size = 4;
+    file->accountId = user();
+    file->operType = OperDownload;
+    file->status = STATUS_DOWN_WAIT;
+    ASSERT_EQ(cache().add(file, true, false), 0);
+    TaskQueueManager::instance()->pushDownloadTask("task");
+    ASSERT_TRUE(eventually([] { return TaskQueueManager::instance()->isDownloadQueueEmpty(); }));
+    EXPECT_TRUE(writeRows());
     EXPECT_TRUE(eventually([&] { return QFile::exists(path("down/a.txt")); }));
 }
 

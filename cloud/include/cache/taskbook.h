@@ -113,7 +113,7 @@ public:
     };
     // Below a held or failed folder a task comes as held. Whoever makes it calls it, once its row is written.
     Added add(const CloudFileBasePtr& task, Era era = {});
-    void hasRow(const QString& lsid, int id);  // from now on it is found by its row's id
+    void hasRow(const QString& lsid, int id);  // from now on it is found by its row's id, and may come down
     void remove(const Keys& keys);             // revokes their runs
     void clear();                              // forgets all tasks and begins new eras; runs live on until they end
 

@@ -223,8 +223,11 @@ void TaskBook::Step::cancel(Entry& named) {
     named.isLeftOut = !named.folder && named.direction == Direction::Up;
     QVector<Entry*> all = s.below(named);
     all.append(&named);
+    const Entry* top = s.rootOf(named);
+    // A folder that has been made on this disk is finished, but a scan may still find files for it.
+    const bool isToBeScanned = top && !top->isScanned() && named.direction == Direction::Down;
     for (Entry* e : all) {
-        if (e->isOver()) continue;
+        if (e->isOver() && !(isToBeScanned && e->folder)) continue;
         set(*e, State::Stopped);
         setHeldByPerson(*e, false);
         s.askedScans.remove(e->lsid);

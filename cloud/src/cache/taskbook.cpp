@@ -127,8 +127,14 @@ TaskBook::Added TaskBook::add(const CloudFileBasePtr& task, Era era) {
 }
 
 void TaskBook::hasRow(const QString& lsid, int id) {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
-    if (Entry* e = m_core->find(lsid)) m_core->setId(*e, id);
+    Step step(*this);
+    Entry* e = step.s.find(lsid);
+    if (!e) return;
+    step.s.setId(*e, id);
+    // Somebody may have called it before, and no download begins without a row. What lies in a folder is called by its
+    // scan.
+    const bool isFileAtTop = e->isAtTop && !e->folder && e->direction == Direction::Down;
+    if (isFileAtTop && e->isCalled && step.s.waits(*e) && !step.s.isBusy(lsid)) step.call(*e);
 }
 
 void TaskBook::remove(const Keys& keys) {

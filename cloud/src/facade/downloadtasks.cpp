@@ -106,24 +106,39 @@ QVector<CloudFileBasePtr> download::store(const QVector<CloudFileBasePtr>& admit
     return stored;
 }
 
-void download::chooseFileName(CloudFileBase& file, QHash<QString, QString>& owners) {
+download::Owners download::ownersUnderWay(const QVector<CloudFileBasePtr>& nodes, const QString& target) {
+    Owners owners;
+    for (const CloudFileBasePtr& node : nodes)
+        if (const auto known = unfinishedTaskAt(*node, partialDownloadPath(target, node->getsid())))
+            owners[safeLocalName(known->getname())] = known->getsid();
+    return owners;
+}
+
+void download::chooseFileName(CloudFileBase& file, const QString& target, Owners& owners) {
     const QString wanted = file.getname(), sid = file.getsid();
     const int dot = wanted.lastIndexOf('.');
+    const auto isTaken = [&](const QString& local) {
+        return owners.value(local, sid) != sid || QFileInfo(target + '/' + local).isDir();
+    };
     QString name = wanted;
-    for (int number = 1; owners.value(safeLocalName(name), sid) != sid; ++number)
+    for (int number = 1; isTaken(safeLocalName(name)); ++number)
         name = QString(wanted).insert(dot > 0 ? dot : wanted.size(), QString(" (%1)").arg(number));
     owners[safeLocalName(name)] = sid;
     file.setname(name);
 }
 
-void download::chooseFolderName(CloudFolder& folder, const QString& target) {
+void download::chooseFolderName(CloudFolder& folder, const QString& target, Owners& owners) {
     const QString wanted = folder.getname();
     const auto pathOf = [&](const QString& name) { return target + '/' + safeLocalName(name); };
     // Another task may be about to make a folder of this name.
-    const auto isTaken = [&](const QString& path) { return QFileInfo::exists(path) || unfinishedTaskAt(folder, path); };
+    const auto isTaken = [&](const QString& name) {
+        const QString path = pathOf(name);
+        return owners.contains(safeLocalName(name)) || QFileInfo::exists(path) || unfinishedTaskAt(folder, path);
+    };
     QString name = wanted;
-    for (int number = 1; number <= MostNumberedNames && isTaken(pathOf(name)); ++number)
+    for (int number = 1; number <= MostNumberedNames && isTaken(name); ++number)
         name = wanted + QString(" (%1)").arg(number);
+    owners[safeLocalName(name)] = folder.getsid();
     folder.setname(name);
     folder.setlocalPath(pathOf(name));
 }

@@ -21,12 +21,17 @@ Code admit(CloudFileBasePtr& node, Era era, bool& isNew);
 // finds no room is no task any more; gives the others.
 QVector<CloudFileBasePtr> store(const QVector<CloudFileBasePtr>& admitted);
 
-// Files that are asked for together may come from many folders: none gets the name of another. Owners: their ids at the
-// service, by the names that they have on this disk.
-void chooseFileName(CloudFileBase& file, QHash<QString, QString>& owners);
+// What is asked for together may come from many folders: none gets the name of another. Ids at the service, by the names
+// on this disk.
+using Owners = QHash<QString, QString>;
+// Those of them that are on their way to this folder already, and keep their names.
+Owners ownersUnderWay(const QVector<CloudFileBasePtr>& nodes, const QString& target);
+
+// A file replaces what has its name, unless that is a folder.
+void chooseFileName(CloudFileBase& file, const QString& target, Owners& owners);
 
 // The place of a chosen folder, under a name that nothing has yet.
-void chooseFolderName(CloudFolder& folder, const QString& target);
+void chooseFolderName(CloudFolder& folder, const QString& target, Owners& owners);
 
 // What the service says a folder holds: its size, 0 when that isn't known.
 qint64 askTotals(CloudFolder& folder, const QString& account);

@@ -47,19 +47,19 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
         if (isStopped()) break;  // the service is asked about each folder
         genDownNode(request, accId, -1, {}, nodes);
     }
-    QHash<QString, QString> owners;
+    download::Owners owners = download::ownersUnderWay(nodes, dir);
     for (FilePtr& node : nodes) {
         if (isStopped()) break;
         if (!sessionId.isEmpty()) node->setSessionId(sessionId);
         node->setdownRootDir(dir);
         if (const auto folder = node.dynamicCast<CloudFolder>()) {
-            download::chooseFolderName(*folder, dir);
+            download::chooseFolderName(*folder, dir, owners);
             folder->setsourceLsid({});
             folder->status = STATUS_DOWN_WAIT;
             if (cache().add(folder, true, false, era) == 0) folders.append(folder);
             continue;
         }
-        download::chooseFileName(*node, owners);
+        download::chooseFileName(*node, dir, owners);
         bool isNew = false;
         const int code = download::admit(node, era, isNew);
         if (code == download::Admitted) (isNew ? added : files).append(node);

@@ -64,7 +64,8 @@ private:
             const auto folder = m_folders.dequeue();
             if (isUnwanted(*folder)) continue;
             m_done.enqueue(folder);
-            const qint64 code = list(folder);
+            qint64 code = list(folder);
+            if (code == task::Ok) code = takePutOff(folder);
             refreshLists();
             const bool isGone = code == task::ParentMissing && folder != m_root;  // since it was found
             if (code == task::Ok || isGone) continue;
@@ -99,11 +100,19 @@ private:
 
     void recall(const CloudFolder& folder) {
         m_names.clear();
+        m_olderNames.clear();
+        m_putOff.clear();
         m_known.clear();
         for (const FilePtr& task : cache().book().children(folder.getlsid())) {
             m_known[task->getsid()] = task;
-            if (m_listed.contains(task->getsid())) m_names.insert(safeLocalName(task->getname()));
+            (m_listed.contains(task->getsid()) ? m_names : m_olderNames).insert(safeLocalName(task->getname()));
         }
+    }
+
+    // Whoever hasn't been listed by now is gone, and a new one may replace it.
+    qint64 takePutOff(const QSharedPointer<CloudFolder>& folder) {
+        m_olderNames.clear();
+        return m_putOff.isEmpty() ? qint64(task::Ok) : take(folder, std::exchange(m_putOff, {}));
     }
 
     qint64 listPages(const QSharedPointer<CloudFolder>& folder) {
@@ -113,7 +122,7 @@ private:
         for (bool isFirst = true;; isFirst = false) {
             Files page;
             const qint64 code = nextPage(folder, request, page);
-            if (isFirst && !page.isEmpty()) newest = page.first()->getupdateTime();
+            if (isFirst) newest = m_begun;
             if (const qint64 before = taken.valid() ? taken.get() : qint64(task::Ok); before != task::Ok) return before;
             if (code == task::Ok) {
                 const qint64 last = take(folder, page);
@@ -150,7 +159,10 @@ private:
         if (isStopped()) return task::ScanBrokenOff;
         Files all;
         const qint64 code = CloudDiskPDSManager::instance()->refreshGeneralDirPart(folder, request, all);
-        if (!all.isEmpty()) m_reached = all.last()->getupdateTime();
+        if (!all.isEmpty()) {  // also when all of them are known
+            m_begun = all.first()->getupdateTime();
+            m_reached = all.last()->getupdateTime();
+        }
         page = unseen(all);
         for (const FilePtr& child : qAsConst(page)) child->businessType = request.businessType;
         return code == QueuesCleared ? qint64(task::ScanBrokenOff) : code;
@@ -172,7 +184,10 @@ private:
         qint64 code = task::Ok;
         // What an earlier scan has found keeps its name on this disk, whatever the service calls it by now.
         for (const FilePtr& child : children)
-            if (const FilePtr known = m_known.value(child->getsid())) m_names.insert(safeLocalName(known->getname()));
+            if (const FilePtr known = m_known.value(child->getsid())) {
+                m_names.insert(safeLocalName(known->getname()));
+                m_olderNames.remove(safeLocalName(known->getname()));
+            }
         for (const FilePtr& child : children) {
             if (isStopped()) code = task::ScanBrokenOff;
             else if (takeOne(folder, child, m_added) == download::ListFull) code = download::ListFull;
@@ -220,6 +235,9 @@ private:
         FilePtr task = m_known.value(child->getsid());
         if (task) {
             cache().book().wake(task->getlsid());
+        } else if (m_olderNames.contains(safeLocalName(child->getname()))) {
+            m_putOff.append(child);
+            return download::Admitted;
         } else {
             task = child;
             chooseName(*task);
@@ -243,7 +261,10 @@ private:
     // Two names at the service may be one on this disk, where the later file would replace the other.
     void chooseName(CloudFileBase& child) {
         const QString name = child.getname();
-        for (int number = 1; m_names.contains(safeLocalName(child.getname())); ++number)
+        const auto isTaken = [this](const QString& local) {
+            return m_names.contains(local) || m_olderNames.contains(local);
+        };
+        for (int number = 1; isTaken(safeLocalName(child.getname())); ++number)
             child.setname(name + QString(" (%1)").arg(number));
         m_names.insert(safeLocalName(child.getname()));
     }
@@ -266,12 +287,14 @@ private:
     const TaskScanPtr m_scan;
     const Era m_era;
     QQueue<QSharedPointer<CloudFolder>> m_folders, m_done;  // to be listed, and listed
-    Files m_added;               // that have no rows yet
-    std::future<bool> m_stored;  // whether those before them have theirs
-    QSet<QString> m_listed;      // ids of all that was found
-    QDateTime m_reached;         // the last one's change; a list begins with the latest
+    Files m_added;                 // that have no rows yet
+    std::future<bool> m_stored;    // whether those before them have theirs
+    QSet<QString> m_listed;        // ids of all that was found
+    QDateTime m_begun, m_reached;  // changes of a page's first and last one; a list begins with the latest
     QHash<QString, FilePtr> m_known;  // by theirs, the tasks that the folder being listed has already
     QSet<QString> m_names;            // that it has on this disk
+    QSet<QString> m_olderNames;       // of tasks that weren't listed yet: perhaps they are gone
+    Files m_putOff;                   // until that is known, as they would get one of these
     qint64 m_refusal = task::Ok;      // the first one
 };
 

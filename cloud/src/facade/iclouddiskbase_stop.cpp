@@ -66,7 +66,10 @@ static Tasks stopInBook(const Tasks& named) {
         if (const QString root = task->getsourceLsid(); !root.isEmpty()) roots.insert(root);
     for (const CloudFileBasePtr& root : commands::tasksOf(roots.values().toVector()))
         if (!known.contains(root)) all.append(root);
-    all = filtered(all, isUnfinished);
+    // A folder may be there already, and is stopped all the same while others look for what is in it.
+    all = filtered(all, [](const CloudFileBasePtr& task) {
+        return isUnfinished(task) || (isFolder(task) && !isStopped(task));
+    });
     cache().book().stop(commands::lsidsOf(named));
     const Tasks stopped = filtered(all, isStopped);
     cache().addDelRecord(commands::idsOf(stopped));
@@ -154,10 +157,12 @@ static void resetLists() {
     RefreshCloudFolderUI();
 }
 
-// Its next scan would take what it doesn't know for something new.
+// Its next scan would take what it doesn't know for something new. It passes by the folders that were stopped.
 static bool isToBeScanned(const CloudFileBasePtr& file) {
     const auto root = cache().getCloudFolderByLsid(file->getsourceLsid());
-    return root && root->scanFinished != 1 && isUnfinished(root);
+    if (!root || root->scanFinished == 1 || !isUnfinished(root)) return false;
+    const CloudFileBasePtr folder = cache().at(file->getplsid());
+    return folder && !isStopped(folder);
 }
 
 int ICloudDiskBase::stopDown(const QVector<int>& ids, bool mount) {
@@ -201,7 +206,10 @@ static Tasks toBeCleared(const Tasks& named, By by) {
     }
     const Tasks cleared = commands::withAllBelow(settled);
     cache().modifyAll(folders, CloudDiskDb::showInFinishList, 0);
-    return cleared;
+    // What a scan would fetch once more, over what the user may have made of it, only leaves the list.
+    const auto isKept = [](const CloudFileBasePtr& task) { return task->operType == OperDownload && isToBeScanned(task); };
+    cache().modifyAll(commands::keysOf(filtered(filtered(cleared, isKept), isFile)), CloudDiskDb::status, STATUS_DOWN_STOP);
+    return filtered(cleared, std::not_fn(isKept));
 }
 
 int ICloudDiskBase::stopFinish(const QVector<int>& ids, bool mount) {

@@ -144,6 +144,24 @@ TEST_F(WayDown, AFileThatIsClearedFromTheListIsntFetchedOverItself) {
     EXPECT_EQ(readFile(path("down/a/file")), "edited");
 }
 
+// The folder counts as finished once its place on this disk has been made.
+TEST_F(WayDown, WhatIsOnItsWayToAFolderThatIsClearedFromTheListArrives) {
+    service.put("a/b/file", "text");
+    service.put("a/b/c/file", "text");
+    service.slow(1, {"/download", {}, 1, Requests::Always});
+    service.fail(500, {"/file/list", {}, 3, Requests::Always});
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+    ASSERT_TRUE(eventually([&] { return root->error != 0; }));
+    const CloudFileBasePtr folder = cache().book().children(root->getlsid()).first();
+    ASSERT_TRUE(eventually([&] { return folder->status == STATUS_DOWN_FINISH; }));
+    disk().stop(QVector<QString>{folder->getlsid()}, 3, false);
+    service.clearFaults();
+    disk().start(QVector<QString>{root->getlsid()}, 2, false);
+    EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
+    EXPECT_EQ(localTree(path("down")), service.tree());
+}
+
 // Its place on this disk has been made already, and there is more in it than was found.
 TEST_F(WayDown, AFolderThatIsStoppedDoesntGoOnWithTheNextScan) {
     service.put("a/b/file", "text");

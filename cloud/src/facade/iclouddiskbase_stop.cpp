@@ -206,9 +206,11 @@ static Tasks toBeCleared(const Tasks& named, By by) {
     }
     const Tasks cleared = commands::withAllBelow(settled);
     cache().modifyAll(folders, CloudDiskDb::showInFinishList, 0);
-    // What a scan would fetch once more, over what the user may have made of it, only leaves the list.
+    // What a scan would fetch once more, over what the user may have made of it, only leaves the list. What lies in a
+    // cleared folder and isn't here yet still comes down.
     const auto isKept = [](const CloudFileBasePtr& task) { return task->operType == OperDownload && isToBeScanned(task); };
-    cache().modifyAll(commands::keysOf(filtered(filtered(cleared, isKept), isFile)), CloudDiskDb::status, STATUS_DOWN_STOP);
+    const auto isHere = [](const CloudFileBasePtr& task) { return isFile(task) && task->status == STATUS_DOWN_FINISH; };
+    cache().modifyAll(commands::keysOf(filtered(filtered(cleared, isKept), isHere)), CloudDiskDb::status, STATUS_DOWN_STOP);
     return filtered(cleared, std::not_fn(isKept));
 }
 

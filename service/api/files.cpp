@@ -89,12 +89,18 @@ QString Page::next(int count) const {
 
 namespace {
 
+// The time since the epoch would cost a question about the time zone for each file of the folder that is listed.
+qint64 wallTime(const QDateTime& time) {
+    constexpr qint64 Day = 24 * 60 * 60 * 1000;
+    return time.date().toJulianDay() * Day + time.time().msecsSinceStartOfDay();
+}
+
 Space::Order orderOf(const QString& by, const QString& direction) {
     static const QHash<QString, std::function<qint64(const Node&)>> values{
         {"name", {}},
         {"size", [](const Node& node) { return node.size(); }},
-        {"created_at", [](const Node& node) { return node.created.toMSecsSinceEpoch(); }},
-        {"updated_at", [](const Node& node) { return node.updated.toMSecsSinceEpoch(); }}};
+        {"created_at", [](const Node& node) { return wallTime(node.created); }},
+        {"updated_at", [](const Node& node) { return wallTime(node.updated); }}};
     const auto value = values.find(by.isEmpty() ? "updated_at" : by);
     if (value == values.end() || (direction != "ASC" && direction != "DESC" && !direction.isEmpty()))
         throw Refusal{Problem::BadRequest, "there is no such order"};

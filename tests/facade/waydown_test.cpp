@@ -31,6 +31,24 @@ protected:
         request.size = type == CloudH5DownloadRequest::File ? service.read(item).size() : 0;
         return request;
     }
+    // Of a folder "a" whose scan has failed: its folder "b" counts as finished, as its place on this disk has been made, but
+    // a file in it is on its way and another wasn't found yet. Then "a" is started again and ends.
+    CloudFileBasePtr stopInHalfListed(int type) {
+        service.put("a/b/file", "text");
+        service.put("a/b/c/file", "text");
+        service.slow(1, {"/download", {}, 1, Requests::Always});
+        service.fail(500, {"/file/list", {}, 3, Requests::Always});
+        EXPECT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+        const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+        EXPECT_TRUE(eventually([&] { return root->error != 0; }));
+        const CloudFileBasePtr folder = cache().book().children(root->getlsid()).first();
+        EXPECT_TRUE(eventually([&] { return folder->status == STATUS_DOWN_FINISH; }));
+        disk().stop(QVector<QString>{folder->getlsid()}, type, false);
+        service.clearFaults();
+        disk().start(QVector<QString>{root->getlsid()}, 2, false);
+        EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
+        return root;
+    }
     int opened() const {
         int count = 0;
         for (const Told& told : told()) count += told.event == EventOpenFile && told.text == path("down/a.txt");
@@ -144,39 +162,13 @@ TEST_F(WayDown, AFileThatIsClearedFromTheListIsntFetchedOverItself) {
     EXPECT_EQ(readFile(path("down/a/file")), "edited");
 }
 
-// The folder counts as finished once its place on this disk has been made.
 TEST_F(WayDown, WhatIsOnItsWayToAFolderThatIsClearedFromTheListArrives) {
-    service.put("a/b/file", "text");
-    service.put("a/b/c/file", "text");
-    service.slow(1, {"/download", {}, 1, Requests::Always});
-    service.fail(500, {"/file/list", {}, 3, Requests::Always});
-    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
-    ASSERT_TRUE(eventually([&] { return root->error != 0; }));
-    const CloudFileBasePtr folder = cache().book().children(root->getlsid()).first();
-    ASSERT_TRUE(eventually([&] { return folder->status == STATUS_DOWN_FINISH; }));
-    disk().stop(QVector<QString>{folder->getlsid()}, 3, false);
-    service.clearFaults();
-    disk().start(QVector<QString>{root->getlsid()}, 2, false);
-    EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
+    stopInHalfListed(3);
     EXPECT_EQ(localTree(path("down")), service.tree());
 }
 
-// Its place on this disk has been made already, and there is more in it than was found.
 TEST_F(WayDown, AFolderThatIsStoppedDoesntGoOnWithTheNextScan) {
-    service.put("a/b/file", "text");
-    service.put("a/b/c/file", "text");
-    service.slow(1, {"/download", {}, 1, Requests::Always});
-    service.fail(500, {"/file/list", {}, 3, Requests::Always});
-    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
-    ASSERT_TRUE(eventually([&] { return root->error != 0; }));
-    const CloudFileBasePtr folder = cache().book().children(root->getlsid()).first();
-    ASSERT_TRUE(eventually([&] { return folder->status == STATUS_DOWN_FINISH; }));
-    disk().stop(QVector<QString>{folder->getlsid()}, 2, false);
-    service.clearFaults();
-    disk().start(QVector<QString>{root->getlsid()}, 2, false);
-    EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
+    const CloudFileBasePtr root = stopInHalfListed(2);
     EXPECT_TRUE(cache().book().below(root->getlsid(), false).isEmpty()) << "no file is left, nor a row of one";
 }
 

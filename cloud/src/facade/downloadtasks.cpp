@@ -114,33 +114,34 @@ download::Owners download::ownersUnderWay(const QVector<CloudFileBasePtr>& nodes
     return owners;
 }
 
+QString download::freeName(const QString& wanted, int place, const std::function<bool(const QString&)>& isTaken) {
+    QString name = wanted;
+    for (int number = 1; number <= MostNumberedNames && isTaken(safeLocalName(name)); ++number)
+        name = QString(wanted).insert(place < 0 ? wanted.size() : place, QString(" (%1)").arg(number));
+    return name;
+}
+
 void download::chooseFileName(CloudFileBase& file, const QString& target, Owners& owners) {
     const QString wanted = file.getname(), sid = file.getsid();
     const int dot = wanted.lastIndexOf('.');
     const auto isTaken = [&](const QString& local) {
         return owners.value(local, sid) != sid || QFileInfo(target + '/' + local).isDir();
     };
-    QString name = wanted;
-    for (int number = 1; isTaken(safeLocalName(name)); ++number)
-        name = QString(wanted).insert(dot > 0 ? dot : wanted.size(), QString(" (%1)").arg(number));
+    const QString name = freeName(wanted, dot > 0 ? dot : -1, isTaken);
     owners[safeLocalName(name)] = sid;
     file.setname(name);
 }
 
 void download::chooseFolderName(CloudFolder& folder, const QString& target, Owners& owners) {
-    const QString wanted = folder.getname();
-    const auto pathOf = [&](const QString& name) { return target + '/' + safeLocalName(name); };
     // Another task may be about to make a folder of this name.
-    const auto isTaken = [&](const QString& name) {
-        const QString path = pathOf(name);
-        return owners.contains(safeLocalName(name)) || QFileInfo::exists(path) || unfinishedTaskAt(folder, path);
+    const auto isTaken = [&](const QString& local) {
+        const QString path = target + '/' + local;
+        return owners.contains(local) || QFileInfo::exists(path) || unfinishedTaskAt(folder, path);
     };
-    QString name = wanted;
-    for (int number = 1; number <= MostNumberedNames && isTaken(name); ++number)
-        name = wanted + QString(" (%1)").arg(number);
-    owners[safeLocalName(name)] = folder.getsid();
+    const QString name = freeName(folder.getname(), -1, isTaken), local = safeLocalName(name);
+    owners[local] = folder.getsid();
     folder.setname(name);
-    folder.setlocalPath(pathOf(name));
+    folder.setlocalPath(target + '/' + local);
 }
 
 qint64 download::askTotals(CloudFolder& folder, const QString& account) {

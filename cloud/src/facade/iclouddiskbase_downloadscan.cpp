@@ -260,12 +260,10 @@ private:
 
     // Two names at the service may be one on this disk, where the later file would replace the other.
     void chooseName(CloudFileBase& child) {
-        const QString name = child.getname();
         const auto isTaken = [this](const QString& local) {
             return m_names.contains(local) || m_olderNames.contains(local);
         };
-        for (int number = 1; isTaken(safeLocalName(child.getname())); ++number)
-            child.setname(name + QString(" (%1)").arg(number));
+        child.setname(download::freeName(child.getname(), -1, isTaken));
         m_names.insert(safeLocalName(child.getname()));
     }
 

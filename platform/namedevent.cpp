@@ -2,19 +2,14 @@
 
 #include <fcntl.h>
 #include <linux/futex.h>
-#include <sys/file.h>
 #include <sys/mman.h>
-#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
 #include <QDeadlineTimer>
-#include <QFile>
 #include <cerrno>
 #include <climits>
 #include <ctime>
-
-#include "platform/sharedmemory.h"
 
 namespace {
 constexpr quint32 isSet = 1;
@@ -46,44 +41,16 @@ bool reserve(int file) {
     while (error == EINTR);
     return error == 0;
 }
-
-// Everyone who has the event open holds its file locked. Who can lock it alone is the first, and clears what
-// an earlier life of the event may have left; who can do so when leaving is the last, and removes the file.
-bool join(int file) {
-    const bool isFirst = flock(file, LOCK_EX | LOCK_NB) == 0;
-    if (isFirst && ftruncate(file, 0) != 0) return false;
-    while (flock(file, LOCK_SH) != 0)
-        if (errno != EINTR) return false;
-    return reserve(file);
-}
-
-int openJoined(const QByteArray& path) {
-    while (true) {
-        const int file = open(path.constData(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, S_IRUSR | S_IWUSR);
-        if (file < 0) return -1;
-        const bool hasJoined = join(file);
-        struct stat facts {};
-        if (hasJoined && fstat(file, &facts) == 0 && facts.st_nlink > 0) return file;
-        close(file);
-        if (!hasJoined) return -1;
-        // Somebody left as the last one and removed the file while it was being opened here: once more.
-    }
-}
 }  // namespace
 
-NamedEvent::NamedEvent(const QString& name) : path(QFile::encodeName(sharedMemoryPath("event", name))) {
-    if (path.isEmpty()) return;
-    file = openJoined(path);
-    if (file < 0) return;
-    void* memory = mmap(nullptr, sizeof(Word), PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+NamedEvent::NamedEvent(const QString& name) : file("event", name) {
+    if (file.handle() < 0 || !reserve(file.handle())) return;
+    void* memory = mmap(nullptr, sizeof(Word), PROT_READ | PROT_WRITE, MAP_SHARED, file.handle(), 0);
     if (memory != MAP_FAILED) state = static_cast<Word*>(memory);
 }
 
 NamedEvent::~NamedEvent() {
     if (state) munmap(state, sizeof(Word));
-    if (file < 0) return;
-    if (flock(file, LOCK_EX | LOCK_NB) == 0) unlink(path.constData());
-    close(file);
 }
 
 bool NamedEvent::set() {

@@ -5,9 +5,10 @@
 // The event lives as long as any process has it open: a signal never outlasts its sender and all listeners.
 // Every member may be called from any thread, except that the destructor needs the waits to have ended:
 // call interrupt() and join them first.
-#include <QByteArray>
 #include <QString>
 #include <atomic>
+
+#include "platform/sharedfile.h"
 
 class NamedEvent {
 public:
@@ -27,6 +28,5 @@ public:
 private:
     std::atomic<quint32>* state = nullptr;  // shared memory; bit 0: set, the others count changes
     std::atomic<bool> interrupted{false};
-    const QByteArray path;
-    int file = -1;
+    const SharedFile file;
 };

@@ -1,0 +1,79 @@
+#include "platform/sharedfile.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <QCryptographicHash>
+#include <QFile>
+#include <QStandardPaths>
+#include <cerrno>
+
+namespace {
+QByteArray hashed(const QByteArray& text) {
+    return QCryptographicHash::hash(text, QCryptographicHash::Sha256).toHex();
+}
+
+QByteArray folderOfThisUser() {
+    const QString configuration = QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation);
+    return "/dev/shm/cloudcore-" + QByteArray::number(geteuid()) + '-' +
+           hashed(configuration.toUtf8()).left(16);
+}
+
+QByteArray asFileName(const QString& name) {
+    constexpr int longestName = 150;
+    const QByteArray encoded = name.toUtf8().toPercentEncoding();
+    return encoded.size() <= longestName ? encoded : hashed(encoded);
+}
+
+// Everybody may write to /dev/shm, so a folder that somebody else put there in advance must not be used.
+bool isSomebodyElses(const QByteArray& folder) {
+    struct stat facts {};
+    return lstat(folder.constData(), &facts) == 0 && (!S_ISDIR(facts.st_mode) || facts.st_uid != geteuid() ||
+                                                      (facts.st_mode & (S_IRWXG | S_IRWXO)) != 0);
+}
+
+// Everyone who has the file open holds it locked. Who can lock it alone is the first, and clears what an
+// earlier life of the file may have left; who can do so when leaving is the last, and removes the file.
+bool join(int file) {
+    const bool isFirst = flock(file, LOCK_EX | LOCK_NB) == 0;
+    if (isFirst && ftruncate(file, 0) != 0) return false;
+    while (flock(file, LOCK_SH) != 0)
+        if (errno != EINTR) return false;
+    return true;
+}
+
+bool isStillThere(int file) {
+    struct stat facts {};
+    return fstat(file, &facts) == 0 && facts.st_nlink > 0;
+}
+}  // namespace
+
+SharedFile::SharedFile(const QString& kind, const QString& name)
+    : folder(folderOfThisUser()), path(folder + '/' + kind.toUtf8() + '-' + asFileName(name)) {
+    // Once more when somebody left as the last one, and took the file or the folder away meanwhile.
+    while (mkdir(folder.constData(), S_IRWXU) == 0 || errno == EEXIST) {
+        if (isSomebodyElses(folder)) return;
+        const int opened =
+            open(path.constData(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, S_IRUSR | S_IWUSR);
+        if (opened < 0 && errno == ENOENT) continue;
+        if (opened < 0) return;
+        const bool hasJoined = join(opened);
+        if (hasJoined && isStillThere(opened)) {
+            file = opened;
+            return;
+        }
+        close(opened);
+        if (!hasJoined) return;
+    }
+}
+
+SharedFile::~SharedFile() {
+    if (file < 0) return;
+    if (flock(file, LOCK_EX | LOCK_NB) == 0) {
+        unlink(path.constData());
+        rmdir(folder.constData());  // stays while it holds another file
+    }
+    close(file);
+}

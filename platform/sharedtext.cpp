@@ -1,0 +1,72 @@
+#include "platform/sharedtext.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+namespace {
+// What the file begins with: where its text is. A new text gets a place beside the old one, and counts from
+// the moment when this says so.
+struct Place {
+    qint64 offset = sizeof(Place);
+    qint64 size = 0;
+};
+
+class Turn {
+public:
+    Turn(int file, short kind) : file(file), isMine(file >= 0 && lock(kind)) {}
+    ~Turn() {
+        if (isMine) lock(F_UNLCK);
+    }
+    explicit operator bool() const { return isMine; }
+
+private:
+    bool lock(short kind) const {
+        struct flock whole {};
+        whole.l_type = kind;
+        whole.l_whence = SEEK_SET;
+        int result;
+        do result = fcntl(file, F_OFD_SETLKW, &whole);
+        while (result != 0 && errno == EINTR);
+        return result == 0;
+    }
+    const int file;
+    const bool isMine;
+};
+
+bool readAt(int file, qint64 offset, void* to, qint64 size) {
+    return pread(file, to, size_t(size), offset) == size;
+}
+bool writeAt(int file, qint64 offset, const void* from, qint64 size) {
+    return pwrite(file, from, size_t(size), offset) == size;
+}
+
+Place placeIn(int file) {
+    Place place;
+    return readAt(file, 0, &place, sizeof place) ? place : Place{};
+}
+}  // namespace
+
+bool SharedText::write(const QString& text) {
+    const std::lock_guard lock(mutex);
+    const Turn turn(file.handle(), F_WRLCK);
+    if (!turn) return false;
+    const QByteArray bytes = text.toUtf8();
+    const Place old = placeIn(file.handle());
+    const bool fitsBefore = qint64(sizeof(Place)) + bytes.size() <= old.offset;
+    const Place place{fitsBefore ? qint64(sizeof(Place)) : old.offset + old.size, bytes.size()};
+    return writeAt(file.handle(), place.offset, bytes.constData(), place.size) &&
+           writeAt(file.handle(), 0, &place, sizeof place);
+}
+
+bool SharedText::read(QString& text) const {
+    const std::lock_guard lock(mutex);
+    const Turn turn(file.handle(), F_RDLCK);
+    if (!turn) return false;
+    const Place place = placeIn(file.handle());
+    QByteArray bytes(int(place.size), Qt::Uninitialized);
+    if (!readAt(file.handle(), place.offset, bytes.data(), place.size)) return false;
+    text = QString::fromUtf8(bytes);
+    return true;
+}

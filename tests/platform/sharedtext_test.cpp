@@ -1,0 +1,75 @@
+#include "platform/sharedtext.h"
+
+#include <QTemporaryDir>
+#include <QUuid>
+#include <thread>
+
+#include "peer.h"
+
+namespace {
+QString freshName() {
+    return "Global\\test " + QUuid::createUuid().toString();
+}
+QString readFrom(const SharedText& text) {
+    QString found;
+    EXPECT_TRUE(text.read(found));
+    return found;
+}
+// Each is of one letter, of lengths that change a lot.
+QString nthText(int n) {
+    return QString(1 + n * 7919 % 50000, QChar('a' + n % 26));
+}
+bool isWhole(const QString& text) {
+    return text.isEmpty() || text.count(text[0]) == text.size();
+}
+constexpr int Writes = 5000;
+}  // namespace
+
+PEER(WritesTextsUntilItIsKilled) {
+    SharedText text(peerArgument());
+    for (int n = 0;; ++n) ASSERT_TRUE(text.write(nthText(n)));
+}
+
+TEST(SharedText, IsNeverReadByHalves) {
+    const QString name = freshName();
+    SharedText mine(name);
+    std::thread writer([&] {
+        SharedText same(name);
+        for (int n = 0; n < Writes; ++n) EXPECT_TRUE((n % 2 ? mine : same).write(nthText(n)));
+    });
+    for (int n = 0; n < Writes; ++n) ASSERT_TRUE(isWhole(readFrom(mine)));
+    writer.join();
+    EXPECT_EQ(readFrom(mine), nthText(Writes - 1));
+    for (int round = 0; round < 5; ++round) {
+        ASSERT_TRUE(mine.write({}));
+        {
+            Peer peer("WritesTextsUntilItIsKilled", name);
+            while (readFrom(mine).isEmpty()) std::this_thread::yield();
+        }
+        const QString last = readFrom(mine);
+        EXPECT_TRUE(!last.isEmpty() && isWhole(last));
+    }
+}
+
+TEST(SharedText, EndsWithTheLastOneWhoHasItOpen) {
+    const QString name = freshName();
+    {
+        SharedText first(name);
+        EXPECT_TRUE(first.write(QString::fromUtf8("Überfahrt")));
+        EXPECT_EQ(readFrom(SharedText(name)), QString::fromUtf8("Überfahrt"));
+        EXPECT_EQ(readFrom(SharedText(freshName())), "");
+    }
+    EXPECT_EQ(readFrom(SharedText(name)), "");
+}
+
+TEST(SharedText, IsAnotherOneForAnotherConfigurationFolder) {
+    const QString name = freshName();
+    const QByteArray before = qgetenv("XDG_CONFIG_HOME");
+    const QTemporaryDir other;
+    SharedText mine(name);
+    ASSERT_TRUE(mine.write("mine"));
+    qputenv("XDG_CONFIG_HOME", other.path().toUtf8());
+    EXPECT_EQ(readFrom(SharedText(name)), "");
+    qputenv("XDG_CONFIG_HOME", before);
+    EXPECT_EQ(readFrom(SharedText(name)), "mine");
+}

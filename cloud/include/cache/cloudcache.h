@@ -1,0 +1,155 @@
+#pragma once
+// The classic file tree in memory: accounts, their folders, files and transfer lists, each a shared record with
+// the id of its row in CloudDb.
+//
+// A node is read from the table when somebody first asks for it and stays until it is removed, so that all who ask
+// get the same record. Whoever changes a node does so through here: then record, table and lists agree. Any thread
+// may call any member and read any record; none throws. One lock guards the memory. It is never held while the
+// store is asked; lists of children change under the store's own lock, together with the rows.
+//
+// The root has the id -2 and no row. Below it lie the accounts (type 100), and below each its drive (-1), its
+// spaces (107, 108, 111) and a folder of transfer lists (103).
+//
+// Numbers that say how it went are 0 for done and 1 for refused; null, -1 or an empty list: there is none.
+#include <functional>
+#include <memory>
+
+#include "base/records/cloudfile.h"
+#include "base/records/requests.h"
+#include "base/records/spaces.h"
+#include "base/tree.h"
+#include "core/singleton.h"
+#include "db/clouddb.h"
+
+class CLOUD_API CloudCache : public Tree, public Singleton<CloudCache> {
+    friend class Singleton<CloudCache>;
+
+public:
+    using NodePtr = QSharedPointer<CloudFileBase>;
+
+    // ---- lookups ----
+    // Without keep a node that isn't in memory is given as a record of the caller's own.
+    NodePtr at(int id, bool keep = true) const;
+    QList<NodePtr> at(const QVector<int>& ids) const;  // in one go; those in memory come first
+    bool isCache(int id) const;
+    // A node that has a row. Where a record of it is in memory already, that one stays.
+    bool addCache(NodePtr node);
+    bool addCache(const QList<NodePtr>& nodes);
+    // By sid, or with that field by MD5; among a folder's children, or with anyDepth all that lies below it. A
+    // parent of -1 means any.
+    NodePtr atBySid(const QString& text, int parentId, bool keep, int field, bool anyDepth) const;
+    NodePtr findFB(int parentId, int field, const QVariant& value, bool anyDepth) const;  // asks the table only
+    QSharedPointer<CloudFile> getCloudFileById(int id) const;
+    QSharedPointer<CloudFolder> getCloudFolderById(int id) const;
+    QSharedPointer<CloudFile> getCloudFileBySid(const QString& sid, int parentId) const;
+    QSharedPointer<CloudFolder> getCloudFolderBySid(QString sid) const;
+
+    // ---- the folders that an account has by nature, for any node of it ----
+    QSharedPointer<CloudAccount> getAccountFolder(int id) const;
+    QSharedPointer<CloudGroup> getRootGroupFolder(int id) const;
+    QSharedPointer<CloudFamily> getRootFamilyFolder(int id) const;
+    // The nearest one among the node itself and those above it.
+    QSharedPointer<CloudFolder> getRootPhotoFolder(int id) const;
+    QSharedPointer<CloudGroup> getGroupFolder(int id) const;  // a family counts, too
+    QSharedPointer<CloudFamily> getFamilyFolder(int id) const;
+    QSharedPointer<CloudPhoto> getPhotoFolder(int id) const;
+    QSharedPointer<CloudFolder> getTransferListFolder(int id, const QString& name) const;
+    QSharedPointer<CloudFolder> getUploadListFolder(int id) const;
+    QSharedPointer<CloudFolder> getDownloadListFolder(int id) const;
+    QSharedPointer<CloudFolder> getFinishListFolder(int id) const;
+    QSharedPointer<CloudFolder> getVirtualListFolder(int id) const;
+    int getUploadList(int id) const;
+    int getDownloadList(int id) const;
+    int getFinishList(int id) const;
+
+    // ---- as a tree ----
+    int childNumber(int id) const override;
+    int childAt(int id, int row) const override;
+    int parent(int id) const override;
+    int index(int id) const override;
+    QString name(int id) const override;
+    int type(int id) const override;  // of folders; NoType for a file
+    QVector<int> childrenOf(int id) const override;
+    int fileNumber(int id) const;
+    int fileAt(int id, int row) const;
+    int fileIndex(int id) const;
+    QString getIdPath(int id) const;  // at the service: the nearest path that is known, then server ids
+    void sortChildren(QVector<int>& ids) const;  // folders first, the newest first
+    QList<int> activeAccountsId() const;
+    QString accountDataPath(const QString& accountName) const;
+
+    // ---- changing nodes ----
+    // save: the table follows, at once (immediate) or with the next refreshModifyCache() (defer).
+    int modify(int id, CloudDb::Field field, const QVariant& value, bool save, bool immediate, bool defer);
+    // Takes over what a listing tells of a node, in a transaction of its own if asked.
+    int modify(int id, NodePtr node, bool transaction);
+    int refreshModifyCache();  // writes what is due
+    void setStatus(int id, int status);  // in memory only
+    void setSeqNo(const QString& seqNo);  // of all nodes that are read from now on
+
+    // Stores a new node, which gets its id. With checkName it takes the place of its namesake, unless that is
+    // another file of the service: the namesake's record then has the node's values.
+    int add(NodePtr node, bool link, bool checkName);
+    int add(const QVector<NodePtr>& nodes);
+    int add(int parentId, const QVector<NodePtr>& nodes);
+    bool move(const QVector<int>& ids, int newParentId);
+
+    // ---- removing nodes; recursive: with all that lies below them ----
+    // From memory and from the parent's list; the rows stay.
+    int remove(NodePtr node, bool recursive);
+    int remove(int id, bool recursive);
+    int remove(const QVector<int>& ids, bool recursive);
+    bool deleteCache(int id);
+    bool deleteCache(NodePtr node);
+    void deleteNote(int id, bool recursive);  // for good; the rows go with the next refreshModifyCache()
+    void deleteDB(int id, bool descendants, bool transaction, bool self);  // rows and nodes at once
+    void clearAll();  // the memory; refreshAccount() begins anew
+
+    // ---- lists of children ----
+    // Reads a folder's lists anew, into the record that others hold.
+    void relist(int id);
+    int clearChildren(int id);
+    int setChildren(int id, const QVector<int>& children);
+    int getChildren(int id, QVector<int>& children) const;
+    int addChildren(int id, int child);
+    int clearFolderChildren(int id);
+    int setFolderChildren(int id, const QVector<int>& children);
+    int getFolderChildren(int id, QVector<int>& children) const;
+
+    // ---- accounts ----
+    // Gives every account of this machine its folders; 0 when there was a new one.
+    int refreshAccount(QVector<int>& newAccounts);
+
+    // ---- transfer lists, for any node of the account ----
+    int addDownloadList(NodePtr entry);  // for the node that its realDownloadId names
+    int delDownloadList(int id);
+    int delDownloadList(const QVector<int>& ids);
+    QVector<int> downloadList(int id) const;
+    int downloadNumber(int id) const;
+    QVector<int> getDownloadListIdsCache(int id) const;  // the entries of that node
+    // A new entry for a local path that goes up into the folder; nothing is stored yet.
+    NodePtr makeUploadNode(int folderId, QString localPath, QString localRoot);
+    // All of them or none. A file that is on its way there already keeps its entry, whose id the new node gets.
+    int addUploadNode(const QVector<NodePtr>& nodes);
+    int delUploadList(int id);
+    int delUploadList(QVector<int> ids);
+    QVector<int> uploadList(int id) const;
+    int addFinishList(int id, int status);  // 9 or 4
+    int delFinishList(int id);
+    int delFinishList(const QVector<int>& ids);
+    QVector<int> finishList(int id) const;
+
+    // ---- listings ----
+    // Makes that part of the folder what the service has listed.
+    void saveList(int folderId, const H5fileListParam& page, QList<NodePtr>& nodes, bool checkName);
+    // From a family's root to its folder for files (2) or photos (3).
+    int familyContentIdReplace(int& id, int contentType);
+
+protected:
+    CloudCache();
+    virtual ~CloudCache();
+
+private:
+    struct State;
+    const std::unique_ptr<State> m_state;
+};

@@ -1,0 +1,22 @@
+#pragma once
+// The classic tree without its files, for a picker of folders. It keeps nothing itself: see cache/cloudcache.h.
+#include "cache/cloudcache.h"
+
+class CLOUD_API CloudFolderCache : public Tree, public Singleton<CloudFolderCache> {
+    friend class Singleton<CloudFolderCache>;
+
+public:
+    int childNumber(int id) const override;
+    int childAt(int id, int row) const override;
+    int parent(int id) const override;
+    int index(int id) const override;
+    QString name(int id) const override;
+    QVector<int> childrenOf(int id) const override;
+
+protected:
+    CloudFolderCache();
+    virtual ~CloudFolderCache() = default;
+
+private:
+    CloudCache* const m_cache;
+};

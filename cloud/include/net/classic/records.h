@@ -111,3 +111,99 @@ struct CLOUD_API CloudNetUploadFileRequest {
     QString taskID;  // the service's
     QString fileName;
 };
+
+// ---- what pages of the host ask of the classic managers; a tag and number go back unchanged with the answer ----
+
+struct CLOUD_API H5CreateDirParam {
+    int userID = 0;
+    QString account;
+    int type = 0;  // business type
+    QString name;
+    QString parentId;
+    QString parentPath;
+    QString groupId;  // the family or group
+    QString requestTag;
+    int requestSeq = 0;
+};
+
+struct CLOUD_API H5DeleteContentsParam {
+    QString account;
+    QString cloudID;  // the family or group
+    int businessType = 0;
+    QStringList fileIds;
+    QStringList directoryIds;
+    QString name;
+    int h5CatalogType = 0;
+    QStringList filePaths;  // each ends with the item itself
+    QStringList directoryPaths;
+    int actionType = 0;  // of a batch task: 0, 1 or 2
+    QString requestTag;
+    int requestSeq = 0;
+};
+
+struct CLOUD_API H5RenameParam {
+    QString userID;  // the account
+    int businessType = 0;
+    QString cloudID;
+    QString contentSid;
+    QString newName;  // the disk manager puts the name here that the service kept
+    int catalogType = 0;
+    bool isDir = false;
+    QString path;
+};
+
+struct CLOUD_API H5RestoreContentsParam {
+    QString account;
+    QString cloudID;
+    int businessType = 0;
+    QStringList fileIds;
+    QStringList directoryIds;
+};
+
+// Copies, within a space or from one to another.
+struct CLOUD_API H5TransferContentsParam {
+    QString account;
+    int srcBusinessType = 0;
+    int dstBusinessType = 0;
+    int srcCatalogType = 0;
+    int dstCatalogType = 0;
+    QString cloudID;
+    QString destCloudID;
+    QStringList directoryIds;
+    QStringList directoryPaths;
+    QStringList fileIds;
+    QStringList filePaths;
+    QString dstDirId;
+    QString toDirectoryPath;
+    int routeMode = -1;
+    QString routeUrl;
+};
+
+struct CLOUD_API H5GetDiskInfoParam {
+    int userID = 0;
+    int type = 0;  // business type; the answer repeats it
+    QString requestTag;
+    int requestSeq = 0;
+};
+
+struct CLOUD_API H5QueryBatchsDetailParam {
+    QString account;
+    int businessType = 0;
+    QString taskID;
+    QString routeUrl;
+};
+
+// The client's own log files, which the host has packed into one archive.
+struct CLOUD_API H5UploadLogParam {
+    QString account;
+    int size = 0;
+    QString digest;
+    int system = 0;  // these two as the log service numbers them
+    int device = 0;
+    qint64 time = 0;  // milliseconds since the epoch, set when the upload begins
+    QString client;
+    QString deviceId;
+    QString urlApi;  // the address that gives upload addresses; the newer way has one of its own
+    QString filePath;
+    QString key;  // signs the requests of the classic tree's manager
+};

@@ -1,0 +1,83 @@
+#pragma once
+// The disk manager of the classic API: carries the disk façade's tasks in families, groups and wherever an
+// account isn't served by the PDS API, and answers the pages of that façade.
+//
+// A transfer needs the task's run (cache/taskrun.h); one that a host starts takes it itself. What both
+// classic managers offer stands in disk/classicmanager.h.
+#include "core/singleton.h"
+#include "disk/classicmanager.h"
+#include "schedule/diskmanager.h"
+
+struct ChangeSkinInfo;
+
+class CLOUD_API CloudDiskManager : public Singleton<CloudDiskManager>,
+                                   public ClassicManager,
+                                   public ClassicDiskManager {
+    friend class Singleton<CloudDiskManager>;
+
+public:
+    using Files = ClassicManager::Files;
+
+    // ---- after a login: the links, the category query and the presence report hear of it, in the background
+    // ----
+    void initAccount(const QString& account);
+    void initSkin();  // now and once a day, in the background
+
+    // ---- transfers ----
+    qint64 uploadEx(int id);  // by the id of its row
+    qint64 uploadEx(QString lsid, const QMap<QString, QString>& params) override;
+    qint64 download(QString lsid, std::function<void(unsigned int, unsigned int)> progress) override;
+    qint64 deleteUploadTask(int id, bool markFailure, bool deleteRecord);
+    qint64 deleteUploadTaskEx(int id, int businessType, bool unused, bool deleteRecord);
+    qint64 UploadcreateDir(QSharedPointer<CloudFolder> folder, bool refuseOnConflict = false) override;
+
+    // ---- listings ----
+    qint64 requestList(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>& nodes, int& total,
+                       QString& path);
+    qint64 refreshDirInfo(int id, Files& nodes);
+    qint64 refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nodes);
+    qint64 refreshDirGroupOrFamily(QSharedPointer<CloudFolder> folder, Files& nodes);
+    qint64 getIndividualContent(const CloudFindContentRequest&,
+                                std::function<void(QVector<CloudFile2>&, bool)> onPage, QString& problem,
+                                bool first, bool second);
+
+    // ---- what pages ask for ----
+    qint64 h5RenameContent(H5RenameParam&, QString& problem);
+    qint64 h5RestoreContentsAsync(const H5RestoreContentsParam&, QString& taskId);
+    qint64 onH5GetServerDiskInfo(const QString body);
+    qint64 albumpassthrough(QString account, const QString& url, const QString& request, QString& response,
+                            bool xmlToJson, bool toBase64);
+    qint64 vorduna_GetToken(QString& token);
+    int h5GetZvbEncryptPwd(const QString& text, QString& out);
+    int h5GetCloudDynmiacMd5Encrypt(const QString& text, QString& out, int unused);
+    bool queryCalendarVIP(int& level);  // false: it answered
+    int onH5MailAccIdToCloudAccId(int& id);
+    bool getCurrentAccountID(int& id);
+    QString defaultFileStorageDir();
+    qint64 DownloadFileByUrl(const QString& localPath, const QString& url);
+
+    // ---- the log service's newer way ----
+    int uploadLogFileNew(H5UploadLogParam&);
+    qint64 getUploadLogFileUrlNew(const H5UploadLogParam&, QString& uploadId, QString& url);
+    qint64 getUploadLogFileCommit(const H5UploadLogParam&, const QString& uploadId);
+    QString getUploadLogFileSign(const QMap<QString, QString>& params, const H5UploadLogParam&);
+    QString getUploadLogFileNonstr();
+
+    // ---- companions and skins ----
+    qint64 h5SetSyncDiskStateNSD(const H5OnOffNSDReq&, H5NSDBase&);
+    qint64 GetOptionRecordNSD(const H5TransferInfoNSDReq&, H5TransferInfoNSDRes&);
+    int h5SetSyncDiskConfig(SyncDiskConfig&, H5NSDBase& unused);
+    int h5GetSyncDiskConfig(SyncDiskConfig&);
+    int getTransListCount();  // what is being synchronised
+    qint64 h5GetSkinConfig(QVector<ChangeSkinInfo>& skins);
+    qint64 h5GetGrayStatus();
+    qint64 h5SetSkinStatus(const QString& skinId, int status);
+
+protected:
+    CloudDiskManager();
+    virtual ~CloudDiskManager();
+
+private:
+    QString accountOf(const QSharedPointer<CloudFileBase>& node) const override;
+    QSharedPointer<CloudFileBase> nodeById(int id) const override;
+};

@@ -1,0 +1,48 @@
+#pragma once
+// The manager of the classic tree: transfers its entries, keeps its folders in step with the service and
+// answers the pages of the classic façade.
+//
+// Ids are those of the tree (cache/cloudcache.h). A transfer needs the entry's run (cache/taskrun.h); one
+// that a host starts takes it itself. What both classic managers offer stands in disk/classicmanager.h.
+#include "core/singleton.h"
+#include "disk/classicmanager.h"
+
+class CLOUD_API CloudManager : public Singleton<CloudManager>, public ClassicManager {
+    friend class Singleton<CloudManager>;
+
+public:
+    int sync() { return 0; }                   // folders are refreshed one by one
+    void initAccount(const QString& account);  // after a login, in the background
+
+    // ---- transfers ----
+    qint64 uploadEx(int id);
+    qint64 download(int id, std::function<void(unsigned int, unsigned int)> progress);
+    qint64 deleteUploadTask(int id, bool removeTask);
+    // Folders on the way of an upload: found or made, level by level.
+    qint64 UploadcreateDir(const QString name, int parentId, int* id);
+    qint64 UploadcreateDir(const QStringList names, int parentId, QVector<int>* ids);
+    QVector<int> getDownloadListIdsCache(int id);
+
+    // ---- the tree ----
+    qint64 refreshDirInfo(int id);
+    void replaceID(int& id);  // an account or one of its lists: its top folder
+
+    // ---- what pages ask for ----
+    qint64 requestList(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>& nodes, int& total);
+    qint64 h5RenameContent(const H5RenameParam&);
+    qint64 getIndividualContent(const CloudFindContentRequest&,
+                                std::function<void(QVector<CloudFile2>&, bool)>, bool, bool);
+    bool getCurrentAccountID(int& id);
+    int onH5MailAccIdToCloudAccId(int& id);
+    QString makeUploadLogFileCMS_SIGN(const QMap<QString, QString>& fields, const H5UploadLogParam&);
+    QString createNonstr();
+    int getTransListCount();  // what the sync folder works on, and what waits there
+
+protected:
+    CloudManager();
+    virtual ~CloudManager();
+
+private:
+    QString accountOf(const QSharedPointer<CloudFileBase>& node) const override;
+    QSharedPointer<CloudFileBase> nodeById(int id) const override;
+};

@@ -1,0 +1,27 @@
+#pragma once
+// The classic façade as the host has it: one object, with the uploads that a command line asks for beside it.
+#include <QMutex>
+#include <QStringList>
+
+#include "base/api.h"
+#include "core/singleton.h"
+#include "facade/icloudbase.h"
+
+class CLOUD_API ICloud : public Singleton<ICloud>, public ICloudBase {
+    friend class Singleton<ICloud>;
+
+public:
+    int setH5currentDirId(int userId, QString dirId, int type);
+    int commandLineUpload(const QStringList& files, int type);
+
+protected:
+    ICloud();
+    virtual ~ICloud();
+
+private:
+    int doCommandLineUpload();
+
+    static QStringList m_h5waitUploadFile;  // these two are guarded by the lock below
+    static int m_h5waitUploadFileType;
+    static QMutex m_commandLineUploadLock;
+};

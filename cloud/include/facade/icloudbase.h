@@ -1,0 +1,260 @@
+#pragma once
+// The host's entry to the classic tree: it browses a whole drive folder by folder, and uploads and downloads
+// by the tree's own lists, beside the disk façade.
+//
+// Node ids are those of the classic tree cache (cache/cloudcache.h), which also owns the entries of the lists
+// and says who may work on them. Ten upload and five download consumers take their ids from two producers.
+// Members answer with codes (0 for success) and JSON, and may be called from any thread, also from inside a
+// hook.
+//
+// Three kinds of user ids meet here: the pages' user is a mail account's id, the account is the id of its
+// node in the tree, and requests name accounts by their texts.
+#include <QAtomicInt>
+#include <QJsonArray>
+#include <QJsonObject>
+#include <QJsonValue>
+#include <QSharedPointer>
+#include <QStringList>
+#include <QVector>
+#include <atomic>
+#include <memory>
+#include <mutex>
+
+#include "base/api.h"
+#include "base/async/consumer.h"
+#include "base/async/producer.h"
+#include "base/records/cloudfile.h"
+#include "base/records/cloudfolder.h"
+#include "base/records/linkrecords.h"
+#include "base/records/requests.h"
+#include "base/tree.h"
+
+class KeepAwake;
+class PageNews;
+
+class CLOUD_API ICloudBase : public Tree {
+public:
+    using FilePtr = QSharedPointer<CloudFileBase>;
+
+    ICloudBase();
+    virtual ~ICloudBase();
+
+    // ---- the tree (icloudbase_tree.cpp) ----
+    int childNumber(int id) const override;
+    int childAt(int id, int row) const override;
+    int parent(int id) const override;
+    int index(int id) const override;
+    QString name(int id) const override;
+    int fileNumber(int id);
+    int fileIndex(int id);
+    FilePtr at(int id);
+    int accountId(int id);
+    void refreshAccount(QString account);
+    int getDefaultDir();
+    bool isAccessDir(int id);
+    QString defaultNewFolderName(int parentId);
+    bool dirExists(const QString& name, int parentId);
+    bool fileExists(const QString& name, int parentId);
+    void sync(int dirId, bool force);
+    void setCurrentDir(int dirId);
+    int getCurrentDir() { return m_currentDir; }
+    int getDirStatus(int id);
+    QList<int> absolutePath(int id);
+
+    // ---- the person's requests; a host may replace these ----
+    virtual int h5UploadEx(const QString& psid, int accountId, const QVector<QString>& paths,
+                           QVector<QString>& failedFolders, int businessType, int catalogKind,
+                           const QString& serverFilePath, const QString& businessRootSid, int unused,
+                           const QString& seqNo);
+    virtual int h5UploadEx(const QString& psid, int accountId, const QVector<QString>& paths,
+                           int businessType, int catalogKind, const QString& serverFilePath,
+                           const QString& businessRootSid, int unused, const QString& seqNo);
+    virtual int openFile(int userId, CloudH5DownloadRequest& request);
+
+    // ---- uploads ----
+    int upload(int parentId, const QVector<QString>& paths, int businessType, int isOfficeFile);
+    int upload(int parentId, const QVector<QString>& paths, QVector<QString>& failedFolders, int businessType,
+               int isOfficeFile);
+    bool checkLimit(const QString& localPath, int& count, int limit);  // true: over it
+    bool delOfficeSameUploadTask(const QString& psid, const QString& name);
+
+    // ---- downloads ----
+    int download(const QVector<int>& ids, const QString& dir);
+    int downloadEx(const QVector<CloudH5DownloadRequest>& requests, int accountId, const QString& dir);
+    int openFileById(int id, bool flag);
+    qint64 onH5GetDownloadUrl(const CloudH5DownloadRequest& request);
+
+    // ---- commands; type 1 uploads, 2 downloads, 3 what is finished ----
+    int start(int id);
+    int pause(int id);
+    int stop(int id);
+    int start(const QVector<int>& ids);
+    int pause(QVector<int> ids);
+    int stop(const QVector<int>& ids);
+    int startAll(int type);
+    int pauseAll(int type);
+    int stopAll(int type, const QVector<int>& ids);
+    int h5OperateTransfer(int userId, int type, int ope, const QVector<int>& ids);
+    int h5OperateTransferEx(int userId, int type, int ope, const QVector<int>& ids, int number, QString text);
+
+    // ---- lists, counts and news for pages ----
+    QVector<int> uploadList(int accountId);
+    QVector<int> downloadList(int accountId);
+    QVector<int> finishedList(int accountId);
+    int h5transferListEx(int userId, int type, int startIndex, int count, QJsonValue& result, int number,
+                         QString text, int filterCond);
+    void getSpeedAll(int accountId, qint64& uploadSpeed, qint64& downloadSpeed);
+    int onH5GetTransferCount(int userId, int type, QJsonValue& result);
+    int onH5GetTransferCountEx(int userId, int type, QJsonValue& result, int number, QString text);
+    int newSyncdiskListCount();
+    int BackupdiskListCount();
+    int h5PushMessage(int messageType);
+    int h5PushTransferCount();
+    int getCurrentStatus(int accountId);
+
+    // ---- listings ----
+    qint64 requestListPage2(const H5fileListParam& request);
+    int requestMumberPage(const H5fileListParam& request);
+    int h5GetServerFolders(int fileId, int kind, QJsonValue& result);
+
+    // ---- the account ----
+    QString getCurrentAccount();
+    int accountLoginOut();
+    void haveAccountLogin();
+    static void h5SetCurrentUserId(int userId);
+    static int getH5CurrentUserId();
+    int onH5MailAccIdToCloudAccId(int& id);
+    int onH5CloudAccIdToMailAccId(int& id);
+    void setDormancy(int on) { m_dormancy = on; }
+    void setUploadTaskLimit(int count) { m_uploadTaskLimit = count; }
+    void setDownloadTaskLimit(int count) { m_downloadTaskLimit = count; }
+
+    // ---- web pages, pass-throughs, companions ----
+    int jumpWebRecycle(int folderId);
+    int jumpWebChangePassword(int folderId);
+    int jumpWebDocPreview(int folderId, QString docUrl);
+    int jumpWebZavizo();
+    int jumpWebShare(const QString& shareLink, const QString& unused, const QString& accessCode);
+    int jumpAIWebchat();
+    int h5OpenWebExtractFile(const QString& url, int userId);
+    int h5OpenWebSite(QString url);
+    static int h5Passthrough(QString account, const QString& url, const QString& request, QString& response,
+                             bool xmlToJson, bool toBase64, int unused);
+    static int h5Passthrough(const QString& url, const QString& request, QString& response, bool xmlToJson,
+                             bool toBase64);
+    int h5GetSafeBoxEncryptPwd(const QString& password, QString& out);
+    int h5GetCloudDynamicEncryptPwd(const QString& text, QString& out);
+    int h5GetCloudDynamicAuthentication(const QString& text, QString& out);
+    int h5AesEncrypt(const QString& text, QString& out, const QByteArray& key, const QByteArray& iv);
+    int h5GetAccountLoginInfo(const QString& account, QString& token, qint64& value);
+    int h5SetSafeBoxSession(const QString& account, const QString& session, const QString& time,
+                            qint64 value);
+    int isSupportSim(const QString& account);
+    int setSyncDiskConfig(SyncDiskConfig& config);
+    static void callCloudSyncDiskExe();
+    static void closeCloudSyncDiskExe();
+    static void callBackupDiskExe();
+    static void closeBackupDiskExe();
+    void NGBuryingPonte(int accountId, int point);
+
+    static Producer m_uploadProducer;
+    static Producer m_downProducer;
+    static QVector<Consumer*> m_uploadConsumers;
+    static QVector<Consumer*> m_downConsumers;
+    static QString m_h5currentDirId;
+    static QAtomicInt m_h5currentUserId;
+    static QAtomicInt m_h5currenttype;
+    static QAtomicInt m_isHaveNewAccountLogin;
+
+protected:
+    void init();
+    void loadListData();
+    void refreshCacheThread();
+    void handleSleepControl(int flags);
+
+    // ---- folders follow the service ----
+    void refreshAccountDir(QSharedPointer<CloudFolder> account);
+    void refreshDir(QSharedPointer<CloudFolder> folder);
+    void fileAccountIdReplace(int& id);  // an account: its folder of all directories
+    int refreshStartNotify(int id);
+    void refreshStopNotify(int id, int error);
+
+    // ---- uploads ----
+    int uploadGetPidGroup(const QString& psid, int accountId);
+    int uploadCreateDirEx(int parentId, const QString& localPath, int businessType, int isOfficeFile);
+    int uploadCreateDirEx(int parentId, const QString& localPath, QVector<QString>& failedFolders,
+                          int businessType, int isOfficeFile);
+    int uploadCreateDir(int parentId, const QString& localPath, const QString& path, QVector<FilePtr>& nodes,
+                        int businessType);
+    void addToUploadQueue(const QVector<int>& ids);
+    void addToUploadQueue(const QVector<FilePtr>& nodes);
+    bool isUploading(int id);
+    int doUpload(int id);
+    virtual int doUploadFile(QSharedPointer<CloudFile> file);
+    virtual int doUploadFolder(QSharedPointer<CloudFolder> folder);
+    bool checkNetwork();
+
+    // ---- downloads ----
+    int addDownload(const QVector<int>& ids, const QString& dir);
+    int addDownloadFolder(QSharedPointer<CloudFolder> folder, const QString& dir, const QString& rootDir);
+    int doAddDownloadBase(FilePtr node, const QString& dir, const QString& rootDir, int mode);
+    void addToDownQueue(const QVector<int>& ids);
+    bool isDownloading(int id);
+    int addDownVirtualNode(CloudH5DownloadRequest& request, QSharedPointer<CloudFolder> virtualFolder,
+                           int& id);
+    int doDownload(int id);
+    int doDownloadFolder(QSharedPointer<CloudFolder> folder);
+    void localTransferTask(int accountId);
+    qint64 getDownloadUrl(const CloudH5DownloadRequest& request);
+
+    // ---- commands, by list ----
+    int startDown(const QVector<int>& ids);
+    int startUpload(const QVector<int>& ids);
+    int pauseDown(const QVector<int>& ids);
+    int pauseUpload(const QVector<int>& ids);
+    int stopDown(const QVector<int>& ids);
+    int stopUpload(const QVector<int>& ids);
+    int stopFinish(const QVector<int>& ids);
+    int startDownAll();
+    int startUploadAll();
+    int pauseDownAll();
+    int pauseUploadAll();
+    int stopDownAll();
+    int stopUploadAll();
+    int stopFinishAll();
+    int deleteUploadTask(const QVector<int>& ids);
+
+    // ---- pages ----
+    int pushH5LoadCurrentPage(int id);
+    int pushTransferListError(int code, int uploadingCount, int newAddCount);
+    void checkError(int accountId, int errorCode);
+    int groupH5transferListResponse(int startIndex, int count, int type, QVector<int>& ids,
+                                    QJsonArray& records, int filterCond, qint64& speedSum);
+    int groupH5syncListResponse(int startIndex, int count, int type, QVector<int>& ids, QJsonArray& records,
+                                int filterCond, qint64& speedSum);
+    int calcuSpeed(QSharedPointer<CloudFile> file, QString& text, qint64& speed);
+    void transferListSort(QVector<int>& ids, bool isUpload);
+    virtual qint64 doRequestListPage(const H5fileListParam& request);
+    virtual qint64 requestList(const H5fileListParam& request, QList<FilePtr>& nodes, int& total);
+    int doRequestListPage(QSharedPointer<CloudFolder> folder, const H5fileListParam& request);
+    int doRquesListMember(const H5fileListParam& request);
+    void responseList(QList<FilePtr>& nodes, int total, int dirType, int number, QString text);
+    void responseFail(int error, int dirType, int number, QString text);
+
+    std::atomic<int> m_currentDir{-1};
+    QString m_account;
+    std::atomic<int> m_dormancy{1};
+    std::atomic<int> m_uploadTaskLimit{0};
+    std::atomic<int> m_downloadTaskLimit{0};
+    std::unique_ptr<KeepAwake> m_powerRequest;
+    std::mutex m_powerRequestMutex;  // guards the request
+
+private:
+    int openLocalExistFile(QSharedPointer<CloudFile> file, const QString& path);
+    void notifyOpenFile(int notifyFlag, QString path);
+    int addVirtualFolder(int accountId, const QString& psid, int businessType, int catalogKind,
+                         const QString& serverFilePath, const QString& businessRootSid, const QString& seqNo);
+    void noticeH5PushListModify(int accountId, int value, QStringList list);
+
+    mutable QMutex m_textLock;  // guards the account's name
+};

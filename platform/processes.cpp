@@ -1,5 +1,7 @@
 #include "platform/processes.h"
 
+#include <linux/close_range.h>
+#include <poll.h>
 #include <pwd.h>
 #include <signal.h>
 #include <sys/resource.h>
@@ -9,12 +11,13 @@ extern "C" {  // this header of glibc 2.36 forgets to say so
 #include <sys/pidfd.h>
 }
 
+#include <QDeadlineTimer>
 #include <QDir>
 #include <QElapsedTimer>
-#include <QMap>
 #include <QProcess>
 #include <algorithm>
 #include <cerrno>
+#include <thread>
 #include <vector>
 
 #include "platform/systemfiles.h"
@@ -72,26 +75,6 @@ qint64 kilobytesIn(const QByteArray& status, const char* label) {
     return status.mid(from, status.indexOf("kB", from) - from).trimmed().toLongLong();
 }
 
-struct Listener {
-    quint64 socket = 0;
-    uint user = 0;
-    int precision = 0;  // a connection goes to the listener whose address says most
-};
-
-// The columns of /proc/net/tcp: number, local address and port, remote ones, state, two queues, timer,
-// retries, user, timeout, socket number.
-void addListener(const QByteArray& line, quint16 port, Listener& best) {
-    static const QMap<QByteArray, int> loopbackAddresses{{"0100007F", 3},
-                                                         {"0000000000000000FFFF00000100007F", 3},
-                                                         {"00000000", 2},
-                                                         {"00000000000000000000000000000000", 1}};
-    const QList<QByteArray> columns = line.simplified().split(' ');
-    const QList<QByteArray> local = columns.value(1).split(':');
-    if (columns.size() < 10 || columns[3] != "0A" || local.value(1).toUInt(nullptr, 16) != port) return;
-    const int precision = loopbackAddresses.value(local[0]);
-    if (precision > best.precision) best = {columns[9].toULongLong(), columns[7].toUInt(), precision};
-}
-
 class LimitedProcess : public QProcess {
 public:
     explicit LimitedProcess(qint64 largestFile) : largestFile(rlim_t(largestFile)) {}
@@ -105,18 +88,6 @@ protected:
 private:
     const rlim_t largestFile;
 };
-
-bool holdsSocket(qint64 id, const QByteArray& socketName) {
-    const QString folder = processFolder(id) + "fd";
-    for (const QString& descriptor :
-         QDir(folder).entryList(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot)) {
-        char target[64];
-        const QByteArray path = QFile::encodeName(folder + '/' + descriptor);
-        const ssize_t length = readlink(path.constData(), target, sizeof target);
-        if (length > 0 && QByteArray::fromRawData(target, int(length)) == socketName) return true;
-    }
-    return false;
-}
 }  // namespace
 
 ProcessEntry findProcess(const QString& executable, Qt::CaseSensitivity sensitivity) {
@@ -135,7 +106,14 @@ qint64 startProcess(const QString& program, const QStringList& arguments, const 
     process.setStandardOutputFile(QProcess::nullDevice());
     process.setStandardErrorFile(QProcess::nullDevice());
     qint64 id = 0;
-    return process.startDetached(&id) ? id : 0;
+    // Nor may it hold files, locks and ports of this process: it would keep them when this one has ended. So it is
+    // started by a thread that has descriptors of its own, all of which close in the new program.
+    std::thread([&] {
+        constexpr unsigned first = 3, last = ~0U;
+        if (close_range(first, last, CLOSE_RANGE_UNSHARE | CLOSE_RANGE_CLOEXEC) != 0 || !process.startDetached(&id))
+            id = 0;
+    }).join();
+    return id;
 }
 
 int runProgram(const QString& program, const QStringList& arguments, const QString& folder,
@@ -180,6 +158,19 @@ bool endProcess(const ProcessEntry& process) {
     return ended;
 }
 
+bool awaitProcessEnd(const ProcessEntry& process, int ms) {
+    const int handle = pidfd_open(pid_t(process.id), 0);
+    if (handle < 0) return errno == ESRCH;
+    bool hasEnded = startOf(process.id) != process.started;
+    for (const QDeadlineTimer deadline(ms); !hasEnded;) {
+        pollfd news{handle, POLLIN, 0};
+        hasEnded = poll(&news, 1, int(deadline.remainingTime())) > 0;
+        if (deadline.hasExpired()) break;
+    }
+    close(handle);
+    return hasEnded;
+}
+
 bool readProcessMemory(qint64 id, ProcessMemory& memory) {
     const QByteArray status = readSystemFile(processFolder(id ? id : getpid()) + "status");
     const qint64 resident = kilobytesIn(status, "VmRSS:");
@@ -188,17 +179,6 @@ bool readProcessMemory(qint64 id, ProcessMemory& memory) {
     if (resident < 0 || privateData < 0 || swapped < 0) return false;
     memory = {resident * 1024, (privateData + swapped) * 1024};
     return true;
-}
-
-ProcessEntry processListeningOn(quint16 port) {
-    Listener listener;
-    for (const char* table : {"/proc/net/tcp", "/proc/net/tcp6"})
-        for (const QByteArray& line : readSystemFile(table).split('\n')) addListener(line, port, listener);
-    if (!listener.socket || listener.user != geteuid()) return {};
-    const QByteArray socketName = "socket:[" + QByteArray::number(listener.socket) + ']';
-    for (const qint64 id : ownProcessIds())
-        if (holdsSocket(id, socketName)) return entryOf(id);
-    return {};
 }
 
 QString documentsFolderOf(const QString& home) {

@@ -17,7 +17,8 @@ struct ProcessEntry {
 
 ProcessEntry findProcess(const QString& executable, Qt::CaseSensitivity sensitivity = Qt::CaseInsensitive);
 
-// Starts a program on its own: it outlives this process and needs no waiting for. Gives its id, 0 on failure.
+// Starts a program on its own: it outlives this process, holds none of its files and needs no waiting for. Gives its
+// id, 0 on failure.
 qint64 startProcess(const QString& program, const QStringList& arguments, const QString& folder = {});
 
 // Runs a program to its end, without a shell, and gives its exit code; output receives what it wrote, errors
@@ -33,16 +34,14 @@ int runProgram(const QString& program, const QStringList& arguments, const QStri
 
 // Ends exactly this process, at once and by force. True when it is gone or about to go.
 bool endProcess(const ProcessEntry& process);
+// Returns when exactly this process has ended; false when it still runs after the time.
+bool awaitProcessEnd(const ProcessEntry& process, int ms);
 
 struct ProcessMemory {
     qint64 workingSet = 0;  // bytes in memory
     qint64 pageUsage = 0;   // bytes of private data, in memory or swapped out
 };
 bool readProcessMemory(qint64 id, ProcessMemory& memory);  // id 0: this process
-
-// The process of this user that listens on a loopback port; none when the port is free or somebody else's.
-// For looking who would get a message before a secret is sent.
-ProcessEntry processListeningOn(quint16 port);
 
 // The documents folder of whoever sits at the machine's screen. Only a privileged process may know; empty
 // else.

@@ -27,11 +27,14 @@ public:
         process.waitForFinished();
     }
 
-    bool waitForOutput(const QByteArray& text) {
+    // What it has written up to this text; empty when that doesn't come.
+    QByteArray outputUpTo(const QByteArray& text) {
         QByteArray output;
         while (!output.contains(text) && process.waitForReadyRead(10000)) output += process.readAll();
-        return output.contains(text);
+        const int found = output.indexOf(text);
+        return found < 0 ? QByteArray() : output.left(found + text.size());
     }
+    bool waitForOutput(const QByteArray& text) { return !outputUpTo(text).isEmpty(); }
     bool succeeds() { return process.waitForFinished(20000) && process.exitCode() == 0; }
 
 private:

@@ -1,7 +1,6 @@
 #include "platform/processes.h"
 
-#include <arpa/inet.h>
-#include <sys/socket.h>
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <QDir>
@@ -32,6 +31,9 @@ TEST(Processes, ACompanionIsStartedFoundMeasuredAndEnded) {
         "Companion" + QString::number(getpid()) + ".exe";  // this test may run twice at a time
     const QString program = dir.filePath(name);
     ASSERT_TRUE(QFile::copy("/bin/sleep", program));
+    QFile own(dir.filePath("own"));
+    ASSERT_TRUE(own.open(QIODevice::WriteOnly));
+    ASSERT_EQ(fcntl(own.handle(), F_SETFD, 0), 0);  // programs inherit it
     const qint64 id = startProcess(program, {"600"});
     ASSERT_NE(id, 0);
     ProcessEntry found;
@@ -39,6 +41,8 @@ TEST(Processes, ACompanionIsStartedFoundMeasuredAndEnded) {
     EXPECT_EQ(found.id, id);
     EXPECT_FALSE(findProcess(name.toUpper(), Qt::CaseSensitive));
     EXPECT_EQ(QFile::symLinkTarget(QString("/proc/%1/fd/1").arg(id)), "/dev/null");
+    EXPECT_EQ(QDir(QString("/proc/%1/fd").arg(id)).entryList(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot),
+              QStringList({"0", "1", "2"}));
     ProcessMemory memory;
     ASSERT_TRUE(readProcessMemory(id, memory));
     EXPECT_GT(memory.workingSet, 0);
@@ -53,28 +57,16 @@ TEST(Processes, ACompanionIsStartedFoundMeasuredAndEnded) {
     ASSERT_TRUE(QFile::remove(program));
     EXPECT_TRUE(findProcess(found.executable));
 
+    EXPECT_FALSE(awaitProcessEnd(found, 10));
     EXPECT_TRUE(endProcess(found));
-    EXPECT_TRUE(becomesTrue([&] { return !findProcess(found.executable); }));
+    EXPECT_TRUE(awaitProcessEnd(found, 60000));
+    EXPECT_FALSE(findProcess(found.executable));
     EXPECT_TRUE(endProcess(found));
     EXPECT_FALSE(readProcessMemory(id, memory));
 }
 
 TEST(Processes, AMissingProgramIsNotStarted) {
     EXPECT_EQ(startProcess("/nowhere/program", {}), 0);
-}
-
-TEST(Processes, TheListenerOnAPortIsFound) {
-    const int server = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t length = sizeof address;
-    ASSERT_EQ(bind(server, reinterpret_cast<sockaddr*>(&address), length), 0);
-    ASSERT_EQ(listen(server, 1), 0);
-    ASSERT_EQ(getsockname(server, reinterpret_cast<sockaddr*>(&address), &length), 0);
-    EXPECT_EQ(processListeningOn(ntohs(address.sin_port)).id, getpid());
-    close(server);
-    EXPECT_FALSE(processListeningOn(ntohs(address.sin_port)));
 }
 
 TEST(Processes, TheDocumentsFolderIsWhereTheUserPutIt) {

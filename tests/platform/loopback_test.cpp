@@ -1,0 +1,94 @@
+#include "platform/loopback.h"
+
+#include <arpa/inet.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <iostream>
+#include <string>
+
+#include "peer.h"
+
+namespace {
+// One end of a TCP connection, or a listener. Port 0: none.
+class Socket {
+public:
+    explicit Socket(int handle) : handle(handle) {}
+    Socket(Socket&& other) : handle(std::exchange(other.handle, -1)) {}
+    ~Socket() { close(); }
+
+    static Socket listening() {
+        Socket server(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        const sockaddr_in address = loopbackAt(0);
+        EXPECT_EQ(bind(server.handle, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+        EXPECT_EQ(listen(server.handle, 5), 0);
+        return server;
+    }
+    static Socket connectedTo(quint16 port) {
+        Socket client(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        const sockaddr_in address = loopbackAt(port);
+        EXPECT_EQ(connect(client.handle, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+        return client;
+    }
+    Socket accepted() const { return Socket(accept(handle, nullptr, nullptr)); }
+    quint16 port() const {
+        sockaddr_in address{};
+        socklen_t length = sizeof address;
+        getsockname(handle, reinterpret_cast<sockaddr*>(&address), &length);
+        return ntohs(address.sin_port);
+    }
+    void close() {
+        if (handle >= 0) ::close(std::exchange(handle, -1));
+    }
+
+private:
+    static sockaddr_in loopbackAt(quint16 port) {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        address.sin_port = htons(port);
+        return address;
+    }
+    int handle;
+};
+}  // namespace
+
+TEST(Loopback, OwnProcessesAreTrustedAsLongAsTheyAreThere) {
+    Socket server = Socket::listening();
+    Socket client = Socket::connectedTo(server.port());
+    EXPECT_TRUE(loopback::isTrustedListener(client.port(), server.port())) << "not accepted yet";
+    const Socket accepted = server.accepted();
+    EXPECT_TRUE(loopback::isTrustedListener(client.port(), server.port()));
+    const quint16 callersPort = client.port(), port = server.port();
+    EXPECT_TRUE(loopback::isTrustedCaller(port, callersPort));
+    client.close();
+    EXPECT_FALSE(loopback::isTrustedCaller(port, callersPort)) << "nobody can say any more whose it was";
+    EXPECT_TRUE(loopback::hasTrustedListener(port));
+    server.close();
+    EXPECT_FALSE(loopback::hasTrustedListener(port));
+}
+
+// Another user's process listens, and calls the port it was given.
+PEER(Stranger) {
+    const Socket server = Socket::listening();
+    ASSERT_EQ(setuid(65534), 0);
+    const Socket own = Socket::listening(), client = Socket::connectedTo(peerArgument().toUShort());
+    std::cout << "ports " << own.port() << ' ' << client.port() << " end" << std::endl;
+    const Socket first = own.accepted(), second = own.accepted();
+    pause();
+}
+
+TEST(Loopback, OtherUsersAreNot) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can play another user";
+    const Socket server = Socket::listening();
+    Peer peer("Stranger", QString::number(server.port()));
+    const Socket accepted = server.accepted();
+    const QList<QByteArray> words = peer.outputUpTo(" end").split(' ');
+    const quint16 strangersPort = words.value(words.size() - 3).toUShort();
+    const quint16 callersPort = words.value(words.size() - 2).toUShort();
+    ASSERT_NE(strangersPort, 0);
+    EXPECT_FALSE(loopback::hasTrustedListener(strangersPort));
+    EXPECT_FALSE(loopback::isTrustedCaller(server.port(), callersPort));
+    const Socket client = Socket::connectedTo(strangersPort);
+    EXPECT_FALSE(loopback::isTrustedListener(client.port(), strangersPort));
+}

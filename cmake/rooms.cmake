@@ -53,7 +53,8 @@ endfunction()
 
 # tests/ROOM/*.cpp become the program test_ROOM, linked to that room and what lies below it.
 # Tests that need the service link it too: their folder holds a file named "uses_service". Those that need the rooms
-# connected as in the library have one named "uses_wiring".
+# connected as in the library have one named "uses_wiring", those that meet companion processes one named
+# "uses_companions".
 function(room_tests)
   find_package(GTest REQUIRED)
   file(GLOB dirs LIST_DIRECTORIES true CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/*)
@@ -75,6 +76,10 @@ function(room_tests)
     endif()
     if(EXISTS ${dir}/uses_service)
       target_link_libraries(test_${name} PRIVATE service)
+    endif()
+    if(EXISTS ${dir}/uses_companions)
+      target_link_libraries(test_${name} PRIVATE companion)
+      add_dependencies(test_${name} companions)
     endif()
     target_link_libraries(test_${name} PRIVATE GTest::gtest GTest::gmock GTest::gtest_main CURL::libcurl program)
     add_test(NAME ${name} COMMAND test_${name})

@@ -1,0 +1,77 @@
+// The channel library that the service's link loads from the folder of its program. It hands every message on
+// to a companion, whose port is the first text of start(), and the companion's own requests to the link.
+#include <atomic>
+#include <future>
+#include <map>
+
+#include "companion/remote.h"
+
+// What both sides of the library know of each other: the order of the operations, nothing else.
+struct RequestNotify {
+    virtual void OnRequest(const std::string& requestId, const std::wstring& message) = 0;
+};
+
+struct Channel {
+    virtual void start(const std::string& first, const std::string& second) = 0;
+    virtual bool isRunning() = 0;
+    virtual bool RequestAndReply(const std::wstring& request, std::wstring& reply) = 0;
+    virtual bool Response(const std::string& requestId, const std::wstring& message) = 0;
+};
+
+namespace {
+constexpr int PatienceMs = 60000;
+
+class Relay : public Channel {
+public:
+    explicit Relay(RequestNotify* notify) : notify(notify) {}
+
+    void start(const std::string& companionPort, const std::string&) override {
+        companion = QByteArray::fromStdString(companionPort).toUShort();
+        companion::Remote(companion).tellHostPort(listener.port());
+    }
+    bool isRunning() override { return companion != 0; }
+
+    bool RequestAndReply(const std::wstring& request, std::wstring& reply) override {
+        const auto answer = wire::ask(companion, QString::fromStdWString(request).toUtf8(), PatienceMs);
+        if (answer) reply = QString::fromUtf8(*answer).toStdWString();
+        return answer.has_value();
+    }
+
+    bool Response(const std::string& requestId, const std::wstring& message) override {
+        const std::lock_guard lock(mutex);
+        const auto waiting = answers.find(requestId);
+        if (waiting == answers.end()) return false;
+        waiting->second.set_value(QString::fromStdWString(message).toUtf8());
+        answers.erase(waiting);
+        return true;
+    }
+
+private:
+    void serve(const wire::Socket& socket) {
+        const auto message = wire::receive(socket);
+        if (!message) return;
+        const std::string id = std::to_string(++latestId);
+        std::future<QByteArray> answer;
+        {
+            const std::lock_guard lock(mutex);
+            answer = answers[id].get_future();
+        }
+        notify->OnRequest(id, QString::fromUtf8(*message).toStdWString());
+        if (answer.wait_for(std::chrono::milliseconds(PatienceMs)) == std::future_status::ready)
+            wire::send(socket, answer.get());
+    }
+
+    RequestNotify* const notify;
+    std::atomic<quint16> companion{0};
+    std::atomic<int> latestId{0};
+    std::mutex mutex;  // guards the answers that are waited for
+    std::map<std::string, std::promise<QByteArray>> answers;
+    wire::Listener listener{[this](const wire::Socket& socket) { serve(socket); }};
+};
+}  // namespace
+
+// The channel lives as long as the process.
+extern "C" __attribute__((visibility("default"))) void CreateIpcInterface(Channel** channel,
+                                                                          RequestNotify* notify) {
+    *channel = new Relay(notify);
+}

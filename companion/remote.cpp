@@ -1,0 +1,85 @@
+#include "companion/remote.h"
+
+#include <QDeadlineTimer>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <stdexcept>
+
+namespace companion {
+namespace {
+constexpr int PatienceMs = 120000;  // the machine may be busy
+
+QByteArray asText(const QJsonObject& object) {
+    return QJsonDocument(object).toJson(QJsonDocument::Compact);
+}
+}  // namespace
+
+Remote Remote::published(const Link& link) {
+    const SharedText text(link.ownPort);
+    const QDeadlineTimer deadline(PatienceMs);
+    while (!deadline.hasExpired()) {
+        QString port;
+        text.read(port);
+        const Remote found(port.toUShort());
+        if (found.process()) return found;
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    throw std::runtime_error("no companion has published its port");
+}
+
+QJsonObject Remote::ask(const QByteArray& word, const QJsonObject& wish) const {
+    const auto answer = wire::ask(port, "test." + word + "\r\n" + asText(wish), PatienceMs);
+    return QJsonDocument::fromJson(answer.value_or(QByteArray())).object();
+}
+
+void Remote::answer(const QByteArray& word, const QJsonValue& var) const {
+    say(word, asText({{"code", "S_OK"}, {"var", var}}));
+}
+
+void Remote::refuse(const QByteArray& word, const QString& errorCode, const QString& summary) const {
+    say(word, asText({{"code", "S_FAIL"}, {"errorCode", errorCode}, {"summary", summary}}));
+}
+
+QByteArray Remote::push(const QByteArray& word, const QByteArray& body, int patienceMs) const {
+    return ask("push",
+               {{"word", QString(word)}, {"body", QString::fromUtf8(body)}, {"patienceMs", patienceMs}})
+        .value("answer")
+        .toString()
+        .toUtf8();
+}
+
+QByteArray Remote::push(const QByteArray& word, const QJsonObject& body) const {
+    return push(word, asText(body));
+}
+
+QVector<QJsonObject> Remote::waitFor(const QByteArray& word, int count) const {
+    QVector<QJsonObject> objects;
+    const QJsonArray bodies =
+        ask("wait", {{"word", QString(word)}, {"count", count}}).value("bodies").toArray();
+    for (const QJsonValue& body : bodies)
+        objects.append(QJsonDocument::fromJson(body.toString().toUtf8()).object());
+    return objects;
+}
+
+qint64 Remote::process() const {
+    return qint64(ask("who", {}).value("process").toDouble());
+}
+
+Program::Program(const QString& path, const QVector<Manner>& manners) {
+    QJsonArray list;
+    for (const Manner& manner : manners) list.append(manner.toJson());
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert(MannersVariable, QJsonDocument(list).toJson(QJsonDocument::Compact));
+    program.setProcessEnvironment(environment);
+    program.start(path, QStringList());
+    while (!program.canReadLine() && program.waitForReadyRead(PatienceMs)) continue;
+    port = program.readLine().trimmed().toUShort();
+    if (port == 0) throw std::runtime_error(path.toStdString() + " doesn't begin");
+}
+
+void Program::kill() {
+    program.kill();
+    program.waitForFinished(-1);
+}
+
+}  // namespace companion

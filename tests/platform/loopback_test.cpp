@@ -24,8 +24,10 @@ public:
         EXPECT_EQ(listen(server.handle, 5), 0);
         return server;
     }
-    static Socket connectedTo(quint16 port) {
+    static Socket connectedTo(quint16 port, quint16 ownPort = 0) {
         Socket client(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        const sockaddr_in own = loopbackAt(ownPort);
+        EXPECT_EQ(bind(client.handle, reinterpret_cast<const sockaddr*>(&own), sizeof own), 0);
         const sockaddr_in address = loopbackAt(port);
         EXPECT_EQ(connect(client.handle, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
         return client;
@@ -66,6 +68,16 @@ TEST(Loopback, OwnProcessesAreTrustedAsLongAsTheyAreThere) {
     EXPECT_TRUE(loopback::hasTrustedListener(port));
     server.close();
     EXPECT_FALSE(loopback::hasTrustedListener(port));
+}
+
+// What is sent on such a connection comes back, as if a companion echoed it.
+TEST(Loopback, AConnectionToItselfHasNoListener) {
+    Socket server = Socket::listening();
+    const quint16 port = server.port();
+    server.close();
+    const Socket self = Socket::connectedTo(port, port);
+    ASSERT_EQ(self.port(), port);
+    EXPECT_FALSE(loopback::isTrustedListener(self.port(), port));
 }
 
 // Another user's process listens, and calls the port it was given.

@@ -121,39 +121,62 @@ public:
 
 protected:
     struct Facts {
-        const char* name;            // in log lines
-        bool knowsKind113 = false;   // the pages' second kind for photos; else it is an ordinary folder
-        bool takesRouteUrl = false;  // a page may name the address for a batch task
+        bool knowsKind113;         // the pages' second kind for photos; else it is an ordinary folder
+        bool takesRoute;           // a page may name the address that a batch task goes to
+        bool takesTicketSource;    // and the one that a ticket is for
+        bool tellsSignInFailure;   // else the address is only empty
+        bool tellsGroupsError;     // the service's code, else 1
+        bool copiesAnywhere;       // batch copies from the drive reach albums and groups, too
+        bool storesWithDownloads;  // files that are opened are kept in the person's folder for downloads
     };
     explicit ClassicManager(const Facts& facts) : m_facts(facts) {}
     virtual ~ClassicManager() = default;
 
-    // A client that is logged in for the node's account and a space; null with the reason in code. Business
-    // type 20 means the node's own.
+    using Net = QSharedPointer<CloudNetBase>;
+    // Clients that are logged in; null with the reason in code. Business type 20 means the node's own.
     static constexpr int NodesOwnType = 20;
-    QSharedPointer<CloudNetBase> getCloudNetEx(QSharedPointer<CloudFileBase> node, qint64& code,
-                                               int businessType);
-    QSharedPointer<CloudNet> personalNet(QSharedPointer<CloudFileBase> node, qint64& code);
+    Net getCloudNetEx(QSharedPointer<CloudFileBase> node, qint64& code, int businessType);
+    static Net clientFor(const QString& account, int businessType);
+    static Net clientForPage(const QString& account, const QString& url);
+    static QSharedPointer<CloudNet> personalNet(const QString& account, qint64& code);
 
     // One page of whatever the request names. path: of a family's folder, as the answer tells it.
     qint64 listPage(const H5fileListParam&, FileList& nodes, int& total, QString& path);
-    // The listing of a folder on the drive or in the safe box, three tries. 0: whole;
+    // The next part of a folder of the drive or the safe box, in three tries. 0: the last one; else
     // CloudNetBase::MorePages.
     qint64 fetchFileList(QSharedPointer<CloudFolder> folder, Files& nodes, CloudContentReqBase&);
     qint64 rename(const H5RenameParam&, QString& problem, QString* newName);
+    // A deletion, a move or a copy names its files by where they lie.
+    static QString folderOf(const QString& path);
 
     // Notes that a finished upload went into the folder of captured videos.
     void noteUploaded(const CloudFileBase& file);
 
-    // What only the owner of the nodes knows.
-    virtual QString accountOf(const QSharedPointer<CloudFileBase>& node) const = 0;  // empty: nobody's
-    virtual QSharedPointer<CloudFileBase> nodeById(int id) const = 0;
+    // What only the owner of the nodes knows. Empty: nobody's.
+    virtual QString accountOf(const QSharedPointer<CloudFileBase>& node) const = 0;
+    virtual QString accountOf(int id) const = 0;  // of a node, or of the user whom a page names
+    virtual QString chosenDownloadDir() const = 0;
+
+    // A request to the log service: signed, without a login. The answer, as far as there was one.
+    static qint64 askLogService(const QString& url, const QMap<QString, QString>& params,
+                                const QString& signature, const QStringList& numbers, const H5UploadLogParam&,
+                                QJsonObject& answer);
+    // The older way's two steps. Both managers sign, each in its way.
+    virtual QString signLogRequest(const QMap<QString, QString>& params, const H5UploadLogParam&) = 0;
 
     const Facts m_facts;
     QAtomicInt m_currentDir{-1};
     QAtomicInt m_h5CurrentUserId{-1};
 
 private:
+    using SignIn = qint64 (CloudNet::*)(QString& address);
+    int signedInPage(const QString& account, SignIn, const QString& page, QString& url);
+    static void tellDone(int operation, qint64 code, int requestSeq, const QString& requestTag,
+                         const CloudFolder&);
+    qint64 createDir(const H5CreateDirParam&, QSharedPointer<CloudFolder>&);
+    qint64 deleteContent(const H5DeleteContentsParam&);
+    qint64 moveContent(const H5MoveContentsParam&);
+
     QAtomicInt m_videoCapUpload{0};
     mutable QMutex m_textLock;  // a leaf: guards the texts below
     QString m_videoCapDirId;

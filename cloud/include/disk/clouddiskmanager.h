@@ -24,12 +24,10 @@ public:
     void initSkin();  // now and once a day, in the background
 
     // ---- transfers ----
+    using ClassicDiskManager::uploadEx;
     qint64 uploadEx(int id);  // by the id of its row
-    qint64 uploadEx(QString lsid, const QMap<QString, QString>& params) override;
-    qint64 download(QString lsid, std::function<void(unsigned int, unsigned int)> progress) override;
     qint64 deleteUploadTask(int id, bool markFailure, bool deleteRecord);
     qint64 deleteUploadTaskEx(int id, int businessType, bool unused, bool deleteRecord);
-    qint64 UploadcreateDir(QSharedPointer<CloudFolder> folder, bool refuseOnConflict = false) override;
 
     // ---- listings ----
     qint64 requestList(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>& nodes, int& total,
@@ -50,6 +48,7 @@ public:
     qint64 vorduna_GetToken(QString& token);
     int h5GetZvbEncryptPwd(const QString& text, QString& out);
     int h5GetCloudDynmiacMd5Encrypt(const QString& text, QString& out, int unused);
+    qint64 docPreviewLoginReport(const QString& account, bool online);
     bool queryCalendarVIP(int& level);  // false: it answered
     int onH5MailAccIdToCloudAccId(int& id);
     bool getCurrentAccountID(int& id);
@@ -79,5 +78,7 @@ protected:
 
 private:
     QString accountOf(const QSharedPointer<CloudFileBase>& node) const override;
-    QSharedPointer<CloudFileBase> nodeById(int id) const override;
+    QString accountOf(int id) const override;
+    QString chosenDownloadDir() const override;
+    QString signLogRequest(const QMap<QString, QString>& params, const H5UploadLogParam&) override;
 };

@@ -44,5 +44,7 @@ protected:
 
 private:
     QString accountOf(const QSharedPointer<CloudFileBase>& node) const override;
-    QSharedPointer<CloudFileBase> nodeById(int id) const override;
+    QString accountOf(int id) const override;
+    QString chosenDownloadDir() const override;
+    QString signLogRequest(const QMap<QString, QString>& params, const H5UploadLogParam&) override;
 };

@@ -184,6 +184,7 @@ public:
     qint64 onH5GetDownloadUrl(const CloudH5DownloadRequest& request);
     void setDefaultDownloadDir(QString dir);
     QString getDefaultDownloadDir();
+    QString defaultDownloadDir() override { return getDefaultDownloadDir(); }
     int h5GetSafeBoxEncryptPwd(const QString& password, QString& out, int type, QString publicKey);
     int h5GetCloudDynamicEncryptPwd(const QString& text, QString& out, int type);
     int h5GetZvbEncryptPwd(const QString& text, QString& out);

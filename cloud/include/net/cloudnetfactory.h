@@ -10,7 +10,9 @@
 class CLOUD_API CloudNetFactory {
 public:
     // module: a route to take instead of the personal one; empty for none.
-    static QSharedPointer<CloudNetBase> create(const QString& account, int businessType, QString module);
+    // loginCode: why there is none.
+    static QSharedPointer<CloudNetBase> create(const QString& account, int businessType, QString module,
+                                               qint64* loginCode = nullptr);
     static QSharedPointer<CloudNetPDSBase> pdsCreate(const QString& account, int businessType,
                                                      const QString& sessionId);
 };

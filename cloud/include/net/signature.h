@@ -12,6 +12,10 @@ QString hexDigest(const QString& text, QCryptographicHash::Algorithm algorithm);
 // The headers of a request that the client signs with its key.
 QMap<QString, QString> signedHeaders(const QString& clientId, const QString& clientKey);
 
+// What the log service wants to see of a request: when it was made, a nonce, and a digest of its parameters. Without
+// parameters there is no digest.
+QString logSignature(const QMap<QString, QString>& params, const QString& key, const QString& nonce);
+
 // AES in chained blocks: Base64 of the vector and what follows it. Empty when the key or vector is refused.
 QString encryptForService(const QString& text, const QByteArray& key, const QByteArray& vector);
 // With one of the client's own keys: test environments have another for some purposes.

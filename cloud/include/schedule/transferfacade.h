@@ -31,6 +31,8 @@ public:
     virtual int pushTransferListError(int /*error*/, int /*uploadIngCnt*/, int /*newAddCnt*/) { return 0; }
     virtual void notifyOpenFile(int /*openMode*/, QString /*localPath*/) {}
 
+    virtual QString defaultDownloadDir() { return {}; }  // as the host has set it
+
     // What the user has fixed, 0: follow the processor's load.
     virtual int uploadTaskLimit() const { return 0; }
     virtual int downloadTaskLimit() const { return 0; }

@@ -14,8 +14,9 @@ namespace {
 
 template <class Client>
 QSharedPointer<Client> loggedIn(const QSharedPointer<Client>& client, const QString& account,
-                                const QString& module) {
+                                const QString& module, qint64* loginCode = nullptr) {
     const qint64 code = client->login();
+    if (loginCode) *loginCode = code;
     client->setRouterAddr(module);
     if (code == net::Success) return client;
     CLOUD_LOG(level::critical) << " account = " << AccountDesensitization(account)
@@ -26,19 +27,22 @@ QSharedPointer<Client> loggedIn(const QSharedPointer<Client>& client, const QStr
 }  // namespace
 
 QSharedPointer<CloudNetBase> CloudNetFactory::create(const QString& account, int businessType,
-                                                     QString module) {
+                                                     QString module, qint64* loginCode) {
     if (businessType == GroupSpace)
-        return loggedIn<CloudNetBase>(QSharedPointer<CloudGroupNet>::create(account), account, "shareGroup");
+        return loggedIn<CloudNetBase>(QSharedPointer<CloudGroupNet>::create(account), account, "shareGroup",
+                                      loginCode);
     if (businessType == SafeBoxSpace)
-        return loggedIn<CloudNetBase>(QSharedPointer<CloudSafeBoxNet>::create(account), account, "personal");
+        return loggedIn<CloudNetBase>(QSharedPointer<CloudSafeBoxNet>::create(account), account, "personal",
+                                      loginCode);
     if (businessType == FamilySpace || businessType == FamilyAlbumSpace) {
         const auto family = QSharedPointer<CloudFamilyNet>::create(account);
         family->setBusinessType(businessType);
-        return loggedIn<CloudNetBase>(family, account, "family");
+        return loggedIn<CloudNetBase>(family, account, "family", loginCode);
     }
     const auto client = QSharedPointer<CloudNet>::create(account);
     const bool ownModule = !module.isEmpty() && module != client->getUrl();
-    return loggedIn<CloudNetBase>(client, account, ownModule ? module : QStringLiteral("personal"));
+    return loggedIn<CloudNetBase>(client, account, ownModule ? module : QStringLiteral("personal"),
+                                  loginCode);
 }
 
 QSharedPointer<CloudNetPDSBase> CloudNetFactory::pdsCreate(const QString& account, int businessType,

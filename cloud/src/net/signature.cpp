@@ -28,6 +28,20 @@ QMap<QString, QString> signedHeaders(const QString& clientId, const QString& cli
             {"signature", hexDigest(text, QCryptographicHash::Sha256)}};
 }
 
+QString logSignature(const QMap<QString, QString>& params, const QString& key, const QString& nonce) {
+    const QString time = QString::number(QDateTime::currentMSecsSinceEpoch());
+    QString signature;
+    if (!params.isEmpty()) {
+        QStringList pairs;
+        for (auto it = params.begin(); it != params.end(); ++it) {
+            if (!it.value().isEmpty()) pairs << it.key() + "=" + it.value();
+        }
+        const QString inner = hexDigest(time + ":" + nonce + ":" + key, QCryptographicHash::Md5);
+        signature = hexDigest(pairs.join("&") + "&key=" + inner, QCryptographicHash::Md5).toUpper();
+    }
+    return QStringList{"", time, nonce, signature}.join(",");
+}
+
 QString encryptForService(const QString& text, const QByteArray& key, const QByteArray& vector) {
     QByteArray cipher;
     const int error = QAESEncryption::aes_cbc_ecrypt(text.toUtf8(), key, vector, cipher);

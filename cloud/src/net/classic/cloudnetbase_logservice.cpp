@@ -1,5 +1,4 @@
 // The log service, whose requests are signed beside their login.
-#include <QDateTime>
 #include <QJsonDocument>
 
 #include "account/accountnetconfig.h"
@@ -20,17 +19,8 @@ void CloudNetBase::fillLogHttpHead(Headers& headers, Headers& params, bool json,
     fillHttpHead(headers, json, uploadSrc, svcType);
     headers.remove("x-yun-uni");
 
-    QStringList pairs;
-    for (auto it = params.begin(); it != params.end(); ++it) {
-        if (!it.value().isEmpty()) pairs << it.key() + "=" + it.value();
-    }
-    const QString time = QString::number(QDateTime::currentMSecsSinceEpoch());
-    const QString random = randomText(RandomLength, LettersAndDigits);
-    const QString inner =
-        net::hexDigest(time + ":" + random + ":" + config.logServiceKey, QCryptographicHash::Md5);
-    const QString signature =
-        net::hexDigest(pairs.join("&") + "&key=" + inner, QCryptographicHash::Md5).toUpper();
-    headers["QUELBY-SIGN"] = QStringList{"", time, random, signature}.join(",");
+    headers["QUELBY-SIGN"] =
+        net::logSignature(params, config.logServiceKey, randomText(RandomLength, LettersAndDigits));
     headers["QUELBY-CLIENT"] = "0020105";
     headers["QUELBY-DEVICE"] = config.deviceId + "-ENDIN";
     headers["c-System"] = config.system;

@@ -1,0 +1,348 @@
+#include "base/host/hooks.h"
+#include "base/log.h"
+#include "base/records/notify.h"
+#include "disk/classicmanager.h"
+#include "net/businesstype.h"
+#include "net/cloudnetfactory.h"
+
+namespace {
+
+constexpr int AlbumKind = 112, AlbumContentKind = 110, PhotoKind = 113;
+const QString DriveRoot = QStringLiteral("00019700101000000001");
+
+bool isFamily(int businessType) {
+    return businessType == FamilySpace || businessType == FamilyAlbumSpace;
+}
+// Their items are named by ids alone; those of shared spaces by where they lie.
+bool isOwnSpace(int businessType) {
+    return businessType == PersonalSpace || businessType == SafeBoxSpace;
+}
+
+QString firstPath(const QStringList& files, const QStringList& folders) {
+    return files.isEmpty() ? folders.value(0) : files.first();
+}
+
+}  // namespace
+
+QString ClassicManager::folderOf(const QString& path) {
+    return path.left(qMax(0, path.lastIndexOf('/')));
+}
+
+void ClassicManager::tellDone(int operation, qint64 code, int requestSeq, const QString& requestTag,
+                              const CloudFolder& folder) {
+    H5ResponseCommon answer;
+    answer.requestTag = requestTag;
+    answer.requestSeq = requestSeq;
+    answer.operateType = operation;
+    answer.result = int(code);
+    if (operation == H5ResponseCommon::CreateFolder) {
+        answer.sid = folder.getsid();
+        answer.name = folder.getname();
+        answer.serverFilePath = folder.getserverFilePath();
+    }
+    ExecNotify(NotifyGeneral, EventOperationDone, &answer);
+}
+
+// ---- single operations ----
+
+qint64 ClassicManager::createDir(const H5CreateDirParam& param, QSharedPointer<CloudFolder>& folder) {
+    const Net client = clientFor(param.account, param.type);
+    if (!client) return net::Failed;
+    opCloudContentReq request;
+    request.cloudID = param.groupId;
+    request.parentCatalogID = param.parentId;
+    request.newCatalogName = param.name;
+    request.path = param.parentPath;
+    request.catalogType = param.type == FamilyAlbumSpace ? AlbumKind : 0;
+    return client->createCatalog(request, folder);
+}
+
+qint64 ClassicManager::h5CreateDir(const H5CreateDirParam& param) {
+    auto folder = QSharedPointer<CloudFolder>::create();
+    const qint64 code = createDir(param, folder);
+    tellDone(H5ResponseCommon::CreateFolder, code, param.requestSeq, param.requestTag,
+             folder ? *folder : CloudFolder());
+    if (code != net::Success)
+        CLOUD_LOG(level::critical) << " type = " << param.type << ", parentId = " << param.parentId
+                                   << ", name = " << param.name << ", err = " << code;
+    return code;
+}
+
+qint64 ClassicManager::deleteContent(const H5DeleteContentsParam& param) {
+    const Net client = clientFor(param.account, param.businessType);
+    if (!client) return net::Failed;
+    opCloudContentReq request;
+    request.cloudID = param.cloudID;
+    request.catalogType = getCloudFileBaseType(param.h5CatalogType, param.businessType, false);
+    request.catalogList = param.directoryPaths;
+    request.contentList = param.filePaths;
+    if (isFamily(param.businessType) && !param.filePaths.isEmpty()) {
+        request.path = folderOf(param.filePaths.first());
+        request.contentList = param.fileIds;
+    }
+    opCloudContentRes result;
+    qint64 code = net::Success;
+    if (param.businessType == FamilyAlbumSpace) {
+        // An album goes by a request of its own, which takes no files beside it.
+        opCloudContentReq album = request;
+        album.catalogType = AlbumKind;
+        album.contentList.clear();
+        for (const QString& id : param.directoryPaths.isEmpty() ? QStringList() : param.directoryIds) {
+            album.catalogList = QStringList{id};
+            const qint64 ofAlbum = client->deleteContent(album, result);
+            if (code == net::Success) code = ofAlbum;
+        }
+        request.catalogType = AlbumContentKind;
+        request.catalogList.clear();
+    }
+    const bool hasMore = param.businessType != FamilyAlbumSpace || !request.contentList.isEmpty() ||
+                         param.directoryPaths.isEmpty();
+    if (hasMore) {
+        const qint64 ofRest = client->deleteContent(request, result);
+        if (code == net::Success) code = ofRest;
+    }
+    if (!result.failedCatalogList.isEmpty() || !result.failedContentList.isEmpty())
+        CLOUD_LOG(level::critical) << " have delete failure data, catalogs = " << result.failedCatalogList
+                                   << ", contents = " << result.failedContentList;
+    return code;
+}
+
+qint64 ClassicManager::h5DeleteContent(const H5DeleteContentsParam& param) {
+    const qint64 code = deleteContent(param);
+    tellDone(H5ResponseCommon::Delete, code, param.requestSeq, param.requestTag, CloudFolder());
+    if (code != net::Success)
+        CLOUD_LOG(level::critical) << " businessType = " << param.businessType
+                                   << ", fileIds = " << param.fileIds
+                                   << ", directoryIds = " << param.directoryIds << ", err = " << code;
+    return code;
+}
+
+qint64 ClassicManager::moveContent(const H5MoveContentsParam& param) {
+    const Net client = clientFor(param.account, param.businessType);
+    if (!client) return net::Failed;
+    opCloudContentReq request;
+    request.cloudID = param.cloudID;
+    request.contentList = param.filePaths;
+    request.catalogList = param.directoryPaths;
+    request.destPath = param.toDirectoryPath;
+    opCloudContentRes result;
+    const qint64 code = client->moveContent(request, result);
+    if (code != net::Success) return code;
+    if (result.failedCatalogList.isEmpty() && result.failedContentList.isEmpty()) return net::Success;
+    CLOUD_LOG(level::critical) << " not moved: catalogs = " << result.failedCatalogList
+                               << ", contents = " << result.failedContentList;
+    return net::Failed;
+}
+
+qint64 ClassicManager::h5MoveContent(const H5MoveContentsParam& param) {
+    const qint64 code = moveContent(param);
+    tellDone(H5ResponseCommon::Move, code, param.requestSeq, param.requestTag, CloudFolder());
+    if (code != net::Success)
+        CLOUD_LOG(level::critical) << " businessType = " << param.businessType
+                                   << ", fileIds = " << param.fileIds
+                                   << ", directoryIds = " << param.directoryIds
+                                   << ", dstDirId = " << param.dstDirId << ", err = " << code;
+    return code;
+}
+
+qint64 ClassicManager::rename(const H5RenameParam& param, QString& problem, QString* newName) {
+    const Net client = clientFor(param.userID, param.businessType);
+    if (!client) return net::Failed;
+    opCloudContentReq request;
+    request.cloudID = param.cloudID;
+    request.parentCatalogID = param.contentSid;
+    request.newCatalogName = param.newName;
+    request.isDir = param.isDir;
+    request.path = param.path;
+    request.catalogType =
+        param.isDir && param.businessType == FamilyAlbumSpace ? AlbumKind : param.catalogType;
+    const qint64 code = client->modifyContent(request, problem, newName);
+    if (code != net::Success)
+        CLOUD_LOG(level::critical) << " newName = " << param.newName << ", sid = " << param.contentSid
+                                   << ", isDir = " << param.isDir << ", businessType = " << param.businessType
+                                   << ", err = " << code;
+    return code;
+}
+
+int ClassicManager::setH5currentDirId(int userId, QString dirId) {
+    m_h5CurrentUserId = userId;
+    QMutexLocker lock(&m_textLock);
+    m_h5CurrentDirId = dirId;
+    return 0;
+}
+
+// ---- facts ----
+
+qint64 ClassicManager::h5GetDiskInfo(const H5GetDiskInfoParam& param) {
+    const auto info = QSharedPointer<CloudDiskInfo>::create();
+    const QString account = accountOf(param.userID);
+    qint64 code = net::Failed;
+    // The sizes are those of the account's family space, whatever the page's type is.
+    const Net client = account.isEmpty() ? Net() : CloudNetFactory::create(account, FamilySpace, {}, &code);
+    if (client) code = client->getDiskInfo(*info);
+
+    H5ResponseGetDiskInfo answer;
+    answer.requestTag = param.requestTag;
+    answer.requestSeq = param.requestSeq;
+    answer.type = param.type;
+    answer.diskInfo = info;
+    answer.result = int(code);
+    ExecNotify(NotifyGeneral, EventDiskSize, &answer);
+    if (code != net::Success)
+        CLOUD_LOG(level::critical) << " type = " << param.type << ", userID = " << param.userID
+                                   << ", err = " << code;
+    return code;
+}
+
+qint64 ClassicManager::h5GetFileVerInfo(const CloudContentReqBase& request, QVector<CloudFile>& versions) {
+    const Net client = clientFor(request.account, request.businessType);
+    return client ? client->getFileVerInfo(request.contentID, request.path, versions) : qint64(net::Failed);
+}
+
+qint64 ClassicManager::h5MgtFileVer(const CloudContentReqBase& request, const QString version) {
+    const Net client = clientFor(request.account, request.businessType);
+    return client ? client->mgtFileVer(request.contentID, request.path, version) : qint64(net::Failed);
+}
+
+// ---- copies and batch tasks ----
+
+qint64 ClassicManager::h5CopyContents(const H5TransferContentsParam& param) {
+    const auto either = [](const QStringList& paths, const QStringList& ids) {
+        return paths.isEmpty() ? ids : paths;
+    };
+    opCloudContentReq request;
+    request.cloudID = param.cloudID;
+    request.destCloudID = param.destCloudID;
+    request.catalogType = getCloudFileBaseType(param.srcCatalogType, param.srcBusinessType, false);
+    request.destCatalogType = getCloudFileBaseType(param.dstCatalogType, param.dstBusinessType, false);
+    request.catalogList = either(param.directoryPaths, param.directoryIds);
+    request.contentList = either(param.filePaths, param.fileIds);
+    request.destPath = param.toDirectoryPath.isEmpty() ? param.dstDirId : param.toDirectoryPath;
+
+    const int from = param.srcBusinessType, to = param.dstBusinessType;
+    const Net client = clientFor(param.account, from == PersonalSpace ? to : from);
+    if (!client) return net::Failed;
+    opCloudContentRes result;
+    if (from != to && from == PersonalSpace) return client->getContentFromPerson(request, result);
+    if (from != to && to == PersonalSpace) return client->copyToPerson(request, result);
+    if (from == to && (request.catalogType == PhotoKind || request.destCatalogType == PhotoKind)) {
+        const QString first = request.contentList.value(0);
+        request.path = first.contains('/') ? folderOf(first) : first;
+        request.contentList = param.fileIds;
+    }
+    return client->copyContents(request, result);
+}
+
+qint64 ClassicManager::h5TransferContentsAsync(const H5TransferContentsParam& param, QString& taskId) {
+    const int from = param.srcBusinessType, to = param.dstBusinessType;
+    const bool intoFamily =
+        from == PersonalSpace && (to == FamilySpace || (m_facts.copiesAnywhere && isFamily(to)));
+    const bool intoGroup = from == PersonalSpace && to == GroupSpace && m_facts.copiesAnywhere;
+    opCloudContentReq request;
+    request.taskType = 1;
+    request.cloudID = param.cloudID;
+    request.destCloudID = param.destCloudID;
+    request.catalogType = param.srcCatalogType;
+    request.destCatalogType = param.dstCatalogType;
+    request.sourceType = from;
+    request.destType = to;
+    request.catalogList = isOwnSpace(from) ? param.directoryIds : param.directoryPaths;
+    request.contentList = isOwnSpace(from) ? param.fileIds : param.filePaths;
+    const bool byId = (isOwnSpace(from) || to == PersonalSpace) && !intoFamily && !intoGroup;
+    request.destPath = byId ? param.dstDirId : param.toDirectoryPath;
+    if (intoFamily) {
+        for (QString& file : request.contentList) file.prepend(DriveRoot + "/");
+        if (!m_facts.copiesAnywhere) request.catalogList = param.directoryPaths;
+        for (int i = 0; m_facts.copiesAnywhere && i < request.catalogList.size(); ++i) {
+            const QString path = param.directoryPaths.value(i, "/");
+            if (path != "/") request.catalogList[i].prepend(path + "/");
+        }
+    }
+    if (m_facts.takesRoute) {
+        request.routeMode = param.routeMode;
+        request.routeUrl = param.routeUrl;
+    }
+    const Net client = clientFor(param.account, intoFamily  ? int(FamilySpace)
+                                                : intoGroup ? int(GroupSpace)
+                                                            : from);
+    return client ? client->createAsyncTaks(request, taskId) : qint64(net::Failed);
+}
+
+qint64 ClassicManager::h5DeleteContentsAsync(const H5DeleteContentsParam& param, QString& taskId) {
+    constexpr int ShortestWithFolder = 4;  // parts of a path; a shorter one names the folder itself
+    const Net client = clientFor(param.account, param.businessType);
+    if (!client) return net::Failed;
+    const bool byId = isOwnSpace(param.businessType) || isFamily(param.businessType);
+    opCloudContentReq request;
+    request.taskType = 2;
+    request.cloudID = param.cloudID;
+    request.catalogType = param.h5CatalogType;
+    request.sourceType = request.destType = param.businessType;
+    request.actionType = param.actionType;
+    request.catalogList = byId ? param.directoryIds : param.directoryPaths;
+    request.contentList = byId ? param.fileIds : param.filePaths;
+    if (isFamily(param.businessType)) {
+        const QString first = firstPath(param.filePaths, param.directoryPaths);
+        request.path = first.count('/') + 1 >= ShortestWithFolder ? folderOf(first) : first;
+    }
+    return client->createAsyncTaks(request, taskId);
+}
+
+qint64 ClassicManager::h5MoveContentsAsync(const H5MoveContentsParam& param, QString& taskId) {
+    const bool intoSafeBox = m_facts.copiesAnywhere && param.dstBusinessType == SafeBoxSpace;
+    const Net client = clientFor(param.account, intoSafeBox ? int(SafeBoxSpace) : param.businessType);
+    if (!client) return net::Failed;
+    const bool byId = isOwnSpace(param.businessType);
+    opCloudContentReq request;
+    request.taskType = 3;
+    request.cloudID = request.destCloudID = param.cloudID;
+    request.catalogType = param.srcCatalogType;
+    request.destCatalogType = param.dstCatalogType;
+    request.sourceType = param.businessType;
+    request.destType = param.dstBusinessType;
+    request.actionType = -1;  // the service asks for none here
+    request.catalogList = byId ? param.directoryIds : param.directoryPaths;
+    request.contentList = byId ? param.fileIds : param.filePaths;
+    request.destPath = byId ? param.dstDirId : param.toDirectoryPath;
+    if (param.businessType == FamilySpace) {
+        const QString first = firstPath(param.filePaths, param.directoryPaths);
+        request.path = first.contains('/') ? folderOf(first) : first;
+        request.contentList = param.fileIds;
+    }
+    return client->createAsyncTaks(request, taskId);
+}
+
+qint64 ClassicManager::h5QueryTaskAsync(const H5QueryBatchsDetailParam& param, AsyncTaskInfo& info) {
+    const Net client = clientFor(param.account, param.businessType);
+    if (!client) return net::Failed;
+    return client->queryAsyncTask(param.taskID, info, m_facts.takesRoute ? param.routeUrl : QString());
+}
+
+// ---- captured videos ----
+
+qint64 ClassicManager::createVideoCapDir(QString account, QString& catalogId) {
+    qint64 code;
+    const auto client = personalNet(account, code);
+    if (!client) return net::Failed;
+    code = client->createVideoCaptureCatalog(catalogId);
+    if (code != net::Success) return code;
+    QMutexLocker lock(&m_textLock);
+    m_videoCapDirId = catalogId;
+    return code;
+}
+
+qint64 ClassicManager::uploadCapVideo(QString account, QString filePath) {
+    qint64 code;
+    const auto client = personalNet(account, code);
+    if (!client) return net::Failed;
+    QString catalogId;
+    code = client->createVideoCaptureCatalog(catalogId);
+    if (code != net::Success) return code;
+    CloudNetUploadResponse answer;
+    return client->uploadCaptureVideo(catalogId, filePath, answer);
+}
+
+void ClassicManager::noteUploaded(const CloudFileBase& file) {
+    QMutexLocker lock(&m_textLock);
+    if (!m_videoCapDirId.isEmpty() && file.getpsid() == m_videoCapDirId) m_videoCapUpload = 1;
+}

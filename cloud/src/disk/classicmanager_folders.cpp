@@ -1,0 +1,82 @@
+// Where files are kept on this machine.
+#include <QDir>
+#include <QObject>
+
+#include "base/files/cxfileinfo.h"
+#include "base/files/disks.h"
+#include "base/log.h"
+#include "base/settings.h"
+#include "disk/classicmanager.h"
+#include "schedule/transferfacade.h"
+
+namespace {
+
+const QString StorageKey = QStringLiteral("cloudDir"), DownloadKey = QStringLiteral("DefaultDownloadPath");
+
+QString folderIn(const QString& parent, const QString& name) {
+    const QString path = parent + name;
+    return !parent.isEmpty() && (CXDir::exists(path) || QDir(parent).mkdir(name)) ? path : QString();
+}
+
+// On the second volume if there is one, so that the system's own isn't filled up; that one takes what no
+// other does.
+QString folderOnSomeVolume(const QString& name) {
+    const QStringList volumes = getVolumeIds();
+    for (int i = isVorDunaCloudBook() ? 0 : 1; i < volumes.size(); ++i) {
+        const QString folder = folderIn(volumes[i], name);
+        if (!folder.isEmpty()) return folder;
+    }
+    return folderIn(volumes.value(0), name);
+}
+
+QString createCloudStorageDir() {
+    for (const QString& parent : {GetAppPath(), StorageDir()}) {
+        if (CreateDir(parent, "cache")) return parent + "/cache";
+    }
+    return StorageDir();
+}
+
+}  // namespace
+
+QString ClassicManager::cloudFileStorageDir() {
+    SettingsSingleton& settings = *SettingsSingleton::instance();
+    const QString chosen = settings.getValue(DownloadKey, QString()).toString();
+    if (!chosen.isEmpty() && m_facts.storesWithDownloads) {
+        if (!CXDir::mkpath(chosen)) CLOUD_LOG(level::critical) << "create path err, path=" << chosen;
+        return chosen;
+    }
+    const QString stored = settings.getValue(StorageKey, QString()).toString();
+    // An older client kept them at the root of a volume.
+    if (!stored.isEmpty() && CXDir::exists(stored) && !stored.contains("/682MainDiskDownload")) return stored;
+    const QString made = createCloudStorageDir();
+    if (!made.isEmpty()) settings.setValue(StorageKey, made);
+    return made;
+}
+
+QString ClassicManager::mkDownloadDefaultDir() {
+    const QString chosen = chosenDownloadDir();
+    if (!chosen.isEmpty() && CXDir::exists(chosen)) return chosen;
+    const QString folder = folderOnSomeVolume("QuelbyDownload");
+    CLOUD_LOG(level::info) << "make Default Downlaod Path: " << folder;
+    return folder;
+}
+
+QString ClassicManager::mkSyncDefaultDir(int selector) {
+    return selector == -1 ? folderOnSomeVolume(QObject::tr("Kessmora Sync Folder")) : QString();
+}
+
+int ClassicManager::validSyncDir(int accountId, const QString& localPath) {
+    enum Verdict { Empty = 0, IsRoot = 1, Inaccessible = 3, Missing = 4, Good = 6 };
+    const auto refuse = [&](Verdict verdict, const char* why) {
+        CLOUD_LOG(level::critical) << why << " id = " << accountId << ", path = " << localPath;
+        return int(verdict);
+    };
+    if (localPath.isEmpty()) return refuse(Empty, " the folder is empty,");
+    const QFileInfo folder(QFileInfo(localPath).canonicalFilePath());
+    if (!folder.isDir()) return refuse(Missing, " the folder is nonexistent,");
+    if (!folder.isReadable()) return refuse(Inaccessible, " the folder is inaccessible,");
+    const QString path = folder.filePath();
+    if (folder.isRoot() || getVolumeIds().contains(path.endsWith('/') ? path : path + '/'))
+        return refuse(IsRoot, " the folder is root dir,");
+    return Good;
+}

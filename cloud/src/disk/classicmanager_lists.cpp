@@ -1,0 +1,193 @@
+#include "account/accountmanager.h"
+#include "base/log.h"
+#include "base/text/redact.h"
+#include "disk/catalogtypes.h"
+#include "disk/classicmanager.h"
+#include "net/businesstype.h"
+#include "net/cloudnetfactory.h"
+#include "net/resultcodes.h"
+
+namespace {
+
+using FileVector = QVector<QSharedPointer<CloudFileBase>>;
+
+// What all listings of a space say about the page that is wanted.
+CloudContentReqBase pageRequest(const H5fileListParam& param) {
+    CloudContentReqBase request;
+    request.account = param.account;
+    request.businessType = param.type;
+    request.startNumber = param.begin();
+    request.endNumber = param.end();
+    request.range = param;
+    return request;
+}
+
+CloudContentReqBase folderRequest(const H5fileListParam& param) {
+    CloudContentReqBase request = pageRequest(param);
+    request.catalogID = param.catalogID;
+    request.cloudID = param.cloudID;
+    request.path = param.path;
+    request.filterType = param.filterType;
+    request.catalogSortType = param.catalogSortType;
+    request.contentSortType = param.contentSortType;
+    request.sortDirection = param.sortDirection;
+    return request;
+}
+
+bool isFamily(int businessType) {
+    return businessType == FamilySpace || businessType == FamilyAlbumSpace;
+}
+
+}  // namespace
+
+ClassicManager::Net ClassicManager::clientFor(const QString& account, int businessType) {
+    return CloudNetFactory::create(account, businessType, {});
+}
+
+ClassicManager::Net ClassicManager::getCloudNetEx(QSharedPointer<CloudFileBase> node, qint64& code,
+                                                  int businessType) {
+    code = net::Failed;
+    const QString account = node ? accountOf(node) : QString();
+    if (account.isEmpty()) {
+        CLOUD_LOG(level::critical) << " name = " << (node ? node->getname() : QString())
+                                   << ", nobody's account is known";
+        return {};
+    }
+    const int type = businessType == NodesOwnType ? node->businessType.loadAcquire() : businessType;
+    return CloudNetFactory::create(account, type, {}, &code);
+}
+
+QSharedPointer<CloudNet> ClassicManager::personalNet(const QString& account, qint64& code) {
+    code = net::Failed;
+    if (account.isEmpty()) return {};
+    return CloudNetFactory::create(account, PersonalSpace, {}, &code).dynamicCast<CloudNet>();
+}
+
+qint64 ClassicManager::listPage(const H5fileListParam& param, FileList& nodes, int& total, QString& path) {
+    const bool isGroup = param.type == GroupSpace;
+    if (!isGroup && !isFamily(param.type) && param.type != PersonalSpace) {
+        CLOUD_LOG(level::critical) << " type is error, dirType = " << param.dirType
+                                   << ", type = " << param.type;
+        return net::Failed;
+    }
+    const Net client = clientFor(param.account, param.type);
+    if (!client) return net::Failed;
+
+    FileVector page;
+    QString folderPath;
+    qint64 code;
+    if (param.type == PersonalSpace) {
+        CloudContentReqBase request = pageRequest(param);
+        request.catalogID = param.catalogID;
+        request.filterType = param.filterType;
+        code = client->getDisk(request, page, &total);
+        if (code == CloudNetBase::MorePages) code = net::Success;
+    } else if (param.dirType == (isGroup ? H5fileListParam::GroupList : H5fileListParam::FamilyList)) {
+        code = client->queryList(page, total, {}, param.toPage, param.pageSize);
+        if (code != net::Success && isGroup && !m_facts.tellsGroupsError) code = net::Failed;
+    } else {
+        CloudContentReqBase request = folderRequest(param);
+        if (!isGroup) {
+            const int ofAlbums = H5fileListParam::convType(param.dirType);
+            if (ofAlbums) client->setBusinessType(FamilyAlbumSpace);
+            request.catalogType =
+                ofAlbums ? ofAlbums : getCloudFileBaseType(param.h5CatalogType, param.type, false);
+        }
+        code = client->queryContentList(request, page, total, isGroup ? nullptr : &folderPath);
+    }
+    if (code != net::Success) {
+        CLOUD_LOG(level::critical) << " request list fail, foldeName = " << param.directoryName
+                                   << ", begin = " << param.begin() << ", end = " << param.end()
+                                   << ", err = " << code;
+        return code;
+    }
+    nodes = page.toList();
+    if (isFamily(param.type) && param.dirType != H5fileListParam::FamilyList) path = folderPath;
+    return net::Success;
+}
+
+qint64 ClassicManager::h5GetMemberList(const H5fileListParam& param, FileList& members, int& total) {
+    const Net client = clientFor(param.account, param.type);
+    if (!client) return net::Failed;
+    CloudContentReqBase request = pageRequest(param);
+    request.cloudID = param.cloudID;
+    request.sortDirection = param.sortDirection;
+    FileVector page;
+    const qint64 code = client->queryMember(request, page, total);
+    if (code == net::Success)
+        members = page.toList();
+    else
+        CLOUD_LOG(level::critical) << " foldeName = " << param.directoryName << ", type = " << param.type
+                                   << ", err = " << code;
+    return code;
+}
+
+qint64 ClassicManager::fetchFileList(QSharedPointer<CloudFolder> folder, Files& nodes,
+                                     CloudContentReqBase& request) {
+    constexpr int Tries = 3;
+    qint64 code;
+    for (int attempt = 0; attempt < Tries; ++attempt) {
+        // Anew for each try: the login may have ended meanwhile.
+        const Net client = getCloudNetEx(folder, code, NodesOwnType);
+        if (!client) return code;
+        nodes.clear();
+        code = client->getDisk(request, nodes, nullptr);
+        if (code == net::Success || code == CloudNetBase::MorePages) return code;
+        CLOUD_LOG(level::warning) << " folder name = " << folder->getname()
+                                  << ", refresh dir failure. err = " << code << ", number = " << attempt;
+    }
+    nodes.clear();
+    return code;
+}
+
+int ClassicManager::getContentInfo(const QSharedPointer<CloudFile>& source, QSharedPointer<CloudFile>& file) {
+    if (!source || !file || source->getsid().isEmpty()) {
+        CLOUD_LOG(level::critical) << " parameter is error, srcFile = " << source << ", newFile = " << file;
+        return net::Failed;
+    }
+    qint64 code;
+    const QSharedPointer<CloudNet> client = personalNet(accountOf(source), code);
+    if (client) code = client->getContentInfo(source->getsid(), file);
+    if (code != net::Success)
+        CLOUD_LOG(level::critical) << " name = " << source->getname() << ", sid = " << source->getsid()
+                                   << ", err = " << code;
+    return int(code);
+}
+
+qint64 ClassicManager::h5GetDynamicInfo(const H5fileListParam& param,
+                                        QVector<QSharedPointer<UserLatestDynamicInfo>>& posts) {
+    constexpr int Posts = 5;
+    const Net client = clientFor(param.account, param.type);
+    if (!client) return net::Failed;
+    CloudContentReqBase request;
+    request.cloudID = param.cloudID;
+    request.range.toPage = 1;
+    request.range.pageSize = Posts;
+    int total = 0;
+    const qint64 code = client->queryDynamicInfo(request, posts, total);
+    if (code != net::Success)
+        CLOUD_LOG(level::critical) << " queryDynamicInfo return failure, err = " << code;
+    return code;
+}
+
+qint64 ClassicManager::h5GetCatalogInfo(const H5fileListParam& param,
+                                        QVector<QSharedPointer<CloudFolder>>& catalogs) {
+    const Net client = clientFor(param.account, param.type);
+    if (!client) return net::Failed;
+    CloudContentReqBase request;
+    request.cloudID = param.cloudID;
+    request.catalogType = getCloudFileBaseType(param.h5CatalogType, param.type, false);
+    const qint64 code = client->getCatalogInfo(request, catalogs);
+    if (code != net::Success) CLOUD_LOG(level::critical) << " getCatalogInfo return failure, err = " << code;
+    return code;
+}
+
+int ClassicManager::getCloudFileBaseType(int h5CatalogType, int businessType, bool isFile) const {
+    constexpr int SecondPhotoKind = 113;
+    const bool isPlain = h5CatalogType == SecondPhotoKind && !m_facts.knowsKind113;
+    return ::getCloudFileBaseType(isPlain ? 0 : h5CatalogType, businessType, isFile);
+}
+
+int ClassicManager::getH5CatalogType(int baseType) const {
+    return ::getH5CatalogType(baseType);
+}

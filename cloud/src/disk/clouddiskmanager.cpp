@@ -1,0 +1,139 @@
+#include "disk/clouddiskmanager.h"
+
+#include "account/accountmanager.h"
+#include "base/log.h"
+#include "cache/clouddiskcache.h"
+#include "net/cloudnetfactory.h"
+#include "net/pds/cloudpdsnet.h"
+#include "net/signature.h"
+#include "schedule/transferfacade.h"
+#include "skin/cloudskinquery.h"
+
+CloudDiskManager::CloudDiskManager()
+    : ClassicManager({.knowsKind113 = true,
+                      .takesRoute = true,
+                      .takesTicketSource = true,
+                      .tellsSignInFailure = true,
+                      .tellsGroupsError = false,
+                      .copiesAnywhere = true,
+                      .storesWithDownloads = true}) {
+    cloudFileStorageDir();  // it has to be there before the first transfer
+}
+
+CloudDiskManager::~CloudDiskManager() = default;
+
+// All tasks are of the account that is logged in, whatever node or user is named.
+QString CloudDiskManager::accountOf(const QSharedPointer<CloudFileBase>& node) const {
+    return node ? CloudDiskCache::instance()->accountName() : QString();
+}
+QString CloudDiskManager::accountOf(int) const {
+    return CloudDiskCache::instance()->accountName();
+}
+
+QString CloudDiskManager::chosenDownloadDir() const {
+    return TransferFacade::current().defaultDownloadDir();
+}
+
+QString CloudDiskManager::defaultFileStorageDir() {
+    const QString chosen = chosenDownloadDir();
+    CLOUD_LOG(level::info) << "get Default Download Path: " << chosen;
+    return chosen.isEmpty() ? mkDownloadDefaultDir() : chosen;
+}
+
+// ---- listings and file operations ----
+
+qint64 CloudDiskManager::requestList(const H5fileListParam& param,
+                                     QList<QSharedPointer<CloudFileBase>>& nodes, int& total, QString& path) {
+    return listPage(param, nodes, total, path);
+}
+
+qint64 CloudDiskManager::h5RenameContent(H5RenameParam& param, QString& problem) {
+    QString kept;
+    const qint64 code = rename(param, problem, &kept);
+    if (code == net::Success && !kept.isEmpty()) param.newName = kept;
+    return code;
+}
+
+qint64 CloudDiskManager::h5RestoreContentsAsync(const H5RestoreContentsParam& param, QString& taskId) {
+    const Net client = clientFor(param.account, param.businessType);
+    if (!client) return net::Failed;
+    opCloudContentReq request;
+    request.taskType = 4;
+    request.cloudID = param.cloudID;
+    request.catalogList = param.directoryIds;
+    request.contentList = param.fileIds;
+    request.actionType = -1;
+    return client->createAsyncTaks(request, taskId);
+}
+
+qint64 CloudDiskManager::onH5GetServerDiskInfo(const QString body) {
+    qint64 code;
+    const auto client = personalNet(AccountManager::instance()->getCurrentAccount(), code);
+    return client ? client->getPersonalDisk(body) : qint64(net::Failed);
+}
+
+qint64 CloudDiskManager::albumpassthrough(QString account, const QString& url, const QString& request,
+                                          QString& response, bool xmlToJson, bool toBase64) {
+    const Net client = clientForPage(account, url);
+    if (!client) return account.isEmpty() ? qint64(net::Unusable) : qint64(net::Failed);
+    return client->albumpassthrough(url, request, response, xmlToJson, toBase64);
+}
+
+qint64 CloudDiskManager::DownloadFileByUrl(const QString& localPath, const QString& url) {
+    return CloudSkinQuery::instance()->downloadSkinPack(url, localPath);
+}
+
+// ---- accounts ----
+
+qint64 CloudDiskManager::vorduna_GetToken(QString& token) {
+    return CloudNet::vorduna_GetToken(token);
+}
+
+int CloudDiskManager::h5GetZvbEncryptPwd(const QString& text, QString& out) {
+    out = CloudNet::zvbEncryptPwd(text);
+    return out.isEmpty() ? 1 : 0;
+}
+
+int CloudDiskManager::h5GetCloudDynmiacMd5Encrypt(const QString& text, QString& out, int) {
+    out = net::hexDigest(text, QCryptographicHash::Md5);
+    return 0;
+}
+
+bool CloudDiskManager::queryCalendarVIP(int& level) {
+    qint64 code;
+    const auto client = personalNet(AccountManager::instance()->getCurrentAccount(), code);
+    return !client || client->queryCalendarVIP(level);
+}
+
+// Its pages know accounts by their texts: there is no tree with nodes for them.
+int CloudDiskManager::onH5MailAccIdToCloudAccId(int&) {
+    return -1;
+}
+bool CloudDiskManager::getCurrentAccountID(int&) {
+    return false;
+}
+
+// Accounts with a domain are served by the newer API, on a route of its own where they have one.
+qint64 CloudDiskManager::docPreviewLoginReport(const QString& account, bool online) {
+    const AccountManager& accounts = *AccountManager::instance();
+    if (account.isEmpty() || accounts.getUserDomainId().isEmpty())
+        return ClassicManager::docPreviewLoginReport(account, online);
+    RouterAddr route;
+    QString host;
+    if (accounts.getModuleHostFromUserDomain("vrex", route))
+        host = route.httpsUrl.isEmpty() ? route.httpUrl : route.httpsUrl;
+    const auto client = CloudNetFactory::pdsCreate(account, PersonalPds, {}).dynamicCast<CloudPDSNet>();
+    return client ? client->docPreviewLoginReport(online, host) : qint64(net::Failed);
+}
+
+// ---- skins ----
+
+qint64 CloudDiskManager::h5GetSkinConfig(QVector<ChangeSkinInfo>& skins) {
+    return CloudSkinQuery::instance()->getSkinList(skins);
+}
+qint64 CloudDiskManager::h5GetGrayStatus() {
+    return CloudSkinQuery::instance()->getGrayStatus();
+}
+qint64 CloudDiskManager::h5SetSkinStatus(const QString& skinId, int status) {
+    return CloudSkinQuery::instance()->setH5Status(skinId, status);
+}

@@ -245,15 +245,22 @@ TEST_F(FoldersTest, AVanishedOneIsMadeAnewThoughItsFinderIsPaused) {
     EXPECT_TRUE(service.tree().count("up/in/deep/"));
 }
 
+// And the service is asked for it only once.
 TEST_F(FoldersTest, AVanishedTargetIsKeptForALaterStart) {
     service.drive().makeFolder("target");
-    const auto file = addUpload(put("a.txt", "text"));
+    const auto file = addUpload(put("a.txt", "text")), folder = addUpload(dir.filePath("up"));
     const QString target = service.drive().id("target");
-    file->setpsid(target);
     service.drive().remove("target");
-    EXPECT_EQ(upload(file), task::ParentNotRepaired);
-    EXPECT_EQ(file->getpsid(), target);
-    EXPECT_EQ(file->error, task::ParentNotRepaired);
+    for (const CloudFileBasePtr& task : {file, folder}) {
+        SCOPED_TRACE(task->getname().toStdString());
+        task->setpsid(target);
+        service.forgetRequests();
+        EXPECT_EQ(task == file ? upload(task) : make(task), task::ParentNotRepaired);
+        EXPECT_EQ(task->getpsid(), target);
+        EXPECT_EQ(task->error, task::ParentNotRepaired);
+        EXPECT_EQ(service.requests("/file/create"), 1);
+        EXPECT_LE(service.requests("/file/checkExists"), 1);
+    }
 }
 
 TEST_F(FoldersTest, OneThatIsDeletedDuringARepairEndsIt) {

@@ -28,6 +28,26 @@ TEST_F(SpacesTest, FilesOfOneUploadShareAPostInTheGroup) {
     EXPECT_EQ(service.group("Hikers").tree().size(), 2u);
 }
 
+// What a transfer asks for before it has a client of its own, or with one that has lost its login.
+TEST_F(SpacesTest, ARefusedLoginIsRenewed) {
+    service.put("folder/a.txt", "text");
+    const auto folder = QSharedPointer<CloudFolder>::create();
+    folder->setsid(service.drive().id("folder"));
+    QMap<QString, QString> detail;
+    service.family("Home"), service.group("Hikers");
+    const std::pair<const char*, std::function<qint64()>> cases[] = {
+        {"listing", [&] { CloudDiskPDSManager::Files nodes; return disk().refreshGeneralDir(folder, nodes); }},
+        {"family", [&] { return disk().queryCloudDetail(FamilySpace, service.familyId("Home"), "user", detail); }},
+        {"group", [&] { return disk().queryCloudDetail(GroupSpace, service.groupId("Hikers"), "user", detail); }}};
+    for (const auto& [name, ask] : cases) {
+        SCOPED_TRACE(name);
+        service.endLogins();
+        EXPECT_EQ(ask(), 0);
+        AccountManager::instance()->deleteLoginAccount(Cloud::Account, false);
+        EXPECT_EQ(ask(), 0);
+    }
+}
+
 TEST_F(SpacesTest, SafeBoxSessionServesOnlyItsAccount) {
     const QString session = service.openSafeBox();
     const auto task = addUpload(put("a.txt", "text"));

@@ -117,6 +117,21 @@ TEST_F(UploadTest, AnUploadThatCannotGoOnBeginsAnew) {
     EXPECT_TRUE(service.tree().empty());
 }
 
+TEST_F(UploadTest, OneThatHasGrownSinceIsAskedForLikeAnyOther) {
+    const auto task = addUpload(put("a.txt", "text"));
+    writeFile(task->getlocalPath(), "longer text");
+    service.refuse("1000001", {"/file/create", {}, 1, Requests::Always});  // for good
+    EXPECT_EQ(upload(task), 1000001);
+    EXPECT_EQ(service.requests("/file/create"), 1);
+    service.clearFaults();
+    service.endLogins();
+    writeFile(task->getlocalPath(), "even longer text");
+    startAgain(task);
+    EXPECT_EQ(upload(task), 0);
+    EXPECT_TRUE(isFinished(task));
+    EXPECT_EQ(service.read("a.txt"), "even longer text");
+}
+
 // The service has the content already and has made the file by the time that its answer comes.
 TEST_F(UploadTest, AChangeAfterThatMakesNoSecondFile) {
     service.put("there.txt", "known");

@@ -213,13 +213,22 @@ qint64 CloudDiskPDSManager::deleteUploadTask(QString lsid, bool first, bool seco
     return deleteKnown(CloudDiskCache::instance()->getCloudFileByLsid(lsid), ", lsid = ", lsid, first && second);
 }
 
+// A client made anew goes where the new login's requests go.
+template <class Client>
+static qint64 askForDetail(const QString& account, const QString& cloudId, const QString& userId,
+                           QMap<QString, QString>& detail) {
+    Client client(account);
+    const qint64 code = client.queryCloudDetail(cloudId, userId, detail);
+    return client.renewLogin(code) ? Client(account).queryCloudDetail(cloudId, userId, detail) : code;
+}
+
 qint64 CloudDiskPDSManager::queryCloudDetail(int businessType, const QString& cloudId, const QString& userId,
                                              QMap<QString, QString>& detail) {
     CLOUD_LOG(level::info) << ", nBusinessType = " << businessType << ", cloudId = " << cloudId
                            << ", accountUserId = " << userId;
     const QString account = CloudDiskCache::instance()->accountName();
-    if (businessType == GroupSpace) return CloudGroupNet(account).queryCloudDetail(cloudId, userId, detail);
-    if (isSharedSpace(businessType)) return CloudFamilyNet(account).queryCloudDetail(cloudId, userId, detail);
+    if (businessType == GroupSpace) return askForDetail<CloudGroupNet>(account, cloudId, userId, detail);
+    if (isSharedSpace(businessType)) return askForDetail<CloudFamilyNet>(account, cloudId, userId, detail);
     CLOUD_LOG(level::warning) << ", data error";
     return -1;
 }

@@ -6,13 +6,13 @@
 
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
-#include "base/text/errorcodemanagement.h"
 #include "base/text/redact.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "folderrepair.h"
 #include "net/cloudnetfactory.h"
+#include "net/pds/answers.h"
 #include "net/pds/cloudpdsnet.h"
 #include "net/pds/pdsrequests.h"
 #include "taskfacts.h"
@@ -195,7 +195,7 @@ qint64 CloudDiskPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, 
     QString sid;
     for (int tries = 1; tries <= MostAttempts; ++tries) {
         code = creation.run(sid);
-        if (code == task::Ok || ErrorCodeManagement::isNoRetryErrorCode(code)) break;
+        if (code == task::Ok || pds::isLasting(code)) break;
         CLOUD_LOG(level::critical) << " createCatalog return failure,, parentName = " << folder->getname()
                                    << ", err = " << code << ", businessType = " << folder->businessType
                                    << ", cloudNet name = " << getCloudNetClassName(client)

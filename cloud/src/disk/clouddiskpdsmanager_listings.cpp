@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
 #include "disk/clouddiskpdsmanager.h"
+#include "net/pds/answers.h"
 
 namespace {
 
@@ -49,6 +50,8 @@ qint64 CloudDiskPDSManager::fetchFileList(QSharedPointer<CloudFolder> folder, Fi
         CLOUD_LOG(level::warning) << " folder name = " << folder->getname() << ", refresh dir failure. err = " << code
                                   << ", number = " << number;
         page.clear();
+        if (pds::isLasting(code)) break;
+        net->renewLogin(code);
     }
     return code;
 }

@@ -40,8 +40,8 @@ qint64 UploadRun::go() {
         m_file->speed = 0;
         code = attempt();
         if (code == task::Ok || code == task::RapidUpload || isStopped()) break;
-        if (m_isStale) continue;
-        if (ErrorCodeManagement::isNoRetryErrorCode(code)) break;
+        if (m_isStale && saysForgotten(code)) continue;
+        if (code == task::ParentNotRepaired || ErrorCodeManagement::isNoRetryErrorCode(code)) break;
         m_client->renewLogin(code);
         if (code == result::UrlExpired && m_file->currentSize > before) tries = 1;  // it moves: begin to count anew
     }

@@ -5,6 +5,7 @@
 
 #include "base/host/hooks.h"
 #include "base/log.h"
+#include "base/text/errorcodemanagement.h"
 
 namespace pds {
 namespace {
@@ -197,6 +198,12 @@ qint64 readExistence(const QJsonObject& data, bool& exists, QString* fileType, Q
     if (fileId) *fileId = data["fileId"].toString();
     return net::Success;
 }
+
+bool isUnknown(qint64 code) {
+    constexpr qint64 UnknownNode = 4000010, UnknownFile = 2010105;
+    return code == UnknownNode || code == UnknownFile;
+}
+bool isLasting(qint64 code) { return isUnknown(code) || ErrorCodeManagement::isNoRetryErrorCode(code); }
 
 qint64 translateRefusedUpload(const Reply& reply, qint64 code) {
     if (code != RefusedParameter) return code;

@@ -6,7 +6,6 @@
 
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
-#include "base/text/errorcodemanagement.h"
 #include "base/text/requestparam.h"
 #include "net/pds/answers.h"
 #include "net/pds/cloudpdsnet.h"
@@ -48,7 +47,7 @@ const Request CreateFolder = Request("CloudPDSNet::createCatalog", "/file/create
                                  .attempts(Tries, PauseMs)
                                  .needsData()
                                  .translate(pds::translateRefusedUpload)
-                                 .giveUpOn(ErrorCodeManagement::isNoRetryErrorCode);
+                                 .giveUpOn(pds::isLasting);
 
 // A refused name comes with the id of the folder that has it, which serves as well.
 qint64 acceptExisting(const Reply& reply, qint64 code) {
@@ -61,6 +60,7 @@ const Request CreateCaptureFolder = Request("CloudPDSNet::createVideoCaptureCata
 const Request CheckExists = Request("CloudPDSNet::checkExits", "/file/checkExists")
                                 .login(Login::Anyone)
                                 .attempts(Tries, PauseMs)
+                                .giveUpOn(pds::isLasting)
                                 .numericCode()
                                 .needsData();
 

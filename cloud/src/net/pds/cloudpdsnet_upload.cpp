@@ -31,21 +31,12 @@ constexpr qint64 NothingToCreate = 1000;  // of a batch; also a number that serv
 constexpr qint64 BatchNotAnswered = 4;
 constexpr qint64 BatchAnswerEmpty = 2;
 
-// The service doesn't know the upload, or the file that it would replace.
-constexpr qint64 UnknownFile[] = {4000010, 2010105};
-bool isUnknownFile(qint64 code) {
-    return code == UnknownFile[0] || code == UnknownFile[1];
-}
-bool isFinal(qint64 code) {
-    return isUnknownFile(code) || ErrorCodeManagement::isNoRetryErrorCode(code);
-}
-
 Request creation(const char* name, const char* path) {
     return Request(name, path)
         .attempts(Tries, PauseMs)
         .needsData()
         .translate(pds::translateRefusedUpload)
-        .giveUpOn(isFinal);
+        .giveUpOn(pds::isLasting);
 }
 const Request CreateFile = creation("CloudPDSNet::getUploadFilePDSUrl", "/file/create");
 const Request CreateGroupFile =
@@ -61,7 +52,7 @@ const Request BatchCreateShared =
     Request(BatchCreate, "CloudPDSNet::uploadBatchCreateFiles(shared)").shared();
 
 Request partUrls(const char* name, const char* path) {
-    return Request(name, path).attempts(Tries, PauseMs).needsData().giveUpOn(isFinal);
+    return Request(name, path).attempts(Tries, PauseMs).needsData().giveUpOn(pds::isLasting);
 }
 const Request PartUrls = partUrls("CloudPDSNet::getUploadUrl", "/file/getUploadUrl");
 const Request PartUrlsShared =
@@ -247,7 +238,7 @@ qint64 CloudPDSNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& req
     const QStringList held = UploadTasks::installed()->announcing({{request.lsid, {response.m_strContentHash, source}}});
     if (!held.isEmpty()) return result::FileChanged;
     const qint64 code = create();
-    if (!isUnknownFile(code) || request.fileId.isEmpty()) return code;
+    if (!pds::isUnknown(code) || request.fileId.isEmpty()) return code;
     request.fileId.clear();  // what it would replace is gone: it becomes a file of its own
     return create();
 }

@@ -15,6 +15,7 @@
 //     photos.fetch(db, found, "WHERE size > ?", limit);
 //     photos.change(db, {{Size, 7}}, "id", id);                    // to the given values
 //     photos.store(db, photo, {Name, Size}, "id");                 // what the record holds at this moment
+//     photos.assign(photo, Size, 7);                               // into the record only
 //
 // An operation that writes or reads only some of the columns has a set of its own:
 //
@@ -45,6 +46,14 @@ struct Plain {
         else
             return static_cast<Value>(row.longLongValue(column));
     }
+    static Value of(const QVariant& value) {
+        if constexpr (std::is_same_v<Value, QString>)
+            return value.toString();
+        else if constexpr (std::is_same_v<Value, QDateTime>)
+            return value.toDateTime();
+        else
+            return static_cast<Value>(value.toLongLong());
+    }
 };
 template <class Number>
 struct Plain<QAtomicInteger<Number>> : Plain<Number> {};
@@ -55,7 +64,21 @@ template <class Record>
 struct Field {
     void (*bind)(const Record&, SqlQuery&) = nullptr;                  // the record's value for the next "?"
     void (*read)(Record&, const SqlQuery&, int) = nullptr;             // the row's value into the record
+    bool (*assign)(Record&, const QVariant&) = nullptr;                // a given one; false: it was the same
     bool (*isIn)(const Record&) = [](const Record&) { return true; };  // whether this kind of record has it
+};
+
+template <class Member>
+struct MemberTraits;
+template <class Value, class Class>
+struct MemberTraits<Value Class::*> {
+    using Owner = Class;
+    using Type = Value;
+};
+template <class Value, class Class>
+struct MemberTraits<Value (Class::*)() const> {
+    using Owner = Class;
+    using Type = std::decay_t<Value>;
 };
 
 template <class Owner, auto Get, auto Set, class Conversion>
@@ -72,6 +95,16 @@ struct FieldOf {
                     else
                         (owner.*Set)(Conversion::read(row, column));
                 },
+                [](Record& record, const QVariant& value) {
+                    Owner& owner = static_cast<Owner&>(record);
+                    const auto next = Plain<typename MemberTraits<decltype(Get)>::Type>::of(value);
+                    if (std::invoke(Get, owner) == next) return false;
+                    if constexpr (std::is_member_object_pointer_v<decltype(Set)>)
+                        owner.*Set = next;
+                    else
+                        (owner.*Set)(next);
+                    return true;
+                },
                 [](const Record& record) {
                     if constexpr (std::is_base_of_v<Owner, Record>)
                         return true;
@@ -79,19 +112,6 @@ struct FieldOf {
                         return dynamic_cast<const Owner*>(&record) != nullptr;
                 }};
     }
-};
-
-template <class Member>
-struct MemberTraits;
-template <class Value, class Class>
-struct MemberTraits<Value Class::*> {
-    using Owner = Class;
-    using Type = Value;
-};
-template <class Value, class Class>
-struct MemberTraits<Value (Class::*)() const> {
-    using Owner = Class;
-    using Type = std::decay_t<Value>;
 };
 
 // A public member. Owner is only needed for members that a derived record has from a second base.
@@ -115,6 +135,7 @@ struct Column {
     Logging logging = Logging::Allowed;
 };
 
+enum class Assigned { Unknown, Same, Changed };
 enum class Repeated { Fails, IsIgnored };  // an insert that breaks a unique index
 
 // The columns that one operation writes or reads, for one kind of record.
@@ -205,6 +226,13 @@ public:
         places << placeOf(keyColumn);
         for (const int place : places) fields[place].bind(record, query);
         return query.blockExec();
+    }
+
+    // Sets the selector's field. Unknown: no such column, or this kind of record lacks the field.
+    Assigned assign(Record& record, int selector, const QVariant& value) const {
+        const int place = placeOfSelector(selector);
+        if (place < 0 || !isIn(place, record)) return Assigned::Unknown;
+        return fields[place].assign(record, value) ? Assigned::Changed : Assigned::Same;
     }
 
 private:

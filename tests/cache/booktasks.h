@@ -2,16 +2,14 @@
 // Tasks for tests that play with the task book by chance.
 #include "cache/clouddiskcache.h"
 
-inline TaskBook::Keys allRoots() {
+inline TaskBook::Keys allRoots(const TaskBook& book = CloudDiskCache::instance()->book()) {
     TaskBook::Keys keys;
     for (const Direction direction : {Direction::Up, Direction::Down})
-        for (const auto& task : CloudDiskCache::instance()->book().roots(direction)) keys.append(task->getlsid());
+        for (const auto& task : book.roots(direction)) keys.append(task->getlsid());
     return keys;
 }
 
-// Its key; empty when the book refused it.
-inline QString addTask(const QString& lsid, bool isFolder, int operType, const QString& parent, const QString& root,
-                       Era era) {
+inline CloudFileBasePtr newTask(const QString& lsid, bool isFolder, int operType, const QString& parent, const QString& root) {
     CloudFileBasePtr task;
     if (isFolder) task = QSharedPointer<CloudFolder>::create();
     else task = QSharedPointer<CloudFile>::create();
@@ -22,5 +20,12 @@ inline QString addTask(const QString& lsid, bool isFolder, int operType, const Q
     task->size = 10;
     task->setplsid(parent);
     task->setsourceLsid(root);
+    return task;
+}
+
+// Its key; empty when the book refused it.
+inline QString addTask(const QString& lsid, bool isFolder, int operType, const QString& parent, const QString& root,
+                       Era era) {
+    const CloudFileBasePtr task = newTask(lsid, isFolder, operType, parent, root);
     return CloudDiskCache::instance()->book().add(task, era) == TaskBook::Added::Refused ? QString() : lsid;
 }

@@ -3,17 +3,17 @@
 #include <atomic>
 #include <thread>
 
-#include "tests/db/taskstore.h"
+#include "tests/db/diskdbtest.h"
 
-class CloudDiskCacheTest : public TaskStore {
+class CloudDiskCacheTest : public DiskDbTest {
 protected:
     void SetUp() override {
-        TaskStore::SetUp();
+        DiskDbTest::SetUp();
         cache().refreshAccount(1, "somebody");
     }
     void TearDown() override {
         cache().clearAll();
-        TaskStore::TearDown();
+        DiskDbTest::TearDown();
     }
     static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 

@@ -5,7 +5,7 @@
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "cache/taskqueues.h"
-#include "tests/db/taskstore.h"
+#include "tests/db/diskdbtest.h"
 
 namespace {
 
@@ -22,11 +22,11 @@ struct Queued : TaskQueues {
 
 }  // namespace
 
-class TaskBookTest : public TaskStore {
+class TaskBookTest : public DiskDbTest {
 protected:
     void TearDown() override {
         book().clear();
-        TaskStore::TearDown();
+        DiskDbTest::TearDown();
     }
     static TaskBook& book() { return CloudDiskCache::instance()->book(); }
 

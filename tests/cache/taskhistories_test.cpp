@@ -1,11 +1,11 @@
-// Random histories of clicks, workers, scans, failures, gates and reloads against the task book. When all has come to
-// rest and everything has been started, nothing may be left behind. A failure tells its seed.
+// Random histories of clicks, workers, scans, failures, gates and reloads against the task book, as a tree and as a flat
+// list. When all has come to rest and everything has been started, nothing may be left behind. A failure tells its seed.
 #include <random>
 
 #include "cache/clouddiskcache.h"
 #include "cache/taskqueues.h"
 #include "tests/cache/booktasks.h"
-#include "tests/db/taskstore.h"
+#include "tests/db/diskdbtest.h"
 
 namespace {
 
@@ -19,28 +19,62 @@ struct Queue : TaskQueues {
     QStringList scans, keys;
 };
 
+// Its keys are the numbers of its rows, which say at any time what the records say.
+class FlatStore : public TaskStore {
+public:
+    FlatStore() : TaskStore(TaskBook::Shape::Flat) {}
+    QString add(const CloudFileBasePtr& task, Era era) {
+        return addFlat({task}, era).isEmpty() ? QString() : task->getlsid();
+    }
+    void check() {
+        book().check();
+        EXPECT_EQ(book().all().size(), statuses.size()) << "a task without a row, or a row without a task";
+        for (const auto& task : book().all()) {
+            EXPECT_EQ(statuses.value(task->getlsid()), task->status) << task->getlsid().toStdString() << " has an old row";
+            EXPECT_NE(task::state(task->status), task::State::Pausing);
+        }
+    }
+
+private:
+    int addRow(const CloudFileBasePtr& task) override {
+        task->setlsid(QString::number(++last));
+        statuses[task->getlsid()] = task->status;
+        return last;
+    }
+    bool storeRow(const CloudFileBase& task, const QVector<int>& fields) override {
+        if (fields.contains(CloudDiskDb::status) && statuses.contains(task.getlsid())) statuses[task.getlsid()] = task.status;
+        return true;
+    }
+    bool removeRow(const QString& key) override { return statuses.remove(key); }
+    bool removeRow(int id) override { return statuses.remove(QString::number(id)); }
+    void queue(const TaskQueues::Ready& ready) override { TaskQueues::current().queue(ready); }
+
+    QHash<QString, int> statuses;
+    int last = 0;
+};
+
 class History {
 public:
-    explicit History(unsigned seed) : chance(seed) {}
+    History(unsigned seed, TaskStore& tasks) : chance(seed), store(tasks), flat(dynamic_cast<FlatStore*>(&tasks)) {}
 
     void play() {
         for (int i = 20 + dice(80); i > 0; i--) {
             if (dice(4)) work();
             else click();
-            book().check();
+            check();
         }
     }
     void openGates() {
         for (const Gate gate : {Gate::ClearUp, Gate::ClearDown, Gate::PauseUploads}) book().open(gate);
     }
     void pauseEverything() {
-        book().pause(allRoots());
+        book().pause(allRoots(book()));
         rest();
     }
     void startEverything() {
         faults = false;
         for (int i = 0; i < 3; i++) {  // what failed in the first round is started again
-            book().start(allRoots());
+            book().start(allRoots(book()));
             rest();
         }
     }
@@ -48,10 +82,10 @@ public:
         for (int i = 0; !queue.keys.isEmpty() || !queue.scans.isEmpty() || !runs.empty() || !scans.empty(); i++) {
             ASSERT_LT(i, 100000) << "never comes to rest";
             work();
-            book().check();
+            check();
         }
     }
-    static TaskBook& book() { return CloudDiskCache::instance()->book(); }
+    TaskBook& book() { return store.book(); }
 
 private:
     struct Scan {
@@ -68,8 +102,11 @@ private:
         return taken;
     }
     QString add(bool isFolder, int operType, const QString& parent, const QString& root, Era era) {
-        return addTask(QString::number(++last), isFolder, operType, parent, root, era);
+        const CloudFileBasePtr task = newTask(QString::number(++last), isFolder, operType, parent, root);
+        if (flat) return flat->add(task, era);
+        return book().add(task, era) == TaskBook::Added::Refused ? QString() : task->getlsid();
     }
+    void check() { flat ? flat->check() : book().check(); }
 
     void work() {
         switch (dice(4)) {
@@ -85,7 +122,7 @@ private:
     }
     void take(const QString& key) {
         if (book().hasRun(key)) return;  // the same thread would get it again
-        if (const TaskRunPtr run = TaskRun::take(key)) runs.push_back(run);
+        if (const TaskRunPtr run = TaskRun::take(store, key)) runs.push_back(run);
     }
     void goOn(const TaskRunPtr& run) {
         const CloudFileBasePtr task = run->task();
@@ -123,20 +160,24 @@ private:
             case 6: return book().open(gate);
             case 7: if (!dice(4)) reload(); return;
             default: {
-                const QString made = add(dice(2), dice(2) ? OperUpload : OperDownload, {}, {}, {});
+                const QString parent = flat && last ? QString::number(1 + dice(last)) : QString();  // it only names it
+                const QString made = add(dice(2), dice(2) ? OperUpload : OperDownload, parent, parent, {});
                 book().call({made});
             }
         }
     }
-    static void stopEverything(Direction direction) {
+    void stopEverything(Direction direction) {
         TaskBook::Keys keys;
         for (const auto& task : book().closeEra(direction)) keys.append(task->getlsid());
         book().stop(keys);
     }
-    static void clear(const QString& lsid) {
+    void clear(const QString& lsid) {
         TaskBook::Keys keys{lsid};
         for (const auto& task : book().below(lsid, true)) keys.append(task->getlsid());
         book().remove(keys);
+        if (!flat) return;
+        EXPECT_EQ(keys.size(), 1) << "something lies below a task of a flat book";
+        store.rows().removeNow({lsid.toInt()});
     }
     // As the next start finds them, which starts what nobody holds.
     void reload() {
@@ -148,7 +189,7 @@ private:
         book().clear();
         book().load(tasks);
         for (const auto& task : tasks)
-            if (task->getplsid().isEmpty() && task::state(task->status) == task::State::Waiting) book().start({task->getlsid()});
+            if ((flat || task->getplsid().isEmpty()) && task::state(task->status) == task::State::Waiting) book().start({task->getlsid()});
         book().open(Gate::Loading);
     }
     void letGo() {
@@ -157,6 +198,8 @@ private:
     }
 
     std::mt19937 chance;
+    TaskStore& store;
+    FlatStore* const flat;  // the same, null for a tree
     bool faults = true;
     int last = 0;
     Queue queue;
@@ -166,31 +209,42 @@ private:
 
 }  // namespace
 
-using TaskHistories = TaskStore;
+static void play(unsigned seed, TaskStore& store) {
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    History history(seed, store);
+    const auto expectRest = [&](const char* when) {
+        for (const auto& task : store.book().all())
+            EXPECT_TRUE(task::isOver(task->status) || task::state(task->status) == task::State::Held)
+                << task->getlsid().toStdString() << " is under way " << when << ": " << task->status;
+    };
+    history.play();
+    history.openGates();
+    if (seed % 2) {  // without a key for any of them, what still waits has been forgotten
+        history.rest();
+        expectRest("for ever");
+    }
+    history.pauseEverything();
+    expectRest("after a pause");
+    history.startEverything();
+    for (const auto& task : store.book().all())
+        EXPECT_TRUE(task::isOver(task->status))
+            << task->getlsid().toStdString() << " is left behind: " << task->status << " " << task->error;
+}
 
-TEST_F(TaskHistories, LeaveNothingBehind) {
+using TaskHistories = DiskDbTest;
+
+TEST_F(TaskHistories, LeaveNothingBehindInATree) {
+    CloudDiskCache& store = *CloudDiskCache::instance();
     for (unsigned seed = 1; seed <= 2000 && !HasFailure(); seed++) {
-        SCOPED_TRACE("seed " + std::to_string(seed));
-        {
-            History history(seed);
-            const auto expectRest = [](const char* when) {
-                for (const auto& task : History::book().all())
-                    EXPECT_TRUE(task::isOver(task->status) || task::state(task->status) == task::State::Held)
-                        << task->getlsid().toStdString() << " is under way " << when << ": " << task->status;
-            };
-            history.play();
-            history.openGates();
-            if (seed % 2) {  // without a key for any of them, what still waits has been forgotten
-                history.rest();
-                expectRest("for ever");
-            }
-            history.pauseEverything();
-            expectRest("after a pause");
-            history.startEverything();
-            for (const auto& task : History::book().all())
-                EXPECT_TRUE(task::isOver(task->status))
-                    << task->getlsid().toStdString() << " is left behind: " << task->status << " " << task->error;
-        }
-        History::book().clear();
+        play(seed, store);
+        store.book().clear();
+    }
+}
+
+TEST_F(TaskHistories, LeaveNothingBehindInAFlatList) {
+    for (unsigned seed = 1; seed <= 2000 && !HasFailure(); seed++) {
+        FlatStore store;
+        play(seed, store);
+        EXPECT_TRUE(store.rows().flush());
     }
 }

@@ -8,7 +8,7 @@
 #include "cache/clouddiskcache.h"
 #include "cache/taskqueues.h"
 #include "tests/cache/booktasks.h"
-#include "tests/db/taskstore.h"
+#include "tests/db/diskdbtest.h"
 
 namespace {
 
@@ -204,7 +204,7 @@ private:
 
 }  // namespace
 
-using TaskThreads = TaskStore;
+using TaskThreads = DiskDbTest;
 
 TEST_F(TaskThreads, LeaveNothingBehind) {
     SpdlogBridge::getInstance().logToConsole(level::off);  // folders without files ask the table, and say so

@@ -231,6 +231,6 @@ TEST_F(ClassicTree, AStoreCanBeMadeWithinTheOthersTransactionWhileAnotherThreadM
         other.join();
     };
     meet(db(), [] { tree(); });
-    TaskStore::close();
+    DiskDbTest::close();
     meet(tree(), [] { db(); });
 }

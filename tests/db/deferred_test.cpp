@@ -1,9 +1,9 @@
 #include <future>
 #include <thread>
 
-#include "taskstore.h"
+#include "diskdbtest.h"
 
-using Deferred = TaskStore;
+using Deferred = DiskDbTest;
 
 namespace {
 int countTasks(CloudDiskDb& db) {

@@ -1,6 +1,6 @@
-#include "taskstore.h"
+#include "diskdbtest.h"
 
-using SideTables = TaskStore;
+using SideTables = DiskDbTest;
 
 TEST_F(SideTables, TheMountedDrivesTasksLiveApart) {
     auto folder = task<CloudFolder>("same");

@@ -1,6 +1,6 @@
-#include "taskstore.h"
+#include "diskdbtest.h"
 
-using Slices = TaskStore;
+using Slices = DiskDbTest;
 
 namespace {
 template <class Slice>

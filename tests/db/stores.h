@@ -3,13 +3,13 @@
 #include "db/classifiedquerydb.h"
 #include "db/clouddb.h"
 #include "db/clouddiskpdsdb.h"
-#include "taskstore.h"
+#include "diskdbtest.h"
 
-class Stores : public TaskStore {
+class Stores : public DiskDbTest {
 protected:
     void TearDown() override {
         close();
-        TaskStore::TearDown();
+        DiskDbTest::TearDown();
     }
     static CloudDb& tree() { return *Singleton<CloudDb>::instance(); }
     static CloudDiskPDSDb& pds() { return *Singleton<CloudDiskPDSDb>::instance(); }
@@ -18,7 +18,7 @@ protected:
         Singleton<CloudDb>::destroy();
         Singleton<CloudDiskPDSDb>::destroy();
         Singleton<ClassifiedQueryDb>::destroy();
-        TaskStore::close();
+        DiskDbTest::close();
     }
 
     static QDateTime at(qint64 seconds) { return QDateTime::fromSecsSinceEpoch(seconds); }

@@ -1,8 +1,8 @@
 #include "account/accountmanager.h"
-#include "taskstore.h"
+#include "diskdbtest.h"
 #include "tests/base/testkit.h"
 
-using Tasks = TaskStore;
+using Tasks = DiskDbTest;
 
 TEST_F(Tasks, AFileComesBackAsItWasStored) {
     auto file = task("f1");

@@ -123,7 +123,7 @@ TEST_F(TransferLoopsTest, TheHostHearsOfNoSuccessOfADeletedUpload) {
     EXPECT_TRUE(eventually([] { return !book().at("a") && queues().totalActiveUploads() == 0; }));
     EXPECT_EQ(told, 0);
     installHostHooks({});
-    CloudDiskCache::instance()->forgetDelRecord(7);
+    CloudDiskCache::instance()->forgetDeleted(7);
 }
 
 TEST_F(TransferLoopsTest, ARepeatedScanAddsWhatThePausedOneHadntFound) {

@@ -15,7 +15,7 @@
 #include "fakedisk.h"
 #include "schedule/taskprocessthread.h"
 #include "schedule/transferfacade.h"
-#include "tests/db/taskstore.h"
+#include "tests/db/diskdbtest.h"
 
 inline TaskBook& book() {
     return CloudDiskCache::instance()->book();
@@ -32,7 +32,7 @@ bool eventually(Test test) {
     return false;
 }
 
-class TransferLoopsTest : public TaskStore {
+class TransferLoopsTest : public DiskDbTest {
 protected:
     struct Scanner : TransferFacade {
         explicit Scanner(TransferLoopsTest& test) : m_test(test) { TransferFacade::setCurrent(this); }
@@ -61,7 +61,7 @@ protected:
     };
 
     void SetUp() override {
-        TaskStore::SetUp();
+        DiskDbTest::SetUp();
         TaskQueueManager::installPorts();
         QFile local(dir.filePath("local"));
         ASSERT_TRUE(local.open(QIODevice::WriteOnly));
@@ -74,7 +74,7 @@ protected:
         queues().clearUploadPools();
         book().clear();
         TransferFacade::setCurrent(nullptr);
-        TaskStore::TearDown();
+        DiskDbTest::TearDown();
     }
     void startLoops() {
         for (int type :

@@ -17,23 +17,19 @@
 #include "base/api.h"
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
-#include "cache/taskbook.h"
-#include "cache/taskrows.h"
+#include "cache/taskstore.h"
 #include "core/singleton.h"
 #include "db/clouddiskdb.h"
 
-class CLOUD_API CloudDiskCache : public Singleton<CloudDiskCache> {
+class CLOUD_API CloudDiskCache : public TaskStore, public Singleton<CloudDiskCache> {
     friend class Singleton<CloudDiskCache>;
 
 public:
     using FilePtr = QSharedPointer<CloudFileBase>;
     using Filter = std::function<bool(QSharedPointer<CloudFileBase>)>;
 
-    TaskBook& book() { return m_book; }
-    TaskRows& rows() { return m_rows; }
-
     // ---- lookups ----
-    QSharedPointer<CloudFileBase> at(const QString& lsid) const;  // null when unknown, as everywhere here
+    using TaskStore::at;  // null when unknown, as everywhere here
     QSharedPointer<CloudFileBase> at(int id) const;
     QString lsidById(int id) const;
     QSharedPointer<CloudFile> getCloudFileById(int id) const;
@@ -51,8 +47,8 @@ public:
     // ---- deleted tasks, batches under way ----
     void addDelRecord(const QVector<int>& ids);
     QSet<int> getDelRecord() const;
-    bool isDeleted(int id) const;  // without a copy of the set
-    void forgetDelRecord(int id);  // a new task has got the number
+    bool isDeleted(int id) const override;  // without a copy of the set
+    void forgetDeleted(int id) override;
     void addUploadTaskSeqNo(const QString& seqNo);
     void removeUploadTaskSeqNo(const QString& seqNo);
     bool hasUploadTaskSeqNo() const;
@@ -79,10 +75,8 @@ public:
     void addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& nodes);
 
     // ---- changing and removing ----
-    // write: the table follows, now (immediate) or with the deferred writes. 1: no such task or column.
+    using TaskStore::modify;
     int modify(int id, CloudDiskDb::Field field, const QVariant& value, bool write, bool immediate);
-    int modify(const QString& lsid, CloudDiskDb::Field field, const QVariant& value, bool write,
-               bool immediate);
     int modifyAll(const QVector<int>& ids, CloudDiskDb::Field field, const QVariant& value);
     int modifyAll(const QList<QString>& lsids, CloudDiskDb::Field field, const QVariant& value);
     bool deleteCache(int id);
@@ -157,13 +151,17 @@ protected:
     virtual ~CloudDiskCache();
 
 private:
+    int addRow(const CloudFileBasePtr& task) override;
+    bool storeRow(const CloudFileBase& task, const QVector<int>& fields) override;
+    bool removeRow(const QString& lsid) override;
+    bool removeRow(int id) override;
+    void queue(const TaskQueues::Ready& ready) override;
+
     QVector<FilePtr> tasksOf(int accountId, const Filter& note);
     QVector<QString> transferListPage(int accountId, const QString& rootLsid, int startIndex, int count, bool isUpload,
                                       int& total);
     QVector<QString> firstPageFromRows(const CloudFolder& root, int count, bool isUpload, int& total);
 
-    TaskRows m_rows;
-    TaskBook m_book;
     struct State;  // the account, the sets, the timeouts; each with a lock of its own
     const std::unique_ptr<State> m_state;
 };

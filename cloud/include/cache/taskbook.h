@@ -54,14 +54,16 @@ private:
 };
 using TaskScanPtr = std::shared_ptr<TaskScan>;
 
-class TaskRows;
+class TaskStore;
 
 class CLOUD_API TaskBook {
 public:
     using Keys = QVector<QString>;
     using Tasks = QVector<CloudFileBasePtr>;
 
-    explicit TaskBook(TaskRows& rows);
+    enum class Shape { Tree, Flat };  // what that means for tasks: cache/taskstore.h
+
+    TaskBook(TaskStore& store, Shape shape);
     ~TaskBook();
 
     // ---- who is there ----

@@ -1,5 +1,5 @@
 #pragma once
-// The task table's way to follow the records.
+// A task table's way to follow the records.
 //
 // No write carries a value: it reads the record when it runs, under the database's lock. So an old value never
 // lands after a newer one, and a write that runs twice does the same twice. Any thread may call any member.
@@ -14,8 +14,12 @@
 #include "base/records/cloudfilebase.h"
 #include "db/clouddiskdb.h"
 
+class TaskStore;
+
 class CLOUD_API TaskRows {
 public:
+    explicit TaskRows(TaskStore& store) : m_store(store) {}
+
     struct Due {
         CloudFileBasePtr task;
         QVector<int> fields;  // CloudDiskDb::Field
@@ -51,6 +55,10 @@ private:
     QVector<Due> takeNoted(int count);
     QVector<Due> takeNoted(const QVector<CloudFileBasePtr>& tasks);
 
+    bool store(const Due& row);
+    bool hasRow(const CloudFileBasePtr& task, int id);
+
+    TaskStore& m_store;
     QMutex m_mutex;  // a leaf, taken also within the book's steps
     QVector<Due> m_noted;
     QHash<const CloudFileBase*, int> m_places;  // in that list

@@ -16,6 +16,7 @@
 
 class TaskBook;
 class TaskRun;
+class TaskStore;
 using TaskRunPtr = std::shared_ptr<TaskRun>;
 
 // What a run's end has made of its task.
@@ -31,10 +32,12 @@ public:
     static constexpr int StageUnchanged = -1;
 
     // Null: not now. That is the normal end of a key that was queued twice or late, and no failure.
-    static TaskRunPtr take(const QString& lsid);
+    static TaskRunPtr take(TaskStore& store, const QString& key);
+    static TaskRunPtr take(const QString& lsid);  // of the disk's store
     ~TaskRun();
 
     const CloudFileBasePtr& task() const { return m_task; }
+    TaskStore& store() const { return m_store; }  // whose task it is; facts about it go there
     bool isRevoked() const;  // the only stop test there is
     bool isMine() const;     // it hasn't ended and belongs to this thread
 
@@ -51,12 +54,12 @@ public:
     // The task's end. Code 0 finishes it, also when it was paused meanwhile. A stage other than StageUnchanged
     // is stored with a failure.
     Ending end(qint64 code, int stage = StageUnchanged);
-    // The same end of many in one step, with one write for all their rows.
+    // The same end of many of one store in one step, with one write for all their rows.
     static QVector<Ending> endAll(const QVector<TaskRunPtr>& runs, qint64 code, int stage = StageUnchanged);
 
 private:
     friend class TaskBook;
-    explicit TaskRun(const CloudFileBasePtr& task) : m_task(task) {}
+    TaskRun(TaskStore& store, const CloudFileBasePtr& task) : m_store(store), m_task(task) {}
     TaskRun(const TaskRun&) = delete;
     bool move(task::State state);
     template <class Step, class Last>
@@ -64,6 +67,7 @@ private:
     template <class Step>
     Ending end(Step& step, qint64 code, int stage);
 
+    TaskStore& m_store;
     const CloudFileBasePtr m_task;
     // Guarded by the book's mutex, except for the flag, which is read without it.
     QAtomicInt m_revoked{0};

@@ -23,7 +23,7 @@ TaskBook::Entry& TaskBook::Core::insert(const CloudFileBasePtr& task, Show show)
         e.contentKey = keyOf(task->getname(), task->getsid());
         byContent.insert(e.contentKey, &e);
     }
-    if (e.folder) {
+    if (e.folder && !isFlat) {
         e.own = join(e.lsid);
         e.own->folder = &e;
         e.own->isShown = show == Show::Now;
@@ -80,7 +80,7 @@ void TaskBook::Core::indexAgain(Entry& e) {
     };
     move(byPath, e.pathKey, keyOf(e.record->getlocalPath(), e.record->getseqNo()));
     if (e.direction == Direction::Down) move(byContent, e.contentKey, keyOf(e.record->getname(), e.record->getsid()));
-    const QString parent = e.record->getplsid(), root = e.record->getsourceLsid();
+    const QString parent = parentKey(*e.record), root = rootKey(*e.record);
     const bool hasMoved = parent != (e.parent ? e.parent->lsid : QString()) || root != (e.root ? e.root->lsid : QString());
     const uint startTime = startTimeOf(*e.record);
     if (!hasMoved && startTime == e.startTime) return;
@@ -115,7 +115,7 @@ bool TaskBook::Core::isBelowItself(const Entry& folder, const Family& parent) co
 }
 
 void TaskBook::Core::link(Entry& e) {
-    const QString parent = e.record->getplsid(), root = e.record->getsourceLsid();
+    const QString parent = parentKey(*e.record), root = rootKey(*e.record);
     e.isAtTop = parent.isEmpty();
     if (e.isAtTop) tops[int(e.direction)].insert(&e);
     if (e.isRoot()) roots[e.lsid] = &e;
@@ -247,7 +247,7 @@ void TaskBook::Core::sumUpList(Entry& e, int sign) {
 bool TaskBook::Core::list(Entry& e) {
     if (!e.isAtTop) return false;
     pages::Standing now = pages::standingOf(*e.record, e.folder, e.own && e.own->tally.pausing > 0);
-    now.limited = e.own ? e.own->tally.limited : int(pages::countsForUploadLimit(*e.record, false));
+    now.limited = e.own ? e.own->tally.limited : int(pages::countsForUploadLimit(*e.record, e.isFolder()));
     if (now.all() == e.standing.all()) return false;
     sumUpList(e, -1);
     e.standing = now;

@@ -10,7 +10,7 @@
 
 #include "cache/folderstatscounter.h"
 #include "cache/pagerank.h"
-#include "cache/taskbook.h"
+#include "cache/taskstore.h"
 
 // How one task counts in its root, and all of a root's together.
 struct Counted {
@@ -80,7 +80,7 @@ struct TaskBook::Entry {
     Counted counted;
     pages::Standing standing;  // at the top
 
-    Family* own = nullptr;     // of a folder: what lies below it
+    Family* own = nullptr;     // of a folder: what lies below it; not in a flat book
     Family* parent = nullptr;  // null at the top
     Family* root = nullptr;    // of the folder task that it was made for
     Entry *previous = nullptr, *next = nullptr;  // in its parent's list
@@ -88,7 +88,7 @@ struct TaskBook::Entry {
     quint64 calledIn = 0;  // the step that queued it last
 
     bool isFolder() const { return folder; }
-    bool isRoot() const { return folder && isAtTop; }
+    bool isRoot() const { return own && isAtTop; }
     task::State state() const { return task::state(record->status); }
     bool isOver() const { return task::isOver(state()); }
     bool hasFailed() const { return state() == task::State::Held && record->error != 0; }
@@ -130,12 +130,13 @@ struct TaskBook::Core {
     };
     Way& way(Direction direction) { return ways[int(direction)]; }
 
-    explicit Core(TaskRows& taskRows) : rows(taskRows) {}
+    Core(TaskStore& tasks, Shape shape) : store(tasks), isFlat(shape == Shape::Flat) {}
     ~Core() { clear(); }
 
     std::mutex mutex;
     std::condition_variable runEnded;
-    TaskRows& rows;
+    TaskStore& store;
+    const bool isFlat;
     std::map<QString, std::unique_ptr<Entry>> entries;  // in order
     QHash<QString, Entry*> byLsid;                      // the same, found at once
     QHash<int, Entry*> byId;
@@ -174,6 +175,8 @@ struct TaskBook::Core {
     void erase(Entry& e);
     void clear();
     void indexAgain(Entry& e);  // its path, parent or root may have changed
+    QString parentKey(const CloudFileBase& task) const { return isFlat ? QString() : task.getplsid(); }
+    QString rootKey(const CloudFileBase& task) const { return isFlat ? QString() : task.getsourceLsid(); }
     void setId(Entry& e, int id);
 
     // ---- counting ----

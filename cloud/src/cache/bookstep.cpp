@@ -27,11 +27,11 @@ TaskBook::Step::~Step() {
             rollUp(*root);
             s.list(*root);
         }
-    TaskRows& rows = s.rows;
+    TaskStore& store = s.store;
     m_lock.unlock();
-    if (!m_now.isEmpty()) rows.nowNoted(m_now);
-    if (m_hasRowsDue) rows.deliver();
-    if (!m_ready.isEmpty()) TaskQueues::current().queue(m_ready);
+    if (!m_now.isEmpty()) store.rows().nowNoted(m_now);
+    if (m_hasRowsDue) store.rows().deliver();
+    if (!m_ready.isEmpty()) store.queue(m_ready);
     for (const DownloadEnd& end : qAsConst(m_downloadEnds)) end.log();
 }
 
@@ -52,8 +52,8 @@ void TaskBook::Step::DownloadEnd::log() const {
 }
 
 void TaskBook::Step::due(const Entry& e, const QVector<int>& fields, bool atOnce) {
-    s.rows.note(e.record, fields);  // in either case: a flush may come before the step is delivered
-    if (atOnce) m_now.append(e.record);
+    s.store.rows().note(e.record, fields);  // in either case: a flush may come before the step is delivered
+    if (atOnce || s.isFlat) m_now.append(e.record);
     m_hasRowsDue = true;
 }
 
@@ -118,7 +118,7 @@ void TaskBook::Step::queue(const Entry& e) {
 }
 
 void TaskBook::Step::callBelow(const Entry& folder) {
-    for (Entry* e = folder.own->first; e; e = e->next) {
+    for (Entry* e = folder.own ? folder.own->first : nullptr; e; e = e->next) {
         if (s.waits(*e) && !s.runs.contains(e->lsid)) call(*e);
         if (e->folder && e->isMade) callBelow(*e);
     }
@@ -181,7 +181,7 @@ void TaskBook::Step::hold(Entry& named) {
         if (e->state() == State::Sent && e != &named) continue;  // its report goes out
         const bool isBusy = s.isBusy(e->lsid);
         revoke(e->lsid);
-        set(*e, isBusy ? State::Pausing : State::Held, e->record->error);
+        set(*e, isBusy && !s.isFlat ? State::Pausing : State::Held, e->record->error);
     }
     revoke(named.lsid);
     changed(named);

@@ -3,8 +3,6 @@
 // the mutex is free again. Included by the sources of the book and of the runs only.
 #include "bookcore.h"
 #include "cache/taskcodes.h"
-#include "cache/taskqueues.h"
-#include "cache/taskrows.h"
 #include "rootstate.h"
 
 class TaskBook::Step {

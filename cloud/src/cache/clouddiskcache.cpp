@@ -11,10 +11,9 @@ QString newTaskLsid() {
     return QString::fromLatin1(QCryptographicHash::hash(uuid, QCryptographicHash::Md5).toHex());
 }
 
-CloudDiskCache::CloudDiskCache() : m_book(m_rows), m_state(std::make_unique<State>()) {}
+CloudDiskCache::CloudDiskCache() : TaskStore(TaskBook::Shape::Tree), m_state(std::make_unique<State>()) {}
 CloudDiskCache::~CloudDiskCache() = default;
 
-QSharedPointer<CloudFileBase> CloudDiskCache::at(const QString& lsid) const { return m_book.at(lsid); }
 QSharedPointer<CloudFileBase> CloudDiskCache::at(int id) const { return m_book.at(id); }
 QString CloudDiskCache::lsidById(int id) const { return m_book.lsidById(id); }
 
@@ -56,6 +55,16 @@ bool CloudDiskCache::isRestoring() const { return m_state->restoring; }
 int CloudDiskCache::restoreProgress() const { return m_state->restoreProgress; }
 void CloudDiskCache::setRestoreProgress(int value) { m_state->restoreProgress = std::clamp(value, 0, 100); }
 
+// ---- the task table, and the queues ----
+
+int CloudDiskCache::addRow(const CloudFileBasePtr& task) { return CloudDiskDb::instance()->add(task); }
+bool CloudDiskCache::storeRow(const CloudFileBase& task, const QVector<int>& fields) {
+    return CloudDiskDb::instance()->store(task, fields);
+}
+bool CloudDiskCache::removeRow(const QString& lsid) { return CloudDiskDb::instance()->del(lsid); }
+bool CloudDiskCache::removeRow(int id) { return CloudDiskDb::instance()->del(id); }
+void CloudDiskCache::queue(const TaskQueues::Ready& ready) { TaskQueues::current().queue(ready); }
+
 // ---- deleted tasks, batches under way ----
 
 void CloudDiskCache::addDelRecord(const QVector<int>& ids) {
@@ -65,7 +74,7 @@ void CloudDiskCache::addDelRecord(const QVector<int>& ids) {
 QSet<int> CloudDiskCache::getDelRecord() const { return m_state->deleted.all(); }
 bool CloudDiskCache::isDeleted(int id) const { return m_state->deleted.contains(id); }
 
-void CloudDiskCache::forgetDelRecord(int id) { m_state->deleted.remove(id); }
+void CloudDiskCache::forgetDeleted(int id) { m_state->deleted.remove(id); }
 
 void CloudDiskCache::addUploadTaskSeqNo(const QString& seqNo) { m_state->uploadBatches.insert(seqNo); }
 void CloudDiskCache::removeUploadTaskSeqNo(const QString& seqNo) { m_state->uploadBatches.remove(seqNo); }

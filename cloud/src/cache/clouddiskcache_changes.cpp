@@ -1,37 +1,7 @@
 #include "cache/clouddiskcache.h"
-#include "cache/columnvalues.h"
-
-static bool isCopiedByBook(CloudDiskDb::Field field) {
-    return field == CloudDiskDb::localPath || field == CloudDiskDb::plsid || field == CloudDiskDb::sourceLsid ||
-           field == CloudDiskDb::name || field == CloudDiskDb::sid || field == CloudDiskDb::taskStartTime;
-}
 
 int CloudDiskCache::modify(int id, CloudDiskDb::Field field, const QVariant& value, bool write, bool immediate) {
     return id == -1 ? 1 : modify(lsidById(id), field, value, write, immediate);
-}
-
-int CloudDiskCache::modify(const QString& lsid, CloudDiskDb::Field field, const QVariant& value, bool write,
-                           bool immediate) {
-    const FilePtr task = at(lsid);
-    if (!task) return 1;
-    QVariant old;
-    const bool isReadable = taskFieldValue(task, task.dynamicCast<CloudFile>(), field, old);
-    if (!isReadable) return 1;
-    if (sameFieldValue(field, old, value)) return 0;
-    switch (field) {
-        case CloudDiskDb::status: m_book.setStatus({lsid}, value.toInt()); break;
-        case CloudDiskDb::error: m_book.setError({lsid}, value.toLongLong()); break;
-        case CloudDiskDb::size: m_book.setSize(lsid, value.toLongLong()); break;
-        case CloudDiskDb::currentSize: m_book.setCurrentSize(lsid, clampToLimit(value.toLongLong(), task->size)); break;
-        default: setTaskField(*task, field, value);
-    }
-    if (field == CloudDiskDb::status2 || field == CloudDiskDb::scanFinished || field == CloudDiskDb::showInFinishList)
-        m_book.recount(lsid);
-    if (isCopiedByBook(field)) m_book.touched(lsid);
-    if (!write) return 0;
-    if (immediate) m_rows.now({{task, {field}}});
-    else m_rows.later({{task, {field}}});
-    return 0;
 }
 
 int CloudDiskCache::modifyAll(const QVector<int>& ids, CloudDiskDb::Field field, const QVariant& value) {

@@ -26,7 +26,7 @@ void importOldTasks(int accountId, const QString& accountName) {
         DbTransaction transaction(db);
         if (!transaction.hasBegun()) return;
         const int row = db.add(task);
-        cache().forgetDelRecord(row);  // the number may have belonged to a deleted task
+        cache().forgetDeleted(row);  // the number may have belonged to a deleted task
         if (row != -1 && db.delOldCloudFileList(oldRow)) transaction.commit();
     }
 }

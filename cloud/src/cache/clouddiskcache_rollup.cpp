@@ -2,7 +2,6 @@
 
 #include "base/log.h"
 #include "cache/cache.h"
-#include "cache/columnvalues.h"
 #include "cache/folderstatscounter.h"
 #include "cache/taskqueues.h"
 #include "clouddiskcache_state.h"

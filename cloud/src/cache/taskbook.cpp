@@ -5,7 +5,7 @@
 
 #include "bookstep.h"
 
-TaskBook::TaskBook(TaskRows& rows) : m_core(std::make_unique<Core>(rows)) {}
+TaskBook::TaskBook(TaskStore& store, Shape shape) : m_core(std::make_unique<Core>(store, shape)) {}
 TaskBook::~TaskBook() = default;
 
 // ---- who is there ----
@@ -106,8 +106,8 @@ TaskBook::Added TaskBook::add(const CloudFileBasePtr& task, Era era) {
     const Direction direction = task->operType == OperDownload ? Direction::Down : Direction::Up;
     if (era.number && era.number != step.s.way(direction).era) return Added::Refused;
     const Entry* parent = nullptr;
-    if (!task->getplsid().isEmpty()) {
-        parent = step.s.find(task->getplsid());
+    if (const QString folder = step.s.parentKey(*task); !folder.isEmpty()) {
+        parent = step.s.find(folder);
         if (!parent && era.number) return Added::Refused;
         for (const Entry* above = parent; above; above = step.s.parentOf(*above))
             if (above->state() == task::State::Stopped) return Added::Refused;

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
+#include "cache/taskstore.h"
 
 namespace {
 
@@ -21,17 +21,6 @@ QVector<int> inReadingOrder(QVector<int> fields) {
     return fields;
 }
 
-bool store(const TaskRows::Due& row) {
-    CloudDiskDb& db = *CloudDiskDb::instance();
-    const QVector<int> fields = inReadingOrder(row.fields);
-    const auto folder = row.fields.contains(CloudDiskDb::status) ? row.task.dynamicCast<CloudFolder>() : nullptr;
-    const int status = folder ? CloudDiskCache::instance()->book().rowStatus(*folder) : row.task->status.loadAcquire();
-    if (!folder || status == folder->status) return db.store(*row.task, fields);
-    CloudFolder shown(*folder);
-    shown.status = status;
-    return db.store(shown, fields);
-}
-
 // Whatever finds no room is left for later.
 template <class Row, class Write, class Later>
 void writeNow(const QVector<Row>& all, Write write, Later later) {
@@ -42,7 +31,19 @@ void writeNow(const QVector<Row>& all, Write write, Later later) {
     }
 }
 
-bool hasRow(const CloudFileBasePtr& task, int id) {
+}  // namespace
+
+bool TaskRows::store(const Due& row) {
+    const QVector<int> fields = inReadingOrder(row.fields);
+    const auto folder = row.fields.contains(CloudDiskDb::status) ? row.task.dynamicCast<CloudFolder>() : nullptr;
+    const int status = folder ? m_store.book().rowStatus(*folder) : row.task->status.loadAcquire();
+    if (!folder || status == folder->status) return m_store.storeRow(*row.task, fields);
+    CloudFolder shown(*folder);
+    shown.status = status;
+    return m_store.storeRow(shown, fields);
+}
+
+bool TaskRows::hasRow(const CloudFileBasePtr& task, int id) {
     if (id == -1) {
         CLOUD_LOG(level::critical) << "add db failed, lsid = " << task->getlsid() << ", sid = " << task->getsid()
                                    << ", name = " << task->getname() << ", status = " << task->status
@@ -50,12 +51,10 @@ bool hasRow(const CloudFileBasePtr& task, int id) {
         return false;
     }
     task->id = id;
-    CloudDiskCache::instance()->forgetDelRecord(id);  // the number may have belonged to a deleted task
-    CloudDiskCache::instance()->book().hasRow(task->getlsid(), id);
+    m_store.forgetDeleted(id);
+    m_store.book().hasRow(task->getlsid(), id);
     return true;
 }
-
-}  // namespace
 
 void TaskRows::note(const CloudFileBasePtr& task, const QVector<int>& fields) {
     QMutexLocker lock(&m_mutex);
@@ -81,7 +80,7 @@ public:
     void run() {
         if (!m_due) m_due = m_rows.takeNoted(TasksInAWrite);
         for (const Due& row : qAsConst(*m_due))
-            if (!row.fields.isEmpty()) store(row);  // else it was written at once
+            if (!row.fields.isEmpty()) m_rows.store(row);  // else it was written at once
     }
 
 private:
@@ -127,7 +126,7 @@ void TaskRows::later(const QVector<Due>& due) {
 }
 
 void TaskRows::now(const QVector<Due>& due) {
-    writeNow(due, store, [this](const QVector<Due>& rows) { later(rows); });
+    writeNow(due, [this](const Due& row) { return store(row); }, [this](const QVector<Due>& rows) { later(rows); });
 }
 
 void TaskRows::nowNoted(const QVector<CloudFileBasePtr>& tasks) {
@@ -164,15 +163,15 @@ void TaskRows::addLater(const QVector<CloudFileBasePtr>& tasks) {
 }
 
 bool TaskRows::addNow(const CloudFileBasePtr& task) {
-    return hasRow(task, CloudDiskDb::instance()->add(task));
+    return hasRow(task, m_store.addRow(task));
 }
 
 // An id that a lost transaction gave belongs to nobody: the tasks get theirs after the commit.
 QVector<CloudFileBasePtr> TaskRows::addNow(const QVector<CloudFileBasePtr>& tasks) {
     if (tasks.isEmpty()) return {};
     QVector<int> ids;
-    const bool areWritten = writeEach(*CloudDiskDb::instance(), tasks, [&ids](const CloudFileBasePtr& task) {
-        ids.append(CloudDiskDb::instance()->add(task));
+    const bool areWritten = writeEach(*CloudDiskDb::instance(), tasks, [&](const CloudFileBasePtr& task) {
+        ids.append(m_store.addRow(task));
         return true;
     });
     QVector<CloudFileBasePtr> added;
@@ -193,15 +192,15 @@ void TaskRows::removeLater(const QVector<QString>& lsids) {
         // A worker that hasn't heard of a stop yet may just be making a partial file: only the row tells whose it is.
         QVector<QString> busy;
         for (const QString& lsid : lsids) {
-            if (CloudDiskCache::instance()->book().hasRun(lsid)) busy.append(lsid);
-            else CloudDiskDb::instance()->del(lsid);
+            if (m_store.book().hasRun(lsid)) busy.append(lsid);
+            else m_store.removeRow(lsid);
         }
         removeLater(busy);
     });
 }
 
 void TaskRows::removeNow(const QVector<int>& ids) {
-    const auto remove = [](int id) { return CloudDiskDb::instance()->del(id); };
+    const auto remove = [this](int id) { return m_store.removeRow(id); };
     writeNow(ids, remove, [remove](const QVector<int>& rows) {
         CloudDiskDb::instance()->addTask([rows, remove] { std::for_each(rows.begin(), rows.end(), remove); });
     });

@@ -5,20 +5,20 @@
 #include "bookstep.h"
 #include "cache/clouddiskcache.h"
 
-static TaskBook& book() { return CloudDiskCache::instance()->book(); }
+TaskRunPtr TaskRun::take(const QString& lsid) { return take(*CloudDiskCache::instance(), lsid); }
 
-TaskRunPtr TaskRun::take(const QString& lsid) {
-    TaskBook::Step step(book());
+TaskRunPtr TaskRun::take(TaskStore& store, const QString& key) {
+    TaskBook::Step step(store.book());
     TaskBook::Core& s = step.s;
-    if (TaskRun* run = s.runs.value(lsid))
+    if (TaskRun* run = s.runs.value(key))
         return run->m_thread == QThread::currentThreadId() ? run->weak_from_this().lock() : nullptr;
-    TaskBook::Entry* e = s.find(lsid);
+    TaskBook::Entry* e = s.find(key);
     if (!e || !s.isOpen(*e) || (e->direction == Direction::Up && s.uploadsArePaused)) return nullptr;
     // A host that uploads by itself may have written "running" first.
     if (!s.waits(*e) && (e->folder || e->record->status != STATUS_UP_RUN)) return nullptr;
-    TaskRunPtr run(new TaskRun(e->record));
+    TaskRunPtr run(new TaskRun(store, e->record));
     run->m_thread = QThread::currentThreadId();
-    s.runs[lsid] = run.get();
+    s.runs[key] = run.get();
     return run;
 }
 
@@ -27,15 +27,16 @@ TaskRun::~TaskRun() { giveBack(); }
 bool TaskRun::isRevoked() const { return m_revoked.loadAcquire() != 0; }
 
 bool TaskRun::isMine() const {
-    TaskBook::Step step(book());
+    TaskBook::Step step(m_store.book());
     return !m_over && m_thread == QThread::currentThreadId();
 }
 
 bool TaskRun::move(task::State state) {
-    TaskBook::Step step(book());
+    TaskBook::Step step(m_store.book());
     if (m_revoked || m_over) return false;
     TaskBook::Entry* e = step.s.find(m_task->getlsid());
-    if (e && !e->isRoot()) step.set(*e, state);
+    const bool isShown = state != task::State::Sent || !step.s.isFlat;
+    if (e && !e->isRoot() && isShown) step.set(*e, state);
     return true;
 }
 
@@ -43,12 +44,12 @@ bool TaskRun::begin() { return move(task::State::Running); }
 bool TaskRun::sent() { return move(task::State::Sent); }
 
 void TaskRun::handOver() {
-    TaskBook::Step step(book());
+    TaskBook::Step step(m_store.book());
     m_thread = nullptr;
 }
 
 void TaskRun::adopt() {
-    TaskBook::Step step(book());
+    TaskBook::Step step(m_store.book());
     m_thread = QThread::currentThreadId();
 }
 
@@ -67,7 +68,7 @@ void TaskRun::close(Step& step, Last last) {
 }
 
 void TaskRun::giveBack() {
-    TaskBook::Step step(book());
+    TaskBook::Step step(m_store.book());
     close(step, [&](TaskBook::Entry& e) {
         if (m_revoked) return step.letGo(e);
         const task::State state = e.state();
@@ -76,13 +77,14 @@ void TaskRun::giveBack() {
 }
 
 Ending TaskRun::end(qint64 code, int stage) {
-    TaskBook::Step step(book());
+    TaskBook::Step step(m_store.book());
     return end(step, code, stage);
 }
 
 QVector<Ending> TaskRun::endAll(const QVector<TaskRunPtr>& runs, qint64 code, int stage) {
     QVector<Ending> endings;
-    TaskBook::Step step(book());
+    if (runs.isEmpty()) return endings;
+    TaskBook::Step step(runs.first()->m_store.book());
     for (const TaskRunPtr& run : runs) endings.append(run->end(step, code, stage));
     return endings;
 }

@@ -8,7 +8,7 @@
 #include "base/async/asynctaskqueue.h"
 #include "db/clouddiskdb.h"
 
-class TaskStore : public ::testing::Test {
+class DiskDbTest : public ::testing::Test {
 protected:
     void SetUp() override {
         ASSERT_TRUE(dir.isValid());

@@ -1,0 +1,66 @@
+#pragma once
+// The transfer tasks of one drive: their book, their rows, and what differs between drives.
+//
+// The disk's store is the CloudDiskCache. Its tasks are trees: folders show what lies below them, and most of its rows
+// are written later. A flat store keeps a plain list, such as that of a mounted drive. Runs, gates, eras and ends are
+// the same; whoever works on a task asks its run whose it is (TaskRun::store). In a flat store
+//  - each task stands at the top, also one that names a folder; a folder is a task like others, without a scan;
+//  - a pause holds at once, a file whose bytes have been sent is still running: there is no 15, 16 and 17;
+//  - rows are written within the call that changes the task.
+//
+// Whoever keeps a flat store
+//  - adds tasks by addFlat(), many in one call: one by one their rows cost twenty times as much;
+//  - removes a task with its slices, whose rows go by its key;
+//  - never uses an id twice: the table needs AUTOINCREMENT;
+//  - loads with Gate::Loading shut, then starts whatever is neither held nor over. That includes what was running when
+//    the process ended, or it "runs" for ever;
+//  - writes what the end of a transfer decides (its time, its new list) after TaskRun::end() has said Finished, all
+//    in one transaction of the CloudDiskDb: begin, end, facts, commit. Written before, a stopped upload would stand
+//    among the finished ones.
+//
+// All tables of tasks lie in the file of the CloudDiskDb and share its lock, transactions and deferred writes. A store
+// outlives its runs and its deferred writes: before it is destroyed, its gates are shut, its runs awaited, its rows
+// flushed.
+#include "base/api.h"
+#include "cache/taskbook.h"
+#include "cache/taskqueues.h"
+#include "cache/taskrows.h"
+
+class CLOUD_API TaskStore {
+public:
+    TaskBook& book() { return m_book; }
+    TaskRows& rows() { return m_rows; }
+
+    CloudFileBasePtr at(const QString& key) const { return m_book.at(key); }  // null when unknown
+    // write: the row follows, now (immediate) or with the deferred writes. 1: no such task or column.
+    // What the record says already isn't written: if somebody has set it without a write, use rows().now().
+    int modify(const QString& key, CloudDiskDb::Field field, const QVariant& value, bool write, bool immediate);
+    virtual bool isDeleted(int) const { return false; }  // although somebody may still hold the record
+
+protected:
+    explicit TaskStore(TaskBook::Shape shape) : m_rows(*this), m_book(*this, shape) {}
+    TaskStore(const TaskStore&) = delete;
+    virtual ~TaskStore() = default;
+
+    // Rows first, in one transaction, then the book; a task that it refuses loses its row. Gives those that came in.
+    // Whoever makes them calls them. addRow() may take the key (the lsid) from the new row's id.
+    QVector<CloudFileBasePtr> addFlat(const QVector<CloudFileBasePtr>& tasks, Era era = {});
+
+    // ---- the table; each is one statement, called with or without a transaction ----
+    virtual int addRow(const CloudFileBasePtr& task) = 0;  // the new row's id, or -1
+    virtual bool storeRow(const CloudFileBase& task, const QVector<int>& fields) = 0;  // CloudDiskDb::Field
+    virtual bool removeRow(const QString& key) = 0;
+    virtual bool removeRow(int id) = 0;
+    virtual void forgetDeleted(int) {}  // a new task has got the number
+
+    virtual void queue(const TaskQueues::Ready& ready) = 0;  // the keys of what is ready; called without a lock
+
+    TaskRows m_rows;
+    TaskBook m_book;
+
+private:
+    friend class TaskBook;
+    friend class TaskRows;
+};
+
+qint64 clampToLimit(qint64 value, qint64 limit);  // 0 to limit; without an upper end when limit is 0

@@ -1,0 +1,83 @@
+#include "cache/taskstore.h"
+
+#include <algorithm>
+
+#include "db/clouddisktables.h"
+
+namespace {
+
+using Db = CloudDiskDb;
+
+bool isFixed(Db::Field field) {  // by the task's maker
+    switch (field) {
+        case Db::seqNo:
+        case Db::nodeType:
+        case Db::operType:
+        case Db::h5CatalogType:
+        case Db::netCatalogType:
+        case Db::notifyFlag:
+        case Db::sessionId:
+        case Db::localStamp: return true;
+        default: return false;
+    }
+}
+
+bool isCopiedByBook(Db::Field field) {
+    return field == Db::localPath || field == Db::plsid || field == Db::sourceLsid || field == Db::name ||
+           field == Db::sid || field == Db::taskStartTime;
+}
+
+bool isCounted(Db::Field field) {
+    return field == Db::status2 || field == Db::scanFinished || field == Db::showInFinishList;
+}
+
+}  // namespace
+
+int TaskStore::modify(const QString& key, CloudDiskDb::Field field, const QVariant& value, bool write, bool immediate) {
+    const CloudFileBasePtr task = at(key);
+    if (!task || isFixed(field)) return 1;
+    const qint64 number = value.toLongLong();
+    switch (field) {
+        case Db::status:
+            if (task->status == int(number)) return 0;
+            m_book.setStatus({key}, int(number));
+            break;
+        case Db::error:
+            if (task->error == number) return 0;
+            m_book.setError({key}, number);
+            break;
+        case Db::size:
+            if (task->size == number) return 0;
+            m_book.setSize(key, number);
+            break;
+        case Db::currentSize:
+            if (clampToLimit(task->currentSize, task->size) == number) return 0;
+            m_book.setCurrentSize(key, clampToLimit(number, task->size));
+            break;
+        default: {
+            const Assigned assigned = downUpTasks().table().assign(*task, field, value);
+            if (assigned != Assigned::Changed) return assigned == Assigned::Same ? 0 : 1;
+            if (isCounted(field)) m_book.recount(key);
+            if (isCopiedByBook(field)) m_book.touched(key);
+        }
+    }
+    if (!write) return 0;
+    if (immediate) m_rows.now({{task, {field}}});
+    else m_rows.later({{task, {field}}});
+    return 0;
+}
+
+QVector<CloudFileBasePtr> TaskStore::addFlat(const QVector<CloudFileBasePtr>& tasks, Era era) {
+    QVector<CloudFileBasePtr> added;
+    QVector<int> refused;
+    for (const CloudFileBasePtr& task : m_rows.addNow(tasks)) {
+        if (m_book.add(task, era) == TaskBook::Added::Refused) refused.append(task->id);
+        else added.append(task);
+    }
+    m_rows.removeNow(refused);
+    return added;
+}
+
+qint64 clampToLimit(qint64 value, qint64 limit) {
+    return limit > 0 ? std::clamp<qint64>(value, 0, limit) : std::max<qint64>(value, 0);
+}

@@ -9,6 +9,7 @@
 #include "service/faults.h"
 #include "service/files/spaces.h"
 #include "service/files/uploads.h"
+#include "service/logs.h"
 #include "service/presence.h"
 #include "service/safeboxkeys.h"
 #include "service/skins.h"
@@ -41,6 +42,7 @@ struct Backend {
                      partnerSecret = secrets.make(64).toLatin1();
     Tickets tickets{secrets};
     Presence presence;
+    Logs logs;
     const SafeBoxKeys safeBoxKeys{secrets};
 
     void requireRoom(const Account& account, const Space& space, qint64 size) const;

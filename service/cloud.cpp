@@ -153,6 +153,7 @@ void Cloud::closeSafeBoxes() {
 bool Cloud::isPresent(const QString& account) const {
     return running->backend.presence.isThere(account);
 }
+QVector<SentLog> Cloud::logsSent() const { return running->backend.logs.all(); }
 void Cloud::keepTasksRunning(int answers) {
     running->backend.tasks.keepRunning(answers);
 }

@@ -17,6 +17,7 @@
 #include "service/accounts.h"
 #include "service/drive.h"
 #include "service/faults.h"
+#include "service/logs.h"
 #include "service/members.h"
 #include "service/skins.h"
 
@@ -93,6 +94,8 @@ public:
     void closeSafeBoxes();                                  // every session is refused from now on
 
     bool isPresent(const QString& account = Account) const;  // as its client has reported last
+
+    QVector<SentLog> logsSent() const;  // by clients, of their own doings
 
     // How many times a batch task is still reported as running when it's asked for; 0 at first.
     void keepTasksRunning(int answers);

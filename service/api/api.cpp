@@ -14,6 +14,7 @@ Api::Api(Backend& backend) : backend(backend) {
     addSignIn(*this, backend);
     addPresence(*this, backend);
     addPartners(*this, backend);
+    addLogs(*this, backend);
     addTransfers(*this, backend);
     addFiles(*this);
     addUploads(*this);

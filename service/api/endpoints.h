@@ -12,6 +12,7 @@ void addConfiguration(Api& api, Backend& backend);
 void addSignIn(Api& api, Backend& backend);
 void addPresence(Api& api, Backend& backend);
 void addPartners(Api& api, Backend& backend);
+void addLogs(Api& api, Backend& backend);
 void addTransfers(Api& api, Backend& backend);
 void addFiles(Api& api);
 void addUploads(Api& api);

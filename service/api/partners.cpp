@@ -9,28 +9,15 @@
 namespace cloudservice {
 namespace {
 
-// ",time,random,MD5"
-void requireLogSignature(const Backend& backend, const Request& request, const QJsonObject& params) {
-    const QList<QByteArray> parts = request.header("quelby-sign").split(',');
-    if (parts.size() != 4 || !parts[0].isEmpty() || parts[2].size() != 16 ||
-        request.header("quelby-client") != "0020105" || !request.header("quelby-device").endsWith("-ENDIN"))
-        throw Refusal{Problem::BadRequest, "the QUELBY headers are malformed"};
-    requireFresh(parts[1]);
-    QStringList pairs;
-    for (auto param = params.begin(); param != params.end(); ++param)
-        if (!param->toString().isEmpty()) pairs += param.key() + '=' + param->toString();
-    const QByteArray text =
-        pairs.join('&').toUtf8() + "&key=" + md5(parts[1] + ':' + parts[2] + ':' + backend.logKey);
-    if (parts[3] != md5(text).toUpper()) throw Refusal{Problem::TokenInvalid, "the signature is wrong"};
-}
-
 Response vipLevel(Backend& backend, const Request& request) {
     try {
         requireContentType(request, "application/json");
         const auto account = backend.accounts.authorised(request.header("authorization"));
         if (!account) throw Refusal{Problem::TokenInvalid, "the login is missing or no longer valid"};
         const QJsonObject body = QJsonDocument::fromJson(request.body).object();
-        requireLogSignature(backend, request, body);
+        if (request.header("quelby-client") != "0020105" || !request.header("quelby-device").endsWith("-ENDIN"))
+            throw Refusal{Problem::BadRequest, "the QUELBY headers are malformed"};
+        requireLogSignature(request, body, backend.logKey);
         if (body["userId"] != account->details.userDomainId)
             throw Refusal{Problem::BadRequest, "the login is another user's"};
         return json({{"code", 200}, {"data", QJsonObject{{"vip", account->details.vipLevel}}}});

@@ -26,6 +26,22 @@ void requireSignature(const Request& request, const QByteArray& clientId, const 
         throw Refusal{Problem::TokenInvalid, "the signature is wrong"};
 }
 
+void requireLogSignature(const Request& request, const QJsonObject& params, const QByteArray& key) {
+    const QList<QByteArray> parts = request.header("quelby-sign").split(',');
+    if (parts.size() != 4 || !parts[0].isEmpty() || parts[2].size() != 16 ||
+        request.header("quelby-client").isEmpty() || request.header("quelby-device").isEmpty())
+        throw Refusal{Problem::BadRequest, "the QUELBY headers are malformed"};
+    requireFresh(parts[1]);
+    QStringList pairs;
+    for (auto param = params.begin(); param != params.end(); ++param) {
+        const QString value = param->toVariant().toString();
+        if (!value.isEmpty()) pairs += param.key() + '=' + value;
+    }
+    const QByteArray text = pairs.join('&').toUtf8() + "&key=" + md5(parts[1] + ':' + parts[2] + ':' + key);
+    if (parts[3] != (params.isEmpty() ? QByteArray() : md5(text).toUpper()))
+        throw Refusal{Problem::TokenInvalid, "the signature is wrong"};
+}
+
 QByteArray md5(const QByteArray& text) {
     return QCryptographicHash::hash(text, QCryptographicHash::Md5).toHex();
 }

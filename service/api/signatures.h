@@ -6,6 +6,8 @@ namespace cloudservice {
 
 // By clientId, msgId, timeStamp and version.
 void requireSignature(const Request& request, const QByteArray& clientId, const QByteArray& key);
+// As the log service signs: ",time,random,MD5" of these parameters; none have no digest.
+void requireLogSignature(const Request& request, const QJsonObject& params, const QByteArray& key);
 // Milliseconds since 1970, close to now.
 void requireFresh(const QByteArray& timeStamp);
 

@@ -1,16 +1,14 @@
 #include <QElapsedTimer>
 
-#include "account/accountmanager.h"
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "net/pds/answers.h"
+#include "sharedlisting.h"
 
 namespace {
 
-constexpr qint64 QueuesCleared = 9152;
 constexpr int MostTries = 3;
-constexpr int SharedPageSize = 100;
 constexpr int OwnBusinessType = 20;  // the folder's
 
 bool isClearDown() { return CloudDiskCache::instance()->book().isShut(Gate::ClearDown); }
@@ -60,7 +58,7 @@ qint64 CloudDiskPDSManager::refreshGeneralDir(QSharedPointer<CloudFolder> folder
     if (!folder) return net::Failed;
     CloudContentReqBase request = requestFor(*folder);
     for (;;) {
-        if (isClearDown()) return QueuesCleared;
+        if (isClearDown()) return ListingStopped;
         Files page;
         const qint64 code = fetchFileList(folder, page, request);
         if (code != net::Success && code != CloudNetPDSBase::MorePages) {
@@ -79,7 +77,7 @@ qint64 CloudDiskPDSManager::refreshGeneralDirPart(QSharedPointer<CloudFolder> fo
     qint64 code = net::Failed;
     for (int tries = 0; tries <= MostTries; ++tries) {
         if (tries > 0) NetClient::pause(1000);
-        if (isClearDown()) return QueuesCleared;
+        if (isClearDown()) return ListingStopped;
         code = fetchFileList(folder, page, request);
         if (!isLostNetwork(code)) break;
     }
@@ -108,38 +106,12 @@ qint64 CloudDiskPDSManager::refreshDirGroupOrFamily(QSharedPointer<CloudFolder> 
         CLOUD_LOG(level::critical) << "folder is null";
         return net::Failed;
     }
-    const int space = folder->businessType;
-    H5fileListParam request;
-    request.toPage = 0;
-    request.pageSize = SharedPageSize;
-    request.account = AccountManager::instance()->getCurrentAccount();
-    request.type = space;
-    request.cloudID = folder->getbusinessRootSid();
-    request.catalogID = folder->getsid();
-    request.directoryName = folder->getname();
-    request.path = folder->getserverFilePath();
-    request.dirType = folder->netCatalogType;
-    request.h5CatalogType = space == GroupSpace ? 7 : space == FamilySpace ? 10 : space == FamilyAlbumSpace ? 11 : 0;
-    request.sortDirection = 1;
-
-    int total = -1;
-    do {
-        request.toPage++;
-        QList<QSharedPointer<CloudFileBase>> page;
-        qint64 code = net::Failed;
-        for (int tries = 1; tries <= MostTries; ++tries) {
-            code = requestList(request, page, total);
-            if (isClearDown()) return QueuesCleared;
-            if (code == net::Success) break;
-            CLOUD_LOG(level::critical) << " requestList return failure, name = " << folder->getname()
-                                       << ", err = " << code << " ,continue times = " << tries;
-            page.clear();
-            if (tries < MostTries) NetClient::pause(1000);
-        }
-        if (code != net::Success) return code;
-        nodes += page.toVector();
-    } while (request.toPage * SharedPageSize < total);
-    return net::Success;
+    return listSharedFolder(
+        *folder,
+        [this](const H5fileListParam& request, QList<QSharedPointer<CloudFileBase>>& page, int& total) {
+            return requestList(request, page, total);
+        },
+        nodes);
 }
 
 // Shared spaces are listed by the classic API.

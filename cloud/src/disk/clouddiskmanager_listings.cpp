@@ -1,0 +1,55 @@
+#include "base/log.h"
+#include "cache/clouddiskcache.h"
+#include "disk/clouddiskmanager.h"
+#include "net/businesstype.h"
+#include "sharedlisting.h"
+
+qint64 CloudDiskManager::refreshDirInfo(int id, Files& nodes) {
+    const QSharedPointer<CloudFolder> folder = CloudDiskCache::instance()->getCloudFolderById(id);
+    if (!folder) {
+        CLOUD_LOG(level::critical) << " cache not found, id = " << id;
+        return net::Failed;
+    }
+    switch (folder->businessType) {
+        case GroupSpace:
+        case FamilySpace:
+            return refreshDirGroupOrFamily(folder, nodes);
+        case PersonalSpace:
+        case SafeBoxSpace:
+            return refreshGeneralDir(folder, nodes);
+        default:
+            return net::Failed;
+    }
+}
+
+qint64 CloudDiskManager::refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nodes) {
+    constexpr int PageSize = 200, MostEmptyPages = 3;
+    if (!folder) return net::Failed;
+    CloudContentReqBase request;
+    request.catalogID = folder->getsid();
+    for (int emptyPages = 0; emptyPages < MostEmptyPages;) {
+        if (CloudDiskCache::instance()->book().isShut(Gate::ClearDown)) return ListingStopped;
+        Files page;
+        const qint64 code = fetchFileList(folder, page, request);
+        if (code != net::Success && code != CloudNetBase::MorePages) return code;
+        nodes += page;
+        if (code == net::Success) return code;
+        // "More follow", and nothing comes: the next request would be the same one.
+        emptyPages = page.isEmpty() ? emptyPages + 1 : 0;
+        request.startNumber += page.size();
+        request.endNumber = request.startNumber + PageSize;
+    }
+    CLOUD_LOG(level::critical) << " name = " << folder->getname() << ", its list doesn't end";
+    return net::Failed;
+}
+
+qint64 CloudDiskManager::refreshDirGroupOrFamily(QSharedPointer<CloudFolder> folder, Files& nodes) {
+    if (!folder) return net::Failed;
+    return listSharedFolder(
+        *folder,
+        [this](const H5fileListParam& request, QList<QSharedPointer<CloudFileBase>>& page, int& total) {
+            QString path;
+            return requestList(request, page, total, path);
+        },
+        nodes);
+}

@@ -1,0 +1,58 @@
+#include "sharedlisting.h"
+
+#include "account/accountmanager.h"
+#include "base/log.h"
+#include "cache/clouddiskcache.h"
+#include "disk/catalogtypes.h"
+#include "net/businesstype.h"
+#include "net/netclient.h"
+
+namespace {
+
+constexpr int PageSize = 100;
+
+H5fileListParam requestFor(const CloudFolder& folder) {
+    const int space = folder.businessType;
+    H5fileListParam request;
+    request.pageSize = PageSize;
+    request.account = AccountManager::instance()->getCurrentAccount();
+    request.type = space;
+    request.cloudID = folder.getbusinessRootSid();
+    request.catalogID = folder.getsid();
+    request.directoryName = folder.getname();
+    request.path = folder.getserverFilePath();
+    request.dirType = space == GroupSpace         ? 7
+                      : space == FamilySpace      ? 10
+                      : space == FamilyAlbumSpace ? 11
+                                                  : 0;
+    // A family's music is a folder that only its kind tells apart from the top.
+    request.h5CatalogType =
+        getH5CatalogType(folder.netCatalogType != 0 ? folder.netCatalogType : folder.type);
+    request.sortDirection = 1;
+    return request;
+}
+
+}  // namespace
+
+qint64 listSharedFolder(const CloudFolder& folder, const SharedPage& listPage,
+                        QVector<QSharedPointer<CloudFileBase>>& nodes) {
+    constexpr int Tries = 3, PauseMs = 1000;
+    H5fileListParam request = requestFor(folder);
+    int total = -1;
+    for (request.toPage = 1;; ++request.toPage) {
+        QList<QSharedPointer<CloudFileBase>> page;
+        qint64 code = net::Failed;
+        for (int number = 1; number <= Tries; ++number) {
+            code = listPage(request, page, total);
+            if (CloudDiskCache::instance()->book().isShut(Gate::ClearDown)) return ListingStopped;
+            if (code == net::Success) break;
+            CLOUD_LOG(level::critical) << " requestList return failure, name = " << folder.getname()
+                                       << ", err = " << code << " ,continue times = " << number;
+            page.clear();
+            if (number < Tries) NetClient::pause(PauseMs);
+        }
+        if (code != net::Success) return code;
+        nodes += page.toVector();
+        if (page.isEmpty() || request.toPage * PageSize >= total) return net::Success;
+    }
+}

@@ -1,0 +1,17 @@
+#pragma once
+// The whole content of a family's or a group's folder, whose service lists it in numbered pages.
+#include <QList>
+#include <QVector>
+#include <functional>
+
+#include "base/records/cloudfolder.h"
+#include "base/records/requests.h"
+
+constexpr qint64 ListingStopped = 9152;  // because all downloads are to end
+
+using SharedPage =
+    std::function<qint64(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>&, int& total)>;
+
+// Each page in up to three tries, a second apart. What had come before a failure stays in nodes.
+qint64 listSharedFolder(const CloudFolder& folder, const SharedPage& listPage,
+                        QVector<QSharedPointer<CloudFileBase>>& nodes);

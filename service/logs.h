@@ -1,0 +1,54 @@
+#pragma once
+// Clients' own logs, as they send them. Thread-safe.
+#include <QMap>
+#include <QString>
+#include <QVector>
+#include <mutex>
+
+struct SentLog {
+    QString account;
+    QByteArray bytes;
+};
+
+namespace cloudservice {
+
+class Logs {
+public:
+    void announce(const QString& id, const QString& account, qint64 size) {
+        std::lock_guard lock(mutex);
+        begun[id] = {account, {}, size};
+    }
+    bool receive(const QString& id, const QByteArray& bytes) {
+        std::lock_guard lock(mutex);
+        const auto log = begun.find(id);
+        if (log == begun.end() || log->size != bytes.size()) return false;
+        log->bytes = bytes;
+        return true;
+    }
+    // False for one whose bytes haven't come.
+    bool commit(const QString& id) {
+        std::lock_guard lock(mutex);
+        const auto log = begun.find(id);
+        if (log == begun.end() || log->bytes.size() != log->size) return false;
+        sent.append({log->account, log->bytes});
+        begun.erase(log);
+        return true;
+    }
+    QVector<SentLog> all() const {
+        std::lock_guard lock(mutex);
+        return sent;
+    }
+
+private:
+    struct Begun : SentLog {
+        Begun() = default;
+        Begun(const QString& account, const QByteArray& bytes, qint64 size)
+            : SentLog{account, bytes}, size(size) {}
+        qint64 size = 0;
+    };
+    mutable std::mutex mutex;  // guards both
+    QMap<QString, Begun> begun;
+    QVector<SentLog> sent;
+};
+
+}  // namespace cloudservice

@@ -1,0 +1,168 @@
+// What the host's pages ask of the classic manager, against the service.
+#include <QMutex>
+
+#include "base/host/hooks.h"
+#include "base/records/notify.h"
+#include "disk/clouddiskmanager.h"
+#include "disktest.h"
+
+namespace {
+
+using Nodes = QList<QSharedPointer<CloudFileBase>>;
+
+class ClassicPagesTest : public DiskTest {
+protected:
+    static CloudDiskManager& classic() { return *CloudDiskManager::instance(); }
+
+    H5fileListParam folder(int type, const QString& spaceId, const QString& catalogId = {},
+                           const QString& path = {}) {
+        H5fileListParam request;
+        request.account = Cloud::Account;
+        request.type = type;
+        request.cloudID = spaceId;
+        request.catalogID = catalogId;
+        request.path = path;
+        return request;
+    }
+    QStringList names(const H5fileListParam& request) {
+        Nodes nodes;
+        int total = 0;
+        QString path;
+        EXPECT_EQ(classic().requestList(request, nodes, total, path), 0);
+        QStringList names;
+        for (const auto& node : nodes) names += node->getname();
+        names.sort();
+        return names;
+    }
+};
+
+TEST_F(ClassicPagesTest, EverySpaceIsListedByItsOwnRequest) {
+    service.put("own/a.txt", "a");
+    service.family("Home").put("b.txt", "b");
+    service.group("Friends").put("c.txt", "c");
+    H5fileListParam families = folder(FamilySpace, {}), groups = folder(GroupSpace, {});
+    families.dirType = H5fileListParam::FamilyList;
+    groups.dirType = H5fileListParam::GroupList;
+
+    EXPECT_EQ(names(folder(PersonalSpace, {}, Root)), QStringList{"own"});
+    EXPECT_EQ(names(families), QStringList{"Home"});
+    EXPECT_EQ(names(groups), QStringList{"Friends"});
+    EXPECT_TRUE(names(folder(FamilySpace, service.familyId("Home"))).contains("b.txt"));
+    EXPECT_EQ(names(folder(GroupSpace, service.groupId("Friends"), service.groupId("Friends"))),
+              QStringList{"c.txt"});
+
+    Nodes nodes{{}};
+    int total = 5;
+    QString path = "as before";
+    EXPECT_EQ(classic().requestList(folder(SafeBoxSpace, {}), nodes, total, path), 1);
+    EXPECT_TRUE(nodes.size() == 1 && total == 5 && path == "as before");
+}
+
+TEST_F(ClassicPagesTest, AFolderComesWholeHoweverManyPagesItHas) {
+    for (int i = 0; i < 250; ++i) {
+        service.put(QString("many/%1").arg(i), "x");
+        service.family("Home").put(QString("many/%1").arg(i), "x");
+    }
+    const auto listed = [&](int type, const QString& spaceId, const QString& id, const QString& path) {
+        auto folder = QSharedPointer<CloudFolder>::create();
+        folder->businessType = type;
+        folder->setbusinessRootSid(spaceId);
+        folder->setsid(id);
+        folder->setserverFilePath(path);
+        CloudDiskManager::Files nodes;
+        const qint64 code = type == PersonalSpace ? classic().refreshGeneralDir(folder, nodes)
+                                                  : classic().refreshDirGroupOrFamily(folder, nodes);
+        EXPECT_EQ(code, 0);
+        QSet<QString> names;
+        for (const auto& node : nodes) names += node->getname();
+        return qMakePair(nodes.size(), names.size());
+    };
+    const QString home = service.familyId("Home");
+    EXPECT_EQ(listed(PersonalSpace, {}, service.drive().id("many"), {}), qMakePair(250, 250));
+    Nodes top;
+    int total = 0;
+    QString path;
+    ASSERT_EQ(classic().requestList(folder(FamilySpace, home), top, total, path), 0);
+    const auto many =
+        std::find_if(top.begin(), top.end(), [](const auto& node) { return node->getname() == "many"; });
+    ASSERT_NE(many, top.end());
+    EXPECT_EQ(listed(FamilySpace, home, (*many)->getsid(), (*many)->getserverFilePath()),
+              qMakePair(250, 250));
+}
+
+// Pages hear of the end by an event, whatever it was.
+TEST_F(ClassicPagesTest, PagesHearWhatBecameOfTheirRequests) {
+    static QVector<H5ResponseCommon> told;
+    told.clear();
+    HostHooks hooks;
+    hooks.execNotify = [](NotifyType, int event, void* payload) {
+        if (event == EventOperationDone) told.append(*static_cast<H5ResponseCommon*>(payload));
+    };
+    installHostHooks(hooks);
+    service.family("Home").put("old/a.txt", "a");
+    H5CreateDirParam create;
+    create.account = Cloud::Account;
+    create.type = FamilySpace;
+    create.groupId = service.familyId("Home");
+    create.name = "New";
+    create.requestTag = "tag";
+    create.requestSeq = 9;
+    EXPECT_EQ(classic().h5CreateDir(create), 0);
+    H5MoveContentsParam move;  // which families don't offer
+    move.account = Cloud::Account;
+    move.businessType = FamilySpace;
+    EXPECT_EQ(classic().h5MoveContent(move), 1);
+    installHostHooks({});
+
+    ASSERT_EQ(told.size(), 2);
+    EXPECT_EQ(told[0].operateType, H5ResponseCommon::CreateFolder);
+    EXPECT_EQ(told[0].result, 0);
+    EXPECT_EQ(told[0].name, "New");
+    EXPECT_FALSE(told[0].sid.isEmpty());
+    EXPECT_EQ(told[0].requestTag, "tag");
+    EXPECT_EQ(told[0].requestSeq, 9);
+    EXPECT_EQ(told[1].operateType, H5ResponseCommon::Move);
+    EXPECT_EQ(told[1].result, 1);
+    EXPECT_TRUE(names(folder(FamilySpace, service.familyId("Home"))).contains("New"));
+}
+
+TEST_F(ClassicPagesTest, TheLogArrivesByBothWays) {
+    const QString archive = put("log.zip", "packed lines");
+    H5UploadLogParam log;
+    log.account = Cloud::Account;
+    log.size = int(QFileInfo(archive).size());
+    log.digest = "abc";
+    log.client = "0020105";
+    log.deviceId = "d";
+    log.filePath = archive;
+    log.urlApi = service.https() + "/quelby-log-api/file/getFormUrl";
+    EXPECT_EQ(classic().uploadLogFileNew(log), 0);
+    EXPECT_EQ(classic().uploadLogFile(log), 0);
+    EXPECT_EQ(log.account, Cloud::Account) << "a second try would name nobody";
+    ASSERT_EQ(service.logsSent().size(), 2);
+    for (const SentLog& sent : service.logsSent()) {
+        EXPECT_EQ(sent.account, Cloud::Account);
+        EXPECT_EQ(sent.bytes, "packed lines");
+    }
+
+    service.fail(500, {"/archive"});
+    EXPECT_EQ(classic().uploadLogFileNew(log), -1);
+    EXPECT_EQ(service.logsSent().size(), 2);
+}
+
+TEST_F(ClassicPagesTest, WebPagesOpenSignedIn) {
+    const auto node = QSharedPointer<CloudFileBase>::create();
+    QString url;
+    EXPECT_EQ(classic().getRecycleUrl(node, url), 0);
+    EXPECT_TRUE(url.contains("encryptMsg=") &&
+                url.endsWith(QString::fromLatin1(
+                    AccountNetConfig::instance()->values().recycleBinPage.toUtf8().toPercentEncoding())))
+        << url.toStdString();
+    EXPECT_EQ(classic().getShareUrl(node, url, "https://s.test/a%2B%1", {}, "c0de"), 0);
+    EXPECT_TRUE(
+        url.endsWith(QString::fromLatin1(QByteArray("https://s.test/a%2B%1&PC=c0de").toPercentEncoding())))
+        << url.toStdString();
+    EXPECT_EQ(classic().getRecycleUrl({}, url), 1);
+}
+
+}  // namespace

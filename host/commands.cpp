@@ -146,7 +146,7 @@ void restoreVersion(const Options& options, const QStringList& arguments) {
 
 void showLists(const QJsonObject& lists) {
     const QStringList lines = tasklist::unfinished(lists) + tasklist::finished(lists);
-    terminal::print(lines.isEmpty() ? "There are no transfers." : lines.join('\n'));
+    terminal::print(lines.isEmpty() ? QStringList("There are no transfers.") : lines);
 }
 
 // Another process that transfers is asked; where there is none, this one has the tasks.
@@ -158,27 +158,34 @@ QJsonObject askForTransfers(const Options& options, const QStringList& words, st
     return own->command(words);
 }
 
-// Until nothing is under way there any more.
-void watchOther(QJsonObject lists) {
+// Until nothing is under way there any more. The last that it said; nothing, when it has ended before.
+QJsonObject watchOther(QJsonObject lists) {
     catchInterruptions();
-    while (!tasklist::unfinished(lists).isEmpty() && !isInterrupted()) {
+    while (!tasklist::unfinished(lists).isEmpty()) {
         terminal::showStatus(tasklist::unfinished(lists));
-        NetClient::pause(500);
+        NetClient::pause(Workplace::LookEveryMs);
+        if (isInterrupted()) break;
         lists = Workplace::ask({});
     }
     terminal::showStatus({});
+    if (isInterrupted()) throw Failure{Failure::Interrupted, "The transfers go on."};
+    return lists;
 }
 
 void showTransfers(const Options& options, const QStringList&) {
     std::optional<Transfers> own;
-    const QJsonObject lists = askForTransfers(options, {}, own);
+    QJsonObject lists = askForTransfers(options, {}, own);
     showLists(lists);
     if (own) {
         own->goOn();
         own->follow();
+        lists = own->command({});
     } else if (terminal::isInteractive()) {
-        watchOther(lists);
+        lists = watchOther(lists);
     }
+    // Who removes the files after this has no others.
+    if (!lists[Transfers::HasAllArrived].toBool())
+        throw Failure{Failure::General, "Not everything has arrived."};
 }
 
 auto commandTransfers(const char* verb) {
@@ -202,8 +209,8 @@ const QVector<Command>& allCommands() {
          put},
         {"get", "PATH... [FOLDER]", "download files and folders into a folder here", Command::Login, get},
         {"tasks", "", "show what is on its way, and go on with it", Command::Settings, showTransfers},
-        {"pause", "[TASK]...", "keep transfers from going on: by number, by name or all", Command::Settings,
-         commandTransfers("pause")},
+        {"pause", "[TASK]...", "keep transfers from going on: by number or by name, else all",
+         Command::Settings, commandTransfers("pause")},
         {"start", "[TASK]...", "go on with what was paused or has failed", Command::Settings,
          commandTransfers("start")},
         {"stop", "[TASK]...", "give transfers up", Command::Settings, commandTransfers("stop")},

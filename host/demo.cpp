@@ -133,8 +133,8 @@ public:
         while (!hasEnded()) continue;
         const QString said = QString::fromUtf8(process.readAll()).remove(QRegularExpression("\\n$"));
         if (process.exitStatus() != QProcess::NormalExit || process.exitCode() != 0)
-            throw Failure{Failure::General, "That should have gone well. " + said};
-        if (!said.isEmpty()) terminal::print(said);
+            throw Failure{Failure::General, "That should have gone well.", said.split('\n')};
+        if (!said.isEmpty()) terminal::print(said.split('\n'));
     }
 
 private:
@@ -149,16 +149,17 @@ private:
 void tellStory() {
     constexpr int All = 101;
     makeHoliday();
-    terminal::print("\n# A folder goes up. Somebody pauses that from another terminal, and lets it go on.");
+    terminal::print(
+        {"", "# A folder goes up. Somebody pauses that from another terminal, and lets it go on."});
     {
         Call put({"put", "Holiday"});
         put.watch(tasklist::Uploads, 45);
         Call({"pause"}).finish();
         Call({"start"}).finish();
         put.watch(tasklist::Uploads, 75);
-        terminal::print(
-            "\n# The program is killed in the middle. Told the same again, it goes on with what has "
-            "arrived.");
+        terminal::print({"",
+                         "# The program is killed in the middle. Told the same again, it goes on with what "
+                         "has arrived."});
     }
     {
         Call put({"put", "Holiday"});
@@ -167,7 +168,7 @@ void tellStory() {
     }
     Call({"ls", "Holiday"}).finish();
 
-    terminal::print("\n# All of it comes back into another folder, with the same accident.");
+    terminal::print({"", "# All of it comes back into another folder, with the same accident."});
     {
         Call get({"get", "Holiday", "Restored"});
         get.watch(tasklist::Downloads, 50);
@@ -179,7 +180,7 @@ void tellStory() {
         get.finish();
     }
     const QStringList words{"-r", "Holiday", "Restored/Holiday"};
-    terminal::print("\n$ diff " + words.join(' '));
+    terminal::print({"", "$ diff " + words.join(' ')});
     if (QProcess::execute("diff", words) != 0)
         throw Failure{Failure::General, "What came back isn't what went up."};
     terminal::print("# It says nothing: every byte is the same.");
@@ -206,8 +207,10 @@ void demo(const Options& options, const QStringList&) {
         settings.close();
         tellStory();
     } catch (Failure& failure) {
-        const bool isStopped = failure.code == Failure::Interrupted;
-        failure.message = isStopped ? "Stopped." : failure.message + "\n" + workshop.keepLog();
+        if (failure.code == Failure::Interrupted)
+            failure.message = "Stopped.";
+        else
+            failure.help << workshop.keepLog();
         throw;
     }
     if (trouble) terminal::print(trouble->report());

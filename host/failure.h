@@ -1,7 +1,7 @@
 #pragma once
 // Why the program ends without having done what it was asked. Thrown by commands; main() prints the message
 // and ends with the code.
-#include <QString>
+#include <QStringList>
 
 struct Failure {
     enum ExitCode {
@@ -13,7 +13,8 @@ struct Failure {
         Interrupted = 130,  // as shells say it
     };
     ExitCode code;
-    QString message;
+    QString message;     // one line
+    QStringList help{};  // lines of this program's own that say what to do
 
     // Of a request or a transfer, by its result; about: the file or folder that it was for.
     static Failure of(qint64 result, const QString& about);

@@ -82,8 +82,9 @@ Client existing(const Client& client) {
 }  // namespace
 
 void loadSettings(const Options& options) {
-    SpdlogBridge::getInstance().logToFile(userFile(QStandardPaths::AppLocalDataLocation, "log"),
-                                          level::warning);
+    const QString log = userFile(QStandardPaths::AppLocalDataLocation, "log");
+    if (!SpdlogBridge::getInstance().logToFile(log, level::warning))
+        terminal::warn("No log can be kept in " + log + ".");
     const QString own = userFile(QStandardPaths::AppConfigLocation, "settings.json");
     if (!SettingsSingleton::instance()->open(own)) {
         terminal::warn("Settings can't be kept in " + own + " and are forgotten at the end.");
@@ -93,9 +94,9 @@ void loadSettings(const Options& options) {
     if (path.isEmpty()) path = userFile(QStandardPaths::AppConfigLocation, "service.json");
     QFile file(path);
     if (!file.open(QIODevice::ReadOnly)) {
-        throw Failure{Failure::BadSettings, QStringLiteral("The settings file %1 can't be read: %2\n"
-                                                           "Name another one with --config or %3.")
-                                                .arg(path, file.errorString(), ConfigVariable)};
+        throw Failure{Failure::BadSettings,
+                      QStringLiteral("The settings file %1 can't be read: %2").arg(path, file.errorString()),
+                      {QStringLiteral("Name another one with --config or %1.").arg(ConfigVariable)}};
     }
     QJsonParseError error;
     const QJsonDocument document = QJsonDocument::fromJson(file.readAll(), &error);

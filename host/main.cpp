@@ -13,15 +13,16 @@
 
 namespace {
 
-QString commandList() {
-    QString text = "Commands:";
+QStringList commandList() {
+    QStringList lines{"Commands:"};
     for (const Command& command : allCommands()) {
         const QString call = QStringLiteral("%1 %2").arg(command.name, command.arguments).trimmed();
-        text += QStringLiteral("\n  %1 %2").arg(call, -30).arg(command.summary);
+        lines << QStringLiteral("  %1 %2").arg(call, -30).arg(command.summary);
     }
-    return text +
-           "\n\nAccount and password are asked for, or taken from the environment variables CLOUD_ACCOUNT "
-           "and CLOUD_PASSWORD.";
+    return lines
+           << QString()
+           << "Account and password are asked for, or taken from the environment variables CLOUD_ACCOUNT "
+              "and CLOUD_PASSWORD.";
 }
 
 // What the library tells its host. The rest is for pages; what becomes of a transfer stands in its list.
@@ -41,16 +42,19 @@ void printNotifications() {
 
 void run(const QCommandLineParser& parser) {
     QStringList arguments = parser.positionalArguments();
-    if (arguments.isEmpty()) throw Failure{Failure::BadUsage, "Say what to do. " + commandList()};
+    if (arguments.isEmpty()) throw Failure{Failure::BadUsage, "Say what to do.", commandList()};
     const QString name = arguments.takeFirst();
     const Command* const command = findCommand(name);
     if (!command)
-        throw Failure{Failure::BadUsage,
-                      QStringLiteral("There is no command \"%1\". ").arg(name) + commandList()};
+        throw Failure{Failure::BadUsage, QStringLiteral("There is no command \"%1\".").arg(name),
+                      commandList()};
     if (!command->takes(arguments.size())) {
         throw Failure{Failure::BadUsage,
                       QStringLiteral("Usage: %1 %2").arg(command->name, command->arguments)};
     }
+    if (arguments.contains(
+            QString()))  // of a script's variable that isn't set; it would stand for everything
+        throw Failure{Failure::BadUsage, "One of the names is empty."};
 
     const Options options{parser.value("config"), parser.value("account"), parser.value("space"),
                           parser.isSet("trouble")};
@@ -70,7 +74,7 @@ int main(int argc, char** argv) {
     QCoreApplication::setApplicationName("cloud-host");
 
     QCommandLineParser parser;
-    parser.setApplicationDescription("The cloud drive from a shell.\n\n" + commandList());
+    parser.setApplicationDescription("The cloud drive from a shell.\n\n" + commandList().join('\n'));
     parser.addHelpOption();
     parser.addOptions(
         {{"config", "How to reach the service, a JSON file; else CLOUD_CONFIG names it.", "file"},
@@ -83,8 +87,12 @@ int main(int argc, char** argv) {
     try {
         run(parser);
     } catch (const Failure& failure) {
-        terminal::warn(failure.message);
+        terminal::warn(QStringList{failure.message} + failure.help);
         code = failure.code;
+    }
+    if (!terminal::hasPrintedAll()) {
+        terminal::warn("Not everything could be printed.");
+        if (code == 0) code = Failure::General;
     }
     ProcessEnd::begin();  // what the library has in hand stops where it can go on, and is written down
     return code;

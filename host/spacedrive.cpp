@@ -14,7 +14,7 @@
 namespace {
 constexpr int PageSize = 100;
 constexpr int FamilyMusic = 113;  // a folder that the service doesn't list
-constexpr int MoveTask = 3;
+enum ServiceTask { CopyTask = 1, MoveTask = 3 };
 }  // namespace
 
 QSharedPointer<CloudNetBase> SpaceDrive::client() const {
@@ -98,9 +98,14 @@ RemoteDrive::Item SpaceDrive::makeFolder(const Item& parent, const QString& name
 }
 
 void SpaceDrive::moveInto(const Item& item, const Item& folder) const {
-    opCloudContentReq request = about(item);
-    request.taskType = MoveTask;
+    runTask(MoveTask, *this, item, folder);
+}
+
+void SpaceDrive::runTask(int type, const SpaceDrive& from, const Item& item, const Item& folder) const {
+    opCloudContentReq request = from.about(item);
+    request.taskType = type;
     request.sourceType = request.destType = businessType;
+    request.destCloudID = top->getsid();
     request.destPath = folder->getserverFilePath();
     QString taskId;
     const auto net = client();
@@ -109,7 +114,8 @@ void SpaceDrive::moveInto(const Item& item, const Item& folder) const {
         const qint64 code = net->queryAsyncTask(taskId, task, {});
         require(code, item->getname());
         if (task.progress >= 100) {  // the task can end well although the item stayed where it was
-            if (task.failNum > 0) throw Failure{Failure::General, item->getname() + " couldn't be moved."};
+            if (task.failNum > 0)
+                throw Failure{Failure::General, "The service couldn't do that with " + item->getname() + "."};
             return;
         }
     }
@@ -255,9 +261,5 @@ void SpaceDrive::copyToDrive(const Item& item, const Item& folder) const {
 void SpaceDrive::copyFrom(const SpaceDrive& other, const Item& item, const Item& folder) const {
     if (businessType != other.businessType)
         throw Failure{Failure::General, "The service doesn't copy between a family and a group."};
-    opCloudContentReq request = other.about(item);
-    request.destCloudID = top->getsid();
-    request.destPath = folder->getserverFilePath();
-    opCloudContentRes result;
-    require(client()->copyContents(request, result), item->getname());
+    runTask(CopyTask, other, item, folder);
 }

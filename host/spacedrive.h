@@ -32,6 +32,7 @@ public:
 private:
     QSharedPointer<CloudNetBase> client() const;
     opCloudContentReq about(const Item& item) const;
+    void runTask(int type, const SpaceDrive& from, const Item& item, const Item& folder) const;
     void send(const QString& path, const CloudNetUploadResponse&) const;
     qint64 receive(const Item& file, const QString& partialPath, qint64 offset) const;
 

@@ -10,6 +10,8 @@
 namespace {
 constexpr int MostRows = 8;  // that fit on a screen together with what was there
 
+constexpr int Hashing = 16;
+
 // The library's pages know a row's state by these numbers.
 QString stateText(const QJsonObject& row) {
     static const QMap<int, QString> states{{1, "uploading"}, {2, "paused"},      {3, "waiting"},
@@ -28,7 +30,9 @@ QString speedText(const QJsonObject& object, const char* key) {
 QString percentText(const QJsonObject& row) {
     const qint64 total = row["totalSize"].toVariant().toLongLong(),
                  done = row["currentSize"].toVariant().toLongLong();
-    return total > 0 ? QStringLiteral("%1 %").arg(done * 100 / total, 3) : QStringLiteral("     ");
+    const qint64 percent =
+        row["status"] == Hashing ? row["calcMd5Progress"].toInt() : done * 100 / qMax(total, 1LL);
+    return total > 0 ? QStringLiteral("%1 %").arg(percent, 3) : QStringLiteral("     ");
 }
 
 QString rowText(const QJsonObject& row, bool isFinished) {

@@ -1,19 +1,23 @@
 #include "host/terminal.h"
 
+#include <openssl/ui.h>
 #include <unistd.h>
 
 #include <QLocale>
-#include <cstring>
+#include <array>
 #include <mutex>
+
+#include "host/failure.h"
 
 namespace {
 const QByteArray EraseLine = "\r\x1b[K", UpOneLine = "\x1b[A", CutLine = "\x1b[?7l", WrapLines = "\x1b[?7h";
 
-// Names come from anywhere, and a terminal would obey the control characters in them.
-QByteArray printable(QString text) {
-    for (QChar& letter : text)
-        if (letter.category() == QChar::Other_Control && letter != '\n') letter = '?';
-    return text.toLocal8Bit();
+// A terminal would obey the control characters in names.
+QByteArray printable(QStringList lines) {
+    for (QString& line : lines)
+        for (QChar& letter : line)
+            if (letter.category() == QChar::Other_Control) letter = '?';
+    return lines.join('\n').toLocal8Bit();
 }
 
 void put(FILE* stream, const QByteArray& bytes) {
@@ -28,19 +32,29 @@ struct Screen {
 };
 Screen& screen = *new Screen;
 
-void write(FILE* stream, const QString& text) {
+void write(FILE* stream, const QStringList& lines) {
     std::lock_guard lock(screen.mutex);
     put(stdout, screen.eraseStatus);
-    put(stream, printable(text) + '\n');
+    put(stream, printable(lines) + '\n');
     if (!screen.status.isEmpty()) put(stdout, screen.status);
 }
 }  // namespace
 
-void terminal::print(const QString& text) {
-    write(stdout, text);
+void terminal::print(const QString& line) {
+    write(stdout, {line});
 }
-void terminal::warn(const QString& text) {
-    write(stderr, text);
+void terminal::print(const QStringList& lines) {
+    write(stdout, lines);
+}
+void terminal::warn(const QString& line) {
+    write(stderr, {line});
+}
+void terminal::warn(const QStringList& lines) {
+    write(stderr, lines);
+}
+
+bool terminal::hasPrintedAll() {
+    return ferror(stdout) == 0;
 }
 
 bool terminal::isInteractive() {
@@ -52,7 +66,7 @@ void terminal::showStatus(const QStringList& lines) {
     if (!isInteractive()) return;
     std::lock_guard lock(screen.mutex);
     const QByteArray before = screen.eraseStatus;
-    screen.status = lines.isEmpty() ? QByteArray() : CutLine + printable(lines.join('\n')) + WrapLines;
+    screen.status = lines.isEmpty() ? QByteArray() : CutLine + printable(lines) + WrapLines;
     screen.eraseStatus =
         lines.isEmpty() ? QByteArray() : EraseLine + (UpOneLine + EraseLine).repeated(lines.size() - 1);
     put(stdout, before + screen.status);
@@ -62,10 +76,13 @@ QString terminal::askPassword(const char* variable, const QString& prompt) {
     const QString given = qEnvironmentVariable(variable);
     qunsetenv(variable);
     if (!given.isEmpty()) return given;
-    char* const typed = getpass(prompt.toLocal8Bit().constData());
-    if (!typed) return {};
-    const QString password = QString::fromLocal8Bit(typed);
-    explicit_bzero(typed, strlen(typed));
+    constexpr int Interrupted = -2;
+    std::array<char, 1024> typed{};
+    const int code =
+        UI_UTIL_read_pw_string(typed.data(), int(typed.size()), prompt.toLocal8Bit().constData(), 0);
+    const QString password = code == 0 ? QString::fromLocal8Bit(typed.data()) : QString();
+    explicit_bzero(typed.data(), typed.size());
+    if (code == Interrupted) throw Failure{Failure::Interrupted, "Stopped."};
     return password;
 }
 

@@ -10,8 +10,11 @@
 #include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddisk.h"
 #include "host/interruption.h"
+#include "host/login.h"
 #include "host/tasklist.h"
 #include "host/terminal.h"
+#include "net/cloudnetfactory.h"
+#include "net/pds/cloudpdsnet.h"
 #include "schedule/taskqueuemanager.h"
 #include "transfer/slicetiming.h"
 
@@ -100,7 +103,9 @@ void Transfers::watchNew(Direction direction, int count, const Ask& ask) {
         watch(task);
         --count;
     }
-    if (count > 0) failures.append({Failure::General, "Not everything could be taken; the log says why."});
+    if (count == 0) return;
+    terminal::warn("Not everything could be taken; the log says why.");
+    missing[{}] = Failure::General;
 }
 
 void Transfers::put(const PersonalDrive& drive, const QStringList& paths, const RemoteDrive::Item& folder) {
@@ -163,21 +168,39 @@ void Transfers::get(const PersonalDrive& drive, const QVector<RemoteDrive::Item>
 
 // ---- Commands
 
+// A word is a task's number, else the name of one or more; the word "all" and no words at all mean every
+// task.
+static QVector<Task> choose(const QStringList& words, QStringList& unknown) {
+    QVector<Task> all = allTasks();
+    if (words.isEmpty()) return all;
+    QSet<Task> chosen;
+    for (const QString& word : words) {
+        const auto add = [&](auto isMeant) {
+            bool isAny = false;
+            for (const Task& task : qAsConst(all))
+                if (isMeant(task)) isAny = true, chosen.insert(task);
+            return isAny;
+        };
+        if (add([&](const Task& task) { return QString::number(task->id) == word; })) continue;
+        if (add([&](const Task& task) { return task->getname() == word; })) continue;
+        if (word == "all") return all;
+        unknown << word;
+    }
+    const auto isLeftOut = [&](const Task& task) { return !chosen.contains(task); };
+    all.erase(std::remove_if(all.begin(), all.end(), isLeftOut), all.end());
+    return all;
+}
+
 QJsonObject Transfers::command(const QStringList& words) {
     const QString verb = words.value(0);
     const QStringList names = words.mid(1);
     const bool isClear = verb == "clear";
-    if (!isClear && verb != "pause" && verb != "start" && verb != "stop") return tasklist::read();
+    if (!isClear && verb != "pause" && verb != "start" && verb != "stop") return answer();
 
     QMap<int, QVector<QString>> chosen;
-    QStringList unknown = names;
-    for (const Task& task : allTasks()) {
-        const QString number = QString::number(task->id), name = task->getname();
-        const bool isNamed = names.contains(number) || names.contains(name);
-        if (isNamed) unknown.removeAll(names.contains(number) ? number : name);
-        if ((names.isEmpty() || isNamed) && (isClear || !isOver(task)))
-            chosen[isClear ? tasklist::Finished : kindOf(task)] << task->getlsid();
-    }
+    QStringList unknown;
+    for (const Task& task : choose(names, unknown))
+        if (isClear || !isOver(task)) chosen[isClear ? tasklist::Finished : kindOf(task)] << task->getlsid();
     for (auto list = chosen.cbegin(); list != chosen.cend(); ++list) {
         if (verb == "pause") disk().pause(list.value(), list.key(), false);
         if (verb == "start") disk().start(list.value(), list.key(), false);
@@ -185,21 +208,51 @@ QJsonObject Transfers::command(const QStringList& words) {
     }
     const auto isPausing = [](const Task& task) { return is(State::Pausing, task); };
     for (int waits = 0; waits < 100 && !findUnfinished(isPausing).isNull(); ++waits) QThread::msleep(30);
-    QJsonObject answer = tasklist::read();
+    QJsonObject answer = this->answer();
     if (!unknown.isEmpty()) answer["problem"] = "There is no transfer " + unknown.join(", ");
+    return answer;
+}
+
+QJsonObject Transfers::answer() const {
+    const auto isAny = [](const Task&) { return true; };
+    QJsonObject answer = tasklist::read();
+    answer[HasAllArrived] = missing.isEmpty() && findUnfinished(isAny).isNull();
     return answer;
 }
 
 // ---- Watching
 
+// The service gives what goes up another name where its own is taken.
+static QString nameAtService(const Task& task) {
+    const auto drive = CloudNetFactory::pdsCreate(currentAccount(), task->businessType, task->getSessionId())
+                           .dynamicCast<CloudPDSNet>();
+    const QString folderId = task->getpsid();
+    bool isTaken = false;
+    QString id;
+    if (!drive || drive->checkExits(folderId, task->getname(), {}, isTaken, nullptr, &id) != net::Success ||
+        id == task->getsid())
+        return task->getname();
+    const auto folder = QSharedPointer<CloudFolder>::create();
+    folder->setsid(folderId);
+    for (const RemoteDrive::Item& item : PersonalDrive(task->getSessionId()).list(folder))
+        if (item->getsid() == task->getsid()) return item->getname();
+    return task->getname();
+}
+
 void Transfers::report(const Task& task) {
     const QString name = task->getname();
-    const bool isUpload = task->operType == OperUpload;
+    const auto tell = [&](const char* outcome, const QString& what) {
+        terminal::print(QStringLiteral("%1 %2, %3").arg(outcome, -10).arg(what, sizeText(task->size)));
+    };
+    if (is(State::Stopped, task)) {
+        missing[task->getlsid()] = Failure::General;
+        return tell("stopped", name);
+    }
     if (!hasFailed(task)) {
-        terminal::print(QStringLiteral("%1 %2, %3")
-                            .arg(is(State::Stopped, task) ? "stopped" : isUpload ? "uploaded" : "downloaded", -10)
-                            .arg(name, sizeText(task->size)));
-        return;
+        missing.remove(task->getlsid());
+        if (task->operType != OperUpload) return tell("downloaded", name);
+        const QString arrived = asked.contains(task->getlsid()) ? nameAtService(task) : name;
+        return tell("uploaded", arrived == name ? name : name + " as " + arrived);
     }
     const auto isReason = [](const Task& below) { return below->error != 0 && isHeld(below); };
     QList<QString> reasons = cache().getChildsByLsid(task->getlsid(), true, isReason);
@@ -210,7 +263,7 @@ void Transfers::report(const Task& task) {
         const Failure failure =
             Failure::of(failed->error, failed == task ? name : name + ": " + failed->getname());
         terminal::warn("failed     " + failure.message);
-        if (asked.contains(task->getlsid())) failures.append(failure);
+        missing[task->getlsid()] = failure.code;
     }
     if (reasons.size() > MostReasons)
         terminal::warn(
@@ -232,6 +285,7 @@ bool Transfers::reportEnded() {
 }
 
 void Transfers::follow() {
+    const auto obey = [this](const QStringList& words) { return command(words); };
     QElapsedTimer sinceLines;
     sinceLines.start();
     while (!reportEnded()) {
@@ -244,11 +298,14 @@ void Transfers::follow() {
         const QStringList lines = tasklist::unfinished(tasklist::read());
         terminal::showStatus(lines);
         if (!terminal::isInteractive() && sinceLines.elapsed() >= LineEveryMs) {
-            terminal::print(lines.join('\n'));
+            terminal::print(lines);
             sinceLines.start();
         }
-        place.serve(TickMs, [this](const QStringList& words) { return command(words); });
+        place.serve(TickMs, obey);
     }
+    place.part(obey);
     terminal::showStatus({});
-    if (!failures.isEmpty()) throw Failure{failures.first().code, "Not everything could be transferred."};
+    for (auto entry = missing.cbegin(); entry != missing.cend(); ++entry)
+        if (asked.isEmpty() || entry.key().isEmpty() || asked.contains(entry.key()))
+            throw Failure{*entry, "Not everything could be transferred."};
 }

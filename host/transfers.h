@@ -19,11 +19,13 @@ public:
     void get(const PersonalDrive& drive, const QVector<RemoteDrive::Item>& items, const QString& folder);
 
     // "pause", "start", "stop" or "clear", with the numbers or names of tasks or for all of them. Answers
-    // with the lists (host/tasklist.h) and maybe a "problem"; any other word only asks for the lists.
+    // with the lists (host/tasklist.h), whether all has arrived that is there or has run here, and maybe a
+    // "problem"; any other word only asks for the lists.
     QJsonObject command(const QStringList& words);
+    static constexpr char HasAllArrived[] = "hasAllArrived";
 
     // Shows them until all have ended. Paused ones are waited for only when they were put or got here. Throws
-    // a failure when something of that didn't arrive.
+    // a failure when something of that didn't arrive or, where nothing was, anything that has run.
     void follow();
 
 private:
@@ -31,11 +33,13 @@ private:
     void watch(const Task& task);
     template <class Ask>
     void watchNew(Direction direction, int count, const Ask& ask);
+    QJsonObject answer() const;
     bool reportEnded();
     void report(const Task& task);
 
     Workplace place;
     QSet<QString> asked;          // lsids of what this process was asked for
     QMap<QString, Task> watched;  // by lsid: whatever has run here and hasn't ended yet
-    QVector<Failure> failures;
+    // What has ended here without arriving, by lsid; without one: what became no task.
+    QMap<QString, Failure::ExitCode> missing;
 };

@@ -65,14 +65,25 @@ void Workplace::serve(int milliseconds, const Answer& answer) {
     QElapsedTimer time;
     time.start();
     for (int left = milliseconds; left > 0; left = milliseconds - int(time.elapsed())) {
-        if (!server.isListening()) {
+        if (server.isListening())
+            answerOne(left, answer);
+        else
             usleep(useconds_t(left) * 1000);
-        } else if (server.waitForNewConnection(left)) {
-            const std::unique_ptr<QLocalSocket> socket(server.nextPendingConnection());
-            const QJsonObject question = receive(*socket, PatienceMs);
-            send(*socket, answer(question["words"].toVariant().toStringList()));
-        }
     }
+}
+
+void Workplace::answerOne(int patienceMs, const Answer& answer) {
+    if (!server.waitForNewConnection(patienceMs)) return;
+    const std::unique_ptr<QLocalSocket> socket(server.nextPendingConnection());
+    const QJsonObject question = receive(*socket, PatienceMs);
+    send(*socket, answer(question["words"].toVariant().toStringList()));
+    sinceQuestion.start();
+}
+
+void Workplace::part(const Answer& answer) {
+    constexpr int PatienceWithWatchersMs = 3 * LookEveryMs;
+    if (sinceQuestion.isValid() && sinceQuestion.elapsed() < PatienceWithWatchersMs)
+        answerOne(PatienceWithWatchersMs, answer);
 }
 
 QJsonObject Workplace::ask(const QStringList& words) {

@@ -1,6 +1,7 @@
 #pragma once
 // One process at a time transfers for a user. Others ask it, over a socket in the user's data folder, to show
 // what it does, to pause or to go on. One that was killed keeps nobody out.
+#include <QElapsedTimer>
 #include <QJsonObject>
 #include <QLocalServer>
 #include <QStringList>
@@ -14,9 +15,17 @@ public:
     using Answer = std::function<QJsonObject(const QStringList& words)>;
     void serve(int milliseconds, const Answer& answer);
 
+    // At the end of the work: who has looked on until now hears how it ended.
+    void part(const Answer& answer);
+
     // An empty answer: nobody works here.
     static QJsonObject ask(const QStringList& words);
 
+    static constexpr int LookEveryMs = 500;  // of one who looks on
+
 private:
+    void answerOne(int patienceMs, const Answer& answer);
+
     QLocalServer server;
+    QElapsedTimer sinceQuestion;
 };

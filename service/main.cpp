@@ -57,7 +57,8 @@ int main(int argc, char** argv) {
         }
         out << "http     " << service.http() << "\nhttps    " << service.https() << "\ntrust    "
             << service.caFile() << "\naccount  " << Cloud::Account << "\npassword " << Cloud::Password
-            << "\nfamily   Home\ngroup    Friends" << Qt::endl;
+            << "\nfamily   Home\ngroup    Friends\nsafe     \"" << AccountDetails::SafeBoxPassword
+            << "\" opens the safe box" << Qt::endl;
         int signal = 0;
         sigwait(&ending, &signal);
     } catch (const std::exception& problem) {

@@ -34,6 +34,16 @@ struct HostFiles : HostTest {
         return finish(process);
     }
 
+    // Until the list in another terminal says so.
+    bool awaitInList(const QString& said) {
+        for (int tries = 0; tries < 1200; ++tries) {
+            if (host({"tasks"}).output.contains(said)) return true;
+            QThread::msleep(50);
+        }
+        ADD_FAILURE() << said.toStdString() << " isn't in:\n" << host({"tasks"}).output.toStdString();
+        return false;
+    }
+
     Cloud service;
     const QString config = write("service.json", QJsonDocument(service.clientSettings()).toJson());
 };
@@ -192,25 +202,57 @@ TEST_F(HostFiles, AnotherTerminalPausesAndStarts) {
     write("film", noise(60_MiB));
     QProcess process;
     start(process, {"put", "film"}, config);
-    const auto waitFor = [&](const QString& said) {
-        for (int tries = 0; tries < 200; ++tries) {
-            if (host({"tasks"}).output.contains(said)) return true;
-            QThread::msleep(50);
-        }
-        ADD_FAILURE() << host({"tasks"}).output.toStdString();
-        return false;
-    };
-    ASSERT_TRUE(waitFor("uploading"));
+    ASSERT_TRUE(awaitInList("uploading"));
     EXPECT_EQ(host({"put", "service.json"}).code, Failure::General) << "one process at a time";
     EXPECT_EQ(host({"pause", "another"}).code, Failure::General);
     succeed({"pause", "film"}, "film");
-    ASSERT_TRUE(waitFor("paused"));
+    ASSERT_TRUE(awaitInList("paused"));
     EXPECT_EQ(process.state(), QProcess::Running);
     EXPECT_TRUE(service.tree().empty());
     service.clearFaults();
     succeed({"start"}, "film");
     EXPECT_EQ(finish(process).code, 0);
     EXPECT_EQ(service.tree()["film"], localTree(home.path())["film"]);
+}
+
+// "cloud-host tasks && rm -r source" must be safe.
+TEST_F(HostFiles, WhatHasNotArrivedIsNoSuccess) {
+    service.slow(100 << 10);
+    write("2", noise(60_MiB, 2));
+    write("1", noise(60_MiB, 1));
+    QProcess process;
+    start(process, {"put", "2", "1", "/"}, config);  // the tasks have the other numbers
+    ASSERT_TRUE(awaitInList("uploading"));
+    EXPECT_EQ(host({"tasks"}).code, Failure::General) << "they are on their way";
+    const QString left = host({"stop", "1"}).output;
+    EXPECT_TRUE(left.contains("%  ") && left.contains(" 1  (")) << left.toStdString();
+    EXPECT_FALSE(left.contains(" 2  (")) << left.toStdString();
+    service.clearFaults();
+    service.dropConnections();
+    const Outcome outcome = finish(process);
+    EXPECT_EQ(outcome.code, Failure::General) << "one was stopped";
+    EXPECT_EQ(service.tree().size(), 1u);
+    EXPECT_EQ(service.tree()["1"], localTree(home.path())["1"]);
+    EXPECT_EQ(host({"tasks"}).code, 0);
+
+    service.refuse("01000001", {"/file/create", {}, 1, Requests::Always});
+    for (const QStringList& arguments : {QStringList{"put", "2"}, QStringList{"start"}, QStringList{"tasks"}})
+        EXPECT_EQ(host(arguments).code, Failure::General) << arguments[0].toStdString();
+    service.clearFaults();
+    succeed({"start", "all"}, "uploaded");
+    succeed({"tasks"});
+}
+
+TEST_F(HostFiles, NamesAreNothingElse) {
+    service.put("tree/a", QByteArray("1"));
+    service.drive().misname("tree/a", "a\nuploaded   b");
+    EXPECT_EQ(host({"ls", "tree"}).output.count('\n'), 1);
+    EXPECT_EQ(host({"get", "", "."}).code, Failure::BadUsage);
+    QDir().mkpath(path("tree"));
+    write("tree/film", "a film");
+    write("film", "another film");
+    succeed({"put", "tree/film"}, "film, ");
+    succeed({"put", "film"}, "film as film(1), ");
 }
 
 size_t entriesIn(const QString& folder) {

@@ -7,11 +7,30 @@ TEST_F(HostTest, ShowsTheAccountItsSpacesAndTheDisk) {
 
     const Outcome login = run({"login"}, config, Cloud::Password);
     EXPECT_EQ(login.code, 0) << login.problems.toStdString();
+    QProcess unheard;
+    unheard.setStandardOutputFile("/dev/full");
+    start(unheard, {"login"}, config);
+    EXPECT_EQ(finish(unheard).code, Failure::General);
     EXPECT_TRUE(login.output.contains(Cloud::Account));
     const Outcome spaces = run({"spaces"}, config, Cloud::Password);
     EXPECT_EQ(spaces.code, 0) << spaces.problems.toStdString();
     EXPECT_TRUE(spaces.output.contains("Personal disk")) << spaces.output.toStdString();
     EXPECT_TRUE(spaces.output.contains("3.0 GB")) << spaces.output.toStdString();
+}
+
+TEST_F(HostTest, ControlCEndsTheQuestionForThePassword) {
+    Cloud service;
+    const QString config = write("service.json", QJsonDocument(service.clientSettings()).toJson());
+    QProcess terminal;
+    terminal.setProcessEnvironment(environment(config, {}));
+    terminal.setProcessChannelMode(QProcess::MergedChannels);
+    terminal.start("script", {"-qec", QString(CLOUD_HOST) + " login", "/dev/null"});
+    QByteArray said;
+    while (!said.contains("Password") && terminal.waitForReadyRead(120000)) said += terminal.readAll();
+    terminal.write("secret\x03");
+    ASSERT_TRUE(terminal.waitForFinished(120000)) << said.toStdString();
+    EXPECT_EQ(terminal.exitCode(), Failure::Interrupted);
+    EXPECT_FALSE(terminal.readAll().contains("secret"));
 }
 
 TEST_F(HostTest, EachFailureHasItsMessageAndExitCode) {

@@ -24,8 +24,7 @@ struct HostTest : testing::Test {
         return path(name);
     }
 
-    void start(QProcess& process, const QStringList& arguments, const QString& config,
-               const QByteArray& password = Cloud::Password) {
+    QProcessEnvironment environment(const QString& config, const QByteArray& password) const {
         QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
         for (const char* name : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "HOME"})
             environment.insert(name, home.path());
@@ -35,7 +34,11 @@ struct HostTest : testing::Test {
         environment.insert("CLOUD_CONFIG", config);
         QDir().mkdir(path("tmp"));
         environment.insert("TMPDIR", path("tmp"));
-        process.setProcessEnvironment(environment);
+        return environment;
+    }
+    void start(QProcess& process, const QStringList& arguments, const QString& config,
+               const QByteArray& password = Cloud::Password) {
+        process.setProcessEnvironment(environment(config, password));
         process.setWorkingDirectory(home.path());
         process.start(CLOUD_HOST, arguments);
         process.closeWriteChannel();

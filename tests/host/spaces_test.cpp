@@ -46,6 +46,8 @@ TEST_P(HostSpaces, FilesComeAndGo) {
     EXPECT_EQ(localTree(path("back")), drive.tree());
     EXPECT_EQ(drive.read("new/deep/moved/b.bin"), noise(3 << 20, 1));
 
+    inSpace({"cp", "tree/a.txt", "new"});
+    EXPECT_EQ(drive.read("new/a.txt"), "second");
     service.put("own/c.txt", "own");
     EXPECT_EQ(run({"cp", "own", space + ":/new"}, config).code, 0);
     EXPECT_EQ(drive.read("new/own/c.txt"), "own");

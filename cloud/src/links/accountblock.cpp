@@ -1,0 +1,81 @@
+#include "accountblock.h"
+
+#include <QJsonObject>
+#include <QMap>
+
+#include "account/accountmanager.h"
+#include "account/accountnetconfig.h"
+
+namespace {
+struct RouteKeys {
+    const char* module;
+    const char *http, *https;
+    const char* hash = nullptr;  // null: not told
+};
+
+struct Spelling {
+    QVector<RouteKeys> routes;
+    bool endsWithFirstRoute = false;
+};
+
+// Routes stand in the order in which the service told them. Companions rely on the entries that this walk takes: it
+// passes over others until it has found as many as it wants, and ends at the next one. Of several, the last one counts.
+JsonMembers routeMembers(const QVector<RouterAddr>& routes, const Spelling& spelling) {
+    JsonMembers members;
+    int found = 0;
+    for (const RouterAddr& route : routes) {
+        const auto keys = std::find_if(spelling.routes.begin(), spelling.routes.end(), [&](const RouteKeys& wanted) {
+            return route.modName.compare(QLatin1String(wanted.module), Qt::CaseInsensitive) == 0;
+        });
+        if (keys == spelling.routes.end()) {
+            if (found >= spelling.routes.size()) break;
+            continue;
+        }
+        ++found;
+        members << qMakePair(QString(keys->http), QJsonValue(route.httpUrl))
+                << qMakePair(QString(keys->https), QJsonValue(route.httpsUrl));
+        if (keys->hash) members << qMakePair(QString(keys->hash), QJsonValue(route.hashName));
+        if (spelling.endsWithFirstRoute) break;
+    }
+    return members;
+}
+
+JsonMembers routeMembers(const QVector<RouterAddr>& routes, AccountKeys keys) {
+    static const char *const http = "personalHttpUrl", *const https = "personalHttpsUrl";
+    static const QMap<AccountKeys, Spelling> spellings{
+        {AccountKeys::Backup, {{{"personal", http, https, "HashName"}}}},
+        {AccountKeys::Sync, {{{"syncDisk", "syncHttpUrl", "syncHttpsUrl"}, {"personal", http, https, "hashName"}}}},
+        {AccountKeys::Mount, {{{"personal", http, https}}}},
+        {AccountKeys::Service, {{{"mount", "syncHttpUrl", "syncHttpsUrl"}}, true}}};
+    return routeMembers(routes, spellings[keys]);
+}
+}  // namespace
+
+JsonMembers loginMembers(const AccountLogin::AccountData& account) {
+    const NetConfigValues config = AccountNetConfig::instance()->values();
+    return {{"UserName", account.userName}, {"Token", account.token},          {"DeviceId", account.deviceId},
+            {"ChannelSrc", config.channel}, {"DeviceInfo", config.deviceInfo}, {"VersionSource", config.source}};
+}
+
+JsonMembers accountBlock(const AccountLogin::AccountData& account, AccountKeys keys) {
+    const bool hasCapitalO = keys == AccountKeys::Backup || keys == AccountKeys::Mount;
+    JsonMembers members = loginMembers(account);
+    members << qMakePair(QString(hasCapitalO ? "CutOverStatus" : "CutoverStatus"), QJsonValue(account.cutoverStatus))
+            << qMakePair(QString("userDomainId"), QJsonValue(account.userDomainId));
+    const QString mountHash = AccountManager::instance()->getMountHashAlgorithm();
+    if (keys == AccountKeys::Backup)
+        members << qMakePair(QString("BelongPlatform"), QJsonValue(account.belongsPlatform));
+    if (!hasCapitalO) members << qMakePair(QString("mountHashAlgorithm"), QJsonValue(mountHash));
+    members << qMakePair(QString("userAssetFlag"), QJsonValue(account.userAssetFlag));
+    const JsonMembers routes = routeMembers(account.routes, keys);
+    members << routes;
+    if (keys == AccountKeys::Service && !routes.isEmpty())
+        members << qMakePair(QString("hashName"), QJsonValue(mountHash));
+    return members;
+}
+
+QJsonObject toObject(const JsonMembers& members) {
+    QJsonObject object;
+    for (const auto& member : members) object[member.first] = member.second;
+    return object;
+}

@@ -1,0 +1,151 @@
+#include "links/companionlink.h"
+
+#include <QCoreApplication>
+
+#include "base/async/processend.h"
+#include "base/async/threadpool.h"
+#include "base/ipc/syncsharememory.h"
+#include "base/log.h"
+#include "platform/loopback.h"
+#include "platform/namedevent.h"
+
+using std::chrono::milliseconds;
+using std::chrono::steady_clock;
+
+namespace {
+std::atomic<qint64> lookEvery{CompanionLink::Pace().look.count()};
+std::atomic<qint64> checkEvery{CompanionLink::Pace().check.count()};
+
+ThreadPool* onlyThread(const char* name) {
+    auto* const pool = new ThreadPool(1, 1, 0, name);
+    pool->endWithProcess();
+    return pool;
+}
+}  // namespace
+
+void CompanionLink::setPace(const Pace& pace) {
+    lookEvery = pace.look.count();
+    checkEvery = pace.check.count();
+}
+
+CompanionLink::CompanionLink(const Facts& facts) : m_facts(facts) {
+    connect(this, &CRpcManager::sigconnected, this, &CompanionLink::onconnected, Qt::DirectConnection);
+    connect(this, &CRpcManager::sigProcessRequire, this, &CompanionLink::onProcessRequire, Qt::DirectConnection);
+    connect(this, &CompanionLink::sigResponse, this, &CompanionLink::onResponse, Qt::DirectConnection);
+}
+
+CompanionLink::~CompanionLink() {
+    close();
+}
+
+void CompanionLink::open() {
+    const auto openMemory = [this](const char* name) {
+        auto* const memory = new syncShareMemory(name, this);
+        memory->initSharedMemory();
+        return memory;
+    };
+    m_selfPortMemory = openMemory(m_facts.ownPort);
+    m_peerPortMemory = openMemory(m_facts.peerPort);
+    m_transferInfoMemory = openMemory(m_facts.transferInfo);
+    m_ready = std::make_shared<NamedEvent>(m_facts.readyEvent);
+    m_keeper = onlyThread("keeper");
+    m_news = onlyThread("news");
+    ProcessEnd::atEnd(ProcessEnd::StopWork, [event = std::weak_ptr<NamedEvent>(m_ready)] {
+        if (const auto ready = event.lock()) ready->interrupt();
+    });
+    connect(
+        this, &CompanionLink::sigEventNotifier, this, [this] { connectStep(); }, Qt::DirectConnection);
+    openListener();
+    m_keeper->enqueue([this] { keep(); });
+}
+
+void CompanionLink::close() {
+    if (m_ready) m_ready->interrupt();
+    closeLink();
+    if (m_keeper) m_keeper->stop();
+    if (m_news) m_news->stop();
+}
+
+SpdlogStream CompanionLink::logLine(level::Level lineLevel, const char* member) const {
+    SpdlogStream line = CLOUD_LOG_PLAIN(lineLevel);
+    line << m_facts.zone << "::" << member;
+    return line;
+}
+
+void CompanionLink::onconnected(QString address, ushort port) {
+    m_selfPortMemory->writeMemory(QString::number(port));
+    logLine(level::warning, "onconnected")
+        << "Quelby.exe server started, ip address =" << address << ", prot =" << port;
+}
+
+void CompanionLink::keep() {
+    look();  // a companion may have been there before, and its signal is used up
+    while (true) {
+        switch (m_ready->wait(int(lookEvery))) {
+            case NamedEvent::Wait::Signalled:
+                emit sigEventNotifier();
+                break;
+            case NamedEvent::Wait::TimedOut:
+                look();
+                break;
+            case NamedEvent::Wait::Interrupted:
+                return;
+            case NamedEvent::Wait::Broken:
+                logLine(level::warning, "keep") << "Event " << m_facts.readyEvent << " error, exit thread";
+                return;
+        }
+    }
+}
+
+void CompanionLink::connectStep() {
+    m_metPort = publishedPeerPort();
+    setConnectAddress("127.0.0.1");
+    setConnectPort(m_metPort);
+    logLine(level::info, "connectStep") << " a companion has started, port = " << m_metPort;
+    m_hasMetPeer = true;  // before the account is read: a login that comes now is sent by whoever logs in, or here
+    meetPeer();
+    m_lastCheck = steady_clock::now();
+}
+
+void CompanionLink::look() {
+    if (QCoreApplication::closingDown() || ProcessEnd::hasBegun()) return;
+    if (!listeningPort()) openListener();
+    checkSelfOnline();
+    publishPortAgain();
+
+    const quint16 port = publishedPeerPort();
+    const bool isDue = steady_clock::now() - m_lastCheck >= milliseconds(checkEvery);
+    if (!isDue && (port == m_metPort || port == m_triedPort)) return;
+    m_lastCheck = steady_clock::now();
+    if (port != m_metPort && isUnmetCompanionAt(port))
+        emit sigEventNotifier();
+    else if (m_hasMetPeer)
+        checkPeer();
+}
+
+// Every process with a login publishes its port, also one that ends soon. Companions then talk to nobody, unless one
+// that stays takes its place.
+void CompanionLink::publishPortAgain() {
+    QString published;
+    m_selfPortMemory->readMemory(published);
+    const ushort own = listeningPort();
+    if (own && published.toUShort() != own && !loopback::hasTrustedListener(published.toUShort()))
+        m_selfPortMemory->writeMemory(QString::number(own));
+}
+
+// A signal reaches one process only, and the text may have outlived its companion.
+bool CompanionLink::isUnmetCompanionAt(quint16 port) {
+    m_triedPort = port;
+    if (!loopback::hasTrustedListener(port)) return false;
+    setConnectAddress("127.0.0.1");
+    setConnectPort(port);
+    const bool isThere = checkOnline() == 0;
+    if (!isThere) setConnectPort(m_metPort);
+    return isThere;
+}
+
+quint16 CompanionLink::publishedPeerPort() {
+    QString port;
+    m_peerPortMemory->readMemory(port);
+    return port.toUShort();
+}

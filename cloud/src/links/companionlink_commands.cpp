@@ -1,0 +1,85 @@
+// What the library asks a companion.
+#include <QJsonDocument>
+
+#include "account/accountmanager.h"
+#include "accountblock.h"
+#include "base/text/redact.h"
+#include "links/companionlink.h"
+
+namespace {
+constexpr std::chrono::milliseconds OnlineLimit{3000};  // a silent companion is noticed within one check
+
+QString forLog(const QByteArray& text) {
+    return bodyForLog(QString::fromUtf8(text));
+}
+}  // namespace
+
+LinkReply CompanionLink::ask(const QString& word, const QJsonObject& body, std::chrono::milliseconds limit,
+                             const char* caller) {
+    return exchange(word.toUtf8() + "\r\n" + QJsonDocument(body).toJson(), limit, caller);
+}
+
+LinkReply CompanionLink::askPlain(const QString& word, const char* caller) {
+    return exchange(word.toUtf8() + "\r\n", UsualLimit, caller);
+}
+
+LinkReply CompanionLink::exchange(const QByteArray& request, std::chrono::milliseconds limit, const char* caller) {
+    LinkReply reply;
+    QByteArray answer;
+    reply.sent = sendRequire(request, answer, false, limit);
+    if (reply.sent)
+        logLine(level::warning, caller) << " sendRequire return failure, require = " << forLog(request);
+    else if (!reply.read(answer) || !reply.isSuccess())
+        logLine(level::warning, caller) << " response return failure,response = " << forLog(answer);
+    return reply;
+}
+
+int CompanionLink::checkOnline() {
+    return askOnline(false, "checkOnline");
+}
+int CompanionLink::checkSelfOnline() {
+    return askOnline(true, "checkSelfOnline");
+}
+
+int CompanionLink::askOnline(bool toSelf, const char* caller) {
+    const QByteArray request = "checkOnline\r\n";
+    QByteArray answer;
+    if (const qint64 sent = sendRequire(request, answer, toSelf, OnlineLimit)) {
+        logLine(level::warning, caller) << " sendRequire return failure, error = " << sent;
+        return int(sent);
+    }
+    if (isOnlineAnswer(request, answer)) return 0;
+    logLine(level::warning, caller) << " response return failure,response = " << forLog(answer);
+    return -1;
+}
+
+int CompanionLink::logonAccount(const QString& account) {
+    noteLogin(account, true);
+    return sendAccountData(account, "logonAccount");
+}
+
+int CompanionLink::updateAccount(const QString& account) {
+    return sendAccountData(account, "updateAccount");
+}
+
+int CompanionLink::logoutAccount(const QString& account) {
+    noteLogin(account, false);
+    return ask("logoutAccount", {{"UserName", account}}).result();
+}
+
+// Messages about one account may overtake each other. Whoever finds afterwards that there is a newer login than the one
+// it sent, sends that: the companion ends with the latest.
+int CompanionLink::sendAccountData(const QString& account, const QString& word) {
+    const auto* const accounts = AccountManager::instance();
+    AccountLogin::AccountData login;
+    if (account.isEmpty() || !accounts->getAccountInfo(account, login)) {
+        logLine(level::warning, "sendAccountData") << word << " fail.account=" << AccountDesensitization(account);
+        return -1;
+    }
+    while (true) {
+        const int result =
+            ask(word, toObject(accountBlock(login, m_facts.accountKeys)), UsualLimit, "sendAccountData").result();
+        const quint64 sent = login.loginId;
+        if (result || !accounts->getAccountInfo(account, login) || login.loginId == sent) return result;
+    }
+}

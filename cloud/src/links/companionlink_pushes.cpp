@@ -1,0 +1,96 @@
+// What a companion says to the library.
+#include <QJsonDocument>
+
+#include "account/accountmanager.h"
+#include "accountblock.h"
+#include "base/async/threadpool.h"
+#include "base/host/hooks.h"
+#include "base/records/notify.h"
+#include "base/text/redact.h"
+#include "links/companionlink.h"
+
+namespace {
+QByteArray compact(const QJsonObject& object) {
+    return QJsonDocument(object).toJson(QJsonDocument::Compact);
+}
+}  // namespace
+
+QByteArray CompanionLink::success(const QJsonValue& var) {
+    return compact({{"code", "S_OK"}, {"var", var}});
+}
+
+void CompanionLink::onProcessRequire(void* socketHandle) {
+    QByteArray data;
+    recvRequire(socketHandle, data);
+    const QString request = QString::fromUtf8(data);
+    const int end = request.indexOf("\r\n");
+    if (data.isEmpty()) return refuse(socketHandle, "call recvRequire() return failed.");
+    if (end <= 0) return refuse(socketHandle, "unkown cmd, not process: " + request);
+    const auto handler = m_rpcCommands.constFind(request.left(end));
+    if (handler == m_rpcCommands.constEnd())
+        return refuse(socketHandle, "unkown cmd, not found rpc_command: " + request);
+    (*handler)(socketHandle, request.mid(end + 2), request);
+}
+
+void CompanionLink::refuse(void* socketHandle, const QString& summary) {
+    emit sigResponse(socketHandle, compact({{"code", "S_FAIL"}, {"errorCode", "-1"}, {"summary", summary}}));
+    CLOUD_LOG_PLAIN(level::critical) << bodyForLog(summary);
+}
+
+void CompanionLink::onResponse(void* socketHandle, QByteArray data) {
+    if (checkValid(socketHandle))
+        sendResponse(socketHandle, data);
+    else
+        logLine(level::warning, "onResponse")
+            << "socket is invalid, sendServerResponse:::" << bodyForLog(QString::fromUtf8(data));
+}
+
+void CompanionLink::onPush(const QString& word, Work work, Answered answered) {
+    m_rpcCommands[word] = [this, word, work, answered](void* socketHandle, const QString& text, const QString&) {
+        QJsonObject body;
+        const bool isReadable = readObject(text, word, body);
+        if (!isReadable && answered == Answered::WhenReadable) return refuseRequire(socketHandle);
+        // Before the answer: what comes next mustn't overtake it.
+        if (isReadable) m_news->enqueue([work, body, text] { work(body, text); });
+        emit sigResponse(socketHandle, success());
+    };
+}
+
+void CompanionLink::onQuestion(const QString& word, Reply reply) {
+    m_rpcCommands[word] = [this, reply](void* socketHandle, const QString& text, const QString& request) {
+        const QByteArray answer = reply(text, request);
+        if (answer.isNull()) return refuseRequire(socketHandle);
+        emit sigResponse(socketHandle, answer);
+    };
+}
+
+bool CompanionLink::readObject(const QString& text, const QString& word, QJsonObject& object) const {
+    const QJsonDocument document = QJsonDocument::fromJson(text.toUtf8());
+    if (!document.isObject()) {
+        logLine(level::warning, "onProcessRequire") << " " << word << " without an object, body = " << bodyForLog(text);
+        return false;
+    }
+    object = document.object();
+    return true;
+}
+
+QByteArray CompanionLink::loginFor(const QString& text) {
+    QJsonObject body;
+    if (!readObject(text, "updateToken", body)) return {};
+    AccountLogin::AccountData login;
+    if (AccountManager::instance()->getAccountInfo(body["UserName"].toString(), login))
+        return success(toObject(loginMembers(login)));
+    logLine(level::warning, "onRpcUpdateToken") << " fail.body = " << bodyForLog(text);
+    return {};
+}
+
+void CompanionLink::showBubble(const QJsonObject& body) {
+    NotifyRecord record;
+    record.kind = NotifyRecord::Bubble;
+    record.count1 = body["finishSize"].toInt();
+    record.count2 = body["failedSize"].toInt();
+    record.status = body["status"].toInt();
+    record.head = body["head"].toString("");
+    record.body = body["body"].toString("");
+    ExecNotify(NotifyGeneral, EventCompanionNotice, &record);
+}

@@ -6,6 +6,7 @@
 #include <sstream>
 
 #include "base/async/processend.h"
+#include "base/async/threadretries.h"
 #include "base/log.h"
 #include "platform/thread.h"
 
@@ -62,6 +63,7 @@ ThreadPool::ThreadPool(unsigned minNumThreads, unsigned maxNumThreads, int idleW
       name(name ? name : "boostThreadPool"),
       startThread(std::move(start)),
       maxNumThreads(std::max(minNumThreads, maxNumThreads)) {
+    ThreadRetries::instance().prepare();
     for (unsigned index = 0; index < minNumThreads; ++index) {
         try {
             Lock lock(mutex);
@@ -80,6 +82,7 @@ ThreadPool::ThreadPool(unsigned minNumThreads, unsigned maxNumThreads, int idleW
 
 ThreadPool::~ThreadPool() {
     stopUntil(steady_clock::time_point::max(), WaitFor::Everyone);
+    ThreadRetries::instance().forget(*this);
     std::deque<std::function<void()>> discarded;  // outlives the lock: what the jobs hold is foreign code
     std::lock_guard lock(mutex);
     discarded.swap(queue);
@@ -113,11 +116,12 @@ bool ThreadPool::needsWorker() const {
 
 int ThreadPool::addWorker(std::string& failure) {
     if (failStreak > 0 && steady_clock::now() - lastFailure < creationDelay(failStreak))
-        return CreationBacksOff;
+        return CreationBacksOff;  // the next try is on its way
 
     const auto failed = [&](const char* how) -> std::ostringstream {
         ++failStreak;
         lastFailure = steady_clock::now();
+        ThreadRetries::instance().askAt(lastFailure + creationDelay(failStreak), *this);
         std::ostringstream text;
         text << "ThreadPool::enqueue create_thread " << how << ", threadName=" << name;
         return text;
@@ -137,6 +141,15 @@ int ThreadPool::addWorker(std::string& failure) {
         failure = text.str();
     }
     return CreationBacksOff;
+}
+
+void ThreadPool::addWorkers() {
+    std::string failure;
+    {
+        std::lock_guard lock(mutex);
+        while (needsWorker() && addWorker(failure) == WorkerStarted) continue;
+    }
+    if (!failure.empty()) CLOUD_LOG_PLAIN(level::error) << failure;
 }
 
 milliseconds ThreadPool::creationDelay(int failStreak) {
@@ -291,15 +304,13 @@ unsigned ThreadPool::maxThreads() const {
 }
 
 void ThreadPool::setMaxThreads(int number) {
-    std::string failure;
     {
         std::lock_guard lock(mutex);
         if (number < 0 || unsigned(number) < minNumThreads) return;
         maxNumThreads = unsigned(number);
-        while (needsWorker() && addWorker(failure) == WorkerStarted) continue;
         jobQueued.notify_all();  // for those that are too many
     }
-    if (!failure.empty()) CLOUD_LOG_PLAIN(level::error) << failure;
+    addWorkers();
 }
 
 int ThreadPool::threadCount() const {

@@ -3,7 +3,8 @@
 //
 // A pool keeps its minimum of workers alive, adds one whenever more jobs run or wait than workers exist, up
 // to its maximum, and lets the added ones go again after the idle wait. It owns its threads and joins every
-// one: stop() and the destructor wait for the jobs that run and discard those that still wait.
+// one: stop() and the destructor wait for the jobs that run and discard those that still wait. When the system refuses
+// a thread, the pool asks again by itself as long as jobs need it.
 //
 // Any thread may call any member, also a job of the pool, with two exceptions: a job may not wait for the
 // pool to become idle, and may not destroy it. No job runs, and none is destroyed, under the mutex.
@@ -67,6 +68,7 @@ protected:
                StartThread start);
 
 private:
+    friend class ThreadRetries;
     enum class Kind { Permanent, Added };
     using Workers = std::list<boost::thread>;
     using Lock = std::unique_lock<std::mutex>;
@@ -74,13 +76,14 @@ private:
     // All of these are called with the mutex held.
     void startWorker(Kind kind);  // throws what the creation throws
     bool needsWorker() const;
-    int addWorker(std::string& failure);
+    int addWorker(std::string& failure);  // one that backs off is asked for again
     bool hasTooManyWorkers() const;
     bool waitForJob(Lock& lock, Kind kind);  // false: the worker's time is over
     void runNextJob(Lock& lock);
     void leave(Lock& lock, Workers::iterator self);
     bool isIdle() const;
 
+    void addWorkers();                             // as many as the jobs need
     void work(Kind kind, Workers::iterator self);  // a worker's life
     void runCaught(std::function<void()> job) const;
     enum class WaitFor { WhomItMay, Everyone };

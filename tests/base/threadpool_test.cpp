@@ -269,14 +269,14 @@ TEST(ThreadPool, BacksOffAfterAFailedThreadCreation) {
     EXPECT_EQ(pool.enqueue(job), ThreadPool::CreationBacksOff);
     const bool isSoon = std::chrono::steady_clock::now() - start < ThreadPool::creationDelay(1);
     EXPECT_TRUE(attempts == 2 || !isSoon) << "the second job doesn't try";
-    refusals = 0;
     EXPECT_EQ(log.with("ThreadPool::enqueue create_thread failed, threadName=unlucky, maxNumThreads=2, "
                        "currentThreads=0, taskSize=1, failStreak=1, err=")
                   .size(),
               1);
-    EXPECT_TRUE(eventually([&] { return pool.enqueue(job) == ThreadPool::WorkerStarted; }));
+    EXPECT_TRUE(eventually([&] { return attempts > 3; })) << "it asks again by itself";
+    refusals = 0;
     EXPECT_TRUE(pool.waitForIdle(20s));
-    EXPECT_GE(done, 3);
+    EXPECT_EQ(done, 2);
 
     const std::vector<std::pair<int, std::chrono::milliseconds>> delays{
         {0, 0ms}, {1, 200ms}, {2, 400ms}, {3, 800ms}, {4, 1600ms}, {5, 2000ms}, {90, 2000ms}};

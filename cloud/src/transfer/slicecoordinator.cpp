@@ -10,7 +10,6 @@
 
 namespace {
 constexpr int idleRenewalsAllowed = 3;
-constexpr int askForThreadMs = 500;
 }  // namespace
 
 template <class Slice>
@@ -216,16 +215,14 @@ void SliceCoordinator<Slice>::startSlice(int index) {
     });
 }
 
-// Where the system has no thread to give right now, the job waits until somebody asks for one again. While the process
-// ends there are none any more: the job is done here, where somebody waits for its result.
+// While the process ends there are no threads any more: the job is done here, where somebody waits for its result.
 template <class Slice>
 void SliceCoordinator<Slice>::runAside(std::function<void()> job) {
-    const auto isTaken = std::make_shared<std::atomic<bool>>(!job);
+    const auto isTaken = std::make_shared<std::atomic<bool>>(false);
     const auto once = [isTaken, job = std::move(job)] {
         if (!isTaken->exchange(true)) job();
     };
-    if (sliceThreads().enqueue(once) == ThreadPool::CreationBacksOff)
-        QTimer::singleShot(askForThreadMs, this, [this] { runAside({}); });
+    sliceThreads().enqueue(once);
     if (sliceThreads().isStopped()) once();
 }
 

@@ -65,10 +65,9 @@ qint64 Remote::process() const {
     return qint64(ask("who", {}).value("process").toDouble());
 }
 
-Program::Program(const QString& path, const QVector<Manner>& manners) {
+Program::Program(const QString& path, const QVector<Manner>& manners, QProcessEnvironment environment) {
     QJsonArray list;
     for (const Manner& manner : manners) list.append(manner.toJson());
-    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     environment.insert(MannersVariable, QJsonDocument(list).toJson(QJsonDocument::Compact));
     program.setProcessEnvironment(environment);
     program.start(path, QStringList());

@@ -41,8 +41,9 @@ protected:
 // A program of its own, such as "syncDisk.exe", that ends with this object.
 class Program : public Remote {
 public:
-    // With manners it has from its first breath.
-    explicit Program(const QString& path, const QVector<Manner>& manners = {});
+    // With manners that it has from its first breath.
+    explicit Program(const QString& path, const QVector<Manner>& manners = {},
+                     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment());
     ~Program() { kill(); }
     void kill();
 

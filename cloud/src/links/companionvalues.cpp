@@ -1,6 +1,7 @@
 #include "companionvalues.h"
 
 #include <QJsonArray>
+#include <QJsonDocument>
 
 namespace companionvalues {
 
@@ -44,6 +45,21 @@ void readList(const QJsonObject& var, Entries kind, H5TransferInfoNSDRes& result
     result.endIndex = var["endIndex"].toInt();
     const QJsonArray records = var["records"].toArray();
     for (const QJsonValue& entry : records) result.records.append(readEntry(entry.toObject(), kind));
+}
+
+void readVerdict(const LinkReply& reply, H5NSDBase& result) {
+    if (reply.sent) return;
+    result.errorCode = reply.errorNumber();
+    result.summary = reply.summary;
+}
+
+QByteArray orderedObject(const QVector<QPair<QString, QJsonValue>>& members) {
+    QByteArray text;
+    for (const auto& member : members) {
+        const QByteArray alone = QJsonDocument(QJsonObject{member}).toJson(QJsonDocument::Compact);
+        text += (text.isEmpty() ? '{' : ',') + alone.mid(1, alone.size() - 2);
+    }
+    return text + '}';
 }
 
 }  // namespace companionvalues

@@ -1,8 +1,10 @@
 #pragma once
-// Reading what companions send. A member that is missing or of another type reads as 0 or as an empty text.
+// Reading what companions send, and writing what Qt would sort. A member that is missing or of another type
+// reads as 0 or as an empty text.
 #include <QJsonObject>
 
 #include "base/records/linkrecords.h"
+#include "links/linkreply.h"
 
 namespace companionvalues {
 
@@ -12,5 +14,11 @@ qint64 toInt64(const QJsonValue& value);  // what stands behind the point is cut
 enum class Entries { Transfers, Operations };
 // Entries are added to those that the result has.
 void readList(const QJsonObject& var, Entries kind, H5TransferInfoNSDRes& result);
+
+// What the pages show of an answer, also of a refusal. Without one the result stays as it was.
+void readVerdict(const LinkReply& reply, H5NSDBase& result);
+
+// Compact, with the members in this order, where whoever reads it relies on that.
+QByteArray orderedObject(const QVector<QPair<QString, QJsonValue>>& members);
 
 }  // namespace companionvalues

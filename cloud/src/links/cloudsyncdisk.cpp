@@ -1,0 +1,241 @@
+#include "links/cloudsyncdisk.h"
+
+#include <QDateTime>
+#include <QElapsedTimer>
+#include <QHostAddress>
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <QTcpServer>
+
+#include "account/accountmanager.h"
+#include "accountblock.h"
+#include "base/async/processend.h"
+#include "base/log.h"
+#include "base/text/redact.h"
+
+namespace {
+// The numbers by which the peer's queues know their two ends.
+constexpr int ServerMode = 7, ClientMode = 8;
+constexpr int LinkEnds = 1;
+
+std::string addressOf(const std::string& port) {
+    return "tcp://127.0.0.1:" + port;
+}
+}  // namespace
+
+struct CCloudSyncDisk::Peer {
+    explicit Peer(const QString& port) : port(port) {}
+    CClientMQ client;
+    const QString port;
+};
+
+CCloudSyncDisk::CCloudSyncDisk()
+    : m_selfPortMemory("CLOUD_SHAER_MEMORY"),
+      m_peerPortMemory("SYNC_SHAER_MEMORY"),
+      m_transferInfoMemory("SYNC_CLOUD_TRANSFERINFO_SHARE_MEMORY"),
+      m_server(std::make_shared<CServerMQ>(this)) {
+    for (syncShareMemory* const memory : {&m_selfPortMemory, &m_peerPortMemory, &m_transferInfoMemory})
+        memory->initSharedMemory();
+    ProcessEnd::atEnd(ProcessEnd::StopWork, [weak = std::weak_ptr<CServerMQ>(m_server)] {
+        if (const auto server = weak.lock()) server->wake();
+    });
+}
+
+CCloudSyncDisk::~CCloudSyncDisk() {
+    closeLink();
+}
+
+void CCloudSyncDisk::closeLink() {
+    const bool isReceiving = QThread::currentThread() == this;
+    m_stop = true;
+    m_server->wake();
+    if (!isReceiving) wait();
+    sendStatus(LinkEnds);
+    std::shared_ptr<Peer> last;
+    {
+        const QMutexLocker lock(&m_mutex);
+        m_isClosed = true;
+        m_peer.swap(last);
+    }
+    if (!isReceiving) m_server->closeServer();
+}
+
+// ---- Both ends find each other
+
+bool CCloudSyncDisk::init() {
+    connectClient({});
+    startServer();
+    return true;
+}
+
+std::shared_ptr<CCloudSyncDisk::Peer> CCloudSyncDisk::peer() const {
+    const QMutexLocker lock(&m_mutex);
+    return m_peer;
+}
+
+int CCloudSyncDisk::beginToConnect() {
+    std::shared_ptr<Peer> last;  // closed after the lock, when nobody sends by it any more
+    const QMutexLocker lock(&m_mutex);
+    m_peer.swap(last);
+    return ++m_connects;
+}
+
+bool CCloudSyncDisk::take(const std::shared_ptr<Peer>& next, int turn) {
+    const QMutexLocker lock(&m_mutex);
+    if (m_isClosed || turn != m_connects) return false;
+    m_peer = next;
+    return true;
+}
+
+void CCloudSyncDisk::connectClient(const QString& announced) {
+    QString port = announced;
+    if (port.isEmpty()) {
+        m_peerPortMemory.readMemory(port);
+        CLOUD_LOG_PLAIN(level::info) << " read syncShareMemory " << port;
+    }
+    if (port.isEmpty()) return;
+    const int turn = beginToConnect();
+    const auto next = std::make_shared<Peer>(port);
+    next->client.Addr(addressOf(port.toStdString()));
+    next->client.Mode(ClientMode);
+    if (next->client.createClient() != MQEnd::Connected) {
+        CLOUD_LOG_PLAIN(level::info) << next->client.GetErrorStr();
+        return;
+    }
+    if (!take(next, turn)) return;
+    CLOUD_LOG_PLAIN(level::info) << " cloud client connected to sync server, port = " << port;
+    const bool isSent = sendAccountData(AccountManager::instance()->getCurrentAccount());
+    CLOUD_LOG_PLAIN(level::info) << " sendAccountData " << isSent;
+}
+
+void CCloudSyncDisk::startServer() {
+    m_server->closeServer();
+    std::string port;
+    getFreePort(port);
+    m_server->Addr(addressOf(port));
+    m_server->Mode(ServerMode);
+    if (m_server->createServer() != MQEnd::Connected) {
+        CLOUD_LOG_PLAIN(level::info) << m_server->GetErrorStr();
+        return;
+    }
+    const QString published = QString::fromStdString(port);
+    m_selfPortMemory.writeMemory(published);
+    CLOUD_LOG_PLAIN(level::info) << " cloud create server success, port = " << published;
+    if (peer()) sendServerPort(published);
+}
+
+bool CCloudSyncDisk::getFreePort(std::string& port) {
+    QTcpServer probe;
+    if (!probe.listen(QHostAddress::LocalHost)) return false;
+    port = std::to_string(probe.serverPort());
+    return true;
+}
+
+// ---- Sending
+
+bool CCloudSyncDisk::sendData(const QString& message) {
+    std::shared_ptr<Peer> connected;
+    {
+        const QMutexLocker lock(&m_mutex);
+        if (m_isClosed) return false;
+        connected = m_peer;
+    }
+    if (!connected) {
+        CLOUD_LOG(level::warning) << " ipc disconnected!"
+                                  << " send msg = " << bodyForLog(message);
+        return false;
+    }
+    if (connected->client.sendMessageData(message) != MQEnd::NotSent) return true;
+    CLOUD_LOG(level::warning) << " ipc send data error:" << connected->client.GetErrorStr()
+                              << " strMsg = " << bodyForLog(message);
+    return false;
+}
+
+bool CCloudSyncDisk::sendObject(const QJsonObject& object) {
+    return sendData(QString::fromUtf8(QJsonDocument(object).toJson()));
+}
+
+// A newer login that comes while this one is sent follows it.
+bool CCloudSyncDisk::sendAccountData(const QString& account) {
+    AccountLogin::AccountData login;
+    quint64 sentLogin;
+    bool isSent;
+    if (account.isEmpty()) return false;
+    do {
+        if (!AccountManager::instance()->getAccountInfo(account, login)) {
+            CLOUD_LOG_PLAIN(level::info) << " getAccountInfo fail."
+                                         << "account=" << AccountDesensitization(account);
+            return false;
+        }
+        sentLogin = login.loginId;
+        QJsonObject message = toObject(loginMembers(login));
+        message["Function"] = "AccountData";
+        isSent = sendObject(message);
+        CLOUD_LOG_PLAIN(level::info) << " send token result:" << isSent;
+    } while (isSent && AccountManager::instance()->getAccountInfo(account, login) &&
+             login.loginId != sentLogin);
+    return isSent;
+}
+
+qint64 CCloudSyncDisk::sendServerPort(const QString& port) {
+    const QJsonObject message{{"Function", "sendServerPort"}, {"ServerPort", port}};
+    sendObject(message);
+    CLOUD_LOG_PLAIN(level::info) << QJsonDocument(message).toJson();
+    return 0;
+}
+
+qint64 CCloudSyncDisk::sendStatus(int status) {
+    sendObject({{"Function", "ForkInfo"}, {"ForkOpenAndClose", status}});
+    return 0;
+}
+
+bool CCloudSyncDisk::checkKeepAlive() {
+    if (peer()) sendKeepAlive();
+    return true;
+}
+
+qint64 CCloudSyncDisk::sendKeepAlive() {
+    sendObject({{"Function", "KeepAlive_CXMQ_KeepAlive"}});
+    return 0;
+}
+
+// ---- Receiving
+
+void CCloudSyncDisk::run() {
+    constexpr qint64 KeepAliveMs = 100'000;
+    QElapsedTimer sinceKeepAlive;
+    sinceKeepAlive.start();
+    while (!m_stop && !ProcessEnd::hasBegun()) {
+        m_server->recvServerMessage();
+        if (!sinceKeepAlive.hasExpired(KeepAliveMs)) continue;
+        sinceKeepAlive.start();
+        checkKeepAlive();
+    }
+}
+
+QJsonObject CCloudSyncDisk::QstringToJson(QString text) {
+    const QJsonDocument document = QJsonDocument::fromJson(text.toUtf8());
+    if (document.isNull()) CLOUD_LOG(level::debug) << "String NULL" << bodyForLog(text);
+    return document.object();
+}
+
+void CCloudSyncDisk::OnMessage(const QString& message) {
+    constexpr int KeepAlivesPerLine = 51;
+    if (message.isEmpty()) return;
+    const QJsonObject object = QstringToJson(message);
+    const QString function = object["Function"].toString();
+    if (function == "sendServerPort") {
+        const QString port = object["ServerPort"].toString();
+        if (!port.isEmpty()) connectClient(port);
+        CLOUD_LOG(port.isEmpty() ? level::warning : level::info) << "sendServerPort"
+                                                                 << " receive sync port = " << port;
+    } else if (function == "tokenInvalidNSD") {
+        sendAccountData(object["account"].toString());
+    } else if (function == "KeepAlive_CXMQ_KeepAlive") {
+        if (++m_keepAliveCount < KeepAlivesPerLine) return;
+        CLOUD_LOG_PLAIN(level::info) << "KeepAliveMsg" << QDateTime::currentDateTime().toString(Qt::TextDate);
+        m_keepAliveCount = 0;
+    } else {
+        tellHost(function, message, object);
+    }
+}

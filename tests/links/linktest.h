@@ -1,0 +1,121 @@
+#pragma once
+// An account that is logged in, and what the host is told, each event as a line of text.
+#include <gtest/gtest.h>
+
+#include <mutex>
+
+#include "account/accountmanager.h"
+#include "account/accountnetconfig.h"
+#include "base/async/bell.h"
+#include "base/host/hooks.h"
+#include "base/records/linkrecords.h"
+#include "base/records/notify.h"
+#include "tests/base/application.h"
+
+class LinkTest : public testing::Test {
+protected:
+    static constexpr const char* Account = "13900000000";
+    static constexpr const char* Token = "token-of-the-test";
+    static constexpr int User = 77;
+    static constexpr std::chrono::seconds Limit{120};
+
+    LinkTest() {
+        logIn(Token);
+        HostHooks hooks;
+        hooks.execNotify = [this](NotifyType type, int event, void* payload) {
+            {
+                const std::lock_guard lock(m_mutex);
+                m_told.append(QString::number(event) + ' ' + textOf(event, payload) +
+                              (type == NotifyGeneral ? "" : " of type " + QString::number(type)));
+            }
+            m_bell.ring();
+        };
+        installHostHooks(hooks);
+    }
+    ~LinkTest() override {
+        installHostHooks({});
+        AccountManager::instance()->deleteLoginAccount(Account, true);
+    }
+
+    static void logIn(const QString& token) {
+        AccountLogin::AccountData login;
+        login.userName = Account;
+        login.token = token;
+        login.deviceId = "device";
+        login.noticeId = User;
+        login.needLogin = 0;
+        AccountManager::instance()->storeAccount(login);
+        AccountManager::instance()->setCurrentAccount(Account);
+        AccountManager::instance()->setCurrentUserID(User);
+    }
+
+    // The next lines, when there are so many; fewer after the time limit.
+    QStringList told(int count = 1) {
+        m_bell.await([&] { return countTold() >= count; }, Limit);
+        const std::lock_guard lock(m_mutex);
+        return std::exchange(m_told, {});
+    }
+    int countTold() const {
+        const std::lock_guard lock(m_mutex);
+        return m_told.size();
+    }
+
+private:
+    static QString line(const QVariantList& values) {
+        QStringList texts;
+        for (const QVariant& value : values) texts.append(value.toString());
+        return texts.join('|');
+    }
+    static QString textOf(int event, void* payload) {
+        switch (event) {
+            case EventCompanionNotice: {
+                const auto& notice = *static_cast<NotifyRecord*>(payload);
+                return line({notice.kind, notice.count1, notice.count2, notice.status, notice.action,
+                             notice.messageId, notice.style, notice.state, notice.number, notice.bigNumber,
+                             notice.title, notice.path, notice.head, notice.body});
+            }
+            case EventSyncStatus:
+            case EventSyncStatusPushed: {
+                const auto& status = *static_cast<H5MacroStatusVar*>(payload);
+                return line({status.account, status.sourecCmd, status.cmdIndex, status.errorCode,
+                             status.enable, status.status, status.message, status.syncCount,
+                             status.nowLocalTime, status.totalSize, status.abnormalSize,
+                             status.isSyncDirExsit});
+            }
+            case EventListingsChanged: {
+                const auto& changed = *static_cast<H5PushUpdataList*>(payload);
+                return line({changed.userId, changed.type, changed.items.join(',')});
+            }
+            case EventSyncDone: {
+                const auto& done = *static_cast<H5NSDBase*>(payload);
+                return line({done.account, done.sourecCmd, done.cmdIndex, done.errorCode, done.summary});
+            }
+            case EventSyncGuide: {
+                const auto& guide = *static_cast<H5OpenGuidNSDRes*>(payload);
+                return line(
+                    {guide.resultCode, guide.answer.account, guide.answer.status, guide.answer.syncDir});
+            }
+            case EventSyncErrors: {
+                const auto& errors = *static_cast<H5SyncErrorInfoNSDRes*>(payload);
+                QString text = line({errors.error, errors.account, errors.count});
+                for (const auto& each : errors.records)
+                    text +=
+                        ' ' + line({each.name, each.type, each.localPath, each.errorCode, each.errorInfo});
+                return text;
+            }
+            case EventSyncTransfers: {
+                const auto& list = *static_cast<H5TransferInfoNSDRes*>(payload);
+                QString text = line({list.resultCode, list.head.account, list.transCount, list.waitCount});
+                for (const auto& each : list.records)
+                    text += ' ' + line({each.ID, each.name, each.currentSize, each.finishTime});
+                return text;
+            }
+            default:
+                return *static_cast<QString*>(payload);
+        }
+    }
+
+    mutable std::mutex m_mutex;  // guards what was told
+    QStringList m_told;
+    Bell m_bell;
+};

@@ -36,8 +36,8 @@ public:
     qint64 refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nodes);
     qint64 refreshDirGroupOrFamily(QSharedPointer<CloudFolder> folder, Files& nodes);
     qint64 getIndividualContent(const CloudFindContentRequest&,
-                                std::function<void(QVector<CloudFile2>&, bool)> onPage, QString& problem,
-                                bool first, bool second);
+                                std::function<void(QVector<CloudFile2>&, bool)> onPage, QString& cursor,
+                                bool refresh, bool dropStored);
 
     // ---- what pages ask for ----
     qint64 h5RenameContent(H5RenameParam&, QString& problem);

@@ -1,4 +1,5 @@
 #include "base/log.h"
+#include "cache/cloudclassifiedquery.h"
 #include "cache/clouddiskcache.h"
 #include "disk/clouddiskmanager.h"
 #include "net/businesstype.h"
@@ -52,4 +53,11 @@ qint64 CloudDiskManager::refreshDirGroupOrFamily(QSharedPointer<CloudFolder> fol
             return requestList(request, page, total, path);
         },
         nodes);
+}
+
+qint64 CloudDiskManager::getIndividualContent(const CloudFindContentRequest& request,
+                                              std::function<void(QVector<CloudFile2>&, bool)> onPage,
+                                              QString& cursor, bool refresh, bool dropStored) {
+    return CloudClassifiedQuery::instance()->getIndividualContent(request, onPage, cursor, refresh,
+                                                                  dropStored);
 }

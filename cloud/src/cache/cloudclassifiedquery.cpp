@@ -1,0 +1,250 @@
+#include "cache/cloudclassifiedquery.h"
+
+#include <QThread>
+
+#include "account/accountmanager.h"
+#include "base/log.h"
+#include "db/classifiedquerydb.h"
+#include "net/classic/cloudnet.h"
+
+namespace {
+
+using Find = CloudFindContentRequest;
+using Found = QVector<CloudFile2>;
+
+constexpr int contentTypes[] = {Find::Pictures, Find::Videos, Find::Music, Find::Documents};
+constexpr int PageSize = 100;
+constexpr int MostAtFirst = 400;  // fetched at once for the first page
+constexpr int NumbersAtOnce = 200;
+
+bool isSameQuestion(const Find& a, const Find& b) {
+    return a.account == b.account && a.contentSortType == b.contentSortType &&
+           a.sortDirection == b.sortDirection &&
+           (a.contentType != Find::Videos ||
+            (a.minDuration == b.minDuration && a.maxDuration == b.maxDuration));
+}
+
+// The next files; at then says where their followers are, or that there are none.
+qint64 fetchNext(Find& at, Found& files) {
+    CloudNet client(at.account);
+    if (client.login() != net::Success) {
+        CLOUD_LOG(level::warning) << " login failed!";
+        return net::Failed;
+    }
+    const int before = files.size();
+    bool isLast = true;
+    qint64 code;
+    if (at.contentType == Find::Pictures) {
+        qint64 reached = at.endNumber;
+        code = client.getIndividualContentFromIngested(at, files, reached, isLast);
+        at.startNumber = int(reached) + 1;
+        at.endNumber = at.startNumber + NumbersAtOnce - 1;
+    } else {
+        code = client.getIndividualContentByES(at, files, at.sortValues, isLast);
+    }
+    // "More follow" beside an empty page would be asked for again and again.
+    if (code == net::Success) at.noMoreData = isLast || files.size() == before;
+    return code;
+}
+
+}  // namespace
+
+// What is known of one kind.
+struct CloudClassifiedQuery::Kind {
+    struct Running {
+        Find question;
+        Qt::HANDLE thread;
+    };
+
+    std::mutex mutex;  // a leaf: guards all but the bell
+    Find at;           // the last question, and where its list goes on
+    Found first;       // its first files
+    Found ahead;       // fetched, but not handed over yet
+    bool isReplaced = false;
+    std::shared_ptr<const Running> running;
+    std::atomic<qint64> lastCode{net::Success};
+    Bell bell;  // a query has ended
+
+    // Null: this thread's query has begun. Else the one that is at work.
+    std::shared_ptr<const Running> startOrFind(const Find& question) {
+        std::lock_guard lock(mutex);
+        if (running) return running;
+        running = std::make_shared<const Running>(Running{question, QThread::currentThreadId()});
+        return {};
+    }
+    bool isAtWork(const std::shared_ptr<const Running>& query) {
+        std::lock_guard lock(mutex);
+        return running == query;
+    }
+    void end() {
+        {
+            std::lock_guard lock(mutex);
+            running.reset();
+        }
+        bell.ring();
+    }
+};
+
+// One call.
+struct CloudClassifiedQuery::Query {
+    Kind& kind;
+    const Find& question;
+    const OnPage& onPage;
+    QString& cursor;
+    bool isFirstPage = false, isRefresh = false;
+
+    void begin(bool refresh, bool dropStored);
+    bool deliverAhead();
+    qint64 askService(bool deliver);
+    qint64 share();
+    void keep(const Find& at, const Found& files, int delivered);
+};
+
+CloudClassifiedQuery::CloudClassifiedQuery() : m_kinds(new Kind[std::size(contentTypes)]) {}
+CloudClassifiedQuery::~CloudClassifiedQuery() = default;
+
+CloudClassifiedQuery::Kind* CloudClassifiedQuery::kindOf(int contentType) {
+    const auto found = std::find(std::begin(contentTypes), std::end(contentTypes), contentType);
+    return found == std::end(contentTypes) ? nullptr : &m_kinds[found - std::begin(contentTypes)];
+}
+
+void CloudClassifiedQuery::initAccount(const QString& account) {
+    m_loading++;
+    for (const int contentType : contentTypes) {
+        Find stored;
+        Found files;
+        stored.account = account;
+        stored.contentType = contentType;
+        ClassifiedQueryDb::instance()->loadClassifiedQueryFiles(account, stored, files);
+        Kind& kind = *kindOf(contentType);
+        std::lock_guard lock(kind.mutex);
+        kind.at = stored;
+        kind.first = files;
+        kind.ahead.clear();
+        kind.isReplaced = true;
+    }
+    m_loading--;
+    m_isLoaded.ring();
+}
+
+// A new question forgets the old one's files; the same one from its beginning has them again.
+void CloudClassifiedQuery::Query::begin(bool refresh, bool dropStored) {
+    std::unique_lock lock(kind.mutex);
+    isFirstPage = question.startNumber <= 1;
+    isRefresh = refresh || !isSameQuestion(question, kind.at);
+    if (isFirstPage) kind.isReplaced = false;
+    if (!isRefresh) {
+        if (isFirstPage) kind.ahead = kind.first;
+        return;
+    }
+    const bool isSameAccount = question.account == kind.at.account;
+    kind.ahead.clear();
+    lock.unlock();
+    if (isSameAccount && dropStored)
+        ClassifiedQueryDb::instance()->deleteClassifiedQueryFiles(question.account, question.contentType);
+}
+
+bool CloudClassifiedQuery::Query::deliverAhead() {
+    Found files;
+    bool goesOn;
+    {
+        std::lock_guard lock(kind.mutex);
+        if (!isSameQuestion(question, kind.at)) return false;
+        files.swap(kind.ahead);
+        goesOn = !kind.isReplaced;
+    }
+    if (!files.isEmpty()) onPage(files, goesOn);
+    return !files.isEmpty();
+}
+
+qint64 CloudClassifiedQuery::Query::askService(bool deliver) {
+    Find at = question;
+    {
+        std::lock_guard lock(kind.mutex);
+        if (!isFirstPage && isSameQuestion(question, kind.at)) at = kind.at;
+    }
+    const int wanted = isFirstPage ? MostAtFirst : PageSize;
+    Found files;
+    qint64 code = net::Success;
+    // What was handed over from memory stands for all that the first page brings now.
+    int delivered = !deliver && isFirstPage ? MostAtFirst + NumbersAtOnce : 0;
+    const auto deliverPage = [&] {
+        Found page = files.mid(0, PageSize);
+        delivered = page.size();
+        deliver = false;
+        onPage(page, false);
+    };
+    while (code == net::Success && !at.noMoreData && files.size() < wanted) {
+        code = fetchNext(at, files);
+        cursor = at.sortValues;
+        if (deliver && files.size() >= PageSize) deliverPage();
+    }
+    if (code != net::Success) {
+        CLOUD_LOG(level::warning) << " getIndividualContent failed, start_number = " << at.startNumber
+                                  << " , contentType = " << at.contentType << ", err = " << code;
+        if (files.size() < PageSize) return code;
+    }
+    if (!AccountManager::instance()->checkAccountNotChanged(question.account)) return net::Success;
+    if (deliver) deliverPage();
+    keep(at, files, delivered);
+    return net::Success;
+}
+
+// What another call has found for the same question, as far as it isn't kept for the next page.
+qint64 CloudClassifiedQuery::Query::share() {
+    if (kind.lastCode != net::Success) return net::Failed;
+    Found files;
+    {
+        std::lock_guard lock(kind.mutex);
+        if (question.startNumber <= 1)
+            files = kind.first.mid(0, kind.first.size() - kind.ahead.size());
+        else
+            files.swap(kind.ahead);
+    }
+    onPage(files, false);
+    return net::Success;
+}
+
+void CloudClassifiedQuery::Query::keep(const Find& at, const Found& files, int delivered) {
+    {
+        std::lock_guard lock(kind.mutex);
+        kind.at = at;
+        if (isFirstPage) {
+            kind.isReplaced = true;
+            kind.first = files;
+            kind.ahead = files.mid(delivered);
+        } else {
+            kind.ahead += files.mid(delivered);
+        }
+    }
+    if (isFirstPage) ClassifiedQueryDb::instance()->saveClassifiedQueryFiles(at, files);
+}
+
+qint64 CloudClassifiedQuery::getIndividualContent(const Find& question, const OnPage& onPage, QString& cursor,
+                                                  bool refresh, bool dropStored) {
+    m_isLoaded.await([this] { return m_loading == 0; });
+    Kind* const found = kindOf(question.contentType);
+    if (!found) {
+        CLOUD_LOG(level::warning) << " contentType is error contentType = " << question.contentType;
+        return net::Failed;
+    }
+    Kind& kind = *found;
+    Query query{kind, question, onPage, cursor};
+
+    bool isNested = false;
+    while (const auto other = kind.startOrFind(question)) {
+        isNested = other->thread == QThread::currentThreadId();
+        if (isNested) break;
+        kind.bell.await([&] { return !kind.isAtWork(other); });
+        // Who asked the same gets the same; another question has its turn now.
+        if (!refresh && isSameQuestion(question, other->question)) return query.share();
+    }
+    const std::unique_ptr<Kind, void (*)(Kind*)> turn(isNested ? nullptr : &kind,
+                                                      [](Kind* ended) { ended->end(); });
+
+    query.begin(refresh, dropStored);
+    const bool isDelivered = !query.isRefresh && query.deliverAhead();
+    const qint64 code = isNested && isDelivered ? qint64(net::Success) : query.askService(!isDelivered);
+    if (!isNested) kind.lastCode = code;
+    return isDelivered ? qint64(net::Success) : code;
+}

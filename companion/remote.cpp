@@ -1,6 +1,7 @@
 #include "companion/remote.h"
 
 #include <QDeadlineTimer>
+#include <QFileInfo>
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <stdexcept>
@@ -65,15 +66,15 @@ qint64 Remote::process() const {
     return qint64(ask("who", {}).value("process").toDouble());
 }
 
-Program::Program(const QString& path, const QVector<Manner>& manners, QProcessEnvironment environment) {
+Program::Program(const QString& name, const QVector<Manner>& manners, QProcessEnvironment environment) {
     QJsonArray list;
     for (const Manner& manner : manners) list.append(manner.toJson());
     environment.insert(MannersVariable, QJsonDocument(list).toJson(QJsonDocument::Compact));
     program.setProcessEnvironment(environment);
-    program.start(path, QStringList());
+    program.start(QFileInfo("/proc/self/exe").canonicalPath() + '/' + name, QStringList());
     while (!program.canReadLine() && program.waitForReadyRead(PatienceMs)) continue;
     port = program.readLine().trimmed().toUShort();
-    if (port == 0) throw std::runtime_error(path.toStdString() + " doesn't begin");
+    if (port == 0) throw std::runtime_error(name.toStdString() + " doesn't begin");
 }
 
 void Program::kill() {

@@ -38,11 +38,11 @@ protected:
     quint16 port = 0;
 };
 
-// A program of its own, such as "syncDisk.exe", that ends with this object.
+// A program of its own, such as "syncDisk.exe", from the folder of the running one. It ends with this object.
 class Program : public Remote {
 public:
     // With manners that it has from its first breath.
-    explicit Program(const QString& path, const QVector<Manner>& manners = {},
+    explicit Program(const QString& name, const QVector<Manner>& manners = {},
                      QProcessEnvironment environment = QProcessEnvironment::systemEnvironment());
     ~Program() { kill(); }
     void kill();

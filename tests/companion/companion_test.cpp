@@ -10,10 +10,6 @@
 using namespace companion;
 
 namespace {
-QString besideThisProgram(const QString& name) {
-    return QFileInfo("/proc/self/exe").canonicalPath() + '/' + name;
-}
-
 struct CompanionProgram : testing::Test {
     QTemporaryDir home;
     CompanionProgram() { qputenv("XDG_CONFIG_HOME", home.path().toUtf8()); }
@@ -28,7 +24,7 @@ struct CompanionProgram : testing::Test {
 
 TEST_F(CompanionProgram, IsFoundAndRefusesWhatIsNotAsAgreed) {
     NamedEvent ready(SyncFolder.readyEvent);
-    Program sync(besideThisProgram("syncDisk.exe"));
+    Program sync("syncDisk.exe");
     EXPECT_EQ(ready.wait(60000), NamedEvent::Wait::Signalled);
     EXPECT_EQ(Remote::published(SyncFolder).process(), sync.process());
 
@@ -57,7 +53,8 @@ struct Receiver {
 };
 
 TEST_F(CompanionProgram, SpeaksThroughTheChannelLibraryBothWays) {
-    void* const library = dlopen(besideThisProgram("ipcmodule.dll").toUtf8(), RTLD_NOW);
+    void* const library =
+        dlopen((QFileInfo("/proc/self/exe").canonicalPath() + "/ipcmodule.dll").toUtf8(), RTLD_NOW);
     ASSERT_TRUE(library) << dlerror();
     using Create = void (*)(Receiver::Channel**, Receiver*);
     static Receiver receiver;  // the channel keeps it for the life of the process
@@ -74,7 +71,7 @@ TEST_F(CompanionProgram, SpeaksThroughTheChannelLibraryBothWays) {
 }
 
 TEST_F(CompanionProgram, HangsLiesComesLateAndEndsWhenToldTo) {
-    Program sync(besideThisProgram("syncDisk.exe"), {{"immediatelySync", Manner::Says, "no", {}, 0, 1}});
+    Program sync("syncDisk.exe", {{"immediatelySync", Manner::Says, "no", {}, 0, 1}});
     const QByteArray question = "immediatelySync\r\n";
     EXPECT_EQ(say(question), QByteArray("no"));
     EXPECT_TRUE(say(question)->contains("S_OK"));

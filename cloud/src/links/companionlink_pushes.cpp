@@ -78,8 +78,11 @@ QByteArray CompanionLink::loginFor(const QString& text) {
     QJsonObject body;
     if (!readObject(text, "updateToken", body)) return {};
     AccountLogin::AccountData login;
-    if (AccountManager::instance()->getAccountInfo(body["UserName"].toString(), login))
-        return success(toObject(loginMembers(login)));
+    if (AccountManager::instance()->getAccountInfo(body["UserName"].toString(), login)) {
+        QJsonObject members = toObject(loginMembers(login));
+        if (m_facts.accountKeys == AccountKeys::Sync) members["CutoverStatus"] = login.cutoverStatus;
+        return success(members);
+    }
     logLine(level::warning, "onRpcUpdateToken") << " fail.body = " << bodyForLog(text);
     return {};
 }

@@ -1,0 +1,235 @@
+// What the host asks the sync folder's process.
+#include <QJsonArray>
+#include <QJsonDocument>
+
+#include "base/text/redact.h"
+#include "companionvalues.h"
+#include "links/cloudsynczone.h"
+#include "links/syncdisknotificationmanager.h"
+
+using companionvalues::Entries;
+
+namespace {
+QString forLog(const QJsonObject& object) {
+    return bodyForLog(QString::fromUtf8(QJsonDocument(object).toJson(QJsonDocument::Compact)));
+}
+}  // namespace
+
+// What was asked and what came back stand in the log, whatever it was.
+LinkReply CCloudSyncZone::askAloud(const char* word, const QJsonObject& body, std::chrono::milliseconds limit,
+                                   const char* caller) {
+    logLine(level::critical, caller) << " begin " << word << ", req=" << forLog(body);
+    const LinkReply reply = ask(word, body, limit, caller);
+    if (reply.sent == 0)
+        logLine(level::critical, caller) << " end " << word << ", response=" << reply.code << reply.errorCode
+                                         << reply.summary << forLog(reply.object());
+    return reply;
+}
+
+// ---- The process itself
+
+int CCloudSyncZone::callCloudSyncDiskExe() {
+    return 0;  // it isn't ours to start or to end
+}
+int CCloudSyncZone::resumeCloudSyncDiskExe() {
+    return -1;
+}
+int CCloudSyncZone::stopCloudSyncDiskExe() {
+    return -1;
+}
+int CCloudSyncZone::closeCloudSyncDiskExe() {
+    return askPlain("closeSyncDisk").result();
+}
+
+int CCloudSyncZone::syncReloadProxy(int newType) {
+    return ask("syncReloadProxy", {{"newType", newType}}).result();
+}
+
+// ---- Its settings
+
+int CCloudSyncZone::setSyncConfig(SyncDiskConfig& config) {
+    constexpr int Refused = 1;
+    const LinkReply reply = ask("setSyncConfig", {{"account", config.account},
+                                                  {"status", config.status},
+                                                  {"reason", config.reason},
+                                                  {"SyncDiskPath", config.SyncDiskPath},
+                                                  {"noticeEvent", config.noticeEvent},
+                                                  {"virtualDisk", config.virtualDisk},
+                                                  {"quickEntry", config.quickEntry},
+                                                  {"interval", config.interval}});
+    if (!reply.isSuccess()) return reply.sent ? reply.result() : Refused;
+    const QJsonObject verdict = reply.object();
+    if (verdict["account"].toString() != config.account) return 0;
+    config.illegalType = verdict["illegalType"].toInt();
+    config.illegalMsg = verdict["illegalMsg"].toString();
+    config.dialogType = verdict["dialogType"].toInt();
+    config.dialogMsg = verdict["dialogMsg"].toString();
+    return 0;
+}
+
+int CCloudSyncZone::getSyncConfig(SyncDiskConfig& config) {
+    const LinkReply reply = ask("getSyncConfig", {{"account", config.account}});
+    if (!reply.isSuccess()) return reply.result();
+    const QJsonObject settings = reply.object();
+    if (settings["account"].toString() != config.account)
+        return -1;  // the caller would take its own for the real ones
+    config.status = settings["status"].toInt();
+    config.reason = settings["reason"].toInt();
+    config.SyncDiskPath = settings["SyncDiskPath"].toString();
+    return 0;
+}
+
+int CCloudSyncZone::refixedSyncData(const QString& account, const QString& sid) {
+    return ask("refixedSyncData", {{"account", account}, {"sid", sid}}).result();
+}
+
+// ---- How far it is
+
+int CCloudSyncZone::readList(const char* word, Entries kind, const H5TransferInfoNSDReq& request,
+                             H5TransferInfoNSDRes& result) {
+    constexpr int Unfinished = 1;
+    const LinkReply reply = ask(word,
+                                {{"account", request.account},
+                                 {"dataType", request.dataType},
+                                 {"dataRange", request.dataRange},
+                                 {"index", request.index},
+                                 {"count", request.count}},
+                                UsualLimit, word);
+    if (!reply.isSuccess()) return reply.result();
+    companionvalues::readList(reply.object(), kind, result);
+    if (request.dataType == Unfinished) {
+        m_nTransListSyncingCnt = result.transCount;
+        m_nTransListWaitingCnt = result.waitCount;
+    }
+    return 0;
+}
+
+int CCloudSyncZone::getTransferInfo(const H5TransferInfoNSDReq& request, H5TransferInfoNSDRes& result) {
+    return readList("getTransferInfo", Entries::Transfers, request, result);
+}
+
+int CCloudSyncZone::getOptionRecord(const H5TransferInfoNSDReq& request, H5TransferInfoNSDRes& result) {
+    return readList("getOptionRecord", Entries::Operations, request, result);
+}
+
+int CCloudSyncZone::getMacroStatus(const H5NSDBase& request, H5MacroStatusVar& result) {
+    if (!m_isConnectToSync) {
+        result.account = request.account;
+        result.enable = -1;
+        result.status = 0;
+        result.message = "";
+        result.errorCode = 0;
+        return 0;
+    }
+    const LinkReply reply = ask("getMacroStatus", {{"account", request.account},
+                                                   {"personalDiskFreeSize", request.personalDiskFreeSize}});
+    companionvalues::readVerdict(reply, result);
+    if (!reply.isSuccess()) return reply.result();
+    const QJsonObject var = reply.object();
+    result.account = var["account"].toString();
+    result.enable = var["enable"].toInt();
+    result.status = var["status"].toInt();
+    result.message = var["message"].toString();
+    result.syncCount = var["syncCount"].toInt();
+    result.isSyncDirExsit = var["isSyncDirExsit"].toBool();
+    return 0;
+}
+
+int CCloudSyncZone::getSyncTaskStatus(const QString& account, const int& optType, int& taskStatus) {
+    const LinkReply reply = ask("getTaskStatus", {{"account", account}, {"optType", optType}});
+    if (reply.sent) taskStatus = 1;
+    if (reply.isSuccess()) taskStatus = reply.object()["taskStatus"].toInt();
+    return reply.result();
+}
+
+// A person goes through it before the process answers.
+int CCloudSyncZone::openGuide(const H5OpenGuideNSDReq& request, H5OpenGuidNSDVar& result) {
+    const LinkReply reply =
+        askAloud("openSyncGuide",
+                 {{"account", request.account},
+                  {"syncDir", request.syncDir},
+                  {"operType", request.operType},
+                  {"createMode", request.createMode.isEmpty() ? "default" : request.createMode}},
+                 std::chrono::minutes(10));
+    companionvalues::readVerdict(reply, result);
+    if (!reply.isSuccess()) return reply.result();
+    const QJsonObject var = reply.object();
+    result.account = var["account"].toString();
+    result.syncDir = var["syncDir"].toString();
+    result.status = var["status"].toInt();
+    return 0;
+}
+
+int CCloudSyncZone::getSyncLocalDir(const QString& account, const QString& sid, QString& localDir) {
+    const LinkReply reply = ask("getSyncLocalDir", {{"account", account}, {"sid", sid}});
+    if (reply.isSuccess()) localDir = reply.object()["SyncDiskPath"].toString();
+    return reply.result();
+}
+
+bool CCloudSyncZone::checkCloudSyncDirEmpty(const QString& account, bool& isEmpty) {
+    const LinkReply reply = ask("checkCloudSyncDirEmpty", {{"account", account}});
+    if (reply.isSuccess()) isEmpty = reply.object()["isCloudSyncDirEmpty"].toBool();
+    return reply.isSuccess();
+}
+
+// ---- What it is to do
+
+int CCloudSyncZone::switchOnOff(const H5OnOffNSDReq& request, H5NSDBase& result) {
+    const LinkReply reply = ask("onOffNSD", {{"account", request.account}, {"operation", request.operation}});
+    companionvalues::readVerdict(reply, result);
+    return reply.result();
+}
+
+bool CCloudSyncZone::setSyncDiskState(const H5OnOffNSDReq& request, H5NSDBase& result) {
+    const LinkReply reply = ask("setSyncDiskState", {{"account", request.account},
+                                                     {"operation", request.operation},
+                                                     {"SyncDiskPath", request.SyncDiskPath}});
+    companionvalues::readVerdict(reply, result);
+    return !reply.isSuccess();
+}
+
+bool CCloudSyncZone::immediatelySync() {
+    return askPlain("immediatelySync").isSuccess();
+}
+
+bool CCloudSyncZone::openedByExplorer() {
+    SyncDiskNotificationManager::instance()->openByExplorer();
+    return true;
+}
+
+int CCloudSyncZone::clearSyncTask(const QString& account) {
+    return ask("clearSyncTask", {{"account", account}}).refusal();
+}
+
+int CCloudSyncZone::removeSyncTask(const QString& account, const QString& taskId) {
+    return ask("removeSyncTask", {{"account", account}, {"taskId", taskId}}).refusal();
+}
+
+int CCloudSyncZone::OperateTranslateNSD(const H5TransferOperateNSDReq& request) {
+    QJsonArray items;
+    for (auto item = request.syncids.begin(); item != request.syncids.end(); ++item)
+        items.append(QJsonObject{{"id", item.key()}, {"status", item.value()}});
+    return ask("removeTransferTask", {{"account", request.account}, {"syncids", items}}).refusal();
+}
+
+// ---- Looking after the folder
+
+int CCloudSyncZone::getSyncTaskServerPath(int taskId, QString& serverPath) {
+    const LinkReply reply = ask("getTaskServerPath", {{"taskid", taskId}});
+    if (!reply.code.isEmpty()) serverPath = reply.var.toString();
+    return reply.refusal();
+}
+
+int CCloudSyncZone::startDetection(const QString& cloudPath, const QString& localPath) {
+    return ask("startDetection", {{"cloudPath", cloudPath}, {"localPath", localPath}}).refusal();
+}
+
+int CCloudSyncZone::repairCacheTree() {
+    return ask("repairCacheTree", {}).refusal();
+}
+
+int CCloudSyncZone::getCloudSyncDiskDirInfo(const QJsonObject& request, QJsonObject& answer) {
+    const LinkReply reply = askAloud("getCloudSyncDiskDirInfo", request, UsualLimit);
+    if (!reply.code.isEmpty()) answer = reply.object();
+    return reply.result();
+}

@@ -29,6 +29,11 @@ QString TableSchema::columnOf(int selector) const {
     return place < 0 ? QString() : names[place];
 }
 
+int TableSchema::selectorOf(const QString& column) const {
+    const int place = placeOf(column);
+    return place < 0 ? NoSelector : columns[place].selector;
+}
+
 QVariant TableSchema::shown(int selector, const QVariant& value) const {
     const int place = placeOfSelector(selector);
     return place >= 0 && columns[place].logging == Logging::Masked ? QVariant("***") : value;

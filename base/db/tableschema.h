@@ -33,6 +33,7 @@ public:
     const QString& select() const { return selectText; }  // "SELECT every column FROM table "
     int placeOf(const QString& column) const { return names.indexOf(column); }  // in that SELECT, or -1
     QString columnOf(int selector) const;  // empty for a number that no column has
+    int selectorOf(const QString& column) const;  // NoSelector for a name that no column has
 
     // At every start: makes the table, or gives an older version's table the columns and indexes that it
     // lacks. What fails is logged and tried again at the next start.

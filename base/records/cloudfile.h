@@ -50,6 +50,7 @@ class CLOUD_API CloudFile : public CloudFileBase, public CloudFileTransferNumber
 public:
     CloudFile() {
         nodeType = NodeFile;
+        type = 106;  // an ordinary one; the classic tree tells files from folders by it
     }
     CloudFile(const CloudFile&) = default;
     CloudFile& operator=(const CloudFile&) = default;

@@ -80,7 +80,7 @@ TEST_F(ClassicTree, AFolderKnowsItsChildrenAndANodeItsDownloads) {
         ASSERT_TRUE(folder) << each.name;
         EXPECT_EQ(folder->getChildren(), each.newestFirst ? QVector<int>({last, second, first})
                                                           : QVector<int>({first, second, last}));
-        EXPECT_EQ(folder->getfolderChildren(), QVector<int>({first, second}));
+        EXPECT_EQ(folder->getfolderChildren(), QVector<int>{first});
         EXPECT_EQ(tree().children(id, 1, "asc"), QVector<int>({first, second}));
         EXPECT_EQ(tree().children(id, 0, "desc"), QVector<int>({last, second, first}));
     }
@@ -129,7 +129,7 @@ TEST_F(ClassicTree, NodesAreFoundAndChangedByField) {
     EXPECT_TRUE(tree().modify(id, CloudDb::updateTime, at(1'700'000'000)));
     EXPECT_TRUE(tree().modify(99, CloudDb::sid, "s")) << "no row, no failure";
     EXPECT_FALSE(tree().modify(id, CloudDb::cacheCreateTime, at(1)));
-    EXPECT_FALSE(tree().modify(id, 36, 1));
+    EXPECT_FALSE(tree().modify(id, 99, 1));
 
     EXPECT_EQ(tree().fetchId("s", -1, CloudDb::sid), QVector<int>{id});
     EXPECT_EQ(tree().fetchId("s", 1, CloudDb::sidAgain), QVector<int>{id});
@@ -165,7 +165,7 @@ TEST_F(ClassicTree, AnOlderTableKeepsItsRowsAndShortensItsAccounts) {
                          "CloudFile"),
                   "MD5,sharer,serverFilePath,-1,1,NULL");
         const std::string columns = answer("PRAGMA table_info(CloudFile)");
-        EXPECT_EQ(std::count(columns.begin(), columns.end(), ';'), 34);
+        EXPECT_EQ(std::count(columns.begin(), columns.end(), ';'), 36);
     }
     AccountNetConfig::instance()->set({});
 }

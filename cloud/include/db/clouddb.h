@@ -56,13 +56,20 @@ public:
         businessRootSid,
         version,
         currentSid,
+        uploadPsid,
+        HASH,
+        localStamp,
     };
 
-    // The row's id, which the record doesn't get, or -1. With reuse a node of the same parent, type and name
-    // stays as it is and gives its own id.
+    // The row's id, which the record doesn't get, or -1. With reuse the node's namesake stays as it is and gives
+    // its own id.
     int add(CloudFileBasePtr node, bool reuse);
+    // The node of the same parent, type and name, or -1. One that the service knows by another id isn't the same.
+    int namesake(const CloudFileBase& node);
     // A time is stored as seconds. A node that has no row is no failure.
     bool modify(int id, int field, const QVariant& value);
+    // What the record holds now, into its row; without fields all that this kind of node has.
+    bool store(const CloudFileBase& node, const QVector<int>& fields = {});
     // The rows alone; children stay.
     bool del(int id);
     bool del(const QSet<int>& ids);  // all of them or none
@@ -78,6 +85,15 @@ public:
     // Whose field holds the value; under one parent, or with -1 under any. The oldest row first.
     QVector<int> fetchId(const QVariant& value, int pid, int field);
     QVariant fetchField(int id, int field);  // invalid when there is no such row or field
+    QSet<int> descendants(const QVector<int>& ids);  // all that lies below them
+
+    // What decides a node's place among others, without the node.
+    struct Standing {
+        int id;
+        bool isFile;
+        QDateTime updateTime;
+    };
+    QVector<Standing> standings(const QVector<int>& ids);
 
 protected:
     CloudDb();

@@ -11,12 +11,17 @@ constexpr int idsInOneStatement = 500;
 constexpr int rootId = -2;  // has no row
 const char* const inOrder = " ORDER BY taskStartTime, id";
 const char* const inReverse = " ORDER BY taskStartTime DESC, id DESC";
-enum NodeKind { AccountNode = 100, TransferList = 103, PlainFile = 106 };
+enum NodeKind { AccountNode = 100, PlainFile = 106 };
 
 // What is written and read of each kind of node.
 template <class Kind>
 struct KindColumns {
+    KindColumns(const QStringList& written, const QStringList& read)
+        : written(treeNodes().columns<Kind>(written)), read(treeNodes().columns<Kind>(read)) {
+        for (const QString& column : written) fields << treeNodes().selectorOf(column);
+    }
     ColumnSet<CloudFileBase, Kind> written, read;
+    QVector<int> fields;  // what is written
 };
 struct AllColumns {
     KindColumns<CloudAccount> account;
@@ -35,29 +40,29 @@ const AllColumns& columns() {
         const QStringList file =
             business + QStringList{"size",         "currentSize", "taskId",     "thumbnailPath",
                                    "thumbnailUrl", "transferUrl", "uploadPsid", "MD5",
-                                   "isOfficeFile", "version",     "currentSid"};
+                                   "isOfficeFile", "version",     "currentSid", "HASH",
+                                   "localStamp"};
         const QStringList id{"id"};
-        return *new AllColumns{
-            {treeNodes().columns<CloudAccount>(common), treeNodes().columns<CloudAccount>(shared + id)},
-            {treeNodes().columns<CloudFolder>(folder), treeNodes().columns<CloudFolder>(folder + id)},
-            {treeNodes().columns<CloudFile>(file), treeNodes().columns<CloudFile>(file + id)},
-        };
+        return *new AllColumns{{common, shared + id}, {folder, folder + id}, {file, file + id}};
     }();
     return all;
 }
 
-template <class Kind>
-CloudFileBasePtr read(const SqlQuery& row, const KindColumns<Kind>& columns) {
-    const auto node = QSharedPointer<Kind>::create();
-    columns.read.read(row, *node);
-    return node;
+const QVector<int>& fieldsOf(const CloudFileBase& node) {
+    if (dynamic_cast<const CloudFile*>(&node)) return columns().file.fields;
+    return node.type == AccountNode ? columns().account.fields : columns().folder.fields;
 }
 
 CloudFileBasePtr readNode(const SqlQuery& row) {
     static const int typePlace = treeNodes().placeOf("type");
-    const int type = row.intValue(typePlace);
-    if (nodeTypeOf(type) == NodeFile) return read(row, columns().file);
-    return type == AccountNode ? read(row, columns().account) : read(row, columns().folder);
+    const CloudFileBasePtr node = newTreeNode(row.intValue(typePlace));
+    if (const auto file = node.dynamicCast<CloudFile>())
+        columns().file.read.read(row, *file);
+    else if (const auto account = node.dynamicCast<CloudAccount>())
+        columns().account.read.read(row, *account);
+    else
+        columns().folder.read.read(row, *node.staticCast<CloudFolder>());
+    return node;
 }
 
 // Runs a statement that ends in "IN (one ? for each id)" and whatever the order is.
@@ -66,6 +71,15 @@ bool runForIds(SqlQuery& query, const QString& statement, const QVector<int>& id
     query.prepare(statement + " IN (" + placeholders(ids.size()) + ')' + order);
     for (const int id : ids) query.addBindValue(id);
     return query.blockExec();
+}
+
+// The same for any number of ids, with each row handed to the reader.
+template <class Read>
+void readForIds(SqlQuery& rows, const QString& statement, const QVector<int>& ids, const QString& end, Read read) {
+    for (int first = 0; first < ids.size(); first += idsInOneStatement) {
+        runForIds(rows, statement, ids.mid(first, idsInOneStatement), end);
+        while (rows.next()) read();
+    }
 }
 }  // namespace
 
@@ -91,16 +105,17 @@ void CloudDb::tableAndField(int field, QString& column) {
 int CloudDb::add(CloudFileBasePtr node, bool reuse) {
     if (!node || node->pid == -1) return -1;
     const auto lock = hold();
-    if (reuse) {
-        SqlQuery rows(db());
-        rows.run("SELECT id FROM CloudFile WHERE pid=? AND type=? AND name=? ORDER BY id LIMIT 1", node->pid,
-                 node->type, node->getname());
-        if (rows.next()) return rows.intValue(0);
-    }
+    if (const int known = reuse ? namesake(*node) : -1; known != -1) return known;
     if (const auto file = node.dynamicCast<CloudFile>()) return columns().file.written.insert(*this, *file);
     const auto account = node.dynamicCast<CloudAccount>();
     if (node->type == AccountNode) return account ? columns().account.written.insert(*this, *account) : -1;
     return doAddFolder(node.dynamicCast<CloudFolder>());
+}
+
+int CloudDb::namesake(const CloudFileBase& node) {
+    return idsWhere("pid=? AND type=? AND name=? AND ifnull(sid, '') IN ('', ?) ORDER BY id LIMIT 1", node.pid, node.type,
+                    node.getname(), node.getsid())
+        .value(0, -1);
 }
 
 int CloudDb::doAddFolder(QSharedPointer<CloudFolder> folder) {
@@ -110,6 +125,10 @@ int CloudDb::doAddFolder(QSharedPointer<CloudFolder> folder) {
 bool CloudDb::modify(int id, int field, const QVariant& value) {
     return changeFields(__PRETTY_FUNCTION__, *this, treeNodes(), "id", id,
                         {{field == sidAgain ? sid : field, value}});
+}
+
+bool CloudDb::store(const CloudFileBase& node, const QVector<int>& fields) {
+    return treeNodes().store(*this, node, fields.isEmpty() ? fieldsOf(node) : fields, "id");
 }
 
 bool CloudDb::del(int id) {
@@ -184,7 +203,7 @@ bool CloudDb::fetchLists(SqlQuery& rows, const NodesById& nodes) {
         runForIds(rows, "SELECT pid, id, type FROM CloudFile WHERE pid", folderIds, inOrder);
     while (rows.next()) {
         children[rows.intValue(0)] << rows.intValue(1);
-        if (rows.intValue(2) != PlainFile) folderChildren[rows.intValue(0)] << rows.intValue(1);
+        if (nodeTypeOf(rows.intValue(2)) != NodeFile) folderChildren[rows.intValue(0)] << rows.intValue(1);
     }
     if (rows.hasFailed()) return false;
 
@@ -193,8 +212,7 @@ bool CloudDb::fetchLists(SqlQuery& rows, const NodesById& nodes) {
         const auto folder = nodes[id].dynamicCast<CloudFolder>();
         if (!folder) continue;
         QVector<int> listed = children.value(id);
-        const bool newestFirst = folder->type == TransferList && folder->getname() == "finish list";
-        if (newestFirst) std::reverse(listed.begin(), listed.end());
+        if (isNewestFirst(*folder)) std::reverse(listed.begin(), listed.end());
         folder->setChildren(listed);
         folder->setfolderChildren(folderChildren.value(id));
     }
@@ -223,4 +241,22 @@ QVariant CloudDb::fetchField(int id, int field) {
     SqlQuery rows(db());
     rows.run("SELECT " + column + " FROM CloudFile WHERE id=?", id);
     return rows.next() ? rows.value(0) : QVariant();
+}
+
+QSet<int> CloudDb::descendants(const QVector<int>& ids) {
+    QSet<int> found;
+    SqlQuery rows(db());
+    readForIds(rows, "WITH RECURSIVE below(id) AS (SELECT id FROM CloudFile WHERE pid", ids,
+               " UNION SELECT CloudFile.id FROM CloudFile JOIN below ON pid=below.id) SELECT id FROM below",
+               [&] { found << rows.intValue(0); });
+    return found;
+}
+
+QVector<CloudDb::Standing> CloudDb::standings(const QVector<int>& ids) {
+    QVector<Standing> found;
+    SqlQuery rows(db());
+    readForIds(rows, "SELECT id, type, updateTime FROM CloudFile WHERE id", ids, {}, [&] {
+        found << Standing{rows.intValue(0), nodeTypeOf(rows.intValue(1)) == NodeFile, rows.timeValue(2)};
+    });
+    return found;
 }

@@ -1,7 +1,7 @@
 #include "db/treenodes.h"
 
 #include "base/records/cloudfile.h"
-#include "base/records/cloudfolder.h"
+#include "base/records/spaces.h"
 #include "db/clouddb.h"
 
 namespace {
@@ -44,7 +44,7 @@ const Table<CloudFileBase>& treeNodes() {
              field<&File::getbigThumbnailUrl, &File::setbigThumbnailUrl>()},
             {"transferUrl", "TEXT", Db::transferUrl, field<&File::gettransferUrl, &File::settransferUrl>(),
              Logging::Masked},
-            {"uploadPsid", "TEXT", NoSelector, field<&File::getuploadPsid, &File::setuploadPsid>()},
+            {"uploadPsid", "TEXT", Db::uploadPsid, field<&File::getuploadPsid, &File::setuploadPsid>()},
             {"createTime", "INTEGER", Db::createTime, field<&Node::getcreateTime, &Node::setcreateTime>()},
             {"updateTime", "INTEGER", Db::updateTime, field<&Node::getupdateTime, &Node::setupdateTime>()},
             {"taskStartTime", "INTEGER", Db::taskStartTime,
@@ -66,6 +66,8 @@ const Table<CloudFileBase>& treeNodes() {
             {"isOfficeFile", "INTEGER DEFAULT 0", Db::isOfficeFile, field<&Node::isOfficeFile>()},
             {"version", "TEXT", Db::version, field<&File::getversion, &File::setversion>()},
             {"currentSid", "TEXT", Db::currentSid, field<&File::getcurrentSid, &File::setcurrentSid>()},
+            {"HASH", "TEXT", Db::HASH, field<&File::getHASH, &File::setHASH>()},
+            {"localStamp", "TEXT", Db::localStamp, field<&File::getlocalStamp, &File::setlocalStamp>()},
         },
         {
             {"idxId", "id, type", Index::WithTable},
@@ -83,4 +85,24 @@ int nodeTypeOf(int treeType) {
     if (treeType == 106 || treeType == 110 || (treeType >= 300 && treeType <= 303)) return NodeFile;
     if (treeType == 0 || treeType == 8 || (treeType >= 107 && treeType <= 116)) return NodeFolder;
     return NodeUnknown;
+}
+
+bool isNewestFirst(const CloudFileBase& folder) {
+    return folder.type == 103 && folder.getname() == "finish list";
+}
+
+CloudFileBasePtr newTreeNode(int treeType) {
+    const auto make = [treeType](auto node) -> CloudFileBasePtr {
+        node->type = treeType;
+        return node;
+    };
+    if (nodeTypeOf(treeType) == NodeFile) return make(QSharedPointer<CloudFile>::create());
+    switch (treeType) {
+        case 100: return make(QSharedPointer<CloudAccount>::create());
+        case 107: return make(QSharedPointer<CloudGroup>::create());
+        case 108: return make(QSharedPointer<CloudFamily>::create());
+        case 111:
+        case 112: return make(QSharedPointer<CloudPhoto>::create());
+        default: return make(QSharedPointer<CloudFolder>::create());
+    }
 }

@@ -83,7 +83,7 @@ public:
     int modify(int id, CloudDb::Field field, const QVariant& value, bool save, bool immediate, bool defer);
     // Takes over what a listing tells of a node, in a transaction of its own if asked.
     int modify(int id, NodePtr node, bool transaction);
-    int refreshModifyCache();  // writes what is due
+    void refreshModifyCache();  // writes what is due
     void setStatus(int id, int status);  // in memory only
     void setSeqNo(const QString& seqNo);  // of all nodes that are read from now on
 
@@ -150,6 +150,24 @@ protected:
     virtual ~CloudCache();
 
 private:
+    enum class Place { First, Last };
+    NodePtr read(int id) const;
+    void complete(CloudFileBase& node) const;
+    bool isBelow(const CloudFileBase& node, int parentId, bool anyDepth) const;
+    void write(const NodePtr& node, const QVector<int>& fields);
+    QVector<int> merge(const NodePtr& known, const CloudFileBase& listed);
+    bool settle(const NodePtr& node, bool checkName);
+    void link(const CloudFileBase& node, Place place);
+    void unlink(const CloudFileBase& node);
+    void drop(const QVector<int>& ids);
+    void undo(const QVector<NodePtr>& added);
+    int insedeAdd(int parentId, int type, const QString& name);
+    void forget(const QVector<int>& ids, bool withDescendants);
+    void setUpAccount(int account);
+    QVector<int> entriesOf(const QSharedPointer<CloudFolder>& list) const;
+    NodePtr uploadLike(const CloudFileBase& node, int list) const;
+    QHash<QString, int> listedOn(const CloudFolder& folder, const H5fileListParam& page) const;
+
     struct State;
     const std::unique_ptr<State> m_state;
 };

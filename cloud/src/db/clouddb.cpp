@@ -113,8 +113,8 @@ int CloudDb::add(CloudFileBasePtr node, bool reuse) {
 }
 
 int CloudDb::namesake(const CloudFileBase& node) {
-    return idsWhere("pid=? AND type=? AND name=? AND ifnull(sid, '') IN ('', ?) ORDER BY id LIMIT 1", node.pid, node.type,
-                    node.getname(), node.getsid())
+    return idsWhere("pid=? AND type=? AND name=? AND ifnull(sid, '') IN ('', ?) ORDER BY id LIMIT 1", node.pid,
+                    node.type, node.getname(), node.getsid())
         .value(0, -1);
 }
 

@@ -1,0 +1,257 @@
+// Changing, adding, moving and removing nodes.
+#include "cloudcache_state.h"
+#include "db/treenodes.h"
+
+namespace {
+
+template <class Record>
+Assigned assignTime(Record* record, QDateTime (Record::*get)() const, void (Record::*set)(const QDateTime&),
+                    const QVariant& value) {
+    if (!record) return Assigned::Unknown;
+    if ((record->*get)() == value.toDateTime()) return Assigned::Same;
+    (record->*set)(value.toDateTime());
+    return Assigned::Changed;
+}
+
+Assigned assign(CloudFileBase& node, int field, const QVariant& value) {
+    const auto file = dynamic_cast<CloudFile*>(&node);
+    switch (field) {
+        case CloudDb::downRootDir:
+        case CloudDb::flags:
+        case CloudDb::isOfficeFile: return Assigned::Unknown;  // fixed by whoever makes the node
+        case CloudDb::size:
+        case CloudDb::currentSize:
+            if (!file) return Assigned::Unknown;
+            break;
+        case CloudDb::transferStartTime:
+            return assignTime(file, &CloudFile::gettransferStartTime, &CloudFile::settransferStartTime, value);
+        case CloudDb::cacheCreateTime:
+            return assignTime<CloudFileBase>(file ? nullptr : &node, &CloudFileBase::getcacheCreateTime,
+                                             &CloudFileBase::setcacheCreateTime, value);
+        default: break;
+    }
+    return treeNodes().assign(node, field, value);
+}
+
+QVector<QPair<int, QVariant>> listedValues(const CloudFileBase& node) {
+    QVector<QPair<int, QVariant>> values{
+        {CloudDb::sid, node.getsid()},
+        {CloudDb::psid, node.getpsid()},
+        {CloudDb::name, node.getname()},
+        {CloudDb::status, node.status.loadAcquire()},
+        {CloudDb::status2, node.status2.loadAcquire()},
+        {CloudDb::updateTime, node.getupdateTime()},
+        {CloudDb::createTime, node.getcreateTime()},
+        {CloudDb::sharer, node.getsharer()},
+        {CloudDb::serverFilePath, node.getserverFilePath()},
+        {CloudDb::isShared, node.isShared.loadAcquire()},
+        {CloudDb::modifier, node.getmodifier()},
+        {CloudDb::taskStartTime, node.gettaskStartTime()},
+        {CloudDb::type, node.type.loadAcquire()},
+    };
+    if (const auto file = dynamic_cast<const CloudFile*>(&node))
+        values << qMakePair(int(CloudDb::size), QVariant(file->size.loadAcquire()))
+               << qMakePair(int(CloudDb::thumbnailUrl), QVariant(file->getbigThumbnailUrl()));
+    return values;
+}
+
+// All that the new record says goes into the one that others hold, which keeps its place in the tree.
+void takeOver(CloudFileBase& old, CloudFileBase& node) {
+    node.id = old.id;
+    node.setdownloadIds(old.getdownloadIds());
+    const auto oldFolder = dynamic_cast<CloudFolder*>(&old), folder = dynamic_cast<CloudFolder*>(&node);
+    if (oldFolder && folder) {
+        folder->setChildren(oldFolder->getChildren());
+        folder->setfolderChildren(oldFolder->getfolderChildren());
+        *oldFolder = *folder;
+    } else if (const auto oldFile = dynamic_cast<CloudFile*>(&old), file = dynamic_cast<CloudFile*>(&node);
+               oldFile && file) {
+        *oldFile = *file;
+    }
+}
+
+}  // namespace
+
+// ---- values ----
+
+// What finds no room in the table is due again.
+void CloudCache::write(const NodePtr& node, const QVector<int>& fields) {
+    if (!treeStore().store(*node, fields)) m_state->addDue(node, fields);
+}
+
+int CloudCache::modify(int id, CloudDb::Field field, const QVariant& value, bool save, bool immediate, bool defer) {
+    const NodePtr node = at(id);
+    const Assigned assigned = node ? assign(*node, field, value) : Assigned::Unknown;
+    if (assigned != Assigned::Changed) return assigned == Assigned::Same ? 0 : 1;
+    if (field == CloudDb::sid || field == CloudDb::MD5) m_state->indexAgain(node);
+    if (!save || treeNodes().columnOf(field).isEmpty()) return 0;
+    if (immediate) write(node, {field});
+    else if (defer) m_state->addDue(node, {field});
+    return 0;
+}
+
+// Gives what has changed by it and is to be written.
+QVector<int> CloudCache::merge(const NodePtr& known, const CloudFileBase& listed) {
+    QVector<int> changed;
+    for (const auto& [field, value] : listedValues(listed))
+        if (assign(*known, field, value) == Assigned::Changed) changed << field;
+    if (changed.contains(CloudDb::sid)) m_state->indexAgain(known);
+    return changed;
+}
+
+// One statement writes it all, so there is nothing to keep together.
+int CloudCache::modify(int id, NodePtr node, bool) {
+    const NodePtr known = at(id);
+    if (!known || !node) return 1;
+    if (const QVector<int> changed = merge(known, *node); !changed.isEmpty()) write(known, changed);
+    return 0;
+}
+
+void CloudCache::refreshModifyCache() {
+    if (!m_state->isAnythingDue()) return;
+    const auto step = treeStore().hold();  // whoever reads a row finds it written
+    const State::AllDue due = m_state->takeDue();
+    State::AllDue failed;
+    DbTransaction transaction(treeStore());
+    for (const State::Due& change : due.changes)
+        if (!treeStore().store(*change.node, change.fields)) failed.changes[change.node->id] = change;
+    if (!treeStore().del(due.deletions)) failed.deletions = due.deletions;
+    m_state->returnDue(transaction.commit() ? failed : due);
+}
+
+void CloudCache::setStatus(int id, int status) {
+    if (const NodePtr node = at(id)) node->status = status;
+}
+
+void CloudCache::setSeqNo(const QString& seqNo) {
+    m_state->setSequence(seqNo);
+}
+
+// ---- new nodes ----
+
+// Gives the node its row and its id.
+bool CloudCache::settle(const NodePtr& node, bool checkName) {
+    if (const NodePtr old = checkName ? at(treeStore().namesake(*node)) : NodePtr()) {
+        takeOver(*old, *node);
+        m_state->indexAgain(old);
+        return treeStore().store(*old);
+    }
+    const int id = treeStore().add(node, false);
+    if (id == NoNode) return false;
+    node->id = id;
+    return m_state->keep(node);
+}
+
+int CloudCache::add(NodePtr node, bool link, bool checkName) {
+    if (!node || node->id != NoNode) return 1;
+    const auto step = treeStore().hold();
+    const auto parent = link ? getCloudFolderById(node->pid) : nullptr;
+    if (link && !parent) return 1;
+    if (!settle(node, checkName)) return 1;
+    if (link) this->link(*node, isNewestFirst(*parent) ? Place::First : Place::Last);
+    return 0;
+}
+
+int CloudCache::add(const QVector<NodePtr>& nodes) {
+    DbTransaction transaction(treeStore());
+    QVector<NodePtr> added;
+    for (const NodePtr& node : nodes)
+        if (add(node, true, true) == 0) added << node;
+    if (transaction.commit()) return 0;
+    undo(added);
+    return 1;
+}
+
+int CloudCache::add(int parentId, const QVector<NodePtr>& nodes) {
+    for (const NodePtr& node : nodes)
+        if (node) node->pid = parentId;
+    return add(nodes);
+}
+
+// The ids that a lost transaction gave belong to nobody.
+void CloudCache::undo(const QVector<NodePtr>& added) {
+    QSet<int> parents;
+    for (const NodePtr& node : added) {
+        m_state->drop({node->id});
+        node->id = NoNode;
+        parents << node->pid;
+    }
+    for (const int parent : parents) relist(parent);
+}
+
+bool CloudCache::move(const QVector<int>& ids, int newParentId) {
+    if (ids.isEmpty()) return true;
+    if (!at(ids.first())) return false;
+    DbTransaction transaction(treeStore());
+    const QList<NodePtr> nodes = at(ids);
+    for (const NodePtr& node : nodes) {
+        unlink(*node);
+        node->pid = newParentId;
+        link(*node, Place::First);
+        write(node, {CloudDb::pid});
+    }
+    if (!transaction.commit())
+        for (const NodePtr& node : nodes) m_state->addDue(node, {CloudDb::pid});
+    return true;
+}
+
+// ---- removing ----
+
+// What is due is written before: the next record of the node is read from its row.
+void CloudCache::drop(const QVector<int>& ids) {
+    refreshModifyCache();
+    m_state->drop(ids);
+}
+
+int CloudCache::remove(NodePtr node, bool recursive) {
+    if (!node) return 1;
+    const auto step = treeStore().hold();
+    unlink(*node);
+    const QSet<int> below = recursive ? treeStore().descendants({node->id}) : QSet<int>();
+    drop(QVector<int>{node->id} + QVector<int>(below.begin(), below.end()));
+    return 0;
+}
+
+int CloudCache::remove(int id, bool recursive) {
+    return remove(at(id), recursive);
+}
+
+int CloudCache::remove(const QVector<int>& ids, bool recursive) {
+    for (const int id : ids) remove(id, recursive);
+    return 0;
+}
+
+bool CloudCache::deleteCache(int id) {
+    if (id == NoNode) return false;
+    drop({id});
+    return true;
+}
+
+bool CloudCache::deleteCache(NodePtr node) {
+    return node && deleteCache(node->id);
+}
+
+void CloudCache::deleteNote(int id, bool recursive) {
+    forget({id}, recursive);
+}
+
+void CloudCache::deleteDB(int id, bool descendants, bool, bool self) {
+    const auto step = treeStore().hold();
+    const auto folder = getCloudFolderById(id);
+    if (self) forget({id}, descendants);
+    else if (folder && descendants) forget(folder->getChildren(), true);
+    refreshModifyCache();
+    drop({id});
+}
+
+// Rows that are to go are gone for whoever asks here.
+void CloudCache::forget(const QVector<int>& ids, bool withDescendants) {
+    const auto step = treeStore().hold();
+    for (const NodePtr& node : at(ids)) unlink(*node);
+    m_state->forget((withDescendants ? treeStore().descendants(ids) : QSet<int>()) + QSet<int>(ids.begin(), ids.end()));
+}
+
+void CloudCache::clearAll() {
+    refreshModifyCache();
+    m_state->clear();
+}

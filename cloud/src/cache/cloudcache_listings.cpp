@@ -1,0 +1,157 @@
+// Lists of children, and listings of the service.
+#include "base/log.h"
+#include "cloudcache_state.h"
+#include "db/treenodes.h"
+
+// ---- lists of children ----
+
+void CloudCache::relist(int id) {
+    const auto step = treeStore().hold();
+    const auto known = m_state->find(id).dynamicCast<CloudFolder>();
+    const auto now = known ? read(id).dynamicCast<CloudFolder>() : nullptr;
+    if (!now) return;
+    known->setChildren(now->getChildren());
+    known->setfolderChildren(now->getfolderChildren());
+}
+
+// When the parent isn't in memory, its row will tell.
+void CloudCache::link(const CloudFileBase& node, Place place) {
+    const auto parent = m_state->find(node.pid).dynamicCast<CloudFolder>();
+    if (!parent) return;
+    const int id = node.id;
+    const auto put = [id, place](QVector<int> children) {
+        if (place == Place::First) children.removeAll(id);
+        else if (children.contains(id)) return children;
+        children.insert(place == Place::First ? 0 : children.size(), id);
+        return children;
+    };
+    parent->setChildren(put(parent->getChildren()));
+    if (dynamic_cast<const CloudFolder*>(&node)) parent->setfolderChildren(put(parent->getfolderChildren()));
+}
+
+void CloudCache::unlink(const CloudFileBase& node) {
+    const auto parent = m_state->find(node.pid).dynamicCast<CloudFolder>();
+    if (!parent) return;
+    parent->deleteChildren(node.id);
+    QVector<int> folders = parent->getfolderChildren();
+    if (folders.removeAll(node.id)) parent->setfolderChildren(folders);
+}
+
+int CloudCache::clearChildren(int id) {
+    return setChildren(id, {});
+}
+
+int CloudCache::setChildren(int id, const QVector<int>& children) {
+    const auto folder = getCloudFolderById(id);
+    if (folder) folder->setChildren(children);
+    return folder ? 0 : 1;
+}
+
+int CloudCache::getChildren(int id, QVector<int>& children) const {
+    const auto folder = getCloudFolderById(id);
+    if (folder) children = folder->getChildren();
+    return folder ? 0 : 1;
+}
+
+int CloudCache::addChildren(int id, int child) {
+    const auto folder = at(child) ? getCloudFolderById(id) : nullptr;
+    if (folder) folder->appendChildren(child);
+    return folder ? 0 : 1;
+}
+
+int CloudCache::clearFolderChildren(int id) {
+    return setFolderChildren(id, {});
+}
+
+int CloudCache::setFolderChildren(int id, const QVector<int>& children) {
+    const auto folder = getCloudFolderById(id);
+    if (folder) folder->setfolderChildren(children);
+    return folder ? 0 : 1;
+}
+
+int CloudCache::getFolderChildren(int id, QVector<int>& children) const {
+    const auto folder = getCloudFolderById(id);
+    if (folder) children = folder->getfolderChildren();
+    return folder ? 0 : 1;
+}
+
+// ---- listings ----
+
+// What the page showed before, by server id.
+QHash<QString, int> CloudCache::listedOn(const CloudFolder& folder, const H5fileListParam& page) const {
+    QHash<QString, int> listed;
+    for (const NodePtr& node : at(folder.getChildren().mid(page.begin() - 1, page.pageSize)))
+        if (page.filterType == 0 || (page.filterType == 1 && node.dynamicCast<CloudFolder>()))
+            listed[node->getsid()] = node->id;
+    return listed;
+}
+
+void CloudCache::saveList(int folderId, const H5fileListParam& page, QList<NodePtr>& nodes, bool checkName) {
+    DbTransaction transaction(treeStore());
+    const auto folder = getCloudFolderById(folderId);
+    if (!folder) return;
+    QHash<QString, int> gone = listedOn(*folder, page);
+    QVector<NodePtr> added;
+    QVector<State::Due> changed;
+    int position = page.begin();
+    for (const NodePtr& node : nodes) {
+        if (page.filterType == 1 && node.dynamicCast<CloudFile>()) {
+            CLOUD_LOG_BAR(level::critical, "CLOUD", "SaveList")
+                << " input parameter is error, filterType=" << page.filterType << "| name=" << node->getname()
+                << " is a file";
+            gone.clear();  // nobody knows what else the page would have told
+            break;
+        }
+        const QString sid = node->getsid();
+        // The table gives a folder's children by this time: the service's order.
+        node->settaskStartTime(QDateTime::fromSecsSinceEpoch(position++));
+        const int onPage = gone.take(sid);
+        const NodePtr known = onPage ? at(onPage) : atBySid(sid, folderId, true, CloudDb::sid, true);
+        if (known) {
+            const QVector<int> fields = merge(known, *node);
+            if (fields.isEmpty()) continue;
+            write(known, fields);
+            changed << State::Due{known, fields};
+            continue;
+        }
+        node->pid = folderId;
+        node->setcreateTime(QDateTime::currentDateTime());
+        if (add(node, true, checkName) == 0) added << node;
+    }
+    if (!transaction.commit()) {
+        for (const State::Due& change : changed) m_state->addDue(change.node, change.fields);
+        return undo(added);
+    }
+    forget(gone.values().toVector(), true);
+    refreshModifyCache();
+    if (page.keepCached == 0) relist(folderId);
+}
+
+int CloudCache::familyContentIdReplace(int& id, int contentType) {
+    enum { Files = 2, Photos = 3 };
+    if (contentType != Files && contentType != Photos) return 0;
+    const auto family = getCloudFolderById(id);
+    if (!family) {
+        CLOUD_LOG_BAR(level::critical, "FAMILY", "CloudCache") << " folder node not found, id=" << id;
+        return 1;
+    }
+    if (family->type != FamilyRootNode || family->getsid().isEmpty()) return 0;
+    const int type = contentType == Files ? FamilyFilesNode : PhotoRootNode;
+    const auto step = treeStore().hold();  // two that ask at once get the same one
+    if (const int known = find(id, type, false); known != NoNode) {
+        id = known;
+        return 0;
+    }
+    const auto root = newTreeNode(type);
+    root->setname(family->getname() + (contentType == Files ? " family file root" : " family photo root"));
+    root->pid = id;
+    root->setbusinessRootSid(family->getsid());
+    root->setserverFilePath(family->getserverFilePath());
+    root->businessType = family->businessType;
+    if (add(root, true, true) != 0) {
+        CLOUD_LOG_BAR(level::critical, "FAMILY", "CloudCache") << " CloudCache.add return failure, id=" << id;
+        return 1;
+    }
+    id = root->id;
+    return 0;
+}

@@ -1,0 +1,124 @@
+#include "cloudcache_state.h"
+
+CloudCache::NodePtr CloudCache::State::find(int id) const {
+    QReadLocker locked(&lock);
+    return nodes.value(id);
+}
+
+void CloudCache::State::eachText(const CloudFileBase& node, Indexes& indexes,
+                                 void (*handle)(Index&, const QString&, int)) {
+    const auto pass = [&](Index& index, const QString& text) {
+        if (!text.isEmpty()) handle(index, text, node.id);
+    };
+    pass(indexes.bySid, node.getsid());
+    const auto file = dynamic_cast<const CloudFile*>(&node);
+    if (!file) return;
+    // Rows that are older than the column all hold its name.
+    if (const QString md5 = file->getMD5(); md5 != "MD5") pass(indexes.byMd5, md5);
+    pass(indexes.byPath, file->getlocalPath());
+}
+
+static void addText(QMultiHash<QString, int>& index, const QString& text, int id) {
+    if (!index.contains(text, id)) index.insert(text, id);
+}
+
+CloudCache::NodePtr CloudCache::State::keep(const NodePtr& node) {
+    QWriteLocker locked(&lock);
+    if (forgotten.contains(node->id)) return {};
+    NodePtr& kept = nodes[node->id];
+    if (!kept) kept = node;
+    eachText(*kept, indexes, addText);
+    return kept;
+}
+
+void CloudCache::State::indexAgain(const NodePtr& node) {
+    QWriteLocker locked(&lock);
+    if (nodes.value(node->id) == node) eachText(*node, indexes, addText);
+}
+
+void CloudCache::State::drop(const QVector<int>& ids) {
+    QVector<NodePtr> dropped;  // destroyed after the lock
+    QWriteLocker locked(&lock);
+    for (const int id : ids) {
+        const NodePtr node = nodes.take(id);
+        if (!node) continue;
+        eachText(*node, indexes, [](Index& index, const QString& text, int id) { index.remove(text, id); });
+        dropped << node;
+    }
+    locked.unlock();
+}
+
+void CloudCache::State::clear() {
+    QHash<int, NodePtr> dropped;  // destroyed after the lock
+    QWriteLocker locked(&lock);
+    dropped.swap(nodes);
+    indexes = {};
+    locked.unlock();
+}
+
+QList<int> CloudCache::State::candidates(const QString& text, int field) const {
+    QReadLocker locked(&lock);
+    const Index& index = field == CloudDb::sid ? indexes.bySid : field == CloudDb::MD5 ? indexes.byMd5 : indexes.byPath;
+    return index.values(text);
+}
+
+void CloudCache::State::forget(const QSet<int>& ids) {
+    {
+        QWriteLocker locked(&lock);
+        forgotten += ids;
+        due.deletions += ids;
+        for (const int id : ids) due.changes.remove(id);
+    }
+    drop(QVector<int>(ids.begin(), ids.end()));
+}
+
+bool CloudCache::State::isForgotten(int id) const {
+    QReadLocker locked(&lock);
+    return forgotten.contains(id);
+}
+
+QVector<int> CloudCache::State::withoutForgotten(const QVector<int>& ids) const {
+    QReadLocker locked(&lock);
+    if (forgotten.isEmpty()) return ids;
+    QVector<int> left;
+    for (const int id : ids)
+        if (!forgotten.contains(id)) left << id;
+    return left;
+}
+
+void CloudCache::State::addDue(const NodePtr& node, const QVector<int>& fields) {
+    QWriteLocker locked(&lock);
+    if (forgotten.contains(node->id)) return;
+    Due& known = due.changes[node->id];
+    known.node = node;
+    for (const int field : fields)
+        if (!known.fields.contains(field)) known.fields << field;
+}
+
+bool CloudCache::State::isAnythingDue() const {
+    QReadLocker locked(&lock);
+    return !due.changes.isEmpty() || !due.deletions.isEmpty();
+}
+
+CloudCache::State::AllDue CloudCache::State::takeDue() {
+    QWriteLocker locked(&lock);
+    AllDue taken;
+    std::swap(taken, due);
+    return taken;
+}
+
+void CloudCache::State::returnDue(const AllDue& old) {
+    for (const Due& change : old.changes) addDue(change.node, change.fields);
+    QWriteLocker locked(&lock);
+    due.deletions += old.deletions;
+}
+
+QString CloudCache::State::sequence() const {
+    QReadLocker locked(&lock);
+    return seqNo;
+}
+
+void CloudCache::State::setSequence(const QString& next) {
+    QWriteLocker locked(&lock);
+    seqNo = next;
+}

@@ -10,6 +10,7 @@
 #include "base/host/hooks.h"
 #include "base/records/linkrecords.h"
 #include "base/records/notify.h"
+#include "base/settings.h"
 #include "tests/base/application.h"
 
 class LinkTest : public testing::Test {
@@ -21,6 +22,7 @@ protected:
 
     LinkTest() {
         logIn(Token);
+        SettingsSingleton::instance()->setValue("SyncDiskDir", "/home/sync");
         HostHooks hooks;
         hooks.execNotify = [this](NotifyType type, int event, void* payload) {
             {

@@ -4,7 +4,6 @@
 #include <QThread>
 
 #include "base/regutil.h"
-#include "base/settings.h"
 #include "companion/remote.h"
 #include "links/cloudsynczone.h"
 #include "linktest.h"
@@ -166,7 +165,6 @@ TEST_F(SyncFolder, WhatItPushesReachesTheHostInItsOrder) {
     Program process("syncDisk.exe");
     zone();
     expectLink(process);
-    SettingsSingleton::instance()->setValue("SyncDiskDir", "/home/sync");
     const QString detection =
         R"({"wndType": %1, "createNodeNum": %2, "conflictNodeNum": %3, "folderName": "f"})";
     const struct {

@@ -213,7 +213,7 @@ TEST_F(SyncQueue, AnswersAndPushesReachTheHost) {
         {R"({"Function": "getSyncLocalDir"})", {"182 {\"Function\": \"getSyncLocalDir\"}"}},
         {R"({"Function": "SyncTaskStatus"})", {"185 {\"Function\": \"SyncTaskStatus\"}"}},
         {R"({"Function": "syncDiskFinished", "successNumber": 8, "failNumber": 1})",
-         {"138 2|8|1|0|0|9999|1|0|0|0||||"}},
+         {"138 2|8|1|0|0|9999|1|0|0|0||/home/sync||"}},
     };
     for (const auto& each : cases) {
         peer.say("no JSON");

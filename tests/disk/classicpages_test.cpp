@@ -3,6 +3,7 @@
 
 #include "base/host/hooks.h"
 #include "base/records/notify.h"
+#include "disk/appcalldocpreview.h"
 #include "disk/clouddiskmanager.h"
 #include "disktest.h"
 
@@ -148,6 +149,15 @@ TEST_F(ClassicPagesTest, TheLogArrivesByBothWays) {
     service.fail(500, {"/archive"});
     EXPECT_EQ(classic().uploadLogFileNew(log), -1);
     EXPECT_EQ(service.logsSent().size(), 2);
+}
+
+TEST_F(ClassicPagesTest, TheServiceKnowsWhoseClientIsThere) {
+    AppCallDocPreview& presence = *AppCallDocPreview::instance();
+    emit presence.sigLogin(Cloud::Account);
+    EXPECT_TRUE(eventually([&] { return service.isPresent(); }));
+    emit presence.sigLogoff(Cloud::Account);
+    EXPECT_TRUE(eventually([&] { return !service.isPresent(); }));
+    AppCallDocPreview::destroy();
 }
 
 TEST_F(ClassicPagesTest, WebPagesOpenSignedIn) {

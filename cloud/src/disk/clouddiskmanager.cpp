@@ -1,6 +1,11 @@
 #include "disk/clouddiskmanager.h"
 
+#include <QDate>
+#include <atomic>
+
 #include "account/accountmanager.h"
+#include "base/async/asynop.h"
+#include "base/async/processend.h"
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
 #include "net/cloudnetfactory.h"
@@ -136,4 +141,21 @@ qint64 CloudDiskManager::h5GetGrayStatus() {
 }
 qint64 CloudDiskManager::h5SetSkinStatus(const QString& skinId, int status) {
     return CloudSkinQuery::instance()->setH5Status(skinId, status);
+}
+
+// One job for the process. It looks at the date, since a computer that sleeps at midnight wakes up on the
+// next day.
+void CloudDiskManager::initSkin() {
+    static std::atomic_flag isAtWork = ATOMIC_FLAG_INIT;
+    if (isAtWork.test_and_set()) return;
+    AsynOp::run([] {
+        using namespace std::chrono_literals;
+        QDate refreshed;
+        for (auto pause = 2s; ProcessEnd::sleep(pause); pause = 30s) {
+            const QDate today = QDate::currentDate();
+            if (today == refreshed) continue;
+            CloudSkinQuery::instance()->init();
+            refreshed = today;
+        }
+    });
 }

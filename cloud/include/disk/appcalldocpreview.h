@@ -1,0 +1,32 @@
+#pragma once
+// Tells the service every 40 seconds that this account's client is there, from its login to its logoff.
+//
+// The signals may come from any thread. Reports go out on a thread of the object's own, so that nobody waits
+// for them.
+#include <QObject>
+#include <QThread>
+#include <memory>
+
+#include "base/api.h"
+#include "core/singleton.h"
+
+class CLOUD_API AppCallDocPreview : public QObject, public Singleton<AppCallDocPreview> {
+    Q_OBJECT
+    friend class Singleton<AppCallDocPreview>;
+
+signals:
+    void sigLogin(const QString& account);
+    void sigLogoff(const QString& account);
+
+protected:
+    AppCallDocPreview();
+    ~AppCallDocPreview() override;
+    void timerEvent(QTimerEvent* event) override;
+
+private:
+    void report(const QString& account, bool online);
+    void stopTimer();
+
+    const std::shared_ptr<QThread> m_thread;
+    int m_timer = 0;  // 0: none runs; of the object's thread
+};

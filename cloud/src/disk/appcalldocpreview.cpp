@@ -1,0 +1,50 @@
+#include "disk/appcalldocpreview.h"
+
+#include <QTimerEvent>
+
+#include "account/accountmanager.h"
+#include "base/async/processend.h"
+#include "disk/clouddiskmanager.h"
+
+AppCallDocPreview::AppCallDocPreview() : m_thread(std::make_shared<QThread>()) {
+    m_thread->setObjectName("presence");
+    moveToThread(m_thread.get());
+    connect(this, &AppCallDocPreview::sigLogin, this, [this](const QString& account) {
+        constexpr int Interval = 40000;
+        report(account, true);
+        m_timer = startTimer(Interval, Qt::CoarseTimer);
+    });
+    connect(this, &AppCallDocPreview::sigLogoff, this,
+            [this](const QString& account) { report(account, false); });
+    // Before the thread goes, on it: nobody else may stop its timers.
+    connect(
+        m_thread.get(), &QThread::finished, this, [this] { stopTimer(); }, Qt::DirectConnection);
+    m_thread->start();
+
+    ProcessEnd::atEnd(ProcessEnd::StopWork, [thread = m_thread] { thread->quit(); });
+    ProcessEnd::atEnd(ProcessEnd::AwaitWork, [thread = m_thread] {
+        if (!thread->wait(QDeadlineTimer(ProcessEnd::timeLeft())))
+            ProcessEnd::leaveRunning([thread] { return thread->isFinished(); });
+    });
+}
+
+AppCallDocPreview::~AppCallDocPreview() {
+    m_thread->quit();
+    m_thread->wait();
+}
+
+void AppCallDocPreview::stopTimer() {
+    if (m_timer != 0) killTimer(m_timer);
+    m_timer = 0;
+}
+
+void AppCallDocPreview::report(const QString& account, bool online) {
+    stopTimer();
+    CloudDiskManager::instance()->docPreviewLoginReport(account, online);
+}
+
+void AppCallDocPreview::timerEvent(QTimerEvent* event) {
+    if (event->timerId() != m_timer) return QObject::timerEvent(event);
+    const QString account = AccountManager::instance()->getCurrentAccount();
+    if (!account.isEmpty()) CloudDiskManager::instance()->docPreviewLoginReport(account, true);
+}

@@ -4,6 +4,7 @@
 
 #include <future>
 
+#include "account/accountmanager.h"
 #include "base/host/hooks.h"
 #include "base/records/notify.h"
 #include "tests/base/testkit.h"
@@ -41,7 +42,8 @@ protected:
 
 TEST_F(PlaceholderUpload, GoesByTheHostsAnswer) {
     auto good = begin("good"), bad = begin("bad");
-    EXPECT_EQ(asked[0].path, "/sync/good");
+    EXPECT_EQ(asked[0].head, "/sync/good");
+    EXPECT_EQ(asked[0].extra, AccountManager::instance()->getCurrentAccount());
     answer(asked[1], false);
     EXPECT_FALSE(bad.get());
     answer(asked[0], true);
@@ -53,7 +55,7 @@ TEST_F(PlaceholderUpload, StopEndsTheWaitsThatAreMeant) {
     CFileUploadPreHandler::cancelWaitingUploads({"paused"});
     EXPECT_FALSE(paused.get());
     EXPECT_EQ(asked.back().state, 3);  // the request is withdrawn
-    EXPECT_EQ(asked.back().path, "/sync/paused");
+    EXPECT_EQ(asked.back().head, "/sync/paused");
     answer(asked[1], true);
     EXPECT_TRUE(other.get());
     CFileUploadPreHandler::clearCloudFileResults();

@@ -33,8 +33,8 @@ void askHost(Request request, const CloudFileDownloadedResult& file) {
     record.state = request;
     record.bigNumber = file.taskIndex;
     record.operation = "OP_UPLOAD_CLOUD_FILE";
-    record.path = file.localPath;
-    record.head = file.strAccount;
+    record.head = file.localPath;  // this event leaves the path's own place empty
+    record.extra = file.strAccount;
     ExecNotify(NotifyGeneral, EventContentNeeded, &record);
 }
 

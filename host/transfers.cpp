@@ -261,7 +261,8 @@ void Transfers::report(const Task& task) {
         const Task failed = cache().at(lsid);
         if (!failed) continue;
         const Failure failure =
-            Failure::of(failed->error, failed == task ? name : name + ": " + failed->getname());
+            Failure::of(failed->error, failed == task ? name : name + ": " + failed->getname(),
+                        isUpload ? ErrOpUpload : ErrOpDownload);
         terminal::warn("failed     " + failure.message);
         missing[task->getlsid()] = failure.code;
     }

@@ -36,7 +36,7 @@ const Meaning lasting[] = {
      {1909011543, 1909011500, 1909011532, 1000001, 4000012, 9149, 1809011607, 1809010082, 519, 9406}},
 
     {QT_TRANSLATE_NOOP("CloudError", "The local path is too long."), {200003400, 200003401}},
-    {QT_TRANSLATE_NOOP("CloudError", "The local file doesn't exist."), {result::FileMissing, 508}},
+    {QT_TRANSLATE_NOOP("CloudError", "The local file doesn't exist."), {result::FileMissing, 508, 9508}},
     {QT_TRANSLATE_NOOP("CloudError", "The local file can't be read."), {result::FileUnreadable}},
     {QT_TRANSLATE_NOOP("CloudError", "The local file has changed meanwhile."), {result::FileChanged}},
     {QT_TRANSLATE_NOOP("CloudError", "You have no permission for this folder or file."),
@@ -74,6 +74,8 @@ const Meaning passing[] = {
     {QT_TRANSLATE_NOOP("CloudError", "The network connection failed."), {4, 5, 6, 7, 28, 52, 55, 56}},
     {QT_TRANSLATE_NOOP("CloudError", "The service's certificate isn't trusted."), {60}},
     {QT_TRANSLATE_NOOP("CloudError", "The transfer's address has expired."), {result::UrlExpired}},
+    {QT_TRANSLATE_NOOP("CloudError", "The file has changed in the cloud meanwhile."), {606}},
+    {QT_TRANSLATE_NOOP("CloudError", "The file was damaged on its way."), {617}},
     {QT_TRANSLATE_NOOP("CloudError", "The file is empty."), {9153}},
     {QT_TRANSLATE_NOOP("CloudError", "The mounted drive is switched off for this account."), {11020010}},
 
@@ -164,7 +166,9 @@ bool ErrorCodeManagement::isInvalidLoginCode(qint64 code) {
 
 QString CloudErrorDescription(qint64 code, ErrOpType kind, int nodeType) {
     if (code == 0) return {};
-    const Meaning* meaning = meaningOf(code);
+    // A download misses the file itself, not the folder that it goes to.
+    const bool isSourceGone = kind == ErrOpDownload && (code == 4000010 || code == 2010105);
+    const Meaning* meaning = meaningOf(isSourceGone ? qint64(result::NotInCloud) : code);
     if (meaning && meaning->text) return QCoreApplication::translate("CloudError", meaning->text);
     const QString text =
         QCoreApplication::translate("CloudError", generalText(kind, nodeType == NodeFolder)).arg(code);

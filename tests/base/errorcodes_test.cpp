@@ -21,6 +21,9 @@ TEST(ErrorCodes, TellTheUserWhatWentWrong) {
     EXPECT_EQ(text(FilesNotUploaded).arg(3), "3 files could not be uploaded.");
     EXPECT_EQ(text(FilesNotDownloaded).arg(2), "2 files could not be downloaded.");
     EXPECT_EQ(text(200000650), "The folders are nested too deeply.");
+    EXPECT_EQ(text(4000010), "The target folder no longer exists in the cloud.");
+    EXPECT_EQ(text(4000010, ErrOpDownload), "The file no longer exists in the cloud.");
+    EXPECT_EQ(text(9508), "The local file doesn't exist.");
     EXPECT_EQ(text(77), "The file could not be uploaded (error 77).");
     EXPECT_EQ(text(1909011543, ErrOpDownload, NodeFolder),
               "The folder could not be downloaded (error 1909011543).");

@@ -256,10 +256,10 @@ TEST_F(TransferLoopsTest, ALocalFolderThatCantBeMadeFailsUntilItCan) {
     book().add(root);
     book().add(target);
     TaskProcessThread loop(TaskProcessThread::OtherTasks);
-    EXPECT_EQ(loop.createLocalDir(target), task::Failed);
+    EXPECT_EQ(loop.createLocalDir(target), task::LocalParentMissing);
     EXPECT_EQ(target->status, STATUS_DOWN_PAUSE);
     EXPECT_EQ(target->status2, STAGE_FAILED);
-    EXPECT_EQ(target->error, task::Failed);
+    EXPECT_EQ(target->error, task::LocalParentMissing);
 
     ASSERT_TRUE(QFile::remove(dir.filePath("local")));
     book().start({"folder"});

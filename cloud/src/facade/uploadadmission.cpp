@@ -1,5 +1,7 @@
 #include "uploadadmission.h"
 
+#include <QFileInfo>
+
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
 #include "cache/cache.h"
@@ -21,6 +23,11 @@ void upload::storeOrigin(const QVector<CloudFileBasePtr>& tasks) {
     if (!due.isEmpty()) cache().rows().later(due);
 }
 
+upload::Code upload::whyUnreadable(const QString& path) {
+    if (isUploadPathReadable(path)) return NoCode;
+    return path.contains(QChar::ReplacementCharacter) && !QFileInfo::exists(path) ? NameInvalid : Unreadable;
+}
+
 void upload::fail(const CloudFileBasePtr& task, Code code) {
     const QString lsid = task->getlsid();
     // Nobody has looked into it: whoever starts it again has it scanned first.
@@ -31,13 +38,12 @@ void upload::fail(const CloudFileBasePtr& task, Code code) {
 
 bool upload::refuse(const CloudFileBasePtr& task, Code codeForLongName) {
     const QString path = task->getlocalPath(), lsid = task->getlsid();
-    Code code = NoCode;
+    Code code = whyUnreadable(path);
     if (path.size() > LongestPath) {
         code = PathTooLong;
         CLOUD_LOG(level::critical) << " can not upload cause to system limit, real path is too long. path = " << path
                                    << ", length = " << path.size() << "| id = " << task->id << "| lsid = " << lsid;
-    } else if (!isUploadPathReadable(path)) {
-        code = Unreadable;
+    } else if (code != NoCode) {
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
             << (task->nodeType == NodeFolder ? "no permission for upload sub-dir, path = "
                                              : "no permission for upload file in folder, path = ")

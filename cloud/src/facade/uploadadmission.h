@@ -10,6 +10,7 @@ enum Code {
     NoCode = 0,
     TooManyTasks = 502,
     TooManyFiles = 507,
+    NameInvalid = 200000400,
     PathTooLong = 200003401,
     FileNameTooLong = 200001400,
     FolderNameTooLong = 300000005,
@@ -25,6 +26,9 @@ struct Origin {
 void setOrigin(CloudFileBase& task, const Origin& origin);
 void storeOrigin(const QVector<CloudFileBasePtr>& tasks);  // for those whose rows were written before it was set
 
+// Why nothing at this path can be read, or NoCode. Qt has no words for a name that isn't UTF-8: such a file is seen, but
+// can't be reached.
+Code whyUnreadable(const QString& path);
 void fail(const CloudFileBasePtr& task, Code code);
 // Fails a task that can never go up; it stays in the list with its code. A name that is too long gets the code given
 // here, NoCode for one that may be of any length.

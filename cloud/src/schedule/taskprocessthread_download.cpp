@@ -97,6 +97,7 @@ int TaskProcessThread::createLocalDir(QSharedPointer<CloudFileBase> task) {
                                    << "|name=" << task->getname() << "|sid=" << task->getsid() << "|path=" << path
                                    << "|err=" << code << "|GetLastError=" << lastSystemError();
     }
+    if (code == task::Failed) code = task::LocalParentMissing;
     if (code != task::Ok) {
         run->end(code, STAGE_FAILED);
         return int(code);

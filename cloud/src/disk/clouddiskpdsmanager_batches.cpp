@@ -67,8 +67,10 @@ qint64 CloudDiskPDSManager::getBatchDownloadFileUrls(const Files& tasks, Files& 
     const auto client = clientForBatch(tasks, code);
     if (!client) return code;
     const Copies copies(tasks);
-    Files found, refused;
-    code = client->getBatchDownloadFileUrls(copies.all, found, refused);
+    Files asked, found, refused;
+    for (const CloudFileBasePtr& copy : copies.all)  // of an earlier revision the service tells by itself only
+        if (copy && copy.staticCast<CloudFile>()->getrevisionId().isEmpty()) asked.append(copy);
+    code = client->getBatchDownloadFileUrls(asked, found, refused);
     copies.forEach(found, [](const auto& file, const CloudFile& copy) {
         file->takeDownloadUrl(copy);
         file->setcontentHash(copy.getcontentHash());
@@ -108,6 +110,7 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         if (copy.status2 == STAGE_RAPID) {
             facts.append({CloudDiskDb::status2, int(STAGE_RAPID)});
             facts.append({CloudDiskDb::currentSize, copy.size.loadAcquire()});
+            noteVideoCapture(copy, task::Ok, true);
         }
         file->setlocalStamp(copy.getlocalStamp());
         file->setTransferUrlFromBatchCreateItf(copy.isTransferUrlFromBatchCreateItf());
@@ -155,8 +158,10 @@ qint64 CloudDiskPDSManager::batchUploadComplete(Files& tasks) {
     Copies copies(tasks);
     code = client->batchUploadComplete(copies.all);
     // Into the caller's records, which needn't be the cache's any more: whoever asked must see what was refused.
-    for (int i = 0; i < tasks.size(); ++i)
+    for (int i = 0; i < tasks.size(); ++i) {
         if (copies.all[i]) tasks[i]->error = copies.all[i]->error.loadAcquire();
+        if (code == task::Ok && tasks[i]->error == 0) noteVideoCapture(*tasks[i], code, true);  // others are reported singly
+    }
     return code;
 }
 

@@ -208,7 +208,7 @@ void SpaceDrive::send(const QString& path, const CloudNetUploadResponse& respons
 }
 
 void SpaceDrive::getFile(const Item& item, const QString& path) const {
-    const QString partialPath = partialDownloadPath(QFileInfo(path).path(), item->getsid());
+    const QString partialPath = partialDownloadPath(QFileInfo(path).path(), *item);
     const auto file = item.dynamicCast<CloudFile>();
     DownloadInProgress download(partialPath, item->getsid(), item->getsid(),
                                 {item->size, file->getHASH(), file->getcontentHashAlgorithm(), {}});

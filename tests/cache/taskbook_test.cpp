@@ -330,6 +330,27 @@ TEST_F(TaskBookTest, ARequestDoesNotOpenTheGateOfALogout) {
     EXPECT_TRUE(TaskRun::take("a"));
 }
 
+TEST_F(TaskBookTest, WhatHasBeenLoadedSleepsUntilItIsStarted) {
+    const auto file = task<CloudFile>("file"), below = task<CloudFile>("below");
+    const auto top = task<CloudFolder>("root");
+    top->setsid("r");
+    top->scanFinished = 1;
+    file->status = top->status = below->status = STATUS_UP_WAIT;
+    below->setplsid("root");
+    below->setsourceLsid("root");
+    const auto reopen = [] {
+        book().shut(Gate::Loading);
+        book().open(Gate::Loading);
+    };
+    book().load({file, top, below});
+    reopen();
+    EXPECT_EQ(queued.take(), QStringList());
+    for (const char* lsid : {"file", "root"}) book().start({lsid});
+    queued.take();
+    reopen();
+    EXPECT_EQ(queued.take(), QStringList({"below", "file"}));
+}
+
 TEST_F(TaskBookTest, WhatLiesBelowALoadedFolderTakesItsState) {
     for (const int status : {STATUS_UP_PAUSE, STATUS_UP_PAUSING, STATUS_UP_STOP}) {
         const auto top = task<CloudFolder>("root");

@@ -22,7 +22,7 @@ protected:
         task->setlsid(newTaskLsid());
         task->setsid(service.drive().id(path));
         task->setname(name.isEmpty() ? QFileInfo(path).fileName() : name);
-        task->setlocalPath(partialDownloadPath(dir.filePath("down"), task->getsid()));
+        task->setlocalPath(partialDownloadPath(dir.filePath("down"), *task));
         task->accountId = User;
         task->operType = OperDownload;
         task->status = STATUS_DOWN_WAIT;

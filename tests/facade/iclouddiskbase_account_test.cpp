@@ -26,7 +26,11 @@ TEST_F(AccountTasks, LogoutEndsATransferAndTheNextLoginGoesOn) {
     EXPECT_EQ(transfers.inWork(), 0);
     EXPECT_EQ(taskCount(), 0);
     EXPECT_TRUE(disk().getCurrentAccount().isEmpty());
+    CloudH5DownloadRequest request;
+    disk().setDefaultDownloadDir(path("down"));
     EXPECT_EQ(uploadAll({path("a.txt")}), 1);  // nobody is logged in
+    EXPECT_EQ(disk().downloadEx({request}, user(), path("down"), {}), 1);
+    EXPECT_EQ(disk().openFile(user(), request, false), 1);
 
     transfers.letGo();
     disk().loadListData();
@@ -43,6 +47,32 @@ TEST_F(AccountTasks, AnotherAccountSeesNoneOfThem) {
     logInAs(first);
     EXPECT_EQ(taskCount(), 1);
     EXPECT_TRUE(eventually([&] { return transfers.done() == QStringList{"a.txt"}; }));
+}
+
+TEST_F(AccountTasks, TheNextAccountGetsNothingOfTheFormer) {
+    transfers.hold();
+    for (const bool isLogout : {true, false}) {
+        const auto change = [&] {
+            EXPECT_EQ(isLogout ? disk().accountLoginOut() : 0, 0);
+            logInAs(user() + 1);
+            EXPECT_EQ(ICloudDisk::getH5CurrentUserId(), user()) << "or commands for all would mean nobody's tasks";
+        };
+        disk().setH5currentDirId(user(), Root, 0);
+        change();
+        disk().commandLineUpload({put("a.txt", "text")}, 0, {}, {});
+        EXPECT_EQ(taskCount(), 0) << "it waits until this user's page tells its folder";
+        change();
+        disk().setH5currentDirId(user(), Root, 0);
+        EXPECT_EQ(taskCount(), 0);
+    }
+    ASSERT_EQ(uploadAll({path("a.txt")}), 0);
+    const CloudFileBasePtr former = cache().book().all().first();
+    cache().book().pause({former->getlsid()});
+    AccountManager::instance()->setCurrentUserID(user() + 1);
+    disk().refreshAccountId(disk().getCurrentAccount());
+    ASSERT_EQ(uploadAll({path("a.txt")}), 0);
+    EXPECT_EQ(taskCount(), 1);
+    transfers.letGo();
 }
 
 TEST_F(AccountTasks, NewLoginKeepsThemFromALogoutThatStillWaits) {

@@ -95,6 +95,34 @@ TEST_F(PageRequests, ListingsComeAsEvents) {
     }
 }
 
+TEST_F(PageRequests, WhoTurnsThePagesIsAskedForNoMoreThanHeSees) {
+    const auto add = [this](int number) { service.put(QString("file%1").arg(number), "text"); };
+    for (int i = 0; i < 250; i++) add(i);
+    H5fileListParam request;
+    request.catalogID = Root;  // as the notice of a changed listing names the drive's root
+    request.pageSize = 60;
+    QSet<QString> names;
+    const auto turnTo = [&](int page) {
+        request.toPage = page;
+        service.forgetRequests();
+        EXPECT_EQ(disk().requestListPage2(request), 0);
+        for (const auto& node : listings.last().nodes) names.insert(node->getname());
+        return service.requests("/file/list");
+    };
+    const struct {
+        int page, requests, size;
+    } turns[] = {{1, 3, 60}, {2, 2, 60}, {3, 1, 60}, {4, 2, 60}, {5, 1, 10}, {5, 3, 10}, {9, 0, 0}};
+    for (const auto& turn : turns) {
+        EXPECT_EQ(turnTo(turn.page), turn.requests) << turn.page;
+        EXPECT_EQ(listings.last().nodes.size(), turn.size);
+        EXPECT_EQ(listings.last().total, 250);
+    }
+    EXPECT_EQ(names.size(), 250);
+    add(250);
+    turnTo(9);
+    EXPECT_EQ(listings.last().total, 251) << "the same page once more shows what has changed";
+}
+
 TEST_F(PageRequests, AddressOfAFile) {
     service.put("a.txt", "text");
     service.forgetRequests();

@@ -48,6 +48,19 @@ TEST_F(Pages, ShowWhatIsUnderWayAndWhatIsDone) {
     EXPECT_EQ(disk().onH5GetTransferCountEx(-1, 0, counts, 7, "tag"), 1);
 }
 
+TEST_F(Pages, ShowNoMoreThanTheFirstTenInHandBeforeTheOthers) {
+    for (int i = 0; i < 12; i++)
+        cache().makeUploadNode({}, put(QString::number(i), "text"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
+    ASSERT_TRUE(writeRows());
+    const QVector<int> all = disk().uploadListNew(user(), -1, true);
+    ASSERT_EQ(all.size(), 12);
+    for (const int id : all) cache().at(id)->status = id == all[10] ? STATUS_UP_WAIT : STATUS_UP_RUN;
+    EXPECT_EQ(disk().uploadListNew(user(), -1, false), all);
+    cache().at(all[0])->status = STATUS_UP_WAIT;
+    EXPECT_EQ(disk().uploadListNew(user(), -1, false).last(), all[10]);
+    for (const int id : all) cache().at(id)->status = STATUS_UP_PAUSE;
+}
+
 TEST_F(Pages, HearOfCountsAndChangedListings) {
     uploadAll({put("a.txt", "a")});
     ASSERT_TRUE(eventually([&] {
@@ -60,6 +73,7 @@ TEST_F(Pages, HearOfCountsAndChangedListings) {
     }));
     EXPECT_EQ(disk().pushTransferListError(502, 3, 4), 0);
     EXPECT_EQ(disk().pushTransferListError(12345, 0, 0), 1);
+    EXPECT_EQ(disk().pushH5LoadCurrentPage(12345), 1);
     EXPECT_TRUE(told().back().text.contains("S_UPLOAD_EXCEED_LIMIT"));
 }
 

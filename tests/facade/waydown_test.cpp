@@ -1,4 +1,6 @@
 // Files and folders of the service on their whole way to the local disk.
+#include <QJsonDocument>
+
 #include "base/db/dbconnection.h"
 #include "cache/taskcodes.h"
 #include "disk/classicservices.h"
@@ -272,6 +274,28 @@ TEST_F(WayDown, AFileIsOpenedWhenItIsThereAndOnlyThenFetched) {
     EXPECT_EQ(disk().openFile(user(), request, false), 0);
     EXPECT_EQ(opened(), 2) << "at once";
     EXPECT_EQ(cache().book().all().size(), 1);
+    service.put("a.txt", "newer text");
+    request.size = 10;
+    EXPECT_EQ(disk().openFile(user(), request, false), 0);
+    EXPECT_TRUE(eventually([&] { return opened() == 3; }));
+    EXPECT_EQ(readFile(path("down/a.txt")), "newer text");
+}
+
+TEST_F(WayDown, AnOlderVersionComesBesideTheCurrentOneAlsoAfterARestart) {
+    service.put("a.txt", "old");
+    service.put("a.txt", "newer");
+    CloudH5DownloadRequest current = ask("a.txt"), old = current;
+    QString versions;
+    ASSERT_EQ(pds()->getFileVerInfo(old.sid, {}, versions), 0);
+    old.version = QJsonDocument::fromJson(versions.toUtf8())["data"]["items"][0]["revisionId"].toString();
+    old.size = 3;
+    service.slow(1);
+    ASSERT_EQ(disk().downloadEx({current, old}, user(), path("down"), {}), 0);
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    service.clearFaults();
+    disk().loadListData();
+    EXPECT_TRUE(eventually([&] { return readFile(path("down/a.txt")) == "newer"; }));
+    EXPECT_TRUE(eventually([&] { return readFile(path("down/a (1).txt")) == "old"; }));
 }
 
 TEST_F(WayDown, WhoHearsOfAFileMayWaitForAnother) {

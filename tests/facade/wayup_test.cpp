@@ -1,4 +1,5 @@
 // Local files on their whole way to the service.
+#include "disk/clouddiskpdsmanager.h"
 #include "service/drive.h"
 #include "tests/facade/facadetest.h"
 
@@ -70,4 +71,29 @@ TEST_F(WayUp, WhoHearsOfAFileMayWaitForTheOthers) {
     };
     ASSERT_EQ(uploadAll(paths), 0);
     EXPECT_TRUE(eventually([&] { return results().size() == 10; }));
+}
+
+// It is closed after a while, and whoever opens it again has another session.
+TEST_F(WayUp, TheSafeBoxWorksAgainWhenItHasBeenOpenedAnew) {
+    for (const QString name : {"a.txt", "b.txt"}) {
+        service.closeSafeBoxes();
+        QVector<QString> paths{put(name, "text")}, results;
+        EXPECT_EQ(disk().h5UploadEx(Root, user(), paths, results, SafeBoxSpace, 0, {}, {}, 0, name, {}, service.openSafeBox(),
+                                    0, {}, {}, 0, "/"),
+                  0);
+        EXPECT_TRUE(eventually([&] { return service.safeBox().read(name) == "text"; }));
+    }
+}
+
+TEST_F(WayUp, ACapturedVideoIsReportedAlsoWhenOthersArriveWithIt) {
+    CloudDiskPDSManager& manager = *CloudDiskPDSManager::instance();
+    QString folder;
+    ASSERT_EQ(manager.createVideoCapDir(Cloud::Account, folder), 0);
+    for (const QString names : {"first", "the same content again"}) {
+        manager.resetVideoCapUpload();
+        QVector<QString> paths, results;
+        for (int i = 0; i < 5; i++) paths.append(put(names + QString::number(i), "video"));
+        ASSERT_EQ(disk().h5UploadEx(folder, user(), paths, results, PersonalSpace, 0, {}, {}, 0, names, {}, {}, 0, {}, {}, 0, "/"), 0);
+        EXPECT_TRUE(eventually([&] { return manager.getVideoCapUpload(); }));
+    }
 }

@@ -42,6 +42,8 @@ public:
     void setNetworkOptStatus(bool on);
     bool getNetworkOptStatus();
     void setLatestSboxSession(QString sessionId);
+    // A page opens the safe box anew after a while: what came with its last request serves all earlier ones, too.
+    void takeSboxSession(int businessType, const QString& sessionId);
     QString getLatestSboxSession();
     QJsonObject QstringToJson(const QString& text);
 

@@ -220,6 +220,7 @@ public:
     static QString m_h5currentDirId;  // read and written by the two below
     static QString h5CurrentDirId();
     static void setH5CurrentDirId(const QString& sid);  // an empty one changes nothing
+    static void showPageOf(int userId);  // of another user than before: his folder isn't known yet
     static QAtomicInt m_cutoverStatus;
     static QAtomicInt m_asyncTransferOpInProgress;
     static QAtomicInt m_isHaveNewAccountLogin;
@@ -345,7 +346,7 @@ private:
     bool awaitTransferThreads();
     struct UploadRequest;
     int refuseAboveLimit(const QVector<QString>& paths);
-    bool dropUselessPaths(UploadRequest& request);
+    int dropUselessPaths(UploadRequest& request);
     bool isOnItsWay(const QVector<FilePtr>& tasks, const QString& psid, const QString& name, const QString& localPath);
     int postToGroup(UploadRequest& request);
     QSharedPointer<CloudFileBase> makeUpload(const UploadRequest& request, const QString& path);

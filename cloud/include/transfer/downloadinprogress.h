@@ -15,6 +15,7 @@
 #include <functional>
 
 #include "base/api.h"
+#include "base/records/cloudfile.h"
 #include "transfer/slicequeue.h"
 
 // What tells one remote file, and one version of it, from another. All but the size may be unknown.
@@ -28,8 +29,8 @@ struct CLOUD_API DownloadSource {
     bool operator!=(const DownloadSource& other) const { return !(*this == other); }
 };
 
-// Where the partial file of a remote file stands, in the folder that it is to come to.
-CLOUD_API QString partialDownloadPath(const QString& folder, const QString& sid);
+// Where the partial file of a remote file stands, in the folder that it is to come to. Each revision has its own.
+CLOUD_API QString partialDownloadPath(const QString& folder, const CloudFileBase& file);
 
 class CLOUD_API DownloadInProgress {
 public:

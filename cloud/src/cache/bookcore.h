@@ -75,6 +75,7 @@ struct TaskBook::Entry {
     bool isMade = false;  // a folder that is there: at the service, or on the disk
     bool isHeldByPerson = false;
     bool isCalled = false;  // somebody wants it: its key has been put on a queue
+    bool isAsleep = false;  // at the top: it has been loaded, and nobody has started it or anything below it
     bool isAtTop = true;    // it names no folder above it
     bool isLeftOut = false; // stopped by itself: its folder is smaller without it
     Counted counted;
@@ -168,6 +169,7 @@ struct TaskBook::Core {
     Tasks recordsOf(Direction direction) const;  // at the top
     static Entry* parentOf(const Entry& e) { return e.parent ? e.parent->folder : nullptr; }
     static Entry* rootOf(const Entry& e) { return e.root ? e.root->folder : nullptr; }
+    static Entry& topOf(Entry& e) { return rootOf(e) ? *rootOf(e) : e; }
 
     // ---- coming and going ----
     enum class Show { Now, Later };  // a folder's counters, in its record

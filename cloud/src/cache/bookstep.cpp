@@ -99,6 +99,7 @@ void TaskBook::Step::backToWaiting(Entry& e) {
 
 void TaskBook::Step::call(Entry& e) {
     e.isCalled = true;
+    s.topOf(e).isAsleep = false;
     if (!e.isScanned() && !e.isOver()) {
         s.askedScans.insert(e.lsid);
         setScan(e, 0);
@@ -126,7 +127,7 @@ void TaskBook::Step::callBelow(const Entry& folder) {
 
 void TaskBook::Step::callAgain(Direction direction) {
     for (const auto& [lsid, e] : s.entries)
-        if (e->direction == direction && e->isCalled && s.waits(*e) && !s.isBusy(lsid)) call(*e);
+        if (e->direction == direction && e->isCalled && !s.topOf(*e).isAsleep && s.waits(*e) && !s.isBusy(lsid)) call(*e);
 }
 
 // ---- ends ----

@@ -165,6 +165,7 @@ void TaskBook::load(const Tasks& tasks) {
         if (e->record->status == STATUS_NONE) step.set(*e, task::State::Waiting, e->record->error);  // loops ask for 3 or 8
         e->isHeldByPerson = e->folder && e->state() == task::State::Held && !e->record->error;
         e->isCalled = e->state() != task::State::Held;
+        e->isAsleep = e->isAtTop && !e->isOver();
     }
     for (Entry* e : qAsConst(loaded)) {
         const Entry* root = step.s.rootOf(*e);

@@ -66,6 +66,7 @@ const QVector<TaskColumn>& taskColumns() {
         {"sessionId", "TEXT", Db::sessionId, field<&Task::getSessionId, &Task::setSessionId>(),
          Logging::Masked},
         {"localStamp", "TEXT", Db::localStamp, field<&File::getlocalStamp, &File::setlocalStamp>()},
+        {"revisionId", "TEXT", NoSelector, field<&File::getrevisionId, &File::setrevisionId>()},
     };
     return columns;
 }

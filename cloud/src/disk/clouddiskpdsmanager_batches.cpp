@@ -160,7 +160,7 @@ qint64 CloudDiskPDSManager::batchUploadComplete(Files& tasks) {
     // Into the caller's records, which needn't be the cache's any more: whoever asked must see what was refused.
     for (int i = 0; i < tasks.size(); ++i) {
         if (copies.all[i]) tasks[i]->error = copies.all[i]->error.loadAcquire();
-        if (code == task::Ok && tasks[i]->error == 0) noteVideoCapture(*tasks[i], code, true);  // others are reported singly
+        if (code == task::Ok && tasks[i]->error == 0) noteVideoCapture(*tasks[i], code, true);  // others: later
     }
     return code;
 }

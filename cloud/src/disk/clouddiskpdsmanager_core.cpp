@@ -81,6 +81,10 @@ void CloudDiskPDSManager::setLatestSboxSession(QString sessionId) {
     m_sboxAccount = account;
 }
 
+void CloudDiskPDSManager::takeSboxSession(int businessType, const QString& sessionId) {
+    if (isSafeBoxBusinessType(businessType) && !sessionId.isEmpty()) setLatestSboxSession(sessionId);
+}
+
 QString CloudDiskPDSManager::getLatestSboxSession() {
     const QString account = CloudDiskCache::instance()->accountName();
     QMutexLocker lock(&m_sessionMutex);

@@ -55,7 +55,7 @@ struct CloudDiskPDSManager::DownloadRun {
     const bool isWorkers;  // whose way doesn't end here: others may see the file through to the disk
     const QString lsid = task->getlsid();
     const QString folder = QFileInfo(task->getlocalPath()).absolutePath();
-    const QString partialPath = partialDownloadPath(folder, task->getsid());
+    const QString partialPath = partialDownloadPath(folder, *task);
     const QString finalPath = folder + '/' + safeLocalName(task->getname());
 
     // Of the present attempt:

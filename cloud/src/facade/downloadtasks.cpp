@@ -22,6 +22,9 @@ CloudFileBasePtr unfinishedTaskAt(const CloudFileBase& node, const QString& path
     return known && known->operType == OperDownload && !task::isOver(known->status) ? known : nullptr;
 }
 
+// Two revisions of one file are as different as two files.
+QString contentOf(const CloudFileBase& node) { return partialDownloadPath({}, node); }
+
 }  // namespace
 
 CloudFileBasePtr download::nodeOf(const CloudH5DownloadRequest& request, int accountId, int pid) {
@@ -31,6 +34,7 @@ CloudFileBasePtr download::nodeOf(const CloudH5DownloadRequest& request, int acc
         file->setMD5(request.MD5);
         file->setthumbnailUrl(request.thumbnailUrl);
         file->setversion(request.version);
+        file->setrevisionId(request.version);
         file->setcurrentSid(request.currentSid);
         file->size = request.size;
         node = file;
@@ -75,7 +79,7 @@ download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {
     node->setsourceLsid(root);
     const auto file = node.dynamicCast<CloudFile>();
     const QString path =
-        file ? partialDownloadPath(folder, node->getsid()) : folder + '/' + safeLocalName(node->getname());
+        file ? partialDownloadPath(folder, *node) : folder + '/' + safeLocalName(node->getname());
     if (const CloudFileBasePtr known = file ? unfinishedTaskAt(*node, path) : nullptr) {
         const auto other = known.dynamicCast<CloudFile>();
         if (other && file->openMode != 0) other->openMode = file->openMode.loadAcquire();
@@ -109,8 +113,8 @@ QVector<CloudFileBasePtr> download::store(const QVector<CloudFileBasePtr>& admit
 download::Owners download::ownersUnderWay(const QVector<CloudFileBasePtr>& nodes, const QString& target) {
     Owners owners;
     for (const CloudFileBasePtr& node : nodes)
-        if (const auto known = unfinishedTaskAt(*node, partialDownloadPath(target, node->getsid())))
-            owners[safeLocalName(known->getname())] = known->getsid();
+        if (const auto known = unfinishedTaskAt(*node, partialDownloadPath(target, *node)))
+            owners[safeLocalName(known->getname())] = contentOf(*known);
     return owners;
 }
 
@@ -122,13 +126,13 @@ QString download::freeName(const QString& wanted, int place, const std::function
 }
 
 void download::chooseFileName(CloudFileBase& file, const QString& target, Owners& owners) {
-    const QString wanted = file.getname(), sid = file.getsid();
+    const QString wanted = file.getname(), content = contentOf(file);
     const int dot = wanted.lastIndexOf('.');
     const auto isTaken = [&](const QString& local) {
-        return owners.value(local, sid) != sid || QFileInfo(target + '/' + local).isDir();
+        return owners.value(local, content) != content || QFileInfo(target + '/' + local).isDir();
     };
     const QString name = freeName(wanted, dot > 0 ? dot : -1, isTaken);
-    owners[safeLocalName(name)] = sid;
+    owners[safeLocalName(name)] = content;
     file.setname(name);
 }
 
@@ -139,7 +143,7 @@ void download::chooseFolderName(CloudFolder& folder, const QString& target, Owne
         return owners.contains(local) || QFileInfo::exists(path) || unfinishedTaskAt(folder, path);
     };
     const QString name = freeName(folder.getname(), -1, isTaken), local = safeLocalName(name);
-    owners[local] = folder.getsid();
+    owners[local] = contentOf(folder);
     folder.setname(name);
     folder.setlocalPath(target + '/' + local);
 }

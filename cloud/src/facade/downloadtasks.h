@@ -21,8 +21,8 @@ Code admit(CloudFileBasePtr& node, Era era, bool& isNew);
 // finds no room is no task any more; gives the others.
 QVector<CloudFileBasePtr> store(const QVector<CloudFileBasePtr>& admitted);
 
-// What is asked for together may come from many folders: none gets the name of another. Ids at the service, by the names
-// on this disk.
+// What is asked for together may come from many folders: none gets the name of another. What each is at the service, by
+// its name on this disk.
 using Owners = QHash<QString, QString>;
 // Those of them that are on their way to this folder already, and keep their names.
 Owners ownersUnderWay(const QVector<CloudFileBasePtr>& nodes, const QString& target);

@@ -16,6 +16,7 @@ int ICloudDisk::m_h5waitUploadFileType = 0;
 QString ICloudDisk::m_h5waitCloudPath;
 QString ICloudDisk::m_uploadSrvPath;
 QMutex ICloudDisk::mcommandLineUploadLock;
+static int waitingFor = 0;  // the user for whom they wait, under the same lock; 0: whoever logs in first
 
 // Earlier rooms reach the façade while it exists; none of them creates it.
 ICloudDisk::ICloudDisk() { TransferFacade::setCurrent(this); }
@@ -34,6 +35,10 @@ int ICloudDisk::accountLoginOut() {
     CLOUD_LOG(level::info) << " LoginOut ...";
     CFileUploadPreHandler::abortAllWaits();
     CFileUploadPreHandler::clearCloudFileResults();
+    {
+        QMutexLocker lock(&mcommandLineUploadLock);
+        m_h5waitUploadFile.clear();
+    }
     return ICloudDiskBase::accountLoginOut();
 }
 
@@ -69,6 +74,7 @@ int ICloudDisk::commandLineUpload(const QStringList& files, int type, QString up
             CLOUD_LOG(level::critical) << " commandLineUpload have task delete,  first = " << m_h5waitUploadFile.first();
         m_h5waitCloudPath = cloudPath;
         m_h5waitUploadFile = files;
+        waitingFor = m_userId;
         m_h5waitUploadFileType = type;
         m_uploadSrvPath = uploadSrvPath;
         setH5CurrentDirId(cloudPath);
@@ -90,8 +96,8 @@ int ICloudDisk::setH5currentDirId(int userId, QString dirId, int type) {
     }
     {
         QMutexLocker lock(&mcommandLineUploadLock);
+        showPageOf(userId);
         setH5CurrentDirId(dirId);
-        m_h5currentUserId = userId;
         m_h5currenttype = type;
     }
     ClassicServices::current().setH5currentDirId(userId, dirId, type);
@@ -110,7 +116,12 @@ int ICloudDisk::doCommandLineUpload() {
     }
     QVector<QString> paths = m_h5waitUploadFile.toVector(), results;
     m_h5waitUploadFile.clear();
+    const bool isStrangers = waitingFor != 0 && waitingFor != m_userId;
     lock.unlock();
+    if (isStrangers) {
+        CLOUD_LOG(level::critical) << " another account has logged in, its drive gets none of the waiting files";
+        return 0;
+    }
 
     const QByteArray uuid = QUuid::createUuid().toString().toUtf8();
     const QString seqNo = QCryptographicHash::hash(uuid, QCryptographicHash::Md5).toHex().toUpper();

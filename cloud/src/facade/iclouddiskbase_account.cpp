@@ -23,6 +23,7 @@ using std::chrono::milliseconds;
 using FilePtr = QSharedPointer<CloudFileBase>;
 
 static constexpr milliseconds LongestLogout = std::chrono::seconds(10);
+static constexpr int Nobody = -1;  // as the page's user
 
 QAtomicInt ICloudDiskBase::m_h5currentUserId{-1};
 QAtomicInt ICloudDiskBase::m_h5currenttype{0};
@@ -64,7 +65,7 @@ int ICloudDiskBase::accountId(int) { return 0; }
 bool ICloudDiskBase::isAccessDir(int) { return false; }
 int ICloudDiskBase::getH5CurrentUserId() { return m_h5currentUserId; }
 void ICloudDiskBase::h5SetCurrentUserId(int id) {
-    m_h5currentUserId = id;
+    showPageOf(id);
     AccountManager::instance()->setCurrentUserID(id);
 }
 QString ICloudDiskBase::getCurrentDirSid() const {
@@ -86,6 +87,11 @@ QString ICloudDiskBase::h5CurrentDirId() {
 void ICloudDiskBase::setH5CurrentDirId(const QString& sid) {
     QMutexLocker lock(&pageFolderLock);
     if (!sid.isEmpty()) m_h5currentDirId = sid;
+}
+void ICloudDiskBase::showPageOf(int userId) {
+    if (m_h5currentUserId.fetchAndStoreOrdered(userId) == userId) return;
+    QMutexLocker lock(&pageFolderLock);
+    m_h5currentDirId.clear();
 }
 
 // ---- its tasks come ----
@@ -110,7 +116,10 @@ bool ICloudDiskBase::takeOverAccount(const QString& account) {
             m_account = account;
         }
         if (account.isEmpty()) return false;
-        m_userId = AccountManager::instance()->getCurrentUserID();
+        const int user = AccountManager::instance()->getCurrentUserID(), former = m_userId.exchange(user);
+        const int shown = m_h5currentUserId;
+        if (shown == former || shown == Nobody) showPageOf(user);  // else the page has been told of another one already
+        if (user != former) setCurrentDirSid({});
         ++takeOvers;
         book.shut(Gate::Loading);
     }
@@ -123,7 +132,9 @@ bool ICloudDiskBase::takeOverAccount(const QString& account) {
 }
 
 void ICloudDiskBase::refreshAccountId(QString account) {
-    if (takeOverAccount(account)) cache().book().open(Gate::Loading);
+    if (!takeOverAccount(account)) return;
+    forgetTransferLists();
+    cache().book().open(Gate::Loading);
 }
 
 void ICloudDiskBase::refreshAccount(QString account) {
@@ -264,9 +275,11 @@ int ICloudDiskBase::accountLoginOut() {
         if (isIdle) {
             cache().clearAll();
             forgetTransferLists();
+            if (m_h5currentUserId == m_userId) showPageOf(Nobody);
             m_userId = 0;
             QMutexLocker lock(&m_textLock);
             m_account.clear();
+            m_currentDirSid.clear();
         }
         if (isOurs) book.open(Gate::Loading);
     }

@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
+#include "disk/clouddiskpdsmanager.h"
 #include "downloadtasks.h"
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
@@ -29,7 +30,7 @@ static QVector<FilePtr> storeForGood(const QVector<FilePtr>& files, const QVecto
 int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& dir,
                                const QString& sessionId) {
     CLOUD_LOG_PLAIN(level::info) << "start, dir = " << dir;
-    if (requests.isEmpty() || accId == -1 || dir.isEmpty()) {
+    if (requests.isEmpty() || accId == -1 || dir.isEmpty() || getCurrentAccount().isEmpty()) {
         CLOUD_LOG(level::critical) << " request = " << requests.size() << ", accId = " << accId << ", dir = " << dir
                                    << ", parameter is error. ";
         return 1;
@@ -45,12 +46,12 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
     QVector<FilePtr> nodes, files, added, folders;
     for (CloudH5DownloadRequest request : requests) {
         if (isStopped()) break;  // the service is asked about each folder
+        if (!sessionId.isEmpty()) request.sessionId = sessionId;
         genDownNode(request, accId, -1, {}, nodes);
     }
     download::Owners owners = download::ownersUnderWay(nodes, dir);
     for (FilePtr& node : nodes) {
         if (isStopped()) break;
-        if (!sessionId.isEmpty()) node->setSessionId(sessionId);
         node->setdownRootDir(dir);
         if (const auto folder = node.dynamicCast<CloudFolder>()) {
             download::chooseFolderName(*folder, dir, owners);
@@ -129,6 +130,7 @@ int ICloudDiskBase::genDownNode(CloudH5DownloadRequest& request, int accountId, 
         return 0;
     }
     node->notifyFlag = request.notifyFlag;
+    CloudDiskPDSManager::instance()->takeSboxSession(request.businessType, request.sessionId);
     if (const auto folder = node.dynamicCast<CloudFolder>()) {
         if (download::askTotals(*folder, request.account) <= 0 && request.size > 0) {
             folder->size = request.size;

@@ -28,9 +28,9 @@ QVector<Id> newestFirst(const QVector<Id>& ids, Find find) {
 // The first few that run come first; all others keep their order.
 template <class IsRunning>
 void runningFirst(QVector<int>& ids, int most, IsRunning isRunning) {
-    std::stable_partition(ids.begin(), ids.end(), [&, front = 0](int id) mutable {
-        return front < most && isRunning(id) && ++front;
-    });
+    QVector<int> front, others;
+    for (int id : qAsConst(ids)) (front.size() < most && isRunning(id) ? front : others).append(id);
+    ids = front + others;
 }
 
 FilePtr mounted(int id) { return MountCache::current().getCloudFileById(id); }

@@ -196,7 +196,7 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
 
 int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& localDir,
                                     const QString& seqNo) {
-    if (requests.isEmpty() || accId == -1 || localDir.isEmpty()) {
+    if (requests.isEmpty() || accId == -1 || localDir.isEmpty() || getCurrentAccount().isEmpty()) {
         CLOUD_LOG(level::critical) << " request = " << requests.size() << ", accId = " << accId << ", dir = " << localDir
                                    << ", parameter is error. ";
         return 1;

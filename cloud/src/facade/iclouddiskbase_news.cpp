@@ -128,7 +128,9 @@ int ICloudDiskBase::onH5GetTransferCount(int, int, QJsonValue&) { return 0; }
 // ---- folders whose listing has changed ----
 
 int ICloudDiskBase::pushH5LoadCurrentPage(int id) {
-    return id == -1 ? 0 : pushH5LoadCurrentPage(CloudDiskCache::instance()->lsidById(id));
+    if (id == -1) return 0;
+    const QString lsid = CloudDiskCache::instance()->lsidById(id);
+    return lsid.isEmpty() ? 1 : pushH5LoadCurrentPage(lsid);
 }
 
 int ICloudDiskBase::pushH5LoadCurrentPage(QString lsid) {

@@ -9,7 +9,7 @@
 #include "schedule/taskqueuemanager.h"
 
 int ICloudDiskBase::openFile(int userId, CloudH5DownloadRequest& request, bool isMount) {
-    if (userId == -1) {
+    if (userId == -1 || getCurrentAccount().isEmpty()) {
         CLOUD_LOG(level::critical) << " parameter is eror,userId = " << userId << ", name = " << request.name;
         return 1;
     }
@@ -21,7 +21,7 @@ int ICloudDiskBase::openFile(int userId, CloudH5DownloadRequest& request, bool i
 }
 
 int ICloudDiskBase::openFileById(int userId, CloudH5DownloadRequest& request) {
-    if (userId == -1) {
+    if (userId == -1 || getCurrentAccount().isEmpty()) {
         CLOUD_LOG(level::critical) << " parameter is error. id is invalid";
         return 1;
     }
@@ -55,15 +55,22 @@ void ICloudDiskBase::notifyOpenFile(int openMode, QString localPath) {
     if (openMode == 2) ExecNotify(NotifyGeneral, EventOpenFileSecondWay, &localPath);
 }
 
+// Not every list tells a file's digest.
+static bool differ(const QString& digest, const QString& other) {
+    return !digest.isEmpty() && !other.isEmpty() && digest.compare(other, Qt::CaseInsensitive) != 0;
+}
+
 int ICloudDiskBase::openLocalExistFile(QSharedPointer<CloudFile> task, const QString& path) {
     enum { Opened = 0, NothingToDo = 1, NoFile = -2, NoAccount = -3, NoMatch = -5 };
     const int openMode = task ? task->openMode.loadAcquire() : 0;
     if (path.isEmpty() || (openMode != 1 && openMode != 2)) return NothingToDo;
     if (!QFileInfo(path).isFile()) return NoFile;
     if (task->accountId == -1) return NoAccount;
-    const FilePtr finished = cache().findCacheByPath(task->accountId, path, task->getseqNo());
-    const bool isSame = finished && finished->status == STATUS_DOWN_FINISH && finished->getsid() == task->getsid() &&
-                        getFileSize(path) == finished->size;
+    const auto known = cache().findCacheByPath(task->accountId, path, task->getseqNo()).dynamicCast<CloudFile>();
+    // It may have changed at the service since, and the request knows it as it is there now.
+    const bool isSame = known && known->status == STATUS_DOWN_FINISH && known->getsid() == task->getsid() &&
+                        known->getrevisionId() == task->getrevisionId() && !differ(known->getMD5(), task->getMD5()) &&
+                        getFileSize(path) == task->size;
     if (!isSame) return NoMatch;
     notifyOpenFile(openMode, path);
     return Opened;

@@ -17,6 +17,7 @@
 #include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
+#include "pdslisting.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;
 
@@ -65,36 +66,6 @@ QJsonArray navigationBar(const FilePtr& task, int type) {
     const bool isShown = std::any_of(bar.begin(), bar.end(), [&](const QJsonValue& f) { return f["id"] == own; });
     if (type == DiskTask && task->nodeType == NodeFolder && !own.isEmpty() && !isShown) append(own, task->getname());
     return bar;
-}
-
-// ---- listings ----
-
-// The PDS API goes from page to page by cursors, which a page of the host doesn't have: the whole folder is read.
-qint64 listByPds(const H5fileListParam& request, QList<FilePtr>& nodes, int& total) {
-    constexpr int FoldersOnly = 1;
-    const auto folder = QSharedPointer<CloudFolder>::create();
-    folder->setsid(request.catalogID);
-    folder->setname(request.directoryName);
-    folder->businessType = request.type;
-    CloudContentReqBase pages;
-    pages.catalogID = request.catalogID;
-    pages.businessType = request.type;
-    CloudDiskPDSManager::Files all;
-    qint64 code = CloudNetPDSBase::MorePages;
-    while (code == CloudNetPDSBase::MorePages) {  // also while downloads are being stopped
-        CloudDiskPDSManager::Files page;
-        code = CloudDiskPDSManager::instance()->fetchFileList(folder, page, pages);
-        all += page;
-    }
-    if (code != net::Success) return code;
-    if (request.filterType == FoldersOnly)
-        all.erase(std::remove_if(all.begin(), all.end(), [](const FilePtr& f) { return f->nodeType != NodeFolder; }),
-                  all.end());
-    total = all.size();
-    const int pagesBefore = qMax(request.toPage, 1) - 1;  // 0 does arrive
-    const qint64 first = qint64(pagesBefore) * qMax(request.pageSize, 0);
-    nodes = first < total ? all.mid(int(first), qMax(request.pageSize, 0)).toList() : QList<FilePtr>();
-    return code;
 }
 
 // ---- deletion of upload tasks ----
@@ -307,6 +278,7 @@ int ICloudDiskBase::h5GetAccountLoginInfo(const QString& account, QString& out, 
 }
 int ICloudDiskBase::h5SetSafeBoxSession(const QString& account, const QString& sessionId, const QString& time,
                                         qint64 number) {
+    if (account == getCurrentAccount()) CloudDiskPDSManager::instance()->setLatestSboxSession(sessionId);
     return classic().h5SetSafeBoxSession(account, sessionId, time, number);
 }
 int ICloudDiskBase::h5GetCloudDynmiacMd5Encrypt(const QString& text, QString& out, int type) {

@@ -8,6 +8,7 @@
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/cache.h"
+#include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
 #include "net/businesstype.h"
 #include "net/spaces/groupdynamicpublish.h"
@@ -119,13 +120,14 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
             << " psid = " << request.psid << "| paths = " << paths << "| accountId was got failure.";
         return 1;
     }
+    CloudDiskPDSManager::instance()->takeSboxSession(businessType, sessionId);
     CLOUD_LOG_PLAIN(level::info) << "count limit start, paths = " << paths.size();
     if (const int code = refuseAboveLimit(paths)) return code;
     CLOUD_LOG_PLAIN(level::info) << "count limit end, paths = " << paths.size();
-    const bool wasUnreadable = dropUselessPaths(request);
+    const int refusal = dropUselessPaths(request);
     if (request.paths.isEmpty()) {
         paths.clear();
-        return wasUnreadable ? int(upload::Unreadable) : 0;
+        return refusal;
     }
 
     queues().setPauseUploadAll(false);
@@ -181,23 +183,23 @@ int ICloudDiskBase::refuseAboveLimit(const QVector<QString>& paths) {
     return 0;
 }
 
-// True when a path couldn't be read. Those and what is on its way already are dropped.
-bool ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
+// Paths that can't be read are dropped, and what is on its way already. Gives the reason of the last of the former.
+int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
     QHash<QString, QVector<FilePtr>> tasks;  // into this folder, by name: there may be as many as paths
     {
         std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
         for (const FilePtr& task : qAsConst(m_uploadingTask))
             if (task->getpsid() == request.psid) tasks[task->getname()].append(task);
     }
-    bool wasUnreadable = false;
+    int refusal = upload::NoCode;
     QVector<QString> kept;
     for (const QString& path : qAsConst(request.paths)) {
         const QString local = normalized(path), name = lastName(local);
-        if (!isUploadPathReadable(local)) {
+        if (const upload::Code problem = upload::whyUnreadable(local)) {
             CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
                 << "skip no-permission/no-exist dir or file path = " << local;
-            if (request.notifyFlag > 0) NotifyUploadResult({}, path, upload::Unreadable, {});
-            wasUnreadable = true;
+            if (request.notifyFlag > 0) NotifyUploadResult({}, path, problem, {});
+            refusal = problem;
         } else if (isOnItsWay(tasks.value(name), request.psid, name, local)) {
             CLOUD_LOG_BAR(level::info, "CLOUD", "Upload")
                 << "skip duplicate uploading task by m_uploadingTask, psid = " << request.psid << ", fileName = " << name;
@@ -206,8 +208,8 @@ bool ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
         }
     }
     request.paths = kept;
-    if (wasUnreadable) pushTransferListError(upload::Unreadable, 0, 0);
-    return wasUnreadable;
+    if (refusal == upload::Unreadable) pushTransferListError(refusal, 0, 0);
+    return refusal;
 }
 
 // The group hears of all files of a request by one post, to which each of them is added.

@@ -1,17 +1,17 @@
 #include "partialfiles.h"
 
-#include <QFileInfo>
 #include <QSet>
 
 #include "base/files/cxfileinfo.h"
 #include "cache/taskstatus.h"
 #include "db/clouddiskdb.h"
+#include "transfer/downloadinprogress.h"
 #include "transfer/sliceplan.h"
 
 void removePartialFile(const CloudFileBase& download) {
-    const QString sid = download.getsid(), path = download.getlocalPath();
-    if (sid.isEmpty() || !path.endsWith(".CloudDownload")) return;
-    if (QFileInfo(path).fileName() == safeLocalName(sid + ".CloudDownload")) CXFileInfo::CXRemoveFile(path);
+    const QString path = download.getlocalPath();
+    const bool isPartial = !download.getsid().isEmpty() && path.endsWith(partialDownloadPath({}, download));
+    if (isPartial) CXFileInfo::CXRemoveFile(path);
 }
 
 void forgetSlicesLater(const QVector<CloudFileBasePtr>& downloads) {

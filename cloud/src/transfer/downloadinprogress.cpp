@@ -41,8 +41,11 @@ bool hasHash(const DownloadSource& source, const QString& digest) {
 }
 }  // namespace
 
-QString partialDownloadPath(const QString& folder, const QString& sid) {
-    return folder + '/' + safeLocalName(sid + ".CloudDownload");
+QString partialDownloadPath(const QString& folder, const CloudFileBase& file) {
+    const auto* const withRevision = dynamic_cast<const CloudFile*>(&file);
+    const QString revision = withRevision ? withRevision->getrevisionId() : QString();
+    const QString id = revision.isEmpty() ? file.getsid() : file.getsid() + '.' + revision;
+    return folder + '/' + safeLocalName(id + ".CloudDownload");
 }
 
 bool DownloadSource::operator==(const DownloadSource& other) const {

@@ -160,7 +160,7 @@ qint64 CloudPDSNet::batchGetDownloadUrl(const CloudContentReqBase& request, File
         CLOUD_LOG(level::critical) << " catalogID of inputted parameter is empty.";
         return net::Failed;
     }
-    QJsonObject body{{"parentFileId", request.catalogID},
+    QJsonObject body{{"parentFileId", pds::parentId(request.catalogID)},
                      {"orderBy", "updated_at"},
                      {"orderDirection", "DESC"},
                      {"imageThumbnailStyleList", QJsonArray{"Small", "Middle", "Big", "Large"}}};

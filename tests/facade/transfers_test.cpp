@@ -1,3 +1,6 @@
+#include <fstream>
+
+#include "base/text/errorcodemanagement.h"
 #include "facadetest.h"
 
 // Somebody pauses and starts a folder again and again while its files are on their way. Each click takes the right to
@@ -27,15 +30,21 @@ TEST_F(FacadeTest, AFolderThatIsPausedAndStartedAgainAndAgainArrivesWhole) {
     cache().book().check();
 }
 
-// The service takes no such name; a folder that ended well without the file would hide that it is missing.
-TEST_F(FacadeTest, AFileWithABlankNameFailsWhereOneSeesIt) {
+// The service takes no blank name, and one that isn't UTF-8 can't be read; a folder that ended well without the file
+// would hide that it is missing.
+TEST_F(FacadeTest, AFileWithAnImpossibleNameFailsWhereOneSeesIt) {
     put("folder/a.txt", "a");
     put("folder/ ", "blank");
+    const std::string latin = path("folder").toStdString() + "/\xff";
+    std::ofstream(latin) << "text";
     uploadAll({path("folder")});
     const auto isTold = [] {
         const auto roots = cache().statsRootFolders();
-        return roots.size() == 1 && roots.first()->errorChildCount == 1 && roots.first()->status == STATUS_UP_PAUSE;
+        return roots.size() == 1 && roots.first()->errorChildCount == 2 && roots.first()->status == STATUS_UP_PAUSE;
     };
     EXPECT_TRUE(eventually(isTold));
     EXPECT_EQ(service.read("folder/a.txt"), "a");
+    for (const auto& file : cache().book().below(cache().statsRootFolders().first()->getlsid(), false))
+        EXPECT_EQ(CloudErrorDescription(file->error, ErrOpUpload, NodeFile), file->error ? "The name isn't valid." : "");
+    std::remove(latin.c_str());  // Qt couldn't
 }

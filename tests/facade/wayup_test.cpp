@@ -12,6 +12,11 @@ protected:
         }
         QDir().mkpath(path("up/a/empty/too"));
     }
+    void uploadTo(const QString& folder, QVector<QString> paths, int space, const QString& session) {
+        QVector<QString> results;
+        const QString batch = paths[0];
+        EXPECT_EQ(disk().h5UploadEx(folder, user(), paths, results, space, 0, {}, {}, 0, batch, {}, session, 0, {}, {}, 0, {}), 0);
+    }
     static bool isFinished() {
         const auto roots = cache().book().roots(Direction::Up);
         return roots.size() == 1 && roots.first()->status == STATUS_UP_FINISH;
@@ -73,14 +78,11 @@ TEST_F(WayUp, WhoHearsOfAFileMayWaitForTheOthers) {
     EXPECT_TRUE(eventually([&] { return results().size() == 10; }));
 }
 
-// It is closed after a while, and whoever opens it again has another session.
+// The safe box is closed after a while, and whoever opens it again has another session.
 TEST_F(WayUp, TheSafeBoxWorksAgainWhenItHasBeenOpenedAnew) {
     for (const QString name : {"a.txt", "b.txt"}) {
         service.closeSafeBoxes();
-        QVector<QString> paths{put(name, "text")}, results;
-        EXPECT_EQ(disk().h5UploadEx(Root, user(), paths, results, SafeBoxSpace, 0, {}, {}, 0, name, {}, service.openSafeBox(),
-                                    0, {}, {}, 0, "/"),
-                  0);
+        uploadTo(Root, {put(name, "text")}, SafeBoxSpace, service.openSafeBox());
         EXPECT_TRUE(eventually([&] { return service.safeBox().read(name) == "text"; }));
     }
 }
@@ -91,9 +93,9 @@ TEST_F(WayUp, ACapturedVideoIsReportedAlsoWhenOthersArriveWithIt) {
     ASSERT_EQ(manager.createVideoCapDir(Cloud::Account, folder), 0);
     for (const QString names : {"first", "the same content again"}) {
         manager.resetVideoCapUpload();
-        QVector<QString> paths, results;
+        QVector<QString> paths;
         for (int i = 0; i < 5; i++) paths.append(put(names + QString::number(i), "video"));
-        ASSERT_EQ(disk().h5UploadEx(folder, user(), paths, results, PersonalSpace, 0, {}, {}, 0, names, {}, {}, 0, {}, {}, 0, "/"), 0);
+        uploadTo(folder, paths, PersonalSpace, {});
         EXPECT_TRUE(eventually([&] { return manager.getVideoCapUpload(); }));
     }
 }

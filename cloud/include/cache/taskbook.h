@@ -120,7 +120,7 @@ public:
     void clear();                              // forgets all tasks and begins new eras; runs live on until they end
 
     // The account's tasks as its rows tell them: what was under way waits, what was pausing is held, and what lies
-    // below a held or stopped root takes its state. Nothing is queued before somebody starts it, also when a gate opens.
+    // below a held or stopped root takes its state. Nothing is queued before somebody starts it.
     void load(const Tasks& tasks);
 
     // ---- commands: with all below, and the roots above ----

@@ -126,8 +126,10 @@ void TaskBook::Step::callBelow(const Entry& folder) {
 }
 
 void TaskBook::Step::callAgain(Direction direction) {
-    for (const auto& [lsid, e] : s.entries)
-        if (e->direction == direction && e->isCalled && !s.topOf(*e).isAsleep && s.waits(*e) && !s.isBusy(lsid)) call(*e);
+    for (const auto& [lsid, e] : s.entries) {
+        const bool isWanted = e->direction == direction && e->isCalled && !s.topOf(*e).isAsleep;
+        if (isWanted && s.waits(*e) && !s.isBusy(lsid)) call(*e);
+    }
 }
 
 // ---- ends ----

@@ -26,8 +26,7 @@ struct Origin {
 void setOrigin(CloudFileBase& task, const Origin& origin);
 void storeOrigin(const QVector<CloudFileBasePtr>& tasks);  // for those whose rows were written before it was set
 
-// Why nothing at this path can be read, or NoCode. Qt has no words for a name that isn't UTF-8: such a file is seen, but
-// can't be reached.
+// Why nothing at this path can be read, or NoCode. A file whose name isn't UTF-8 is seen, but can't be reached.
 Code whyUnreadable(const QString& path);
 void fail(const CloudFileBasePtr& task, Code code);
 // Fails a task that can never go up; it stays in the list with its code. A name that is too long gets the code given

@@ -206,6 +206,7 @@ int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, const times
 extern "C" __attribute__((visibility("default")))  // or the sanitizer doesn't find it
 const char* __tsan_default_suppressions() {
     return "race:QtPrivate::RefCount::deref\n"
+           "race:QWeakPointer<QObject>::~QWeakPointer\n"
            "race:QWaitCondition::~QWaitCondition\n"
            "race:QWaitCondition::QWaitCondition\n"
            "race:QArrayData::allocate\n"

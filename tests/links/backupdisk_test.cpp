@@ -1,4 +1,5 @@
 #include <QDir>
+#include <QJsonArray>
 #include <QJsonDocument>
 #include <QLockFile>
 #include <future>
@@ -139,6 +140,85 @@ TEST_F(BackupDiskTest, ASilentOneIsReplacedAfterItsSeventhCheck) {
     first.say("checkOnline", "nonsense");
     expectLogin(newProcess(id));
     EXPECT_EQ(processes().size(), 1);
+}
+
+TEST_F(BackupDiskTest, DoesWhatItIsAsked) {
+    const Program process(Executable);
+    zone();
+    expectLogin(process);
+    H5NSDBase base, done;
+    H5BackupDirReq folder, found;
+    H5BackupDirInfoBKDRes folders;
+    H5MacroStatusVar status;
+    H5TransferInfoNSDRes transfers;
+    QString account;
+    int number = 0;
+    expectOutcomes(process, {{"closeBackupDisk", [&] { return zone().closeCloudSyncDiskExe(); }},
+                             {"setConfig", [&] { return zone().setBackupDiskConfig(Account, 1); }},
+                             {"getConfig", [&] { return zone().getBackupDiskConfig(Account, number); }},
+                             {"getTaskStatus", [&] { return zone().getBackupTaskStatus(base, account, number); }},
+                             {"clearBackupTask", [&] { return zone().clearBackupTask("a", 1); }, 17, 1},
+                             {"removeBackupTask", [&] { return zone().removeBackupTask("a", "t"); }, 17, 1},
+                             {"backupReloadProxy", [&] { return zone().backupReloadProxy(1); }},
+                             {"getMacroStatus", [&] { return zone().getMacroStatus(base, status); }},
+                             {"getTransferInfo", [&] { return zone().getTransferInfo({}, transfers); }},
+                             {"addBackupDir", [&] { return zone().addBackupDir(folder, done); }},
+                             {"delBackupDir", [&] { return zone().delBackupDir(folder, done); }},
+                             {"modifyBackupDir", [&] { return zone().modifyBackupDir(folder, done); }},
+                             {"getBackupCloudPath", [&] { return zone().getBackupCloudPath(folder, found); }},
+                             {"isCustomBackupDir", [&] { return zone().isCustomBackupDir(folder, found); }},
+                             {"getBackupDirList", [&] { return zone().getBackupDirList(base, folders); }},
+                             {"getBackupCloudDirList", [&] { return zone().getBackupCloudDirList(base, folders); }}});
+}
+
+TEST_F(BackupDiskTest, ItsAnswersFillTheRecords) {
+    Program process(Executable);
+    zone();
+    expectLogin(process);
+    H5TransferInfoNSDReq page;
+    H5TransferInfoNSDRes transfers;
+    process.answer("getTransferInfo",
+                   QJsonObject{{"transCount", 4}, {"waitCount", 9}, {"records", QJsonArray{QJsonObject{{"ID", 5}}}}});
+    for (const int type : {2, 1}) {
+        EXPECT_EQ(zone().get_nTransListSyncingCnt(), 0);
+        page.dataType = type;
+        EXPECT_EQ(zone().getTransferInfo(page, transfers), 0);
+    }
+    EXPECT_EQ(zone().get_nTransListSyncingCnt(), 4);
+    EXPECT_EQ(zone().get_nTransListWaitingCnt(), 9);
+    EXPECT_EQ(transfers.records.size(), 2);
+
+    int operation = 5;
+    EXPECT_EQ(zone().getBackupDiskConfig("another", operation), -1);
+    EXPECT_EQ(operation, 5);
+
+    H5NSDBase pageOfFolders;
+    pageOfFolders.cmdIndex = 3;
+    pageOfFolders.sourecCmd = "number";
+    H5BackupDirInfoBKDRes folders;
+    const QJsonObject folder{{"type", 1}, {"path", "/p"}, {"pathKey", "k"}};
+    process.answer("getBackupCloudDirList", QJsonObject{{"list", QJsonArray{folder}}});
+    EXPECT_EQ(zone().getBackupCloudDirList(pageOfFolders, folders), 0);
+    EXPECT_EQ(zone().getBackupCloudDirList(pageOfFolders, folders), 0);
+    ASSERT_EQ(folders.list.size(), 2);
+    EXPECT_EQ(folders.list[1].path, "/p");
+    const QJsonObject asked = process.waitFor("getBackupCloudDirList").value(0);
+    EXPECT_EQ(asked["type"], 3);
+    EXPECT_EQ(asked["WXORQQNumber"], "number");
+
+    H5BackupDirReq request, result;
+    request.account = "a";
+    result.path = "old";
+    process.refuse("isCustomBackupDir", "1002", "why");
+    EXPECT_EQ(zone().isCustomBackupDir(request, result), -1);
+    EXPECT_EQ(result.account, "a");
+    EXPECT_EQ(result.errorCode, 1002);
+    EXPECT_EQ(result.summary, "why");
+    EXPECT_EQ(result.path, "old");
+    process.kill();
+    result.summary = "kept";
+    EXPECT_GT(zone().isCustomBackupDir(request, result), 0);
+    EXPECT_EQ(result.summary, "kept");
 }
 
 TEST_F(BackupDiskTest, WhatItPushesReachesThePages) {

@@ -5,15 +5,8 @@
 #include "links/cloudbackupzone.h"
 
 namespace {
-// Told of every answer, also of a refusal.
-void readHead(const LinkReply& reply, H5NSDBase& result) {
-    if (reply.sent) return;
-    result.errorCode = reply.errorNumber();
-    result.summary = reply.summary;
-}
-
 void readHead(const LinkReply& reply, const H5BackupDirReq& request, H5NSDBase& result) {
-    readHead(reply, result);
+    companionvalues::readVerdict(reply, result);
     if (!reply.sent) result.account = request.account;
 }
 
@@ -33,7 +26,7 @@ int readFolders(const LinkReply& reply, H5BackupDirInfoBKDRes& result) {
 
 int CCloudBackupZone::getMacroStatus(const H5NSDBase& base, H5MacroStatusVar& status) {
     const LinkReply reply = ask("getMacroStatus", {{"account", base.account}});
-    readHead(reply, status);
+    companionvalues::readVerdict(reply, status);
     if (!reply.isSuccess()) return reply.result();
     const QJsonObject var = reply.object();
     status.account = var["account"].toString();

@@ -79,8 +79,9 @@ public:
 
     // --- Tasks: reads ---
 
-    // The account's tasks: all of them, or none when they can't all be read; newest first, or in the order in
-    // which they were added. The filter sees each record, without a lock, and drops it by answering false.
+    // The account's tasks: newest first all of them, or none when they can't all be read; else those that can
+    // be read, in the order in which they were added. The filter sees each record, without a lock, and drops
+    // it by answering false.
     using Filter = std::function<bool(CloudFileBasePtr)>;
     QVector<CloudFileBasePtr> getDownUpTaskList(int accountId, Filter filter, bool newestFirst);
     int getDownUpTaskCount(int accountId);

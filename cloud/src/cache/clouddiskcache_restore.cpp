@@ -127,6 +127,13 @@ void normalizeFinishedRootFoldersAfterInit() {
     }
 }
 
+// Some rows couldn't be read: what they stood for is found again where it came from.
+void scanAgain(const QVector<CloudFileBasePtr>& tasks) {
+    for (const CloudFileBasePtr& task : tasks)
+        if (task->nodeType == NodeFolder && task->getplsid().isEmpty() && !task::isOver(task->status))
+            task->scanFinished = 0;
+}
+
 }  // namespace
 
 // Newest first, as a folder lists them.
@@ -177,6 +184,7 @@ int CloudDiskCache::refreshAccount(int accountId, const QString& accountName) {
     };
     const auto tasks = tasksOf(accountId, note);
     setRestoreProgress(90);
+    if (tasks.size() < total) scanAgain(tasks);
     shareTexts(tasks);
     listChildren(tasks);
     m_book.load(tasks);

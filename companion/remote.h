@@ -44,8 +44,8 @@ public:
     // With manners that it has from its first breath.
     explicit Program(const QString& name, const QVector<Manner>& manners = {},
                      QProcessEnvironment environment = QProcessEnvironment::systemEnvironment());
-    ~Program() { kill(); }
-    void kill();
+    ~Program();
+    void kill();  // what it shares with its host stays behind
 
 private:
     QProcess program;

@@ -188,30 +188,16 @@ int ICloudDiskBase::stopDown(const QVector<QString>& lsids, bool mount) {
 
 // ---- what is over ----
 
-// Files, and folders that have come to an end, with all below them. Others are only hidden from the finished
-// list: a folder that has been made is finished, too, while files in it are still on their way.
-static Tasks toBeCleared(const Tasks& named, By by) {
-    Tasks settled;
-    QList<QString> folders;
-    QSet<QString> fruitless;
-    for (const CloudFileBasePtr& task : named) {
-        if (isFolder(task)) folders.append(task->getlsid());
-        if (by == By::Lsids && task->operType == OperUpload && task->status2 == STAGE_FAILED)
-            fruitless.insert(task->getlsid());
-        if (isFile(task) || fruitless.contains(task->getlsid())) {
-            settled.append(task);
-        } else if (!isUnfinished(task)) {
-            const Tasks below = cache().book().below(task->getlsid(), true);
-            if (std::none_of(below.begin(), below.end(), isUnfinished)) settled.append(task);
-        }
-    }
-    const Tasks cleared = commands::withAllBelow(settled);
-    cache().modifyAll(folders, CloudDiskDb::showInFinishList, 0);
-    // What a scan would transfer once more, over what the user may have made of it, only leaves the list.
-    NextScans scans;
-    Tasks kept, gone;
-    for (const CloudFileBasePtr& task : cleared)
-        (!fruitless.contains(task->getsourceLsid()) && scans.need(task) ? kept : gone).append(task);
+// A folder that has been made is finished, too, while files in it are still on their way.
+static bool isSettled(const CloudFileBasePtr& task, By by) {
+    const bool isFruitless = task->operType == OperUpload && task->status2 == STAGE_FAILED;
+    if (isFile(task) || (isFruitless && by == By::Lsids)) return true;
+    const Tasks below = isUnfinished(task) ? Tasks() : cache().book().below(task->getlsid(), true);
+    return !isUnfinished(task) && std::none_of(below.begin(), below.end(), isUnfinished);
+}
+
+// What a scan would transfer once more, over what the user may have made of it, only leaves the list.
+static void hideFinished(const Tasks& kept) {
     for (const auto& [finished, stopped] :
          {std::pair(STATUS_UP_FINISH, STATUS_UP_STOP), std::pair(STATUS_DOWN_FINISH, STATUS_DOWN_STOP)}) {
         const auto isHere = [status = finished](const CloudFileBasePtr& task) {
@@ -219,9 +205,22 @@ static Tasks toBeCleared(const Tasks& named, By by) {
         };
         cache().modifyAll(commands::keysOf(filtered(kept, isHere)), CloudDiskDb::status, stopped);
     }
-    gone += unlistedTasks();
-    forgetSlicesLater(gone);
-    return gone;
+}
+
+// Files and settled folders with all below them, and what no list shows any more. Other folders are only
+// hidden from the finished list.
+static Tasks toBeCleared(const Tasks& named, By by) {
+    Tasks kept, cleared = unlistedTasks();  // before others are hidden
+    cache().modifyAll(commands::keysOf(filtered(named, isFolder)), CloudDiskDb::showInFinishList, 0);
+    const Tasks settled = filtered(named, [by](const CloudFileBasePtr& task) { return isSettled(task, by); });
+    const Keys lsids = commands::lsidsOf(settled);
+    const QSet<QString> clearedFolders(lsids.begin(), lsids.end());
+    NextScans scans;
+    for (const CloudFileBasePtr& task : commands::withAllBelow(settled))
+        (!clearedFolders.contains(task->getsourceLsid()) && scans.need(task) ? kept : cleared).append(task);
+    hideFinished(kept);
+    forgetSlicesLater(cleared);
+    return cleared;
 }
 
 int ICloudDiskBase::stopFinish(const QVector<int>& ids, bool mount) {

@@ -179,7 +179,7 @@ protected:
     CloudDiskDb();
     virtual ~CloudDiskDb();
     // The classic tree may be in a transaction of the same file while it asks for this store.
-    static FileLock lockForCreation() { return holdFile("clouddb", ".."); }
+    static FileLock lockForCreation() { return holdFile(QStringLiteral("clouddb"), QStringLiteral("..")); }
 
     void tableAndField(int field, QString& column);  // empty for a number that is no Field
 

@@ -46,11 +46,11 @@ public:
     };
     static void setPace(const Pace& pace);
 
-signals:
+Q_SIGNALS:
     void sigResponse(void* socketHandle, QByteArray data);
     void sigEventNotifier();  // a companion is there, perhaps a new one
 
-public slots:
+public Q_SLOTS:
     void onconnected(QString address, ushort port);
     void onProcessRequire(void* socketHandle);
     virtual void onResponse(void* socketHandle, QByteArray data);

@@ -27,6 +27,7 @@ public:
     // ended.
     QVector<QJsonObject> waitFor(const QByteArray& word, int count = 1) const;
     int timesTold(const QByteArray& word) const { return waitFor(word, 0).size(); }
+    // Also its manners.
     void forget() const { ask("forget", {}); }
 
     qint64 process() const;  // 0: none is there

@@ -23,6 +23,7 @@
 #include "base/log.h"
 #include "base/settings.h"
 #include "cache/clouddiskcache.h"
+#include "cache/pagerank.h"
 #include "facade/iclouddisk.h"
 #include "net/netclient.h"
 #include "patience.h"
@@ -205,9 +206,14 @@ QJsonObject unfinished(const QJsonObject& command) {
     return {{"tasks", tasks}, {"left", left}};
 }
 
+// Without those that no list shows any more: they go with the next login.
 QJsonObject tasks(const QJsonObject&) {
     QJsonObject all;
-    for (const CloudFileBasePtr& task : book().all()) all[task->getlsid()] = describe(task);
+    for (const CloudFileBasePtr& task : book().all()) {
+        const CloudFileBasePtr above = book().at(task->getsourceLsid()), root = above ? above : task;
+        const pages::Standing standing = pages::standingOf(*root, root.dynamicCast<CloudFolder>().data());
+        if (standing.isShown || standing.isEnded) all[task->getlsid()] = describe(task);
+    }
     return all;
 }
 

@@ -11,6 +11,7 @@ namespace {
 // Older versions kept transfer tasks in the classic file table. A task leaves it only when its new row is stored.
 void importOldTasks(int accountId, const QString& accountName) {
     CloudDiskDb& db = *CloudDiskDb::instance();
+    const auto lock = db.hold();  // the classic façade takes its lists over under it, too
     const int account = db.getOldAccountId(accountName);
     const int lists = account == -1 ? -1 : db.getOldTransListId(account);
     if (lists == -1) return;

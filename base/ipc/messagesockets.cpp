@@ -64,7 +64,11 @@ private:
     class Home : public QObject {
     public:
         explicit Home(SocketThread& owner) : owner(owner) {}
-        void customEvent(QEvent*) override { owner.runNextJob(); }
+        bool event(QEvent* event) override {
+            if (event->type() != QEvent::User) return QObject::event(event);
+            owner.runNextJob();
+            return true;
+        }
 
     private:
         SocketThread& owner;

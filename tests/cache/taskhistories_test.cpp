@@ -5,6 +5,7 @@
 #include "cache/clouddiskcache.h"
 #include "cache/taskqueues.h"
 #include "tests/cache/booktasks.h"
+#include "tests/cache/flatstore.h"
 #include "tests/db/diskdbtest.h"
 
 namespace {
@@ -17,40 +18,6 @@ struct Queue : TaskQueues {
         keys += ready.uploads + ready.downloads + ready.uploadFolders + ready.downloadFolders;
     }
     QStringList scans, keys;
-};
-
-// Its keys are the numbers of its rows, which say at any time what the records say.
-class FlatStore : public TaskStore {
-public:
-    FlatStore() : TaskStore(TaskBook::Shape::Flat) {}
-    QString add(const CloudFileBasePtr& task, Era era) {
-        return addFlat({task}, era).isEmpty() ? QString() : task->getlsid();
-    }
-    void check() {
-        book().check();
-        EXPECT_EQ(book().all().size(), statuses.size()) << "a task without a row, or a row without a task";
-        for (const auto& task : book().all()) {
-            EXPECT_EQ(statuses.value(task->getlsid()), task->status) << task->getlsid().toStdString() << " has an old row";
-            EXPECT_NE(task::state(task->status), task::State::Pausing);
-        }
-    }
-
-private:
-    int addRow(const CloudFileBasePtr& task) override {
-        task->setlsid(QString::number(++last));
-        statuses[task->getlsid()] = task->status;
-        return last;
-    }
-    bool storeRow(const CloudFileBase& task, const QVector<int>& fields) override {
-        if (fields.contains(CloudDiskDb::status) && statuses.contains(task.getlsid())) statuses[task.getlsid()] = task.status;
-        return true;
-    }
-    bool removeRow(const QString& key) override { return statuses.remove(key); }
-    bool removeRow(int id) override { return statuses.remove(QString::number(id)); }
-    void queue(const TaskQueues::Ready& ready) override { TaskQueues::current().queue(ready); }
-
-    QHash<QString, int> statuses;
-    int last = 0;
 };
 
 class History {
@@ -245,6 +212,5 @@ TEST_F(TaskHistories, LeaveNothingBehindInAFlatList) {
     for (unsigned seed = 1; seed <= 2000 && !HasFailure(); seed++) {
         FlatStore store;
         play(seed, store);
-        EXPECT_TRUE(store.rows().flush());
     }
 }

@@ -1,7 +1,10 @@
 #include <future>
 #include <optional>
 
+#include "disk/pdsupload.h"
 #include "disktest.h"
+#include "net/cloudnetfactory.h"
+#include "tests/cache/flatstore.h"
 #include "tests/platform/fulldisk.h"
 
 namespace {
@@ -172,6 +175,37 @@ TEST_F(UploadTest, AChangeAfterALostAnswerMakesNoSecondFile) {
         EXPECT_EQ(service.read(name), "changed " + name.toUtf8());
     }
     EXPECT_EQ(service.tree().size(), 3u);
+}
+
+// Another drive has tasks of its own, into which pages may write any space; the disk knows nothing of them.
+TEST_F(UploadTest, NorDoesATaskOfAnotherDrive) {
+    struct Drive : FlatStore {
+        int spaceOf(const CloudFileBase&) const override { return PersonalPds; }
+    } drive;
+    const auto client = CloudNetFactory::pdsCreate(Cloud::Account, PersonalPds, {});
+    service.put("there.txt", "known");
+    const auto task = addUpload(put("a.txt", "known"));
+    cache().deleteDB(task->id);
+    task->businessType = GroupSpace;
+    const QString key = drive.add(task);
+    const auto upload = [&] {
+        const TaskRunPtr run = TaskRun::take(drive, key);
+        if (!run || !run->begin()) return Ending::Over;
+        PdsUpload way(run, task.staticCast<CloudFile>(), client, {});
+        qint64 code = way.go();
+        if (code == task::Ok && !way.isAtService()) code = client->uploadComplete(way.response(), PersonalPds);
+        return run->end(code);
+    };
+    service.loseAnswer({"/file/create", {}, 1, Requests::Always});
+    EXPECT_EQ(upload(), Ending::Failed);
+    service.clearFaults();
+    writeFile(task->getlocalPath(), "changed");
+    drive.book().start({key});
+    EXPECT_EQ(upload(), Ending::Finished);
+    EXPECT_EQ(service.read("a.txt"), "changed");
+    EXPECT_EQ(task->getsid(), service.drive().id("a.txt"));
+    EXPECT_EQ(service.tree().size(), 2u);
+    drive.check();
 }
 
 // It would replace the other one.

@@ -19,8 +19,8 @@
 //    among the finished ones.
 //
 // All tables of tasks lie in the file of the CloudDiskDb and share its lock, transactions and deferred writes. A store
-// outlives its runs and its deferred writes: before it is destroyed, its gates are shut, its runs awaited, its rows
-// flushed.
+// outlives its runs and its deferred writes, which would otherwise call what is gone: before it is destroyed, its gates are
+// shut, its runs awaited and its rows flushed, by the destructor of the class that has the table at the latest.
 #include "base/api.h"
 #include "cache/taskbook.h"
 #include "cache/taskqueues.h"
@@ -36,6 +36,8 @@ public:
     // What the record says already isn't written: if somebody has set it without a write, use rows().now().
     int modify(const QString& key, CloudDiskDb::Field field, const QVariant& value, bool write, bool immediate);
     virtual bool isDeleted(int) const { return false; }  // although somebody may still hold the record
+    // Where a task's requests go (net/businesstype.h). Pages write a type of their own into the record.
+    virtual int spaceOf(const CloudFileBase& task) const { return task.businessType; }
 
 protected:
     explicit TaskStore(TaskBook::Shape shape) : m_rows(*this), m_book(*this, shape) {}

@@ -69,10 +69,10 @@ public:
     void onWritten(Written result, qint64 endOffset);
     using SocketExchange::shouldStop;
 
-public Q_SLOTS:
+public slots:
     void downloadNextChunk();  // takes what has come of the body
 
-Q_SIGNALS:
+signals:
     void bytesRecieved(qlonglong bytes);  // of the part on disk so far, earlier attempts included
 
 private:

@@ -27,10 +27,10 @@ public:
 
     qint64 responseTotalSize() const { return remoteSize; }  // of the whole remote file; -1 while unknown
 
-public Q_SLOTS:
+public slots:
     void onBytesRecieved(qlonglong bytes);
 
-Q_SIGNALS:
+signals:
     void terminated(int error);
 
 private:

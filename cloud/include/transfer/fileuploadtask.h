@@ -18,10 +18,10 @@ public:
 
     void run() override;  // blocks until the service has confirmed the part, or it has failed
 
-public Q_SLOTS:
+public slots:
     void onBytesWritten(qlonglong bytes);
 
-Q_SIGNALS:
+signals:
     void terminated(int error);
     void bytesWritten(qlonglong bytes);  // of the current attempt; falls back to 0 when one fails
 

@@ -6,10 +6,10 @@
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
+#include "disk/taskfacts.h"
 #include "net/spaces/cloudfamilynet.h"
 #include "net/spaces/cloudgroupnet.h"
 #include "platform/fileattributes.h"
-#include "taskfacts.h"
 #include "transfer/uploadsource.h"
 
 namespace {
@@ -114,7 +114,7 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         }
         file->setlocalStamp(copy.getlocalStamp());
         file->setTransferUrlFromBatchCreateItf(copy.isTransferUrlFromBatchCreateItf());
-        TaskRows::Due row = putFacts(file, facts);
+        TaskRows::Due row = putFacts(*CloudDiskCache::instance(), file, facts);
         if (const auto known = row.task.dynamicCast<CloudFile>()) {
             known->setlocalStamp(copy.getlocalStamp());
             rows.note(known, row.fields + QVector<int>{CloudDiskDb::localStamp});
@@ -131,24 +131,7 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
 }
 
 QStringList CloudDiskPDSManager::keepAnnounced(const QHash<QString, AnnouncedUpload>& uploads) {
-    CloudDiskCache& cache = *CloudDiskCache::instance();
-    QStringList unheard;
-    QVector<CloudFileBasePtr> noted;
-    for (auto upload = uploads.begin(); upload != uploads.end(); ++upload) {
-        const auto file = cache.at(upload.key()).dynamicCast<CloudFile>();
-        // One that replaces a file keeps the hash of what it replaces; in shared spaces none is looked for.
-        if (!file || !file->getsid().isEmpty() || isSharedSpace(file->businessType)) continue;
-        if (mayBeUnheard(*file, upload->source)) {  // it was as before when somebody last looked
-            unheard.append(upload.key());
-            continue;
-        }
-        keepUploadSource(*file, upload->source);
-        file->setHASH(upload->contentHash);
-        cache.rows().note(file, {CloudDiskDb::HASH, CloudDiskDb::localStamp});
-        noted.append(file);
-    }
-    if (!noted.isEmpty()) cache.rows().nowNoted(noted);
-    return unheard;
+    return ::keepAnnounced(*CloudDiskCache::instance(), uploads);
 }
 
 qint64 CloudDiskPDSManager::batchUploadComplete(Files& tasks) {
@@ -184,7 +167,7 @@ qint64 CloudDiskPDSManager::reportUploadComplete(QSharedPointer<CloudFileBase> t
                            << ",uploadComplete Execution Time: " << timer.elapsed() << "ms";
     if (code == task::Ok) {
         if (!response.m_strThumbnailUrl.isEmpty())
-            keepFacts(task, {{CloudDiskDb::thumbnailUrl, response.m_strThumbnailUrl}});
+            keepFacts(*CloudDiskCache::instance(), task, {{CloudDiskDb::thumbnailUrl, response.m_strThumbnailUrl}});
         if (task->currentSize != task->size)
             CLOUD_LOG(level::critical) << " id = " << task->id << ", name = " << task->getname()
                                        << ", file was uploaded successful, but currentSize != size ."
@@ -193,7 +176,7 @@ qint64 CloudDiskPDSManager::reportUploadComplete(QSharedPointer<CloudFileBase> t
         CLOUD_LOG(level::critical) << "uploadComplete fail. error =" << code;
         // Refused: it begins anew. When only the answer got lost, all parts are there, and it is reported again.
         if (task::isOfService(code)) {
-            keepFacts(task, {{CloudDiskDb::transferUrl, QString()}});
+            keepFacts(*CloudDiskCache::instance(), task, {{CloudDiskDb::transferUrl, QString()}});
             if (const auto file = task.dynamicCast<CloudFile>()) file->uploadCompleteFailed = 1;
         }
     }

@@ -14,7 +14,6 @@
 #include "disk/clouddiskpdsmanager.h"
 #include "schedule/taskqueuemanager.h"
 #include "schedule/transferfacade.h"
-#include "taskfacts.h"
 #include "transfer/downloadermanager.h"
 #include "transfer/downloadinprogress.h"
 #include "transfer/filedownloader.h"
@@ -198,10 +197,7 @@ struct CloudDiskPDSManager::DownloadRun {
         return taskResult(placed);
     }
 
-    // The record may know it already.
-    void saveProgress(qint64 bytes) {
-        keepFacts(task, {{CloudDiskDb::currentSize, bytes}}, RowWrite::AtOnce);
-    }
+    void saveProgress(qint64 bytes) { cache().modify(lsid, CloudDiskDb::currentSize, bytes, true, true); }
 
     void reach(qint64 bytes) {
         cache().book().setCurrentSize(lsid, qMin(bytes, source.size));

@@ -10,12 +10,12 @@
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
+#include "disk/taskfacts.h"
 #include "folderrepair.h"
 #include "net/cloudnetfactory.h"
 #include "net/pds/answers.h"
 #include "net/pds/cloudpdsnet.h"
 #include "net/pds/pdsrequests.h"
-#include "taskfacts.h"
 
 namespace {
 
@@ -104,7 +104,7 @@ public:
             } else if (!isThere) {
                 return code;
             }
-            if (!sid.isEmpty() && !isOfOtherUpload(sid, m_folder)) return task::Ok;
+            if (!sid.isEmpty() && !isOfOtherUpload(*CloudDiskCache::instance(), sid, m_folder)) return task::Ok;
             m_isNameKnown = false;  // a file has it, or somebody else: the next free one will do
         }
     }

@@ -3,9 +3,9 @@
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
+#include "disk/pdsupload.h"
 #include "schedule/taskqueuemanager.h"
 #include "schedule/transferfacade.h"
-#include "uploadrun.h"
 
 // 0 with the run still here means that the service had the file; else the report of its end has taken the run over.
 qint64 CloudDiskPDSManager::uploadEx(QString lsid, const QMap<QString, QString>& params) {
@@ -47,7 +47,7 @@ qint64 CloudDiskPDSManager::upload(const TaskRunPtr& run, const QSharedPointer<C
         CLOUD_LOG(level::critical) << " getCloudNetEx return failure ";
         return code;
     }
-    UploadRun way(run, file, client, params);
+    PdsUpload way(run, file, client, params);
     code = way.go();
     if (code != task::Ok || way.isAtService()) return code;
     CloudNetUploadPDSResponse response = way.response();

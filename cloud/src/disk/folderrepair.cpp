@@ -4,9 +4,9 @@
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
+#include "disk/taskfacts.h"
 #include "schedule/taskprocessthread.h"
 #include "schedule/taskqueuemanager.h"
-#include "taskfacts.h"
 
 namespace {
 
@@ -75,6 +75,6 @@ qint64 FolderRepair::makeWithParents(const QSharedPointer<CloudFolder>& folder, 
     if (isStopped()) return task::StopRequested;
     const auto parent = cache().getCloudFolderByLsid(folder->getplsid());
     if (!parent) return task::ParentNotRepaired;  // deleted meanwhile
-    keepFacts(folder, {{CloudDiskDb::psid, parent->getsid()}});
+    keepFacts(cache(), folder, {{CloudDiskDb::psid, parent->getsid()}});
     return CloudDiskPDSManager::instance()->UploadcreateDir(folder, true);
 }

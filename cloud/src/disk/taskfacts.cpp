@@ -1,29 +1,47 @@
-#include "taskfacts.h"
+#include "disk/taskfacts.h"
 
 #include <algorithm>
 
-#include "cache/clouddiskcache.h"
+#include "net/businesstype.h"
 #include "transfer/uploadsource.h"
 
-TaskRows::Due putFacts(const CloudFileBasePtr& task, const TaskFacts& facts) {
-    CloudDiskCache& cache = *CloudDiskCache::instance();
+TaskRows::Due putFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& facts) {
     const QString lsid = task->getlsid();
-    TaskRows::Due row{cache.at(lsid), {}};
+    TaskRows::Due row{store.at(lsid), {}};
     if (!row.task) return row;
     for (const auto& [field, value] : facts)
-        if (cache.modify(lsid, field, value, false, false) == 0) row.fields.append(field);
+        if (store.modify(lsid, field, value, false, false) == 0) row.fields.append(field);
     return row;
 }
 
-void keepFacts(const CloudFileBasePtr& task, const TaskFacts& facts, RowWrite write) {
-    const TaskRows::Due row = putFacts(task, facts);
+void keepFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& facts, RowWrite write) {
+    const TaskRows::Due row = putFacts(store, task, facts);
     if (!row.task) return;
-    TaskRows& rows = CloudDiskCache::instance()->rows();
-    write == RowWrite::AtOnce ? rows.now({row}) : rows.later({row});
+    write == RowWrite::AtOnce ? store.rows().now({row}) : store.rows().later({row});
 }
 
-void forgetAnnounced(const CloudFileBasePtr& task) {
-    if (task->getsid().isEmpty()) keepFacts(task, {{CloudDiskDb::HASH, QString()}});
+QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload>& uploads) {
+    QStringList unheard;
+    QVector<CloudFileBasePtr> noted;
+    for (auto upload = uploads.begin(); upload != uploads.end(); ++upload) {
+        const auto file = store.at(upload.key()).dynamicCast<CloudFile>();
+        // One that replaces a file keeps the hash of what it replaces; in shared spaces none is looked for.
+        if (!file || !file->getsid().isEmpty() || isSharedSpace(store.spaceOf(*file))) continue;
+        if (mayBeUnheard(*file, upload->source)) {  // it was as before when somebody last looked
+            unheard.append(upload.key());
+            continue;
+        }
+        keepUploadSource(*file, upload->source);
+        file->setHASH(upload->contentHash);
+        store.rows().note(file, {CloudDiskDb::HASH, CloudDiskDb::localStamp});
+        noted.append(file);
+    }
+    if (!noted.isEmpty()) store.rows().nowNoted(noted);
+    return unheard;
+}
+
+void forgetAnnounced(TaskStore& store, const CloudFileBasePtr& task) {
+    if (task->getsid().isEmpty()) keepFacts(store, task, {{CloudDiskDb::HASH, QString()}});
 }
 
 bool mayBeUnheard(const CloudFile& file, const FileStamp& now) {
@@ -31,8 +49,8 @@ bool mayBeUnheard(const CloudFile& file, const FileStamp& now) {
     return !file.getHASH().isEmpty() && (hasNoUpload || !isUploadSource(file, now));
 }
 
-bool isOfOtherUpload(const QString& sid, const CloudFileBase& task) {
-    const TaskBook::Tasks all = CloudDiskCache::instance()->book().all();
+bool isOfOtherUpload(TaskStore& store, const QString& sid, const CloudFileBase& task) {
+    const TaskBook::Tasks all = store.book().all();
     return std::any_of(all.begin(), all.end(), [&](const CloudFileBasePtr& other) {
         return other->operType == OperUpload && other->getsid() == sid && other->getlocalPath() != task.getlocalPath();
     });

@@ -18,7 +18,6 @@
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
 #include "pdslisting.h"
-#include "stoppedfolders.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;
 
@@ -236,11 +235,10 @@ int ICloudDiskBase::deleteUploadTask(const QVector<int>& ids) {
     if (ids.isEmpty()) return 0;
     AsynOp::run([ids] {
         UploadDeletion deletion;
-        NextScans scans;
         QSet<int> gone;
         for (int id : ids) {
             if (const FilePtr task = cache().at(id)) deletion.atService(task);
-            if (const FilePtr task = cache().at(id); task && !scans.need(task))
+            if (const FilePtr task = cache().at(id))
                 for (int below : withAllBelow(task)) gone.insert(below);
         }
         cache().deleteDB(gone.values().toVector());

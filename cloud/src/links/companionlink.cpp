@@ -60,21 +60,16 @@ void CompanionLink::open() {
 }
 
 void CompanionLink::close() {
-    m_isClosed = true;
     if (m_ready) m_ready->interrupt();
     closeLink();
     if (m_keeper) m_keeper->stop();
     if (m_news) m_news->stop();
 }
 
-bool CompanionLink::isClosing() const {
-    return m_isClosed || QCoreApplication::closingDown() || ProcessEnd::hasBegun();
-}
-
-SpdlogStream CompanionLink::logLine(level::Level lineLevel, const char* member, const char* file, int line) const {
-    SpdlogStream text = SpdlogBridge::getInstance().stream(lineLevel).at(file, line);
-    text << m_facts.zone << "::" << member;
-    return text;
+SpdlogStream CompanionLink::logLine(level::Level lineLevel, const char* member) const {
+    SpdlogStream line = CLOUD_LOG_PLAIN(lineLevel);
+    line << m_facts.zone << "::" << member;
+    return line;
 }
 
 void CompanionLink::onconnected(QString address, ushort port) {
@@ -84,9 +79,9 @@ void CompanionLink::onconnected(QString address, ushort port) {
 }
 
 void CompanionLink::keep() {
-    qint64 patience = 0;  // a companion may have been there before, with its signal used up
+    look();  // a companion may have been there before, and its signal is used up
     while (true) {
-        switch (m_ready->wait(int(patience))) {
+        switch (m_ready->wait(int(lookEvery))) {
             case NamedEvent::Wait::Signalled:
                 emit sigEventNotifier();
                 break;
@@ -99,7 +94,6 @@ void CompanionLink::keep() {
                 logLine(level::warning, "keep") << "Event " << m_facts.readyEvent << " error, exit thread";
                 return;
         }
-        patience = lookEvery;
     }
 }
 
@@ -114,7 +108,7 @@ void CompanionLink::connectStep() {
 }
 
 void CompanionLink::look() {
-    if (isClosing()) return;
+    if (QCoreApplication::closingDown() || ProcessEnd::hasBegun()) return;
     if (!listeningPort()) openListener();
     checkSelfOnline();
     publishPortAgain();

@@ -17,9 +17,9 @@
 #include "net/pds/records.h"
 
 // A text that several threads may read and set.
-class CLOUD_API GuardedText {
+class CLOUD_API SharedText {
 public:
-    GuardedText& operator=(const QString& next) {
+    SharedText& operator=(const QString& next) {
         QMutexLocker lock(&mutex);
         text = next;
         return *this;
@@ -114,7 +114,7 @@ public:
                             bool base64Body);
     static qint64 passthroughNotLogin(const QString& url, const QString& request, QString& answer,
                                       bool xmlToJson, bool base64Body);
-    static GuardedText m_strAppSessionId;
+    static SharedText m_strAppSessionId;
 
     // ---- whole files and ranges (net/filetransfer.h) ----
     qint64 uploadEx(const QString& path, CloudNetUploadFilePDSRequest&, const net::TransferProgress&,

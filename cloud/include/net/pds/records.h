@@ -10,6 +10,8 @@
 #include "base/api.h"
 #include "base/records/sliceinfo.h"
 
+struct AnnouncedUpload;  // net/pds/uploadtasks.h
+
 struct CLOUD_API CloudNetUploadRequestPDSParam {
     QString folderID;        // parent at the service; "/" is the root folder
     mutable QString fileId;  // of the file this upload replaces; emptied when the service no longer knows it
@@ -23,12 +25,14 @@ struct CLOUD_API CloudNetUploadRequestPDSParam {
     QString dynamicId;  // group post that the file belongs to
     int firstLevel = 0;
     QDateTime localModifyTime;
-    QString type = QStringLiteral("file");
+    QString type = "file";
     int businessType = -1;
     QString groupId;
     int hashAlgorithm = QCryptographicHash::Sha256;  // for shared spaces
     std::function<bool()> stopFunc;
     std::function<void(int)> hashProgressFunc;
+    // Right before a new file is asked for; false: not yet. Without it the installed UploadTasks hear of it.
+    std::function<bool(const AnnouncedUpload&)> announceFunc;
 
     static constexpr int RenameAutomatically = 2;
 };

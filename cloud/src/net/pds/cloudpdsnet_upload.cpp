@@ -235,8 +235,10 @@ qint64 CloudPDSNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& req
             return pds::readCreated(pds::NewNode::File, reply.data, response);
         }));
     };
-    const QStringList held = UploadTasks::installed()->announcing({{request.lsid, {response.m_strContentHash, source}}});
-    if (!held.isEmpty()) return result::FileChanged;
+    const AnnouncedUpload announced{response.m_strContentHash, source};
+    const bool mayAsk = request.announceFunc ? request.announceFunc(announced)
+                                             : UploadTasks::installed()->announcing({{request.lsid, announced}}).isEmpty();
+    if (!mayAsk) return result::FileChanged;
     const qint64 code = create();
     if (!pds::isUnknown(code) || request.fileId.isEmpty()) return code;
     request.fileId.clear();  // what it would replace is gone: it becomes a file of its own

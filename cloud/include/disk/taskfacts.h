@@ -1,27 +1,30 @@
 #pragma once
-// What a request or a transfer has found out about a task, into the record that the cache has. Its row follows in
+// What a request or a transfer has found out about a task, into the record that its store has. Its row follows in
 // one write. A revoked run may do this, too: what the service gave stays true.
 #include <QPair>
 #include <QVariant>
 #include <QVector>
 
 #include "base/records/cloudfile.h"
-#include "cache/taskrows.h"
-#include "db/clouddiskdb.h"
-#include "platform/filetruth.h"
+#include "cache/taskstore.h"
+#include "net/pds/uploadtasks.h"
 
 using TaskFacts = QVector<QPair<CloudDiskDb::Field, QVariant>>;
 enum class RowWrite { Later, AtOnce };
 
 // Only into the record; what its row needs for that.
-TaskRows::Due putFacts(const CloudFileBasePtr& task, const TaskFacts& facts);
-void keepFacts(const CloudFileBasePtr& task, const TaskFacts& facts, RowWrite write = RowWrite::Later);
+TaskRows::Due putFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& facts);
+void keepFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& facts,
+               RowWrite write = RowWrite::Later);
+
 // ---- New files that may be at the service although nobody has heard of it
 // A request for an upload makes the file at once if the service knows its content. What the request says is kept with the
-// task before it goes out (keepAnnounced() of the disk manager), as its answer may get lost, or this process end.
-void forgetAnnounced(const CloudFileBasePtr& task);  // it was refused
+// task before it goes out, as its answer may get lost, or this process end. keepAnnounced() returns those, by lsid, that
+// must not be asked for yet: they may have been made already, of another content.
+QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload>& uploads);
+void forgetAnnounced(TaskStore& store, const CloudFileBasePtr& task);  // it was refused
 // Whether it may have been made of another content than the local file has now. Or its id is known, but not from an upload
 // that goes on: then another device may have changed it since.
 bool mayBeUnheard(const CloudFile& file, const FileStamp& now);
 // What has the name that was asked for may also have been made by another upload, of another local file or folder.
-bool isOfOtherUpload(const QString& sid, const CloudFileBase& task);
+bool isOfOtherUpload(TaskStore& store, const QString& sid, const CloudFileBase& task);

@@ -8,6 +8,8 @@
 #include "cache/clouddiskcache.h"
 #include "cache/folderstatscounter.h"
 #include "cache/taskcodes.h"
+#include "disk/pdsupload.h"
+#include "disk/taskfacts.h"
 #include "folderrepair.h"
 #include "groupposts.h"
 #include "net/pds/cloudpdsnet.h"
@@ -15,10 +17,8 @@
 #include "net/pds/uploadhashpermits.h"
 #include "net/spaces/groupdynamicpublish.h"
 #include "schedule/taskprocessthread.h"
-#include "taskfacts.h"
 #include "transfer/transferprogress.h"
 #include "transfer/uploadsource.h"
-#include "uploadrun.h"
 
 namespace {
 
@@ -34,26 +34,17 @@ bool isAnswer(qint64 code) { return task::isOfService(code) || ErrorCodeManageme
 
 }  // namespace
 
-// What the task knows of the file may be old: it is measured whenever an upload begins or goes on.
-qint64 UploadRun::measure() {
-    m_stamp = fileStamp(m_path);
-    if (!m_stamp.exists()) {
-        const qint64 code = pds::checkLocalFileReadable(m_path);
-        return code == task::Ok ? qint64(result::FileMissing) : code;
-    }
-    if (m_file->size != m_stamp.size) {
-        keepFacts(m_file, {{CloudDiskDb::size, m_stamp.size}});
-        m_isStale = true;
-    }
+// Anew with each attempt: the local file may have grown.
+void PdsUpload::chooseForm() {
     const bool mayBeSliced = !SettingsSingleton::instance()->getValue("NotSupportsSliceUpload", false).toBool();
     m_isSliced = mayBeSliced && m_stamp.size >= SmallestSlicedFile;
-    return task::Ok;
 }
 
 // ---- The upload that was begun
 
 // ParentMissing: there is nothing to go on with.
-qint64 UploadRun::resume() {
+qint64 PdsUpload::resume() {
+    chooseForm();
     if (!isUploadSource(*m_file, m_stamp) && !hasSameContent())
         return isStopped() ? task::StopRequested : task::ParentMissing;
     m_response.m_strFileId = m_file->getsid();
@@ -80,26 +71,25 @@ qint64 UploadRun::resume() {
 
 // The service also forgets an upload when it has completed it, of which nobody may have heard. Made anew it would replace
 // what another device has done with the file since. ParentMissing: it wasn't completed. Any other code: nobody knows yet.
-qint64 UploadRun::askForEnd() {
-    const int space = m_file->businessType;
+qint64 PdsUpload::askForEnd() {
     CloudNetUploadPDSResponse begun;
     begun.m_strFileId = m_file->getsid();
     begun.m_strUploadId = m_file->gettaskId();
     begun.m_strContentHash = m_file->getHASH();
-    const qint64 code = isSharedSpace(space) ? m_client->uploadComplete(space, m_params, begun)
-                                             : m_client->uploadComplete(begun, space);
+    const qint64 code = isSharedSpace(m_space) ? m_client->uploadComplete(m_space, m_params, begun)
+                                               : m_client->uploadComplete(begun, m_space);
     return saysForgotten(code) || isAnswer(code) ? qint64(task::ParentMissing) : code;
 }
 
 // Somebody may only have touched the file.
-bool UploadRun::hasSameContent() {
+bool PdsUpload::hasSameContent() {
     const QString known = m_file->getHASH();
     if (known.isEmpty()) return false;
     CLOUD_LOG(level::critical) << " local file lastModified was changed. file name = " << m_path;
     const FolderStatsHold hold(m_file);
     const UploadHashPermitGuard permit(m_path, [this] { return isStopped(); });
     if (permit.result() != task::Ok) return false;
-    const bool usesSha1 = isSharedSpace(m_file->businessType)
+    const bool usesSha1 = isSharedSpace(m_space)
                               ? isSha1(m_params.value("hashName"))
                               : m_client->getHashName().compare("sha256", Qt::CaseInsensitive) != 0;
     m_file->status2 = STAGE_HASHING;
@@ -114,7 +104,7 @@ bool UploadRun::hasSameContent() {
                         fileStamp(m_path) == m_stamp;
     if (isSame) {
         keepUploadSource(*m_file, m_stamp);
-        CloudDiskCache::instance()->rows().now({{m_file, {CloudDiskDb::localStamp}}});
+        store().rows().now({{m_file, {CloudDiskDb::localStamp}}});
     } else {
         CLOUD_LOG(level::critical) << ", local file was changed. file name = " << m_path;
     }
@@ -123,11 +113,11 @@ bool UploadRun::hasSameContent() {
 
 // For the next parts without one. While parts are sent, the coordinator calls this on its own thread, which alone
 // changes the records; it may then be called only when none of those without an address is on its way.
-qint64 UploadRun::fetchAddresses(bool allExpired) {
+qint64 PdsUpload::fetchAddresses(bool allExpired) {
     QString newest;
     qint64 code = task::Ok;
     if (!m_isSliced) {
-        code = m_client->getUploadUrl(m_response, newest, m_path, m_stamp.size, m_file->businessType, m_params);
+        code = m_client->getUploadUrl(m_response, newest, m_path, m_stamp.size, m_space, m_params);
     } else {
         QVector<int> lacking;
         for (int index = 0; index < m_parts.slices.size(); ++index) {
@@ -142,17 +132,17 @@ qint64 UploadRun::fetchAddresses(bool allExpired) {
             if (part.uploadUrl.isEmpty() && lacking.size() < AddressesAtOnce) lacking.append(index);
         }
         if (lacking.isEmpty()) return task::Ok;
-        code = m_client->getUploadUrl(m_response, newest, m_path, m_stamp.size, lacking, m_file->businessType, m_params);
+        code = m_client->getUploadUrl(m_response, newest, m_path, m_stamp.size, lacking, m_space, m_params);
         CLOUD_LOG(code == task::Ok ? level::info : level::critical)
             << " fetch upload slice urls. name = " << m_file->getname() << ", lsid = " << m_lsid
             << ", request part count = " << lacking.size() << ", err = " << code;
     }
     const bool mayGoOn = !m_file->gettransferUrl().isEmpty();  // see keepUpload()
-    if (code == task::Ok && mayGoOn && !newest.isEmpty()) keepFacts(m_file, {{CloudDiskDb::transferUrl, newest}});
+    if (code == task::Ok && mayGoOn && !newest.isEmpty()) keepFacts(store(), m_file, {{CloudDiskDb::transferUrl, newest}});
     return code;
 }
 
-qint64 UploadRun::fetchAddressesPatiently(bool allExpired) {
+qint64 PdsUpload::fetchAddressesPatiently(bool allExpired) {
     for (int tries = 1;; ++tries) {
         const qint64 code = fetchAddresses(allExpired);
         if (code == task::Ok || saysForgotten(code) || ErrorCodeManagement::isNoRetryErrorCode(code)) return code;
@@ -165,8 +155,9 @@ qint64 UploadRun::fetchAddressesPatiently(bool allExpired) {
 
 // ---- A new one
 
-qint64 UploadRun::create() {
+qint64 PdsUpload::create() {
     if (isStopped()) return task::StopRequested;
+    chooseForm();
     setStage(STAGE_BEGUN);
     m_response = {};
     m_parts.slices.clear();
@@ -176,7 +167,7 @@ qint64 UploadRun::create() {
     if (request.folderID.isEmpty()) {
         CLOUD_LOG(level::critical) << ", parentSID is empty. parentSID = , name = " << m_file->getname()
                                    << "id = " << m_file->id;
-        const bool isDeleted = m_file->id != -1 && CloudDiskCache::instance()->isDeleted(m_file->id);
+        const bool isDeleted = m_file->id != -1 && store().isDeleted(m_file->id);
         return isDeleted ? task::UploadStopped : task::Failed;
     }
     qint64 code = findGroupPost(request);
@@ -191,7 +182,7 @@ qint64 UploadRun::create() {
     if (!isThere && fileStamp(m_path) != m_stamp) return result::FileChanged;  // the hash may be of an older content
     m_isStale = false;
     if (!m_response.m_strThumbnailUrl.isEmpty())
-        keepFacts(m_file, {{CloudDiskDb::thumbnailUrl, m_response.m_strThumbnailUrl}});
+        keepFacts(store(), m_file, {{CloudDiskDb::thumbnailUrl, m_response.m_strThumbnailUrl}});
     if (isThere) {
         finishWithoutTransfer(m_response.m_bRapidUpload ? STAGE_RAPID : STAGE_DONE);
         return m_response.m_bRapidUpload ? task::RapidUpload : task::Ok;
@@ -200,7 +191,7 @@ qint64 UploadRun::create() {
     return task::Ok;
 }
 
-CloudNetUploadRequestPDSParam UploadRun::describe() {
+CloudNetUploadRequestPDSParam PdsUpload::describe() {
     CloudNetUploadRequestPDSParam request;
     request.folderID = m_file->getpsid();
     request.fileId = m_file->getsid();
@@ -216,13 +207,16 @@ CloudNetUploadRequestPDSParam UploadRun::describe() {
     request.dynamicId = m_file->getDynamicId();
     request.firstLevel = m_file->getplsid().isEmpty() ? 0 : 1;
     request.localModifyTime = CXFileInfo(m_path).lastModified();
-    request.businessType = m_file->businessType;
+    request.businessType = m_space;
     if (!m_params.isEmpty()) {
         request.groupId = m_file->getbusinessRootSid();
         if (request.groupId.isEmpty()) request.groupId = m_params.value("groupId");
         if (isSha1(m_params.value("hashName"))) request.hashAlgorithm = QCryptographicHash::Sha1;
     }
     request.stopFunc = [this] { return isStopped(); };
+    request.announceFunc = [this](const AnnouncedUpload& upload) {
+        return keepAnnounced(store(), {{m_lsid, upload}}).isEmpty();
+    };
     request.hashProgressFunc = [this](int percent) {
         m_file->status2 = percent < 100 ? STAGE_HASHING : STAGE_BEGUN;
         m_file->calcMd5Progress = qBound(0, percent, 100);
@@ -231,7 +225,7 @@ CloudNetUploadRequestPDSParam UploadRun::describe() {
 }
 
 // A file in a group belongs to a post there. One whose upload was admitted before a restart may have none any more.
-qint64 UploadRun::findGroupPost(CloudNetUploadRequestPDSParam& request) {
+qint64 PdsUpload::findGroupPost(CloudNetUploadRequestPDSParam& request) {
     if (request.businessType != GroupSpace || !request.dynamicId.isEmpty() || request.groupId.isEmpty())
         return task::Ok;
     const QString account = m_client->getAccountName();
@@ -252,14 +246,14 @@ qint64 UploadRun::findGroupPost(CloudNetUploadRequestPDSParam& request) {
     return code;
 }
 
-qint64 UploadRun::askForUpload(CloudNetUploadRequestPDSParam& request) {
+qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
     const FolderStatsHold hold(m_file);
     if (const qint64 unknown = findUnheard(request)) return unknown;
     // For this content; one that it gets while it is hashed has to be looked for anew (keepAnnounced()).
     if (m_file->getsid().isEmpty()) keepUploadSource(*m_file, m_stamp);
     const auto ask = [&] {
         const qint64 code = m_client->getUploadFilePDSUrl(request, m_response);
-        if (task::isOfService(code)) forgetAnnounced(m_file);
+        if (task::isOfService(code)) forgetAnnounced(store(), m_file);
         return code;
     };
     const qint64 code = ask();
@@ -275,7 +269,7 @@ qint64 UploadRun::askForUpload(CloudNetUploadRequestPDSParam& request) {
 
 // While the local file is as it was, the service itself sees that it has been made already. One that has changed would get
 // a second file beside it.
-qint64 UploadRun::findUnheard(CloudNetUploadRequestPDSParam& request) {
+qint64 PdsUpload::findUnheard(CloudNetUploadRequestPDSParam& request) {
     const auto drive = m_client.dynamicCast<CloudPDSNet>();
     if (!drive || isSharedSpace(request.businessType) || !mayBeUnheard(*m_file, m_stamp)) return task::Ok;
     if (request.businessType != SafeBoxSpace) drive->setSessionid({});  // names would be looked for in the safe box
@@ -300,30 +294,30 @@ qint64 UploadRun::findUnheard(CloudNetUploadRequestPDSParam& request) {
     }
     static std::mutex claiming;  // two uploads may have found it at once
     const std::lock_guard<std::mutex> lock(claiming);
-    isOurs = isOurs && !isOfOtherUpload(found.fileId, *m_file);
+    isOurs = isOurs && !isOfOtherUpload(store(), found.fileId, *m_file);
     request.fileId = isOurs ? found.fileId : QString();
-    keepFacts(m_file, {{CloudDiskDb::sid, request.fileId},
+    keepFacts(store(), m_file, {{CloudDiskDb::sid, request.fileId},
                        {CloudDiskDb::taskId, isOurs ? m_file->gettaskId() : QString()}});
     return task::Ok;
 }
 
 // The folder that the file was to go to is gone. Without a task for that folder the target of the whole upload is:
 // then nothing is changed, so that a later start works if somebody has put it back.
-qint64 UploadRun::makeFolderAnew() {
+qint64 PdsUpload::makeFolderAnew() {
     const qint64 code = FolderRepair::makeAnew(m_file->getplsid(), m_file->getpsid(), [this] { return isStopped(); });
     const auto folder = CloudDiskCache::instance()->getCloudFolderByLsid(m_file->getplsid());
     if (!folder || folder->operType != OperUpload) return code;
-    keepFacts(m_file, {{CloudDiskDb::psid, folder->getsid()}});  // empty: it waits for the folder
+    keepFacts(store(), m_file, {{CloudDiskDb::psid, folder->getsid()}});  // empty: it waits for the folder
     return code;
 }
 
 // Task and parts in one transaction, so that after a kill they belong together.
-void UploadRun::keepUpload() {
+void PdsUpload::keepUpload() {
     for (SliceUploadInfo& part : m_parts.slices) {
         part.sid = m_response.m_strFileId;
         part.lsid = m_lsid;
     }
-    TaskRows::Due row = putFacts(m_file, {{CloudDiskDb::taskId, m_response.m_strUploadId},
+    TaskRows::Due row = putFacts(store(), m_file, {{CloudDiskDb::taskId, m_response.m_strUploadId},
                                           {CloudDiskDb::sid, m_response.m_strFileId},
                                           {CloudDiskDb::transferUrl, m_response.m_strUploadUrl},
                                           {CloudDiskDb::localUpdateTime, CXFileInfo(m_path).lastModified()},
@@ -333,7 +327,7 @@ void UploadRun::keepUpload() {
     if (!known) return;
     keepUploadSource(*known, m_stamp);
     row.fields.append(CloudDiskDb::localStamp);
-    TaskRows& rows = CloudDiskCache::instance()->rows();
+    TaskRows& rows = store().rows();
     CloudDiskDb& database = *CloudDiskDb::instance();
     DbTransaction transaction(database);
     database.deleteSliceUploadInfo(m_lsid);
@@ -350,9 +344,9 @@ void UploadRun::keepUpload() {
     rows.later({row});
 }
 
-void UploadRun::finishWithoutTransfer(int stage) {
+void PdsUpload::finishWithoutTransfer(int stage) {
     m_isAtService = true;
-    keepFacts(m_file,
+    keepFacts(store(), m_file,
               {{CloudDiskDb::sid, m_response.m_strFileId},
                {CloudDiskDb::status2, stage},
                {CloudDiskDb::currentSize, m_stamp.size},
@@ -365,7 +359,7 @@ void UploadRun::finishWithoutTransfer(int stage) {
 }
 
 // The next start makes a new upload.
-void UploadRun::forget() {
+void PdsUpload::forget() {
     CloudDiskDb::instance()->deleteSliceUploadInfo(m_lsid);
-    keepFacts(m_file, {{CloudDiskDb::transferUrl, QString()}, {CloudDiskDb::currentSize, 0}});
+    keepFacts(store(), m_file, {{CloudDiskDb::transferUrl, QString()}, {CloudDiskDb::currentSize, 0}});
 }

@@ -1,0 +1,56 @@
+#pragma once
+// An upload by the PDS API: created with the file's hash, sent in parts or as a whole, completed by a report.
+//
+// Another drive with this API has a client and a store of its own, and overrides what it asks in another way.
+#include "disk/uploadrun.h"
+#include "net/pds/cloudnetpdsbase.h"
+#include "transfer/slicequeue.h"
+
+class PdsUpload : public UploadRun {
+public:
+    using Params = QMap<QString, QString>;  // of a shared space: its id and the name of its hash
+
+    PdsUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file,
+              const QSharedPointer<CloudNetPDSBase>& net, const Params& params);
+
+    CloudNetUploadPDSResponse& response() { return m_response; }
+
+protected:
+    // What the service is asked to create.
+    virtual CloudNetUploadRequestPDSParam describe();
+    // The file may be there already although nobody has heard of it: then the request gets its id. A code: nobody knows yet.
+    virtual qint64 findUnheard(CloudNetUploadRequestPDSParam& request);
+    // The folder that the file was to go to is gone; 0: the task's psid names it again.
+    virtual qint64 makeFolderAnew();
+
+    const QSharedPointer<CloudNetPDSBase> m_client;
+    const Params m_params;
+    const int m_space;  // its business type, by the task's store
+
+private:
+    qint64 resume() override;
+    qint64 create() override;
+    qint64 send() override;
+    void forget() override;
+    void renewLogin(qint64 code) override { m_client->renewLogin(code); }
+    bool saysForgotten(qint64 code) const override;
+
+    // ---- which upload (pdsupload_urls.cpp) ----
+    void chooseForm();
+    bool hasSameContent();
+    qint64 askForEnd();
+    qint64 findGroupPost(CloudNetUploadRequestPDSParam& request);
+    qint64 askForUpload(CloudNetUploadRequestPDSParam& request);
+    void keepUpload();
+    void finishWithoutTransfer(int stage);
+    qint64 fetchAddresses(bool allExpired);
+    qint64 fetchAddressesPatiently(bool allExpired);
+
+    // ---- its bytes ----
+    qint64 sendParts();
+    qint64 sendAlone();
+
+    CloudNetUploadPDSResponse m_response;
+    SliceUploadQueue m_parts;
+    bool m_isSliced = false;
+};

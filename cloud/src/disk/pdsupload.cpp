@@ -1,0 +1,75 @@
+#include "disk/pdsupload.h"
+
+#include "base/log.h"
+#include "cache/taskcodes.h"
+#include "cache/taskstore.h"
+#include "transfer/quicksend.h"
+#include "transfer/taskresult.h"
+#include "transfer/transferprogress.h"
+#include "transfer/uploadermanager.h"
+
+PdsUpload::PdsUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file,
+                     const QSharedPointer<CloudNetPDSBase>& net, const Params& params)
+    : UploadRun(run, file), m_client(net), m_params(params), m_space(store().spaceOf(*file)) {}
+
+bool PdsUpload::saysForgotten(qint64 code) const {
+    constexpr qint64 UnknownFile = 2010105, BadRequest = 400;
+    return code == task::ParentMissing || code == UnknownFile || code == BadRequest || code == result::NotInCloud;
+}
+
+qint64 PdsUpload::send() {
+    const qint64 code = m_isSliced ? sendParts() : sendAlone();
+    if (taskResult(code) == result::UrlExpired && m_file->currentSize > m_file->transferStartSize) countAnew();
+    return code;
+}
+
+qint64 PdsUpload::sendParts() {
+    UploaderManager manager(m_path, m_parts, [this] { return isStopped(); }, true);
+    manager.setFileStamp(m_stamp);
+    manager.setFetchUrlCallback([this](bool allExpired) { return fetchAddressesPatiently(allExpired); });
+    manager.setCheckpointCallback([this](qint64 bytes) {  // what is confirmed; the record shows what is on its way, too
+        const auto confirmed = QSharedPointer<CloudFile>::create(*m_file);
+        confirmed->currentSize = qMin(bytes, m_stamp.size);
+        store().rows().now({{confirmed, {CloudDiskDb::currentSize}}});
+    });
+    const auto confirmedBytes = [this] {
+        qint64 sum = 0;
+        for (const SliceUploadInfo& part : qAsConst(m_parts.slices))
+            if (part.state == SliceFinished) sum += part.partSize;
+        return sum;
+    };
+    TransferProgressState progress;
+    manager.setSpeedCallback([&] {
+        if (isStopped()) return manager.stop(task::StopRequested);
+        const qint64 before = m_file->currentSize;
+        reach(sumSliceBytes(m_parts.slices, m_stamp.size));
+        m_file->speed = progress.addSample(qMax<qint64>(m_file->currentSize - before, 0));
+    });
+    CLOUD_LOG(level::warning) << " Thread pool slice upload start. sid =" << m_file->getsid()
+                              << " ,localpath =" << m_path << " ,uploadTaskID =" << m_file->gettaskId()
+                              << " ,filesize =" << m_stamp.size
+                              << " ,partInfo queue size  =" << m_parts.slices.size();
+    const qint64 code = manager.start();
+    CLOUD_LOG(level::warning) << " Thread pool slice upload end. sid =" << m_file->getsid()
+                              << " ,localpath =" << m_path << " ,uploadTaskID =" << m_file->gettaskId()
+                              << ", err =" << code;
+    reach(confirmedBytes());
+    return code;
+}
+
+qint64 PdsUpload::sendAlone() {
+    const QString cdnAddress = m_file->currentSize == 0 ? m_response.m_strCdnUploadUrl : QString();
+    const bool isSent = cdnAddress.isEmpty() && m_stamp.size <= largestQuickSend &&
+                        quickSend(m_file->gettransferUrl(), m_path, m_stamp.size, [this] { return !isStopped(); });
+    qint64 code = task::Ok;
+    if (isSent) {
+        if (fileStamp(m_path) != m_stamp) code = result::FileChanged;
+    } else {
+        CLOUD_LOG(level::info) << (cdnAddress.isEmpty() ? ", get cdnUploadUrl is empty, use common uploadUrl to upload."
+                                                        : ", get cdnUploadUrl success, use cdn to upload.");
+        FileUploader uploader(m_file->gettransferUrl(), cdnAddress, m_path, m_stamp.size, [this] { return isStopped(); });
+        code = sendWhole(uploader, FileUploader::PUT, {}, 0);
+    }
+    reach(code == task::Ok ? m_stamp.size : 0);
+    return code;
+}

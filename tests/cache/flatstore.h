@@ -1,0 +1,40 @@
+#pragma once
+// A flat store without a table of its own. Its keys are the numbers of its rows, which say at any time what the records
+// say.
+#include <gtest/gtest.h>
+
+#include "cache/taskstore.h"
+
+class FlatStore : public TaskStore {
+public:
+    FlatStore() : TaskStore(TaskBook::Shape::Flat) {}
+    ~FlatStore() override { EXPECT_TRUE(rows().flush()); }
+    QString add(const CloudFileBasePtr& task, Era era = {}) {
+        return addFlat({task}, era).isEmpty() ? QString() : task->getlsid();
+    }
+    void check() {
+        book().check();
+        EXPECT_EQ(book().all().size(), statuses.size()) << "a task without a row, or a row without a task";
+        for (const auto& task : book().all()) {
+            EXPECT_EQ(statuses.value(task->getlsid()), task->status) << task->getlsid().toStdString() << " has an old row";
+            EXPECT_NE(task::state(task->status), task::State::Pausing);
+        }
+    }
+
+private:
+    int addRow(const CloudFileBasePtr& task) override {
+        task->setlsid(QString::number(++last));
+        statuses[task->getlsid()] = task->status;
+        return last;
+    }
+    bool storeRow(const CloudFileBase& task, const QVector<int>& fields) override {
+        if (fields.contains(CloudDiskDb::status) && statuses.contains(task.getlsid())) statuses[task.getlsid()] = task.status;
+        return true;
+    }
+    bool removeRow(const QString& key) override { return statuses.remove(key); }
+    bool removeRow(int id) override { return statuses.remove(QString::number(id)); }
+    void queue(const TaskQueues::Ready& ready) override { TaskQueues::current().queue(ready); }
+
+    QHash<QString, int> statuses;
+    int last = 0;
+};

@@ -47,10 +47,12 @@ struct CLOUD_API NetConfigValues {
     // with it, encrypted with the service's public key (Base64).
     QString safeBoxKey, safeBoxVector, safeBoxPublicKey;
     // What existing databases and the service's peers use; a host may bring its own.
-    QString databasePassword = "Wexmoral_574";
-    QString firstPasswordKey = "Qm7TzRp2VwLd9NsE", secondPasswordKey = "Hb4KyFc8XgPj3WtU";
-    QString customerServiceKey = "KTRWB47293518462";  // names the product to the customer service's page
-    QString presenceClientId = "hafdy";
+    QString databasePassword = QStringLiteral("Wexmoral_574");
+    QString firstPasswordKey = QStringLiteral("Qm7TzRp2VwLd9NsE");
+    QString secondPasswordKey = QStringLiteral("Hb4KyFc8XgPj3WtU");
+    // Names the product to the customer service's page.
+    QString customerServiceKey = QStringLiteral("KTRWB47293518462");
+    QString presenceClientId = QStringLiteral("hafdy");
 
     // Certificates that are trusted beside the system's (a file in PEM form); for services of one's own.
     QString extraCaFile;

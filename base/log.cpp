@@ -105,8 +105,8 @@ SpdlogStream&& SpdlogStream::bar(const char* prettyFunction, const char* categor
 
 struct SpdlogBridge::Sinks {
     std::mutex mutex;  // guards the pointer only; spdlog's own sinks are thread-safe
-    std::shared_ptr<spdlog::logger> logger;
-    std::atomic<int> lowest{level::warning};
+    std::shared_ptr<spdlog::logger> logger = std::make_shared<spdlog::logger>("cloud");
+    std::atomic<int> lowest{level::off};
 
     void use(std::shared_ptr<spdlog::sinks::sink> sink, level::Level level) {
         auto next = std::make_shared<spdlog::logger>("cloud", std::move(sink));
@@ -123,7 +123,7 @@ struct SpdlogBridge::Sinks {
     }
 };
 
-SpdlogBridge::SpdlogBridge() : sinks(std::make_unique<Sinks>()) { logToConsole(level::warning); }
+SpdlogBridge::SpdlogBridge() : sinks(std::make_unique<Sinks>()) {}
 
 SpdlogBridge& SpdlogBridge::getInstance() {
     static auto* bridge = new SpdlogBridge;

@@ -112,7 +112,7 @@ public:
     SpdlogStream stream(level::Level lineLevel);
     bool isWritten(level::Level lineLevel) const;  // for lines whose pieces are costly to make
 
-    // Where lines go. Until the host says otherwise: warnings and worse on standard error, no file.
+    // Where lines go: nowhere until the host says it, since the standard error is the host's own.
     // A file that can't be opened leaves the old target in place and gives false. One that has grown to
     // 32 MiB goes on under a name with ".1", in the place of the one before it.
     bool logToFile(const QString& path, level::Level lowest);

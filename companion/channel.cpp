@@ -2,6 +2,7 @@
 // to a companion, whose port is the first text of start(), and the companion's own requests to the link.
 #include <atomic>
 #include <future>
+#include <list>
 #include <map>
 
 #include "companion/remote.h"
@@ -70,8 +71,8 @@ private:
 };
 }  // namespace
 
-// The channel lives as long as the process.
 extern "C" __attribute__((visibility("default"))) void CreateIpcInterface(Channel** channel,
                                                                           RequestNotify* notify) {
-    *channel = new Relay(notify);
+    static std::list<Relay> relays;  // they live as long as the process
+    *channel = &relays.emplace_back(notify);
 }

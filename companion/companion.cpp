@@ -137,7 +137,10 @@ QByteArray Companion::serveTest(const QByteArray& word, const QJsonObject& wish)
     if (word == "wait") return asAnswer(waitForWord(named, wish["count"].toInt()));
     const std::lock_guard lock(mutex);
     if (word == "manner") manners.push_back(Manner::fromJson(wish));
-    if (word == "forget") told.clear();
+    if (word == "forget") {
+        told.clear();
+        manners.clear();
+    }
     if (word == "host") toldHostPort = quint16(wish["port"].toInt());
     return asAnswer({{"process", double(getpid())}});
 }

@@ -77,6 +77,11 @@ Program::Program(const QString& name, const QVector<Manner>& manners, QProcessEn
     if (port == 0) throw std::runtime_error(name.toStdString() + " doesn't begin");
 }
 
+Program::~Program() {
+    program.terminate();
+    if (!program.waitForFinished(PatienceMs)) kill();
+}
+
 void Program::kill() {
     program.kill();
     program.waitForFinished(-1);

@@ -27,6 +27,7 @@ public:
     // ended.
     QVector<QJsonObject> waitFor(const QByteArray& word, int count = 1) const;
     int timesTold(const QByteArray& word) const { return waitFor(word, 0).size(); }
+    // Also its manners.
     void forget() const { ask("forget", {}); }
 
     qint64 process() const;  // 0: none is there
@@ -44,8 +45,8 @@ public:
     // With manners that it has from its first breath.
     explicit Program(const QString& name, const QVector<Manner>& manners = {},
                      QProcessEnvironment environment = QProcessEnvironment::systemEnvironment());
-    ~Program() { kill(); }
-    void kill();
+    ~Program();
+    void kill();  // what it shares with its host stays behind
 
 private:
     QProcess program;

@@ -22,3 +22,5 @@ const Command* findCommand(const QString& name);
 // The other commands, one after the other, against a service and with files that are made for it and gone
 // afterwards.
 void demo(const Options&, const QStringList&);
+
+void showSync(const Options&, const QStringList& arguments);

@@ -224,6 +224,8 @@ const QVector<Command>& allCommands() {
         {"versions", "PATH", "list the versions of a file, the current one first", Command::Login,
          showVersions},
         {"restore", "PATH VERSION", "make one of them the current one", Command::Login, restoreVersion},
+        {"sync", "[now]", "show how far the sync folder is; \"now\" lets it begin at once", Command::Login,
+         showSync},
         {"demo", "", "show all of it with a service and files of its own", Command::Nothing, demo},
     };
     return all;

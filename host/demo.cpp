@@ -98,14 +98,19 @@ private:
 
 // ---- The story
 
+QProcessEnvironment ofTheUser() {
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    const QString home = QDir("home").absolutePath();
+    for (const char* name : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME"}) environment.insert(name, home);
+    return environment;
+}
+
 // One call of this program, as its user would make it.
 class Call {
 public:
     explicit Call(const QStringList& words) {
         terminal::print("$ cloud-host " + words.join(' '));
-        QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-        const QString home = QDir("home").absolutePath();
-        for (const char* name : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME"}) environment.insert(name, home);
+        QProcessEnvironment environment = ofTheUser();
         environment.insert("CLOUD_CONFIG", QFileInfo("service.json").absoluteFilePath());
         environment.insert("CLOUD_ACCOUNT", Cloud::Account);
         environment.insert("CLOUD_PASSWORD", Cloud::Password);
@@ -146,6 +151,17 @@ private:
     QProcess process;
 };
 
+void showSyncFolder() {
+    terminal::print(
+        {"", "# The sync folder runs beside the host. The library hands it the login and asks how far it is."});
+    QProcess folder;
+    folder.setProcessEnvironment(ofTheUser());
+    folder.start(QCoreApplication::applicationDirPath() + "/syncDisk.exe", QStringList());
+    Call({"sync"}).finish();
+    folder.kill();
+    folder.waitForFinished();
+}
+
 void tellStory() {
     constexpr int All = 101;
     makeHoliday();
@@ -184,6 +200,7 @@ void tellStory() {
     if (QProcess::execute("diff", words) != 0)
         throw Failure{Failure::General, "What came back isn't what went up."};
     terminal::print("# It says nothing: every byte is the same.");
+    showSyncFolder();
 }
 
 }  // namespace

@@ -262,7 +262,7 @@ void Transfers::report(const Task& task) {
         if (!failed) continue;
         const Failure failure =
             Failure::of(failed->error, failed == task ? name : name + ": " + failed->getname(),
-                        isUpload ? ErrOpUpload : ErrOpDownload);
+                        task->operType == OperUpload ? ErrOpUpload : ErrOpDownload);
         terminal::warn("failed     " + failure.message);
         missing[task->getlsid()] = failure.code;
     }

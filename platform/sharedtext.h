@@ -9,7 +9,7 @@
 
 class SharedText {
 public:
-    explicit SharedText(const QString& name) : file("text", name) {}
+    explicit SharedText(const QString& name) : file(QStringLiteral("text"), name) {}
 
     bool isValid() const { return file.handle() >= 0; }
     bool write(const QString& text);  // false: the one before stays

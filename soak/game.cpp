@@ -31,6 +31,7 @@ const Game::Action Game::Actions[] = {
     {"start all", 4, [](Game& game) { game.clickAll(StartAll); }},
     {"stop all", 1, [](Game& game) { game.clickAll(StopAll); }},
     {"clear", 2, &Game::clearFinished},
+    {"clear one", 5, &Game::clearOne},
     {"login", 3, &Game::changeAccount},
     {"kill", 3, &Game::kill},
     {"change", 5, &Game::changeFile},
@@ -255,6 +256,20 @@ void Game::clearFinished() {
         for (const auto& wish : m_wishes)
             if (wish->list == Uploads && wish->names.contains(name)) mayMiss(*wish, name);
     }
+}
+
+// A row on a folder's page: whatever is still on its way arrives all the same.
+void Game::clearOne() {
+    Wish* const wish = anyWish();
+    if (!wish) return;
+    QString name = m_random.of(wish->inside);
+    if (name.endsWith('/')) name.chop(1);
+    if (!name.contains('/')) return;
+    note("clear " + name, wish);
+    ask("click", {{"type", Finished},
+                  {"isUpload", wish->list == Uploads},
+                  {"operation", Stop},
+                  {"names", QJsonArray{name}}});
 }
 
 void Game::changeAccount() {

@@ -47,6 +47,7 @@ private:
     void clickOne(Click click);
     void clickAll(Click click);
     void clearFinished();
+    void clearOne();
     void changeAccount();
     void logOut();  // it has ten seconds, which a sanitizer may use up
     void kill();

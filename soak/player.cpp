@@ -23,6 +23,7 @@
 #include "base/log.h"
 #include "base/settings.h"
 #include "cache/clouddiskcache.h"
+#include "cache/pagerank.h"
 #include "facade/iclouddisk.h"
 #include "net/netclient.h"
 #include "patience.h"
@@ -73,9 +74,12 @@ QVector<QString> texts(const QJsonValue& list) {
     return all;
 }
 
-// Tasks are named by what was asked for, a folder's children by their place in it: "folder/a/b".
+// Tasks are named by what was asked for, a folder's children by their place in it: "folder/a/b". Of those to
+// be cleared the folder's page of finished ones has to show them.
 QVector<QString> lsids(const QJsonObject& command) {
-    const Direction direction = command["type"].toInt() == Uploads ? Direction::Up : Direction::Down;
+    const int list = command["type"].toInt();
+    const bool isUpload = list == Uploads || command["isUpload"].toBool();
+    const Direction direction = isUpload ? Direction::Up : Direction::Down;
     QVector<QString> found;
     for (const QString& name : texts(command["names"])) {
         const QString top = name.section('/', 0, 0);
@@ -85,8 +89,11 @@ QVector<QString> lsids(const QJsonObject& command) {
                 found.append(root->getlsid());
                 continue;
             }
+            int total = 0;
+            const TaskBook::Keys finished = book().finishedPage(root->getlsid(), 0, 1'000'000, total);
             for (const CloudFileBasePtr& task : book().below(root->getlsid(), true))
-                if (task->getlocalPath() == root->getlocalPath() + name.mid(top.size()))
+                if (task->getlocalPath() == root->getlocalPath() + name.mid(top.size()) &&
+                    (list != Finished || finished.contains(task->getlsid())))
                     found.append(task->getlsid());
         }
     }
@@ -199,9 +206,14 @@ QJsonObject unfinished(const QJsonObject& command) {
     return {{"tasks", tasks}, {"left", left}};
 }
 
+// Without those that no list shows any more: they go with the next login.
 QJsonObject tasks(const QJsonObject&) {
     QJsonObject all;
-    for (const CloudFileBasePtr& task : book().all()) all[task->getlsid()] = describe(task);
+    for (const CloudFileBasePtr& task : book().all()) {
+        const CloudFileBasePtr above = book().at(task->getsourceLsid()), root = above ? above : task;
+        const pages::Standing standing = pages::standingOf(*root, root.dynamicCast<CloudFolder>().data());
+        if (standing.isShown || standing.isEnded) all[task->getlsid()] = describe(task);
+    }
     return all;
 }
 

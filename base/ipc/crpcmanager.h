@@ -26,7 +26,7 @@ public:
     qint64 sendRequire(QByteArray request, QByteArray& response, bool toSelf,
                        std::chrono::milliseconds limit = UsualLimit);
 
-signals:
+Q_SIGNALS:
     void sigconnected(QString address, ushort port);  // the own listener is up
     void sigProcessRequire(void* socketHandle);
 

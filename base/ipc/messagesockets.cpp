@@ -64,11 +64,7 @@ private:
     class Home : public QObject {
     public:
         explicit Home(SocketThread& owner) : owner(owner) {}
-        bool event(QEvent* event) override {
-            if (event->type() != QEvent::User) return QObject::event(event);
-            owner.runNextJob();
-            return true;
-        }
+        void customEvent(QEvent*) override { owner.runNextJob(); }
 
     private:
         SocketThread& owner;

@@ -24,11 +24,11 @@ struct CLOUD_API NotifyRecord {
     qint32 state = 0;
     qint32 number = 0;
     qint64 bigNumber = 0;
-    QString title = "";
+    QString title = QStringLiteral("");
     QString operation;  // OP_UPLOAD, OP_DOWNLOAD, OP_UPLOAD_CLOUD_FILE
-    QString path = "";
-    QString head = "";
-    QString body = "";
+    QString path = QStringLiteral("");
+    QString head = QStringLiteral("");
+    QString body = QStringLiteral("");
     QString extra;
 };
 

@@ -65,7 +65,7 @@ const Meaning passing[] = {
     {QT_TRANSLATE_NOOP("CloudError", "%1 files could not be uploaded."), {FilesNotUploaded}},
     {QT_TRANSLATE_NOOP("CloudError", "%1 files could not be downloaded."), {FilesNotDownloaded}},
     {QT_TRANSLATE_NOOP("CloudError", "The folder could not be downloaded."), {300000004}},
-    {QT_TRANSLATE_NOOP("CloudError", "Only part of the folder was downloaded."), {1809011902}},
+    {QT_TRANSLATE_NOOP("CloudError", "Only part of the folder was transferred."), {1809011902}},
 
     // The callers make a missing parent again and go on with the same task.
     {QT_TRANSLATE_NOOP("CloudError", "The target folder no longer exists in the cloud."),

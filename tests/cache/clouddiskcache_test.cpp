@@ -177,6 +177,8 @@ TEST_F(CloudDiskCacheTest, TasksWithoutAFolderAreListedAsTheyStand) {
     EXPECT_EQ(cache().finishListNew(1, ""), QVector<QString>{"2"});
     cache().modify("1", CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc().addDays(1), false, false);
     cache().modify("1", CloudDiskDb::status, STATUS_UP_FINISH, false, false);
+    cache().modify("3", CloudDiskDb::status, STATUS_UP_COMMIT, false,
+                   false);  // sent, but the service hasn't stored it
     EXPECT_EQ(cache().uploadListNew(1, ""), (QVector<QString>{"0", "3", "4"}));
     EXPECT_EQ(cache().book().endedPage(1, 0, 1, total), (TaskBook::Tasks{cache().at("1")}));  // the newest
     cache().deleteCache("1");

@@ -228,7 +228,11 @@ TEST_F(TaskBookTest, NoFolderIsDoneBeforeTheEmptyOnesInItAreThere) {
     book().folderExists("root", "r");
     TaskRun::take("file")->end(0);
     EXPECT_NE(root->status, STATUS_UP_FINISH);
+    const CloudFolder& shown = *root.staticCast<CloudFolder>();
+    EXPECT_EQ(shown.dirCreateTotal, 1);
+    EXPECT_EQ(shown.dirCreateDone, 0);
     book().folderExists("empty", "e");
+    EXPECT_EQ(shown.dirCreateDone, 1);
     TaskRun::take("empty")->end(0);
     EXPECT_EQ(root->status, STATUS_UP_FINISH);
 }
@@ -385,6 +389,28 @@ TEST_F(TaskBookTest, APausedFolderTakesTheRightToItsFilesAway) {
     EXPECT_EQ(file->status, STATUS_UP_FINISH);
     EXPECT_EQ(broken->end(task::StopRequested), Ending::Released);
     EXPECT_EQ(second->status, STATUS_UP_PAUSE);
+}
+
+// Its only file has failed, or none was found where the service counts some.
+TEST_F(TaskBookTest, ADownloadThatBroughtNothingSaysWhy) {
+    for (const bool hasFile : {true, false}) {
+        root = add<CloudFolder>("root", {}, OperDownload);
+        root->fixedTotalSize = 10;
+        book().call({"root"});
+        const TaskScanPtr scan = book().beginScan("root");
+        ASSERT_TRUE(scan);
+        if (hasFile) add("file", "root", OperDownload);
+        TaskRun::take("root")->end(0);
+        book().endScan(scan, 0);
+        if (hasFile) TaskRun::take("file")->end(7);
+        EXPECT_EQ(root->status, STATUS_DOWN_PAUSE);
+        EXPECT_EQ(root->error, hasFile ? 7 : int(task::FolderNotDownloaded));
+        book().start({"root"});
+        EXPECT_EQ(root->status, STATUS_DOWN_WAIT);
+        EXPECT_EQ(root->error, 0);
+        book().check();
+        book().clear();
+    }
 }
 
 TEST_F(TaskBookTest, AScanThatFailedIsRepeatedByAStart) {

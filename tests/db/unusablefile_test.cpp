@@ -180,7 +180,8 @@ TEST_F(UnusableFile, AListThatBreaksOffIsNoShorterList) {
     ASSERT_EQ(tree().fetch(folder).dynamicCast<CloudFolder>()->childrenSize(), 2);
 
     spoil(File(), "DownUpTasks", "currentSize", 2);
-    EXPECT_TRUE(db().getDownUpTaskList(1, nullptr, false).isEmpty());
+    EXPECT_EQ(db().getDownUpTaskList(1, nullptr, false).size(), 1) << "a login brings back what can be read";
+    EXPECT_TRUE(db().getDownUpTaskList(1, nullptr, true).isEmpty());
     int total = 0;
     EXPECT_TRUE(db().getTransferChildrenPageBySourceLsid(1, "root", true, 20, total).isEmpty());
     EXPECT_EQ(total, 2);

@@ -113,28 +113,34 @@ TEST_F(DownloadTest, NamesStayInTheFolder) {
     EXPECT_FALSE(QFile::exists(dir.filePath("out.txt")));
 }
 
+// In one stream or in slices.
 TEST_F(DownloadTest, ALargeFileGoesOnWhereItWasPaused) {
-    constexpr qint64 size = 80_MiB;
-    service.put("big", size);
-    service.slow(20_MiB);
-    const auto task = want("big");
-    std::thread pause([&] {
-        EXPECT_TRUE(eventually([&] { return task->currentSize > 8_MiB; }));
-        cache().book().pause({task->getlsid()});
-    });
-    EXPECT_EQ(disk().download(task->getlsid(), {}), task::StopRequested);
-    pause.join();
-    EXPECT_EQ(task->status, STATUS_DOWN_PAUSE);
-    EXPECT_EQ(task->error, 0);
-    const qint64 there = task->currentSize;
-    EXPECT_GT(there, 0);
+    for (const qint64 size : {20_MiB, 80_MiB}) {
+        const QString name = QString::number(size);
+        service.put(name, size);
+        service.slow(20_MiB);
+        const auto task = want(name);
+        std::thread pause([&] {
+            EXPECT_TRUE(eventually([&] { return task->currentSize > 8_MiB; }));
+            cache().book().pause({task->getlsid()});
+        });
+        EXPECT_EQ(disk().download(task->getlsid(), {}), task::StopRequested);
+        pause.join();
+        EXPECT_EQ(task->status, STATUS_DOWN_PAUSE);
+        EXPECT_EQ(task->error, 0);
+        const qint64 there = task->currentSize;
+        EXPECT_GT(there, 0);
+        cache().rows().flush();
+        EXPECT_EQ(CloudDiskDb::instance()->getDownUpTaskList(User, nullptr, false).last()->currentSize, there)
+            << "what a restart knows";
 
-    service.clearFaults();
-    startAgain(task);
-    EXPECT_EQ(disk().download(task->getlsid(), {}), 0);
-    EXPECT_GE(task->transferStartSize, there);
-    EXPECT_EQ(task->status, STATUS_DOWN_FINISH);
-    EXPECT_EQ(local("big"), service.read("big"));
+        service.clearFaults();
+        startAgain(task);
+        EXPECT_EQ(disk().download(task->getlsid(), {}), 0);
+        EXPECT_GE(task->transferStartSize, there);
+        EXPECT_EQ(task->status, STATUS_DOWN_FINISH);
+        EXPECT_EQ(local(name), service.read(name));
+    }
 }
 
 TEST_F(DownloadTest, AFileThatWasReplacedMeanwhileComesDownAnew) {

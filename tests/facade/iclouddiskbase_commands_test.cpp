@@ -2,6 +2,7 @@
 #include "schedule/transferopguard.h"
 #include "tests/facade/facadetest.h"
 #include "tests/schedule/fakedisk.h"
+#include "transfer/uploadsource.h"
 
 class Commands : public FacadeTest {
 protected:
@@ -206,6 +207,83 @@ TEST_F(Commands, ClearingRemovesWhatIsOverWithAllBelow) {
     EXPECT_TRUE(eventually([&] { return status("running") == STATUS_UP_FINISH; }));
 }
 
+// A folder counts as finished when it has been made.
+TEST_F(Commands, ClearingAFolderLeavesWhatIsOnItsWayInIt) {
+    put("folder/sub/a.txt", "text");
+    transfers.hold();
+    ASSERT_EQ(uploadAll({path("folder")}), 0);
+    ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1 && status("sub") == STATUS_UP_FINISH; }));
+    const auto isListed = [&] {
+        int total = 0;
+        return book().finishedPage(lsid("folder"), 0, 9, total).contains(lsid("sub"));
+    };
+    EXPECT_TRUE(isListed());
+    click(Stop, {lsid("sub")}, Finished);
+    EXPECT_FALSE(isListed());
+    transfers.letGo();
+    EXPECT_TRUE(eventually([&] { return status("folder") == STATUS_UP_FINISH; }));
+    EXPECT_TRUE(transfers.done().contains("a.txt"));
+}
+
+TEST_F(Commands, WhatFailedAndWasClearedGoesUpWhenItIsAskedForAgain) {
+    put("folder/bad.txt", "text");
+    transfers.answer("bad.txt", 1909011543);
+    ASSERT_EQ(uploadAll({path("folder")}), 0);
+    ASSERT_TRUE(eventually([&] { return status("folder") == STATUS_UP_PAUSE; })) << states().toStdString();
+    beginUpload("other.txt");  // else the façade begins a new batch
+    click(Stop, {lsid("folder")}, Finished);
+    EXPECT_FALSE(task("folder"));
+    ASSERT_EQ(uploadAll({path("folder")}), 0);
+    transfers.letGo();
+    EXPECT_TRUE(eventually([&] { return status("folder") == STATUS_UP_FINISH; })) << states().toStdString();
+}
+
+TEST_F(Commands, AFileThatChangesAfterItWasSentGoesUpOnceMore) {
+    beginUpload("a.txt");
+    keepUploadSource(*task("a.txt").staticCast<CloudFile>(), fileStamp(path("a.txt")));
+    book().setStatus({lsid("a.txt")}, STATUS_UP_COMMIT);
+    for (const int tasks : {1, 2}) {
+        ASSERT_EQ(uploadAll({path("a.txt")}), 0);
+        EXPECT_EQ(book().all().size(), tasks);
+        put("a.txt", "changed");
+    }
+}
+
+TEST_F(Commands, WhatIsStoppedOrClearedDoesntGoUpWithTheNextScan) {
+    for (const char* name : {"done.txt", "bad.txt", "unread/c.txt"}) put(QString("folder/") + name, "text");
+    transfers.answer("bad.txt", 1909011543);
+    ASSERT_EQ(uploadAll({path("folder")}), 0);
+    ASSERT_TRUE(eventually([&] { return status("folder") == STATUS_UP_PAUSE; })) << states().toStdString();
+    const QString unread = lsid("unread");  // as a scan leaves a folder that it can't read
+    cache().modify(unread, CloudDiskDb::scanFinished, 2, true, false);
+    cache().modify(unread, CloudDiskDb::error, 7, true, false);
+    cache().modify(unread, CloudDiskDb::status, STATUS_UP_PAUSE, true, false);
+    const int id = task("bad.txt")->id;
+    disk().stop(QVector<int>{id}, Uploads, false);
+    click(Stop, {lsid("done.txt")}, Finished);
+    put("folder/unread/d.txt", "text");
+    click(Start, {lsid("folder")});
+    EXPECT_TRUE(eventually([&] { return status("folder") == STATUS_UP_FINISH; })) << states().toStdString();
+    QStringList done = transfers.done();
+    done.sort();
+    EXPECT_EQ(done, QStringList({"c.txt", "d.txt", "done.txt", "folder", "unread"}));
+}
+
+// No list shows it, and nobody could ever clear it.
+TEST_F(Commands, WhatIsStoppedBeforeAnythingCameGoesWithTheNextLogin) {
+    put("folder/a.txt", "text");
+    beginUpload("b.txt");
+    ASSERT_EQ(uploadAll({path("folder")}), 0);
+    ASSERT_TRUE(eventually([&] { return transfers.inWork() == 2; }));
+    click(Stop, {lsid("b.txt"), lsid("folder")});
+    EXPECT_TRUE(cache().finishListNew(user(), QString()).isEmpty());
+    ASSERT_TRUE(eventually([&] { return transfers.inWork() == 0; }));
+    disk().loadListData();
+    EXPECT_TRUE(book().all().isEmpty());
+    ASSERT_TRUE(writeRows());
+    EXPECT_EQ(CloudDiskDb::instance()->getDownUpTaskCount(user()), 0);
+}
+
 TEST_F(Commands, AFolderWithAFailedFileGoesOnWithIt) {
     put("folder/good.txt", "text");
     put("folder/bad.txt", "text");
@@ -213,6 +291,10 @@ TEST_F(Commands, AFolderWithAFailedFileGoesOnWithIt) {
     ASSERT_EQ(uploadAll({path("folder")}), 0);
     ASSERT_TRUE(eventually([&] { return status("folder") == STATUS_UP_PAUSE; })) << states().toStdString();
     EXPECT_EQ(task("folder")->status2, STAGE_PARTLY);
+    EXPECT_EQ(cache().finishListNew(user(), QString()), QVector<QString>{lsid("folder")});
+    click(Stop, {lsid("folder")}, Finished);
+    EXPECT_TRUE(cache().finishListNew(user(), QString()).isEmpty());
+    EXPECT_EQ(cache().uploadListNew(user(), QString()), QVector<QString>{lsid("folder")});
     transfers.hold();
     click(Start, {lsid("folder")});
     ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));

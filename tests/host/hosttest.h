@@ -25,15 +25,19 @@ struct HostTest : testing::Test {
     }
 
     QProcessEnvironment environment(const QString& config, const QByteArray& password) const {
-        QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-        for (const char* name : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "HOME"})
-            environment.insert(name, home.path());
+        QProcessEnvironment environment = ofThisUser();
         environment.insert("CLOUD_ACCOUNT", Cloud::Account);
         environment.insert("CLOUD_PASSWORD", password);
         environment.insert("CLOUD_SAFE_PASSWORD", safePassword);
         environment.insert("CLOUD_CONFIG", config);
         QDir().mkdir(path("tmp"));
         environment.insert("TMPDIR", path("tmp"));
+        return environment;
+    }
+    QProcessEnvironment ofThisUser() const {
+        QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+        for (const char* name : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "HOME"})
+            environment.insert(name, home.path());
         return environment;
     }
     void start(QProcess& process, const QStringList& arguments, const QString& config,

@@ -11,6 +11,7 @@
 #include "base/records/linkrecords.h"
 #include "base/records/notify.h"
 #include "base/settings.h"
+#include "companion/remote.h"
 #include "tests/base/application.h"
 
 class LinkTest : public testing::Test {
@@ -60,6 +61,27 @@ protected:
     int countTold() const {
         const std::lock_guard lock(m_mutex);
         return m_told.size();
+    }
+
+    // Every command of a link succeeds, and says so when it is refused: with the process's number, with a text that is
+    // none, or in a way that nobody can read.
+    struct Command {
+        const char* word;
+        std::function<int()> call;
+        int refused = -1, refusedWithoutNumber = -1;
+    };
+    static void expectOutcomes(const companion::Remote& process, const std::vector<Command>& commands) {
+        for (const Command& each : commands) {
+            if (!QByteArray(each.word).startsWith("close")) {
+                EXPECT_EQ(each.call(), 0) << each.word;
+            }
+            process.refuse(each.word, "17", "no");
+            EXPECT_EQ(each.call(), each.refused) << each.word;
+            process.refuse(each.word, "x", "no");
+            EXPECT_EQ(each.call(), each.refusedWithoutNumber) << each.word;
+            process.say(each.word, "[]");
+            EXPECT_NE(each.call(), 0) << each.word;
+        }
     }
 
 private:

@@ -68,44 +68,31 @@ TEST_F(SyncFolder, DoesWhatItIsAsked) {
     QJsonObject object;
     bool isEmpty = false;
     int status = 0;
-    const struct {
-        const char* word;
-        std::function<int()> call;
-        int refused = -1, refusedWithoutNumber = -1;
-    } cases[] = {
-        {"closeSyncDisk", [&] { return zone().closeCloudSyncDiskExe(); }},
-        {"syncReloadProxy", [&] { return zone().syncReloadProxy(2); }},
-        {"setSyncConfig", [&] { return zone().setSyncConfig(config); }, 1, 1},
-        {"refixedSyncData", [&] { return zone().refixedSyncData("a", "1"); }},
-        {"getTaskStatus", [&] { return zone().getSyncTaskStatus("a", 1, status); }},
-        {"onOffNSD", [&] { return zone().switchOnOff(state, done); }},
-        {"openSyncGuide", [&] { return zone().openGuide(guide, guided); }},
-        {"getSyncLocalDir", [&] { return zone().getSyncLocalDir("a", "1", text); }},
-        {"getCloudSyncDiskDirInfo",
-         [&] {
-             return zone().getCloudSyncDiskDirInfo({{"any", 1}}, object);
-         }},
-        {"clearSyncTask", [&] { return zone().clearSyncTask("a"); }, 17, 1},
-        {"removeSyncTask", [&] { return zone().removeSyncTask("a", "1"); }, 17, 1},
-        {"removeTransferTask", [&] { return zone().OperateTranslateNSD(operate); }, 17, 1},
-        {"getTaskServerPath", [&] { return zone().getSyncTaskServerPath(7, text); }, 17, 1},
-        {"startDetection", [&] { return zone().startDetection("/c", "/l"); }, 17, 1},
-        {"repairCacheTree", [&] { return zone().repairCacheTree(); }, 17, 1},
-        {"immediatelySync", [&] { return zone().immediatelySync() ? 0 : -1; }},
-        {"checkCloudSyncDirEmpty", [&] { return zone().checkCloudSyncDirEmpty("a", isEmpty) ? 0 : -1; }},
-        {"setSyncDiskState", [&] { return zone().setSyncDiskState(state, done) ? -1 : 0; }},
-    };
-    for (const auto& each : cases) {
-        if (each.word != QByteArray("closeSyncDisk")) {
-            EXPECT_EQ(each.call(), 0) << each.word;
-        }
-        process.refuse(each.word, "17", "no");
-        EXPECT_EQ(each.call(), each.refused) << each.word;
-        process.refuse(each.word, "x", "no");
-        EXPECT_EQ(each.call(), each.refusedWithoutNumber) << each.word;
-        process.say(each.word, "[]");
-        EXPECT_NE(each.call(), 0) << each.word;
-    }
+    expectOutcomes(
+        process,
+        {
+            {"closeSyncDisk", [&] { return zone().closeCloudSyncDiskExe(); }},
+            {"syncReloadProxy", [&] { return zone().syncReloadProxy(2); }},
+            {"setSyncConfig", [&] { return zone().setSyncConfig(config); }, 1, 1},
+            {"refixedSyncData", [&] { return zone().refixedSyncData("a", "1"); }},
+            {"getTaskStatus", [&] { return zone().getSyncTaskStatus("a", 1, status); }},
+            {"onOffNSD", [&] { return zone().switchOnOff(state, done); }},
+            {"openSyncGuide", [&] { return zone().openGuide(guide, guided); }},
+            {"getSyncLocalDir", [&] { return zone().getSyncLocalDir("a", "1", text); }},
+            {"getCloudSyncDiskDirInfo",
+             [&] {
+                 return zone().getCloudSyncDiskDirInfo({{"any", 1}}, object);
+             }},
+            {"clearSyncTask", [&] { return zone().clearSyncTask("a"); }, 17, 1},
+            {"removeSyncTask", [&] { return zone().removeSyncTask("a", "1"); }, 17, 1},
+            {"removeTransferTask", [&] { return zone().OperateTranslateNSD(operate); }, 17, 1},
+            {"getTaskServerPath", [&] { return zone().getSyncTaskServerPath(7, text); }, 17, 1},
+            {"startDetection", [&] { return zone().startDetection("/c", "/l"); }, 17, 1},
+            {"repairCacheTree", [&] { return zone().repairCacheTree(); }, 17, 1},
+            {"immediatelySync", [&] { return zone().immediatelySync() ? 0 : -1; }},
+            {"checkCloudSyncDirEmpty", [&] { return zone().checkCloudSyncDirEmpty("a", isEmpty) ? 0 : -1; }},
+            {"setSyncDiskState", [&] { return zone().setSyncDiskState(state, done) ? -1 : 0; }},
+        });
 }
 
 TEST_F(SyncFolder, TellsHowFarItIs) {

@@ -14,7 +14,7 @@ QByteArray run(const QString& program, const QStringList& arguments) {
     QProcess process;
     process.setProcessChannelMode(QProcess::MergedChannels);
     process.start(program, arguments);
-    EXPECT_TRUE(process.waitForFinished(300000)) << program.toStdString();
+    EXPECT_TRUE(process.waitForFinished(900000)) << program.toStdString();
     const QByteArray output = process.readAll();
     EXPECT_TRUE(process.exitStatus() == QProcess::NormalExit && process.exitCode() == 0)
         << program.toStdString() << ": " << output.toStdString();
@@ -34,7 +34,7 @@ TEST(Package, AHostIsBuiltFromTheInstalledFilesAlone) {
     run("cmake", {"--install", CLOUD_BUILD, "--prefix", prefix});
     run("cmake", {"-S", CLOUD_OUTSIDE, "-B", build, "-DCMAKE_PREFIX_PATH=" + prefix,
                   "-DCMAKE_CXX_FLAGS=-fvisibility=hidden " + sanitizerFlags()});
-    run("cmake", {"--build", build});
+    run("cmake", {"--build", build, "--parallel", "4"});
 
     Cloud service;
     const QByteArray bytes(300000, 'b');
@@ -42,6 +42,6 @@ TEST(Package, AHostIsBuiltFromTheInstalledFilesAlone) {
     writeFile(dir.filePath("file.txt"), bytes);
     const QByteArray listed = run(build + "/outside", {dir.filePath("settings"), Cloud::Account,
                                                        Cloud::Password, dir.filePath("file.txt")});
-    EXPECT_TRUE(listed.contains("file.txt\n")) << listed.toStdString();
+    EXPECT_EQ(listed, "file.txt\n") << "nobody has asked for a log";
     EXPECT_EQ(readFile(dir.filePath("file.txt.copy")), bytes);
 }

@@ -18,11 +18,13 @@
 #include "base/records/requests.h"
 #include "base/records/spaces.h"
 #include "base/tree.h"
+#include "cache/treeentries.h"
 #include "core/singleton.h"
 #include "db/clouddb.h"
 
 class CLOUD_API CloudCache : public Tree, public Singleton<CloudCache> {
     friend class Singleton<CloudCache>;
+    friend class TreeEntries;
 
 public:
     using NodePtr = QSharedPointer<CloudFileBase>;
@@ -121,7 +123,13 @@ public:
     int refreshAccount(QVector<int>& newAccounts);
 
     // ---- transfer lists, for any node of the account ----
-    int addDownloadList(NodePtr entry);  // for the node that its realDownloadId names
+    // What is under way in them, as tasks. New entries wait until somebody calls them: entries().book().call().
+    TreeEntries& entries() { return *m_entries; }
+    // Each for the node that its realDownloadId names, all or none. Where something is on its way to that local path
+    // already, the new entry gets only the id of that one, which goes on if it was held. So it is with uploads of one
+    // file into one folder.
+    int addDownloadList(NodePtr entry);
+    int addDownloadList(const QVector<NodePtr>& entries, Era era = {});
     int delDownloadList(int id);
     int delDownloadList(const QVector<int>& ids);
     QVector<int> downloadList(int id) const;
@@ -129,8 +137,7 @@ public:
     QVector<int> getDownloadListIdsCache(int id) const;  // the entries of that node
     // A new entry for a local path that goes up into the folder; nothing is stored yet.
     NodePtr makeUploadNode(int folderId, QString localPath, QString localRoot);
-    // All of them or none. A file that is on its way there already keeps its entry, whose id the new node gets.
-    int addUploadNode(const QVector<NodePtr>& nodes);
+    int addUploadNode(const QVector<NodePtr>& nodes, Era era = {});
     int delUploadList(int id);
     int delUploadList(QVector<int> ids);
     QVector<int> uploadList(int id) const;
@@ -165,9 +172,12 @@ private:
     void forget(const QVector<int>& ids, bool withDescendants);
     void setUpAccount(int account);
     QVector<int> entriesOf(const QSharedPointer<CloudFolder>& list) const;
-    NodePtr uploadLike(const CloudFileBase& node, int list) const;
+    NodePtr entryLike(const CloudFileBase& entry, int list, Direction direction) const;
+    int addEntries(const CloudFolder& list, Direction direction, const QVector<NodePtr>& entries, Era era);
+    void forgetDownload(const CloudFileBase& entry);
     QHash<QString, int> listedOn(const CloudFolder& folder, const H5fileListParam& page) const;
 
     struct State;
     const std::unique_ptr<State> m_state;
+    const std::unique_ptr<TreeEntries> m_entries;
 };

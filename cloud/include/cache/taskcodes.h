@@ -18,6 +18,7 @@ enum Code : qint64 {
     ParentMissing = 4000010,  // or, of anything but a creation, perhaps only a forgotten upload
     ParentNotRepaired = 202250401,
     NameEmpty = 4000002,
+    FolderNotDownloaded = 300000004,
     NoWritePermission = 300000008,
     LocalParentMissing = 300000009,
 };

@@ -99,7 +99,7 @@ protected:
     CloudDb();
     virtual ~CloudDb() = default;
     // The task store may be in a transaction of the same file while it asks for this store.
-    static FileLock lockForCreation() { return holdFile("clouddb", ".."); }
+    static FileLock lockForCreation() { return holdFile(QStringLiteral("clouddb"), QStringLiteral("..")); }
 
     void tableAndField(int field, QString& column);  // empty for a number without a column
     // The first row of a statement that selects every column of the table, in its order.

@@ -79,8 +79,9 @@ public:
 
     // --- Tasks: reads ---
 
-    // The account's tasks: all of them, or none when they can't all be read; newest first, or in the order in
-    // which they were added. The filter sees each record, without a lock, and drops it by answering false.
+    // The account's tasks: newest first all of them, or none when they can't all be read; else those that can
+    // be read, in the order in which they were added. The filter sees each record, without a lock, and drops
+    // it by answering false.
     using Filter = std::function<bool(CloudFileBasePtr)>;
     QVector<CloudFileBasePtr> getDownUpTaskList(int accountId, Filter filter, bool newestFirst);
     int getDownUpTaskCount(int accountId);
@@ -178,7 +179,7 @@ protected:
     CloudDiskDb();
     virtual ~CloudDiskDb();
     // The classic tree may be in a transaction of the same file while it asks for this store.
-    static FileLock lockForCreation() { return holdFile("clouddb", ".."); }
+    static FileLock lockForCreation() { return holdFile(QStringLiteral("clouddb"), QStringLiteral("..")); }
 
     void tableAndField(int field, QString& column);  // empty for a number that is no Field
 

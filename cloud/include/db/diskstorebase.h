@@ -28,7 +28,7 @@ public:
     // it "upload list", "download list" and "finish list" with their tasks. Only the file that the classic
     // tree shares has such a table. These give row ids, -1 when there is none.
     int getOldAccountId(QString accountName);
-    int getOldTransListId(int accountRow);
+    int getOldTransListId(int accountRow);  // none either when the classic façade has taken its lists over
     int getOldFileListId(const QString& listName, int transferListRow);
     // The list's tasks, oldest first. A record has its old row's id, its list's row as pid, and an lsid that
     // it gets at every reading, so that a repeated import finds what it has stored.
@@ -43,5 +43,7 @@ protected:
     static int checkOpertype(int oldCode);
 
 private:
+    bool hasTree();
+
     const char* const storeName;  // for the log
 };

@@ -37,7 +37,7 @@ public:
     int add(DbBase& db, const CloudFileBasePtr& record, bool lookFirst) const;
     bool changeParent(DbBase& db, const QVector<int>& ids, int pid) const;  // of all of them or none
     bool remove(DbBase& db, int id) const {
-        return db.run("DELETE FROM " + columns.name() + " WHERE id=?", id);
+        return db.run(QStringLiteral("DELETE FROM ") + columns.name() + QStringLiteral(" WHERE id=?"), id);
     }
     // The tasks of a batch that have no server id yet; -1 when that couldn't be told.
     int countWithoutSid(DbBase& db, const QString& seqNo) const;

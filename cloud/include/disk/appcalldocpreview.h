@@ -14,7 +14,7 @@ class CLOUD_API AppCallDocPreview : public QObject, public Singleton<AppCallDocP
     Q_OBJECT
     friend class Singleton<AppCallDocPreview>;
 
-signals:
+Q_SIGNALS:
     void sigLogin(const QString& account);
     void sigLogoff(const QString& account);
 

@@ -46,11 +46,11 @@ public:
     };
     static void setPace(const Pace& pace);
 
-signals:
+Q_SIGNALS:
     void sigResponse(void* socketHandle, QByteArray data);
     void sigEventNotifier();  // a companion is there, perhaps a new one
 
-public slots:
+public Q_SLOTS:
     void onconnected(QString address, ushort port);
     void onProcessRequire(void* socketHandle);
     virtual void onResponse(void* socketHandle, QByteArray data);
@@ -95,7 +95,9 @@ protected:
     virtual bool isOnlineAnswer(const QByteArray& request, const QByteArray& answer) const { return answer == request; }
     virtual void noteLogin(const QString& /*account*/, bool /*isLogon*/) {}  // before the companion is told
 
-    SpdlogStream logLine(level::Level lineLevel, const char* member) const;
+    bool isClosing() const;  // a companion that doesn't answer now may be well
+    SpdlogStream logLine(level::Level lineLevel, const char* member, const char* file = __builtin_FILE(),
+                         int line = __builtin_LINE()) const;
 
 private:
     using Handler = std::function<void(void* socketHandle, const QString& text, const QString& request)>;
@@ -124,7 +126,7 @@ private:
     // Never freed: the process's end knows them.
     ThreadPool* m_keeper = nullptr;
     ThreadPool* m_news = nullptr;
-    std::atomic<bool> m_hasMetPeer{false};
+    std::atomic<bool> m_hasMetPeer{false}, m_isClosed{false};
     // The rest is the keeper's.
     quint16 m_metPort = 0;
     quint16 m_triedPort = 0;  // published, but nobody answered there

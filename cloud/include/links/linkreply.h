@@ -13,7 +13,7 @@ struct CLOUD_API LinkReply {
     // Members that are missing or of another type stay empty. False: the text is no JSON object.
     bool read(const QByteArray& answer);
 
-    bool isSuccess() const { return sent == 0 && code == "S_OK"; }
+    bool isSuccess() const { return sent == 0 && code == QLatin1String("S_OK"); }
     int errorNumber() const { return errorCode.toInt(); }  // 0: it is no number
     QJsonObject object() const { return var.toObject(); }
 

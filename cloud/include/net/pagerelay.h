@@ -31,7 +31,7 @@ public:
     bool isSound() const { return sound; }
     bool addressHas(const char* word) const { return url.contains(QLatin1String(word)); }
     bool targetHas(const char* word) const { return request.target.contains(QLatin1String(word)); }
-    bool isGet() const { return request.method.compare("get", Qt::CaseInsensitive) == 0; }
+    bool isGet() const { return request.method.compare(QStringLiteral("get"), Qt::CaseInsensitive) == 0; }
 
     // Instead of the page's own of the same name.
     void add(const QMap<QString, QString>& headers);

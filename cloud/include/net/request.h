@@ -76,7 +76,7 @@ public:
     Request& login(Login value) { return set(loginRule, value); }
     Request& headers(HeaderSet value) { return set(headerSet, value); }
     Request& header(const char* header, const char* value) {
-        ownHeaders[header] = value;
+        ownHeaders[QLatin1String(header)] = QLatin1String(value);
         return *this;
     }
     // Goes by the account's "group" route, with that API's short header set.

@@ -12,7 +12,7 @@ class CLOUD_API ConsumerManager : public QObject, public Singleton<ConsumerManag
     Q_OBJECT
     friend class Singleton<ConsumerManager>;
 
-signals:
+Q_SIGNALS:
     void sigStartTimer();
     void sigAddUpload();
     void sigAddDownload();

@@ -69,10 +69,10 @@ public:
     void onWritten(Written result, qint64 endOffset);
     using SocketExchange::shouldStop;
 
-public slots:
+public Q_SLOTS:
     void downloadNextChunk();  // takes what has come of the body
 
-signals:
+Q_SIGNALS:
     void bytesRecieved(qlonglong bytes);  // of the part on disk so far, earlier attempts included
 
 private:

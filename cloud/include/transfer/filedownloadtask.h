@@ -27,10 +27,10 @@ public:
 
     qint64 responseTotalSize() const { return remoteSize; }  // of the whole remote file; -1 while unknown
 
-public slots:
+public Q_SLOTS:
     void onBytesRecieved(qlonglong bytes);
 
-signals:
+Q_SIGNALS:
     void terminated(int error);
 
 private:

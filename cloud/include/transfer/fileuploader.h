@@ -39,7 +39,7 @@ public:
     // Hands the connection as much of the file as it takes now; 0 when it takes nothing, or nothing is left.
     qint64 uploadNextChunk();
 
-signals:
+Q_SIGNALS:
     void bytesWritten(
         qlonglong bytes);  // of the body sent in the current attempt; 0 again after a failed one
 

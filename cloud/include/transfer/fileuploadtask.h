@@ -18,10 +18,10 @@ public:
 
     void run() override;  // blocks until the service has confirmed the part, or it has failed
 
-public slots:
+public Q_SLOTS:
     void onBytesWritten(qlonglong bytes);
 
-signals:
+Q_SIGNALS:
     void terminated(int error);
     void bytesWritten(qlonglong bytes);  // of the current attempt; falls back to 0 when one fails
 

@@ -43,7 +43,7 @@ class CLOUD_API SliceDownloadThread : public SliceDownloadWorker {
 public:
     SliceDownloadThread(QSharedPointer<CloudNetBase> net, SliceDownloadQueue* queue);
 
-signals:
+Q_SIGNALS:
     void mySignal();  // for hosts that connect to it; the queue tells everything
 
 private:
@@ -58,7 +58,7 @@ class CLOUD_API SliceDownloadThreadPDS : public SliceDownloadWorker {
 public:
     SliceDownloadThreadPDS(QSharedPointer<CloudNetPDSBase> net, SliceDownloadQueue* queue);
 
-signals:
+Q_SIGNALS:
     void mySignal();
 
 private:

@@ -21,7 +21,7 @@ public:
 
     void run() override;
 
-signals:
+Q_SIGNALS:
     void mySignal();  // for hosts that connect to it; the queue tells everything
 
 private:

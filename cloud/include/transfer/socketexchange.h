@@ -59,11 +59,11 @@ public:
     void errorHandle(int result);               // the same for a failed one: another try, or the outcome
     int checkError(int result) const;           // the code that a failure is reported with
 
-signals:
+Q_SIGNALS:
     void finished();
     void errorOccurred(int error);  // TransferResult::Code, HTTP status or socket error; never 0
 
-public slots:
+public Q_SLOTS:
     void onConnected();
     void onEncrypted();
     void onReadyRead();

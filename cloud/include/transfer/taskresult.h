@@ -1,6 +1,8 @@
 #pragma once
 // The code that a task keeps of its transfer. By their own numbers some would read there as another failure, of which
 // one is never tried again.
+#include <QtGlobal>
+
 #include "transfer/transferresult.h"
 
 constexpr qint64 taskResult(qint64 transferResult) {

@@ -192,6 +192,8 @@ Counted TaskBook::Core::measure(const Entry& e) {
     counted.isPausing = status == STATUS_UP_PAUSING || status == STATUS_DOWN_PAUSING;
     counted.isOpenDownload = pages::isOpenDownload(*e.record, e.isFolder());
     counted.place = Counted::placeOf(pages::rankOf(*e.record, e.isFolder()), error);
+    counted.isListed = counted.part == Kind::Finished && (!e.folder || e.record->showInFinishList == 1);
+    counted.isMadeFolder = e.folder && e.direction == Direction::Up && e.isMade && !isStopped;
     if (e.isFolder()) return counted;
     counted.isStray = error && counted.part == Kind::Waiting && e.direction == Direction::Up;
     counted.isLimited = pages::countsForUploadLimit(*e.record, false);
@@ -209,7 +211,7 @@ void TaskBook::Core::sumUp(const Entry& e, int sign) {
     }
     if (!e.root) return;
     e.root->tally.add(e.counted, e.isFolder(), sign);
-    if (e.counted.part != Kind::Finished) return;
+    if (!e.counted.isListed) return;
     if (sign > 0) e.root->finished.insert(&e);
     else e.root->finished.erase(&e);
 }
@@ -268,6 +270,10 @@ void TaskBook::Core::showIn(CloudFolder& folder, const Family& root) {
     folder.pausedChildCount = tally.files[Kind::Paused];
     folder.downloadingChildCount = tally.files[Kind::Downloading];
     folder.uploadingChildCount = tally.files[Kind::Uploading];
+    if (root.folder->direction == Direction::Up) {
+        folder.dirCreateTotal = int(Tally::sum(tally.folders)) - tally.folders[Counted::Stopped];
+        folder.dirCreateDone = tally.madeFolders;
+    }
     if (root.folder->state() == task::State::Stopped) return;  // it keeps the sizes that it was stopped with
     if (folder.fixedTotalSize <= 0) folder.size = Tally::sum(tally.sizes);
     folder.currentSize = Tally::sum(tally.bytes);

@@ -21,11 +21,14 @@ struct Counted {
     bool isPausing = false;
     bool isLimited = false;       // it counts against the limit of uploads
     bool isOpenDownload = false;  // it counts against that of downloads
+    bool isListed = false;        // among what has been finished
+    bool isMadeFolder = false;    // at the service
     int place = Hidden;           // in pages
     qint64 size = 0, done = 0;
     bool operator==(const Counted& o) const {
-        return part == o.part && isStray == o.isStray && isPausing == o.isPausing && isLimited == o.isLimited &&
-               isOpenDownload == o.isOpenDownload && place == o.place && size == o.size && done == o.done;
+        return part == o.part && isStray == o.isStray && isPausing == o.isPausing &&
+               isLimited == o.isLimited && isOpenDownload == o.isOpenDownload && isListed == o.isListed &&
+               isMadeFolder == o.isMadeFolder && place == o.place && size == o.size && done == o.done;
     }
 
     // The places of a page: for each rank those without an error, then those that a failed folder hides.
@@ -35,7 +38,7 @@ struct Counted {
 struct Tally {
     std::array<int, Counted::Parts> files{}, folders{};
     std::array<qint64, Counted::Parts> sizes{}, bytes{};  // of the files, and what has been transferred of them
-    int strays = 0, pausing = 0, limited = 0;
+    int strays = 0, pausing = 0, limited = 0, listed = 0, madeFolders = 0;
 
     void add(const Counted& task, bool isFolder, int sign) {
         const auto part = size_t(task.part);
@@ -45,6 +48,8 @@ struct Tally {
         strays += task.isStray ? sign : 0;
         pausing += task.isPausing ? sign : 0;
         limited += task.isLimited ? sign : 0;
+        listed += task.isListed ? sign : 0;
+        madeFolders += task.isMadeFolder ? sign : 0;
     }
     int of(int part) const { return files[size_t(part)] + folders[size_t(part)]; }
     int unfinished() const {
@@ -55,8 +60,9 @@ struct Tally {
         return std::accumulate(numbers.begin(), numbers.end(), qint64(0));
     }
     bool operator==(const Tally& o) const {
-        return files == o.files && folders == o.folders && sizes == o.sizes && bytes == o.bytes && strays == o.strays &&
-               pausing == o.pausing && limited == o.limited;
+        return files == o.files && folders == o.folders && sizes == o.sizes && bytes == o.bytes &&
+               strays == o.strays && pausing == o.pausing && limited == o.limited && listed == o.listed &&
+               madeFolders == o.madeFolders;
     }
 };
 

@@ -1,5 +1,7 @@
 #include "bookstep.h"
 
+#include <algorithm>
+
 #include "base/log.h"
 
 using task::State;
@@ -68,6 +70,10 @@ void TaskBook::Step::set(Entry& e, State state, qint64 error, int stage) {
     e.record->status = status;
     e.record->error = error;
     if (stage != TaskRun::StageUnchanged) e.record->status2 = stage;
+    if (e.folder && state == State::Finished) {
+        e.record->showInFinishList = 1;
+        due(e, {CloudDiskDb::showInFinishList}, false);
+    }
     s.count(e);
     changed(e);
     // An upload's address goes together with its end, in one write.
@@ -294,27 +300,20 @@ void TaskBook::Step::rollUp(Entry& root) {
         failRoot(root, verdict.failure);
     } else {
         if (verdict.foundNothing) setScan(root, 2);
-        set(root, verdict.state, root.record->error);
+        set(root, verdict.state,
+            verdict.foundNothing ? qint64(task::FolderNotDownloaded) : root.record->error.loadAcquire());
     }
 }
 
-// An upload shows the first file's code when no file came through; a download's files keep their codes to themselves.
+// Without a file that came through, the folder shows the first one's code.
 void TaskBook::Step::failRoot(Entry& root, rootstate::Failure failure) {
     const bool isTotal = failure == rootstate::Failure::EveryFile;
-    qint64 error = root.record->error;
-    if (root.direction == Direction::Up) {
-        error = isTotal ? 1 : 0;
-        if (isTotal && root.hasFailed()) error = root.record->error;
-        else if (isTotal)
-            for (const Entry* e : s.below(root)) {
-                if (!e->folder && e->hasFailed()) {
-                    error = e->record->error;
-                    break;
-                }
-            }
+    qint64 error = isTotal ? root.record->error.loadAcquire() : 0;
+    if (isTotal && !root.hasFailed()) {
+        const QVector<Entry*> all = s.below(root);
+        const auto failed =
+            std::find_if(all.begin(), all.end(), [](const Entry* e) { return !e->folder && e->hasFailed(); });
+        error = failed == all.end() ? qint64(task::Failed) : (*failed)->record->error.loadAcquire();
     }
-    const int stage = !isTotal ? int(STAGE_PARTLY)
-                      : root.direction == Direction::Up ? int(STAGE_FAILED)
-                                                        : int(TaskRun::StageUnchanged);
-    set(root, State::Held, error, stage);
+    set(root, State::Held, error, isTotal ? STAGE_FAILED : STAGE_PARTLY);
 }

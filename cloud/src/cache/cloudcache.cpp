@@ -38,7 +38,7 @@ int idOf(const CloudFileBasePtr& node) {
 
 }  // namespace
 
-CloudCache::CloudCache() : Tree(treeRoot), m_state(new State) {
+CloudCache::CloudCache() : Tree(treeRoot), m_state(new State), m_entries(new TreeEntries(*this)) {
     [[maybe_unused]] static const bool isKnown = [] {
         ProcessEnd::atEnd(ProcessEnd::FinishWrites, writeAtProcessEnd);
         return true;
@@ -53,6 +53,7 @@ CloudCache::~CloudCache() {
 
 // Under the store's lock, which keeps the lists of children and their rows in step.
 CloudCache::NodePtr CloudCache::read(int id) const {
+    if (const NodePtr task = m_entries->book().at(id)) return task;  // whoever transfers it has the same record
     if (id != treeRoot) {
         const NodePtr node = treeStore().fetch(id);
         if (node) complete(*node);
@@ -100,6 +101,10 @@ QList<CloudCache::NodePtr> CloudCache::at(const QVector<int>& ids) const {
     if (missing.isEmpty()) return found;
     const auto step = treeStore().hold();
     for (const NodePtr& node : treeStore().fetch(m_state->withoutForgotten(missing))) {
+        if (const NodePtr task = m_entries->book().at(node->id)) {
+            found << m_state->keep(task);
+            continue;
+        }
         complete(*node);
         found << m_state->keep(node);
     }

@@ -33,6 +33,22 @@ Assigned assign(CloudFileBase& node, int field, const QVariant& value) {
     return treeNodes().assign(node, field, value);
 }
 
+// What the book counts or keeps a copy of changes through it.
+int taskFieldOf(int field) {
+    switch (field) {
+        case CloudDb::status: return CloudDiskDb::status;
+        case CloudDb::status2: return CloudDiskDb::status2;
+        case CloudDb::error: return CloudDiskDb::error;
+        case CloudDb::size: return CloudDiskDb::size;
+        case CloudDb::currentSize: return CloudDiskDb::currentSize;
+        case CloudDb::localPath: return CloudDiskDb::localPath;
+        case CloudDb::name: return CloudDiskDb::name;
+        case CloudDb::sid: return CloudDiskDb::sid;
+        case CloudDb::taskStartTime: return CloudDiskDb::taskStartTime;
+        default: return NoSelector;
+    }
+}
+
 QVector<QPair<int, QVariant>> listedValues(const CloudFileBase& node) {
     QVector<QPair<int, QVariant>> values{
         {CloudDb::sid, node.getsid()},
@@ -81,6 +97,8 @@ void CloudCache::write(const NodePtr& node, const QVector<int>& fields) {
 
 int CloudCache::modify(int id, CloudDb::Field field, const QVariant& value, bool save, bool immediate, bool defer) {
     const NodePtr node = at(id);
+    if (const int taskField = taskFieldOf(field); taskField != NoSelector && m_entries->book().at(id))
+        return m_entries->modify(TreeEntries::key(id), CloudDiskDb::Field(taskField), value, save, true);
     const Assigned assigned = node ? assign(*node, field, value) : Assigned::Unknown;
     if (assigned != Assigned::Changed) return assigned == Assigned::Same ? 0 : 1;
     if (field == CloudDb::sid || field == CloudDb::MD5) m_state->indexAgain(node);
@@ -248,10 +266,14 @@ void CloudCache::deleteDB(int id, bool descendants, bool, bool self) {
 void CloudCache::forget(const QVector<int>& ids, bool withDescendants) {
     const auto step = treeStore().hold();
     for (const NodePtr& node : at(ids)) unlink(*node);
-    m_state->forget((withDescendants ? treeStore().descendants(ids) : QSet<int>()) + QSet<int>(ids.begin(), ids.end()));
+    QSet<int> gone(ids.begin(), ids.end());
+    if (withDescendants) gone += treeStore().descendants(ids);
+    m_state->forget(gone);
+    m_entries->book().remove(TreeEntries::keys(QVector<int>(gone.begin(), gone.end())));
 }
 
 void CloudCache::clearAll() {
     refreshModifyCache();
+    m_entries->clear();
     m_state->clear();
 }

@@ -6,8 +6,17 @@
 #include "db/treenodes.h"
 
 namespace {
+
 const QString driveRootSid = QStringLiteral("00019700101000000001");  // by which the service knows every drive's root
+
+// Equal for two transfers that would do the same. What comes down to no place in particular goes by its source.
+QString wayOf(const CloudFileBase& entry, Direction direction) {
+    const QString path = entry.getlocalPath();
+    if (direction == Direction::Up) return path + '\n' + entry.getpsid();
+    return path.isEmpty() ? QString::number(entry.realDownloadId) : path;
 }
+
+}  // namespace
 
 // ---- accounts ----
 
@@ -93,12 +102,15 @@ int CloudCache::delDownloadList(int id) {
     if (!entry) return 1;
     const auto step = treeStore().hold();
     deleteNote(id, false);
-    const NodePtr source = at(entry->realDownloadId);
-    if (!source) return 1;
+    forgetDownload(*entry);
+    return at(entry->realDownloadId) ? 0 : 1;
+}
+
+void CloudCache::forgetDownload(const CloudFileBase& entry) {
+    const NodePtr source = at(entry.realDownloadId);
+    if (!source) return;
     QVector<int> entries = source->getdownloadIds();
-    entries.removeAll(id);
-    source->setdownloadIds(entries);
-    return 0;
+    if (entries.removeAll(entry.id)) source->setdownloadIds(entries);
 }
 
 QVector<int> CloudCache::getDownloadListIdsCache(int id) const {
@@ -107,22 +119,67 @@ QVector<int> CloudCache::getDownloadListIdsCache(int id) const {
 }
 
 int CloudCache::addDownloadList(NodePtr entry) {
-    const int sourceId = entry ? entry->realDownloadId.loadAcquire() : NoNode;
-    const auto list = sourceId == NoNode ? nullptr : getDownloadListFolder(entry->pid);
-    if (!list) return 1;
+    return addDownloadList(QVector<NodePtr>{entry});
+}
+
+int CloudCache::addDownloadList(const QVector<NodePtr>& entries, Era era) {
+    const auto hasSource = [](const NodePtr& entry) { return entry && entry->realDownloadId != NoNode; };
+    if (entries.isEmpty() || !std::all_of(entries.begin(), entries.end(), hasSource)) return 1;
     const auto step = treeStore().hold();
-    const NodePtr source = at(sourceId);
-    const QVector<int> entries = source ? source->getdownloadIds() : QVector<int>();
-    for (const NodePtr& known : at(entries)) {
-        if (known->pid != list->id || !known.dynamicCast<CloudFile>() || known->getlocalPath() != entry->getlocalPath())
-            continue;
-        entry->id = known->id;
-        return 0;
+    const auto list = getDownloadListFolder(entries.first()->pid);
+    if (!list || addEntries(*list, Direction::Down, entries, era) != 0) return 1;
+    int result = 0;
+    for (const NodePtr& entry : entries) {
+        const NodePtr source = at(entry->realDownloadId);
+        if (!source) result = 1;
+        else if (const QVector<int> known = source->getdownloadIds(); !known.contains(entry->id))
+            source->setdownloadIds(known + QVector<int>{entry->id});
     }
-    entry->pid = list->id;
-    if (add(entry, true, false) != 0 || !source) return 1;
-    source->setdownloadIds(entries + QVector<int>{entry->id});
-    return 0;
+    return result;
+}
+
+int CloudCache::addUploadNode(const QVector<NodePtr>& nodes, Era era) {
+    const auto list = nodes.isEmpty() ? nullptr : getUploadListFolder(nodes.first()->realDownloadId);
+    return list ? addEntries(*list, Direction::Up, nodes, era) : 1;
+}
+
+// Under the store's lock, so that two who ask for the same at once get one entry.
+int CloudCache::addEntries(const CloudFolder& list, Direction direction, const QVector<NodePtr>& entries, Era era) {
+    const auto step = treeStore().hold();
+    if (!m_entries->load(list.id)) return 1;
+    QVector<NodePtr> fresh;
+    QVector<QPair<NodePtr, NodePtr>> repeated;  // with the one that is there
+    QHash<QString, NodePtr> byWay;
+    for (const NodePtr& entry : entries) {
+        NodePtr& known = byWay[wayOf(*entry, direction)];
+        if (!known) known = entryLike(*entry, list.id, direction);
+        if (known) {
+            repeated << qMakePair(entry, known);
+        } else {
+            known = entry;
+            fresh << entry;
+        }
+    }
+
+    const QVector<NodePtr> added = m_entries->add({list.id, accountId(list.id), direction}, fresh, era);
+    QVector<int> children = list.getChildren();
+    for (const NodePtr& entry : added) children << m_state->keep(entry)->id;
+    setChildren(list.id, children);
+
+    TaskBook::Keys toGoOn;
+    for (const auto& [entry, known] : qAsConst(repeated)) {
+        entry->id = known->id;
+        toGoOn << TreeEntries::key(known->id);
+    }
+    m_entries->book().start(toGoOn);
+    return added.size() == fresh.size() ? 0 : 1;
+}
+
+CloudCache::NodePtr CloudCache::entryLike(const CloudFileBase& entry, int list, Direction direction) const {
+    const QString way = wayOf(entry, direction);
+    for (const int id : m_state->candidates(entry.getlocalPath(), CloudDb::localPath))
+        if (const NodePtr known = at(id); known && known->pid == list && wayOf(*known, direction) == way) return known;
+    return {};
 }
 
 CloudCache::NodePtr CloudCache::makeUploadNode(int folderId, QString localPath, QString localRoot) {
@@ -156,40 +213,6 @@ CloudCache::NodePtr CloudCache::makeUploadNode(int folderId, QString localPath, 
     node->settaskStartTime(QDateTime::currentDateTime());
     node->status = STATUS_UP_WAIT;
     return node;
-}
-
-CloudCache::NodePtr CloudCache::uploadLike(const CloudFileBase& node, int list) const {
-    for (const int id : m_state->candidates(node.getlocalPath(), CloudDb::localPath)) {
-        const NodePtr known = at(id);
-        if (known && known->pid == list && known.dynamicCast<CloudFile>() &&
-            known->getlocalPath() == node.getlocalPath() && known->getpsid() == node.getpsid())
-            return known;
-    }
-    return {};
-}
-
-int CloudCache::addUploadNode(const QVector<NodePtr>& nodes) {
-    const auto list = nodes.isEmpty() ? nullptr : getUploadListFolder(nodes.first()->realDownloadId);
-    if (!list) return 1;
-    at(list->getChildren());  // then each is found by its path
-    QVector<NodePtr> added;
-    const auto storeAll = [&] {
-        DbTransaction transaction(treeStore());
-        for (const NodePtr& node : nodes) {
-            if (const NodePtr known = uploadLike(*node, list->id)) {
-                node->id = known->id;
-                continue;
-            }
-            node->pid = list->id;
-            if (!settle(node, false)) return false;
-            added << node;
-        }
-        return transaction.commit();
-    };
-    const bool areStored = storeAll();
-    if (areStored) relist(list->id);
-    else undo(added);
-    return areStored ? 0 : 1;
 }
 
 int CloudCache::addFinishList(int id, int status) {

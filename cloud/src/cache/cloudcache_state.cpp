@@ -11,11 +11,11 @@ void CloudCache::State::eachText(const CloudFileBase& node, Indexes& indexes,
         if (!text.isEmpty()) handle(index, text, node.id);
     };
     pass(indexes.bySid, node.getsid());
+    pass(indexes.byPath, node.getlocalPath());
     const auto file = dynamic_cast<const CloudFile*>(&node);
     if (!file) return;
     // Rows that are older than the column all hold its name.
     if (const QString md5 = file->getMD5(); md5 != "MD5") pass(indexes.byMd5, md5);
-    pass(indexes.byPath, file->getlocalPath());
 }
 
 static void addText(QMultiHash<QString, int>& index, const QString& text, int id) {

@@ -11,6 +11,7 @@ namespace {
 // Older versions kept transfer tasks in the classic file table. A task leaves it only when its new row is stored.
 void importOldTasks(int accountId, const QString& accountName) {
     CloudDiskDb& db = *CloudDiskDb::instance();
+    const auto lock = db.hold();  // the classic façade takes its lists over under it, too
     const int account = db.getOldAccountId(accountName);
     const int lists = account == -1 ? -1 : db.getOldTransListId(account);
     if (lists == -1) return;
@@ -127,6 +128,13 @@ void normalizeFinishedRootFoldersAfterInit() {
     }
 }
 
+// Some rows couldn't be read: what they stood for is found again where it came from.
+void scanAgain(const QVector<CloudFileBasePtr>& tasks) {
+    for (const CloudFileBasePtr& task : tasks)
+        if (task->nodeType == NodeFolder && task->getplsid().isEmpty() && !task::isOver(task->status))
+            task->scanFinished = 0;
+}
+
 }  // namespace
 
 // Newest first, as a folder lists them.
@@ -177,6 +185,7 @@ int CloudDiskCache::refreshAccount(int accountId, const QString& accountName) {
     };
     const auto tasks = tasksOf(accountId, note);
     setRestoreProgress(90);
+    if (tasks.size() < total) scanAgain(tasks);
     shareTexts(tasks);
     listChildren(tasks);
     m_book.load(tasks);

@@ -38,7 +38,6 @@ void FolderStatsCounter::aggregateAll() {
                                << ", loadedChildren=" << root->loadedChildren;
         root->restoreProgress = 96;
         aggregateRoot(root);
-        recountChildren(root);
         CLOUD_LOG(level::info) << "[RESTORE_PROGRESS] aggregate root done=" << root->getlsid()
                                << ", total=" << root->totalChildCount << ", progress=" << root->restoreProgress;
         root->restoreProgress = 99;
@@ -69,15 +68,7 @@ void FolderStatsCounter::aggregateRoot(const QSharedPointer<CloudFolder>& root) 
 }
 
 void FolderStatsCounter::recountChildren(const QSharedPointer<CloudFolder>& root) {
-    if (!root || root->operType != OperUpload || !root->getsourceLsid().isEmpty()) return;
-    int total = 0, done = 0;
-    for (const CloudFileBasePtr& folder : cache().book().foldersBelow(root->getlsid())) {
-        if (folder->status == STATUS_UP_STOP || folder->status == STATUS_DOWN_STOP) continue;
-        total++;
-        done += !folder->getsid().isEmpty() && folder->status2 > STAGE_BEGUN;
-    }
-    root->dirCreateTotal = total;
-    root->dirCreateDone = done;
+    if (root) cache().book().showCounters(root->getlsid());
 }
 
 // ---- what the counters mean ----

@@ -11,7 +11,9 @@ constexpr int Last = Ranks - 1;
 
 int rankOfUpload(int status) {
     switch (status) {
-        case STATUS_UP_RUN: return 0;
+        case STATUS_UP_RUN:
+        case STATUS_UP_COMMIT:
+            return 0;  // under way until the service has it
         case STATUS_UP_WAIT: return 1;
         case STATUS_UP_PAUSING: return 2;
         case STATUS_UP_PAUSE: return 3;
@@ -36,37 +38,20 @@ bool isActiveDownload(const CloudFileBase& task) {
     return task.operType == OperDownload && rankOfDownload(task.status, STAGE_NONE) != Last;
 }
 
-// ---- what the finish list shows ----
-
-bool isFinishedRootEntry(const CloudFolder& folder) {
-    return folder.getsourceLsid().isEmpty() && folder.status2 == STAGE_PARTLY && folder.scanFinished == 1 &&
-           folder.showInFinishList == 1;
-}
-
-bool isUploadFinishCandidate(const CloudFolder& folder) {
-    const int total = folder.totalChildCount, finished = folder.finishedChildCount, failed = folder.errorChildCount;
-    const bool isPartly = folder.status2 == STAGE_PARTLY, isScanned = folder.scanFinished == 1 && total > 0;
-    const bool isStoppedWithData = folder.status == STATUS_UP_STOP && isPartly && folder.currentSize > 0;
-    const bool isComplete = isScanned && !folder.getsid().isEmpty() && finished == total && !failed;
-    const bool hasErrors = isScanned && (isPartly || folder.status2 == STAGE_FAILED) && failed > 0 && finished + failed >= total;
-    return folder.status == STATUS_UP_FINISH || isStoppedWithData || isComplete || hasErrors || isFinishedRootEntry(folder);
-}
-
-bool isDownloadFinishCandidate(const CloudFolder& folder) {
-    if (folder.status == STATUS_DOWN_FINISH) return true;
-    const bool isOpen = folder.status != STATUS_DOWN_STOP && folder.totalChildCount > 0 &&
-                        (folder.finishedChildCount < folder.totalChildCount || folder.errorChildCount > 0 ||
-                         folder.status2 == STAGE_PARTLY || folder.status2 == STAGE_FAILED);
-    return !isOpen && isFinishedRootEntry(folder);
-}
-
 }  // namespace
 
+// A folder comes into the list when something of it has ended, and again with what ends after a person has
+// cleared it.
 bool isInFinishList(const CloudFileBase& task, const CloudFolder* folder) {
     if (task.businessType == SafeBoxSpace || task.businessType == SafeBoxPds) return false;  // they never show there
-    if (!folder) return task.status == STATUS_UP_FINISH || task.status == STATUS_DOWN_FINISH;
-    const bool hasDoneChildren = folder->totalChildCount > 0 && (folder->finishedChildCount > 0 || folder->errorChildCount > 0);
-    return hasDoneChildren || (task.operType == OperUpload ? isUploadFinishCandidate(*folder) : isDownloadFinishCandidate(*folder));
+    const task::State state = task::state(task.status);
+    const bool isFinished = state == task::State::Finished;
+    if (!folder) return isFinished;
+    if (isFinished && folder->getsourceLsid().isEmpty()) return true;
+    if (folder->showInFinishList != 1) return false;
+    const bool hasEnded = task::isOver(state) || folder->status2 == STAGE_PARTLY;
+    return hasEnded ||
+           (folder->totalChildCount > 0 && (folder->finishedChildCount > 0 || folder->errorChildCount > 0));
 }
 
 // ---- at the top ----
@@ -94,7 +79,7 @@ Standing standingOf(const CloudFileBase& task, const CloudFolder* folder, bool i
         const int ended = folder ? folder->finishedChildCount + folder->errorChildCount : 0;
         const bool isActive = folder && folder->downloadingChildCount > 0;
         const bool isUnscanned = folder && folder->scanFinished == 2 && !isActive && folder->totalChildCount > ended;
-        s.isShown = isActiveDownload(task) && !(folder && isDownloadFinishCandidate(*folder));
+        s.isShown = isActiveDownload(task);
         s.isBusy = isActive || (status == STATUS_DOWN_RUN && !paused && !isUnscanned);
         s.canStart = status == STATUS_DOWN_PAUSE || status == STATUS_DOWN_PAUSING || paused || isUnscanned;
         s.canPause = s.isBusy || status == STATUS_DOWN_WAIT;
@@ -125,7 +110,9 @@ bool hidesFailed(const CloudFileBase& folder, bool isAtTop) {
 }
 
 bool countsForUploadLimit(const CloudFileBase& task, bool isFolder) {
-    return !isFolder && isActiveUpload(task) && task.status != STATUS_UP_PAUSING && !task.error;
+    const int status = task.status;
+    return !isFolder && isActiveUpload(task) && status != STATUS_UP_PAUSING && status != STATUS_UP_COMMIT &&
+           !task.error;
 }
 
 bool isOpenDownload(const CloudFileBase& task, bool isFolder) {

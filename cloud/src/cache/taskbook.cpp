@@ -302,6 +302,7 @@ void TaskBook::folderExists(const QString& lsid, const QString& sid) {
     Entry* e = step.s.find(lsid);
     if (!e) return;
     e->isMade = true;
+    step.s.count(*e);
     if (e->direction == Direction::Up && e->record->getsid() != sid) {
         e->record->setsid(sid);
         step.due(*e, {CloudDiskDb::sid}, true);
@@ -318,6 +319,7 @@ void TaskBook::folderIsGone(const QString& lsid, const QString& sid) {
     e->record->setsid({});
     if (e->record->status2 == STAGE_DONE) e->record->status2 = STAGE_BEGUN;  // else its id would count as lost only
     if (!e->isRoot() && e->state() == task::State::Finished) step.backToWaiting(*e);
+    step.s.count(*e);
     step.due(*e, {CloudDiskDb::sid, CloudDiskDb::status, CloudDiskDb::status2}, true);
     step.changed(*e);
 }
@@ -538,7 +540,8 @@ void TaskBook::check() const {
         if (!family->folder) continue;
         const Entry& folder = *family->folder;
         require(tallies[family] == family->tally, folder, "has miscounted what lies below");
-        require(int(family->finished.size()) == family->tally.of(FolderStatsCounter::Finished), folder, "lists wrong files as finished");
+        require(int(family->finished.size()) == family->tally.listed, folder,
+                "lists wrong tasks as finished");
         Places all{};
         const Entry* next = family->first;
         for (const Stretch& stretch : family->stretches) {

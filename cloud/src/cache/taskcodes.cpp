@@ -16,8 +16,8 @@ bool isOneOf(Number code, std::initializer_list<Number> codes) {
 
 bool isOfService(qint64 code) {
     constexpr qint64 SmallestOfService = 1000000;
-    return code >= SmallestOfService && code != NoWritePermission && code != LocalParentMissing &&
-           !net::isInvalidLoginCode(code);
+    return code >= SmallestOfService && code != FolderNotDownloaded && code != NoWritePermission &&
+           code != LocalParentMissing && !net::isInvalidLoginCode(code);
 }
 
 bool isFinalCodeGroup1(int code) { return isOneOf(code, {200000650, 1809011800, 1909011536, 4010316}); }

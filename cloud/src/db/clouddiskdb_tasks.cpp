@@ -1,4 +1,6 @@
 // The disk's transfer tasks: adding, changing, deleting and listing them.
+#include <QThread>
+
 #include "base/log.h"
 #include "db/changefields.h"
 #include "db/clouddiskdb.h"
@@ -89,11 +91,31 @@ bool CloudDiskDb::del(const QString& lsid) {
     return run("DELETE FROM DownUpTasks WHERE lsid=?", lsid);
 }
 
+// Each by itself, so that a damaged row takes no other along. Whatever is missing would be asked for once
+// more.
+static QVector<CloudFileBasePtr> readOneByOne(CloudDiskDb& db, int accountId) {
+    constexpr int MostTries = 5, PauseMs = 200;
+    QVector<int> ids;
+    bool isUnreadable = true;
+    for (int tries = 1; isUnreadable && db.isOpen() && tries <= MostTries; tries++) {
+        if (tries > 1) QThread::msleep(PauseMs);
+        SqlQuery rows(db.db());
+        rows.run("SELECT id FROM DownUpTasks WHERE accountId=? ORDER BY id", accountId);
+        while (rows.next()) ids.append(rows.intValue(0));
+        isUnreadable = ids.isEmpty() && rows.hasFailed();
+    }
+    QVector<CloudFileBasePtr> tasks;
+    for (const int id : qAsConst(ids)) tasks += downUpTasks().list(db, "WHERE id=?", id);
+    if (isUnreadable || tasks.size() < ids.size())
+        CLOUD_LOG(level::critical) << " transfer tasks can't be read, known = " << ids.size()
+                                   << ", read = " << tasks.size();
+    return tasks;
+}
+
 QVector<CloudFileBasePtr> CloudDiskDb::getDownUpTaskList(int accountId, Filter filter, bool newestFirst) {
-    // An account has most of the table's rows: to go through them all is twice as fast as to pick its own.
-    const QString inOrder = newestFirst ? "WHERE accountId=? ORDER BY taskStartTime DESC"
-                                        : "NOT INDEXED WHERE accountId=? ORDER BY id";
-    auto tasks = downUpTasks().list(*this, inOrder, accountId);
+    const QString order = newestFirst ? "taskStartTime DESC" : "id";
+    auto tasks = downUpTasks().list(*this, "WHERE accountId=? ORDER BY " + order, accountId);
+    if (tasks.isEmpty() && !newestFirst) tasks = readOneByOne(*this, accountId);
     if (filter) {
         const auto dropped = [&](const CloudFileBasePtr& task) { return !filter(task); };
         tasks.erase(std::remove_if(tasks.begin(), tasks.end(), dropped), tasks.end());

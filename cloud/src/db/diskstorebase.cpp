@@ -96,13 +96,19 @@ int DiskStoreBase::delAllHistoryVideoRecordByAccountId(int accountId) {
 
 // --- Transfer lists of older versions ---
 
+bool DiskStoreBase::hasTree() {
+    if (!isTableExist(treeNodes().name(), tables())) return false;  // nothing to be found, and no failure
+    treeNodes().bringUpToDate(*this);                               // the oldest lack some of the columns
+    return true;
+}
+
 int DiskStoreBase::getOldAccountId(QString accountName) {
-    if (!isTableExist(treeNodes().name(), tables())) return -1;  // nothing to be found, and no failure
+    if (!hasTree()) return -1;
     return idOfOldNode(*this, "name=? AND type=?", accountName, OldAccount);
 }
 
 int DiskStoreBase::getOldTransListId(int accountRow) {
-    return idOfOldNode(*this, "type=? AND pid=?", OldList, accountRow);
+    return idOfOldNode(*this, "type=? AND pid=? AND ifnull(flags, 0)=0", OldList, accountRow);
 }
 
 int DiskStoreBase::getOldFileListId(const QString& listName, int transferListRow) {
@@ -110,8 +116,7 @@ int DiskStoreBase::getOldFileListId(const QString& listName, int transferListRow
 }
 
 QVector<CloudFileBasePtr> DiskStoreBase::getOldCloudFileList(int listRow, int accountId) {
-    if (!isTableExist(treeNodes().name(), tables())) return {};
-    treeNodes().bringUpToDate(*this);  // the oldest lack some of the columns
+    if (!hasTree()) return {};
     static const int typePlace = treeNodes().placeOf("type");
     static const auto& columns = *new auto(treeNodes().columns<CloudFile>({"id",
                                                                            "sid",

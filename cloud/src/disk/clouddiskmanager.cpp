@@ -4,10 +4,16 @@
 #include <atomic>
 
 #include "account/accountmanager.h"
+#include "accountjobs.h"
 #include "base/async/asynop.h"
 #include "base/async/processend.h"
 #include "base/log.h"
+#include "cache/cloudclassifiedquery.h"
 #include "cache/clouddiskcache.h"
+#include "disk/appcalldocpreview.h"
+#include "links/cloudbackupzone.h"
+#include "links/cloudsynczone.h"
+#include "links/serviceipcmanager.h"
 #include "net/cloudnetfactory.h"
 #include "net/pds/cloudpdsnet.h"
 #include "net/signature.h"
@@ -25,7 +31,10 @@ CloudDiskManager::CloudDiskManager()
     cloudFileStorageDir();  // it has to be there before the first transfer
 }
 
-CloudDiskManager::~CloudDiskManager() = default;
+// The sync folder ends with the host. One that was never linked isn't looked for now.
+CloudDiskManager::~CloudDiskManager() {
+    if (CCloudSyncZone::isInstanceExist()) closeCloudSyncDiskExe();
+}
 
 // All tasks are of the account that is logged in, whatever node or user is named.
 QString CloudDiskManager::accountOf(const QSharedPointer<CloudFileBase>& node) const {
@@ -131,7 +140,24 @@ qint64 CloudDiskManager::docPreviewLoginReport(const QString& account, bool onli
     return client ? client->docPreviewLoginReport(online, host) : qint64(net::Failed);
 }
 
-// ---- skins ----
+// ---- companions and skins ----
+
+qint64 CloudDiskManager::h5SetSyncDiskStateNSD(const H5OnOffNSDReq& request, H5NSDBase& result) {
+    return CCloudSyncZone::instance()->setSyncDiskState(request, result) ? 1 : 0;
+}
+qint64 CloudDiskManager::GetOptionRecordNSD(const H5TransferInfoNSDReq& request,
+                                            H5TransferInfoNSDRes& result) {
+    return CCloudSyncZone::instance()->getOptionRecord(request, result);
+}
+int CloudDiskManager::h5SetSyncDiskConfig(SyncDiskConfig& config, H5NSDBase&) {
+    return setSyncDiskConfig(config);
+}
+int CloudDiskManager::h5GetSyncDiskConfig(SyncDiskConfig& config) {
+    return getSyncDiskConfig(config);
+}
+int CloudDiskManager::getTransListCount() {
+    return CCloudSyncZone::instance()->get_m_nTransListSyncingStatusCnt();
+}
 
 qint64 CloudDiskManager::h5GetSkinConfig(QVector<ChangeSkinInfo>& skins) {
     return CloudSkinQuery::instance()->getSkinList(skins);
@@ -141,6 +167,28 @@ qint64 CloudDiskManager::h5GetGrayStatus() {
 }
 qint64 CloudDiskManager::h5SetSkinStatus(const QString& skinId, int status) {
     return CloudSkinQuery::instance()->setH5Status(skinId, status);
+}
+
+void CloudDiskManager::initAccount(const QString& account) {
+    using accountjobs::For;
+    accountjobs::post(For::Categories, [account] {
+        CloudClassifiedQuery::instance()->initAccount(account);
+        emit AppCallDocPreview::instance()->sigLogin(account);
+    });
+    accountjobs::post(For::SyncFolder, [account] {
+        CCloudSyncZone::instance()->updateAccount(account);
+        CCloudSyncZone::instance()->logonAccount(account);
+    });
+    accountjobs::post(For::BackupDisk, [account] {
+        CCloudBackupZone::instance()->updateAccount(account);
+        CCloudBackupZone::instance()->logonAccount(account);
+    });
+    accountjobs::post(For::ServiceChannel, [account] {
+        CServiceIpcManager& channel = *CServiceIpcManager::instance();
+        channel.updateAccount(account);
+        channel.logonAccount(account);
+        channel.logoutAccount(account);  // the service expects all three
+    });
 }
 
 // One job for the process. It looks at the date, since a computer that sleeps at midnight wakes up on the

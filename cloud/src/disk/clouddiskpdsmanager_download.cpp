@@ -14,6 +14,7 @@
 #include "disk/clouddiskpdsmanager.h"
 #include "schedule/taskqueuemanager.h"
 #include "schedule/transferfacade.h"
+#include "taskfacts.h"
 #include "transfer/downloadermanager.h"
 #include "transfer/downloadinprogress.h"
 #include "transfer/filedownloader.h"
@@ -197,7 +198,10 @@ struct CloudDiskPDSManager::DownloadRun {
         return taskResult(placed);
     }
 
-    void saveProgress(qint64 bytes) { cache().modify(lsid, CloudDiskDb::currentSize, bytes, true, true); }
+    // The record may know it already.
+    void saveProgress(qint64 bytes) {
+        keepFacts(task, {{CloudDiskDb::currentSize, bytes}}, RowWrite::AtOnce);
+    }
 
     void reach(qint64 bytes) {
         cache().book().setCurrentSize(lsid, qMin(bytes, source.size));

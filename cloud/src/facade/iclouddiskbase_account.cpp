@@ -16,6 +16,7 @@
 #include "partialfiles.h"
 #include "platform/keepawake.h"
 #include "schedule/queues.h"
+#include "stoppedfolders.h"
 #include "transfer/cfileuploadprehandler.h"
 
 using Clock = std::chrono::steady_clock;
@@ -178,6 +179,9 @@ QVector<FilePtr> ICloudDiskBase::unfinishedRoots(Direction direction) {
 void ICloudDiskBase::loadTask() {
     forgetTransferLists();
     removeForgottenPartialFiles(cache().book().all());
+    const QVector<FilePtr> unlisted = unlistedTasks();
+    forgetSlicesLater(unlisted);
+    cache().delTransferList(lsidsOf(unlisted));
     const QVector<FilePtr> uploads = unfinishedRoots(Direction::Up);
     for (const FilePtr& task : uploads)
         if (task->status == STATUS_UP_PAUSE && task->error >= 2080005150 && task->error <= 2080005153)

@@ -4,7 +4,9 @@
 #include "base/log.h"
 #include "cache/cache.h"
 #include "facade/iclouddiskbase.h"
+#include "facade/mountports.h"
 #include "net/businesstype.h"
+#include "transfer/uploadsource.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;
 
@@ -52,12 +54,22 @@ bool ICloudDiskBase::hasUploadingTaskByDirectoryAndName(const QString& psid, con
     return isOnItsWay(tasks, psid, name, localPath);
 }
 
+// The task may have been cleared since, or its file changed when all of it was sent.
+static bool isSame(const FilePtr& task) {
+    const bool isMounted = task->businessType == MountedPds;
+    if ((isMounted ? MountCache::current().at(task->id) : cache().at(task->getlsid())) != task) return false;
+    const auto file = task.dynamicCast<CloudFile>();
+    return !file || file->status != STATUS_UP_COMMIT ||
+           isUploadSource(*file, fileStamp(file->getlocalPath()));
+}
+
 // Another local file of the same name is no duplicate: the service gives it a name of its own.
 bool ICloudDiskBase::isOnItsWay(const QVector<FilePtr>& tasks, const QString& psid, const QString& name,
                                 const QString& localPath) {
     for (const FilePtr& task : tasks) {
         if (!task || task->operType != OperUpload || task->getpsid() != psid || task->getname() != name) continue;
         if (!localPath.isEmpty() && task->getlocalPath() != localPath) continue;
+        if (!isSame(task)) continue;
         const int status = task->status;
         if (isFinishedUpload(task)) {
             CLOUD_LOG_PLAIN(level::info) << "ignore finished duplicate upload task by m_uploadingTask, psid = " << psid

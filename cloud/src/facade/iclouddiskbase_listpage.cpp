@@ -54,7 +54,8 @@ QVector<QString> finishedPage(int userId, const QString& lsid, int startIndex, i
     }
     const FilePtr folder = CloudDiskCache::instance()->at(lsid);
     if (!folder || folder->accountId != userId || isSafeBox(*folder)) return {};  // whose files never show there
-    return CloudDiskCache::instance()->book().finishedPage(lsid, startIndex - 1, std::max(count, 1), total);
+    return CloudDiskCache::instance()->book().finishedPage(lsid, startIndex - 1, count == 0 ? 1 : count,
+                                                           total);
 }
 
 // What the files of one page add to the buttons.
@@ -96,7 +97,7 @@ int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid,
         ids = finishedListMergeMount(userId);  // both by their times
     } else {  // the cache cuts the page
         first = 1;
-        if (isTop) count = std::max(count, 1);
+        if (isTop && count == 0) count = 1;
         ids = type == FinishedList ? finishedPage(userId, lsid, startIndex, count, pageTotal)
               : type == UploadList ? cache.uploadListPageNew(userId, lsid, startIndex, count, pageTotal)
                                    : cache.downloadListPageNew(userId, lsid, startIndex, count, pageTotal);
@@ -105,7 +106,8 @@ int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid,
         const QVector<int> mounted = type == UploadList ? mountUploadList(userId, false) : mountDownloadList(userId, false);
         QVector<QString> keys;
         keys.swap(ids);
-        QVector<int> rest = mounted.mid(std::max(startIndex - 1 - pageTotal, 0), count - keys.size());
+        QVector<int> rest =
+            mounted.mid(std::max(startIndex - 1 - pageTotal, 0), std::max(count - keys.size(), 0));
         transferListSortMergeMount(keys, rest, ids, type == UploadList);
         pageTotal += mounted.size();
     }
@@ -124,6 +126,10 @@ int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid,
     groupH5transferListResponseNew(first, count, type, ids, records, 0);
     noteSpeed(type == UploadList, totals.speed, totals.remaining, totals.total);
     if (type == UploadList && !isTop) addPage(totals, ids);
+    const QString busy = !totals.canPause       ? QString()
+                         : type == UploadList   ? QStringLiteral("上传中")
+                         : type == DownloadList ? QStringLiteral("下载中")
+                                                : QString();
     const int clicksAtWork = m_asyncTransferOpInProgress;
     if (clicksAtWork > 0) {
         CLOUD_LOG(level::critical) << " asyncTransferOpGuard TRIGGER, override enableStartAll=" << totals.canStart
@@ -136,9 +142,6 @@ int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid,
                                << " final enableStartAll=" << totals.canStart
                                << " enablePauseAll=" << totals.canPause << " asyncTransferOpCounter=" << clicksAtWork;
 
-    const QString busy = !totals.canPause ? QString() : type == UploadList ? QStringLiteral("上传中")
-                                          : type == DownloadList           ? QStringLiteral("下载中")
-                                                                           : QString();
     QJsonObject page{{"userId", userId},
                      {"type", type},
                      {"totalRecord", pageTotal >= 0 ? pageTotal : ids.size()},

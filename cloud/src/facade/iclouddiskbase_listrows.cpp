@@ -29,7 +29,7 @@ enum PageStatus {
 };
 
 constexpr qint64 FilesFailedUp = 300000001, FilesFailedDown = 300000003, LocalFolderFailed = 300000004,
-                 PartlyDownloaded = 1809011902;
+                 OnlyPart = 1809011902;
 
 QString securityText() { return QCoreApplication::translate("QObject", "Security Scanning"); }
 
@@ -86,8 +86,8 @@ int finishedFolderStatus(const FilePtr& folder, Progress& progress) {
     const bool isWhole = isUpload ? status == STATUS_UP_FINISH || (status == STATUS_UP_STOP && stage == STAGE_DONE)
                                   : status == STATUS_DOWN_FINISH || isDownloadFolderComplete(folder);
     if (isWhole && progress.total > 0) progress.current = progress.total;
-    const bool isStoppedPart = status == STATUS_UP_STOP && (stage == STAGE_PARTLY || stage == STAGE_FAILED);
-    const bool isPart = isUpload ? isStoppedPart || isSettledUploadFolder(folder) : isDownloadFolderPartial(folder);
+    const bool isPart = isUpload ? isUploadFolderPartial(folder) || isSettledUploadFolder(folder)
+                                 : isDownloadFolderPartial(folder);
     if (isWhole || isPart) return isUpload ? UploadFinished : DownloadFinished;
     if (isUpload && status == STATUS_UP_COMMIT) return stage == STAGE_DATA || stage == STAGE_DONE ? Uploading : UploadPreparing;
     const int shown = listStatus(folder, isUpload ? UploadList : DownloadList, true, 0);
@@ -113,12 +113,12 @@ void insertFolderError(QJsonObject& row, const QSharedPointer<CloudFolder>& fold
         row["errorStr"] = describe(error);
     } else if (!folder->getsourceLsid().isEmpty()) {
         return;
-    } else if (int(kind) == OperUpload) {
-        if (folder->scanFinished == 1 && folder->status2 == STAGE_PARTLY && failed > 0)
-            row["errorStr"] = describe(FilesFailedUp).arg(failed);
-    } else if (type == FinishedList && isDownloadFolderPartial(folder)) {
-        row["errorStr"] = describe(PartlyDownloaded);
-        row["errorCode"] = PartlyDownloaded;
+    } else if (int(kind) == OperUpload && folder->scanFinished == 1 && folder->status2 == STAGE_PARTLY &&
+               failed > 0) {
+        row["errorStr"] = describe(FilesFailedUp).arg(failed);
+    } else if (type == FinishedList && (isUploadFolderPartial(folder) || isDownloadFolderPartial(folder))) {
+        row["errorStr"] = describe(OnlyPart);
+        row["errorCode"] = OnlyPart;
     } else if (int(kind) == OperDownload && folder->scanFinished == 1) {
         const int missing = folder->totalChildCount - folder->finishedChildCount;
         if (folder->status2 == STAGE_FAILED) row["errorStr"] = describe(LocalFolderFailed);

@@ -18,6 +18,7 @@
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
 #include "pdslisting.h"
+#include "stoppedfolders.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;
 
@@ -235,10 +236,11 @@ int ICloudDiskBase::deleteUploadTask(const QVector<int>& ids) {
     if (ids.isEmpty()) return 0;
     AsynOp::run([ids] {
         UploadDeletion deletion;
+        NextScans scans;
         QSet<int> gone;
         for (int id : ids) {
             if (const FilePtr task = cache().at(id)) deletion.atService(task);
-            if (const FilePtr task = cache().at(id))
+            if (const FilePtr task = cache().at(id); task && !scans.need(task))
                 for (int below : withAllBelow(task)) gone.insert(below);
         }
         cache().deleteDB(gone.values().toVector());

@@ -1,5 +1,6 @@
 // Start and pause of uploads and downloads. The task book changes the states; what is done here is what it
 // can't do: opening the gates, emptying queues before a pause, and telling the host.
+#include <QFileInfo>
 #include <algorithm>
 #include <optional>
 
@@ -36,8 +37,9 @@ static void forgetResults(const Tasks& folders) {
         if (task::isOver(folder->status)) continue;
         const int stage = folder->status2;
         const bool isUpload = folder->operType == OperUpload;
-        const bool hasResult = stage == STAGE_PARTLY || (isUpload && stage == STAGE_FAILED);
-        if (!hasResult || (!isUpload && folder->error != 0)) continue;
+        const bool hasResult = stage == STAGE_PARTLY || stage == STAGE_FAILED;
+        if (!hasResult || (!isUpload && !QFileInfo(folder->getlocalPath()).isDir()))
+            continue;  // it couldn't be made
         const QString lsid = folder->getlsid();
         cache().modify(lsid, CloudDiskDb::status2, isUpload ? STAGE_DATA : STAGE_DONE, true, false);
         cache().modify(lsid, CloudDiskDb::showInFinishList, 0, true, false);

@@ -94,6 +94,7 @@ static Tasks stopUploads(const Tasks& named, const commands::Log& log) {
     saveShrunkRoots(filtered(files, [&wanted](const CloudFileBasePtr& file) { return wanted.contains(file); }));
     keepSnapshots(foldersToKeep(named, stopped));
     commands::takeOffQueues(stopped);
+    forgetSlicesLater(files);
     if (named.size() > 1) {
         QSet<QString> batches;
         for (const CloudFileBasePtr& file : files) batches.insert(file->getseqNo());
@@ -157,14 +158,6 @@ static void resetLists() {
     RefreshCloudFolderUI();
 }
 
-// Its next scan would take what it doesn't know for something new. It passes by the folders that were stopped.
-static bool isToBeScanned(const CloudFileBasePtr& file) {
-    const auto root = cache().getCloudFolderByLsid(file->getsourceLsid());
-    if (!root || root->scanFinished == 1 || !isUnfinished(root)) return false;
-    const CloudFileBasePtr folder = cache().at(file->getplsid());
-    return folder && !isStopped(folder);
-}
-
 int ICloudDiskBase::stopDown(const QVector<int>& ids, bool mount) {
     const commands::Log log("ICloudDiskBase::stopDown");
     forgetRetries(ids);
@@ -186,40 +179,59 @@ int ICloudDiskBase::stopDown(const QVector<QString>& lsids, bool mount) {
     forget(m_downloadBatchLock, m_downloadBatchTasks, named);
     const Tasks files = stopDownloads(named);
     if (files.isEmpty()) return 0;
-    cache().delTransferList(commands::lsidsOf(filtered(files, std::not_fn(isToBeScanned))));
+    NextScans scans;
+    cache().delTransferList(
+        commands::lsidsOf(filtered(files, [&](const auto& file) { return !scans.need(file); })));
     resetLists();
     return 0;
 }
 
 // ---- what is over ----
 
-// Files, and folders that have come to an end, with all below them. Others are only hidden from the finished
-// list.
-static Tasks toBeCleared(const Tasks& named, By by) {
-    Tasks settled;
-    QList<QString> folders;
-    for (const CloudFileBasePtr& task : named) {
-        const bool isFruitless =
-            by == By::Lsids && task->operType == OperUpload && task->status2 == STAGE_FAILED;
-        if (isFile(task) || task::isOver(task->status) || isFruitless) settled.append(task);
-        if (isFolder(task)) folders.append(task->getlsid());
+// A folder that has been made is finished, too, while files in it are still on their way.
+static bool isSettled(const CloudFileBasePtr& task, By by) {
+    const bool isFruitless = task->operType == OperUpload && task->status2 == STAGE_FAILED;
+    if (isFile(task) || (isFruitless && by == By::Lsids)) return true;
+    const Tasks below = isUnfinished(task) ? Tasks() : cache().book().below(task->getlsid(), true);
+    return !isUnfinished(task) && std::none_of(below.begin(), below.end(), isUnfinished);
+}
+
+// What a scan would transfer once more, over what the user may have made of it, only leaves the list.
+static void hideFinished(const Tasks& kept) {
+    for (const auto& [finished, stopped] :
+         {std::pair(STATUS_UP_FINISH, STATUS_UP_STOP), std::pair(STATUS_DOWN_FINISH, STATUS_DOWN_STOP)}) {
+        const auto isHere = [status = finished](const CloudFileBasePtr& task) {
+            return isFile(task) && task->status == status;
+        };
+        cache().modifyAll(commands::keysOf(filtered(kept, isHere)), CloudDiskDb::status, stopped);
     }
-    const Tasks cleared = commands::withAllBelow(settled);
-    cache().modifyAll(folders, CloudDiskDb::showInFinishList, 0);
-    // What a scan would fetch once more, over what the user may have made of it, only leaves the list. What lies in a
-    // cleared folder and isn't here yet still comes down.
-    const auto isKept = [](const CloudFileBasePtr& task) { return task->operType == OperDownload && isToBeScanned(task); };
-    const auto isHere = [](const CloudFileBasePtr& task) { return isFile(task) && task->status == STATUS_DOWN_FINISH; };
-    cache().modifyAll(commands::keysOf(filtered(filtered(cleared, isKept), isHere)), CloudDiskDb::status, STATUS_DOWN_STOP);
-    return filtered(cleared, std::not_fn(isKept));
+}
+
+// Files and settled folders with all below them, and what no list shows any more. Other folders are only
+// hidden from the finished list.
+static Tasks toBeCleared(const Tasks& named, By by) {
+    Tasks kept, cleared = unlistedTasks();  // before others are hidden
+    cache().modifyAll(commands::keysOf(filtered(named, isFolder)), CloudDiskDb::showInFinishList, 0);
+    const Tasks settled = filtered(named, [by](const CloudFileBasePtr& task) { return isSettled(task, by); });
+    const Keys lsids = commands::lsidsOf(settled);
+    const QSet<QString> clearedFolders(lsids.begin(), lsids.end());
+    NextScans scans;
+    for (const CloudFileBasePtr& task : commands::withAllBelow(settled))
+        (!clearedFolders.contains(task->getsourceLsid()) && scans.need(task) ? kept : cleared).append(task);
+    hideFinished(kept);
+    forgetSlicesLater(cleared);
+    return cleared;
 }
 
 int ICloudDiskBase::stopFinish(const QVector<int>& ids, bool mount) {
     const commands::Log log("ICloudDiskBase::stopFinish");
-    if (mount)
+    if (mount) {
         MountCache::current().delFinishList(ids);
-    else
-        cache().delFinishList(commands::idsOf(toBeCleared(commands::tasksOf(ids), By::Ids)));
+    } else {
+        const Tasks cleared = toBeCleared(commands::tasksOf(ids), By::Ids);
+        forget(m_uploadingTaskLock, m_uploadingTask, cleared);
+        cache().delFinishList(commands::idsOf(cleared));
+    }
     ResetListUI(41, 7);
     return 0;
 }
@@ -227,7 +239,9 @@ int ICloudDiskBase::stopFinish(const QVector<int>& ids, bool mount) {
 int ICloudDiskBase::stopFinish(const QVector<QString>& lsids, bool mount) {
     if (mount) return stopFinish(commands::numbersIn(lsids), true);
     const commands::Log log("ICloudDiskBase::stopFinish");
-    cache().delTransferList(commands::lsidsOf(toBeCleared(commands::tasksOf(lsids), By::Lsids)));
+    const Tasks cleared = toBeCleared(commands::tasksOf(lsids), By::Lsids);
+    forget(m_uploadingTaskLock, m_uploadingTask, cleared);
+    cache().delTransferList(commands::lsidsOf(cleared));
     ResetListUI(41, 7);
     return 0;
 }

@@ -88,6 +88,11 @@ bool isDownloadFolderPartial(const FilePtr& task) {
            folder->finishedChildCount > 0 || folder->errorChildCount > 0;
 }
 
+bool isUploadFolderPartial(const FilePtr& folder) {
+    return folder->status == STATUS_UP_STOP &&
+           (folder->status2 == STAGE_PARTLY || folder->status2 == STAGE_FAILED);
+}
+
 QString speedText(qint64 bytesPerSecond, const QString& whenZero) {
     constexpr qint64 KiB = 1024, MiB = 1024 * KiB;
     if (bytesPerSecond >= MiB) return QString::number(double(bytesPerSecond) / MiB, 'f', 2) + "MB/s";

@@ -33,6 +33,7 @@ bool isSafeBox(const CloudFileBase& task);
 bool isSettledUploadFolder(const FilePtr& task);
 bool isDownloadFolderComplete(const FilePtr& task);  // stopped, when everything had arrived
 bool isDownloadFolderPartial(const FilePtr& task);
+bool isUploadFolderPartial(const FilePtr& folder);
 
 QString speedText(qint64 bytesPerSecond, const QString& whenZero);
 

@@ -14,13 +14,19 @@ void removePartialFile(const CloudFileBase& download) {
     if (isPartial) CXFileInfo::CXRemoveFile(path);
 }
 
-void forgetSlicesLater(const QVector<CloudFileBasePtr>& downloads) {
-    QVector<QString> sliced;
-    for (const CloudFileBasePtr& file : downloads)
-        if (file->size >= defaultDownloadSliceSize) sliced.append(file->getlsid());
-    if (sliced.isEmpty()) return;
-    CloudDiskDb::instance()->addTask([sliced] {
-        for (const QString& lsid : sliced) CloudDiskDb::instance()->deleteSliceDownloadInfo(lsid);
+void forgetSlicesLater(const QVector<CloudFileBasePtr>& files) {
+    QVector<QString> downloads, uploads;
+    for (const CloudFileBasePtr& task : files) {
+        const auto file = task.dynamicCast<CloudFile>();
+        if (!file) continue;
+        if (file->operType == OperDownload && file->size >= defaultDownloadSliceSize)
+            downloads.append(file->getlsid());
+        if (file->operType == OperUpload && !file->gettaskId().isEmpty()) uploads.append(file->getlsid());
+    }
+    if (downloads.isEmpty() && uploads.isEmpty()) return;
+    CloudDiskDb::instance()->addTask([downloads, uploads] {
+        for (const QString& lsid : downloads) CloudDiskDb::instance()->deleteSliceDownloadInfo(lsid);
+        for (const QString& lsid : uploads) CloudDiskDb::instance()->deleteSliceUploadInfo(lsid);
     });
 }
 

@@ -1,6 +1,7 @@
 #include "stoppedfolders.h"
 
 #include "cache/cache.h"
+#include "commandtasks.h"
 #include "listtests.h"
 
 void saveShrunkRoots(const TaskBook::Tasks& stoppedFiles) {
@@ -49,10 +50,43 @@ void keepSnapshots(const TaskBook::Tasks& stoppedFolders) {
         const QString lsid = folder->getlsid();
         cache().book().setCurrentSize(lsid, snapshot.currentSize);
         cache().modify(lsid, CloudDiskDb::status2, snapshot.result, false, false);
-        if (snapshot.isShown) cache().modify(lsid, CloudDiskDb::showInFinishList, 1, false, false);
+        cache().modify(lsid, CloudDiskDb::showInFinishList, int(snapshot.isShown), false, false);
         rows.append({folder,
                      {CloudDiskDb::size, CloudDiskDb::currentSize, CloudDiskDb::status2, CloudDiskDb::showInFinishList,
                       CloudDiskDb::status}});
     }
     cache().rows().now(rows);
+}
+
+// ---- who has to stay, and who doesn't ----
+
+static bool isScanDue(const QString& lsid) {
+    const CloudFileBasePtr root = cache().at(lsid);
+    if (!root || task::isOver(root->status)) return false;
+    if (root->scanFinished != 1) return true;
+    const TaskBook::Tasks folders =
+        cache().book().foldersBelow(lsid);  // one that couldn't be read has all scanned anew
+    return std::any_of(folders.begin(), folders.end(), [](const CloudFileBasePtr& folder) {
+        return folder->scanFinished == 2 && !task::isOver(folder->status);
+    });
+}
+
+bool NextScans::need(const CloudFileBasePtr& task) {
+    const QString root = task->getsourceLsid();
+    if (root.isEmpty()) return false;
+    if (!m_isDue.contains(root)) m_isDue[root] = isScanDue(root);
+    if (!m_isDue[root]) return false;
+    const CloudFileBasePtr folder = cache().at(task->getplsid());
+    return folder && task::state(folder->status) != task::State::Stopped;
+}
+
+TaskBook::Tasks unlistedTasks() {
+    TaskBook::Tasks found;
+    for (const Direction direction : {Direction::Up, Direction::Down})
+        for (const CloudFileBasePtr& task : cache().book().roots(direction)) {
+            const auto folder = task.dynamicCast<CloudFolder>();
+            if (task::isOver(task->status) && !pages::isInFinishList(*task, folder.data()))
+                found.append(task);
+        }
+    return commands::withAllBelow(found);
 }

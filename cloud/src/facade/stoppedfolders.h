@@ -11,3 +11,17 @@ void saveShrunkRoots(const TaskBook::Tasks& stoppedFiles);
 
 // One write for all of them, at once.
 void keepSnapshots(const TaskBook::Tasks& stoppedFolders);
+
+// A folder's next scan would take what it doesn't know for something new. So what has ended or was stopped
+// below a folder that is still to be scanned keeps its task. The scan passes by the folders that were
+// stopped.
+class NextScans {
+public:
+    bool need(const CloudFileBasePtr& task);
+
+private:
+    QHash<QString, bool> m_isDue;  // by root
+};
+
+// What has ended and stands in no list, with all below.
+TaskBook::Tasks unlistedTasks();

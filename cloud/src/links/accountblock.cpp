@@ -5,6 +5,8 @@
 
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
+#include "base/log.h"
+#include "base/text/redact.h"
 
 namespace {
 struct RouteKeys {
@@ -78,4 +80,19 @@ QJsonObject toObject(const JsonMembers& members) {
     QJsonObject object;
     for (const auto& member : members) object[member.first] = member.second;
     return object;
+}
+
+int sendLatestLogin(const QString& account, const QString& word,
+                    const std::function<int(const AccountLogin::AccountData& login)>& send) {
+    const auto* const accounts = AccountManager::instance();
+    AccountLogin::AccountData login;
+    if (account.isEmpty() || !accounts->getAccountInfo(account, login)) {
+        CLOUD_LOG(level::warning) << " " << word << " fail.account=" << AccountDesensitization(account);
+        return -1;
+    }
+    while (true) {
+        const int result = send(login);
+        const quint64 sent = login.loginId;
+        if (result || !accounts->getAccountInfo(account, login) || login.loginId == sent) return result;
+    }
 }

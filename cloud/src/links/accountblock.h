@@ -3,6 +3,7 @@
 #include <QJsonValue>
 #include <QPair>
 #include <QVector>
+#include <functional>
 
 #include "account/accountdata.h"
 #include "links/companionlink.h"
@@ -12,3 +13,8 @@ using JsonMembers = QVector<QPair<QString, QJsonValue>>;  // the service wants t
 JsonMembers loginMembers(const AccountLogin::AccountData& account);  // who it is, and its token
 JsonMembers accountBlock(const AccountLogin::AccountData& account, AccountKeys keys);
 QJsonObject toObject(const JsonMembers& members);
+
+// Messages about one account may overtake each other. Whoever finds afterwards that there is a newer login than the one
+// that it sent, sends that, too: the companion ends with the latest. Gives the last result, -1 for an unknown account.
+int sendLatestLogin(const QString& account, const QString& word,
+                    const std::function<int(const AccountLogin::AccountData& login)>& send);

@@ -60,16 +60,21 @@ void CompanionLink::open() {
 }
 
 void CompanionLink::close() {
+    m_isClosed = true;
     if (m_ready) m_ready->interrupt();
     closeLink();
     if (m_keeper) m_keeper->stop();
     if (m_news) m_news->stop();
 }
 
-SpdlogStream CompanionLink::logLine(level::Level lineLevel, const char* member) const {
-    SpdlogStream line = CLOUD_LOG_PLAIN(lineLevel);
-    line << m_facts.zone << "::" << member;
-    return line;
+bool CompanionLink::isClosing() const {
+    return m_isClosed || QCoreApplication::closingDown() || ProcessEnd::hasBegun();
+}
+
+SpdlogStream CompanionLink::logLine(level::Level lineLevel, const char* member, const char* file, int line) const {
+    SpdlogStream text = SpdlogBridge::getInstance().stream(lineLevel).at(file, line);
+    text << m_facts.zone << "::" << member;
+    return text;
 }
 
 void CompanionLink::onconnected(QString address, ushort port) {
@@ -79,9 +84,9 @@ void CompanionLink::onconnected(QString address, ushort port) {
 }
 
 void CompanionLink::keep() {
-    look();  // a companion may have been there before, and its signal is used up
+    qint64 patience = 0;  // a companion may have been there before, with its signal used up
     while (true) {
-        switch (m_ready->wait(int(lookEvery))) {
+        switch (m_ready->wait(int(patience))) {
             case NamedEvent::Wait::Signalled:
                 emit sigEventNotifier();
                 break;
@@ -94,6 +99,7 @@ void CompanionLink::keep() {
                 logLine(level::warning, "keep") << "Event " << m_facts.readyEvent << " error, exit thread";
                 return;
         }
+        patience = lookEvery;
     }
 }
 
@@ -108,7 +114,7 @@ void CompanionLink::connectStep() {
 }
 
 void CompanionLink::look() {
-    if (QCoreApplication::closingDown() || ProcessEnd::hasBegun()) return;
+    if (isClosing()) return;
     if (!listeningPort()) openListener();
     checkSelfOnline();
     publishPortAgain();

@@ -1,7 +1,6 @@
 // What the library asks a companion.
 #include <QJsonDocument>
 
-#include "account/accountmanager.h"
 #include "accountblock.h"
 #include "base/text/redact.h"
 #include "links/companionlink.h"
@@ -67,19 +66,8 @@ int CompanionLink::logoutAccount(const QString& account) {
     return ask("logoutAccount", {{"UserName", account}}).result();
 }
 
-// Messages about one account may overtake each other. Whoever finds afterwards that there is a newer login than the one
-// it sent, sends that: the companion ends with the latest.
 int CompanionLink::sendAccountData(const QString& account, const QString& word) {
-    const auto* const accounts = AccountManager::instance();
-    AccountLogin::AccountData login;
-    if (account.isEmpty() || !accounts->getAccountInfo(account, login)) {
-        logLine(level::warning, "sendAccountData") << word << " fail.account=" << AccountDesensitization(account);
-        return -1;
-    }
-    while (true) {
-        const int result =
-            ask(word, toObject(accountBlock(login, m_facts.accountKeys)), UsualLimit, "sendAccountData").result();
-        const quint64 sent = login.loginId;
-        if (result || !accounts->getAccountInfo(account, login) || login.loginId == sent) return result;
-    }
+    return sendLatestLogin(account, word, [&](const AccountLogin::AccountData& login) {
+        return ask(word, toObject(accountBlock(login, m_facts.accountKeys)), UsualLimit, "sendAccountData").result();
+    });
 }

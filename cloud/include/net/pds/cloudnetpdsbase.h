@@ -17,9 +17,9 @@
 #include "net/pds/records.h"
 
 // A text that several threads may read and set.
-class CLOUD_API SharedText {
+class CLOUD_API GuardedText {
 public:
-    SharedText& operator=(const QString& next) {
+    GuardedText& operator=(const QString& next) {
         QMutexLocker lock(&mutex);
         text = next;
         return *this;
@@ -114,7 +114,7 @@ public:
                             bool base64Body);
     static qint64 passthroughNotLogin(const QString& url, const QString& request, QString& answer,
                                       bool xmlToJson, bool base64Body);
-    static SharedText m_strAppSessionId;
+    static GuardedText m_strAppSessionId;
 
     // ---- whole files and ranges (net/filetransfer.h) ----
     qint64 uploadEx(const QString& path, CloudNetUploadFilePDSRequest&, const net::TransferProgress&,

@@ -25,7 +25,7 @@ struct CLOUD_API CloudNetUploadRequestPDSParam {
     QString dynamicId;  // group post that the file belongs to
     int firstLevel = 0;
     QDateTime localModifyTime;
-    QString type = "file";
+    QString type = QStringLiteral("file");
     int businessType = -1;
     QString groupId;
     int hashAlgorithm = QCryptographicHash::Sha256;  // for shared spaces

@@ -12,7 +12,7 @@ const Request AlbumPassthrough = net::pageRequest("CloudNetPDSBase::albumpassthr
 
 }  // namespace
 
-SharedText CloudNetPDSBase::m_strAppSessionId;
+GuardedText CloudNetPDSBase::m_strAppSessionId;
 
 void CloudNetPDSBase::addPageHeaders(net::PageRelay& page, bool forAlbum) const {
     Headers headers = pds::baseHeaders(m_accountData.belongsPlatform);

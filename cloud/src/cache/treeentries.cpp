@@ -1,0 +1,151 @@
+#include "cache/treeentries.h"
+
+#include "cloudcache_state.h"
+#include "db/clouddisktables.h"
+#include "db/treenodes.h"
+
+namespace {
+constexpr int safeBox = 4;  // a business type
+const QVector<int> endFields{CloudDb::status, CloudDb::status2, CloudDb::error, CloudDb::taskStartTime, CloudDb::pid};
+
+// The same column in the table of the tree, or NoSelector.
+int treeField(int taskField) {
+    if (taskField == CloudDiskDb::thumbnailUrl) return NoSelector;  // a column of that name keeps another address
+    return treeNodes().selectorOf(downUpTasks().table().columnOf(taskField));
+}
+}  // namespace
+
+TreeEntries::TreeEntries(CloudCache& tree)
+    : TaskStore(TaskBook::Shape::Flat),
+      tree(tree),
+      uploads(QSharedPointer<ProduceQueue>::create()),
+      downloads(QSharedPointer<ProduceQueue>::create()) {}
+
+TreeEntries::~TreeEntries() {
+    if (Singleton<CloudDiskDb>::isInstanceExist()) rows().flush();  // writes that found no room know this object
+}
+
+TaskBook::Keys TreeEntries::keys(const QVector<int>& ids) {
+    TaskBook::Keys keys;
+    for (const int id : ids) keys << key(id);
+    return keys;
+}
+
+QSharedPointer<ProduceQueue> TreeEntries::queueOf(Direction direction) const {
+    return direction == Direction::Up ? uploads : downloads;
+}
+
+void TreeEntries::queue(const TaskQueues::Ready& ready) {
+    const auto pass = [](ProduceQueue& queue, const QStringList& keys) {
+        QList<int> ids;
+        for (const QString& key : keys) ids << key.toInt();
+        if (!ids.isEmpty()) queue.append(ids);
+    };
+    pass(*uploads, ready.uploadFolders + ready.uploads);
+    pass(*downloads, ready.downloadFolders + ready.downloads);
+}
+
+// ---- coming and going ----
+
+void TreeEntries::List::take(CloudFileBase& entry) const {
+    entry.pid = id;
+    entry.accountId = account;
+    entry.operType = direction == Direction::Up ? OperUpload : OperDownload;
+    if (entry.status == STATUS_NONE) entry.status = task::status(task::State::Waiting, direction);
+}
+
+bool TreeEntries::load(int node) {
+    const auto step = treeStore().hold();  // the disk's façade asks under it whose the lists are
+    const int account = tree.accountId(node);
+    const auto up = tree.getUploadListFolder(account), down = tree.getDownloadListFolder(account);
+    if (!up || !down) return false;
+    if (loaded.contains(account)) return true;
+    if (!treeStore().modify(up->pid, CloudDb::flags, 1)) return false;
+    loaded << account;
+    load(List{up->id, account, Direction::Up});
+    load(List{down->id, account, Direction::Down});
+    return true;
+}
+
+void TreeEntries::load(const List& list) {
+    tree.relist(list.id);  // what the disk's façade has taken over before is gone from the table
+    TaskBook::Keys toStart;
+    Nodes tasks;
+    const QVector<int> ids = tree.childrenOf(list.id);
+    for (const int id : ids) {
+        const CloudFileBasePtr entry = tree.at(id);
+        if (!entry) continue;
+        list.take(*entry);
+        entry->setlsid(key(id));
+        const task::State state = task::state(entry->status);
+        // The process may have ended after the transfer and before it was listed so.
+        if (state == task::State::Finished) {
+            moveToFinished(*entry);
+            continue;
+        }
+        tasks << entry;
+        if (state != task::State::Held && state != task::State::Stopped) toStart << key(id);
+    }
+    book().load(tasks);
+    book().start(toStart);
+}
+
+TreeEntries::Nodes TreeEntries::add(const List& list, const Nodes& entries, Era era) {
+    for (const CloudFileBasePtr& entry : entries) list.take(*entry);
+    return addFlat(entries, era);
+}
+
+void TreeEntries::clear() {
+    const auto step = treeStore().hold();
+    book().clear();
+    uploads->removeAll();
+    downloads->removeAll();
+    loaded.clear();
+}
+
+// ---- ends ----
+
+Ending TreeEntries::end(const TaskRunPtr& run, qint64 code) {
+    DbTransaction transaction(treeStore());  // no kill leaves a finished entry among the others
+    const CloudFileBasePtr entry = run->task();
+    const Ending ending = run->end(code);
+    if (ending == Ending::Finished && entry->businessType == safeBox) {
+        tree.deleteNote(entry->id, false);
+    } else if (ending == Ending::Finished) {
+        moveToFinished(*entry);
+        tree.modify(entry->id, CloudDb::taskStartTime, QDateTime::currentDateTime(), true, true, true);
+    }
+    if (!transaction.commit()) tree.m_state->addDue(entry, endFields);
+    return ending;
+}
+
+void TreeEntries::moveToFinished(const CloudFileBase& entry) {
+    book().remove({key(entry.id)});
+    tree.forgetDownload(entry);
+    tree.move({entry.id}, tree.getFinishList(entry.accountId));
+}
+
+// ---- the table ----
+
+int TreeEntries::addRow(const CloudFileBasePtr& entry) {
+    const int id = treeStore().add(entry, false);
+    if (id != Tree::NoNode) entry->setlsid(key(id));
+    return id;
+}
+
+bool TreeEntries::storeRow(const CloudFileBase& entry, const QVector<int>& fields) {
+    QVector<int> columns;
+    for (const int field : fields)
+        if (const int column = treeField(field); column != NoSelector) columns << column;
+    return columns.isEmpty() || treeStore().store(entry, columns);
+}
+
+bool TreeEntries::removeRow(const QString& key) {
+    return removeRow(key.toInt());
+}
+bool TreeEntries::removeRow(int id) {
+    return treeStore().del(id);
+}
+bool TreeEntries::isDeleted(int id) const {
+    return tree.m_state->isForgotten(id);
+}

@@ -1,0 +1,96 @@
+// The processes that run beside the host. Their own codes pass unchanged.
+#include "base/log.h"
+#include "disk/classicmanager.h"
+#include "links/cloudbackupzone.h"
+#include "links/cloudsynczone.h"
+
+namespace {
+
+CCloudSyncZone& sync() {
+    return *CCloudSyncZone::instance();
+}
+CCloudBackupZone& backup() {
+    return *CCloudBackupZone::instance();
+}
+
+}  // namespace
+
+qint64 ClassicManager::GetTransferInfoNSD(const H5TransferInfoNSDReq& request, H5TransferInfoNSDRes& result) {
+    return sync().getTransferInfo(request, result);
+}
+qint64 ClassicManager::h5GetMacroStatusNSD(const H5NSDBase& request, H5MacroStatusVar& result) {
+    return sync().getMacroStatus(request, result);
+}
+qint64 ClassicManager::h5OpenGuideNSD(const H5OpenGuideNSDReq& request, H5OpenGuidNSDVar& result) {
+    return sync().openGuide(request, result);
+}
+qint64 ClassicManager::h5OnOffNSD(const H5OnOffNSDReq& request, H5NSDBase& result) {
+    return sync().switchOnOff(request, result);
+}
+qint64 ClassicManager::OperateTranslateNSD(const H5TransferOperateNSDReq& request) {
+    return sync().OperateTranslateNSD(request);
+}
+bool ClassicManager::sendAccountData(const QString& account) {
+    return sync().updateAccount(account) != 0;
+}
+int ClassicManager::setSyncDiskConfig(SyncDiskConfig& config) {
+    return sync().setSyncConfig(config);
+}
+
+// For a host that has just started: the link may need a moment.
+int ClassicManager::setSyncDiskConfig(int, QString account, QString syncDiskPath, int status, int reason) {
+    constexpr int Looks = 3, PauseMs = 1000;
+    for (int look = 0; !isSyncDiskConnected(); ++look) {
+        if (look == Looks) return net::Failed;
+        if (look > 0) NetClient::pause(PauseMs);
+    }
+    SyncDiskConfig config;
+    config.account = account;
+    config.SyncDiskPath = syncDiskPath;
+    config.status = status;
+    config.reason = reason;
+    config.caller = "setSyncDiskConfig";
+    return setSyncDiskConfig(config);
+}
+int ClassicManager::getSyncDiskConfig(SyncDiskConfig& config) {
+    return sync().getSyncConfig(config);
+}
+bool ClassicManager::isSyncDiskConnected() {
+    return sync().isConnectToSync();
+}
+int ClassicManager::checkSyncTask(const QString& account, const int& optType, int& taskStatus) {
+    return sync().getSyncTaskStatus(account, optType, taskStatus);
+}
+
+bool ClassicManager::closeCloudSyncDiskExe() {
+    sync().closeCloudSyncDiskExe();
+    return true;
+}
+bool ClassicManager::callCloudSyncDiskExe() {
+    sync().callCloudSyncDiskExe();
+    return true;
+}
+bool ClassicManager::immediatelySync() {
+    return sync().immediatelySync();
+}
+int ClassicManager::sendLogoutToSyncDisk(const QString& account) {
+    return sync().logoutAccount(account);
+}
+int ClassicManager::clearSyncTaskRec(const QString& account) {
+    return sync().clearSyncTask(account);
+}
+
+bool ClassicManager::closeBackupDiskExe() {
+    if (backup().closeCloudSyncDiskExe() != 0) {
+        CLOUD_LOG_BAR(level::warning, "BACKUP", "Setting") << "close backupdisk fail by rpc,will terminate";
+        backup().stopCloudSyncDiskExe();
+    }
+    return true;
+}
+bool ClassicManager::callBackupDiskExe() {
+    backup().callCloudSyncDiskExe();
+    return true;
+}
+int ClassicManager::getBackupTransListCount() {
+    return backup().get_nTransListSyncingCnt() + backup().get_nTransListWaitingCnt();
+}

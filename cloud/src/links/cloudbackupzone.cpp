@@ -1,0 +1,68 @@
+#include "links/cloudbackupzone.h"
+
+#include "account/accountmanager.h"
+#include "companionprocess.h"
+
+CCloudBackupZone::CCloudBackupZone()
+    : CompanionLink({"CCloudBackupZone", AccountKeys::Backup, "CLOUD_HOST_SHAER_MEMORY", "BACKUP_SHAER_MEMORY",
+                     "BACKUP_CLOUD_TRANSFERINFO_SHARE_MEMORY", "Global\\__BACKUP_SERVER_READY_EVENT__"}),
+      m_process(new CompanionProcess("cloudBackupDisk.exe")) {
+    listenToPushes();
+    open();
+}
+
+CCloudBackupZone::~CCloudBackupZone() {
+    close();
+}
+
+void CCloudBackupZone::meetPeer() {
+    if (checkOnline() != 0) return;
+    setHasClientConnected(true);
+    sendCurrentAccount();
+}
+
+void CCloudBackupZone::sendCurrentAccount() {
+    const QString account = AccountManager::instance()->getCurrentAccount();
+    if (account.isEmpty()) return;
+    logonAccount(account);
+    updateAccount(account);
+    logLine(level::info, "sendCurrentAccount") << " Quelby has push  account info. " << account.right(4);
+}
+
+void CCloudBackupZone::checkPeer() {
+    constexpr int MostSilentTicks = 5;  // and one more
+    if (checkOnline() == 0) {
+        m_silentTicks = 0;
+        return;
+    }
+    if (isClosing()) return;
+    const ProcessEntry process = m_process->running();
+    if (!process) {
+        logLine(level::warning, "checkPeer") << "will recall backupDisk process";
+        m_process->startUnlessRunning();
+        return;
+    }
+    if (process.id != m_watchedProcess) m_silentTicks = 0;  // another host has replaced the silent one
+    m_watchedProcess = process.id;
+    if (m_silentTicks > MostSilentTicks) {
+        logLine(level::critical, "checkPeer")
+            << " backupDisk connect failed but still running over 30s ,will kill and restart";
+        m_process->startInPlaceOf(process);
+        m_watchedProcess = m_process->running().id;
+        m_silentTicks = 0;
+    }
+    ++m_silentTicks;
+}
+
+int CCloudBackupZone::callCloudSyncDiskExe() {
+    return m_process->startAnew() ? 0 : -1;
+}
+int CCloudBackupZone::resumeCloudSyncDiskExe() {
+    return m_process->startUnlessRunning() ? 0 : -1;
+}
+int CCloudBackupZone::stopCloudSyncDiskExe() {
+    return m_process->stop() ? 0 : -1;
+}
+int CCloudBackupZone::closeCloudSyncDiskExe() {
+    return askPlain("closeBackupDisk").result();
+}

@@ -1,0 +1,152 @@
+// What the host's pages ask of the backup disk.
+#include <QJsonArray>
+
+#include "companionvalues.h"
+#include "links/cloudbackupzone.h"
+
+namespace {
+void readHead(const LinkReply& reply, const H5BackupDirReq& request, H5NSDBase& result) {
+    companionvalues::readVerdict(reply, result);
+    if (!reply.sent) result.account = request.account;
+}
+
+int readFolders(const LinkReply& reply, H5BackupDirInfoBKDRes& result) {
+    if (reply.sent) return reply.result();
+    result.errorCode = reply.errorNumber();
+    result.errorCodeText = reply.errorCode;
+    result.summary = reply.summary;
+    if (!reply.isSuccess()) return reply.result();
+    for (const QJsonValue& entry : reply.object()["list"].toArray()) {
+        const QJsonObject folder = entry.toObject();
+        result.list.append({folder["pathKey"].toString(), folder["path"].toString(), folder["type"].toInt()});
+    }
+    return 0;
+}
+}  // namespace
+
+int CCloudBackupZone::getMacroStatus(const H5NSDBase& base, H5MacroStatusVar& status) {
+    const LinkReply reply = ask("getMacroStatus", {{"account", base.account}});
+    companionvalues::readVerdict(reply, status);
+    if (!reply.isSuccess()) return reply.result();
+    const QJsonObject var = reply.object();
+    status.account = var["account"].toString();
+    status.enable = var["enable"].toInt();
+    status.status = var["status"].toInt();
+    status.message = var["message"].toString();
+    status.syncCount = var["syncCount"].toInt();
+    return 0;
+}
+
+int CCloudBackupZone::getTransferInfo(const H5TransferInfoNSDReq& request, H5TransferInfoNSDRes& result) {
+    constexpr int RunningTransfers = 1;
+    const LinkReply reply = ask("getTransferInfo", {{"account", request.account},
+                                                    {"dataType", request.dataType},
+                                                    {"dataRange", request.dataRange},
+                                                    {"index", request.index},
+                                                    {"count", request.count}});
+    if (!reply.isSuccess()) return reply.result();
+    companionvalues::readList(reply.object(), companionvalues::Entries::Transfers, result);
+    if (request.dataType == RunningTransfers) {
+        m_nTransListSyncingCnt = result.transCount;
+        m_nTransListWaitingCnt = result.waitCount;
+    }
+    return 0;
+}
+
+int CCloudBackupZone::setBackupDiskConfig(QString account, int operation) {
+    return ask("setConfig", {{"account", account}, {"operation", operation}}).result();
+}
+
+int CCloudBackupZone::getBackupDiskConfig(QString account, int& operation) {
+    const LinkReply reply = ask("getConfig", {{"account", account}});
+    if (!reply.isSuccess()) return reply.result();
+    if (reply.object()["account"].toString() != account) return -1;  // it tells another one's settings
+    operation = reply.object()["operation"].toInt();
+    return 0;
+}
+
+int CCloudBackupZone::getBackupTaskStatus(const H5NSDBase& base, QString& account, int& taskStatus) {
+    const LinkReply reply = ask("getTaskStatus", {{"account", base.account}});
+    if (!reply.isSuccess()) return reply.result();
+    account = reply.object()["account"].toString();
+    taskStatus = reply.object()["taskStatus"].toInt();
+    return 0;
+}
+
+int CCloudBackupZone::backupReloadProxy(int newType) {
+    return ask("backupReloadProxy", {{"newType", newType}}).result();
+}
+
+int CCloudBackupZone::clearBackupTask(const QString& account, int type) {
+    return ask("clearBackupTask", {{"account", account}, {"type", type}}).refusal();
+}
+
+int CCloudBackupZone::removeBackupTask(const QString& account, const QString& taskId) {
+    return ask("removeBackupTask", {{"account", account}, {"taskId", taskId}}).refusal();
+}
+
+int CCloudBackupZone::addBackupDir(const H5BackupDirReq& request, H5NSDBase& result) {
+    const LinkReply reply = ask("addBackupDir", {{"account", request.account},
+                                                 {"type", request.type},
+                                                 {"path", request.path},
+                                                 {"pathNew", request.pathNew},
+                                                 {"WXORQQNumber", request.WXORQQNumber}});
+    readHead(reply, request, result);
+    return reply.result();
+}
+
+int CCloudBackupZone::delBackupDir(const H5BackupDirReq& request, H5NSDBase& result) {
+    const LinkReply reply = ask(
+        "delBackupDir",
+        {{"account", request.account}, {"type", request.type}, {"pathKey", request.pathKey}, {"path", request.path}});
+    readHead(reply, request, result);
+    return reply.result();
+}
+
+int CCloudBackupZone::modifyBackupDir(const H5BackupDirReq& request, H5NSDBase& result) {
+    const LinkReply reply = ask("modifyBackupDir", {{"account", request.account},
+                                                    {"type", request.type},
+                                                    {"path", request.path},
+                                                    {"pathNew", request.pathNew},
+                                                    {"pathKey", request.pathKey},
+                                                    {"WXORQQNumber", request.WXORQQNumber}});
+    readHead(reply, request, result);
+    return reply.result();
+}
+
+int CCloudBackupZone::getBackupCloudPath(const H5BackupDirReq& request, H5BackupDirReq& result) {
+    const LinkReply reply = ask(
+        "getBackupCloudPath",
+        {{"account", request.account}, {"type", request.type}, {"pathKey", request.pathKey}, {"path", request.path}});
+    readHead(reply, request, result);
+    if (!reply.isSuccess()) return reply.result();
+    const QJsonObject var = reply.object();
+    result.type = var["type"].toInt();
+    result.pathKey = var["pathKey"].toString();
+    result.path = var["path"].toString();
+    result.cloudPath = var["cloudPath"].toString();
+    return 0;
+}
+
+int CCloudBackupZone::isCustomBackupDir(const H5BackupDirReq& request, H5BackupDirReq& result) {
+    const LinkReply reply = ask("isCustomBackupDir", {{"account", request.account}, {"type", request.type}});
+    readHead(reply, request, result);
+    if (!reply.isSuccess()) return reply.result();
+    const QJsonObject var = reply.object();
+    result.type = var["type"].toInt();
+    result.WXORQQNumber = var["WXORQQNumber"].toString();
+    result.path = var["path"].toString();
+    return 0;
+}
+
+int CCloudBackupZone::getBackupDirList(const H5NSDBase& request, H5BackupDirInfoBKDRes& result) {
+    return readFolders(ask("getBackupDirList", {{"account", request.account}}), result);
+}
+
+// The record has no members of its own for the folder's kind and the number.
+int CCloudBackupZone::getBackupCloudDirList(const H5NSDBase& request, H5BackupDirInfoBKDRes& result) {
+    return readFolders(
+        ask("getBackupCloudDirList",
+            {{"account", request.account}, {"type", request.cmdIndex}, {"WXORQQNumber", request.sourecCmd}}),
+        result);
+}

@@ -1,0 +1,64 @@
+#include "companionprocess.h"
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QLockFile>
+#include <QStandardPaths>
+#include <mutex>
+
+namespace {
+constexpr int LongestTurnMs = 15000, EndLimitMs = 5000;
+
+// Of this process's threads first: waiting for a file's turn takes its time.
+std::mutex ownTurn;
+
+class Turn {
+public:
+    explicit Turn(const QString& executable) : m_lock(folder() + executable + ".lock") {
+        m_lock.tryLock(LongestTurnMs);
+    }
+
+private:
+    static QString folder() {
+        const QString path = QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation) + "/sorvelbrinta/";
+        QDir().mkpath(path);
+        return path;
+    }
+    const std::lock_guard<std::mutex> m_own{ownTurn};
+    QLockFile m_lock;
+};
+
+bool endCompletely(const ProcessEntry& process) {
+    return endProcess(process) && awaitProcessEnd(process, EndLimitMs);
+}
+}  // namespace
+
+bool CompanionProcess::startUnlessRunning() const {
+    return start([](const ProcessEntry&) { return false; });
+}
+
+bool CompanionProcess::startAnew() const {
+    return start([](const ProcessEntry&) { return true; });
+}
+
+bool CompanionProcess::startInPlaceOf(const ProcessEntry& silent) const {
+    return start([&](const ProcessEntry& found) { return found.id == silent.id && found.started == silent.started; });
+}
+
+bool CompanionProcess::stop() const {
+    const Turn turn(m_executable);
+    const ProcessEntry found = running();
+    return found && endCompletely(found);
+}
+
+// Two of them would work on the same files: the old one has ended before a new one begins, and stays when there is
+// nothing to start.
+bool CompanionProcess::start(const std::function<bool(const ProcessEntry&)>& hasToGo) const {
+    const Turn turn(m_executable);
+    const ProcessEntry found = running();
+    if (found && !hasToGo(found)) return true;
+    const QString program = QCoreApplication::applicationDirPath() + '/' + m_executable;
+    if (!QFileInfo(program).isExecutable() || (found && !endCompletely(found))) return false;
+    const QString documents = consoleUserDocumentsFolder();
+    return startProcess(program, documents.isEmpty() ? QStringList() : QStringList(documents)) != 0;
+}

@@ -1,0 +1,45 @@
+// The sync folder: a process of its own beside this one, to which the library hands the login.
+#include <QDeadlineTimer>
+
+#include "base/text/redact.h"
+#include "host/command.h"
+#include "host/failure.h"
+#include "host/terminal.h"
+#include "links/cloudsynczone.h"
+
+namespace {
+
+// A process that is there is linked at once, beside this thread.
+CCloudSyncZone& linkedSyncFolder() {
+    constexpr int LongestMs = 5000, BetweenLooksMs = 10;
+    CCloudSyncZone& zone = *CCloudSyncZone::instance();
+    const QDeadlineTimer deadline(LongestMs);
+    while (!zone.isConnectToSync()) {
+        if (deadline.hasExpired()) throw Failure{Failure::General, "The sync folder isn't running."};
+        NetClient::pause(BetweenLooksMs);
+    }
+    return zone;
+}
+
+}  // namespace
+
+void showSync(const Options&, const QStringList& arguments) {
+    const bool isToBegin = !arguments.isEmpty();
+    if (isToBegin && arguments[0] != "now") throw Failure{Failure::BadUsage, "Usage: sync [now]"};
+    CCloudSyncZone& zone = linkedSyncFolder();
+    if (isToBegin && !zone.immediatelySync())
+        throw Failure{Failure::General, "The sync folder doesn't begin now."};
+
+    constexpr int Unfinished = 1;
+    H5TransferInfoNSDReq request;
+    request.account = currentAccount();
+    request.dataType = Unfinished;
+    H5TransferInfoNSDRes list;
+    if (zone.getTransferInfo(request, list) != 0)
+        throw Failure{Failure::General, "The sync folder doesn't tell how far it is."};
+    terminal::print(QStringLiteral("The sync folder works for %1: %2 on %3 way, %4.")
+                        .arg(AccountDesensitization(list.head.account),
+                             list.transCount == 1 ? "1 file" : QString("%1 files").arg(list.transCount),
+                             list.transCount == 1 ? "its" : "their",
+                             list.waitCount == 1 ? "1 waits" : QString("%1 wait").arg(list.waitCount)));
+}

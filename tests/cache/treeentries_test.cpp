@@ -1,0 +1,178 @@
+#include "cache/treeentries.h"
+
+#include <thread>
+
+#include "base/async/consumer.h"
+#include "cache/clouddiskcache.h"
+#include "tests/base/testkit.h"
+#include "treeinmemory.h"
+
+namespace {
+
+class TransfersOfTheTree : public TreeInMemory {
+protected:
+    static TreeEntries& entries() { return cache().entries(); }
+    static TaskRunPtr take(int id) { return TaskRun::take(entries(), TreeEntries::key(id)); }
+    static TaskBook::Keys keys(int id) { return TreeEntries::keys({id}); }
+
+    int upload(const QString& name) {
+        const Node node = cache().makeUploadNode(drive, dir.path(), "");
+        node->setlocalPath(name);
+        node->setname(name);
+        EXPECT_EQ(cache().addUploadNode({node}), 0);
+        entries().book().call(keys(node->id));
+        return node->id;
+    }
+    int download(const QString& path) {
+        const Node entry = listed(path, drive);
+        entry->realDownloadId = add(path, drive);
+        entry->setlocalPath(path);
+        EXPECT_EQ(cache().addDownloadList(entry), 0);
+        entries().book().call(keys(entry->id));
+        return entry->id;
+    }
+    QList<int> queued(Direction direction) {
+        const QList<int> ids = entries().queueOf(direction)->getBufferList();
+        entries().queueOf(direction)->removeAll();
+        return ids;
+    }
+};
+
+}  // namespace
+
+TEST_F(TransfersOfTheTree, AFinishedOneStandsInItsNewListAlsoAfterARestart) {
+    for (const Direction direction : {Direction::Up, Direction::Down}) {
+        const bool isUpload = direction == Direction::Up;
+        const int id = isUpload ? upload("a") : download("a"), failed = isUpload ? upload("b") : download("b");
+        EXPECT_EQ(queued(direction), QList<int>({id, failed}));
+        const Node record = cache().at(id);
+        const TaskRunPtr run = take(id);
+        ASSERT_TRUE(run && run->begin());
+        EXPECT_FALSE(take(99'999));
+        EXPECT_EQ(stored(id, CloudDb::status), isUpload ? STATUS_UP_RUN : STATUS_DOWN_RUN);
+        cache().clearChildren(drive);
+        cache().deleteCache(id);
+        EXPECT_EQ(cache().at(id), record) << "a second record of one transfer";
+        EXPECT_EQ(entries().end(run, 0), Ending::Finished);
+        EXPECT_EQ(entries().end(take(failed), 650), Ending::Failed);
+
+        for (int start = 0; start < 2; ++start) {
+            EXPECT_EQ(cache().finishList(account).value(0), id);
+            EXPECT_EQ(isUpload ? cache().uploadList(account) : cache().downloadList(account), QVector<int>{failed});
+            EXPECT_EQ(cache().at(id)->status, isUpload ? STATUS_UP_FINISH : STATUS_DOWN_FINISH);
+            EXPECT_EQ(cache().at(failed)->error, 650);
+            closeTree();
+            EXPECT_TRUE(entries().load(account));
+        }
+        EXPECT_TRUE(queued(direction).isEmpty()) << "what failed waits for a person";
+    }
+}
+
+TEST_F(TransfersOfTheTree, APauseHoldsAtOnceAndAStartInTheSameBreathGoesOn) {
+    const int id = upload("a");
+    const TaskRunPtr run = take(id);
+    ASSERT_TRUE(run->begin());
+    cache().modify(id, CloudDb::status, STATUS_UP_PAUSE, true, true, true);
+    EXPECT_TRUE(run->isRevoked()) << "a change by hand is a command, too";
+    entries().book().start(keys(id));
+    queued(Direction::Up);
+    EXPECT_EQ(entries().end(run, 506), Ending::Released);
+    EXPECT_EQ(queued(Direction::Up), QList<int>{id});
+    EXPECT_EQ(cache().at(id)->status, STATUS_UP_WAIT);
+    EXPECT_EQ(stored(id, CloudDb::status), STATUS_UP_WAIT);
+
+    const TaskRunPtr second = take(id);
+    ASSERT_TRUE(second->begin());
+    cache().delUploadList(id);
+    EXPECT_TRUE(second->isRevoked());
+    EXPECT_EQ(entries().end(second, 0), Ending::Over);
+    EXPECT_TRUE(cache().finishList(account).isEmpty());
+    EXPECT_TRUE(entries().book().all().isEmpty());
+}
+
+TEST_F(TransfersOfTheTree, ARestartGoesOnWithWhatWasUnderWay) {
+    const int running = upload("running"), waiting = upload("waiting"), held = upload("held");
+    const int lost = download("finished, but not listed so");
+    take(running)->begin();
+    entries().book().pause(keys(held));
+    tree().modify(lost, CloudDb::status, STATUS_DOWN_FINISH);
+    ASSERT_TRUE(tree().modify(running, CloudDb::status, STATUS_UP_RUN));
+    closeTree();
+    ASSERT_TRUE(tree().modify(running, CloudDb::status, STATUS_UP_RUN)) << "as a kill leaves it";
+    EXPECT_TRUE(entries().load(drive));
+    EXPECT_TRUE(entries().load(account));
+    EXPECT_EQ(queued(Direction::Up), QList<int>({running, waiting}));
+    EXPECT_TRUE(queued(Direction::Down).isEmpty());
+    EXPECT_EQ(cache().finishList(account), QVector<int>{lost});
+    EXPECT_EQ(cache().at(held)->status, STATUS_UP_PAUSE);
+
+    // What is asked for once more goes on.
+    const Node again = cache().makeUploadNode(drive, dir.path(), "");
+    again->setlocalPath("held");
+    const QVector<Node> twice{again, QSharedPointer<CloudFolder>::create(*again.staticCast<CloudFolder>())};
+    EXPECT_EQ(cache().addUploadNode(twice), 0);
+    EXPECT_EQ(twice[0]->id, held);
+    EXPECT_EQ(twice[1]->id, held);
+    EXPECT_TRUE(queued(Direction::Up).contains(held));
+    EXPECT_EQ(cache().at(held)->status, STATUS_UP_WAIT);
+
+    cache().clearAll();
+    EXPECT_TRUE(entries().book().all().isEmpty());
+    EXPECT_TRUE(queued(Direction::Up).isEmpty());
+}
+
+TEST_F(TransfersOfTheTree, WorkersAndAnImpatientPersonLeaveNothingBehind) {
+    constexpr int files = 300, workers = 4;
+    std::atomic<int> deleted{0}, done{0};
+    const auto work = [&](int id) {
+        const TaskRunPtr run = take(id);
+        if (!run || !run->begin()) return;
+        cache().modify(id, CloudDb::currentSize, id, id % 2, true, true);
+        done += entries().end(run, run->isRevoked() ? 506 : 0) == Ending::Finished;
+    };
+    {
+        std::vector<std::unique_ptr<Consumer>> consumers;
+        for (int i = 0; i < workers; ++i) {
+            consumers.push_back(std::make_unique<Consumer>(entries().queueOf(Direction::Up), work));
+            consumers.back()->start();
+        }
+        std::thread flusher([&] {
+            while (done + deleted < files) cache().refreshModifyCache();
+        });
+        for (int i = 0; i < files; ++i) {
+            const int id = upload(QString::number(i));
+            if (i % 3 == 0) entries().book().pause(keys(id));
+            if (i % 7 == 0 && cache().uploadList(account).contains(id)) {
+                entries().book().pause(keys(id));
+                if (cache().at(id)->status == STATUS_UP_PAUSE) deleted += cache().delUploadList(id) == 0;
+            }
+            if (i % 3 == 0) entries().book().start(keys(id));
+        }
+        EXPECT_TRUE(eventually([&] { return done + deleted >= files; }));
+        done = files;
+        flusher.join();
+    }
+    EXPECT_TRUE(cache().uploadList(account).isEmpty());
+    EXPECT_TRUE(entries().book().all().isEmpty());
+    EXPECT_EQ(cache().finishList(account).size(), files - deleted);
+    closeTree();
+    EXPECT_EQ(cache().finishList(account).size(), files - deleted);
+}
+
+TEST_F(TransfersOfTheTree, TheDisksFacadeLeavesThemAlone) {
+    const auto import = [] { CloudDiskCache::instance()->refreshAccount(7, "13800001234"); };
+    const QVector<int> lists{cache().getUploadList(account)};
+    auto old = node(106, "from before", lists[0]);
+    old->status = STATUS_UP_WAIT;
+    ASSERT_GT(tree().add(old, false), 0);
+    import();
+    EXPECT_EQ(CloudDiskCache::instance()->book().all().size(), 1) << "nobody has taken the lists over yet";
+    const int id = upload("a");
+    for (int start = 0; start < 2; ++start) {
+        import();
+        EXPECT_EQ(CloudDiskCache::instance()->book().all().size(), 1);
+        EXPECT_EQ(cache().uploadList(account), QVector<int>{id});
+        closeTree();
+    }
+    CloudDiskCache::destroy();
+}

@@ -12,9 +12,9 @@
 #include "cache/folderstatscounter.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
+#include "disk/taskfacts.h"
 #include "schedule/taskqueuemanager.h"
 #include "schedule/transferfacade.h"
-#include "taskfacts.h"
 #include "transfer/downloadermanager.h"
 #include "transfer/downloadinprogress.h"
 #include "transfer/filedownloader.h"
@@ -200,7 +200,7 @@ struct CloudDiskPDSManager::DownloadRun {
 
     // The record may know it already.
     void saveProgress(qint64 bytes) {
-        keepFacts(task, {{CloudDiskDb::currentSize, bytes}}, RowWrite::AtOnce);
+        keepFacts(cache(), task, {{CloudDiskDb::currentSize, bytes}}, RowWrite::AtOnce);
     }
 
     void reach(qint64 bytes) {

@@ -17,6 +17,7 @@ struct CLOUD_API HostHooks {
     std::function<void(int list, int kind)> resetListUI;
     std::function<void()> resetCloudListUI;
     std::function<void()> refreshCloudFolderUI;
+    // Of tasks that were asked for with a notifyFlag. A folder's success says that it has been made; its files follow.
     std::function<void(const QString& sid, const QString& localPath, qint64 code, const QString& text)>
         notifyUploadResult;
     std::function<void(const QString& sid, const QString& localPath, qint64 code, const QString& text)>

@@ -115,13 +115,14 @@ TEST_F(UploadEntry, AGroupHearsOfARequestByOnePost) {
     transfers.letGo();
 }
 
-TEST_F(UploadEntry, RequestWithoutATargetIsRefused) {
+TEST_F(UploadEntry, RequestThatCanNotGoWellIsRefused) {
     QVector<QString> paths{put("a.txt", "text")}, results;
-    const auto upload = [&](const QString& folder, int account) {
-        return disk().h5UploadEx(folder, account, paths, results, PersonalSpace, 0, {}, {}, 0, "batch", {}, {}, 0, {}, {},
+    const auto upload = [&](const QString& folder, int account, int space = PersonalSpace) {
+        return disk().h5UploadEx(folder, account, paths, results, space, 0, {}, {}, 0, "batch", {}, {}, 0, {}, {},
                                  0, {});
     };
     EXPECT_EQ(upload(Root, -1), 1);
+    EXPECT_EQ(upload(Root, user(), PersonalPds), 1) << "that is a client's";
     paths.clear();
     EXPECT_EQ(upload(Root, user()), 1);
     EXPECT_TRUE(names().isEmpty());

@@ -6,6 +6,8 @@
 // Whatever takes long is done by worker loops, which this object starts once and stops at the end of the process.
 // Tasks and who works on them belong to the task cache (cache/clouddiskcache.h); the lists here only remember what
 // belongs to the current batch, each under a lock of its own.
+//
+// docs/pages.md describes the parameters, the JSON of lists and events, and all status numbers.
 #include <QAtomicInt>
 #include <QJsonArray>
 #include <QJsonValue>
@@ -42,6 +44,8 @@ public:
     virtual ~ICloudDiskBase();
 
     // ---- the person's requests; a host may replace these ----
+    // accId is the user's id, results an empty list, seqNo a new text for each call, and the business type one
+    // below PersonalPds. 0: taken; they go up later. A file whose name is taken gets a number.
     virtual int h5UploadEx(const QString& psid, int accId, QVector<QString>& paths, QVector<QString>& results,
                            int businessType, int h5CatalogType, const QString& reserved1,
                            const QString& businessRootSid, int reserved2, const QString& seqNo,
@@ -52,11 +56,13 @@ public:
                                 QVector<QString>& outPaths, int businessType, int h5CatalogType,
                                 const QString& serverParentPath, const QString& businessRootSid, int reserved,
                                 const QString& seqNo, const QString& upSrvFilePath, const QString& sessionId);
+    // First step of a logout: the transfers pause and the lists are forgotten. 0, or -1 when something still ran after
+    // ten seconds. Then AccountManager::deleteLoginAccount(account, true) ends the login.
     virtual int accountLoginOut();
     virtual int openFile(int userId, CloudH5DownloadRequest& request, bool isMount);
 
     // ---- the account: tasks come and go with it ----
-    void loadListData();
+    void loadListData();  // after each login: what was left goes on
     void loadTask();
     void filterPauseTask(QVector<QString>& lsids);
     QString getCurrentAccount() const;
@@ -103,6 +109,7 @@ public:
     bool delOfficeSameUploadTask(const QString& psid, const QString& name);
 
     // ---- downloads ----
+    // Into a folder that is there. A file replaces the one of its name, a folder gets a number.
     int downloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& dir,
                    const QString& sessionId);
     int doAddDownloadBase(QSharedPointer<CloudFileBase> node, bool enqueue, int openMode);
@@ -138,6 +145,7 @@ public:
     int startAll(int type);
     int pauseAll(int type);
     int stopAll(int type, const QVector<int>& ids);
+    // ope: 1 pause, 2 start, 3 stop; 4 to 6 the same with the whole list.
     int h5OperateTransferEx(int userId, int type, int ope, const QVector<int>& ids,
                             const QVector<int>& mountIds, int tag, QString text);
     int h5OperateTransferEx(int userId, int type, int ope, const QVector<QString>& lsids,
@@ -161,6 +169,7 @@ public:
     QSharedPointer<CloudFileBase> at(int taskId);
 
     // ---- the transfer list as pages show it ----
+    // lsid: of a folder for what is in it, else empty. Positions count from 1.
     int h5transferListNew(int userId, int type, const QString& lsid, int startIndex, int count,
                           QJsonValue& result, int, QString, int);
     void getSpeedAll(qint64& uploadSpeed, qint64& downloadSpeed);

@@ -84,7 +84,8 @@ int ICloudDiskBase::h5UploadEx(const QString& psid, int accId, QVector<QString>&
             << (psid.isEmpty() ? " i_psid is empty, m_h5currentDirId = " : " psid = ") << target
             << "| accId = " << accId << "| paths.size = " << paths.size() << "| businessType = " << businessType << end;
     };
-    if (target.isEmpty() || accId == -1 || paths.isEmpty()) {
+    const bool isTypeOfClients = businessType >= PersonalPds;  // tasks of one would all fail
+    if (target.isEmpty() || accId == -1 || paths.isEmpty() || isTypeOfClients) {
         describe("| parameter is error");
         return 1;
     }

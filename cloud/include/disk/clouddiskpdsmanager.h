@@ -118,9 +118,6 @@ protected:
     virtual ~CloudDiskPDSManager();
 
 private:
-    struct DownloadRun;  // of one call of download
-    friend struct DownloadRun;
-
     // A client that is logged in for the task's space; null with the reason in code. Business type 20 means the
     // one that the task carries.
     QSharedPointer<CloudNetPDSBase> getCloudNetEx(QSharedPointer<CloudFileBase> task, qint64& code,

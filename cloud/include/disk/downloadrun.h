@@ -1,0 +1,70 @@
+#pragma once
+// One file's way down: from its task to its place on the disk. What has come of an earlier run isn't fetched again, as
+// long as the service still has the same content.
+//
+// Where the address comes from differs between drives and APIs: that is the origin's affair. A run works on the thread
+// of its caller, which has the task's run; what it finds out goes to that run's store.
+#include <QMap>
+
+#include "base/records/cloudfile.h"
+#include "cache/taskrun.h"
+#include "transfer/downloadinprogress.h"
+
+class DownloadOrigin {
+public:
+    virtual ~DownloadOrigin() = default;
+
+    virtual void begin() = 0;      // of an attempt: what the last one has used may be what was wrong
+    virtual qint64 connect() = 0;  // before each of the next: a client that is logged in, as far as there is none
+    // One request. The source comes as the task knows it, and goes as the service tells it.
+    virtual qint64 find(const CloudFile& file, QString& url, DownloadSource& source) = 0;
+    virtual bool renewLogin(qint64 code) = 0;  // true: asking again at once makes sense
+    // What the address wants beside the usual, such as a login.
+    virtual QMap<QString, QString> headers(const QString& /*url*/) const { return {}; }
+    virtual bool allowsSlices() const { return true; }
+};
+
+class DownloadRun {
+public:
+    enum class Arrive {
+        Alone,
+        Together  // small files of the disk's: the end of the run may be left to the queue that waits for the disk
+    };
+    DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin, Arrive arrive);
+
+    // 0: it stands in its place, and the task says where; whoever has the run ends it.
+    qint64 go();
+
+private:
+    TaskStore& store() const { return m_run->store(); }
+    bool isStopped() const { return m_run->isRevoked(); }
+    bool isSliced() const;
+    bool hasRoom() const;
+    qint64 attempt();
+
+    // ---- the address, and what it leads to ----
+    qint64 findAddress();
+    qint64 askForAddress(const char* problem);
+    qint64 refreshAddress(QString& newUrl);
+
+    // ---- the bytes ----
+    qint64 receive();
+    void saveProgress(qint64 bytes);
+    void reach(qint64 bytes);
+    void beginTransfer(qint64 alreadyThere);
+    bool receiveAtOnce(DownloadInProgress& download);
+    qint64 receiveSlices(DownloadInProgress& download);
+    qint64 receiveStream(DownloadInProgress& download);
+    qint64 receiveFrom(qint64 offset);
+
+    const TaskRunPtr m_run;
+    const QSharedPointer<CloudFile> m_file;
+    DownloadOrigin& m_origin;
+    const Arrive m_arrive;
+    const QString m_lsid, m_folder, m_partialPath, m_finalPath;
+
+    // Of the present attempt:
+    bool m_isSmall = false;  // and its folder is known to be good
+    QString m_url;
+    DownloadSource m_source;
+};

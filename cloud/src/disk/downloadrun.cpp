@@ -1,0 +1,303 @@
+#include "disk/downloadrun.h"
+
+#include <QElapsedTimer>
+#include <QFileInfo>
+#include <QTimer>
+
+#include "base/files/cxfileinfo.h"
+#include "base/files/disks.h"
+#include "base/log.h"
+#include "base/settings.h"
+#include "base/text/errorcodemanagement.h"
+#include "cache/taskcodes.h"
+#include "cache/taskstore.h"
+#include "disk/taskfacts.h"
+#include "net/netclient.h"
+#include "schedule/taskqueuemanager.h"
+#include "transfer/downloadermanager.h"
+#include "transfer/filedownloader.h"
+#include "transfer/outcomeloop.h"
+#include "transfer/quickfetch.h"
+#include "transfer/sliceplan.h"
+#include "transfer/targetfolder.h"
+#include "transfer/taskresult.h"
+
+namespace {
+
+constexpr int MostTries = 3;
+constexpr qint64 PathTooLong = 200003400;
+constexpr int LongestPath = 32767;
+constexpr qint64 AddressSeconds = 86400;
+constexpr int LongestWaitForDiskMs = 180000;
+
+qint64 sliceSize() {
+    constexpr qint64 least = 1 << 20, most = 68 << 20;
+    const qint64 wanted =
+        SettingsSingleton::instance()->getValue("DOWNLOADSLICESIZE", defaultDownloadSliceSize).toLongLong();
+    return wanted < least ? defaultDownloadSliceSize : qMin(wanted, most);
+}
+
+// Asking again gives the same answer.
+bool isFinal(qint64 code) {
+    return code == task::Ok || code == task::StopRequested || code == task::DiskFull ||
+           code == task::ParentMissing || ErrorCodeManagement::isNoRetryErrorCode(code);
+}
+
+}  // namespace
+
+DownloadRun::DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin, Arrive arrive)
+    : m_run(run), m_file(file), m_origin(origin), m_arrive(arrive), m_lsid(file->getlsid()),
+      m_folder(QFileInfo(file->getlocalPath()).absolutePath()), m_partialPath(partialDownloadPath(m_folder, *file)),
+      m_finalPath(m_folder + '/' + safeLocalName(file->getname())) {}
+
+qint64 DownloadRun::go() {
+    qint64 code = task::Failed;
+    for (int tries = 1; tries <= MostTries; ++tries) {
+        if (isStopped()) return task::StopRequested;
+        m_isSmall = m_file->size <= largestQuickFetch && takesSmallFiles(m_folder);
+        if (!m_isSmall && !hasRoom()) return task::DiskFull;
+        const qint64 before = m_file->currentSize;
+        code = attempt();
+        if (isFinal(code)) return code;
+        m_file->setDownloadUrl({});  // it may be what was wrong
+        if (code == task::FileInUse) NetClient::pause(1000);  // whoever has the partial file may be stopping
+        if (code == TransferResult::UrlExpired && m_file->currentSize > before) tries = 1;
+    }
+    return code;
+}
+
+// What has come already has its room.
+bool DownloadRun::hasRoom() const {
+    constexpr qint64 MiB = 1 << 20;
+    const qint64 missing = m_file->size - (QFile::exists(m_partialPath) ? m_file->currentSize.loadAcquire() : 0);
+    return CheckClass::getDiskFreeSpace(m_folder) >= quint64(qMax<qint64>(0, missing) + MiB) / MiB;
+}
+
+qint64 DownloadRun::attempt() {
+    m_origin.begin();
+    const qint64 code = findAddress();
+    if (code != task::Ok) return code;
+    if (m_finalPath.size() >= LongestPath) {
+        CLOUD_LOG(level::critical) << " can not download cause to system limit, real path is too long. path = "
+                                   << m_finalPath << ", length = " << m_finalPath.size();
+        return PathTooLong;
+    }
+    if (!m_isSmall && !CXDir::mkpath(m_folder)) {
+        CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", sid = " << m_file->getsid()
+                                   << ", create localPath failure. localPath = " << m_partialPath;
+        return task::Failed;
+    }
+    return receive();
+}
+
+// ---- the address, and what it leads to ----
+
+bool DownloadRun::isSliced() const { return m_source.size >= defaultDownloadSliceSize && m_origin.allowsSlices(); }
+
+qint64 DownloadRun::findAddress() {
+    QElapsedTimer timer;
+    timer.start();
+    m_source = {m_file->size, m_file->getcontentHash(), m_file->getcontentHashAlgorithm(), m_file->getrevisionId()};
+    m_url = QString::fromStdString(m_file->getDownloadUrl());
+    // An address that came with many others may not say what the bytes are of. Without that nobody would notice a
+    // wrong byte, and a large file couldn't tell whether a later run goes on with the same content.
+    const bool isKnown = !m_url.isEmpty() && !m_file->downloadUrlIsExpired() && !isSliced() &&
+                         !m_source.contentHash.isEmpty();
+    const qint64 code = isKnown ? qint64(task::Ok) : askForAddress("url was got failure");
+    CLOUD_LOG(level::info) << "," << m_partialPath
+                           << ",getDownloadFilePDSUrl Execution Time: " << timer.elapsed() << "ms";
+    if (code != task::Ok) CLOUD_LOG(level::critical) << "download err, err code = " << code;
+    return code;
+}
+
+qint64 DownloadRun::askForAddress(const char* problem) {
+    qint64 code = m_origin.connect();
+    if (code != task::Ok) {
+        CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", user login failure.";
+        return code;
+    }
+    DownloadSource found;
+    for (int tries = 1; tries <= MostTries; ++tries) {
+        if (isStopped()) return task::StopRequested;
+        found = m_source;
+        found.size = m_file->size;
+        m_url.clear();
+        code = m_origin.find(*m_file, m_url, found);
+        if (isFinal(code)) break;
+        CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", sid = " << m_file->getsid() << ", "
+                                   << problem << ". err = " << code << " continue times = " << tries;
+        if (tries < MostTries && !m_origin.renewLogin(code)) NetClient::pause(1000);
+    }
+    if (code != task::Ok) return code;
+    if (m_url.isEmpty()) {
+        CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", sid = " << m_file->getsid()
+                                   << ", url & cdnUrl got are empty.";
+        return task::Failed;
+    }
+    m_source = found;
+    m_file->setcontentHash(m_source.contentHash);
+    m_file->setcontentHashAlgorithm(m_source.contentHashAlgorithm);
+    store().modify(m_lsid, CloudDiskDb::transferUrl, m_url, true, false);
+    store().modify(m_lsid, CloudDiskDb::size, m_source.size, true, false);
+    return code;
+}
+
+// ---- the bytes ----
+
+qint64 DownloadRun::receive() {
+    if (isStopped()) return task::StopRequested;  // a stop has removed the partial file: none is to follow it
+    auto file = std::make_unique<DownloadInProgress>(m_partialPath, m_file->getsid(), m_lsid, m_source);
+    DownloadInProgress& download = *file;
+    QElapsedTimer timer;
+    timer.start();
+    m_isSmall = m_isSmall && m_source.size <= largestQuickFetch;  // the service may have a larger one by now
+    const qint64 code = m_isSmall && receiveAtOnce(download) ? qint64(task::Ok)
+                        : isSliced()                       ? receiveSlices(download)
+                                                           : receiveStream(download);
+    m_file->speed = 0;
+    CLOUD_LOG(level::info) << m_partialPath << ",downloadFile Execution Time: " << timer.elapsed() << "ms";
+    if (code != task::Ok) {
+        saveProgress(m_file->currentSize);  // the next run goes on from here
+        if (task::state(m_file->status) == task::State::Stopped) download.discard();
+        return taskResult(code);
+    }
+    qint64 placed = download.check([this] { return isStopped(); });
+    if (placed == task::StopRequested) saveProgress(m_file->currentSize);
+    if (placed == task::Ok && m_isSmall && m_arrive == Arrive::Together) {
+        const auto arrival = std::make_shared<Arrival>(Arrival{m_run, std::move(file), m_finalPath});
+        TaskQueueManager::instance()->scheduleDownloadEnd(arrival);
+        return code;
+    }
+    if (placed == task::Ok) placed = download.finish(m_finalPath);
+    const bool isLost = placed == TransferResult::SizeMismatch || placed == TransferResult::HashMismatch ||
+                        placed == TransferResult::DiskWriteFailed;
+    if (isLost) store().modify(m_lsid, CloudDiskDb::currentSize, 0, true, false);
+    if (placed != task::Ok && task::state(m_file->status) == task::State::Stopped) download.discard();
+    // Its row gets this together with the task's end: one that still named the partial file could never be opened.
+    if (placed == task::Ok) store().modify(m_lsid, CloudDiskDb::localPath, m_finalPath, true, false);
+    return taskResult(placed);
+}
+
+// The record may know it already.
+void DownloadRun::saveProgress(qint64 bytes) {
+    keepFacts(store(), m_file, {{CloudDiskDb::currentSize, bytes}}, RowWrite::AtOnce);
+}
+
+void DownloadRun::reach(qint64 bytes) {
+    store().book().setCurrentSize(m_lsid, qMin(bytes, m_source.size));
+    store().book().recount(m_lsid);
+}
+
+void DownloadRun::beginTransfer(qint64 alreadyThere) {
+    m_file->transferStartSize = alreadyThere;
+    store().modify(m_lsid, CloudDiskDb::currentSize, alreadyThere, true, isSliced());
+    store().modify(m_lsid, CloudDiskDb::status2, STAGE_PLACING, true, false);
+}
+
+// What a disk takes while one looks is worth neither a stream nor its progress.
+bool DownloadRun::receiveAtOnce(DownloadInProgress& download) {
+    if (m_file->currentSize != 0 || !m_origin.headers(m_url).isEmpty()) return false;
+    beginTransfer(0);
+    const auto goesOn = [this](qint64 received) {
+        reach(received);
+        return !isStopped();
+    };
+    const std::optional<QByteArray> content = quickFetch(m_url, m_source.size, goesOn);
+    if (!content || download.takeWhole(*content) != TransferResult::Success) return false;
+    reach(m_source.size);
+    return true;
+}
+
+qint64 DownloadRun::receiveSlices(DownloadInProgress& download) {
+    QFile device;  // the slices open the file for themselves
+    SliceDownloadQueue queue(device);
+    const int prepared = download.prepareSlices(queue, sliceSize());
+    if (prepared != TransferResult::Success) return prepared;
+    setDownloadAddresses(queue.slices, m_url, {});
+    qint64 total = sumSliceBytes(queue.slices, m_source.size);
+    beginTransfer(total);
+    CLOUD_LOG(level::warning) << " Thread pool slice download start. sid = " << m_file->getsid()
+                              << " ,localpath = " << m_finalPath << " ,filesize =" << m_source.size
+                              << " ,partInfo queue size  =" << queue.slices.size();
+
+    DownloaderManager manager(m_partialPath, queue, [this] { return isStopped(); });
+    TransferProgressState speed;
+    manager.setSpeedCallback([&] {
+        if (isStopped()) {
+            m_file->speed = 0;
+            manager.stop(TransferResult::StopRequested);
+            return;
+        }
+        const qint64 before = total;
+        total = sumSliceBytes(queue.slices, m_source.size);
+        m_file->speed = speed.addSample(total - before);
+        reach(total);
+    });
+    manager.setCheckpointCallback([this](qint64 bytes) { saveProgress(qMin(bytes, m_source.size)); });
+    manager.setRefreshUrlCallback([this](QString& newUrl, QString&) { return refreshAddress(newUrl); });
+    const qint64 code = manager.start();
+    reach(sumSliceBytes(queue.slices, m_source.size));
+    CLOUD_LOG(level::warning) << " Thread pool slice download end. sid = " << m_file->getsid()
+                              << " ,localpath = " << m_finalPath << ", err =" << code
+                              << ", cloudFile->currentSize = " << m_file->currentSize;
+    return code;
+}
+
+qint64 DownloadRun::refreshAddress(QString& newUrl) {
+    const DownloadSource begun = m_source;
+    const qint64 code = askForAddress("refresh download url failure");
+    if (code != task::Ok) return code;
+    newUrl = m_url;
+    m_file->setDownloadUrl(m_url.toStdString());
+    m_file->setDownloadUrlExpiredAt(AddressSeconds);
+    return m_source == begun ? qint64(task::Ok) : qint64(TransferResult::SizeMismatch);
+}
+
+qint64 DownloadRun::receiveStream(DownloadInProgress& download) {
+    qint64 code = task::Failed;
+    for (int tries = 1; tries <= MostTries; ++tries) {
+        qint64 offset = 0;
+        // Without a hash nobody could tell whether the earlier bytes are of the same content.
+        const qint64 known = m_source.contentHash.isEmpty() && tries == 1 ? 0 : m_file->currentSize.loadAcquire();
+        const int prepared = download.prepareStream(known, offset);
+        if (prepared != TransferResult::Success) return prepared;
+        beginTransfer(offset);
+        if (m_source.size > 0 && offset == m_source.size) return task::Ok;
+        code = receiveFrom(offset);
+        if (code == task::Ok || code == task::StopRequested || code == TransferResult::LocalFileChanged ||
+            code == task::DiskFull || code == TransferResult::UrlExpired || code == TransferResult::SizeMismatch)
+            break;
+        CLOUD_LOG(level::warning) << " is error, download again, err = " << code << " errTimes = " << tries;
+    }
+    return code;
+}
+
+qint64 DownloadRun::receiveFrom(qint64 offset) {
+    qint64 before = offset;
+    QTimer second;
+    auto* const downloader =
+        new FileDownloader(m_url, m_partialPath, offset, nullptr, [this] { return isStopped(); });
+    downloader->addRef();
+    downloader->setLengthTest([this](qint64 length) { return length == m_source.size; });
+    OutcomeLoop loop(*downloader);
+    QObject::connect(downloader, &FileDownloader::bytesRecieved, &loop,
+                     [&](qlonglong bytes) { store().book().setCurrentSize(m_lsid, offset + bytes); });
+    QObject::connect(&second, &QTimer::timeout, &loop, [&] {
+        const qint64 now = m_file->currentSize;
+        m_file->speed = qMax<qint64>(0, now - std::exchange(before, now));
+        store().book().recount(m_lsid);
+    });
+    second.start(1000);
+    QMap<QString, QString> headers = m_origin.headers(m_url);
+    headers["Accept"] = "*/*";
+    headers["Connection"] = "keep-alive";
+    downloader->startDownload(headers);
+    qint64 code = loop.wait();
+    if (!downloader->waitForComplete(LongestWaitForDiskMs) && code == task::Ok) {
+        code = TransferResult::TimedOut;
+        CLOUD_LOG(level::warning) << "[syncdisk-download-diag] normal pds download wait complete timeout path:"
+                                  << m_partialPath << " lsid:" << m_lsid << " currentSize:" << m_file->currentSize
+                                  << " size:" << m_source.size;
+    }
+    return code;
+}

@@ -147,7 +147,10 @@ public:
     QVector<int> finishList(int id) const;
 
     // ---- listings ----
-    // Makes that part of the folder what the service has listed.
+    // A part of a folder as the service lists it, from a position on that counts from 1: what is known takes over what
+    // it tells, the rest is added. listed gets their ids. False: it couldn't be stored, so nothing has come in.
+    bool mergeList(int folderId, int position, const QList<NodePtr>& nodes, QSet<int>& listed);
+    // The same for a page; what was on it before and isn't listed any more goes.
     void saveList(int folderId, const H5fileListParam& page, QList<NodePtr>& nodes, bool checkName);
     // From a family's root to its folder for files (2) or photos (3).
     int familyContentIdReplace(int& id, int contentType);
@@ -175,7 +178,9 @@ private:
     NodePtr entryLike(const CloudFileBase& entry, int list, Direction direction) const;
     int addEntries(const CloudFolder& list, Direction direction, const QVector<NodePtr>& entries, Era era);
     void forgetDownload(const CloudFileBase& entry);
-    QHash<QString, int> listedOn(const CloudFolder& folder, const H5fileListParam& page) const;
+    NodePtr listedBefore(const CloudFileBase& node, int folderId, bool anyDepth) const;
+    bool merge(int folderId, int position, const QList<NodePtr>& nodes, bool anyDepth, bool checkName,
+               QSet<int>& listed);
 
     struct State;
     const std::unique_ptr<State> m_state;

@@ -77,54 +77,76 @@ int CloudCache::getFolderChildren(int id, QVector<int>& children) const {
 
 // ---- listings ----
 
-// What the page showed before, by server id.
-QHash<QString, int> CloudCache::listedOn(const CloudFolder& folder, const H5fileListParam& page) const {
-    QHash<QString, int> listed;
-    for (const NodePtr& node : at(folder.getChildren().mid(page.begin() - 1, page.pageSize)))
-        if (page.filterType == 0 || (page.filterType == 1 && node.dynamicCast<CloudFolder>()))
-            listed[node->getsid()] = node->id;
-    return listed;
+CloudCache::NodePtr CloudCache::listedBefore(const CloudFileBase& node, int folderId, bool anyDepth) const {
+    const QString sid = node.getsid();
+    const NodePtr child = atBySid(sid, folderId, true, CloudDb::sid, false);
+    return child || !anyDepth ? child : atBySid(sid, folderId, true, CloudDb::sid, true);
 }
 
-void CloudCache::saveList(int folderId, const H5fileListParam& page, QList<NodePtr>& nodes, bool checkName) {
+bool CloudCache::mergeList(int folderId, int position, const QList<NodePtr>& nodes, QSet<int>& listed) {
+    return merge(folderId, position, nodes, false, true, listed);
+}
+
+bool CloudCache::merge(int folderId, int position, const QList<NodePtr>& nodes, bool anyDepth, bool checkName,
+                       QSet<int>& listed) {
     DbTransaction transaction(treeStore());
-    const auto folder = getCloudFolderById(folderId);
-    if (!folder) return;
-    QHash<QString, int> gone = listedOn(*folder, page);
+    if (!getCloudFolderById(folderId)) return false;
     QVector<NodePtr> added;
     QVector<State::Due> changed;
-    int position = page.begin();
     for (const NodePtr& node : nodes) {
-        if (page.filterType == 1 && node.dynamicCast<CloudFile>()) {
-            CLOUD_LOG_BAR(level::critical, "CLOUD", "SaveList")
-                << " input parameter is error, filterType=" << page.filterType << "| name=" << node->getname()
-                << " is a file";
-            gone.clear();  // nobody knows what else the page would have told
-            break;
-        }
-        const QString sid = node->getsid();
         // The table gives a folder's children by this time: the service's order.
         node->settaskStartTime(QDateTime::fromSecsSinceEpoch(position++));
-        const int onPage = gone.take(sid);
-        const NodePtr known = onPage ? at(onPage) : atBySid(sid, folderId, true, CloudDb::sid, true);
-        if (known) {
+        const NodePtr known = listedBefore(*node, folderId, anyDepth);
+        if (!known) {
+            node->pid = folderId;
+            if (!node->getcreateTime().isValid()) node->setcreateTime(QDateTime::currentDateTime());
+            if (!settle(node, checkName)) continue;
+            added << node;
+            listed << node->id;
+        } else if (known->nodeType == node->nodeType) {
+            listed << known->id;
             const QVector<int> fields = merge(known, *node);
             if (fields.isEmpty()) continue;
             write(known, fields);
             changed << State::Due{known, fields};
-            continue;
+        } else {
+            CLOUD_LOG(level::critical) << " type error. server id = " << node->getsid() << ", local id = " << known->id
+                                       << ", name = " << node->getname() << ", local name = " << known->getname();
         }
-        node->pid = folderId;
-        node->setcreateTime(QDateTime::currentDateTime());
-        if (add(node, true, checkName) == 0) added << node;
     }
     if (!transaction.commit()) {
         for (const State::Due& change : changed) m_state->addDue(change.node, change.fields);
-        return undo(added);
+        undo(added);
+        return false;
     }
-    forget(gone.values().toVector(), true);
+    relist(folderId);
+    return true;
+}
+
+void CloudCache::saveList(int folderId, const H5fileListParam& page, QList<NodePtr>& nodes, bool checkName) {
+    const auto step = treeStore().hold();
+    const auto folder = getCloudFolderById(folderId);
+    if (!folder) return;
+    const bool isOfFolders = page.filterType == 1;
+    QSet<int> gone;
+    for (const NodePtr& node : at(folder->getChildren().mid(page.begin() - 1, page.pageSize)))
+        if (page.filterType == 0 || (isOfFolders && node->nodeType == NodeFolder)) gone << node->id;
+
+    QList<NodePtr> usable = nodes;
+    const auto isFile = [](const NodePtr& node) { return node->nodeType == NodeFile; };
+    const auto file = std::find_if(usable.begin(), usable.end(), isFile);
+    if (isOfFolders && file != usable.end()) {
+        CLOUD_LOG_BAR(level::critical, "CLOUD", "SaveList")
+            << " input parameter is error, filterType=" << page.filterType << "| name=" << (*file)->getname()
+            << " is a file";
+        usable.erase(file, usable.end());
+        gone.clear();  // nobody knows what else the page would have told
+    }
+    QSet<int> listed;
+    if (!merge(folderId, page.begin(), usable, true, checkName, listed)) return;
+    gone -= listed;
+    forget(QVector<int>(gone.begin(), gone.end()), true);
     refreshModifyCache();
-    if (page.keepCached == 0) relist(folderId);
 }
 
 int CloudCache::familyContentIdReplace(int& id, int contentType) {

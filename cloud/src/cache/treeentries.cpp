@@ -3,9 +3,9 @@
 #include "cloudcache_state.h"
 #include "db/clouddisktables.h"
 #include "db/treenodes.h"
+#include "net/businesstype.h"
 
 namespace {
-constexpr int safeBox = 4;  // a business type
 const QVector<int> endFields{CloudDb::status, CloudDb::status2, CloudDb::error, CloudDb::taskStartTime, CloudDb::pid};
 
 // The same column in the table of the tree, or NoSelector.
@@ -109,7 +109,7 @@ Ending TreeEntries::end(const TaskRunPtr& run, qint64 code) {
     DbTransaction transaction(treeStore());  // no kill leaves a finished entry among the others
     const CloudFileBasePtr entry = run->task();
     const Ending ending = run->end(code);
-    if (ending == Ending::Finished && entry->businessType == safeBox) {
+    if (ending == Ending::Finished && entry->businessType == SafeBoxSpace) {
         tree.deleteNote(entry->id, false);
     } else if (ending == Ending::Finished) {
         moveToFinished(*entry);

@@ -73,7 +73,7 @@ public:
     void put(const QString& path, const QByteArray& bytes) { drive().put(path, bytes); }
     void put(const QString& path, qint64 size, quint64 seed = 1) { drive().put(path, size, seed); }
     QByteArray read(const QString& path) { return drive().read(path); }
-    Tree tree() { return drive().tree(); }
+    FileTree tree() { return drive().tree(); }
 
     // Addresses for file bytes, without the request that would ask for them.
     enum Scheme { Http, Https };

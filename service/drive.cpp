@@ -20,8 +20,8 @@ std::string localContent(const QString& path) {
                                                                  : "can't be read";
 }
 
-Tree localTree(const QString& folder) {
-    Tree tree;
+FileTree localTree(const QString& folder) {
+    FileTree tree;
     const QDir top(folder);
     QDirIterator all(folder, QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot,
                      QDirIterator::Subdirectories);
@@ -70,8 +70,8 @@ QString Drive::id(const QString& path) const {
     return node ? node->id : QString();
 }
 
-Tree Drive::tree() const {
-    Tree tree;
+FileTree Drive::tree() const {
+    FileTree tree;
     const auto nodes = space.all();
     for (auto node = nodes.begin(); node != nodes.end(); ++node) {
         const std::string path = node.key().toStdString();

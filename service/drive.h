@@ -14,8 +14,8 @@ class Store;
 
 // What lies where: for a file its size and SHA-1, for a folder (its path ends in "/") nothing. Two trees
 // compare with ==, whether they come from a service or from a local folder.
-using Tree = std::map<std::string, std::string>;
-Tree localTree(const QString& folder);
+using FileTree = std::map<std::string, std::string>;
+FileTree localTree(const QString& folder);
 std::string localContent(const QString& path);  // what a tree says of this file
 
 class Drive {
@@ -36,7 +36,7 @@ public:
     bool has(const QString& path) const;
     QByteArray read(const QString& path) const;  // empty when there is no such file
     QString id(const QString& path) const;
-    Tree tree() const;
+    FileTree tree() const;
 
 private:
     cloudservice::Space& space;

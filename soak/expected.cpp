@@ -8,7 +8,7 @@ static bool isWithin(const std::string& path, const std::string& folder) {
             path[folder.size()] == '/');
 }
 
-void Expected::want(const std::string& folder, const Tree& tree) {
+void Expected::want(const std::string& folder, const FileTree& tree) {
     for (const auto& [path, content] : tree) m_entries[folder + path].contents.insert(content);
 }
 
@@ -24,7 +24,7 @@ void Expected::mayMiss(const std::string& path) {
         if (isWithin(at, path)) entry.mayMiss = true;
 }
 
-QStringList Expected::compare(const Tree& found) const {
+QStringList Expected::compare(const FileTree& found) const {
     QStringList differences;
     const auto tell = [&](const std::string& path, const std::string& what) {
         differences << QString::fromStdString(path + ": " + what);

@@ -8,11 +8,11 @@
 
 class Expected {
 public:
-    void want(const std::string& folder, const Tree& tree);
+    void want(const std::string& folder, const FileTree& tree);
     void allow(const std::string& path, const std::string& content);  // as well
     void mayMiss(const std::string& path);                            // with all below it
     // One line for each difference.
-    QStringList compare(const Tree& found) const;
+    QStringList compare(const FileTree& found) const;
 
 private:
     struct Entry {

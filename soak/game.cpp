@@ -134,7 +134,7 @@ void Game::upload() {
     }
     const bool isBoxed = !wish.isFamilys && m_random.percent(30);
     wish.place = isBoxed ? Box.toStdString() + '/' : std::string();
-    const Tree tree = localTree(folder);
+    const FileTree tree = localTree(folder);
     for (const auto& [path, content] : tree) wish.inside << QString::fromStdString(path);
     expectedOf(wish).want(wish.place, tree);
 
@@ -167,7 +167,7 @@ void Game::download() {
             drive.put(store + path, size, seed);
     });
     wish.place = std::to_string(wish.number) + '/';
-    Tree there, wanted;
+    FileTree there, wanted;
     for (const auto& [path, content] : drive.tree()) {
         if (path.compare(0, store.toStdString().size(), store.toStdString()) != 0) continue;
         there[path] = content;

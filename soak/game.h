@@ -66,7 +66,7 @@ private:
     void judgeRows();
     void judgeLog();
     void judgeProcess(int threads, int kib);
-    void compare(const QString& where, const Expected& expected, const Tree& found);
+    void compare(const QString& where, const Expected& expected, const FileTree& found);
     void cleanUp();
 
     static QString accountName(int account);

@@ -112,7 +112,7 @@ void Game::judgeRows() {
                       differences.mid(0, 10).join('\n')};
 }
 
-void Game::compare(const QString& where, const Expected& expected, const Tree& found) {
+void Game::compare(const QString& where, const Expected& expected, const FileTree& found) {
     const QStringList differences = expected.compare(found);
     if (differences.isEmpty()) return;
     QStringList lines{QString("%1 differences on %2:").arg(differences.size()).arg(where)};

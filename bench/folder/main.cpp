@@ -236,14 +236,14 @@ private:
 
     void check(const std::string& name) {
         if (!job.isDownload && name == "curl --parallel") return;  // its bytes aren't made files
-        const Tree wanted = localTree(source);
-        const Tree found = job.isDownload     ? localTree(target + "/files")
-                           : name == "rclone" ? localTree(received())
-                                              : uploaded();
+        const FileTree wanted = localTree(source);
+        const FileTree found = job.isDownload     ? localTree(target + "/files")
+                               : name == "rclone" ? localTree(received())
+                                                  : uploaded();
         if (found != wanted) throw std::runtime_error(name + " left wrong files");
     }
-    Tree uploaded() {
-        Tree files;
+    FileTree uploaded() {
+        FileTree files;
         const std::string top = uploadedFolder().toStdString() + '/';
         for (const auto& [path, content] : service.tree())
             if (path.size() > top.size() && path.compare(0, top.size(), top) == 0)

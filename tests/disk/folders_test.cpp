@@ -33,7 +33,7 @@ protected:
 };
 
 TEST_F(FoldersTest, AreMadeOnceThoughAnswersGetLost) {
-    EXPECT_EQ(service.tree(), (Tree{{"up/", ""}, {"up/in/", ""}, {"up/in/deep/", ""}}));
+    EXPECT_EQ(service.tree(), (FileTree{{"up/", ""}, {"up/in/", ""}, {"up/in/deep/", ""}}));
     EXPECT_EQ(deep->status, STATUS_UP_FINISH);
     QDir(dir.path()).mkpath("second/below");
     disk().setLatestSboxSession(service.openSafeBox());  // names are looked for in the folder's own space all the same
@@ -41,7 +41,7 @@ TEST_F(FoldersTest, AreMadeOnceThoughAnswersGetLost) {
     const auto second = addFolder("second", {});
     service.loseAnswer({"/file/create", {}, 1, 2});
     addFolder("second/below", second);
-    const Tree tree = service.tree();
+    const FileTree tree = service.tree();
     EXPECT_TRUE(tree.count("second/below/"));
     EXPECT_EQ(tree.size(), 5u);
 }

@@ -15,9 +15,9 @@ protected:
                 put(place + QString("/%1.txt").arg(file), QString("%1/%2").arg(folder).arg(file).toUtf8());
         }
     }
-    Tree wanted() const {
+    FileTree wanted() const {
         QDir().mkpath(path("empty"));
-        Tree tree;
+        FileTree tree;
         for (const auto& [name, content] : localTree(path("up"))) tree["up/" + name] = content;
         tree["up/"] = "";
         return tree;
@@ -59,7 +59,7 @@ TEST_F(UploadTrouble, AFolderRemovedInTheMiddleIsMadeAgain) {
     service.drive().remove("up/5-0");
     service.clearFaults();
     EXPECT_TRUE(everythingEnds());
-    const Tree tree = service.tree(), all = wanted();
+    const FileTree tree = service.tree(), all = wanted();
     for (const auto& [name, content] : tree) EXPECT_TRUE(all.count(name)) << name;  // nothing is there twice
     for (const auto& [name, content] : all)
         EXPECT_TRUE(tree.count(name) || name.find("up/5-0") == 0) << name;

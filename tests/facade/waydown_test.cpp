@@ -62,7 +62,7 @@ TEST_F(WayDown, AFolderArrivesWholeUnderAFreeName) {
     for (int i = 0; i < 120; i++) service.put(QString("a/many/f%1").arg(i), QByteArray::number(i));
     service.put("a/b/c/deep.txt", "deep");
     service.drive().makeFolder("a/empty/too");
-    const Tree there = service.tree();
+    const FileTree there = service.tree();
     QDir().mkpath(path("down/a"));
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
     const auto root = cache().book().roots(Direction::Down).first();
@@ -196,7 +196,7 @@ TEST_F(WayDown, AFolderThatIsRemovedBeforeItIsListedFailsNothing) {
 TEST_F(WayDown, WhatGetsAnotherNameBetweenTwoScansComesDownOnce) {
     service.put("a/file", "text");
     service.put("a/folder/file", "text");
-    const Tree there = service.tree();
+    const FileTree there = service.tree();
     service.fail(500, {"/file/list", {}, 2, Requests::Always});
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
     const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();

@@ -57,7 +57,7 @@ TEST_F(HostFiles, AFolderGoesUpAndComesBack) {
     write("tree/empty", {});
     QDir().mkpath(path("tree/nothing in it"));
     QDir().mkpath(path("back"));
-    const Tree tree = localTree(path("tree"));
+    const FileTree tree = localTree(path("tree"));
 
     succeed({"put", "tree"});
     succeed({"get", "tree", "back"});
@@ -181,7 +181,7 @@ TEST_F(HostFiles, NamesFromTheServiceStayInTheirFolder) {
     service.put("tree/z", QByteArray("last"));
     QDir().mkpath(path("here"));
     succeed({"get", "tree", "here"});
-    const Tree here = localTree(path("here"));
+    const FileTree here = localTree(path("here"));
     EXPECT_EQ(here.size(), 5u) << "the folder and four files in it";
     EXPECT_EQ(here.count("tree/z") + here.count("tree/notes／1") + here.count("tree/notes／1 (1)"), 3u);
 }
@@ -272,7 +272,7 @@ TEST_F(HostFiles, AFolderArrivesThoughTheProgramIsKilledAgainAndAgain) {
     }
     for (int i = 0; i < 20; ++i) QDir().mkpath(path(QString("tree/%1/empty/%2").arg(i % 7).arg(i)));
     QDir().mkpath(path("back"));
-    Tree tree;
+    FileTree tree;
     tree["tree/"];
     for (const auto& [name, what] : localTree(path("tree"))) tree["tree/" + name] = what;
 

@@ -28,7 +28,7 @@ TEST_P(HostSpaces, FilesComeAndGo) {
     service.cutAfter(1_MiB, {"/upload/"});
     inSpace({"put", "tree"});
     EXPECT_EQ(service.connectionsEnded(), 1);
-    Tree whole;
+    FileTree whole;
     whole["tree/"];
     for (const auto& [name, what] : localTree(path("tree"))) whole["tree/" + name] = what;
     EXPECT_EQ(drive.tree(), whole);

@@ -222,7 +222,7 @@ TEST_F(Files, TheBinGivesBackWhatItTook) {
     service.put("a/one", "1");
     service.put("a/two", "2");
     const QString folder = service.drive().id("a"), one = service.drive().id("a/one");
-    const Tree before = service.tree();
+    const FileTree before = service.tree();
     EXPECT_EQ("Succeed", finish(ask("/recyclebin/batchTrash", {{"fileIds", QJsonArray{folder}}})));
     EXPECT_TRUE(service.tree().empty());
     EXPECT_EQ("04000010", ask("/file/getDownloadUrl", {{"fileId", one}}).code());

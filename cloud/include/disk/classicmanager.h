@@ -19,6 +19,7 @@
 #include "base/records/cloudfolder.h"
 #include "base/records/linkrecords.h"
 #include "base/records/requests.h"
+#include "cache/taskbook.h"
 #include "net/classic/cloudnet.h"
 #include "net/classic/records.h"
 #include "net/pds/records.h"
@@ -145,6 +146,8 @@ protected:
     // The next part of a folder of the drive or the safe box, in three tries. 0: the last one; else
     // CloudNetBase::MorePages.
     qint64 fetchFileList(QSharedPointer<CloudFolder> folder, Files& nodes, CloudContentReqBase&);
+    // All of it, unless the book's downloads are to end. MorePages: its list doesn't end, nodes has what came.
+    qint64 listFolder(QSharedPointer<CloudFolder> folder, const TaskBook& book, Files& nodes);
     qint64 rename(const H5RenameParam&, QString& problem, QString* newName);
     // A deletion, a move or a copy names its files by where they lie.
     static QString folderOf(const QString& path);

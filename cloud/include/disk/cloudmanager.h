@@ -47,4 +47,10 @@ private:
     QString accountOf(int id) const override;
     QString chosenDownloadDir() const override;
     QString signLogRequest(const QMap<QString, QString>& params, const H5UploadLogParam&) override;
+
+    qint64 refreshGeneralDir(const QSharedPointer<CloudFolder>& folder);
+    qint64 refreshDirGroupOrFamily(const QSharedPointer<CloudFolder>& folder);
+    // Into the tree. Of what the folder held before, whatever isn't listed goes.
+    bool merge(int folderId, const Files& nodes, const QSet<int>& before);
+    qint64 createDir(const QString& name, int parentId, int& id);
 };

@@ -6,6 +6,7 @@
 #include "net/businesstype.h"
 #include "net/cloudnetfactory.h"
 #include "net/resultcodes.h"
+#include "sharedlisting.h"
 
 namespace {
 
@@ -138,6 +139,26 @@ qint64 ClassicManager::fetchFileList(QSharedPointer<CloudFolder> folder, Files& 
     }
     nodes.clear();
     return code;
+}
+
+qint64 ClassicManager::listFolder(QSharedPointer<CloudFolder> folder, const TaskBook& book, Files& nodes) {
+    constexpr int PageSize = 200, MostEmptyPages = 3;
+    CloudContentReqBase request;
+    request.catalogID = folder->getsid();
+    for (int emptyPages = 0; emptyPages < MostEmptyPages;) {
+        if (book.isShut(Gate::ClearDown)) return ListingStopped;
+        Files page;
+        const qint64 code = fetchFileList(folder, page, request);
+        if (code != net::Success && code != CloudNetBase::MorePages) return code;
+        nodes += page;
+        if (code == net::Success) return code;
+        // "More follow", and nothing comes: the next request would be the same one.
+        emptyPages = page.isEmpty() ? emptyPages + 1 : 0;
+        request.startNumber += page.size();
+        request.endNumber = request.startNumber + PageSize;
+    }
+    CLOUD_LOG(level::critical) << " name = " << folder->getname() << ", its list doesn't end";
+    return CloudNetBase::MorePages;
 }
 
 int ClassicManager::getContentInfo(const QSharedPointer<CloudFile>& source, QSharedPointer<CloudFile>& file) {

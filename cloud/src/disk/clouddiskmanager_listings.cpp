@@ -24,24 +24,9 @@ qint64 CloudDiskManager::refreshDirInfo(int id, Files& nodes) {
 }
 
 qint64 CloudDiskManager::refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nodes) {
-    constexpr int PageSize = 200, MostEmptyPages = 3;
     if (!folder) return net::Failed;
-    CloudContentReqBase request;
-    request.catalogID = folder->getsid();
-    for (int emptyPages = 0; emptyPages < MostEmptyPages;) {
-        if (CloudDiskCache::instance()->book().isShut(Gate::ClearDown)) return ListingStopped;
-        Files page;
-        const qint64 code = fetchFileList(folder, page, request);
-        if (code != net::Success && code != CloudNetBase::MorePages) return code;
-        nodes += page;
-        if (code == net::Success) return code;
-        // "More follow", and nothing comes: the next request would be the same one.
-        emptyPages = page.isEmpty() ? emptyPages + 1 : 0;
-        request.startNumber += page.size();
-        request.endNumber = request.startNumber + PageSize;
-    }
-    CLOUD_LOG(level::critical) << " name = " << folder->getname() << ", its list doesn't end";
-    return net::Failed;
+    const qint64 code = listFolder(folder, CloudDiskCache::instance()->book(), nodes);
+    return code == CloudNetBase::MorePages ? qint64(net::Failed) : code;
 }
 
 qint64 CloudDiskManager::refreshDirGroupOrFamily(QSharedPointer<CloudFolder> folder, Files& nodes) {
@@ -52,7 +37,7 @@ qint64 CloudDiskManager::refreshDirGroupOrFamily(QSharedPointer<CloudFolder> fol
             QString path;
             return requestList(request, page, total, path);
         },
-        nodes);
+        CloudDiskCache::instance()->book(), nodes);
 }
 
 qint64 CloudDiskManager::getIndividualContent(const CloudFindContentRequest& request,

@@ -111,7 +111,7 @@ qint64 CloudDiskPDSManager::refreshDirGroupOrFamily(QSharedPointer<CloudFolder> 
         [this](const H5fileListParam& request, QList<QSharedPointer<CloudFileBase>>& page, int& total) {
             return requestList(request, page, total);
         },
-        nodes);
+        CloudDiskCache::instance()->book(), nodes);
 }
 
 // Shared spaces are listed by the classic API.

@@ -6,6 +6,7 @@
 #include "base/crypto/random.h"
 #include "base/log.h"
 #include "base/settings.h"
+#include "base/text/redact.h"
 #include "cache/cloudcache.h"
 #include "cache/cloudclassifiedquery.h"
 #include "links/cloudbackupzone.h"
@@ -68,7 +69,7 @@ bool CloudManager::getCurrentAccountID(int& id) {
 int CloudManager::onH5MailAccIdToCloudAccId(int& id) {
     const QString account = MailAccount::find(id).account;
     if (findAccount(account, id)) return 0;
-    CLOUD_LOG(level::critical) << " id convert failure.  id = " << id << ", name = " << account;
+    CLOUD_LOG(level::critical) << " id convert failure.  id = " << id << ", name = " << AccountDesensitization(account);
     return -1;
 }
 

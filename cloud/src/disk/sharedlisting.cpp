@@ -2,7 +2,6 @@
 
 #include "account/accountmanager.h"
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
 #include "disk/catalogtypes.h"
 #include "net/businesstype.h"
 #include "net/netclient.h"
@@ -34,7 +33,7 @@ H5fileListParam requestFor(const CloudFolder& folder) {
 
 }  // namespace
 
-qint64 listSharedFolder(const CloudFolder& folder, const SharedPage& listPage,
+qint64 listSharedFolder(const CloudFolder& folder, const SharedPage& listPage, const TaskBook& book,
                         QVector<QSharedPointer<CloudFileBase>>& nodes) {
     constexpr int Tries = 3, PauseMs = 1000;
     H5fileListParam request = requestFor(folder);
@@ -44,7 +43,7 @@ qint64 listSharedFolder(const CloudFolder& folder, const SharedPage& listPage,
         qint64 code = net::Failed;
         for (int number = 1; number <= Tries; ++number) {
             code = listPage(request, page, total);
-            if (CloudDiskCache::instance()->book().isShut(Gate::ClearDown)) return ListingStopped;
+            if (book.isShut(Gate::ClearDown)) return ListingStopped;
             if (code == net::Success) break;
             CLOUD_LOG(level::critical) << " requestList return failure, name = " << folder.getname()
                                        << ", err = " << code << " ,continue times = " << number;

@@ -1,0 +1,199 @@
+// Folders of the classic tree, in step with those of the service.
+#include <QDateTime>
+
+#include "base/files/cxfileinfo.h"
+#include "base/log.h"
+#include "base/text/redact.h"
+#include "cache/cloudcache.h"
+#include "db/treenodes.h"
+#include "disk/cloudmanager.h"
+#include "net/businesstype.h"
+#include "net/netclient.h"
+#include "sharedlisting.h"
+
+namespace {
+
+enum NodeKind {
+    Drive = -1,
+    Folder = 0,
+    Account = 100,
+    TransferList = 103,
+    FamilyFiles = 109,
+    Photos = 111,
+    Album = 112,
+};
+enum FolderStatus { Refreshed = 12, NotRefreshed = 13 };
+
+CloudCache& tree() {
+    return *Singleton<CloudCache>::instance();
+}
+
+// A file of that name doesn't count.
+int childFolder(int parentId, const QString& name) {
+    return tree().findIf(parentId, false,
+                         [&](int id) { return tree().name(id) == name && tree().getCloudFolderById(id); });
+}
+
+QString nameForLog(const CloudFolder& folder) {  // an account's folder has its name
+    return folder.type == Account ? AccountDesensitization(folder.getname()) : folder.getname();
+}
+
+void noteRefresh(int id) {
+    tree().modify(id, CloudDb::cacheCreateTime, QDateTime::currentDateTime(), false, true, true);
+}
+
+}  // namespace
+
+// ---- refreshing ----
+
+qint64 CloudManager::refreshDirInfo(int id) {
+    const auto folder = tree().getCloudFolderById(id);
+    if (!folder) {
+        CLOUD_LOG(level::critical) << "cache not found, id = " << id;
+        return net::Failed;
+    }
+    const int space = folder->businessType;
+    if (space == GroupSpace || space == FamilySpace) return refreshDirGroupOrFamily(folder);
+    if (space != PersonalSpace && space != SafeBoxSpace)
+        CLOUD_LOG(level::critical) << "type is error, name = " << nameForLog(*folder) << ", businessType = " << space;
+
+    qint64 code = net::Failed;
+    switch (folder->type) {
+        case Account: break;  // its folder "all directories" is listed in its place
+        case TransferList:
+            noteRefresh(id);
+            code = net::Success;
+            break;
+        default: code = refreshGeneralDir(folder);
+    }
+    if (code != net::Success)
+        CLOUD_LOG(level::critical) << "refresh folder failure, name = " << nameForLog(*folder) << ", err = " << code;
+    tree().modify(id, CloudDb::status, code == net::Success ? Refreshed : NotRefreshed, true, true, true);
+    return code;
+}
+
+// What has been listed comes in also when the rest fails. Only a whole list tells what has gone.
+qint64 CloudManager::refreshGeneralDir(const QSharedPointer<CloudFolder>& folder) {
+    const QSet<int> before = tree().childrenSet(folder->id, false);
+    Files nodes;
+    const qint64 code = listFolder(folder, tree().entries().book(), nodes);
+    const bool isWhole = code == net::Success;
+    const bool isStored = merge(folder->id, nodes, isWhole ? before : QSet<int>());
+    if (!isWhole && code != CloudNetBase::MorePages) return code;
+    if (!isStored) return net::Failed;
+    noteRefresh(folder->id);
+    return net::Success;
+}
+
+qint64 CloudManager::refreshDirGroupOrFamily(const QSharedPointer<CloudFolder>& folder) {
+    const QSet<int> before = tree().childrenSet(folder->id, false);
+    int total = -1;
+    const auto listPage = [&](H5fileListParam request, FileList& page, int& told) {
+        request.account = accountOf(folder);
+        const qint64 code = requestList(request, page, told);
+        total = told;
+        return code;
+    };
+    Files nodes;
+    const qint64 code = listSharedFolder(*folder, listPage, tree().entries().book(), nodes);
+    const bool isWhole = code == net::Success && total >= 0;
+    const bool isStored = merge(folder->id, nodes, isWhole ? before : QSet<int>());
+    if (code != net::Success) return code;
+    tree().modify(folder->id, CloudDb::totalRecord, total, true, true, false);
+    return isStored ? net::Success : net::Failed;
+}
+
+bool CloudManager::merge(int folderId, const Files& nodes, const QSet<int>& before) {
+    constexpr int AtOnce = 1000;  // others may use the table in between
+    QSet<int> listed;
+    for (int first = 0; first < nodes.size(); first += AtOnce)
+        if (!tree().mergeList(folderId, first + 1, nodes.mid(first, AtOnce).toList(), listed)) return false;
+    for (const int id : before - listed) tree().deleteNote(id, true);
+    tree().refreshModifyCache();
+    return true;
+}
+
+void CloudManager::replaceID(int& id) {
+    const auto folder = tree().getCloudFolderById(id);
+    if (!folder || (folder->type != Account && folder->type != TransferList)) return;
+    const int drive = tree().find(tree().accountId(id), Drive, false);
+    if (drive != Tree::NoNode) id = drive;
+}
+
+// ---- folders for uploads ----
+
+qint64 CloudManager::UploadcreateDir(const QString name, int parentId, int* id) {
+    int found = childFolder(parentId, name);
+    const qint64 code = found != Tree::NoNode ? qint64(net::Success) : createDir(name, parentId, found);
+    if (code == net::Success && id) *id = found;
+    return code;
+}
+
+qint64 CloudManager::createDir(const QString& name, int parentId, int& id) {
+    const auto parent = tree().getCloudFolderById(parentId);
+    if (!parent) {
+        CLOUD_LOG(level::critical) << " Cache not found, parentId = " << parentId;
+        return net::Failed;
+    }
+    qint64 code;
+    const Net client = getCloudNetEx(parent, code, NodesOwnType);
+    if (!client) return code;
+
+    const bool isInPhotos = parent->type == Photos;
+    opCloudContentReq request;
+    request.cloudID = parent->getbusinessRootSid();
+    const bool isTopOfSpace = isInPhotos || parent->type == FamilyFiles;
+    request.parentCatalogID = isTopOfSpace ? parent->getbusinessRootSid() : parent->getsid();
+    request.newCatalogName = name;
+    request.path = parent->getserverFilePath();
+    request.manualRename = 2;
+    if (isInPhotos) request.catalogType = Album;
+
+    constexpr int Tries = 3, PauseMs = 1000;
+    QSharedPointer<CloudFolder> folder;
+    for (int number = 1; number <= Tries; ++number) {
+        folder = newTreeNode(isInPhotos ? Album : Folder).staticCast<CloudFolder>();
+        code = client->createCatalog(request, folder);
+        if (code == net::Success) break;
+        CLOUD_LOG(level::critical) << " createCatalog return failure, parentName = " << nameForLog(*parent)
+                                   << ", err = " << code << ", businessType = " << parent->businessType
+                                   << ", continue times = " << number;
+        // Maybe only the answer got lost. Another request would make a second folder, or be refused for the name.
+        if (refreshDirInfo(parentId) == net::Success) id = childFolder(parentId, name);
+        if (id != Tree::NoNode) return net::Success;
+        if (number < Tries) NetClient::pause(PauseMs);
+    }
+    if (code != net::Success) return code;
+
+    folder->pid = parentId;
+    folder->setpsid(request.parentCatalogID);
+    folder->setbusinessRootSid(parent->getbusinessRootSid());
+    folder->businessType = parent->businessType.loadAcquire();
+    folder->setseqNo(parent->getseqNo());
+    if (folder->getname().isEmpty()) folder->setname(name);
+    if (const QString local = parent->getlocalPath(); !local.isEmpty())
+        folder->setlocalPath(local + '/' + safeLocalName(folder->getname()));
+    const bool isPathKnown = !request.path.isEmpty() && request.path != "serverFilePath";  // as of old rows
+    if (folder->getserverFilePath().isEmpty() && isPathKnown)
+        folder->setserverFilePath(request.path + '/' + folder->getsid());
+    if (tree().add(folder, true, true) != 0) return net::Failed;
+    id = folder->id;
+    return net::Success;
+}
+
+qint64 CloudManager::UploadcreateDir(const QStringList names, int parentId, QVector<int>* ids) {
+    if (!tree().at(parentId)) {
+        CLOUD_LOG(level::critical) << ", parentIs is invalid. parentId = " << parentId << ", names = " << names;
+        return net::Failed;
+    }
+    for (const QString& name : names) {
+        const qint64 code = UploadcreateDir(name, parentId, &parentId);
+        if (code != net::Success) {
+            CLOUD_LOG(level::critical) << ", Directory was created failure. name = " << name << ", names = " << names
+                                       << ", err = " << code;
+            return code;
+        }
+        if (ids) *ids << parentId;
+    }
+    return net::Success;
+}

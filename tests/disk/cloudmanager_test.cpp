@@ -1,0 +1,168 @@
+// The manager of the classic tree against the service.
+#include "disk/cloudmanager.h"
+
+#include "account/mailaccount.h"
+#include "cache/cloudcache.h"
+#include "cache/clouddiskcache.h"
+#include "tests/base/application.h"
+#include "tests/net/servicetest.h"
+
+namespace {
+
+class ClassicTreeTest : public ServiceTest {
+protected:
+    ClassicTreeTest() {
+        MailAccount::remember(User, Cloud::Account);
+        QVector<int> added;
+        tree().refreshAccount(added);
+        account = tree().find(tree().rootId(), Cloud::Account, false);
+        drive = account;
+        manager().replaceID(drive);
+    }
+    ~ClassicTreeTest() override {
+        forgetTree();
+        CloudDb::destroy();
+        CloudDiskDb::destroy();
+    }
+    static CloudManager& manager() { return *CloudManager::instance(); }
+    static CloudCache& tree() { return *CloudCache::instance(); }
+    static void forgetTree() { CloudCache::destroy(); }  // as a restart does
+
+    static QStringList names(int folder) {
+        QStringList names;
+        for (const int id : tree().childrenOf(folder)) names << tree().name(id);
+        names.sort();
+        return names;
+    }
+    static int child(int folder, const QString& name) { return tree().find(folder, name, false); }
+    int spaceFolder(int businessType, const QString& spaceId) {
+        const auto folder = QSharedPointer<CloudFolder>::create();
+        folder->setname(spaceId);
+        folder->pid = account;
+        folder->businessType = businessType;
+        folder->setbusinessRootSid(spaceId);
+        folder->setsid(spaceId);
+        EXPECT_EQ(tree().add(folder, true, false), 0);
+        return folder->id;
+    }
+
+    static constexpr int User = 7;
+    int account = -1, drive = -1;
+};
+
+}  // namespace
+
+TEST_F(ClassicTreeTest, AFolderFollowsTheServiceAndItsNodesKeepTheirRecords) {
+    QStringList many;
+    for (int i = 0; i < 450; ++i) {
+        many << QString("%1").arg(i, 3, 10, QChar('0'));
+        service.put("folder/" + many.last(), "x");
+    }
+    service.put("folder/in/deep.txt", "x");
+    service.put("top.txt", "x");
+    EXPECT_EQ(manager().refreshDirInfo(drive), 0);
+    EXPECT_EQ(names(drive), QStringList({"folder", "top.txt"}));
+    const int folder = child(drive, "folder");
+    EXPECT_EQ(tree().childNumber(folder), 0) << "nobody has looked into it yet";
+    EXPECT_EQ(manager().refreshDirInfo(folder), 0);
+    EXPECT_EQ(names(folder), many + QStringList{"in"});
+    const int in = child(folder, "in");
+    EXPECT_EQ(manager().refreshDirInfo(in), 0);
+    const int deep = child(in, "deep.txt");
+    EXPECT_EQ(tree().at(folder)->status, 12);
+
+    const auto held = tree().getCloudFolderById(folder);
+    const int replaced = child(folder, "007"), kept = child(folder, "449");
+    service.drive().remove("folder/in");
+    for (int i = 8; i < 449; ++i) service.drive().remove("folder/" + many[i]);
+    service.drive().remove("folder/007");
+    service.put("folder/007", "again");
+    const auto expectNow = [&] {
+        EXPECT_EQ(names(folder), QStringList({"000", "001", "002", "003", "004", "005", "006", "007", "449"}));
+        EXPECT_EQ(child(folder, "449"), kept);
+        EXPECT_NE(child(folder, "007"), replaced);
+        EXPECT_EQ(tree().at(child(folder, "007"))->size, 5);
+        EXPECT_FALSE(tree().at(deep)) << "what lay below a folder goes with it";
+    };
+    EXPECT_EQ(manager().refreshDirInfo(folder), 0);
+    EXPECT_EQ(held->getChildren(), tree().childrenOf(folder));
+    expectNow();
+    forgetTree();
+    expectNow();
+}
+
+TEST_F(ClassicTreeTest, WhatCantBeListedStaysAsItIs) {
+    for (int i = 0; i < 250; ++i) service.put(QString("%1").arg(i), "x");
+    EXPECT_EQ(manager().refreshDirInfo(drive), 0);
+    service.drive().remove("0");
+    service.put("new", "x");
+    service.fail(503, {"/ICatalog", {}, 2, Requests::Always});
+    EXPECT_NE(manager().refreshDirInfo(drive), 0);
+    EXPECT_GE(tree().childNumber(drive), 250);
+    EXPECT_EQ(tree().at(drive)->status, 13);
+    EXPECT_EQ(manager().refreshDirInfo(99'999), 1);
+    EXPECT_EQ(manager().refreshDirInfo(account), 1) << "its folder is listed in its place";
+    EXPECT_EQ(manager().refreshDirInfo(tree().getUploadList(account)), 0);
+}
+
+TEST_F(ClassicTreeTest, FamiliesAndGroupsFollowTheirServices) {
+    for (int i = 0; i < 120; ++i) {
+        service.family("Home").put(QString("%1").arg(i), "x");
+        service.group("Friends").put(QString("%1").arg(i), "x");
+    }
+    const int family = spaceFolder(FamilySpace, service.familyId("Home"));
+    const int group = spaceFolder(GroupSpace, service.groupId("Friends"));
+    for (const int space : {family, group}) {
+        EXPECT_EQ(manager().refreshDirInfo(space), 0);
+        EXPECT_GE(tree().childNumber(space), 120);
+        EXPECT_EQ(tree().getCloudFolderById(space)->totalRecord, 120);
+        EXPECT_GT(child(space, "119"), 0);
+    }
+    for (int i = 10; i < 120; ++i) service.group("Friends").remove(QString("%1").arg(i));
+    EXPECT_EQ(manager().refreshDirInfo(group), 0);
+    EXPECT_EQ(tree().childNumber(group), 10) << "it is shorter by a whole page";
+}
+
+TEST_F(ClassicTreeTest, FoldersForUploadsAreMadeOnce) {
+    service.put("taken", "a file");
+    EXPECT_EQ(manager().refreshDirInfo(drive), 0);
+    QVector<int> ids, again;
+    EXPECT_EQ(manager().UploadcreateDir(QStringList{"a", "b", "taken"}, drive, &ids), 0);
+    EXPECT_EQ(ids.size(), 3);
+    EXPECT_EQ(tree().parent(ids.value(2)), ids.value(1));
+    service.forgetRequests();
+    EXPECT_EQ(manager().UploadcreateDir(QStringList{"a", "b", "taken"}, drive, &again), 0);
+    EXPECT_EQ(again, ids);
+    EXPECT_EQ(service.requests(), 0);
+
+    int lost = -1;
+    service.loseAnswer({"/ICatalog"});
+    EXPECT_EQ(manager().UploadcreateDir("lost", drive, &lost), 0);
+    EXPECT_EQ(tree().name(lost), "lost");
+    EXPECT_EQ(tree().at(lost)->getsid(), service.drive().id("lost"));
+    EXPECT_EQ(service.tree().size(), 5u);
+
+    int none = -1;
+    service.fail(503, {"/ICatalog", {}, 1, Requests::Always});
+    EXPECT_NE(manager().UploadcreateDir("refused", drive, &none), 0);
+    EXPECT_EQ(none, -1);
+    EXPECT_EQ(manager().UploadcreateDir("nowhere", 99'999, &none), 1);
+    EXPECT_EQ(manager().UploadcreateDir(QStringList{"a"}, -1, nullptr), 1);
+}
+
+TEST_F(ClassicTreeTest, AccountsAreKnownByTheNumbersOfTheirPages) {
+    int current = -1, ofPage = User, unknown = 99;
+    EXPECT_TRUE(manager().getCurrentAccountID(current));
+    EXPECT_EQ(current, account);
+    EXPECT_EQ(manager().onH5MailAccIdToCloudAccId(ofPage), 0);
+    EXPECT_EQ(ofPage, account);
+    EXPECT_EQ(manager().onH5MailAccIdToCloudAccId(unknown), -1);
+    EXPECT_EQ(unknown, 99);
+    int list = tree().getUploadList(account), none = -1, other = drive;
+    manager().replaceID(list);
+    manager().replaceID(none);
+    manager().replaceID(other);
+    EXPECT_EQ(list, drive);
+    EXPECT_EQ(none, -1);
+    EXPECT_EQ(other, drive);
+}

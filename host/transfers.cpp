@@ -153,6 +153,7 @@ void Transfers::get(const PersonalDrive& drive, const QVector<RemoteDrive::Item>
             continue;
         }
         CloudH5DownloadRequest request;
+        request.pdsListing = 1;
         request.sid = item->getsid();
         request.name = item->getname();
         request.size = item->size;

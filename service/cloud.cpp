@@ -185,6 +185,9 @@ void Cloud::errorPage(const Requests& requests) {
             Response::text(200, "text/html", "<html><body>Please log in to this network.</body></html>");
     });
 }
+void Cloud::before(const Requests& requests, const std::function<void()>& step) {
+    running->add(Rule::Kind::Before, requests, [&](Rule& rule) { rule.step = step; });
+}
 void Cloud::loseAnswer(const Requests& requests) {
     running->add(Rule::Kind::LoseAnswer, requests);
 }

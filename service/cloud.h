@@ -109,6 +109,8 @@ public:
     // In the interface's own way: the answer holds this result code.
     void refuse(const QString& code, const Requests& requests, const QString& message = "as the test asked");
     void errorPage(const Requests& requests);   // status 200, but a page of some proxy
+    // Something happens when the request has come, and before it is served: a test does it.
+    void before(const Requests& requests, const std::function<void()>& step);
     void loseAnswer(const Requests& requests);  // the work is done, the connection just ends
     void repeat(const Requests& requests);      // as if something on the way had sent them twice
     // The work is done when the client has long given up, and perhaps asked again. For calls, not for bytes.

@@ -77,6 +77,9 @@ Trouble Faults::meet(Request& request) {
                 request.refusal = rule.code;
                 request.refusalText = rule.text;
                 break;
+            case Rule::Kind::Before:
+                trouble.steps.push_back(rule.step);
+                break;
             case Rule::Kind::LoseAnswer:
                 trouble.answerLost = true;
                 break;

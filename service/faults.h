@@ -44,11 +44,12 @@ private:
 };
 
 struct Rule {
-    enum class Kind { Answer, Refuse, LoseAnswer, Repeat, Delay, Change, IgnoreRange, Slow, Budget };
+    enum class Kind { Answer, Refuse, Before, LoseAnswer, Repeat, Delay, Change, IgnoreRange, Slow, Budget };
     Kind kind;
     Requests requests;
     Response answer;                        // Answer
     QString code, text;                     // Refuse
+    std::function<void()> step;             // Before
     std::function<void(Response&)> change;  // Change
     int delayMs = 0;                        // Delay
     qint64 bytesPerSecond = 0;              // Slow
@@ -59,6 +60,7 @@ struct Rule {
 // What the rules do to one request.
 struct Trouble {
     std::unique_ptr<Response> answer;  // given in place of the work
+    std::vector<std::function<void()>> steps;  // taken before the work is done
     bool answerLost = false;           // the work is done, the connection closed without a word
     bool isRepeated = false;           // the work is done twice, the second answer given
     int delayMs = 0;                   // the work is done that long after the connection was closed

@@ -131,6 +131,7 @@ QJsonObject download(const QJsonObject& command) {
     QVector<CloudH5DownloadRequest> requests;
     for (const QJsonValue& item : command["items"].toArray()) {
         CloudH5DownloadRequest request;
+        request.pdsListing = 1;
         request.sid = item["sid"].toString();
         request.name = item["name"].toString();
         request.type =

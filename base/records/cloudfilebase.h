@@ -35,7 +35,7 @@ struct CLOUD_API CloudFileNumbers {
     QAtomicInt realDownloadId{-1};  // of the tree: the node that a transfer entry stands for, -1 none
     QAtomicInt isShared{0};
     QAtomicInt isOfficeFile{0};
-    QAtomicInt pdsListing{0};  // memory only
+    QAtomicInt pdsListing{0};  // a folder is listed by the PDS API, else by the classic one
     QAtomicInt statsKind{0};   // memory only
     AtomicInt64 size{0};
     AtomicInt64 currentSize{0};

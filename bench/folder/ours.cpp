@@ -42,6 +42,7 @@ int ask(const QStringList& words) {
                                  {}, {}, 0, "/");
     }
     CloudH5DownloadRequest request;
+    request.pdsListing = 1;
     request.sid = words[4];
     request.name = "files";
     request.type = CloudH5DownloadRequest::Folder;

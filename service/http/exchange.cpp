@@ -157,6 +157,7 @@ bool Exchange::serve() {
         end(End::Close);
         stream.pause(trouble.delayMs);
     }
+    for (const auto& step : trouble.steps) step();
     if (!request.stream && trouble.isRepeated) site.answer(request);
     Response response = trouble.answer ? std::move(*trouble.answer) : site.answer(request);
     if (trouble.answerLost || over) {

@@ -27,6 +27,7 @@ TEST_F(AccountTasks, LogoutEndsATransferAndTheNextLoginGoesOn) {
     EXPECT_EQ(taskCount(), 0);
     EXPECT_TRUE(disk().getCurrentAccount().isEmpty());
     CloudH5DownloadRequest request;
+    request.pdsListing = 1;
     disk().setDefaultDownloadDir(path("down"));
     EXPECT_EQ(uploadAll({path("a.txt")}), 1);  // nobody is logged in
     EXPECT_EQ(disk().downloadEx({request}, user(), path("down"), {}), 1);

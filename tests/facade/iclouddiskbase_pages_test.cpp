@@ -4,7 +4,7 @@
 #include <atomic>
 
 #include "base/records/notify.h"
-#include "disk/classicservices.h"
+#include "disk/clouddiskpdsmanager.h"
 #include "tests/facade/facadetest.h"
 
 namespace {
@@ -81,24 +81,28 @@ TEST_F(PageRequests, ListingsComeAsEvents) {
     request.requestTag = "tag";
     request.requestSeq = 5;
     EXPECT_EQ(disk().requestListPage2(request), 0);
-    request.type = GroupSpace;  // only the classic API lists these
-    EXPECT_EQ(disk().requestListPage2(request), 1);
+    request.type = GroupSpace;
+    request.cloudID = "unknown";
+    EXPECT_NE(disk().requestListPage2(request), 0);
     EXPECT_EQ(disk().requestMumberPage(request), 0);
 
     ASSERT_EQ(listings.size(), 3);
     EXPECT_EQ(listings[0].total, 3);
     EXPECT_EQ(listings[0].nodes.size(), 1);
     for (int i = 0; i < 3; ++i) {
-        EXPECT_EQ(listings[i].error, i == 0 ? 0 : 1);
+        EXPECT_EQ(listings[i].error != 0, i > 0);
         EXPECT_EQ(listings[i].requestTag, "tag");
         EXPECT_EQ(listings[i].requestSeq, 5);
     }
 }
 
+// Those of the safe box: the PDS API turns them by cursors.
 TEST_F(PageRequests, WhoTurnsThePagesIsAskedForNoMoreThanHeSees) {
-    const auto add = [this](int number) { service.put(QString("file%1").arg(number), "text"); };
+    const auto add = [this](int number) { service.safeBox().put(QString("file%1").arg(number), "text"); };
+    CloudDiskPDSManager::instance()->setLatestSboxSession(service.openSafeBox());
     for (int i = 0; i < 250; i++) add(i);
     H5fileListParam request;
+    request.type = SafeBoxSpace;
     request.catalogID = Root;  // as the notice of a changed listing names the drive's root
     request.pageSize = 60;
     QSet<QString> names;

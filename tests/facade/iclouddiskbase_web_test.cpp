@@ -1,26 +1,9 @@
 // Web pages that open signed in, and requests that pages send through the library.
 #include <QUrl>
 
-#include "disk/classicservices.h"
 #include "tests/facade/facadetest.h"
 
 namespace {
-
-// A classic API that knows the addresses of its pages and answers requests itself.
-class KnownPages : public ClassicServices {
-public:
-    KnownPages() { setCurrent(this); }
-    ~KnownPages() override { setCurrent(nullptr); }
-    int pageUrl(Page page, int userId, QString& url) override {
-        if (code == 0 && page != Page::ChangePassword) url = QString("https://%1/%2?to=").arg(int(page)).arg(userId);
-        return code;
-    }
-    qint64 passthrough(QString, const QString&, const QString&, QString& response, bool, bool) override {
-        response = "classic";
-        return 0;
-    }
-    std::atomic<int> code{0};
-};
 
 class WebPages : public FacadeTest {
 protected:
@@ -63,52 +46,55 @@ protected:
 };
 
 TEST_F(WebPages, OpenSignedIn) {
-    KnownPages classic;
     const QString target = "https://a/b c?d=\u00e9&e=~";
-    EXPECT_EQ(disk().jumpWebDocPreview(user(), target), 0);
-    const QString preview = next();
-    EXPECT_TRUE(preview.startsWith("http") && preview.contains("sKey=")) << preview.toStdString();
-    EXPECT_TRUE(preview.endsWith("&redirectUrl=https%3A%2F%2Fa%2Fb%20c%3Fd%3D%C3%A9%26e%3D~")) << preview.toStdString();
-
-    EXPECT_EQ(disk().jumpWebRecycle(5), 0);
-    EXPECT_EQ(next(), "https://1/5?to=");
-    EXPECT_EQ(disk().h5OpenWebExtractFile(target, 5), 0);
-    EXPECT_EQ(next(), "https://0/5?to=" + target);
+    const auto encoded = [](const QString& text) { return QString::fromLatin1(QUrl::toPercentEncoding(text)); };
+    const NetConfigValues config = AccountNetConfig::instance()->values();
+    const struct {
+        std::function<int()> jump;
+        QString end;
+    } jumps[] = {
+        {[&] { return disk().jumpWebDocPreview(user(), target); }, "&redirectUrl=" + encoded(target)},
+        {[&] { return disk().jumpWebRecycle(5); }, "&redirectUrl=" + encoded(config.recycleBinPage)},
+        {[&] { return disk().jumpWebChangePassword(5); }, "&redirectUrl=" + encoded(config.changePasswordPage)},
+        {[&] { return disk().h5OpenWebExtractFile(target, 5); }, "&redirectUrl=" + target},
+    };
+    for (const auto& test : jumps) {
+        EXPECT_EQ(test.jump(), 0);
+        const QString page = next();
+        EXPECT_TRUE(page.startsWith("http") && page.contains("sKey=") && page.endsWith(test.end)) << page.toStdString();
+    }
     EXPECT_EQ(disk().h5OpenWebSite("HTTPS://refused"), 0);
     EXPECT_EQ(next(), "HTTPS://refused");
     EXPECT_TRUE(eventually([&] { return refusals == 1; }));
 
-    EXPECT_EQ(disk().jumpWebChangePassword(5), 0);  // has no address
     for (const char* url : {"", "file:///bin/sh", "/bin/sh", "javascript:a"}) EXPECT_EQ(disk().h5OpenWebSite(url), 1);
     EXPECT_EQ(disk().jumpWebRecycle(-1), 1);
     EXPECT_EQ(disk().h5OpenWebExtractFile(target, -1), 1);
 }
 
 TEST_F(WebPages, TellThatTheLoginHasEnded) {
-    KnownPages classic;
-    classic.code = 4006;
-    EXPECT_EQ(disk().jumpWebRecycle(5), 0);
-    EXPECT_TRUE(isTold("S_TOKEN_INVALID"));
-    EXPECT_EQ(disk().h5OpenWebExtractFile("https://a", 5), 1);
     service.fail(500, {"gettmpticket", {}, 1, Requests::Always});
     EXPECT_EQ(disk().jumpWebDocPreview(user(), "https://a"), 0);
     EXPECT_TRUE(isTold("S_NETWORK_FAIL"));
+    EXPECT_EQ(disk().h5OpenWebExtractFile("https://a", 5), 1);
+    service.clearFaults();
+    service.refuse("4006", {"gettmpticket", {}, 1, Requests::Always});
+    EXPECT_EQ(disk().jumpWebRecycle(5), 0);
+    EXPECT_TRUE(isTold("S_TOKEN_INVALID"));
     EXPECT_TRUE(opened.isEmpty());
 }
 
 TEST_F(WebPages, RequestsGoToTheApiThatKnowsThem) {
-    KnownPages classic;
     const auto send = [&](const QString& body) {
         QString answer;
+        service.forgetRequests();
         disk().h5Passthrough(Cloud::Account, service.http() + "/nowhere",
                              "POST /nowhere HTTP/1.1\r\nA: b\r\n\r\n" + body, answer, false, false, 0, 0);
-        return answer;
+        const auto seen = service.seen("/nowhere");
+        return !seen.isEmpty() && seen.last().headers.contains("x-yun-device-id");
     };
-    service.forgetRequests();
-    EXPECT_EQ(send("<getServiceDiskInfo>"), "classic");
-    EXPECT_EQ(service.requests("/nowhere"), 0);
-    send("<getservicediskinfo>");
-    EXPECT_GT(service.requests("/nowhere"), 0);
+    EXPECT_FALSE(send("<getServiceDiskInfo>")) << "the classic API has no such header";
+    EXPECT_TRUE(send("<getservicediskinfo>"));
     EXPECT_EQ(disk().dataReporting({}), 1);
 }
 

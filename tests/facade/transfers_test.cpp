@@ -8,6 +8,7 @@
 TEST_F(FacadeTest, AFolderThatIsPausedAndStartedAgainAndAgainArrivesWhole) {
     for (int i = 0; i < 400; i++) service.put(QString("many/d%1/f%2").arg(i % 7).arg(i), QByteArray(3000, 'a') + QByteArray::number(i));
     CloudH5DownloadRequest request;
+    request.pdsListing = 1;
     request.sid = service.drive().id("many");
     request.name = "many";
     request.type = CloudH5DownloadRequest::Folder;

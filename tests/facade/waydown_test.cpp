@@ -3,25 +3,10 @@
 
 #include "base/db/dbconnection.h"
 #include "cache/taskcodes.h"
-#include "disk/classicservices.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "service/drive.h"
 #include "tests/facade/facadetest.h"
 #include "tests/platform/fulldisk.h"
-
-// Something happens between the list of a folder and that of the folder in it.
-struct BeforeTheSecondList : ClassicServices {
-    using Step = std::function<void(const CloudFileBasePtr& folder)>;
-    explicit BeforeTheSecondList(Step step) : step(std::move(step)) { setCurrent(this); }
-    ~BeforeTheSecondList() override { setCurrent(nullptr); }
-    bool canListFolders() const override { return true; }
-    qint64 refreshGeneralDir(QSharedPointer<CloudFolder> folder, ClassicServices::Files& children) override {
-        if (++lists == 2) step(folder);
-        return CloudDiskPDSManager::instance()->refreshGeneralDir(folder, children);
-    }
-    const Step step;
-    std::atomic<int> lists{0};
-};
 
 class WayDown : public FacadeTest {
 protected:
@@ -30,6 +15,7 @@ protected:
         request.sid = service.drive().id(item);
         request.name = item.mid(item.lastIndexOf('/') + 1);
         request.type = type;
+        request.pdsListing = 1;
         request.size = type == CloudH5DownloadRequest::File ? service.read(item).size() : 0;
         return request;
     }
@@ -51,6 +37,8 @@ protected:
         EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
         return root;
     }
+    // Something happens between the list of a folder and that of the folder in it.
+    void beforeTheSecondList(const std::function<void()>& step) { service.before({"/file/list", {}, 2}, step); }
     int opened() const {
         int count = 0;
         for (const Told& told : told()) count += told.event == EventOpenFile && told.text == path("down/a.txt");
@@ -92,7 +80,7 @@ TEST_F(WayDown, AFileThatChangesWhileItsFolderIsListedArrives) {
 TEST_F(WayDown, WhatIsMovedWhileItsFolderIsListedArrivesOnce) {
     service.put("a/file", "text");
     service.put("a/folder/moves up", "text");
-    const BeforeTheSecondList services([&](const CloudFileBasePtr&) {
+    beforeTheSecondList([&] {
         H5MoveContentsParam move;
         QString taskId;
         for (const auto& [from, to] : {std::pair("a/folder/moves up", "a"), std::pair("a/file", "a/folder")}) {
@@ -114,8 +102,11 @@ TEST_F(WayDown, AFolderThatIsStoppedWhileItIsListedHoldsNothingUp) {
         const QString top = isAlone ? "alone" : "a";
         service.put(top + "/b/c/file", "text");
         if (!isAlone) service.put(top + "/file", "text");
-        const BeforeTheSecondList services(
-            [&](const CloudFileBasePtr& folder) { disk().stop(QVector<QString>{folder->getlsid()}, 2, false); });
+        service.clearFaults();
+        beforeTheSecondList([&] {
+            const CloudFileBasePtr root = cache().book().roots(Direction::Down).last();
+            disk().stop(QVector<QString>{cache().book().foldersBelow(root->getlsid()).first()->getlsid()}, 2, false);
+        });
         ASSERT_EQ(disk().downloadEx({ask(top, CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
         const CloudFileBasePtr root = cache().book().roots(Direction::Down).last();
         EXPECT_TRUE(eventually([&] { return task::isOver(root->status) || root->error; }));
@@ -143,12 +134,12 @@ TEST_F(WayDown, AFileThatIsStoppedDoesntComeBackWithTheNextScan) {
 TEST_F(WayDown, AFileThatIsClearedFromTheListIsntFetchedOverItself) {
     service.put("a/file", "text");
     service.drive().makeFolder("a/folder");
-    const BeforeTheSecondList services([&](const CloudFileBasePtr&) {
+    beforeTheSecondList([&] {
         const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
         const CloudFileBasePtr file = cache().book().below(root->getlsid(), false).first();
         EXPECT_TRUE(eventually([&] { return file->status == STATUS_DOWN_FINISH; }));
-        service.fail(500, {"/file/list", {}, 1, Requests::Always});
     });
+    service.fail(500, {"/file/list", {}, 2, Requests::Always});
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
     const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
     ASSERT_TRUE(eventually([&] { return root->error != 0; }));
@@ -186,7 +177,7 @@ TEST_F(WayDown, AFolderThatIsEmptiedBeforeItIsListedComesDownEmpty) {
 TEST_F(WayDown, AFolderThatIsRemovedBeforeItIsListedFailsNothing) {
     service.put("a/file", "text");
     service.put("a/folder/file", "text");
-    const BeforeTheSecondList services([&](const CloudFileBasePtr&) { service.drive().remove("a/folder"); });
+    beforeTheSecondList([&] { service.drive().remove("a/folder"); });
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
     const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
     EXPECT_TRUE(eventually([&] { return task::isOver(root->status) || root->error; }));
@@ -260,12 +251,7 @@ TEST_F(WayDown, AFolderArrivesWithoutWhatWasStoppedInIt) {
 
 TEST_F(WayDown, AFileIsOpenedWhenItIsThereAndOnlyThenFetched) {
     service.put("a.txt", "text");
-    struct Storage : ClassicServices {
-        explicit Storage(const QString& folder) : folder(folder) { setCurrent(this); }
-        ~Storage() override { setCurrent(nullptr); }
-        QString defaultStorageDir() override { return folder; }
-        const QString folder;
-    } const storage(path("down"));
+    disk().setDefaultDownloadDir(path("down"));
     CloudH5DownloadRequest request = ask("a.txt");
     request.openMode = 1;
     EXPECT_EQ(disk().openFile(user(), request, false), 0);
@@ -428,32 +414,20 @@ TEST_F(WayDown, AScanDoesntHoldUpALogoutThatItsOwnListingBringsAbout) {
 }
 
 // All of a folder is found while the test keeps the database to itself, so that the first rows have to wait.
-class ScanThatOvertakesItsRows : public WayDown, public ClassicServices {
+class ScanThatOvertakesItsRows : public WayDown {
 protected:
-    static constexpr int Files = 500;
-
-    ScanThatOvertakesItsRows() { ClassicServices::setCurrent(this); }
-    ~ScanThatOvertakesItsRows() override { ClassicServices::setCurrent(nullptr); }
-
-    bool canListFolders() const override { return true; }
-    // A folder in a folder in the one that was asked for, where all the files are.
-    qint64 refreshGeneralDir(QSharedPointer<CloudFolder> folder, ClassicServices::Files& children) override {
-        const int level = asked++;
-        while (!mayAnswer) QThread::msleep(1);
-        if (level < 2) children.append(QSharedPointer<CloudFolder>::create());
-        while (level == 0 && children.size() < Files) children.append(QSharedPointer<CloudFile>::create());
-        for (int i = 0; i < children.size(); i++) {
-            children[i]->setsid(folder->getsid() + QString::number(i));
-            children[i]->setname(QString::number(i));
-        }
-        return 0;
-    }
+    static constexpr int Files = 99;  // one page of the list
 
     template <class Step>
     CloudFileBasePtr scan(Step step) {
-        service.put("a/b", "text");
+        service.drive().makeFolder("a/b/c");
+        for (int i = 1; i < Files; i++) service.put("a/" + QString::number(i), "text");
+        service.before({"/file/list"}, [this] {
+            isAsked = true;
+            while (!mayAnswer) QThread::msleep(1);
+        });
         EXPECT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-        EXPECT_TRUE(eventually([&] { return asked > 0; }));
+        EXPECT_TRUE(eventually([&] { return isAsked.load(); }));
         const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
         const auto held = DbBase::holdFile("clouddb", "../");
         mayAnswer = true;
@@ -462,14 +436,13 @@ protected:
         step(root);
         return root;
     }
-    std::atomic<int> asked{0};
-    std::atomic<bool> mayAnswer{false};
+    std::atomic<bool> isAsked{false}, mayAnswer{false};
 };
 
 TEST_F(ScanThatOvertakesItsRows, LeavesNothingBehindWhenTheyFindNoRoom) {
     std::optional<FullDisk> full;
     const auto root = scan([&](const CloudFileBasePtr&) {  // there is some for a few others
-        full.emplace(rlim_t(QFileInfo(path("data/clouddb.db-wal")).size()) + 50'000);
+        full.emplace(rlim_t(QFileInfo(path("data/clouddb.db-wal")).size()) + 20'000);
     });
     EXPECT_TRUE(eventually([&] { return root->error == task::DiskFull; }));
     EXPECT_EQ(cache().book().all(), QVector<CloudFileBasePtr>{root});

@@ -36,7 +36,7 @@ const TaskTable& downUpTasks() {
             commonTaskColumns() + QStringList{"size",           "taskStartTime", "upSrvFilePath",
                                               "serverFilePath", "sourceId",      "sourceLsid",
                                               "sessionId",      "notifyFlag",    "dynamicId"};
-        const QStringList ofFolders{"scanFinished", "showInFinishList", "localUpdateTime"};
+        const QStringList ofFolders{"scanFinished", "showInFinishList", "localUpdateTime", "pdsListing"};
         const QStringList ofFiles{"transferUrl", "thumbnailUrl"};
         const QStringList alsoRead{"id", "currentSize", "error"};
         return *new TaskTable(

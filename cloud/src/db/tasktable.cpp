@@ -67,6 +67,7 @@ const QVector<TaskColumn>& taskColumns() {
          Logging::Masked},
         {"localStamp", "TEXT", Db::localStamp, field<&File::getlocalStamp, &File::setlocalStamp>()},
         {"revisionId", "TEXT", NoSelector, field<&File::getrevisionId, &File::setrevisionId>()},
+        {"pdsListing", "INTEGER DEFAULT 1", NoSelector, field<&Task::pdsListing>()},
     };
     return columns;
 }

@@ -92,5 +92,6 @@ bool ClassicManager::callBackupDiskExe() {
     return true;
 }
 int ClassicManager::getBackupTransListCount() {
+    if (!CCloudBackupZone::isInstanceExist()) return 0;  // nobody has been linked
     return backup().get_nTransListSyncingCnt() + backup().get_nTransListWaitingCnt();
 }

@@ -156,6 +156,7 @@ int CloudDiskManager::h5GetSyncDiskConfig(SyncDiskConfig& config) {
     return getSyncDiskConfig(config);
 }
 int CloudDiskManager::getTransListCount() {
+    if (!CCloudSyncZone::isInstanceExist()) return 0;  // nobody has been linked
     return CCloudSyncZone::instance()->get_m_nTransListSyncingStatusCnt();
 }
 

@@ -5,7 +5,7 @@
 
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
-#include "disk/classicservices.h"
+#include "disk/clouddiskmanager.h"
 #include "net/businesstype.h"
 #include "pagenews.h"
 #include "platform/placeholders.h"
@@ -100,7 +100,7 @@ int ICloudDisk::setH5currentDirId(int userId, QString dirId, int type) {
         setH5CurrentDirId(dirId);
         m_h5currenttype = type;
     }
-    ClassicServices::current().setH5currentDirId(userId, dirId, type);
+    CloudDiskManager::instance()->setH5currentDirId(userId, dirId);
     doCommandLineUpload();
     return 0;
 }

@@ -9,7 +9,7 @@
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "cache/taskidsets.h"
-#include "facade/companions.h"
+#include "disk/clouddiskmanager.h"
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
 #include "pagenews.h"
@@ -299,10 +299,12 @@ int ICloudDiskBase::accountLoginOut() {
 
 // ---- the programs beside the host ----
 
-void ICloudDiskBase::callBackupDiskExe() { Companions::current().callBackupDiskExe(); }
-void ICloudDiskBase::closeBackupDiskExe() { Companions::current().closeBackupDiskExe(); }
-void ICloudDiskBase::callCloudSyncDiskExe() { Companions::current().callCloudSyncDiskExe(); }
-void ICloudDiskBase::closeCloudSyncDiskExe() { Companions::current().closeCloudSyncDiskExe(); }
-int ICloudDiskBase::newSyncdiskListCount() { return Companions::current().syncTransferCount(); }
-int ICloudDiskBase::BackupdiskListCount() { return Companions::current().backupTransferCount(); }
-int ICloudDiskBase::setSyncDiskConfig(SyncDiskConfig& config) { return Companions::current().setSyncConfig(config); }
+void ICloudDiskBase::callBackupDiskExe() { CloudDiskManager::instance()->callBackupDiskExe(); }
+void ICloudDiskBase::closeBackupDiskExe() { CloudDiskManager::instance()->closeBackupDiskExe(); }
+void ICloudDiskBase::callCloudSyncDiskExe() { CloudDiskManager::instance()->callCloudSyncDiskExe(); }
+void ICloudDiskBase::closeCloudSyncDiskExe() { CloudDiskManager::instance()->closeCloudSyncDiskExe(); }
+int ICloudDiskBase::newSyncdiskListCount() { return CloudDiskManager::instance()->getTransListCount(); }
+int ICloudDiskBase::BackupdiskListCount() { return CloudDiskManager::instance()->getBackupTransListCount(); }
+int ICloudDiskBase::setSyncDiskConfig(SyncDiskConfig& config) {
+    return CloudDiskManager::instance()->setSyncDiskConfig(config);
+}

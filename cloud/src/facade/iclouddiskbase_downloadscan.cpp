@@ -7,7 +7,7 @@
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
-#include "disk/classicservices.h"
+#include "disk/clouddiskmanager.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "downloadtasks.h"
 #include "facade/iclouddiskbase.h"
@@ -87,8 +87,8 @@ private:
         recall(*folder);
         const int space = folder->businessType;
         const bool isShared = space == GroupSpace || space == FamilySpace;
-        ClassicServices& classic = ClassicServices::current();
-        if (isShared || (folder->pdsListing == 0 && classic.canListFolders())) {
+        if (isShared || folder->pdsListing == 0) {
+            CloudDiskManager& classic = *CloudDiskManager::instance();
             Files children;
             const qint64 code = isShared ? classic.refreshDirGroupOrFamily(folder, children)
                                          : classic.refreshGeneralDir(folder, children);

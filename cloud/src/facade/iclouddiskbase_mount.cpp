@@ -7,7 +7,7 @@
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
-#include "disk/classicservices.h"
+#include "disk/clouddiskmanager.h"
 #include "downloadtasks.h"
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
@@ -308,8 +308,7 @@ int ICloudDiskBase::mountOpenFileById(int userId, CloudH5DownloadRequest& reques
     }
     QVector<FilePtr> tasks;
     genDownNode(request, userId, -1, {}, tasks);
-    QString folder = ClassicServices::current().defaultStorageDir();
-    if (folder.isEmpty()) folder = getDefaultDownloadDir();
+    const QString folder = CloudDiskManager::instance()->defaultFileStorageDir();
     if (folder.isEmpty()) {
         CLOUD_LOG(level::critical) << "  name = " << request.name << ", storage folder get failure, path is empty";
         return 1;

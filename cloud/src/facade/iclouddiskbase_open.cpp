@@ -4,7 +4,7 @@
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/cache.h"
-#include "disk/classicservices.h"
+#include "disk/clouddiskmanager.h"
 #include "facade/iclouddiskbase.h"
 #include "schedule/taskqueuemanager.h"
 
@@ -26,8 +26,7 @@ int ICloudDiskBase::openFileById(int userId, CloudH5DownloadRequest& request) {
         return 1;
     }
     forgetDownloadsThatEnded();
-    QString dir = ClassicServices::current().defaultStorageDir();
-    if (dir.isEmpty()) dir = getDefaultDownloadDir();
+    const QString dir = CloudDiskManager::instance()->defaultFileStorageDir();
     if (dir.isEmpty()) {
         CLOUD_LOG(level::critical) << "  name = " << request.name << ", storage folder get failure, path is empty";
         return 1;

@@ -13,7 +13,7 @@
 #include "base/records/notify.h"
 #include "cache/cache.h"
 #include "cache/taskstatus.h"
-#include "disk/classicservices.h"
+#include "disk/clouddiskmanager.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
@@ -24,7 +24,7 @@ using FilePtr = QSharedPointer<CloudFileBase>;
 
 namespace {
 
-ClassicServices& classic() { return ClassicServices::current(); }
+CloudDiskManager& classic() { return *CloudDiskManager::instance(); }
 
 // ---- the folders above a task ----
 
@@ -78,7 +78,7 @@ public:
         const int id = task->id;
         switch (isSharedSpace(task->businessType) ? apiOf(*task) : Api::Pds) {
             case Api::Pds: CloudDiskPDSManager::instance()->deleteUploadTask(id, true, false); break;
-            case Api::Classic: classic().deleteUploadTask(id); break;
+            case Api::Classic: classic().deleteUploadTask(id, true, false); break;
             case Api::Unknown: break;
         }
     }
@@ -170,15 +170,14 @@ qint64 ICloudDiskBase::doRequestListPage(const H5fileListParam& request) {
 }
 
 qint64 ICloudDiskBase::requestList(const H5fileListParam& request, QList<FilePtr>& nodes, int& total, QString& text) {
-    const bool isOwn = request.type == PersonalSpace || request.type == SafeBoxSpace;
-    return isOwn && !classic().canListFolders() ? listByPds(request, nodes, total)
-                                                : classic().requestList(request, nodes, total, text);
+    return request.type == SafeBoxSpace ? listByPds(request, nodes, total)
+                                        : classic().requestList(request, nodes, total, text);
 }
 
 int ICloudDiskBase::doRquesListMember(const H5fileListParam& request) {
     QList<FilePtr> nodes;
     int total = 0;
-    const qint64 code = classic().requestListMember(request, nodes, total);
+    const qint64 code = classic().h5GetMemberList(request, nodes, total);
     if (code == net::Success)
         responseList(nodes, total, request.dirType, request.requestSeq, request.requestTag, {});
     return int(code);

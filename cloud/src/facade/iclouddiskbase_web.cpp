@@ -7,20 +7,19 @@
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "base/text/redact.h"
-#include "disk/classicservices.h"
+#include "disk/clouddiskmanager.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
 #include "pagenews.h"
 
 namespace {
 
-using Page = ClassicServices::Page;
 using AskForAddress = std::function<int(QString& url)>;
 
 constexpr int Nobody = -1;
 enum Problem { LoginEnded = 4006, NetworkFailed = 6 };
 
-ClassicServices& classic() { return ClassicServices::current(); }
+CloudDiskManager& classic() { return *CloudDiskManager::instance(); }
 CloudDiskPDSManager& pds() { return *CloudDiskPDSManager::instance(); }
 
 void openPage(const QString& address) {
@@ -48,16 +47,19 @@ int jumpTo(int userId, const Jump& jump) {
     return 0;
 }
 
-AskForAddress pageOf(Page page, int userId) {
-    return [page, userId](QString& url) { return classic().pageUrl(page, userId, url); };
+CloudFileBasePtr nodeOf(int userId) {
+    const auto node = QSharedPointer<CloudFile>::create();
+    node->accountId = userId;
+    return node;
+}
+
+using AddressOf = int (ClassicManager::*)(CloudFileBasePtr node, QString& url);
+AskForAddress pageOf(AddressOf address, int userId) {
+    return [=](QString& url) { return (classic().*address)(nodeOf(userId), url); };
 }
 
 AskForAddress signedInPage(int userId) {
-    return [userId](QString& url) {
-        const auto whose = QSharedPointer<CloudFile>::create();
-        whose->accountId = userId;
-        return pds().getZavizoWebAuthenticationUrl(whose, url);
-    };
+    return [userId](QString& url) { return pds().getZavizoWebAuthenticationUrl(nodeOf(userId), url); };
 }
 
 // Anything else that a page names, such as a file or a program, would be started by the desktop.
@@ -69,9 +71,9 @@ bool isForClassicApi(const QString& request) { return request.contains("<getServ
 
 }  // namespace
 
-int ICloudDiskBase::jumpWebRecycle(int userId) { return jumpTo(userId, {pageOf(Page::Recycle, userId)}); }
+int ICloudDiskBase::jumpWebRecycle(int userId) { return jumpTo(userId, {pageOf(&ClassicManager::getRecycleUrl, userId)}); }
 int ICloudDiskBase::jumpWebChangePassword(int userId) {
-    return jumpTo(userId, {pageOf(Page::ChangePassword, userId), {}, false, " chgpwd url is empty"});
+    return jumpTo(userId, {pageOf(&ClassicManager::getChangePasswordUrl, userId), {}, false, " chgpwd url is empty"});
 }
 int ICloudDiskBase::jumpWebDocPreview(int userId, QString documentAddress) {
     return jumpTo(userId, {signedInPage(userId), documentAddress, true});
@@ -81,15 +83,15 @@ int ICloudDiskBase::jumpWebPlatformUrllink(int userId, QString link) {
 }
 int ICloudDiskBase::jumpWebZavizo() {
     const int userId = getH5CurrentUserId();
-    return jumpTo(userId, {pageOf(Page::Zavizo, userId)});
+    return jumpTo(userId, {pageOf(&ClassicManager::getZavizoWebUrl, userId)});
 }
 int ICloudDiskBase::jumpAIWebchat() {
     const int userId = getH5CurrentUserId();
-    return jumpTo(userId, {pageOf(Page::AIWebchat, userId)});
+    return jumpTo(userId, {pageOf(&ClassicManager::getAIWebchatUrl, userId)});
 }
 int ICloudDiskBase::jumpWebShare(const QString& first, const QString& second, const QString& third) {
     const int userId = getH5CurrentUserId();
-    return jumpTo(userId, {[=](QString& url) { return classic().getShareUrl(userId, first, second, third, url); }});
+    return jumpTo(userId, {[=](QString& url) { return classic().getShareUrl(nodeOf(userId), url, first, second, third); }});
 }
 
 int ICloudDiskBase::h5OpenWebExtractFile(const QString& url, int userId) {
@@ -98,7 +100,7 @@ int ICloudDiskBase::h5OpenWebExtractFile(const QString& url, int userId) {
         return 1;
     }
     QString login;
-    const int code = classic().pageUrl(Page::Login, userId, login);
+    const int code = classic().getWebLoginUrl(userId, login);
     if (code != 0 || login.isEmpty()) {
         CLOUD_LOG(level::critical) << " CloudNet.getRecycleUrl return failure, err = " << code
                                    << ", userId = " << userId << ", url = " << urlForLog(url);

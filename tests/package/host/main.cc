@@ -6,8 +6,6 @@
 
 #include "account/accountinterface.h"
 #include "account/accountnetconfig.h"
-#include "facade/companions.h"
-#include "facade/iclouddiskbase.h"
 #include "net/cloudnetfactory.h"
 
 static void require(bool isGood, const char* step) {
@@ -50,13 +48,5 @@ int main(int argc, char** argv) {
     CloudNetDownloadPDSResponse source;
     require(drive->getDownloadFilePDSUrl({PersonalSpace, upload.m_strFileId, {}}, source) == 0, "address");
     require(drive->downloadEx(source.m_strDownloadUrl, 0, copy, {}, false, {}) == 0, "download");
-
-    struct Backup : Companions {  // what the library asks for may come from the host
-        int callBackupDiskExe() override { return hasStarted = true, 0; }
-        bool hasStarted = false;
-    } backup;
-    Companions::setCurrent(&backup);
-    ICloudDiskBase::callBackupDiskExe();
-    require(backup.hasStarted, "starting the backup");
     return 0;
 }

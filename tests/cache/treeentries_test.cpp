@@ -46,7 +46,7 @@ TEST_F(TransfersOfTheTree, AFinishedOneStandsInItsNewListAlsoAfterARestart) {
         const int id = isUpload ? upload("a") : download("a"), failed = isUpload ? upload("b") : download("b");
         EXPECT_EQ(queued(direction), QList<int>({id, failed}));
         const Node record = cache().at(id);
-        const TaskRunPtr run = take(id);
+        TaskRunPtr run = take(id);
         ASSERT_TRUE(run && run->begin());
         EXPECT_FALSE(take(99'999));
         EXPECT_EQ(stored(id, CloudDb::status), isUpload ? STATUS_UP_RUN : STATUS_DOWN_RUN);
@@ -54,6 +54,7 @@ TEST_F(TransfersOfTheTree, AFinishedOneStandsInItsNewListAlsoAfterARestart) {
         cache().deleteCache(id);
         EXPECT_EQ(cache().at(id), record) << "a second record of one transfer";
         EXPECT_EQ(entries().end(run, 0), Ending::Finished);
+        run.reset();  // the tree has to outlive it
         EXPECT_EQ(entries().end(take(failed), 650), Ending::Failed);
 
         for (int start = 0; start < 2; ++start) {

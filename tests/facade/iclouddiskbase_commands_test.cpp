@@ -275,8 +275,17 @@ TEST_F(Commands, WhatIsStoppedBeforeAnythingCameGoesWithTheNextLogin) {
     beginUpload("b.txt");
     ASSERT_EQ(uploadAll({path("folder")}), 0);
     ASSERT_TRUE(eventually([&] { return transfers.inWork() == 2; }));
+    const auto file = task("b.txt").staticCast<CloudFile>();
+    file->settaskId("begun");
+    SliceUploadInfo slice;
+    slice.lsid = file->getlsid();
+    ASSERT_TRUE(CloudDiskDb::instance()->addSliceUploadInfo(slice));
     click(Stop, {lsid("b.txt"), lsid("folder")});
     EXPECT_TRUE(cache().finishListNew(user(), QString()).isEmpty());
+    ASSERT_TRUE(writeRows());
+    QVector<SliceUploadInfo> slices;
+    CloudDiskDb::instance()->fetchSliceUploadInfo(slice.lsid, slices);
+    EXPECT_TRUE(slices.isEmpty()) << "they hold signed addresses";
     ASSERT_TRUE(eventually([&] { return transfers.inWork() == 0; }));
     disk().loadListData();
     EXPECT_TRUE(book().all().isEmpty());

@@ -7,9 +7,9 @@
 
 class Pages : public FacadeTest {
 protected:
-    QJsonObject page(int type, const QString& folder = {}, int start = 1) {
+    QJsonObject page(int type, const QString& folder = {}, int start = 1, int count = 20) {
         QJsonValue result;
-        EXPECT_EQ(disk().h5transferListNew(user(), type, folder, start, 20, result, 0, {}, 0), 0);
+        EXPECT_EQ(disk().h5transferListNew(user(), type, folder, start, count, result, 0, {}, 0), 0);
         return result.toObject();
     }
     static QJsonObject row(const QJsonObject& page, const QString& name) {
@@ -27,6 +27,12 @@ TEST_F(Pages, ShowWhatIsUnderWayAndWhatIsDone) {
     EXPECT_TRUE(uploads["enablePauseAll"].toBool());
     EXPECT_FALSE(uploads["speedSum"].toString().isEmpty());
     EXPECT_EQ(row(uploads, "large.bin")["totalSize"].toInt(), 3 << 20);
+    EXPECT_TRUE(page(1, {}, 1, -1)["records"].toArray().isEmpty());
+    ICloudDisk::m_asyncTransferOpInProgress.ref();  // a click on "all" is at work
+    uploads = page(1);
+    ICloudDisk::m_asyncTransferOpInProgress.deref();
+    EXPECT_FALSE(uploads["enablePauseAll"].toBool());
+    EXPECT_FALSE(uploads["speedSum"].toString().isEmpty());
 
     disk().pauseAll(1);
     ASSERT_TRUE(eventually([&] { return row(page(1), "large.bin")["status"] == 2; }));

@@ -76,10 +76,11 @@ void TaskBook::Step::set(Entry& e, State state, qint64 error, int stage) {
     }
     s.count(e);
     changed(e);
-    // An upload's address goes together with its end, in one write.
-    const auto uploaded = state == State::Finished && e.direction == Direction::Up ? e.record.dynamicCast<CloudFile>() : nullptr;
-    if (uploaded) uploaded->settransferUrl({});
-    due(e, uploaded ? UploadedColumns : StateColumns, state == State::Finished || e.hasFailed());
+    // An upload's address, which is signed, goes together with its end, in one write.
+    const bool hasAddress = e.direction == Direction::Up && task::isOver(state);
+    const auto upload = hasAddress ? e.record.dynamicCast<CloudFile>() : nullptr;
+    if (upload) upload->settransferUrl({});
+    due(e, upload ? UploadedColumns : StateColumns, state == State::Finished || e.hasFailed());
 }
 
 void TaskBook::Step::setScan(Entry& e, int scan) {

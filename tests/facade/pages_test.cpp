@@ -67,6 +67,18 @@ TEST_F(Pages, ShowNoMoreThanTheFirstTenInHandBeforeTheOthers) {
     for (const int id : all) cache().at(id)->status = STATUS_UP_PAUSE;
 }
 
+TEST_F(Pages, SayThatOnlyPartOfAGivenUpFolderWentUp) {
+    FakeDisk transfers;
+    transfers.answer("bad.txt", 1909011543);
+    put("folder/good.txt", "text");
+    put("folder/bad.txt", "text");
+    uploadAll({path("folder")});
+    ASSERT_TRUE(eventually([&] { return row(page(1), "folder")["status"] == 2; }));
+    EXPECT_EQ(row(page(3), "folder")["errorStr"], "1 files could not be uploaded.");
+    disk().stop(QVector<QString>{row(page(1), "folder")["LSID"].toString()}, 1, false);
+    EXPECT_EQ(row(page(3), "folder")["errorStr"], "Only part of the folder was transferred.");
+}
+
 TEST_F(Pages, HearOfCountsAndChangedListings) {
     uploadAll({put("a.txt", "a")});
     ASSERT_TRUE(eventually([&] {

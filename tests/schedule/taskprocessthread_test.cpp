@@ -36,7 +36,7 @@ TEST_F(TransferLoopsTest, EveryFileOfTwoFoldersEndsWhateverHappensMeanwhile) {
     book().check();
 }
 
-TEST_F(TransferLoopsTest, AFoldersFilesGoBeforeThoseOfTheNext) {
+TEST_F(TransferLoopsTest, TheOldestFoldersFilesGoBeforeThoseOfTheNext) {
     constexpr int Each = 60;
     QStringList keys;
     for (const char* root : {"a", "b"}) {
@@ -48,7 +48,7 @@ TEST_F(TransferLoopsTest, AFoldersFilesGoBeforeThoseOfTheNext) {
         made->scanFinished = 1;
         made->totalChildCount = Each;
     }
-    for (int i = 0; i < Each; i++) keys << QString("a-%1").arg(i) << QString("b-%1").arg(i);
+    for (int i = 0; i < Each; i++) keys << QString("b-%1").arg(i) << QString("a-%1").arg(i);
     queues().pushUploadTasks(keys);
     startLoops();
     ASSERT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 2 * Each; }));

@@ -76,7 +76,7 @@ class FolderOrder {
 public:
     FolderOrder() {
         const QString root = queues().firstUploadPoolTaskKey();
-        if (cache().getCloudFolderByLsid(root)) m_root = root;
+        m_root = cache().getCloudFolderByLsid(root) ? root : queues().oldestQueuedUploadRoot();
     }
     const QString& root() const { return m_root; }
 
@@ -111,7 +111,7 @@ private:
         m_root = root;
     }
     void letOthersIn() {
-        if (!queues().hasUploadOf(m_root)) moveTo({});
+        if (!queues().hasUploadOf(m_root)) moveTo(queues().oldestQueuedUploadRoot());
     }
     // Files of the current folder that wait and are in nobody's hands yet, or are being created: these have to be in
     // the pools before others.

@@ -114,15 +114,12 @@ QString TaskQueueManager::firstUploadPoolTaskKey() const {
     return batch ? rootOf(*batch->first()) : QString();
 }
 
+// Of folders: a file that was asked for by itself waits for none.
 QString TaskQueueManager::oldestQueuedUploadRoot() const {
     const TaskBook& book = CloudDiskCache::instance()->book();
     for (const FilePtr& root : book.roots(Direction::Up)) {  // the oldest first
-        if (task::isOver(root->status)) continue;
         const QString lsid = root->getlsid();
-        const bool isQueued = root->nodeType == NodeFolder
-                                  ? m_uploadQueue.containsOf(lsid) && book.sumsBelow(lsid).waiting > 0
-                                  : root->status == STATUS_UP_WAIT && m_uploadQueue.contains(lsid);
-        if (isQueued) return lsid;
+        if (m_uploadQueue.containsOf(lsid) && !task::isOver(root->status) && book.sumsBelow(lsid).waiting > 0) return lsid;
     }
     return {};
 }

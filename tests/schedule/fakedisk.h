@@ -34,9 +34,10 @@ public:
     void reportEnds() { m_reportsEnds = true; }  // a transfer's end is told to the service by itself
     int reports() const { return m_reports; }
     void refuseInBatch(const QString& name) { m_refused = name; }  // a batch of addresses leaves it out
-    void hold() {
+    void hold(const QString& names = {}) {  // that begin so
         std::lock_guard<std::mutex> lock(m_mutex);
         m_held = true;
+        m_heldNames = names;
     }
     void letGo() {
         std::lock_guard<std::mutex> lock(m_mutex);
@@ -104,10 +105,11 @@ private:
         if (!run || !run->begin()) return task::StopRequested;
         std::unique_lock<std::mutex> lock(m_mutex);
         m_inWork++;
-        while (m_held && !run->isRevoked()) m_changed.wait_for(lock, std::chrono::milliseconds(5));
+        const QString name = run->task()->getname();
+        while (m_held && name.startsWith(m_heldNames) && !run->isRevoked()) m_changed.wait_for(lock, std::chrono::milliseconds(5));
         m_inWork--;
         lock.unlock();
-        return run->isRevoked() ? qint64(task::StopRequested) : next(run->task()->getname());
+        return run->isRevoked() ? qint64(task::StopRequested) : next(name);
     }
     qint64 next(const QString& name) {
         std::lock_guard<std::mutex> lock(m_mutex);
@@ -125,5 +127,6 @@ private:
     std::atomic<bool> m_reportsEnds{false};
     std::atomic<int> m_reports{0};
     QString m_refused;  // set before the first task
+    QString m_heldNames;
     bool m_held = false;
 };

@@ -243,6 +243,23 @@ TEST_F(TransferLoopsTest, WhatABatchOfAddressesLeavesOutComesDownAllTheSame) {
     EXPECT_TRUE(eventually([] { return count(STATUS_DOWN_FINISH) == 3; }));
 }
 
+TEST_F(TransferLoopsTest, ASmallFileComesDownWhileLargeOnesWait) {
+    disk.hold("large");
+    QVector<QString> keys;
+    for (int i = 0; i < 7; i++) keys << QString("large%1").arg(i);
+    keys << "small";
+    for (const QString& key : qAsConst(keys)) {
+        const auto task = download(key);
+        task->size = key == "small" ? 1000 : 50'000'000;
+        book().add(task);
+    }
+    book().call(keys);
+    startLoops();
+    EXPECT_TRUE(eventually([this] { return disk.done() == QStringList("small.txt"); }));
+    disk.letGo();
+    EXPECT_TRUE(eventually([] { return count(STATUS_DOWN_FINISH) == 8; }));
+}
+
 TEST_F(TransferLoopsTest, ALocalFolderThatCantBeMadeFailsUntilItCan) {
     const auto target = folder("folder", "folder");
     target->operType = OperDownload;

@@ -53,6 +53,9 @@ public:
     void pushDownloadTasks(const QStringList& keys);
     QString takeDownloadTask();
     QString takeDownloadTaskNow();
+    QString takeSmallDownloadNow();
+    bool hasSmallDownload() const;                 // on the queue
+    void returnLargeDownload(const QString& key);  // to the front, until there is room for it
     bool isDownloadQueueEmpty() const;
     void pushNonUpDownTask(const QString& key);
     void pushNonUpDownTasks(const QStringList& keys);

@@ -34,11 +34,11 @@ void BlockingTaskQueue::putNew(const QStringList& keys, const QStringList& group
     m_notEmpty.wakeAll();
 }
 
-void BlockingTaskQueue::putFront(const QStringList& keys) {
+void BlockingTaskQueue::putFront(const QStringList& keys, const QString& group) {
     if (keys.isEmpty()) return;
     QMutexLocker lock(&m_mutex);
     waitForRoom();
-    for (auto key = keys.rbegin(); key != keys.rend(); ++key) m_items.pushFront(*key, *key);
+    for (auto key = keys.rbegin(); key != keys.rend(); ++key) m_items.pushFront(*key, *key, group);
     m_notEmpty.wakeAll();
 }
 

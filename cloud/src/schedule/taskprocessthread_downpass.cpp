@@ -1,3 +1,6 @@
+#include <QElapsedTimer>
+#include <chrono>
+
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskidsets.h"
@@ -33,6 +36,53 @@ bool isSmallDownloadTask(const QSharedPointer<CloudFileBase>& task) {
     return task && task->size < smallestLarge;
 }
 
+namespace {
+
+// Who may begin. Small files needn't wait until there is room for a large one. What the pass has in hand counts as begun.
+class DownloadTurn {
+public:
+    DownloadTurn(const Files& inHand, std::function<bool()> stop) : m_inHand(inHand), m_stop(std::move(stop)) {}
+
+    // Empty when nobody of the queue may.
+    QString next() { return mustLargeWait() ? queues().takeSmallDownloadNow() : queues().takeDownloadTaskNow(); }
+    void awaitNext() {
+        const auto hasChanged = [this] {
+            return m_stop() || queues().hasSmallDownload() || queues().isDownloadQueueEmpty() || !mustLargeWait();
+        };
+        queues().bells.downloads.await(hasChanged, TimeBetweenTests);
+    }
+
+    bool isDiskBusy(const FilePtr& task) const {
+        return evaluateDownloadHddAdmission(task, countLimited(m_inHand), unsigned(m_inHand.size())).defer;
+    }
+    // False: it is on the queue again, or unwanted.
+    bool awaitRoom(const FilePtr& task) {
+        const bool isLarge = TaskQueueManager::isLimitedTask(task);
+        const auto isUseless = [&] {
+            return m_stop() || task->status != STATUS_DOWN_WAIT || (isLarge && queues().hasSmallDownload());
+        };
+        if (waitDownloadCapacity(task, countLimited(m_inHand), unsigned(m_inHand.size()), isUseless)) return true;
+        if (task->status != STATUS_DOWN_WAIT) return false;
+        isLarge ? queues().returnLargeDownload(task->getlsid()) : queues().pushDownloadTask(task->getlsid());
+        m_sinceDiskWasBusy.start();
+        return false;
+    }
+
+private:
+    static constexpr std::chrono::milliseconds TimeBetweenTests{500};  // whether the disk has room for a large file
+
+    bool mustLargeWait() const {
+        return queues().limitedActiveDownloads() + int(countLimited(m_inHand)) >= queues().downloadGlobalLimit() ||
+               (m_sinceDiskWasBusy.isValid() && !m_sinceDiskWasBusy.hasExpired(TimeBetweenTests.count()));
+    }
+
+    const Files& m_inHand;
+    const std::function<bool()> m_stop;
+    QElapsedTimer m_sinceDiskWasBusy;
+};
+
+}  // namespace
+
 void TaskProcessThread::downHandle() {
     CLOUD_LOG(level::info) << "downHandle begin";
     // Large files have their addresses right before they begin. Of small ones many come down while one asks.
@@ -43,19 +93,15 @@ void TaskProcessThread::downHandle() {
         if (!batch.isEmpty()) downloadBatchFiles(std::exchange(batch, {}));
     };
     const auto stop = [this] { return isStopRequested(); };
-    // What this pass holds already goes out before it waits: it may be what the wait is for.
-    const auto awaitCapacity = [&](const FilePtr& task) {
-        const unsigned limited = countLimited(batch);
-        const bool isFull = TaskQueueManager::isLimitedTask(task) &&
-                            queues().limitedActiveDownloads() + int(limited) >= queues().downloadGlobalLimit();
-        if (!batch.isEmpty() && (isFull || evaluateDownloadHddAdmission(task, limited, unsigned(batch.size())).defer))
-            sendBatch();
-        const auto stopOrUnwanted = [&] { return stop() || task->status != STATUS_DOWN_WAIT; };
-        return waitDownloadCapacity(task, countLimited(batch), unsigned(batch.size()), stopOrUnwanted) || !stop();
-    };
+    DownloadTurn turn(batch, stop);
     while (!stop()) {
-        const QString key = queues().takeDownloadTaskNow();  // a pause may have emptied the queue
-        if (key.isEmpty()) break;
+        const QString key = turn.next();
+        if (key.isEmpty()) {
+            sendBatch();  // it may be what the others wait for
+            if (queues().isDownloadQueueEmpty()) break;
+            turn.awaitNext();
+            continue;
+        }
         const FilePtr task = CloudDiskCache::instance()->at(key);
         if (!task || queues().isDownloading(key)) continue;  // the end of a scan calls all of its files once more
         if (task->status != STATUS_DOWN_WAIT) {  // a key that came twice or late
@@ -67,10 +113,8 @@ void TaskProcessThread::downHandle() {
         if (task->id == -1) continue;
         const auto file = task.dynamicCast<CloudFile>();
         const bool hasAddress = !file || (!file->getDownloadUrl().empty() && !file->downloadUrlIsExpired());
-        if (!awaitCapacity(task)) {
-            queues().pushDownloadTask(key);
-            break;
-        }
+        if (!batch.isEmpty() && turn.isDiskBusy(task)) sendBatch();
+        if (!turn.awaitRoom(task)) continue;
         if (hasAddress) {
             task->recordTimestamp("scheduleDownTask");
             queues().scheduleDownTask(task, isSmallDownloadTask(task));
@@ -142,7 +186,7 @@ void TaskQueueManager::scheduleDownTask(QSharedPointer<CloudFileBase> task, bool
     QMutexLocker lock(&m_downloadScheduleMutex);
     if (isLimitedTask(task) && limitedActiveDownloads() >= downloadGlobalLimit()) {
         const QString key = task->getlsid();
-        if (!isDownloading(key)) m_downloadQueue.putOne(key);
+        if (!isDownloading(key)) pushDownloadTask(key);
         bells.downloads.ring();
         CLOUD_LOG_PLAIN(level::info) << "TaskQueueManager::scheduleDownTask defer download task by global limit|lsid=" << key
                                      << "|globalLimit=" << downloadGlobalLimit()

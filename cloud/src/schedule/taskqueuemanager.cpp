@@ -77,6 +77,15 @@ static QStringList rootsOf(const QStringList& keys) {
     return roots;
 }
 
+// By key, so that small downloads can be taken without the large ones before them.
+constexpr char SmallFiles[] = "small", LargeFiles[] = "large";
+static QStringList sizesOf(const QStringList& keys) {
+    QStringList sizes;
+    sizes.reserve(keys.size());
+    for (const QString& key : keys) sizes.append(TaskQueueManager::isLimitedTask(cache().at(key)) ? LargeFiles : SmallFiles);
+    return sizes;
+}
+
 void TaskQueueManager::pushUploadTask(const QString& key) { pushUploadTasks({key}); }
 void TaskQueueManager::pushUploadTasks(const QStringList& keys) {
     if (keys.isEmpty()) return;
@@ -94,11 +103,14 @@ void TaskQueueManager::pushDownloadTask(const QString& key) { pushDownloadTasks(
 void TaskQueueManager::pushDownloadTasks(const QStringList& keys) {
     if (keys.isEmpty()) return;
     book().called(keys.toVector());
-    m_downloadQueue.putNew(keys);
+    m_downloadQueue.putNew(keys, sizesOf(keys));
     bells.downloads.ring();
 }
 QString TaskQueueManager::takeDownloadTask() { return m_downloadQueue.take(); }
 QString TaskQueueManager::takeDownloadTaskNow() { return m_downloadQueue.takeNow(); }
+QString TaskQueueManager::takeSmallDownloadNow() { return m_downloadQueue.takeNowOf(SmallFiles); }
+bool TaskQueueManager::hasSmallDownload() const { return m_downloadQueue.containsOf(SmallFiles); }
+void TaskQueueManager::returnLargeDownload(const QString& key) { m_downloadQueue.putFront({key}, LargeFiles); }
 bool TaskQueueManager::isDownloadQueueEmpty() const { return m_downloadQueue.isEmpty(); }
 
 void TaskQueueManager::pushNonUpDownTask(const QString& key) { pushNonUpDownTasks({key}); }
@@ -426,7 +438,7 @@ void TaskQueueManager::installPorts() {
 
 void TaskQueueManager::queueReady(const TaskQueues::Ready& ready) {
     m_uploadQueue.putNew(ready.uploads, rootsOf(ready.uploads));
-    m_downloadQueue.putNew(ready.downloads);
+    m_downloadQueue.putNew(ready.downloads, sizesOf(ready.downloads));
     m_nonUpDownQueue.putFront(ready.uploadFolders);
     m_nonUpDownQueue.put(ready.downloadFolders);
     m_scanQueue.putNew(ready.scans);

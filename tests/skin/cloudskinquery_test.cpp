@@ -100,11 +100,17 @@ TEST_F(SkinTest, AFestivalSkinIsFetchedShownChosenAndReplaced) {
     EXPECT_EQ(find(pushed[2], "42").configInfo, "gold");
     EXPECT_EQ(localTree(home + "/42").size(), 3u) << "of the old one nothing is left";
 
-    OfferedSkin over = festival(3, goodPack("gold"));
+    OfferedSkin renamed = festival(3, "no pack");
+    renamed.name = "new year";
+    service.offerSkin(renamed);
+    skins().init();
+    EXPECT_EQ(readFile(stored("42").skinPath + '/' + stored("42").skinName + "/gold.png"), "an image");
+
+    OfferedSkin over = festival(4, goodPack("gold"));
     over.endTime = "2001-01-01 00:00:00";
     service.offerSkin(over);
     skins().init();
-    EXPECT_EQ(find(pushed[3], "cx001").h5State, 1);
+    EXPECT_EQ(find(pushed[4], "cx001").h5State, 1);
     EXPECT_EQ(offered(), "cx001* cx002 cx003");
 }
 

@@ -99,6 +99,14 @@ bool hasChanged(const ChangeSkinInfo& known, const ChangeSkinInfo& offer) {
            (!known.isZipComplete && (known.skinUrl != offer.skinUrl || known.skinMd5 != offer.skinMd5));
 }
 
+// The files of the version before are shown until the new ones are there: under the name that the skin has by then.
+void keepFiles(const ChangeSkinInfo& known, const QString& newName) {
+    if (known.skinPath.isEmpty() || isBuiltIn(known) || !skinpack::isFolderName(known.skinName)) return;
+    QDir folder(known.skinPath);
+    if (folder.exists(known.skinName) && !folder.exists(newName) && !folder.rename(known.skinName, newName))
+        CLOUD_LOG(level::critical) << " the files of a skin can't get its new name, skinId = " << known.skinId;
+}
+
 // Stores what the service offers; the ids of those that the pages don't know yet.
 QStringList merge(const Skins& offers) {
     QStringList unknownToPages;
@@ -114,7 +122,7 @@ QStringList merge(const Skins& offers) {
             db().addChangeSkinInfo(offer);
             skins += offer;
         } else if (hasChanged(*known, offer)) {
-            // The files of the version before are shown until the new ones are there.
+            keepFiles(*known, offer.skinName);
             offer.Id = known->Id;
             offer.h5State = known->h5State;
             offer.skinPath = known->skinPath;

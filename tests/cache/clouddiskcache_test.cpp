@@ -3,6 +3,7 @@
 #include <atomic>
 #include <thread>
 
+#include "db/clouddiskpdsdb.h"
 #include "tests/db/diskdbtest.h"
 
 class CloudDiskCacheTest : public DiskDbTest {
@@ -76,6 +77,22 @@ TEST_F(CloudDiskCacheTest, ARestoreBringsTheTasksBackAndShowsThemInPages) {
     EXPECT_EQ(cache().uploadListPageNew(1, "root", 3, 5, total), (QVector<QString>{"1", "0"}));
     EXPECT_EQ(total, 4);
     EXPECT_TRUE(cache().uploadListPageNew(1, "root", 0, 5, total).isEmpty());
+}
+
+TEST_F(CloudDiskCacheTest, TransfersOfAnOldVersionGoToTheirAccountAndIntoNoFolder) {
+    NetConfigValues config;
+    config.mailDomain = "mail.test";
+    AccountNetConfig::instance()->set(config);
+    ASSERT_TRUE(db().run("CREATE TABLE CloudFile (id INTEGER PRIMARY KEY, pid INTEGER, name TEXT, type INTEGER, "
+                         "status INTEGER, taskStartTime INTEGER)"));
+    ASSERT_TRUE(db().run("INSERT INTO CloudFile (id, pid, name, type, status) VALUES (1,-2,'anna@mail.test',100,0), "
+                         "(2,1,'list',103,0), (3,2,'upload list',103,0), (4,2,'download list',103,0), "
+                         "(5,2,'finish list',103,0), (6,3,'old.txt',106,3)"));
+    Singleton<CloudDiskPDSDb>::destroy();  // that of an earlier test
+    EXPECT_EQ(cache().refreshAccount(2, "anna"), 0);
+    EXPECT_EQ(answer("SELECT name, accountId, pid FROM DownUpTasks"), "old.txt,2,-1");
+    EXPECT_TRUE(QFile::exists(dir.filePath("databases/cloudpdsdb.db")));
+    AccountNetConfig::instance()->set({});
 }
 
 TEST_F(CloudDiskCacheTest, WhatATransferKnowsIsStoredThoughItBeganBeforeItsRow) {

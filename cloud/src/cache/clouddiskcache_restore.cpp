@@ -5,6 +5,7 @@
 #include "cache/cache.h"
 #include "cache/folderstatscounter.h"
 #include "clouddiskcache_state.h"
+#include "db/clouddiskpdsdb.h"
 
 namespace {
 
@@ -24,6 +25,7 @@ void importOldTasks(int accountId, const QString& accountName) {
     for (const CloudFileBasePtr& task : qAsConst(tasks)) {
         const int oldRow = task->id;
         task->accountId = accountId;  // the old table knew the account by its row
+        task->pid = -1;               // and the list, whose number is that of some folder by now
         DbTransaction transaction(db);
         if (!transaction.hasBegun()) return;
         const int row = db.add(task);
@@ -163,6 +165,7 @@ int CloudDiskCache::refreshAccount(int accountId, const QString& accountName) {
         m_state->accountName = accountName;
     }
     m_state->accountId = accountId;
+    CloudDiskPDSDb::instance();  // the host expects its file after a login
     importOldTasks(accountId, accountName);
 
     m_state->restoring = true;

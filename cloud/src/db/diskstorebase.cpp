@@ -104,7 +104,10 @@ bool DiskStoreBase::hasTree() {
 
 int DiskStoreBase::getOldAccountId(QString accountName) {
     if (!hasTree()) return -1;
-    return idOfOldNode(*this, "name=? AND type=?", accountName, OldAccount);
+    // The oldest have its whole address.
+    const QString domain = AccountNetConfig::instance()->values().mailDomain;
+    const QString address = domain.isEmpty() ? accountName : accountName + '@' + domain;
+    return idOfOldNode(*this, "name IN (?,?) AND type=?", accountName, address, OldAccount);
 }
 
 int DiskStoreBase::getOldTransListId(int accountRow) {

@@ -293,6 +293,21 @@ TEST_F(Commands, WhatIsStoppedBeforeAnythingCameGoesWithTheNextLogin) {
     EXPECT_EQ(CloudDiskDb::instance()->getDownUpTaskCount(user()), 0);
 }
 
+TEST_F(Commands, FolderTasksGoOnlyWhenTheirHistoryIsWritten) {
+    put("folder/a.txt", "text");
+    ASSERT_EQ(uploadAll({dir.filePath("folder")}), 0);
+    ASSERT_TRUE(eventually([&] { return status("folder") == STATUS_UP_FINISH; }));
+    CloudDiskDb& db = *CloudDiskDb::instance();
+    cache().modify(lsid("a.txt"), CloudDiskDb::sid, "sid", true, true);
+    cache().rows().flush();
+    ASSERT_TRUE(db.run("CREATE TRIGGER full BEFORE INSERT ON DownUpTasksDelHistory BEGIN SELECT RAISE(ABORT, 'full'); END"));
+    EXPECT_EQ(disk().delCreateDirTaskDBCache(), 0);
+    EXPECT_EQ(status("folder"), STATUS_UP_FINISH);
+    ASSERT_TRUE(db.run("DROP TRIGGER full"));
+    EXPECT_EQ(disk().delCreateDirTaskDBCache(), 1);
+    EXPECT_EQ(status("folder"), -1);
+}
+
 TEST_F(Commands, AFolderWithAFailedFileGoesOnWithIt) {
     put("folder/good.txt", "text");
     put("folder/bad.txt", "text");

@@ -197,8 +197,8 @@ int ICloudDiskBase::delCreateDirTaskDBCache() {
     };
     const QVector<CloudFileBasePtr> folders = db.getDownUpTaskList(m_userId, isFolder, true);
     if (folders.isEmpty() || !std::all_of(folders.begin(), folders.end(), isDone)) return 0;
-    db.addDelHistory(folders);
     DbTransaction transaction(db);
+    if (!db.addDelHistory(folders)) return 0;
     cache().deleteDB(commands::idsOf(folders));
     return transaction.commit() ? 1 : 0;
 }

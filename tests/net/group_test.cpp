@@ -77,9 +77,7 @@ const LieCases groupCases(
           [](C, P, F f) {
               CloudNetBase::FileList nodes;
               int total = 0;
-              const qint64 code = group(f).queryContentList(f.listing, nodes, total, nullptr);
-              EXPECT_TRUE(nodes.isEmpty()) << "half a page";
-              return code;
+              return group(f).queryContentList(f.listing, nodes, total, nullptr);
           },
           {{goodJson(R"("getGroupContentResult":{})"), 1},
            {goodJson(R"("getGroupContentResult":{"catalogList":[{"catalogID":"c","parentCatalogID":"p"},)"

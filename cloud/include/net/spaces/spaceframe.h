@@ -62,12 +62,15 @@ Request batchTaskRequest(const char* name, const char* path);
 // For askDetail; short headers, and the envelope that the space uses for it.
 Request detailRequest(const char* name, const char* path);
 
+// Why an entry failed: Failed when the reason tells nothing, Success when there is none.
+qint64 readReason(const QString& reason);
+
 // The entries of a batch task that failed, and why the first of them did.
 struct TaskFailures {
     int count = 0;
-    qint64 firstReason = 0;
+    qint64 firstReason = 0;  // that tells something
 
-    void add(const QString& reason);  // of one entry; without one, or with 0, it went well
+    void add(const QString& reason);  // of one entry
     // What the task came to, from the result that the service gives for the whole.
     qint64 explain(qint64 result) const;
 };
@@ -75,6 +78,10 @@ struct TaskFailures {
 // The ids that aren't empty.
 QJsonArray idList(const QStringList& ids);
 void addIds(QJsonObject& body, const char* key, const QStringList& ids);  // no key for an empty list
+
+// Adds what read makes of each entry. Ends with Failed at the first of which it makes nothing; those before it stay.
+using ReadEntry = std::function<CloudFileBasePtr(const QJsonObject& entry)>;
+qint64 readEntries(const QJsonValue& list, const ReadEntry& read, QVector<CloudFileBasePtr>& nodes);
 
 // Reading. What is missing or of another kind is empty, 0 or an invalid time.
 QDateTime time(const QJsonValue& fourteenDigits);

@@ -190,7 +190,13 @@ void CloudNetBase::dealQstringList(QStringList& paths) {
 }
 
 void CloudNetBase::removeDuplicate(QStringList& ids, QStringList& failed) {
-    for (const QString& id : qAsConst(failed)) ids.removeOne(id);
+    QHash<QString, int> left;  // each takes the first of its name
+    for (const QString& id : qAsConst(failed)) ++left[id];
+    const auto isFailed = [&](const QString& id) {
+        const auto count = left.find(id);
+        return count != left.end() && (*count)-- > 0;
+    };
+    ids.erase(std::remove_if(ids.begin(), ids.end(), isFailed), ids.end());
 }
 
 // ---- what a space doesn't offer ----

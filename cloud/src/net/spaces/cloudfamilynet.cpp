@@ -118,10 +118,9 @@ qint64 readCopies(const QJsonValue& list, QStringList& done, QStringList& made, 
     for (const QJsonValue& value : list.toArray()) {
         const QJsonObject entry = value.toObject();
         const QString id = entry["srcId"].toString();
-        const QString reason = entry["reason"] == QJsonValue(0) ? QString() : net::codeText(entry["reason"]);
-        if (!reason.isEmpty()) {
+        if (const qint64 reason = spaces::readReason(net::codeText(entry["reason"]))) {
             failed.append(id);
-            return getErrCode(reason);
+            return reason;
         }
         const QString copy = entry["rstId"].toString();
         if (id.isEmpty() && copy.isEmpty()) continue;  // tells of nothing
@@ -281,11 +280,9 @@ qint64 CloudFamilyNet::deleteFolders(const opCloudContentReq& request, opCloudCo
     QStringList refused;
     for (const QJsonValue& value : reply.json["catalogRst"].toArray()) {
         const QJsonObject entry = value.toObject();
-        if (net::resultOfNumber(net::codeText(entry["result"])) == net::Success) continue;
-        // A refusal that doesn't say of what may be of any.
-        const QString id = entry["iD"].toString();
-        refused += id.isEmpty() ? request.catalogList : QStringList{id};
+        if (net::resultOfNumber(net::codeText(entry["result"])) != net::Success) refused += entry["iD"].toString();
     }
+    if (refused.contains(QString())) refused += request.catalogList;  // one that doesn't say of what may be of any
     return sortOut(code, request.catalogList, refused, result.doneCatalogList, result.failedCatalogList);
 }
 

@@ -257,7 +257,6 @@ qint64 CloudFamilyNet::queryFolder(const CloudContentReqBase& request, FileList&
         const QString here = reply.json["path"].toString();
         total = totalCount(reply);
         if (path) *path = here;
-
         if (request.catalogType == 0 && folderId == familyId && request.range.toPage == 1) {
             // The service lists the family's music nowhere; the host shows it as a folder of the root.
             const auto music = QSharedPointer<CloudFolder>::create();
@@ -273,21 +272,22 @@ qint64 CloudFamilyNet::queryFolder(const CloudContentReqBase& request, FileList&
             music->isFixedDir = 1;
             nodes.append(music);
         }
-        for (const QJsonValue& entry : reply.json["cloudCatalogList"].toArray()) {
-            const auto folder = readFolder(entry.toObject());
-            if (!folder) return net::Failed;
-            folder->setpsid(folderId);
-            place(*folder, familyId, here, m_businessType);
-            nodes.append(folder);
-        }
-        for (const QJsonValue& entry : reply.json["cloudContentList"].toArray()) {
-            const auto file = readFolderFile(entry.toObject());
-            if (!file) return net::Failed;
-            if (request.catalogType == family::Music) file->type = family::MusicFile;
-            place(*file, familyId, here, m_businessType);
-            nodes.append(file);
-        }
-        return net::Success;
+        const auto placed = [&](const CloudFileBasePtr& node) {
+            if (node) place(*node, familyId, here, m_businessType);
+            return node;
+        };
+        const auto takeFolder = [&](const QJsonObject& entry) {
+            const auto folder = readFolder(entry);
+            if (folder) folder->setpsid(folderId);
+            return placed(folder);
+        };
+        const auto takeFile = [&](const QJsonObject& entry) {
+            const auto file = readFolderFile(entry);
+            if (file && request.catalogType == family::Music) file->type = family::MusicFile;
+            return placed(file);
+        };
+        const qint64 code = spaces::readEntries(reply.json["cloudCatalogList"], takeFolder, nodes);
+        return code == net::Success ? spaces::readEntries(reply.json["cloudContentList"], takeFile, nodes) : code;
     }));
 }
 
@@ -306,15 +306,15 @@ qint64 CloudFamilyNet::queryAlbum(const CloudContentReqBase& request, FileList& 
 
     return send(AlbumContents, Call(body).reading([&](const Reply& reply) -> qint64 {
         const QJsonObject result = reply.json["getDiskResult"].toObject();
-        total = result["nodeCount"].toInt();
-        for (const QJsonValue& entry : result["contentList"].toArray()) {
-            const auto file = readAlbumFile(entry.toObject());
-            if (!file) return net::Failed;
+        const auto take = [&](const QJsonObject& entry) -> CloudFileBasePtr {
+            const auto file = readAlbumFile(entry);
+            if (!file) return {};
             file->type = family::AlbumFile;
             place(*file, request.cloudID, request.path, FamilyAlbumSpace);
-            nodes.append(file);
-        }
-        return net::Success;
+            return file;
+        };
+        total = result["nodeCount"].toInt();
+        return spaces::readEntries(result["contentList"], take, nodes);
     }));
 }
 

@@ -268,14 +268,18 @@ qint64 CloudGroupNet::queryContentList(const CloudContentReqBase& request, FileL
     body["catalogType"] = request.catalogType;
     body["contentSuffix"] = request.contentSuffix;
 
-    FileList found;
-    const auto add = [&](const FilePtr& node) {
-        if (!node) return false;
+    const auto placed = [&](const FilePtr& node) {
+        if (!node) return node;
         node->setbusinessRootSid(request.cloudID);
         node->businessType = m_businessType;
         node->setserverParentPath(request.path);
-        found.append(node);
-        return true;
+        return node;
+    };
+    const auto takeFolder = [&](const QJsonObject& entry) { return placed(readCatalog(entry)); };
+    const auto takeFile = [&](const QJsonObject& entry) {
+        const auto file = readContent(entry);
+        if (file) file->setserverFilePath(request.path + "/" + file->getsid());
+        return placed(file);
     };
     return send(Contents, Call(body).reading([&](const Reply& reply) -> qint64 {
         const QJsonObject result = reply.json["getGroupContentResult"].toObject();
@@ -283,16 +287,9 @@ qint64 CloudGroupNet::queryContentList(const CloudContentReqBase& request, FileL
             CLOUD_LOG(level::critical) << " Node of \"getGroupContentResult\" not found.";
             return net::Failed;
         }
-        for (const QJsonValue& entry : result["catalogList"].toArray())
-            if (!add(readCatalog(entry.toObject()))) return net::Failed;
-        for (const QJsonValue& entry : result["contentList"].toArray()) {
-            const auto file = readContent(entry.toObject());
-            if (!add(file)) return net::Failed;
-            file->setserverFilePath(request.path + "/" + file->getsid());
-        }
         total = result["nodeCount"].toInt();
-        nodes += found;
-        return net::Success;
+        const qint64 code = spaces::readEntries(result["catalogList"], takeFolder, nodes);
+        return code == net::Success ? spaces::readEntries(result["contentList"], takeFile, nodes) : code;
     }));
 }
 

@@ -4,6 +4,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
 #include "base/text/convert.h"
+#include "base/text/errorcodemanagement.h"
 #include "net/classic/answers.h"
 
 namespace {
@@ -236,12 +237,17 @@ Request detailRequest(const char* name, const char* path) {
 
 // ---- batch tasks ----
 
-void TaskFailures::add(const QString& reason) {
+qint64 readReason(const QString& reason) {
     bool isNumber = false;
     const qint64 code = reason.toLongLong(&isNumber);
-    if (reason.isEmpty() || (isNumber && code == 0)) return;
+    return isNumber && code == 0 ? qint64(net::Success) : getErrCode(reason);
+}
+
+void TaskFailures::add(const QString& reason) {
+    const qint64 code = readReason(reason);
+    if (code == net::Success) return;
     ++count;
-    if (firstReason == 0) firstReason = code;
+    if (firstReason == 0 && code != net::Failed) firstReason = code;
 }
 
 qint64 TaskFailures::explain(qint64 result) const {
@@ -270,6 +276,15 @@ QDateTime time(const QJsonValue& fourteenDigits) {
 
 qint64 number(const QJsonValue& value) {
     return value.toVariant().toLongLong();
+}
+
+qint64 readEntries(const QJsonValue& list, const ReadEntry& read, QVector<CloudFileBasePtr>& nodes) {
+    for (const QJsonValue& entry : list.toArray()) {
+        const CloudFileBasePtr node = read(entry.toObject());
+        if (!node) return net::Failed;
+        nodes.append(node);
+    }
+    return net::Success;
 }
 
 void addTexts(const QJsonValue& list, QStringList& texts) {

@@ -14,7 +14,7 @@ void requireFresh(const QByteArray& timeStamp) {
 }
 
 void requireSignature(const Request& request, const QByteArray& clientId, const QByteArray& key) {
-    static const QRegularExpression id("^[0-9A-F]{32}$");
+    static const QRegularExpression id("^[0-9A-Fa-f]{32}$");
     requireFresh(request.header("timestamp"));
     if (request.header("clientid") != clientId || request.header("version") != "1.1" ||
         !id.match(request.header("msgid")).hasMatch())

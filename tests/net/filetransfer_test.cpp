@@ -100,6 +100,7 @@ TEST_F(FileTransfer, AnUploadEndsWhenItsFileChanges) {
     SliceUploadInfo part;
     part.uploadUrl = request.url;
     part.rangeEnd = 99;
+    part.etag = "KNOWN";
     for (const auto& [answer, code] : {std::pair("", 0),
                                        {"kept", 0},
                                        {"<html>a proxy wants a login</html>", 1},
@@ -108,5 +109,6 @@ TEST_F(FileTransfer, AnUploadEndsWhenItsFileChanges) {
         server.say(answer);
         EXPECT_EQ(client.uploadEx(path, request, {}, true), code) << answer;
         EXPECT_EQ(client.multipartUpload(path, request, part, {}, true), code) << answer;
+        EXPECT_EQ(part.etag, "KNOWN") << "no answer has one";
     }
 }

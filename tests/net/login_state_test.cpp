@@ -261,6 +261,13 @@ TEST_F(LoginState, ASecondRefusalTellsTheHostThatTheLoginHasExpired) {
     EXPECT_EQ(toldExpired, 1);
 }
 
+TEST_F(LoginState, ARefusedTicketEndsTheLoginWhateverItsTokenHolds) {
+    logIn(newToken() + "&<");
+    server.say("<root><return>4006</return></root>");
+    EXPECT_EQ(CloudPDSNet(Account).getTempTicket(unused, unused), Refused);
+    EXPECT_EQ(toldInvalid, 1);
+}
+
 TEST_F(LoginState, OneAnswerIsOneRefusalHoweverManyFilesItNames) {
     logIn(newToken());
     server.say(

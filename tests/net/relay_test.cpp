@@ -137,7 +137,7 @@ TEST_F(RelayTest, EveryRequestAsItLeaves) {
         {By::Pds, "/a", "/queryBatchOprTaskDetail", pds},
         {By::PdsAlbum, "/note/a", "/getCommonPathByPhone", pds},
         {By::PdsAlbum, "/mount/a", "/a", mounted},
-        {By::Nobody, "/note/a", "/getCommonPathByPhone", {{"x-page", "1"}}},
+        {By::Nobody, "/note/a%2f%41%7e?b=%2f%41", "/getCommonPathByPhone", {{"x-page", "1"}}},
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(QString("%1 %2 %3").arg(int(test.by)).arg(test.path, test.target).toStdString());
@@ -276,6 +276,7 @@ TEST_F(RelayTest, WhatAnAnswerTellsOfTheUserIsKept) {
         {By::Classic, "/a", "queryUserBenefits",
          R"({"userSubMemberList":[{"memberLevel":2},{"memberLevel":-1},{"memberLevel":1}]})", 1},
         {By::Classic, "/a", "queryUserBenefits", R"({"userSubMemberList":[]})", 0},
+        {By::Classic, "/a", "queryUserBenefits", R"({"userSubMemberList":null})", 0},
         {By::Classic, "/a", "queryUserBenefits", "no", 7},
     };
     for (const auto& test : cases) {

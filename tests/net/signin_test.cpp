@@ -195,6 +195,7 @@ TEST_F(SignInWire, EveryRequestAsItLeaves) {
         EXPECT_EQ(server.last().body, test.body);
         EXPECT_EQ(sent(), test.headers);
     }
+    EXPECT_EQ(server.last().header("msgid"), server.last().header("msgid").toLower());
 
     CloudNet::vorduna_GetToken(text);
     EXPECT_EQ(server.last().target, "/terminal/token/sso/getToken/v1");

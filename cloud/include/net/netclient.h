@@ -68,6 +68,7 @@ protected:
     virtual void onRoute(const RouterAddr&) {}  // setRouterAddr has taken this one
 
     static bool removeHeader(Headers& headers, const char* name);  // whatever its letter case
+    static void withhold(Headers& headers, const char* name, const QString& url);  // the log says so
     static QByteArray basicAuthorisation(const QString& account, const QString& token);
     QByteArray basicAuthorisation() const {
         return basicAuthorisation(m_accountData.userName, m_accountData.token);

@@ -5,12 +5,15 @@
 #include <QMap>
 #include <QString>
 
+#include "base/crypto/random.h"
+
 namespace net {
 
 QString hexDigest(const QString& text, QCryptographicHash::Algorithm algorithm);  // lower case
 
 // The headers of a request that the client signs with its key.
-QMap<QString, QString> signedHeaders(const QString& clientId, const QString& clientKey);
+QMap<QString, QString> signedHeaders(const QString& clientId, const QString& clientKey,
+                                     const char* digitsOfId = UpperHexadecimal);
 
 // What the log service wants to see of a request: when it was made, a nonce, and a digest of its parameters. Without
 // parameters there is no digest.

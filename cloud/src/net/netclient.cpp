@@ -1,6 +1,9 @@
 #include "net/netclient.h"
 
 #include <QDateTime>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QRegularExpression>
 #include <QThread>
 #include <QUrl>
 #include <atomic>
@@ -12,6 +15,7 @@
 #include "base/log.h"
 #include "base/text/errorcodemanagement.h"
 #include "base/text/redact.h"
+#include "net/classic/xmlbody.h"
 #include "net/envelope.h"
 #include "net/pagerelay.h"
 
@@ -250,6 +254,14 @@ qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
     return reply.code;
 }
 
+// Path and query as they were given: they may be signed, or mean something else when they are written in another way.
+static QString withRestOf(const QString& address, const QUrl& url) {
+    static const QRegularExpression restOfAddress("^[^:/?#]+://[^/?#]*([!-~]*)\\z");
+    const auto match = restOfAddress.match(address);
+    if (!match.hasMatch()) return QString::fromLatin1(url.toEncoded());
+    return QString::fromLatin1(url.toEncoded(QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment)) + match.captured(1);
+}
+
 bool NetClient::address(Exchange& exchange) const {
     const Call& call = exchange.call;
     if (call.target == Call::Target::Address) {
@@ -257,7 +269,7 @@ bool NetClient::address(Exchange& exchange) const {
         // would be sent as a login.
         QUrl url(call.address);
         url.setUserInfo({});
-        exchange.url = QString::fromLatin1(url.toEncoded());
+        exchange.url = m_logins ? QString::fromLatin1(url.toEncoded()) : withRestOf(call.address, url);
         return !url.host().isEmpty();
     }
     const net::Endpoint target = call.target == Call::Target::Base ? call.base : endpoint(exchange.type);
@@ -286,18 +298,26 @@ bool NetClient::removeHeader(Headers& headers, const char* name) {
     return wasThere;
 }
 
+void NetClient::withhold(Headers& headers, const char* name, const QString& url) {
+    if (!removeHeader(headers, name)) return;
+    CLOUD_LOG(level::warning) << " an unknown host doesn't get the header " << name << ", url = " << urlForLog(url);
+}
+
+// As XML or JSON writes it.
+static bool holds(const QByteArray& body, const QString& token) {
+    const QByteArray json = QJsonDocument(QJsonArray{token}).toJson(QJsonDocument::Compact);  // ["token"]
+    return body.contains(XmlBody::escaped(token).toUtf8()) || body.contains(json.mid(1, json.size() - 2));
+}
+
 void NetClient::withholdLogin(Exchange& exchange) const {
     static const char* const credentials[] = {"Authorization", "x-yun-sbox-session-id", "x-app-sessionid"};
     // A guest's login came with the address; an account's own goes where the account's requests go.
     const bool isTrusted = m_logins ? net::mayReceiveLogin(exchange.url, m_accountData.userName)
                                     : net::mayCarryLogin(exchange.url);
-    for (const char* name : credentials) {
-        if (isTrusted || !removeHeader(exchange.headers, name)) continue;
-        CLOUD_LOG(level::warning) << " an unknown host doesn't get the header " << name
-                                  << ", url = " << urlForLog(exchange.url);
-    }
+    for (const char* name : credentials)
+        if (!isTrusted) withhold(exchange.headers, name, exchange.url);
     // A body may be older than the login that is in place now.
-    const bool isInBody = exchange.type.tokenIsInBody && exchange.body.contains(m_accountData.token.toUtf8());
+    const bool isInBody = exchange.type.tokenIsInBody && holds(exchange.body, m_accountData.token);
     exchange.carriesLogin = exchange.headers.contains("Authorization") || isInBody;
 }
 

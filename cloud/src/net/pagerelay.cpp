@@ -183,7 +183,7 @@ std::optional<int> vipLevelOfIdentity(const QJsonObject& answer) {
 }
 
 std::optional<int> vipLevelOfBenefits(const QJsonObject& answer) {
-    if (!answer["userSubMemberList"].isArray()) return {};
+    if (!answer.contains("userSubMemberList")) return {};
     const QJsonArray members = answer["userSubMemberList"].toArray();
     std::optional<int> level;
     if (members.isEmpty()) level = 0;

@@ -4,7 +4,6 @@
 
 #include "account/accountnetconfig.h"
 #include "base/crypto/qaesencryption.h"
-#include "base/crypto/random.h"
 #include "base/log.h"
 
 namespace net {
@@ -13,10 +12,10 @@ QString hexDigest(const QString& text, QCryptographicHash::Algorithm algorithm) 
     return QString::fromLatin1(QCryptographicHash::hash(text.toUtf8(), algorithm).toHex());
 }
 
-QMap<QString, QString> signedHeaders(const QString& clientId, const QString& clientKey) {
+QMap<QString, QString> signedHeaders(const QString& clientId, const QString& clientKey, const char* digitsOfId) {
     constexpr int IdLength = 32;
     const QString time = QString::number(QDateTime::currentMSecsSinceEpoch());
-    const QString id = randomText(IdLength, UpperHexadecimal);
+    const QString id = randomText(IdLength, digitsOfId);
     const QString text = QStringLiteral("clientId=%1&clientKey=%2&msgId=%3&timeStamp=%4&version=1.1")
                              .arg(clientId, clientKey, id, time);
     return {{"Content-Type", "application/json;UTF-8"},

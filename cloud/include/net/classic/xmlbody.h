@@ -17,6 +17,7 @@ public:
     XmlBody& empty(const char* tag, const char* attributes = "");  // <tag />
     XmlBody& list(const char* tag, const char* item, const QStringList& ids);
 
+    static QString escaped(QString text);
     QByteArray bytes() const;  // with everything closed that is still open
 
 private:

@@ -140,7 +140,8 @@ QString CloudNet::cloudDynamicAuthentication(QString text) {
 
 qint64 CloudNet::docPreviewLoginReport(bool online) {
     return send(presence::Report, presence::report(online, cloudDynamicEncryptPwd(getAccountName()),
-                                                   AccountNetConfig::instance()->values().presenceClientKey));
+                                                   AccountNetConfig::instance()->values().presenceClientKey,
+                                                   UpperHexadecimal));
 }
 
 qint64 CloudNet::vorduna_GetToken(QString& token) {

@@ -59,7 +59,8 @@ qint64 CloudNetBase::downloadEx(const QString& url, quint64 begin, quint64 end, 
                                 bool withAuthorization, const net::TransferProgress& progress,
                                 bool checkLocalFile, const QString& localPath) {
     net::TransferTarget target{url, {}, m_accountData.userName, checkLocalFile ? localPath : QString()};
-    fillpartDownloadHttpHead(target.headers, begin, end, withAuthorization && net::mayCarryLogin(url));
+    fillpartDownloadHttpHead(target.headers, begin, end, withAuthorization);
+    if (!net::mayCarryLogin(url)) withhold(target.headers, "Authorization", url);
     return net::download(target, begin, device, progress);
 }
 
@@ -78,7 +79,7 @@ qint64 CloudNetBase::uploadEx(const QString& localPath, CloudNetUploadFileReques
     net::TransferTarget target{
         request.url, {}, m_accountData.userName, checkLocalFile ? localPath : QString()};
     fillUploadFileHeadEx(target.headers, request, UploadSource);
-    if (!net::mayCarryLogin(request.url)) target.headers.remove("Authorization");
+    if (!net::mayCarryLogin(request.url)) withhold(target.headers, "Authorization", request.url);
 
     HttpResult answer;
     const qint64 sent =

@@ -1,10 +1,10 @@
 #include "net/classic/xmlbody.h"
 
-namespace {
-QString escaped(const QString& value) {
-    QString text = value;
+QString XmlBody::escaped(QString text) {
     return text.replace('&', "&amp;").replace('<', "&lt;").replace('>', "&gt;");
 }
+
+namespace {
 QString tagWith(const char* tag, const char* attributes) {
     return *attributes ? QStringLiteral("%1 %2").arg(tag, attributes) : QString(tag);
 }

@@ -137,12 +137,11 @@ QString CloudNetPDSBase::makeCGUID128() {
 
 // ---- times of local files ----
 
-// In UTC, as they are sent: the time zone would have to be asked twice for each file.
-static QDateTime timeOf(qint64 ns) { return QDateTime::fromMSecsSinceEpoch(ns / 1000000, Qt::UTC); }
+static QDateTime timeOf(qint64 ns) { return QDateTime::fromMSecsSinceEpoch(ns / 1000000); }
 
 void CloudNetPDSBase::getFileModifyTime(QString path, QDateTime& time) {
     const FileStamp file = fileStamp(path);
-    time = file.exists() ? timeOf(file.modifiedNs) : QDateTime::currentDateTimeUtc();
+    time = file.exists() ? timeOf(file.modifiedNs) : QDateTime::currentDateTime();
 }
 
 void CloudNetPDSBase::getFileCreateTime(QString path, QDateTime& time) {

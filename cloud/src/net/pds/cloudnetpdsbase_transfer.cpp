@@ -57,7 +57,12 @@ qint64 CloudNetPDSBase::multipartUpload(const QString& path, CloudNetUploadFileP
     if (code != net::Success) return code;
     std::map<QString, QString> head;
     HeadStrToMap(answer.responseHead, head);
-    slice.etag = head["etag"].remove('"').toUpper();
+    const auto tag = head.find("etag");
+    if (tag == head.end()) {
+        CLOUD_LOG(level::info) << "upload slice etag parser faild";
+        return code;
+    }
+    slice.etag = tag->second.remove('"').toUpper();
     // Not a failure: an entity tag need not be a digest, and the completion carries the whole file's.
     if (slice.etag != slice.partDigest) {
         CLOUD_LOG(level::info)

@@ -49,7 +49,7 @@ qint64 CloudPDSNet::docPreviewLoginReport(bool online, QString baseUrl) {
     const NetConfigValues config = AccountNetConfig::instance()->values();
     const QString& key = config.environment == 0 ? config.presenceClientKey : config.presenceClientTestKey;
     return send(presence::Report,
-                presence::report(online, cloudDynamicEncryptPwd(getAccountName()), key, baseUrl));
+                presence::report(online, cloudDynamicEncryptPwd(getAccountName()), key, LowerHexadecimal, baseUrl));
 }
 QString CloudPDSNet::cloudDynamicAuthentication(const QString& text) {
     return net::hexDigest(text, QCryptographicHash::Sha256);

@@ -232,6 +232,21 @@ TEST_F(FoldersTest, FilesWaitForAFolderThatCannotBeMadeAtOnce) {
     }
 }
 
+// A file was faster than the worker that had made its folder.
+TEST_F(FoldersTest, OneThatVanishesBeforeItsWorkerIsDoneIsMadeAnew) {
+    QDir(dir.path()).mkpath("up/in/new");
+    const auto folder = addUpload(dir.filePath("up/in/new"), in);
+    const TaskRunPtr run = TaskRun::take(folder->getlsid());
+    ASSERT_TRUE(run && run->begin());
+    ASSERT_EQ(disk().UploadcreateDir(folder.staticCast<CloudFolder>(), false), 0);
+    service.drive().remove("up/in/new");
+    cache().book().folderIsGone(folder->getlsid(), folder->getsid());
+    EXPECT_EQ(run->end(0), Ending::Released);
+    while (!queues().isNonUpDownQueueEmpty()) loop.nonUpDownHandle();
+    EXPECT_EQ(folder->status, STATUS_UP_FINISH);
+    EXPECT_TRUE(service.tree().count("up/in/new/"));
+}
+
 TEST_F(FoldersTest, AVanishedOneIsMadeAnewThoughItsFinderIsPaused) {
     put("up/in/deep/er/c.txt", "text");
     const auto finder = addUpload(dir.filePath("up/in/deep/er"), deep);

@@ -298,8 +298,8 @@ TEST_F(Commands, FolderTasksGoOnlyWhenTheirHistoryIsWritten) {
     ASSERT_EQ(uploadAll({dir.filePath("folder")}), 0);
     ASSERT_TRUE(eventually([&] { return status("folder") == STATUS_UP_FINISH; }));
     CloudDiskDb& db = *CloudDiskDb::instance();
-    cache().modify(lsid("a.txt"), CloudDiskDb::sid, "sid", true, true);
-    cache().rows().flush();
+    ASSERT_TRUE(writeRows());
+    ASSERT_TRUE(db.run("UPDATE DownUpTasks SET sid='at the service'"));
     ASSERT_TRUE(db.run("CREATE TRIGGER full BEFORE INSERT ON DownUpTasksDelHistory BEGIN SELECT RAISE(ABORT, 'full'); END"));
     EXPECT_EQ(disk().delCreateDirTaskDBCache(), 0);
     EXPECT_EQ(status("folder"), STATUS_UP_FINISH);

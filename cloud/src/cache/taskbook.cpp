@@ -315,6 +315,7 @@ void TaskBook::folderIsGone(const QString& lsid, const QString& sid) {
     Step step(*this);
     Entry* e = step.s.find(lsid);
     if (!e || !e->isMade || e->record->getsid() != sid) return;
+    if (TaskRun* run = step.s.runs.value(lsid)) run->m_isGone = true;
     e->isMade = false;
     e->record->setsid({});
     if (e->record->status2 == STAGE_DONE) e->record->status2 = STAGE_BEGUN;  // else its id would count as lost only

@@ -94,7 +94,10 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
     Ending ending = Ending::Over;
     close(step, [&](TaskBook::Entry& e) {
         if (e.isOver()) return;
-        if (code == task::Ok) {
+        if (code == task::Ok && m_isGone && e.record->getsid().isEmpty()) {  // somebody has missed it since it was made
+            step.letGo(e);
+            ending = Ending::Released;
+        } else if (code == task::Ok) {
             if (!e.isRoot()) {
                 step.set(e, task::State::Finished, 0, m_task->status2 == STAGE_RAPID ? int(STAGE_RAPID) : int(STAGE_DONE));
             } else if (e.direction == Direction::Up && e.record->status2 <= STAGE_BEGUN) {

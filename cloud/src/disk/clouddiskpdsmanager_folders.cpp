@@ -213,7 +213,7 @@ qint64 CloudDiskPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, 
     CloudDiskCache& cache = *CloudDiskCache::instance();
     cache.rows().now({{folder, {CloudDiskDb::psid, CloudDiskDb::serverParentPath}}});
     cache.book().folderExists(folder->getlsid(), sid);  // calls what waits below it
-    if (folder->getsid() != sid) folder->setsid(sid);   // a record that the book doesn't have
+    if (cache.at(folder->getlsid()) != folder) folder->setsid(sid);  // the book's own may have lost it again by now
     return task::Ok;
 }
 

@@ -55,6 +55,7 @@ qint64 FolderRepair::makeAnew(const QString& folderLsid, const QString& goneSid,
         if (!folder->getsid().isEmpty()) return task::Ok;
         if (const TaskRunPtr run = TaskRun::take(folderLsid)) {
             const qint64 code = make(folder, run, isStopped, level);
+            if (code == task::Ok && folder->getsid().isEmpty()) continue;  // it has vanished again
             return code == task::ParentMissing ? qint64(task::ParentNotRepaired) : code;
         }
         const bool isIdle = cache().book().awaitRun(folderLsid, LongestWait);

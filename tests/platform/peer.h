@@ -35,6 +35,7 @@ public:
         return found < 0 ? QByteArray() : output.left(found + text.size());
     }
     bool waitForOutput(const QByteArray& text) { return !outputUpTo(text).isEmpty(); }
+    void closeInput() { process.closeWriteChannel(); }
     bool succeeds() { return process.waitForFinished(20000) && process.exitCode() == 0; }
 
 private:

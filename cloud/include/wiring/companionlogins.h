@@ -1,0 +1,6 @@
+#pragma once
+// The programs beside the host work with the user's login: each gets a fresh one, and nobody waits for that. Called for
+// every login once the library is loaded.
+#include "net/loginannouncer.h"
+
+void tellCompanions(RequestLayer layer, const QString& account);

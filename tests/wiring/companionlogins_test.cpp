@@ -1,0 +1,60 @@
+#include "wiring/companionlogins.h"
+
+#include <iostream>
+
+#include "companion/remote.h"
+#include "links/cloudbackupzone.h"
+#include "links/cloudsynczone.h"
+#include "links/serviceipcmanager.h"
+#include "tests/links/linktest.h"
+#include "tests/platform/peer.h"
+
+using companion::Program;
+
+namespace {
+struct CompanionLogins : LinkTest {
+    ~CompanionLogins() override {
+        CCloudSyncZone::destroy();
+        CCloudBackupZone::destroy();
+        CServiceIpcManager::destroy();
+    }
+};
+}  // namespace
+
+TEST_F(CompanionLogins, AFreshOneReachesAllWhoeverIsThereFirst) {
+    const Program sync("syncDisk.exe"), backup("cloudBackupDisk.exe");
+    const companion::Companion service(companion::ServiceChannel);
+    CServiceIpcManager::instance()->start(std::to_string(service.port()), "");
+    const companion::Remote remote(service.port());
+    for (const char* const token : {"the first token", "the second token"}) {
+        logIn(token);
+        tellCompanions(RequestLayer::Classic, Account);
+        for (const companion::Remote* const process : {static_cast<const companion::Remote*>(&sync),
+                                                       static_cast<const companion::Remote*>(&backup), &remote}) {
+            EXPECT_EQ(process->waitFor("updateAccount").last()["Token"], token);
+            process->forget();
+        }
+    }
+}
+
+PEER(LogsIn) {
+    qputenv("XDG_CONFIG_HOME", peerArgument().toUtf8());
+    struct Host : LinkTest {
+        using LinkTest::Account;
+        using LinkTest::logIn;
+        void TestBody() override {}
+    };
+    Host::logIn("a token");
+    for (int i = 0; i < 3; ++i) tellCompanions(RequestLayer::Pds, Host::Account);
+    std::cout << "logged in" << std::endl;
+    std::cin.get();
+}
+
+TEST_F(CompanionLogins, ASilentCompanionHoldsUpNeitherALoginNorTheEnd) {
+    const Program sync("syncDisk.exe", {{"", companion::Manner::IsSilent}});
+    Peer host("LogsIn", qEnvironmentVariable("XDG_CONFIG_HOME"));
+    EXPECT_TRUE(host.waitForOutput("logged in"));
+    EXPECT_FALSE(sync.waitFor("updateAccount").isEmpty());
+    host.closeInput();
+    EXPECT_TRUE(host.succeeds()) << "it waits for the companion";
+}

@@ -1,7 +1,6 @@
 #include <QDir>
 #include <QJsonArray>
 #include <QJsonDocument>
-#include <QLockFile>
 #include <future>
 
 #include "base/http/transportresult.h"
@@ -28,12 +27,8 @@ void hurry() {
     CompanionLink::setPace({std::chrono::milliseconds(20), std::chrono::milliseconds(100)});
 }
 
-// The library finds the process by its name, so there can be one such test at a time, whoever runs it.
 struct BackupDiskTest : LinkTest {
-    BackupDiskTest() {
-        hurry();
-        oneAtATime.lock();
-    }
+    BackupDiskTest() { hurry(); }
     ~BackupDiskTest() override {
         CCloudBackupZone::destroy();
         endAll();
@@ -64,7 +59,7 @@ struct BackupDiskTest : LinkTest {
         return Remote::published(BackupDisk);
     }
 
-    QLockFile oneAtATime{QDir::tempPath() + "/cloud-backup-disk-test.lock"};
+    BackupDiskTurn turn;
 };
 }  // namespace
 

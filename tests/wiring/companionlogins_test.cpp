@@ -18,6 +18,7 @@ struct CompanionLogins : LinkTest {
         CCloudBackupZone::destroy();
         CServiceIpcManager::destroy();
     }
+    BackupDiskTurn turn;
 };
 }  // namespace
 

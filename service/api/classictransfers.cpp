@@ -63,21 +63,23 @@ void uploadAddress(XmlCall& call) {
 
 namespace {
 
-// How far one upload has come; one that the service no longer knows has an empty address.
+// How far one upload has come. A finished one has all bytes and no address, one that the service doesn't know neither.
 void uploadState(XmlCall& call) {
     requireOwn(call, "account");
     const QDomElement tasks = child(call.body, "taskList"), asked = child(tasks, "liteTaskInfo");
     const QString id = child(asked, "taskID").text();
     if (tasks.attribute("length") != "1" || id.isEmpty())
         throw Refusal{Problem::BadRequest, "taskList must name one task"};
-    const auto found = call.backend.uploads.find(id);
+    const auto ended = call.backend.uploads.finished(id);
+    const auto found = ended ? ended : call.backend.uploads.find(id);
     const bool known = found && found->account == call.account.name;
+    const QString address = known && !ended ? call.backend.wholeAddress(*found, call.request.secure) : QString();
 
     QDomElement array = addElement(call.result, "array");
     array.setAttribute("length", 1);
     QDomElement task = addElement(array, "uploadTaskInfo");
     addText(task, "taskID", id);
-    addText(task, "uploadURL", known ? call.backend.wholeAddress(*found, call.request.secure) : QString());
+    addText(task, "uploadURL", address);
     QDomElement files = addElement(task, "fileUploadInfos");
     files.setAttribute("length", 1);
     QDomElement file = addElement(files, "fileUploadInfo");

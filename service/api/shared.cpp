@@ -81,14 +81,16 @@ QJsonObject announceUpload(JsonCall& call, Upload upload, const QJsonObject& con
 QJsonObject uploadStates(JsonCall& call) {
     QJsonArray states;
     for (const QJsonValue& asked : call.list("taskList")) {
-        const auto upload = call.backend.uploads.find(asked["taskID"].toString());
+        const QString id = asked["taskID"].toString();
+        const auto ended = call.backend.uploads.finished(id);  // it has all bytes and no address any more
+        const auto upload = ended ? ended : call.backend.uploads.find(id);
         if (!upload || upload->account != call.account.name) continue;
         const QJsonObject file{{"fName", upload->name},
                                {"contentID", upload->fileId},
                                {"contentSize", QString::number(upload->size)},
                                {"pgs", QString::number(upload->received)}};
         states += QJsonObject{{"taskID", upload->id},
-                              {"uploadURL", call.backend.wholeAddress(*upload, call.request.secure)},
+                              {"uploadURL", ended ? QString() : call.backend.wholeAddress(*upload, call.request.secure)},
                               {"fileUploadInfos", QJsonArray{file}}};
     }
     return {{"uploadTaskInfos", states}};

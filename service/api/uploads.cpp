@@ -204,7 +204,7 @@ QJsonValue uploadedParts(JsonCall& call) {
 QJsonObject completeOne(const JsonCall& call) {
     // Asked again after a lost answer it is as good as done.
     if (const auto before = call.backend.uploads.finished(call.text("uploadId")))
-        if (*before == call.text("fileId")) return describe(call, spaceOf(call).get(*before));
+        if (before->fileId == call.text("fileId")) return describe(call, spaceOf(call).get(before->fileId));
 
     const Upload upload = getUpload(call);
     const Digest algorithm = digestNamed(call.text("contentHashAlgorithm"));

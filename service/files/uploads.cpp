@@ -78,15 +78,20 @@ void Uploads::fail(const QString& id) {
 void Uploads::finish(const QString& id, const QString& fileId) {
     if (id.isEmpty()) return;
     std::lock_guard lock(mutex);
-    files[id] = fileId;
-    uploads.remove(id);
+    Upload upload = uploads.take(id);
+    upload.fileId = fileId;
+    upload.received = upload.size;
+    upload.parts.clear();
+    upload.states = {};
+    ended[id] = upload;
     hasEnded.notify_all();
 }
 
-std::optional<QString> Uploads::finished(const QString& id) const {
+std::optional<Upload> Uploads::finished(const QString& id) const {
     std::unique_lock lock(mutex);
     hasEnded.wait(lock, [&] { return !uploads.value(id).isEnding; });
-    return files.contains(id) ? std::optional(files[id]) : std::nullopt;
+    const auto upload = ended.constFind(id);
+    return upload == ended.constEnd() ? std::nullopt : std::optional(*upload);
 }
 
 void Uploads::drop(const QString& id) {

@@ -58,14 +58,14 @@ public:
     void fail(const QString& id);
     // What became of an upload, for those who ask again. Waits for one that is ending.
     void finish(const QString& id, const QString& fileId);
-    std::optional<QString> finished(const QString& id) const;
+    std::optional<Upload> finished(const QString& id) const;
 
 private:
     Store& store;
     mutable std::mutex mutex;  // guards all below
     mutable std::condition_variable hasEnded;
     QHash<QString, Upload> uploads;
-    QHash<QString, QString> files;  // by the upload that made them
+    QHash<QString, Upload> ended;  // without what only its bytes needed
 };
 
 }  // namespace cloudservice

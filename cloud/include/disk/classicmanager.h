@@ -13,6 +13,7 @@
 #include <QSharedPointer>
 #include <QVector>
 #include <functional>
+#include <memory>
 
 #include "base/api.h"
 #include "base/records/cloudfile.h"
@@ -23,6 +24,9 @@
 #include "net/classic/cloudnet.h"
 #include "net/classic/records.h"
 #include "net/pds/records.h"
+
+class DownloadOrigin;
+class TaskRun;
 
 class CLOUD_API ClassicManager {
 public:
@@ -141,6 +145,16 @@ protected:
     static Net clientForPage(const QString& account, const QString& url);
     static QSharedPointer<CloudNet> personalNet(const QString& account, qint64& code);
 
+    // ---- transfers of a task, whoever keeps it (classicmanager_transfers.cpp) ----
+    // Carries the file up; the run has begun, and the caller ends it. The target says where the file goes. 0: its last
+    // byte has just arrived; RapidUpload: the service had it already.
+    qint64 sendFile(const std::shared_ptr<TaskRun>& run, const QSharedPointer<CloudFile>& file,
+                    const CloudNetUploadRequestParam& target);
+    // For a DownloadRun. tellsHost: which address is in use, and how it went.
+    std::unique_ptr<DownloadOrigin> originOf(const QSharedPointer<CloudFile>& file, bool tellsHost);
+    // Has the service give up what it keeps for an unfinished upload.
+    static qint64 dropUpload(const QString& account, const QString& taskId);
+
     // One page of whatever the request names. path: of a family's folder, as the answer tells it.
     qint64 listPage(const H5fileListParam&, FileList& nodes, int& total, QString& path);
     // The next part of a folder of the drive or the safe box, in three tries. 0: the last one; else
@@ -172,6 +186,7 @@ protected:
     QAtomicInt m_h5CurrentUserId{-1};
 
 private:
+    qint64 findAgain(const CloudFile& file, QSharedPointer<CloudFile>& now);
     using SignIn = qint64 (CloudNet::*)(QString& address);
     int signedInPage(const QString& account, SignIn, const QString& page, QString& url);
     static void tellDone(int operation, qint64 code, int requestSeq, const QString& requestTag,

@@ -24,8 +24,10 @@ public:
     void initSkin();  // now and once a day, in the background
 
     // ---- transfers ----
-    using ClassicDiskManager::uploadEx;
+    qint64 uploadEx(QString lsid, const Params&) override;
     qint64 uploadEx(int id);  // by the id of its row
+    qint64 download(QString lsid, Progress) override;
+    qint64 UploadcreateDir(QSharedPointer<CloudFolder>, bool) override;
     qint64 deleteUploadTask(int id, bool markFailure, bool deleteRecord);
     qint64 deleteUploadTaskEx(int id, int businessType, bool unused, bool deleteRecord);
 
@@ -77,6 +79,8 @@ protected:
     virtual ~CloudDiskManager();
 
 private:
+    bool findChild(const CloudFolder& folder, QSharedPointer<CloudFolder>& found);
+    qint64 keepMade(const QSharedPointer<CloudFolder>& folder, const CloudFolder& made);
     QString accountOf(const QSharedPointer<CloudFileBase>& node) const override;
     QString accountOf(int id) const override;
     QString chosenDownloadDir() const override;

@@ -22,6 +22,7 @@ public:
     // What the address wants beside the usual, such as a login.
     virtual QMap<QString, QString> headers(const QString& /*url*/) const { return {}; }
     virtual bool allowsSlices() const { return true; }
+    virtual void end(const CloudFile& /*file*/, qint64 /*code*/) {}  // of the whole download
 };
 
 class DownloadRun {
@@ -40,6 +41,7 @@ private:
     bool isStopped() const { return m_run->isRevoked(); }
     bool isSliced() const;
     bool hasRoom() const;
+    qint64 tryAll();
     qint64 attempt();
 
     // ---- the address, and what it leads to ----

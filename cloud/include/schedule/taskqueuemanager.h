@@ -171,6 +171,9 @@ public:
                                          QSharedPointer<CloudNetPDSBase> net,
                                          CloudNetUploadPDSResponse& response,
                                          const QMap<QString, QString>& params);
+    // Those of the classic API need no report. Their file is in its folder a moment after the last byte; then they end,
+    // together with others.
+    void scheduleUploadEnd(const TaskRunPtr& run);
     void preBatchUploadComplete(std::vector<UploadCompletePtr>& entries);
     void scheduleBatchUploadComplete(UploadCompleteBatch batch);
     void handleBatchUploadComplete(UploadCompleteBatch batch);

@@ -22,7 +22,7 @@
 struct CLOUD_API DownloadSource {
     qint64 size = 0;
     QString contentHash;           // hexadecimal
-    QString contentHashAlgorithm;  // "sha256" or "sha1", in any letter case
+    QString contentHashAlgorithm;  // "sha256", "sha1" or "md5", in any letter case
     QString revision;
 
     bool operator==(const DownloadSource& other) const;

@@ -51,6 +51,12 @@ DownloadRun::DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>&
       m_finalPath(m_folder + '/' + safeLocalName(file->getname())) {}
 
 qint64 DownloadRun::go() {
+    const qint64 code = tryAll();
+    m_origin.end(*m_file, code);
+    return code;
+}
+
+qint64 DownloadRun::tryAll() {
     qint64 code = task::Failed;
     for (int tries = 1; tries <= MostTries; ++tries) {
         if (isStopped()) return task::StopRequested;

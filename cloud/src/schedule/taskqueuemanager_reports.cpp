@@ -1,9 +1,12 @@
 #include <QMap>
+#include <deque>
+#include <mutex>
 
 #include "base/async/processend.h"
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
+#include "core/timermanager.h"
 #include "net/businesstype.h"
 #include "schedule/diskmanager.h"
 #include "schedule/taskqueuemanager.h"
@@ -78,7 +81,52 @@ void reportTogether(const Entries& entries, UploadEnds& ends) {
     if (!complete.isEmpty()) ends.end(complete, 0);
 }
 
+// Uploads whose files the service doesn't show yet, in the order of their last bytes.
+class LateEnds {
+    using Clock = std::chrono::steady_clock;
+    static constexpr std::chrono::milliseconds TimeToAppear{2000};
+
+public:
+    static LateEnds& instance() {
+        static auto& only = *new LateEnds;
+        return only;
+    }
+    void add(const TaskRunPtr& run) {
+        std::unique_lock lock(m_mutex);
+        m_waiting.push_back({run, Clock::now() + TimeToAppear});
+        const bool isAlone = m_waiting.size() == 1;
+        lock.unlock();
+        if (isAlone) endLater(TimeToAppear);
+    }
+
+private:
+    void endLater(Clock::duration delay) {
+        const auto end = [this] { TaskQueueManager::instance()->scheduleGenericTask([this] { endWhatIsDue(); }, "endUploads"); };
+        TimerManager::instance()->addTask(std::chrono::ceil<std::chrono::milliseconds>(delay) + TimeToCollect, end);
+    }
+    void endWhatIsDue() {
+        QVector<TaskRunPtr> due;
+        std::unique_lock lock(m_mutex);
+        const auto now = Clock::now();
+        for (; !m_waiting.empty() && m_waiting.front().second <= now; m_waiting.pop_front())
+            due.append(m_waiting.front().first);
+        const auto next = m_waiting.empty() ? now : m_waiting.front().second;
+        lock.unlock();
+        if (next > now) endLater(next - now);
+        for (const TaskRunPtr& run : qAsConst(due)) run->adopt();
+        if (!due.isEmpty()) UploadEnds().end(due, task::Ok);
+    }
+
+    std::mutex m_mutex;  // guards the next
+    std::deque<std::pair<TaskRunPtr, Clock::time_point>> m_waiting;
+};
+
 }  // namespace
+
+void TaskQueueManager::scheduleUploadEnd(const TaskRunPtr& run) {
+    run->handOver();
+    LateEnds::instance().add(run);
+}
 
 void TaskQueueManager::scheduleReportPdsUploadComplete(QSharedPointer<CloudFileBase> task,
                                                        QSharedPointer<CloudNetPDSBase> net,

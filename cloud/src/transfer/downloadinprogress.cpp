@@ -2,6 +2,7 @@
 
 #include <QFileInfo>
 #include <QThread>
+#include <optional>
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/filedigest.h"
@@ -26,14 +27,18 @@ QByteArray noteOf(const DownloadSource& source) {
            source.contentHash.toLower().toUtf8() + '\n' + source.revision.toUtf8();
 }
 
-bool hasUsableHash(const DownloadSource& source) {
-    const QString algorithm = source.contentHashAlgorithm.toLower();
-    return !source.contentHash.isEmpty() && (algorithm == "sha256" || algorithm == "sha1");
+// Nothing for a name that says none of them.
+std::optional<QCryptographicHash::Algorithm> knownAlgorithm(const DownloadSource& source) {
+    const QString name = source.contentHashAlgorithm.toLower();
+    if (name == "sha256") return QCryptographicHash::Sha256;
+    if (name == "sha1") return QCryptographicHash::Sha1;
+    if (name == "md5") return QCryptographicHash::Md5;
+    return {};
 }
 
+bool hasUsableHash(const DownloadSource& source) { return !source.contentHash.isEmpty() && knownAlgorithm(source); }
 QCryptographicHash::Algorithm algorithmOf(const DownloadSource& source) {
-    const bool isSha1 = source.contentHashAlgorithm.compare("sha1", Qt::CaseInsensitive) == 0;
-    return isSha1 ? QCryptographicHash::Sha1 : QCryptographicHash::Sha256;
+    return knownAlgorithm(source).value_or(QCryptographicHash::Sha256);
 }
 
 bool hasHash(const DownloadSource& source, const QString& digest) {

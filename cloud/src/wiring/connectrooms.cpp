@@ -1,6 +1,7 @@
 #include "wiring/connectrooms.h"
 
 #include "cache/clouddiskcache.h"
+#include "disk/clouddiskmanager.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "net/pds/uploadtasks.h"
 #include "schedule/taskqueuemanager.h"
@@ -24,6 +25,7 @@ class UploadsOfCache : public UploadTasks {
 void connectRooms() {
     TaskQueueManager::installPorts();
     PdsDiskManager::setCurrent([]() -> PdsDiskManager* { return CloudDiskPDSManager::instance(); });
+    ClassicDiskManager::setCurrent([]() -> ClassicDiskManager* { return CloudDiskManager::instance(); });
     UploadTasks::install(QSharedPointer<UploadsOfCache>::create());
 }
 

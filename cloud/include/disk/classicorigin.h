@@ -1,0 +1,39 @@
+#pragma once
+// Downloads by the classic API. An address may come with a second one, of a delivery network, which is tried first; what it
+// leads to is told by listings only.
+#include <functional>
+
+#include "disk/downloadrun.h"
+#include "net/classic/cloudnetbase.h"
+
+class ClassicOrigin : public DownloadOrigin {
+public:
+    struct Drive {
+        std::function<QSharedPointer<CloudNetBase>(qint64& code)> login;  // a new client, or null and why
+        // The file as the service lists it now.
+        std::function<qint64(const CloudFile& file, QSharedPointer<CloudFile>& now)> look;
+        bool tellsHost;  // which address is in use, and how it went
+    };
+    ClassicOrigin(const CloudFile& file, const Drive& drive);
+
+    void begin() override;
+    qint64 connect() override;
+    qint64 find(const CloudFile& file, QString& url, DownloadSource& source) override;
+    bool renewLogin(qint64 code) override { return m_client->renewLogin(code); }
+    // Only a person's own files need the login, and only some addresses may have it. Slices would go without.
+    QMap<QString, QString> headers(const QString& url) const override;
+    bool allowsSlices() const override { return m_isShared; }
+    void end(const CloudFile& file, qint64 code) override;
+
+private:
+    enum class State { Begins, Succeeded, Failed };
+    void use(const CloudFile& file, const QString& url, bool isCdn);
+    void tell(const CloudFile& file, State state) const;
+
+    const Drive m_drive;
+    const bool m_isShared;
+    QSharedPointer<CloudNetBase> m_client;
+    int m_attempt = 0;
+    QString m_url;  // the last one that was given
+    bool m_isCdn = false;
+};

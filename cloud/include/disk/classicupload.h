@@ -1,0 +1,34 @@
+#pragma once
+// An upload by the classic API: the service gives an address and keeps count of what has arrived there; the rest of the
+// file follows in one stream.
+#include <functional>
+
+#include "disk/uploadrun.h"
+#include "net/classic/cloudnetbase.h"
+
+class ClassicUpload : public UploadRun {
+public:
+    struct Target {
+        QSharedPointer<CloudNetBase> client;
+        CloudNetUploadRequestParam request;  // where the file goes; what concerns the file itself is filled in here
+        // Has the service give up what it keeps for an older upload.
+        std::function<void(const QString& taskId)> drop;
+    };
+    ClassicUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const Target& target);
+
+private:
+    qint64 resume() override;
+    qint64 create() override;
+    qint64 send() override;
+    void forget() override;
+    void renewLogin(qint64 code) override { m_target.client->renewLogin(code); }
+    bool saysForgotten(qint64 code) const override;
+
+    bool hasSameContent();
+    qint64 askForState(QSharedPointer<CloudNetUploadInfo>& state);
+    void keepUpload(const CloudNetUploadResponse& response);
+    void finishWithoutTransfer(int stage);
+
+    const Target m_target;
+    qint64 m_furthest = 0;  // what the service has ever said to have of the file
+};

@@ -1,0 +1,61 @@
+#include "base/log.h"
+#include "cache/taskcodes.h"
+#include "disk/classicmanager.h"
+#include "disk/classicorigin.h"
+#include "disk/classicupload.h"
+#include "net/businesstype.h"
+#include "sharedlisting.h"
+
+qint64 ClassicManager::sendFile(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file,
+                                const CloudNetUploadRequestParam& target) {
+    qint64 code = net::Failed;
+    const Net client = getCloudNetEx(file, code, NodesOwnType);
+    if (!client) {
+        CLOUD_LOG(level::critical) << " getCloudNetEx return failure ";
+        return code;
+    }
+    const auto drop = [this, &file](const QString& taskId) { dropUpload(accountOf(file), taskId); };
+    ClassicUpload way(run, file, {client, target, drop});
+    code = way.go();
+    if (code == task::Ok || code == task::RapidUpload) noteUploaded(*file);
+    return code == task::Ok && way.isAtService() ? qint64(task::RapidUpload) : code;
+}
+
+qint64 ClassicManager::dropUpload(const QString& account, const QString& taskId) {
+    qint64 code = net::Failed;
+    const auto client = personalNet(account, code);
+    if (client) code = client->delUploadtask(taskId);
+    if (code != net::Success)
+        CLOUD_LOG(level::critical) << ", taskId = " << taskId << ", err = " << code << ", task uploaded was deleted failure.";
+    return code;
+}
+
+std::unique_ptr<DownloadOrigin> ClassicManager::originOf(const QSharedPointer<CloudFile>& file, bool tellsHost) {
+    const auto login = [this, file](qint64& code) { return getCloudNetEx(file, code, NodesOwnType); };
+    const auto look = [this](const CloudFile& known, QSharedPointer<CloudFile>& now) { return findAgain(known, now); };
+    return std::make_unique<ClassicOrigin>(*file, ClassicOrigin::Drive{login, look, tellsHost});
+}
+
+// Shared spaces tell of a file only in the list of its folder.
+qint64 ClassicManager::findAgain(const CloudFile& file, QSharedPointer<CloudFile>& now) {
+    if (!isSharedSpace(file.businessType)) return getContentInfo(QSharedPointer<CloudFile>::create(file), now);
+    const QString path = file.getserverFilePath(), own = '/' + file.getsid();
+    CloudFolder folder;
+    folder.businessType = file.businessType.loadAcquire();
+    folder.setbusinessRootSid(file.getbusinessRootSid());
+    folder.setserverFilePath(path.endsWith(own) ? path.chopped(own.size()) : path);
+    folder.setsid(folder.getserverFilePath().section('/', -1));
+    const auto listPage = [this](const H5fileListParam& request, FileList& page, int& total) {
+        QString unused;
+        return ClassicManager::listPage(request, page, total, unused);
+    };
+    Files nodes;
+    const qint64 code = listSharedFolder(folder, listPage, nodes);
+    if (code != net::Success) return code;
+    for (const CloudFileBasePtr& node : qAsConst(nodes)) {
+        if (node->getsid() != file.getsid()) continue;
+        now = node.dynamicCast<CloudFile>();
+        return now ? net::Success : net::Failed;
+    }
+    return net::Failed;
+}

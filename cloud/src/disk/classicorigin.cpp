@@ -1,0 +1,94 @@
+#include "disk/classicorigin.h"
+
+#include <QDateTime>
+#include <QJsonDocument>
+#include <QJsonObject>
+
+#include "base/host/events.h"
+#include "base/host/hooks.h"
+#include "base/log.h"
+#include "base/text/redact.h"
+#include "cache/taskcodes.h"
+#include "net/businesstype.h"
+#include "net/endpoint.h"
+#include "transfer/transferresult.h"
+
+ClassicOrigin::ClassicOrigin(const CloudFile& file, const Drive& drive)
+    : m_drive(drive), m_isShared(isSharedSpace(file.businessType)) {}
+
+void ClassicOrigin::begin() {
+    m_client.reset();
+    ++m_attempt;
+}
+
+qint64 ClassicOrigin::connect() {
+    if (m_client) return task::Ok;
+    qint64 code = task::Failed;
+    m_client = m_drive.login(code);
+    if (m_client) return task::Ok;
+    return code == task::Ok ? qint64(task::Failed) : code;
+}
+
+// The task knows what its listing said. After a failure that may be what was wrong.
+qint64 ClassicOrigin::find(const CloudFile& file, QString& url, DownloadSource& source) {
+    constexpr int Picture = 300;
+    CloudNetDownloadRequestParam request;
+    request.contentID = file.getsid();
+    request.path = file.getserverFilePath();
+    if (const QString own = '/' + request.contentID; request.path.endsWith(own)) request.path.chop(own.size());
+    request.fileType = file.type == Picture ? Picture : file.netCatalogType.loadAcquire();
+    request.version = file.getversion();
+    request.currentSid = file.getcurrentSid();
+    QString common, cdn;
+    const qint64 code = m_client->getDownloadFileUrl(request, common, cdn, file.getbusinessRootSid());
+    if (code != task::Ok) return code;
+
+    source.contentHash = file.getMD5();
+    source.revision = file.getrevisionId();
+    auto now = QSharedPointer<CloudFile>::create();
+    if (m_attempt > 1 && source.revision.isEmpty() && m_drive.look(file, now) == task::Ok) {
+        source.size = now->size;
+        source.contentHash = now->getMD5();
+    }
+    source.contentHashAlgorithm = source.contentHash.isEmpty() ? QString() : QString("md5");
+
+    const bool isCdn = !cdn.isEmpty() && (m_attempt == 1 || common.isEmpty());
+    url = isCdn ? cdn : common;
+    if (!url.isEmpty()) use(file, url, isCdn);
+    return code;
+}
+
+QMap<QString, QString> ClassicOrigin::headers(const QString& url) const {
+    QMap<QString, QString> headers;
+    if (!m_isShared && m_client && net::mayCarryLogin(url)) m_client->fillDownloadHttpHeadEx(headers, 0, true);
+    return headers;
+}
+
+// ---- what the host hears ----
+
+void ClassicOrigin::use(const CloudFile& file, const QString& url, bool isCdn) {
+    const bool isFirst = m_url.isEmpty(), isOther = isCdn != m_isCdn;
+    if (!isFirst && isOther) tell(file, State::Failed);
+    m_url = url;
+    m_isCdn = isCdn;
+    if (isFirst || isOther) tell(file, State::Begins);
+}
+
+void ClassicOrigin::end(const CloudFile& file, qint64 code) {
+    const bool isStop = code == task::StopRequested || code == TransferResult::LocalFileChanged;
+    if (!m_url.isEmpty() && !isStop) tell(file, code == task::Ok ? State::Succeeded : State::Failed);
+}
+
+void ClassicOrigin::tell(const CloudFile& file, State state) const {
+    if (!m_drive.tellsHost) return;
+    const QJsonObject report{{"link", m_url},
+                             {"linkType", m_isCdn ? 1 : 0},
+                             {"fileName", file.getname()},
+                             {"fileSize", QString::number(file.size)},
+                             {"downloadTime", QString::number(QDateTime::currentSecsSinceEpoch())},
+                             {"state", int(state)}};
+    QString text = QString::fromUtf8(QJsonDocument(QJsonObject{{"CDNDonwloadReport", report}}).toJson());
+    ExecNotify(NotifyGeneral, EventPageMessage, &text);
+    CLOUD_LOG(level::info) << "report data : " << file.getname() << ", link = " << urlForLog(m_url)
+                           << ", state = " << int(state);
+}

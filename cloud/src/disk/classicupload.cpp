@@ -1,0 +1,177 @@
+#include "disk/classicupload.h"
+
+#include <QFileInfo>
+#include <QUrl>
+
+#include "base/files/cxfileinfo.h"
+#include "base/files/filedigest.h"
+#include "base/log.h"
+#include "cache/folderstatscounter.h"
+#include "cache/taskcodes.h"
+#include "cache/taskstore.h"
+#include "disk/taskfacts.h"
+#include "net/endpoint.h"
+#include "transfer/uploadsource.h"
+
+namespace {
+constexpr int StateTries = 3;
+constexpr int TakeFreeName = 2;
+}  // namespace
+
+ClassicUpload::ClassicUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const Target& target)
+    : UploadRun(run, file), m_target(target) {}
+
+// Only the state of an upload says so, never a failed transfer: the last answer may have got lost, and the file be there.
+bool ClassicUpload::saysForgotten(qint64 code) const { return code == task::ParentMissing; }
+
+// ---- The upload that was begun
+
+qint64 ClassicUpload::resume() {
+    if (!isUploadSource(*m_file, m_stamp) && !hasSameContent())
+        return isStopped() ? task::StopRequested : task::ParentMissing;
+    QSharedPointer<CloudNetUploadInfo> state;
+    if (const qint64 code = askForState(state)) return code;
+    const qint64 arrived = state ? state->recvSize : 0;
+    if (arrived > 0 && arrived == m_stamp.size) {  // a finished one has no address any more
+        finishWithoutTransfer(STAGE_DONE);
+        return task::Ok;
+    }
+    const bool canGoOn = state && QUrl(state->url).isValid() && !state->url.isEmpty() && arrived >= 0 && arrived < m_stamp.size;
+    if (!canGoOn) return task::ParentMissing;
+    if (arrived > m_furthest) countAnew();
+    m_furthest = qMax(m_furthest, arrived);
+    reach(arrived);
+    keepFacts(store(), m_file, {{CloudDiskDb::transferUrl, state->url}});
+    return task::Ok;
+}
+
+qint64 ClassicUpload::askForState(QSharedPointer<CloudNetUploadInfo>& state) {
+    for (int tries = 1;; ++tries) {
+        const qint64 code = m_target.client->getSyncUploadTaskInfo(m_file, state);
+        if (code == task::Ok) return code;
+        CLOUD_LOG(level::critical) << "upload task was get failure. task ID = " << m_file->gettaskId()
+                                   << " task name = " << m_file->getname() << ", err = " << code
+                                   << ", continues times = " << tries;
+        if (tries == StateTries) return code;
+        if (!m_target.client->renewLogin(code)) NetClient::pause(1000);
+        if (isStopped()) return task::StopRequested;
+    }
+}
+
+// Somebody may only have touched the file.
+bool ClassicUpload::hasSameContent() {
+    const QString known = m_file->getMD5();
+    if (known.isEmpty()) return false;
+    const FolderStatsHold hold(m_file);
+    FileDigestRequest request;
+    request.path = m_path;
+    request.algorithm = QCryptographicHash::Md5;
+    request.stop = [this] { return isStopped(); };
+    m_file->status2 = STAGE_HASHING;
+    const FileDigest now = digestFile(request);
+    m_file->status2 = STAGE_BEGUN;
+    const bool isSame = now.outcome == FileDigest::Made && now.text.compare(known, Qt::CaseInsensitive) == 0 &&
+                        fileStamp(m_path) == m_stamp;
+    if (isSame) {
+        keepUploadSource(*m_file, m_stamp);
+        store().rows().now({{m_file, {CloudDiskDb::localStamp}}});
+    } else {
+        CLOUD_LOG(level::critical) << ", local file was changed. file name = " << m_path;
+    }
+    return isSame;
+}
+
+// ---- A new one
+
+qint64 ClassicUpload::create() {
+    if (isStopped()) return task::StopRequested;
+    setStage(STAGE_BEGUN);
+    if (m_target.request.folderID.isEmpty()) {
+        CLOUD_LOG(level::critical) << ", parentSID is empty. parentSID = , name = " << m_file->getname()
+                                   << "id = " << m_file->id;
+        return m_file->id != -1 && store().isDeleted(m_file->id) ? task::UploadStopped : task::Failed;
+    }
+    if (const QString older = m_file->gettaskId(); !older.isEmpty()) {
+        keepFacts(store(), m_file, {{CloudDiskDb::taskId, QString()}, {CloudDiskDb::transferUrl, QString()}}, RowWrite::AtOnce);
+        m_target.drop(older);
+    }
+    CloudNetUploadRequestParam request = m_target.request;
+    request.localPath = m_path;
+    request.manualRename = TakeFreeName;
+    request.seqNo = m_file->getseqNo();
+    request.modifyTime = CXFileInfo(m_path).lastModified();
+    CloudNetUploadResponse response;
+    m_file->status2 = STAGE_HASHING;
+    qint64 code = task::Ok;
+    {
+        const FolderStatsHold hold(m_file);
+        code = m_target.client->getUploadFileUrl(
+            request, response, [this](int percent) { m_file->calcMd5Progress = percent; }, m_file->getbusinessRootSid());
+    }
+    m_file->status2 = STAGE_BEGUN;
+    if (code != task::Ok) {
+        CLOUD_LOG(level::critical) << " id = " << m_file->id << ", name = " << m_file->getname()
+                                   << ", get upload task error. err = " << code;
+        return code;
+    }
+    if (!response.isNeedUpload) {
+        keepFacts(store(), m_file, {{CloudDiskDb::sid, response.contentID}});
+        finishWithoutTransfer(STAGE_RAPID);
+        return task::RapidUpload;
+    }
+    if (response.redirectionUrl.isEmpty() || response.uploadTaskID.isEmpty() || response.contentID.isEmpty()) {
+        CLOUD_LOG(level::critical) << " id = " << m_file->id << ", name = " << m_file->getname()
+                                   << ", taskId = " << response.uploadTaskID << ", contentId = " << response.contentID
+                                   << ", getting upload data is error.";
+        return task::Failed;
+    }
+    keepUpload(response);
+    if (fileStamp(m_path) != m_stamp) return result::FileChanged;  // the digest may be of an older content
+    m_isStale = false;
+    return task::Ok;
+}
+
+void ClassicUpload::keepUpload(const CloudNetUploadResponse& response) {
+    TaskRows::Due row = putFacts(store(), m_file,
+                                 {{CloudDiskDb::taskId, response.uploadTaskID},
+                                  {CloudDiskDb::sid, response.contentID},
+                                  {CloudDiskDb::transferUrl, response.redirectionUrl},
+                                  {CloudDiskDb::localUpdateTime, response.fileModifyTime},
+                                  {CloudDiskDb::MD5, response.fileDigest},
+                                  {CloudDiskDb::currentSize, 0}});
+    const auto known = row.task.dynamicCast<CloudFile>();
+    if (!known) return;
+    keepUploadSource(*known, m_stamp);
+    row.fields.append(CloudDiskDb::localStamp);
+    store().rows().now({row});
+    m_furthest = 0;
+}
+
+void ClassicUpload::finishWithoutTransfer(int stage) {
+    m_isAtService = true;
+    keepFacts(store(), m_file, {{CloudDiskDb::status2, stage}, {CloudDiskDb::currentSize, m_stamp.size}}, RowWrite::AtOnce);
+}
+
+// The next start makes a new upload, and has the service drop this one.
+void ClassicUpload::forget() {
+    keepFacts(store(), m_file, {{CloudDiskDb::transferUrl, QString()}, {CloudDiskDb::currentSize, 0}});
+}
+
+// ---- Its bytes
+
+qint64 ClassicUpload::send() {
+    CloudNetUploadFileRequest request;
+    request.url = m_file->gettransferUrl();
+    request.taskID = m_file->gettaskId();
+    request.pos = m_file->currentSize;
+    request.totalSize = m_stamp.size;
+    request.fileName = QFileInfo(m_path).fileName();
+    QMap<QString, QString> headers;
+    m_target.client->fillUploadFileHeadEx(headers, request, UploadSource);
+    if (!net::mayCarryLogin(request.url)) headers.remove("Authorization");
+    FileUploader uploader(request.url, m_path, request.pos, m_stamp.size - 1, [this] { return isStopped(); });
+    const qint64 code = sendWhole(uploader, FileUploader::POST, headers, request.pos);
+    if (code == task::Ok) reach(m_stamp.size);
+    store().rows().now({{m_file, {CloudDiskDb::currentSize}}});
+    return code;
+}

@@ -1,0 +1,161 @@
+#include "base/log.h"
+#include "base/records/spaces.h"
+#include "base/text/errorcodemanagement.h"
+#include "cache/clouddiskcache.h"
+#include "cache/taskcodes.h"
+#include "disk/clouddiskmanager.h"
+#include "disk/taskfacts.h"
+#include "diskdownload.h"
+#include "net/businesstype.h"
+#include "schedule/taskqueuemanager.h"
+#include "schedule/transferfacade.h"
+
+static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
+
+// ---- files ----
+
+// As for the PDS API: 0 with the run still here means that the service had the file.
+qint64 CloudDiskManager::uploadEx(QString lsid, const Params&) {
+    const auto file = cache().getCloudFileByLsid(lsid);
+    if (!file) {
+        CLOUD_LOG(level::critical) << ", cloudFile is null. lsid=" << lsid;
+        return task::Failed;
+    }
+    const TaskRunPtr run = TaskRun::take(lsid);
+    const bool isOurs = run.use_count() == 1;  // a host called: nobody else will end it
+    if (!run || !run->begin()) return task::StopRequested;
+    cache().updateUploadStatus(file);
+    TransferFacade::current().h5PushTransferCount();
+
+    CloudNetUploadRequestParam target;
+    target.folderID = file->getpsid();
+    target.serverPath = file->getserverParentPath();
+    target.fileType = file->netCatalogType;
+    const qint64 code = sendFile(run, file, target);
+    if (code == task::Ok && run->sent()) {
+        TaskQueueManager::instance()->scheduleUploadEnd(run);
+    } else if (isOurs) {
+        run->end(code == task::RapidUpload ? qint64(task::Ok) : code, STAGE_BEGUN);
+        cache().updateUploadStatus(file);
+        TransferFacade::current().pushH5LoadCurrentPage(lsid);
+    }
+    return code;
+}
+
+qint64 CloudDiskManager::uploadEx(int id) {
+    const QString lsid = cache().lsidById(id);
+    return lsid.isEmpty() ? qint64(task::Failed) : uploadEx(lsid, {});
+}
+
+qint64 CloudDiskManager::download(QString lsid, Progress) {
+    return downloadForDisk(lsid, [this](const QSharedPointer<CloudFile>& file) { return originOf(file, true); });
+}
+
+// ---- uploads that are given up ----
+
+qint64 CloudDiskManager::deleteUploadTask(int id, bool markFailure, bool deleteRecord) {
+    const auto file = cache().getCloudFileById(id);
+    if (!file) {
+        CLOUD_LOG(level::critical) << ", id = " << id << ", parameter inputed is error.";
+        return task::Ok;
+    }
+    if (const QString taskId = file->gettaskId(); !taskId.isEmpty()) {
+        const qint64 code = dropUpload(accountOf(file), taskId);
+        if (!markFailure) return code;
+        if (code != task::Ok) {
+            if (!task::isOver(file->status)) {  // a stopped one stays so
+                cache().modify(id, CloudDiskDb::status, STATUS_UP_PAUSE, true, false);
+                cache().modify(id, CloudDiskDb::error, 1, true, false);
+            }
+            return code;
+        }
+    }
+    if (deleteRecord) cache().deleteDB(id);
+    return task::Ok;
+}
+
+qint64 CloudDiskManager::deleteUploadTaskEx(int id, int, bool, bool deleteRecord) {
+    const auto file = cache().getCloudFileById(id);
+    if (!file) {
+        CLOUD_LOG(level::critical) << ", id = " << id << ", parameter inputed is error.";
+        return task::Ok;
+    }
+    if (!file->gettaskId().isEmpty()) dropUpload(accountOf(file), file->gettaskId());
+    if (deleteRecord) cache().deleteDB(id);
+    return task::Ok;
+}
+
+// ---- folders ----
+
+// In a shared space a folder that has the name already is taken: what several people upload comes together there.
+qint64 CloudDiskManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, bool) {
+    constexpr int MostTries = 3, TakeWhatIsThere = 2, PhotoAlbum = 111;
+    if (!folder || folder->getpsid().isEmpty()) {
+        CLOUD_LOG(level::critical) << " psid is empty dir name: " << (folder ? folder->getname() : QString());
+        return task::Failed;
+    }
+    qint64 code = task::Failed;
+    const Net client = getCloudNetEx(folder, code, NodesOwnType);
+    if (!client) {
+        CLOUD_LOG(level::critical) << " getCloudNetEx return failure,, parentName = " << folder->getname();
+        return code;
+    }
+    const TaskRunPtr run = TaskRun::take(folder->getlsid());  // the caller's
+    opCloudContentReq request;
+    request.cloudID = folder->getbusinessRootSid();
+    request.parentCatalogID = folder->getpsid();
+    request.newCatalogName = folder->getname();
+    request.path = folder->getserverParentPath();
+    request.manualRename = TakeWhatIsThere;
+    const bool isAlbum = folder->h5CatalogType == PhotoAlbum;
+    request.catalogType = isAlbum ? folder->netCatalogType : folder->h5CatalogType;
+    for (int tries = 1;; ++tries) {
+        auto made = isAlbum ? QSharedPointer<CloudPhoto>::create().staticCast<CloudFolder>() : QSharedPointer<CloudFolder>::create();
+        code = client->createCatalog(request, made);
+        // Only its answer may have got lost. A second request would make another one, or be refused for the name.
+        if (code != task::Ok && !task::isOfService(code) && findChild(*folder, made)) code = task::Ok;
+        if (code == task::Ok && made) return keepMade(folder, *made);
+        CLOUD_LOG(level::critical) << " createCatalog return failure,, parentName = " << folder->getname()
+                                   << ", err = " << code << ", businessType = " << folder->businessType
+                                   << ", continue times = " << tries;
+        if (tries == MostTries || ErrorCodeManagement::isNoRetryErrorCode(code)) return code;
+        if (!client->renewLogin(code)) NetClient::pause(1000);
+        if (run && run->isRevoked()) return task::StopRequested;
+    }
+}
+
+// The folder of this name that stands where the new one was to come.
+bool CloudDiskManager::findChild(const CloudFolder& folder, QSharedPointer<CloudFolder>& found) {
+    const auto parent = QSharedPointer<CloudFolder>::create();
+    parent->businessType = folder.businessType.loadAcquire();
+    parent->setbusinessRootSid(folder.getbusinessRootSid());
+    parent->setsid(folder.getpsid());
+    parent->setserverFilePath(folder.getserverParentPath());
+    Files nodes;
+    if (refreshDirGroupOrFamily(parent, nodes) != net::Success) return false;
+    for (const CloudFileBasePtr& node : qAsConst(nodes)) {
+        const auto child = node.dynamicCast<CloudFolder>();
+        if (child && child->getname() == folder.getname()) return found = child, true;
+    }
+    return false;
+}
+
+// Files below need its path as well as its id, which calls them: the path comes first.
+qint64 CloudDiskManager::keepMade(const QSharedPointer<CloudFolder>& folder, const CloudFolder& made) {
+    const QString sid = made.getsid();
+    if (sid.isEmpty()) {
+        CLOUD_LOG(level::critical) << "createCatalog success but sid is empty| lsid=" << folder->getlsid()
+                                   << "| name=" << folder->getname() << "| psid=" << folder->getpsid();
+        return task::Failed;
+    }
+    TaskFacts paths{{CloudDiskDb::serverParentPath, made.getserverParentPath()}};
+    if (made.getserverFilePath().isEmpty())
+        CLOUD_LOG(level::critical) << "newFolder serverFilepath isEmpty, taskTiem->id=" << folder->id
+                                   << ", lsid=" << folder->getlsid() << ", psid=" << folder->getpsid();
+    else
+        paths.append({CloudDiskDb::serverFilePath, made.getserverFilePath()});
+    keepFacts(cache(), folder, paths, RowWrite::AtOnce);
+    cache().book().folderExists(folder->getlsid(), sid);
+    if (folder->getsid() != sid) folder->setsid(sid);  // a record that the book doesn't have
+    return task::Ok;
+}

@@ -1,0 +1,35 @@
+#include "diskdownload.h"
+
+#include "base/log.h"
+#include "cache/cache.h"
+#include "cache/taskcodes.h"
+#include "schedule/transferfacade.h"
+
+qint64 downloadForDisk(const QString& lsid, const OriginOf& originOf) {
+    const auto task = cache().getCloudFileByLsid(lsid);
+    if (!task) {
+        CLOUD_LOG(level::critical) << " lsid = " << lsid << ", CloudFile struct was got failure.";
+        return task::Failed;
+    }
+    const TaskRunPtr run = TaskRun::take(lsid);
+    const bool isOurs = run.use_count() == 1;  // a worker that calls has it already, and ends it
+    if (!run || !run->begin()) {
+        CLOUD_LOG(level::critical) << " name = " << task->getname()
+                                   << ", status is not STATUS_DOWN_WAIT, err = " << task->status;
+        return run ? task::StopRequested : task::Failed;
+    }
+    CLOUD_LOG(level::info) << "start, lsid = " << lsid << ", fileId = " << task->getsid()
+                           << ", name = " << task->getname();
+    cache().modify(lsid, CloudDiskDb::status2, STAGE_BEGUN, true, false);
+    TransferFacade::current().h5PushTransferCount();
+    const auto arrive = isOurs ? DownloadRun::Arrive::Alone : DownloadRun::Arrive::Together;
+    const qint64 code = DownloadRun(run, task, *originOf(task), arrive).go();
+    if (code != task::Ok && code != task::StopRequested)
+        CLOUD_LOG(level::critical) << " name = " << task->getname() << ", sid = " << task->getsid()
+                                   << ", lsid = " << lsid << ", file was downloaded failure. err = " << code
+                                   << ", status = " << task->status << ", status2 = " << task->status2;
+    if (isOurs) run->end(code, STAGE_BEGUN);
+    CLOUD_LOG(level::info) << "end, lsid = " << lsid << ", fileId = " << task->getsid()
+                           << ", name = " << task->getname();
+    return code;
+}

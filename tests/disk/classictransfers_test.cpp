@@ -1,0 +1,165 @@
+// Files and folders of families and groups whose files go by the classic API.
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <future>
+
+#include "base/host/hooks.h"
+#include "disk/clouddiskmanager.h"
+#include "disktest.h"
+#include "transfer/downloadinprogress.h"
+
+namespace {
+
+class ClassicTransfersTest : public DiskTest, public ::testing::WithParamInterface<int> {
+protected:
+    static CloudDiskManager& classic() { return *CloudDiskManager::instance(); }
+
+    Drive space() { return GetParam() == FamilySpace ? service.family("Home") : service.group("Hikers"); }
+    QString spaceId() const { return GetParam() == FamilySpace ? service.familyId("Home") : service.groupId("Hikers"); }
+
+    CloudFileBasePtr addShared(const QString& path, const CloudFileBasePtr& above = {}) {
+        space();  // made when first named
+        const auto task = addUpload(path, above);
+        task->businessType = GetParam();
+        task->setbusinessRootSid(spaceId());
+        if (above) task->setserverParentPath(above->getserverFilePath());
+        else task->setpsid(GetParam() == GroupSpace ? spaceId() : QString(Root));
+        using Db = CloudDiskDb;
+        cache().rows().now({{task, {Db::businessType, Db::businessRootSid, Db::psid, Db::serverParentPath}}});
+        return task;
+    }
+    qint64 upload(const CloudFileBasePtr& task) { return classic().uploadEx(task->getlsid(), {}); }
+
+    static QByteArray bytes(qint64 size, quint32 state = 1) {
+        QByteArray made(int(size), Qt::Uninitialized);
+        for (char& byte : made) byte = char((state = state * 1664525 + 1013904223) >> 24);
+        return made;
+    }
+};
+
+TEST_P(ClassicTransfersTest, FilesOfAnySizeGoUpAndEndAMomentLater) {
+    QVector<CloudFileBasePtr> tasks;
+    for (const qint64 size : {qint64(0), qint64(1), 3_MiB}) {
+        const QString name = QString("%1.bin").arg(size);
+        tasks.append(addShared(put(name, bytes(size))));
+        EXPECT_EQ(upload(tasks.last()), 0) << size;
+        EXPECT_TRUE(space().read(name) == bytes(size)) << size;
+        EXPECT_EQ(tasks.last()->status, STATUS_UP_COMMIT) << size;
+    }
+    for (const auto& task : tasks) {
+        EXPECT_TRUE(isFinished(task));
+        EXPECT_EQ(task->getsid(), space().id(task->getname()));
+    }
+}
+
+// Paused on the way, or with the process ended and begun again.
+TEST_P(ClassicTransfersTest, GoesOnFromTheServicesCount) {
+    for (const bool isChanged : {false, true}) {
+        SCOPED_TRACE(isChanged);
+        const QString name = isChanged ? "changed.bin" : "same.bin";
+        const QByteArray content = bytes(4_MiB, 2 + isChanged);
+        auto task = addShared(put(name, content));
+        service.slow(2_MiB, {{}, "POST", 1, Requests::Always});
+        auto code = std::async(std::launch::async, [&] { return upload(task); });
+        EXPECT_TRUE(eventually([&] { return task->currentSize > 1_MiB; }));
+        cache().book().pause({task->getlsid()});
+        EXPECT_EQ(code.get(), task::StopRequested);
+        service.clearFaults();
+        cache().clearAll();
+        cache().refreshAccount(User, Cloud::Account);
+        task = cache().at(task->getlsid());
+        ASSERT_TRUE(task);
+        const QByteArray newer = isChanged ? bytes(4_MiB, 4) : content;
+        if (isChanged) writeFile(task->getlocalPath(), newer);
+        startAgain(task);
+        service.forgetRequests();
+        EXPECT_EQ(upload(task), 0);
+        EXPECT_EQ(task.staticCast<CloudFile>()->transferStartSize == 0, isChanged);
+        EXPECT_TRUE(isFinished(task));
+        EXPECT_TRUE(space().read(name) == newer);
+    }
+    EXPECT_EQ(space().tree().size(), 2u);
+}
+
+// The answer to its last byte got lost, and the process ended before anybody could ask.
+TEST_P(ClassicTransfersTest, WhatHasArrivedIsNotSentTwice) {
+    const auto task = addShared(put("a.txt", "text"));
+    service.loseAnswer({"/upload/", "POST", 1, 1});
+    service.fail(500, {"getSyncUploadTaskInfo", {}, 1, Requests::Always});
+    EXPECT_NE(upload(task), 0);
+    service.clearFaults();
+    cache().clearAll();
+    cache().refreshAccount(User, Cloud::Account);
+    const auto again = cache().at(task->getlsid());
+    ASSERT_TRUE(again);
+    startAgain(again);
+    service.forgetRequests();
+    EXPECT_EQ(upload(again), task::RapidUpload);
+    EXPECT_EQ(again->status, STATUS_UP_FINISH);
+    EXPECT_EQ(service.requests("/upload/"), 0);
+    EXPECT_EQ(space().tree().size(), 1u);
+}
+
+TEST_P(ClassicTransfersTest, AFolderIsMadeOnceAndItsFilesGoIntoIt) {
+    put("folder/a.txt", "text");
+    const auto folder = addShared(dir.filePath("folder")).staticCast<CloudFolder>();
+    service.loseAnswer({GetParam() == FamilySpace ? "createCloudDoc" : "createCatalog", {}, 1, Requests::Always});
+    EXPECT_EQ(classic().UploadcreateDir(folder, false), 0);
+    service.clearFaults();
+    EXPECT_EQ(folder->getsid(), space().id("folder"));
+    const auto file = addShared(dir.filePath("folder/a.txt"), folder);
+    EXPECT_EQ(upload(file), 0);
+    EXPECT_EQ(space().read("folder/a.txt"), "text");
+    EXPECT_EQ(space().tree().size(), 2u);
+}
+
+// The host hears which address is in use. The faster one is tried first.
+TEST_P(ClassicTransfersTest, FilesComeDownByEitherAddress) {
+    QStringList reports;
+    HostHooks hooks;
+    hooks.execNotify = [&](NotifyType, int event, void* payload) {
+        if (event != EventPageMessage) return;
+        const QJsonObject message = QJsonDocument::fromJson(static_cast<QString*>(payload)->toUtf8()).object();
+        if (const QJsonObject report = message["CDNDonwloadReport"].toObject(); !report.isEmpty())
+            reports += QString("%1%2").arg(report["linkType"].toInt()).arg(report["state"].toInt());
+    };
+    installHostHooks(hooks);
+    const auto want = [&](const QString& name, qint64 size) {
+        const auto task = QSharedPointer<CloudFile>::create();
+        task->setlsid(newTaskLsid());
+        task->setsid(space().id(name));
+        task->setname(name);
+        task->size = size;
+        task->businessType = GetParam();
+        task->setbusinessRootSid(spaceId());
+        task->setlocalPath(partialDownloadPath(dir.filePath("down"), *task));
+        task->accountId = User;
+        task->operType = OperDownload;
+        task->status = STATUS_DOWN_WAIT;
+        EXPECT_EQ(cache().add(task, true, true), 0);
+        return task;
+    };
+    const auto fetch = [&](const CloudFileBasePtr& task) {
+        reports.clear();
+        EXPECT_EQ(classic().download(task->getlsid(), {}), 0);
+        EXPECT_EQ(task->status, STATUS_DOWN_FINISH);
+        return readFile(task->getlocalPath());
+    };
+    space().put("a.bin", bytes(1_MiB));
+    EXPECT_TRUE(fetch(want("a.bin", 1_MiB)) == bytes(1_MiB));
+    EXPECT_EQ(reports, QStringList({"10", "11"}));
+
+    space().put("b.bin", bytes(1_MiB, 2));
+    service.fail(500, {"/download/", {}, 1, 3});
+    EXPECT_TRUE(fetch(want("b.bin", 1_MiB)) == bytes(1_MiB, 2));
+    EXPECT_EQ(reports, QStringList({"10", "12", "00", "01"}));
+
+    const auto replaced = want("b.bin", 1_MiB);  // since it was listed
+    space().put("b.bin", bytes(2_MiB, 3));
+    EXPECT_TRUE(fetch(replaced) == bytes(2_MiB, 3));
+    installHostHooks({});
+}
+
+INSTANTIATE_TEST_SUITE_P(Spaces, ClassicTransfersTest, ::testing::Values(int(FamilySpace), int(GroupSpace)));
+
+}  // namespace

@@ -1,4 +1,5 @@
 #include "base/log.h"
+#include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "disk/classicmanager.h"
 #include "disk/classicorigin.h"
@@ -50,7 +51,7 @@ qint64 ClassicManager::findAgain(const CloudFile& file, QSharedPointer<CloudFile
         return ClassicManager::listPage(request, page, total, unused);
     };
     Files nodes;
-    const qint64 code = listSharedFolder(folder, listPage, nodes);
+    const qint64 code = listSharedFolder(folder, listPage, CloudDiskCache::instance()->book(), nodes);
     if (code != net::Success) return code;
     for (const CloudFileBasePtr& node : qAsConst(nodes)) {
         if (node->getsid() != file.getsid()) continue;

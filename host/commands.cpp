@@ -214,7 +214,7 @@ const QVector<Command>& allCommands() {
         {"start", "[TASK]...", "go on with what was paused or has failed", Command::Settings,
          commandTransfers("start")},
         {"stop", "[TASK]...", "give transfers up", Command::Settings, commandTransfers("stop")},
-        {"clear", "[TASK]...", "take what has ended off the list", Command::Settings,
+        {"clear", "[TASK]...", "take what has ended or failed off the list", Command::Settings,
          commandTransfers("clear")},
         {"mkdir", "FOLDER", "make a folder in the cloud, with those above it", Command::Login, makeFolder},
         {"mv", "PATH TARGET", "move into a folder of the cloud, or to a new name", Command::Login, move},

@@ -200,8 +200,10 @@ QJsonObject Transfers::command(const QStringList& words) {
 
     QMap<int, QVector<QString>> chosen;
     QStringList unknown;
-    for (const Task& task : choose(names, unknown))
-        if (isClear || !isOver(task)) chosen[isClear ? tasklist::Finished : kindOf(task)] << task->getlsid();
+    for (const Task& task : choose(names, unknown)) {
+        if (isClear) chosen[tasklist::Finished] << task->getlsid();
+        if (isClear ? hasFailed(task) : !isOver(task)) chosen[kindOf(task)] << task->getlsid();
+    }
     for (auto list = chosen.cbegin(); list != chosen.cend(); ++list) {
         if (verb == "pause") disk().pause(list.value(), list.key(), false);
         if (verb == "start") disk().start(list.value(), list.key(), false);

@@ -1,6 +1,7 @@
 #include "expected.h"
 
 #include <QStringList>
+#include <algorithm>
 
 static bool isWithin(const std::string& path, const std::string& folder) {
     return path.compare(0, folder.size(), folder) == 0 &&
@@ -22,6 +23,36 @@ void Expected::allow(const std::string& path, const std::string& content) {
 void Expected::mayMiss(const std::string& path) {
     for (auto& [at, entry] : m_entries)
         if (isWithin(at, path)) entry.mayMiss = true;
+    const auto isMeant = [&](const OneOf& wanted) {
+        return isWithin(wanted.names[0], path) || isWithin(path, wanted.names[0]);
+    };
+    m_oneOf.erase(std::remove_if(m_oneOf.begin(), m_oneOf.end(), isMeant), m_oneOf.end());
+}
+
+void Expected::mustMiss(const std::string& path) {
+    mayMiss(path);
+    m_entries[path].mustMiss = true;
+}
+
+void Expected::wantOnce(const std::vector<std::string>& names, const FileTree& tree) {
+    mayMiss(names[0]);
+    for (const auto& [rest, content] : tree) allow(names[0] + rest, content);
+    std::map<std::string, Entry> known;  // older contents may have any of the names as well
+    for (const auto& [at, entry] : m_entries)
+        if (isWithin(at, names[0])) known[at.substr(names[0].size())] = entry;
+    for (const std::string& name : names)
+        for (const auto& [rest, entry] : known)
+            for (const std::string& content : entry.contents) allow(name + rest, content);
+    m_oneOf.push_back({names, tree});
+}
+
+bool Expected::OneOf::isIn(const FileTree& found) const {
+    return std::any_of(names.begin(), names.end(), [&](const std::string& name) {
+        return std::all_of(tree.begin(), tree.end(), [&](const auto& wanted) {
+            const auto at = found.find(name + wanted.first);
+            return at != found.end() && at->second == wanted.second;
+        });
+    });
 }
 
 QStringList Expected::compare(const FileTree& found) const {
@@ -33,11 +64,15 @@ QStringList Expected::compare(const FileTree& found) const {
         const auto entry = m_entries.find(path);
         if (entry == m_entries.end())
             tell(path, "nobody asked for it; " + content);
+        else if (entry->second.mustMiss)
+            tell(path, "was stopped before it went; " + content);
         else if (!entry->second.contents.count(content))
             tell(path, "has " + content + ", should have " + *entry->second.contents.begin());
     }
     for (const auto& [path, entry] : m_entries)
         if (!entry.mayMiss && !found.count(path))
             tell(path, "missing, should have " + *entry.contents.begin());
+    for (const OneOf& wanted : m_oneOf)
+        if (!wanted.isIn(found)) tell(wanted.names[0], "was asked for again and is nowhere whole");
     return differences;
 }

@@ -1,8 +1,9 @@
 #pragma once
 // What must lie in one place when everything has come to rest: by path, the contents that are right. There is
 // more than one where a file was changed while it travelled, and "nothing" is right as well where it was
-// stopped or removed.
+// stopped or removed. What was asked for twice may be there under another name, or under both.
 #include <set>
+#include <vector>
 
 #include "service/drive.h"
 
@@ -11,14 +12,23 @@ public:
     void want(const std::string& folder, const FileTree& tree);
     void allow(const std::string& path, const std::string& content);  // as well
     void mayMiss(const std::string& path);                            // with all below it
+    void mustMiss(const std::string& path);
+    // A file or a folder; the tree has what follows its name. Under one of the names all of it must be there.
+    void wantOnce(const std::vector<std::string>& names, const FileTree& tree);
     // One line for each difference.
     QStringList compare(const FileTree& found) const;
 
 private:
     struct Entry {
         std::set<std::string> contents;
-        bool mayMiss = false;
+        bool mayMiss = false, mustMiss = false;
+    };
+    struct OneOf {
+        std::vector<std::string> names;
+        FileTree tree;
+        bool isIn(const FileTree& found) const;
     };
 
     std::map<std::string, Entry> m_entries;
+    std::vector<OneOf> m_oneOf;
 };

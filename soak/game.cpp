@@ -40,6 +40,9 @@ const Game::Action Game::Actions[] = {
     {"trouble", 10, &Game::trouble},
     {"disk", 5, &Game::fillDisk},
     {"wait", 15, &Game::wait},
+    {"ask again", 8, &Game::askAgain},
+    {"stop unsent", 2, &Game::stopUnsent},
+    {"edit unconfirmed", 1, &Game::editUnconfirmed},
 };
 
 Game::Game(const QString& folder, SmallDisk& disk, quint64 seed)
@@ -210,12 +213,13 @@ void Game::request(const Wish& wish, const QString& what, QJsonObject command) {
 }
 
 void Game::clickOne(Click click) {
-    Wish* const wish = anyWish();
+    Wish* const wish = anyWish(click == Stop);
     if (!wish) return;
     const bool isChild = m_random.percent(25);
     QString name = m_random.of(isChild ? wish->inside : wish->names);
     if (name.endsWith('/')) name.chop(1);
     if (click == Stop) mayMiss(*wish, name);
+    wish->isTouched |= click == Stop && name.contains('/');
     note(QString("%1 %2").arg(click == Pause ? "pause" : click == Start ? "start" : "stop", name), wish);
     ask("click", {{"type", wish->list},
                   {"operation", click},
@@ -241,6 +245,8 @@ void Game::clickAll(Click click) {
     // Whether a stop that nobody waits for also means what is asked for next, nobody knows.
     const bool isHurried = m_random.percent(30) && click != StopAll;
     ask("click", {{"type", list}, {"operation", click}, {"isHurried", isHurried}});
+    if (!isHurried && (click == StopAll || (click == PauseAll && m_random.percent(30))))
+        awaitObedience(list, click);
 }
 
 // An upload of which no file came through is cleared as well, and then nobody starts it again.
@@ -301,13 +307,14 @@ void Game::kill() {
 
 // Changes, removals and new names come in one step, so that each state is a whole one.
 void Game::changeFile() {
-    Wish* const wish = anyWish();
+    Wish* const wish = anyWish(true);
     if (!wish) return;
     const QString name = m_random.of(wish->inside);
     const qint64 size = madeUpSize(m_random);
     const quint64 seed = m_random.number();
     if (name.endsWith('/')) return;
     note("change " + name, wish);
+    wish->isTouched |= name.contains('/');
     if (wish->list == Uploads) {
         const QString path = source(*wish) + name;
         if (!QFile::exists(path)) return;
@@ -325,11 +332,12 @@ void Game::changeFile() {
 }
 
 void Game::removeFile() {
-    Wish* const wish = anyWish();
+    Wish* const wish = anyWish(true);
     if (!wish) return;
     QString name = m_random.of(wish->inside);
     if (name.endsWith('/')) name.chop(1);
     note("remove " + name, wish);
+    wish->isTouched = true;
     expectedOf(*wish).mayMiss(wish->place + name.toStdString());
     if (wish->list == Uploads) {
         const QString path = source(*wish) + name;
@@ -342,11 +350,12 @@ void Game::removeFile() {
 }
 
 void Game::renameFile() {
-    Wish* const wish = anyWish();
+    Wish* const wish = anyWish(true);
     if (!wish || wish->list != Uploads) return;
     const QString name = m_random.of(wish->inside), fresh = name + "2";
     if (name.endsWith('/') || !name.contains('/')) return;  // what was asked for by name is missed by name
     note("rename " + name, wish);
+    wish->isTouched = true;
     const QString folder = source(*wish);
     if (!QFile::rename(folder + name, folder + fresh)) return;
     expectedOf(*wish).mayMiss(wish->place + name.toStdString());
@@ -403,10 +412,10 @@ QJsonObject Game::ask(const QString& what, QJsonObject command) {
     return m_player.ask(command);
 }
 
-Game::Wish* Game::anyWish() {
+Game::Wish* Game::anyWish(bool isToChange) {
     std::vector<Wish*> own;
     for (const auto& wish : m_wishes)
-        if (wish->account == m_account) own.push_back(wish.get());
+        if (wish->account == m_account && !(isToChange && wish->isLeftAlone)) own.push_back(wish.get());
     return own.empty() ? nullptr : m_random.of(own);
 }
 

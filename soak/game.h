@@ -34,6 +34,9 @@ private:
         QStringList names;       // of what was asked for
         std::string place;       // of these, among what is expected
         QStringList inside;      // all paths below that place
+        // Nobody stops or changes what he has just asked for again, and no more than that can be known of a
+        // folder once something in it was.
+        bool isLeftAlone = false, isTouched = false;
         QStringList history;
         bool isWritten = true;  // false: there was no room for its rows
     };
@@ -58,6 +61,13 @@ private:
     void fillDisk();
     void wait();
 
+    // ---- second thoughts ----
+    void askAgain();
+    void askAgainFor(Wish& wish, const QString& name);
+    void stopUnsent();
+    void editUnconfirmed();
+    void awaitObedience(List list, Click click);
+
     // ---- peace and judgement ----
     void leaveRoom();
     void makePeace();
@@ -73,7 +83,7 @@ private:
     Drive family();  // of both
     void logIn(int account);
     QJsonObject ask(const QString& what, QJsonObject command = {});
-    Wish* anyWish();
+    Wish* anyWish(bool isToChange = false);
     Wish& newWish(List list);
     Expected& expectedOf(const Wish& wish);                // where it arrives
     void mayMiss(const Wish& wish, const QString& name);   // as it was stopped

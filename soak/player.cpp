@@ -121,10 +121,9 @@ QJsonObject logOut(const QJsonObject&) {
 
 QJsonObject upload(const QJsonObject& command) {
     QVector<QString> paths = texts(command["paths"]), results;
-    return {{"code",
-             disk().h5UploadEx(command["folder"].toString(), user(), paths, results, command["space"].toInt(),
-                               0, {}, command["spaceId"].toString(), 0, command["batch"].toString(), {}, {},
-                               1, {}, {}, 0, "/")}};
+    return {{"code", disk().h5UploadEx(command["folder"].toString(), user(), paths, results,
+                                       command["space"].toInt(), 0, {}, command["spaceId"].toString(), 0,
+                                       command["batch"].toString(), {}, {}, 1, {}, {}, 0, "/")}};
 }
 
 QJsonObject download(const QJsonObject& command) {
@@ -146,6 +145,7 @@ std::vector<std::thread> hurried;  // clicks that the person didn't wait for
 
 // A click on a button of the transfer list.
 QJsonObject click(const QJsonObject& command) {
+    const int found = lsids(command).size();
     // A text of its own: the thread sanitizer doesn't see how Qt counts who shares an object.
     const auto press = [text = QJsonDocument(command).toJson().toStdString()] {
         const QJsonObject command = QJsonDocument::fromJson(QByteArray::fromStdString(text)).object();
@@ -156,7 +156,7 @@ QJsonObject click(const QJsonObject& command) {
         hurried.emplace_back(press);
     else
         press();
-    return {};
+    return {{"found", found}};
 }
 
 QJsonObject quiet(const QJsonObject&) {
@@ -252,11 +252,15 @@ QJsonObject flushLog(const QJsonObject&) {
     return {};
 }
 
+QJsonObject store(const QJsonObject&) {
+    return {{"isStored", CloudDiskCache::instance()->rows().flush()}};
+}
+
 using Command = QJsonObject (*)(const QJsonObject&);
 const QMap<QString, Command> Commands{{"login", logIn},       {"logout", logOut}, {"upload", upload},
                                       {"download", download}, {"click", click},   {"unfinished", unfinished},
                                       {"examine", examine},   {"log", useLog},    {"flush", flushLog},
-                                      {"quiet", quiet},       {"tasks", tasks}};
+                                      {"quiet", quiet},       {"store", store},   {"tasks", tasks}};
 
 void obey() {
     std::unique_ptr<Page> page;

@@ -195,6 +195,7 @@ TEST_F(HostFiles, AFileWhoseNameNobodyCanReadIsNotPassedOver) {
     EXPECT_EQ(outcome.code, Failure::General);
     EXPECT_TRUE(outcome.problems.contains("tree: z")) << outcome.problems.toStdString();
     EXPECT_EQ(service.read("tree/a"), "1");
+    succeed({"clear"}, "no transfers");
 }
 
 TEST_F(HostFiles, AnotherTerminalPausesAndStarts) {

@@ -1,0 +1,122 @@
+// What a person has stopped or changed, and wants after all; and what he has stopped for good.
+#include <QDir>
+#include <QElapsedTimer>
+#include <QJsonArray>
+#include <thread>
+
+#include "failure.h"
+#include "files.h"
+#include "game.h"
+#include "patience.h"
+
+static constexpr int LongestObedienceMs = 120'000 * Patience;
+static constexpr int Unavailable = 503;
+
+// The name itself first, then those that it gets when it is taken.
+static std::vector<std::string> namesOf(const std::string& place, const QString& name) {
+    std::vector<std::string> names{place + name.toStdString()};
+    const int dot = name.lastIndexOf('.') > 0 ? name.lastIndexOf('.') : name.size();
+    for (int number = 1; number <= 4; ++number) {
+        const QString mark = QString("(%1)").arg(number);
+        for (const QString& other : {name.left(dot) + mark + name.mid(dot), name + mark})
+            names.push_back(place + other.toStdString());
+    }
+    return names;
+}
+
+void Game::askAgain() {
+    Wish* const wish = anyWish(true);
+    if (!wish || wish->list != Uploads || wish->isFamilys) return;
+    const QString name = m_random.of(wish->names);
+    const QFileInfo local(source(*wish) + name);
+    if (local.exists() && !(local.isDir() && wish->isTouched)) askAgainFor(*wish, name);
+}
+
+// It may have arrived, be on its way, be stopped or have failed: all of it, as it is now, must be there at
+// the end.
+void Game::askAgainFor(Wish& wish, const QString& name) {
+    note("ask again for " + name, &wish);
+    wish.isLeftAlone = true;
+    wish.isWritten = wish.isWritten && !m_isDiskFull;
+    const QString path = source(wish) + name;
+    FileTree tree;
+    if (QFileInfo(path).isDir()) {
+        tree["/"];
+        for (const auto& [inside, content] : localTree(path)) tree['/' + inside] = content;
+    } else {
+        tree[""] = localContent(path);
+    }
+    expectedOf(wish).wantOnce(namesOf(wish.place, name), tree);
+    const QString folder = wish.place.empty() ? QString() : QString::fromStdString(wish.place).chopped(1);
+    const QJsonObject command{{"paths", QJsonArray{path}},
+                              {"batch", QString("%1 again %2").arg(wish.number).arg(m_random.number())},
+                              {"folder", m_service.drive(accountName(wish.account)).id(folder)}};
+    request(wish, "upload", command);
+}
+
+// While the service takes nothing new, a file of a folder is stopped that was found, but never announced.
+// However often the folder is started or scanned after that, the file doesn't go.
+void Game::stopUnsent() {
+    m_service.clearFaults();
+    for (const char* call : {"/file/create", "/file/batchCreate"})
+        m_service.fail(Unavailable, {call, {}, 1, Requests::Always});
+    upload();
+    Wish& wish = *m_wishes.back();
+    wait();
+    QStringList files;
+    for (const QString& path : qAsConst(wish.inside))
+        if (path.contains('/') && !path.endsWith('/')) files << path;
+    if (!files.isEmpty()) {
+        const QString name = m_random.of(files);
+        note("stop unsent " + name, &wish);
+        wish.isTouched = true;
+        const QJsonObject click{{"type", Uploads}, {"operation", Stop}, {"names", QJsonArray{name}}};
+        const bool wasFound = ask("click", click)["found"].toInt() > 0;
+        const bool isKept = ask("store")["isStored"].toBool();  // a kill right after a click may cost it
+        const std::string path = wish.place + name.toStdString();
+        wasFound&& isKept ? expectedOf(wish).mustMiss(path) : expectedOf(wish).mayMiss(path);
+        if (m_random.percent(30)) kill();
+    }
+    m_service.clearFaults();
+}
+
+// All bytes of a file are at the service, which hasn't confirmed it yet; then it is saved again, and asked
+// for again.
+void Game::editUnconfirmed() {
+    m_service.clearFaults();
+    for (const char* call : {"/file/complete", "/file/batchComplete"})
+        m_service.fail(Unavailable, {call, {}, 1, Requests::Always});
+    m_service.forgetRequests();
+    upload();
+    Wish& wish = *m_wishes.back();
+    const QString name = wish.names[0], path = source(wish) + name;
+    if (!wish.isFamilys && QFileInfo(path).isFile()) {
+        QElapsedTimer clock;
+        clock.start();
+        while (m_service.requests("omplete") == 0 && clock.elapsed() < 3000)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        note("change unconfirmed " + name, &wish);
+        writeFile(path, madeUpSize(m_random), m_random.number());
+        askAgainFor(wish, name);
+    }
+    m_service.clearFaults();
+}
+
+// Whoever is logged in, and whoever was before: a click on the whole list means all that it shows.
+void Game::awaitObedience(List list, Click click) {
+    ask("quiet");
+    QElapsedTimer clock;
+    clock.start();
+    for (;;) {
+        const QJsonArray tasks = ask("unfinished")["tasks"].toArray();
+        const auto isDisobedient = [&](const QJsonValue& task) {
+            return task["type"] == list && !(click == PauseAll && task["isCalledOff"].toBool());
+        };
+        const auto task = std::find_if(tasks.begin(), tasks.end(), isDisobedient);
+        if (task == tasks.end()) return;
+        if (clock.elapsed() > LongestObedienceMs)
+            throw Failure{
+                QString("%1 doesn't obey a click on the whole list").arg((*task)["name"].toString())};
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+}

@@ -12,7 +12,6 @@
 #include <QDeadlineTimer>
 #include <QEvent>
 #include <QMutex>
-#include <QProcess>
 #include <QReadWriteLock>
 #include <QSemaphore>
 #include <QSocketNotifier>
@@ -186,14 +185,6 @@ bool QObject::event(QEvent* event) {
     return qt(this, event);
 }
 
-// Only so that the sanitizer sees who calls it: startProcess() does so on a thread with file descriptors of its own,
-// and equal numbers would be taken for one file.
-bool QProcess::startDetached(qint64* id) {
-    ORIGINAL(bool, "_ZN8QProcess13startDetachedEPx", QProcess*, qint64*);
-    const bool isStarted = qt(this, id);
-    return isStarted;
-}
-
 // std::timed_mutex waits with this call, which the compiler's sanitizer doesn't know; it knows the older one.
 extern "C" __attribute__((visibility("default")))  // the library is to find it
 int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, const timespec* end) {
@@ -226,8 +217,7 @@ const char* __tsan_default_suppressions() {
            "race:QRunnable::create\n"
            "race:libQt5Gui.so\n"
            "race:QEventDispatcherUNIX::\n"
-           "race:tzset_internal\n"
-           "race:startProcess\n";
+           "race:tzset_internal\n";
 }
 
 // Qt's table of types has a lock that isn't seen, either: what sockets would add to it on any thread is there

@@ -8,11 +8,11 @@
 #include "companion/remote.h"
 
 // What both sides of the library know of each other: the order of the operations, nothing else.
-struct RequestNotify {
+struct IRequestNotify {
     virtual void OnRequest(const std::string& requestId, const std::wstring& message) = 0;
 };
 
-struct Channel {
+struct IpcChannel {
     virtual void start(const std::string& first, const std::string& second) = 0;
     virtual bool isRunning() = 0;
     virtual bool RequestAndReply(const std::wstring& request, std::wstring& reply) = 0;
@@ -22,9 +22,9 @@ struct Channel {
 namespace {
 constexpr int PatienceMs = 60000;
 
-class Relay : public Channel {
+class Relay : public IpcChannel {
 public:
-    explicit Relay(RequestNotify* notify) : notify(notify) {}
+    explicit Relay(IRequestNotify* notify) : notify(notify) {}
 
     void start(const std::string& companionPort, const std::string&) override {
         companion = QByteArray::fromStdString(companionPort).toUShort();
@@ -62,7 +62,7 @@ private:
             wire::send(socket, answer.get());
     }
 
-    RequestNotify* const notify;
+    IRequestNotify* const notify;
     std::atomic<quint16> companion{0};
     std::atomic<int> latestId{0};
     std::mutex mutex;  // guards the answers that are waited for
@@ -71,8 +71,8 @@ private:
 };
 }  // namespace
 
-extern "C" __attribute__((visibility("default"))) void CreateIpcInterface(Channel** channel,
-                                                                          RequestNotify* notify) {
+extern "C" __attribute__((visibility("default"))) void CreateIpcInterface(IpcChannel** channel,
+                                                                          IRequestNotify* notify) {
     static std::list<Relay> relays;  // they live as long as the process
     *channel = &relays.emplace_back(notify);
 }

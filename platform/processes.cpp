@@ -1,11 +1,13 @@
 #include "platform/processes.h"
 
+#include <fcntl.h>
 #include <linux/close_range.h>
 #include <poll.h>
 #include <pwd.h>
 #include <signal.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 extern "C" {  // this header of glibc 2.36 forgets to say so
 #include <sys/pidfd.h>
@@ -17,7 +19,6 @@ extern "C" {  // this header of glibc 2.36 forgets to say so
 #include <QProcess>
 #include <algorithm>
 #include <cerrno>
-#include <thread>
 #include <vector>
 
 #include "platform/systemfiles.h"
@@ -88,6 +89,38 @@ protected:
 private:
     const rlim_t largestFile;
 };
+
+bool readWhole(int file, void* to, size_t size) {
+    ssize_t got;
+    do got = read(file, to, size);
+    while (got < 0 && errno == EINTR);
+    return got == ssize_t(size);
+}
+
+// In a new process, a copy of this one with a single thread. Others may have held locks, that of the memory
+// too, so that nothing here may need one. The program runs in a child of it, which then belongs to nobody
+// here. Reports that one's id, and 0 after it when there is no such program.
+[[noreturn]] void becomeProgram(char* const* words, const char* folder, int report) {
+    setsid();
+    if (fork() != 0) _exit(0);
+    sigset_t none;
+    sigemptyset(&none);
+    sigprocmask(SIG_SETMASK, &none, nullptr);
+    signal(SIGPIPE, SIG_DFL);
+    // Whoever reads this program's output would otherwise wait for the started one to end, too. Nor may it
+    // hold files, locks and ports: it would keep them when this program has ended.
+    const int nothing = open("/dev/null", O_RDWR);
+    for (const int standard : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) dup2(nothing, standard);
+    const bool isReady =
+        close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC) == 0 && (*folder == 0 || chdir(folder) == 0);
+    pid_t id = isReady ? getpid() : 0;
+    if (write(report, &id, sizeof id) == sizeof id && isReady) {
+        execvp(words[0], words);
+        id = 0;
+        [[maybe_unused]] const ssize_t told = write(report, &id, sizeof id);
+    }
+    _exit(1);
+}
 }  // namespace
 
 ProcessEntry findProcess(const QString& executable, Qt::CaseSensitivity sensitivity) {
@@ -97,22 +130,22 @@ ProcessEntry findProcess(const QString& executable, Qt::CaseSensitivity sensitiv
 }
 
 qint64 startProcess(const QString& program, const QStringList& arguments, const QString& folder) {
-    QProcess process;
-    process.setProgram(program);
-    process.setArguments(arguments);
-    process.setWorkingDirectory(folder);
-    // Whoever reads this program's output would otherwise wait for the started one to end, too.
-    process.setStandardInputFile(QProcess::nullDevice());
-    process.setStandardOutputFile(QProcess::nullDevice());
-    process.setStandardErrorFile(QProcess::nullDevice());
-    qint64 id = 0;
-    // Nor may it hold files, locks and ports of this process: it would keep them when this one has ended. So it is
-    // started by a thread that has descriptors of its own, all of which close in the new program.
-    std::thread([&] {
-        constexpr unsigned first = 3, last = ~0U;
-        if (close_range(first, last, CLOSE_RANGE_UNSHARE | CLOSE_RANGE_CLOEXEC) != 0 || !process.startDetached(&id))
-            id = 0;
-    }).join();
+    std::vector<QByteArray> words{QFile::encodeName(program)};
+    for (const QString& argument : arguments) words.push_back(argument.toLocal8Bit());
+    std::vector<char*> pointers;
+    for (QByteArray& word : words) pointers.push_back(word.data());
+    pointers.push_back(nullptr);
+    const QByteArray workingFolder = QFile::encodeName(folder);
+
+    int report[2];
+    if (pipe2(report, O_CLOEXEC) != 0) return 0;
+    const pid_t parent = fork();
+    if (parent == 0) becomeProgram(pointers.data(), workingFolder.constData(), report[1]);
+    close(report[1]);
+    pid_t id = 0, told;
+    while (parent > 0 && readWhole(report[0], &told, sizeof told)) id = told;  // the last word counts
+    close(report[0]);
+    while (parent > 0 && waitpid(parent, nullptr, 0) < 0 && errno == EINTR) continue;
     return id;
 }
 

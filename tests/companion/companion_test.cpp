@@ -22,6 +22,20 @@ struct CompanionProgram : testing::Test {
 };
 }  // namespace
 
+// The channel as the service's link knows it.
+struct IpcChannel {
+    virtual void start(const std::string&, const std::string&) = 0;
+    virtual bool isRunning() = 0;
+    virtual bool RequestAndReply(const std::wstring& request, std::wstring& reply) = 0;
+    virtual bool Response(const std::string& requestId, const std::wstring& message) = 0;
+};
+struct IRequestNotify {
+    virtual void OnRequest(const std::string& id, const std::wstring& message) {
+        channel->Response(id, message + L"!");
+    }
+    IpcChannel* channel = nullptr;
+};
+
 TEST_F(CompanionProgram, IsFoundAndRefusesWhatIsNotAsAgreed) {
     NamedEvent ready(SyncFolder.readyEvent);
     Program sync("syncDisk.exe");
@@ -39,25 +53,12 @@ TEST_F(CompanionProgram, IsFoundAndRefusesWhatIsNotAsAgreed) {
     EXPECT_EQ(sync.waitFor("getSyncLocalDir").value(0).value("sid").toString(), "1");
 }
 
-// The channel as the service's link knows it.
-struct Receiver {
-    virtual void OnRequest(const std::string& id, const std::wstring& message) {
-        channel->Response(id, message + L"!");
-    }
-    struct Channel {
-        virtual void start(const std::string&, const std::string&) = 0;
-        virtual bool isRunning() = 0;
-        virtual bool RequestAndReply(const std::wstring& request, std::wstring& reply) = 0;
-        virtual bool Response(const std::string& requestId, const std::wstring& message) = 0;
-    }* channel = nullptr;
-};
-
 TEST_F(CompanionProgram, SpeaksThroughTheChannelLibraryBothWays) {
     void* const library =
         dlopen((QFileInfo("/proc/self/exe").canonicalPath() + "/ipcmodule.dll").toUtf8(), RTLD_NOW);
     ASSERT_TRUE(library) << dlerror();
-    using Create = void (*)(Receiver::Channel**, Receiver*);
-    static Receiver receiver;  // the channel keeps it for the life of the process
+    using Create = void (*)(IpcChannel**, IRequestNotify*);
+    static IRequestNotify receiver;  // the channel keeps it for the life of the process
     reinterpret_cast<Create>(dlsym(library, "CreateIpcInterface"))(&receiver.channel, &receiver);
     Companion service(ServiceChannel);
     receiver.channel->start(std::to_string(service.port()), {});

@@ -294,6 +294,7 @@ TEST_F(TreeInMemory, TransfersAreListedOnce) {
     closeTree();
     EXPECT_EQ(cache().uploadList(account), QVector<int>{uploads[1]->id});
     EXPECT_EQ(cache().addUploadNode({}), 1);
+    EXPECT_EQ(cache().addUploadNode({Node()}), 1);
 }
 
 TEST_F(TreeInMemory, TheLatestFinishedTransferComesFirst) {

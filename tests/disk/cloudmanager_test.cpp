@@ -1,6 +1,8 @@
 // The manager of the classic tree against the service.
 #include "disk/cloudmanager.h"
 
+#include <thread>
+
 #include "account/mailaccount.h"
 #include "cache/cloudcache.h"
 #include "cache/clouddiskcache.h"
@@ -165,4 +167,74 @@ TEST_F(ClassicTreeTest, AccountsAreKnownByTheNumbersOfTheirPages) {
     EXPECT_EQ(list, drive);
     EXPECT_EQ(none, -1);
     EXPECT_EQ(other, drive);
+}
+
+TEST_F(ClassicTreeTest, AFileGoesUpAndComesBackThroughCutConnectionsInEverySpace) {
+    const QByteArray content(3'000'000, 'x');
+    const QString local = put("local/a.txt", content);
+    const Drive family = service.family("Home"), group = service.group("Friends");
+    const struct {
+        int folder;
+        Drive there;
+    } spaces[] = {{drive, service.drive()},
+                  {spaceFolder(FamilySpace, service.familyId("Home")), family},
+                  {spaceFolder(GroupSpace, service.groupId("Friends")), group}};
+    QVector<int> finished;
+    for (const auto& space : spaces) {
+        SCOPED_TRACE(tree().name(space.folder).toStdString());
+        const auto entry = tree().makeUploadNode(space.folder, local, dir.path());
+        ASSERT_EQ(tree().addUploadNode({entry}), 0);
+        service.cutAfter(1'000'000);
+        EXPECT_EQ(manager().uploadEx(entry->id), 0);
+        EXPECT_EQ(space.there.read("a.txt"), content);
+        EXPECT_EQ(entry->status, STATUS_UP_FINISH);
+        EXPECT_EQ(manager().uploadEx(entry->id), 1) << "it isn't waiting any more";
+
+        ASSERT_EQ(manager().refreshDirInfo(space.folder), 0);
+        const auto listed = tree().getCloudFileById(child(space.folder, "a.txt"));
+        ASSERT_TRUE(listed);
+        const QString target = dir.filePath("down" + QString::number(space.folder));
+        QDir().mkdir(target);
+        const auto download = QSharedPointer<CloudFile>::create(*listed);
+        download->id = -1;
+        download->realDownloadId = listed->id.loadAcquire();
+        download->status = STATUS_DOWN_WAIT;
+        download->setdownRootDir(target);
+        download->setlocalPath(target + '/' + listed->getsid() + ".CloudDownload");
+        ASSERT_EQ(tree().addDownloadList(download), 0);
+        service.cutAfter(1'000'000);
+        EXPECT_EQ(manager().download(download->id, {}), 0);
+        EXPECT_EQ(localTree(target), (FileTree{{"a.txt", localContent(local)}}));
+        finished = QVector<int>{download->id, entry->id} + finished;
+    }
+    forgetTree();
+    EXPECT_EQ(tree().finishList(account), finished);
+    EXPECT_EQ(tree().at(finished[0])->getlocalPath(), dir.filePath(QString("down%1/a.txt").arg(spaces[2].folder)));
+}
+
+TEST_F(ClassicTreeTest, AnUploadThatIsHeldGoesOnAndOneThatIsRemovedLeavesNothingAtTheService) {
+    const auto entry = tree().makeUploadNode(drive, put("a.txt", QByteArray(8'000'000, 'x')), dir.path());
+    ASSERT_EQ(tree().addUploadNode({entry}), 0);
+    const TaskBook::Keys key = TreeEntries::keys({entry->id});
+    service.slow(4'000'000);
+    std::thread worker([&] { EXPECT_EQ(manager().uploadEx(entry->id), 0); });
+    EXPECT_TRUE(eventually([&] { return entry->currentSize > 1'000'000; }));
+    tree().entries().book().pause(key);
+    worker.join();
+    EXPECT_EQ(entry->status, STATUS_UP_PAUSE);
+    EXPECT_FALSE(service.drive().has("a.txt"));
+    service.clearFaults();
+
+    forgetTree();
+    tree().entries().load(account);
+    const auto after = tree().getCloudFileById(entry->id);
+    tree().entries().book().start(key);
+    EXPECT_EQ(manager().uploadEx(entry->id), 0);
+    EXPECT_GT(after->transferStartSize, 0) << "it began anew";
+    EXPECT_EQ(service.drive().has("a.txt"), true);
+
+    const auto other = tree().makeUploadNode(drive, put("b.txt", "text"), dir.path());
+    ASSERT_EQ(tree().addUploadNode({other}), 0);
+    EXPECT_EQ(manager().deleteUploadTask(other->id, true), 0) << "the service has never heard of it";
+    EXPECT_TRUE(tree().uploadList(account).isEmpty());
 }

@@ -171,7 +171,7 @@ private:
     void unlink(const CloudFileBase& node);
     void drop(const QVector<int>& ids);
     void undo(const QVector<NodePtr>& added);
-    int insedeAdd(int parentId, int type, const QString& name);
+    int makeFolder(int parentId, int type, const QString& name);
     void forget(const QVector<int>& ids, bool withDescendants);
     void setUpAccount(int account);
     QVector<int> entriesOf(const QSharedPointer<CloudFolder>& list) const;

@@ -22,7 +22,8 @@ public:
 
     // Takes over the lists of an account, by the id of any of its nodes: what was under way when the process ended goes
     // on. From then on the lists belong to the classic façade, also after a restart; the disk's leaves them alone.
-    // Lists that are here already stay as they are. False: that couldn't be noted, so the lists weren't touched.
+    // Lists that are here already stay as they are. Whoever adds the first entry does this, too. False: it couldn't be
+    // noted, so the lists weren't touched.
     bool load(int account);
 
     // The end of a transfer. With code 0 its entry goes to the list of finished ones, or altogether if it belongs to

@@ -133,6 +133,7 @@ protected:
         bool tellsGroupsError;     // the service's code, else 1
         bool copiesAnywhere;       // batch copies from the drive reach albums and groups, too
         bool storesWithDownloads;  // files that are opened are kept in the person's folder for downloads
+        bool isOfDisk;             // it carries the disk façade's tasks
     };
     explicit ClassicManager(const Facts& facts) : m_facts(facts) {}
     virtual ~ClassicManager() = default;
@@ -150,8 +151,7 @@ protected:
     // byte has just arrived; RapidUpload: the service had it already.
     qint64 sendFile(const std::shared_ptr<TaskRun>& run, const QSharedPointer<CloudFile>& file,
                     const CloudNetUploadRequestParam& target);
-    // For a DownloadRun. tellsHost: which address is in use, and how it went.
-    std::unique_ptr<DownloadOrigin> originOf(const QSharedPointer<CloudFile>& file, bool tellsHost);
+    std::unique_ptr<DownloadOrigin> originOf(const QSharedPointer<CloudFile>& file);  // for a DownloadRun
     // Has the service give up what it keeps for an unfinished upload.
     static qint64 dropUpload(const QString& account, const QString& taskId);
 
@@ -160,8 +160,8 @@ protected:
     // The next part of a folder of the drive or the safe box, in three tries. 0: the last one; else
     // CloudNetBase::MorePages.
     qint64 fetchFileList(QSharedPointer<CloudFolder> folder, Files& nodes, CloudContentReqBase&);
-    // All of it, unless the book's downloads are to end. MorePages: its list doesn't end, nodes has what came.
-    qint64 listFolder(QSharedPointer<CloudFolder> folder, const TaskBook& book, Files& nodes);
+    // All of it, unless all downloads are to end. MorePages: its list doesn't end, nodes has what came.
+    qint64 listFolder(QSharedPointer<CloudFolder> folder, Files& nodes);
     qint64 rename(const H5RenameParam&, QString& problem, QString* newName);
     // A deletion, a move or a copy names its files by where they lie.
     static QString folderOf(const QString& path);
@@ -169,6 +169,7 @@ protected:
     // Notes that a finished upload went into the folder of captured videos.
     void noteUploaded(const CloudFileBase& file);
 
+    virtual const TaskBook& book() const = 0;  // of the transfers that it carries
     // What only the owner of the nodes knows. Empty: nobody's.
     virtual QString accountOf(const QSharedPointer<CloudFileBase>& node) const = 0;
     virtual QString accountOf(int id) const = 0;  // of a node, or of the user whom a page names

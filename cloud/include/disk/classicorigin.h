@@ -12,7 +12,9 @@ public:
         std::function<QSharedPointer<CloudNetBase>(qint64& code)> login;  // a new client, or null and why
         // The file as the service lists it now.
         std::function<qint64(const CloudFile& file, QSharedPointer<CloudFile>& now)> look;
-        bool tellsHost;  // which address is in use, and how it went
+        // The disk's own tasks: the host hears which address is in use, and how it went. Only they may have slices,
+        // whose rows go by the keys of tasks.
+        bool isOfDisk;
     };
     ClassicOrigin(const CloudFile& file, const Drive& drive);
 
@@ -22,7 +24,7 @@ public:
     bool renewLogin(qint64 code) override { return m_client->renewLogin(code); }
     // Only a person's own files need the login, and only some addresses may have it. Slices would go without.
     QMap<QString, QString> headers(const QString& url) const override;
-    bool allowsSlices() const override { return m_isShared; }
+    bool allowsSlices() const override { return m_isShared && m_drive.isOfDisk; }
     void end(const CloudFile& file, qint64 code) override;
 
 private:

@@ -81,6 +81,7 @@ protected:
 private:
     bool findChild(const CloudFolder& folder, QSharedPointer<CloudFolder>& found);
     qint64 keepMade(const QSharedPointer<CloudFolder>& folder, const CloudFolder& made);
+    const TaskBook& book() const override;
     QString accountOf(const QSharedPointer<CloudFileBase>& node) const override;
     QString accountOf(int id) const override;
     QString chosenDownloadDir() const override;

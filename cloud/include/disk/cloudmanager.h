@@ -43,10 +43,15 @@ protected:
     virtual ~CloudManager();
 
 private:
+    const TaskBook& book() const override;
     QString accountOf(const QSharedPointer<CloudFileBase>& node) const override;
     QString accountOf(int id) const override;
     QString chosenDownloadDir() const override;
     QString signLogRequest(const QMap<QString, QString>& params, const H5UploadLogParam&) override;
+
+    // The run of a file's entry: taken, used and ended.
+    using Transfer = std::function<qint64(const TaskRunPtr&, const QSharedPointer<CloudFile>&)>;
+    qint64 transfer(int id, const Transfer& work);
 
     qint64 refreshGeneralDir(const QSharedPointer<CloudFolder>& folder);
     qint64 refreshDirGroupOrFamily(const QSharedPointer<CloudFolder>& folder);

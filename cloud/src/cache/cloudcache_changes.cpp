@@ -201,8 +201,12 @@ bool CloudCache::move(const QVector<int>& ids, int newParentId) {
     if (ids.isEmpty()) return true;
     if (!at(ids.first())) return false;
     DbTransaction transaction(treeStore());
-    const QList<NodePtr> nodes = at(ids);
-    for (const NodePtr& node : nodes) {
+    at(ids);  // in one go
+    QVector<NodePtr> nodes;
+    for (const int id : ids) {
+        const NodePtr node = at(id);
+        if (!node) continue;
+        nodes << node;
         unlink(*node);
         node->pid = newParentId;
         link(*node, Place::First);

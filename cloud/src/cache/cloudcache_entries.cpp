@@ -20,7 +20,7 @@ QString wayOf(const CloudFileBase& entry, Direction direction) {
 
 // ---- accounts ----
 
-int CloudCache::insedeAdd(int parentId, int type, const QString& name) {
+int CloudCache::makeFolder(int parentId, int type, const QString& name) {
     const NodePtr folder = newTreeNode(type);
     folder->pid = parentId;
     folder->setname(name);
@@ -32,13 +32,13 @@ int CloudCache::insedeAdd(int parentId, int type, const QString& name) {
 // Whatever the account has already stays; older versions gave it less.
 void CloudCache::setUpAccount(int account) {
     const NodePtr drive = at(find(account, DriveNode, false));
-    if (!drive) insedeAdd(account, DriveNode, QObject::tr("all directories"));
+    if (!drive) makeFolder(account, DriveNode, QObject::tr("all directories"));
     else if (drive->getsid().isEmpty()) modify(drive->id, CloudDb::sid, driveRootSid, true, true, true);
 
     int lists = find(account, TransferListNode, false);
-    if (lists == NoNode) lists = insedeAdd(account, TransferListNode, "transfer list");
+    if (lists == NoNode) lists = makeFolder(account, TransferListNode, "transfer list");
     for (const char* name : {uploadListName, downloadListName, finishListName, virtualListName})
-        if (find(lists, name, false) == NoNode) insedeAdd(lists, TransferListNode, name);
+        if (find(lists, name, false) == NoNode) makeFolder(lists, TransferListNode, name);
 }
 
 int CloudCache::refreshAccount(QVector<int>& newAccounts) {
@@ -46,11 +46,11 @@ int CloudCache::refreshAccount(QVector<int>& newAccounts) {
     QVector<int> added;
     for (const MailAccount& account : MailAccount::all()) {
         int id = find(treeRoot, account.account, false);
-        if (id == NoNode) added << (id = insedeAdd(treeRoot, AccountNode, account.account));
+        if (id == NoNode) added << (id = makeFolder(treeRoot, AccountNode, account.account));
         setUpAccount(id);
     }
     if (!transaction.commit()) {
-        clearAll();  // it may hold folders without a row
+        m_state->clear();  // it may hold folders without a row
         return 1;
     }
     newAccounts += added;
@@ -139,7 +139,8 @@ int CloudCache::addDownloadList(const QVector<NodePtr>& entries, Era era) {
 }
 
 int CloudCache::addUploadNode(const QVector<NodePtr>& nodes, Era era) {
-    const auto list = nodes.isEmpty() ? nullptr : getUploadListFolder(nodes.first()->realDownloadId);
+    if (nodes.isEmpty() || nodes.contains({})) return 1;
+    const auto list = getUploadListFolder(nodes.first()->realDownloadId);
     return list ? addEntries(*list, Direction::Up, nodes, era) : 1;
 }
 

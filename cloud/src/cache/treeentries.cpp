@@ -110,6 +110,7 @@ Ending TreeEntries::end(const TaskRunPtr& run, qint64 code) {
     const CloudFileBasePtr entry = run->task();
     const Ending ending = run->end(code);
     if (ending == Ending::Finished && entry->businessType == SafeBoxSpace) {
+        tree.forgetDownload(*entry);
         tree.deleteNote(entry->id, false);
     } else if (ending == Ending::Finished) {
         moveToFinished(*entry);

@@ -141,12 +141,12 @@ qint64 ClassicManager::fetchFileList(QSharedPointer<CloudFolder> folder, Files& 
     return code;
 }
 
-qint64 ClassicManager::listFolder(QSharedPointer<CloudFolder> folder, const TaskBook& book, Files& nodes) {
+qint64 ClassicManager::listFolder(QSharedPointer<CloudFolder> folder, Files& nodes) {
     constexpr int PageSize = 200, MostEmptyPages = 3;
     CloudContentReqBase request;
     request.catalogID = folder->getsid();
     for (int emptyPages = 0; emptyPages < MostEmptyPages;) {
-        if (book.isShut(Gate::ClearDown)) return ListingStopped;
+        if (book().isShut(Gate::ClearDown)) return ListingStopped;
         Files page;
         const qint64 code = fetchFileList(folder, page, request);
         if (code != net::Success && code != CloudNetBase::MorePages) return code;

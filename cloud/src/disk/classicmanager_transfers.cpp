@@ -1,5 +1,4 @@
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "disk/classicmanager.h"
 #include "disk/classicorigin.h"
@@ -31,10 +30,10 @@ qint64 ClassicManager::dropUpload(const QString& account, const QString& taskId)
     return code;
 }
 
-std::unique_ptr<DownloadOrigin> ClassicManager::originOf(const QSharedPointer<CloudFile>& file, bool tellsHost) {
+std::unique_ptr<DownloadOrigin> ClassicManager::originOf(const QSharedPointer<CloudFile>& file) {
     const auto login = [this, file](qint64& code) { return getCloudNetEx(file, code, NodesOwnType); };
     const auto look = [this](const CloudFile& known, QSharedPointer<CloudFile>& now) { return findAgain(known, now); };
-    return std::make_unique<ClassicOrigin>(*file, ClassicOrigin::Drive{login, look, tellsHost});
+    return std::make_unique<ClassicOrigin>(*file, ClassicOrigin::Drive{login, look, m_facts.isOfDisk});
 }
 
 // Shared spaces tell of a file only in the list of its folder.
@@ -51,7 +50,7 @@ qint64 ClassicManager::findAgain(const CloudFile& file, QSharedPointer<CloudFile
         return ClassicManager::listPage(request, page, total, unused);
     };
     Files nodes;
-    const qint64 code = listSharedFolder(folder, listPage, CloudDiskCache::instance()->book(), nodes);
+    const qint64 code = listSharedFolder(folder, listPage, book(), nodes);
     if (code != net::Success) return code;
     for (const CloudFileBasePtr& node : qAsConst(nodes)) {
         if (node->getsid() != file.getsid()) continue;

@@ -80,7 +80,7 @@ void ClassicOrigin::end(const CloudFile& file, qint64 code) {
 }
 
 void ClassicOrigin::tell(const CloudFile& file, State state) const {
-    if (!m_drive.tellsHost) return;
+    if (!m_drive.isOfDisk) return;
     const QJsonObject report{{"link", m_url},
                              {"linkType", m_isCdn ? 1 : 0},
                              {"fileName", file.getname()},

@@ -27,13 +27,18 @@ CloudDiskManager::CloudDiskManager()
                       .tellsSignInFailure = true,
                       .tellsGroupsError = false,
                       .copiesAnywhere = true,
-                      .storesWithDownloads = true}) {
+                      .storesWithDownloads = true,
+                      .isOfDisk = true}) {
     cloudFileStorageDir();  // it has to be there before the first transfer
 }
 
 // The sync folder ends with the host. One that was never linked isn't looked for now.
 CloudDiskManager::~CloudDiskManager() {
     if (CCloudSyncZone::isInstanceExist()) closeCloudSyncDiskExe();
+}
+
+const TaskBook& CloudDiskManager::book() const {
+    return CloudDiskCache::instance()->book();
 }
 
 // All tasks are of the account that is logged in, whatever node or user is named.

@@ -25,7 +25,7 @@ qint64 CloudDiskManager::refreshDirInfo(int id, Files& nodes) {
 
 qint64 CloudDiskManager::refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nodes) {
     if (!folder) return net::Failed;
-    const qint64 code = listFolder(folder, CloudDiskCache::instance()->book(), nodes);
+    const qint64 code = listFolder(folder, nodes);
     return code == CloudNetBase::MorePages ? qint64(net::Failed) : code;
 }
 
@@ -37,7 +37,7 @@ qint64 CloudDiskManager::refreshDirGroupOrFamily(QSharedPointer<CloudFolder> fol
             QString path;
             return requestList(request, page, total, path);
         },
-        CloudDiskCache::instance()->book(), nodes);
+        book(), nodes);
 }
 
 qint64 CloudDiskManager::getIndividualContent(const CloudFindContentRequest& request,

@@ -48,7 +48,7 @@ qint64 CloudDiskManager::uploadEx(int id) {
 }
 
 qint64 CloudDiskManager::download(QString lsid, Progress) {
-    return downloadForDisk(lsid, [this](const QSharedPointer<CloudFile>& file) { return originOf(file, true); });
+    return downloadForDisk(lsid, [this](const QSharedPointer<CloudFile>& file) { return originOf(file); });
 }
 
 // ---- uploads that are given up ----

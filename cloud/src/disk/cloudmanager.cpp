@@ -35,7 +35,8 @@ CloudManager::CloudManager()
                       .tellsSignInFailure = false,
                       .tellsGroupsError = true,
                       .copiesAnywhere = false,
-                      .storesWithDownloads = false}) {
+                      .storesWithDownloads = false,
+                      .isOfDisk = false}) {
     cloudFileStorageDir();  // it has to be there before the first transfer
 }
 
@@ -54,6 +55,10 @@ void CloudManager::initAccount(const QString& account) {
 }
 
 // ---- whose what is ----
+
+const TaskBook& CloudManager::book() const {
+    return tree().entries().book();
+}
 
 QString CloudManager::accountOf(const QSharedPointer<CloudFileBase>& node) const {
     return node ? accountOf(node->id) : QString();

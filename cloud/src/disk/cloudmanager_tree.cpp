@@ -76,7 +76,7 @@ qint64 CloudManager::refreshDirInfo(int id) {
 qint64 CloudManager::refreshGeneralDir(const QSharedPointer<CloudFolder>& folder) {
     const QSet<int> before = tree().childrenSet(folder->id, false);
     Files nodes;
-    const qint64 code = listFolder(folder, tree().entries().book(), nodes);
+    const qint64 code = listFolder(folder, nodes);
     const bool isWhole = code == net::Success;
     const bool isStored = merge(folder->id, nodes, isWhole ? before : QSet<int>());
     if (!isWhole && code != CloudNetBase::MorePages) return code;
@@ -95,7 +95,7 @@ qint64 CloudManager::refreshDirGroupOrFamily(const QSharedPointer<CloudFolder>& 
         return code;
     };
     Files nodes;
-    const qint64 code = listSharedFolder(*folder, listPage, tree().entries().book(), nodes);
+    const qint64 code = listSharedFolder(*folder, listPage, book(), nodes);
     const bool isWhole = code == net::Success && total >= 0;
     const bool isStored = merge(folder->id, nodes, isWhole ? before : QSet<int>());
     if (code != net::Success) return code;

@@ -1,0 +1,85 @@
+// Transfers of the classic tree, each with the run of its entry.
+#include "base/files/cxfileinfo.h"
+#include "base/log.h"
+#include "cache/cloudcache.h"
+#include "cache/taskcodes.h"
+#include "disk/cloudmanager.h"
+#include "disk/downloadrun.h"
+
+namespace {
+
+CloudCache& tree() {
+    return *Singleton<CloudCache>::instance();
+}
+
+// Where the service is to put the file.
+CloudNetUploadRequestParam targetOf(const CloudFile& file) {
+    constexpr int album = 112, albumFile = 110, music = 113, musicFile = 300;
+    const auto folder = tree().getCloudFolderById(file.realDownloadId);
+    CloudNetUploadRequestParam target;
+    target.folderID = file.getuploadPsid();
+    if (target.folderID.isEmpty() && folder) target.folderID = folder->getsid();
+    target.serverPath = file.getserverFilePath();
+    const int type = folder ? folder->type.loadAcquire() : 0;
+    if (type == music) target.fileType = musicFile;
+    if (type != album) return target;
+    target.fileType = albumFile;
+    if (target.serverPath.isEmpty())
+        target.serverPath = "00019700101000000001/00019700101000000085/" + target.folderID;
+    return target;
+}
+
+}  // namespace
+
+qint64 CloudManager::transfer(int id, const Transfer& work) {
+    const TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(id));
+    const auto file = run ? run->task().dynamicCast<CloudFile>() : nullptr;
+    if (!file) {
+        CLOUD_LOG(level::critical) << " id = " << id << ", no file that waits for its transfer";
+        return net::Failed;
+    }
+    if (!run->begin()) return net::Success;  // somebody holds it
+    const qint64 code = work(run, file);
+    if (tree().entries().end(run, code) != Ending::Failed) return net::Success;
+    CLOUD_LOG(level::critical) << " name = " << file->getname() << ", sid = " << file->getsid() << ", err = " << code;
+    return code;
+}
+
+qint64 CloudManager::uploadEx(int id) {
+    return transfer(id, [this](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) {
+        const qint64 code = sendFile(run, file, targetOf(*file));
+        if (code == task::Ok) NetClient::pause(2000);  // the service lists a file a moment after its last byte
+        return code == task::RapidUpload ? qint64(task::Ok) : code;
+    });
+}
+
+// Its progress stands in the entry.
+qint64 CloudManager::download(int id, std::function<void(unsigned int, unsigned int)>) {
+    return transfer(id, [this](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) -> qint64 {
+        const QString chosen = file->getdownRootDir();
+        if (!CXDir::exists(chosen)) {
+            CLOUD_LOG(level::critical) << " sid = " << file->getsid() << ", name = " << file->getname()
+                                       << ", downRootDir = " << chosen
+                                       << "downRootDir already was delete, user quited download.";
+            return task::Failed;
+        }
+        file->netCatalogType = file->type.loadAcquire();  // which the request for an address names
+        const auto origin = originOf(file);
+        return DownloadRun(run, file, *origin, DownloadRun::Arrive::Alone).go();
+    });
+}
+
+qint64 CloudManager::deleteUploadTask(int id, bool removeTask) {
+    const auto file = tree().getCloudFileById(id);
+    if (!file) return net::Success;
+    const QString taskId = file->gettaskId();  // what has never begun has none
+    const qint64 code = taskId.isEmpty() ? qint64(net::Success) : dropUpload(accountOf(file), taskId);
+    if (!removeTask) return code;
+    if (code == net::Success) {
+        tree().delUploadList(id);
+    } else {
+        tree().modify(id, CloudDb::status, STATUS_UP_PAUSE, true, true, true);
+        tree().modify(id, CloudDb::error, 1, true, true, true);
+    }
+    return code;
+}

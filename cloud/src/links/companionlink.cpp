@@ -1,6 +1,8 @@
 #include "links/companionlink.h"
 
 #include <QCoreApplication>
+#include <list>
+#include <mutex>
 
 #include "base/async/processend.h"
 #include "base/async/threadpool.h"
@@ -16,10 +18,14 @@ namespace {
 std::atomic<qint64> lookEvery{CompanionLink::Pace().look.count()};
 std::atomic<qint64> checkEvery{CompanionLink::Pace().check.count()};
 
+// Also those of links that are gone: the process's end knows them.
 ThreadPool* onlyThread(const char* name) {
-    auto* const pool = new ThreadPool(1, 1, 0, name);
-    pool->endWithProcess();
-    return pool;
+    static auto& all = *new std::list<ThreadPool>;
+    static std::mutex mutex;  // guards the list
+    const std::lock_guard lock(mutex);
+    ThreadPool& pool = all.emplace_back(1, 1, 0, name);
+    pool.endWithProcess();
+    return &pool;
 }
 }  // namespace
 

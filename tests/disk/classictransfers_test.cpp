@@ -113,6 +113,18 @@ TEST_P(ClassicTransfersTest, AFolderIsMadeOnceAndItsFilesGoIntoIt) {
     EXPECT_EQ(space().tree().size(), 2u);
 }
 
+TEST_P(ClassicTransfersTest, AFolderWhosePlaceIsGoneIsAskedForOnce) {
+    put("folder/a.txt", "text");
+    const auto folder = addShared(dir.filePath("folder")).staticCast<CloudFolder>();
+    space().makeFolder("place");
+    folder->setpsid(space().id("place"));
+    folder->setserverParentPath(QString(Root) + '/' + folder->getpsid());
+    space().remove("place");
+    service.forgetRequests();
+    EXPECT_NE(classic().UploadcreateDir(folder, false), 0);
+    EXPECT_EQ(service.requests(GetParam() == FamilySpace ? "createCloudDoc" : "createCatalog"), 1);
+}
+
 // The host hears which address is in use. The faster one is tried first.
 TEST_P(ClassicTransfersTest, FilesComeDownByEitherAddress) {
     QStringList reports;

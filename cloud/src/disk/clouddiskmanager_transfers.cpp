@@ -1,12 +1,12 @@
 #include "base/log.h"
 #include "base/records/spaces.h"
-#include "base/text/errorcodemanagement.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskmanager.h"
 #include "disk/taskfacts.h"
 #include "diskdownload.h"
 #include "net/businesstype.h"
+#include "net/pds/answers.h"
 #include "schedule/taskqueuemanager.h"
 #include "schedule/transferfacade.h"
 
@@ -118,7 +118,7 @@ qint64 CloudDiskManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, boo
         CLOUD_LOG(level::critical) << " createCatalog return failure,, parentName = " << folder->getname()
                                    << ", err = " << code << ", businessType = " << folder->businessType
                                    << ", continue times = " << tries;
-        if (tries == MostTries || ErrorCodeManagement::isNoRetryErrorCode(code)) return code;
+        if (tries == MostTries || pds::isLasting(code)) return code;
         if (!client->renewLogin(code)) NetClient::pause(1000);
         if (run && run->isRevoked()) return task::StopRequested;
     }
@@ -156,6 +156,6 @@ qint64 CloudDiskManager::keepMade(const QSharedPointer<CloudFolder>& folder, con
         paths.append({CloudDiskDb::serverFilePath, made.getserverFilePath()});
     keepFacts(cache(), folder, paths, RowWrite::AtOnce);
     cache().book().folderExists(folder->getlsid(), sid);
-    if (folder->getsid() != sid) folder->setsid(sid);  // a record that the book doesn't have
+    if (cache().at(folder->getlsid()) != folder) folder->setsid(sid);  // the book's own may have lost it again by now
     return task::Ok;
 }

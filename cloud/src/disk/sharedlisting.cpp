@@ -5,6 +5,7 @@
 #include "disk/catalogtypes.h"
 #include "net/businesstype.h"
 #include "net/netclient.h"
+#include "net/pds/answers.h"
 
 namespace {
 
@@ -44,7 +45,7 @@ qint64 listSharedFolder(const CloudFolder& folder, const SharedPage& listPage, c
         for (int number = 1; number <= Tries; ++number) {
             code = listPage(request, page, total);
             if (book.isShut(Gate::ClearDown)) return ListingStopped;
-            if (code == net::Success) break;
+            if (code == net::Success || pds::isLasting(code)) break;
             CLOUD_LOG(level::critical) << " requestList return failure, name = " << folder.getname()
                                        << ", err = " << code << " ,continue times = " << number;
             page.clear();

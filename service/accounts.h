@@ -26,6 +26,8 @@ struct AccountDetails {
     QString provinceCode, areaCode;
     qint64 diskSizeMib = 1024 * 1024;
     QMap<QString, int> features;  // what the configuration centre says of them; "smartMouse"
+    enum Mount { MountNotCreated, MountOn, MountSwitchedOff };
+    int mountState = MountNotCreated;
     bool locked = false;
     bool isInFamilyAlbum = false;
 

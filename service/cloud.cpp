@@ -80,6 +80,10 @@ void Cloud::endLogins(const QString& name) {
 Drive Cloud::drive(const QString& account) {
     return {running->backend.spaces.personal(account), running->backend.store};
 }
+Drive Cloud::mounted(const QString& account) {
+    changeAccount(account, [](AccountDetails& details) { details.mountState = AccountDetails::MountOn; });
+    return {running->backend.spaces.mounted(account), running->backend.store};
+}
 Drive Cloud::safeBox(const QString& account) {
     return {running->backend.spaces.safeBox(account), running->backend.store};
 }

@@ -62,6 +62,7 @@ public:
 
     // Files. Those of the first account's disk have the short way; others go through their drive.
     Drive drive(const QString& account = Account);
+    Drive mounted(const QString& account = Account);  // switched on
     Drive safeBox(const QString& account = Account);
     // A family's or group's. Made when first named; its members are those of the last call.
     Drive family(const QString& name, const Members& members = {{Account, Member::Owner}});

@@ -17,6 +17,7 @@ Api::Api(Backend& backend) : backend(backend) {
     addLogs(*this, backend);
     addTransfers(*this, backend);
     addFiles(*this);
+    addMounted(*this);
     addUploads(*this);
     addBatches(*this);
     addCatalogs(*this);

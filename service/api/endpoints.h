@@ -15,6 +15,7 @@ void addPartners(Api& api, Backend& backend);
 void addLogs(Api& api, Backend& backend);
 void addTransfers(Api& api, Backend& backend);
 void addFiles(Api& api);
+void addMounted(Api& api);
 void addUploads(Api& api);
 void addBatches(Api& api);
 void addCatalogs(Api& api);

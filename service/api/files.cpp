@@ -16,6 +16,7 @@ Space& spaceOf(const JsonCall& call) {
     if (isShared(call)) return call.backend.spaces.sharedFor(call.account.name, call.text("groupId"));
     if (request.header("x-yun-api-version").isEmpty())
         throw Refusal{Problem::BadRequest, "the header x-yun-api-version is missing"};
+    if (request.site == "mount") return mountedSpace(call);
     const QString session = request.header("x-yun-sbox-session-id");
     if (session.isEmpty()) {
         if (request.header("x-yun-module-type") == "101")

@@ -7,6 +7,7 @@ namespace cloudservice {
 // The space that a request speaks of: the account's disk, its safe box when the request carries that session,
 // or a family's or group's when its path is one of theirs.
 Space& spaceOf(const JsonCall& call);
+Space& mountedSpace(const JsonCall& call);  // refuses what that drive doesn't know
 bool isShared(const JsonCall& call);
 
 // The hash algorithm that holds there, as the routes told the client.

@@ -131,6 +131,7 @@ void addSearch(Api& api) {
     // The test environment's lies under a path of its own, which its client is told with the address.
     api.json("/dmvqsearch/ownCloud/v1.0/stdFile", search);
     api.json("/file/search", category);
+    api.json("/album/listTimeLineItems", timeline);
     api.json("/timeline/get", timeline);
     api.json("/videoPreview/getPreviewInfo", videoPreview);
 }

@@ -12,6 +12,7 @@ namespace cloudservice {
 class Spaces {
 public:
     Space& personal(const QString& account) { return get("personal " + account); }
+    Space& mounted(const QString& account) { return get("mounted " + account); }
     Space& safeBox(const QString& account) { return get("safe box " + account); }
 
     // A family's or group's; with an account only for members who may change it. A part is a tree of its own

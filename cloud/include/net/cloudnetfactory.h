@@ -5,7 +5,7 @@
 
 #include "base/api.h"
 #include "net/classic/cloudnetbase.h"
-#include "net/pds/cloudnetpdsbase.h"
+#include "net/mount/cloudmountpdsnet.h"
 
 class CLOUD_API CloudNetFactory {
 public:
@@ -15,4 +15,5 @@ public:
                                                qint64* loginCode = nullptr);
     static QSharedPointer<CloudNetPDSBase> pdsCreate(const QString& account, int businessType,
                                                      const QString& sessionId);
+    static QSharedPointer<CloudMountPDSNet> mountCreate(const QString& account, int unused, const QString& sessionId);
 };

@@ -57,3 +57,9 @@ QSharedPointer<CloudNetPDSBase> CloudNetFactory::pdsCreate(const QString& accoun
     if (!sessionId.isEmpty()) client->setSessionid(sessionId);
     return loggedIn<CloudNetPDSBase>(client, account, "personal");
 }
+
+QSharedPointer<CloudMountPDSNet> CloudNetFactory::mountCreate(const QString& account, int, const QString& sessionId) {
+    const auto client = QSharedPointer<CloudMountPDSNet>::create(account);
+    client->setSessionid(sessionId);
+    return loggedIn<CloudMountPDSNet>(client, account, "mount");
+}

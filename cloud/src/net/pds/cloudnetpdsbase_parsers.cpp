@@ -1,7 +1,7 @@
 // Whole answers read by themselves: the envelope, then what the readers of answers.h make of the rest.
 #include "net/envelope.h"
 #include "net/pds/answers.h"
-#include "net/pds/cloudpdsnet.h"
+#include "net/pds/pdsdrivenet.h"
 
 static Reply readAnswer(const QString& answer, qint64 whenEmpty = net::Failed) {
     RequestOptions type;
@@ -63,7 +63,7 @@ QString CloudNetPDSBase::pickThumbnailUrl(const QJsonArray& styles) {
     return pds::pickThumbnailUrl(styles);
 }
 
-qint64 CloudPDSNet::parserFileList(QString answer, FileList& nodes, QString& nextCursor, bool& isLastPage) {
+qint64 PdsDriveNet::parserFileList(QString answer, FileList& nodes, QString& nextCursor, bool& isLastPage) {
     const Reply read = readAnswer(answer);
     checkError(read.code);
     if (read.code != net::Success) return read.code;
@@ -73,7 +73,7 @@ qint64 CloudPDSNet::parserFileList(QString answer, FileList& nodes, QString& nex
     return code;
 }
 
-qint64 CloudPDSNet::parserUploadedParts(QString answer, QString& code, QVector<SliceUploadInfo>& parts) {
+qint64 PdsDriveNet::parserUploadedParts(QString answer, QString& code, QVector<SliceUploadInfo>& parts) {
     const bool isGood = parserData(answer, code) == net::Success;
     return isGood ? pds::readUploadedParts(readAnswer(answer).data, parts) : qint64(net::Failed);
 }

@@ -2,19 +2,13 @@
 
 #include "account/accountnetconfig.h"
 #include "base/files/disks.h"
+#include "net/signin.h"
 
-namespace {
+static const Request SpecialToken = Request("CloudPDSNet::queryTempTicketV2", "/user/querySpecTokenV2")
+                                 .login(Request::Login::HasToken)
+                                 .confidential();
 
-const RouterAddr* findRoute(const QVector<RouterAddr>& routes, const QString& module) {
-    for (const RouterAddr& route : routes) {
-        if (route.modName.compare(module, Qt::CaseInsensitive) == 0) return &route;
-    }
-    return nullptr;
-}
-
-}  // namespace
-
-CloudPDSNet::CloudPDSNet(const QString& account) : CloudNetPDSBase(account) {
+CloudPDSNet::CloudPDSNet(const QString& account) : PdsDriveNet(account) {
     m_businessType = PersonalPds;
     const QVector<RouterAddr> routes = m_accountData.routes;
     if (const RouterAddr* personal = findRoute(routes, "personal")) onRoute(*personal);
@@ -36,7 +30,7 @@ net::Endpoint CloudPDSNet::groupRoute() const {
 }
 
 net::Endpoint CloudPDSNet::endpoint(const Request& type) const {
-    return type.sharedSpace ? groupRoute() : CloudNetPDSBase::endpoint(type);
+    return type.sharedSpace ? groupRoute() : PdsDriveNet::endpoint(type);
 }
 
 Call CloudPDSNet::inBatch(Call call) const {
@@ -48,4 +42,15 @@ Call CloudPDSNet::inBatch(Call call) const {
         .with("x-zuzedi-channelSrc", channel)
         .with("x-yun-op-type", "3")
         .with("x-yun-sub-op-type", "300");
+}
+
+qint64 CloudPDSNet::queryTempTicket(const QString& sourceId, QString& token) {
+    return queryTempTicketV2(sourceId, token);
+}
+qint64 CloudPDSNet::queryTempTicketV2(const QString& sourceId, QString& token) {
+    return send(SpecialToken, inSafeBox(signin::askForSpecialToken(sourceId, token)));
+}
+
+qint64 CloudPDSNet::askForTimeline(const IndividualContent& request, QString& answer) {
+    return askAlbum(m_albumUrl, request, answer);
 }

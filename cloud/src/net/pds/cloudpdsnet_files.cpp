@@ -1,4 +1,4 @@
-// Listing, download addresses, folders, recycle bin.
+// What only the personal drive has: many addresses at once, names that are asked for, its recycle bin.
 #include <QDateTime>
 #include <QHash>
 #include <QJsonDocument>
@@ -25,38 +25,14 @@ const Request DownloadUrls = Request("CloudPDSNet::getBatchDownloadFileUrls", "/
                                  .login(Login::Anyone)
                                  .unusableAnswer(net::Unusable)
                                  .needsData();
-const Request DownloadUrl = Request("CloudPDSNet::getDownloadFilePDSUrl", "/file/getDownloadUrl")
-                                .login(Login::Anyone)
-                                .emptyAnswer(net::Unusable)
-                                .needsData();
-const Request RevisionUrl = Request("CloudPDSNet::getDownloadFilePDSUrl(revision)", "/revision/getRevision")
-                                .login(Login::Anyone)
-                                .emptyAnswer(net::Unusable)
-                                .needsData();
-const Request Listing =
-    Request("CloudPDSNet::batchGetDownloadUrl", "/file/list").login(Login::LoggedIn).needsData();
 
 const Request Trash = Request("CloudPDSNet::batchTrash", "/recyclebin/batchTrash").login(Login::Anyone);
 const Request Restore = Request("CloudPDSNet::batchRestore", "/recyclebin/batchRestore").login(Login::Anyone);
 const Request Delete = Request("CloudPDSNet::batchDelete", "/file/batchDelete").login(Login::Anyone);
 const Request ClearBin = Request("CloudPDSNet::recyclebinClear", "/recyclebin/clear").login(Login::Anyone);
 const Request Move = Request("CloudPDSNet::batchMove", "/file/batchMove").login(Login::Anyone);
-const Request ListBin = Request("CloudPDSNet::EnterRecycleBin", "/recyclebin/list").login(Login::Anyone);
 
-const Request CreateFolder = Request("CloudPDSNet::createCatalog", "/file/create")
-                                 .attempts(Tries, PauseMs)
-                                 .needsData()
-                                 .translate(pds::translateRefusedUpload)
-                                 .giveUpOn(pds::isLasting);
 
-// A refused name comes with the id of the folder that has it, which serves as well.
-qint64 acceptExisting(const Reply& reply, qint64 code) {
-    return reply.data["fileId"].toString().isEmpty() ? code : qint64(net::Success);
-}
-const Request CreateCaptureFolder = Request("CloudPDSNet::createVideoCaptureCatalog", "/file/create")
-                                        .attempts(Tries, PauseMs)
-                                        .needsData()
-                                        .translate(acceptExisting);
 const Request CheckExists = Request("CloudPDSNet::checkExits", "/file/checkExists")
                                 .login(Login::Anyone)
                                 .attempts(Tries, PauseMs)
@@ -132,68 +108,9 @@ qint64 CloudPDSNet::getBatchDownloadFileUrls(const FileList& files, FileList& fo
     }));
 }
 
-qint64 CloudPDSNet::getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam& request,
-                                          CloudNetDownloadPDSResponse& response) {
-    const bool ofRevision = !request.revisionId.isEmpty();
-    QJsonObject body{{"fileId", request.fileId}, {"expireSec", AddressSeconds}};
-    if (ofRevision) body["revisionId"] = request.revisionId;
-    const Call call = withUrlType(inSafeBox(Call(body), request.businessType == SafeBoxSpace));
-    return send(ofRevision ? RevisionUrl : DownloadUrl, Call(call).reading([&](const Reply& reply) {
-        return pds::readDownload(reply.data, ofRevision, response);
-    }));
-}
-
 // ---- listing ----
 
-qint64 CloudPDSNet::batchGetDownloadUrl(const CloudContentReqBase& request, FileList& nodes,
-                                        QString& nextCursor) {
-    bool isLastPage = false;
-    const qint64 code = batchGetDownloadUrl(request, nodes, nextCursor, isLastPage);
-    // A failure that happens to have this number must not read as another page.
-    if (code != net::Success) return code == MorePages ? qint64(net::Failed) : code;
-    return isLastPage ? qint64(net::Success) : MorePages;
-}
-
-qint64 CloudPDSNet::batchGetDownloadUrl(const CloudContentReqBase& request, FileList& nodes,
-                                        QString& nextCursor, bool& isLastPage) {
-    if (request.catalogID.isEmpty()) {
-        CLOUD_LOG(level::critical) << " catalogID of inputted parameter is empty.";
-        return net::Failed;
-    }
-    QJsonObject body{{"parentFileId", pds::parentId(request.catalogID)},
-                     {"orderBy", "updated_at"},
-                     {"orderDirection", "DESC"},
-                     {"imageThumbnailStyleList", QJsonArray{"Small", "Middle", "Big", "Large"}}};
-    const QString cursor = request.range.pageCursor();
-    if (!cursor.isEmpty()) body["pageInfo"] = QJsonObject{{"pageSize", PageSize}, {"pageCursor", cursor}};
-    FileList page;
-    QString next;
-    const qint64 code = send(
-        Listing, inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
-            return pds::readPage(reply.data, page, next);
-        }));
-    if (code != net::Success) return code;
-    if (!next.isEmpty() && next == cursor) return net::Failed;  // the same page for ever
-    nodes += page;
-    nextCursor = next;
-    isLastPage = next.isEmpty();
-    return code;
-}
-
-qint64 CloudPDSNet::sendGood(const Request& type, const Call& call) {
-    const int problem = isRequestParamGood(QString::fromUtf8(call.body));
-    return problem != 0 ? problem : send(type, call);
-}
-
 // ---- operations that the service does in a task of its own ----
-
-qint64 CloudPDSNet::startTask(const Request& type, Call call, QString& taskId) {
-    taskId.clear();
-    Reply reply;
-    const qint64 code = send(type, call, reply);
-    if (code == net::Success) taskId = reply.data["taskId"].toString();
-    return code;
-}
 
 qint64 CloudPDSNet::batchTrash(const batchTrashData& data, QString& taskId) {
     return startTask(Trash, inSafeBox(Call(data.body.toUtf8())), taskId);
@@ -228,43 +145,7 @@ qint64 CloudPDSNet::batchMove(const H5MoveContentsParam& request, QString& taskI
     return startTask(Move, inSafeBox(Call(body)), taskId);
 }
 
-qint64 CloudPDSNet::EnterRecycleBin(QString&) {
-    return send(ListBin,
-                Call(QJsonObject{{"pageInfo", QJsonObject{{"pageSize", PageSize}, {"pageCursor", ""}}}}));
-}
-
 // ---- folders and names ----
-
-qint64 CloudPDSNet::createCatalog(const CloudNetUploadRequestPDSParam& request,
-                                  CloudNetUploadPDSResponse& response, bool refuseRename) {
-    const qint64 refused = checkLogin(CreateFolder);
-    if (refused != net::Success) return refused;
-    if (request.folderID.isEmpty()) {
-        CLOUD_LOG(level::critical) << " folderID of inputted parameter is empty.";
-        return net::Failed;
-    }
-    QJsonObject body{{"parentFileId", pds::parentId(request.folderID)},
-                     {"name", CXFileInfo(request.localPath).fileName()},
-                     {"type", request.type},
-                     {"contentHashAlgorithm", m_hashName}};
-    if (refuseRename) body["fileRenameMode"] = "refuse";
-    return sendGood(
-        CreateFolder,
-        inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
-            return pds::readCreated(pds::NewNode::Folder, reply.data, response);
-        }));
-}
-
-qint64 CloudPDSNet::createVideoCaptureCatalog(QString& fileId) {
-    const QJsonObject body{{"parentFileId", "/"},
-                           {"name", QObject::tr("from video capture")},
-                           {"type", "folder"},
-                           {"fileRenameMode", "refuse"}};
-    return sendGood(CreateCaptureFolder, inSafeBox(Call(body)).reading([&](const Reply& reply) {
-        fileId = reply.data["fileId"].toString();
-        return fileId.isEmpty() ? qint64(net::Failed) : qint64(net::Success);
-    }));
-}
 
 qint64 CloudPDSNet::checkExits(QString parentFileId, QString fileName, const QString& host, bool& exist,
                                QString* fileType, QString* fileId) {

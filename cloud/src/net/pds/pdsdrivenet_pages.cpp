@@ -1,5 +1,5 @@
 // Requests of the host's pages, which read the service's answer themselves.
-#include "net/pds/cloudpdsnet.h"
+#include "net/pds/pdsdrivenet.h"
 
 namespace {
 
@@ -22,14 +22,6 @@ QJsonObject pageInfo(const IndividualContent& request) {
     return {{"pageSize", request.pageSize}, {"pageCursor", request.pageCursor}};
 }
 
-QJsonObject timelineBody(const IndividualContent& request, const QString& userId) {
-    return {{"thumbnailStyleList", ThumbnailStyles},
-            {"userId", userId},
-            {"orderBy", request.sortType == IndividualContent::ByShooting ? 2 : 1},
-            {"orderDirection", request.descending ? 1 : 2},
-            {"pageInfo", pageInfo(request)}};
-}
-
 QJsonObject categoryBody(const IndividualContent& request, const QString& category) {
     static const QMap<int, QString> orders{{IndividualContent::ByUpdate, "updated_at"},
                                            {IndividualContent::ByName, "name"},
@@ -47,17 +39,17 @@ QJsonObject categoryBody(const IndividualContent& request, const QString& catego
 
 }  // namespace
 
-qint64 CloudPDSNet::getFileVerInfo(const QString& fileId, const QString&, QString& answer) {
+qint64 PdsDriveNet::getFileVerInfo(const QString& fileId, const QString&, QString& answer) {
     const QJsonObject firstPage{{"pageSize", RevisionPageSize}, {"pageCursor", ""}};
     return askForPage(Revisions, inSafeBox(Call(QJsonObject{{"fileId", fileId}, {"pageInfo", firstPage}})),
                       answer);
 }
 
-qint64 CloudPDSNet::createAsyncTaks(const H5TransferContentsPDSParam& request, QString& answer) {
+qint64 PdsDriveNet::createAsyncTaks(const H5TransferContentsPDSParam& request, QString& answer) {
     return askForPage(Copy, copyCall(request), answer);
 }
 
-qint64 CloudPDSNet::getVideoDataInformation(const H5VideoDataParam& request, QString& answer) {
+qint64 PdsDriveNet::getVideoDataInformation(const H5VideoDataParam& request, QString& answer) {
     QJsonObject body{{"userId", request.userId},
                      {"fileId", request.fileId},
                      {"category", request.category},
@@ -66,16 +58,28 @@ qint64 CloudPDSNet::getVideoDataInformation(const H5VideoDataParam& request, QSt
     return askForPage(VideoPreview, inSafeBox(Call(body)), answer);
 }
 
-qint64 CloudPDSNet::getIndividualContent(const IndividualContent& request, QString& answer) {
+qint64 PdsDriveNet::getIndividualContent(const IndividualContent& request, QString& answer) {
     static const QMap<int, QString> categories{{IndividualContent::Audio, "audio"},
                                                {IndividualContent::Video, "video"},
                                                {IndividualContent::Documents, "doc"}};
     if (request.contentType == IndividualContent::Timeline) {
         if (m_accountData.userDomainId.isEmpty()) refreshAccount();  // it may have become known since
-        Call call(timelineBody(request, m_accountData.userDomainId));
-        return askForPage(Timeline, call.to(m_albumUrl), answer);
+        return askForTimeline(request, answer);
     }
     const QString category = categories.value(request.contentType);
     if (category.isEmpty()) return net::Failed;
     return askForPage(Category, Call(categoryBody(request, category)), answer);
+}
+
+QJsonObject PdsDriveNet::timelineBody(const IndividualContent& request, const QString& userId) {
+    return {{"thumbnailStyleList", ThumbnailStyles},
+            {"userId", userId},
+            {"orderBy", request.sortType == IndividualContent::ByShooting ? 2 : 1},
+            {"orderDirection", request.descending ? 1 : 2},
+            {"pageInfo", pageInfo(request)}};
+}
+
+qint64 PdsDriveNet::askAlbum(const QString& albumUrl, const IndividualContent& request, QString& answer) {
+    Call call(timelineBody(request, m_accountData.userDomainId));
+    return askForPage(Timeline, call.to(albumUrl), answer);
 }

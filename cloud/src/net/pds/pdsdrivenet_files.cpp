@@ -1,0 +1,148 @@
+// Addresses of downloads, listings, folders.
+#include <QObject>
+
+#include "base/files/cxfileinfo.h"
+#include "base/log.h"
+#include "base/text/requestparam.h"
+#include "net/pds/answers.h"
+#include "net/pds/pdsdrivenet.h"
+#include "net/pds/pdsrequests.h"
+
+namespace {
+
+using Login = Request::Login;
+
+constexpr int Tries = 3;
+constexpr int PauseMs = 1000;
+constexpr int PageSize = 100;
+constexpr int AddressSeconds = 86400;
+
+const Request DownloadUrl = Request("CloudPDSNet::getDownloadFilePDSUrl", "/file/getDownloadUrl")
+                                .login(Login::Anyone)
+                                .emptyAnswer(net::Unusable)
+                                .needsData();
+const Request RevisionUrl = Request("CloudPDSNet::getDownloadFilePDSUrl(revision)", "/revision/getRevision")
+                                .login(Login::Anyone)
+                                .emptyAnswer(net::Unusable)
+                                .needsData();
+const Request Listing =
+    Request("CloudPDSNet::batchGetDownloadUrl", "/file/list").login(Login::LoggedIn).needsData();
+const Request ListBin = Request("CloudPDSNet::EnterRecycleBin", "/recyclebin/list").login(Login::Anyone);
+const Request CreateFolder = Request("CloudPDSNet::createCatalog", "/file/create")
+                                 .attempts(Tries, PauseMs)
+                                 .needsData()
+                                 .translate(pds::translateRefusedUpload)
+                                 .giveUpOn(pds::isLasting);
+
+// A refused name comes with the id of the folder that has it, which serves as well.
+qint64 acceptExisting(const Reply& reply, qint64 code) {
+    return reply.data["fileId"].toString().isEmpty() ? code : qint64(net::Success);
+}
+const Request CreateCaptureFolder = Request("CloudPDSNet::createVideoCaptureCatalog", "/file/create")
+                                        .attempts(Tries, PauseMs)
+                                        .needsData()
+                                        .translate(acceptExisting);
+
+}  // namespace
+
+const RouterAddr* PdsDriveNet::findRoute(const QVector<RouterAddr>& routes, const QString& module) {
+    for (const RouterAddr& route : routes) {
+        if (route.modName.compare(module, Qt::CaseInsensitive) == 0) return &route;
+    }
+    return nullptr;
+}
+
+qint64 PdsDriveNet::getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam& request,
+                                          CloudNetDownloadPDSResponse& response) {
+    const bool ofRevision = !request.revisionId.isEmpty();
+    QJsonObject body{{"fileId", request.fileId}, {"expireSec", AddressSeconds}};
+    if (ofRevision) body["revisionId"] = request.revisionId;
+    const Call call = withUrlType(inSafeBox(Call(body), request.businessType == SafeBoxSpace));
+    return send(ofRevision ? RevisionUrl : DownloadUrl, Call(call).reading([&](const Reply& reply) {
+        return pds::readDownload(reply.data, ofRevision, response);
+    }));
+}
+
+qint64 PdsDriveNet::batchGetDownloadUrl(const CloudContentReqBase& request, FileList& nodes,
+                                        QString& nextCursor) {
+    bool isLastPage = false;
+    const qint64 code = batchGetDownloadUrl(request, nodes, nextCursor, isLastPage);
+    // A failure that happens to have this number must not read as another page.
+    if (code != net::Success) return code == MorePages ? qint64(net::Failed) : code;
+    return isLastPage ? qint64(net::Success) : MorePages;
+}
+
+qint64 PdsDriveNet::batchGetDownloadUrl(const CloudContentReqBase& request, FileList& nodes,
+                                        QString& nextCursor, bool& isLastPage) {
+    if (request.catalogID.isEmpty()) {
+        CLOUD_LOG(level::critical) << " catalogID of inputted parameter is empty.";
+        return net::Failed;
+    }
+    QJsonObject body{{"parentFileId", pds::parentId(request.catalogID)},
+                     {"orderBy", "updated_at"},
+                     {"orderDirection", "DESC"},
+                     {"imageThumbnailStyleList", QJsonArray{"Small", "Middle", "Big", "Large"}}};
+    const QString cursor = request.range.pageCursor();
+    if (!cursor.isEmpty()) body["pageInfo"] = QJsonObject{{"pageSize", PageSize}, {"pageCursor", cursor}};
+    FileList page;
+    QString next;
+    const qint64 code = send(
+        Listing, inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
+            return pds::readPage(reply.data, page, next);
+        }));
+    if (code != net::Success) return code;
+    if (!next.isEmpty() && next == cursor) return net::Failed;  // the same page for ever
+    nodes += page;
+    nextCursor = next;
+    isLastPage = next.isEmpty();
+    return code;
+}
+
+qint64 PdsDriveNet::sendGood(const Request& type, const Call& call) {
+    const int problem = isRequestParamGood(QString::fromUtf8(call.body));
+    return problem != 0 ? problem : send(type, call);
+}
+
+qint64 PdsDriveNet::startTask(const Request& type, Call call, QString& taskId) {
+    taskId.clear();
+    Reply reply;
+    const qint64 code = send(type, call, reply);
+    if (code == net::Success) taskId = reply.data["taskId"].toString();
+    return code;
+}
+
+qint64 PdsDriveNet::EnterRecycleBin(QString&) {
+    return send(ListBin,
+                Call(QJsonObject{{"pageInfo", QJsonObject{{"pageSize", PageSize}, {"pageCursor", ""}}}}));
+}
+
+qint64 PdsDriveNet::createCatalog(const CloudNetUploadRequestPDSParam& request,
+                                  CloudNetUploadPDSResponse& response, bool refuseRename) {
+    const qint64 refused = checkLogin(CreateFolder);
+    if (refused != net::Success) return refused;
+    if (request.folderID.isEmpty()) {
+        CLOUD_LOG(level::critical) << " folderID of inputted parameter is empty.";
+        return net::Failed;
+    }
+    QJsonObject body{{"parentFileId", pds::parentId(request.folderID)},
+                     {"name", CXFileInfo(request.localPath).fileName()},
+                     {"type", request.type},
+                     {"contentHashAlgorithm", m_hashName}};
+    if (refuseRename) body["fileRenameMode"] = "refuse";
+    return sendGood(
+        CreateFolder,
+        inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
+            return pds::readCreated(pds::NewNode::Folder, reply.data, response);
+        }));
+}
+
+qint64 PdsDriveNet::createVideoCaptureCatalog(QString& fileId) {
+    const QJsonObject body{{"parentFileId", "/"},
+                           {"name", QObject::tr("from video capture")},
+                           {"type", "folder"},
+                           {"fileRenameMode", "refuse"}};
+    return sendGood(CreateCaptureFolder, inSafeBox(Call(body)).reading([&](const Reply& reply) {
+        fileId = reply.data["fileId"].toString();
+        return fileId.isEmpty() ? qint64(net::Failed) : qint64(net::Success);
+    }));
+}

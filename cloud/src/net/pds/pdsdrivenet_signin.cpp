@@ -1,0 +1,44 @@
+// Tickets and addresses for the service's pages, and whether this client is there.
+#include "net/signin.h"
+
+#include "account/accountnetconfig.h"
+#include "net/pds/pdsdrivenet.h"
+#include "net/presence.h"
+#include "net/signature.h"
+
+qint64 PdsDriveNet::getTempTicket(QString& passId, QString& ticket) {
+    const QString channel = AccountNetConfig::instance()->values().channelSource;
+    return send(signin::Ticket, signin::askForTicket(m_accountData, channel, passId, ticket));
+}
+
+qint64 PdsDriveNet::webLoginUrlEx(QString& link) {
+    return signin::signInAddress(*this, signin::Pages::Pds, m_accountData, link);
+}
+qint64 PdsDriveNet::rsaPublicKeyBywebLogin(QString nonce, QString& publicKey) {
+    return send(signin::PublicKey, signin::askForPublicKey(signin::Pages::Pds, nonce, publicKey));
+}
+QString PdsDriveNet::makeCmsSign(QString nonce) {
+    return signin::signatureForKey(nonce);
+}
+qint64 PdsDriveNet::parserRsaPublicKey(const QString& answer, QString& publicKey) {
+    return signin::readPublicKey(answer, publicKey);
+}
+QString PdsDriveNet::getwebLoginBody(QString passId, QString ticket) {
+    return signin::message(m_accountData, passId, ticket);
+}
+QString PdsDriveNet::getwebLoginRequestEx(QString message, QString key, QString publicKey) {
+    return signin::address(signin::Pages::Pds, message, key, publicKey);
+}
+
+qint64 PdsDriveNet::docPreviewLoginReport(bool online, QString baseUrl) {
+    const NetConfigValues config = AccountNetConfig::instance()->values();
+    const QString& key = config.environment == 0 ? config.presenceClientKey : config.presenceClientTestKey;
+    return send(presence::Report,
+                presence::report(online, cloudDynamicEncryptPwd(getAccountName()), key, LowerHexadecimal, baseUrl));
+}
+QString PdsDriveNet::cloudDynamicAuthentication(const QString& text) {
+    return net::hexDigest(text, QCryptographicHash::Sha256);
+}
+QString PdsDriveNet::cloudDynamicEncryptPwd(const QString& text) {
+    return net::encryptForService(text, net::PasswordKey::OfEnvironment);
+}

@@ -1,0 +1,200 @@
+// Creating uploads, their part addresses, completing them.
+#include "base/files/cxfileinfo.h"
+#include "base/files/filehash.h"
+#include "base/log.h"
+#include "net/pds/answers.h"
+#include "net/pds/pdsdrivenet.h"
+#include "net/pds/pdsrequests.h"
+#include "net/pds/uploadhashpermits.h"
+#include "net/pds/uploadtasks.h"
+#include "platform/filetruth.h"
+#include "uploadrequests.h"
+
+namespace {
+
+const Request CreateFile = pds::creationRequest("CloudPDSNet::getUploadFilePDSUrl", "/file/create");
+const Request PartUrls = pds::partUrlsRequest("CloudPDSNet::getUploadUrl", "/file/getUploadUrl");
+const Request Complete("CloudPDSNet::uploadComplete", "/file/complete");
+const Request UploadedParts =
+    Request("CloudPDSNet::getUploadedParts", "/file/listUploadedParts").needsData().refusedAs(net::Failed);
+
+}  // namespace
+
+const Request& PdsDriveNet::creation(int) const { return CreateFile; }
+const Request& PdsDriveNet::partUrls(int) const { return PartUrls; }
+PdsDriveNet::HashKind PdsDriveNet::hashFor(const CloudNetUploadRequestPDSParam&) { return routeHash(); }
+PdsDriveNet::HashKind PdsDriveNet::hashForParts(int, const Params&) const { return routeHash(); }
+
+PdsDriveNet::HashKind PdsDriveNet::routeHash() const {
+    const bool isSha256 = m_hashName.compare("sha256", Qt::CaseInsensitive) == 0;
+    return {isSha256 ? QCryptographicHash::Sha256 : QCryptographicHash::Sha1, m_hashName};
+}
+
+qint64 PdsDriveNet::hashForUpload(const CloudNetUploadRequestPDSParam& request, const HashKind& hash,
+                                  CloudNetUploadPDSResponse& response, QString* md5) {
+    const auto tasks = UploadTasks::installed();
+    tasks->hashing(request.lsid, true);
+    qint64 code = net::Success;
+    if (response.sliceQueue) {
+        const UploadHashPermitGuard permit(request.localPath, request.stopFunc);
+        code = permit.result();
+        if (code == net::Success) {
+            code = makeUploadSlice(request.localPath, request.size, response, hash.algorithm,
+                                   request.stopFunc, request.hashProgressFunc, md5);
+        }
+    } else if (request.stopFunc && request.stopFunc()) {
+        code = net::StopRequested;
+    } else {
+        response.m_strContentHash = FileHash(request.localPath, hash.algorithm, request.size, md5);
+        if (response.m_strContentHash.isEmpty()) code = net::Failed;
+    }
+    tasks->hashing(request.lsid, false);
+    if (code == net::StopRequested) return code;
+    // A file that has grown since it was measured would be kept without its end.
+    const bool isAnnouncedFile = getFileSize(request.localPath) == request.size;
+    return code == net::Success && isAnnouncedFile ? code : pds::checkLocalFileReadable(request.localPath);
+}
+
+QJsonObject PdsDriveNet::fileBody(const CloudNetUploadRequestPDSParam& request, const HashKind& hash,
+                                  const CloudNetUploadPDSResponse& response, const QString& md5) const {
+    QJsonObject body{{"name", CXFileInfo(request.localPath).fileName()},
+                     {"type", request.type},
+                     {"contentHash", response.m_strContentHash},
+                     {"contentHashAlgorithm", hash.name},
+                     {"parallelUpload", true}};
+    describePlace(request, body);
+    if (!md5.isEmpty()) body["contentMd5"] = md5;
+    if (request.type.compare("file", Qt::CaseInsensitive) != 0) return body;
+
+    body["size"] = request.size;
+    pds::addLocalTimes(request.localPath, body);
+    if (!response.sliceQueue) {
+        body["partInfos"] = pds::onePart(request.size);
+        return body;
+    }
+    QJsonArray parts;  // the addresses of further parts are fetched when they are needed
+    for (const SliceUploadInfo& part : response.sliceQueue->mid(0, pds::PartsPerRequest)) {
+        parts.append(pds::buildPartInfosJson(part, hash.algorithm));
+    }
+    body["partInfos"] = parts;
+    return body;
+}
+
+qint64 PdsDriveNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& request,
+                                        CloudNetUploadPDSResponse& response) {
+    const qint64 refused = checkLogin(CreateFile);
+    if (refused != net::Success) return refused;
+    if (request.folderID.isEmpty()) {
+        CLOUD_LOG(level::critical) << " folderID of inputted parameter is empty.";
+        return net::Failed;
+    }
+    if (!maySend(request)) return net::Failed;
+    const HashKind hash = hashFor(request);
+    QString md5;
+    const bool wantsMd5 = m_accountData.userAssetFlag == pds::WantsMd5 &&
+                          request.type.compare("file", Qt::CaseInsensitive) == 0 &&
+                          !(isSharedSpace(request.businessType) && response.sliceQueue);
+    const FileStamp source = fileStamp(request.localPath);
+    const qint64 unreadable = hashForUpload(request, hash, response, wantsMd5 ? &md5 : nullptr);
+    if (unreadable != net::Success) return unreadable;
+    if (fileStamp(request.localPath) != source) return result::FileChanged;  // the hash may be of no content it ever had
+    if (response.sliceQueue && response.sliceQueue->isEmpty()) return net::Failed;
+
+    const auto create = [&] {
+        const Call call =
+            inSafeBox(Call(fileBody(request, hash, response, md5)), request.businessType == SafeBoxSpace);
+        return sendGood(creation(request.businessType), withUrlType(call).unless(request.stopFunc).reading([&](const Reply& reply) {
+            return pds::readCreated(pds::NewNode::File, reply.data, response);
+        }));
+    };
+    const AnnouncedUpload announced{response.m_strContentHash, source};
+    const bool mayAsk = request.announceFunc ? request.announceFunc(announced)
+                                             : UploadTasks::installed()->announcing({{request.lsid, announced}}).isEmpty();
+    if (!mayAsk) return result::FileChanged;
+    const qint64 code = create();
+    if (!pds::isUnknown(code) || request.fileId.isEmpty()) return code;
+    request.fileId.clear();  // what it would replace is gone: it becomes a file of its own
+    return create();
+}
+
+qint64 PdsDriveNet::askForPartUrls(CloudNetUploadPDSResponse& response, QString& uploadUrl,
+                                   const QString& localPath, qint64 size, const QVector<int>* parts,
+                                   int businessType, const Params& params) {
+    const Request& type = partUrls(businessType);
+    const qint64 refused = checkLogin(type);
+    if (refused != net::Success) return refused;
+    if (response.m_strFileId.isEmpty() || response.m_strUploadId.isEmpty()) {
+        CLOUD_LOG(level::critical) << " fileId or uploadId of inputted parameter is empty.";
+        return net::Failed;
+    }
+    const HashKind hash = hashForParts(businessType, params);
+    if (response.m_strContentHash.isEmpty())
+        response.m_strContentHash = FileHash(localPath, hash.algorithm, size);
+
+    QVector<QJsonArray> batches;
+    if (!response.sliceQueue) batches.append(pds::onePart(size));
+    const int count = response.sliceQueue ? response.sliceQueue->size() : 0;
+    const bool all = !parts || parts->isEmpty();
+    for (int i = 0; i < (all ? count : parts->size()); ++i) {
+        const int position = all ? i : parts->at(i);
+        if (position < 0 || position >= count) continue;
+        if (batches.isEmpty() || batches.last().size() == pds::PartsPerRequest) batches.append(QJsonArray());
+        batches.last().append(pds::buildPartInfosJson(response.sliceQueue->at(position), hash.algorithm));
+    }
+    if (batches.isEmpty()) return parts ? qint64(net::Success) : qint64(net::Failed);
+
+    for (const QJsonArray& batch : qAsConst(batches)) {
+        QJsonObject body{
+            {"fileId", response.m_strFileId}, {"uploadId", response.m_strUploadId}, {"partInfos", batch}};
+        if (response.sliceQueue) body["parallelUpload"] = true;
+        describeParts(businessType, params, body);
+        const Call call = withUrlType(inSafeBox(Call(body), businessType == SafeBoxSpace));
+        const qint64 code = send(type, Call(call).reading([&](const Reply& reply) {
+            return pds::readPartUrls(reply.data, response);
+        }));
+        uploadUrl = response.m_strUploadUrl;
+        if (code != net::Success) return code;
+    }
+    return net::Success;
+}
+
+qint64 PdsDriveNet::getUploadUrl(CloudNetUploadPDSResponse& response, QString& uploadUrl, QString localPath,
+                                 qint64 size, const QVector<int>& parts, const int& businessType,
+                                 const Params& params) {
+    return askForPartUrls(response, uploadUrl, localPath, size, &parts, businessType, params);
+}
+
+qint64 PdsDriveNet::getUploadUrl(CloudNetUploadPDSResponse& response, QString& uploadUrl, QString localPath,
+                                 qint64 size, const int& businessType, const Params& params) {
+    return askForPartUrls(response, uploadUrl, localPath, size, nullptr, businessType, params);
+}
+
+qint64 PdsDriveNet::uploadComplete(CloudNetUploadPDSResponse& response, int businessType) {
+    const QJsonObject body{{"fileId", response.m_strFileId},
+                           {"uploadId", response.m_strUploadId},
+                           {"contentHashAlgorithm", m_hashName},
+                           {"contentHash", response.m_strContentHash}};
+    Reply reply;
+    const qint64 code = send(Complete, inSafeBox(Call(body), businessType == SafeBoxSpace), reply);
+    if (code == net::Success)
+        response.m_strThumbnailUrl = pds::pickThumbnailUrl(reply.data["thumbnailUrls"].toArray());
+    return code;
+}
+
+qint64 PdsDriveNet::getUploadedParts(const CloudNetUploadPDSResponse& response,
+                                     QVector<SliceUploadInfo>& parts) {
+    const qint64 refused = checkLogin(UploadedParts);
+    if (refused != net::Success) return refused;
+    if (!response.sliceQueue) return net::Success;
+    if (response.sliceQueue->isEmpty()) return net::Failed;
+    for (int first = 0; first < response.sliceQueue->size(); first += pds::PartsPerRequest) {
+        const QJsonObject page{{"pageSize", pds::PartsPerRequest}, {"pageCursor", QString::number(first)}};
+        const QJsonObject body{
+            {"fileId", response.m_strFileId}, {"uploadId", response.m_strUploadId}, {"pageInfo", page}};
+        const qint64 code = send(UploadedParts, inSafeBox(Call(body)).reading([&](const Reply& reply) {
+            return pds::readUploadedParts(reply.data, parts);
+        }));
+        if (code != net::Success) return code;
+    }
+    return net::Success;
+}

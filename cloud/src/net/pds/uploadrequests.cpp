@@ -1,0 +1,43 @@
+#include "uploadrequests.h"
+
+#include "net/pds/answers.h"
+#include "net/pds/cloudnetpdsbase.h"
+
+namespace pds {
+namespace {
+
+constexpr int Tries = 3;
+constexpr int PauseMs = 1000;
+
+QString utcText(const QDateTime& time) {
+    QString text;
+    CloudNetPDSBase::DateTimeConvertsToUTC(time, text);
+    return text;
+}
+
+}  // namespace
+
+Request creationRequest(const char* name, const char* path) {
+    return Request(name, path)
+        .attempts(Tries, PauseMs)
+        .needsData()
+        .translate(translateRefusedUpload)
+        .giveUpOn(isLasting);
+}
+
+Request partUrlsRequest(const char* name, const char* path) {
+    return Request(name, path).attempts(Tries, PauseMs).needsData().giveUpOn(isLasting);
+}
+
+QDateTime addLocalTimes(const QString& path, QJsonObject& body) {
+    QDateTime created, modified;
+    CloudNetPDSBase::getFileCreateTime(path, created);
+    CloudNetPDSBase::getFileModifyTime(path, modified);
+    body["localCreatedAt"] = utcText(created);
+    body["localUpdatedAt"] = utcText(modified);
+    return modified;
+}
+
+QJsonArray onePart(qint64 size) { return {QJsonObject{{"partNumber", 1}, {"partSize", size}}}; }
+
+}  // namespace pds

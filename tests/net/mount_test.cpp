@@ -1,0 +1,165 @@
+// The mounted drive: its requests on their way and back.
+#include "net/mount/cloudmountpdsnet.h"
+
+#include "liecases.h"
+#include "servicetest.h"
+
+using namespace lies;
+
+namespace {
+
+CloudMountPDSNet& mountedAt(F f) {
+    const QString address = AccountNetConfig::instance()->values().pdsUrl;
+    AccountManager::instance()->setRoutes(lies::Account, {{"SHA1", "mount", address, {}}});
+    return *f.client<CloudMountPDSNet>();
+}
+
+template <class Operation>
+Case taskOf(Operation operation) {
+    return {Usual, [operation](C, P, F f) { return (mountedAt(f).*operation)({{}, "{}", {}, {}, 0}, f.text); }};
+}
+
+const LieCases drive(
+    Speaks::Pds,
+    {
+        {"CloudMountPDSNet::getMountDisk",
+         {Usual,
+          [](C, P, F f) {
+              MountDiskBaseInfo info;
+              return mountedAt(f).getMountDisk("user", info);
+          }}},
+        {"CloudMountPDSNet::createMountDisk",
+         {Usual,
+          [](C, P, F f) {
+              MountDiskBaseInfo info;
+              return mountedAt(f).createMountDisk("user", info);
+          }}},
+        {"CloudMountPDSNet::getContentHashAlgorithm",
+         {Usual, [](C, P, F f) { return mountedAt(f).getContentHashAlgorithm("user", f.text); }}},
+        {"CloudMountPDSNet::mountBatchTrash", taskOf(&CloudMountPDSNet::mountBatchTrash)},
+        {"CloudMountPDSNet::mountBatchRestore", taskOf(&CloudMountPDSNet::mountBatchRestore)},
+        {"CloudMountPDSNet::mountBatchDelete", taskOf(&CloudMountPDSNet::mountBatchDelete)},
+        {"CloudMountPDSNet::mountRecyclebinClear", taskOf(&CloudMountPDSNet::mountRecyclebinClear)},
+        {"CloudMountPDSNet::mountBatchMove",
+         {Usual,
+          [](C, P, F f) {
+              OutAsyncTaskPDSParam task;
+              return mountedAt(f).mountBatchMove({{}, "{}", {}, {}, 0}, f.text, task);
+          }}},
+        {"CloudMountPDSNet::mountFileGetTask",
+         {Usual,
+          [](C, P, F f) {
+              OutAsyncTaskPDSParam task;
+              return mountedAt(f).mountFileGetTask({}, task);
+          },
+          {{good("{}"), 1}, {good(R"({"taskInfo":"done"})"), 1}}}},
+        {"CloudMountPDSNet::getIndividualContent(timeline)",
+         {Usual,
+          [](C, P, F f) {
+              const qint64 code = mountedAt(f).getIndividualContent({}, f.text);
+              return readByPage(code, f.text);
+          }}},
+        {"CloudMountPDSNet::queryTempTicket",
+         {{-1, -1, -1, transport::AnswerCut, -1},
+          [](C, P, F f) { return mountedAt(f).queryTempTicket("001", f.text); },
+          {{"<root><resultCode>9</resultCode><token>t</token></root>", 9}}}},
+    });
+
+class MountedDrive : public ServiceTest {
+protected:
+    QSharedPointer<CloudMountPDSNet> mounted() { return CloudNetFactory::mountCreate(Cloud::Account, 0, {}); }
+};
+
+TEST_F(MountedDrive, IsThereOnceItWasSwitchedOn) {
+    const auto client = mounted();
+    MountDiskBaseInfo info;
+    EXPECT_EQ(client->getMountDisk({}, info), CloudMountPDSNet::NotYetCreated);
+    EXPECT_EQ(info.code, "11020006");
+    EXPECT_FALSE(info.isValid());
+    EXPECT_EQ(service.requests("/drive/get"), 1) << "the answer was clear";
+    EXPECT_EQ(client->createMountDisk({}, info), 0);
+    service.mounted().put("a", 300, 1);
+    ASSERT_EQ(client->getMountDisk({}, info), 0);
+    EXPECT_TRUE(info.isValid());
+    EXPECT_EQ(info.usedSize, 300);
+    EXPECT_EQ(AccountManager::instance()->mountDisk().free, info.totalSize - 300);
+
+    service.changeAccount(Cloud::Account, [](AccountDetails& d) { d.mountState = AccountDetails::MountSwitchedOff; });
+    EXPECT_EQ(client->getMountDisk({}, info), CloudMountPDSNet::SwitchedOff);
+    EXPECT_EQ(client->createMountDisk({}, info), CloudMountPDSNet::SwitchedOff);
+}
+
+TEST_F(MountedDrive, HasATreeOfItsOwn) {
+    service.put("personal", "text");
+    const auto client = mounted();
+    service.mounted();
+    CloudNetUploadPDSResponse created;
+    CloudNetUploadRequestPDSParam folder = upload(dir.filePath("folder"));
+    folder.type = "folder";
+    ASSERT_EQ(client->createCatalog(folder, created, true), 0);
+    const QString folderId = created.m_strFileId;
+    ASSERT_EQ(client->createCatalog(folder, created, true), 0);
+    EXPECT_EQ(created.m_strFileId, folderId) << "the folder that has the name";
+
+    // More parts than one request may name.
+    const QString large = dir.filePath("large");
+    QFile file(large);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.resize(130 * 5242880LL));
+    file.close();
+    QVector<SliceUploadInfo> parts;
+    CloudNetUploadPDSResponse begun;
+    begun.sliceQueue = &parts;
+    ASSERT_EQ(client->getUploadFilePDSUrl(upload(large, folderId), begun), 0);
+    ASSERT_EQ(parts.size(), 130);
+    for (const SliceUploadInfo& part : parts) EXPECT_FALSE(part.uploadUrl.isEmpty()) << part.partIndex;
+
+    CloudContentReqBase root;
+    root.catalogID = Root;
+    CloudNetBase::FileList nodes;
+    QString next;
+    ASSERT_EQ(client->batchGetDownloadUrl(root, nodes, next), 0);
+    ASSERT_EQ(nodes.size(), 1);
+    EXPECT_EQ(nodes.first()->getname(), "folder");
+    root.catalogID = folderId;
+    nodes.clear();
+    EXPECT_EQ(client->batchGetDownloadUrl(root, nodes, next), 0) << "an empty folder is no failure";
+}
+
+// Nothing of it goes to another address when the account has none for it.
+TEST_F(MountedDrive, AsksNobodyElse) {
+    service.fail(500, {"qryRoutePolicy", {}, 1, Requests::Always});
+    AccountManager::instance()->setRoutes(Cloud::Account, {{"SHA256", "personal", {}, service.https()}});
+    const auto client = mounted();
+    service.forgetRequests();
+    MountDiskBaseInfo info;
+    QString task;
+    EXPECT_EQ(client->getMountDisk({}, info), CloudMountPDSNet::NoRoute);
+    EXPECT_NE(client->mountBatchDelete({Cloud::Account, R"({"fileIds":["a"]})", {}, {}, 0}, task), 0);
+    EXPECT_EQ(service.requests("/drive/get") + service.requests("/file/batchDelete"), 0);
+    service.clearFaults();
+    service.mounted();
+    EXPECT_EQ(client->getMountDisk({}, info), 0) << "it looks for the address once more";
+}
+
+TEST_F(MountedDrive, RefusedTasksAreNoSuccess) {
+    service.mounted().put("a", "text");
+    const auto client = mounted();
+    QString task;
+    OutAsyncTaskPDSParam state;
+    const QString body = QString(R"({"fileIds":["%1","unknown"]})").arg(service.mounted().id("a"));
+    ASSERT_EQ(client->mountBatchTrash({Cloud::Account, body, {}, {}, 0}, task), 0);
+    InAsyncTaskPDSParam asked;
+    asked.taskId = task;
+    ASSERT_EQ(client->mountFileGetTask(asked, state), 0);
+    EXPECT_EQ(state.taskState, OutAsyncTaskPDSParam::Ended);
+    EXPECT_EQ(state.taskResult, 2);
+    EXPECT_EQ(state.failedCount, 1);
+    EXPECT_FALSE(service.mounted().has("a"));
+    service.refuse("04010106", {"batchTrash"});
+    EXPECT_EQ(client->mountBatchTrash({Cloud::Account, body, {}, {}, 0}, task), 4010106);
+    EXPECT_TRUE(task.isEmpty());
+    EXPECT_EQ(client->queryTempTicket("001", task), 0);
+    EXPECT_FALSE(task.isEmpty());
+}
+
+}  // namespace

@@ -51,12 +51,12 @@ public:
     // Returns when the job has run.
     bool runAndWait(const Job& job) {
         if (isCurrent()) return job(), true;
-        std::promise<void> done;
-        const bool isTaken = run([&] {
+        const auto done = std::make_shared<std::promise<void>>();  // still in use when the waiting ends
+        const bool isTaken = run([&job, done] {
             job();
-            done.set_value();
+            done->set_value();
         });
-        if (isTaken) done.get_future().wait();
+        if (isTaken) done->get_future().wait();
         return isTaken;
     }
 

@@ -123,10 +123,10 @@ private:
     syncShareMemory* m_transferInfoMemory = nullptr;  // only held open: others write and read it
     QMap<QString, Handler> m_rpcCommands;             // complete before the link opens
     std::shared_ptr<NamedEvent> m_ready;
-    // Never freed: the process's end knows them.
     ThreadPool* m_keeper = nullptr;
     ThreadPool* m_news = nullptr;
     std::atomic<bool> m_hasMetPeer{false}, m_isClosed{false};
+    std::atomic<int> m_onlineResults[2]{{0}, {0}};  // of the companion and the own end
     // The rest is the keeper's.
     quint16 m_metPort = 0;
     quint16 m_triedPort = 0;  // published, but nobody answered there

@@ -38,7 +38,7 @@ void CCloudBackupZone::checkPeer() {
     if (isClosing()) return;
     const ProcessEntry process = m_process->running();
     if (!process) {
-        logLine(level::warning, "checkPeer") << "will recall backupDisk process";
+        logLine(level::warning, "checkPeer") << " will recall backupDisk process";
         m_process->startUnlessRunning();
         return;
     }

@@ -1,7 +1,7 @@
 #include "links/companionlink.h"
 
 #include <QCoreApplication>
-#include <list>
+#include <map>
 #include <mutex>
 
 #include "base/async/processend.h"
@@ -18,14 +18,17 @@ namespace {
 std::atomic<qint64> lookEvery{CompanionLink::Pace().look.count()};
 std::atomic<qint64> checkEvery{CompanionLink::Pace().check.count()};
 
-// Also those of links that are gone: the process's end knows them.
-ThreadPool* onlyThread(const char* name) {
-    static auto& all = *new std::list<ThreadPool>;
-    static std::mutex mutex;  // guards the list
+// The process's end knows the threads, so they outlive their link and serve the next one of its kind.
+ThreadPool* threadOf(const char* zone, const char* name) {
+    static std::mutex mutex;
+    static auto& threads = *new std::map<std::string, ThreadPool*>;
     const std::lock_guard lock(mutex);
-    ThreadPool& pool = all.emplace_back(1, 1, 0, name);
-    pool.endWithProcess();
-    return &pool;
+    ThreadPool*& thread = threads[std::string(zone) + name];
+    if (!thread) {
+        thread = new ThreadPool(0, 1, 0, name);
+        thread->endWithProcess();
+    }
+    return thread;
 }
 }  // namespace
 
@@ -54,8 +57,8 @@ void CompanionLink::open() {
     m_peerPortMemory = openMemory(m_facts.peerPort);
     m_transferInfoMemory = openMemory(m_facts.transferInfo);
     m_ready = std::make_shared<NamedEvent>(m_facts.readyEvent);
-    m_keeper = onlyThread("keeper");
-    m_news = onlyThread("news");
+    m_keeper = threadOf(m_facts.zone, "keeper");
+    m_news = threadOf(m_facts.zone, "news");
     ProcessEnd::atEnd(ProcessEnd::StopWork, [event = std::weak_ptr<NamedEvent>(m_ready)] {
         if (const auto ready = event.lock()) ready->interrupt();
     });
@@ -69,8 +72,8 @@ void CompanionLink::close() {
     m_isClosed = true;
     if (m_ready) m_ready->interrupt();
     closeLink();
-    if (m_keeper) m_keeper->stop();
-    if (m_news) m_news->stop();
+    if (m_keeper) m_keeper->waitForIdle();
+    if (m_news) m_news->waitForIdle();
 }
 
 bool CompanionLink::isClosing() const {
@@ -86,7 +89,7 @@ SpdlogStream CompanionLink::logLine(level::Level lineLevel, const char* member, 
 void CompanionLink::onconnected(QString address, ushort port) {
     m_selfPortMemory->writeMemory(QString::number(port));
     logLine(level::warning, "onconnected")
-        << "Quelby.exe server started, ip address =" << address << ", prot =" << port;
+        << " Quelby.exe server started, ip address =" << address << ", prot =" << port;
 }
 
 void CompanionLink::keep() {
@@ -102,7 +105,7 @@ void CompanionLink::keep() {
             case NamedEvent::Wait::Interrupted:
                 return;
             case NamedEvent::Wait::Broken:
-                logLine(level::warning, "keep") << "Event " << m_facts.readyEvent << " error, exit thread";
+                logLine(level::warning, "keep") << " Event " << m_facts.readyEvent << " error, exit thread";
                 return;
         }
         patience = lookEvery;

@@ -43,13 +43,12 @@ int CompanionLink::checkSelfOnline() {
 int CompanionLink::askOnline(bool toSelf, const char* caller) {
     const QByteArray request = "checkOnline\r\n";
     QByteArray answer;
-    if (const qint64 sent = sendRequire(request, answer, toSelf, OnlineLimit)) {
-        logLine(level::warning, caller) << " sendRequire return failure, error = " << sent;
-        return int(sent);
-    }
-    if (isOnlineAnswer(request, answer)) return 0;
-    logLine(level::warning, caller) << " response return failure,response = " << forLog(answer);
-    return -1;
+    int result = int(sendRequire(request, answer, toSelf, OnlineLimit));
+    if (!result && !isOnlineAnswer(request, answer)) result = -1;
+    const bool isNews = m_onlineResults[toSelf].exchange(result) != result;  // it is asked again and again
+    if (result && isNews)
+        logLine(level::warning, caller) << " return failure, error = " << result << ", response = " << forLog(answer);
+    return result;
 }
 
 int CompanionLink::logonAccount(const QString& account) {

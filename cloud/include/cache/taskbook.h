@@ -92,6 +92,7 @@ public:
     };
     Sums sumsBelow(const QString& root) const;
     int openDownloads() const;
+    bool hasUnfinished(Direction direction) const;  // at the top
     // What is under way below a folder: those in hand first, then the waiting, then the held, each in the order of
     // below(). From a position, which counts from 0; total: how many there are.
     Keys page(const QString& folder, int start, int count, int& total);

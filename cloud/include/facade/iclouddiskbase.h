@@ -35,6 +35,7 @@ class BulkCommands;
 class KeepAwake;
 class PageNews;
 class TaskProcessThread;
+class TransferBatch;
 
 class CLOUD_API ICloudDiskBase : public TransferFacade {
 public:
@@ -323,10 +324,10 @@ protected:
     std::atomic<bool> m_mountTaskProcessStarted{false};
     std::mutex m_powerRequestLock;  // guards the request
     std::unique_ptr<KeepAwake> m_powerRequest;
-    std::mutex m_uploadingTaskLock;  // guards the list
-    QVector<QSharedPointer<CloudFileBase>> m_uploadingTask;
-    std::mutex m_downloadBatchLock;  // guards the list
-    QVector<QSharedPointer<CloudFileBase>> m_downloadBatchTasks;
+    std::mutex m_uploadingTaskLock;  // guards the batch
+    const std::unique_ptr<TransferBatch> m_uploadingTask;
+    std::mutex m_downloadBatchLock;  // guards the batch
+    const std::unique_ptr<TransferBatch> m_downloadBatchTasks;
     std::atomic<qint64> m_lastDownloadSpeed{0}, m_lastUploadSpeed{0};
     std::atomic<qint64> m_lastDownloadSpeedTick{0}, m_lastUploadSpeedTick{0};
     QMutex m_addDownloadLock;  // guards the six below
@@ -346,6 +347,9 @@ private:
     static QVector<QSharedPointer<CloudFileBase>> unfinishedRoots(Direction direction);
     void rememberUploads(const QVector<QSharedPointer<CloudFileBase>>& tasks);  // each lsid once
     void rememberDownloads(const QVector<QSharedPointer<CloudFileBase>>& tasks);
+    void forgetUploads(const QVector<QSharedPointer<CloudFileBase>>& tasks);
+    void forgetDownloads(const QVector<QSharedPointer<CloudFileBase>>& tasks);
+    bool forgetUploadsThatEnded();  // true when nothing is on its way up any more
     void forgetDownloadsThatEnded();
     // As doAddDownloadBase; the node becomes the task that goes on in its place, if there is one.
     int addDownload(QSharedPointer<CloudFileBase>& node, bool enqueue, int openMode, Era era);
@@ -356,7 +360,6 @@ private:
     struct UploadRequest;
     int refuseAboveLimit(const QVector<QString>& paths);
     int dropUselessPaths(UploadRequest& request);
-    bool isOnItsWay(const QVector<FilePtr>& tasks, const QString& psid, const QString& name, const QString& localPath);
     int postToGroup(UploadRequest& request);
     QSharedPointer<CloudFileBase> makeUpload(const UploadRequest& request, const QString& path);
 

@@ -21,6 +21,12 @@ TaskBook::Sums TaskBook::sumsBelow(const QString& root) const {
     return sums;
 }
 
+bool TaskBook::hasUnfinished(Direction direction) const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    const auto& tops = m_core->tops[int(direction)];
+    return std::any_of(tops.rbegin(), tops.rend(), [](const Entry* e) { return !e->isOver(); });  // the newest first
+}
+
 int TaskBook::openDownloads() const {
     std::lock_guard<std::mutex> lock(m_core->mutex);
     return m_core->openDownloads;

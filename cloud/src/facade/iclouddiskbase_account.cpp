@@ -17,6 +17,7 @@
 #include "platform/keepawake.h"
 #include "schedule/queues.h"
 #include "stoppedfolders.h"
+#include "transferbatch.h"
 #include "transfer/cfileuploadprehandler.h"
 
 using Clock = std::chrono::steady_clock;
@@ -34,7 +35,8 @@ QAtomicInt ICloudDiskBase::m_asyncTransferOpInProgress{0};
 QAtomicInt ICloudDiskBase::m_isHaveNewAccountLogin{0};
 
 ICloudDiskBase::ICloudDiskBase()
-    : m_bulk(std::make_unique<BulkCommands>([this](int type, int operation) {
+    : m_uploadingTask(std::make_unique<TransferBatch>()), m_downloadBatchTasks(std::make_unique<TransferBatch>()),
+      m_bulk(std::make_unique<BulkCommands>([this](int type, int operation) {
           operation == BulkCommands::PauseAll ? pauseAll(type) : startAll(type);
       })) {
     const AccountManager& accounts = *AccountManager::instance();
@@ -207,31 +209,29 @@ void ICloudDiskBase::filterPauseTask(QVector<QString>& lsids) {
     lsids.erase(std::remove_if(lsids.begin(), lsids.end(), isHeld), lsids.end());
 }
 
-static void append(QVector<FilePtr>& list, const QVector<FilePtr>& tasks) {
-    QSet<QString> known;
-    for (const FilePtr& task : qAsConst(list)) known.insert(task->getlsid());
-    for (const FilePtr& task : tasks) {
-        const QString lsid = task->getlsid();
-        if (known.contains(lsid)) continue;
-        known.insert(lsid);
-        list.append(task);
-    }
-}
 void ICloudDiskBase::rememberUploads(const QVector<FilePtr>& tasks) {
     std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
-    append(m_uploadingTask, tasks);
+    m_uploadingTask->add(tasks);
 }
 void ICloudDiskBase::rememberDownloads(const QVector<FilePtr>& tasks) {
     std::lock_guard<std::mutex> lock(m_downloadBatchLock);
-    append(m_downloadBatchTasks, tasks);
+    m_downloadBatchTasks->add(tasks);
+}
+void ICloudDiskBase::forgetUploads(const QVector<FilePtr>& tasks) {
+    std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
+    m_uploadingTask->forget(tasks);
+}
+void ICloudDiskBase::forgetDownloads(const QVector<FilePtr>& tasks) {
+    std::lock_guard<std::mutex> lock(m_downloadBatchLock);
+    m_downloadBatchTasks->forget(tasks);
 }
 void ICloudDiskBase::forgetTransferLists() {
     {
         std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
-        m_uploadingTask.clear();
+        m_uploadingTask->clear();
     }
     std::lock_guard<std::mutex> lock(m_downloadBatchLock);
-    m_downloadBatchTasks.clear();
+    m_downloadBatchTasks->clear();
 }
 
 // ---- and go ----

@@ -8,6 +8,7 @@
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
 #include "schedule/taskqueuemanager.h"
+#include "transferbatch.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;
 
@@ -94,10 +95,10 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
 // The list tells how far the current downloads are: it begins anew with the first one after all have ended.
 void ICloudDiskBase::forgetDownloadsThatEnded() {
     const bool isIdle = MountQueues::current().isDownloadQueueEmpty() && mountDownloadList(m_userId, true).isEmpty() &&
-                        unfinishedRoots(Direction::Down).isEmpty();
+                        !cache().book().hasUnfinished(Direction::Down);
     if (!isIdle) return;
     std::lock_guard<std::mutex> lock(m_downloadBatchLock);
-    m_downloadBatchTasks.clear();
+    m_downloadBatchTasks->clear();
 }
 
 int ICloudDiskBase::doAddDownloadBase(FilePtr node, bool enqueue, int openMode) {

@@ -7,6 +7,7 @@
 #include "facade/mountports.h"
 #include "net/businesstype.h"
 #include "transfer/uploadsource.h"
+#include "transferbatch.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;
 
@@ -43,17 +44,6 @@ static bool isFinishedUpload(const FilePtr& task) {
            folder->totalChildCount == folder->finishedChildCount && folder->errorChildCount == 0;
 }
 
-bool ICloudDiskBase::hasUploadingTaskByDirectoryAndName(const QString& psid, const QString& name,
-                                                        const QString& localPath) {
-    if (psid.isEmpty() || name.isEmpty()) return false;
-    QVector<FilePtr> tasks;
-    {
-        std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
-        tasks = m_uploadingTask;
-    }
-    return isOnItsWay(tasks, psid, name, localPath);
-}
-
 // The task may have been cleared since, or its file changed when all of it was sent.
 static bool isSame(const FilePtr& task) {
     const bool isMounted = task->businessType == MountedPds;
@@ -64,10 +54,16 @@ static bool isSame(const FilePtr& task) {
 }
 
 // Another local file of the same name is no duplicate: the service gives it a name of its own.
-bool ICloudDiskBase::isOnItsWay(const QVector<FilePtr>& tasks, const QString& psid, const QString& name,
-                                const QString& localPath) {
-    for (const FilePtr& task : tasks) {
-        if (!task || task->operType != OperUpload || task->getpsid() != psid || task->getname() != name) continue;
+bool ICloudDiskBase::hasUploadingTaskByDirectoryAndName(const QString& psid, const QString& name,
+                                                        const QString& localPath) {
+    if (psid.isEmpty() || name.isEmpty()) return false;
+    QVector<FilePtr> tasks;
+    {
+        std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
+        tasks = m_uploadingTask->named(psid, name);
+    }
+    for (const FilePtr& task : qAsConst(tasks)) {
+        if (task->operType != OperUpload || task->getpsid() != psid || task->getname() != name) continue;
         if (!localPath.isEmpty() && task->getlocalPath() != localPath) continue;
         if (!isSame(task)) continue;
         const int status = task->status;

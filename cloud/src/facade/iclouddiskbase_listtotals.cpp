@@ -4,6 +4,7 @@
 #include "facade/mountports.h"
 #include "listtests.h"
 #include "schedule/taskqueuemanager.h"
+#include "transferbatch.h"
 
 using namespace listtests;
 
@@ -57,9 +58,10 @@ int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& spee
     TaskBook::TopSums sums = cache().book().topSums(userId, isUpload ? Direction::Up : Direction::Down);
     if (sums.tasks > 0) {  // also what has finished of its batch: the sums follow that to its end
         std::lock_guard<std::mutex> lock(isUpload ? m_uploadingTaskLock : m_downloadBatchLock);
-        for (const FilePtr& task : isUpload ? m_uploadingTask : m_downloadBatchTasks)
-            if (task->status == (isUpload ? STATUS_UP_FINISH : STATUS_DOWN_FINISH) && task->accountId == userId)
-                sums.total += progressOf(task).total;
+        (isUpload ? m_uploadingTask : m_downloadBatchTasks)->forEach([&](const CloudFileBase& task) {
+            if (task.status == (isUpload ? STATUS_UP_FINISH : STATUS_DOWN_FINISH) && task.accountId == userId)
+                sums.total += pages::progressOf(task).total;
+        });
     }
     QString text;
     qint64 speed = 0;

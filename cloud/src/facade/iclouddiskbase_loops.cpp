@@ -12,6 +12,7 @@
 #include "schedule/consumermanager.h"
 #include "schedule/taskprocessthread.h"
 #include "schedule/queues.h"
+#include "transferbatch.h"
 #include "transfer/cfileuploadprehandler.h"
 
 using std::chrono::milliseconds;

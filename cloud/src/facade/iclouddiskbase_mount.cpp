@@ -47,12 +47,6 @@ bool leadsBack(const QFileInfo& folder) {
     }
 }
 
-// New tasks aren't in the batch yet. To look for each would take longer the more there are.
-void appendNew(std::mutex& lock, QVector<FilePtr>& batch, const QVector<FilePtr>& tasks) {
-    std::lock_guard<std::mutex> locker(lock);
-    batch += tasks;
-}
-
 }  // namespace
 
 // ---- uploads ----
@@ -61,11 +55,7 @@ int ICloudDiskBase::h5MountUploadEx(const QString& psid, int accId, const QVecto
                                     QVector<QString>& outPaths, int businessType, int h5CatalogType,
                                     const QString& serverParentPath, const QString& businessRootSid, int,
                                     const QString& seqNo, const QString& upSrvFilePath, const QString& sessionId) {
-    if (TaskQueueManager::instance()->isUploadQueueEmpty() && unfinishedRoots(Direction::Up).isEmpty() &&
-        mountUploadList(m_userId, true).isEmpty()) {
-        std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
-        m_uploadingTask.clear();
-    }
+    forgetUploadsThatEnded();
     drive().setSeqNo(seqNo);
     const QString target = psid.isEmpty() ? h5CurrentDirId() : psid;
     if (psid.isEmpty())
@@ -157,7 +147,7 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
     if (task->id == -1) return 1;
     mountAddToUploadQueue(QVector<FilePtr>{task});
     if (!info.isDir()) {
-        appendNew(m_uploadingTaskLock, m_uploadingTask, {task});
+        rememberUploads({task});
         return 0;
     }
 
@@ -175,7 +165,7 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
     drive().addNodetoDB(files);  // also after a stop: the folder mustn't look complete without them
     if (isStopped) return 1;
     mountAddToUploadQueue(files);
-    appendNew(m_uploadingTaskLock, m_uploadingTask, files);
+    rememberUploads(files);
     if (!QFileInfo::exists(path)) {
         CLOUD_LOG(level::critical) << " psid = " << psid << "| path = " << path << "| dir is not exists. ";
         return 1;
@@ -202,11 +192,7 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
         return 1;
     }
     driveQueues().setDownloadStopped(false);
-    if (driveQueues().isDownloadQueueEmpty() && mountDownloadList(m_userId, true).isEmpty() &&
-        unfinishedRoots(Direction::Down).isEmpty()) {
-        std::lock_guard<std::mutex> lock(m_downloadBatchLock);
-        m_downloadBatchTasks.clear();
-    }
+    forgetDownloadsThatEnded();
     QVector<FilePtr> tasks;
     for (CloudH5DownloadRequest request : requests) genMountDownNode(request, accId, -1, {}, tasks, seqNo);
     for (const FilePtr& task : qAsConst(tasks)) {
@@ -258,7 +244,7 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
     file->status = STATUS_DOWN_WAIT;
     file->currentSize = 0;
     if (drive().add(file, false) != 0) return 1;
-    appendNew(m_downloadBatchLock, m_downloadBatchTasks, {file});
+    rememberDownloads({file});
     mountAddToDownQueue({file->id});
     h5PushTransferCount();
     return 0;

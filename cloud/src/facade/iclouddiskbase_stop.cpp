@@ -39,16 +39,6 @@ static bool isUnfinished(const CloudFileBasePtr& task) {
     return !task::isOver(task->status);
 }
 
-// No longer one of the current batch.
-static void forget(std::mutex& lock, Tasks& batch, const Tasks& stopped) {
-    QSet<const CloudFileBase*> gone;
-    for (const CloudFileBasePtr& task : stopped) gone.insert(task.data());
-    std::lock_guard<std::mutex> locker(lock);
-    batch.erase(std::remove_if(batch.begin(), batch.end(),
-                               [&gone](const CloudFileBasePtr& task) { return gone.contains(task.data()); }),
-                batch.end());
-}
-
 static void forgetRetries(const QVector<int>& ids) {
     for (int id : ids) RetryTaskRegistry::instance().Remove(QString::number(id));
 }
@@ -112,7 +102,7 @@ int ICloudDiskBase::stopUpload(const QVector<int>& ids, bool mount) {
         return 0;
     }
     const Tasks named = commands::tasksOf(ids);
-    forget(m_uploadingTaskLock, m_uploadingTask, named);
+    forgetUploads(named);
     const Tasks files = stopUploads(named, log);
     deleteUploadTask(commands::idsOf(files));  // at the service as well, and then their records
     return 0;
@@ -124,7 +114,7 @@ int ICloudDiskBase::stopUpload(const QVector<QString>& lsids, bool mount) {
     forgetRetries(lsids);
     const Tasks named = commands::tasksOf(lsids);
     CFileUploadPreHandler::abortWaits(commands::lsidsOf(commands::withAllBelow(named)));
-    forget(m_uploadingTaskLock, m_uploadingTask, named);
+    forgetUploads(named);
     const Tasks files = stopUploads(named, log);
 
     const QSet<QString> overLimit = UploadLimitFailTaskCache::instance()->getData();
@@ -166,7 +156,7 @@ int ICloudDiskBase::stopDown(const QVector<int>& ids, bool mount) {
         return 0;
     }
     const Tasks named = commands::tasksOf(ids);
-    forget(m_downloadBatchLock, m_downloadBatchTasks, named);
+    forgetDownloads(named);
     if (!stopDownloads(named).isEmpty()) resetLists();
     return 0;
 }
@@ -176,7 +166,7 @@ int ICloudDiskBase::stopDown(const QVector<QString>& lsids, bool mount) {
     const commands::Log log("ICloudDiskBase::stopDown");
     forgetRetries(lsids);
     const Tasks named = commands::tasksOf(lsids);
-    forget(m_downloadBatchLock, m_downloadBatchTasks, named);
+    forgetDownloads(named);
     const Tasks files = stopDownloads(named);
     if (files.isEmpty()) return 0;
     NextScans scans;
@@ -229,7 +219,7 @@ int ICloudDiskBase::stopFinish(const QVector<int>& ids, bool mount) {
         MountCache::current().delFinishList(ids);
     } else {
         const Tasks cleared = toBeCleared(commands::tasksOf(ids), By::Ids);
-        forget(m_uploadingTaskLock, m_uploadingTask, cleared);
+        forgetUploads(cleared);
         cache().delFinishList(commands::idsOf(cleared));
     }
     ResetListUI(41, 7);
@@ -240,7 +230,7 @@ int ICloudDiskBase::stopFinish(const QVector<QString>& lsids, bool mount) {
     if (mount) return stopFinish(commands::numbersIn(lsids), true);
     const commands::Log log("ICloudDiskBase::stopFinish");
     const Tasks cleared = toBeCleared(commands::tasksOf(lsids), By::Lsids);
-    forget(m_uploadingTaskLock, m_uploadingTask, cleared);
+    forgetUploads(cleared);
     cache().delTransferList(commands::lsidsOf(cleared));
     ResetListUI(41, 7);
     return 0;

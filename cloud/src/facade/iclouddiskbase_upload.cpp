@@ -13,6 +13,7 @@
 #include "net/businesstype.h"
 #include "net/spaces/groupdynamicpublish.h"
 #include "schedule/queues.h"
+#include "transferbatch.h"
 #include "uploadadmission.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;
@@ -67,12 +68,7 @@ int ICloudDiskBase::h5UploadEx(const QString& psid, int accId, QVector<QString>&
                                const QString& dynamicId, const QString& content, int publishMode,
                                const QString& serverParentPath) {
     CLOUD_LOG_PLAIN(level::info) << "start, seqNo = " << seqNo;
-    if (queues().isUploadQueueEmpty() && unfinishedRoots(Direction::Up).isEmpty() &&
-        mountUploadList(m_userId, true).isEmpty()) {
-        {
-            std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
-            m_uploadingTask.clear();
-        }
+    if (forgetUploadsThatEnded()) {
         QMutexLocker lock(&m_addDownloadLock);
         restartSpeedStatistic();
     }
@@ -93,6 +89,16 @@ int ICloudDiskBase::h5UploadEx(const QString& psid, int accId, QVector<QString>&
     CLOUD_LOG_PLAIN(level::info) << "end, seqNo = " << seqNo;
     return upload(target, paths, results, seqNo, businessType, h5CatalogType, reserved1, businessRootSid,
                   upSrvFilePath, 0, sessionId, notifyFlag, dynamicId, content, publishMode, serverParentPath);
+}
+
+// The list tells how far the current uploads are: it begins anew with the first one after all have ended.
+bool ICloudDiskBase::forgetUploadsThatEnded() {
+    const bool isIdle = queues().isUploadQueueEmpty() && !cache().book().hasUnfinished(Direction::Up) &&
+                        mountUploadList(m_userId, true).isEmpty();
+    if (!isIdle) return false;
+    std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
+    m_uploadingTask->clear();
+    return true;
 }
 
 int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector<QString>& results,
@@ -186,12 +192,6 @@ int ICloudDiskBase::refuseAboveLimit(const QVector<QString>& paths) {
 
 // Paths that can't be read are dropped, and what is on its way already. Gives the reason of the last of the former.
 int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
-    QHash<QString, QVector<FilePtr>> tasks;  // into this folder, by name: there may be as many as paths
-    {
-        std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
-        for (const FilePtr& task : qAsConst(m_uploadingTask))
-            if (task->getpsid() == request.psid) tasks[task->getname()].append(task);
-    }
     int refusal = upload::NoCode;
     QVector<QString> kept;
     for (const QString& path : qAsConst(request.paths)) {
@@ -201,7 +201,7 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
                 << "skip no-permission/no-exist dir or file path = " << local;
             if (request.notifyFlag > 0) NotifyUploadResult({}, path, problem, {});
             refusal = problem;
-        } else if (isOnItsWay(tasks.value(name), request.psid, name, local)) {
+        } else if (hasUploadingTaskByDirectoryAndName(request.psid, name, local)) {
             CLOUD_LOG_BAR(level::info, "CLOUD", "Upload")
                 << "skip duplicate uploading task by m_uploadingTask, psid = " << request.psid << ", fileName = " << name;
         } else {

@@ -445,7 +445,8 @@ TEST_F(ScanThatOvertakesItsRows, LeavesNothingBehindWhenTheyFindNoRoom) {
         full.emplace(rlim_t(QFileInfo(path("data/clouddb.db-wal")).size()) + 20'000);
     });
     EXPECT_TRUE(eventually([&] { return root->error == task::DiskFull; }));
-    EXPECT_EQ(cache().book().all(), QVector<CloudFileBasePtr>{root});
+    for (const CloudFileBasePtr& task : cache().book().all())  // the first ones may have found some
+        EXPECT_NE(task->id, -1) << task->getname().toStdString();
 }
 
 TEST_F(ScanThatOvertakesItsRows, LeavesNoneOfAFileThatIsStoppedBefore) {

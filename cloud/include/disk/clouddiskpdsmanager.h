@@ -23,29 +23,25 @@
 #include "cache/taskrun.h"
 #include "core/singleton.h"
 #include "net/pds/cloudnetpdsbase.h"
+#include "disk/pdsdisk.h"
 #include "net/pds/records.h"
 #include "net/pds/uploadtasks.h"
 #include "schedule/diskmanager.h"
 #include "transfer/slicequeue.h"
 
-class CLOUD_API CloudDiskPDSManager : public Singleton<CloudDiskPDSManager>, public PdsDiskManager {
+class CLOUD_API CloudDiskPDSManager : public Singleton<CloudDiskPDSManager>, public PdsDisk, public PdsDiskManager {
     friend class Singleton<CloudDiskPDSManager>;
 
 public:
-    using Files = QVector<QSharedPointer<CloudFileBase>>;
+    using Files = PdsDisk::Files;
 
     // ---- settings and the safe box's session ----
-    void setHost(QString host);
-    QString getHost() const;
-    void setPort(int port);
-    int getPort() const;
     void setNetworkOptStatus(bool on);
     bool getNetworkOptStatus();
     void setLatestSboxSession(QString sessionId);
     // A page opens the safe box anew after a while: what came with its last request serves all earlier ones, too.
     void takeSboxSession(int businessType, const QString& sessionId);
     QString getLatestSboxSession();
-    QJsonObject QstringToJson(const QString& text);
 
     // ---- transfers ----
     qint64 uploadEx(QString lsid, const QMap<QString, QString>& params) override;
@@ -69,34 +65,18 @@ public:
     // ---- folders ----
     qint64 UploadcreateDir(QSharedPointer<CloudFolder> folder, bool refuseOnConflict) override;
     qint64 recreateUploadFolderForMissingParent(QSharedPointer<CloudFolder> folder) override;
-    qint64 createVideoCapDir(QString account, QString& folderId);
-    bool getVideoCapUpload();
-    void resetVideoCapUpload();
     bool getVideoCapUploadErr();
     void resetVideoCapUploadErr();
 
     // ---- listings ----
-    qint64 refreshDirInfo(int id, Files& nodes);
-    qint64 refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nodes);
     qint64 refreshGeneralDirPart(QSharedPointer<CloudFolder> folder, CloudContentReqBase& request,
                                  Files& nodes);
-    qint64 refreshDirGroupOrFamily(QSharedPointer<CloudFolder> folder, Files& nodes);
-    qint64 fetchFileList(QSharedPointer<CloudFolder> folder, Files& page, CloudContentReqBase& request);
-    qint64 requestList(const H5fileListParam& request, QList<QSharedPointer<CloudFileBase>>& nodes,
-                       int& total);
 
     // ---- what pages ask for ----
     qint64 h5DeleteContentsAsync(const batchTrashData& request, QString& taskId);
     qint64 h5RestoreContentsAsync(const batchTrashData& request, QString& taskId);
     qint64 h5BatchDelete(const batchTrashData& request, QString& taskId);
     qint64 h5RecyclebinClear(const batchTrashData& request, QString& taskId);
-    qint64 h5GetFileVerInfo(const CloudContentReqBase& request, QString& answer);
-    qint64 h5MgtFileVer(const CloudContentReqBase& request);
-    qint64 h5TransferContentsAsync(const H5TransferContentsPDSParam& request, QString& taskId);
-    qint64 h5GetVideoData(const H5VideoDataParam& request, QString& answer);
-    qint64 h5GetIndividualContent(const IndividualContent& request, QString& answer);
-    qint64 h5GetDownloadUrl(const CloudH5DownloadRequest& request, QString& url);
-    qint64 h5QueryTaskAsync(const InAsyncTaskPDSParam& request, OutAsyncTaskPDSParam& answer);
     qint64 h5MoveContentsAsync(const H5MoveContentsParam& request, QString& taskId);
     int onH5GetPersonalDisk(const QString& account, const QString& userDomainId);
     qint64 h5GetRoutePolicy(const QString& account, QVector<RouterAddr>& routes, QString& answer);
@@ -105,13 +85,8 @@ public:
     int onH5GetAIMouseWhiteListStatus(const QString& account, const QString& userDomainId, int& status);
     qint64 logout(const QString& account);
     void deleteNetLoginAccount(const QString& account);
-    qint64 passthrough(QString account, const QString& url, const QString& request, QString& response,
-                       bool xmlToJson, bool toBase64);
     qint64 albumpassthrough(QString account, const QString& url, const QString& request, QString& response,
                             bool xmlToJson, bool toBase64);
-    qint64 passthrough(const QString& url, const QString& request, QString& response, bool xmlToJson,
-                       bool toBase64);
-    int getZavizoWebAuthenticationUrl(QSharedPointer<CloudFileBase> task, QString& url);
 
 protected:
     CloudDiskPDSManager();
@@ -121,9 +96,10 @@ private:
     // A client that is logged in for the task's space; null with the reason in code. Business type 20 means the
     // one that the task carries.
     QSharedPointer<CloudNetPDSBase> getCloudNetEx(QSharedPointer<CloudFileBase> task, qint64& code,
-                                                  int businessType);
-    int getCloudNet(QSharedPointer<CloudFileBase> task, CloudNetPDSBase& net, int businessType);
-    QString getCloudNetClassName(QSharedPointer<CloudNetPDSBase> net);
+                                                  int businessType) override;
+    Client makeClient(const QString& account, int businessType, const QString& sessionId) override;
+    TaskStore& store() const override;
+    QString accountName() const override;
     QString sessionFor(const CloudFileBase& task, const QString& account, bool isForSafeBox);
 
     QSharedPointer<CloudNetPDSBase> clientForBatch(const Files& tasks, qint64& code);
@@ -132,13 +108,8 @@ private:
     qint64 uploadComplete(QSharedPointer<CloudNetPDSBase>& net, CloudNetUploadPDSResponse& response,
                           const int& businessType, const QMap<QString, QString>& params);
 
-    std::atomic<bool> m_videoCapUpload{false};
     std::atomic<bool> m_videoCapUploadErr{false};
     std::atomic<bool> m_networkOptStatus{false};
-    std::atomic<int> m_port{0};
-    QMutex m_videoCapDirLock;  // guards the id below it
-    QString m_videoCapDirId;
-    mutable QMutex m_sessionMutex;  // guards host and session
-    QString m_host;
+    mutable QMutex m_sessionMutex;  // guards the session
     QString m_latestSboxSession, m_sboxAccount;  // it serves this account only
 };

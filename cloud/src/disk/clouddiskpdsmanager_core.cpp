@@ -6,6 +6,7 @@
 #include "base/text/redact.h"
 #include "cache/clouddiskcache.h"
 #include "disk/clouddiskpdsmanager.h"
+#include "net/cloudnetfactory.h"
 #include "net/pds/cloudpdsnet.h"
 #include "net/spaces/cloudfamilypdsnet.h"
 #include "net/spaces/cloudgrouppdsnet.h"
@@ -58,16 +59,6 @@ void keepSafeBoxOpen() {
 CloudDiskPDSManager::CloudDiskPDSManager() = default;
 CloudDiskPDSManager::~CloudDiskPDSManager() = default;
 
-void CloudDiskPDSManager::setHost(QString host) {
-    QMutexLocker lock(&m_sessionMutex);
-    m_host = host;
-}
-QString CloudDiskPDSManager::getHost() const {
-    QMutexLocker lock(&m_sessionMutex);
-    return m_host;
-}
-void CloudDiskPDSManager::setPort(int port) { m_port = port; }
-int CloudDiskPDSManager::getPort() const { return m_port; }
 void CloudDiskPDSManager::setNetworkOptStatus(bool on) { m_networkOptStatus = on; }
 bool CloudDiskPDSManager::getNetworkOptStatus() { return m_networkOptStatus; }
 
@@ -104,12 +95,6 @@ QString CloudDiskPDSManager::sessionFor(const CloudFileBase& task, const QString
     return own;
 }
 
-QJsonObject CloudDiskPDSManager::QstringToJson(const QString& text) {
-    const QJsonDocument document = QJsonDocument::fromJson(text.toUtf8());
-    if (document.isNull()) CLOUD_LOG(level::debug) << "String NULL" << bodyForLog(text);
-    return document.object();
-}
-
 QSharedPointer<CloudNetPDSBase> CloudDiskPDSManager::getCloudNetEx(QSharedPointer<CloudFileBase> task, qint64& code,
                                                                    int businessType) {
     code = net::Failed;
@@ -135,31 +120,8 @@ QSharedPointer<CloudNetPDSBase> CloudDiskPDSManager::getCloudNetEx(QSharedPointe
     return client;
 }
 
-int CloudDiskPDSManager::getCloudNet(QSharedPointer<CloudFileBase> task, CloudNetPDSBase& net, int businessType) {
-    if (!task) {
-        CLOUD_LOG(level::critical) << " Parameter to input is empty.";
-        return net::Failed;
-    }
-    if (businessType != PersonalPds) {
-        CLOUD_LOG(level::critical) << " businessType = " << businessType << ", businessType is error.";
-        return net::Failed;
-    }
-    const QString account = CloudDiskCache::instance()->accountName();
-    CloudPDSNet client(account);
-    const qint64 code = client.login();
-    if (code != net::Success) {
-        CLOUD_LOG(level::critical) << " name = " << AccountDesensitization(account) << ", user login failure.";
-        return code == int(code) ? int(code) : int(net::Failed);
-    }
-    client.setRouterAddr("personal");
-    net = client;
-    return net::Success;
+PdsDisk::Client CloudDiskPDSManager::makeClient(const QString& account, int businessType, const QString& sessionId) {
+    return CloudNetFactory::pdsCreate(account, businessType, sessionId);
 }
-
-QString CloudDiskPDSManager::getCloudNetClassName(QSharedPointer<CloudNetPDSBase> net) {
-    if (!net) return " net is null.";
-    if (net.dynamicCast<CloudPDSNet>()) return " QSharedPointer<CloudPDSNet>.";
-    if (net.dynamicCast<CloudFamilyPDSNet>()) return " QSharedPointer<CloudFamilyPDSNet>.";
-    if (net.dynamicCast<CloudGroupPDSNet>()) return " QSharedPointer<CloudGroupPDSNet>.";
-    return " QSharedPointer<CloudNetPDSBase>.";
-}
+TaskStore& CloudDiskPDSManager::store() const { return *CloudDiskCache::instance(); }
+QString CloudDiskPDSManager::accountName() const { return CloudDiskCache::instance()->accountName(); }

@@ -198,7 +198,6 @@ qint64 CloudDiskPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, 
         if (code == task::Ok || pds::isLasting(code)) break;
         CLOUD_LOG(level::critical) << " createCatalog return failure,, parentName = " << folder->getname()
                                    << ", err = " << code << ", businessType = " << folder->businessType
-                                   << ", cloudNet name = " << getCloudNetClassName(client)
                                    << ", continue times = " << tries;
         if (tries < MostAttempts) NetClient::pause(1000);
         if (isStopped()) return task::StopRequested;
@@ -233,20 +232,5 @@ qint64 CloudDiskPDSManager::recreateUploadFolderForMissingParent(QSharedPointer<
 
 // ---- the folder for video captures ----
 
-qint64 CloudDiskPDSManager::createVideoCapDir(QString account, QString& folderId) {
-    const auto client = CloudNetFactory::pdsCreate(account, PersonalPds, {});
-    if (!client) {
-        CLOUD_LOG(level::critical) << "  CloudNetFactory::pdsCreate return failure,, name = "
-                                   << AccountDesensitization(account);
-        return task::Failed;
-    }
-    const qint64 code = client->createVideoCaptureCatalog(folderId);
-    QMutexLocker lock(&m_videoCapDirLock);
-    m_videoCapDirId = folderId;
-    return code;
-}
-
-bool CloudDiskPDSManager::getVideoCapUpload() { return m_videoCapUpload; }
-void CloudDiskPDSManager::resetVideoCapUpload() { m_videoCapUpload = false; }
 bool CloudDiskPDSManager::getVideoCapUploadErr() { return m_videoCapUploadErr; }
 void CloudDiskPDSManager::resetVideoCapUploadErr() { m_videoCapUploadErr = false; }

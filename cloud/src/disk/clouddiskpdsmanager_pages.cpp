@@ -10,45 +10,7 @@
 
 namespace {
 
-using Client = QSharedPointer<CloudNetPDSBase>;
-
 constexpr qint64 NoClient = net::Failed;
-constexpr qint64 NoAccount = -1;
-
-// Null after a log line in the name of the operation.
-Client clientFor(const char* operation, const QString& account, int businessType = PersonalPds,
-                 const QString& sessionId = {}) {
-    const Client client = CloudNetFactory::pdsCreate(account, businessType, sessionId);
-    if (!client)
-        SpdlogBridge::getInstance().stream(level::critical).at(__FILE__, __LINE__).cloud(operation)
-            << "  CloudNetFactory::pdsCreate return failure, name = " << AccountDesensitization(account)
-            << ", businessType = " << businessType;
-    return client;
-}
-
-// A copy is begun by the space that isn't the personal one.
-int spaceThatCopies(const H5TransferContentsPDSParam& request) {
-    if (request.srcBusinessType != PersonalPds) return request.srcBusinessType;
-    switch (request.dstBusinessType) {
-        case FamilyPds:
-        case FamilyAlbumPds: return FamilyPds;
-        case GroupPds: return GroupPds;
-        default: return PersonalPds;
-    }
-}
-
-using Relay = qint64 (CloudNetPDSBase::*)(const QString&, const QString&, QString&, bool, bool);
-
-// The request itself may hold a login and stays out of the log.
-qint64 relay(const char* operation, Relay send, const QString& account, const QString& url, const QString& request,
-             QString& response, bool xmlToJson, bool toBase64) {
-    if (account.isEmpty()) {
-        CLOUD_LOG(level::critical) << "account is empty.";
-        return NoAccount;
-    }
-    const Client client = clientFor(operation, account);
-    return client ? (*client.*send)(url, request, response, xmlToJson, toBase64) : NoClient;
-}
 
 }  // namespace
 
@@ -79,54 +41,7 @@ qint64 CloudDiskPDSManager::h5MoveContentsAsync(const H5MoveContentsParam& reque
     return client ? client->batchMove(request, taskId) : NoClient;
 }
 
-// The client only brings the service's answer, which may be a refusal: then there is no task to wait for.
-qint64 CloudDiskPDSManager::h5TransferContentsAsync(const H5TransferContentsPDSParam& request, QString& taskId) {
-    const Client client = clientFor(Q_FUNC_INFO, request.userId, spaceThatCopies(request));
-    if (!client) return NoClient;
-    QString text;
-    const qint64 code = client->createAsyncTaks(request, text);
-    if (code != net::Success) return code;
-    const QJsonObject answer = QJsonDocument::fromJson(text.toUtf8()).object();
-    const QString begun = answer["data"].toObject()["taskId"].toString();
-    if (begun.isEmpty()) {
-        const qint64 refusal = net::resultOf(net::codeText(answer["code"]));
-        return refusal == net::Success ? qint64(net::Failed) : refusal;
-    }
-    taskId = begun;
-    return code;
-}
-
-qint64 CloudDiskPDSManager::h5QueryTaskAsync(const InAsyncTaskPDSParam& request, OutAsyncTaskPDSParam& answer) {
-    const Client client = clientFor(Q_FUNC_INFO, request.userId, request.businessType, request.sessionId);
-    return client ? client->queryAsyncTask(request, answer) : NoClient;
-}
-
 // ---- versions, previews, addresses ----
-
-qint64 CloudDiskPDSManager::h5GetFileVerInfo(const CloudContentReqBase& request, QString& answer) {
-    const Client client = clientFor(Q_FUNC_INFO, request.account, request.businessType, request.sessionId);
-    return client ? client->getFileVerInfo(request.contentID, request.revisionID, answer) : NoClient;
-}
-
-qint64 CloudDiskPDSManager::h5MgtFileVer(const CloudContentReqBase& request) {
-    const Client client = clientFor(Q_FUNC_INFO, request.account, request.businessType, request.sessionId);
-    return client ? client->mgtFileVer(request.contentID, request.revisionID) : NoClient;
-}
-
-qint64 CloudDiskPDSManager::h5GetVideoData(const H5VideoDataParam& request, QString& answer) {
-    const Client client = clientFor(Q_FUNC_INFO, request.userId, PersonalPds, request.sessionId);
-    return client ? client->getVideoDataInformation(request, answer) : NoClient;
-}
-
-qint64 CloudDiskPDSManager::h5GetIndividualContent(const IndividualContent& request, QString& answer) {
-    const Client client = clientFor(Q_FUNC_INFO, request.account);
-    return client ? client->getIndividualContent(request, answer) : NoClient;
-}
-
-qint64 CloudDiskPDSManager::h5GetDownloadUrl(const CloudH5DownloadRequest& request, QString& url) {
-    const Client client = clientFor(Q_FUNC_INFO, request.account, request.businessType, request.sessionId);
-    return client ? client->getDownloadUrl(request, url) : NoClient;
-}
 
 // ---- the account ----
 
@@ -167,31 +82,10 @@ void CloudDiskPDSManager::deleteNetLoginAccount(const QString& account) {
 
 // ---- requests that a page has written itself ----
 
-qint64 CloudDiskPDSManager::passthrough(QString account, const QString& url, const QString& request, QString& response,
-                                        bool xmlToJson, bool toBase64) {
-    return relay(Q_FUNC_INFO, &CloudNetPDSBase::passthrough, account, url, request, response, xmlToJson, toBase64);
-}
-
 qint64 CloudDiskPDSManager::albumpassthrough(QString account, const QString& url, const QString& request,
                                              QString& response, bool xmlToJson, bool toBase64) {
     return relay(Q_FUNC_INFO, &CloudNetPDSBase::albumpassthrough, account, url, request, response, xmlToJson, toBase64);
 }
 
-qint64 CloudDiskPDSManager::passthrough(const QString& url, const QString& request, QString& response, bool xmlToJson,
-                                        bool toBase64) {
-    return CloudNetPDSBase::passthroughNotLogin(url, request, response, xmlToJson, toBase64);
-}
-
 // ---- web pages ----
 
-// The address holds a ticket that works once: it never gets into the log.
-int CloudDiskPDSManager::getZavizoWebAuthenticationUrl(QSharedPointer<CloudFileBase> task, QString& url) {
-    CloudPDSNet client{QString()};
-    if (getCloudNet(task, client, PersonalPds) != net::Success) return net::Failed;
-    QString address;
-    const qint64 code = client.webLoginUrlEx(address);
-    if (code != net::Success) return int(code);
-    url = address;
-    CLOUD_LOG(level::critical) << " the web login address was obtained.";
-    return net::Success;
-}

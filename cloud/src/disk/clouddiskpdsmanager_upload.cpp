@@ -61,10 +61,7 @@ qint64 CloudDiskPDSManager::upload(const TaskRunPtr& run, const QSharedPointer<C
 void CloudDiskPDSManager::noteVideoCapture(const CloudFileBase& file, qint64 code, bool isEnd) {
     const bool isDone = code == task::Ok || code == task::RapidUpload;
     if (!isEnd || code == task::StopRequested) return;
-    {
-        QMutexLocker lock(&m_videoCapDirLock);
-        if (m_videoCapDirId.isEmpty() || file.getpsid() != m_videoCapDirId) return;
-    }
+    if (!isVideoCapture(file)) return;
     if (isDone) m_videoCapUpload = true;
     else if (!m_videoCapUpload) m_videoCapUploadErr = true;
 }

@@ -1,0 +1,84 @@
+#pragma once
+// What the managers of drives with the PDS API share: the personal disk's (disk/clouddiskpdsmanager.h) and the mounted
+// drive's (mount/cloudmountpdsmanager.h). It lists folders and does what pages ask for.
+//
+// Each call works on the caller's thread with a client of its own and returns a code, 0 for success.
+#include <QJsonObject>
+#include <QList>
+#include <QSharedPointer>
+#include <QVector>
+#include <atomic>
+
+#include "base/api.h"
+#include "base/records/cloudfile.h"
+#include "base/records/cloudfolder.h"
+#include "base/records/requests.h"
+#include "net/pds/cloudnetpdsbase.h"
+#include "net/pds/records.h"
+
+class TaskStore;
+
+class CLOUD_API PdsDisk {
+public:
+    using Files = QVector<QSharedPointer<CloudFileBase>>;
+
+    // ---- kept for the host ----
+    void setHost(QString host);
+    QString getHost() const;
+    void setPort(int port) { m_port = port; }
+    int getPort() const { return m_port; }
+    QJsonObject QstringToJson(const QString& text);
+
+    // ---- listings (pdsdisk_listings.cpp) ----
+    qint64 refreshDirInfo(int id, Files& nodes);
+    qint64 refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nodes);
+    qint64 refreshDirGroupOrFamily(QSharedPointer<CloudFolder> folder, Files& nodes);
+    qint64 fetchFileList(QSharedPointer<CloudFolder> folder, Files& page, CloudContentReqBase& request);
+    qint64 requestList(const H5fileListParam& request, QList<QSharedPointer<CloudFileBase>>& nodes, int& total);
+
+    // ---- what pages ask for (pdsdisk_pages.cpp) ----
+    qint64 h5GetFileVerInfo(const CloudContentReqBase& request, QString& answer);
+    qint64 h5MgtFileVer(const CloudContentReqBase& request);
+    qint64 h5TransferContentsAsync(const H5TransferContentsPDSParam& request, QString& taskId);
+    qint64 h5GetVideoData(const H5VideoDataParam& request, QString& answer);
+    qint64 h5GetIndividualContent(const IndividualContent& request, QString& answer);
+    qint64 h5GetDownloadUrl(const CloudH5DownloadRequest& request, QString& url);
+    qint64 h5QueryTaskAsync(const InAsyncTaskPDSParam& request, OutAsyncTaskPDSParam& answer);
+    qint64 passthrough(QString account, const QString& url, const QString& request, QString& response, bool xmlToJson,
+                       bool toBase64);
+    qint64 passthrough(const QString& url, const QString& request, QString& response, bool xmlToJson, bool toBase64);
+    int getZavizoWebAuthenticationUrl(QSharedPointer<CloudFileBase> task, QString& url);
+
+    // ---- the folder of captured videos ----
+    qint64 createVideoCapDir(QString account, QString& folderId);
+    bool getVideoCapUpload() { return m_videoCapUpload; }
+    void resetVideoCapUpload() { m_videoCapUpload = false; }
+
+protected:
+    using Client = QSharedPointer<CloudNetPDSBase>;
+    using Relay = qint64 (CloudNetPDSBase::*)(const QString&, const QString&, QString&, bool, bool);
+
+    PdsDisk() = default;
+    virtual ~PdsDisk() = default;
+
+    // A client that is logged in for the task's space; null with the reason in code. Business type 20 means the one
+    // that the task carries.
+    virtual Client getCloudNetEx(QSharedPointer<CloudFileBase> task, qint64& code, int businessType) = 0;
+    // The same for a page, which names its account; null after a line in the log.
+    virtual Client makeClient(const QString& account, int businessType, const QString& sessionId) = 0;
+    virtual TaskStore& store() const = 0;
+    virtual QString accountName() const = 0;  // whose tasks these are
+
+    Client clientFor(const char* operation, const QString& account, int businessType = PersonalPds,
+                     const QString& sessionId = {});
+    qint64 relay(const char* operation, Relay send, const QString& account, const QString& url, const QString& request,
+                 QString& response, bool xmlToJson, bool toBase64);
+    bool isVideoCapture(const CloudFileBase& file) const;
+
+    std::atomic<bool> m_videoCapUpload{false};
+
+private:
+    std::atomic<int> m_port{0};
+    mutable QMutex m_textLock;  // a leaf: guards the texts below
+    QString m_host, m_videoCapDirId;
+};

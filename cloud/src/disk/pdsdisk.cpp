@@ -1,0 +1,36 @@
+#include "disk/pdsdisk.h"
+
+#include <QJsonDocument>
+
+#include "base/log.h"
+#include "base/text/redact.h"
+
+void PdsDisk::setHost(QString host) {
+    QMutexLocker lock(&m_textLock);
+    m_host = host;
+}
+QString PdsDisk::getHost() const {
+    QMutexLocker lock(&m_textLock);
+    return m_host;
+}
+
+QJsonObject PdsDisk::QstringToJson(const QString& text) {
+    const QJsonDocument document = QJsonDocument::fromJson(text.toUtf8());
+    if (document.isNull()) CLOUD_LOG(level::debug) << "String NULL" << bodyForLog(text);
+    return document.object();
+}
+
+qint64 PdsDisk::createVideoCapDir(QString account, QString& folderId) {
+    const Client client = clientFor(Q_FUNC_INFO, account);
+    if (!client) return net::Failed;
+    const qint64 code = client->createVideoCaptureCatalog(folderId);
+    if (code != net::Success) return code;  // the one that is known may still be good
+    QMutexLocker lock(&m_textLock);
+    m_videoCapDirId = folderId;
+    return code;
+}
+
+bool PdsDisk::isVideoCapture(const CloudFileBase& file) const {
+    QMutexLocker lock(&m_textLock);
+    return !m_videoCapDirId.isEmpty() && file.getpsid() == m_videoCapDirId;
+}

@@ -1,0 +1,101 @@
+#include <QElapsedTimer>
+
+#include "base/log.h"
+#include "cache/taskstore.h"
+#include "disk/pdsdisk.h"
+#include "net/pds/answers.h"
+#include "sharedlisting.h"
+
+namespace {
+
+constexpr int MostTries = 3;
+constexpr int OwnBusinessType = 20;  // the folder's
+
+CloudContentReqBase requestFor(const CloudFolder& folder) {
+    CloudContentReqBase request;
+    request.catalogID = folder.getsid();
+    request.businessType = folder.businessType;
+    return request;
+}
+
+}  // namespace
+
+qint64 PdsDisk::fetchFileList(QSharedPointer<CloudFolder> folder, Files& page,
+                                          CloudContentReqBase& request) {
+    qint64 code = net::Failed;
+    const QSharedPointer<CloudNetPDSBase> net = getCloudNetEx(folder, code, OwnBusinessType);
+    if (!net) {
+        CLOUD_LOG(level::critical) << " name = " << (folder ? folder->getname() : QString()) << ", user login failure.";
+        return code == net::Success ? qint64(net::Failed) : code;
+    }
+    for (int number = 0; number < MostTries; ++number) {
+        QString cursor = request.range.pageCursor();
+        QElapsedTimer timer;
+        timer.start();
+        code = net->batchGetDownloadUrl(request, page, cursor);
+        if (timer.elapsed() > 5000)
+            CLOUD_LOG(level::warning) << "getDisk called time long too, name = " << folder->getname()
+                                      << ", times = " << timer.elapsed();
+        if (code == net::Success || code == CloudNetPDSBase::MorePages) {
+            request.range.setPageCursor(cursor);
+            return code;
+        }
+        CLOUD_LOG(level::warning) << " folder name = " << folder->getname() << ", refresh dir failure. err = " << code
+                                  << ", number = " << number;
+        page.clear();
+        if (pds::isLasting(code)) break;
+        net->renewLogin(code);
+    }
+    return code;
+}
+
+qint64 PdsDisk::refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nodes) {
+    if (!folder) return net::Failed;
+    CloudContentReqBase request = requestFor(*folder);
+    for (;;) {
+        if (store().book().isShut(Gate::ClearDown)) return ListingStopped;
+        Files page;
+        const qint64 code = fetchFileList(folder, page, request);
+        if (code != net::Success && code != CloudNetPDSBase::MorePages) {
+            CLOUD_LOG(level::critical) << " name = " << folder->getname() << ", err = " << code
+                                       << ", Folder refreshed failure.";
+            return code;
+        }
+        nodes += page;
+        if (code == net::Success) return code;
+    }
+}
+
+qint64 PdsDisk::refreshDirInfo(int id, Files& nodes) {
+    const auto folder = store().book().at(id).dynamicCast<CloudFolder>();
+    if (!folder) {
+        CLOUD_LOG(level::critical) << " cache not found, id = " << id;
+        return net::Failed;
+    }
+    switch (folder->businessType) {
+        case GroupSpace:
+        case FamilySpace: return refreshDirGroupOrFamily(folder, nodes);
+        case PersonalSpace:
+        case SafeBoxSpace:
+        case MountedPds: return refreshGeneralDir(folder, nodes);
+        default: return net::Failed;
+    }
+}
+
+qint64 PdsDisk::refreshDirGroupOrFamily(QSharedPointer<CloudFolder> folder, Files& nodes) {
+    if (!folder) {
+        CLOUD_LOG(level::critical) << "folder is null";
+        return net::Failed;
+    }
+    return listSharedFolder(
+        *folder,
+        [this](const H5fileListParam& request, QList<QSharedPointer<CloudFileBase>>& page, int& total) {
+            return requestList(request, page, total);
+        },
+        store().book(), nodes);
+}
+
+// Shared spaces are listed by the classic API.
+qint64 PdsDisk::requestList(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>&, int&) {
+    return net::Failed;
+}

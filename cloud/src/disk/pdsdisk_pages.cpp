@@ -1,0 +1,116 @@
+// What the host's pages ask for: one request each, by a client of the account and space that the page names. The
+// page hears the service's code and decides whether to try again.
+#include <QJsonDocument>
+
+#include "base/log.h"
+#include "base/text/redact.h"
+#include "disk/pdsdisk.h"
+#include "net/pds/cloudpdsnet.h"
+
+namespace {
+
+constexpr qint64 NoClient = net::Failed;
+constexpr qint64 NoAccount = -1;
+
+// A copy is begun by the space that isn't the personal one.
+int spaceThatCopies(const H5TransferContentsPDSParam& request) {
+    if (request.srcBusinessType != PersonalPds) return request.srcBusinessType;
+    switch (request.dstBusinessType) {
+        case FamilyPds:
+        case FamilyAlbumPds: return FamilyPds;
+        case GroupPds: return GroupPds;
+        default: return PersonalPds;
+    }
+}
+
+}  // namespace
+
+PdsDisk::Client PdsDisk::clientFor(const char* operation, const QString& account, int businessType,
+                                   const QString& sessionId) {
+    const Client client = makeClient(account, businessType, sessionId);
+    if (!client)
+        SpdlogBridge::getInstance().stream(level::critical).at(__FILE__, __LINE__).cloud(operation)
+            << "  no client, name = " << AccountDesensitization(account) << ", businessType = " << businessType;
+    return client;
+}
+
+// The request itself may hold a login and stays out of the log.
+qint64 PdsDisk::relay(const char* operation, Relay send, const QString& account, const QString& url, const QString& request,
+             QString& response, bool xmlToJson, bool toBase64) {
+    if (account.isEmpty()) {
+        CLOUD_LOG(level::critical) << "account is empty.";
+        return NoAccount;
+    }
+    const Client client = clientFor(operation, account);
+    return client ? (*client.*send)(url, request, response, xmlToJson, toBase64) : NoClient;
+}
+
+// The client only brings the service's answer, which may be a refusal: then there is no task to wait for.
+qint64 PdsDisk::h5TransferContentsAsync(const H5TransferContentsPDSParam& request, QString& taskId) {
+    const Client client = clientFor(Q_FUNC_INFO, request.userId, spaceThatCopies(request));
+    if (!client) return NoClient;
+    QString text;
+    const qint64 code = client->createAsyncTaks(request, text);
+    if (code != net::Success) return code;
+    const QJsonObject answer = QJsonDocument::fromJson(text.toUtf8()).object();
+    const QString begun = answer["data"].toObject()["taskId"].toString();
+    if (begun.isEmpty()) {
+        const qint64 refusal = net::resultOf(net::codeText(answer["code"]));
+        return refusal == net::Success ? qint64(net::Failed) : refusal;
+    }
+    taskId = begun;
+    return code;
+}
+
+qint64 PdsDisk::h5QueryTaskAsync(const InAsyncTaskPDSParam& request, OutAsyncTaskPDSParam& answer) {
+    const Client client = clientFor(Q_FUNC_INFO, request.userId, request.businessType, request.sessionId);
+    return client ? client->queryAsyncTask(request, answer) : NoClient;
+}
+
+qint64 PdsDisk::h5GetFileVerInfo(const CloudContentReqBase& request, QString& answer) {
+    const Client client = clientFor(Q_FUNC_INFO, request.account, request.businessType, request.sessionId);
+    return client ? client->getFileVerInfo(request.contentID, request.revisionID, answer) : NoClient;
+}
+
+qint64 PdsDisk::h5MgtFileVer(const CloudContentReqBase& request) {
+    const Client client = clientFor(Q_FUNC_INFO, request.account, request.businessType, request.sessionId);
+    return client ? client->mgtFileVer(request.contentID, request.revisionID) : NoClient;
+}
+
+qint64 PdsDisk::h5GetVideoData(const H5VideoDataParam& request, QString& answer) {
+    const Client client = clientFor(Q_FUNC_INFO, request.userId, PersonalPds, request.sessionId);
+    return client ? client->getVideoDataInformation(request, answer) : NoClient;
+}
+
+qint64 PdsDisk::h5GetIndividualContent(const IndividualContent& request, QString& answer) {
+    const Client client = clientFor(Q_FUNC_INFO, request.account);
+    return client ? client->getIndividualContent(request, answer) : NoClient;
+}
+
+qint64 PdsDisk::h5GetDownloadUrl(const CloudH5DownloadRequest& request, QString& url) {
+    const Client client = clientFor(Q_FUNC_INFO, request.account, request.businessType, request.sessionId);
+    return client ? client->getDownloadUrl(request, url) : NoClient;
+}
+
+qint64 PdsDisk::passthrough(QString account, const QString& url, const QString& request, QString& response,
+                                        bool xmlToJson, bool toBase64) {
+    return relay(Q_FUNC_INFO, &CloudNetPDSBase::passthrough, account, url, request, response, xmlToJson, toBase64);
+}
+
+qint64 PdsDisk::passthrough(const QString& url, const QString& request, QString& response, bool xmlToJson,
+                                        bool toBase64) {
+    return CloudNetPDSBase::passthroughNotLogin(url, request, response, xmlToJson, toBase64);
+}
+
+// The address holds a ticket that works once: it never gets into the log.
+int PdsDisk::getZavizoWebAuthenticationUrl(QSharedPointer<CloudFileBase> task, QString& url) {
+    CloudPDSNet client(accountName());  // the pages are the personal drive's
+    if (!task || client.login() != net::Success) return net::Failed;
+    client.setRouterAddr("personal");
+    QString address;
+    const qint64 code = client.webLoginUrlEx(address);
+    if (code != net::Success) return int(code);
+    url = address;
+    CLOUD_LOG(level::critical) << " the web login address was obtained.";
+    return net::Success;
+}

@@ -90,7 +90,7 @@ TEST_F(SyncQueue, BothEndsFindEachOtherWhoeverBeginsAndTheAccountGoesAlong) {
     {
         Peer early;
         early.publish();
-        link().init();
+        link().startServer();
         link().start();
         expectLogin(early, Token);
         QString port;

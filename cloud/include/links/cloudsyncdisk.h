@@ -67,11 +67,10 @@ protected:
     void run() override;
 
 private:
-    struct Peer;
-    std::shared_ptr<Peer> peer() const;  // null: not connected
+    std::shared_ptr<CClientMQ> client() const;  // null: not connected
     // The latest one who connects wins, whoever is the first to succeed.
     int beginToConnect();
-    bool take(const std::shared_ptr<Peer>& next, int turn);
+    bool take(const std::shared_ptr<CClientMQ>& next, int turn);
     bool sendObject(const QJsonObject& object);
     void tellHost(const QString& function, const QString& message, const QJsonObject& object);
 
@@ -81,7 +80,7 @@ private:
     int m_keepAliveCount = 0;  // of the receiving thread
 
     mutable QMutex m_mutex;  // guards what follows, and is free while something is sent
-    std::shared_ptr<Peer> m_peer;
+    std::shared_ptr<CClientMQ> m_client;
     int m_connects = 0;
     bool m_isClosed = false;
 };

@@ -23,12 +23,6 @@ std::string addressOf(const std::string& port) {
 }
 }  // namespace
 
-struct CCloudSyncDisk::Peer {
-    explicit Peer(const QString& port) : port(port) {}
-    CClientMQ client;
-    const QString port;
-};
-
 CCloudSyncDisk::CCloudSyncDisk()
     : m_selfPortMemory("CLOUD_SHAER_MEMORY"),
       m_peerPortMemory("SYNC_SHAER_MEMORY"),
@@ -51,11 +45,11 @@ void CCloudSyncDisk::closeLink() {
     m_server->wake();
     if (!isReceiving) wait();
     sendStatus(LinkEnds);
-    std::shared_ptr<Peer> last;
+    std::shared_ptr<CClientMQ> last;
     {
         const QMutexLocker lock(&m_mutex);
         m_isClosed = true;
-        m_peer.swap(last);
+        m_client.swap(last);
     }
     if (!isReceiving) m_server->closeServer();
 }
@@ -68,22 +62,22 @@ bool CCloudSyncDisk::init() {
     return true;
 }
 
-std::shared_ptr<CCloudSyncDisk::Peer> CCloudSyncDisk::peer() const {
+std::shared_ptr<CClientMQ> CCloudSyncDisk::client() const {
     const QMutexLocker lock(&m_mutex);
-    return m_peer;
+    return m_client;
 }
 
 int CCloudSyncDisk::beginToConnect() {
-    std::shared_ptr<Peer> last;  // closed after the lock, when nobody sends by it any more
+    std::shared_ptr<CClientMQ> last;  // closed after the lock, when nobody sends by it any more
     const QMutexLocker lock(&m_mutex);
-    m_peer.swap(last);
+    m_client.swap(last);
     return ++m_connects;
 }
 
-bool CCloudSyncDisk::take(const std::shared_ptr<Peer>& next, int turn) {
+bool CCloudSyncDisk::take(const std::shared_ptr<CClientMQ>& next, int turn) {
     const QMutexLocker lock(&m_mutex);
     if (m_isClosed || turn != m_connects) return false;
-    m_peer = next;
+    m_client = next;
     return true;
 }
 
@@ -95,11 +89,11 @@ void CCloudSyncDisk::connectClient(const QString& announced) {
     }
     if (port.isEmpty()) return;
     const int turn = beginToConnect();
-    const auto next = std::make_shared<Peer>(port);
-    next->client.Addr(addressOf(port.toStdString()));
-    next->client.Mode(ClientMode);
-    if (next->client.createClient() != MQEnd::Connected) {
-        CLOUD_LOG_PLAIN(level::info) << next->client.GetErrorStr();
+    const auto next = std::make_shared<CClientMQ>();
+    next->Addr(addressOf(port.toStdString()));
+    next->Mode(ClientMode);
+    if (next->createClient() != MQEnd::Connected) {
+        CLOUD_LOG_PLAIN(level::info) << next->GetErrorStr();
         return;
     }
     if (!take(next, turn)) return;
@@ -121,7 +115,8 @@ void CCloudSyncDisk::startServer() {
     const QString published = QString::fromStdString(port);
     m_selfPortMemory.writeMemory(published);
     CLOUD_LOG_PLAIN(level::info) << " cloud create server success, port = " << published;
-    if (peer()) sendServerPort(published);
+    if (!client()) connectClient({});  // one that came meanwhile has looked for this port too early
+    if (client()) sendServerPort(published);
 }
 
 bool CCloudSyncDisk::getFreePort(std::string& port) {
@@ -134,19 +129,19 @@ bool CCloudSyncDisk::getFreePort(std::string& port) {
 // ---- Sending
 
 bool CCloudSyncDisk::sendData(const QString& message) {
-    std::shared_ptr<Peer> connected;
+    std::shared_ptr<CClientMQ> connected;
     {
         const QMutexLocker lock(&m_mutex);
         if (m_isClosed) return false;
-        connected = m_peer;
+        connected = m_client;
     }
     if (!connected) {
         CLOUD_LOG(level::warning) << " ipc disconnected!"
                                   << " send msg = " << bodyForLog(message);
         return false;
     }
-    if (connected->client.sendMessageData(message) != MQEnd::NotSent) return true;
-    CLOUD_LOG(level::warning) << " ipc send data error:" << connected->client.GetErrorStr()
+    if (connected->sendMessageData(message) != MQEnd::NotSent) return true;
+    CLOUD_LOG(level::warning) << " ipc send data error:" << connected->GetErrorStr()
                               << " strMsg = " << bodyForLog(message);
     return false;
 }
@@ -190,7 +185,7 @@ qint64 CCloudSyncDisk::sendStatus(int status) {
 }
 
 bool CCloudSyncDisk::checkKeepAlive() {
-    if (peer()) sendKeepAlive();
+    if (client()) sendKeepAlive();
     return true;
 }
 

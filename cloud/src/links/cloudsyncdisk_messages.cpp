@@ -75,7 +75,7 @@ qint64 CCloudSyncDisk::getTransferInfo(const H5TransferInfoNSDReq& request) {
 }
 
 qint64 CCloudSyncDisk::getMacroStatus(const H5NSDBase& request) {
-    if (!peer()) {
+    if (!client()) {
         H5MacroStatusVar unknown;
         unknown.account = request.account;
         unknown.sourecCmd = request.sourecCmd;

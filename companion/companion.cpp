@@ -119,10 +119,13 @@ QByteArray Companion::answerTo(const Told& heard, const QByteArray& message) {
 }
 
 quint16 Companion::hostPort() const {
+    {
+        const std::lock_guard lock(mutex);
+        if (toldHostPort) return toldHostPort;
+    }
     QString published;
     if (hostPortText) hostPortText->read(published);
-    const std::lock_guard lock(mutex);
-    return hostPortText ? published.toUShort() : toldHostPort;
+    return published.toUShort();
 }
 
 // What a test wants. The host's words never begin as these.

@@ -1,4 +1,7 @@
+#include <unistd.h>
+
 #include <QDeadlineTimer>
+#include <QFileInfo>
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QThread>
@@ -50,6 +53,33 @@ TEST_F(SyncFolder, IsLinkedWhoeverComesFirstOrAgain) {
     EXPECT_TRUE(eventually([] { return !zone().isConnectToSync(); }));
     Program again("syncDisk.exe");
     expectLink(again);
+}
+
+// A port that a process has left may be anybody's next.
+TEST_F(SyncFolder, AProcessOfAnotherUserGetsNoWordAndHasNone) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can play another user";
+    QProcess program;
+    program.start("setpriv", {"--reuid=65534", "--clear-groups",
+                              QFileInfo("/proc/self/exe").canonicalPath() + "/syncDisk.exe"});
+    while (!program.canReadLine() && program.waitForReadyRead(-1)) continue;
+    const QByteArray port = program.readLine().trimmed();
+    const companion::Remote stranger(port.toUShort());
+    ASSERT_NE(stranger.process(), 0);
+
+    SharedText ownPort("SYNC_SHAER_MEMORY"), hostPort("CLOUD_SHAER_MEMORY");
+    ownPort.write(port);
+    NamedEvent ready("Global\\__SYNC_SERVER_READY_EVENT__");
+    ready.set();
+    EXPECT_TRUE(eventually([] { return zone().hasMetPeer(); }));
+    EXPECT_NE(zone().updateAccount(Account), 0);
+    EXPECT_FALSE(zone().immediatelySync());
+    QString published;
+    hostPort.read(published);
+    stranger.tellHostPort(published.toUShort());
+    EXPECT_TRUE(stranger.push("updateToken", QJsonObject{{"UserName", Account}}).isNull());
+    EXPECT_EQ(stranger.timesTold("updateAccount") + stranger.timesTold("immediatelySync"), 0);
+    program.kill();
+    program.waitForFinished();
 }
 
 TEST_F(SyncFolder, DoesWhatItIsAsked) {

@@ -63,12 +63,10 @@ int ClassicManager::checkSyncTask(const QString& account, const int& optType, in
 }
 
 bool ClassicManager::closeCloudSyncDiskExe() {
-    sync().closeCloudSyncDiskExe();
-    return true;
+    return sync().closeCloudSyncDiskExe() == 0;
 }
 bool ClassicManager::callCloudSyncDiskExe() {
-    sync().callCloudSyncDiskExe();
-    return true;
+    return sync().callCloudSyncDiskExe() == 0;
 }
 bool ClassicManager::immediatelySync() {
     return sync().immediatelySync();
@@ -81,15 +79,12 @@ int ClassicManager::clearSyncTaskRec(const QString& account) {
 }
 
 bool ClassicManager::closeBackupDiskExe() {
-    if (backup().closeCloudSyncDiskExe() != 0) {
-        CLOUD_LOG_BAR(level::warning, "BACKUP", "Setting") << "close backupdisk fail by rpc,will terminate";
-        backup().stopCloudSyncDiskExe();
-    }
-    return true;
+    if (backup().closeCloudSyncDiskExe() == 0) return true;
+    CLOUD_LOG_BAR(level::warning, "BACKUP", "Setting") << "close backupdisk fail by rpc,will terminate";
+    return backup().stopCloudSyncDiskExe() == 0;
 }
 bool ClassicManager::callBackupDiskExe() {
-    backup().callCloudSyncDiskExe();
-    return true;
+    return backup().callCloudSyncDiskExe() == 0;
 }
 int ClassicManager::getBackupTransListCount() {
     if (!CCloudBackupZone::isInstanceExist()) return 0;  // nobody has been linked

@@ -114,7 +114,9 @@ public:
     int addMount(CloudFileBasePtr task, bool lookFirst);              // the row's id, or -1
     QVector<CloudFileBasePtr> getMountDownUpTaskList(int accountId);  // newest first
     bool delMount(int id);
+    bool delMount(const QString& lsid);
     bool modifyMount(int id, int field, const QVariant& value);
+    bool storeMount(const CloudFileBase& task, const QVector<int>& fields);  // as the record has them
     bool modifyMountStatus(int id, int status);
     bool modifyMountPidByPlsid(QVector<int>& ids, int pid);  // all of them or none
     QSharedPointer<CloudFolder> getMountFolderByLocalePath(const QString& path, const QString& batch);

@@ -7,8 +7,6 @@
 // Flags may be set from any thread. Every step that works on a task has its run (cache/taskrun.h).
 #include <QElapsedTimer>
 #include <QMutex>
-#include <QObject>
-#include <QRunnable>
 #include <QSharedPointer>
 #include <QVector>
 #include <functional>
@@ -17,8 +15,9 @@
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
 #include "cache/taskrun.h"
+#include "schedule/workerloop.h"
 
-class CLOUD_API TaskProcessThread : public QObject, public QRunnable {
+class CLOUD_API TaskProcessThread : public WorkerLoop {
     Q_OBJECT
 
 public:
@@ -32,11 +31,7 @@ public:
 
     // ---- the loop ----
     void setPaused(bool paused);
-    void setStopRequested(bool stop);
-    bool isStopRequested() const;
-    unsigned long threadId() const;
     QString currentTaskKey() const;
-    void run() override;
 
     // ---- may a task run? ----
     enum class CanRun { Run, WaitForFolder, Settled };  // settled: the test has ended or held it
@@ -99,13 +94,12 @@ public:
     void scanHandle();
 
 private:
+    Duty duty() override;
     void setCurrentTaskKey(const QString& key);
     void park(const QSharedPointer<CloudFileBase>& task);  // until the folder above it is there
     void settleOrphans(const QStringList& keys);  // parked tasks whose folder has no record any more
 
     const int m_threadType;
-    QAtomicInt m_stopRequested{0};
-    QAtomicInteger<quint64> m_threadId{0};
     QAtomicInt m_paused{1};
     QElapsedTimer m_sinceParkedTest;   // of files that wait for their folder; the loop's own
     bool m_hasNoResult = false;  // upload() has let go of its task: the result comes later, or it was deleted

@@ -1,27 +1,7 @@
 #include <QFileInfo>
 
 #include "cache/clouddiskcache.h"
-
-namespace {
-
-// Folder or file, as the path is on the disk.
-CloudFileBasePtr recordFor(const QFileInfo& info) {
-    if (info.isDir()) return QSharedPointer<CloudFolder>::create();
-    const auto file = QSharedPointer<CloudFile>::create();
-    file->size = info.size();
-    return file;
-}
-
-void fillUpload(CloudFileBase& task, int accountId, const QString& name, const QString& localPath) {
-    task.operType = OperUpload;
-    task.accountId = accountId;
-    task.setname(name);
-    task.setlocalPath(localPath);
-    task.settaskStartTime(QDateTime::currentDateTimeUtc());
-    task.status = STATUS_UP_WAIT;
-}
-
-}  // namespace
+#include "cache/uploadrecord.h"
 
 QSharedPointer<CloudFileBase> CloudDiskCache::makeUploadNode(
     const QString& plsid, const QString& localPath, const QString& psid, int businessType, const QString& seqNo,
@@ -41,7 +21,7 @@ QSharedPointer<CloudFileBase> CloudDiskCache::makeUploadNode(
     // one the folder would end well and the file be missing.
     const bool isBlank = info.fileName().trimmed().isEmpty();
     if (info.fileName().isEmpty() || (isBlank && plsid.isEmpty())) return {};
-    const CloudFileBasePtr task = recordFor(info);
+    const CloudFileBasePtr task = newUpload(info, accountId());
     task->recordTimestamp("makeNode");
     task->setupSrvFilePath(upSrvFilePath);
     task->setlsid(newTaskLsid());
@@ -49,7 +29,6 @@ QSharedPointer<CloudFileBase> CloudDiskCache::makeUploadNode(
     task->setpsid(psid);
     task->setbusinessRootSid(businessRootSid);
     task->setserverParentPath(serverParentPath);
-    fillUpload(*task, accountId(), info.fileName(), path);
     task->businessType = businessType;
     task->setseqNo(seqNo);
     task->setDynamicId(dynamicId);
@@ -69,14 +48,13 @@ QSharedPointer<CloudFileBase> CloudDiskCache::makeBlockUploadNode(
     const QString& sourceLsid, Era era) {
     const QFileInfo info(localPath);
     if (!info.exists()) return {};
-    const CloudFileBasePtr task = recordFor(info);
+    const CloudFileBasePtr task = newUpload(info, accountId());
     task->setlsid(lsid);
     task->setplsid(plsid);
     task->setpsid(psid);
     task->pid = pid;
     task->setbusinessRootSid(businessRootSid);
     task->setserverParentPath(serverParentPath);
-    fillUpload(*task, accountId(), info.fileName(), localPath);
     task->businessType = businessType;
     task->setseqNo(seqNo);
     task->setsourceLsid(sourceLsid);

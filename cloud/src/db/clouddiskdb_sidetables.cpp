@@ -27,10 +27,18 @@ QVector<CloudFileBasePtr> CloudDiskDb::getMountDownUpTaskList(int accountId) {
 bool CloudDiskDb::delMount(int id) {
     return mountTasks().remove(*this, id);
 }
+bool CloudDiskDb::delMount(const QString& lsid) {
+    return run("DELETE FROM MountDownUpTasks WHERE lsid=?", lsid);
+}
 
 bool CloudDiskDb::modifyMount(int id, int field, const QVariant& value) {
     return changeFields(__PRETTY_FUNCTION__, *this, mountTasks().table(), "id", id, {{field, value}},
                         &downUpTasks().table());
+}
+
+bool CloudDiskDb::storeMount(const CloudFileBase& task, const QVector<int>& fields) {
+    const auto lock = hold();
+    return mountTasks().table().store(*this, task, fields, "id");
 }
 
 bool CloudDiskDb::modifyMountStatus(int id, int value) {

@@ -67,7 +67,8 @@ const TaskTable& downUpTasks() {
 
 const TaskTable& mountTasks() {
     static const auto& table = *new TaskTable(
-        "MountDownUpTasks", firstTaskColumns() + QVector<TaskColumn>{taskColumn("thumbnailUrl")},
+        "MountDownUpTasks", firstTaskColumns() + QVector<TaskColumn>{taskColumn("thumbnailUrl"), taskColumn("HASH"),
+                                                            taskColumn("localStamp"), taskColumn("revisionId")},
         {
             {"idx_mount_account_taskstart", "accountId, taskStartTime DESC"},
             {"idx_mount_pid_name", "pid, name"},
@@ -75,10 +76,10 @@ const TaskTable& mountTasks() {
             {"idx_mount_update", "localUpdateTime"},
         },
         {
-            sideFolderInsert(),
-            sideFileInsert() + QStringList{"thumbnailUrl"},
-            mountRead(),
-            mountRead() + QStringList{"transferUrl", "taskId", "MD5", "thumbnailUrl"},
+            sideFolderInsert() + QStringList{"scanFinished"},
+            sideFileInsert() + QStringList{"thumbnailUrl", "revisionId"},
+            mountRead() + QStringList{"scanFinished"},
+            mountRead() + QStringList{"transferUrl", "taskId", "MD5", "thumbnailUrl", "HASH", "localStamp", "revisionId"},
             sideLookup(),
         });
     return table;

@@ -1,0 +1,114 @@
+#pragma once
+// Every transfer task of the mounted drive for the account that is logged in. A flat store (cache/taskstore.h): a
+// folder is a task like others, whose files wait until it has an id at the service.
+//
+// Callers know a task by the id of its row, the book by its lsid. Any thread may call any member.
+#include <QHash>
+#include <QMutex>
+#include <QSet>
+#include <QVector>
+
+#include "base/api.h"
+#include "base/records/cloudfile.h"
+#include "base/records/cloudfolder.h"
+#include "cache/taskstore.h"
+#include "core/singleton.h"
+
+class CLOUD_API CloudMountCache : public TaskStore, public Singleton<CloudMountCache> {
+    friend class Singleton<CloudMountCache>;
+
+public:
+    using FilePtr = QSharedPointer<CloudFileBase>;
+
+    // ---- the account ----
+    // Waits for what is at work for the one before. What was under way when the process ended goes on, and what has
+    // failed is tried again; what a person has paused stays so.
+    int refreshAccount(int accountId, QString accountName);
+    int accountId() const;
+    QString accountName() const;
+    void setSeqNo(const QString& seqNo);
+
+    // ---- tasks ----
+    using TaskStore::at;  // null when unknown, as everywhere here
+    QSharedPointer<CloudFileBase> at(int id) const { return m_book.at(id); }
+    QSharedPointer<CloudFile> getCloudFileById(int id) const;
+    QSharedPointer<CloudFolder> getCloudFolderById(int id) const;
+    TaskBook::Keys keysOf(const QVector<int>& ids) const;  // of those that are known
+
+    // ---- changes; 0 when it is so now, 1 for an unknown task or a field that isn't the caller's ----
+    int modify(int id, CloudDiskDb::Field field, const QVariant& value, bool persist, bool immediately);
+    int modifyAll(QVector<int> ids, CloudDiskDb::Field field, const QVariant& value);  // 1: all of them are stored
+    using TaskStore::modify;  // for drivers, which may change more
+
+    // ---- making tasks; null: there is no such file. Without a row (the disk is full) a task's id stays -1 ----
+    QSharedPointer<CloudFileBase> makeUploadNode(int pid, QString plsid, QString localPath, QString psid,
+                                                 int businessType, const QString& seqNo,
+                                                 const QString& serverParentPath, const QString& businessRootSid,
+                                                 const QString& upSrvFilePath, bool store, Era era = {});
+    // A task under a given lsid; what names it as its parent belongs to it from now on.
+    QSharedPointer<CloudFileBase> makeBlockUploadNode(int pid, QString lsid, QString plsid, QString localPath,
+                                                      QString psid, int businessType, const QString& seqNo,
+                                                      const QString& serverParentPath, const QString& businessRootSid);
+    void addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era = {});  // in one transaction
+    // The same of all that lies directly in a folder, which is noted there: who finds it without that goes through it
+    // again. False: nothing was stored.
+    bool addBelow(const FilePtr& folder, const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era = {});
+    int add(QSharedPointer<CloudFileBase> task, bool findExisting, Era era = {});
+    bool addCache(QSharedPointer<CloudFileBase> task);
+
+    // ---- lists of ids, in the order in which the tasks were made ----
+    QVector<int> uploadList(int accountId, bool withFolders, bool onlyClean) const;  // clean: without an error
+    QVector<int> downloadList(int accountId) const;
+    QVector<int> finishList(int accountId) const;
+    QVector<int> finishListClear(int accountId) const;
+    QVector<QSharedPointer<CloudFolder>> unwalkedFolders() const;  // whose contents have no tasks yet
+    int downloadNumber() const;
+    bool delDirNode(int accountId) const;  // whether nothing runs, is held or waits to come down
+    // Whether the same content is already on its way to the same place. Then the task gets that one's id, lsid and status.
+    bool isInDowning(QSharedPointer<CloudFileBase> task) const;
+    // Adds to the counts how many downloads of a batch there are, and how many of them have ended how.
+    bool getCacheDownLoadDetailesBySeqNo(const QString& seqNo, int& total, int& failed, int& succeeded) const;
+
+    // ---- deleting: with rows and checkpoints, unless the name says otherwise ----
+    bool deleteCache(int id);  // only here
+    void deleteDB(int id);
+    void deleteDB(QVector<int> ids);
+    int remove(int id);
+    int delFinishList(int id);
+    int delFinishList(const QVector<int>& ids);
+    int delDownloadList(int id);
+    int delDownloadList(const QVector<int>& ids);
+    void clearAll();  // only here
+
+    // ---- batches whose end a page wants to hear of; tasks that were removed while they went up ----
+    bool addDownLoadSeqNo(const QString& seqNo);
+    QVector<QString> getDownLoadSeqNo() const;
+    bool hasBatchEnded(const QString& seqNo) const;  // asked at each end, so it seldom looks at all tasks
+    void addDelRecord(const QVector<int>& ids);
+    QSet<int> getDelRecord() const;
+    bool isDeleted(int id) const override;
+
+    int spaceOf(const CloudFileBase& task) const override;  // one drive, whatever pages write into the record
+
+protected:
+    CloudMountCache();
+    ~CloudMountCache() override;
+
+private:
+    void load(int accountId);
+    void deleteAll(const QVector<FilePtr>& tasks);
+
+    int addRow(const CloudFileBasePtr& task) override;
+    bool storeRow(const CloudFileBase& task, const QVector<int>& fields) override;
+    bool removeRow(const QString& lsid) override;
+    bool removeRow(int id) override;
+    void queue(const TaskQueues::Ready& ready) override;
+
+    mutable QMutex m_mutex;  // guards the rest; a leaf
+    int m_accountId = 0;
+    QString m_accountName;
+    QString m_seqNo;
+    QSet<int> m_deleted;
+    QVector<QString> m_batches;
+    mutable QHash<QString, FilePtr> m_openOf;  // by batch: a download that was under way when somebody asked last
+};

@@ -1,0 +1,33 @@
+#pragma once
+// A loop that does one pass of work after the other until it is told to stop, and sleeps while there is nothing for it.
+//
+// Its owner starts it in a QThreadPool and deletes it when it has ended. Flags may be set from any thread.
+#include <QObject>
+#include <QRunnable>
+#include <functional>
+
+#include "base/api.h"
+#include "base/async/bell.h"
+
+class CLOUD_API WorkerLoop : public QObject, public QRunnable {
+public:
+    void setStopRequested(bool stop);
+    bool isStopRequested() const { return m_stopRequested.loadAcquire() != 0; }
+    unsigned long threadId() const { return m_threadId.loadAcquire(); }  // 0 until it runs
+    void run() final;
+
+protected:
+    struct Duty {
+        std::function<void()> pass;
+        Bell& bell;                                 // rung by whoever brings work, or changes what mayBegin() asks
+        std::function<bool()> mayBegin;             // there is work, and nobody holds the loop
+        std::chrono::milliseconds pause{0};         // after each pass
+        std::function<bool()> mustHurry = [] { return false; };  // ends the pause
+    };
+    explicit WorkerLoop(QObject* parent);
+    virtual Duty duty() = 0;
+
+private:
+    QAtomicInt m_stopRequested{0};
+    QAtomicInteger<quint64> m_threadId{0};
+};

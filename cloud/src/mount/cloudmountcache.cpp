@@ -1,0 +1,399 @@
+#include "mount/cloudmountcache.h"
+
+#include <QFileInfo>
+#include <algorithm>
+
+#include "cache/clouddiskcache.h"
+#include "cache/uploadrecord.h"
+#include "db/clouddisktables.h"
+#include "mount/mounttaskqueuemanager.h"
+#include "net/businesstype.h"
+
+using FilePtr = QSharedPointer<CloudFileBase>;
+using task::State;
+
+namespace {
+
+constexpr std::chrono::seconds LongestWaitForRuns{10};
+
+CloudDiskDb& db() { return *CloudDiskDb::instance(); }
+
+bool isFile(const CloudFileBase& task) { return task.nodeType == NodeFile; }
+
+// What callers may change; the rest is fixed by a task's maker, or for those that transfer it.
+bool isForCallers(CloudDiskDb::Field field) {
+    using Db = CloudDiskDb;
+    static const QSet<int> fields{Db::sid,         Db::pid,           Db::psid,             Db::name,
+                                  Db::businessType, Db::status,        Db::status2,          Db::businessRootSid,
+                                  Db::serverFilePath, Db::serverParentPath, Db::transferUrl, Db::taskId,
+                                  Db::size,        Db::currentSize,   Db::localPath,        Db::localUpdateTime,
+                                  Db::MD5,         Db::taskStartTime, Db::error,            Db::thumbnailUrl};
+    return fields.contains(field);
+}
+
+// A task that nobody can do anything with any more: stopped, or a folder that is there with all that was in it.
+bool isSpent(const CloudFileBase& task, const QSet<int>& parentsOfUnfinished) {
+    const State state = task::state(task.status);
+    if (state == State::Stopped) return true;
+    if (isFile(task)) return task.operType == OperDownload && task.status == STATUS_NONE;
+    return state == State::Finished && task.scanFinished == 1 && !parentsOfUnfinished.contains(task.id);
+}
+
+bool hasEnded(const CloudFileBase& task) {
+    const State state = task::state(task.status);
+    return task::isOver(state) || (state == State::Held && task.error);
+}
+
+template <class Filter>
+QVector<int> idsOf(const QVector<FilePtr>& tasks, Filter isMeant) {
+    QVector<int> ids;
+    for (const FilePtr& task : tasks)
+        if (isMeant(*task)) ids.append(task->id);
+    return ids;
+}
+
+}  // namespace
+
+CloudMountCache::CloudMountCache() : TaskStore(TaskBook::Shape::Flat) {}
+CloudMountCache::~CloudMountCache() {
+    if (Singleton<CloudDiskDb>::isInstanceExist()) m_rows.flush();  // writes that found no room know this object
+}
+
+int CloudMountCache::spaceOf(const CloudFileBase&) const { return MountedPds; }
+
+// ---- the account ----
+
+int CloudMountCache::refreshAccount(int accountId, QString accountName) {
+    m_book.shut(Gate::Loading);
+    for (const Direction direction : {Direction::Up, Direction::Down}) m_book.awaitRuns(direction, LongestWaitForRuns);
+    m_book.clear();
+    {
+        QMutexLocker lock(&m_mutex);
+        m_accountId = accountId;
+        m_accountName = accountName;
+        m_openOf.clear();
+    }
+    load(accountId);
+    m_book.open(Gate::Loading);
+    return 0;
+}
+
+void CloudMountCache::load(int accountId) {
+    const QVector<FilePtr> rows = db().getMountDownUpTaskList(accountId);
+    QSet<int> parents;
+    for (const FilePtr& task : rows)
+        if (!task::isOver(task->status)) parents.insert(task->pid);
+    QVector<FilePtr> tasks, spent;
+    TaskBook::Keys toStart;
+    for (const FilePtr& task : rows) {
+        (isSpent(*task, parents) ? spent : tasks).append(task);
+        const bool isHeldByPerson = task::state(task->status) == State::Held && !task->error;
+        if (!isHeldByPerson && !task::isOver(task->status)) toStart << task->getlsid();
+    }
+    deleteAll(spent);
+    m_book.load(tasks);
+    m_book.start(toStart);
+}
+
+int CloudMountCache::accountId() const {
+    QMutexLocker lock(&m_mutex);
+    return m_accountId;
+}
+QString CloudMountCache::accountName() const {
+    QMutexLocker lock(&m_mutex);
+    return m_accountName;
+}
+void CloudMountCache::setSeqNo(const QString& seqNo) {
+    QMutexLocker lock(&m_mutex);
+    m_seqNo = seqNo;
+}
+
+// ---- tasks ----
+
+QSharedPointer<CloudFile> CloudMountCache::getCloudFileById(int id) const { return at(id).dynamicCast<CloudFile>(); }
+QSharedPointer<CloudFolder> CloudMountCache::getCloudFolderById(int id) const {
+    return at(id).dynamicCast<CloudFolder>();
+}
+
+TaskBook::Keys CloudMountCache::keysOf(const QVector<int>& ids) const {
+    TaskBook::Keys keys;
+    for (const int id : ids)
+        if (const QString key = m_book.lsidById(id); !key.isEmpty()) keys << key;
+    return keys;
+}
+
+int CloudMountCache::modify(int id, CloudDiskDb::Field field, const QVariant& value, bool persist, bool immediately) {
+    const QString key = m_book.lsidById(id);
+    return key.isEmpty() || !isForCallers(field) ? 1 : modify(key, field, value, persist, immediately);
+}
+
+int CloudMountCache::modifyAll(QVector<int> ids, CloudDiskDb::Field field, const QVariant& value) {
+    DbTransaction transaction(db());
+    for (const int id : ids) modify(id, field, value, true, true);
+    return transaction.commit();
+}
+
+// ---- making tasks ----
+
+QSharedPointer<CloudFileBase> CloudMountCache::makeUploadNode(int pid, QString plsid, QString localPath, QString psid,
+                                                              int businessType, const QString& seqNo,
+                                                              const QString& serverParentPath,
+                                                              const QString& businessRootSid,
+                                                              const QString& upSrvFilePath, bool store, Era era) {
+    const QFileInfo local(localPath);
+    if (local.fileName().trimmed().isEmpty() || (!local.isFile() && !local.isDir())) return {};
+    const FilePtr task = newUpload(local, accountId());
+    task->setlsid(newTaskLsid());
+    task->pid = pid;
+    task->setplsid(plsid);
+    task->setpsid(psid);
+    task->businessType = businessType;
+    task->setseqNo(seqNo);
+    task->setserverParentPath(serverParentPath);
+    task->setbusinessRootSid(businessRootSid);
+    if (isFile(*task)) task->setupSrvFilePath(upSrvFilePath);
+    if (store) addFlat({task}, era);
+    return task;
+}
+
+QSharedPointer<CloudFileBase> CloudMountCache::makeBlockUploadNode(int pid, QString lsid, QString plsid,
+                                                                   QString localPath, QString psid, int businessType,
+                                                                   const QString& seqNo,
+                                                                   const QString& serverParentPath,
+                                                                   const QString& businessRootSid) {
+    const FilePtr task = makeUploadNode(pid, plsid, localPath, psid, businessType, seqNo, serverParentPath,
+                                        businessRootSid, {}, false);
+    if (!task) return {};
+    task->setlsid(lsid);
+    if (addFlat({task}).isEmpty()) return task;
+    QVector<int> adopted;
+    for (const FilePtr& child : m_book.roots(Direction::Up)) {
+        if (child->getplsid() != lsid) continue;
+        child->pid = task->id.loadAcquire();
+        adopted.append(child->id);
+    }
+    db().modifyMountPidByPlsid(adopted, task->id);
+    return task;
+}
+
+void CloudMountCache::addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era) { addFlat(tasks, era); }
+
+bool CloudMountCache::addBelow(const FilePtr& folder, const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era) {
+    DbTransaction transaction(db());
+    const QVector<FilePtr> added = addFlat(tasks, era);
+    const bool isWhole = added.size() == tasks.size();
+    if (isWhole) modify(folder->getlsid(), CloudDiskDb::scanFinished, 1, true, true);
+    if (transaction.commit() && isWhole) return true;
+    TaskBook::Keys keys;  // whose rows are gone, or that are fewer than the folder holds
+    for (const FilePtr& task : added) keys << task->getlsid();
+    m_book.remove(keys);
+    folder->scanFinished = 0;
+    return false;
+}
+
+int CloudMountCache::add(QSharedPointer<CloudFileBase> task, bool findExisting, Era era) {
+    if (!task || task->id != -1) return 1;
+    if (task->getlsid().isEmpty()) task->setlsid(newTaskLsid());
+    if (!findExisting) return addFlat({task}, era).isEmpty() ? 1 : 0;
+    const int id = db().addMount(task, true);
+    if (id != -1) task->id = id;
+    return addCache(task) ? 0 : 1;
+}
+
+bool CloudMountCache::addCache(QSharedPointer<CloudFileBase> task) {
+    if (!task || task->id == -1) return false;
+    if (const QString known = m_book.lsidById(task->id); !known.isEmpty() && known != task->getlsid())
+        m_book.remove({known});
+    return m_book.add(task) != TaskBook::Added::Refused;
+}
+
+// ---- lists ----
+
+QVector<int> CloudMountCache::uploadList(int accountId, bool withFolders, bool onlyClean) const {
+    return idsOf(m_book.roots(Direction::Up), [&](const CloudFileBase& task) {
+        return task.accountId == accountId && !task::isOver(task.status) && (withFolders || isFile(task)) &&
+               !(onlyClean && task.error);
+    });
+}
+QVector<int> CloudMountCache::downloadList(int accountId) const {
+    return idsOf(m_book.roots(Direction::Down), [&](const CloudFileBase& task) {
+        return task.accountId == accountId && !task::isOver(task.status) && isFile(task);
+    });
+}
+QVector<int> CloudMountCache::finishList(int accountId) const {
+    const auto isMeant = [&](const CloudFileBase& task) {
+        return task.accountId == accountId && task::state(task.status) == State::Finished && isFile(task);
+    };
+    QVector<int> ids = idsOf(m_book.roots(Direction::Up), isMeant) + idsOf(m_book.roots(Direction::Down), isMeant);
+    std::sort(ids.begin(), ids.end());
+    return ids;
+}
+QVector<int> CloudMountCache::finishListClear(int accountId) const { return finishList(accountId); }
+
+QVector<QSharedPointer<CloudFolder>> CloudMountCache::unwalkedFolders() const {
+    QVector<QSharedPointer<CloudFolder>> folders;
+    for (const FilePtr& task : m_book.roots(Direction::Up) + m_book.roots(Direction::Down)) {
+        const bool isUnwalked = !isFile(*task) && !task->scanFinished && task::state(task->status) != State::Stopped;
+        if (isUnwalked) folders.append(task.dynamicCast<CloudFolder>());
+    }
+    return folders;
+}
+
+int CloudMountCache::downloadNumber() const { return m_book.openDownloads(); }
+
+bool CloudMountCache::delDirNode(int accountId) const {
+    const auto tasks = m_book.all();
+    return std::none_of(tasks.begin(), tasks.end(), [accountId](const FilePtr& task) {
+        const int status = task->status;
+        return task->accountId == accountId &&
+               (status == STATUS_UP_RUN || status == STATUS_UP_PAUSE || status == STATUS_DOWN_WAIT);
+    });
+}
+
+bool CloudMountCache::isInDowning(QSharedPointer<CloudFileBase> task) const {
+    const auto revisionOf = [](const FilePtr& task) {
+        const auto file = task.dynamicCast<CloudFile>();
+        return file ? file->getrevisionId() : QString();
+    };
+    for (const FilePtr& known : m_book.downloadsOf(task->getname(), task->getsid())) {
+        const bool isSame = known->accountId == task->accountId && !task::isOver(known->status) &&
+                            known->getlocalPath() == task->getlocalPath() && revisionOf(known) == revisionOf(task);
+        if (!isSame) continue;
+        task->id = known->id.loadAcquire();
+        task->setlsid(known->getlsid());
+        task->status = known->status.loadAcquire();
+        return true;
+    }
+    return false;
+}
+
+bool CloudMountCache::getCacheDownLoadDetailesBySeqNo(const QString& seqNo, int& total, int& failed,
+                                                      int& succeeded) const {
+    for (const FilePtr& task : m_book.roots(Direction::Down)) {
+        if (task->getseqNo() != seqNo) continue;
+        total++;
+        if (hasEnded(*task)) (task->error ? failed : succeeded)++;
+    }
+    return false;
+}
+
+// ---- deleting ----
+
+// A worker that hasn't heard of the end yet may be writing checkpoints: those of its task go when it has let go.
+void CloudMountCache::deleteAll(const QVector<FilePtr>& tasks) {
+    TaskBook::Keys keys, busy;
+    {
+        DbTransaction transaction(db());
+        for (const FilePtr& task : tasks) {
+            const QString key = task->getlsid();
+            keys << key;
+            if (m_book.hasRun(key)) busy << key;
+            db().delMount(task->id);
+            if (!isFile(*task)) continue;
+            db().deleteSliceUploadInfo(key);
+            db().deleteSliceDownloadInfo(key);
+        }
+        transaction.commit();
+    }
+    m_book.remove(keys);
+    m_rows.removeLater(busy);
+}
+
+void CloudMountCache::deleteDB(QVector<int> ids) {
+    QVector<FilePtr> tasks;
+    for (const int id : ids)
+        if (const FilePtr task = at(id)) tasks.append(task);
+    if (!tasks.isEmpty()) deleteAll(tasks);
+}
+void CloudMountCache::deleteDB(int id) { deleteDB(QVector<int>{id}); }
+
+bool CloudMountCache::deleteCache(int id) {
+    m_book.remove(keysOf({id}));
+    return id != -1;
+}
+int CloudMountCache::remove(int id) {
+    deleteDB(id);
+    return id == -1;
+}
+int CloudMountCache::delFinishList(int id) { return delFinishList(QVector<int>{id}); }
+int CloudMountCache::delFinishList(const QVector<int>& ids) {
+    deleteDB(ids);
+    return 0;
+}
+int CloudMountCache::delDownloadList(int id) { return delFinishList(id); }
+int CloudMountCache::delDownloadList(const QVector<int>& ids) { return delFinishList(ids); }
+
+void CloudMountCache::clearAll() { m_book.clear(); }
+
+// ---- batches, removed tasks ----
+
+bool CloudMountCache::addDownLoadSeqNo(const QString& seqNo) {
+    QMutexLocker lock(&m_mutex);
+    m_batches.append(seqNo);
+    return true;
+}
+QVector<QString> CloudMountCache::getDownLoadSeqNo() const {
+    QMutexLocker lock(&m_mutex);
+    return m_batches;
+}
+
+// The newest download ends last, so the one that was found open stays so for long.
+bool CloudMountCache::hasBatchEnded(const QString& seqNo) const {
+    const auto isOpen = [&](const FilePtr& task) { return task->getseqNo() == seqNo && !hasEnded(*task); };
+    {
+        QMutexLocker lock(&m_mutex);
+        const FilePtr open = m_openOf.value(seqNo);
+        if (open && isOpen(open) && at(open->getlsid()) == open) return false;
+    }
+    const QVector<FilePtr> tasks = m_book.roots(Direction::Down);
+    const auto open = std::find_if(tasks.rbegin(), tasks.rend(), isOpen);
+    QMutexLocker lock(&m_mutex);
+    if (open == tasks.rend()) m_openOf.remove(seqNo);
+    else m_openOf[seqNo] = *open;
+    return open == tasks.rend();
+}
+
+void CloudMountCache::addDelRecord(const QVector<int>& ids) {
+    QMutexLocker lock(&m_mutex);
+    for (const int id : ids) m_deleted.insert(id);
+}
+QSet<int> CloudMountCache::getDelRecord() const {
+    QMutexLocker lock(&m_mutex);
+    return m_deleted;
+}
+bool CloudMountCache::isDeleted(int id) const {
+    QMutexLocker lock(&m_mutex);
+    return m_deleted.contains(id);
+}
+
+// ---- the table ----
+
+int CloudMountCache::addRow(const CloudFileBasePtr& task) { return db().addMount(task, false); }
+
+bool CloudMountCache::storeRow(const CloudFileBase& task, const QVector<int>& fields) {
+    QVector<int> columns;  // the book writes some that only the disk's table has
+    for (const int field : fields)
+        if (!mountTasks().table().columnOf(field).isEmpty()) columns << field;
+    return columns.isEmpty() || db().storeMount(task, columns);
+}
+
+bool CloudMountCache::removeRow(const QString& lsid) {
+    db().deleteSliceUploadInfo(lsid);
+    db().deleteSliceDownloadInfo(lsid);
+    return db().delMount(lsid);
+}
+bool CloudMountCache::removeRow(int id) { return db().delMount(id); }
+
+void CloudMountCache::queue(const TaskQueues::Ready& ready) {
+    const auto idsOf = [this](const QStringList& keys) {
+        QList<int> ids;
+        for (const QString& key : keys)
+            if (const FilePtr task = at(key)) ids << task->id;
+        return ids;
+    };
+    MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
+    if (const QList<int> ids = idsOf(ready.uploadFolders + ready.downloadFolders); !ids.isEmpty())
+        queues.pushNonUpDownTasks(ids);
+    if (const QList<int> ids = idsOf(ready.uploads); !ids.isEmpty()) queues.pushUploadTasks(ids);
+    if (const QList<int> ids = idsOf(ready.downloads); !ids.isEmpty()) queues.pushDownloadTasks(ids);
+}

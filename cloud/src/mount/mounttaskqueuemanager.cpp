@@ -1,0 +1,126 @@
+#include "mount/mounttaskqueuemanager.h"
+
+#include <algorithm>
+
+#include "mount/cloudmountcache.h"
+#include "schedule/consumermanager.h"
+
+namespace {
+
+QStringList textsOf(const QList<int>& ids) {
+    QStringList texts;
+    texts.reserve(ids.size());
+    for (const int id : ids) texts << QString::number(id);
+    return texts;
+}
+
+void set(Gate gate, bool isShut) {
+    TaskBook& book = CloudMountCache::instance()->book();
+    isShut ? book.shut(gate) : book.open(gate);
+}
+
+}  // namespace
+
+// ---- files ----
+
+void MountTaskQueueManager::pushUploadTask(int id) { pushUploadTasks({id}); }
+void MountTaskQueueManager::pushUploadTasks(QList<int> ids) {
+    emit ConsumerManager::instance()->sigAddUpload();
+    m_uploads.put(textsOf(ids));
+    bells.uploads.ring();
+}
+int MountTaskQueueManager::takeUploadTask() { return m_uploads.take().toInt(); }
+bool MountTaskQueueManager::isUploadQueueEmpty() const { return m_uploads.isEmpty(); }
+int MountTaskQueueManager::uploadQueueSize() const { return m_uploads.size(); }
+bool MountTaskQueueManager::containsTask(int id) const { return m_uploads.contains(QString::number(id)); }
+void MountTaskQueueManager::removeUploads(const QVector<int>& ids) { m_uploads.remove(textsOf(ids.toList())); }
+void MountTaskQueueManager::clearUploadQueue() { m_uploads.clear(); }
+
+void MountTaskQueueManager::pushDownloadTask(int id) { pushDownloadTasks({id}); }
+void MountTaskQueueManager::pushDownloadTasks(QList<int> ids) {
+    emit ConsumerManager::instance()->sigAddDownload();
+    m_downloads.put(textsOf(ids));
+    bells.downloads.ring();
+}
+int MountTaskQueueManager::takeDownloadTask() { return m_downloads.take().toInt(); }
+bool MountTaskQueueManager::isDownloadQueueEmpty() const { return m_downloads.isEmpty(); }
+bool MountTaskQueueManager::containsDownloadTask(int id) const { return m_downloads.contains(QString::number(id)); }
+void MountTaskQueueManager::removeDownloads(const QVector<int>& ids) { m_downloads.remove(textsOf(ids.toList())); }
+void MountTaskQueueManager::clearDownloadQueue() { m_downloads.clear(); }
+
+// ---- folders ----
+
+void MountTaskQueueManager::pushNonUpDownTask(int id) { pushNonUpDownTasks({id}); }
+void MountTaskQueueManager::pushNonUpDownTasks(QList<int> ids) {
+    m_folders.put(textsOf(ids));
+    bells.folders.ring();
+}
+int MountTaskQueueManager::takeNonUpDownTask() { return m_folders.take().toInt(); }
+bool MountTaskQueueManager::isNonUpDownQueueEmpty() const { return m_folders.isEmpty(); }
+
+// ---- stops ----
+
+void MountTaskQueueManager::setUploadStopped(bool isStopped) { set(Gate::ClearUp, isStopped); }
+bool MountTaskQueueManager::isUploadStopped() const {
+    return CloudMountCache::instance()->book().isShut(Gate::ClearUp);
+}
+void MountTaskQueueManager::setDownloadStopped(bool isStopped) { set(Gate::ClearDown, isStopped); }
+bool MountTaskQueueManager::isDownloadStopped() const {
+    return CloudMountCache::instance()->book().isShut(Gate::ClearDown);
+}
+
+void MountTaskQueueManager::addStopUploadKey(QString seqNo) {
+    QMutexLocker lock(&m_keyMutex);
+    if (!seqNo.isEmpty() && !m_stopKeys.contains(seqNo)) m_stopKeys.append(seqNo);
+}
+QVector<QString> MountTaskQueueManager::stopUploadKeys() const {
+    QMutexLocker lock(&m_keyMutex);
+    return m_stopKeys;
+}
+void MountTaskQueueManager::clearStopUploadKeys() {
+    QMutexLocker lock(&m_keyMutex);
+    m_stopKeys.clear();
+}
+
+// ---- folders without a task ----
+
+void MountTaskQueueManager::addBlockRepairRequest(BlockData request) {
+    {
+        QMutexLocker lock(&m_requestMutex);
+        const auto isSame = [&](const BlockData& known) { return known.folderPath == request.folderPath; };
+        if (std::any_of(m_requests.cbegin(), m_requests.cend(), isSame)) return;
+        m_requests.append(request);
+    }
+    bells.repairs.ring();
+}
+QVector<BlockData> MountTaskQueueManager::blockRepairRequests() const {
+    QMutexLocker lock(&m_requestMutex);
+    return m_requests;
+}
+QVector<BlockData> MountTaskQueueManager::takeBlockRepairRequests() {
+    QMutexLocker lock(&m_requestMutex);
+    return std::exchange(m_requests, {});
+}
+void MountTaskQueueManager::clearBlockRepairRequests() { takeBlockRepairRequests(); }
+
+// ---- for the loops ----
+
+int MountTaskQueueManager::takeUploadNow() { return m_uploads.takeNow().toInt(); }
+int MountTaskQueueManager::takeDownloadNow() { return m_downloads.takeNow().toInt(); }
+int MountTaskQueueManager::takeFolderNow() { return m_folders.takeNow().toInt(); }
+
+std::chrono::milliseconds MountTaskQueueManager::putOff(int id, bool isFolder) {
+    std::chrono::milliseconds since{0};
+    {
+        QMutexLocker lock(&m_putOffMutex);
+        QElapsedTimer& begin = m_putOff[id];
+        if (begin.isValid()) since = std::chrono::milliseconds(begin.elapsed());
+        else begin.start();
+    }
+    (isFolder ? m_folders : m_uploads).putOne(QString::number(id));
+    return since;
+}
+void MountTaskQueueManager::began(int id) {
+    QMutexLocker lock(&m_putOffMutex);
+    m_putOff.remove(id);
+}

@@ -7,7 +7,7 @@
 #include "base/log.h"
 #include "disk/clouddiskmanager.h"
 #include "net/businesstype.h"
-#include "pagenews.h"
+#include "pages/messages.h"
 #include "platform/placeholders.h"
 #include "transfer/cfileuploadprehandler.h"
 

@@ -12,7 +12,7 @@
 #include "disk/clouddiskmanager.h"
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
-#include "pagenews.h"
+#include "pages/pagenews.h"
 #include "partialfiles.h"
 #include "platform/keepawake.h"
 #include "schedule/queues.h"
@@ -50,7 +50,7 @@ ICloudDiskBase::ICloudDiskBase()
     m_downloadTaskThreads = settings.getValue("DownloadTaskThreads", false, 0).toInt();
     m_dormancy = settings.getValue("bDormancy", false, "1").toInt();
 
-    m_news = std::make_unique<PageNews>();
+    m_news = std::make_unique<PageNews>(m_h5currentUserId);
     init();
     setUploadTaskLimit(m_uploadTaskThreads);
     setDownloadTaskLimit(m_downloadTaskThreads);

@@ -1,13 +1,12 @@
 // What the pages' buttons for transfers ask for.
 #include <QElapsedTimer>
 
-#include "base/host/hooks.h"
-#include "base/records/notify.h"
 #include "bulkcommands.h"
 #include "cache/cache.h"
 #include "commandtasks.h"
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
+#include "pages/messages.h"
 
 // ---- selections ----
 
@@ -156,10 +155,7 @@ static void operate(ICloudDiskBase& disk, BulkCommands& bulk, int userId, int ty
 }
 
 static int answer(int tag, const QString& text, const QElapsedTimer& clock) {
-    H5ResponseGeneral response;
-    response.requestTag = text;
-    response.requestSeq = tag;
-    ExecNotify(NotifyGeneral, EventAnswer, &response);
+    pages::answer(text, tag, {});
     CLOUD_LOG(level::critical) << "Compare elapsed:" << clock.elapsed() << "ms";
     return 0;
 }

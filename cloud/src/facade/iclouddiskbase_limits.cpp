@@ -1,40 +1,19 @@
-#include <QDirIterator>
-#include <QFileInfo>
-
 #include "base/log.h"
 #include "cache/cache.h"
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
 #include "net/businesstype.h"
+#include "pages/localfiles.h"
 #include "transfer/uploadsource.h"
 #include "transferbatch.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;
 
-// Adds the files at and below a path, and ends as soon as there are too many. Links are neither counted nor followed.
-static bool countFiles(const char* name, const QString& path, int& count, int limit, QDir::Filters hidden) {
-    CLOUD_LOG_PLAIN(level::info) << name << " begin:" << path;
-    const QFileInfo info(path);
-    if (path.isEmpty() || info.isSymLink()) {
-    } else if (info.isFile()) {
-        count++;
-    } else if (info.isDir()) {
-        QDirIterator files(path, QDir::Files | QDir::NoSymLinks | QDir::NoDotAndDotDot | hidden,
-                           QDirIterator::Subdirectories);
-        while (count <= limit && files.hasNext()) {
-            files.next();
-            count++;
-        }
-    }
-    CLOUD_LOG_PLAIN(level::info) << name << " end:" << count << ",limitSize:" << limit;
-    return count > limit;
-}
-
 bool ICloudDiskBase::checkLimit(const QString& localPath, int& count, int limit) {
-    return countFiles("checkLimit", localPath, count, limit, {});
+    return pages::countFiles("checkLimit", localPath, count, limit);
 }
 bool ICloudDiskBase::checkLimitNt(const std::wstring& localPath, int& count, int limit) {
-    return countFiles("checkLimitNt", QString::fromStdWString(localPath), count, limit, QDir::Hidden);
+    return pages::countFiles("checkLimitNt", QString::fromStdWString(localPath), count, limit, QDir::Hidden);
 }
 
 static bool isFinishedUpload(const FilePtr& task) {

@@ -148,7 +148,7 @@ int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid,
                      {"startIndex", startIndex},
                      {"endIndex", startIndex + std::max(records.size() - 1, 0)},
                      {"records", records},
-                     {"speedSum", totals.idle ? QString() : speedText(totals.speed, busy)},
+                     {"speedSum", totals.idle ? QString() : pages::speedText(totals.speed, busy)},
                      {"progress", percent(totals)},
                      {"enableStartAll", totals.canStart},
                      {"enablePauseAll", totals.canPause}};

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr int MostFrontUploads = 10, MostFrontDownloads = 5, MostFrontMounted = 10;
+constexpr int MostFrontMounted = 10;
 
 using FilePtr = QSharedPointer<CloudFileBase>;
 
@@ -23,14 +23,6 @@ QVector<Id> newestFirst(const QVector<Id>& ids, Find find) {
     QVector<Id> sorted;
     for (const auto& entry : qAsConst(dated)) sorted.append(entry.second);
     return sorted;
-}
-
-// The first few that run come first; all others keep their order.
-template <class IsRunning>
-void runningFirst(QVector<int>& ids, int most, IsRunning isRunning) {
-    QVector<int> front, others;
-    for (int id : qAsConst(ids)) (front.size() < most && isRunning(id) ? front : others).append(id);
-    ids = front + others;
 }
 
 FilePtr mounted(int id) { return MountCache::current().getCloudFileById(id); }
@@ -78,7 +70,7 @@ QVector<int> ICloudDiskBase::mountFinishedList(int accountId, bool noSort) {
 }
 
 void ICloudDiskBase::mountTransferListSort(QVector<int>& ids) {
-    runningFirst(ids, MostFrontMounted, [](int id) {
+    pages::runningFirst(ids, MostFrontMounted, [](int id) {
         const FilePtr task = mounted(id);
         return task && (task->status == STATUS_UP_RUN || task->status == STATUS_DOWN_RUN);
     });
@@ -86,7 +78,7 @@ void ICloudDiskBase::mountTransferListSort(QVector<int>& ids) {
 
 void ICloudDiskBase::transferListSort(QVector<int>& ids, bool upload) {
     const int running = upload ? STATUS_UP_RUN : STATUS_DOWN_RUN;
-    runningFirst(ids, upload ? MostFrontUploads : MostFrontDownloads, [running](int id) {
+    pages::runningFirst(ids, upload ? pages::MostFrontUploads : pages::MostFrontDownloads, [running](int id) {
         const FilePtr task = cache().at(id);
         return task && task->status == running;
     });

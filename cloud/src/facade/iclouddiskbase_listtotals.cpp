@@ -3,6 +3,7 @@
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
 #include "listtests.h"
+#include "pages/sleepcontrol.h"
 #include "schedule/taskqueuemanager.h"
 #include "transferbatch.h"
 
@@ -45,7 +46,7 @@ int ICloudDiskBase::calcuSpeed(QSharedPointer<CloudFileBase> task, QString& spee
     const QString busy = isUpload ? QStringLiteral("上传中") : QStringLiteral("下载中");
     const task::State state = task::state(status);
     const bool isHeld = state == task::State::Held || state == task::State::Pausing;
-    speedText = isHeld ? QString() : isActive ? listtests::speedText(value, busy) : busy;
+    speedText = isHeld ? QString() : isActive ? pages::speedText(value, busy) : busy;
     speed = value;
     return int(value);
 }
@@ -114,6 +115,5 @@ void ICloudDiskBase::getSpeedAll(qint64& uploadSpeed, qint64& downloadSpeed) {
     if ((uploadSpeed || count) && now - m_lastUploadSpeedTick < PageLifeMs) uploadSpeed = m_lastUploadSpeed;
     if (downloadSpeed && now - m_lastDownloadSpeedTick < PageLifeMs) downloadSpeed = m_lastDownloadSpeed;
 
-    constexpr int Continuous = int(0x80000000), SystemAndDisplay = 3;
-    handleSleepControl(count > 0 && m_dormancy ? Continuous | SystemAndDisplay : Continuous);
+    handleSleepControl(count > 0 && m_dormancy ? pages::PreventSleep : pages::AllowSleep);
 }

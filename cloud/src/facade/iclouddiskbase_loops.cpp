@@ -7,7 +7,8 @@
 #include "cache/clouddiskcache.h"
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
-#include "pagenews.h"
+#include "pages/pagenews.h"
+#include "pages/sleepcontrol.h"
 #include "platform/keepawake.h"
 #include "schedule/consumermanager.h"
 #include "schedule/taskprocessthread.h"
@@ -18,8 +19,6 @@
 using std::chrono::milliseconds;
 
 namespace {
-
-enum Sleep { AllowSleep = int(0x80000000), PreventSleep = int(0x80000003) };
 
 constexpr milliseconds LongestEnd = std::chrono::seconds(3);  // of each pool
 constexpr int FolderSizesAreRepaired = 1;
@@ -104,7 +103,7 @@ ICloudDiskBase::~ICloudDiskBase() {
             endTransferThreads();
         }
     }
-    handleSleepControl(AllowSleep);
+    handleSleepControl(pages::AllowSleep);
     for (QThreadPool* pool : {&m_transThreadPool, &m_nonUpDownThreadPool, &m_scanThreadPool}) pool->waitForDone();
     for (auto* loops : {&m_transTaskProcess, &m_nonUpDownTaskProcess, &m_scanTaskProcess}) qDeleteAll(*loops);
 }
@@ -177,21 +176,9 @@ void ICloudDiskBase::setDownloadTaskLimit(int count) {
 }
 void ICloudDiskBase::setDormancy(int on) {
     m_dormancy = on;
-    if (!on) handleSleepControl(AllowSleep);
+    if (!on) handleSleepControl(pages::AllowSleep);
 }
 
 void ICloudDiskBase::handleSleepControl(int flags) {
-    std::lock_guard<std::mutex> lock(m_powerRequestLock);
-    if (flags == PreventSleep && !m_powerRequest) {
-        auto request = std::make_unique<KeepAwake>("Files are being transferred");
-        if (!request->isHeld()) {
-            CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload") << " the system doesn't let itself be kept awake";
-            return;
-        }
-        m_powerRequest = std::move(request);
-        CLOUD_LOG_PLAIN(level::info) << " handleSleepControl: PowerSetRequest -> PREVENT SLEEP";
-    } else if (flags == AllowSleep && m_powerRequest) {
-        m_powerRequest.reset();
-        CLOUD_LOG_PLAIN(level::info) << "handleSleepControl: PowerClearRequest -> ALLOW SLEEP";
-    }
+    pages::controlSleep(flags, m_powerRequest, m_powerRequestLock);
 }

@@ -11,7 +11,7 @@
 #include "downloadtasks.h"
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
-#include "pagenews.h"
+#include "pages/pagenews.h"
 #include "schedule/taskqueuemanager.h"
 #include "uploadadmission.h"
 

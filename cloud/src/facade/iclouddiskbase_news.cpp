@@ -1,78 +1,20 @@
-#include <QJsonDocument>
-#include <QJsonObject>
-
-#include "base/host/hooks.h"
 #include "base/log.h"
-#include "base/records/notify.h"
 #include "cache/cache.h"
 #include "facade/iclouddiskbase.h"
-#include "pagenews.h"
+#include "pages/messages.h"
+#include "pages/pagenews.h"
 
-namespace {
-
-void tell(HostEvent event, const QJsonObject& json) {
-    QString text = QString::fromUtf8(QJsonDocument(json).toJson(QJsonDocument::Compact));
-    ExecNotify(NotifyGeneral, event, &text);
-}
-
-const char* errorName(int code) {
-    switch (code) {
-        case 502: return "S_UPLOAD_EXCEED_LIMIT";
-        case 507: return "S_SINGLE_UPLOAD_EXCEED_LIMIT";
-        case 500: return "S_DOWN_EXCEED_LIMIT";
-        case 504: return "S_NO_DRAGGING_AND_UPLOADING";
-        case 200000650: return "S_DIR_LEVE_LIMIT";
-        case 4006: return "S_TOKEN_INVALID";
-        case 6: return "S_NETWORK_FAIL";
-        case 300000008: return "S_NO_PERMISSION_LIMIT";
-        default: return nullptr;
-    }
-}
-
-}  // namespace
-
-int pages::sendMessage(int message) {
-    const int userId = ICloudDiskBase::m_h5currentUserId;
-    if (userId == -1) {
-        CLOUD_LOG(level::critical) << " m_h5currentUserId is invalid. m_h5currentUserId = -1, msg = " << message;
-        return 1;
-    }
-    tell(EventPageMessage, QJsonObject{{"userId", userId}, {"messageType", message}});
-    return 0;
-}
-
-void pages::sendListingsChanged(int userId, int type, const QStringList& folders) {
-    if (userId != ICloudDiskBase::m_h5currentUserId) return;
-    H5PushUpdataList changed{userId, type, folders};
-    ExecNotify(NotifyGeneral, EventListingsChanged, &changed);
-}
-
-int pages::sendTransferListError(int err, int uploadIngCnt, int newAddCnt) {
-    const char* const name = errorName(err);
-    if (!name) {
-        CLOUD_LOG(level::critical) << " unknow error , err = " << err;
-        return 1;
-    }
-    QJsonObject json{{"errorCode", name}};
-    if ((err == 502 || err == 507) && newAddCnt > 0) {
-        json["uploadIngCnt"] = uploadIngCnt;
-        json["newAddCnt"] = newAddCnt;
-    }
-    tell(EventTransferListError, json);
-    return 0;
-}
-
-int ICloudDiskBase::h5PushMessage(int messageType) { return pages::sendMessage(messageType); }
+int ICloudDiskBase::h5PushMessage(int messageType) { return pages::sendMessage(m_h5currentUserId, messageType); }
 void ICloudDiskBase::noticeH5PushListModify(int userId, int type, QStringList lsids) {
-    pages::sendListingsChanged(userId, type, lsids);
+    pages::sendListingsChanged(m_h5currentUserId, userId, type, lsids);
 }
 int ICloudDiskBase::pushTransferListError(int err, int uploadIngCnt, int newAddCnt) {
-    return pages::sendTransferListError(err, uploadIngCnt, newAddCnt);
+    return pages::sendTransferListError(pages::Dialect::Disk, err, uploadIngCnt, newAddCnt);
 }
 
 // Merged with others that come at the same time; the last one always goes.
 int ICloudDiskBase::h5PushTransferCount() {
-    if (m_h5currentUserId == -1) return pages::sendMessage(pages::CountsChanged);  // which logs why it isn't sent
+    if (m_h5currentUserId == -1) return h5PushMessage(pages::CountsChanged);  // which logs why it isn't sent
     m_news->countsChanged();
     return 0;
 }
@@ -80,15 +22,15 @@ int ICloudDiskBase::h5PushTransferCount() {
 int ICloudDiskBase::h5PushTransferScanProgress(const QSharedPointer<CloudFolder>& folder) {
     if (!folder || m_h5currentUserId == -1) return 1;
     const int files = folder->scanFileCount, folders = folder->scanDirCount;
-    tell(EventPageMessage, QJsonObject{{"userId", m_h5currentUserId.loadAcquire()},
-                            {"messageType", pages::CountsChanged},
-                            {"lsid", folder->getlsid()},
-                            {"taskCount", files + folders},
-                            {"fileCount", files},
-                            {"dirCount", folders},
-                            {"totalFileCount", folder->totalFileCount.loadAcquire()},
-                            {"totalDirCount", folder->totalDirCount.loadAcquire()},
-                            {"scanFinished", folder->scanFinished.loadAcquire()}});
+    pages::sendText(EventPageMessage, {{"userId", m_h5currentUserId.loadAcquire()},
+                                       {"messageType", pages::CountsChanged},
+                                       {"lsid", folder->getlsid()},
+                                       {"taskCount", files + folders},
+                                       {"fileCount", files},
+                                       {"dirCount", folders},
+                                       {"totalFileCount", folder->totalFileCount.loadAcquire()},
+                                       {"totalDirCount", folder->totalDirCount.loadAcquire()},
+                                       {"scanFinished", folder->scanFinished.loadAcquire()}});
     return 0;
 }
 
@@ -115,11 +57,7 @@ int ICloudDiskBase::onH5GetTransferCountEx(int userId, int type, QJsonValue& res
     add(Sync, "sync", [&] { return newSyncdiskListCount(); });
     add(Backup, "backup", [&] { return BackupdiskListCount(); });
     result = counts;
-    H5ResponseGeneral answer;
-    answer.requestTag = text;
-    answer.requestSeq = tag;
-    answer.data = counts;
-    ExecNotify(NotifyGeneral, EventAnswer, &answer);
+    pages::answer(text, tag, counts);
     return 0;
 }
 

@@ -6,17 +6,16 @@
 
 #include "account/accountmanager.h"
 #include "base/async/asynop.h"
-#include "base/host/events.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "base/records/blockdata.h"
-#include "base/records/notify.h"
 #include "cache/cache.h"
 #include "cache/taskstatus.h"
 #include "disk/clouddiskmanager.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
 #include "facade/mountports.h"
+#include "pages/messages.h"
 #include "pdslisting.h"
 #include "stoppedfolders.h"
 
@@ -185,23 +184,11 @@ int ICloudDiskBase::doRquesListMember(const H5fileListParam& request) {
 
 void ICloudDiskBase::responseList(QList<FilePtr>& nodes, int total, int dirType, int number, QString correlationText,
                                   QString text) {
-    H5ResponseGetFileList answer;
-    answer.nodes = nodes;
-    answer.total = total;
-    answer.dirType = dirType;
-    answer.requestSeq = number;
-    answer.requestTag = correlationText;
-    answer.path = text;
-    ExecNotify(NotifyGeneral, EventListPage, &answer);
+    pages::answerListing(correlationText, number, dirType, {nodes, total, text});
 }
 
 void ICloudDiskBase::responseFail(int error, int dirType, int number, QString correlationText) {
-    H5ResponseGetFileList answer;
-    answer.error = error;
-    answer.dirType = dirType;
-    answer.requestSeq = number;
-    answer.requestTag = correlationText;
-    ExecNotify(NotifyGeneral, EventListPage, &answer);
+    pages::answerListing(correlationText, number, dirType, {}, error);
 }
 
 // ---- the address of one file ----
@@ -219,12 +206,7 @@ qint64 ICloudDiskBase::getDownloadUrl(const CloudH5DownloadRequest& request) {
     if (code != net::Success)
         CLOUD_LOG(level::critical) << " openFile return failure,name = " << request.name << ", sid = " << request.sid
                                    << ", err = " << code;
-    H5ResponseGeneral answer;
-    answer.requestTag = request.requestTag;
-    answer.requestSeq = request.requestSeq;
-    answer.result = int(code);
-    answer.data = QJsonObject{{"url", url}};
-    ExecNotify(NotifyGeneral, EventAnswer, &answer);
+    pages::answer(request.requestTag, request.requestSeq, QJsonObject{{"url", url}}, int(code));
     return code;
 }
 

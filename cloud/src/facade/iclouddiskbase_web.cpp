@@ -1,8 +1,4 @@
-// Web pages of the service, which the browser opens already signed in, and requests that pages send through here.
-// Opening works in the background: neither the service nor the browser holds up the page that asked.
-#include <QUrl>
-
-#include "base/async/asynop.h"
+// Web pages that the browser opens signed in, and requests that pages send through here.
 #include "base/host/events.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
@@ -10,11 +6,12 @@
 #include "disk/clouddiskmanager.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
-#include "pagenews.h"
+#include "pages/messages.h"
+#include "pages/webpages.h"
 
 namespace {
 
-using AskForAddress = std::function<int(QString& url)>;
+using pages::AddressOf, pages::AskForAddress, pages::Jump;
 
 constexpr int Nobody = -1;
 enum Problem { LoginEnded = 4006, NetworkFailed = 6 };
@@ -22,28 +19,18 @@ enum Problem { LoginEnded = 4006, NetworkFailed = 6 };
 CloudDiskManager& classic() { return *CloudDiskManager::instance(); }
 CloudDiskPDSManager& pds() { return *CloudDiskPDSManager::instance(); }
 
-void openPage(const QString& address) {
-    if (!OpenUrlByDeskEnv(address)) ExecNotify(NotifyGeneral, EventPageNotOpened, nullptr);
+void tellProblem(int code) {
+    const int problem = code == LoginEnded ? LoginEnded : NetworkFailed;
+    pages::sendTransferListError(pages::Dialect::Disk, problem, 0, 0);
+}
+void tellEndedLogin(int code) {
+    if (code == LoginEnded) tellProblem(code);
 }
 
-struct Jump {
-    AskForAddress ask;
-    QString target = {};          // a page behind the login, whose address ends where this one begins
-    bool tellsOfFailure = false;  // also when the login is fine
-    const char* whenEmpty = nullptr;
-};
-
-int jumpTo(int userId, const Jump& jump) {
+int jumpTo(int userId, Jump jump) {
     if (userId == Nobody) return 1;
-    AsynOp::run([jump] {
-        QString url;
-        const int code = jump.ask(url);
-        if (code == LoginEnded || (code != 0 && jump.tellsOfFailure))
-            pages::sendTransferListError(code == LoginEnded ? LoginEnded : NetworkFailed, 0, 0);
-        if (code != 0) return;
-        if (!url.isEmpty()) openPage(url + QString::fromLatin1(QUrl::toPercentEncoding(jump.target)));
-        else if (jump.whenEmpty) CLOUD_LOG(level::critical) << jump.whenEmpty;
-    });
+    if (!jump.whenRefused) jump.whenRefused = tellEndedLogin;
+    pages::jumpTo(jump);
     return 0;
 }
 
@@ -53,7 +40,6 @@ CloudFileBasePtr nodeOf(int userId) {
     return node;
 }
 
-using AddressOf = int (ClassicManager::*)(CloudFileBasePtr node, QString& url);
 AskForAddress pageOf(AddressOf address, int userId) {
     return [=](QString& url) { return (classic().*address)(nodeOf(userId), url); };
 }
@@ -62,21 +48,16 @@ AskForAddress signedInPage(int userId) {
     return [userId](QString& url) { return pds().getZavizoWebAuthenticationUrl(nodeOf(userId), url); };
 }
 
-// Anything else that a page names, such as a file or a program, would be started by the desktop.
-bool isWebAddress(const QString& url) {
-    return url.startsWith("https://", Qt::CaseInsensitive) || url.startsWith("http://", Qt::CaseInsensitive);
-}
-
 bool isForClassicApi(const QString& request) { return request.contains("<getServiceDiskInfo>"); }
 
 }  // namespace
 
 int ICloudDiskBase::jumpWebRecycle(int userId) { return jumpTo(userId, {pageOf(&ClassicManager::getRecycleUrl, userId)}); }
 int ICloudDiskBase::jumpWebChangePassword(int userId) {
-    return jumpTo(userId, {pageOf(&ClassicManager::getChangePasswordUrl, userId), {}, false, " chgpwd url is empty"});
+    return jumpTo(userId, {pageOf(&ClassicManager::getChangePasswordUrl, userId), {}, {}, " chgpwd url is empty"});
 }
 int ICloudDiskBase::jumpWebDocPreview(int userId, QString documentAddress) {
-    return jumpTo(userId, {signedInPage(userId), documentAddress, true});
+    return jumpTo(userId, {signedInPage(userId), documentAddress, tellProblem});
 }
 int ICloudDiskBase::jumpWebPlatformUrllink(int userId, QString link) {
     return jumpTo(userId, {signedInPage(userId), link});
@@ -95,29 +76,9 @@ int ICloudDiskBase::jumpWebShare(const QString& first, const QString& second, co
 }
 
 int ICloudDiskBase::h5OpenWebExtractFile(const QString& url, int userId) {
-    if (url.isEmpty() || userId == Nobody) {
-        CLOUD_LOG(level::critical) << " parameter is error, url = " << urlForLog(url) << ", userId = " << userId;
-        return 1;
-    }
-    QString login;
-    const int code = classic().getWebLoginUrl(userId, login);
-    if (code != 0 || login.isEmpty()) {
-        CLOUD_LOG(level::critical) << " CloudNet.getRecycleUrl return failure, err = " << code
-                                   << ", userId = " << userId << ", url = " << urlForLog(url);
-        return 1;
-    }
-    AsynOp::run([address = login + url] { openPage(address); });
-    return 0;
+    return pages::openBehindLogin(classic(), url, userId);
 }
-
-int ICloudDiskBase::h5OpenWebSite(QString url) {
-    if (!isWebAddress(url)) {
-        CLOUD_LOG(level::critical) << " parameter is error, url = " << urlForLog(url);
-        return 1;
-    }
-    AsynOp::run([url] { openPage(url); });
-    return 0;
-}
+int ICloudDiskBase::h5OpenWebSite(QString url) { return pages::openWebSite(url); }
 
 int ICloudDiskBase::dataReporting(QString data) {
     CLOUD_LOG(level::info) << ", data = " << bodyForLog(data);

@@ -4,12 +4,13 @@
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
 #include "cache/pagerank.h"
+#include "pages/transferlists.h"
 
 namespace listtests {
 
 using FilePtr = QSharedPointer<CloudFileBase>;
 
-enum ListType { UploadList = 1, DownloadList = 2, FinishedList = 3 };
+using pages::UploadList, pages::DownloadList, pages::FinishedList;
 
 // A task as a list names it: "mount-" and a number for one of the mounted drive, else a row's id or an lsid.
 struct ListedTask {
@@ -34,7 +35,5 @@ bool isSettledUploadFolder(const FilePtr& task);
 bool isDownloadFolderComplete(const FilePtr& task);  // stopped, when everything had arrived
 bool isDownloadFolderPartial(const FilePtr& task);
 bool isUploadFolderPartial(const FilePtr& folder);
-
-QString speedText(qint64 bytesPerSecond, const QString& whenZero);
 
 }  // namespace listtests

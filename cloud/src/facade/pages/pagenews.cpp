@@ -5,6 +5,7 @@
 #include <chrono>
 
 #include "core/timermanager.h"
+#include "messages.h"
 
 namespace {
 
@@ -38,11 +39,14 @@ struct Pace {
 }  // namespace
 
 struct PageNews::State : std::enable_shared_from_this<PageNews::State> {
+    explicit State(const QAtomicInt& pageUser) : pageUser(pageUser) {}
+
+    const QAtomicInt& pageUser;
     QMutex mutex;  // guards everything below
     Pace counts{std::chrono::milliseconds(200)}, listings{std::chrono::seconds(3)};
     QMap<int, QStringList> folders;  // by user
 
-    void deliverCounts() { pages::sendMessage(pages::CountsChanged); }
+    void deliverCounts() { pages::sendMessage(pageUser, pages::CountsChanged); }
     void deliverListings() {
         QMap<int, QStringList> due;
         {
@@ -50,7 +54,7 @@ struct PageNews::State : std::enable_shared_from_this<PageNews::State> {
             due.swap(folders);
         }
         for (auto user = due.cbegin(); user != due.cend(); ++user)
-            pages::sendListingsChanged(user.key(), -1, user.value());
+            pages::sendListingsChanged(pageUser, user.key(), -1, user.value());
     }
 
     // Delivers such news now or when its pause is over, together with what comes until then.
@@ -71,7 +75,7 @@ struct PageNews::State : std::enable_shared_from_this<PageNews::State> {
     }
 };
 
-PageNews::PageNews() : m_state(std::make_shared<State>()) {}
+PageNews::PageNews(const QAtomicInt& pageUser) : m_state(std::make_shared<State>(pageUser)) {}
 PageNews::~PageNews() { forget(); }
 
 void PageNews::countsChanged() { m_state->tell(&State::counts, &State::deliverCounts); }

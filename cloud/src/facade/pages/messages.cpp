@@ -1,0 +1,98 @@
+#include "messages.h"
+
+#include <QJsonDocument>
+
+#include "base/host/hooks.h"
+#include "base/log.h"
+
+namespace pages {
+
+namespace {
+
+const char* errorName(int code) {
+    switch (code) {
+        case 502: return "S_UPLOAD_EXCEED_LIMIT";
+        case 507: return "S_SINGLE_UPLOAD_EXCEED_LIMIT";
+        case 500: return "S_DOWN_EXCEED_LIMIT";
+        case 504: return "S_NO_DRAGGING_AND_UPLOADING";
+        case 200000650: return "S_DIR_LEVE_LIMIT";
+        case 4006: return "S_TOKEN_INVALID";
+        case 6: return "S_NETWORK_FAIL";
+        case 300000008: return "S_NO_PERMISSION_LIMIT";
+        default: return nullptr;
+    }
+}
+
+const char* classicErrorName(int code) {
+    switch (code) {
+        case 507: return "S_SINGLE_DOWN_EXCEED_LIMIT";
+        case 6:
+        case 300000008: return nullptr;
+        default: return errorName(code);
+    }
+}
+
+QString textOf(const QJsonObject& json) {
+    return QString::fromUtf8(QJsonDocument(json).toJson(QJsonDocument::Compact));
+}
+
+void send(HostEvent event, QString text) { ExecNotify(NotifyGeneral, event, &text); }
+
+}  // namespace
+
+void sendText(HostEvent event, const QJsonObject& json) { send(event, textOf(json)); }
+
+int sendMessage(int pageUser, int message) {
+    if (pageUser == -1) {
+        CLOUD_LOG(level::critical) << " m_h5currentUserId is invalid. m_h5currentUserId = -1, msg = " << message;
+        return 1;
+    }
+    sendText(EventPageMessage, {{"userId", pageUser}, {"messageType", message}});
+    return 0;
+}
+
+void sendListingsChanged(int pageUser, int userId, int type, const QStringList& folders) {
+    if (userId != pageUser) return;
+    H5PushUpdataList changed{userId, type, folders};
+    ExecNotify(NotifyGeneral, EventListingsChanged, &changed);
+}
+
+int sendTransferListError(Dialect dialect, int err, int uploadIngCnt, int newAddCnt) {
+    const bool isClassic = dialect == Dialect::Classic;
+    const char* const name = isClassic ? classicErrorName(err) : errorName(err);
+    if (!name) {
+        CLOUD_LOG(level::critical) << " unknow error , err = " << err;
+        return 1;
+    }
+    QJsonObject json{{"errorCode", name}};
+    if ((err == 502 || err == 507) && newAddCnt > 0) {
+        json["uploadIngCnt"] = uploadIngCnt;
+        json["newAddCnt"] = newAddCnt;
+    }
+    if (isClassic) send(EventPageMessage, "pushErrorMessage\r\n" + textOf(json));
+    else sendText(EventTransferListError, json);
+    return 0;
+}
+
+void answer(const QString& tag, int number, const QJsonValue& data, int result) {
+    H5ResponseGeneral answer;
+    answer.requestTag = tag;
+    answer.requestSeq = number;
+    answer.result = result;
+    answer.data = data;
+    ExecNotify(NotifyGeneral, EventAnswer, &answer);
+}
+
+void answerListing(const QString& tag, int number, int dirType, const Listing& listing, int error) {
+    H5ResponseGetFileList answer;
+    answer.nodes = listing.nodes;
+    answer.dirType = dirType;
+    answer.requestSeq = number;
+    answer.total = listing.total;
+    answer.error = error;
+    answer.requestTag = tag;
+    answer.path = listing.path;
+    ExecNotify(NotifyGeneral, EventListPage, &answer);
+}
+
+}  // namespace pages

@@ -1,0 +1,37 @@
+#pragma once
+// What façades tell and answer the host's pages. None of these functions needs a façade, so that a job that outlives it
+// may call them. The host is called on the caller's thread.
+//
+// A page user is whose pages are on screen, by the number that pages know: -1 while nobody's are.
+#include <QJsonObject>
+
+#include "base/host/events.h"
+#include "base/records/notify.h"
+
+namespace pages {
+
+// ---- news ----
+
+enum Message { CountsChanged = 1, WhichFolder = 2 };
+
+int sendMessage(int pageUser, int message);  // 1: there is no page user
+// Pages of another user than the folders' hear nothing.
+void sendListingsChanged(int pageUser, int userId, int type, const QStringList& folders);
+void sendText(HostEvent event, const QJsonObject& json);
+
+// The classic façade's pages have an older name for one error, and hear of errors among their messages.
+enum class Dialect { Disk, Classic };
+int sendTransferListError(Dialect dialect, int err, int uploadIngCnt, int newAddCnt);  // 1: pages don't know this error
+
+// ---- answers, each with the tag and the number of its request ----
+
+void answer(const QString& tag, int number, const QJsonValue& data, int result = 0);
+
+struct Listing {
+    QList<QSharedPointer<CloudFileBase>> nodes;
+    int total = 0;
+    QString path;
+};
+void answerListing(const QString& tag, int number, int dirType, const Listing& listing, int error = 0);
+
+}  // namespace pages

@@ -1,0 +1,66 @@
+#include "webpages.h"
+
+#include <QUrl>
+
+#include "base/async/asynop.h"
+#include "base/host/events.h"
+#include "base/host/hooks.h"
+#include "base/log.h"
+#include "base/text/redact.h"
+#include "disk/classicmanager.h"
+
+namespace pages {
+
+namespace {
+
+void openPage(const QString& address) {
+    if (!OpenUrlByDeskEnv(address)) ExecNotify(NotifyGeneral, EventPageNotOpened, nullptr);
+}
+
+// Anything else that a page names, such as a file or a program, would be started by the desktop.
+bool isWebAddress(const QString& url) {
+    return url.startsWith("https://", Qt::CaseInsensitive) || url.startsWith("http://", Qt::CaseInsensitive);
+}
+
+}  // namespace
+
+void jumpTo(const Jump& jump) {
+    AsynOp::run([jump] {
+        QString url;
+        const int code = jump.ask(url);
+        if (code != 0) {
+            if (jump.whenRefused) jump.whenRefused(code);
+        } else if (!url.isEmpty()) {
+            openPage(url + QString::fromLatin1(QUrl::toPercentEncoding(jump.target)));
+        } else if (jump.whenEmpty) {
+            CLOUD_LOG(level::critical) << jump.whenEmpty;
+        }
+    });
+}
+
+int openBehindLogin(ClassicManager& manager, const QString& url, int userId) {
+    if (url.isEmpty() || userId == -1) {
+        CLOUD_LOG(level::critical) << " parameter is error, url = " << urlForLog(url) << ", userId = " << userId;
+        return 1;
+    }
+    QString login;
+    const int code = manager.getWebLoginUrl(userId, login);
+    if (code != 0 || login.isEmpty()) {
+        CLOUD_LOG(level::critical) << " CloudNet.getRecycleUrl return failure, err = " << code
+                                   << ", userId = " << userId << ", url = " << urlForLog(url);
+        return 1;
+    }
+    AsynOp::run([address = login + url] { openPage(address); });
+    return 0;
+}
+
+int openWebSite(const QString& url) {
+    if (!isWebAddress(url)) {
+        CLOUD_LOG(level::critical) << " parameter is error, url = " << urlForLog(url);
+        return 1;
+    }
+    AsynOp::run([url] { openPage(url); });
+    return 0;
+}
+
+}  // namespace pages

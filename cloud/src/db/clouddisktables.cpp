@@ -67,8 +67,9 @@ const TaskTable& downUpTasks() {
 
 const TaskTable& mountTasks() {
     static const auto& table = *new TaskTable(
-        "MountDownUpTasks", firstTaskColumns() + QVector<TaskColumn>{taskColumn("thumbnailUrl"), taskColumn("HASH"),
-                                                            taskColumn("localStamp"), taskColumn("revisionId")},
+        "MountDownUpTasks",
+        firstTaskColumns() + QVector<TaskColumn>{taskColumn("scanFinished"), taskColumn("thumbnailUrl"), taskColumn("HASH"),
+                                                 taskColumn("localStamp"), taskColumn("revisionId")},
         {
             {"idx_mount_account_taskstart", "accountId, taskStartTime DESC"},
             {"idx_mount_pid_name", "pid, name"},

@@ -73,10 +73,6 @@ public:
                                  Files& nodes);
 
     // ---- what pages ask for ----
-    qint64 h5DeleteContentsAsync(const batchTrashData& request, QString& taskId);
-    qint64 h5RestoreContentsAsync(const batchTrashData& request, QString& taskId);
-    qint64 h5BatchDelete(const batchTrashData& request, QString& taskId);
-    qint64 h5RecyclebinClear(const batchTrashData& request, QString& taskId);
     qint64 h5MoveContentsAsync(const H5MoveContentsParam& request, QString& taskId);
     int onH5GetPersonalDisk(const QString& account, const QString& userDomainId);
     qint64 h5GetRoutePolicy(const QString& account, QVector<RouterAddr>& routes, QString& answer);

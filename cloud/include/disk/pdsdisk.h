@@ -37,6 +37,10 @@ public:
     qint64 requestList(const H5fileListParam& request, QList<QSharedPointer<CloudFileBase>>& nodes, int& total);
 
     // ---- what pages ask for (pdsdisk_pages.cpp) ----
+    qint64 h5DeleteContentsAsync(const batchTrashData& request, QString& taskId);
+    qint64 h5RestoreContentsAsync(const batchTrashData& request, QString& taskId);
+    qint64 h5BatchDelete(const batchTrashData& request, QString& taskId);
+    qint64 h5RecyclebinClear(const batchTrashData& request, QString& taskId);
     qint64 h5GetFileVerInfo(const CloudContentReqBase& request, QString& answer);
     qint64 h5MgtFileVer(const CloudContentReqBase& request);
     qint64 h5TransferContentsAsync(const H5TransferContentsPDSParam& request, QString& taskId);

@@ -39,6 +39,8 @@ public:
     int modify(int id, CloudDiskDb::Field field, const QVariant& value, bool persist, bool immediately);
     int modifyAll(QVector<int> ids, CloudDiskDb::Field field, const QVariant& value);  // 1: all of them are stored
     using TaskStore::modify;  // for drivers, which may change more
+    // The run's end, and with a success the time by which lists are in order.
+    Ending end(const TaskRunPtr& run, qint64 code);
 
     // ---- making tasks; null: there is no such file. Without a row (the disk is full) a task's id stays -1 ----
     QSharedPointer<CloudFileBase> makeUploadNode(int pid, QString plsid, QString localPath, QString psid,

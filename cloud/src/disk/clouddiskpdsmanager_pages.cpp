@@ -16,32 +16,10 @@ constexpr qint64 NoClient = net::Failed;
 
 // ---- files and folders; the service works on them in a task of its own ----
 
-qint64 CloudDiskPDSManager::h5DeleteContentsAsync(const batchTrashData& request, QString& taskId) {
-    const Client client = clientFor(Q_FUNC_INFO, request.account, request.businessType, request.sessionId);
-    return client ? client->batchTrash(request, taskId) : NoClient;
-}
-
-qint64 CloudDiskPDSManager::h5RestoreContentsAsync(const batchTrashData& request, QString& taskId) {
-    const Client client = clientFor(Q_FUNC_INFO, request.account);
-    return client ? client->batchRestore(request, taskId) : NoClient;
-}
-
-qint64 CloudDiskPDSManager::h5BatchDelete(const batchTrashData& request, QString& taskId) {
-    const Client client = clientFor(Q_FUNC_INFO, request.account);
-    return client ? client->batchDelete(request, taskId) : NoClient;
-}
-
-qint64 CloudDiskPDSManager::h5RecyclebinClear(const batchTrashData& request, QString& taskId) {
-    const Client client = clientFor(Q_FUNC_INFO, request.account);
-    return client ? client->recyclebinClear(request, taskId) : NoClient;
-}
-
 qint64 CloudDiskPDSManager::h5MoveContentsAsync(const H5MoveContentsParam& request, QString& taskId) {
     const Client client = clientFor(Q_FUNC_INFO, request.account, request.businessType, request.sessionId);
     return client ? client->batchMove(request, taskId) : NoClient;
 }
-
-// ---- versions, previews, addresses ----
 
 // ---- the account ----
 
@@ -86,6 +64,3 @@ qint64 CloudDiskPDSManager::albumpassthrough(QString account, const QString& url
                                              QString& response, bool xmlToJson, bool toBase64) {
     return relay(Q_FUNC_INFO, &CloudNetPDSBase::albumpassthrough, account, url, request, response, xmlToJson, toBase64);
 }
-
-// ---- web pages ----
-

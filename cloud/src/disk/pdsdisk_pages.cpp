@@ -45,6 +45,28 @@ qint64 PdsDisk::relay(const char* operation, Relay send, const QString& account,
     return client ? (*client.*send)(url, request, response, xmlToJson, toBase64) : NoClient;
 }
 
+// ---- files and folders; the service works on them in a task of its own ----
+
+qint64 PdsDisk::h5DeleteContentsAsync(const batchTrashData& request, QString& taskId) {
+    const Client client = clientFor(Q_FUNC_INFO, request.account, request.businessType, request.sessionId);
+    return client ? client->batchTrash(request, taskId) : NoClient;
+}
+
+qint64 PdsDisk::h5RestoreContentsAsync(const batchTrashData& request, QString& taskId) {
+    const Client client = clientFor(Q_FUNC_INFO, request.account);
+    return client ? client->batchRestore(request, taskId) : NoClient;
+}
+
+qint64 PdsDisk::h5BatchDelete(const batchTrashData& request, QString& taskId) {
+    const Client client = clientFor(Q_FUNC_INFO, request.account);
+    return client ? client->batchDelete(request, taskId) : NoClient;
+}
+
+qint64 PdsDisk::h5RecyclebinClear(const batchTrashData& request, QString& taskId) {
+    const Client client = clientFor(Q_FUNC_INFO, request.account);
+    return client ? client->recyclebinClear(request, taskId) : NoClient;
+}
+
 // The client only brings the service's answer, which may be a refusal: then there is no task to wait for.
 qint64 PdsDisk::h5TransferContentsAsync(const H5TransferContentsPDSParam& request, QString& taskId) {
     const Client client = clientFor(Q_FUNC_INFO, request.userId, spaceThatCopies(request));

@@ -133,6 +133,17 @@ int CloudMountCache::modifyAll(QVector<int> ids, CloudDiskDb::Field field, const
     return transaction.commit();
 }
 
+Ending CloudMountCache::end(const TaskRunPtr& run, qint64 code) {
+    const FilePtr task = run->task();
+    DbTransaction transaction(db());  // no kill leaves a finished task without its time
+    const Ending ending = run->end(code, STAGE_BEGUN);
+    if (ending == Ending::Finished)
+        modify(task->getlsid(), CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, true);
+    if (!transaction.commit())
+        m_rows.later({{task, {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error, CloudDiskDb::taskStartTime}}});
+    return ending;
+}
+
 // ---- making tasks ----
 
 QSharedPointer<CloudFileBase> CloudMountCache::makeUploadNode(int pid, QString plsid, QString localPath, QString psid,

@@ -1,0 +1,52 @@
+#pragma once
+// The disk manager of the mounted drive: transfers its tasks, makes folders, lists them and does the pages' file
+// operations. What it has in common with the personal disk's is in disk/pdsdisk.h.
+//
+// Each call works on the caller's thread and returns a code, 0 for success. A transfer needs its task's run: a loop has
+// taken it and ends it; for a host, which has none, the call does both.
+#include <functional>
+
+#include "base/api.h"
+#include "base/records/spaces.h"
+#include "cache/taskrun.h"
+#include "core/singleton.h"
+#include "disk/pdsdisk.h"
+
+class CLOUD_API CloudMountPDSManager : public Singleton<CloudMountPDSManager>, public PdsDisk {
+    friend class Singleton<CloudMountPDSManager>;
+
+public:
+    // ---- transfers; StopRequested when somebody holds the task, UploadStopped when it was deleted ----
+    qint64 uploadEx(int id);
+    qint64 download(int id, std::function<void(unsigned int, unsigned int)> progress);  // which stands in the task
+    qint64 UploadcreateDir(QSharedPointer<CloudFolder> folder);
+    // The service isn't asked: it has no request that takes back an upload.
+    qint64 deleteUploadTask(int id, bool removeTask, bool deleteRecord);
+
+    // ---- the drive itself ----
+    qint64 getMountDisk(const QString& owner, MountDiskBaseInfo& info);
+    qint64 createMountDisk(const QString& owner, MountDiskBaseInfo& info);
+    qint64 getContentHashAlgorithm(const QString& account, const QString& userId, QString& hashName);
+
+    // ---- what pages ask for; the forms without "Mount" are no requests of this drive and end with 1 ----
+    qint64 h5MountBatchTrash(const batchTrashData& request, QString& taskId);
+    qint64 h5MountBatchRestore(const batchTrashData& request, QString& taskId);
+    qint64 h5MountBatchDelete(const batchTrashData& request, QString& taskId);
+    qint64 h5MountRecyclebinClear(const batchTrashData& request, QString& taskId);
+    qint64 h5MountMoveContentsAsync(const batchTrashData& request, QString& taskId, OutAsyncTaskPDSParam& answer);
+    qint64 h5MountFileGetTask(const InAsyncTaskPDSParam& request, OutAsyncTaskPDSParam& answer);
+
+protected:
+    CloudMountPDSManager() = default;
+    virtual ~CloudMountPDSManager() = default;
+
+private:
+    Client getCloudNetEx(QSharedPointer<CloudFileBase> task, qint64& code, int businessType) override;
+    Client makeClient(const QString& account, int businessType, const QString& sessionId) override;
+    TaskStore& store() const override;
+    QString accountName() const override;
+
+    using Transfer = std::function<qint64(const TaskRunPtr&, const QSharedPointer<CloudFile>&)>;
+    qint64 transfer(int id, const Transfer& work);
+    qint64 upload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file);
+};

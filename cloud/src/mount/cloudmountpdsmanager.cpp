@@ -1,0 +1,68 @@
+#include "mount/cloudmountpdsmanager.h"
+
+#include "base/log.h"
+#include "base/text/redact.h"
+#include "mount/cloudmountcache.h"
+#include "net/cloudnetfactory.h"
+
+TaskStore& CloudMountPDSManager::store() const { return *CloudMountCache::instance(); }
+QString CloudMountPDSManager::accountName() const { return CloudMountCache::instance()->accountName(); }
+
+PdsDisk::Client CloudMountPDSManager::makeClient(const QString& account, int businessType, const QString& sessionId) {
+    return CloudNetFactory::mountCreate(account, businessType, sessionId);
+}
+
+PdsDisk::Client CloudMountPDSManager::getCloudNetEx(QSharedPointer<CloudFileBase> task, qint64& code, int businessType) {
+    constexpr int TypeOfTask = 20;
+    code = net::Failed;
+    if (!task) {
+        CLOUD_LOG(level::critical) << " Parameter to input is empty.";
+        return {};
+    }
+    const int type = businessType == TypeOfTask ? task->businessType.loadAcquire() : businessType;
+    const auto client = QSharedPointer<CloudMountPDSNet>::create(accountName());
+    if (type < GroupPds || type > SafeBoxPds) code = client->login();  // those spaces aren't on this drive
+    if (code != net::Success) {
+        CLOUD_LOG(level::critical) << " name = " << AccountDesensitization(client->getAccountName())
+                                   << ", user login failure.";
+        return {};
+    }
+    client->setSessionid(task->getSessionId());
+    return client;
+}
+
+// ---- the drive itself ----
+
+qint64 CloudMountPDSManager::getMountDisk(const QString& owner, MountDiskBaseInfo& info) {
+    return CloudMountPDSNet({}).getMountDisk(owner, info);
+}
+qint64 CloudMountPDSManager::createMountDisk(const QString& owner, MountDiskBaseInfo& info) {
+    return CloudMountPDSNet({}).createMountDisk(owner, info);
+}
+qint64 CloudMountPDSManager::getContentHashAlgorithm(const QString& account, const QString& userId, QString& hashName) {
+    const Client client = clientFor(Q_FUNC_INFO, account);
+    return client ? client->getContentHashAlgorithm(userId, hashName) : qint64(net::Failed);
+}
+
+// ---- what pages ask for: of the account that they name, whoever has logged in since; without one, of the current ----
+
+qint64 CloudMountPDSManager::h5MountBatchTrash(const batchTrashData& request, QString& taskId) {
+    return CloudMountPDSNet(request.account).mountBatchTrash(request, taskId);
+}
+qint64 CloudMountPDSManager::h5MountBatchRestore(const batchTrashData& request, QString& taskId) {
+    return CloudMountPDSNet(request.account).mountBatchRestore(request, taskId);
+}
+qint64 CloudMountPDSManager::h5MountBatchDelete(const batchTrashData& request, QString& taskId) {
+    return CloudMountPDSNet(request.account).mountBatchDelete(request, taskId);
+}
+qint64 CloudMountPDSManager::h5MountRecyclebinClear(const batchTrashData& request, QString& taskId) {
+    return CloudMountPDSNet(request.account).mountRecyclebinClear(request, taskId);
+}
+qint64 CloudMountPDSManager::h5MountFileGetTask(const InAsyncTaskPDSParam& request, OutAsyncTaskPDSParam& answer) {
+    return CloudMountPDSNet(request.userId).mountFileGetTask(request, answer);
+}
+qint64 CloudMountPDSManager::h5MountMoveContentsAsync(const batchTrashData& request, QString& taskId,
+                                                      OutAsyncTaskPDSParam& answer) {
+    const Client client = clientFor(Q_FUNC_INFO, request.account);
+    return client ? client->mountBatchMove(request, taskId, answer) : qint64(net::Failed);
+}

@@ -1,0 +1,77 @@
+// Files on their way up and down, each with the run of its task.
+#include "base/log.h"
+#include "cache/taskcodes.h"
+#include "disk/downloadrun.h"
+#include "disk/pdsorigin.h"
+#include "disk/pdsupload.h"
+#include "mount/cloudmountcache.h"
+#include "mount/cloudmountpdsmanager.h"
+
+static CloudMountCache& cache() { return *CloudMountCache::instance(); }
+
+qint64 CloudMountPDSManager::transfer(int id, const Transfer& work) {
+    const auto file = cache().getCloudFileById(id);
+    if (!file) {
+        CLOUD_LOG(level::critical) << " id = " << id << ", CloudFile struct was got failure.";
+        return task::Failed;
+    }
+    const TaskRunPtr run = TaskRun::take(cache(), file->getlsid());
+    const bool isOurs = run.use_count() == 1;  // a host called: nobody else will end it
+    if (!run || !run->begin()) return task::StopRequested;
+    const qint64 code = work(run, file);
+    if (code != task::Ok && code != task::StopRequested)
+        CLOUD_LOG(level::critical) << " id = " << id << ", name = " << file->getname() << ", sid = " << file->getsid()
+                                   << ", transfer failed. err = " << code;
+    if (isOurs) cache().end(run, code);
+    return code;
+}
+
+qint64 CloudMountPDSManager::uploadEx(int id) {
+    const qint64 code = transfer(id, [this](const auto& run, const auto& file) { return upload(run, file); });
+    return code == task::StopRequested && cache().isDeleted(id) ? qint64(task::UploadStopped) : code;
+}
+
+qint64 CloudMountPDSManager::upload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) {
+    qint64 code = task::Failed;
+    const Client client = getCloudNetEx(file, code, file->businessType);
+    if (!client) return code;
+    PdsUpload way(run, file, client, {});
+    code = way.go();
+    if (code == task::Ok && !way.isAtService()) code = client->uploadComplete(way.response(), MountedPds);
+    if (code == task::RapidUpload) code = task::Ok;
+    if (code != task::Ok) return code;
+    CloudDiskDb::instance()->deleteSliceUploadInfo(file->getlsid());
+    if (isVideoCapture(*file)) m_videoCapUpload = true;
+    return code;
+}
+
+qint64 CloudMountPDSManager::download(int id, std::function<void(unsigned int, unsigned int)>) {
+    return transfer(id, [this](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) {
+        PdsOrigin origin(MountedPds, [&](qint64& code) { return getCloudNetEx(file, code, file->businessType); });
+        return DownloadRun(run, file, origin, DownloadRun::Arrive::Alone).go();
+    });
+}
+
+qint64 CloudMountPDSManager::deleteUploadTask(int id, bool removeTask, bool deleteRecord) {
+    if (!cache().getCloudFileById(id)) CLOUD_LOG(level::critical) << ", id = " << id << ", parameter inputed is error.";
+    else if (removeTask && deleteRecord) cache().deleteDB(id);
+    return task::Ok;
+}
+
+qint64 CloudMountPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder) {
+    if (!folder || folder->getpsid().isEmpty()) {
+        CLOUD_LOG(level::critical) << " psid is empty dir name: " << (folder ? folder->getname() : QString());
+        return task::Failed;
+    }
+    qint64 code = task::Failed;
+    const Client client = getCloudNetEx(folder, code, folder->businessType);
+    if (!client) return code;
+    CloudNetUploadRequestPDSParam request;
+    request.folderID = folder->getpsid();
+    request.localPath = folder->getlocalPath();
+    request.type = "folder";
+    CloudNetUploadPDSResponse response;
+    code = client->createCatalog(request, response, true);
+    if (code == task::Ok) cache().book().folderExists(folder->getlsid(), response.m_strFileId);
+    return code;
+}

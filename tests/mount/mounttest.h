@@ -1,0 +1,34 @@
+#pragma once
+// The mounted drive's manager against a service, with an account that has logged in, has the drive, and has no tasks. No
+// loop runs: a test calls the manager as a host would.
+#include "cache/taskcodes.h"
+#include "mount/cloudmountcache.h"
+#include "mount/cloudmountpdsmanager.h"
+#include "tests/base/application.h"
+#include "tests/net/servicetest.h"
+
+class MountTest : public ServiceTest {
+protected:
+    MountTest() {
+        service.mounted();
+        cache().refreshAccount(User, Cloud::Account);
+    }
+    ~MountTest() override {
+        cache().refreshAccount(-1, {});
+        CloudDiskDb::destroy();
+    }
+
+    static CloudMountPDSManager& disk() { return *CloudMountPDSManager::instance(); }
+    static CloudMountCache& cache() { return *CloudMountCache::instance(); }
+
+    // For a local file or folder; without a folder task above it, it goes to the drive's root.
+    static CloudFileBasePtr addUpload(const QString& path, const CloudFileBasePtr& above = {}) {
+        const auto task = cache().makeUploadNode(above ? int(above->id) : 0, above ? above->getlsid() : QString(), path,
+                                                 above ? above->getsid() : Root, MountedPds, "batch", {}, {}, {}, true);
+        EXPECT_TRUE(task && task->id != -1);
+        return task;
+    }
+    static void startAgain(const CloudFileBasePtr& task) { cache().book().start({task->getlsid()}); }
+
+    static constexpr int User = 7;
+};

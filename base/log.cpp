@@ -113,6 +113,7 @@ struct SpdlogBridge::Sinks {
         next->set_pattern("%Y-%m-%d %H:%M:%S.%e %L %t %v");
         next->set_level(level);
         next->flush_on(spdlog::level::err);
+        next->set_error_handler([](const std::string&) {});  // else a full disk fills the host's standard error
         std::lock_guard lock(mutex);
         logger = std::move(next);
         lowest = level;

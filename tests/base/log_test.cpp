@@ -121,6 +121,15 @@ TEST(Log, AFileThatCannotBeOpenedLeavesTheOldTarget) {
     EXPECT_EQ(log.with("can't open the log file").size(), 1);
 }
 
+TEST(Log, AFullDiskIsNoNewsForTheHostsErrors) {
+    testing::internal::CaptureStderr();
+    EXPECT_TRUE(SpdlogBridge::getInstance().logToFile("/dev/full", level::info));
+    CLOUD_LOG(level::critical) << "lost";
+    SpdlogBridge::getInstance().flush();
+    SpdlogBridge::getInstance().logToConsole(level::warning);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+}
+
 TEST(Log, AFileDoesNotFillTheDisk) {
     QTemporaryDir dir;
     const QString path = dir.filePath("log");

@@ -47,8 +47,7 @@ void writeFile(const QString& path, qint64 size, quint64 seed) {
         throw Failure{"can't place " + path};
 }
 
-QVector<MadeUpItem> madeUpFolder(Random& random) {
-    const bool isHuge = random.percent(2);
+QVector<MadeUpItem> madeUpFolder(Random& random, bool isHuge) {
     const int files = isHuge ? random.between(800, 3000) : random.percent(10) ? 0 : random.between(1, 60);
     QStringList folders{""};
     QVector<MadeUpItem> items;

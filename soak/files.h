@@ -17,4 +17,4 @@ struct MadeUpItem {
     qint64 size;
     quint64 seed;
 };
-QVector<MadeUpItem> madeUpFolder(Random& random);
+QVector<MadeUpItem> madeUpFolder(Random& random, bool isHuge);

@@ -22,7 +22,7 @@ struct Game::Action {
     std::function<void(Game&)> take;
 };
 const Game::Action Game::Actions[] = {
-    {"upload", 12, &Game::upload},
+    {"upload", 12, [](Game& game) { game.upload(false); }},
     {"download", 12, &Game::download},
     {"pause", 12, [](Game& game) { game.clickOne(Pause); }},
     {"start", 12, [](Game& game) { game.clickOne(Start); }},
@@ -104,28 +104,28 @@ void Game::end() {
 
 // ---- what a person does ----
 
-QStringList Game::drawItems(bool withFolders,
+QStringList Game::drawItems(bool withFolders, bool isHuge,
                             const std::function<void(const QString&, qint64, quint64)>& make) {
     QStringList names;
-    for (int left = m_random.percent(70) ? 1 : m_random.between(2, 12); left > 0; --left) {
+    for (int left = isHuge || m_random.percent(70) ? 1 : m_random.between(2, 12); left > 0; --left) {
         names << madeUpName(m_random, m_number * 100 + left);
-        if (!withFolders || m_random.percent(50)) {
+        if (!withFolders || (!isHuge && m_random.percent(50))) {
             make(names.last(), madeUpSize(m_random), m_random.number());
             continue;
         }
         make(names.last() + '/', -1, 0);
-        for (const MadeUpItem& item : madeUpFolder(m_random))
+        for (const MadeUpItem& item : madeUpFolder(m_random, isHuge || m_random.percent(2)))
             make(names.last() + '/' + item.path, item.size, item.seed);
     }
     return names;
 }
 
-void Game::upload() {
+void Game::upload(bool isHuge) {
     Wish& wish = newWish(Uploads);
-    wish.isFamilys = m_random.percent(15);
+    wish.isFamilys = !isHuge && m_random.percent(15);
     const QString folder = source(wish);
     QDir().mkpath(folder);
-    wish.names = drawItems(!wish.isFamilys, [&](const QString& path, qint64 size, quint64 seed) {
+    wish.names = drawItems(!wish.isFamilys, isHuge, [&](const QString& path, qint64 size, quint64 seed) {
         if (size < 0)
             QDir().mkpath(folder + path);
         else
@@ -163,7 +163,7 @@ void Game::download() {
     const QString store = QString("store %1/").arg(wish.number);
     Drive drive = m_service.drive(Accounts[wish.account]);
     drive.makeFolder(store.chopped(1));
-    wish.names = drawItems(true, [&](const QString& path, qint64 size, quint64 seed) {
+    wish.names = drawItems(true, false, [&](const QString& path, qint64 size, quint64 seed) {
         if (size < 0)
             drive.makeFolder(store + path.chopped(1));
         else

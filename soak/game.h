@@ -44,7 +44,7 @@ private:
     // ---- what a person does, and what happens to them ----
     struct Action;
     static const Action Actions[];
-    void upload();
+    void upload(bool isHuge);  // one folder that isn't read in a moment
     void download();
     void request(const Wish& wish, const QString& what, QJsonObject command);
     void clickOne(Click click);
@@ -89,8 +89,8 @@ private:
     void mayMiss(const Wish& wish, const QString& name);   // as it was stopped
     QString source(const Wish& wish) const;                // of an upload's local files
     void note(const QString& text, Wish* wish = nullptr);  // for who looks into a failure
-    // Their names; a size of -1 asks for a folder.
-    QStringList drawItems(bool withFolders,
+    // Their names; a size of -1 asks for a folder. One folder, if it is to be huge.
+    QStringList drawItems(bool withFolders, bool isHuge,
                           const std::function<void(const QString& path, qint64 size, quint64 seed)>& make);
 
     const QString m_folder;

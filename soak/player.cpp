@@ -144,13 +144,25 @@ QJsonObject download(const QJsonObject& command) {
 std::vector<std::thread> hurried;  // clicks that the person didn't wait for
 
 // A click on a button of the transfer list.
+// Older pages name tasks by their rows.
+QVector<int> rows(const QVector<QString>& lsids) {
+    QVector<int> ids;
+    for (const QString& lsid : lsids)
+        if (const CloudFileBasePtr task = book().at(lsid); task && task->id != -1) ids.append(task->id);
+    return ids;
+}
+
 QJsonObject click(const QJsonObject& command) {
-    const int found = lsids(command).size();
+    const bool isByRow = command["isByRow"].toBool();
+    const int found = isByRow ? rows(lsids(command)).size() : lsids(command).size();
     // A text of its own: the thread sanitizer doesn't see how Qt counts who shares an object.
-    const auto press = [text = QJsonDocument(command).toJson().toStdString()] {
+    const auto press = [isByRow, text = QJsonDocument(command).toJson().toStdString()] {
         const QJsonObject command = QJsonDocument::fromJson(QByteArray::fromStdString(text)).object();
-        disk().h5OperateTransferEx(user(), command["type"].toInt(), command["operation"].toInt(),
-                                   lsids(command), {}, 0, {});
+        const int list = command["type"].toInt(), operation = command["operation"].toInt();
+        if (isByRow)
+            disk().h5OperateTransferEx(user(), list, operation, rows(lsids(command)), {}, 0, {});
+        else
+            disk().h5OperateTransferEx(user(), list, operation, lsids(command), {}, 0, {});
     };
     if (command["isHurried"].toBool())
         hurried.emplace_back(press);

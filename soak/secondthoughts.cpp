@@ -55,28 +55,32 @@ void Game::askAgainFor(Wish& wish, const QString& name) {
 }
 
 // While the service takes nothing new, a file of a folder is stopped that was found, but never announced.
-// However often the folder is started or scanned after that, the file doesn't go.
+// However often the folder is started or read after that, the file doesn't go.
 void Game::stopUnsent() {
     m_service.clearFaults();
     for (const char* call : {"/file/create", "/file/batchCreate"})
         m_service.fail(Unavailable, {call, {}, 1, Requests::Always});
-    upload();
+    const bool isHuge = m_random.percent(40);  // then it is stopped while the folder is still being read
+    upload(isHuge);
+    if (!isHuge) wait();
     Wish& wish = *m_wishes.back();
-    wait();
     QStringList files;
     for (const QString& path : qAsConst(wish.inside))
         if (path.contains('/') && !path.endsWith('/')) files << path;
-    if (!files.isEmpty()) {
+    for (int left = isHuge ? 20 : 1; left > 0 && !files.isEmpty(); --left) {
         const QString name = m_random.of(files);
         note("stop unsent " + name, &wish);
         wish.isTouched = true;
-        const QJsonObject click{{"type", Uploads}, {"operation", Stop}, {"names", QJsonArray{name}}};
+        const bool isByRow = m_random.percent(50);
+        if (isByRow) ask("store");  // so that it has one
+        const QJsonObject click{
+            {"type", Uploads}, {"operation", Stop}, {"names", QJsonArray{name}}, {"isByRow", isByRow}};
         const bool wasFound = ask("click", click)["found"].toInt() > 0;
         const bool isKept = ask("store")["isStored"].toBool();  // a kill right after a click may cost it
         const std::string path = wish.place + name.toStdString();
         wasFound&& isKept ? expectedOf(wish).mustMiss(path) : expectedOf(wish).mayMiss(path);
-        if (m_random.percent(30)) kill();
     }
+    if (m_random.percent(50)) kill();
     m_service.clearFaults();
 }
 
@@ -87,7 +91,7 @@ void Game::editUnconfirmed() {
     for (const char* call : {"/file/complete", "/file/batchComplete"})
         m_service.fail(Unavailable, {call, {}, 1, Requests::Always});
     m_service.forgetRequests();
-    upload();
+    upload(false);
     Wish& wish = *m_wishes.back();
     const QString name = wish.names[0], path = source(wish) + name;
     if (!wish.isFamilys && QFileInfo(path).isFile()) {

@@ -238,7 +238,9 @@ QJsonValue createFolder(JsonCall& call) {
     const Place here = place(call, partOf(int(call.number("catalogType"))), Member::Writer);
     const QString parent = here.folder(call.body["path"].toString());
     const Added added = here.space.addFolder(parent, call.text("docLibName"), Conflict::Refuse);
-    if (added.existed) throw Refusal{Problem::NameTaken, "the folder has a " + added.node.name};
+    constexpr int TakeWhatIsThere = 2;
+    const bool isTaken = added.existed && (!added.node.isFolder || call.number("manualRename") != TakeWhatIsThere);
+    if (isTaken) throw Refusal{Problem::NameTaken, "the folder has a " + added.node.name};
     return QJsonObject{{"catalogInfo", describeFolder(added.node)}};
 }
 

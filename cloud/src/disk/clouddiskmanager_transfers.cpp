@@ -112,8 +112,8 @@ qint64 CloudDiskManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, boo
     for (int tries = 1;; ++tries) {
         auto made = isAlbum ? QSharedPointer<CloudPhoto>::create().staticCast<CloudFolder>() : QSharedPointer<CloudFolder>::create();
         code = client->createCatalog(request, made);
-        // Only its answer may have got lost. A second request would make another one, or be refused for the name.
-        if (code != task::Ok && !task::isOfService(code) && findChild(*folder, made)) code = task::Ok;
+        // Only its answer may have got lost, or the name be taken: a second request would fare no better.
+        if (code != task::Ok && findChild(*folder, made)) code = task::Ok;
         if (code == task::Ok && made) return keepMade(folder, *made);
         CLOUD_LOG(level::critical) << " createCatalog return failure,, parentName = " << folder->getname()
                                    << ", err = " << code << ", businessType = " << folder->businessType

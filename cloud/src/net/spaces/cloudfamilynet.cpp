@@ -197,7 +197,9 @@ qint64 CloudFamilyNet::createFolder(const opCloudContentReq& request, CloudFolde
         folder.setupdateTime(spaces::time(made["lastUpdateTime"]));
         folder.type = 0;
         folder.setpsid(request.parentCatalogID);
-        place(folder, request.cloudID, request.path, FamilySpace);
+        // Without a path it has come to the top, which has one all the same.
+        const QString top = family::catalogKind(0).rootPath;
+        place(folder, request.cloudID, request.path.isEmpty() ? top : request.path, FamilySpace);
         return net::Success;
     }));
 }

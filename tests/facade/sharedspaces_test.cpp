@@ -1,0 +1,52 @@
+// A folder goes into a family or a group and comes back, whichever API the space's files go by.
+#include "cache/taskcodes.h"
+#include "disk/clouddiskmanager.h"
+#include "net/businesstype.h"
+#include "service/drive.h"
+#include "tests/facade/facadetest.h"
+
+struct SharedPlace {
+    int space, platform;
+};
+
+class SharedSpaces : public FacadeTest, public ::testing::WithParamInterface<SharedPlace> {
+protected:
+    bool isFamily() const { return GetParam().space == FamilySpace; }
+    Drive space() { return isFamily() ? service.family("Home") : service.group("Hikers"); }
+    QString id() const { return isFamily() ? service.familyId("Home") : service.groupId("Hikers"); }
+
+    int upload(const QString& folder) {
+        QVector<QString> paths{folder}, results;
+        return disk().h5UploadEx(isFamily() ? QString(Root) : "/", user(), paths, results, GetParam().space, 0, {}, id(), 0,
+                                 "batch", {}, {}, 1, {}, {}, 0, "/");
+    }
+};
+
+TEST_P(SharedSpaces, TakeAFolderAndGiveItBack) {
+    space();
+    service.setPlatform(id(), GetParam().platform);
+    for (int i = 0; i < 30; i++) put(QString("a/many/f%1").arg(i), QByteArray::number(i));
+    put("a/b/c/deep.txt", "deep");
+    QDir().mkpath(path("a/empty"));
+    ASSERT_EQ(upload(path("a")), 0);
+    const auto root = cache().book().roots(Direction::Up).first();
+    EXPECT_TRUE(eventually([&] { return root->status == STATUS_UP_FINISH; })) << root->status << " " << root->error;
+    FileTree there = space().tree();
+    EXPECT_EQ(there.size(), 36u);
+
+    CloudH5DownloadRequest request;
+    request.sid = space().id("a");
+    request.name = "a";
+    request.type = CloudH5DownloadRequest::Folder;
+    request.businessType = GetParam().space;
+    request.businessRootSid = id();
+    request.serverFilePath = root->getserverFilePath();
+    ASSERT_EQ(disk().downloadEx({request}, user(), path("down"), {}), 0);
+    const auto back = cache().book().roots(Direction::Down).first();
+    EXPECT_TRUE(eventually([&] { return back->status == STATUS_DOWN_FINISH; })) << back->status << " " << back->error;
+    EXPECT_EQ(there, localTree(path("down")));
+}
+
+INSTANTIATE_TEST_SUITE_P(Platforms, SharedSpaces,
+                         ::testing::Values(SharedPlace{FamilySpace, 0}, SharedPlace{GroupSpace, 0},
+                                           SharedPlace{FamilySpace, 1}, SharedPlace{GroupSpace, 1}));

@@ -8,7 +8,10 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <QList>
 #include <cstring>
+
+#include "systemfiles.h"
 
 namespace {
 // Socket number 0: nobody holds it. It hasn't been accepted yet, or has been closed; root then counts as its
@@ -42,15 +45,15 @@ Question aboutSocket(quint16 localPort, quint16 remotePort) {
     return question;
 }
 
-// The socket that gets what is sent from one port of 127.0.0.1 to another: of a connection, else the
-// listener. The kernel is asked for this one: its lists of all sockets take milliseconds to read.
-Socket receiverAt(quint16 localPort, quint16 remotePort) {
+// Its lists of all sockets take milliseconds to read: the kernel is asked for this one.
+Socket askKernel(quint16 localPort, quint16 remotePort) {
     const int kernel = socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG);
     if (kernel < 0) return {};
     const Question question = aboutSocket(localPort, remotePort);
     alignas(nlmsghdr) char answer[4096];
     const bool isAsked = send(kernel, &question, sizeof question, 0) == sizeof question;
-    const ssize_t size = isAsked ? recv(kernel, answer, sizeof answer, 0) : -1;
+    // The answer is there by now, or never comes.
+    const ssize_t size = isAsked ? recv(kernel, answer, sizeof answer, MSG_DONTWAIT) : -1;
     close(kernel);
     nlmsghdr head{};
     inet_diag_msg found{};
@@ -59,6 +62,49 @@ Socket receiverAt(quint16 localPort, quint16 remotePort) {
     memcpy(&found, answer + NLMSG_HDRLEN, sizeof found);
     if (head.nlmsg_type != SOCK_DIAG_BY_FAMILY) return {};  // there is none
     return {found.idiag_state == TCP_LISTEN, found.idiag_uid, found.idiag_inode};
+}
+
+// Containers and small kernels may be without these answers, and then say that there is no such socket. One
+// that certainly listens shows it.
+bool doesKernelAnswer() {
+    const int own = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    auto* const any = reinterpret_cast<sockaddr*>(&address);
+    socklen_t size = sizeof address;
+    const bool isListening =
+        bind(own, any, size) == 0 && listen(own, 1) == 0 && getsockname(own, any, &size) == 0;
+    const bool isFound = isListening && askKernel(ntohs(address.sin_port), 0).isListening;
+    close(own);
+    return isFound;
+}
+
+// The same from the lists. Sockets of IPv6 may serve 127.0.0.1, too; their last four bytes are its own.
+Socket findInLists(quint16 localPort, quint16 remotePort) {
+    const auto listed = [](uint address, quint16 port) {
+        return QString::asprintf("%08X:%04X", address, port).toLatin1();
+    };
+    const QByteArray own = listed(htonl(INADDR_LOOPBACK), localPort), every = listed(INADDR_ANY, localPort);
+    const QByteArray other = listed(htonl(INADDR_LOOPBACK), remotePort);
+    Socket listener;
+    for (const char* const list : {"/proc/net/tcp", "/proc/net/tcp6"}) {
+        for (const QByteArray& line : readSystemFile(list).split('\n')) {
+            const QList<QByteArray> fields = line.simplified().split(' ');
+            if (fields.size() < 10) continue;
+            const Socket found{fields[3] == "0A", fields[7].toUInt(), fields[9].toUInt()};
+            const bool isOwn = fields[1].endsWith(own);
+            if (found.isListening && (isOwn || fields[1].endsWith(every))) listener = found;
+            if (!found.isListening && isOwn && fields[2].endsWith(other)) return found;
+        }
+    }
+    return listener;
+}
+
+// Gets what is sent from one port of 127.0.0.1 to another: the socket of a connection, else the listener.
+Socket receiverAt(quint16 localPort, quint16 remotePort) {
+    static const bool isAnswered = doesKernelAnswer();
+    return isAnswered ? askKernel(localPort, remotePort) : findInLists(localPort, remotePort);
 }
 }  // namespace
 

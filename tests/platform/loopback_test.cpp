@@ -1,7 +1,11 @@
 #include "platform/loopback.h"
 
 #include <arpa/inet.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <iostream>
@@ -68,6 +72,7 @@ TEST(Loopback, OwnProcessesAreTrustedAsLongAsTheyAreThere) {
     EXPECT_TRUE(loopback::hasTrustedListener(port));
     server.close();
     EXPECT_FALSE(loopback::hasTrustedListener(port));
+    EXPECT_FALSE(loopback::hasTrustedListener(0)) << "no port";
 }
 
 // What is sent on such a connection comes back, as if a companion echoed it.
@@ -103,4 +108,27 @@ TEST(Loopback, OtherUsersAreNot) {
     EXPECT_FALSE(loopback::isTrustedCaller(server.port(), callersPort));
     const Socket client = Socket::connectedTo(strangersPort);
     EXPECT_FALSE(loopback::isTrustedListener(client.port(), strangersPort));
+}
+
+// Runs the tests above where the kernel answers no questions about sockets, as in many containers.
+PEER(LoopbackOfASandbox) {
+    sock_filter rules[] = {
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, __NR_socket, 0, 3),
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args)),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, AF_NETLINK, 0, 1),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EPROTONOSUPPORT),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+    };
+    const sock_fprog filter{std::size(rules), rules};
+    ASSERT_EQ(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
+    ASSERT_EQ(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
+    ASSERT_LT(socket(AF_NETLINK, SOCK_RAW, 0), 0);
+    execl("/proc/self/exe", "sandboxed", "--gtest_filter=Loopback.*-*Sandbox*", nullptr);
+}
+
+TEST(Loopback, ASandboxChangesNothing) {
+    Peer sandbox("LoopbackOfASandbox", {});
+    EXPECT_TRUE(sandbox.waitForOutput("PASSED")) << "and no test FAILED";
+    EXPECT_TRUE(sandbox.succeeds());
 }

@@ -3,6 +3,18 @@
 #include "base/db/table.h"
 #include "base/records/cloudfilebase.h"
 
+// What a node is to the tree; every other number is a kind of folder or file at the service.
+enum TreeNodeType {
+    DriveNode = -1,
+    AccountNode = 100,
+    TransferListNode = 103,
+    GroupRootNode = 107,
+    FamilyRootNode = 108,
+    FamilyFilesNode = 109,
+    PhotoRootNode = 111,
+    PhotoAlbumNode = 112,
+};
+
 const Table<CloudFileBase>&
 treeNodes();  // a constant, made on first use; selectors are those of CloudDb::Field
 

@@ -5,17 +5,8 @@
 #include <QSet>
 
 #include "cache/cloudcache.h"
+#include "db/treenodes.h"
 
-enum TreeNodeType {
-    DriveNode = -1,
-    AccountNode = 100,
-    TransferListNode = 103,
-    GroupRootNode = 107,
-    FamilyRootNode = 108,
-    FamilyFilesNode = 109,
-    PhotoRootNode = 111,
-    PhotoAlbumNode = 112,
-};
 constexpr int treeRoot = -2;
 
 // By these names transfer lists are found, in every language.

@@ -11,7 +11,7 @@ constexpr int idsInOneStatement = 500;
 constexpr int rootId = -2;  // has no row
 const char* const inOrder = " ORDER BY taskStartTime, id";
 const char* const inReverse = " ORDER BY taskStartTime DESC, id DESC";
-enum NodeKind { AccountNode = 100, PlainFile = 106 };
+constexpr int PlainFile = 106;
 
 // What is written and read of each kind of node.
 template <class Kind>

@@ -8,25 +8,9 @@
 #include "listtests.h"
 
 using namespace listtests;
+using namespace pages;
 
 namespace {
-
-// A row's state as pages know it.
-enum PageStatus {
-    Uploading = 1,
-    UploadHeld = 2,
-    UploadWaiting = 3,
-    UploadFinished = 4,
-    Downloading = 5,
-    DownloadHeld = 6,
-    DownloadWaiting = 7,
-    DownloadFinished = 8,
-    UploadFinishedAtOnce = 9,
-    DownloadPreparing = 11,
-    UploadPreparing = 15,
-    UploadScanned = 16,
-    NoStatus = -1,
-};
 
 constexpr qint64 FilesFailedUp = 300000001, FilesFailedDown = 300000003, LocalFolderFailed = 300000004,
                  OnlyPart = 1809011902;
@@ -226,15 +210,10 @@ int ICloudDiskBase::groupH5transferListResponseNew(int start, int count, int typ
                                    << ", parameter is error.";
         return -1;
     }
-    QSet<QString> unknown;
-    int rows = 0;
-    for (int i = start - 1; i < ids.size() && rows < std::max(count, 1); i++) {
-        const ListedTask listed = findListed(ids[i]);
-        if (!listed.record) {
-            unknown.insert(ids[i]);
-            continue;
-        }
-        if (type == FinishedList && isSafeBox(*listed.record)) continue;
+    const int unknown = makeRows(ids, start, count, [&](const QString& id) {
+        const ListedTask listed = findListed(id);
+        if (!listed.record) return Row::Unknown;
+        if (type == FinishedList && isSafeBox(*listed.record)) return Row::None;
         QString text;
         qint64 speed = 0;
         if (type != FinishedList) calcuSpeed(listed.record, text, speed);
@@ -242,10 +221,9 @@ int ICloudDiskBase::groupH5transferListResponseNew(int start, int count, int typ
         const auto folder = listed.record.dynamicCast<CloudFolder>();
         if (file) records.append(fileRow(listed, file, type, text, speed));
         if (folder) records.append(folderRow(listed, folder, type, text, speed));
-        rows++;
-    }
-    if (unknown.isEmpty()) return 0;
-    CLOUD_LOG(level::critical) << " ids not found in the cache = " << unknown.size() << ", ids.size() = " << ids.size();
-    ids.erase(std::remove_if(ids.begin(), ids.end(), [&](const QString& id) { return unknown.contains(id); }), ids.end());
+        return Row::Made;
+    });
+    if (unknown > 0)
+        CLOUD_LOG(level::critical) << " ids not found in the cache = " << unknown << ", ids.size() = " << ids.size();
     return 0;
 }

@@ -35,27 +35,23 @@ int ICloudDiskBase::h5PushTransferScanProgress(const QSharedPointer<CloudFolder>
 }
 
 int ICloudDiskBase::onH5GetTransferCountEx(int userId, int type, QJsonValue& result, int tag, QString text) {
-    enum { All, Uploads, Downloads, Finished, Sync, Backup };
-    if (userId == -1 || type < All || type > Backup) {
+    const auto shown = [userId](Direction direction) { return cache().book().topSums(userId, direction).tasks; };
+    const auto ended = [userId] {
+        int total = 0;
+        cache().book().endedPage(userId, 0, 0, total);
+        return total;
+    };
+    const QJsonObject counts =
+        userId == -1 ? QJsonObject()
+                     : pages::countsOf(userId, type,
+                                       {[&] { return shown(Direction::Up) + mountUploadList(userId, true).size(); },
+                                        [&] { return shown(Direction::Down) + mountDownloadList(userId, true).size(); },
+                                        [&] { return ended() + mountFinishedList(userId, true).size(); },
+                                        [&] { return newSyncdiskListCount(); }, [&] { return BackupdiskListCount(); }});
+    if (counts.isEmpty()) {
         CLOUD_LOG(level::critical) << " parameter is error.  userId = " << userId << " type = " << type;
         return 1;
     }
-    QJsonObject counts{{"userId", userId}};
-    const auto add = [&](int kind, const char* key, auto count) {
-        if (type == All || type == kind) counts[key] = count();
-    };
-    const auto shown = [userId](Direction direction) { return cache().book().topSums(userId, direction).tasks; };
-    add(Uploads, "upload", [&] { return shown(Direction::Up) + mountUploadList(userId, true).size(); });
-    add(Downloads, "download",
-        [&] { return shown(Direction::Down) + mountDownloadList(userId, true).size(); });
-    add(Finished, "finish",
-        [&] {
-            int ended = 0;
-            cache().book().endedPage(userId, 0, 0, ended);
-            return ended + mountFinishedList(userId, true).size();
-        });
-    add(Sync, "sync", [&] { return newSyncdiskListCount(); });
-    add(Backup, "backup", [&] { return BackupdiskListCount(); });
     result = counts;
     pages::answer(text, tag, counts);
     return 0;

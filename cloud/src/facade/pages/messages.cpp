@@ -74,6 +74,22 @@ int sendTransferListError(Dialect dialect, int err, int uploadIngCnt, int newAdd
     return 0;
 }
 
+QJsonObject countsOf(int userId, int type, const Counts& counts) {
+    const std::pair<const char*, const std::function<int()>&> lists[] = {{"upload", counts.upload},
+                                                                         {"download", counts.download},
+                                                                         {"finish", counts.finish},
+                                                                         {"sync", counts.sync},
+                                                                         {"backup", counts.backup}};
+    QJsonObject found;
+    int place = 0;
+    for (const auto& [name, count] : lists) {
+        place++;
+        if (count && (type == 0 || type == place)) found[QLatin1String(name)] = count();
+    }
+    if (!found.isEmpty()) found["userId"] = userId;
+    return found;
+}
+
 void answer(const QString& tag, int number, const QJsonValue& data, int result) {
     H5ResponseGeneral answer;
     answer.requestTag = tag;

@@ -4,6 +4,7 @@
 //
 // A page user is whose pages are on screen, by the number that pages know: -1 while nobody's are.
 #include <QJsonObject>
+#include <functional>
 
 #include "base/host/events.h"
 #include "base/records/notify.h"
@@ -22,6 +23,13 @@ void sendText(HostEvent event, const QJsonObject& json);
 // The classic façade's pages have an older name for one error, and hear of errors among their messages.
 enum class Dialect { Disk, Classic };
 int sendTransferListError(Dialect dialect, int err, int uploadIngCnt, int newAddCnt);  // 1: pages don't know this error
+
+// What a page may ask to be counted; one that isn't offered is empty.
+struct Counts {
+    std::function<int()> upload, download, finish, sync, backup;
+};
+// All that are offered (type 0), or one of them by its place. The object stays empty when there is no such type.
+QJsonObject countsOf(int userId, int type, const Counts& counts);
 
 // ---- answers, each with the tag and the number of its request ----
 

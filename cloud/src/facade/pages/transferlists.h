@@ -1,11 +1,31 @@
 #pragma once
 // What the lists of transfers have in common, whichever façade shows them.
+#include <QSet>
 #include <QString>
 #include <QVector>
+#include <algorithm>
 
 namespace pages {
 
 enum ListType { UploadList = 1, DownloadList = 2, FinishedList = 3 };
+
+// A row's state as pages know it.
+enum PageStatus {
+    Uploading = 1,
+    UploadHeld = 2,
+    UploadWaiting = 3,
+    UploadFinished = 4,
+    Downloading = 5,
+    DownloadHeld = 6,
+    DownloadWaiting = 7,
+    DownloadFinished = 8,
+    UploadFinishedAtOnce = 9,
+    UploadBegun = 10,  // in the classic lists only
+    DownloadPreparing = 11,
+    UploadPreparing = 15,
+    UploadScanned = 16,
+    NoStatus = -1,
+};
 
 constexpr int MostFrontUploads = 10, MostFrontDownloads = 5;
 
@@ -17,6 +37,23 @@ void runningFirst(QVector<int>& ids, int most, IsRunning isRunning) {
     QVector<int> front, others;
     for (int id : qAsConst(ids)) (front.size() < most && isRunning(id) ? front : others).append(id);
     ids = front + others;
+}
+
+// Makes the rows of a page from a position on, which counts from 1; a page has at least one. Ids that are unknown leave
+// the list. How many did.
+enum class Row { Made, None, Unknown };
+template <class Id, class MakeRow>
+int makeRows(QVector<Id>& ids, int start, int count, MakeRow makeRow) {
+    QSet<Id> unknown;
+    int rows = 0;
+    for (int i = start - 1; i < ids.size() && rows < std::max(count, 1); i++) {
+        const Row row = makeRow(ids[i]);
+        rows += row == Row::Made;
+        if (row == Row::Unknown) unknown.insert(ids[i]);
+    }
+    if (!unknown.isEmpty())
+        ids.erase(std::remove_if(ids.begin(), ids.end(), [&](const Id& id) { return unknown.contains(id); }), ids.end());
+    return unknown.size();
 }
 
 }  // namespace pages

@@ -254,7 +254,10 @@ private:
     void notifyOpenFile(int notifyFlag, QString path);
     int addVirtualFolder(int accountId, const QString& psid, int businessType, int catalogKind,
                          const QString& serverFilePath, const QString& businessRootSid, const QString& seqNo);
-    void noticeH5PushListModify(int accountId, int value, QStringList list);
+    // Empty, with a line in the log, when the user or the type is unknown.
+    QJsonObject transferCounts(int userId, int type, bool withCompanions);
+    static std::shared_ptr<PageNews> newsForPages();
 
     mutable QMutex m_textLock;  // guards the account's name
+    const std::shared_ptr<PageNews> m_news = newsForPages();
 };

@@ -80,7 +80,10 @@ void put(const Options& options, const QStringList& arguments) {
     QStringList paths = arguments;
     const QString target = takeTarget(paths, "/");
     const auto drive = openDrive(options.space);
-    drive->put(paths, drive->findFolder(target));
+    const Item folder = drive->findFolder(target);
+    Transfers transfers;
+    transfers.put(*drive, paths, folder);
+    transfers.follow();
 }
 
 void get(const Options& options, const QStringList& arguments) {
@@ -93,7 +96,9 @@ void get(const Options& options, const QStringList& arguments) {
         const Item item = drive->find(path);
         items += drive->isRoot(item) ? drive->list(item) : QVector<Item>{item};
     }
-    drive->get(items, target);
+    Transfers transfers;
+    transfers.get(*drive, items, target);
+    transfers.follow();
 }
 
 void makeFolder(const Options& options, const QStringList& arguments) {

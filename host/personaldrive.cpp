@@ -8,8 +8,8 @@
 #include "host/failure.h"
 #include "host/interruption.h"
 #include "host/login.h"
-#include "host/transfers.h"
 #include "net/classic/cloudnet.h"
+#include "net/pds/cloudpdsnet.h"
 
 namespace {
 constexpr char RootId[] = "/";
@@ -41,6 +41,17 @@ QVector<PersonalDrive::Item> PersonalDrive::list(const Item& folder) const {
     }
     require(code, folder->getname());
     return items;
+}
+
+// One question where the name is still its own; a folder can be long.
+QString PersonalDrive::nameAtService(const CloudFileBase& sent, const Item& folder) const {
+    const auto net = client().dynamicCast<CloudPDSNet>();
+    bool isTaken = false;
+    QString id;
+    if (net && net->checkExits(folder->getsid(), sent.getname(), {}, isTaken, nullptr, &id) == net::Success &&
+        id == sent.getsid())
+        return sent.getname();
+    return RemoteDrive::nameAtService(sent, folder);
 }
 
 // ---- Changing
@@ -112,18 +123,4 @@ void PersonalDrive::waitFor(const QString& taskId, const QString& about) const {
         if (task.taskState != OutAsyncTaskPDSParam::Running && ++unanswered == MostUnanswered)
             require(qMax<qint64>(code, net::Failed), about);
     }
-}
-
-// ---- Bytes
-
-void PersonalDrive::put(const QStringList& paths, const Item& folder) const {
-    Transfers transfers;
-    transfers.put(*this, paths, folder);
-    transfers.follow();
-}
-
-void PersonalDrive::get(const QVector<Item>& items, const QString& folder) const {
-    Transfers transfers;
-    transfers.get(*this, items, folder);
-    transfers.follow();
 }

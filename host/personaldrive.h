@@ -1,6 +1,5 @@
 #pragma once
-// The account's own disk, or its safe box once that is open. Its files travel as tasks of the library
-// (host/transfers.h).
+// The account's own disk, or its safe box once that is open.
 #include "host/remotedrive.h"
 #include "net/businesstype.h"
 #include "net/pds/cloudnetpdsbase.h"
@@ -9,9 +8,7 @@ class PersonalDrive : public RemoteDrive {
 public:
     // The session is the safe box's; without one it is the disk.
     explicit PersonalDrive(const QString& session = {})
-        : businessType(session.isEmpty() ? PersonalSpace : SafeBoxSpace), session(session) {}
-    const int businessType;
-    const QString session;
+        : RemoteDrive(session.isEmpty() ? PersonalSpace : SafeBoxSpace, session) {}
 
     Item root() const override;
     QVector<Item> list(const Item& folder) const override;
@@ -19,8 +16,7 @@ public:
     void moveInto(const Item& item, const Item& folder) const override;
     void rename(const Item& item, const Item& parent, const QString& name) const override;
     void throwAway(const Item& item) const override;
-    void put(const QStringList& paths, const Item& folder) const override;
-    void get(const QVector<Item>& items, const QString& folder) const override;
+    QString nameAtService(const CloudFileBase& sent, const Item& folder) const override;
 
     void copyInto(const Item& item, const Item& folder) const;
 

@@ -36,6 +36,12 @@ RemoteDrive::Item RemoteDrive::findFolder(const QString& path) const {
     return item;
 }
 
+QString RemoteDrive::nameAtService(const CloudFileBase& sent, const Item& folder) const {
+    for (const Item& item : list(folder))
+        if (item->getsid() == sent.getsid()) return item->getname();
+    return sent.getname();
+}
+
 RemoteDrive::Item RemoteDrive::makeFolders(const QString& path) const {
     Item folder = root();
     for (const QString& name : namesIn(path)) folder = makeFolder(folder, name);

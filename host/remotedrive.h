@@ -1,6 +1,7 @@
 #pragma once
 // The files of one space, by the paths that a user names: "/Holiday/Beach.jpg", with or without the first
-// slash. One thread uses it. What can't be done throws a Failure.
+// slash. One thread uses it. What can't be done throws a Failure. Files travel as tasks of the library
+// (host/transfers.h).
 //
 // A new kind of space is a class of its own and a line in host/spaces.cpp.
 #include <memory>
@@ -12,6 +13,10 @@ class RemoteDrive {
 public:
     using Item = CloudFileBasePtr;  // a CloudFolder or a CloudFile
     virtual ~RemoteDrive() = default;
+
+    // Which of the account's spaces it is; the session is the safe box's.
+    const int businessType;
+    const QString session;
 
     Item find(const QString& path) const;
     Item findFolder(const QString& path) const;
@@ -26,14 +31,15 @@ public:
     virtual void moveInto(const Item& item, const Item& folder) const = 0;
     virtual void rename(const Item& item, const Item& parent, const QString& name) const = 0;
     virtual void throwAway(const Item& item) const = 0;  // into the recycle bin
-    // Files and whole folders, with a line for each; they return when all have ended.
-    virtual void put(const QStringList& paths, const Item& folder) const = 0;
-    virtual void get(const QVector<Item>& items, const QString& folder) const = 0;
+    // What the service calls something that has gone up into this folder; it may have given it another name.
+    virtual QString nameAtService(const CloudFileBase& sent, const Item& folder) const;
 
     static bool isFolder(const Item& item) { return item->nodeType == NodeFolder; }
     bool isRoot(const Item& item) const { return item->getsid() == root()->getsid(); }
 
 protected:
+    explicit RemoteDrive(int businessType, const QString& session = {})
+        : businessType(businessType), session(session) {}
     Item child(const Item& folder, const QString& name) const;  // null: there is none
 
 private:

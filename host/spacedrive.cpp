@@ -1,15 +1,8 @@
 #include "host/spacedrive.h"
 
-#include <QFileInfo>
-
-#include "base/files/cxfileinfo.h"
-#include "base/text/errorcodemanagement.h"
 #include "host/failure.h"
 #include "host/interruption.h"
 #include "host/login.h"
-#include "host/spacetransfers.h"
-#include "host/terminal.h"
-#include "transfer/downloadinprogress.h"
 
 namespace {
 constexpr int PageSize = 100;
@@ -21,7 +14,7 @@ QSharedPointer<CloudNetBase> SpaceDrive::client() const {
     return classicClient(businessType);
 }
 
-SpaceDrive::SpaceDrive(int businessType, const QString& name) : businessType(businessType) {
+SpaceDrive::SpaceDrive(int businessType, const QString& name) : RemoteDrive(businessType) {
     const auto net = client();
     CloudNetBase::FileList all;
     for (int page = 1, total = 1; all.size() < total && !top; ++page) {
@@ -135,110 +128,6 @@ void SpaceDrive::rename(const Item& item, const Item& parent, const QString& nam
 void SpaceDrive::throwAway(const Item& item) const {
     opCloudContentRes result;
     require(client()->deleteContent(about(item), result), item->getname());
-}
-
-// ---- Bytes
-
-void SpaceDrive::put(const QStringList& paths, const Item& folder) const {
-    SpaceTransfers transfers(*this);
-    transfers.put(paths, folder);
-    transfers.finish();
-}
-
-void SpaceDrive::get(const QVector<Item>& items, const QString& folder) const {
-    SpaceTransfers transfers(*this);
-    transfers.get(items, folder);
-    transfers.finish();
-}
-
-static int showProgress(const QString& path, qint64 done, qint64 total) {
-    const int percent = total > 0 ? int(done * 100 / total) : 100;
-    terminal::showStatus({QStringLiteral("%1 %  %2").arg(percent, 3).arg(path)});
-    return isInterrupted() ? int(net::StopRequested) : 0;
-}
-
-// Another try can help.
-static bool isWorthAnotherTry(qint64 result, int tries) {
-    constexpr int MostTries = 3;
-    return tries < MostTries && result != net::StopRequested &&
-           !ErrorCodeManagement::isNoRetryErrorCode(result);
-}
-
-bool SpaceDrive::putFile(const QString& path, const Item& folder, const Item& present) const {
-    const QString name = QFileInfo(path).fileName();
-    CloudNetUploadRequestParam request;
-    request.localPath = path;
-    request.folderID = folder->getsid();
-    request.serverPath = folder->getserverFilePath();
-    CloudNetUploadResponse response;
-    require(client()->getUploadFileUrl(request, response, {}, top->getsid()), path);
-    if (present && response.contentID == present->getsid()) return false;
-    if (response.isNeedUpload) send(path, response);
-    if (present) {  // the service kept both, the new one under another name
-        throwAway(present);
-        const auto uploaded = QSharedPointer<CloudFile>::create();
-        uploaded->setsid(response.contentID);
-        rename(uploaded, folder, name);
-    }
-    return true;
-}
-
-// After a cut it goes on from where the service got.
-void SpaceDrive::send(const QString& path, const CloudNetUploadResponse& response) const {
-    CloudNetUploadFileRequest upload;
-    upload.url = response.redirectionUrl;
-    upload.taskID = response.uploadTaskID;
-    upload.totalSize = QFileInfo(path).size();
-    const auto task = QSharedPointer<CloudFile>::create();
-    task->settaskId(response.uploadTaskID);
-    task->setsid(response.contentID);
-    const auto follow = [&](qint64 done, qint64, qint64) {
-        return showProgress(path, done, upload.totalSize);
-    };
-    const auto net = client();
-    for (int tries = 1;; ++tries) {
-        const qint64 code = net->uploadEx(path, upload, follow, true);
-        if (code == net::Success) return;
-        if (!isWorthAnotherTry(code, tries)) throw Failure::of(code, path);
-        QSharedPointer<CloudNetUploadInfo> reached;
-        if (net->getSyncUploadTaskInfo(task, reached) != net::Success || !reached) continue;
-        upload.url = reached->url;
-        upload.pos = reached->recvSize;
-    }
-}
-
-void SpaceDrive::getFile(const Item& item, const QString& path) const {
-    const QString partialPath = partialDownloadPath(QFileInfo(path).path(), *item);
-    const auto file = item.dynamicCast<CloudFile>();
-    DownloadInProgress download(partialPath, item->getsid(), item->getsid(),
-                                {item->size, file->getHASH(), file->getcontentHashAlgorithm(), {}});
-    for (int tries = 1;; ++tries) {
-        // Without a hash nobody could tell whether what an earlier call left is of the same content.
-        const qint64 known = file->getHASH().isEmpty() && tries == 1 ? 0 : getFileSize(partialPath);
-        qint64 offset = 0;
-        qint64 code = download.prepareStream(qMax<qint64>(0, known), offset);
-        if (code == net::Success && offset < item->size) code = receive(item, partialPath, offset);
-        if (code == net::Success) code = download.finish(path);
-        if (code == net::Success) return;
-        if (!isWorthAnotherTry(code, tries)) throw Failure::of(code, path);
-    }
-}
-
-qint64 SpaceDrive::receive(const Item& file, const QString& partialPath, qint64 offset) const {
-    CloudNetDownloadRequestParam request;
-    request.contentID = file->getsid();
-    request.path = file->getserverParentPath();
-    const auto net = client();
-    QString url, cdnUrl;
-    const qint64 code = net->getDownloadFileUrl(request, url, cdnUrl, top->getsid());
-    if (code != net::Success) return code;
-    QFile partial(partialPath);
-    if (!partial.open(QIODevice::ReadWrite) || !partial.seek(offset)) return result::NoRoomForFile;
-    const auto follow = [&](qint64 done, qint64, qint64) {
-        return showProgress(file->getname(), offset + done, file->size);
-    };
-    return net->downloadEx(url.isEmpty() ? cdnUrl : url, quint64(offset), quint64(file->size - 1), partial,
-                           false, follow, false, {});
 }
 
 // ---- Between spaces

@@ -10,11 +10,9 @@
 #include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddisk.h"
 #include "host/interruption.h"
-#include "host/login.h"
 #include "host/tasklist.h"
 #include "host/terminal.h"
-#include "net/cloudnetfactory.h"
-#include "net/pds/cloudpdsnet.h"
+#include "net/businesstype.h"
 #include "schedule/taskqueuemanager.h"
 #include "transfer/slicetiming.h"
 
@@ -85,11 +83,16 @@ void Transfers::watch(const Task& task) {
 }
 
 // The safe box's session that earlier tasks were begun with may be over.
-static void renewSession(const PersonalDrive& drive) {
+static void renewSession(const RemoteDrive& drive) {
     if (!drive.session.isEmpty()) CloudDiskPDSManager::instance()->setLatestSboxSession(drive.session);
 }
 
 // ---- Handing over
+
+// The family or group; the account's own places have none.
+static QString rootOf(const RemoteDrive& drive) {
+    return isSharedSpace(drive.businessType) ? drive.root()->getsid() : QString();
+}
 
 // Those that a request makes, which is asked for so many.
 template <class Ask>
@@ -108,8 +111,10 @@ void Transfers::watchNew(Direction direction, int count, const Ask& ask) {
     missing[{}] = Failure::General;
 }
 
-void Transfers::put(const PersonalDrive& drive, const QStringList& paths, const RemoteDrive::Item& folder) {
+void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const RemoteDrive::Item& folder) {
     renewSession(drive);
+    targetDrive = &drive;
+    targetFolder = folder;
     QVector<QString> wanted;
     for (const QString& path : paths) {
         const QFileInfo local(QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
@@ -127,13 +132,13 @@ void Transfers::put(const PersonalDrive& drive, const QStringList& paths, const 
     watchNew(Direction::Up, wanted.size(), [&] {
         QVector<QString> results;
         const int code = disk().h5UploadEx(folder->getsid(), user(), wanted, results, drive.businessType, 0,
-                                           {}, {}, 0, QUuid::createUuid().toString(QUuid::Id128), {},
-                                           drive.session, 0, {}, {}, 0, "/");
+                                           {}, rootOf(drive), 0, QUuid::createUuid().toString(QUuid::Id128),
+                                           {}, drive.session, 0, {}, {}, 0, folder->getserverFilePath());
         require(code, paths.join(", "));
     });
 }
 
-void Transfers::get(const PersonalDrive& drive, const QVector<RemoteDrive::Item>& items,
+void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& items,
                     const QString& folder) {
     const QString target = QDir(folder).absolutePath();
     renewSession(drive);
@@ -160,6 +165,8 @@ void Transfers::get(const PersonalDrive& drive, const QVector<RemoteDrive::Item>
         request.type =
             RemoteDrive::isFolder(item) ? CloudH5DownloadRequest::Folder : CloudH5DownloadRequest::File;
         request.businessType = drive.businessType;
+        request.businessRootSid = rootOf(drive);
+        request.serverFilePath = item->getserverFilePath();
         request.sessionId = drive.session;
         requests << request;
     }
@@ -225,23 +232,6 @@ QJsonObject Transfers::answer() const {
 
 // ---- Watching
 
-// The service gives what goes up another name where its own is taken.
-static QString nameAtService(const Task& task) {
-    const auto drive = CloudNetFactory::pdsCreate(currentAccount(), task->businessType, task->getSessionId())
-                           .dynamicCast<CloudPDSNet>();
-    const QString folderId = task->getpsid();
-    bool isTaken = false;
-    QString id;
-    if (!drive || drive->checkExits(folderId, task->getname(), {}, isTaken, nullptr, &id) != net::Success ||
-        id == task->getsid())
-        return task->getname();
-    const auto folder = QSharedPointer<CloudFolder>::create();
-    folder->setsid(folderId);
-    for (const RemoteDrive::Item& item : PersonalDrive(task->getSessionId()).list(folder))
-        if (item->getsid() == task->getsid()) return item->getname();
-    return task->getname();
-}
-
 void Transfers::report(const Task& task) {
     const QString name = task->getname();
     const auto tell = [&](const char* outcome, const QString& what) {
@@ -254,7 +244,8 @@ void Transfers::report(const Task& task) {
     if (!hasFailed(task)) {
         missing.remove(task->getlsid());
         if (task->operType != OperUpload) return tell("downloaded", name);
-        const QString arrived = asked.contains(task->getlsid()) ? nameAtService(task) : name;
+        const bool isAsked = asked.contains(task->getlsid());
+        const QString arrived = isAsked ? targetDrive->nameAtService(*task, targetFolder) : name;
         return tell("uploaded", arrived == name ? name : name + " as " + arrived);
     }
     const auto isReason = [](const Task& below) { return below->error != 0 && isHeld(below); };

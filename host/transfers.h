@@ -6,7 +6,7 @@
 
 #include "cache/taskbook.h"
 #include "host/failure.h"
-#include "host/personaldrive.h"
+#include "host/remotedrive.h"
 #include "host/workplace.h"
 
 class Transfers {
@@ -14,9 +14,9 @@ public:
     Transfers();  // with the tasks that were left; none of them runs yet
 
     void goOn();  // with what was under way when the last process ended
-    // These go on as well. What is on its way already isn't taken twice.
-    void put(const PersonalDrive& drive, const QStringList& paths, const RemoteDrive::Item& folder);
-    void get(const PersonalDrive& drive, const QVector<RemoteDrive::Item>& items, const QString& folder);
+    // These go on as well, as long as the drive lives. What is on its way already isn't taken twice.
+    void put(const RemoteDrive& drive, const QStringList& paths, const RemoteDrive::Item& folder);
+    void get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& items, const QString& folder);
 
     // "pause", "start", "stop" or "clear", with the numbers or names of tasks or for all of them. Answers
     // with the lists (host/tasklist.h), whether all has arrived that is there or has run here, and maybe a
@@ -38,6 +38,8 @@ private:
     void report(const Task& task);
 
     Workplace place;
+    const RemoteDrive* targetDrive = nullptr;  // where things were put
+    RemoteDrive::Item targetFolder;
     QSet<QString> asked;          // lsids of what this process was asked for
     QMap<QString, Task> watched;  // by lsid: whatever has run here and hasn't ended yet
     // What has ended here without arriving, by lsid; without one: what became no task.

@@ -27,7 +27,7 @@ TEST_F(SideTables, TheMountedDrivesTasksLiveApart) {
     EXPECT_TRUE(db().modifyMount(fileId, CloudDiskDb::currentSize, 4'000'000'000LL));
     EXPECT_TRUE(db().modifyMount(fileId, CloudDiskDb::MD5, "digest"));
     EXPECT_TRUE(db().modifyMount(folderId, CloudDiskDb::error, 200'000'000'650LL));
-    EXPECT_FALSE(db().modifyMount(fileId, CloudDiskDb::HASH, "no such column"));
+    EXPECT_FALSE(db().modifyMount(fileId, CloudDiskDb::showInFinishList, 1));
     EXPECT_FALSE(db().modifyMount(fileId, 99, "no such field"));
 
     const auto list = db().getMountDownUpTaskList(1);

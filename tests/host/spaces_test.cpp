@@ -32,10 +32,11 @@ TEST_P(HostSpaces, FilesComeAndGo) {
     whole["tree/"];
     for (const auto& [name, what] : localTree(path("tree"))) whole["tree/" + name] = what;
     EXPECT_EQ(drive.tree(), whole);
-    inSpace({"put", "tree/a.txt", "tree"}, 0, "unchanged");
+    inSpace({"put", "tree"});
+    EXPECT_EQ(drive.tree(), whole) << "what has its name and its bytes there is the same";
     write("tree/a.txt", "second");
-    inSpace({"put", "tree/a.txt", "tree"}, 0, "uploaded");
-    EXPECT_EQ(drive.read("tree/a.txt"), "second");
+    inSpace({"put", "tree/a.txt", "tree"}, 0, "a.txt as a(1).txt");
+    EXPECT_EQ(drive.read("tree/a(1).txt"), "second");
 
     inSpace({"mkdir", "new/deep"});
     inSpace({"mv", "tree/below", "new/deep/moved"});
@@ -47,12 +48,12 @@ TEST_P(HostSpaces, FilesComeAndGo) {
     EXPECT_EQ(drive.read("new/deep/moved/b.bin"), noise(3 << 20, 1));
 
     inSpace({"cp", "tree/a.txt", "new"});
-    EXPECT_EQ(drive.read("new/a.txt"), "second");
+    EXPECT_EQ(drive.read("new/a.txt"), "first");
     service.put("own/c.txt", "own");
     EXPECT_EQ(run({"cp", "own", space + ":/new"}, config).code, 0);
     EXPECT_EQ(drive.read("new/own/c.txt"), "own");
     inSpace({"cp", "tree/a.txt", "personal:/own"});
-    EXPECT_EQ(service.read("own/a.txt"), "second");
+    EXPECT_EQ(service.read("own/a.txt"), "first");
 
     shared({{Cloud::Account, Member::Reader}});
     inSpace({"rm", "tree/a.txt"}, Failure::General);

@@ -23,8 +23,12 @@ Consumer::Consumer(QSharedPointer<ProduceQueue> queue, std::function<void(int)> 
 }
 
 Consumer::~Consumer() {
-    queue->stop(*this);
+    stop();
     wait();
+}
+
+void Consumer::stop() {
+    queue->stop(*this);
 }
 
 void Consumer::run() {

@@ -17,6 +17,7 @@ public:
     ~Consumer() override;
 
     int consuming() const { return current; }  // the id in work, -1 while idle
+    void stop();  // takes no further id and returns at once; wait(limit) says whether the one in work has ended
 
 protected:
     void run() override;

@@ -17,8 +17,9 @@ public:
     static QString key(int id) { return QString::number(id); }
     static TaskBook::Keys keys(const QVector<int>& ids);
 
-    // Where the ids of what is ready go. An id may come twice or late; then nobody gets a run for it.
-    QSharedPointer<ProduceQueue> queueOf(Direction direction) const;
+    // Where the ids of what is ready go. An id may come twice or late; then nobody gets a run for it. The queues live as
+    // long as the process; this object empties them when it comes and goes.
+    static QSharedPointer<ProduceQueue> queueOf(Direction direction);
 
     // Takes over the lists of an account, by the id of any of its nodes: what was under way when the process ended goes
     // on. From then on the lists belong to the classic façade, also after a restart; the disk's leaves them alone.
@@ -53,6 +54,5 @@ private:
     void queue(const TaskQueues::Ready& ready) override;
 
     CloudCache& tree;
-    const QSharedPointer<ProduceQueue> uploads, downloads;
     QSet<int> loaded;  // accounts; guarded by the store's lock
 };

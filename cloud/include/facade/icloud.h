@@ -25,3 +25,8 @@ private:
     static int m_h5waitUploadFileType;
     static QMutex m_commandLineUploadLock;
 };
+
+// Ends the work first, for which it has three seconds. What a worker still uses then stays behind, so that the host isn't
+// held up for good.
+template <>
+CLOUD_API void Singleton<ICloud>::destroy();

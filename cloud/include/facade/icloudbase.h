@@ -17,6 +17,8 @@
 #include <QStringList>
 #include <QVector>
 #include <atomic>
+#include <chrono>
+#include <functional>
 #include <memory>
 #include <mutex>
 
@@ -28,6 +30,7 @@
 #include "base/records/linkrecords.h"
 #include "base/records/requests.h"
 #include "base/tree.h"
+#include "cache/taskbook.h"
 
 class KeepAwake;
 class PageNews;
@@ -169,8 +172,12 @@ public:
 protected:
     void init();
     void loadListData();
-    void refreshCacheThread();
+    void refreshCacheThread();  // until the object ends
     void handleSleepControl(int flags);
+    bool endWork(std::chrono::milliseconds limit);  // false: something still runs and uses this object
+    static QString h5CurrentDirId();  // m_h5currentDirId is read and written by these two
+    static void setH5CurrentDirId(const QString& sid);
+    static void awaitLists();  // whatever may be asked for early waits until the account's lists are here
 
     // ---- folders follow the service ----
     void refreshAccountDir(QSharedPointer<CloudFolder> account);
@@ -250,6 +257,24 @@ protected:
     std::mutex m_powerRequestMutex;  // guards the request
 
 private:
+    static void hasLoaded();
+    static bool awaitNextStart();  // false: the object ends
+    int refuseAboveLimit(int account, const QVector<QString>& paths);
+    static void inBackground(std::function<void()> job);  // the end of the object waits for it
+    static bool sleep(std::chrono::milliseconds time);    // false: the object ends
+    int refreshNow(int id);
+    struct UploadScan;
+    int h5Upload(const QString& psid, int accountId, const QVector<QString>& paths, QVector<QString>* failedFolders,
+                 int businessType, int catalogKind, const QString& serverFilePath, const QString& businessRootSid,
+                 const QString& seqNo);
+    int upload(int parentId, const QVector<QString>& paths, UploadScan& scan);
+    int scanForUpload(int parentId, const QString& localPath, int isOfficeFile, UploadScan& scan);
+    int scanFolder(int parentId, const QString& localPath, UploadScan& scan);
+    bool addUploads(const QVector<FilePtr>& nodes, const UploadScan& scan);
+    int walk(const QSharedPointer<CloudFolder>& folder, const QString& dir, const QString& rootDir, Era era);
+    int makeDownload(const FilePtr& node, const QString& dir, const QString& rootDir, int mode, FilePtr& entry);
+    int addDownloads(const QVector<FilePtr>& entries, Era era);
+    int commandAll(const std::function<QVector<int>(int account)>& list, int (ICloudBase::*command)(const QVector<int>&));
     int openLocalExistFile(QSharedPointer<CloudFile> file, const QString& path);
     void notifyOpenFile(int notifyFlag, QString path);
     int addVirtualFolder(int accountId, const QString& psid, int businessType, int catalogKind,

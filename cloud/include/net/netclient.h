@@ -5,6 +5,8 @@
 // that it was made for, whatever account becomes current meanwhile; one made without a full account (fewer
 // than 11 characters) takes the one that is current then. No lock is held during a request, a login or a call
 // to the host.
+#include <chrono>
+
 #include "account/accountdata.h"
 #include "base/api.h"
 #include "net/endpoint.h"
@@ -39,6 +41,7 @@ public:
     // How long pauses between tries are, in percent of what a request asks for. For tests.
     static void setPausePercent(int percent);
     static void pause(int milliseconds);
+    static std::chrono::milliseconds pauseTime(int milliseconds);  // for those who wait in a way of their own
 
 protected:
     NetClient(RequestLayer layer, LoginCache& logins, const QString& account);

@@ -13,15 +13,18 @@ int treeField(int taskField) {
     if (taskField == CloudDiskDb::thumbnailUrl) return NoSelector;  // a column of that name keeps another address
     return treeNodes().selectorOf(downUpTasks().table().columnOf(taskField));
 }
+
+void emptyQueues() {
+    for (const Direction direction : {Direction::Up, Direction::Down}) TreeEntries::queueOf(direction)->removeAll();
+}
 }  // namespace
 
-TreeEntries::TreeEntries(CloudCache& tree)
-    : TaskStore(TaskBook::Shape::Flat),
-      tree(tree),
-      uploads(QSharedPointer<ProduceQueue>::create()),
-      downloads(QSharedPointer<ProduceQueue>::create()) {}
+TreeEntries::TreeEntries(CloudCache& tree) : TaskStore(TaskBook::Shape::Flat), tree(tree) {
+    emptyQueues();
+}
 
 TreeEntries::~TreeEntries() {
+    emptyQueues();
     if (Singleton<CloudDiskDb>::isInstanceExist()) rows().flush();  // writes that found no room know this object
 }
 
@@ -31,18 +34,22 @@ TaskBook::Keys TreeEntries::keys(const QVector<int>& ids) {
     return keys;
 }
 
-QSharedPointer<ProduceQueue> TreeEntries::queueOf(Direction direction) const {
-    return direction == Direction::Up ? uploads : downloads;
+// Never destroyed: workers may still take from them while the process ends.
+QSharedPointer<ProduceQueue> TreeEntries::queueOf(Direction direction) {
+    using Queue = QSharedPointer<ProduceQueue>;
+    static const auto* const uploads = new Queue(Queue::create());
+    static const auto* const downloads = new Queue(Queue::create());
+    return direction == Direction::Up ? *uploads : *downloads;
 }
 
 void TreeEntries::queue(const TaskQueues::Ready& ready) {
-    const auto pass = [](ProduceQueue& queue, const QStringList& keys) {
+    const auto pass = [](Direction direction, const QStringList& keys) {
         QList<int> ids;
         for (const QString& key : keys) ids << key.toInt();
-        if (!ids.isEmpty()) queue.append(ids);
+        if (!ids.isEmpty()) queueOf(direction)->append(ids);
     };
-    pass(*uploads, ready.uploadFolders + ready.uploads);
-    pass(*downloads, ready.downloadFolders + ready.downloads);
+    pass(Direction::Up, ready.uploadFolders + ready.uploads);
+    pass(Direction::Down, ready.downloadFolders + ready.downloads);
 }
 
 // ---- coming and going ----
@@ -98,8 +105,7 @@ TreeEntries::Nodes TreeEntries::add(const List& list, const Nodes& entries, Era 
 void TreeEntries::clear() {
     const auto step = treeStore().hold();
     book().clear();
-    uploads->removeAll();
-    downloads->removeAll();
+    emptyQueues();
     loaded.clear();
 }
 

@@ -1,6 +1,254 @@
-// What all objects of the classic façade share.
+// The object with its threads, and the account whose transfers they carry.
 #include "facade/icloudbase.h"
 
+#include <chrono>
+
+#include "account/accountmanager.h"
+#include "base/async/bell.h"
+#include "base/async/processend.h"
+#include "base/async/threadpool.h"
+#include "base/host/hooks.h"
+#include "base/log.h"
+#include "base/settings.h"
+#include "cache/cloudcache.h"
+#include "facade/icloudfolder.h"
+#include "net/netclient.h"
+#include "pages/sleepcontrol.h"
+#include "platform/keepawake.h"
+
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+
+namespace {
+
+constexpr int Uploaders = 10, Downloaders = 5;
+constexpr milliseconds FlushInterval = std::chrono::seconds(3);
+constexpr milliseconds LongestLogout = std::chrono::seconds(50);
+constexpr Direction BothWays[] = {Direction::Up, Direction::Down};
+
+// The object whose threads run, if any: they serve all others.
+std::atomic<const ICloudBase*> working{nullptr};
+std::atomic<bool> isEnding{false};   // its threads are to end
+std::atomic<bool> isLoading{false};  // the account's lists
+
+std::mutex accountLock;        // guards the change of accounts
+std::atomic<int> takeOvers{0};  // how often an account's lists have been asked for
+
+TreeEntries& entries() { return CloudCache::instance()->entries(); }
+
+void setGates(bool areShut) {
+    TaskBook& book = entries().book();
+    for (const Gate gate : {Gate::ClearUp, Gate::ClearDown}) areShut ? book.shut(gate) : book.open(gate);
+}
+
+// Rings when one of the above has changed, or the process ends; then its transfers let go, too.
+Bell& bell() {
+    static auto* const only = [] {
+        auto* const made = new Bell;
+        ProcessEnd::atEnd(ProcessEnd::StopWork, [made] {
+            if (CloudCache::isInstanceExist()) setGates(true);
+            made->ring();
+        });
+        return made;
+    }();
+    return *only;
+}
+
+// Whoever destroys the façade awaits them.
+ThreadPool& jobs() {
+    static auto* const only = [] {
+        auto* const made = new ThreadPool(0, 12, 1000, "classicTree");
+        made->endWithProcess();
+        return made;
+    }();
+    return *only;
+}
+
+template <class Work>
+void startConsumers(int count, const Producer& ids, QVector<Consumer*>& consumers, const Work& work) {
+    for (int i = 0; i < count; ++i) consumers << new Consumer(ids.queue(), work);
+    for (Consumer* consumer : qAsConst(consumers)) consumer->start(QThread::InheritPriority);
+}
+
+}  // namespace
+
+Producer ICloudBase::m_uploadProducer(TreeEntries::queueOf(Direction::Up));
+Producer ICloudBase::m_downProducer(TreeEntries::queueOf(Direction::Down));
 QVector<Consumer*> ICloudBase::m_uploadConsumers;
 QVector<Consumer*> ICloudBase::m_downConsumers;
+QString ICloudBase::m_h5currentDirId;
 QAtomicInt ICloudBase::m_h5currentUserId{-1};
+QAtomicInt ICloudBase::m_h5currenttype{-1};
+QAtomicInt ICloudBase::m_isHaveNewAccountLogin{0};
+
+static QBasicMutex pageFolderLock;  // guards the folder that the page shows
+QString ICloudBase::h5CurrentDirId() {
+    QMutexLocker lock(&pageFolderLock);
+    return m_h5currentDirId;
+}
+void ICloudBase::setH5CurrentDirId(const QString& sid) {
+    QMutexLocker lock(&pageFolderLock);
+    m_h5currentDirId = sid;
+}
+
+// ---- beginning and end ----
+
+ICloudBase::ICloudBase() : Tree(CloudCache::instance()->rootId()) {
+    ICloudFolder::instance();
+    m_account = AccountManager::instance()->getCurrentAccount();
+    const SettingsSingleton& settings = *SettingsSingleton::instance();
+    m_uploadTaskLimit = settings.getValue("UploadTaskThreads", false, 0).toInt();
+    m_downloadTaskLimit = settings.getValue("DownloadTaskThreads", false, 0).toInt();
+    m_dormancy = settings.getValue("bDormancy", false, "1").toInt();
+    init();
+}
+
+void ICloudBase::init() {
+    const ICloudBase* nobody = nullptr;
+    if (!working.compare_exchange_strong(nobody, this)) return;
+    isEnding = false;
+    isLoading = true;
+    startConsumers(Uploaders, m_uploadProducer, m_uploadConsumers, [this](int id) { doUpload(id); });
+    startConsumers(Downloaders, m_downProducer, m_downConsumers, [this](int id) { doDownload(id); });
+    inBackground([this] {
+        loadListData();
+        hasLoaded();
+        refreshCacheThread();
+    });
+}
+
+// What still runs uses the object, so there is nothing but to wait. ICloud::destroy() doesn't wait for ever.
+ICloudBase::~ICloudBase() {
+    endWork(std::chrono::hours(24));
+    pages::controlSleep(pages::AllowSleep, m_powerRequest, m_powerRequestMutex);
+}
+
+// What was under way waits for the next object.
+bool ICloudBase::endWork(milliseconds limit) {
+    if (working != this) return true;
+    isEnding = true;
+    bell().ring();
+    setGates(true);
+    const QVector<Consumer*> consumers = m_uploadConsumers + m_downConsumers;
+    for (Consumer* consumer : consumers) consumer->stop();
+    const Clock::time_point end = Clock::now() + limit;
+    const auto timeLeft = [end] {
+        return std::max(milliseconds(0), std::chrono::duration_cast<milliseconds>(end - Clock::now()));
+    };
+    bool haveEnded = jobs().waitForIdle(timeLeft());
+    for (Consumer* consumer : consumers) haveEnded = consumer->wait(ulong(timeLeft().count())) && haveEnded;
+    m_uploadConsumers.clear();
+    m_downConsumers.clear();
+    if (haveEnded) qDeleteAll(consumers);
+    working = nullptr;
+    setGates(false);
+    return haveEnded;
+}
+
+void ICloudBase::inBackground(std::function<void()> job) { jobs().enqueue(std::move(job)); }
+
+bool ICloudBase::sleep(milliseconds time) {
+    const auto isOver = [] { return isEnding || ProcessEnd::hasBegun(); };
+    return !bell().await(isOver, time);
+}
+
+void ICloudBase::refreshCacheThread() {
+    do CloudCache::instance()->refreshModifyCache();
+    while (sleep(FlushInterval));
+}
+
+// ---- the account comes ----
+
+QString ICloudBase::getCurrentAccount() {
+    QMutexLocker lock(&m_textLock);
+    return m_account;
+}
+
+void ICloudBase::loadListData() {
+    const QString account = AccountManager::instance()->getCurrentAccount();
+    if (!account.isEmpty()) refreshAccount(account);
+}
+
+void ICloudBase::hasLoaded() {
+    isLoading = false;
+    bell().ring();
+}
+
+void ICloudBase::awaitLists() {
+    bell().await([] { return !isLoading || isEnding || ProcessEnd::hasBegun(); });
+}
+
+void ICloudBase::refreshAccount(QString account) {
+    {
+        std::lock_guard<std::mutex> hands(accountLock);
+        QMutexLocker lock(&m_textLock);
+        m_account = account;
+        ++takeOvers;
+    }
+    CloudCache& tree = *CloudCache::instance();
+    QVector<int> unused;
+    tree.refreshAccount(unused);
+    if (!account.isEmpty()) localTransferTask(tree.find(tree.rootId(), account, false));
+}
+
+// What is here already stays as it is. What was being given up when the process ended is given up now.
+void ICloudBase::localTransferTask(int accountId) {
+    if (accountId == NoNode) return;
+    entries().load(accountId);
+    hasLoaded();  // from here on the host is told, and may ask
+    QVector<int> stopped;
+    const auto tasks = entries().book().all();
+    for (const FilePtr& task : tasks)
+        if (task::state(task->status) == task::State::Stopped) stopped << task->id;
+    stop(stopped);
+    if (!tasks.isEmpty()) ResetListUI(41, 7);
+}
+
+// ---- and goes ----
+
+void ICloudBase::haveAccountLogin() {
+    m_isHaveNewAccountLogin = 1;
+    bell().ring();
+}
+
+static void holdWhatRuns(TaskBook& book) {
+    TaskBook::Keys running;
+    for (const CloudFileBasePtr& task : book.all())
+        if (task::state(task->status) == task::State::Running) running << task->getlsid();
+    book.pause(running);
+}
+
+// True when nothing of the account is in work any more.
+static bool awaitIdle(const TaskBook& book, Clock::time_point end, int takeOver) {
+    constexpr milliseconds Turn(200);  // short, because a new login ends the wait as well
+    while (!ICloudBase::m_isHaveNewAccountLogin && takeOvers == takeOver && Clock::now() < end)
+        if (book.awaitRuns(Direction::Up, Turn) && book.awaitRuns(Direction::Down, Turn)) return true;
+    return false;
+}
+
+int ICloudBase::accountLoginOut() {
+    awaitLists();
+    const Clock::time_point begin = Clock::now();
+    const int takeOver = takeOvers;
+    m_isHaveNewAccountLogin = 0;
+    TaskBook& book = entries().book();
+    for (const Direction direction : BothWays) book.closeEra(direction);  // scans end
+    holdWhatRuns(book);
+    book.shut(Gate::Loading);
+    m_downProducer.removeAll();
+    m_uploadProducer.removeAll();
+
+    bool isIdle = awaitIdle(book, begin + LongestLogout, takeOver);
+    {
+        std::lock_guard<std::mutex> hands(accountLock);
+        isIdle = isIdle && takeOvers == takeOver && !m_isHaveNewAccountLogin;
+        if (isIdle) CloudCache::instance()->clearAll();
+    }
+    book.open(Gate::Loading);
+    if (isIdle) return 0;
+    const qint64 elapsed = std::chrono::duration_cast<milliseconds>(Clock::now() - begin).count();
+    CLOUD_LOG(level::critical) << " loginOut failure can't clear cache. , maxWait = "
+                               << qint64(std::chrono::duration_cast<std::chrono::seconds>(LongestLogout).count())
+                               << ", m_isHaveNewAccountLogin = " << m_isHaveNewAccountLogin << ", time = " << elapsed;
+    return -1;
+}

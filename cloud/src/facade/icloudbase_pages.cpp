@@ -108,7 +108,10 @@ void ICloudBase::h5SetCurrentUserId(int userId) {
 }
 int ICloudBase::getH5CurrentUserId() { return m_h5currentUserId; }
 
-int ICloudBase::onH5MailAccIdToCloudAccId(int& id) { return manager().onH5MailAccIdToCloudAccId(id); }
+int ICloudBase::onH5MailAccIdToCloudAccId(int& id) {
+    awaitLists();  // before, no account is known
+    return manager().onH5MailAccIdToCloudAccId(id);
+}
 
 int ICloudBase::onH5CloudAccIdToMailAccId(int& id) {
     const auto node = tree().at(id);

@@ -31,8 +31,11 @@ const char* layerName(RequestLayer layer) {
 void NetClient::setPausePercent(int percent) {
     pausePercent = percent;
 }
+std::chrono::milliseconds NetClient::pauseTime(int milliseconds) {
+    return std::chrono::milliseconds(qint64(milliseconds) * pausePercent.load() / 100);
+}
 void NetClient::pause(int milliseconds) {
-    QThread::msleep(static_cast<unsigned long>(qint64(milliseconds) * pausePercent.load() / 100));
+    QThread::msleep(static_cast<unsigned long>(pauseTime(milliseconds).count()));
 }
 
 // ---- the account ----

@@ -1,0 +1,95 @@
+#include "facade/icloud.h"
+
+#include "base/log.h"
+#include "cache/cloudcache.h"
+#include "disk/cloudmanager.h"
+#include "net/businesstype.h"
+#include "pages/messages.h"
+
+QStringList ICloud::m_h5waitUploadFile;
+int ICloud::m_h5waitUploadFileType = 0;
+QMutex ICloud::m_commandLineUploadLock;
+
+ICloud::ICloud() = default;
+ICloud::~ICloud() = default;
+
+template <>
+void Singleton<ICloud>::destroy() {
+    ICloud* const facade = s_instance.fetchAndStoreOrdered(nullptr);
+    if (!facade) return;
+    if (facade->endWork(std::chrono::seconds(3))) delete facade;
+    else CLOUD_LOG(level::critical) << "a worker still uses the facade, which is left behind";
+}
+
+// ---- uploads from a command line go to the folder that the page shows ----
+
+int ICloud::setH5currentDirId(int userId, QString dirId, int type) {
+    if (userId == -1) {
+        CLOUD_LOG(level::critical) << " parameter is error userId = " << userId << ", dirId = " << dirId
+                                   << ", type = " << type;
+        return 1;
+    }
+    {
+        QMutexLocker lock(&m_commandLineUploadLock);
+        if (!dirId.isEmpty()) setH5CurrentDirId(dirId);
+        m_h5currentUserId = userId;
+        m_h5currenttype = type;
+    }
+    CloudManager::instance()->setH5currentDirId(userId, dirId);
+    doCommandLineUpload();
+    return 0;
+}
+
+int ICloud::commandLineUpload(const QStringList& files, int type) {
+    if (files.isEmpty()) return 0;
+    {
+        QMutexLocker lock(&m_commandLineUploadLock);
+        if (!m_h5waitUploadFile.isEmpty())
+            CLOUD_LOG(level::critical) << " commandLineUpload have task delete,  first = " << m_h5waitUploadFile.first();
+        m_h5waitUploadFile = files;
+        m_h5waitUploadFileType = type;
+    }
+    if (!h5CurrentDirId().isEmpty()) {
+        doCommandLineUpload();
+    } else if (const int code = h5PushMessage(pages::WhichFolder)) {
+        CLOUD_LOG(level::critical) << " h5PushMessage return error,  err = " << code;
+    }
+    return 0;
+}
+
+// What can't go up yet keeps waiting for the next folder that the page shows.
+int ICloud::doCommandLineUpload() {
+    constexpr int IntoTopFolder = 1, LastFolderType = 3, NotHere = 504, Drive = -1;
+    QMutexLocker lock(&m_commandLineUploadLock);
+    if (m_h5waitUploadFile.isEmpty()) return 0;
+    const QString shown = h5CurrentDirId();
+    const int type = m_h5currenttype;
+    int account = m_h5currentUserId;
+    lock.unlock();
+
+    if (const int code = onH5MailAccIdToCloudAccId(account)) return code;
+    if (shown.isEmpty()) {
+        CLOUD_LOG(level::critical) << " m_h5currentDirId is empty, userId = " << account;
+        return 1;
+    }
+    lock.relock();
+    const QStringList files = std::exchange(m_h5waitUploadFile, {});  // nobody else takes them now
+    const bool goesToTop = m_h5waitUploadFileType == IntoTopFolder;
+    lock.unlock();
+    if (files.isEmpty()) return 0;
+    if (type < 0 || type > LastFolderType) {
+        CLOUD_LOG(level::critical) << " No dragging and uploading, userId = " << account;
+        pushTransferListError(NotHere, 0, 0);
+        return 1;
+    }
+    const CloudCache& tree = *CloudCache::instance();
+    const auto top = goesToTop ? tree.getCloudFolderById(tree.find(account, Drive, false)) : nullptr;
+    const QString target = top && !top->getsid().isEmpty() ? top->getsid() : shown;
+    const int code = h5UploadEx(target, account, files.toVector(), PersonalSpace, 0, {}, {}, 0, {});
+    if (code == 0) return 0;
+    CLOUD_LOG(level::critical) << " upload return failue, destSid = " << target << ", accId = " << account
+                               << ", err = " << code;
+    lock.relock();
+    if (m_h5waitUploadFile.isEmpty()) m_h5waitUploadFile = files;  // unless others have come since
+    return code;
+}

@@ -1,0 +1,241 @@
+// Start, pause and stop. Each task gets what it understands, whatever else stands beside it in the list.
+#include "base/host/hooks.h"
+#include "base/log.h"
+#include "classictree.h"
+#include "facade/icloudbase.h"
+#include "pages/messages.h"
+#include "pages/transferlists.h"
+#include "partialfiles.h"
+
+using classic::manager;
+using classic::tree;
+using task::State;
+
+namespace {
+
+using Tasks = QVector<CloudFileBasePtr>;
+
+TaskBook& book() { return tree().entries().book(); }
+
+bool isHeld(State state) { return state == State::Held; }
+bool isUnderWay(State state) { return state == State::Running || state == State::Waiting; }
+bool isUnfinished(State state) { return state != State::Finished; }
+
+Tasks among(const QVector<int>& ids, OperType direction, bool (*fits)(State)) {
+    Tasks found;
+    for (const CloudFileBasePtr& task : tree().at(ids))
+        if (task->operType == direction && fits(task::state(task->status))) found << task;
+    return found;
+}
+
+TaskBook::Keys keysOf(const Tasks& tasks) {
+    TaskBook::Keys keys;
+    for (const CloudFileBasePtr& task : tasks) keys << task->getlsid();
+    return keys;
+}
+
+QVector<int> idsOf(const Tasks& tasks) {
+    QVector<int> ids;
+    for (const CloudFileBasePtr& task : tasks) ids << task->id;
+    return ids;
+}
+
+void resetLists() {
+    ResetListUI(41, 7);
+    RefreshCloudFolderUI();
+}
+
+int refuse(const char* command, const QVector<int>& ids) {
+    QStringList texts;
+    for (const int id : ids) texts << QString::number(id);
+    CLOUD_LOG(level::critical) << command << ": all id is invalid. " << texts.join(", ");
+    return 1;
+}
+
+}  // namespace
+
+// ---- what a person has chosen ----
+
+int ICloudBase::start(int id) { return start(QVector<int>{id}); }
+int ICloudBase::pause(int id) { return pause(QVector<int>{id}); }
+int ICloudBase::stop(int id) { return stop(QVector<int>{id}); }
+
+int ICloudBase::start(const QVector<int>& ids) {
+    const QVector<int> downloads = idsOf(among(ids, OperDownload, isHeld)), uploads = idsOf(among(ids, OperUpload, isHeld));
+    if (!ids.isEmpty() && downloads.isEmpty() && uploads.isEmpty()) return refuse("start", ids);
+    startDown(downloads);
+    startUpload(uploads);
+    return 0;
+}
+
+int ICloudBase::pause(QVector<int> ids) {
+    const QVector<int> downloads = idsOf(among(ids, OperDownload, isUnderWay)),
+                       uploads = idsOf(among(ids, OperUpload, isUnderWay));
+    if (!ids.isEmpty() && downloads.isEmpty() && uploads.isEmpty()) return refuse("pause", ids);
+    pauseDown(downloads);
+    pauseUpload(uploads);
+    return 0;
+}
+
+int ICloudBase::stop(const QVector<int>& ids) {
+    if (ids.isEmpty()) return 0;
+    QVector<int> finished;
+    const auto known = tree().at(ids);
+    if (known.isEmpty()) return refuse("stop", ids);
+    for (const CloudFileBasePtr& task : known)
+        if (task::state(task->status) == State::Finished) finished << task->id;
+    stopDown(ids);
+    stopUpload(ids);
+    if (!finished.isEmpty()) stopFinish(finished);
+    h5PushTransferCount();
+    return 0;
+}
+
+// ---- by list: whatever isn't of its direction, or in a state for the command, stays as it is ----
+
+static int give(void (TaskBook::*command)(const TaskBook::Keys&), const Tasks& tasks) {
+    if (tasks.isEmpty()) return 0;
+    (book().*command)(keysOf(tasks));
+    ResetListUI(41, 7);
+    return 0;
+}
+
+int ICloudBase::startDown(const QVector<int>& ids) { return give(&TaskBook::start, among(ids, OperDownload, isHeld)); }
+int ICloudBase::startUpload(const QVector<int>& ids) { return give(&TaskBook::start, among(ids, OperUpload, isHeld)); }
+
+int ICloudBase::pauseDown(const QVector<int>& ids) {
+    m_downProducer.remove(ids);
+    return give(&TaskBook::pause, among(ids, OperDownload, isUnderWay));
+}
+int ICloudBase::pauseUpload(const QVector<int>& ids) {
+    m_uploadProducer.remove(ids);
+    return give(&TaskBook::pause, among(ids, OperUpload, isUnderWay));
+}
+
+int ICloudBase::stopDown(const QVector<int>& ids) {
+    m_downProducer.remove(ids);
+    const Tasks tasks = among(ids, OperDownload, isUnfinished);
+    if (tasks.isEmpty()) return 0;
+    book().stop(keysOf(tasks));
+    for (const FilePtr& task : tasks) removePartialFile(*task);  // a worker that still has it does the same
+    forgetSlicesLater(tasks);
+    tree().delDownloadList(idsOf(tasks));
+    resetLists();
+    return 0;
+}
+
+// What the service knows of already goes there first, in the background.
+int ICloudBase::stopUpload(const QVector<int>& ids) {
+    m_uploadProducer.remove(ids);
+    const Tasks tasks = among(ids, OperUpload, isUnfinished);
+    if (tasks.isEmpty()) return 0;
+    book().stop(keysOf(tasks));
+    QVector<int> begun, others;
+    for (const FilePtr& task : tasks) {
+        const auto file = task.dynamicCast<CloudFile>();
+        const bool isBegun = (file && !file->gettaskId().isEmpty()) || book().hasRun(task->getlsid());
+        (isBegun ? begun : others) << task->id;
+    }
+    tree().delUploadList(others);
+    resetLists();
+    return deleteUploadTask(begun);
+}
+
+int ICloudBase::stopFinish(const QVector<int>& ids) {
+    tree().delFinishList(ids);
+    ResetListUI(41, 7);
+    return 0;
+}
+
+int ICloudBase::deleteUploadTask(const QVector<int>& ids) {
+    if (ids.isEmpty()) return 0;
+    inBackground([ids] {
+        for (const int id : ids) {
+            book().awaitRun(TreeEntries::key(id), std::chrono::seconds(30));  // it may just be told its number there
+            if (const qint64 code = manager().deleteUploadTask(id, true))
+                CLOUD_LOG(level::critical) << " Task uploaded deleted failure, err = " << code;
+        }
+        resetLists();
+    });
+    return 0;
+}
+
+// ---- the whole list of the page's user ----
+
+int ICloudBase::commandAll(const std::function<QVector<int>(int account)>& list,
+                           int (ICloudBase::*command)(const QVector<int>&)) {
+    int account = m_h5currentUserId;
+    return onH5MailAccIdToCloudAccId(account) == 0 ? (this->*command)(list(account)) : 1;
+}
+
+static QVector<int> uploadsOf(int account) { return tree().uploadList(account); }
+static QVector<int> downloadsOf(int account) { return tree().downloadList(account); }
+
+// With what a scan has just found. It adds nothing more.
+template <Direction direction>
+static QVector<int> everythingOf(int account) {
+    QVector<int> ids;
+    for (const CloudFileBasePtr& task : book().closeEra(direction))
+        if (task->accountId == account) ids << task->id;
+    return ids;
+}
+
+int ICloudBase::startDownAll() { return commandAll(downloadsOf, &ICloudBase::startDown); }
+int ICloudBase::startUploadAll() { return commandAll(uploadsOf, &ICloudBase::startUpload); }
+int ICloudBase::pauseDownAll() { return commandAll(downloadsOf, &ICloudBase::pauseDown); }
+int ICloudBase::pauseUploadAll() { return commandAll(uploadsOf, &ICloudBase::pauseUpload); }
+int ICloudBase::stopDownAll() { return commandAll(everythingOf<Direction::Down>, &ICloudBase::stopDown); }
+int ICloudBase::stopUploadAll() { return commandAll(everythingOf<Direction::Up>, &ICloudBase::stopUpload); }
+int ICloudBase::stopFinishAll() {
+    return commandAll([](int account) { return tree().finishList(account); }, &ICloudBase::stopFinish);
+}
+
+int ICloudBase::startAll(int type) {
+    if (type == pages::UploadList) startUploadAll();
+    if (type == pages::DownloadList) startDownAll();
+    return 0;
+}
+int ICloudBase::pauseAll(int type) {
+    if (type == pages::UploadList) pauseUploadAll();
+    if (type == pages::DownloadList) pauseDownAll();
+    return 0;
+}
+int ICloudBase::stopAll(int type, const QVector<int>&) {
+    if (type == pages::UploadList) stopUploadAll();
+    if (type == pages::DownloadList) stopDownAll();
+    if (type == pages::FinishedList) stopFinishAll();
+    h5PushTransferCount();
+    return 0;
+}
+
+int ICloudBase::h5OperateTransfer(int userId, int type, int ope, const QVector<int>& ids) {
+    enum { Pause = 1, Start, Stop, PauseAll, StartAll, StopAll };
+    switch (ope) {
+        case Pause: return pause(ids);
+        case Start: return start(ids);
+        case Stop: return stop(ids);
+        case PauseAll: return pauseAll(type);
+        case StartAll: return startAll(type);
+        case StopAll: return stopAll(type, ids);
+        default: CLOUD_LOG(level::critical) << " userId = " << userId << ", ope = " << ope << ", ope is error."; return -1;
+    }
+}
+
+int ICloudBase::h5OperateTransferEx(int userId, int type, int ope, const QVector<int>& ids, int number, QString text) {
+    h5OperateTransfer(userId, type, ope, ids);
+    pages::answer(text, number, {});
+    return 0;
+}
+
+// An office program saves a document again and again: only the last one is to go up.
+bool ICloudBase::delOfficeSameUploadTask(const QString& psid, const QString& name) {
+    int account = m_h5currentUserId;
+    if (onH5MailAccIdToCloudAccId(account) != 0) return false;
+    for (const FilePtr& task : among(tree().uploadList(account), OperUpload, [](State state) { return !task::isOver(state); })) {
+        if (task->nodeType != NodeFile || task->getname() != name || task->getpsid() != psid) continue;
+        stopUpload({task->id});
+        NetClient::pause(2000);  // the service may have to let go of it
+        break;
+    }
+    return true;
+}

@@ -1,0 +1,227 @@
+// The way down: from what a person has chosen, through the listings of its folders, to the workers.
+#include "base/files/cxfileinfo.h"
+#include "base/host/hooks.h"
+#include "base/log.h"
+#include "cache/taskcodes.h"
+#include "classictree.h"
+#include "downloadtasks.h"
+#include "facade/icloudbase.h"
+#include "transfer/downloadinprogress.h"
+
+using classic::manager;
+using classic::tree;
+
+static constexpr int MostDownloads = 50000;
+
+static TaskBook& book() { return tree().entries().book(); }
+
+static void resetLists() {
+    ResetListUI(41, 7);
+    RefreshCloudFolderUI();
+}
+
+// ---- what a page or the host's view asks for ----
+
+int ICloudBase::download(const QVector<int>& ids, const QString& dir) {
+    awaitLists();
+    if (!dir.isEmpty() && !CXDir::exists(dir)) {
+        CLOUD_LOG(level::critical) << " dir = " << dir << ", folder doesn't exist";
+        return 1;
+    }
+    return addDownload(ids, dir);
+}
+
+int ICloudBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, int accountId, const QString& dir) {
+    awaitLists();
+    const auto folder = accountId == NoNode ? nullptr : tree().getVirtualListFolder(accountId);
+    if (requests.isEmpty() || dir.isEmpty() || !folder) {
+        CLOUD_LOG(level::critical) << " request = " << requests.size() << ", accId = " << accountId << ", dir = " << dir
+                                   << ", parameter is error. ";
+        return 1;
+    }
+    QVector<int> ids;
+    for (CloudH5DownloadRequest request : requests) {
+        int id = NoNode;
+        if (const int code = addDownVirtualNode(request, folder, id); code == 0) ids << id;
+        else CLOUD_LOG(level::critical) << ", addDownVirtualFolder return error. err = " << code;
+    }
+    return download(ids, dir);
+}
+
+int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
+    const Era era = book().era(Direction::Down);
+    download::Owners owners;
+    for (const int id : ids) {
+        const FilePtr node = tree().at(id);
+        if (!node) {
+            CLOUD_LOG(level::critical) << " id = " << id << ", dir = " << dir << ", cache not found.";
+            continue;
+        }
+        const auto folder = node.dynamicCast<CloudFolder>();
+        FilePtr entry;
+        int code = folder ? walk(folder, dir, dir, era) : makeDownload(node, dir, dir, 0, entry);
+        if (entry) {  // what is chosen together may come from many folders
+            download::chooseFileName(*entry, dir, owners);
+            code = addDownloads({entry}, era);
+        }
+        if (code != download::ListFull) continue;
+        pushTransferListError(code, 0, 0);
+        break;
+    }
+    resetLists();
+    return 0;
+}
+
+int ICloudBase::addDownloadFolder(QSharedPointer<CloudFolder> folder, const QString& dir, const QString& rootDir) {
+    return walk(folder, dir, rootDir, book().era(Direction::Down));
+}
+
+// One listing and one transaction a folder. Its files are on their way before its folders are looked at. Only a folder
+// with nothing in it is a task itself: others come into being with their files.
+int ICloudBase::walk(const QSharedPointer<CloudFolder>& folder, const QString& dir, const QString& rootDir, Era era) {
+    if (!folder || dir.isEmpty()) {
+        CLOUD_LOG(level::critical) << " parameter inputed is error.";
+        return download::Refused;
+    }
+    if (!(book().era(Direction::Down) == era)) return download::Refused;  // somebody has stopped everything
+    if (const qint64 code = manager().refreshDirInfo(folder->id)) {
+        CLOUD_LOG(level::critical) << " psid = " << folder->getsid() << ", parentName = " << folder->getname()
+                                   << ", err = " << code << ", directory refresh failure.";
+        return download::Refused;
+    }
+    const QString path = dir + '/' + safeLocalName(folder->getname());
+    const QVector<int> children = tree().childrenOf(folder->id);
+    QVector<FilePtr> entries;
+    QVector<QSharedPointer<CloudFolder>> folders;
+    const int room = MostDownloads + 1 - tree().downloadNumber(folder->id);
+    for (const FilePtr& child : tree().at(children)) {
+        FilePtr entry;
+        if (const auto below = child.dynamicCast<CloudFolder>()) folders << below;
+        else if (entries.size() < room && makeDownload(child, path, rootDir, 0, entry) == 0 && entry) entries << entry;
+        else if (entries.size() >= room) return addDownloads(entries, era), download::ListFull;
+    }
+    if (children.isEmpty()) {
+        FilePtr entry;
+        if (const int code = makeDownload(folder, dir, rootDir, 0, entry)) return code;
+        entries << entry;
+    }
+    int code = addDownloads(entries, era);
+    resetLists();
+    for (const auto& below : qAsConst(folders)) {
+        const int result = walk(below, path, rootDir, era);
+        if (result == download::ListFull) return result;
+        if (code == 0) code = result;
+    }
+    return code;
+}
+
+int ICloudBase::doAddDownloadBase(FilePtr node, const QString& dir, const QString& rootDir, int mode) {
+    FilePtr entry;
+    const int code = makeDownload(node, dir, rootDir, mode, entry);
+    return entry ? addDownloads({entry}, {}) : code;
+}
+
+// No entry and no failure: it was there already and is opened.
+int ICloudBase::makeDownload(const FilePtr& node, const QString& dir, const QString& rootDir, int mode, FilePtr& entry) {
+    if (!node || dir.isEmpty()) {
+        CLOUD_LOG(level::critical) << (node ? " local dir is empty." : " parameter inputed is error.");
+        return download::Refused;
+    }
+    if (tree().downloadNumber(node->id) > MostDownloads) {
+        CLOUD_LOG(level::critical) << " sid = " << node->getsid() << ", name = " << node->getname()
+                                   << " number downloaded is bigger than " << MostDownloads;
+        return download::ListFull;
+    }
+    const QString place = dir + '/' + safeLocalName(node->getname());
+    if (const auto source = node.dynamicCast<CloudFile>()) {
+        const auto file = QSharedPointer<CloudFile>::create(*source);
+        file->openMode = mode;
+        if (openLocalExistFile(file, place) == 0) return download::Admitted;
+        file->setlocalPath(partialDownloadPath(dir, *file));
+        entry = file;
+    } else {
+        const auto folder = QSharedPointer<CloudFolder>::create(*node.staticCast<CloudFolder>());
+        folder->clearChildren();
+        folder->setfolderChildren({});
+        folder->setlocalPath(place);
+        entry = folder;
+    }
+    entry->id = NoNode;
+    entry->setdownloadIds({});
+    entry->setdownRootDir(rootDir);
+    entry->status = STATUS_DOWN_WAIT;
+    entry->status2 = 0;
+    entry->error = 0;
+    entry->currentSize = 0;
+    entry->realDownloadId = node->id.loadAcquire();
+    return download::Admitted;
+}
+
+// Where something is on its way to the same place, that goes on, and nothing is added.
+int ICloudBase::addDownloads(const QVector<FilePtr>& entries, Era era) {
+    if (entries.isEmpty()) return 0;
+    int code = tree().addDownloadList(entries, era);
+    QVector<int> fresh;
+    for (const FilePtr& entry : entries) {
+        if (entry->id != NoNode && tree().at(entry->id) == entry) fresh << entry->id;
+        else code = download::Refused;
+    }
+    addToDownQueue(fresh);
+    h5PushTransferCount();
+    return code;
+}
+
+void ICloudBase::addToDownQueue(const QVector<int>& ids) { book().call(TreeEntries::keys(ids)); }
+
+bool ICloudBase::isDownloading(int id) {
+    return std::any_of(m_downConsumers.cbegin(), m_downConsumers.cend(),
+                       [id](const Consumer* consumer) { return consumer->consuming() == id; });
+}
+
+// ---- the workers ----
+
+// The manager ends the task; here the host is told.
+int ICloudBase::doDownload(int id) {
+    const FilePtr node = tree().at(id);
+    if (!node) {
+        CLOUD_LOG(level::critical) << " id = " << id << ", cache not found";
+        return 1;
+    }
+    const task::State state = task::state(node->status);
+    if (state != task::State::Waiting || book().hasRun(TreeEntries::key(id))) return 0;  // its id came late, or twice
+    if (const auto folder = node.dynamicCast<CloudFolder>()) return doDownloadFolder(folder);
+    const auto file = node.staticCast<CloudFile>();
+    const int code = int(manager().download(id, {}));
+    if (code != 0) {
+        file->openMode = 0;
+        RefreshListUI(41, 7);
+        return code;
+    }
+    resetLists();
+    h5PushTransferCount();
+    if (file->status == STATUS_DOWN_FINISH) notifyOpenFile(file->openMode.fetchAndStoreOrdered(0), file->getlocalPath());
+    return 0;
+}
+
+int ICloudBase::doDownloadFolder(QSharedPointer<CloudFolder> folder) {
+    if (!folder) {
+        CLOUD_LOG(level::critical) << " parameter inputed is empty.";
+        return 1;
+    }
+    const TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(folder->id));
+    if (!run || !run->begin()) return 0;
+    const bool hasRoot = CXDir::exists(folder->getdownRootDir());
+    const bool isMade = hasRoot && CXDir::mkpath(folder->getlocalPath());
+    if (!isMade)
+        CLOUD_LOG(level::critical) << " fSid = " << folder->getsid() << ", name = " << folder->getname()
+                                   << ", localPath = " << folder->getlocalPath()
+                                   << (hasRoot ? ", mkpath fail." : ", downRootDir already was delete, user quited download.");
+    const Ending ending = tree().entries().end(run, isMade ? task::Ok : task::Failed);
+    if (ending == Ending::Failed) {
+        RefreshListUI(41, 7);
+        return 1;
+    }
+    resetLists();
+    h5PushTransferCount();
+    return 0;
+}

@@ -1,0 +1,167 @@
+// What pages name by its id at the service stands in the tree as nodes of the account's virtual folder. And files that
+// are to be opened: one that has been downloaded before at once, else after its download.
+#include "base/files/cxfileinfo.h"
+#include "base/host/hooks.h"
+#include "base/log.h"
+#include "classictree.h"
+#include "disk/catalogtypes.h"
+#include "facade/icloudbase.h"
+#include "net/businesstype.h"
+#include "pages/messages.h"
+
+using classic::manager;
+using classic::tree;
+
+// ---- nodes for what a page names ----
+
+static void set(const CloudFileBasePtr& node, CloudDb::Field field, const QVariant& value) {
+    tree().modify(node->id, field, value, true, true, true);
+}
+
+static void bringUpToDate(const CloudFileBasePtr& node, const CloudH5DownloadRequest& request) {
+    set(node, CloudDb::name, request.name);
+    set(node, CloudDb::businessType, request.businessType);
+    if (request.businessRootSid != node->getbusinessRootSid()) {
+        CLOUD_LOG(level::warning) << "h5 request cloudID != cache cloudID, request cloudID = " << request.businessRootSid
+                                  << " cache cloudID = " << node->getbusinessRootSid();
+        if (!request.businessRootSid.isEmpty()) set(node, CloudDb::businessRootSid, request.businessRootSid);
+    }
+    const auto file = node.dynamicCast<CloudFile>();
+    if (!file) return;
+    if (file->getversion() != request.version) {
+        set(node, CloudDb::version, request.version);
+        set(node, CloudDb::currentSid, request.currentSid);
+        set(node, CloudDb::MD5, request.MD5);
+    }
+    set(node, CloudDb::size, request.size);
+}
+
+static CloudFileBasePtr nodeOf(const CloudH5DownloadRequest& request) {
+    const bool isFile = request.type == CloudH5DownloadRequest::File;
+    if (!isFile && request.type != CloudH5DownloadRequest::Folder) return {};
+    CloudFileBasePtr node;
+    if (isFile) {
+        const auto file = QSharedPointer<CloudFile>::create();
+        file->size = request.size;
+        file->setMD5(request.MD5);
+        file->setversion(request.version);
+        file->setcurrentSid(request.currentSid);
+        node = file;
+    } else {
+        node = QSharedPointer<CloudFolder>::create();
+    }
+    node->setname(request.name);
+    node->setsid(request.sid);
+    node->businessType = request.businessType;
+    node->setbusinessRootSid(request.businessRootSid);
+    node->setserverFilePath(request.serverFilePath);
+    node->type = getCloudFileBaseType(request.contentType, request.businessType, isFile);
+    return node;
+}
+
+int ICloudBase::addDownVirtualNode(CloudH5DownloadRequest& request, QSharedPointer<CloudFolder> virtualFolder, int& id) {
+    if (!virtualFolder) return 1;
+    id = NoNode;
+    if (const FilePtr known = tree().atBySid(request.sid, virtualFolder->id, true, CloudDb::sid, false)) {
+        bringUpToDate(known, request);
+        id = known->id;
+        return 0;
+    }
+    const FilePtr node = nodeOf(request);
+    if (!node) return 0;
+    node->pid = virtualFolder->id.loadAcquire();
+    if (tree().add(node, true, false) != 0) return 1;
+    id = node->id;
+    return 0;
+}
+
+int ICloudBase::addVirtualFolder(int accountId, const QString& psid, int businessType, int catalogKind,
+                                 const QString& serverFilePath, const QString& businessRootSid, const QString& seqNo) {
+    const auto above = tree().getVirtualListFolder(accountId);
+    if (!above) {
+        CLOUD_LOG(level::critical) << " psid = " << psid << ", accId = " << accountId
+                                   << ", folder virtual was got failure.";
+        return NoNode;
+    }
+    const auto folder = QSharedPointer<CloudFolder>::create();
+    folder->setname(psid);
+    folder->setsid(psid);
+    folder->pid = above->id.loadAcquire();
+    folder->businessType = businessType;
+    folder->type = getCloudFileBaseType(catalogKind, businessType, false);
+    folder->setserverFilePath(serverFilePath);
+    folder->setbusinessRootSid(businessRootSid);
+    folder->setseqNo(seqNo);
+    if (businessType == GroupSpace && businessRootSid.isEmpty())
+        CLOUD_LOG(level::warning) << "h5 request cloudID != cache cloudID, request cloudID =  cache cloudID = ";
+    if (tree().add(folder, true, false) == 0) return folder->id;
+    CLOUD_LOG(level::critical) << " psid = " << psid << ", accId = " << accountId << ", Cache added failure.";
+    return NoNode;
+}
+
+// ---- opening ----
+
+int ICloudBase::openFile(int userId, CloudH5DownloadRequest& request) {
+    awaitLists();
+    const auto folder = userId == NoNode ? nullptr : tree().getVirtualListFolder(userId);
+    int id = NoNode;
+    const int code = addDownVirtualNode(request, folder, id) ? 1 : openFileById(id, request.openMode == 1);
+    if (code != 0)
+        CLOUD_LOG(level::critical) << " openFile return failure, userId = " << userId << ", name = " << request.name
+                                   << ", err = " << code;
+    return code;
+}
+
+int ICloudBase::openFileById(int id, bool flag) {
+    const auto file = tree().getCloudFileById(id);
+    const QString dir = file ? manager().cloudFileStorageDir() : QString();
+    if (dir.isEmpty()) {
+        CLOUD_LOG(level::critical) << (file ? " storage folder get failure, path is empty" : " cache not found.")
+                                   << " id = " << id;
+        return 1;
+    }
+    const int code = doAddDownloadBase(file, dir, dir, flag ? 2 : 1);
+    if (code != 0)
+        CLOUD_LOG(level::critical) << " sid = " << file->getsid() << ", name = " << file->getname() << ", path = " << dir
+                                   << ", doAddDownloadBase return failure, err = " << code;
+    return code;
+}
+
+int ICloudBase::openLocalExistFile(QSharedPointer<CloudFile> file, const QString& path) {
+    enum { Opened = 0, NothingToDo = 1, NoFile = -2, NoAccount = -3, NoMatch = -5 };
+    constexpr int MostLookedAt = 500;
+    const int mode = file ? file->openMode.loadAcquire() : 0;
+    if (path.isEmpty() || (mode != 1 && mode != 2)) return NothingToDo;
+    if (!QFileInfo(path).isFile()) return NoFile;
+    const int account = tree().accountId(file->id);
+    if (account == NoNode) return NoAccount;
+    const QString wanted = QFileInfo(path).absoluteFilePath();
+    for (const FilePtr& finished : tree().at(tree().finishList(account).mid(0, MostLookedAt))) {
+        if (finished->nodeType != NodeFile || finished->getsid() != file->getsid()) continue;
+        if (QFileInfo(finished->getlocalPath()).absoluteFilePath() != wanted) continue;
+        const bool isWhole = getFileSize(path) == finished->size && finished->size == file->size;
+        if (!isWhole) return NoMatch;
+        notifyOpenFile(mode, path);
+        return Opened;
+    }
+    return NoMatch;
+}
+
+void ICloudBase::notifyOpenFile(int notifyFlag, QString path) {
+    if (notifyFlag == 1) ExecNotify(NotifyGeneral, EventOpenFile, &path);
+    if (notifyFlag == 2) ExecNotify(NotifyGeneral, EventOpenFileSecondWay, &path);
+}
+
+// ---- addresses ----
+
+qint64 ICloudBase::onH5GetDownloadUrl(const CloudH5DownloadRequest& request) { return getDownloadUrl(request); }
+
+qint64 ICloudBase::getDownloadUrl(const CloudH5DownloadRequest& request) {
+    QString url;
+    const qint64 code = manager().h5GetDownloadUrl(request, url);
+    if (code != 0)
+        CLOUD_LOG(level::critical) << " openFile return failure,name = " << request.name << ", sid = " << request.sid
+                                   << ", err = " << code;
+    pages::answer(request.requestTag, request.requestSeq, QJsonObject{{"url", code == 0 ? url : QString()}}, int(code));
+    return code;
+}

@@ -1,0 +1,168 @@
+// The tree as a view of the host shows it, and how its folders follow the service.
+#include "base/host/hooks.h"
+#include "base/log.h"
+#include "base/text/errorcodemanagement.h"
+#include "base/text/redact.h"
+#include "classictree.h"
+#include "facade/icloudbase.h"
+#include "treenames.h"
+
+using classic::manager;
+using classic::tree;
+
+namespace {
+
+enum NodeKind { Drive = -1, ServerFolder = 0, Account = 100, TransferList = 103 };
+enum FolderStatus { NotListed = 0, Refreshing = 11, Refreshed = 12, NotRefreshed = 13 };
+constexpr int ListingSeconds = 600;
+constexpr int AccountRefresh = 12;  // as a kind of work and of event
+
+QString nameForLog(const CloudFolder& folder) {  // an account's folder has its name
+    return folder.type == Account ? AccountDesensitization(folder.getname()) : folder.getname();
+}
+
+// True for one caller, who then does it.
+bool takeRefresh(CloudFolder& folder) {
+    const int status = folder.status;
+    const bool isDue = status == NotListed || status == NotRefreshed ||
+                       (status == Refreshed && folder.isInvalid(ListingSeconds));
+    if (isDue && folder.status.testAndSetOrdered(status, Refreshing)) return true;
+    if (status != Refreshing)
+        CLOUD_LOG(level::critical) << " Status of folder may be error.  status = " << status
+                                   << ", name = " << nameForLog(folder);
+    return false;
+}
+
+}  // namespace
+
+// ---- the tree ----
+
+int ICloudBase::childNumber(int id) const {
+    const auto folder = tree().getCloudFolderById(id);
+    return !folder || folder->type == TransferList || folder->type == Drive ? 0 : tree().childNumber(id);
+}
+int ICloudBase::childAt(int id, int row) const { return tree().childAt(id, row); }
+int ICloudBase::parent(int id) const { return tree().parent(id); }
+int ICloudBase::index(int id) const { return tree().index(id); }
+QString ICloudBase::name(int id) const { return tree().name(id); }
+
+int ICloudBase::fileNumber(int id) {
+    fileAccountIdReplace(id);
+    return tree().fileNumber(id);
+}
+int ICloudBase::fileIndex(int id) { return tree().fileIndex(id); }
+ICloudBase::FilePtr ICloudBase::at(int id) { return tree().at(id); }
+int ICloudBase::accountId(int id) { return tree().accountId(id); }
+
+int ICloudBase::getDefaultDir() {
+    const int account = tree().accountId(m_currentDir);
+    return account == NoNode ? int(NoNode) : tree().find(account, Drive, false);
+}
+
+bool ICloudBase::isAccessDir(int id) {
+    const auto folder = tree().getCloudFolderById(id);
+    return folder && folder->type == ServerFolder;
+}
+
+void ICloudBase::fileAccountIdReplace(int& id) {
+    const auto folder = tree().getCloudFolderById(id);
+    if (!folder || folder->type != Account) return;
+    const int drive = tree().find(id, Drive, false);
+    if (drive != NoNode) id = drive;
+}
+
+QString ICloudBase::defaultNewFolderName(int parentId) { return freeFolderName(tree(), parentId); }
+
+bool ICloudBase::dirExists(const QString& name, int parentId) {
+    return tree().findIf(parentId, false, [&](int id) {
+        const auto folder = tree().getCloudFolderById(id);
+        return folder && folder->getname() == name;
+    }) != NoNode;
+}
+bool ICloudBase::fileExists(const QString& name, int parentId) {
+    return tree().findIf(parentId, false, [&](int id) {
+        const auto file = tree().getCloudFileById(id);
+        return file && file->getname() == name;
+    }) != NoNode;
+}
+
+// ---- folders follow the service ----
+
+// An account is as fresh as its folder of all directories, which is listed in its place.
+void ICloudBase::refreshAccountDir(QSharedPointer<CloudFolder> account) {
+    if (!account || account->type != Account) {
+        CLOUD_LOG(level::critical) << " refreshAccountDir is called but parameter to input has error.";
+        return;
+    }
+    if (!takeRefresh(*account)) return;
+    inBackground([this, account] {
+        int listed = account->id;
+        fileAccountIdReplace(listed);
+        const int code = refreshNow(listed);
+        if (code == 0) {
+            ResetCloudListUI();
+            RefreshCloudFolderUI();
+        } else {
+            CLOUD_LOG(level::critical) << " AccountDir refresh failure ., name = " << nameForLog(*account);
+        }
+        account->status = code == 0 ? Refreshed : NotRefreshed;
+        ObjectEventUI(AccountRefresh, NoNode, code == 0 ? 0 : 2, code, true);
+    });
+}
+
+void ICloudBase::refreshDir(QSharedPointer<CloudFolder> folder) {
+    if (!folder || folder->type == Account) {
+        CLOUD_LOG(level::critical) << " refreshDir is called but parameter to input has error.";
+        return;
+    }
+    const auto account = tree().getCloudFolderById(tree().accountId(folder->id));
+    if (!account) {
+        CLOUD_LOG(level::critical) << " Node of account was got failure. folder name = " << folder->getname();
+        return;
+    }
+    const bool isFirst = folder->status == NotListed && account->status != Refreshed;
+    const bool isUnknown = account->status == Refreshed && folder->type == Drive && folder->getsid().isEmpty();
+    if (isFirst || isUnknown) {
+        CLOUD_LOG(level::critical) << " Status of account is error. name = " << nameForLog(*account)
+                                   << ", status = " << account->status << ", sid = " << folder->getsid();
+        refreshAccountDir(account);
+        return;
+    }
+    if (!takeRefresh(*folder)) return;
+    inBackground([this, folder] {
+        const int code = refreshNow(folder->id);
+        folder->status = code == 0 ? Refreshed : NotRefreshed;
+        if (code == 0) ResetCloudListUI();
+    });
+}
+
+int ICloudBase::refreshNow(int id) {
+    refreshStartNotify(id);
+    const int code = int(manager().refreshDirInfo(id));
+    refreshStopNotify(id, code);
+    checkError(id, code);
+    return code;
+}
+
+// One work item of the host's covers all refreshes of an account that overlap.
+int ICloudBase::refreshStartNotify(int id) {
+    const auto account = id == NoNode ? nullptr : tree().getAccountFolder(id);
+    if (!account) return 1;
+    if (account->runningRefreshCount.fetchAndAddOrdered(1) != 0) return 0;
+    account->refreshWorkId = NewWorkUI(account->getname(), AccountRefresh, account->id,
+                                       QObject::tr("Cloud synchronizing, please wait for a moment..."));
+    return 0;
+}
+
+void ICloudBase::refreshStopNotify(int id, int error) {
+    const auto account = id == NoNode ? nullptr : tree().getAccountFolder(id);
+    if (!account || account->runningRefreshCount.fetchAndAddOrdered(-1) != 1) return;
+    const int work = account->refreshWorkId.fetchAndStoreOrdered(-1);
+    if (work == -1) return;
+    if (error == 0) {
+        UpdateWorkUI(work, QObject::tr("Cloud synchronizing successful."), 0, 0);
+        return;
+    }
+    const QString problem = CloudErrorDescription(error, ErrOpNone, NodeFile);
+    UpdateWorkUI(work, QObject::tr("Cloud synchronizing failure:") + ' ' + problem, 2, error);
+}

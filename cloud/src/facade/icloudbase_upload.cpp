@@ -1,0 +1,351 @@
+// The way up: from what a page asks for, through the scan of its folders, to the workers.
+#include <QDir>
+#include <QSet>
+
+#include "account/accountmanager.h"
+#include "base/files/cxfileinfo.h"
+#include "base/host/hooks.h"
+#include "base/http/networkmonitor.h"
+#include "base/log.h"
+#include "base/records/notify.h"
+#include "cache/taskcodes.h"
+#include "classictree.h"
+#include "facade/icloudbase.h"
+#include "net/netclient.h"
+#include "pages/localfiles.h"
+
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+using classic::manager;
+using classic::tree;
+
+namespace {
+
+enum Code { TooManyUploads = 502, TooManyFiles = 507, TooDeep = 200000650, TooDeepInSpace = 1909011536, SpaceIsGone = 1909011543 };
+
+constexpr int MostUploads = 50000, MostOfHighestLevel = 100000, HighestVipLevel = 3;
+constexpr int NodesAtOnce = 3000, PauseBetweenMs = 300;
+
+TaskBook& book() { return tree().entries().book(); }
+
+void tellFailedFolder(const QString& path, int code) {
+    NotifyRecord record;
+    record.kind = NotifyRecord::Transfer;
+    record.operation = "OP_UPLOAD";
+    record.path = record.head = path;
+    record.body = QString::number(code);
+    ExecNotify(NotifyGeneral, EventTransferNotice, &record);
+}
+
+}  // namespace
+
+// What one request has in common, down to its last folder.
+struct ICloudBase::UploadScan {
+    QVector<QString>* failedFolders = nullptr;  // whoever wants them also has the host told
+    int isOfficeFile = 0;
+    Era era = book().era(Direction::Up);
+    QSet<QString> above = {};  // the folders on the way here: a link may lead back to one
+
+    bool isWanted() const { return book().era(Direction::Up) == era; }
+};
+
+// ---- what a page asks for ----
+
+int ICloudBase::h5UploadEx(const QString& psid, int accountId, const QVector<QString>& paths, QVector<QString>& failedFolders,
+                           int businessType, int catalogKind, const QString& serverFilePath,
+                           const QString& businessRootSid, int, const QString& seqNo) {
+    return h5Upload(psid, accountId, paths, &failedFolders, businessType, catalogKind, serverFilePath, businessRootSid, seqNo);
+}
+int ICloudBase::h5UploadEx(const QString& psid, int accountId, const QVector<QString>& paths, int businessType,
+                           int catalogKind, const QString& serverFilePath, const QString& businessRootSid, int,
+                           const QString& seqNo) {
+    return h5Upload(psid, accountId, paths, nullptr, businessType, catalogKind, serverFilePath, businessRootSid, seqNo);
+}
+
+int ICloudBase::h5Upload(const QString& psid, int accountId, const QVector<QString>& paths, QVector<QString>* failedFolders,
+                         int businessType, int catalogKind, const QString& serverFilePath, const QString& businessRootSid,
+                         const QString& seqNo) {
+    awaitLists();
+    UploadScan scan{failedFolders};
+    tree().setSeqNo(seqNo);
+    const QString target = psid.isEmpty() ? h5CurrentDirId() : psid;
+    const auto describe = [&] {
+        return " psid = " + target + ", accId = " + QString::number(accountId) + ", paths.size = " +
+               QString::number(paths.size()) + ", businessType = " + QString::number(businessType);
+    };
+    if (psid.isEmpty()) CLOUD_LOG(level::critical) << " i_psid is empty " << describe();
+    if (target.isEmpty() || accountId == NoNode || paths.isEmpty()) {
+        CLOUD_LOG(level::critical) << describe() << ", parameter is error";
+        return 1;
+    }
+    const int folder =
+        addVirtualFolder(accountId, target, businessType, catalogKind, serverFilePath, businessRootSid, seqNo);
+    if (folder != NoNode) return upload(folder, paths, scan);
+    CLOUD_LOG(level::critical) << describe() << ", addVirtualFolder return failure ";
+    return 1;
+}
+
+int ICloudBase::upload(int parentId, const QVector<QString>& paths, int, int isOfficeFile) {
+    awaitLists();
+    UploadScan scan{nullptr, isOfficeFile};
+    return upload(parentId, paths, scan);
+}
+int ICloudBase::upload(int parentId, const QVector<QString>& paths, QVector<QString>& failedFolders, int, int isOfficeFile) {
+    awaitLists();
+    UploadScan scan{&failedFolders, isOfficeFile};
+    return upload(parentId, paths, scan);
+}
+
+int ICloudBase::upload(int parentId, const QVector<QString>& paths, UploadScan& scan) {
+    const int account = tree().accountId(parentId);
+    if (account == NoNode) {
+        CLOUD_LOG(level::critical) << " pid = " << parentId << ", paths = " << QStringList(paths.toList()).join(',')
+                                   << ", accountId was got failure.";
+        return 1;
+    }
+    if (const int code = refuseAboveLimit(account, paths)) return code;
+    manager().replaceID(parentId);
+    int firstFailure = 0;
+    for (const QString& path : paths) {
+        const int code = scanForUpload(parentId, path, scan.isOfficeFile, scan);
+        if (code == 0) continue;
+        if (firstFailure == 0) firstFailure = code;
+        if (code == SpaceIsGone || !scan.isWanted()) return code;
+        CLOUD_LOG(level::critical) << " pid = " << parentId << ", path = " << path
+                                   << ", uploadCreateDir return failure, err = " << code;
+        if (code == TooDeep || code == TooDeepInSpace) pushTransferListError(TooDeep, 0, 0);
+        if (parentId == m_currentDir) ResetCloudListUI();
+    }
+    ResetListUI(41, 7);
+    RefreshCloudFolderUI();
+    h5PushTransferCount();
+    return firstFailure;
+}
+
+// ---- limits ----
+
+int ICloudBase::refuseAboveLimit(int account, const QVector<QString>& paths) {
+    const int level = AccountManager::instance()->getUserVipLevel();
+    const int limit = level == HighestVipLevel ? MostOfHighestLevel : MostUploads;
+    const int active = book().topSums(account, Direction::Up).tasks;
+    int total = 0;
+    for (const QString& path : paths) {
+        int count = 0;
+        const bool isTooLarge = checkLimit(path, count, limit);
+        total += count;
+        if (!isTooLarge && total + active <= limit) continue;
+        const int code = isTooLarge ? TooManyFiles : TooManyUploads;
+        CLOUD_LOG(level::critical) << ", upload list limit " << limit << ", path = " << path << ", pathCount = " << total
+                                   << ", uplaodListCount = " << active << ", vip level = " << level << ", err = " << code;
+        pushTransferListError(code, active, total);
+        return code;
+    }
+    return 0;
+}
+
+bool ICloudBase::checkLimit(const QString& localPath, int& count, int limit) {
+    return pages::countFiles("checkLimit", localPath, count, limit);
+}
+
+// ---- the scan ----
+
+int ICloudBase::uploadCreateDirEx(int parentId, const QString& localPath, int, int isOfficeFile) {
+    UploadScan scan;
+    return scanForUpload(parentId, localPath, isOfficeFile, scan);
+}
+int ICloudBase::uploadCreateDirEx(int parentId, const QString& localPath, QVector<QString>& failedFolders, int,
+                                  int isOfficeFile) {
+    UploadScan scan{&failedFolders};
+    return scanForUpload(parentId, localPath, isOfficeFile, scan);
+}
+
+int ICloudBase::scanForUpload(int parentId, const QString& localPath, int isOfficeFile, UploadScan& scan) {
+    const QString path = localPath.endsWith('/') ? localPath.chopped(1) : localPath;
+    const QFileInfo info(path);
+    if (!path.isEmpty() && info.isDir()) return scanFolder(parentId, path, scan);
+    const FilePtr node = !path.isEmpty() && info.isFile()
+                             ? tree().makeUploadNode(parentId, path, QString::number(parentId))
+                             : FilePtr();
+    if (!node) {
+        CLOUD_LOG(level::critical) << " pid = " << parentId << ", path = " << path << ", makeUploadNode return failure. ";
+        return 1;
+    }
+    if (const auto file = node.dynamicCast<CloudFile>()) file->isOfficeFile = isOfficeFile;
+    return addUploads({node}, scan) ? 0 : 1;
+}
+
+// Its files are on their way before its folders are looked at.
+int ICloudBase::scanFolder(int parentId, const QString& path, UploadScan& scan) {
+    if (!scan.isWanted()) return task::StopRequested;
+    const QString name = QFileInfo(path).fileName(), real = QFileInfo(path).canonicalFilePath();
+    if (scan.above.contains(real)) {
+        CLOUD_LOG(level::critical) << ", path = " << path << ", the link leads back to a folder above it";
+        return 0;
+    }
+    int folder = NoNode;
+    const int code = int(manager().UploadcreateDir(name, parentId, &folder));
+    if (code != 0) {
+        CLOUD_LOG(level::critical) << " pid = " << parentId << ", name = " << name << ", path = " << path
+                                   << ", createDir return failure. err = " << code;
+        if (scan.failedFolders) {
+            scan.failedFolders->append(path + ',' + QString::number(code));
+            tellFailedFolder(path, code);
+        }
+        return code;
+    }
+    pushH5LoadCurrentPage(folder);
+
+    QVector<FilePtr> nodes;
+    const QDir local(path);
+    for (const QString& file : local.entryList(QDir::Files, QDir::Unsorted)) {
+        const FilePtr node = tree().makeUploadNode(folder, path + '/' + file, QString::number(folder));
+        if (node) nodes << node;
+        else CLOUD_LOG(level::critical) << " path = " << path + '/' + file << ", makeUploadNode return failure. ";
+    }
+    int firstFailure = addUploads(nodes, scan) ? 0 : 1;
+    if (!local.exists()) {
+        CLOUD_LOG(level::critical) << " pid = " << parentId << ", path = " << path << ", dir is not exists. ";
+        return 1;
+    }
+    scan.above.insert(real);
+    for (const QString& below : local.entryList(QDir::AllDirs | QDir::NoDotAndDotDot, QDir::Unsorted)) {
+        const int result = scanFolder(folder, path + '/' + below, scan);
+        if (firstFailure == 0) firstFailure = result;
+        if (!scan.isWanted()) break;
+    }
+    scan.above.remove(real);
+    return firstFailure;
+}
+
+// In parts, so that others can use the tables meanwhile.
+bool ICloudBase::addUploads(const QVector<FilePtr>& nodes, const UploadScan& scan) {
+    for (int first = 0; first < nodes.size(); first += NodesAtOnce) {
+        if (first > 0) NetClient::pause(PauseBetweenMs);
+        const QVector<FilePtr> part = nodes.mid(first, NodesAtOnce);
+        if (tree().addUploadNode(part, scan.era) != 0) return false;
+        addToUploadQueue(part);
+    }
+    return true;
+}
+
+// Only collects the files; whoever asks queues them.
+int ICloudBase::uploadCreateDir(int parentId, const QString& localPath, const QString& path, QVector<FilePtr>& nodes,
+                                int businessType) {
+    const QFileInfo info(localPath);
+    if (info.isFile()) {
+        const FilePtr node = tree().makeUploadNode(parentId, localPath, QString::number(parentId));
+        if (node) nodes << node;
+        return node ? 0 : 1;
+    }
+    if (!info.isDir()) {
+        CLOUD_LOG(level::critical) << " pid = " << parentId << ", path = " << localPath << ", type of file is nuknow. ";
+        return 1;
+    }
+    int folder = NoNode;
+    int code = int(manager().UploadcreateDir(info.fileName(), parentId, &folder));
+    const QStringList names = QDir(localPath).entryList(QDir::AllEntries | QDir::NoDotAndDotDot, QDir::Unsorted);
+    for (int i = 0; i < names.size() && code == 0; ++i)
+        code = uploadCreateDir(folder, localPath + '/' + names[i], path, nodes, businessType);
+    if (code != 0)
+        CLOUD_LOG(level::critical) << " pid = " << parentId << ", name = " << info.fileName() << ", path = " << localPath
+                                   << ", businessType = " << businessType << ", createDir return failure. err = " << code;
+    return code;
+}
+
+int ICloudBase::uploadGetPidGroup(const QString& psid, int accountId) {
+    const auto root = tree().getRootGroupFolder(accountId);
+    const FilePtr folder = root ? tree().atBySid(psid, root->id, true, CloudDb::sid, true) : FilePtr();
+    if (folder && folder->nodeType == NodeFolder) return folder->id;
+    CLOUD_LOG(level::critical) << " folder not found, accId = " << accountId << ", directoryID = " << psid;
+    return NoNode;
+}
+
+// ---- the queue ----
+
+void ICloudBase::addToUploadQueue(const QVector<int>& ids) { book().call(TreeEntries::keys(ids)); }
+
+void ICloudBase::addToUploadQueue(const QVector<FilePtr>& nodes) {
+    QVector<int> ids;
+    for (const FilePtr& node : nodes) {
+        if (node->id != NoNode) ids << node->id;
+        else CLOUD_LOG(level::critical) << " failed, id = -1, file = " << node->getname() << ", path = " << node->getlocalPath();
+    }
+    addToUploadQueue(ids);
+}
+
+bool ICloudBase::isUploading(int id) {
+    return std::any_of(m_uploadConsumers.cbegin(), m_uploadConsumers.cend(),
+                       [id](const Consumer* consumer) { return consumer->consuming() == id; });
+}
+
+// ---- the workers ----
+
+// The service wants some distance between the uploads of one worker.
+bool ICloudBase::awaitNextStart() {
+    constexpr int DistanceMs = 3000;
+    static thread_local Clock::time_point next;
+    const auto rest = std::chrono::duration_cast<milliseconds>(next - Clock::now());
+    if (rest > milliseconds(0) && !sleep(rest)) return false;
+    next = Clock::now() + NetClient::pauseTime(DistanceMs);
+    return true;
+}
+
+int ICloudBase::doUpload(int id) {
+    if (!awaitNextStart()) return 0;
+    const FilePtr node = tree().at(id);
+    if (!node) {
+        CLOUD_LOG(level::critical) << " id = " << id << ", CloudFile struct was got failure.";
+        return 1;
+    }
+    const task::State state = task::state(node->status);
+    if (state != task::State::Waiting || book().hasRun(TreeEntries::key(id))) return 0;  // its id came late, or twice
+    if (const auto folder = node.dynamicCast<CloudFolder>()) return doUploadFolder(folder);
+    if (const auto file = node.dynamicCast<CloudFile>()) return doUploadFile(file);
+    return 1;
+}
+
+// The manager ends the task; here the host is told.
+int ICloudBase::doUploadFile(QSharedPointer<CloudFile> file) {
+    const int id = file->id, account = tree().accountId(id);
+    const int code = int(manager().uploadEx(id));
+    checkError(account, code);
+    if (code != 0) {
+        RefreshListUI(41, 7);
+        return code;
+    }
+    if (file->status != STATUS_UP_FINISH) return 0;
+    pushH5LoadCurrentPage(id);
+    ResetListUI(41, 7);
+    RefreshCloudFolderUI();
+    h5PushTransferCount();
+    return 0;
+}
+
+int ICloudBase::doUploadFolder(QSharedPointer<CloudFolder> folder) {
+    const int id = folder->id;
+    const TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(id));
+    if (!run || !run->begin()) return 0;
+    const QString root = folder->getdownRootDir();
+    const QStringList names = root.isEmpty() ? QStringList(folder->getname()) : RelativePath(root, folder->getlocalPath());
+    const int target = folder->realDownloadId, parent = target != NoNode ? target : int(folder->pid);
+    const int code = int(manager().UploadcreateDir(names, parent, nullptr));
+    if (code != 0) {
+        run->end(code);
+        return code;
+    }
+    tree().delUploadList(id);
+    pushH5LoadCurrentPage(parent);
+    ResetListUI(41, 7);
+    ResetCloudListUI();
+    RefreshCloudFolderUI();
+    h5PushTransferCount();
+    return 0;
+}
+
+bool ICloudBase::checkNetwork() {
+    if (isNetworkUp()) return true;
+    const QString text = QObject::tr("The current network is abnormal. Please check the network condition.");
+    StartWaitingUI(10, nullptr, text);
+    StopWaitingUI(10, nullptr, text);
+    return false;
+}

@@ -1,0 +1,5 @@
+#pragma once
+// Names for new folders of the classic tree.
+#include "base/tree.h"
+
+QString freeFolderName(const Tree& tree, int parentId);  // one that nothing in there has

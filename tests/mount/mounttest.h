@@ -6,10 +6,14 @@
 #include "mount/cloudmountpdsmanager.h"
 #include "tests/base/application.h"
 #include "tests/net/servicetest.h"
+#include "transfer/slicetiming.h"
+#include "transfer/socketexchange.h"
 
 class MountTest : public ServiceTest {
 protected:
     MountTest() {
+        SliceTiming::set({5, 20, 1, 1});
+        SocketExchange::setTiming({60000, 1});
         service.mounted();
         cache().refreshAccount(User, Cloud::Account);
     }

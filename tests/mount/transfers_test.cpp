@@ -1,38 +1,219 @@
+// Files and folders on their way, by the manager's calls alone.
+#include <thread>
+
 #include "mounttest.h"
+#include "transfer/downloadinprogress.h"
 
 namespace {
 
+constexpr qint64 Part = 5_MiB;
+
 class MountTransfers : public MountTest {
 protected:
-    CloudFileBasePtr addDownload(const QString& name, const QString& folder) {
-        const auto file = QSharedPointer<CloudFile>::create();
-        file->setname(name);
-        file->setsid(service.mounted().id(name));
-        file->setlocalPath(dir.filePath(folder) + '/' + file->getsid() + ".CloudDownload");
-        file->size = service.mounted().read(name).size();
-        file->accountId = User;
-        file->businessType = MountedPds;
-        file->operType = OperDownload;
-        file->status = STATUS_DOWN_WAIT;
-        EXPECT_EQ(cache().add(file, false), 0);
-        return file;
+    // Of a file or folder of the drive, to the same name below the folder.
+    template <class Node>
+    QSharedPointer<Node> want(const QString& sid, const QString& name, const QString& folder) {
+        const auto task = QSharedPointer<Node>::create();
+        const bool isFile = task->nodeType == NodeFile;
+        task->setsid(sid);
+        task->setname(name);
+        task->setlocalPath(isFile ? partialDownloadPath(folder, *task) : folder + '/' + name);
+        task->accountId = User;
+        task->businessType = MountedPds;
+        task->operType = OperDownload;
+        task->status = STATUS_DOWN_WAIT;
+        EXPECT_EQ(cache().add(task, false), 0);
+        return task;
+    }
+    QSharedPointer<CloudFile> want(const QString& path) {
+        return want<CloudFile>(service.mounted().id(path), QFileInfo(path).fileName(), dir.filePath("down"));
+    }
+
+    void sendAll(const QString& path, const CloudFileBasePtr& above = {}) {
+        const auto task = addUpload(path, above);
+        const auto folder = task.dynamicCast<CloudFolder>();
+        ASSERT_EQ(folder ? disk().UploadcreateDir(folder) : disk().uploadEx(task->id), 0) << path.toStdString();
+        if (!folder) return;
+        for (const QString& name : QDir(path).entryList(QDir::AllEntries | QDir::NoDotAndDotDot))
+            sendAll(path + '/' + name, task);
+    }
+    void fetchAll(const QString& sid, const QString& name, const QString& to) {
+        const auto folder = want<CloudFolder>(sid, name, to);
+        CloudMountPDSManager::Files nodes;
+        ASSERT_EQ(disk().refreshDirInfo(folder->id, nodes), 0);
+        for (const CloudFileBasePtr& node : nodes) {
+            if (node->nodeType != NodeFile) fetchAll(node->getsid(), node->getname(), folder->getlocalPath());
+            else
+                EXPECT_EQ(disk().download(want<CloudFile>(node->getsid(), node->getname(), folder->getlocalPath())->id, {}), 0);
+        }
+    }
+
+    // Calls the manager, which is paused as soon as so many bytes have arrived.
+    qint64 pauseAt(qint64 bytes, const CloudFileBasePtr& task, const std::function<qint64()>& transfer) {
+        std::thread person([&] {
+            EXPECT_TRUE(eventually([&] { return task->currentSize >= bytes; }));
+            cache().book().pause({task->getlsid()});
+        });
+        const qint64 code = transfer();
+        person.join();
+        return code;
+    }
+    CloudFileBasePtr restart(const CloudFileBasePtr& task) {
+        cache().refreshAccount(User, Cloud::Account);
+        const CloudFileBasePtr again = cache().at(task->getlsid());
+        EXPECT_TRUE(again);
+        return again;
+    }
+    int sentParts() const {
+        int count = 0;
+        for (const Cloud::Seen& request : service.seen()) count += request.method == "PUT" && request.status == 200;
+        return count;
     }
 };
 
-TEST_F(MountTransfers, AFolderGoesUpAndComesBack) {
-    const QString path = put("up/a.txt", "text");
-    const auto folder = addUpload(dir.filePath("up"));
-    ASSERT_EQ(disk().UploadcreateDir(folder.staticCast<CloudFolder>()), 0);
-    const auto up = addUpload(path, folder);
-    ASSERT_EQ(disk().uploadEx(up->id), 0);
-    EXPECT_EQ(up->status, STATUS_UP_FINISH);
-    EXPECT_EQ(service.mounted().read("up/a.txt"), "text");
+TEST_F(MountTransfers, AFolderGoesUpAndComesBackThroughCutConnections) {
+    put("up/a.txt", "text");
+    put("up/empty", {});
+    put("up/in/one.bin", noise(Part - 1));
+    put("up/in/parts.bin", noise(4 * Part + 7, 2));
+    put("up/in/deep/copy.txt", "text");  // whose content the service has by then
+    service.cutAfter(3_MiB, {{}, {}, 1, 2});
+    sendAll(dir.filePath("up"));
+    EXPECT_EQ(localTree(dir.filePath("up")).size(), service.mounted().tree().size() - 1);
+    service.clearFaults();
+    service.cutAfter(3_MiB, {{}, {}, 1, 2});
+    fetchAll(service.mounted().id("up"), "up", dir.filePath("down"));
+    EXPECT_EQ(localTree(dir.filePath("down/up")), localTree(dir.filePath("up")));
+}
 
-    const auto down = addDownload("up/a.txt", "down");
-    down->setname("a.txt");
-    ASSERT_EQ(disk().download(down->id, {}), 0);
-    EXPECT_EQ(down->status, STATUS_DOWN_FINISH);
-    EXPECT_EQ(readFile(dir.filePath("down/a.txt")), "text");
+TEST_F(MountTransfers, WhatWasPausedGoesOnWhereItStood) {
+    for (const bool isRestarted : {false, true}) {
+        SCOPED_TRACE(isRestarted);
+        const QString name = isRestarted ? "restarted.bin" : "paused.bin";
+        const QByteArray content = noise(7 * Part, isRestarted);
+        CloudFileBasePtr up = addUpload(put(name, content));
+        service.slow(8_MiB);
+        EXPECT_EQ(pauseAt(2 * Part, up, [&] { return disk().uploadEx(up->id); }), task::StopRequested);
+        EXPECT_EQ(up->status, STATUS_UP_PAUSE);
+        const int confirmed = int(up->currentSize / Part);
+        EXPECT_GE(confirmed, 1);
+        service.clearFaults();
+        service.forgetRequests();
+        if (isRestarted) up = restart(up);
+        startAgain(up);
+        ASSERT_EQ(disk().uploadEx(up->id), 0);
+        EXPECT_EQ(up->status, STATUS_UP_FINISH);
+        EXPECT_EQ(sentParts(), 7 - confirmed);
+        EXPECT_TRUE(service.mounted().read(name) == content);
+
+        CloudFileBasePtr down = want(name);
+        service.slow(20_MiB);
+        EXPECT_EQ(pauseAt(2 * Part, down, [&] { return disk().download(down->id, {}); }), task::StopRequested);
+        EXPECT_EQ(down->status, STATUS_DOWN_PAUSE);
+        service.clearFaults();
+        if (isRestarted) {  // its row hasn't heard of it
+            cache().modify(down->getlsid(), CloudDiskDb::currentSize, 0, true, true);
+            down = restart(down);
+        }
+        startAgain(down);
+        ASSERT_EQ(disk().download(down->id, {}), 0);
+        EXPECT_GE(down.staticCast<CloudFile>()->transferStartSize, 2 * Part);
+        EXPECT_TRUE(readFile(dir.filePath("down/" + name)) == content);
+    }
+}
+
+// This service would make a second one of any that is asked for again.
+TEST_F(MountTransfers, LostAnswersMakeNoSecondFile) {
+    service.mounted().put("there.txt", "known");
+    struct Case {
+        const char* name;
+        const char* path;
+        QByteArray content;
+        int lost;
+    };
+    for (const Case& c : {Case{"created", "/file/create", "known", 1}, {"for long", "/file/create", "known", Requests::Always},
+                          {"completed", "/file/complete", "new", 1}, {"completed late", "/file/complete", "newer", Requests::Always}}) {
+        for (const bool isRestarted : {false, true}) {
+            const QString name = QString(c.name) + (isRestarted ? ", restarted" : "");
+            SCOPED_TRACE(name.toStdString());
+            CloudFileBasePtr task = addUpload(put(name, c.content + (c.path[6] == 'r' ? "" : name.toUtf8())));
+            service.loseAnswer({c.path, {}, 1, c.lost});
+            if (c.lost == Requests::Always) service.fail(503, {"/file/list", {}, 1, Requests::Always});
+            const qint64 code = disk().uploadEx(task->id);
+            EXPECT_EQ(code == 0, c.lost == 1) << code;
+            service.clearFaults();
+            if (code != 0) {
+                EXPECT_EQ(task->status, STATUS_UP_PAUSE);
+                if (isRestarted) task = restart(task);
+                startAgain(task);
+                EXPECT_EQ(disk().uploadEx(task->id), 0);
+            }
+            EXPECT_EQ(task->status, STATUS_UP_FINISH);
+            EXPECT_EQ(task->getsid(), service.mounted().id(name));
+        }
+    }
+    EXPECT_EQ(service.mounted().tree().size(), 9u);
+}
+
+// What the service has under that name may be of another task, or of another time.
+TEST_F(MountTransfers, AndNoFileTooFew) {
+    service.mounted().put("there.txt", "known");
+    const auto one = addUpload(put("a.txt", "known")), two = addUpload(dir.filePath("a.txt"));
+    EXPECT_EQ(disk().uploadEx(one->id), 0);
+    service.fail(503, {"/file/create", {}, 1, 1});
+    EXPECT_EQ(disk().uploadEx(two->id), 0);
+    EXPECT_NE(one->getsid(), two->getsid());
+
+    const auto changed = addUpload(put("b.txt", "known"));
+    service.loseAnswer({"/file/create", {}, 1, Requests::Always});
+    service.fail(503, {"/file/list", {}, 1, Requests::Always});
+    EXPECT_NE(disk().uploadEx(changed->id), 0);
+    service.clearFaults();
+    writeFile(dir.filePath("b.txt"), "changed");
+    startAgain(changed);
+    EXPECT_EQ(disk().uploadEx(changed->id), 0);
+    EXPECT_EQ(service.mounted().read("b(1).txt"), "changed");
+    EXPECT_EQ(service.mounted().tree().size(), 5u);
+}
+
+TEST_F(MountTransfers, AFileThatChangesOnItsWayIsSentAnew) {
+    const auto task = addUpload(put("a.bin", noise(6 * Part)));
+    service.slow(8_MiB);
+    EXPECT_EQ(pauseAt(Part, task, [&] { return disk().uploadEx(task->id); }), task::StopRequested);
+    service.clearFaults();
+    const QByteArray other = noise(6 * Part + 3, 2);
+    writeFile(dir.filePath("a.bin"), other);
+    startAgain(task);
+    EXPECT_EQ(disk().uploadEx(task->id), 0);
+    EXPECT_TRUE(service.mounted().read("a.bin") == other);
+    EXPECT_EQ(service.mounted().tree().size(), 1u);
+}
+
+TEST_F(MountTransfers, ADeletedTaskSaysSo) {
+    const auto task = addUpload(put("a.bin", noise(6 * Part)));
+    service.slow(8_MiB);
+    std::thread person([&] {
+        EXPECT_TRUE(eventually([&] { return task->currentSize > 0; }));
+        cache().addDelRecord({task->id});
+        cache().book().stop({task->getlsid()});
+    });
+    EXPECT_EQ(disk().uploadEx(task->id), task::UploadStopped);
+    person.join();
+    EXPECT_EQ(disk().deleteUploadTask(task->id, true, false), 0);
+    EXPECT_TRUE(cache().at(task->id)) << "the caller deletes it";
+    EXPECT_EQ(disk().deleteUploadTask(task->id, true, true), 0);
+    EXPECT_FALSE(cache().at(task->id));
+}
+
+TEST_F(MountTransfers, APathOfAnotherSystemsLengthIsRefused) {
+    const int longest = 259;
+    const int left = longest - dir.filePath("down/").size();
+    for (const int length : {left, left + 1}) {
+        QString folder = "f" + QString(qMax(0, left - 100), 'f'), name = QString(length - folder.size() - 1, 'n');
+        service.mounted().put(name, "text");
+        const auto task = want<CloudFile>(service.mounted().id(name), name, dir.filePath("down/" + folder));
+        EXPECT_EQ(disk().download(task->id, {}), length == left ? 0 : 200003400);
+    }
 }
 
 }  // namespace

@@ -171,10 +171,9 @@ TEST_F(InProgress, bytesOfUnknownOriginAreCheckedByHash) {
         DownloadInProgress run = download();
         qint64 offset = -1;
         ASSERT_EQ(0, run.prepareStream(600, offset));
-        EXPECT_EQ(600, offset);
-        EXPECT_EQ(600, QFileInfo(partial).size());
+        EXPECT_EQ(700, offset) << "more came than was noted";
         QFile file(partial);
-        ASSERT_TRUE(file.open(QIODevice::Append) && file.write(content.mid(600)) > 0);
+        ASSERT_TRUE(file.open(QIODevice::Append) && file.write(content.mid(700)) > 0);
         file.close();
         EXPECT_EQ(isRight ? 0 : int(TransferResult::HashMismatch), run.finish(target));
     }
@@ -184,6 +183,18 @@ TEST_F(InProgress, bytesOfUnknownOriginAreCheckedByHash) {
     DownloadInProgress run = download();
     ASSERT_EQ(0, run.prepareStream(600, offset));
     EXPECT_EQ(0, offset) << "nothing could tell";
+}
+
+// After a loss of power a file may have its length, but not all of its bytes.
+TEST_F(InProgress, aStreamGoesOnFromTheFirstGap) {
+    constexpr int written = 64 << 10;
+    source.size = 3 * written;
+    writeFile(partial, QByteArray(written, 'x'));
+    ASSERT_TRUE(QFile::resize(partial, 2 * written));
+    qint64 offset = -1;
+    ASSERT_EQ(0, download().prepareStream(0, offset));
+    EXPECT_EQ(written, offset);
+    EXPECT_EQ(written, QFileInfo(partial).size());
 }
 
 TEST_F(InProgress, aFileBegunInSlicesIsNoStream) {

@@ -31,7 +31,9 @@ public:
         Alone,
         Together  // small files of the disk's: the end of the run may be left to the queue that waits for the disk
     };
-    DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin, Arrive arrive);
+    static constexpr int LongestPath = 32766;
+    DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin, Arrive arrive,
+                int longestPath = LongestPath);
 
     // 0: it stands in its place, and the task says where; whoever has the run ends it.
     qint64 go();
@@ -63,6 +65,7 @@ private:
     const QSharedPointer<CloudFile> m_file;
     DownloadOrigin& m_origin;
     const Arrive m_arrive;
+    const int m_longestPath;
     const QString m_lsid, m_folder, m_partialPath, m_finalPath;
 
     // Of the present attempt:

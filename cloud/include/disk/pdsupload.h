@@ -2,6 +2,7 @@
 // An upload by the PDS API: created with the file's hash, sent in parts or as a whole, completed by a report.
 //
 // Another drive with this API has a client and a store of its own, and overrides what it asks in another way.
+#include "base/slices/slicescheduler.h"
 #include "disk/uploadrun.h"
 #include "net/pds/cloudnetpdsbase.h"
 #include "transfer/slicequeue.h"
@@ -18,10 +19,16 @@ public:
 protected:
     // What the service is asked to create.
     virtual CloudNetUploadRequestPDSParam describe();
-    // The file may be there already although nobody has heard of it: then the request gets its id. A code: nobody knows yet.
+    // The file may be there already although nobody has heard of it: then the request gets its id, to replace it, or the
+    // response says that it exists, and nothing is asked for. A code: nobody knows yet.
     virtual qint64 findUnheard(CloudNetUploadRequestPDSParam& request);
     // The folder that the file was to go to is gone; 0: the task's psid names it again.
     virtual qint64 makeFolderAnew();
+    virtual SliceScheduler& scheduler() { return SliceScheduler::upload(); }  // of its parts
+    void renewLogin(qint64 code) override { m_client->renewLogin(code); }
+
+    // Somebody may only have touched the local file.
+    bool hasSameContent();
 
     const QSharedPointer<CloudNetPDSBase> m_client;
     const Params m_params;
@@ -32,12 +39,10 @@ private:
     qint64 create() override;
     qint64 send() override;
     void forget() override;
-    void renewLogin(qint64 code) override { m_client->renewLogin(code); }
     bool saysForgotten(qint64 code) const override;
 
     // ---- which upload (pdsupload_urls.cpp) ----
     void chooseForm();
-    bool hasSameContent();
     qint64 askForEnd();
     qint64 findGroupPost(CloudNetUploadRequestPDSParam& request);
     qint64 askForUpload(CloudNetUploadRequestPDSParam& request);

@@ -43,8 +43,8 @@ public:
     // For slices of that size; a resumed file keeps the size that it was begun with. Fills the queue's slices
     // but for their addresses.
     int prepareSlices(SliceDownloadQueue& queue, qint64 sliceSize);
-    // For one stream, which begins at the offset. No more than the known bytes of an earlier run are
-    // believed.
+    // For one stream, which begins at the offset. Of an earlier run's bytes the known ones are believed, and what else
+    // the file has of them when the content's hash can tell.
     int prepareStream(qint64 knownBytes, qint64& offset);
     // Or takes the whole content at once, when it is the right one.
     int takeWhole(const QByteArray& content);

@@ -10,8 +10,9 @@
 
 class CLOUD_API UploaderManager : public SliceCoordinator<SliceUploadInfo> {
 public:
+    // Connections are shared with all files of the scheduler.
     UploaderManager(const QString& filePath, SliceUploadQueue& queue, std::function<bool()> isStopRequested,
-                    bool usePut, QObject* parent = nullptr);
+                    bool usePut, QObject* parent = nullptr, SliceScheduler& scheduler = SliceScheduler::upload());
 
     // Writes addresses into the queue's parts: into more of them when few parts have one left, into all when
     // they have expired (force). Gives 0 or a code to end with. May take its time.

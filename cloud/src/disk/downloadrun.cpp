@@ -26,7 +26,6 @@ namespace {
 
 constexpr int MostTries = 3;
 constexpr qint64 PathTooLong = 200003400;
-constexpr int LongestPath = 32767;
 constexpr qint64 AddressSeconds = 86400;
 constexpr int LongestWaitForDiskMs = 180000;
 
@@ -45,8 +44,9 @@ bool isFinal(qint64 code) {
 
 }  // namespace
 
-DownloadRun::DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin, Arrive arrive)
-    : m_run(run), m_file(file), m_origin(origin), m_arrive(arrive), m_lsid(file->getlsid()),
+DownloadRun::DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin, Arrive arrive,
+                         int longestPath)
+    : m_run(run), m_file(file), m_origin(origin), m_arrive(arrive), m_longestPath(longestPath), m_lsid(file->getlsid()),
       m_folder(QFileInfo(file->getlocalPath()).absolutePath()), m_partialPath(partialDownloadPath(m_folder, *file)),
       m_finalPath(m_folder + '/' + safeLocalName(file->getname())) {}
 
@@ -83,7 +83,7 @@ qint64 DownloadRun::attempt() {
     m_origin.begin();
     const qint64 code = findAddress();
     if (code != task::Ok) return code;
-    if (m_finalPath.size() >= LongestPath) {
+    if (m_finalPath.size() > m_longestPath) {
         CLOUD_LOG(level::critical) << " can not download cause to system limit, real path is too long. path = "
                                    << m_finalPath << ", length = " << m_finalPath.size();
         return PathTooLong;

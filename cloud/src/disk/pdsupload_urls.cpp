@@ -81,7 +81,6 @@ qint64 PdsUpload::askForEnd() {
     return saysForgotten(code) || isAnswer(code) ? qint64(task::ParentMissing) : code;
 }
 
-// Somebody may only have touched the file.
 bool PdsUpload::hasSameContent() {
     const QString known = m_file->getHASH();
     if (known.isEmpty()) return false;
@@ -249,6 +248,7 @@ qint64 PdsUpload::findGroupPost(CloudNetUploadRequestPDSParam& request) {
 qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
     const FolderStatsHold hold(m_file);
     if (const qint64 unknown = findUnheard(request)) return unknown;
+    if (m_response.m_bExist) return task::Ok;
     // For this content; one that it gets while it is hashed has to be looked for anew (keepAnnounced()).
     if (m_file->getsid().isEmpty()) keepUploadSource(*m_file, m_stamp);
     const auto ask = [&] {

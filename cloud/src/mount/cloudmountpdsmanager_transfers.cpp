@@ -3,9 +3,21 @@
 #include "cache/taskcodes.h"
 #include "disk/downloadrun.h"
 #include "disk/pdsorigin.h"
-#include "disk/pdsupload.h"
 #include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
+#include "mountupload.h"
+
+namespace {
+
+constexpr int LongestPath = 259;
+
+class MountOrigin : public PdsOrigin {
+public:
+    explicit MountOrigin(Login login) : PdsOrigin(MountedPds, std::move(login)) {}
+    bool allowsSlices() const override { return false; }
+};
+
+}  // namespace
 
 static CloudMountCache& cache() { return *CloudMountCache::instance(); }
 
@@ -35,20 +47,15 @@ qint64 CloudMountPDSManager::upload(const TaskRunPtr& run, const QSharedPointer<
     qint64 code = task::Failed;
     const Client client = getCloudNetEx(file, code, file->businessType);
     if (!client) return code;
-    PdsUpload way(run, file, client, {});
-    code = way.go();
-    if (code == task::Ok && !way.isAtService()) code = client->uploadComplete(way.response(), MountedPds);
-    if (code == task::RapidUpload) code = task::Ok;
-    if (code != task::Ok) return code;
-    CloudDiskDb::instance()->deleteSliceUploadInfo(file->getlsid());
-    if (isVideoCapture(*file)) m_videoCapUpload = true;
+    code = MountUpload(run, file, client).goAndComplete();
+    if (code == task::Ok && isVideoCapture(*file)) m_videoCapUpload = true;
     return code;
 }
 
 qint64 CloudMountPDSManager::download(int id, std::function<void(unsigned int, unsigned int)>) {
     return transfer(id, [this](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) {
-        PdsOrigin origin(MountedPds, [&](qint64& code) { return getCloudNetEx(file, code, file->businessType); });
-        return DownloadRun(run, file, origin, DownloadRun::Arrive::Alone).go();
+        MountOrigin origin([&](qint64& code) { return getCloudNetEx(file, code, file->businessType); });
+        return DownloadRun(run, file, origin, DownloadRun::Arrive::Alone, LongestPath).go();
     });
 }
 

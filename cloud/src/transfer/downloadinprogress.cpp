@@ -90,7 +90,11 @@ int DownloadInProgress::prepareSlices(SliceDownloadQueue& queue, qint64 sliceSiz
 int DownloadInProgress::prepareStream(qint64 knownBytes, qint64& offset) {
     const int code = open();
     if (code != TransferResult::Success) return code;
-    offset = mayResume() ? qBound<qint64>(0, knownBytes, qMin(file.size(), source.size)) : 0;
+    const bool isResumed = mayResume();
+    const qint64 known = qBound<qint64>(0, knownBytes, qMin(file.size(), source.size));
+    offset = isResumed ? known : 0;
+    if (isResumed && hasUsableHash(source)) offset = qMax(known, qMin(firstGap(file, 0), source.size));
+    if (offset > known) isVouchedFor = false;  // what came right before a kill, but its hash has to say so
     if (offset == 0) return beginAnew(0);
     return setSparseLength(file, offset) ? TransferResult::Success : TransferResult::NoRoomForFile;
 }

@@ -16,8 +16,9 @@ bool isRecoverable(int code) {
 }  // namespace
 
 UploaderManager::UploaderManager(const QString& filePath, SliceUploadQueue& queue,
-                                 std::function<bool()> isStopRequested, bool usePut, QObject* parent)
-    : SliceCoordinator(filePath, queue, SliceScheduler::upload(), std::move(isStopRequested), parent),
+                                 std::function<bool()> isStopRequested, bool usePut, QObject* parent,
+                                 SliceScheduler& scheduler)
+    : SliceCoordinator(filePath, queue, scheduler, std::move(isStopRequested), parent),
       m_usePut(usePut) {}
 
 int UploaderManager::begin() {

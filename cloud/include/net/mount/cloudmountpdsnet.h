@@ -44,6 +44,7 @@ public:
 protected:
     Headers standardHeaders(const Request&) override;
     net::Endpoint endpoint(const Request&) const override;
+    const Request& creation(int businessType) const override;
     void describePlace(const CloudNetUploadRequestPDSParam&, QJsonObject& body) const override;
     void describeParts(int, const Params&, QJsonObject&) const override {}
     qint64 askForTimeline(const IndividualContent&, QString& answer) override;

@@ -6,6 +6,7 @@
 #include "account/accountnetconfig.h"
 #include "base/log.h"
 #include "net/classic/xmlbody.h"
+#include "net/pds/answers.h"
 #include "net/pds/pdsrequests.h"
 
 namespace {
@@ -76,6 +77,11 @@ bool wasWorkedThrough(const QJsonObject& data) {
     return counts.contains("consumedProcess") && counts.contains("totalProcess") &&
            counts["consumedProcess"].toInt() == counts["totalProcess"].toInt();
 }
+
+// Without another try: if only the answer got lost, that would make a second file. Who asks again looks for the first.
+const Request CreateFile = Request("CloudMountPDSNet::getUploadFilePDSUrl", "/file/create")
+                               .needsData()
+                               .translate(pds::translateRefusedUpload);
 
 }  // namespace
 
@@ -192,6 +198,8 @@ qint64 CloudMountPDSNet::parserGetMountDiskInfo(const QString& answer, MountDisk
 }
 
 // ---- uploads ----
+
+const Request& CloudMountPDSNet::creation(int) const { return CreateFile; }
 
 // This drive replaces nothing by itself: what comes under a name that is taken gets another one.
 void CloudMountPDSNet::describePlace(const CloudNetUploadRequestPDSParam& request, QJsonObject& body) const {

@@ -1,0 +1,98 @@
+#include "mountupload.h"
+
+#include <QFileInfo>
+#include <QRegularExpression>
+#include <algorithm>
+#include <mutex>
+
+#include "base/log.h"
+#include "cache/taskstore.h"
+#include "disk/taskfacts.h"
+#include "transfer/uploadsource.h"
+
+namespace {
+
+constexpr int MostReports = 3;
+constexpr int PauseMs = 1000;
+
+// "a(1).txt" is what becomes of "a.txt" when there is one.
+QString withoutNumber(const QString& name) {
+    static const QRegularExpression number("\\(\\d+\\)");
+    return QString(name).remove(number);
+}
+
+}  // namespace
+
+SliceScheduler& MountUpload::scheduler() {
+    constexpr qint64 SmallestForMany = 30 << 20;
+    return m_stamp.size < SmallestForMany ? m_few : m_many;
+}
+
+void MountUpload::renewLogin(qint64 code) {
+    if (!m_client->renewLogin(code)) NetClient::pause(PauseMs);
+}
+
+qint64 MountUpload::goAndComplete() {
+    qint64 code = go();
+    if (code == task::Ok && !isAtService()) code = complete();
+    if (code != task::Ok && code != task::RapidUpload) return code;
+    CloudDiskDb::instance()->deleteSliceUploadInfo(m_lsid);
+    return task::Ok;
+}
+
+// A lost answer is no reason to send anything again: the service knows which upload is meant.
+qint64 MountUpload::complete() {
+    qint64 code = task::StopRequested;
+    for (int tries = 1; tries <= MostReports && !isStopped(); ++tries) {
+        code = m_client->uploadComplete(response(), m_space);
+        if (code == task::Ok || task::isOfService(code)) break;
+        CLOUD_LOG(level::critical) << "uploadComplete fail. error =" << code << " continue times = " << tries;
+        if (tries < MostReports) renewLogin(code);
+    }
+    if (code == task::Ok && !response().m_strThumbnailUrl.isEmpty())
+        keepFacts(store(), m_file, {{CloudDiskDb::thumbnailUrl, response().m_strThumbnailUrl}});
+    if (task::isOfService(code)) keepFacts(store(), m_file, {{CloudDiskDb::transferUrl, QString()}});  // it begins anew
+    return code != task::Ok && isStopped() ? qint64(task::StopRequested) : code;
+}
+
+qint64 MountUpload::findUnheard(CloudNetUploadRequestPDSParam& request) {
+    if (m_file->getHASH().isEmpty()) return task::Ok;  // it's the first time
+    const bool isBegun = !m_file->getsid().isEmpty();  // then the contents have been compared before
+    const bool isSame = isUploadSource(*m_file, m_stamp) || (!isBegun && hasSameContent());
+    if (isStopped()) return task::StopRequested;
+    qint64 code = task::Ok;
+    response().m_strFileId = isSame ? findCopy(request.folderID, code) : QString();
+    response().m_bExist = !response().m_strFileId.isEmpty();
+    if (code == task::Ok && !response().m_bExist)  // what was begun is given up, and the next request a first one
+        keepFacts(store(), m_file, {{CloudDiskDb::sid, QString()}, {CloudDiskDb::taskId, QString()}});
+    return code;
+}
+
+// The id of a file with this one's content and name that no other task has made. It is among those that were changed last.
+QString MountUpload::findCopy(const QString& folder, qint64& code) {
+    CloudContentReqBase request;
+    request.catalogID = folder;
+    QVector<CloudFileBasePtr> nodes;
+    QString next;
+    code = m_client->batchGetDownloadUrl(request, nodes, next);
+    if (code == CloudNetPDSBase::MorePages) code = task::Ok;
+    if (code != task::Ok) return {};
+    const QString name = withoutNumber(QFileInfo(m_path).fileName());
+
+    static std::mutex claiming;  // two uploads of one content may have found it at once
+    const std::lock_guard<std::mutex> lock(claiming);
+    const TaskBook::Tasks tasks = store().book().all();
+    const auto isOfOther = [&](const QString& sid) {
+        return std::any_of(tasks.begin(), tasks.end(), [&](const CloudFileBasePtr& task) {
+            return task->getsid() == sid && task->operType == OperUpload && task->getlsid() != m_lsid;
+        });
+    };
+    for (const CloudFileBasePtr& node : qAsConst(nodes)) {
+        const auto file = node.dynamicCast<CloudFile>();
+        if (!file || file->getHASH().compare(m_file->getHASH(), Qt::CaseInsensitive) != 0) continue;
+        if (withoutNumber(file->getname()) != name || isOfOther(file->getsid())) continue;
+        putFacts(store(), m_file, {{CloudDiskDb::sid, file->getsid()}});  // its row follows with the end
+        return file->getsid();
+    }
+    return {};
+}

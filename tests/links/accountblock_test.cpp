@@ -69,3 +69,19 @@ TEST_F(AccountBlock, IsSpelledAsEachCompanionKnowsIt) {
                                                   "userAssetFlag", "syncHttpUrl", "syncHttpsUrl", "hashName"}));
     EXPECT_EQ(toObject(service)["hashName"], toObject(service)["mountHashAlgorithm"]);
 }
+
+TEST_F(AccountBlock, WhoeverLogsInMeanwhileFollows) {
+    QStringList sent;
+    const auto send = [&](const AccountLogin::AccountData& login) {
+        sent << login.userName + ' ' + login.token;
+        if (sent.size() == 1) logIn("newer");
+        if (sent.size() == 2) logIn("next", "another");
+        return 0;
+    };
+    const QString account = Account;
+    EXPECT_EQ(sendLatestLogin(account, "word", send), 0);
+    EXPECT_EQ(sent, QStringList({account + ' ' + Token, account + " newer", "another next"}));
+    EXPECT_EQ(sendLatestLogin(account, "word", send), 0);
+    EXPECT_EQ(sent.mid(3), QStringList(account + " newer")) << "whoever wants one that isn't the current one gets it";
+    AccountManager::instance()->deleteLoginAccount("another", true);
+}

@@ -55,15 +55,15 @@ protected:
         AccountManager::instance()->deleteLoginAccount(Account, true);
     }
 
-    static void logIn(const QString& token) {
+    static void logIn(const QString& token, const QString& account = Account) {
         AccountLogin::AccountData login;
-        login.userName = Account;
+        login.userName = account;
         login.token = token;
         login.deviceId = "device";
         login.noticeId = User;
         login.needLogin = 0;
         AccountManager::instance()->storeAccount(login);
-        AccountManager::instance()->setCurrentAccount(Account);
+        AccountManager::instance()->setCurrentAccount(account);
         AccountManager::instance()->setCurrentUserID(User);
     }
 

@@ -38,6 +38,21 @@ TEST_F(CompanionLogins, AFreshOneReachesAllWhoeverIsThereFirst) {
     }
 }
 
+TEST_F(CompanionLogins, AnAccountThatWasLeftIsNotHandedOut) {
+    constexpr int Times = 5;
+    const Program sync("syncDisk.exe");
+    CCloudSyncZone::instance();
+    sync.waitFor("updateAccount");
+    logIn("a token", "13700000000");
+    sync.forget();
+    for (int i = 0; i < Times; ++i) {
+        tellCompanions(RequestLayer::Pds, Account);
+        tellCompanions(RequestLayer::Pds, "13700000000");
+    }
+    for (const QJsonObject& login : sync.waitFor("updateAccount", Times)) EXPECT_EQ(login["UserName"], "13700000000");
+    AccountManager::instance()->deleteLoginAccount("13700000000", true);
+}
+
 PEER(LogsIn) {
     qputenv("XDG_CONFIG_HOME", peerArgument().toUtf8());
     struct Host : LinkTest {

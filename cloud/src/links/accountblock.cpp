@@ -90,9 +90,11 @@ int sendLatestLogin(const QString& account, const QString& word,
         CLOUD_LOG(level::warning) << " " << word << " fail.account=" << AccountDesensitization(account);
         return -1;
     }
+    const bool isCurrent = accounts->checkAccountNotChanged(account);
     while (true) {
         const int result = send(login);
         const quint64 sent = login.loginId;
-        if (result || !accounts->getAccountInfo(account, login) || login.loginId == sent) return result;
+        const QString latest = isCurrent ? accounts->getCurrentAccount() : account;
+        if (result || !accounts->getAccountInfo(latest, login) || login.loginId == sent) return result;
     }
 }

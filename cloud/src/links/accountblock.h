@@ -14,7 +14,8 @@ JsonMembers loginMembers(const AccountLogin::AccountData& account);  // who it i
 JsonMembers accountBlock(const AccountLogin::AccountData& account, AccountKeys keys);
 QJsonObject toObject(const JsonMembers& members);
 
-// Messages about one account may overtake each other. Whoever finds afterwards that there is a newer login than the one
-// that it sent, sends that, too: the companion ends with the latest. Gives the last result, -1 for an unknown account.
+// Messages may overtake each other. Whoever finds afterwards that there is a newer login than the one that it sent, or
+// that another account has taken the place of the current one, sends that, too: the companion ends with the latest.
+// Gives the last result, -1 for an unknown account.
 int sendLatestLogin(const QString& account, const QString& word,
                     const std::function<int(const AccountLogin::AccountData& login)>& send);

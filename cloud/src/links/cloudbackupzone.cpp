@@ -25,7 +25,7 @@ void CCloudBackupZone::sendCurrentAccount() {
     const QString account = AccountManager::instance()->getCurrentAccount();
     if (account.isEmpty()) return;
     logonAccount(account);
-    updateAccount(account);
+    updateAccount(AccountManager::instance()->getCurrentAccount());  // perhaps another one by now
     logLine(level::info, "sendCurrentAccount") << " Quelby has push  account info. " << account.right(4);
 }
 

@@ -137,6 +137,12 @@ TEST_F(BackupDiskTest, ASilentOneIsReplacedAfterItsSeventhCheck) {
     EXPECT_EQ(processes().size(), 1);
 }
 
+TEST_F(BackupDiskTest, OneThatAnswersLateGetsTheLoginThen) {
+    const Program process(Executable, {{"checkOnline", Manner::Says, "nonsense", {}, 0, 1}});
+    zone();
+    expectLogin(process);
+}
+
 TEST_F(BackupDiskTest, DoesWhatItIsAsked) {
     const Program process(Executable);
     zone();

@@ -58,6 +58,7 @@ protected:
 private:
     void meetPeer() override;
     void checkPeer() override;  // the watchdog
+    void greetPeer();
     void listenToPushes();
     void onStatus(QJsonObject push);
     void onCount(const QJsonObject& push);
@@ -66,7 +67,8 @@ private:
     const std::unique_ptr<CompanionProcess> m_process;
     std::atomic<bool> m_hasClientConnected{false};
     std::atomic<int> m_nTransListSyncingCnt{0}, m_nTransListWaitingCnt{0};
-    // These two are the keeper's.
+    // The rest is the keeper's.
+    bool m_isGreeted = false;
     int m_silentTicks = 0;
     qint64 m_watchedProcess = 0;
 };

@@ -16,7 +16,12 @@ CCloudBackupZone::~CCloudBackupZone() {
 }
 
 void CCloudBackupZone::meetPeer() {
-    if (checkOnline() != 0) return;
+    m_isGreeted = false;
+    if (checkOnline() == 0) greetPeer();
+}
+
+void CCloudBackupZone::greetPeer() {
+    m_isGreeted = true;
     setHasClientConnected(true);
     sendCurrentAccount();
 }
@@ -33,6 +38,7 @@ void CCloudBackupZone::checkPeer() {
     constexpr int MostSilentTicks = 5;  // and one more
     if (checkOnline() == 0) {
         m_silentTicks = 0;
+        if (!m_isGreeted) greetPeer();  // it wasn't ready yet when it said that it was
         return;
     }
     if (isClosing()) return;

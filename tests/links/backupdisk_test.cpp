@@ -262,6 +262,21 @@ TEST_F(BackupDiskTest, WhatItPushesReachesThePages) {
     expectLogin(process);
 }
 
+TEST_F(BackupDiskTest, MoreThanTheHostTakesInHasToWait) {
+    constexpr int Many = 1000;
+    const Program process(Executable);
+    zone();
+    expectLogin(process);
+    int pushed = 0;
+    {
+        const auto hold = holdHost();
+        while (++pushed < Many && !process.push("pushBackupErrorInfo", "{}", 2000).isNull()) continue;
+        EXPECT_LT(pushed, Many);
+    }
+    EXPECT_EQ(told(pushed).size(), pushed) << "nothing is lost";
+    EXPECT_FALSE(process.push("pushBackupErrorInfo", QJsonObject()).isNull());
+}
+
 TEST_F(BackupDiskTest, ItGetsTheLoginsOfKnownAccountsAndNoOtherWordIsServed) {
     const Program process(Executable);
     const LoggedLines log;

@@ -41,6 +41,7 @@ protected:
         SettingsSingleton::instance()->setValue("SyncDiskDir", "/home/sync");
         HostHooks hooks;
         hooks.execNotify = [this](NotifyType type, int event, void* payload) {
+            const std::lock_guard taking(m_taking);
             {
                 const std::lock_guard lock(m_mutex);
                 m_told.append(QString::number(event) + ' ' + textOf(event, payload) +
@@ -66,6 +67,9 @@ protected:
         AccountManager::instance()->setCurrentAccount(account);
         AccountManager::instance()->setCurrentUserID(User);
     }
+
+    // The host takes nothing in as long as this lives.
+    std::unique_lock<std::mutex> holdHost() { return std::unique_lock(m_taking); }
 
     // The next lines, when there are so many; fewer after the time limit.
     QStringList told(int count = 1) {
@@ -154,6 +158,7 @@ private:
         }
     }
 
+    std::mutex m_taking;
     mutable std::mutex m_mutex;  // guards what was told
     QStringList m_told;
     Bell m_bell;

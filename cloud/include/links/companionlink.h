@@ -5,7 +5,8 @@
 // ready. Two threads work for a link. "keeper" waits for that signal, looks once a second whether a companion has come
 // or gone, and checks every five seconds whether it still answers; its exchanges never overlap. "news" does what the
 // companion's messages ask for, one after the other in the order in which they came. The companion has its answer by
-// then: it waits for nobody here, and nobody here waits for it, except who calls a command.
+// then: it waits for nobody here, unless it says more than the host takes in, and nobody here waits for it, except who
+// calls a command.
 //
 // A derived class says what its companion may ask and calls open() in the last line of its constructor, close() in the
 // first one of its destructor. Any thread may call the public members.
@@ -75,7 +76,7 @@ protected:
     LinkReply askPlain(const QString& word, const char* caller = __builtin_FUNCTION());  // nothing behind the word
     int checkOnline();
 
-    // What the companion may say. A push is answered at once, then worked on by "news". One whose body is no JSON
+    // What the companion may say. A push is answered, then worked on by "news". One whose body is no JSON
     // object is neither, unless it is always answered.
     using Work = std::function<void(const QJsonObject& body, const QString& text)>;
     enum class Answered { WhenReadable, Always };

@@ -10,6 +10,8 @@
 #include "links/companionlink.h"
 
 namespace {
+constexpr int MostWaitingNews = 100;
+
 QByteArray compact(const QJsonObject& object) {
     return QJsonDocument(object).toJson(QJsonDocument::Compact);
 }
@@ -50,9 +52,16 @@ void CompanionLink::onPush(const QString& word, Work work, Answered answered) {
         QJsonObject body;
         const bool isReadable = readObject(text, word, body);
         if (!isReadable && answered == Answered::WhenReadable) return refuseRequire(socketHandle);
+        const auto answer = [this, socketHandle] { emit sigResponse(socketHandle, success()); };
+        // One that says more than the host takes in waits for its answers.
+        const bool isTooMuch = isReadable && m_news->waitingCount() >= MostWaitingNews;
         // Before the answer: what comes next mustn't overtake it.
-        if (isReadable) m_news->enqueue([work, body, text] { work(body, text); });
-        emit sigResponse(socketHandle, success());
+        if (isReadable)
+            m_news->enqueue([=] {
+                if (isTooMuch) answer();
+                work(body, text);
+            });
+        if (!isTooMuch) answer();
     };
 }
 

@@ -59,7 +59,9 @@ void makeFile(const QString& path, qint64 size) {
         throw Failure{Failure::General, path + " can't be written: " + file.errorString()};
 }
 
+// Of new bytes each time: the service would know the last ones, and have none of them sent.
 void makeHoliday() {
+    QDir("Holiday").removeRecursively();
     makeFile("Holiday/Crossing the bay.mp4", 150_MiB);
     makeFile("Holiday/Mountains.mp4", 41_MiB + 12345);
     makeFile("Holiday/Packing list.txt", 1234);
@@ -68,6 +70,12 @@ void makeHoliday() {
     makeFile("Holiday/Photos/Überfahrt.jpg", 7_MiB + 1);
     makeFile("Holiday/Drafts/Postcard.txt", 321);
     QFile::copy("Holiday/Photos/Überfahrt.jpg", "Holiday/Photos/Überfahrt (copy).jpg");
+}
+
+// Of each connection.
+void setSpeed(Cloud& service, qint64 bytesPerSecond) {
+    for (const char* path : {"/upload/", "/download/"})
+        service.slow(bytesPerSecond, {path, {}, 1, Requests::Always});
 }
 
 // ---- The service's bad days
@@ -114,6 +122,7 @@ public:
         environment.insert("CLOUD_CONFIG", QFileInfo("service.json").absoluteFilePath());
         environment.insert("CLOUD_ACCOUNT", Cloud::Account);
         environment.insert("CLOUD_PASSWORD", Cloud::Password);
+        environment.insert("CLOUD_SAFE_PASSWORD", AccountDetails::SafeBoxPassword);
         process.setProcessEnvironment(environment);
         process.setProcessChannelMode(QProcess::MergedChannels);
         process.start(QCoreApplication::applicationFilePath(), words);
@@ -151,9 +160,48 @@ private:
     QProcess process;
 };
 
+void showThatNothingDiffers(const QString& folder) {
+    const QStringList words{"-r", "Holiday", folder + "/Holiday"};
+    terminal::print({"", "$ diff " + words.join(' ')});
+    if (QProcess::execute("diff", words) != 0)
+        throw Failure{Failure::General, "What came back isn't what went up."};
+}
+
+struct OtherSpace {
+    const char* words;
+    const char* folder;     // into which it comes back
+    qint64 bytesPerSecond;  // of a connection; a shared space has one for a file, others several
+    const char* remark;
+};
+constexpr OtherSpace OtherSpaces[] = {
+    {"family:Home", "FromFamily", 60_MiB,
+     "# The next holiday's folder goes into a family. Halfway the program is killed."},
+    {"group:Hikers", "FromGroup", 60_MiB, "# Another one goes into a group."},
+    {"safe", "FromSafeBox", 15_MiB, "# And one into the safe box."},
+};
+
+void visit(const OtherSpace& space, Cloud& service) {
+    makeHoliday();
+    setSpeed(service, space.bytesPerSecond);
+    const auto inSpace = [&](const QStringList& words) {
+        return QStringList{"--space", space.words} + words;
+    };
+    terminal::print({"", space.remark});
+    {
+        Call put(inSpace({"put", "Holiday"}));
+        put.watch(tasklist::Uploads, 50);
+        terminal::print("# Killed.");
+    }
+    Call(inSpace({"put", "Holiday"})).finish();
+    QDir().mkdir(space.folder);
+    Call(inSpace({"get", "Holiday", space.folder})).finish();
+    showThatNothingDiffers(space.folder);
+}
+
 void showSyncFolder() {
     terminal::print(
-        {"", "# The sync folder runs beside the host. The library hands it the login and asks how far it is."});
+        {"",
+         "# The sync folder runs beside the host. The library hands it the login and asks how far it is."});
     QProcess folder;
     folder.setProcessEnvironment(ofTheUser());
     folder.start(QCoreApplication::applicationDirPath() + "/syncDisk.exe", QStringList());
@@ -162,7 +210,7 @@ void showSyncFolder() {
     folder.waitForFinished();
 }
 
-void tellStory() {
+void tellStory(Cloud& service) {
     constexpr int All = 101;
     makeHoliday();
     terminal::print(
@@ -195,11 +243,9 @@ void tellStory() {
         get.watch(tasklist::Downloads, All);
         get.finish();
     }
-    const QStringList words{"-r", "Holiday", "Restored/Holiday"};
-    terminal::print({"", "$ diff " + words.join(' ')});
-    if (QProcess::execute("diff", words) != 0)
-        throw Failure{Failure::General, "What came back isn't what went up."};
+    showThatNothingDiffers("Restored");
     terminal::print("# It says nothing: every byte is the same.");
+    for (const OtherSpace& space : OtherSpaces) visit(space, service);
     showSyncFolder();
 }
 
@@ -212,8 +258,9 @@ void demo(const Options& options, const QStringList&) {
     terminal::print(
         "A cloud service runs inside this program, slowly enough to be watched. All files are in " +
         workshop.path() + " and are removed at the end.");
-    service.slow(6_MiB, {"/upload/", {}, 1, Requests::Always});  // each connection
-    service.slow(6_MiB, {"/download/", {}, 1, Requests::Always});
+    service.family("Home");
+    service.group("Hikers");
+    setSpeed(service, 6_MiB);
     std::optional<Trouble> trouble;
     if (options.trouble) trouble.emplace(service);
     try {
@@ -222,7 +269,7 @@ void demo(const Options& options, const QStringList&) {
             settings.write(QJsonDocument(service.clientSettings()).toJson()) < 0)
             throw Failure{Failure::General, "The settings can't be written."};
         settings.close();
-        tellStory();
+        tellStory(service);
     } catch (Failure& failure) {
         if (failure.code == Failure::Interrupted)
             failure.message = "Stopped.";

@@ -8,24 +8,13 @@
 
 namespace {
 
-struct HostFiles : HostTest {
-    ~HostFiles() override { expectNoSecretsLeft(service); }
-
+struct HostFiles : HostAtWork {
     Outcome host(const QStringList& arguments) { return run(arguments, config); }
     void succeed(const QStringList& arguments, const QString& said = {}) {
         const Outcome outcome = host(arguments);
         EXPECT_EQ(outcome.code, 0) << arguments.join(' ').toStdString() << '\n'
                                    << outcome.problems.toStdString();
         EXPECT_TRUE(outcome.output.contains(said)) << outcome.output.toStdString();
-    }
-    // Starts a transfer that can't finish yet: one of its connections stands still after so many bytes.
-    void stallAfter(qint64 bytes, QProcess& process, const QStringList& arguments) {
-        service.stallAfter(bytes);
-        start(process, arguments, config);
-        QElapsedTimer time;
-        time.start();
-        while (service.connectionsEnded() == 0 && time.elapsed() < 120000) QThread::msleep(2);
-        EXPECT_GT(service.connectionsEnded(), 0);
     }
     Outcome interruptAfter(qint64 bytes, const QStringList& arguments) {
         QProcess process;
@@ -43,9 +32,6 @@ struct HostFiles : HostTest {
         ADD_FAILURE() << said.toStdString() << " isn't in:\n" << host({"tasks"}).output.toStdString();
         return false;
     }
-
-    Cloud service;
-    const QString config = write("service.json", QJsonDocument(service.clientSettings()).toJson());
 };
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include <QJsonDocument>
 #include <QProcess>
 #include <QTemporaryDir>
+#include <QThread>
 
 #include "host/failure.h"
 #include "service/cloud.h"
@@ -78,4 +79,22 @@ struct HostTest : testing::Test {
 
     QTemporaryDir home;
     QByteArray safePassword = AccountDetails::SafeBoxPassword;
+};
+
+// With a service of its own.
+struct HostAtWork : HostTest {
+    ~HostAtWork() override { expectNoSecretsLeft(service); }
+
+    // Starts a transfer that can't finish yet: one of its connections stands still after so many bytes.
+    void stallAfter(qint64 bytes, QProcess& process, const QStringList& arguments) {
+        service.stallAfter(bytes);
+        start(process, arguments, config);
+        QElapsedTimer time;
+        time.start();
+        while (service.connectionsEnded() == 0 && time.elapsed() < 120000) QThread::msleep(2);
+        EXPECT_GT(service.connectionsEnded(), 0);
+    }
+
+    Cloud service;
+    const QString config = write("service.json", QJsonDocument(service.clientSettings()).toJson());
 };

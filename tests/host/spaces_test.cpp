@@ -1,23 +1,28 @@
 // The spaces that an account shares, through the program.
 #include "hosttest.h"
 
-struct HostSpaces : HostTest, testing::WithParamInterface<const char*> {
-    ~HostSpaces() override { expectNoSecretsLeft(service); }
-
+struct HostSpaces : HostAtWork, testing::WithParamInterface<const char*> {
     Drive shared(const Members& members = {{Cloud::Account, Member::Owner}}) {
         return space.startsWith("family") ? service.family("Miller", members)
                                           : service.group("Miller", members);
     }
+    QStringList call(const QStringList& arguments) const { return QStringList{"--space", space} + arguments; }
     void inSpace(const QStringList& arguments, int code = 0, const QString& said = {}) {
-        const Outcome outcome = run(QStringList{"--space", space} + arguments, config);
+        const Outcome outcome = run(call(arguments), config);
         EXPECT_EQ(outcome.code, code) << arguments.join(' ').toStdString() << '\n'
                                       << outcome.problems.toStdString();
         EXPECT_TRUE((outcome.output + outcome.problems).contains(said)) << outcome.output.toStdString();
     }
+    void killAfter(qint64 bytes, const QStringList& arguments) {
+        QProcess process;
+        stallAfter(bytes, process, call(arguments));
+        process.kill();
+        finish(process);
+        service.clearFaults();
+        service.forgetRequests();
+    }
 
     const QString space = GetParam();
-    Cloud service;
-    const QString config = write("service.json", QJsonDocument(service.clientSettings()).toJson());
 };
 
 TEST_P(HostSpaces, FilesComeAndGo) {
@@ -58,6 +63,24 @@ TEST_P(HostSpaces, FilesComeAndGo) {
     shared({{Cloud::Account, Member::Reader}});
     inSpace({"rm", "tree/a.txt"}, Failure::General);
     EXPECT_TRUE(drive.has("tree/a.txt"));
+}
+
+TEST_P(HostSpaces, AKilledTransferGoesOn) {
+    constexpr qint64 size = 60_MiB, most = 40_MiB;
+    Drive drive = shared();
+    const QByteArray film = noise(size, 1);
+    write("tree/film", film);
+    killAfter(most, {"put", "tree"});
+    inSpace({"put", "tree"}, 0, "uploaded");
+    ASSERT_EQ(service.requests("/upload/"), 1);
+    EXPECT_LT(service.seen("/upload/")[0].headers["content-length"].toLongLong(), size / 2);
+    EXPECT_EQ(drive.tree().size(), 2u);
+    EXPECT_EQ(drive.read("tree/film"), film);
+
+    QDir(home.path()).mkdir("back");
+    killAfter(most, {"get", "tree", "back"});
+    inSpace({"get", "tree", "back"}, 0, "downloaded");
+    EXPECT_EQ(localTree(path("back")), drive.tree());
 }
 
 INSTANTIATE_TEST_SUITE_P(Every, HostSpaces, testing::Values("family:Miller", "group:Miller"));

@@ -13,6 +13,7 @@
 #include "cache/cloudcache.h"
 #include "facade/icloudfolder.h"
 #include "net/netclient.h"
+#include "pages/pagenews.h"
 #include "pages/sleepcontrol.h"
 #include "platform/keepawake.h"
 
@@ -231,6 +232,7 @@ int ICloudBase::accountLoginOut() {
     const Clock::time_point begin = Clock::now();
     const int takeOver = takeOvers;
     m_isHaveNewAccountLogin = 0;
+    m_news->forget();
     TaskBook& book = entries().book();
     for (const Direction direction : BothWays) book.closeEra(direction);  // scans end
     holdWhatRuns(book);

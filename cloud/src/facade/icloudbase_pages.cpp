@@ -81,7 +81,29 @@ int ICloudBase::h5GetServerFolders(int fileId, int kind, QJsonValue& result) {
     return 0;
 }
 
-// ---- folders ----
+// ---- the folder that the tree view shows ----
+
+void ICloudBase::refreshAnyDir(const QSharedPointer<CloudFolder>& folder) {
+    if (folder->type == AccountNode) refreshAccountDir(folder);
+    else refreshDir(folder);
+}
+
+void ICloudBase::sync(int dirId, bool force) {
+    const auto folder = tree().getCloudFolderById(dirId == Tree::NoNode ? m_currentDir.load() : dirId);
+    if (!folder) return;
+    if (force) folder->status = 0;  // as if nobody had listed it yet
+    refreshAnyDir(folder);
+}
+
+void ICloudBase::setCurrentDir(int dirId) {
+    m_currentDir = dirId;
+    manager().setCurrentDir(dirId);
+    const auto folder = tree().getCloudFolderById(dirId);
+    if (!folder) return;
+    if (folder->type == TransferListNode) ResetListUI(41, 7);
+    refreshAnyDir(folder);
+    ResetCloudListUI();
+}
 
 // Until a folder has been listed, its account tells how far that is.
 int ICloudBase::getDirStatus(int id) {

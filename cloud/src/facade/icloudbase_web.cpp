@@ -22,10 +22,10 @@ int jumpFrom(int folderId, pages::AddressOf address, const QString& target = {})
 }
 
 // The account whose pages are on screen.
-int findPageAccount(FolderPtr& account) {
-    const int userId = ICloudBase::getH5CurrentUserId();
+int findPageAccount(ICloudBase& facade, FolderPtr& account) {
+    const int userId = facade.getH5CurrentUserId();
     int id = userId;
-    if (const int code = manager().onH5MailAccIdToCloudAccId(id)) {
+    if (const int code = facade.onH5MailAccIdToCloudAccId(id)) {
         CLOUD_LOG(level::critical) << " onH5MailAccIdToCloudAccId return failure, error = " << code
                                    << ", userId = " << userId;
         return code;
@@ -33,9 +33,9 @@ int findPageAccount(FolderPtr& account) {
     account = tree().getCloudFolderById(id);
     return account ? 0 : 1;
 }
-int jumpFromPage(pages::AddressOf address) {
+int jumpFromPage(ICloudBase& facade, pages::AddressOf address) {
     FolderPtr account;
-    const int code = findPageAccount(account);
+    const int code = findPageAccount(facade, account);
     return code ? code : jumpFrom(account, address);
 }
 
@@ -48,11 +48,11 @@ int ICloudBase::jumpWebChangePassword(int folderId) {
 int ICloudBase::jumpWebDocPreview(int folderId, QString docUrl) {
     return jumpFrom(folderId, &ClassicManager::getZavizoWebAuthenticationUrl, docUrl);
 }
-int ICloudBase::jumpWebZavizo() { return jumpFromPage(&ClassicManager::getZavizoWebUrl); }
-int ICloudBase::jumpAIWebchat() { return jumpFromPage(&ClassicManager::getAIWebchatUrl); }
+int ICloudBase::jumpWebZavizo() { return jumpFromPage(*this, &ClassicManager::getZavizoWebUrl); }
+int ICloudBase::jumpAIWebchat() { return jumpFromPage(*this, &ClassicManager::getAIWebchatUrl); }
 int ICloudBase::jumpWebShare(const QString& shareLink, const QString& unused, const QString& accessCode) {
     FolderPtr account;
-    if (const int code = findPageAccount(account)) return code;
+    if (const int code = findPageAccount(*this, account)) return code;
     pages::jumpTo(
         {[=](QString& url) { return manager().getShareUrl(account, url, shareLink, unused, accessCode); }});
     return 0;

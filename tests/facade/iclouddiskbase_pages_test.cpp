@@ -129,7 +129,7 @@ TEST_F(PageRequests, WhoTurnsThePagesIsAskedForNoMoreThanHeSees) {
 
 TEST_F(PageRequests, AddressOfAFile) {
     service.put("a.txt", "text");
-    service.forgetRequests();
+    service.mounted().put("b.txt", "text");
     const struct {
         int businessType;
         QString id;
@@ -139,7 +139,7 @@ TEST_F(PageRequests, AddressOfAFile) {
     } cases[] = {
         {PersonalPds, service.drive().id("a.txt"), 0, true, 1},
         {FamilySpace, "any", 0, false, 0},
-        {MountedPds, "any", 1, false, 0},  // that drive isn't there
+        {MountedPds, service.mounted().id("b.txt"), 0, true, 1},
     };
     for (const auto& test : cases) {
         CloudH5DownloadRequest request;

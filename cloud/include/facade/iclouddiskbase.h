@@ -34,8 +34,13 @@
 class BulkCommands;
 class KeepAwake;
 class PageNews;
+class TaskMountProcessThread;
 class TaskProcessThread;
 class TransferBatch;
+
+namespace mounted {
+struct Walk;
+}
 
 class CLOUD_API ICloudDiskBase : public TransferFacade {
 public:
@@ -131,8 +136,8 @@ public:
                                const QString& localDir2, int openMode);
     int mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, const QString& localDir,
                                const QString& localDir2);
-    int pushH5MountLoadCurrentPage(int id);
-    int pushH5MountToastCurrentPage(int toast);
+    int pushH5MountLoadCurrentPage(int id) override;
+    int pushH5MountToastCurrentPage(int toast) override;
     int mountOpenFileById(int userId, CloudH5DownloadRequest& request);
     int mountDeleteUploadTask(const QVector<int>& ids);
 
@@ -241,6 +246,8 @@ protected:
     bool endTransferThreads();  // as stopAllTransferThreads(); false: something still runs and uses this object
     void createAndStartTransTaskProcess(int type, int count, QThreadPool& pool,
                                         std::vector<TaskProcessThread*>& loops, bool hold);
+    void createAndStartMountTaskProcess(int type, int count, QThreadPool& pool,
+                                        std::vector<TaskMountProcessThread*>& loops, bool isEnabled);
     void ensureMountTaskProcessStarted();
     void handleSleepControl(int flags);
 
@@ -322,6 +329,8 @@ protected:
     QThreadPool m_scanThreadPool;
     std::vector<TaskProcessThread*> m_scanTaskProcess;
     std::atomic<bool> m_mountTaskProcessStarted{false};
+    std::mutex m_mountLoopLock;  // guards the loops' list
+    std::vector<TaskMountProcessThread*> m_mountTaskProcess;
     std::mutex m_powerRequestLock;  // guards the request
     std::unique_ptr<KeepAwake> m_powerRequest;
     std::mutex m_uploadingTaskLock;  // guards the batch
@@ -343,6 +352,10 @@ protected:
 private:
     int openLocalExistFile(QSharedPointer<CloudFile> task, const QString& path);
     bool takeOverAccount(const QString& account);
+    mounted::Walk walkMounted(Direction direction);
+    void startMounted(const QVector<int>& ids);
+    void refreshMountedDrive(const QString& account);
+    void goThroughMountedFolders();  // in the background: those that nobody has gone through to the end
     void forgetTransferLists();
     static QVector<QSharedPointer<CloudFileBase>> unfinishedRoots(Direction direction);
     void rememberUploads(const QVector<QSharedPointer<CloudFileBase>>& tasks);  // each lsid once

@@ -64,6 +64,7 @@ public:
     QVector<int> finishList(int accountId) const;
     QVector<int> finishListClear(int accountId) const;
     QVector<QSharedPointer<CloudFolder>> unwalkedFolders() const;  // whose contents have no tasks yet
+    void stopWalks(Direction direction);  // nor will any get them: whoever is making some is refused
     int downloadNumber() const;
     bool delDirNode(int accountId) const;  // whether nothing runs, is held or waits to come down
     // Whether the same content is already on its way to the same place. Then the task gets that one's id, lsid and status.

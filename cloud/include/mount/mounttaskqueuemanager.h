@@ -65,9 +65,19 @@ public:
     int takeUploadNow();
     int takeDownloadNow();
     int takeFolderNow();
-    // Back to the end of its queue: its folder isn't there yet. Gives for how long that has been so.
-    std::chrono::milliseconds putOff(int id, bool isFolder);
-    void began(int id);  // it isn't put off any more
+    // ---- what waits for its folder, by the folder's id; it is on no queue meanwhile ----
+    // Whoever parks a task looks once more whether the folder is there now.
+    void park(int folder, int id);
+    void release(int folder);  // it is there, or won't come
+    struct Parked {
+        int folder, first;                // the first of its tasks
+        std::chrono::milliseconds since;  // or since somebody asked for its repair
+    };
+    QVector<Parked> parked() const;
+    bool hasParked() const;
+    void askedForRepair(int folder);
+    void clearParked();
+
     struct Bells {
         Bell uploads, downloads, folders, repairs;
     } bells;
@@ -85,6 +95,10 @@ private:
     mutable QMutex m_requestMutex;
     QVector<BlockData> m_requests;
 
-    QMutex m_putOffMutex;
-    QHash<int, QElapsedTimer> m_putOff;
+    struct Waiting {
+        QList<int> tasks;
+        QElapsedTimer since;
+    };
+    mutable QMutex m_parkedMutex;
+    QHash<int, Waiting> m_parked;
 };

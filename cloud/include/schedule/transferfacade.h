@@ -31,6 +31,10 @@ public:
     virtual int pushTransferListError(int /*error*/, int /*uploadIngCnt*/, int /*newAddCnt*/) { return 0; }
     virtual void notifyOpenFile(int /*openMode*/, QString /*localPath*/) {}
 
+    // The same of the mounted drive, whose tasks go by their ids; a toast, by its number.
+    virtual int pushH5MountLoadCurrentPage(int /*id*/) { return 0; }
+    virtual int pushH5MountToastCurrentPage(int /*toast*/) { return 0; }
+
     virtual QString defaultDownloadDir() { return {}; }  // as the host has set it
 
     // What the user has fixed, 0: follow the processor's load.

@@ -11,7 +11,8 @@
 #include "cache/taskidsets.h"
 #include "disk/clouddiskmanager.h"
 #include "facade/iclouddiskbase.h"
-#include "facade/mountports.h"
+#include "mount/cloudmountcache.h"
+#include "mount/mounttaskqueuemanager.h"
 #include "pages/pagenews.h"
 #include "partialfiles.h"
 #include "platform/keepawake.h"
@@ -147,22 +148,27 @@ void ICloudDiskBase::refreshAccount(QString account) {
     queues().setClearUp(false);
     queues().setClearDown(false);
 
-    MountCache& mounted = MountCache::current();
-    mounted.refreshAccount(m_userId, account);
-    MountQueues::current().setUploadStopped(false);  // first: the drive's loops drop what they meet before
-    MountQueues::current().setDownloadStopped(false);
-    const auto tasksOf = [&mounted](const QVector<int>& ids) {
+    refreshMountedDrive(account);
+}
+
+// What was under way there goes on by itself once its loops run.
+void ICloudDiskBase::refreshMountedDrive(const QString& account) {
+    CloudMountCache& drive = *CloudMountCache::instance();
+    drive.refreshAccount(m_userId, account);
+    MountTaskQueueManager::instance()->setUploadStopped(false);
+    MountTaskQueueManager::instance()->setDownloadStopped(false);
+    const auto tasksOf = [&drive](const QVector<int>& ids) {
         QVector<FilePtr> tasks;
         for (int id : ids)
-            if (const FilePtr task = mounted.at(id)) tasks.append(task);
+            if (const FilePtr task = drive.at(id)) tasks.append(task);
         return tasks;
     };
-    const QVector<int> uploads = mounted.uploadList(m_userId, true, false);
-    const QVector<int> downloads = mounted.downloadList(m_userId);
-    rememberUploads(tasksOf(uploads));
-    rememberDownloads(tasksOf(downloads));
-    mountAddToUploadQueue(uploads);
-    mountAddToDownQueue(downloads);
+    const QVector<FilePtr> uploads = tasksOf(drive.uploadList(m_userId, true, false));
+    const QVector<FilePtr> downloads = tasksOf(drive.downloadList(m_userId));
+    rememberUploads(uploads);
+    rememberDownloads(downloads);
+    goThroughMountedFolders();
+    if (!uploads.isEmpty() || !downloads.isEmpty()) ensureMountTaskProcessStarted();
 }
 
 static QVector<QString> lsidsOf(const QVector<FilePtr>& tasks) {
@@ -239,7 +245,6 @@ void ICloudDiskBase::forgetTransferLists() {
 // True when nothing of the account is in work any more. A loop may put a key back while it lets go, so the queues are
 // emptied until all have done so.
 static bool emptyEverything(Clock::time_point end, int takeOver) {
-    const TaskBook& book = cache().book();
     while (!ICloudDiskBase::m_isHaveNewAccountLogin && takeOvers == takeOver) {
         CFileUploadPreHandler::abortAllWaits();
         queues().clearUploadPools();
@@ -248,7 +253,10 @@ static bool emptyEverything(Clock::time_point end, int takeOver) {
         // In short turns, because a new login ends the wait as well.
         const auto turn = std::min(milliseconds(200), std::chrono::duration_cast<milliseconds>(end - Clock::now()));
         if (turn <= milliseconds(0)) return false;
-        if (book.awaitRuns(Direction::Up, turn) && book.awaitRuns(Direction::Down, turn)) return true;
+        const auto areIdle = [turn](const TaskBook& tasks) {
+            return tasks.awaitRuns(Direction::Up, turn) && tasks.awaitRuns(Direction::Down, turn);
+        };
+        if (areIdle(cache().book()) && areIdle(CloudMountCache::instance()->book())) return true;
     }
     return false;
 }
@@ -263,7 +271,7 @@ int ICloudDiskBase::accountLoginOut() {
     queues().setClearUp(true);
     queues().setClearDown(true);
     queues().clearBlockRepairRequests();
-    MountQueues& mounted = MountQueues::current();
+    MountTaskQueueManager& mounted = *MountTaskQueueManager::instance();
     mounted.setUploadStopped(true);
     mounted.setDownloadStopped(true);
     mounted.clearUploadQueue();
@@ -278,6 +286,7 @@ int ICloudDiskBase::accountLoginOut() {
         isIdle = isIdle && isOurs && !m_isHaveNewAccountLogin;
         if (isIdle) {
             cache().clearAll();
+            CloudMountCache::instance()->refreshAccount(Nobody, {});
             forgetTransferLists();
             if (m_h5currentUserId == m_userId) showPageOf(Nobody);
             m_userId = 0;

@@ -7,7 +7,8 @@
 #include "cache/cache.h"
 #include "commandtasks.h"
 #include "facade/iclouddiskbase.h"
-#include "facade/mountports.h"
+#include "mount/cloudmountcache.h"
+#include "mount/mounttaskqueuemanager.h"
 #include "schedule/queues.h"
 
 using commands::Keys;
@@ -22,6 +23,14 @@ static Keys unfinished(const Tasks& roots, int userId) {
 }
 static Keys unfinished(Direction direction, int userId) {
     return unfinished(cache().book().roots(direction), userId);
+}
+
+// With folders, which would otherwise be made after a stop, empty.
+static QVector<int> mountedTransfers(Direction direction, int userId) {
+    QVector<int> ids;
+    for (const CloudFileBasePtr& task : CloudMountCache::instance()->book().roots(direction))
+        if (task->accountId == userId && !task::isOver(task->status)) ids.append(task->id);
+    return ids;
 }
 
 namespace {
@@ -52,7 +61,7 @@ int ICloudDiskBase::startUploadAll() {
     m_bulk->inTurn(1,
                    [this, userId, progress = std::make_shared<Progress>("startUploadAll async", " start")]() mutable {
                        startUpload(unfinished(Direction::Up, userId), false);
-                       startUpload(MountCache::current().uploadList(userId, false, false), true);
+                       startUpload(CloudMountCache::instance()->uploadList(userId, false, false), true);
                        progress.reset();
                        ResetListUI(41, 7);
                    });
@@ -68,7 +77,7 @@ int ICloudDiskBase::pauseUploadAll() {
                    [this, userId, progress = std::make_shared<Progress>("pauseUploadAll async", " start")]() mutable {
                        pauseUpload(unfinished(Direction::Up, userId), false);
                        queues().cancelAllUpWaitingTasks();
-                       const QVector<int> mounted = MountCache::current().uploadList(userId, false, false);
+                       const QVector<int> mounted = CloudMountCache::instance()->uploadList(userId, false, false);
                        if (!mounted.isEmpty()) pauseUpload(mounted, true);
                        progress.reset();
                        ResetListUI(41, 7);
@@ -80,7 +89,7 @@ int ICloudDiskBase::startDownAll() {
     const int userId = m_h5currentUserId;
     const Progress progress("startDownAll sync");
     startDown(unfinished(Direction::Down, userId), false);
-    startDown(MountCache::current().downloadList(userId), true);
+    startDown(CloudMountCache::instance()->downloadList(userId), true);
     return 0;
 }
 
@@ -88,7 +97,7 @@ int ICloudDiskBase::pauseDownAll() {
     const int userId = m_h5currentUserId;
     const Progress progress("pauseDownAll sync");
     pauseDown(unfinished(Direction::Down, userId), false);
-    pauseDown(MountCache::current().downloadList(userId), true);
+    pauseDown(CloudMountCache::instance()->downloadList(userId), true);
     return 0;
 }
 
@@ -108,19 +117,19 @@ int ICloudDiskBase::pauseAll(int type) {
 int ICloudDiskBase::stopUploadAll() {
     const int userId = m_h5currentUserId;
     stopUpload(unfinished(Direction::Up, userId), false);
-    stopUpload(MountCache::current().uploadList(userId, false, false), true);
+    stopUpload(mountedTransfers(Direction::Up, userId), true);
     return 0;
 }
 int ICloudDiskBase::stopDownAll() {
     const int userId = m_h5currentUserId;
     stopDown(unfinished(Direction::Down, userId), false);
-    stopDown(MountCache::current().downloadList(userId), true);
+    stopDown(mountedTransfers(Direction::Down, userId), true);
     return 0;
 }
 int ICloudDiskBase::stopFinishAll() {
     const int userId = m_h5currentUserId;
     stopFinish(cache().finishListNew(userId, QString()), false);
-    stopFinish(MountCache::current().finishListClear(userId), true);
+    stopFinish(CloudMountCache::instance()->finishListClear(userId), true);
     return 0;
 }
 
@@ -139,10 +148,10 @@ private:
     void set(bool isStill) {
         if (m_isUp) {
             queues().setClearUp(isStill);
-            MountQueues::current().setUploadStopped(isStill);
+            MountTaskQueueManager::instance()->setUploadStopped(isStill);
         } else {
             queues().setClearDown(isStill);
-            MountQueues::current().setDownloadStopped(isStill);
+            MountTaskQueueManager::instance()->setDownloadStopped(isStill);
         }
     }
     const bool m_isUp;
@@ -155,7 +164,10 @@ void awaitEnd(Direction direction) {
     const auto hasBatch = [direction] {
         return direction == Direction::Up ? cache().hasUploadTaskSeqNo() : cache().hasDownloadTaskSeqNo();
     };
-    const bool isIdle = cache().book().awaitRuns(direction, std::chrono::seconds(10));
+    const auto isLeft = [end](const TaskBook& book, Direction direction) {
+        return !book.awaitRuns(direction, std::chrono::duration_cast<std::chrono::milliseconds>(end - Clock::now()));
+    };
+    const bool isIdle = !isLeft(cache().book(), direction) && !isLeft(CloudMountCache::instance()->book(), direction);
     while (hasBatch() && Clock::now() < end) QThread::msleep(50);
     if (isIdle && !hasBatch()) return;
     CLOUD_LOG(level::critical) << " timeout waiting for "
@@ -172,14 +184,15 @@ int ICloudDiskBase::stopAll(int type, const QVector<int>&) {
         const int userId = m_h5currentUserId;
         const Standstill standstill(direction);
         const Keys there = unfinished(cache().book().closeEra(direction), userId);
+        CloudMountCache::instance()->stopWalks(direction);
         if (type == 1) {
             queues().cancelAllUpWaitingTasks();
             stopUpload(there, false);
-            stopUpload(MountCache::current().uploadList(userId, false, false), true);
+            stopUpload(mountedTransfers(Direction::Up, userId), true);
         } else {
             queues().cancelAllDownWaitingTasks();
             stopDown(there, false);
-            stopDown(MountCache::current().downloadList(userId), true);
+            stopDown(mountedTransfers(Direction::Down, userId), true);
         }
         awaitEnd(direction);
     }

@@ -5,19 +5,19 @@
 #include "cache/cache.h"
 #include "commandtasks.h"
 #include "facade/iclouddiskbase.h"
-#include "facade/mountports.h"
+#include "mount/cloudmountcache.h"
 #include "pages/messages.h"
 
 // ---- selections ----
 
 static CloudFileBasePtr find(int id, bool isMount) {
-    return isMount ? MountCache::current().at(id) : cache().at(id);
+    return isMount ? CloudMountCache::instance()->at(id) : cache().at(id);
 }
 static CloudFileBasePtr find(const QString& key, bool isMount) {
     if (!isMount) return cache().at(key);
     bool isNumber = false;
     const int id = key.toInt(&isNumber);
-    return isNumber ? MountCache::current().at(id) : CloudFileBasePtr();
+    return isNumber ? CloudMountCache::instance()->at(id) : CloudFileBasePtr();
 }
 
 // Whether the command has anything to do: one of the tasks is in such a state, or at least the last one is

@@ -6,7 +6,7 @@
 #include "disk/clouddiskpdsmanager.h"
 #include "downloadtasks.h"
 #include "facade/iclouddiskbase.h"
-#include "facade/mountports.h"
+#include "mount/mounttaskqueuemanager.h"
 #include "schedule/taskqueuemanager.h"
 #include "transferbatch.h"
 
@@ -94,7 +94,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
 
 // The list tells how far the current downloads are: it begins anew with the first one after all have ended.
 void ICloudDiskBase::forgetDownloadsThatEnded() {
-    const bool isIdle = MountQueues::current().isDownloadQueueEmpty() && mountDownloadList(m_userId, true).isEmpty() &&
+    const bool isIdle = MountTaskQueueManager::instance()->isDownloadQueueEmpty() && mountDownloadList(m_userId, true).isEmpty() &&
                         !cache().book().hasUnfinished(Direction::Down);
     if (!isIdle) return;
     std::lock_guard<std::mutex> lock(m_downloadBatchLock);

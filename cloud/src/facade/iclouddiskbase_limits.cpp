@@ -1,7 +1,7 @@
 #include "base/log.h"
 #include "cache/cache.h"
 #include "facade/iclouddiskbase.h"
-#include "facade/mountports.h"
+#include "mount/cloudmountcache.h"
 #include "net/businesstype.h"
 #include "pages/localfiles.h"
 #include "transfer/uploadsource.h"
@@ -26,7 +26,7 @@ static bool isFinishedUpload(const FilePtr& task) {
 // The task may have been cleared since, or its file changed when all of it was sent.
 static bool isSame(const FilePtr& task) {
     const bool isMounted = task->businessType == MountedPds;
-    if ((isMounted ? MountCache::current().at(task->id) : cache().at(task->getlsid())) != task) return false;
+    if ((isMounted ? CloudMountCache::instance()->at(task->id) : cache().at(task->getlsid())) != task) return false;
     const auto file = task.dynamicCast<CloudFile>();
     return !file || file->status != STATUS_UP_COMMIT ||
            isUploadSource(*file, fileStamp(file->getlocalPath()));

@@ -3,8 +3,8 @@
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
 #include "facade/iclouddiskbase.h"
-#include "facade/mountports.h"
 #include "listtests.h"
+#include "mount/cloudmountcache.h"
 #include "schedule/taskqueuemanager.h"
 
 using namespace listtests;
@@ -93,7 +93,7 @@ int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid,
     const bool isTop = lsid.isEmpty();
     QVector<QString> ids;
     int pageTotal = -1, first = startIndex;
-    if (isTop && type == FinishedList && !MountCache::current().finishList(userId).isEmpty()) {
+    if (isTop && type == FinishedList && !CloudMountCache::instance()->finishList(userId).isEmpty()) {
         ids = finishedListMergeMount(userId);  // both by their times
     } else {  // the cache cuts the page
         first = 1;

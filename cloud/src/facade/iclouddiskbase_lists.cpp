@@ -2,8 +2,8 @@
 
 #include "cache/cache.h"
 #include "facade/iclouddiskbase.h"
-#include "facade/mountports.h"
 #include "listtests.h"
+#include "mount/cloudmountcache.h"
 
 namespace {
 
@@ -25,7 +25,7 @@ QVector<Id> newestFirst(const QVector<Id>& ids, Find find) {
     return sorted;
 }
 
-FilePtr mounted(int id) { return MountCache::current().getCloudFileById(id); }
+FilePtr mountedFile(int id) { return CloudMountCache::instance()->getCloudFileById(id); }
 
 }  // namespace
 
@@ -55,23 +55,23 @@ QVector<QString> ICloudDiskBase::finishedListNew(int userId, const QString& lsid
 }
 
 QVector<int> ICloudDiskBase::mountUploadList(int accountId, bool noSort) {
-    QVector<int> ids = MountCache::current().uploadList(accountId, false, false);
+    QVector<int> ids = CloudMountCache::instance()->uploadList(accountId, false, false);
     if (!noSort) mountTransferListSort(ids);
     return ids;
 }
 QVector<int> ICloudDiskBase::mountDownloadList(int accountId, bool noSort) {
-    QVector<int> ids = MountCache::current().downloadList(accountId);
+    QVector<int> ids = CloudMountCache::instance()->downloadList(accountId);
     if (!noSort) mountTransferListSort(ids);
     return ids;
 }
 QVector<int> ICloudDiskBase::mountFinishedList(int accountId, bool noSort) {
-    const QVector<int> ids = MountCache::current().finishList(accountId);
-    return noSort ? ids : newestFirst(ids, mounted);
+    const QVector<int> ids = CloudMountCache::instance()->finishList(accountId);
+    return noSort ? ids : newestFirst(ids, mountedFile);
 }
 
 void ICloudDiskBase::mountTransferListSort(QVector<int>& ids) {
     pages::runningFirst(ids, MostFrontMounted, [](int id) {
-        const FilePtr task = mounted(id);
+        const FilePtr task = mountedFile(id);
         return task && (task->status == STATUS_UP_RUN || task->status == STATUS_DOWN_RUN);
     });
 }
@@ -89,12 +89,12 @@ void ICloudDiskBase::transferListSortMergeMount(QVector<QString>& keys, QVector<
     for (const QString& key : qAsConst(keys))
         if (cache().at(key)) merged.append(key);
     for (int id : qAsConst(mountIds))
-        if (mounted(id)) merged.append(listtests::mountedListId(id));
+        if (mountedFile(id)) merged.append(listtests::mountedListId(id));
 }
 
 QVector<QString> ICloudDiskBase::finishedListMergeMount(int userId) {
     QVector<QString> ids = cache().finishListNew(userId, QString());
-    for (int id : MountCache::current().finishList(userId)) ids.append(listtests::mountedListId(id));
+    for (int id : CloudMountCache::instance()->finishList(userId)) ids.append(listtests::mountedListId(id));
     return newestFirst(ids, [](const QString& id) { return listtests::findListed(id).record; });
 }
 

@@ -1,8 +1,9 @@
 #include "cache/cache.h"
 #include "cache/taskidsets.h"
 #include "facade/iclouddiskbase.h"
-#include "facade/mountports.h"
 #include "listtests.h"
+#include "mount/cloudmountcache.h"
+#include "mount/taskmountprocessthread.h"
 #include "pages/sleepcontrol.h"
 #include "schedule/taskqueuemanager.h"
 #include "transferbatch.h"
@@ -74,7 +75,7 @@ int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& spee
         sums.busy += isUploadInFlight(file);
     }
     for (int id : isUpload ? mountUploadList(userId, true) : mountDownloadList(userId, true)) {
-        const FilePtr task = MountCache::current().at(id);
+        const FilePtr task = CloudMountCache::instance()->at(id);
         if (!task) continue;
         calcuSpeed(task, text, speed);
         speedSum += speed;
@@ -107,10 +108,12 @@ void ICloudDiskBase::getSpeedAll(qint64& uploadSpeed, qint64& downloadSpeed) {
     };
     add(UploadingTaskCache::instance()->get(), uploadSpeed);
     add(DownloadingTaskCache::instance()->get(), downloadSpeed);
-    for (const int operType : {int(OperUpload), int(OperDownload)})
-        for (int id : MountLoops::current().currentTasks(operType))
-            if (const FilePtr task = MountCache::current().at(id))
-                (operType == OperUpload ? uploadSpeed : downloadSpeed) += task->speed, count++;
+    {
+        std::lock_guard<std::mutex> lock(m_mountLoopLock);
+        for (const TaskMountProcessThread* loop : m_mountTaskProcess)
+            if (const auto file = CloudMountCache::instance()->getCloudFileById(loop->currentTaskId()))
+                (file->operType == OperUpload ? uploadSpeed : downloadSpeed) += file->speed, count++;
+    }
     const qint64 now = nowMs();
     if ((uploadSpeed || count) && now - m_lastUploadSpeedTick < PageLifeMs) uploadSpeed = m_lastUploadSpeed;
     if (downloadSpeed && now - m_lastDownloadSpeedTick < PageLifeMs) downloadSpeed = m_lastDownloadSpeed;

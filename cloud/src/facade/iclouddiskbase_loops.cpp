@@ -6,7 +6,9 @@
 #include "bulkcommands.h"
 #include "cache/clouddiskcache.h"
 #include "facade/iclouddiskbase.h"
-#include "facade/mountports.h"
+#include "mount/cloudmountcache.h"
+#include "mount/mounttaskqueuemanager.h"
+#include "mount/taskmountprocessthread.h"
 #include "pages/pagenews.h"
 #include "pages/sleepcontrol.h"
 #include "platform/keepawake.h"
@@ -106,6 +108,7 @@ ICloudDiskBase::~ICloudDiskBase() {
     handleSleepControl(pages::AllowSleep);
     for (QThreadPool* pool : {&m_transThreadPool, &m_nonUpDownThreadPool, &m_scanThreadPool}) pool->waitForDone();
     for (auto* loops : {&m_transTaskProcess, &m_nonUpDownTaskProcess, &m_scanTaskProcess}) qDeleteAll(*loops);
+    qDeleteAll(m_mountTaskProcess);
 }
 
 void ICloudDiskBase::createAndStartTransTaskProcess(int type, int count, QThreadPool& pool,
@@ -120,8 +123,28 @@ void ICloudDiskBase::createAndStartTransTaskProcess(int type, int count, QThread
     }
 }
 
+void ICloudDiskBase::createAndStartMountTaskProcess(int type, int count, QThreadPool& pool,
+                                                    std::vector<TaskMountProcessThread*>& loops, bool isEnabled) {
+    for (int index = 0; index < count; index++) {
+        auto* const loop = new TaskMountProcessThread(type);
+        loop->setEnabled(isEnabled);
+        loops.push_back(loop);
+        pool.start(loop);
+        CLOUD_LOG_PLAIN(level::info) << "start MountTaskProcessThread  index:" << index << " type:" << type
+                                     << " threadid:" << loop->threadId();
+    }
+}
+
 void ICloudDiskBase::ensureMountTaskProcessStarted() {
-    if (!m_mountTaskProcessStarted.exchange(true)) MountLoops::current().start(m_transThreadPool);
+    std::lock_guard<std::mutex> lock(m_mountLoopLock);
+    if (m_mountTaskProcessStarted.exchange(true)) return;
+    const auto start = [this](TaskMountProcessThread::Type type, int count) {
+        createAndStartMountTaskProcess(type, count, m_transThreadPool, m_mountTaskProcess, true);
+    };
+    start(TaskMountProcessThread::Folders, 1);
+    start(TaskMountProcessThread::Uploads, 4);
+    start(TaskMountProcessThread::Downloads, 10);
+    start(TaskMountProcessThread::FolderRepairs, 1);
 }
 
 std::vector<TaskProcessThread*> ICloudDiskBase::otherTaskLoops() const { return m_nonUpDownTaskProcess; }
@@ -138,15 +161,21 @@ void ICloudDiskBase::signalTransferThreads() {
     if (pacing) pacing->quit();  // first: it would hold and release loops that are to end
     queues().setClearUp(true);
     queues().setClearDown(true);
-    MountQueues::current().setUploadStopped(true);
-    MountQueues::current().setDownloadStopped(true);
+    MountTaskQueueManager::instance()->setUploadStopped(true);
+    MountTaskQueueManager::instance()->setDownloadStopped(true);
+    for (const Direction direction : {Direction::Up, Direction::Down})  // whoever makes tasks of a folder ends
+        CloudMountCache::instance()->book().closeEra(direction);
     for (const auto* loops : {&m_transTaskProcess, &m_nonUpDownTaskProcess, &m_scanTaskProcess}) {
         for (TaskProcessThread* loop : *loops) {
             loop->setPaused(false);
             loop->setStopRequested(true);
         }
     }
-    MountLoops::current().stop();
+    {
+        std::lock_guard<std::mutex> lock(m_mountLoopLock);
+        m_mountTaskProcessStarted = true;  // none begins any more
+        for (TaskMountProcessThread* loop : m_mountTaskProcess) loop->setStopRequested(true);
+    }
     CFileUploadPreHandler::abortAllWaits();
 }
 

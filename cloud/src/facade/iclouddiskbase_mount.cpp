@@ -10,7 +10,12 @@
 #include "disk/clouddiskmanager.h"
 #include "downloadtasks.h"
 #include "facade/iclouddiskbase.h"
-#include "facade/mountports.h"
+#include "cache/taskcodes.h"
+#include "mount/cloudmountcache.h"
+#include "mount/cloudmountpdsmanager.h"
+#include "mount/mounttaskqueuemanager.h"
+#include "mountedfolders.h"
+#include "transfer/downloadinprogress.h"
 #include "pages/pagenews.h"
 #include "schedule/taskqueuemanager.h"
 #include "uploadadmission.h"
@@ -22,29 +27,18 @@ namespace {
 constexpr int MostDownloads = 50000;
 enum Code { TooManyDownloads = 500, TooDeep = 200000650, TooDeepAtService = 1909011536, EndsRequest = 1909011543 };
 
-MountCache& drive() { return MountCache::current(); }
-MountQueues& driveQueues() { return MountQueues::current(); }
+CloudMountCache& drive() { return *CloudMountCache::instance(); }
+MountTaskQueueManager& driveQueues() { return *MountTaskQueueManager::instance(); }
 
 void refreshLists() {
     ResetListUI(41, 7);
     RefreshCloudFolderUI();
 }
 
-int queuedUploads(int accountId) {
-    int files = 0;
-    for (int id : drive().uploadList(accountId, false, true))
-        if (const FilePtr task = drive().at(id)) files += task->nodeType == NodeFile;
-    return files;
-}
-
-// A link that leads back to a folder above it would be walked for ever.
-bool leadsBack(const QFileInfo& folder) {
-    if (!folder.isSymLink()) return false;
-    const QString target = folder.canonicalFilePath();
-    for (QString above = folder.path();; above = QFileInfo(above).path()) {
-        if (QFileInfo(above).canonicalFilePath() == target) return true;
-        if (above == QFileInfo(above).path()) return false;
-    }
+TaskBook::Keys keysOf(const QVector<FilePtr>& tasks) {
+    TaskBook::Keys keys;
+    for (const FilePtr& task : tasks) keys << task->getlsid();
+    return keys;
 }
 
 }  // namespace
@@ -83,7 +77,7 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
         return 1;
     }
     const int limit = AccountManager::instance()->getUserVipLevel() == 3 ? 100000 : 50000;
-    const int queued = queuedUploads(accountId);
+    const int queued = drive().uploadList(accountId, false, true).size();
     int count = 0;
     for (const QString& path : paths) {
         const bool isTooMuchAlone = checkLimit(path, count, limit);
@@ -116,70 +110,35 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
     return 0;
 }
 
-// A folder and all below it, on the caller's thread: the folder's own task first, then its files, then its folders.
-// Records are complete before their rows are written. The first failure is the result; the rest goes on.
+// The task of a file or folder, and then all below it, on the caller's thread.
 int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid, const QString& localPath,
-                                           QVector<QString>& results, const QString& seqNo, int businessType,
+                                           QVector<QString>&, const QString& seqNo, int businessType,
                                            int h5CatalogType, const QString& serverParentPath,
                                            const QString& businessRootSid, const QString& upSrvFilePath,
                                            int isOfficeFile, const QString& sessionId) {
-    if (localPath.isEmpty()) return 1;
+    const mounted::Walk walk = walkMounted(Direction::Up);
     const QString path = localPath.size() > 1 && localPath.endsWith('/') ? localPath.chopped(1) : localPath;
-    const QFileInfo info(path);
-    if (!info.isFile() && !info.isDir()) {
-        CLOUD_LOG(level::critical) << " psid = " << psid << "| path = " << path << "| name = " << info.fileName()
-                                   << "| type of file is nuknow. ";
+    const FilePtr task = drive().makeUploadNode(pid, plsid, path, psid, businessType, seqNo, serverParentPath,
+                                                businessRootSid, upSrvFilePath, false);
+    if (!task) {
+        CLOUD_LOG(level::critical) << " psid = " << psid << "| path = " << path << "| type of file is nuknow. ";
         return 1;
     }
-    const auto make = [&](int parent, const QString& parentLsid, const QString& local, const QString& parentSid,
-                          int office) {
-        const FilePtr task = drive().makeUploadNode(parent, parentLsid, local, parentSid, businessType, seqNo,
-                                                    serverParentPath, businessRootSid, upSrvFilePath, false);
-        if (task) upload::setOrigin(*task, {h5CatalogType, sessionId, office});
-        else CLOUD_LOG(level::critical) << " plsid = " << parentLsid << "| path = " << local
-                                        << "| makeUploadNode return failure. ";
-        return task;
-    };
+    upload::setOrigin(*task, {h5CatalogType, sessionId, isOfficeFile});
+    task->setupSrvFilePath(upSrvFilePath);  // a folder's files inherit it
+    drive().addNodetoDB({task}, walk.era);
+    if (task->id == -1) return int(task::DiskFull);
+    walk.added({task});
+    const auto folder = task.dynamicCast<CloudFolder>();
+    return folder ? int(mounted::goThrough(folder, walk)) : 0;
+}
 
-    const FilePtr task = make(pid, plsid, path, psid, isOfficeFile);
-    if (!task) return 1;
-    drive().addNodetoDB({task});
-    if (task->id == -1) return 1;
-    mountAddToUploadQueue(QVector<FilePtr>{task});
-    if (!info.isDir()) {
-        rememberUploads({task});
-        return 0;
-    }
-
-    const int id = task->id;
-    const QString lsid = task->getlsid();
-    QVector<FilePtr> files;
-    bool isStopped = false;
-    CLOUD_LOG(level::critical) << "info=begin for file list";
-    for (const QString& name : QDir(path).entryList(QDir::Files, QDir::Unsorted)) {
-        isStopped = driveQueues().isUploadStopped();
-        if (isStopped) break;
-        if (const FilePtr file = make(id, lsid, path + '/' + name, {}, 0)) files.append(file);
-    }
-    CLOUD_LOG(level::critical) << "info=end for file list | indexFile=" << files.size();
-    drive().addNodetoDB(files);  // also after a stop: the folder mustn't look complete without them
-    if (isStopped) return 1;
-    mountAddToUploadQueue(files);
-    rememberUploads(files);
-    if (!QFileInfo::exists(path)) {
-        CLOUD_LOG(level::critical) << " psid = " << psid << "| path = " << path << "| dir is not exists. ";
-        return 1;
-    }
-    int failure = 0;
-    for (const QFileInfo& folder : QDir(path).entryInfoList(QDir::AllDirs | QDir::NoDotAndDotDot, QDir::Unsorted)) {
-        if (driveQueues().isUploadStopped()) break;
-        if (leadsBack(folder)) continue;
-        const int code = mountUploadCreateDirEx(id, lsid, {}, path + '/' + folder.fileName(), results, seqNo,
-                                                businessType, h5CatalogType, serverParentPath, businessRootSid,
-                                                upSrvFilePath, 0, sessionId);
-        if (!failure) failure = code;
-    }
-    return failure;
+mounted::Walk ICloudDiskBase::walkMounted(Direction direction) {
+    return {drive().book().era(direction), [this, direction](const QVector<FilePtr>& tasks) {
+                direction == Direction::Up ? rememberUploads(tasks) : rememberDownloads(tasks);
+                ensureMountTaskProcessStarted();
+                drive().book().call(keysOf(tasks));
+            }};
 }
 
 // ---- downloads ----
@@ -195,16 +154,21 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
     forgetDownloadsThatEnded();
     QVector<FilePtr> tasks;
     for (CloudH5DownloadRequest request : requests) genMountDownNode(request, accId, -1, {}, tasks, seqNo);
+    download::Owners names = download::ownersUnderWay(tasks, localDir);
+    int failure = 0;
     for (const FilePtr& task : qAsConst(tasks)) {
         const auto folder = task.dynamicCast<CloudFolder>();
+        if (folder) download::chooseFolderName(*folder, localDir, names);
+        else download::chooseFileName(*task.staticCast<CloudFile>(), localDir, names);
         const int code = folder ? mountAddDownloadFolder(folder, localDir, localDir)
                                 : mountDoAddDownloadBase(task, localDir, localDir, 0);
+        if (!failure) failure = code;
         if (code != TooManyDownloads) continue;
         pushTransferListError(code, 0, 0);
         break;
     }
     refreshLists();
-    return 0;
+    return failure;
 }
 
 int ICloudDiskBase::genMountDownNode(CloudH5DownloadRequest& request, int accId, int pid, const QString&,
@@ -233,19 +197,17 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
     }
     file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
     if (openLocalExistFile(file, localDir + '/' + safeLocalName(file->getname())) == 0) return 0;
-    file->setlocalPath(localDir + '/' + safeLocalName(file->getsid()) + ".CloudDownload");
+    file->setlocalPath(partialDownloadPath(localDir, *file));
     if (drive().isInDowning(file)) {  // which has given it that task's id
-        if (file->status != STATUS_DOWN_PAUSE) return 1;
-        if (drive().modify(file->id, CloudDiskDb::status, STATUS_DOWN_WAIT, true, true) == 0)
-            mountAddToDownQueue({file->id});
-        else CLOUD_LOG(level::critical) << " sid = " << file->getsid() << " modify status failure.";
-        return 1;
+        if (const auto known = drive().getCloudFileById(file->id); known && file->openMode)
+            known->openMode = file->openMode.loadAcquire();
+        startMounted({file->id});
+        return 0;
     }
     file->status = STATUS_DOWN_WAIT;
     file->currentSize = 0;
-    if (drive().add(file, false) != 0) return 1;
-    rememberDownloads({file});
-    mountAddToDownQueue({file->id});
+    if (drive().add(file, false) != 0) return int(task::DiskFull);
+    walkMounted(Direction::Down).added({file});
     h5PushTransferCount();
     return 0;
 }
@@ -255,36 +217,22 @@ int ICloudDiskBase::mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, c
         CLOUD_LOG(level::critical) << " parameter inputed is error.";
         return 1;
     }
-    const QString path = localDir + '/' + safeLocalName(folder->getname());
-    folder->setlocalPath(path);
-    if (drive().add(folder, false) != 0) return 1;
-    mountAddToDownQueue({folder->id});
-    QVector<FilePtr> children;
-    if (const qint64 code = MountDisk::current().refreshDirInfo(folder->id, children)) {
-        CLOUD_LOG(level::critical) << " psid = " << folder->getsid() << ", parentName = " << folder->getname()
-                                   << ", err = " << code << ", directory refresh failure.";
-        constexpr qint64 ListingStopped = 9152;
-        if (code == ListingStopped) refreshLists();
-        return 1;
-    }
-    QVector<QSharedPointer<CloudFolder>> folders;
-    for (const FilePtr& child : qAsConst(children)) {
-        if (driveQueues().isDownloadStopped()) break;
-        child->setseqNo(folder->getseqNo());
-        child->accountId = folder->accountId.loadAcquire();
-        child->setSessionId(folder->getSessionId());
-        child->pdsListing = folder->pdsListing.loadAcquire();
-        child->operType = OperDownload;
-        child->setlsid(newTaskLsid());
-        if (const auto below = child.dynamicCast<CloudFolder>()) folders.append(below);
-        else mountDoAddDownloadBase(child, path, path, 0);
-    }
-    for (const auto& below : qAsConst(folders)) {
-        if (driveQueues().isDownloadStopped()) break;
-        mountAddDownloadFolder(below, path, path);
-    }
+    if (folder->getlocalPath().isEmpty()) folder->setlocalPath(localDir + '/' + safeLocalName(folder->getname()));
+    const mounted::Walk walk = walkMounted(Direction::Down);
+    folder->status = STATUS_DOWN_WAIT;
+    if (drive().add(folder, false, walk.era) != 0) return int(task::DiskFull);
+    walk.added({folder});
+    const qint64 code = mounted::goThrough(folder, walk);
     refreshLists();
-    return 0;
+    return int(code);
+}
+
+// A request that still makes tasks of a folder keeps it; it comes again with the next login or start.
+void ICloudDiskBase::goThroughMountedFolders() {
+    if (drive().unwalkedFolders().isEmpty()) return;
+    m_transThreadPool.start([uploads = walkMounted(Direction::Up), downloads = walkMounted(Direction::Down)] {
+        mounted::goThroughRest(uploads, downloads);
+    });
 }
 
 int ICloudDiskBase::mountOpenFileById(int userId, CloudH5DownloadRequest& request) {
@@ -312,30 +260,12 @@ int ICloudDiskBase::mountOpenFileById(int userId, CloudH5DownloadRequest& reques
 
 // ---- queues ----
 
-// Each kind of task on its queue; a file that stands there already is left alone.
-static void queueMounted(const QVector<int>& ids, int status, bool (MountQueues::*isQueued)(int) const,
-                         void (MountQueues::*pushFiles)(const QList<int>&), const std::function<void()>& startLoops) {
-    QList<int> files, folders;
-    for (int id : ids) {
-        const FilePtr task = drive().at(id);
-        if (!task || (task->nodeType == NodeFile && (driveQueues().*isQueued)(id))) continue;
-        (task->nodeType == NodeFile ? files : folders).append(id);
-    }
-    if (files.isEmpty() && folders.isEmpty()) return;
-    drive().modifyAll((folders + files).toVector(), CloudDiskDb::status, status);
-    startLoops();
-    if (!folders.isEmpty()) driveQueues().pushNonUpDownTasks(folders);
-    if (!files.isEmpty()) (driveQueues().*pushFiles)(files);
-}
-
 void ICloudDiskBase::mountAddToUploadQueue(const QVector<int>& ids) {
-    queueMounted(ids, STATUS_UP_WAIT, &MountQueues::containsTask, &MountQueues::pushUploadTasks,
-                 [this] { ensureMountTaskProcessStarted(); });
+    if (ids.isEmpty()) return;
+    ensureMountTaskProcessStarted();
+    drive().book().start(drive().keysOf(ids));
 }
-void ICloudDiskBase::mountAddToDownQueue(const QVector<int>& ids) {
-    queueMounted(ids, STATUS_DOWN_WAIT, &MountQueues::containsDownloadTask, &MountQueues::pushDownloadTasks,
-                 [this] { ensureMountTaskProcessStarted(); });
-}
+void ICloudDiskBase::mountAddToDownQueue(const QVector<int>& ids) { mountAddToUploadQueue(ids); }
 void ICloudDiskBase::mountAddToUploadQueue(const QVector<FilePtr>& tasks) {
     QVector<int> ids;
     for (const FilePtr& task : tasks) {
@@ -353,7 +283,7 @@ int ICloudDiskBase::mountDeleteUploadTask(const QVector<int>& ids) {
     AsynOp::run([ids] {
         QVector<int> deleted;
         for (int id : ids) {
-            if (const qint64 code = MountDisk::current().deleteUploadTask(id, true, false))
+            if (const qint64 code = CloudMountPDSManager::instance()->deleteUploadTask(id, true, false))
                 CLOUD_LOG(level::critical) << " Task uploaded deleted failure, err = " << code;
             else if (drive().getCloudFileById(id)) deleted.append(id);
         }

@@ -14,7 +14,8 @@
 #include "disk/clouddiskmanager.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
-#include "facade/mountports.h"
+#include "mount/cloudmountcache.h"
+#include "mount/cloudmountpdsmanager.h"
 #include "pages/messages.h"
 #include "pdslisting.h"
 #include "stoppedfolders.h"
@@ -33,7 +34,7 @@ constexpr int MostFoldersVisited = 20;
 
 // Tasks of the disk know their folder by its lsid, those of the mounted drive by its row.
 FilePtr folderAbove(const FilePtr& task, int type) {
-    if (type == MountedTask) return MountCache::current().at(task->pid);
+    if (type == MountedTask) return CloudMountCache::instance()->at(task->pid);
     return task->getplsid().isEmpty() ? cache().at(task->pid.loadAcquire()) : cache().at(task->getplsid());
 }
 
@@ -126,7 +127,7 @@ int ICloudDiskBase::h5GetServerFolders(QString id, int type, QJsonValue& answer,
     if (type != DiskTask && type != MountedTask) return 0;
 
     const int row = id.toInt();
-    const FilePtr task = type == DiskTask ? cache().at(id) : row == -1 ? FilePtr() : MountCache::current().at(row);
+    const FilePtr task = type == DiskTask ? cache().at(id) : row == -1 ? FilePtr() : CloudMountCache::instance()->at(row);
     if (!task) {
         CLOUD_LOG(level::critical) << " cache not found, fileID = " << id;
         return 1;
@@ -200,7 +201,7 @@ qint64 ICloudDiskBase::getDownloadUrl(const CloudH5DownloadRequest& request) {
     QString url;
     qint64 code = net::Success;
     if (request.businessType == MountedPds)
-        code = MountDisk::current().h5GetDownloadUrl(request, url);
+        code = CloudMountPDSManager::instance()->h5GetDownloadUrl(request, url);
     else if (!isSharedSpace(request.businessType))
         code = CloudDiskPDSManager::instance()->h5GetDownloadUrl(request, url);
     if (code != net::Success)

@@ -82,14 +82,18 @@ static int startUploads(Tasks named, By by) {
     return 0;
 }
 
+void ICloudDiskBase::startMounted(const QVector<int>& ids) {
+    if (!mounted::start(ids)) return;
+    ensureMountTaskProcessStarted();
+    goThroughMountedFolders();
+    ResetListUI(41, 7);
+}
+
 int ICloudDiskBase::startUpload(const QVector<int>& ids, bool mount) {
     if (!mount) return startUploads(commands::tasksOf(ids), By::Ids);
     const commands::Log log("ICloudDiskBase::startUpload");
     queues().setClearUp(false);
-    const QVector<int> started = mounted::startUploads(ids);
-    if (started.isEmpty()) return 0;
-    mountAddToUploadQueue(started);
-    ResetListUI(41, 7);
+    startMounted(ids);
     return 0;
 }
 int ICloudDiskBase::startUpload(const QVector<QString>& lsids, bool mount) {
@@ -111,10 +115,7 @@ int ICloudDiskBase::startDown(const QVector<int>& ids, bool mount) {
     if (!mount) return startDownloads(commands::tasksOf(ids));
     const commands::Log log("ICloudDiskBase::startDown");
     queues().setClearDown(false);
-    const QVector<int> started = mounted::startDownloads(ids);
-    if (started.isEmpty()) return 0;
-    mountAddToDownQueue(started);
-    ResetListUI(41, 7);
+    startMounted(ids);
     return 0;
 }
 int ICloudDiskBase::startDown(const QVector<QString>& lsids, bool mount) {
@@ -134,15 +135,15 @@ static int pauseTasks(const char* member, const Tasks& named) {
     if (!named.isEmpty()) ResetListUI(41, 7);
     return 0;
 }
-static int pauseMounted(const char* member, const QVector<int>& ids, bool (*pause)(const QVector<int>&)) {
+static int pauseMounted(const char* member, const QVector<int>& ids) {
     const commands::Log log(member);
-    if (pause(ids)) ResetListUI(41, 7);
+    if (mounted::pause(ids)) ResetListUI(41, 7);
     return 0;
 }
 
 int ICloudDiskBase::pauseUpload(const QVector<int>& ids, bool mount) {
     const char* const member = "ICloudDiskBase::pauseUpload";
-    return mount ? pauseMounted(member, ids, mounted::pauseUploads) : pauseTasks(member, commands::tasksOf(ids));
+    return mount ? pauseMounted(member, ids) : pauseTasks(member, commands::tasksOf(ids));
 }
 int ICloudDiskBase::pauseUpload(const QVector<QString>& lsids, bool mount) {
     if (mount) return pauseUpload(commands::numbersIn(lsids), true);
@@ -162,7 +163,7 @@ int ICloudDiskBase::pauseUpload(const QVector<QString>& lsids, bool mount) {
 
 int ICloudDiskBase::pauseDown(const QVector<int>& ids, bool mount) {
     const char* const member = "ICloudDiskBase::pauseDown";
-    return mount ? pauseMounted(member, ids, mounted::pauseDownloads) : pauseTasks(member, commands::tasksOf(ids));
+    return mount ? pauseMounted(member, ids) : pauseTasks(member, commands::tasksOf(ids));
 }
 int ICloudDiskBase::pauseDown(const QVector<QString>& lsids, bool mount) {
     if (mount) return pauseDown(commands::numbersIn(lsids), true);

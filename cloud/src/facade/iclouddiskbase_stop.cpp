@@ -8,7 +8,7 @@
 #include "commandtasks.h"
 #include "core/timermanager.h"
 #include "facade/iclouddiskbase.h"
-#include "facade/mountports.h"
+#include "mount/cloudmountcache.h"
 #include "mountedcommands.h"
 #include "partialfiles.h"
 #include "schedule/retrytaskregistry.h"
@@ -98,7 +98,7 @@ int ICloudDiskBase::stopUpload(const QVector<int>& ids, bool mount) {
     const commands::Log log("ICloudDiskBase::stopUpload");
     forgetRetries(ids);
     if (mount) {
-        mountDeleteUploadTask(mounted::stopUploads(ids));
+        mounted::stop(ids);
         return 0;
     }
     const Tasks named = commands::tasksOf(ids);
@@ -152,7 +152,7 @@ int ICloudDiskBase::stopDown(const QVector<int>& ids, bool mount) {
     const commands::Log log("ICloudDiskBase::stopDown");
     forgetRetries(ids);
     if (mount) {
-        if (mounted::stopDownloads(ids)) resetLists();
+        mounted::stop(ids);
         return 0;
     }
     const Tasks named = commands::tasksOf(ids);
@@ -216,7 +216,7 @@ static Tasks toBeCleared(const Tasks& named, By by) {
 int ICloudDiskBase::stopFinish(const QVector<int>& ids, bool mount) {
     const commands::Log log("ICloudDiskBase::stopFinish");
     if (mount) {
-        MountCache::current().delFinishList(ids);
+        CloudMountCache::instance()->delFinishList(ids);
     } else {
         const Tasks cleared = toBeCleared(commands::tasksOf(ids), By::Ids);
         forgetUploads(cleared);

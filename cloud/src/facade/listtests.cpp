@@ -2,7 +2,7 @@
 
 #include "cache/cache.h"
 #include "cache/taskidsets.h"
-#include "facade/mountports.h"
+#include "mount/cloudmountcache.h"
 #include "net/businesstype.h"
 #include "schedule/taskqueuemanager.h"
 
@@ -22,7 +22,7 @@ bool isRootFolder(const FilePtr& task, int operType) {
 QString mountedListId(int id) { return MountPrefix + QString::number(id); }
 
 ListedTask findListed(const QString& listId) {
-    if (listId.startsWith(MountPrefix)) return {MountCache::current().at(listId.mid(MountPrefix.size()).toInt()), true};
+    if (listId.startsWith(MountPrefix)) return {CloudMountCache::instance()->at(listId.mid(MountPrefix.size()).toInt()), true};
     if (const FilePtr task = cache().at(listId)) return {task, false};
     bool isNumber = false;
     const int id = listId.toInt(&isNumber);

@@ -1,96 +1,79 @@
 #include "mountedcommands.h"
 
-#include <algorithm>
-
-#include "base/log.h"
+#include "base/async/asynop.h"
+#include "base/host/hooks.h"
 #include "cache/taskstatus.h"
-#include "facade/mountports.h"
+#include "mount/cloudmountcache.h"
+#include "mount/mounttaskqueuemanager.h"
 #include "partialfiles.h"
 
-namespace mounted {
+using task::State;
 
-static void changeAll(const QVector<int>& ids, CloudDiskDb::Field field, qint64 value) {
-    if (ids.isEmpty()) return;
-    const int isStored = MountCache::current().modifyAll(ids, field, value);
-    if (!isStored) CLOUD_LOG(level::critical) << "事务提交失败, statusType=" << value << isStored;
+namespace {
+
+using Tasks = QVector<CloudFileBasePtr>;
+
+CloudMountCache& drive() { return *CloudMountCache::instance(); }
+
+Tasks unfinished(const QVector<int>& ids) {
+    Tasks tasks;
+    for (const int id : ids)
+        if (const CloudFileBasePtr task = drive().at(id); task && !task::isOver(task->status)) tasks.append(task);
+    return tasks;
 }
 
-static QVector<int> inStatus(const QVector<int>& ids, int status) {
-    QVector<int> found;
-    for (int id : ids)
-        if (const auto task = MountCache::current().at(id); task && task->status == status) found.append(id);
-    return found;
+TaskBook::Keys keysOf(const Tasks& tasks) {
+    TaskBook::Keys keys;
+    for (const CloudFileBasePtr& task : tasks) keys << task->getlsid();
+    return keys;
 }
 
-// Limits of the account and names that the service refuses: a new try alone doesn't end them.
-static bool staysVisible(qint64 error) {
-    static const qint64 Codes[] = {200000650, 202259470, 202250400, 1909011543};
-    return std::find(std::begin(Codes), std::end(Codes), error) != std::end(Codes);
+void takeOffQueues(const QVector<int>& ids) {
+    MountTaskQueueManager::instance()->removeUploads(ids);
+    MountTaskQueueManager::instance()->removeDownloads(ids);
 }
 
-QVector<int> startUploads(const QVector<int>& ids) {
-    const QVector<int> started = inStatus(ids, STATUS_UP_PAUSE);
-    QVector<int> failed;
-    for (int id : started)
-        if (const qint64 error = MountCache::current().at(id)->error; error && !staysVisible(error))
-            failed.append(id);
-    changeAll(started, CloudDiskDb::status, STATUS_UP_WAIT);
-    changeAll(failed, CloudDiskDb::error, 0);
-    return started;
-}
+}  // namespace
 
-QVector<int> startDownloads(const QVector<int>& ids) {
-    const QVector<int> started = inStatus(ids, STATUS_DOWN_PAUSE);
-    changeAll(started, CloudDiskDb::status, STATUS_DOWN_WAIT);
-    return started;
-}
-
-static bool pause(const QVector<int>& ids, int paused) {
-    QVector<int> unfinished;
-    bool isAnyKnown = false;
-    for (int id : ids) {
-        const auto task = MountCache::current().at(id);
-        isAnyKnown |= !task.isNull();
-        if (task && !task::isOver(task->status)) unfinished.append(id);
+bool mounted::start(const QVector<int>& ids) {
+    Tasks held;
+    QSet<int> folders;
+    for (const CloudFileBasePtr& task : unfinished(ids)) {
+        if (task::state(task->status) != State::Held) continue;
+        held.append(task);
+        for (CloudFileBasePtr above = drive().at(task->pid); above && !folders.contains(above->id);
+             above = drive().at(above->pid)) {
+            folders.insert(above->id);
+            const bool isWaitedFor = above->operType == OperUpload && above->getsid().isEmpty();
+            if (isWaitedFor && task::state(above->status) == State::Held) held.append(above);
+        }
     }
-    changeAll(unfinished, CloudDiskDb::status, paused);
-    return isAnyKnown;
-}
-bool pauseUploads(const QVector<int>& ids) {
-    MountQueues::current().removeUploads(ids);
-    return pause(ids, STATUS_UP_PAUSE);
-}
-bool pauseDownloads(const QVector<int>& ids) {
-    MountQueues::current().removeDownloads(ids);
-    return pause(ids, STATUS_DOWN_PAUSE);
+    drive().book().start(keysOf(held));
+    return !held.isEmpty();
 }
 
-QVector<int> stopUploads(const QVector<int>& ids) {
-    MountCache::current().addDelRecord(ids);
-    MountQueues::current().removeUploads(ids);
-    QVector<int> begun;
-    for (int id : ids) {
-        const auto file = MountCache::current().getCloudFileById(id);
-        if (!file || file->gettaskId().isEmpty()) continue;
-        begun.append(id);
-        if (ids.size() > 1 && !file->getseqNo().isEmpty())
-            MountQueues::current().addStopUploadKey(file->getseqNo());
-    }
-    changeAll(ids, CloudDiskDb::status, STATUS_UP_STOP);
-    return begun;
+bool mounted::pause(const QVector<int>& ids) {
+    const Tasks tasks = unfinished(ids);
+    takeOffQueues(ids);
+    drive().book().pause(keysOf(tasks));
+    return !tasks.isEmpty();
 }
 
-bool stopDownloads(const QVector<int>& ids) {
-    MountQueues::current().removeDownloads(ids);
-    bool isAnyKnown = false;
-    for (int id : ids) {
-        const auto task = MountCache::current().at(id);
-        if (!task) continue;
-        isAnyKnown = true;
-        removePartialFile(*task);
-    }
-    changeAll(ids, CloudDiskDb::status, STATUS_DOWN_STOP);
-    return isAnyKnown;
+bool mounted::stop(const QVector<int>& ids) {
+    const Tasks tasks = unfinished(ids);
+    if (tasks.isEmpty()) return false;
+    drive().addDelRecord(ids);
+    takeOffQueues(ids);
+    const TaskBook::Keys keys = keysOf(tasks);
+    drive().book().stop(keys);
+    AsynOp::run([tasks, keys, ids] {
+        // Whoever still works on one may be writing its partial file.
+        for (const QString& key : keys) drive().book().awaitRun(key, std::chrono::seconds(10));
+        for (const CloudFileBasePtr& task : tasks)
+            if (task->operType == OperDownload) removePartialFile(*task);
+        drive().deleteDB(ids);
+        ResetListUI(41, 7);
+        RefreshCloudFolderUI();
+    });
+    return true;
 }
-
-}  // namespace mounted

@@ -65,7 +65,9 @@ int CloudMountCache::spaceOf(const CloudFileBase&) const { return MountedPds; }
 
 int CloudMountCache::refreshAccount(int accountId, QString accountName) {
     m_book.shut(Gate::Loading);
-    for (const Direction direction : {Direction::Up, Direction::Down}) m_book.awaitRuns(direction, LongestWaitForRuns);
+    const auto end = std::chrono::steady_clock::now() + LongestWaitForRuns;
+    for (const Direction direction : {Direction::Up, Direction::Down})
+        m_book.awaitRuns(direction, std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now()));
     m_book.clear();
     {
         QMutexLocker lock(&m_mutex);
@@ -248,6 +250,17 @@ QVector<QSharedPointer<CloudFolder>> CloudMountCache::unwalkedFolders() const {
         if (isUnwalked) folders.append(task.dynamicCast<CloudFolder>());
     }
     return folders;
+}
+
+void CloudMountCache::stopWalks(Direction direction) {
+    m_book.closeEra(direction);
+    QVector<TaskRows::Due> due;
+    for (const auto& folder : unwalkedFolders()) {
+        if ((folder->operType == OperUpload) != (direction == Direction::Up)) continue;
+        folder->scanFinished = 1;
+        due.append({folder, {CloudDiskDb::scanFinished}});
+    }
+    if (!due.isEmpty()) m_rows.now(due);
 }
 
 int CloudMountCache::downloadNumber() const { return m_book.openDownloads(); }

@@ -109,18 +109,47 @@ int MountTaskQueueManager::takeUploadNow() { return m_uploads.takeNow().toInt();
 int MountTaskQueueManager::takeDownloadNow() { return m_downloads.takeNow().toInt(); }
 int MountTaskQueueManager::takeFolderNow() { return m_folders.takeNow().toInt(); }
 
-std::chrono::milliseconds MountTaskQueueManager::putOff(int id, bool isFolder) {
-    std::chrono::milliseconds since{0};
+// ---- what waits for its folder ----
+
+void MountTaskQueueManager::park(int folder, int id) {
     {
-        QMutexLocker lock(&m_putOffMutex);
-        QElapsedTimer& begin = m_putOff[id];
-        if (begin.isValid()) since = std::chrono::milliseconds(begin.elapsed());
-        else begin.start();
+        QMutexLocker lock(&m_parkedMutex);
+        Waiting& waiting = m_parked[folder];
+        if (!waiting.since.isValid()) waiting.since.start();
+        waiting.tasks.append(id);
     }
-    (isFolder ? m_folders : m_uploads).putOne(QString::number(id));
-    return since;
+    bells.repairs.ring();
 }
-void MountTaskQueueManager::began(int id) {
-    QMutexLocker lock(&m_putOffMutex);
-    m_putOff.remove(id);
+void MountTaskQueueManager::release(int folder) {
+    QList<int> files, folders;
+    {
+        QMutexLocker lock(&m_parkedMutex);
+        files = m_parked.take(folder).tasks;
+    }
+    for (auto id = files.begin(); id != files.end();) {
+        const bool isFolder = !CloudMountCache::instance()->getCloudFolderById(*id).isNull();
+        if (isFolder) folders << *id;
+        id = isFolder ? files.erase(id) : id + 1;
+    }
+    if (!folders.isEmpty()) pushNonUpDownTasks(folders);
+    if (!files.isEmpty()) pushUploadTasks(files);
+}
+QVector<MountTaskQueueManager::Parked> MountTaskQueueManager::parked() const {
+    QMutexLocker lock(&m_parkedMutex);
+    QVector<Parked> all;
+    for (auto it = m_parked.cbegin(); it != m_parked.cend(); ++it)
+        all.append({it.key(), it->tasks.first(), std::chrono::milliseconds(it->since.elapsed())});
+    return all;
+}
+bool MountTaskQueueManager::hasParked() const {
+    QMutexLocker lock(&m_parkedMutex);
+    return !m_parked.isEmpty();
+}
+void MountTaskQueueManager::askedForRepair(int folder) {
+    QMutexLocker lock(&m_parkedMutex);
+    if (const auto it = m_parked.find(folder); it != m_parked.end()) it->since.start();
+}
+void MountTaskQueueManager::clearParked() {
+    QMutexLocker lock(&m_parkedMutex);
+    m_parked.clear();
 }

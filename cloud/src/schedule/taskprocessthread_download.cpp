@@ -1,15 +1,13 @@
 #include <QFileInfo>
-#include <QThread>
 
 #include "base/files/cxfileinfo.h"
-#include "base/files/disks.h"
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "downloadends.h"
 #include "net/businesstype.h"
-#include "platform/systemerror.h"
 #include "schedule/diskmanager.h"
+#include "schedule/downloadplace.h"
 #include "schedule/taskprocessthread.h"
 #include "transfer/targetfolder.h"
 #include "transfer/transferresult.h"
@@ -17,23 +15,6 @@
 namespace {
 
 using FilePtr = QSharedPointer<CloudFileBase>;
-
-constexpr int MostTries = 3;
-
-// 0, or why nothing can be written where the file is to stand.
-qint64 prepareFolder(const CloudFile& file) {
-    const QString path = file.getlocalPath(), folder = QFileInfo(path).absolutePath();
-    for (int tries = 1; !CXDir::exists(folder) && !CXDir::mkpath(folder); ++tries) {
-        QThread::msleep(ulong(tries) * 50);
-        if (tries < MostTries) continue;
-        CLOUD_LOG_PLAIN(level::error) << "本地目录不存在，创建目录失败:" << folder;
-        return task::LocalParentMissing;
-    }
-    if (isDownloadPathWritable(path)) return task::Ok;
-    CLOUD_LOG(level::critical) << "No access permission for download path, path = " << path << " |id=" << file.id
-                               << " |lsid=" << file.getlsid();
-    return task::NoWritePermission;
-}
 
 DiskManager& managerFor(int space) {
     const bool isPds =
@@ -65,10 +46,10 @@ int TaskProcessThread::download(QSharedPointer<CloudFileBase> task) {
     CLOUD_LOG(level::info) << "start |id=" << file->id << "|lsid=" << lsid << "|name" << file->getname()
                            << "|businessType=" << file->businessType << "|notifyFlag=" << file->notifyFlag;
     const bool isKnown = takesSmallFiles(QFileInfo(file->getlocalPath()).absolutePath());
-    qint64 code = isKnown ? qint64(task::Ok) : prepareFolder(*file);
+    qint64 code = isKnown ? qint64(task::Ok) : preparePlace(*file);
     if (code == task::Ok) code = managerFor(file->businessType).download(lsid, [](unsigned int, unsigned int) {});
     if (code == TransferResult::NoRoomForFile)
-        if (const qint64 reason = prepareFolder(*file)) code = reason;
+        if (const qint64 reason = preparePlace(*file)) code = reason;
     if (code == task::Ok && !run->isMine()) {  // handed over to those who see it through to the disk
         m_hasNoResult = true;
         return task::Ok;
@@ -83,21 +64,11 @@ int TaskProcessThread::download(QSharedPointer<CloudFileBase> task) {
 
 int TaskProcessThread::createLocalDir(QSharedPointer<CloudFileBase> task) {
     if (!task) return task::Failed;
-    const QString lsid = task->getlsid(), path = task->getlocalPath();
+    const QString lsid = task->getlsid();
     const TaskRunPtr run = TaskRun::take(lsid);
     if (!run) return task::StopRequested;
 
-    qint64 code = task::Failed;
-    for (int tries = 1; tries <= MostTries && code == task::Failed; ++tries) {
-        if (CXDir::exists(path)) code = task::Ok;  // a file below it may have made it
-        else if (CheckClass::getDiskFreeSpace(path) == 0) code = task::DiskFull;
-        else if (CXDir::mkpath(path)) code = task::Ok;
-        if (code != task::Ok)
-            CLOUD_LOG(level::info) << "make local dir fail|lsid=" << lsid << "|id=" << task->id
-                                   << "|name=" << task->getname() << "|sid=" << task->getsid() << "|path=" << path
-                                   << "|err=" << code << "|GetLastError=" << lastSystemError();
-    }
-    if (code == task::Failed) code = task::LocalParentMissing;
+    const qint64 code = makeFolder(*task);
     if (code != task::Ok) {
         run->end(code, STAGE_FAILED);
         return int(code);

@@ -24,15 +24,15 @@ void notify(HostEvent event, const char* operation, const QString& path, const Q
     ExecNotify(NotifyGeneral, event, &record);
 }
 
+bool isNetworkFailure(qint64 code) { return code == 6 || code == 28; }
+
+}  // namespace
+
 void tellOfLargeFile(const char* operation, const CloudFileBase& task, qint64 size, qint64 code) {
     if (size <= LargestQuietFile) return;
     notify(EventTransferNotice, operation, task.getlocalPath(), task.getname(),
            code == 0 ? "showLargeFileCompleteNoti" : QString::number(code));
 }
-
-bool isNetworkFailure(qint64 code) { return code == 6 || code == 28; }
-
-}  // namespace
 
 void tellEndOfUpload(const CloudFileBasePtr& task, qint64 code, const QString& lsid, bool isClassic) {
     if (code == task::StopRequested) return;

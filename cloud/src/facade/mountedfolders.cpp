@@ -1,0 +1,145 @@
+#include "mountedfolders.h"
+
+#include <mutex>
+
+#include "base/files/cxfileinfo.h"
+#include "base/log.h"
+#include "cache/clouddiskcache.h"
+#include "cache/taskcodes.h"
+#include "downloadtasks.h"
+#include "mount/cloudmountcache.h"
+#include "mount/cloudmountpdsmanager.h"
+#include "platform/directory.h"
+#include "transfer/downloadinprogress.h"
+#include "uploadadmission.h"
+
+namespace mounted {
+
+using FolderPtr = QSharedPointer<CloudFolder>;
+
+namespace {
+
+CloudMountCache& drive() { return *CloudMountCache::instance(); }
+
+// A request and the search for what it has left must not both make the tasks of one folder.
+class InWork {
+public:
+    explicit InWork(const CloudFolder& folder) : m_key(folder.getlsid()) {
+        std::lock_guard<std::mutex> lock(mutex());
+        m_isMine = !keys().contains(m_key);
+        if (m_isMine) keys().insert(m_key);
+    }
+    ~InWork() {
+        std::lock_guard<std::mutex> lock(mutex());
+        if (m_isMine) keys().remove(m_key);
+    }
+    InWork(const InWork&) = delete;
+    InWork& operator=(const InWork&) = delete;
+    bool isMine() const { return m_isMine; }
+
+private:
+    static std::mutex& mutex() {  // guards the keys
+        static auto& only = *new std::mutex;
+        return only;
+    }
+    static QSet<QString>& keys() {
+        static auto& only = *new QSet<QString>;
+        return only;
+    }
+    const QString m_key;
+    bool m_isMine;
+};
+
+qint64 findUploads(const CloudFolder& folder, Tasks& found) {
+    std::vector<DirectoryEntry> entries;
+    if (!listDirectory(folder.getlocalPath(), entries)) return upload::Unreadable;
+    const upload::Origin origin{folder.h5CatalogType, folder.getSessionId()};
+    for (const DirectoryEntry& entry : entries) {
+        const CloudFileBasePtr task = drive().makeUploadNode(
+            folder.id, folder.getlsid(), folder.getlocalPath() + '/' + entry.name, {}, folder.businessType,
+            folder.getseqNo(), folder.getserverParentPath(), folder.getbusinessRootSid(), folder.getupSrvFilePath(), false);
+        if (!task) {
+            CLOUD_LOG(level::critical) << "left out, path = " << folder.getlocalPath() + '/' + entry.name;
+            continue;
+        }
+        upload::setOrigin(*task, origin);
+        found.append(task);
+    }
+    return task::Ok;
+}
+
+qint64 findDownloads(const CloudFolder& folder, Tasks& found) {
+    Tasks listed;
+    if (const qint64 code = CloudMountPDSManager::instance()->refreshDirInfo(folder.id, listed)) return code;
+    download::Owners names;
+    for (const CloudFileBasePtr& task : qAsConst(listed)) {
+        task->id = -1;
+        task->setlsid(newTaskLsid());
+        task->pid = folder.id.loadAcquire();
+        task->setplsid(folder.getlsid());
+        task->setseqNo(folder.getseqNo());
+        task->accountId = folder.accountId.loadAcquire();
+        task->setSessionId(folder.getSessionId());
+        task->pdsListing = folder.pdsListing.loadAcquire();
+        if (const auto file = task.dynamicCast<CloudFile>()) {
+            download::chooseFileName(*file, folder.getlocalPath(), names);
+            task->setlocalPath(partialDownloadPath(folder.getlocalPath(), *file));
+            if (drive().isInDowning(task)) continue;
+        } else {
+            task->setlocalPath(folder.getlocalPath() + '/' + safeLocalName(task->getname()));
+        }
+        task->operType = OperDownload;
+        task->status = STATUS_DOWN_WAIT;
+        task->currentSize = 0;
+        found.append(task);
+    }
+    return task::Ok;
+}
+
+// The folder may have been made on the disk, or at the service, before its contents turned out to be out of reach.
+void fail(const FolderPtr& folder, qint64 code) {
+    CLOUD_LOG(level::critical) << " name = " << folder->getname() << ", sid = " << folder->getsid() << ", err = " << code
+                               << ", what is in the folder can't be transferred.";
+    const TaskBook::Keys key{folder->getlsid()};
+    const Direction direction = folder->operType == OperUpload ? Direction::Up : Direction::Down;
+    drive().book().setError(key, code);
+    drive().book().setStatus(key, task::status(task::State::Held, direction));
+    drive().rows().now({{folder, {CloudDiskDb::status, CloudDiskDb::error}}});
+}
+
+qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr>& below) {
+    const InWork work(*folder);
+    if (!work.isMine() || folder->scanFinished) return task::Ok;
+    Tasks found;
+    qint64 code = folder->operType == OperUpload ? findUploads(*folder, found) : findDownloads(*folder, found);
+    if (drive().at(folder->getlsid()) != folder) return task::StopRequested;
+    if (code != task::Ok) {
+        fail(folder, code);
+        return code;
+    }
+    if (!drive().addBelow(folder, found, walk.era)) return task::StopRequested;
+    walk.added(found);
+    for (const CloudFileBasePtr& task : qAsConst(found))
+        if (const auto next = task.dynamicCast<CloudFolder>()) below.append(next);
+    return task::Ok;
+}
+
+}  // namespace
+
+qint64 goThrough(const FolderPtr& folder, const Walk& walk) {
+    QVector<FolderPtr> left{folder};
+    qint64 failure = task::Ok;
+    while (!left.isEmpty()) {
+        const qint64 code = goThroughOne(left.takeLast(), walk, left);
+        if (code == task::StopRequested) return code;
+        if (failure == task::Ok) failure = code;
+    }
+    return failure;
+}
+
+void goThroughRest(const Walk& uploads, const Walk& downloads) {
+    for (const FolderPtr& folder : drive().unwalkedFolders())
+        goThrough(folder, folder->operType == OperUpload ? uploads : downloads);
+}
+
+}  // namespace mounted

@@ -1,0 +1,24 @@
+#pragma once
+// What lies in the folders of the mounted drive's transfers gets its tasks here, a folder at a time. That it has is noted
+// in the folder's own row, together with theirs: whoever finds one without that note, after a kill or a failed listing,
+// goes through it again.
+#include <functional>
+
+#include "base/records/cloudfolder.h"
+#include "cache/taskbook.h"
+
+namespace mounted {
+
+using Tasks = QVector<CloudFileBasePtr>;
+
+struct Walk {
+    Era era;
+    std::function<void(const Tasks&)> added;  // new tasks that are ready
+};
+
+// With all below. The first failure is the result; what is beside it goes on.
+qint64 goThrough(const QSharedPointer<CloudFolder>& folder, const Walk& walk);
+// Those that nobody has gone through to the end.
+void goThroughRest(const Walk& uploads, const Walk& downloads);
+
+}  // namespace mounted

@@ -1,0 +1,94 @@
+#include "mount/taskmountprocessthread.h"
+
+#include "base/log.h"
+#include "cache/taskcodes.h"
+#include "mount/cloudmountcache.h"
+#include "mount/mounttaskqueuemanager.h"
+
+using FilePtr = QSharedPointer<CloudFileBase>;
+
+static CloudMountCache& drive() { return *CloudMountCache::instance(); }
+static MountTaskQueueManager& queues() { return *MountTaskQueueManager::instance(); }
+
+TaskMountProcessThread::TaskMountProcessThread(int threadType, QObject* parent)
+    : WorkerLoop(parent), m_threadType(threadType) {}
+TaskMountProcessThread::~TaskMountProcessThread() = default;
+
+void TaskMountProcessThread::setEnabled(bool isEnabled) {
+    m_isEnabled = isEnabled;
+    duty().bell.ring();
+}
+
+WorkerLoop::Duty TaskMountProcessThread::duty() {
+    const auto duty = [this](void (TaskMountProcessThread::*pass)(), Bell& bell, auto hasWork,
+                             std::chrono::milliseconds pause = {}) {
+        const auto step = [this, pass] {
+            (this->*pass)();
+            m_currentTaskId = -1;
+        };
+        return Duty{step, bell, [this, hasWork] { return m_isEnabled && hasWork(); }, pause};
+    };
+    MountTaskQueueManager::Bells& bells = queues().bells;
+    switch (m_threadType) {
+        case Folders:
+            return duty(&TaskMountProcessThread::nonUpDownHandle, bells.folders,
+                        [] { return !queues().isNonUpDownQueueEmpty(); });
+        case Uploads:
+            return duty(&TaskMountProcessThread::upHandle, bells.uploads, [] { return !queues().isUploadQueueEmpty(); });
+        case Downloads:
+            return duty(&TaskMountProcessThread::downHandle, bells.downloads,
+                        [] { return !queues().isDownloadQueueEmpty(); });
+        case FolderRepairs:
+            return duty(
+                &TaskMountProcessThread::blockRepairHandle, bells.repairs,
+                [] { return queues().hasParked() || !queues().blockRepairRequests().isEmpty(); }, std::chrono::seconds(1));
+        default: return {[] {}, bells.repairs, [] { return false; }};
+    }
+}
+
+// An id may come twice, or when its task has been paused, stopped or removed: then there is no run for it.
+void TaskMountProcessThread::work(int id) {
+    const FilePtr task = drive().at(id);
+    const TaskRunPtr run = task ? TaskRun::take(drive(), task->getlsid()) : nullptr;
+    if (!run) return;
+    m_currentTaskId = id;
+    if (task->operType == OperUpload && !canRunTask(task)) {
+        const int folder = task->pid;
+        run->giveBack();
+        queues().park(folder, id);
+        if (canRunTask(task)) queues().release(folder);  // it has come in between
+        return;
+    }
+    dispatchTask(task);
+}
+
+void TaskMountProcessThread::dispatchTask(QSharedPointer<CloudFileBase> task) {
+    m_currentTaskId = task->id.loadAcquire();
+    const bool isFolder = task->nodeType == NodeFolder;
+    if (task->operType == OperUpload) isFolder ? createCloudDir(task) : upload(task);
+    if (task->operType == OperDownload) isFolder ? createLocalDir(task) : download(task);
+}
+
+bool TaskMountProcessThread::canRunTask(QSharedPointer<CloudFileBase> task) {
+    if (!task) return false;
+    if (task::isFinalOwnError(task->error) || !task->getpsid().isEmpty()) return true;
+    const FilePtr folder = drive().at(task->pid);
+    if (!folder) return false;
+    if (task::isFinalParentError(folder->error)) return true;
+    if (folder->getsid().isEmpty()) return false;
+    drive().modify(task->getlsid(), CloudDiskDb::psid, folder->getsid(), false, false);
+    if (const QString path = folder->getserverFilePath(); !path.isEmpty())
+        drive().modify(task->getlsid(), CloudDiskDb::serverParentPath, path, false, false);
+    drive().rows().now({{task, {CloudDiskDb::psid, CloudDiskDb::serverParentPath}}});
+    return true;
+}
+
+// The service speaks of one thing by several numbers; the disk's transfers know them all.
+bool TaskMountProcessThread::isDirLevelLimitError(int code) { return task::isFinalCodeGroup1(code); }
+bool TaskMountProcessThread::isSensitiveContentError(int code) { return task::isFinalCodeGroup2(code); }
+bool TaskMountProcessThread::isInvalidNameError(int code) { return task::isFinalCodeGroup3(code); }
+
+QString TaskMountProcessThread::parentFolderPath(const QString& path) {
+    const QString whole = path.endsWith('/') ? path.chopped(1) : path;
+    return whole.left(qMax(whole.lastIndexOf('/'), 0));
+}

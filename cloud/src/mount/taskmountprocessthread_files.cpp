@@ -1,0 +1,132 @@
+#include "base/files/cxfileinfo.h"
+#include "base/host/hooks.h"
+#include "base/log.h"
+#include "cache/taskcodes.h"
+#include "mount/cloudmountcache.h"
+#include "mount/cloudmountpdsmanager.h"
+#include "mount/mounttaskqueuemanager.h"
+#include "mount/taskmountprocessthread.h"
+#include "net/businesstype.h"
+#include "schedule/downloadplace.h"
+#include "schedule/transferfacade.h"
+#include "schedule/transfernotices.h"
+
+using FilePtr = QSharedPointer<CloudFileBase>;
+
+namespace {
+
+enum Code : qint64 {
+    NameTooLong = 527,
+    NameRefused = 11000002,
+    DriveChanged = 11000012,  // the page has to be read anew
+    FolderTooDeep = 200000650,
+    FolderRefused = 202259470,
+    FolderNameInvalid = 202250400,
+    ListIsFull = 1909011543,
+};
+enum BatchToast { AllDownloaded = 1005, SomeFailed = 1006, AllFailed = 1007 };
+
+CloudMountCache& drive() { return *CloudMountCache::instance(); }
+TransferFacade& facade() { return TransferFacade::current(); }
+
+// What the failure of its folder means for a file; 0: nothing.
+qint64 codeFromFolder(const CloudFileBase& file) {
+    const FilePtr folder = file.getpsid().isEmpty() ? drive().at(file.pid) : nullptr;
+    if (!folder || !task::isFinalParentError(folder->error)) return task::Ok;
+    const int error = int(folder->error);
+    if (TaskMountProcessThread::isSensitiveContentError(error)) return FolderRefused;
+    if (TaskMountProcessThread::isInvalidNameError(error)) return FolderNameInvalid;
+    return error == ListIsFull ? ListIsFull : FolderTooDeep;
+}
+
+// What decides about its lists is stored together: a kill between the two would leave it at the wrong place.
+Ending end(const TaskRunPtr& run, qint64 code) {
+    DbTransaction transaction(*CloudDiskDb::instance());
+    const Ending ending = run->end(code);
+    if (ending == Ending::Finished)
+        drive().modify(run->task()->getlsid(), CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, true);
+    transaction.commit();
+    return ending;
+}
+
+void logFailure(const char* what, const CloudFileBase& file, qint64 code) {
+    CLOUD_LOG(level::critical) << " id = " << file.id << ", name = " << file.getname() << what << code;
+}
+
+}  // namespace
+
+// ---- up ----
+
+void TaskMountProcessThread::upHandle() {
+    if (const int id = MountTaskQueueManager::instance()->takeUploadNow()) work(id);
+}
+
+int TaskMountProcessThread::upload(QSharedPointer<CloudFileBase> task) {
+    const auto file = task.dynamicCast<CloudFile>();
+    const TaskRunPtr run = file ? TaskRun::take(drive(), file->getlsid()) : nullptr;
+    if (!run) return task::StopRequested;
+
+    const int id = file->id;
+    qint64 code = task::isFinalOwnError(file->error) ? file->error.loadAcquire() : codeFromFolder(*file);
+    const bool isTransferred = code == task::Ok;
+    if (isTransferred) code = CloudMountPDSManager::instance()->uploadEx(id);
+    if (code == task::UploadStopped) {
+        run->end(code);
+        drive().deleteDB(id);
+        return task::Ok;
+    }
+    if (code == task::RapidUpload) code = task::Ok;
+    if (code == NameRefused && isNameExceedMaxLength(file->getname())) code = NameTooLong;
+    const Ending ending = end(run, code);
+    if (ending == Ending::Finished) {
+        tellOfLargeFile("OP_UPLOAD", *file, file->size, code);
+        facade().pushH5MountLoadCurrentPage(id);
+        if (file->businessType == SafeBoxSpace) drive().deleteDB(id);
+        facade().h5PushTransferCount();
+    }
+    if (ending != Ending::Failed) return task::Ok;
+
+    logFailure(", uploading file failed. error = ", *file, code);
+    if (isTransferred) tellOfLargeFile("OP_UPLOAD", *file, file->size, code);
+    if (code == DriveChanged) {
+        static std::atomic<bool> wasPushed{false};
+        if (!wasPushed.exchange(true)) facade().pushH5MountLoadCurrentPage(id);
+        facade().pushH5MountToastCurrentPage(DriveChanged);
+    }
+    facade().h5PushTransferCount();
+    return int(code);
+}
+
+// ---- down ----
+
+void TaskMountProcessThread::downHandle() {
+    if (const int id = MountTaskQueueManager::instance()->takeDownloadNow()) work(id);
+}
+
+int TaskMountProcessThread::download(QSharedPointer<CloudFileBase> task) {
+    const auto file = task.dynamicCast<CloudFile>();
+    const TaskRunPtr run = file ? TaskRun::take(drive(), file->getlsid()) : nullptr;
+    if (!run) return file ? int(task::StopRequested) : int(task::Failed);
+
+    const int id = file->id;
+    qint64 code = preparePlace(*file);
+    if (code == task::Ok) code = CloudMountPDSManager::instance()->download(id, [](unsigned int, unsigned int) {});
+    const Ending ending = end(run, code);
+    const int openMode = ending == Ending::Released ? 0 : file->openMode.fetchAndStoreOrdered(0);
+    if (ending == Ending::Failed) logFailure(", downloading file failed. error = ", *file, code);
+    if (ending == Ending::Finished && openMode) facade().notifyOpenFile(openMode, file->getlocalPath());
+    tellOfBatch(*file);
+    if (ending == Ending::Finished && file->businessType == SafeBoxSpace) drive().deleteDB(id);
+    if (ending == Ending::Finished) RefreshCloudFolderUI();
+    if (ending != Ending::Released) facade().h5PushTransferCount();
+    return ending == Ending::Failed ? int(code) : int(task::Ok);
+}
+
+void TaskMountProcessThread::tellOfBatch(const CloudFile& file) {
+    const QString batch = file.getseqNo();
+    if (!drive().getDownLoadSeqNo().contains(batch) || !drive().hasBatchEnded(batch)) return;
+    int total = 0, failed = 0, succeeded = 0;
+    drive().getCacheDownLoadDetailesBySeqNo(batch, total, failed, succeeded);
+    if (total == 0 || total != failed + succeeded) return;
+    facade().pushH5MountToastCurrentPage(failed == 0 ? AllDownloaded : failed == total ? AllFailed : SomeFailed);
+}

@@ -1,0 +1,128 @@
+#include "base/files/cxfileinfo.h"
+#include "base/log.h"
+#include "cache/clouddiskcache.h"
+#include "cache/taskcodes.h"
+#include "mount/cloudmountcache.h"
+#include "mount/cloudmountpdsmanager.h"
+#include "mount/mounttaskqueuemanager.h"
+#include "mount/taskmountprocessthread.h"
+#include "schedule/downloadplace.h"
+#include "schedule/transferfacade.h"
+#include "schedule/transfernotices.h"
+
+using FilePtr = QSharedPointer<CloudFileBase>;
+using task::State;
+
+namespace {
+
+constexpr std::chrono::minutes TimeUntilRepair{2};
+
+CloudMountCache& drive() { return *CloudMountCache::instance(); }
+MountTaskQueueManager& queues() { return *MountTaskQueueManager::instance(); }
+
+// A code that the service would only repeat, of the folder or of the one above it.
+qint64 lastingError(const CloudFileBase& folder) {
+    if (task::isFinalOwnError(folder.error)) return folder.error;
+    const FilePtr above = folder.getpsid().isEmpty() ? drive().at(folder.pid) : nullptr;
+    return above && task::isFinalParentError(above->error) ? above->error.loadAcquire() : qint64(task::Ok);
+}
+
+}  // namespace
+
+void TaskMountProcessThread::nonUpDownHandle() {
+    if (const int id = queues().takeFolderNow()) work(id);
+}
+
+int TaskMountProcessThread::createLocalDir(QSharedPointer<CloudFileBase> task) {
+    const TaskRunPtr run = task ? TaskRun::take(drive(), task->getlsid()) : nullptr;
+    if (!run) return task::StopRequested;
+    const qint64 code = makeFolder(*task);
+    run->end(code, STAGE_FAILED);
+    return int(code);
+}
+
+int TaskMountProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
+    const auto folder = task.dynamicCast<CloudFolder>();
+    if (!folder) return task::Ok;
+    const TaskRunPtr run = TaskRun::take(drive(), folder->getlsid());
+    if (!run || !run->begin()) return task::StopRequested;
+    const int id = folder->id;
+    qint64 code = lastingError(*folder);
+    const bool isKnown = code != task::Ok;
+    if (!isKnown && !CXDir::exists(folder->getlocalPath())) code = task::LocalFileMissing;
+    if (code == task::Ok && folder->getsid().isEmpty()) code = CloudMountPDSManager::instance()->UploadcreateDir(folder);
+    CLOUD_LOG(level::info) << "finish |id=" << id << "lsid=" << folder->getlsid() << "|name" << folder->getname()
+                           << " |sid=" << folder->getsid() << "|psid=" << folder->getpsid() << "|err=" << code;
+    const Ending ending = run->end(code);
+    if (ending == Ending::Finished) {
+        TransferFacade::current().pushH5MountLoadCurrentPage(id);
+        TransferFacade::current().h5PushTransferCount();
+    }
+    if (ending == Ending::Failed && !isKnown) tellFailedFolder(folder, code);
+    queues().release(id);  // what waits for it begins, or learns that it can't
+    return isKnown ? int(code) : int(task::Ok);
+}
+
+// ---- folders that hold up their files ----
+
+void TaskMountProcessThread::blockRepairHandle() {
+    for (const BlockData& block : queues().takeBlockRepairRequests()) {
+        if (isStopRequested() || queues().isUploadStopped()) return;  // an open gate calls the files again
+        generateFolderTask(block.folderPath, block.seqNo, block.plsid);
+    }
+    lookAfterParked();
+}
+
+// Whoever removed or made a folder may have come before its files were parked.
+void TaskMountProcessThread::lookAfterParked() {
+    for (const MountTaskQueueManager::Parked& parked : queues().parked()) {
+        const FilePtr first = drive().at(parked.first);
+        if (!first || task::state(first->status) != State::Waiting || canRunTask(first)) {
+            queues().release(parked.folder);
+        } else if (parked.since > TimeUntilRepair) {
+            CLOUD_LOG(level::critical) << "add fail nonUpDownHandle task to m_blockFolders, state = " << first->status
+                                       << " | name = " << first->getname() << " | localPath = " << first->getlocalPath();
+            queues().askedForRepair(parked.folder);
+            queues().addBlockRepairRequest(
+                {parentFolderPath(first->getlocalPath()), first->getseqNo(), first->getplsid()});
+        }
+    }
+}
+
+// Starts the nearest folder above that has a task, and makes tasks for those below it. Without one nobody knows where
+// the folder belongs at the service: nothing is made, and what waits for it has failed.
+void TaskMountProcessThread::generateFolderTask(QString path, QString seqNo, QString lsid) {
+    const int account = drive().accountId();
+    QStringList missing;
+    FilePtr folder;
+    for (QString level = path.endsWith('/') ? path.chopped(1) : path; !level.isEmpty() && !folder;
+         level = parentFolderPath(level)) {
+        folder = drive().book().byPath(account, level, seqNo);
+        const bool isOurs = folder && folder->operType == OperUpload && folder->nodeType == NodeFolder;
+        if (!isOurs) folder.reset();
+        if (!folder) missing.prepend(level);
+    }
+    if (!folder) {
+        CLOUD_LOG(level::critical) << "no folder of this upload is known above | path = " << path;
+        TaskBook::Keys lost;
+        for (const FilePtr& task : drive().book().roots(Direction::Up))
+            if (task->getplsid() == lsid && task::state(task->status) == State::Waiting) lost << task->getlsid();
+        for (const QString& key : lost)
+            if (const TaskRunPtr run = TaskRun::take(drive(), key)) run->end(task::Failed);
+        return;
+    }
+    TaskBook::Keys toStart;
+    for (FilePtr above = folder; above && above->getsid().isEmpty(); above = drive().at(above->pid))
+        toStart << above->getlsid();
+    for (const QString& level : missing) {
+        const bool isLast = level == missing.last();
+        const FilePtr made = drive().makeBlockUploadNode(folder->id, isLast && !lsid.isEmpty() ? lsid : newTaskLsid(),
+                                                         folder->getlsid(), level, folder->getsid(), folder->businessType,
+                                                         seqNo, folder->getserverFilePath(), folder->getbusinessRootSid());
+        if (!made || made->id == -1) break;
+        drive().modify(made->getlsid(), CloudDiskDb::scanFinished, 1, true, true);  // its files are known
+        toStart << made->getlsid();
+        folder = made;
+    }
+    drive().book().start(toStart);
+}

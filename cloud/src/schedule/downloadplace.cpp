@@ -1,0 +1,42 @@
+#include "schedule/downloadplace.h"
+
+#include <QFileInfo>
+#include <QThread>
+
+#include "base/files/cxfileinfo.h"
+#include "base/files/disks.h"
+#include "base/log.h"
+#include "cache/taskcodes.h"
+#include "platform/systemerror.h"
+
+static constexpr int MostTries = 3;
+
+qint64 preparePlace(const CloudFile& file) {
+    const QString path = file.getlocalPath(), folder = QFileInfo(path).absolutePath();
+    for (int tries = 1; !CXDir::exists(folder) && !CXDir::mkpath(folder); ++tries) {
+        QThread::msleep(ulong(tries) * 50);
+        if (tries < MostTries) continue;
+        CLOUD_LOG_PLAIN(level::error) << "本地目录不存在，创建目录失败:" << folder;
+        return task::LocalParentMissing;
+    }
+    if (isDownloadPathWritable(path)) return task::Ok;
+    CLOUD_LOG(level::critical) << "No access permission for download path, path = " << path << " |id=" << file.id
+                               << " |lsid=" << file.getlsid();
+    return task::NoWritePermission;
+}
+
+qint64 makeFolder(const CloudFileBase& folderTask) {
+    const QString path = folderTask.getlocalPath();
+    qint64 code = task::Failed;
+    for (int tries = 1; tries <= MostTries && code == task::Failed; ++tries) {
+        if (CXDir::exists(path)) code = task::Ok;  // a file below it may have made it
+        else if (CheckClass::getDiskFreeSpace(path) == 0) code = task::DiskFull;
+        else if (CXDir::mkpath(path)) code = task::Ok;
+        if (code != task::Ok)
+            CLOUD_LOG(level::info) << "make local dir fail|lsid=" << folderTask.getlsid() << "|id=" << folderTask.id
+                                   << "|name=" << folderTask.getname() << "|sid=" << folderTask.getsid() << "|path=" << path
+                                   << "|err=" << code << "|GetLastError=" << lastSystemError();
+    }
+    if (code == task::Failed) code = task::LocalParentMissing;
+    return code;
+}

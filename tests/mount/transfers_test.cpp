@@ -37,6 +37,7 @@ protected:
         for (const QString& name : QDir(path).entryList(QDir::AllEntries | QDir::NoDotAndDotDot))
             sendAll(path + '/' + name, task);
     }
+    static void fetch(const CloudFileBasePtr& task) { EXPECT_EQ(disk().download(task->id, {}), 0); }
     void fetchAll(const QString& sid, const QString& name, const QString& to) {
         const auto folder = want<CloudFolder>(sid, name, to);
         CloudMountPDSManager::Files nodes;
@@ -44,7 +45,7 @@ protected:
         for (const CloudFileBasePtr& node : nodes) {
             if (node->nodeType != NodeFile) fetchAll(node->getsid(), node->getname(), folder->getlocalPath());
             else
-                EXPECT_EQ(disk().download(want<CloudFile>(node->getsid(), node->getname(), folder->getlocalPath())->id, {}), 0);
+                fetch(want<CloudFile>(node->getsid(), node->getname(), folder->getlocalPath()));
         }
     }
 
@@ -131,8 +132,10 @@ TEST_F(MountTransfers, LostAnswersMakeNoSecondFile) {
         QByteArray content;
         int lost;
     };
-    for (const Case& c : {Case{"created", "/file/create", "known", 1}, {"for long", "/file/create", "known", Requests::Always},
-                          {"completed", "/file/complete", "new", 1}, {"completed late", "/file/complete", "newer", Requests::Always}}) {
+    for (const Case& c : {Case{"created", "/file/create", "known", 1},
+                          {"created late", "/file/create", "known", Requests::Always},
+                          {"completed", "/file/complete", "new", 1},
+                          {"completed late", "/file/complete", "newer", Requests::Always}}) {
         for (const bool isRestarted : {false, true}) {
             const QString name = QString(c.name) + (isRestarted ? ", restarted" : "");
             SCOPED_TRACE(name.toStdString());
@@ -187,6 +190,27 @@ TEST_F(MountTransfers, AFileThatChangesOnItsWayIsSentAnew) {
     EXPECT_EQ(disk().uploadEx(task->id), 0);
     EXPECT_TRUE(service.mounted().read("a.bin") == other);
     EXPECT_EQ(service.mounted().tree().size(), 1u);
+}
+
+// At the top somebody else may have the name, also on a later page of the list; below, only the same upload.
+TEST_F(MountTransfers, AFolderIsMadeOnceThoughAnswersGetLost) {
+    const auto make = [](const auto& task) { return disk().UploadcreateDir(task.template dynamicCast<CloudFolder>()); };
+    service.mounted().put("up/theirs", "text");
+    for (int i = 0; i < 100; i++) service.mounted().makeFolder(QString::number(i));
+    QDir(dir.path()).mkpath("up/in");
+    CloudFileBasePtr top = addUpload(dir.filePath("up"));
+    service.loseAnswer({"/file/create", {}, 1, Requests::Always});
+    service.before({"/file/create"}, [&] { service.fail(503, {"/file/list", {}, 1, Requests::Always}); });
+    EXPECT_NE(make(top), 0);
+    service.clearFaults();
+    top = restart(top);
+    EXPECT_EQ(make(top), 0);
+    EXPECT_EQ(top->getsid(), service.mounted().id("up(1)"));
+    service.loseAnswer({"/file/create", {}, 1, 2});
+    const auto in = addUpload(dir.filePath("up/in"), top);
+    EXPECT_EQ(make(in), 0);
+    EXPECT_EQ(in->getsid(), service.mounted().id("up(1)/in"));
+    EXPECT_EQ(service.mounted().tree().size(), 104u);
 }
 
 TEST_F(MountTransfers, ADeletedTaskSaysSo) {

@@ -19,8 +19,8 @@ public:
 protected:
     // What the service is asked to create.
     virtual CloudNetUploadRequestPDSParam describe();
-    // The file may be there already although nobody has heard of it: then the request gets its id, to replace it, or the
-    // response says that it exists, and nothing is asked for. A code: nobody knows yet.
+    // The file may be there already although nobody has heard of it: then the request gets its id, to replace it, or
+    // the response says that it exists, and nothing is asked for. A code: nobody knows yet.
     virtual qint64 findUnheard(CloudNetUploadRequestPDSParam& request);
     // The folder that the file was to go to is gone; 0: the task's psid names it again.
     virtual qint64 makeFolderAnew();

@@ -44,8 +44,8 @@ bool isFinal(qint64 code) {
 
 }  // namespace
 
-DownloadRun::DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin, Arrive arrive,
-                         int longestPath)
+DownloadRun::DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin,
+                         Arrive arrive, int longestPath)
     : m_run(run), m_file(file), m_origin(origin), m_arrive(arrive), m_longestPath(longestPath), m_lsid(file->getlsid()),
       m_folder(QFileInfo(file->getlocalPath()).absolutePath()), m_partialPath(partialDownloadPath(m_folder, *file)),
       m_finalPath(m_folder + '/' + safeLocalName(file->getname())) {}

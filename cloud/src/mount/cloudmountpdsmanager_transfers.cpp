@@ -2,6 +2,7 @@
 #include "base/log.h"
 #include "cache/taskcodes.h"
 #include "disk/downloadrun.h"
+#include "disk/foldercreation.h"
 #include "disk/pdsorigin.h"
 #include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
@@ -16,6 +17,26 @@ public:
     explicit MountOrigin(Login login) : PdsOrigin(MountedPds, std::move(login)) {}
     bool allowsSlices() const override { return false; }
 };
+
+// This drive can only be asked what all of a folder holds.
+qint64 findByName(CloudNetPDSBase& client, const QString& folder, const QString& name, NameOwner& owner) {
+    CloudContentReqBase request;
+    request.catalogID = folder;
+    for (qint64 code = CloudNetPDSBase::MorePages; code == CloudNetPDSBase::MorePages;) {
+        QVector<CloudFileBasePtr> page;
+        QString next;
+        code = client.batchGetDownloadUrl(request, page, next);
+        if (code != task::Ok && code != CloudNetPDSBase::MorePages) return code;
+        request.range.setPageCursor(next);
+        for (const CloudFileBasePtr& node : qAsConst(page)) {
+            if (node->getname() != name) continue;
+            owner = {true, node->nodeType == NodeFile ? QString() : node->getsid()};
+            return task::Ok;
+        }
+    }
+    owner = {};
+    return task::Ok;
+}
 
 }  // namespace
 
@@ -73,12 +94,8 @@ qint64 CloudMountPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder)
     qint64 code = task::Failed;
     const Client client = getCloudNetEx(folder, code, folder->businessType);
     if (!client) return code;
-    CloudNetUploadRequestPDSParam request;
-    request.folderID = folder->getpsid();
-    request.localPath = folder->getlocalPath();
-    request.type = "folder";
-    CloudNetUploadPDSResponse response;
-    code = client->createCatalog(request, response, true);
-    if (code == task::Ok) cache().book().folderExists(folder->getlsid(), response.m_strFileId);
-    return code;
+    const auto lookUp = [&client](const QString& parent, const QString& name, NameOwner& owner) {
+        return findByName(*client, parent, name, owner);
+    };
+    return createFolder(cache(), folder, client, lookUp, false);
 }

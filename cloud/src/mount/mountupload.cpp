@@ -68,7 +68,7 @@ qint64 MountUpload::findUnheard(CloudNetUploadRequestPDSParam& request) {
     return code;
 }
 
-// The id of a file with this one's content and name that no other task has made. It is among those that were changed last.
+// The id of a file with this one's content and name that no other task has made. The first page has what is newest.
 QString MountUpload::findCopy(const QString& folder, qint64& code) {
     CloudContentReqBase request;
     request.catalogID = folder;

@@ -1,12 +1,13 @@
 #pragma once
-// An upload to the mounted drive. Asked twice, this service makes two files, the second under another name: it never says
-// that one is there already. So whoever asks again looks in the folder for what came of the first time.
+// An upload to the mounted drive. Asked twice, this service makes two files, the second under another name: it never
+// says that one is there already. So whoever asks again looks in the folder for what came of the first time.
 #include "cache/taskcodes.h"
 #include "disk/pdsupload.h"
 
 class MountUpload : public PdsUpload {
 public:
-    MountUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const QSharedPointer<CloudNetPDSBase>& net)
+    MountUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file,
+                const QSharedPointer<CloudNetPDSBase>& net)
         : PdsUpload(run, file, net, {}) {}
 
     // With all that belongs to it; nothing is left to be reported.

@@ -1,0 +1,20 @@
+#pragma once
+// Makes the folder of an upload at the service, so that a lost answer can't make a second one.
+#include <functional>
+
+#include "base/records/cloudfolder.h"
+#include "cache/taskstore.h"
+#include "net/pds/cloudnetpdsbase.h"
+
+// What has a name in a folder.
+struct NameOwner {
+    bool exists = false;
+    QString folderId;  // empty for a file
+};
+using NameLookup = std::function<qint64(const QString& folder, const QString& name, NameOwner& owner)>;
+
+// Below a folder of the same upload, and when it's repaired, it gets its own name. At the top it gets one that was
+// free; without a look-up the service chooses. On the thread that has the task's run, if anybody has it. 0: the task has
+// the new id, and what waits for it was called.
+qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
+                    const QSharedPointer<CloudNetPDSBase>& client, const NameLookup& lookUp, bool isRepaired);

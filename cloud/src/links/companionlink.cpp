@@ -87,7 +87,7 @@ SpdlogStream CompanionLink::logLine(level::Level lineLevel, const char* member, 
 }
 
 void CompanionLink::onconnected(QString address, ushort port) {
-    m_selfPortMemory->writeMemory(QString::number(port));
+    if (m_selfPortMemory) m_selfPortMemory->writeMemory(QString::number(port));
     logLine(level::warning, "onconnected")
         << " Quelby.exe server started, ip address =" << address << ", prot =" << port;
 }

@@ -137,8 +137,8 @@ int CloudMountCache::modifyAll(QVector<int> ids, CloudDiskDb::Field field, const
 
 Ending CloudMountCache::end(const TaskRunPtr& run, qint64 code) {
     const FilePtr task = run->task();
-    DbTransaction transaction(db());  // no kill leaves a finished task without its time
-    const Ending ending = run->end(code, STAGE_BEGUN);
+    DbTransaction transaction(db());  // a kill between the two would leave it at the wrong place
+    const Ending ending = run->end(code);
     if (ending == Ending::Finished)
         modify(task->getlsid(), CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, true);
     if (!transaction.commit())

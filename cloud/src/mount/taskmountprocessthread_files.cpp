@@ -39,16 +39,6 @@ qint64 codeFromFolder(const CloudFileBase& file) {
     return error == ListIsFull ? ListIsFull : FolderTooDeep;
 }
 
-// What decides about its lists is stored together: a kill between the two would leave it at the wrong place.
-Ending end(const TaskRunPtr& run, qint64 code) {
-    DbTransaction transaction(*CloudDiskDb::instance());
-    const Ending ending = run->end(code);
-    if (ending == Ending::Finished)
-        drive().modify(run->task()->getlsid(), CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, true);
-    transaction.commit();
-    return ending;
-}
-
 void logFailure(const char* what, const CloudFileBase& file, qint64 code) {
     CLOUD_LOG(level::critical) << " id = " << file.id << ", name = " << file.getname() << what << code;
 }
@@ -77,7 +67,7 @@ int TaskMountProcessThread::upload(QSharedPointer<CloudFileBase> task) {
     }
     if (code == task::RapidUpload) code = task::Ok;
     if (code == NameRefused && isNameExceedMaxLength(file->getname())) code = NameTooLong;
-    const Ending ending = end(run, code);
+    const Ending ending = drive().end(run, code);
     if (ending == Ending::Finished) {
         tellOfLargeFile("OP_UPLOAD", *file, file->size, code);
         facade().pushH5MountLoadCurrentPage(id);
@@ -111,7 +101,7 @@ int TaskMountProcessThread::download(QSharedPointer<CloudFileBase> task) {
     const int id = file->id;
     qint64 code = preparePlace(*file);
     if (code == task::Ok) code = CloudMountPDSManager::instance()->download(id, [](unsigned int, unsigned int) {});
-    const Ending ending = end(run, code);
+    const Ending ending = drive().end(run, code);
     const int openMode = ending == Ending::Released ? 0 : file->openMode.fetchAndStoreOrdered(0);
     if (ending == Ending::Failed) logFailure(", downloading file failed. error = ", *file, code);
     if (ending == Ending::Finished && openMode) facade().notifyOpenFile(openMode, file->getlocalPath());

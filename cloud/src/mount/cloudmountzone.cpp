@@ -1,0 +1,103 @@
+#include "mount/cloudmountzone.h"
+
+#include <QJsonDocument>
+
+#include "account/accountmanager.h"
+#include "base/files/cxfileinfo.h"
+#include "base/files/disks.h"
+#include "base/text/redact.h"
+#include "links/serviceipcmanager.h"
+#include "mount/cloudmountpdsmanager.h"
+#include "net/mount/cloudmountpdsnet.h"
+
+namespace {
+
+constexpr int Failed = -1;
+
+int shortCode(qint64 code) { return code != 0 && int(code) == 0 ? Failed : int(code); }
+
+}  // namespace
+
+CCloudMountZone::CCloudMountZone() : CompanionLink({"CCloudMountZone", AccountKeys::Mount}) {}
+CCloudMountZone::~CCloudMountZone() { close(); }
+
+// ---- the drive ----
+
+// A user without a drive is no failure: the record tells.
+qint64 CCloudMountZone::askForDrive(const QString& account, const char* caller, QString& owner,
+                                    MountDiskBaseInfo& record) {
+    AccountLogin::AccountData data;
+    if (!AccountManager::instance()->getAccountInfo(account, data)) {
+        logLine(level::critical, caller) << " getCurrentInfo failure, account = " << AccountDesensitization(account);
+        return Failed;
+    }
+    owner = data.userDomainId;
+    const qint64 code = CloudMountPDSManager::instance()->getMountDisk(owner, record);
+    if (code == net::Success || code == CloudMountPDSNet::NotYetCreated) return net::Success;
+    logLine(level::warning, caller) << " the drive can't be asked for, err = " << code;
+    return code;
+}
+
+int CCloudMountZone::getMountDiskInfo(const QString& account, MountDiskBaseInfo& record) {
+    QString owner;
+    if (const qint64 code = askForDrive(account, "getMountDiskInfo", owner, record)) return shortCode(code);
+    return record.isValid() ? 0 : Failed;
+}
+
+int CCloudMountZone::mountCloudMountDiskExe(const QString& account, const QString&) {
+    QString folder, owner;
+    generateMountPath(account, folder);
+    MountDiskBaseInfo record;
+    if (const qint64 code = askForDrive(account, "mountCloudMountDiskExe", owner, record)) return shortCode(code);
+    if (record.isValid()) return 0;
+    if (const qint64 code = CloudMountPDSManager::instance()->createMountDisk(owner, record)) return shortCode(code);
+    CServiceIpcManager::instance()->logonAccount(account);  // which looks for the drive then
+    return 0;
+}
+
+// ---- the folder ----
+
+int CCloudMountZone::generateMountPath(const QString& account, QString& path) {
+    if (account.isEmpty() || safeLocalName(account) != account) return 0;  // it would be a folder elsewhere
+    const QStringList volumes = getVolumeIds();
+    const bool hasOthers = volumes.size() > 1 && !isVorDunaCloudBook();
+    for (const QString& volume : volumes) {
+        if (hasOthers && isSystemDrives(volume)) continue;
+        const QString folder = volume + "mountDisk/" + account;
+        const bool isThere = CXDir::exists(folder) || CXDir::mkpath(folder);
+        logLine(level::info, "generateMountPath") << " volume = " << volume << ", is there = " << isThere;
+        if (!isThere) continue;
+        path = folder;
+        break;
+    }
+    return 0;
+}
+
+QString CCloudMountZone::getMountPath(const QString& account) {
+    QString path;
+    CServiceIpcManager::instance()->getMountPath(account, path);
+    return path;
+}
+
+// ---- the process ----
+
+int CCloudMountZone::unmountCloudMountDiskExe(const QString& account, const QString& mountPath) {
+    return tell("unmoutDisk", account, mountPath);  // as the process spells it
+}
+int CCloudMountZone::getMountStatus(const QString& account, const QString& mountPath) {
+    return tell("getMountStatus", account, mountPath);
+}
+
+int CCloudMountZone::tell(const char* word, const QString& account, const QString& mountPath, const char* caller) {
+    const QJsonObject body{{"account", account}, {"mountPath", mountPath}};
+    const QByteArray request = QByteArray(word) + "\r\n" + QJsonDocument(body).toJson();
+    QByteArray answer;
+    const qint64 code = sendRequire(request, answer, false);
+    if (code != 0) {
+        logLine(level::warning, caller) << " sendRequire return failure, err = " << code;
+        return shortCode(code);
+    }
+    if (answer == request) return 0;
+    logLine(level::warning, caller) << " response return failure,response = " << bodyForLog(QString::fromUtf8(answer));
+    return Failed;
+}

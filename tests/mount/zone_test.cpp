@@ -1,0 +1,73 @@
+#include "base/files/disks.h"
+#include "companion/remote.h"
+#include "links/serviceipcmanager.h"
+#include "mount/cloudmountzone.h"
+#include "mounttest.h"
+
+namespace {
+
+class MountZone : public MountTest {
+protected:
+    MountZone() { qputenv("HOME", dir.path().toUtf8()); }
+    ~MountZone() override {
+        CCloudMountZone::destroy();
+        CServiceIpcManager::destroy();
+        qputenv("HOME", m_home);
+    }
+    static CCloudMountZone& zone() { return *CCloudMountZone::instance(); }
+    void setDrive(AccountDetails::Mount state) {
+        service.changeAccount(Cloud::Account, [state](AccountDetails& details) { details.mountState = state; });
+    }
+
+private:
+    const QByteArray m_home = qgetenv("HOME");
+};
+
+TEST_F(MountZone, AUserWithoutADriveGetsOne) {
+    MountDiskBaseInfo none, made, refused;
+    setDrive(AccountDetails::MountNotCreated);
+    EXPECT_EQ(zone().getMountDiskInfo(Cloud::Account, none), -1);
+    service.refuse("11020099", {"/drive/enable", {}, 1, Requests::Always});
+    EXPECT_EQ(zone().mountCloudMountDiskExe(Cloud::Account, {}), 11020099);
+    service.clearFaults();
+    EXPECT_EQ(zone().mountCloudMountDiskExe(Cloud::Account, {}), 0);
+    EXPECT_EQ(zone().mountCloudMountDiskExe(Cloud::Account, {}), 0) << "it is there";
+    EXPECT_EQ(zone().getMountDiskInfo(Cloud::Account, made), 0);
+    EXPECT_TRUE(made.isValid());
+
+    setDrive(AccountDetails::MountSwitchedOff);
+    EXPECT_EQ(zone().getMountDiskInfo(Cloud::Account, refused), 11020010);
+    EXPECT_EQ(zone().mountCloudMountDiskExe(Cloud::Account, {}), 11020010);
+    service.forgetRequests();
+    EXPECT_EQ(zone().getMountDiskInfo("nobody", refused), -1);
+    EXPECT_EQ(service.requests("/drive/get"), 0);
+}
+
+TEST_F(MountZone, TheFolderIsTheAccountsOwn) {
+    for (const char* other : {"", "..", "../up", "a/b", "/tmp"}) {
+        QString path;
+        EXPECT_EQ(zone().generateMountPath(other, path), 0);
+        EXPECT_TRUE(path.isEmpty()) << other;
+    }
+    QString path, again;
+    EXPECT_EQ(zone().generateMountPath(Cloud::Account, path), 0);
+    EXPECT_TRUE(path.endsWith(QString("/mountDisk/") + Cloud::Account)) << path.toStdString();
+    EXPECT_TRUE(QDir(path).exists());
+    zone().generateMountPath(Cloud::Account, again);
+    EXPECT_EQ(again, path);
+    QDir().rmpath(path);  // it may be on a real volume
+}
+
+TEST_F(MountZone, TheProcessHasHeardWhatItRepeats) {
+    const companion::Companion process(companion::MountedDisk);
+    EXPECT_GT(zone().getMountStatus("a", "/m"), 0) << "nobody has said where it is";
+    zone().setConnectAddress("127.0.0.1");
+    zone().setConnectPort(process.port());
+    EXPECT_EQ(zone().getMountStatus("a", "/m"), 0);
+    EXPECT_EQ(zone().unmountCloudMountDiskExe("a", "/m"), 0);
+    companion::Remote(process.port()).say("unmoutDisk", R"({"code":"S_OK"})");
+    EXPECT_EQ(zone().unmountCloudMountDiskExe("a", "/m"), -1);
+    EXPECT_EQ(zone().logonAccount(Cloud::Account), 0);
+}
+
+}  // namespace

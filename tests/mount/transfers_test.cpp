@@ -213,6 +213,14 @@ TEST_F(MountTransfers, AFolderIsMadeOnceThoughAnswersGetLost) {
     EXPECT_EQ(service.mounted().tree().size(), 104u);
 }
 
+TEST_F(MountTransfers, AFolderThatIsGoneIsAskedForOnce) {
+    const auto task = addUpload(put("a.txt", "text"));
+    task->setpsid("gone");
+    EXPECT_EQ(disk().uploadEx(task->id), task::ParentMissing);
+    EXPECT_EQ(task->error, task::ParentMissing);
+    EXPECT_EQ(service.requests("/file/create"), 1);
+}
+
 TEST_F(MountTransfers, ADeletedTaskSaysSo) {
     const auto task = addUpload(put("a.bin", noise(6 * Part)));
     service.slow(8_MiB);

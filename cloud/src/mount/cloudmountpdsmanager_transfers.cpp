@@ -7,6 +7,7 @@
 #include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
 #include "mountupload.h"
+#include "schedule/transfernotices.h"
 
 namespace {
 
@@ -76,7 +77,9 @@ qint64 CloudMountPDSManager::upload(const TaskRunPtr& run, const QSharedPointer<
 qint64 CloudMountPDSManager::download(int id, std::function<void(unsigned int, unsigned int)>) {
     return transfer(id, [this](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) {
         MountOrigin origin([&](qint64& code) { return getCloudNetEx(file, code, file->businessType); });
-        return DownloadRun(run, file, origin, DownloadRun::Arrive::Alone, LongestPath).go();
+        const qint64 code = DownloadRun(run, file, origin, DownloadRun::Arrive::Alone, LongestPath).go();
+        if (code == task::Ok) tellOfLargeFile("OP_DOWNLOAD", *file, file->size, code);
+        return code;
     });
 }
 

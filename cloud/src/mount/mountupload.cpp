@@ -35,6 +35,7 @@ void MountUpload::renewLogin(qint64 code) {
 qint64 MountUpload::goAndComplete() {
     qint64 code = go();
     if (code == task::Ok && !isAtService()) code = complete();
+    if (code == task::ParentNotRepaired) code = task::ParentMissing;  // as the service has said
     if (code != task::Ok && code != task::RapidUpload) return code;
     CloudDiskDb::instance()->deleteSliceUploadInfo(m_lsid);
     return task::Ok;

@@ -15,7 +15,7 @@ public:
 
 private:
     qint64 findUnheard(CloudNetUploadRequestPDSParam& request) override;
-    qint64 makeFolderAnew() override { return task::ParentMissing; }  // the loop for folders does that
+    qint64 makeFolderAnew() override { return task::ParentNotRepaired; }  // this drive's tasks keep their folder's id
     SliceScheduler& scheduler() override;
     void renewLogin(qint64 code) override;
 

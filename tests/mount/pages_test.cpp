@@ -1,0 +1,87 @@
+// What pages ask of the mounted drive.
+#include "mounttest.h"
+
+namespace {
+
+class MountPages : public MountTest {
+protected:
+    batchTrashData about(const QString& path, const QString& account = Cloud::Account) {
+        return {account, QString(R"({"fileIds":["%1"]})").arg(service.mounted().id(path)), {}, {}, 0};
+    }
+    // The state of a task at the service that has ended.
+    int resultOf(const QString& taskId) {
+        InAsyncTaskPDSParam request;
+        OutAsyncTaskPDSParam answer;
+        request.taskId = taskId;
+        EXPECT_EQ(disk().h5MountFileGetTask(request, answer), 0);
+        EXPECT_EQ(answer.taskState, OutAsyncTaskPDSParam::Ended);
+        return answer.taskResult;
+    }
+};
+
+TEST_F(MountPages, FilesGoToTheBinAndComeBack) {
+    constexpr int Succeeded = 1;
+    service.mounted().put("a", "text");
+    const batchTrashData file = about("a");
+    QString task;
+    ASSERT_EQ(disk().h5MountBatchTrash(file, task), 0);
+    EXPECT_EQ(resultOf(task), Succeeded);
+    EXPECT_FALSE(service.mounted().has("a"));
+    ASSERT_EQ(disk().h5MountBatchRestore(file, task), 0);
+    EXPECT_EQ(resultOf(task), Succeeded);
+    EXPECT_TRUE(service.mounted().has("a"));
+    // The personal disk's forms would delete there, or for good.
+    for (const auto form : {&CloudMountPDSManager::h5DeleteContentsAsync, &CloudMountPDSManager::h5BatchDelete,
+                            &CloudMountPDSManager::h5RecyclebinClear, &CloudMountPDSManager::h5RestoreContentsAsync})
+        EXPECT_EQ((disk().*form)(file, task), 1);
+    EXPECT_TRUE(service.mounted().has("a"));
+}
+
+// Somebody else has logged in since the page was opened.
+TEST_F(MountPages, ALatePageMeansItsOwnAccount) {
+    const QString other = "13900005678";
+    service.addAccount(other, Cloud::Password);
+    service.mounted(other).put("a", "text");
+    service.mounted().put("a", "text");
+    const batchTrashData file = about("a");
+    AccountLogin::AccountData record;
+    AccountLogin::LoginResult result;
+    record.password = Cloud::Password;
+    ASSERT_TRUE(AccountInterface::loginAccount(other, result, record, "MountPages", true));
+    ASSERT_EQ(AccountManager::instance()->getCurrentAccount(), other);
+    QString task;
+    EXPECT_EQ(disk().h5MountBatchDelete(file, task), 0);
+    EXPECT_FALSE(service.mounted().has("a"));
+    EXPECT_TRUE(service.mounted(other).has("a"));
+    AccountManager::instance()->deleteLoginAccount(other, true);
+}
+
+TEST_F(MountPages, AFilesAddressLeadsToIt) {
+    service.mounted().put("a", "text");
+    CloudH5DownloadRequest request;
+    request.account = Cloud::Account;
+    request.requestText = R"(open {"id":")" + service.mounted().id("a") + R"("})";
+    QString url;
+    EXPECT_EQ(disk().h5GetDownloadUrl(request, url), 0);
+    EXPECT_FALSE(url.isEmpty());
+    request.account = "nobody";
+    url.clear();
+    EXPECT_NE(disk().h5GetDownloadUrl(request, url), 0);
+    EXPECT_TRUE(url.isEmpty());
+}
+
+TEST_F(MountPages, CapturedVideosHaveAFolderThatIsWatched) {
+    QString folder, name;
+    ASSERT_EQ(disk().createVideoCapDir(Cloud::Account, folder), 0);
+    disk().resetVideoCapUpload();
+    const auto other = addUpload(put("a.mp4", "video")), captured = addUpload(put("b.mp4", "video"));
+    captured->setpsid(folder);
+    EXPECT_EQ(disk().uploadEx(other->id), 0);
+    EXPECT_FALSE(disk().getVideoCapUpload());
+    EXPECT_EQ(disk().uploadEx(captured->id), 0);
+    EXPECT_TRUE(disk().getVideoCapUpload());
+    EXPECT_EQ(disk().getContentHashAlgorithm(Cloud::Account, {}, name), 0);
+    EXPECT_EQ(name, "SHA1");
+}
+
+}  // namespace

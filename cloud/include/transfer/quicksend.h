@@ -6,6 +6,7 @@
 // connection that breaks or falls silent. FileUploader is the one to try then, which knows what an answer means; the
 // same bytes sent twice do no harm. Whether the file is still the one that was announced is for the caller to see,
 // afterwards.
+#include <QMap>
 #include <QString>
 #include <functional>
 
@@ -15,3 +16,6 @@ constexpr qint64 largestQuickSend = 256 * 1024;
 
 // Goes on is asked whenever there is something to wait for, and a few times a second.
 CLOUD_API bool quickSend(const QString& url, const QString& path, qint64 size, const std::function<bool()>& goesOn);
+// By POST, to an address that wants headers of its own.
+CLOUD_API bool quickPost(const QString& url, const QString& path, qint64 size, const std::function<bool()>& goesOn,
+                         const QMap<QString, QString>& headers);

@@ -11,6 +11,7 @@
 #include "cache/taskstore.h"
 #include "disk/taskfacts.h"
 #include "net/endpoint.h"
+#include "transfer/quicksend.h"
 #include "transfer/uploadsource.h"
 
 namespace {
@@ -143,7 +144,8 @@ void ClassicUpload::keepUpload(const CloudNetUploadResponse& response) {
     if (!known) return;
     keepUploadSource(*known, m_stamp);
     row.fields.append(CloudDiskDb::localStamp);
-    store().rows().now({row});
+    store().rows().note(known, row.fields);
+    store().rows().nowNoted({known});  // with those of others: many files begin at a time
     m_furthest = 0;
 }
 
@@ -169,9 +171,16 @@ qint64 ClassicUpload::send() {
     QMap<QString, QString> headers;
     m_target.client->fillUploadFileHeadEx(headers, request, UploadSource);
     if (!net::mayCarryLogin(request.url)) headers.remove("Authorization");
-    FileUploader uploader(request.url, m_path, request.pos, m_stamp.size - 1, [this] { return isStopped(); });
-    const qint64 code = sendWhole(uploader, FileUploader::POST, headers, request.pos);
+    const bool isSent = request.pos == 0 && m_stamp.size <= largestQuickSend &&
+                        quickPost(request.url, m_path, m_stamp.size, [this] { return !isStopped(); }, headers);
+    qint64 code = task::Ok;
+    if (!isSent) {
+        FileUploader uploader(request.url, m_path, request.pos, m_stamp.size - 1, [this] { return isStopped(); });
+        code = sendWhole(uploader, FileUploader::POST, headers, request.pos);
+    } else if (fileStamp(m_path) != m_stamp) {
+        code = result::FileChanged;
+    }
     if (code == task::Ok) reach(m_stamp.size);
-    store().rows().now({{m_file, {CloudDiskDb::currentSize}}});
+    else store().rows().later({{m_file, {CloudDiskDb::currentSize}}});
     return code;
 }

@@ -1,7 +1,9 @@
 #include <QElapsedTimer>
 #include <QFileInfo>
 #include <QThread>
+#include <chrono>
 
+#include "account/accountmanager.h"
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
@@ -201,6 +203,36 @@ qint64 CloudDiskPDSManager::deleteUploadTask(QString lsid, bool first, bool seco
     return deleteKnown(CloudDiskCache::instance()->getCloudFileByLsid(lsid), ", lsid = ", lsid, first && second);
 }
 
+namespace {
+
+// Every file that goes into a shared space asks for its details, which hardly ever change. They are kept for a minute,
+// and for one login.
+class SpaceDetails {
+    using Clock = std::chrono::steady_clock;
+    using Detail = QMap<QString, QString>;
+
+public:
+    bool find(const QStringList& key, Detail& detail) {
+        QMutexLocker lock(&m_mutex);
+        const auto known = m_all.constFind(key);
+        if (known == m_all.constEnd() || known->first < Clock::now()) return false;
+        detail = known->second;
+        return true;
+    }
+    void keep(const QStringList& key, const Detail& detail) {
+        QMutexLocker lock(&m_mutex);
+        const auto now = Clock::now();
+        for (auto it = m_all.begin(); it != m_all.end();) it = it->first < now ? m_all.erase(it) : std::next(it);
+        m_all[key] = {now + std::chrono::minutes(1), detail};
+    }
+
+private:
+    QMutex m_mutex;  // guards the next
+    QHash<QStringList, std::pair<Clock::time_point, Detail>> m_all;
+};
+
+}  // namespace
+
 // A client made anew goes where the new login's requests go.
 template <class Client>
 static qint64 askForDetail(const QString& account, const QString& cloudId, const QString& userId,
@@ -214,9 +246,18 @@ qint64 CloudDiskPDSManager::queryCloudDetail(int businessType, const QString& cl
                                              QMap<QString, QString>& detail) {
     CLOUD_LOG(level::info) << ", nBusinessType = " << businessType << ", cloudId = " << cloudId
                            << ", accountUserId = " << userId;
+    if (!isSharedSpace(businessType)) {
+        CLOUD_LOG(level::warning) << ", data error";
+        return -1;
+    }
     const QString account = CloudDiskCache::instance()->accountName();
-    if (businessType == GroupSpace) return askForDetail<CloudGroupNet>(account, cloudId, userId, detail);
-    if (isSharedSpace(businessType)) return askForDetail<CloudFamilyNet>(account, cloudId, userId, detail);
-    CLOUD_LOG(level::warning) << ", data error";
-    return -1;
+    AccountLogin::AccountData login;
+    AccountManager::instance()->getAccountInfo(account, login);
+    static SpaceDetails& known = *new SpaceDetails;
+    const QStringList key{account, QString::number(login.loginId), cloudId, userId};
+    if (known.find(key, detail)) return task::Ok;
+    const qint64 code = businessType == GroupSpace ? askForDetail<CloudGroupNet>(account, cloudId, userId, detail)
+                                                   : askForDetail<CloudFamilyNet>(account, cloudId, userId, detail);
+    if (code == task::Ok) known.keep(key, detail);
+    return code;
 }

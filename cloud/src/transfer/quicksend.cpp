@@ -6,7 +6,8 @@
 #include "quickexchange.h"
 #include "transferrequest.h"
 
-bool quickSend(const QString& url, const QString& path, qint64 size, const std::function<bool()>& goesOn) {
+static bool sendWhole(const char* method, const QString& url, const QString& path, qint64 size,
+                      const std::function<bool()>& goesOn, QMap<QString, QString> headers) {
     constexpr qint64 mostToSay = 16 * 1024;
     QFile file;
     if (!CXFileInfo::CXOpenFile(file, path, QIODevice::ReadOnly | QIODevice::Unbuffered)) return false;
@@ -14,10 +15,19 @@ bool quickSend(const QString& url, const QString& path, qint64 size, const std::
     if (bytes.size() != size) return false;
 
     const QUrl target = transferUrl(url);
+    if (!headers.isEmpty()) headers["Accept-Encoding"] = "identity";  // what the answer says is read
     const auto isTaken = [](const AnswerHead& head) { return head.status() == 200 || head.status() == 206; };
     const std::optional<QByteArray> answer =
-        QuickExchange{uploadHead("PUT", target, size, {}).toUtf8() + bytes, mostToSay, isTaken,
+        QuickExchange{uploadHead(method, target, size, headers).toUtf8() + bytes, mostToSay, isTaken,
                       [&goesOn](qint64) { return goesOn(); }}
             .run(target);
     return answer && net::refusalIn(QString::fromUtf8(*answer)) == net::Success;  // the body may take back what the status says
+}
+
+bool quickSend(const QString& url, const QString& path, qint64 size, const std::function<bool()>& goesOn) {
+    return sendWhole("PUT", url, path, size, goesOn, {});
+}
+bool quickPost(const QString& url, const QString& path, qint64 size, const std::function<bool()>& goesOn,
+               const QMap<QString, QString>& headers) {
+    return sendWhole("POST", url, path, size, goesOn, headers);
 }

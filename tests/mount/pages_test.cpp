@@ -64,7 +64,7 @@ TEST_F(MountPages, AFilesAddressLeadsToIt) {
     QString url;
     EXPECT_EQ(disk().h5GetDownloadUrl(request, url), 0);
     EXPECT_FALSE(url.isEmpty());
-    request.account = "nobody";
+    request.account = "13900000000";
     url.clear();
     EXPECT_NE(disk().h5GetDownloadUrl(request, url), 0);
     EXPECT_TRUE(url.isEmpty());

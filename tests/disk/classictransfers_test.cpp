@@ -100,6 +100,24 @@ TEST_P(ClassicTransfersTest, WhatHasArrivedIsNotSentTwice) {
     EXPECT_EQ(space().tree().size(), 1u);
 }
 
+TEST_P(ClassicTransfersTest, AnUploadThatIsGivenUpIsForgottenHereAndThere) {
+    const auto task = addShared(put("a.bin", bytes(4_MiB)));
+    service.slow(1_MiB, {{}, "POST", 1, Requests::Always});
+    auto code = std::async(std::launch::async, [&] { return upload(task); });
+    EXPECT_TRUE(eventually([&] { return task->currentSize > 0; }));
+    cache().book().stop({task->getlsid()});
+    EXPECT_EQ(code.get(), task::StopRequested);
+    service.clearFaults();
+
+    service.refuse("9999", {"IUploadAndDownload", {}, 1, 1});
+    EXPECT_NE(classic().deleteUploadTask(task->id, true, true), 0);
+    EXPECT_TRUE(cache().at(task->id)) << "the service still has it";
+    EXPECT_EQ(task->status, STATUS_UP_STOP);
+    EXPECT_EQ(classic().deleteUploadTask(task->id, true, true), 0);
+    EXPECT_FALSE(cache().at(task->id));
+    EXPECT_NE(this->ServiceTest::classic()->delUploadtask(task.staticCast<CloudFile>()->gettaskId()), 0) << "it's gone there";
+}
+
 TEST_P(ClassicTransfersTest, AFolderIsMadeOnceAndItsFilesGoIntoIt) {
     put("folder/a.txt", "text");
     const auto folder = addShared(dir.filePath("folder")).staticCast<CloudFolder>();

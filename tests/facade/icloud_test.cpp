@@ -49,6 +49,9 @@ protected:
         QDir().mkpath(path("down"));
         return classic().downloadEx({request}, account, path("down"));
     }
+    QVector<int> uploads() const { return tree().uploadList(account); }
+    // Each local file once, however often it was asked for, stopped and begun again.
+    bool hasArrived() { return isIdle() && service.tree() == localTree(path("up")); }
     bool isIdle() const { return tree().uploadList(account).isEmpty() && tree().downloadList(account).isEmpty(); }
 
     int account = -1;
@@ -70,4 +73,100 @@ TEST_F(ClassicFacade, AFolderGoesUpAndComesBackThroughCutConnections) {
     ASSERT_EQ(download("a"), 0);
     EXPECT_TRUE(eventually([&] { return isIdle(); }));
     EXPECT_EQ(localTree(path("down")), localTree(path("up")));
+}
+
+TEST_F(ClassicFacade, APauseHoldsAndAStartInTheSameBreathGoesOn) {
+    makeFolder(30);
+    const QString large = put("up/large", QByteArray(8'000'000, 'x'));
+    service.slow(1 << 20);
+    ASSERT_EQ(upload({path("up/a"), large}), 0);
+    const auto task = tree().at(uploads().last());
+    ASSERT_TRUE(eventually([&] { return task->currentSize > 0; }));
+    EXPECT_EQ(classic().pauseAll(1), 0);
+    const auto ids = uploads();
+    for (const int id : ids) EXPECT_EQ(tree().at(id)->status, STATUS_UP_PAUSE);
+    for (int i = 0; i < 20; ++i) {
+        classic().startAll(1);
+        classic().pause(ids);
+        classic().start(ids);
+        classic().pause(task->id);
+    }
+    EXPECT_TRUE(eventually([&] { return uploads() == QVector<int>{task->id}; })) << "the others go on";
+    EXPECT_EQ(task->status, STATUS_UP_PAUSE);
+    service.clearFaults();
+    EXPECT_EQ(classic().start(task->id), 0);
+    EXPECT_EQ(classic().start(task->id), 1) << "it isn't held any more";
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
+}
+
+TEST_F(ClassicFacade, WhoStopsEverythingDuringAScanHearsNoMoreOfIt) {
+    for (int i = 0; i < 40; i++) put(QString("up/a/%1/f").arg(i), "x");
+    std::atomic<int> begun{0};
+    service.before({"/ICatalog", {}, 10}, [&] { begun = classic().stopAll(1, {}) + 1; });
+    EXPECT_NE(upload({path("up/a")}), 0);
+    EXPECT_EQ(begun, 1);
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_LT(service.tree().size(), 40u);
+    EXPECT_EQ(upload({path("up/a")}), 0);
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
+}
+
+TEST_F(ClassicFacade, TransfersGoOnAfterALogoutAndARestart) {
+    makeFolder(60);
+    put("up/a/large", QByteArray(6'000'000, 'x'));
+    service.slow(1 << 20);
+    ASSERT_EQ(upload({path("up/a")}), 0);
+    ASSERT_TRUE(eventually([&] { return service.tree().size() > 10; }));
+    EXPECT_EQ(classic().accountLoginOut(), 0);
+    EXPECT_TRUE(tree().entries().book().all().isEmpty());
+    const size_t arrived = service.tree().size();
+    classic().refreshAccount(Cloud::Account);
+    classic().startAll(1);
+    ASSERT_TRUE(eventually([&] { return service.tree().size() > arrived; }));
+    restart();
+    service.clearFaults();
+    EXPECT_EQ(classic().getCurrentAccount(), Cloud::Account);
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
+
+    service.slow(1 << 20);
+    ASSERT_EQ(download("a"), 0);
+    ASSERT_TRUE(eventually([&] { return localTree(path("down")).size() > 10; }));
+    restart();
+    service.clearFaults();
+    classic().startAll(2);
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(localTree(path("down")), localTree(path("up")));
+}
+
+TEST_F(ClassicFacade, WorksBesideTheDisksAndEachFileArrivesOnce) {
+    makeFolder(40);
+    put("up/b/file", "of the other");
+    ASSERT_EQ(upload({path("up/a")}), 0);
+    ASSERT_EQ(uploadAll({path("up/b")}), 0);
+    disk().loadListData();  // it takes over what older versions have left in the tree
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
+}
+
+TEST_F(ClassicFacade, ACommandForAMixedListGivesEachItsOwn) {
+    service.put("a/far", QByteArray(4'000'000, 'x'));
+    const QString near = put("up/near", QByteArray(4'000'000, 'y')), done = put("up/done", "x");
+    ASSERT_EQ(upload({done}), 0);
+    ASSERT_TRUE(eventually([&] { return isIdle(); }));
+    service.slow(1 << 19);
+    ASSERT_EQ(upload({near}), 0);
+    ASSERT_EQ(download("a"), 0);
+    const int up = uploads().value(0), down = tree().downloadList(account).value(0), finished = tree().finishList(account).value(0);
+    const QString partial = tree().at(down)->getlocalPath();
+    ASSERT_TRUE(eventually([&] { return QFile::exists(partial) && tree().at(up)->currentSize > 0; }));
+    const QVector<int> all{finished, up, down};
+    EXPECT_EQ(classic().pause(all), 0);
+    EXPECT_EQ(tree().at(up)->status, STATUS_UP_PAUSE);
+    EXPECT_EQ(tree().at(down)->status, STATUS_DOWN_PAUSE);
+    EXPECT_EQ(tree().at(finished)->status, STATUS_UP_FINISH);
+    EXPECT_EQ(classic().h5OperateTransfer(user(), 0, 3, all), 0);
+    EXPECT_EQ(classic().h5OperateTransfer(user(), 0, 7, all), -1);
+    EXPECT_TRUE(eventually([&] { return isIdle() && !QFile::exists(partial); }));
+    EXPECT_TRUE(tree().finishList(account).isEmpty());
+    EXPECT_FALSE(service.drive().has("near"));
+    EXPECT_TRUE(QFile::exists(near));
 }

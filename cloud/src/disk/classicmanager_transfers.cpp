@@ -25,6 +25,8 @@ qint64 ClassicManager::dropUpload(const QString& account, const QString& taskId)
     qint64 code = net::Failed;
     const auto client = personalNet(account, code);
     if (client) code = client->delUploadtask(taskId);
+    constexpr qint64 IsUnknown = 9149;  // it has ended, maybe just before
+    if (code == IsUnknown) return net::Success;
     if (code != net::Success)
         CLOUD_LOG(level::critical) << ", taskId = " << taskId << ", err = " << code << ", task uploaded was deleted failure.";
     return code;

@@ -6,6 +6,7 @@
 // What a node is to the tree; every other number is a kind of folder or file at the service.
 enum TreeNodeType {
     DriveNode = -1,
+    ServerFolderNode = 0,
     AccountNode = 100,
     TransferListNode = 103,
     GroupRootNode = 107,

@@ -88,7 +88,7 @@ int nodeTypeOf(int treeType) {
 }
 
 bool isNewestFirst(const CloudFileBase& folder) {
-    return folder.type == 103 && folder.getname() == "finish list";
+    return folder.type == TransferListNode && folder.getname() == "finish list";
 }
 
 CloudFileBasePtr newTreeNode(int treeType) {

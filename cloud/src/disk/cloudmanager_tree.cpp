@@ -13,15 +13,6 @@
 
 namespace {
 
-enum NodeKind {
-    Drive = -1,
-    Folder = 0,
-    Account = 100,
-    TransferList = 103,
-    FamilyFiles = 109,
-    Photos = 111,
-    Album = 112,
-};
 enum FolderStatus { Refreshed = 12, NotRefreshed = 13 };
 
 CloudCache& tree() {
@@ -35,7 +26,7 @@ int childFolder(int parentId, const QString& name) {
 }
 
 QString nameForLog(const CloudFolder& folder) {  // an account's folder has its name
-    return folder.type == Account ? AccountDesensitization(folder.getname()) : folder.getname();
+    return folder.type == AccountNode ? AccountDesensitization(folder.getname()) : folder.getname();
 }
 
 void noteRefresh(int id) {
@@ -59,8 +50,8 @@ qint64 CloudManager::refreshDirInfo(int id) {
 
     qint64 code = net::Failed;
     switch (folder->type) {
-        case Account: break;  // its folder "all directories" is listed in its place
-        case TransferList:
+        case AccountNode: break;  // its folder "all directories" is listed in its place
+        case TransferListNode:
             noteRefresh(id);
             code = net::Success;
             break;
@@ -115,8 +106,8 @@ bool CloudManager::merge(int folderId, const Files& nodes, const QSet<int>& befo
 
 void CloudManager::replaceID(int& id) {
     const auto folder = tree().getCloudFolderById(id);
-    if (!folder || (folder->type != Account && folder->type != TransferList)) return;
-    const int drive = tree().find(tree().accountId(id), Drive, false);
+    if (!folder || (folder->type != AccountNode && folder->type != TransferListNode)) return;
+    const int drive = tree().find(tree().accountId(id), DriveNode, false);
     if (drive != Tree::NoNode) id = drive;
 }
 
@@ -139,20 +130,20 @@ qint64 CloudManager::createDir(const QString& name, int parentId, int& id) {
     const Net client = getCloudNetEx(parent, code, NodesOwnType);
     if (!client) return code;
 
-    const bool isInPhotos = parent->type == Photos;
+    const bool isInPhotos = parent->type == PhotoRootNode;
     opCloudContentReq request;
     request.cloudID = parent->getbusinessRootSid();
-    const bool isTopOfSpace = isInPhotos || parent->type == FamilyFiles;
+    const bool isTopOfSpace = isInPhotos || parent->type == FamilyFilesNode;
     request.parentCatalogID = isTopOfSpace ? parent->getbusinessRootSid() : parent->getsid();
     request.newCatalogName = name;
     request.path = parent->getserverFilePath();
     request.manualRename = 2;
-    if (isInPhotos) request.catalogType = Album;
+    if (isInPhotos) request.catalogType = PhotoAlbumNode;
 
     constexpr int Tries = 3, PauseMs = 1000;
     QSharedPointer<CloudFolder> folder;
     for (int number = 1; number <= Tries; ++number) {
-        folder = newTreeNode(isInPhotos ? Album : Folder).staticCast<CloudFolder>();
+        folder = newTreeNode(isInPhotos ? PhotoAlbumNode : ServerFolderNode).staticCast<CloudFolder>();
         code = client->createCatalog(request, folder);
         if (code == net::Success) break;
         CLOUD_LOG(level::critical) << " createCatalog return failure, parentName = " << nameForLog(*parent)

@@ -4,6 +4,7 @@
 #include "base/text/errorcodemanagement.h"
 #include "base/text/redact.h"
 #include "classictree.h"
+#include "db/treenodes.h"
 #include "facade/icloudbase.h"
 #include "treenames.h"
 
@@ -12,13 +13,12 @@ using classic::tree;
 
 namespace {
 
-enum NodeKind { Drive = -1, ServerFolder = 0, Account = 100, TransferList = 103 };
 enum FolderStatus { NotListed = 0, Refreshing = 11, Refreshed = 12, NotRefreshed = 13 };
 constexpr int ListingSeconds = 600;
 constexpr int AccountRefresh = 12;  // as a kind of work and of event
 
 QString nameForLog(const CloudFolder& folder) {  // an account's folder has its name
-    return folder.type == Account ? AccountDesensitization(folder.getname()) : folder.getname();
+    return folder.type == AccountNode ? AccountDesensitization(folder.getname()) : folder.getname();
 }
 
 // True for one caller, who then does it.
@@ -39,7 +39,7 @@ bool takeRefresh(CloudFolder& folder) {
 
 int ICloudBase::childNumber(int id) const {
     const auto folder = tree().getCloudFolderById(id);
-    return !folder || folder->type == TransferList || folder->type == Drive ? 0 : tree().childNumber(id);
+    return !folder || folder->type == TransferListNode || folder->type == DriveNode ? 0 : tree().childNumber(id);
 }
 int ICloudBase::childAt(int id, int row) const { return tree().childAt(id, row); }
 int ICloudBase::parent(int id) const { return tree().parent(id); }
@@ -56,18 +56,18 @@ int ICloudBase::accountId(int id) { return tree().accountId(id); }
 
 int ICloudBase::getDefaultDir() {
     const int account = tree().accountId(m_currentDir);
-    return account == NoNode ? int(NoNode) : tree().find(account, Drive, false);
+    return account == NoNode ? int(NoNode) : tree().find(account, DriveNode, false);
 }
 
 bool ICloudBase::isAccessDir(int id) {
     const auto folder = tree().getCloudFolderById(id);
-    return folder && folder->type == ServerFolder;
+    return folder && folder->type == ServerFolderNode;
 }
 
 void ICloudBase::fileAccountIdReplace(int& id) {
     const auto folder = tree().getCloudFolderById(id);
-    if (!folder || folder->type != Account) return;
-    const int drive = tree().find(id, Drive, false);
+    if (!folder || folder->type != AccountNode) return;
+    const int drive = tree().find(id, DriveNode, false);
     if (drive != NoNode) id = drive;
 }
 
@@ -90,7 +90,7 @@ bool ICloudBase::fileExists(const QString& name, int parentId) {
 
 // An account is as fresh as its folder of all directories, which is listed in its place.
 void ICloudBase::refreshAccountDir(QSharedPointer<CloudFolder> account) {
-    if (!account || account->type != Account) {
+    if (!account || account->type != AccountNode) {
         CLOUD_LOG(level::critical) << " refreshAccountDir is called but parameter to input has error.";
         return;
     }
@@ -111,7 +111,7 @@ void ICloudBase::refreshAccountDir(QSharedPointer<CloudFolder> account) {
 }
 
 void ICloudBase::refreshDir(QSharedPointer<CloudFolder> folder) {
-    if (!folder || folder->type == Account) {
+    if (!folder || folder->type == AccountNode) {
         CLOUD_LOG(level::critical) << " refreshDir is called but parameter to input has error.";
         return;
     }
@@ -121,7 +121,7 @@ void ICloudBase::refreshDir(QSharedPointer<CloudFolder> folder) {
         return;
     }
     const bool isFirst = folder->status == NotListed && account->status != Refreshed;
-    const bool isUnknown = account->status == Refreshed && folder->type == Drive && folder->getsid().isEmpty();
+    const bool isUnknown = account->status == Refreshed && folder->type == DriveNode && folder->getsid().isEmpty();
     if (isFirst || isUnknown) {
         CLOUD_LOG(level::critical) << " Status of account is error. name = " << nameForLog(*account)
                                    << ", status = " << account->status << ", sid = " << folder->getsid();

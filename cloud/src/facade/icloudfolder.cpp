@@ -2,14 +2,11 @@
 
 #include "cache/cloudcache.h"
 #include "cache/cloudfoldercache.h"
+#include "db/treenodes.h"
 #include "facade/icloud.h"
 #include "treenames.h"
 
-namespace {
-constexpr int AccountNode = 100;
-
-const CloudFolderCache& folders() { return *CloudFolderCache::instance(); }
-}  // namespace
+static const CloudFolderCache& folders() { return *CloudFolderCache::instance(); }
 
 ICloudFolder::ICloudFolder() : Tree(-2) {}
 ICloudFolder::~ICloudFolder() = default;

@@ -2,6 +2,7 @@
 #include <thread>
 
 #include "mounttest.h"
+#include "tests/platform/fulldisk.h"
 #include "transfer/downloadinprogress.h"
 
 namespace {
@@ -177,6 +178,17 @@ TEST_F(MountTransfers, AndNoFileTooFew) {
     EXPECT_EQ(disk().uploadEx(changed->id), 0);
     EXPECT_EQ(service.mounted().read("b(1).txt"), "changed");
     EXPECT_EQ(service.mounted().tree().size(), 5u);
+}
+
+TEST_F(MountTransfers, WhatWentWhileTheDiskWasFullDoesntGoAgain) {
+    for (int i = 0; i < 20; i++) {
+        const auto task = addUpload(put(QString("%1.txt").arg(i), QByteArray::number(i)));
+        {
+            const FullDisk full;
+            EXPECT_EQ(disk().uploadEx(task->id), 0);
+        }
+        EXPECT_EQ(restart(task)->status, STATUS_UP_FINISH);
+    }
 }
 
 TEST_F(MountTransfers, AFileThatChangesOnItsWayIsSentAnew) {

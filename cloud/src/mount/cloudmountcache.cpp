@@ -68,6 +68,7 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
     const auto end = std::chrono::steady_clock::now() + LongestWaitForRuns;
     for (const Direction direction : {Direction::Up, Direction::Down})
         m_book.awaitRuns(direction, std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now()));
+    m_rows.flush();  // else what has found no room would come back as it was
     m_book.clear();
     {
         QMutexLocker lock(&m_mutex);

@@ -12,7 +12,6 @@
 #include "trouble.h"
 
 static const QStringList Accounts{Cloud::Account, "13900005678"};
-static const QString Family = "Home";
 static const QString Box = "box";  // a folder that some uploads go into
 static constexpr int DiskFull = 9513;
 
@@ -45,16 +44,19 @@ const Game::Action Game::Actions[] = {
     {"edit unconfirmed", 1, &Game::editUnconfirmed},
 };
 
+static Cloud& withAccounts(Cloud& service) {
+    service.addAccount(Accounts[1], Cloud::Password);
+    return service;
+}
+
 Game::Game(const QString& folder, SmallDisk& disk, quint64 seed)
     : m_folder(folder),
       m_seed(seed),
       m_random(seed),
       m_service({folder + "/service"}),
       m_disk(disk),
-      m_player(folder) {
-    m_service.addAccount(Accounts[1], Cloud::Password);
-    family();
-    m_service.setPlatform(m_service.familyId(Family), 1);
+      m_player(folder),
+      m_shelves(withAccounts(m_service), Accounts) {
     QFile settings("service.json");
     if (!settings.open(QFile::WriteOnly)) throw Failure{"can't write into " + folder};
     settings.write(QJsonDocument(m_service.clientSettings()).toJson());
@@ -69,9 +71,9 @@ QString Game::playRound(int number) {
     ask("log", {{"path", m_folder + '/' + log}});
     for (const QString& old : QDir(m_folder).entryList({"log.*"}, QDir::Files))
         if (old != log) QFile::remove(old);
-    for (size_t account = 0; account < m_remote.size(); ++account) {
-        m_service.drive(Accounts[int(account)]).makeFolder(Box);
-        m_remote[account].want({}, {{Box.toStdString() + '/', ""}});
+    for (Shelves::Shelf& shelf : m_shelves.all()) {
+        shelf.drive.makeFolder(Box);
+        shelf.expected.want({}, {{Box.toStdString() + '/', ""}});
     }
     logIn(m_random.below(2));
 
@@ -122,84 +124,105 @@ QStringList Game::drawItems(bool withFolders, bool isHuge,
 
 void Game::upload(bool isHuge) {
     Wish& wish = newWish(Uploads);
-    wish.isFamilys = !isHuge && m_random.percent(15);
-    const QString folder = source(wish);
-    QDir().mkpath(folder);
-    wish.names = drawItems(!wish.isFamilys, isHuge, [&](const QString& path, qint64 size, quint64 seed) {
+    const QString local = folder(wish);
+    QDir().mkpath(local);
+    wish.names = drawItems(true, isHuge, [&](const QString& path, qint64 size, quint64 seed) {
         if (size < 0)
-            QDir().mkpath(folder + path);
+            QDir().mkpath(local + path);
         else
-            writeFile(folder + path, size, seed);
+            writeFile(local + path, size, seed);
     });
     if (m_random.percent(1)) {  // nearly all of it a hole
         wish.names << madeUpName(m_random, m_number * 100);
-        writeFile(folder + wish.names.last(), 1_GiB + m_random.below(1000), m_random.number());
+        writeFile(local + wish.names.last(), 1_GiB + m_random.below(1000), m_random.number());
     }
-    const bool isBoxed = !wish.isFamilys && m_random.percent(30);
+    const bool isBoxed = m_random.percent(30);
     wish.place = isBoxed ? Box.toStdString() + '/' : std::string();
-    const FileTree tree = localTree(folder);
+    const FileTree tree = localTree(local);
     for (const auto& [path, content] : tree) wish.inside << QString::fromStdString(path);
     expectedOf(wish).want(wish.place, tree);
 
     QJsonArray paths;
-    for (const QString& name : wish.names) paths.append(folder + name);
-    note("upload " + wish.names.join(", ") +
-             (isBoxed          ? " into the box"
-              : wish.isFamilys ? " to the family"
-                               : ""),
+    for (const QString& name : wish.names) paths.append(local + name);
+    note(QString("upload %1 to %2%3")
+             .arg(wish.names.join(", "), shelfOf(wish).name, isBoxed ? ", into the box" : ""),
          &wish);
-    QJsonObject command{{"paths", paths}, {"batch", QString::number(wish.number)}};
-    if (wish.isFamilys) {
-        command["space"] = 2;
-        command["spaceId"] = command["folder"] = m_service.familyId(Family);
-    } else {
-        command["folder"] = m_service.drive(Accounts[wish.account]).id(isBoxed ? Box : QString());
-    }
-    request(wish, "upload", command);
+    request(wish, "upload", uploadOf(wish, paths, QString::number(wish.number)));
 }
 
 void Game::download() {
     Wish& wish = newWish(Downloads);
-    const QString store = QString("store %1/").arg(wish.number);
-    Drive drive = m_service.drive(Accounts[wish.account]);
-    drive.makeFolder(store.chopped(1));
+    Drive& drive = shelfOf(wish).drive;
+    drive.makeFolder(store(wish).chopped(1));
     wish.names = drawItems(true, false, [&](const QString& path, qint64 size, quint64 seed) {
         if (size < 0)
-            drive.makeFolder(store + path.chopped(1));
+            drive.makeFolder(store(wish) + path.chopped(1));
         else
-            drive.put(store + path, size, seed);
+            drive.put(store(wish) + path, size, seed);
     });
     wish.place = std::to_string(wish.number) + '/';
     FileTree there, wanted;
+    const std::string prefix = store(wish).toStdString();
     for (const auto& [path, content] : drive.tree()) {
-        if (path.compare(0, store.toStdString().size(), store.toStdString()) != 0) continue;
+        if (path.compare(0, prefix.size(), prefix) != 0) continue;
         there[path] = content;
-        if (const std::string inside = path.substr(store.toStdString().size()); !inside.empty()) {
+        if (const std::string inside = path.substr(prefix.size()); !inside.empty()) {
             wanted[inside] = content;
             wish.inside << QString::fromStdString(inside);
         }
     }
-    m_remote[wish.account].want({}, there);
+    shelfOf(wish).expected.want({}, there);
     m_local.want(wish.place, wanted);
 
     QJsonArray items;
     for (const QString& name : wish.names) {
         const bool isFolder = wanted.count(name.toStdString() + '/') > 0;
         const double size = isFolder ? 0 : std::atof(wanted[name.toStdString()].c_str());
-        items.append(QJsonObject{
-            {"sid", drive.id(store + name)}, {"name", name}, {"isFolder", isFolder}, {"size", size}});
+        items.append(QJsonObject{{"sid", drive.id(store(wish) + name)},
+                                 {"path", m_shelves.serverPath(*wish.space, drive, store(wish) + name)},
+                                 {"name", name},
+                                 {"isFolder", isFolder},
+                                 {"size", size}});
     }
-    const QString folder = m_disk.path() + "/down/" + QString::number(wish.number);
-    QDir().mkpath(folder);
+    QDir().mkpath(folder(wish));
     m_local.want({}, {{wish.place, ""}});
-    note("download " + wish.names.join(", "), &wish);
-    request(wish, "download", {{"items", items}, {"dir", folder}});
+    note(QString("download %1 from %2").arg(wish.names.join(", "), shelfOf(wish).name), &wish);
+    QJsonObject request = command(wish);
+    request["items"] = items;
+    request["dir"] = folder(wish).chopped(1);
+    request["batch"] = QString::number(wish.number);
+    Game::request(wish, "download", request);
+}
+
+QJsonObject Game::command(const Wish& wish) {
+    const Space& space = *wish.space;
+    const bool isSafe = space.type == SafeBoxSpace;
+    return {{"entry", space.entry},
+            {"space", space.type},
+            {"spaceId", m_shelves.spaceId(space)},
+            {"session", isSafe ? m_service.openSafeBox(accountName(wish.account)) : QString()}};
+}
+
+QJsonObject Game::uploadOf(const Wish& wish, const QJsonArray& paths, const QString& batch) {
+    const Space& space = *wish.space;
+    const Drive& drive = shelfOf(wish).drive;
+    const QString target = wish.place.empty() ? QString() : Box;
+    QJsonObject upload = command(wish);
+    upload["paths"] = paths;
+    upload["batch"] = batch;
+    upload["folder"] = space.isShared() && target.isEmpty() ? m_shelves.spaceId(space) : drive.id(target);
+    upload["serverPath"] = m_shelves.serverPath(space, drive, target);
+    return upload;
 }
 
 void Game::request(const Wish& wish, const QString& what, QJsonObject command) {
     if (!m_random.percent(4)) {
         const int code = ask(what, command)["code"].toInt();
-        if (code == DiskFull && wish.list == Downloads && m_isDiskFull)
+        const Entry entry = wish.space->entry;
+        // These ask the service before they answer, and the person hears that it didn't.
+        const bool isAtOnce = entry == ClassicEntry || (entry == MountedEntry && wish.list == Downloads);
+        const bool needsRoom = entry != DiskEntry || wish.list == Downloads;
+        if ((code != 0 && isAtOnce) || (code == DiskFull && needsRoom && m_isDiskFull))
             for (const QString& name : wish.names) mayMiss(wish, name);
         else if (code != 0)
             throw Failure{QString("an %1 is refused with %2").arg(what).arg(code)};
@@ -222,38 +245,43 @@ void Game::clickOne(Click click) {
     wish->isTouched |= click == Stop && name.contains('/');
     note(QString("%1 %2").arg(click == Pause ? "pause" : click == Start ? "start" : "stop", name), wish);
     ask("click", {{"type", wish->list},
+                  {"entry", wish->space->entry},
                   {"operation", click},
-                  {"names", QJsonArray{name}},
+                  {"paths", QJsonArray{folder(*wish) + name}},
                   {"isHurried", m_random.percent(30)}});
     if (click == Stop && m_random.percent(20)) kill();  // before all who work on it have heard
 }
 
 void Game::clickAll(Click click) {
     const List list = m_random.percent(50) ? Uploads : Downloads;
-    const QString text = QString("%1 all %2")
-                             .arg(click == PauseAll   ? "pause"
-                                  : click == StartAll ? "start"
-                                                      : "stop",
-                                  list == Uploads ? "uploads" : "downloads");
+    const Entry page = m_random.percent(80) ? DiskEntry : ClassicEntry;
+    const QString text =
+        QString("%1 all %2%3")
+            .arg(click == PauseAll   ? "pause"
+                 : click == StartAll ? "start"
+                                     : "stop",
+                 page == ClassicEntry ? "classic " : "", list == Uploads ? "uploads" : "downloads");
     note(text);
     for (const auto& wish : m_wishes) {
-        if (wish->account != m_account || wish->list != list) continue;
+        const bool isOnPage = (wish->space->entry == ClassicEntry) == (page == ClassicEntry);
+        if (wish->account != m_account || wish->list != list || !isOnPage) continue;
         wish->history << text;
         if (click != StopAll) continue;
         for (const QString& name : wish->names) mayMiss(*wish, name);
     }
     // Whether a stop that nobody waits for also means what is asked for next, nobody knows.
     const bool isHurried = m_random.percent(30) && click != StopAll;
-    ask("click", {{"type", list}, {"operation", click}, {"isHurried", isHurried}});
+    ask("click", {{"type", list}, {"entry", page}, {"operation", click}, {"isHurried", isHurried}});
     if (!isHurried && (click == StopAll || (click == PauseAll && m_random.percent(30))))
-        awaitObedience(list, click);
+        awaitObedience(list, page, click);
 }
 
 // An upload of which no file came through is cleared as well, and then nobody starts it again.
 void Game::clearFinished() {
     const QJsonArray before = ask("unfinished")["tasks"].toArray();
     note("clear what is finished");
-    ask("click", {{"type", Finished}, {"operation", StopAll}});
+    for (const Entry page : {DiskEntry, ClassicEntry})
+        ask("click", {{"type", Finished}, {"entry", page}, {"operation", StopAll}});
     const QJsonArray after = ask("unfinished")["tasks"].toArray();
     for (const QJsonValue& task : before) {
         const auto isSame = [&task](const QJsonValue& other) { return other["lsid"] == task["lsid"]; };
@@ -273,9 +301,10 @@ void Game::clearOne() {
     if (!name.contains('/')) return;
     note("clear " + name, wish);
     ask("click", {{"type", Finished},
+                  {"entry", wish->space->entry},
                   {"isUpload", wish->list == Uploads},
                   {"operation", Stop},
-                  {"names", QJsonArray{name}}});
+                  {"paths", QJsonArray{folder(*wish) + name}}});
 }
 
 void Game::changeAccount() {
@@ -316,18 +345,18 @@ void Game::changeFile() {
     note("change " + name, wish);
     wish->isTouched |= name.contains('/');
     if (wish->list == Uploads) {
-        const QString path = source(*wish) + name;
+        const QString path = folder(*wish) + name;
         if (!QFile::exists(path)) return;
         writeFile(path, size, seed);
         expectedOf(*wish).allow(wish->place + name.toStdString(), localContent(path));
         return;
     }
-    Drive drive = m_service.drive(Accounts[wish->account]);
-    const QString path = QString("store %1/%2").arg(wish->number).arg(name);
+    auto& [title, drive, expected] = shelfOf(*wish);
+    const QString path = store(*wish) + name;
     if (!drive.has(path)) return;
     drive.put(path, size, seed);
     const std::string content = drive.tree().at(path.toStdString());
-    m_remote[wish->account].allow(path.toStdString(), content);
+    expected.allow(path.toStdString(), content);
     m_local.allow(wish->place + name.toStdString(), content);
 }
 
@@ -340,13 +369,13 @@ void Game::removeFile() {
     wish->isTouched = true;
     expectedOf(*wish).mayMiss(wish->place + name.toStdString());
     if (wish->list == Uploads) {
-        const QString path = source(*wish) + name;
+        const QString path = folder(*wish) + name;
         QFileInfo(path).isDir() ? QDir(path).removeRecursively() : QFile::remove(path);
         return;
     }
-    const QString path = QString("store %1/%2").arg(wish->number).arg(name);
-    m_remote[wish->account].mayMiss(path.toStdString());
-    m_service.drive(Accounts[wish->account]).remove(path);
+    const QString path = store(*wish) + name;
+    shelfOf(*wish).expected.mayMiss(path.toStdString());
+    shelfOf(*wish).drive.remove(path);
 }
 
 void Game::renameFile() {
@@ -356,10 +385,10 @@ void Game::renameFile() {
     if (name.endsWith('/') || !name.contains('/')) return;  // what was asked for by name is missed by name
     note("rename " + name, wish);
     wish->isTouched = true;
-    const QString folder = source(*wish);
-    if (!QFile::rename(folder + name, folder + fresh)) return;
+    const QString local = folder(*wish);
+    if (!QFile::rename(local + name, local + fresh)) return;
     expectedOf(*wish).mayMiss(wish->place + name.toStdString());
-    expectedOf(*wish).allow(wish->place + fresh.toStdString(), localContent(folder + fresh));
+    expectedOf(*wish).allow(wish->place + fresh.toStdString(), localContent(local + fresh));
 }
 
 void Game::trouble() {
@@ -392,8 +421,15 @@ void Game::leaveRoom() {
     m_disk.isReal() ? m_disk.leaveRoom() : m_player.limitFiles(-1);
 }
 
-Drive Game::family() {
-    return m_service.family(Family, {{Accounts[0], Member::Owner}, {Accounts[1], Member::Writer}});
+const Space& Game::anySpace() {
+    int at = m_random.below(100);
+    const Space* space = Spaces.begin();
+    for (; at >= space->share; ++space) at -= space->share;
+    return *space;
+}
+
+Shelves::Shelf& Game::shelfOf(const Wish& wish) {
+    return m_shelves.of(*wish.space, accountName(wish.account));
 }
 
 QString Game::accountName(int account) {
@@ -425,20 +461,26 @@ Game::Wish& Game::newWish(List list) {
     wish.number = ++m_number;
     wish.account = m_account;
     wish.list = list;
+    wish.space = &anySpace();
     wish.isWritten = !m_isDiskFull;
     return wish;
 }
 
 Expected& Game::expectedOf(const Wish& wish) {
-    return wish.list == Downloads ? m_local : wish.isFamilys ? m_family : m_remote[wish.account];
+    return wish.list == Downloads ? m_local : shelfOf(wish).expected;
 }
 
 void Game::mayMiss(const Wish& wish, const QString& name) {
     expectedOf(wish).mayMiss(wish.place + name.toStdString());
 }
 
-QString Game::source(const Wish& wish) const {
-    return QString("%1/up/%2/").arg(m_folder).arg(wish.number);
+QString Game::folder(const Wish& wish) const {
+    return wish.list == Uploads ? QString("%1/up/%2/").arg(m_folder).arg(wish.number)
+                                : QString("%1/down/%2/").arg(m_disk.path()).arg(wish.number);
+}
+
+QString Game::store(const Wish& wish) {
+    return QString("store %1/").arg(wish.number);
 }
 
 void Game::note(const QString& text, Wish* wish) {

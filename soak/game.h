@@ -5,7 +5,6 @@
 #include <QMap>
 #include <QStringList>
 #include <QTemporaryDir>
-#include <array>
 #include <functional>
 #include <memory>
 
@@ -13,6 +12,7 @@
 #include "process.h"
 #include "random.h"
 #include "service/cloud.h"
+#include "spaces.h"
 #include "tests/platform/smalldisk.h"
 
 class Game {
@@ -30,10 +30,10 @@ private:
     struct Wish {
         int number, account;
         List list;
-        bool isFamilys = false;  // of both accounts
-        QStringList names;       // of what was asked for
-        std::string place;       // of these, among what is expected
-        QStringList inside;      // all paths below that place
+        const Space* space;
+        QStringList names;   // of what was asked for
+        std::string place;   // of these, among what is expected
+        QStringList inside;  // all paths below that place
         // Nobody stops or changes what he has just asked for again, and no more than that can be known of a
         // folder once something in it was.
         bool isLeftAlone = false, isTouched = false;
@@ -66,7 +66,7 @@ private:
     void askAgainFor(Wish& wish, const QString& name);
     void stopUnsent();
     void editUnconfirmed();
-    void awaitObedience(List list, Click click);
+    void awaitObedience(List list, Entry page, Click click);
 
     // ---- peace and judgement ----
     void leaveRoom();
@@ -80,14 +80,18 @@ private:
     void cleanUp();
 
     static QString accountName(int account);
-    Drive family();  // of both
+    const Space& anySpace();
+    Shelves::Shelf& shelfOf(const Wish& wish);
+    static QString store(const Wish& wish);  // at the service, of what comes down
+    QJsonObject command(const Wish& wish);   // how a page names its space
+    QJsonObject uploadOf(const Wish& wish, const QJsonArray& paths, const QString& batch);
     void logIn(int account);
     QJsonObject ask(const QString& what, QJsonObject command = {});
     Wish* anyWish(bool isToChange = false);
     Wish& newWish(List list);
     Expected& expectedOf(const Wish& wish);                // where it arrives
     void mayMiss(const Wish& wish, const QString& name);   // as it was stopped
-    QString source(const Wish& wish) const;                // of an upload's local files
+    QString folder(const Wish& wish) const;                // on the disk, of what goes up or comes down
     void note(const QString& text, Wish* wish = nullptr);  // for who looks into a failure
     // Their names; a size of -1 asks for a folder. One folder, if it is to be huge.
     QStringList drawItems(bool withFolders, bool isHuge,
@@ -103,8 +107,7 @@ private:
     int m_account = 0;
     int m_number = 0;  // of the latest wish
     std::vector<std::unique_ptr<Wish>> m_wishes;
-    std::array<Expected, 2> m_remote;
-    Expected m_family;
+    Shelves m_shelves;
     Expected m_local;
     int m_firstKib = 0;           // of this process, after its first round
     QMap<QString, int> m_counts;  // what was done in this round

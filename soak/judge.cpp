@@ -31,7 +31,9 @@ void Game::makePeace() {
             logOut();
             logIn(account);
         }
-        for (const List list : {Uploads, Downloads}) ask("click", {{"type", list}, {"operation", StartAll}});
+        for (const Entry page : {DiskEntry, ClassicEntry})
+            for (const List list : {Uploads, Downloads})
+                ask("click", {{"type", list}, {"entry", page}, {"operation", StartAll}});
         awaitEnd();
     }
 }
@@ -69,18 +71,17 @@ void Game::awaitEnd() {
             const int attempt = ++tries[task["lsid"].toString()];
             if (attempt == 8) note("given up: " + toText(task));
             ask("click", {{"type", task["type"]},
+                          {"entry", task["entry"]},
                           {"operation", attempt < 8 ? Start : Stop},
-                          {"names", QJsonArray{task["name"]}}});
+                          {"paths", QJsonArray{task["place"]}}});
         }
         std::this_thread::sleep_for(std::chrono::milliseconds(200));
     }
 }
 
 void Game::judge() {
-    for (int account = 0; account < 2; ++account)
-        compare("the drive of " + accountName(account), m_remote[account],
-                m_service.drive(accountName(account)).tree());
-    compare("the family's drive", m_family, family().tree());
+    for (const Shelves::Shelf& shelf : m_shelves.all())
+        compare(shelf.name, shelf.expected, shelf.drive.tree());
     compare("the local disk", m_local, localTree(m_disk.path() + "/down"));
     const QJsonObject state = ask("examine");
     if (state.contains("problem")) throw Failure{state["problem"].toString()};
@@ -164,15 +165,15 @@ void Game::judgeLog() {
 }
 
 void Game::cleanUp() {
-    if (m_random.percent(70)) ask("click", {{"type", Finished}, {"operation", StopAll}});
-    for (Drive drive : {m_service.drive(accountName(0)), m_service.drive(accountName(1)), family()}) {
+    for (const Entry page : {DiskEntry, ClassicEntry})
+        if (m_random.percent(70)) ask("click", {{"type", Finished}, {"entry", page}, {"operation", StopAll}});
+    for (Shelves::Shelf& shelf : m_shelves.all()) {
         QSet<QString> tops;
-        for (const auto& [path, content] : drive.tree())
+        for (const auto& [path, content] : shelf.drive.tree())
             tops.insert(QString::fromStdString(path).section('/', 0, 0));
-        for (const QString& top : qAsConst(tops)) drive.remove(top);
+        for (const QString& top : qAsConst(tops)) shelf.drive.remove(top);
+        shelf.expected = {};
     }
-    m_remote = {};
-    m_family = {};
     QDir(m_folder + "/up").removeRecursively();
     QDir(m_disk.path() + "/down").removeRecursively();
     m_local = {};

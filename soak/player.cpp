@@ -22,24 +22,45 @@
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "base/settings.h"
+#include "cache/cloudcache.h"
 #include "cache/clouddiskcache.h"
 #include "cache/pagerank.h"
+#include "facade/icloud.h"
 #include "facade/iclouddisk.h"
+#include "mount/cloudmountcache.h"
 #include "net/netclient.h"
 #include "patience.h"
+#include "spaces.h"
 
 namespace {
 
 enum { Uploads = 1, Downloads = 2, Finished = 3 };
+constexpr Direction BothWays[] = {Direction::Up, Direction::Down};
 
 ICloudDisk& disk() {
     return *ICloudDisk::instance();
 }
+ICloud& classic() {
+    return *ICloud::instance();
+}
+CloudCache& tree() {
+    return *CloudCache::instance();
+}
 TaskBook& book() {
     return CloudDiskCache::instance()->book();
 }
+TaskBook& mounted() {
+    return CloudMountCache::instance()->book();
+}
+TaskBook& classicBook() {
+    return tree().entries().book();
+}
 int user() {
     return AccountManager::instance()->getCurrentUserID();
+}
+int classicUser() {  // the tree has numbers of its own
+    int id = user();
+    return classic().onH5MailAccIdToCloudAccId(id) == 0 ? id : -1;
 }
 
 // What a host's pages ask for all the time, whatever else goes on.
@@ -59,6 +80,10 @@ private:
             disk().onH5GetTransferCountEx(user(), 0, answer, 0, {});
             qint64 up = 0, down = 0;
             disk().getSpeedAll(up, down);
+            for (const int list : {Uploads, Downloads, Finished})
+                classic().h5transferListEx(classicUser(), list, 1, 50, answer, 0, {}, 0);
+            classic().onH5GetTransferCount(user(), 0, answer);
+            classic().getSpeedAll(0, up, down);
             CloudDiskDb::instance()->excTask();
             std::this_thread::sleep_for(std::chrono::milliseconds(200));
         }
@@ -74,30 +99,56 @@ QVector<QString> texts(const QJsonValue& list) {
     return all;
 }
 
-// Tasks are named by what was asked for, a folder's children by their place in it: "folder/a/b". Of those to
-// be cleared the folder's page of finished ones has to show them.
+// Where it lies on the disk, or will when it has come down.
+QString placeOf(const CloudFileBase& task) {
+    const QString path = task.getlocalPath();
+    return path.left(path.lastIndexOf('/') + 1) + task.getname();
+}
+
+// Which tasks are meant, by their places. Of those to be cleared the folder's page of finished ones has to
+// show them.
 QVector<QString> lsids(const QJsonObject& command) {
     const int list = command["type"].toInt();
     const bool isUpload = list == Uploads || command["isUpload"].toBool();
-    const Direction direction = isUpload ? Direction::Up : Direction::Down;
     QVector<QString> found;
-    for (const QString& name : texts(command["names"])) {
-        const QString top = name.section('/', 0, 0);
-        for (const CloudFileBasePtr& root : book().roots(direction)) {
-            if (root->getname() != top) continue;
-            if (top == name) {
-                found.append(root->getlsid());
-                continue;
-            }
+    for (const QString& path : texts(command["paths"])) {
+        for (const CloudFileBasePtr& root : book().roots(isUpload ? Direction::Up : Direction::Down)) {
+            const QString top = placeOf(*root);
+            if (top == path) found.append(root->getlsid());
+            if (!path.startsWith(top + '/')) continue;
             int total = 0;
             const TaskBook::Keys finished = book().finishedPage(root->getlsid(), 0, 1'000'000, total);
             for (const CloudFileBasePtr& task : book().below(root->getlsid(), true))
-                if (task->getlocalPath() == root->getlocalPath() + name.mid(top.size()) &&
-                    (list != Finished || finished.contains(task->getlsid())))
+                if (placeOf(*task) == path && (list != Finished || finished.contains(task->getlsid())))
                     found.append(task->getlsid());
         }
     }
     return found;
+}
+
+// The lists of the other entries show no folders, only what lies in them.
+QVector<int> rowsBelow(const QJsonObject& command, const QVector<CloudFileBasePtr>& tasks) {
+    const bool isFinished = command["type"] == Finished;
+    const OperType direction =
+        command["type"] == Uploads || command["isUpload"].toBool() ? OperUpload : OperDownload;
+    QVector<int> found;
+    for (const QString& path : texts(command["paths"]))
+        for (const CloudFileBasePtr& task : tasks) {
+            const QString place = placeOf(*task);
+            if (task->nodeType == NodeFile && task->operType == direction &&
+                (place == path || place.startsWith(path + '/')) &&
+                (task::state(task->status) == task::State::Finished) == isFinished)
+                found.append(task->id);
+        }
+    return found;
+}
+QVector<int> mountedRows(const QJsonObject& command) {
+    return rowsBelow(command, mounted().all());
+}
+QVector<int> classicRows(const QJsonObject& command) {
+    const bool isFinished = command["type"] == Finished;
+    return rowsBelow(
+        command, isFinished ? tree().at(tree().finishList(classicUser())).toVector() : classicBook().all());
 }
 
 QJsonObject logIn(const QJsonObject& command) {
@@ -109,24 +160,36 @@ QJsonObject logIn(const QJsonObject& command) {
         return {{"code", qint64(result.getNumCode())}, {"text", result.message}};
     disk().haveAccountLogin();
     disk().loadListData();
+    ICloud::h5SetCurrentUserId(user());
+    classic().refreshAccount(account);
     return {{"code", 0}};
 }
 
 QJsonObject logOut(const QJsonObject&) {
     const QString account = AccountManager::instance()->getCurrentAccount();
-    const int code = disk().accountLoginOut();
+    const int code = classic().accountLoginOut() + disk().accountLoginOut();
     AccountManager::instance()->deleteLoginAccount(account, true);
     return {{"code", code}};
 }
 
 QJsonObject upload(const QJsonObject& command) {
     QVector<QString> paths = texts(command["paths"]), results;
-    return {{"code", disk().h5UploadEx(command["folder"].toString(), user(), paths, results,
-                                       command["space"].toInt(), 0, {}, command["spaceId"].toString(), 0,
-                                       command["batch"].toString(), {}, {}, 1, {}, {}, 0, "/")}};
+    const QString folder = command["folder"].toString(), spaceId = command["spaceId"].toString(),
+                  batch = command["batch"].toString(), session = command["session"].toString(),
+                  serverPath = command["serverPath"].toString();
+    const int space = command["space"].toInt();
+    if (command["entry"].toInt() == MountedEntry)
+        return {{"code", disk().h5MountUploadEx(folder, user(), paths, results, space, 0, serverPath, spaceId,
+                                                0, batch, {}, session)}};
+    if (command["entry"].toInt() == ClassicEntry)
+        return {{"code", classic().h5UploadEx(folder, classicUser(), paths, space, 0, serverPath, spaceId, 0,
+                                              batch)}};
+    return {{"code", disk().h5UploadEx(folder, user(), paths, results, space, 0, {}, spaceId, 0, batch, {},
+                                       session, 1, {}, {}, 0, serverPath)}};
 }
 
 QJsonObject download(const QJsonObject& command) {
+    const QString dir = command["dir"].toString(), session = command["session"].toString();
     QVector<CloudH5DownloadRequest> requests;
     for (const QJsonValue& item : command["items"].toArray()) {
         CloudH5DownloadRequest request;
@@ -136,9 +199,17 @@ QJsonObject download(const QJsonObject& command) {
         request.type =
             item["isFolder"].toBool() ? CloudH5DownloadRequest::Folder : CloudH5DownloadRequest::File;
         request.size = qint64(item["size"].toDouble());
+        request.businessType = command["space"].toInt();
+        request.businessRootSid = command["spaceId"].toString();
+        request.serverFilePath = item["path"].toString();
+        request.sessionId = session;
         requests.append(request);
     }
-    return {{"code", disk().downloadEx(requests, user(), command["dir"].toString(), {})}};
+    if (command["entry"].toInt() == MountedEntry)
+        return {{"code", disk().mountDownloadEx(requests, user(), dir, command["batch"].toString())}};
+    if (command["entry"].toInt() == ClassicEntry)
+        return {{"code", classic().downloadEx(requests, classicUser(), dir)}};
+    return {{"code", disk().downloadEx(requests, user(), dir, session)}};
 }
 
 std::vector<std::thread> hurried;  // clicks that the person didn't wait for
@@ -154,15 +225,20 @@ QVector<int> rows(const QVector<QString>& lsids) {
 
 QJsonObject click(const QJsonObject& command) {
     const bool isByRow = command["isByRow"].toBool();
-    const int found = isByRow ? rows(lsids(command)).size() : lsids(command).size();
+    const QVector<QString> tasks = lsids(command);
+    const int found = (isByRow ? rows(tasks).size() : tasks.size()) + mountedRows(command).size() +
+                      classicRows(command).size();
     // A text of its own: the thread sanitizer doesn't see how Qt counts who shares an object.
     const auto press = [isByRow, text = QJsonDocument(command).toJson().toStdString()] {
         const QJsonObject command = QJsonDocument::fromJson(QByteArray::fromStdString(text)).object();
         const int list = command["type"].toInt(), operation = command["operation"].toInt();
-        if (isByRow)
-            disk().h5OperateTransferEx(user(), list, operation, rows(lsids(command)), {}, 0, {});
+        if (command["entry"].toInt() == ClassicEntry)
+            classic().h5OperateTransferEx(user(), list, operation, classicRows(command), 0, {});
+        else if (isByRow)
+            disk().h5OperateTransferEx(user(), list, operation, rows(lsids(command)), mountedRows(command), 0,
+                                       {});
         else
-            disk().h5OperateTransferEx(user(), list, operation, lsids(command), {}, 0, {});
+            disk().h5OperateTransferEx(user(), list, operation, lsids(command), mountedRows(command), 0, {});
     };
     if (command["isHurried"].toBool())
         hurried.emplace_back(press);
@@ -185,8 +261,10 @@ QString factOfProcess(const QByteArray& name) {
     return {};
 }
 
-QJsonObject describe(const CloudFileBasePtr& task) {
+QJsonObject describe(const CloudFileBasePtr& task, Entry entry = DiskEntry) {
     return {{"name", task->getname()},
+            {"place", placeOf(*task)},
+            {"entry", entry},
             {"type", task->operType.loadAcquire()},
             {"lsid", task->getlsid()},
             {"status", task->status.loadAcquire()},
@@ -198,7 +276,8 @@ QJsonObject describe(const CloudFileBasePtr& task) {
             {"sid", task->getsid()},
             {"psid", task->getpsid()},
             {"isCalledOff", task::state(task->status) == task::State::Held},
-            {"hasRun", book().hasRun(task->getlsid())}};
+            {"hasRun", book().hasRun(task->getlsid()) || mounted().hasRun(task->getlsid()) ||
+                           classicBook().hasRun(task->getlsid())}};
 }
 
 // The tasks that aren't over: those at the top, or all.
@@ -206,7 +285,11 @@ QJsonObject unfinished(const QJsonObject& command) {
     QJsonArray tasks;
     int left = 0;  // shows that something moves
     const bool withChildren = command["withChildren"].toBool();
-    for (const Direction direction : {Direction::Up, Direction::Down})
+    for (const Direction direction : BothWays) {
+        for (const CloudFileBasePtr& task : mounted().roots(direction))
+            if (!task::isOver(task->status)) tasks.append(describe(task, MountedEntry));
+        for (const CloudFileBasePtr& task : classicBook().roots(direction))
+            if (!task::isOver(task->status)) tasks.append(describe(task, ClassicEntry));
         for (const CloudFileBasePtr& root : book().roots(direction)) {
             if (task::isOver(root->status)) continue;
             tasks.append(describe(root));
@@ -216,6 +299,7 @@ QJsonObject unfinished(const QJsonObject& command) {
                 if (withChildren) tasks.append(describe(task));
             }
         }
+    }
     return {{"tasks", tasks}, {"left", left}};
 }
 
@@ -227,12 +311,18 @@ QJsonObject tasks(const QJsonObject&) {
         const pages::Standing standing = pages::standingOf(*root, root.dynamicCast<CloudFolder>().data());
         if (standing.isShown || standing.isEnded) all[task->getlsid()] = describe(task);
     }
+    for (const CloudFileBasePtr& task : mounted().all())
+        if (task->nodeType == NodeFile) all[task->getlsid()] = describe(task, MountedEntry);
+    for (const CloudFileBasePtr& task : tree().at(tree().finishList(classicUser())))
+        all["classic " + QString::number(task->id)] = describe(task, ClassicEntry);
     return all;
 }
 
 // When nothing moves: everything that says how many tasks there are must say the same.
 QJsonObject examine(const QJsonObject&) {
     book().check();
+    mounted().check();
+    classicBook().check();
     QJsonObject lengths;
     QJsonValue counts;
     disk().onH5GetTransferCountEx(user(), 0, counts, 0, {});
@@ -249,6 +339,10 @@ QJsonObject examine(const QJsonObject&) {
                                     .arg(counts[name].toInt())}};
         lengths[name] = counts[name];
     }
+    QJsonValue classicCounts;
+    classic().onH5GetTransferCount(user(), 0, classicCounts);
+    for (const char* name : {"upload", "download"})
+        lengths[name] = lengths[name].toInt() + classicCounts[name].toInt();
     malloc_trim(0);
     return {{"counts", lengths},
             {"threads", factOfProcess("Threads").toInt()},

@@ -11,7 +11,7 @@ public:
 
     void start();
     void kill();
-    void end();  // in good order
+    void end();                               // in good order
     void mustRun(const QString& what) const;  // or it has crashed before this was done
     bool isRunning() const { return m_process != nullptr; }
     qint64 id() const { return m_process ? m_process->processId() : 0; }

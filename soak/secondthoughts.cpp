@@ -26,9 +26,9 @@ static std::vector<std::string> namesOf(const std::string& place, const QString&
 
 void Game::askAgain() {
     Wish* const wish = anyWish(true);
-    if (!wish || wish->list != Uploads || wish->isFamilys) return;
+    if (!wish || wish->list != Uploads || wish->space->isShared()) return;  // there two of a name become one
     const QString name = m_random.of(wish->names);
-    const QFileInfo local(source(*wish) + name);
+    const QFileInfo local(folder(*wish) + name);
     if (local.exists() && !(local.isDir() && wish->isTouched)) askAgainFor(*wish, name);
 }
 
@@ -38,7 +38,7 @@ void Game::askAgainFor(Wish& wish, const QString& name) {
     note("ask again for " + name, &wish);
     wish.isLeftAlone = true;
     wish.isWritten = wish.isWritten && !m_isDiskFull;
-    const QString path = source(wish) + name;
+    const QString path = folder(wish) + name;
     FileTree tree;
     if (QFileInfo(path).isDir()) {
         tree["/"];
@@ -47,18 +47,15 @@ void Game::askAgainFor(Wish& wish, const QString& name) {
         tree[""] = localContent(path);
     }
     expectedOf(wish).wantOnce(namesOf(wish.place, name), tree);
-    const QString folder = wish.place.empty() ? QString() : QString::fromStdString(wish.place).chopped(1);
-    const QJsonObject command{{"paths", QJsonArray{path}},
-                              {"batch", QString("%1 again %2").arg(wish.number).arg(m_random.number())},
-                              {"folder", m_service.drive(accountName(wish.account)).id(folder)}};
-    request(wish, "upload", command);
+    const QString batch = QString("%1 again %2").arg(wish.number).arg(m_random.number());
+    request(wish, "upload", uploadOf(wish, {path}, batch));
 }
 
 // While the service takes nothing new, a file of a folder is stopped that was found, but never announced.
 // However often the folder is started or read after that, the file doesn't go.
 void Game::stopUnsent() {
     m_service.clearFaults();
-    for (const char* call : {"/file/create", "/file/batchCreate"})
+    for (const char* call : {"/file/create", "/file/batchCreate", "UploadURL", "IUploadAndDownload"})
         m_service.fail(Unavailable, {call, {}, 1, Requests::Always});
     const bool isHuge = m_random.percent(40);  // then it is stopped while the folder is still being read
     upload(isHuge);
@@ -73,8 +70,11 @@ void Game::stopUnsent() {
         wish.isTouched = true;
         const bool isByRow = m_random.percent(50);
         if (isByRow) ask("store");  // so that it has one
-        const QJsonObject click{
-            {"type", Uploads}, {"operation", Stop}, {"names", QJsonArray{name}}, {"isByRow", isByRow}};
+        const QJsonObject click{{"type", Uploads},
+                                {"entry", wish.space->entry},
+                                {"operation", Stop},
+                                {"paths", QJsonArray{folder(wish) + name}},
+                                {"isByRow", isByRow}};
         const bool wasFound = ask("click", click)["found"].toInt() > 0;
         const bool isKept = ask("store")["isStored"].toBool();  // a kill right after a click may cost it
         const std::string path = wish.place + name.toStdString();
@@ -93,8 +93,8 @@ void Game::editUnconfirmed() {
     m_service.forgetRequests();
     upload(false);
     Wish& wish = *m_wishes.back();
-    const QString name = wish.names[0], path = source(wish) + name;
-    if (!wish.isFamilys && QFileInfo(path).isFile()) {
+    const QString name = wish.names[0], path = folder(wish) + name;
+    if (!wish.space->isShared() && QFileInfo(path).isFile()) {
         QElapsedTimer clock;
         clock.start();
         while (m_service.requests("omplete") == 0 && clock.elapsed() < 3000)
@@ -107,14 +107,15 @@ void Game::editUnconfirmed() {
 }
 
 // Whoever is logged in, and whoever was before: a click on the whole list means all that it shows.
-void Game::awaitObedience(List list, Click click) {
+void Game::awaitObedience(List list, Entry page, Click click) {
     ask("quiet");
     QElapsedTimer clock;
     clock.start();
     for (;;) {
         const QJsonArray tasks = ask("unfinished")["tasks"].toArray();
         const auto isDisobedient = [&](const QJsonValue& task) {
-            return task["type"] == list && !(click == PauseAll && task["isCalledOff"].toBool());
+            const bool isOnPage = (task["entry"] == ClassicEntry) == (page == ClassicEntry);
+            return isOnPage && task["type"] == list && !(click == PauseAll && task["isCalledOff"].toBool());
         };
         const auto task = std::find_if(tasks.begin(), tasks.end(), isDisobedient);
         if (task == tasks.end()) return;

@@ -15,10 +15,15 @@
 #include <functional>
 
 #include "account/accountnetconfig.h"
+#include "account/mailaccount.h"
 #include "base/log.h"
 #include "base/settings.h"
+#include "cache/cloudcache.h"
 #include "cache/clouddiskcache.h"
+#include "cache/cloudfoldercache.h"
+#include "facade/icloud.h"
 #include "facade/iclouddisk.h"
+#include "facade/icloudfolder.h"
 #include "schedule/taskqueuemanager.h"
 #include "wiring/connectrooms.h"
 
@@ -115,6 +120,7 @@ public:
         next();
         everything();
         chosen();
+        classicLists();
         return m_lines;
     }
 
@@ -285,6 +291,37 @@ private:
             }, 5), pass());
     }
 
+    // As many entries in each list of the classic tree.
+    void classicLists() {
+        MailAccount::remember(Account, "somebody");
+        CloudCache& tree = *CloudCache::instance();
+        QVector<int> unused;
+        tree.refreshAccount(unused);
+        const int account = tree.find(tree.rootId(), "somebody", false), drive = tree.childAt(account, 0);
+        const auto makeNodes = [&](int first, int parent) {
+            QVector<CloudFileBasePtr> nodes;
+            for (int i = first; i < first + m_count; i++) {
+                nodes.append(makeFile(i, {}, OperUpload));
+                nodes.last()->pid = parent;
+                nodes.last()->realDownloadId = drive;
+            }
+            return nodes;
+        };
+        const auto uploads = makeNodes(0, drive), finished = makeNodes(m_count, tree.getFinishList(account));
+        const double plain = microsecondsOf([&] { check(tree.add(finished) == 0, "finished entries"); });
+        const double ours = microsecondsOf([&] { check(tree.addUploadNode(uploads) == 0, "uploads"); });
+        add("a new upload of the classic tree | a new node of it", 0, ours / m_count, plain / m_count);
+
+        ICloud& facade = *ICloud::instance();
+        const auto showPage = [&](int type, int start) {
+            QJsonValue page;
+            check(facade.h5transferListEx(account, type, start, PageSize, page, 0, {}, 0) == 0, "a page");
+        };
+        const double lookUps = PageSize * plainLookUp();
+        add("its list's page | look-ups of its tasks", 5000, each([&](int) { showPage(1, 1); }, 20), lookUps);
+        add("that of the finished ones, the last", 5000, each([&](int) { showPage(3, m_count - PageSize); }, 20), lookUps);
+    }
+
     const int m_count;
     QHash<QString, int> m_plain;
     Lines m_lines;
@@ -298,6 +335,11 @@ Lines measure(int count) {
     queues().clearUploadPools();
     cache().clearAll();
     CloudDiskDb::instance()->writeQueued();
+    ICloud::destroy();
+    ICloudFolder::destroy();
+    CloudFolderCache::destroy();
+    CloudCache::destroy();
+    CloudDb::destroy();
     return lines;
 }
 

@@ -90,6 +90,7 @@ Socket findInLists(quint16 localPort, quint16 remotePort) {
     Socket listener;
     for (const char* const list : {"/proc/net/tcp", "/proc/net/tcp6"}) {
         for (const QByteArray& line : readSystemFile(list).split('\n')) {
+            if (!line.contains(own) && !line.contains(every)) continue;
             const QList<QByteArray> fields = line.simplified().split(' ');
             if (fields.size() < 10) continue;
             const Socket found{fields[3] == "0A", fields[7].toUInt(), fields[9].toUInt()};
@@ -97,6 +98,7 @@ Socket findInLists(quint16 localPort, quint16 remotePort) {
             if (found.isListening && (isOwn || fields[1].endsWith(every))) listener = found;
             if (!found.isListening && isOwn && fields[2].endsWith(other)) return found;
         }
+        if (listener.isListening) break;
     }
     return listener;
 }

@@ -114,11 +114,17 @@ TEST(Ipc, ClosingALinkBreaksItsCallsOff) {
 TEST(Ipc, ALateAnswerReachesNobody) {
     Bell bell;
     std::atomic<void*> first{nullptr}, second{nullptr};
-    End slow([&](End&, void*) {}), caller;
+    End impatient, caller;
     End late([&](End&, void* handle) { (first ? second : first) = handle, bell.ring(); });
+    auto givenUp = std::async(std::launch::async, [&] {
+        QByteArray none;
+        return ask(impatient, late, "with a token", none);
+    });
+    ASSERT_TRUE(bell.await([&] { return first.load(); }, Patient));
+    impatient.closeLink();
+    EXPECT_EQ(givenUp.get(), transport::NotConnected);
+    ASSERT_TRUE(eventually([&] { return !late.checkValid(first); }));
     QByteArray answer;
-    EXPECT_EQ(ask(caller, late, "with a token", answer, Short), transport::TimedOut);
-    ASSERT_TRUE(eventually([&] { return first && !late.checkValid(first); }));
     auto stranger = std::async(std::launch::async, [&] { return ask(caller, late, "x", answer); });
     ASSERT_TRUE(bell.await([&] { return second.load(); }, Patient));
     late.sendResponse(first, "the token");

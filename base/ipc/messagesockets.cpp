@@ -26,7 +26,7 @@ using std::chrono::milliseconds;
 
 namespace {
 constexpr quint32 LargestMessage = 64 << 20;
-constexpr milliseconds WholeRequestLimit{10000}, FetchedAnswerLimit{5000};
+constexpr milliseconds WholeRequestLimit{10000}, FetchedAnswerLimit{5000}, AfterAcceptError{1000};
 
 using Job = std::function<void()>;
 
@@ -151,8 +151,10 @@ class MessageServer::Listener : public QTcpServer {
 public:
     explicit Listener(Receive receive) : QTcpServer(SocketThread::instance().home()), m_receive(std::move(receive)) {
         setProxy(QNetworkProxy::NoProxy);
-        connect(this, &QTcpServer::newConnection, this, [this] {
-            while (QTcpSocket* const socket = nextPendingConnection()) admit(socket);
+        connect(this, &QTcpServer::newConnection, this, &Listener::admitNext);
+        connect(this, &QTcpServer::acceptError, this, [this] {
+            CLOUD_LOG(level::warning) << " callers have to wait: " << errorString();
+            QTimer::singleShot(AfterAcceptError, this, [this] { resumeAccepting(); });  // Qt has stopped
         });
     }
 
@@ -176,6 +178,7 @@ public:
         QTcpSocket* const socket = found->second.socket;
         m_connections.erase(found);
         discard(socket);
+        QTimer::singleShot(0, this, &Listener::admitNext);
     }
 
     // Nothing is received any more. The object goes when no signal of its sockets is being handled.
@@ -198,6 +201,15 @@ private:
         socket->disconnect();
         socket->abort();
         socket->deleteLater();
+    }
+
+    // The others wait with the system: each connection takes one of the files that this process may have open.
+    void admitNext() {
+        while (m_connections.size() < MostConnections) {
+            QTcpSocket* const socket = nextPendingConnection();
+            if (!socket) return;
+            admit(socket);
+        }
     }
 
     void admit(QTcpSocket* socket) {

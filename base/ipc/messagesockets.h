@@ -19,6 +19,8 @@
 
 class MessageServer {
 public:
+    static constexpr unsigned MostConnections = 100;  // whoever calls then has to wait until another one has gone
+
     // Called on the thread "links", one request after the other, so it must not block. A connection's number
     // is never given to another one.
     using Receive = std::function<void(quint64 connection)>;

@@ -1,3 +1,6 @@
+#include <sys/resource.h>
+#include <unistd.h>
+
 #include <QDeadlineTimer>
 #include <QTcpServer>
 #include <QTcpSocket>
@@ -132,6 +135,48 @@ TEST(Ipc, ALateAnswerReachesNobody) {
     EXPECT_EQ(stranger.get(), 0);
     EXPECT_EQ(answer, "nothing");
     EXPECT_FALSE(late.checkValid(second)) << "answered";
+}
+
+TEST(Ipc, WhoeverFloodsItWaits) {
+    End end, caller;
+    std::vector<std::unique_ptr<QTcpSocket>> crowd(MessageServer::MostConnections);
+    for (auto& socket : crowd) {
+        socket = std::make_unique<QTcpSocket>();
+        socket->connectToHost(QHostAddress::LocalHost, quint16(end.port));
+        ASSERT_TRUE(socket->waitForConnected(int(Patient.count())));
+    }
+    QByteArray answer;
+    EXPECT_EQ(ask(caller, end, "x", answer, Short), transport::TimedOut);
+    crowd.pop_back();
+    EXPECT_EQ(ask(caller, end, "x", answer), 0);
+}
+
+// It would be deaf from then on.
+TEST(Ipc, ServesAgainAfterThereWasNoRoomForACaller) {
+    QTemporaryDir folder;
+    SpdlogBridge::getInstance().logToFile(folder.filePath("log"), level::warning);
+    QFile log(folder.filePath("log"));
+    ASSERT_TRUE(log.open(QIODevice::ReadOnly));
+    End end;
+    rlimit usual{};
+    getrlimit(RLIMIT_NOFILE, &usual);
+    QTcpSocket caller;
+    caller.bind(QHostAddress::LocalHost);
+    const int next = dup(int(caller.socketDescriptor()));
+    ::close(next);
+    const rlimit full{rlim_t(next), usual.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &full);
+    caller.connectToHost(QHostAddress::LocalHost, quint16(end.port));
+    QByteArray lines;
+    EXPECT_TRUE(eventually([&] {
+        SpdlogBridge::getInstance().flush();
+        return (lines += log.readAll()).contains("have to wait");
+    }));
+    setrlimit(RLIMIT_NOFILE, &usual);
+    SpdlogBridge::getInstance().logToConsole(level::warning);
+    caller.write(counted(3, "abc"));
+    while (caller.waitForReadyRead(int(Patient.count()))) continue;
+    EXPECT_EQ(caller.readAll(), counted(3, "cba"));
 }
 
 TEST(Ipc, WhatIsNoMessageEndsTheConnection) {

@@ -105,6 +105,7 @@ private:
     bool storeRow(const CloudFileBase& task, const QVector<int>& fields) override;
     bool removeRow(const QString& lsid) override;
     bool removeRow(int id) override;
+    void forgetDeleted(int id) override;
     void queue(const TaskQueues::Ready& ready) override;
 
     mutable QMutex m_mutex;  // guards the rest; a leaf

@@ -66,12 +66,15 @@ bool mounted::stop(const QVector<int>& ids) {
     takeOffQueues(ids);
     const TaskBook::Keys keys = keysOf(tasks);
     drive().book().stop(keys);
-    AsynOp::run([tasks, keys, ids] {
+    AsynOp::run([tasks, keys] {
         // Whoever still works on one may be writing its partial file.
         for (const QString& key : keys) drive().book().awaitRun(key, std::chrono::seconds(10));
-        for (const CloudFileBasePtr& task : tasks)
+        QVector<int> stopped;
+        for (const CloudFileBasePtr& task : tasks) {
             if (task->operType == OperDownload) removePartialFile(*task);
-        drive().deleteDB(ids);
+            if (drive().at(task->id) == task) stopped.append(task->id);  // else another login has come between
+        }
+        drive().deleteDB(stopped);
         ResetListUI(41, 7);
         RefreshCloudFolderUI();
     });

@@ -391,6 +391,11 @@ bool CloudMountCache::isDeleted(int id) const {
     return m_deleted.contains(id);
 }
 
+void CloudMountCache::forgetDeleted(int id) {
+    QMutexLocker lock(&m_mutex);
+    m_deleted.remove(id);
+}
+
 // ---- the table ----
 
 int CloudMountCache::addRow(const CloudFileBasePtr& task) { return db().addMount(task, false); }

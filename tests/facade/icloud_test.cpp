@@ -41,13 +41,20 @@ protected:
     int upload(const QVector<QString>& paths) {
         return classic().h5UploadEx(Root, account, paths, PersonalSpace, 0, {}, {}, 0, "batch");
     }
-    int download(const QString& name) {
+    CloudH5DownloadRequest request(const QString& there) {
         CloudH5DownloadRequest request;
-        request.sid = service.drive().id(name);
-        request.name = name;
-        request.type = CloudH5DownloadRequest::Folder;
+        request.sid = service.drive().id(there);
+        request.name = there.section('/', -1);
+        request.size = service.read(there).size();
+        const bool isFile = service.tree().count(there.toStdString());  // folders end in a slash
+        request.type = isFile ? CloudH5DownloadRequest::File : CloudH5DownloadRequest::Folder;
+        return request;
+    }
+    int download(const QStringList& names) {
+        QVector<CloudH5DownloadRequest> requests;
+        for (const QString& name : names) requests << request(name);
         QDir().mkpath(path("down"));
-        return classic().downloadEx({request}, account, path("down"));
+        return classic().downloadEx(requests, account, path("down"));
     }
     QVector<int> uploads() const { return tree().uploadList(account); }
     // Each local file once, however often it was asked for, stopped and begun again.
@@ -70,7 +77,7 @@ TEST_F(ClassicFacade, AFolderGoesUpAndComesBackThroughCutConnections) {
     EXPECT_EQ(tree().finishList(account).size(), 13);
 
     service.cutAfter(1'000'000);
-    ASSERT_EQ(download("a"), 0);
+    ASSERT_EQ(download({"a"}), 0);
     EXPECT_TRUE(eventually([&] { return isIdle(); }));
     EXPECT_EQ(localTree(path("down")), localTree(path("up")));
 }
@@ -129,7 +136,7 @@ TEST_F(ClassicFacade, TransfersGoOnAfterALogoutAndARestart) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 
     service.slow(1 << 20);
-    ASSERT_EQ(download("a"), 0);
+    ASSERT_EQ(download({"a"}), 0);
     ASSERT_TRUE(eventually([&] { return localTree(path("down")).size() > 10; }));
     restart();
     service.clearFaults();
@@ -154,7 +161,7 @@ TEST_F(ClassicFacade, ACommandForAMixedListGivesEachItsOwn) {
     ASSERT_TRUE(eventually([&] { return isIdle(); }));
     service.slow(1 << 19);
     ASSERT_EQ(upload({near}), 0);
-    ASSERT_EQ(download("a"), 0);
+    ASSERT_EQ(download({"a"}), 0);
     const int up = uploads().value(0), down = tree().downloadList(account).value(0), finished = tree().finishList(account).value(0);
     const QString partial = tree().at(down)->getlocalPath();
     ASSERT_TRUE(eventually([&] { return QFile::exists(partial) && tree().at(up)->currentSize > 0; }));
@@ -169,4 +176,54 @@ TEST_F(ClassicFacade, ACommandForAMixedListGivesEachItsOwn) {
     EXPECT_TRUE(tree().finishList(account).isEmpty());
     EXPECT_FALSE(service.drive().has("near"));
     EXPECT_TRUE(QFile::exists(near));
+}
+
+TEST_F(ClassicFacade, FilesOfOneNameAllArrive) {
+    service.put("a/f.txt", "first");
+    service.put("b/f.txt", "second");
+    ASSERT_EQ(download({"a/f.txt", "b/f.txt"}), 0);
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(readFile(path("down/f.txt")), "first");
+    EXPECT_EQ(readFile(path("down/f (1).txt")), "second");
+}
+
+TEST_F(ClassicFacade, AFileToBeOpenedComesDownOnce) {
+    service.put("a/f.txt", "text");
+    CloudH5DownloadRequest asked = request("a/f.txt");
+    SettingsSingleton::instance()->setValue("cloudDir", dir.path());
+    const auto opened = [&] {
+        QStringList paths;
+        for (const Told& each : told())
+            if (each.event == EventOpenFile) paths << each.text;
+        return paths;
+    };
+    ASSERT_EQ(classic().openFile(account, asked), 0);
+    ASSERT_TRUE(eventually([&] { return opened().size() == 1; }));
+    EXPECT_EQ(opened().first(), path("f.txt"));
+    EXPECT_EQ(readFile(path("f.txt")), "text");
+    service.forgetRequests();
+    EXPECT_EQ(classic().openFile(account, asked), 0);
+    EXPECT_EQ(opened().size(), 2);
+    EXPECT_EQ(service.requests(), 0);
+    EXPECT_EQ(classic().openFile(-1, asked), 1);
+}
+
+TEST_F(ClassicFacade, UploadsOfACommandLineWaitForTheFolderThatThePageShows) {
+    ICloud::m_h5currentDirId.clear();
+    service.put("shown/before", "x");
+    const QString file = put("up/file", "text");
+    const auto hasBeenTold = [&](const char* text) {
+        const auto all = told();
+        return std::any_of(all.begin(), all.end(), [&](const Told& each) { return each.text.contains(text); });
+    };
+    EXPECT_EQ(classic().commandLineUpload({file}, 0), 0);
+    EXPECT_TRUE(hasBeenTold("\"messageType\":2"));
+    EXPECT_EQ(classic().setH5currentDirId(-1, service.drive().id("shown"), 0), 1);
+    EXPECT_EQ(classic().setH5currentDirId(user(), service.drive().id("shown"), 0), 0);
+    EXPECT_TRUE(eventually([&] { return service.drive().has("shown/file"); }));
+
+    EXPECT_EQ(classic().setH5currentDirId(user(), {}, 4), 0);
+    EXPECT_EQ(classic().commandLineUpload({file}, 0), 0);
+    EXPECT_TRUE(hasBeenTold("S_NO_DRAGGING_AND_UPLOADING"));
+    ICloud::m_h5currentDirId.clear();
 }

@@ -19,8 +19,8 @@ namespace {
 
 class Classic : public ICloudBase {
 public:
-    using ICloudBase::checkError, ICloudBase::groupH5transferListResponse, ICloudBase::pushH5LoadCurrentPage,
-        ICloudBase::pushTransferListError;
+    using ICloudBase::checkError, ICloudBase::doRequestListPage, ICloudBase::groupH5transferListResponse,
+        ICloudBase::pushH5LoadCurrentPage, ICloudBase::pushTransferListError;
 };
 
 class ClassicPages : public ServiceTest {
@@ -277,12 +277,14 @@ TEST_F(ClassicPages, ListFoldersOfTheService) {
     ASSERT_EQ(listings.size(), 1);
     EXPECT_EQ(listings[0].nodes.size(), 3);
     EXPECT_EQ(listings[0].requestSeq, 3);
+    EXPECT_EQ(facade->doRequestListPage(tree().getCloudFolderById(drive), request), 0);
+    EXPECT_EQ(listings.last().nodes.size(), 3);
     service.fail(503, {"/ICatalog", {}, 1, Requests::Always});
     const qint64 code = facade->requestListPage2(request);
     EXPECT_NE(code, 0);
     EXPECT_EQ(listings.last().error, code);
     EXPECT_EQ(facade->requestMumberPage(request), 0);
-    EXPECT_EQ(listings.size(), 3);
+    EXPECT_EQ(listings.size(), 4);
     EXPECT_NE(listings.last().error, 0);
 }
 
@@ -351,7 +353,8 @@ TEST_F(ClassicPages, OpenWebPagesSignedIn) {
     };
     EXPECT_EQ(facade->jumpWebDocPreview(drive, "https://a/b c?d&e"), 0);
     const QString preview = next();
-    EXPECT_TRUE(preview.contains("sKey=") && preview.endsWith("https%3A%2F%2Fa%2Fb%20c%3Fd%26e")) << preview.toStdString();
+    EXPECT_TRUE(preview.contains("sKey=") && preview.endsWith("https%3A%2F%2Fa%2Fb%20c%3Fd%26e"))
+        << preview.toStdString();
     EXPECT_EQ(facade->jumpWebRecycle(drive), 0);
     EXPECT_TRUE(next().contains("sKey="));
     EXPECT_EQ(facade->jumpWebRecycle(-1), 1);

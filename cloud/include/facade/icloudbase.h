@@ -279,6 +279,7 @@ private:
     void notifyOpenFile(int notifyFlag, QString path);
     int addVirtualFolder(int accountId, const QString& psid, int businessType, int catalogKind,
                          const QString& serverFilePath, const QString& businessRootSid, const QString& seqNo);
+    qint64 answerWithList(const H5fileListParam& request);
     void refreshAnyDir(const QSharedPointer<CloudFolder>& folder);  // an account, too
     // Empty, with a line in the log, when the user or the type is unknown.
     QJsonObject transferCounts(int userId, int type, bool withCompanions);

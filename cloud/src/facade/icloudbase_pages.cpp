@@ -27,17 +27,29 @@ int ICloudBase::requestMumberPage(const H5fileListParam& request) {
     return 0;
 }
 
-qint64 ICloudBase::doRequestListPage(const H5fileListParam& request) {
+qint64 ICloudBase::answerWithList(const H5fileListParam& request) {
     QList<FilePtr> nodes;
     int total = 0;
     const qint64 code = requestList(request, nodes, total);
-    if (code == 0)
-        responseList(nodes, total, request.dirType, request.requestSeq, request.requestTag);
-    else
+    if (code == 0) responseList(nodes, total, request.dirType, request.requestSeq, request.requestTag);
+    return code;
+}
+
+qint64 ICloudBase::doRequestListPage(const H5fileListParam& request) {
+    const qint64 code = answerWithList(request);
+    if (code != 0)
         CLOUD_LOG(level::critical) << " requestList return failure, name = " << request.directoryName
                                    << ", cloudID = " << request.cloudID << ", directoryID = " << request.catalogID
                                    << ", dirType = " << request.dirType << ", err = " << code;
     return code;
+}
+
+int ICloudBase::doRequestListPage(QSharedPointer<CloudFolder> folder, const H5fileListParam& request) {
+    const qint64 code = answerWithList(request);
+    if (code != 0)
+        CLOUD_LOG(level::critical) << " requestList return failure(A), name = " << (folder ? folder->getname() : QString())
+                                   << ", sid = " << request.catalogID << ", err = " << code;
+    return int(code);
 }
 
 qint64 ICloudBase::requestList(const H5fileListParam& request, QList<FilePtr>& nodes, int& total) {
@@ -142,7 +154,8 @@ int ICloudBase::onH5CloudAccIdToMailAccId(int& id) {
     const auto last = std::find_if(accounts.rbegin(), accounts.rend(),
                                    [&](const MailAccount& account) { return node && account.account == name; });
     if (last == accounts.rend()) {
-        CLOUD_LOG(level::critical) << " id convert failure.  accId = " << id << ", name = " << AccountDesensitization(name);
+        CLOUD_LOG(level::critical) << " id convert failure.  accId = " << id
+                                   << ", name = " << AccountDesensitization(name);
         return 1;
     }
     id = last->id;

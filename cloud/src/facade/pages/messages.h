@@ -1,6 +1,6 @@
 #pragma once
-// What façades tell and answer the host's pages. None of these functions needs a façade, so that a job that outlives it
-// may call them. The host is called on the caller's thread.
+// What façades tell and answer the host's pages. None of these functions needs a façade, so that a job that outlives
+// it may call them. The host is called on the caller's thread.
 //
 // A page user is whose pages are on screen, by the number that pages know: -1 while nobody's are.
 #include <QJsonObject>

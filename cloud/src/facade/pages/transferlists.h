@@ -39,8 +39,8 @@ void runningFirst(QVector<int>& ids, int most, IsRunning isRunning) {
     ids = front + others;
 }
 
-// Makes the rows of a page from a position on, which counts from 1; a page has at least one. Ids that are unknown leave
-// the list. How many did.
+// Makes the rows of a page from a position on, which counts from 1; a page has at least one. Ids that are unknown
+// leave the list. How many did.
 enum class Row { Made, None, Unknown };
 template <class Id, class MakeRow>
 int makeRows(QVector<Id>& ids, int start, int count, MakeRow makeRow) {

@@ -168,10 +168,10 @@ TEST_F(Deferred, AWriteWithoutRoomWaitsInItsPlace) {
             db().modify("first", CloudDiskDb::MD5, name.left(5));
         });
     EXPECT_FALSE(db().writeQueued());
-    EXPECT_EQ(answer("SELECT lsid, MD5 FROM DownUpTasks"), "first,small;small,NULL");
+    EXPECT_EQ(answer("SELECT lsid, MD5 FROM DownUpTasks"), "first,small;small,");
     db().run("PRAGMA max_page_count=1000000");
     EXPECT_TRUE(db().writeQueued());
-    EXPECT_EQ(answer("SELECT lsid, MD5 FROM DownUpTasks"), "first,late;small,NULL;xxxxx,NULL;late,NULL");
+    EXPECT_EQ(answer("SELECT lsid, MD5 FROM DownUpTasks"), "first,late;small,;xxxxx,;late,");
 }
 
 TEST_F(Deferred, DestroyingTheStoreLosesNothingThatItAccepted) {

@@ -55,9 +55,9 @@ const TaskTable& downUpTasks() {
             {
                 all + ofFolders + QStringList{"error"},
                 // A transfer may have begun before its row is there.
-                all + ofFiles + QStringList{"error", "currentSize", "taskId", "HASH", "localStamp", "revisionId"},
+                all + ofFiles + QStringList{"error", "currentSize", "taskId", "MD5", "HASH", "localStamp", "revisionId"},
                 all + ofFolders + alsoRead,
-                all + ofFiles + alsoRead + QStringList{"taskId", "localUpdateTime", "HASH", "localStamp", "revisionId"},
+                all + ofFiles + alsoRead + QStringList{"taskId", "localUpdateTime", "MD5", "HASH", "localStamp", "revisionId"},
                 sideLookup() + QStringList{"dynamicId"},
             },
             Repeated::IsIgnored);

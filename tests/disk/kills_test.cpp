@@ -1,0 +1,162 @@
+// Transfers by the classic API whose process is killed: what the next start makes of what is left.
+#include <QDirIterator>
+
+#include "account/mailaccount.h"
+#include "cache/cloudcache.h"
+#include "disk/clouddiskmanager.h"
+#include "disk/cloudmanager.h"
+#include "disktest.h"
+#include "transfer/downloadinprogress.h"
+
+namespace {
+
+class KilledTest : public DiskTest {
+protected:
+    KilledTest() {
+        MailAccount::remember(User, Cloud::Account);
+        begin();
+    }
+    ~KilledTest() override {
+        CloudCache::destroy();
+        CloudDb::destroy();
+    }
+    static CloudManager& manager() { return *CloudManager::instance(); }
+    static CloudCache& tree() { return *CloudCache::instance(); }
+
+    // What the process does from now on never happened to its tables and partial files.
+    void kill() {
+        const auto step = CloudDb::instance()->hold();
+        left.clear();
+        for (const QString& path : files()) left[path] = readFile(path);
+    }
+    void restart() {
+        CloudCache::destroy();
+        cache().clearAll();
+        CloudDb::destroy();
+        CloudDiskDb::destroy();
+        for (const QString& path : files()) QFile::remove(path);
+        for (auto file = left.begin(); file != left.end(); ++file) writeFile(file.key(), *file);
+        cache().refreshAccount(User, Cloud::Account);
+        begin();
+        tree().entries().load(account);
+    }
+
+    QSharedPointer<CloudFile> download(const QString& sid, qint64 size, const QByteArray& content) {
+        const auto file = QSharedPointer<CloudFile>::create();
+        file->setsid(sid);
+        file->setname("a.bin");
+        file->size = size;
+        file->setMD5(QCryptographicHash::hash(content, QCryptographicHash::Md5).toHex().toUpper());
+        file->setlocalPath(partialDownloadPath(dir.filePath("down"), *file));
+        file->status = STATUS_DOWN_WAIT;
+        return file;
+    }
+
+    int account = -1, drive = -1;
+
+private:
+    void begin() {
+        QVector<int> added;
+        tree().refreshAccount(added);
+        drive = account = tree().find(tree().rootId(), Cloud::Account, false);
+        manager().replaceID(drive);
+    }
+    QStringList files() const {
+        QStringList paths;
+        for (const char* folder : {"data", "down"})
+            for (QDirIterator file(dir.filePath(folder), QDir::Files, QDirIterator::Subdirectories);
+                 file.hasNext();)
+                if (const QString path = file.next(); !path.endsWith("-shm")) paths << path;
+        return paths;
+    }
+
+    QMap<QString, QByteArray> left;
+};
+
+TEST_F(KilledTest, AnUploadArrivesOnceWhateverRequestWasTheLast) {
+    enum { Address = 1, Bytes = 2 };
+    const struct {
+        const char* name;
+        bool isKnown;  // to the service, which needs no bytes then
+        int request;
+        bool isServed;
+    } cases[] = {{"asked.bin", false, Address, false},
+                 {"told.bin", false, Address, true},
+                 {"made.bin", true, Address, true},
+                 {"cut.bin", false, Bytes, false},
+                 {"whole.bin", false, Bytes, true}};
+    FileTree expected;
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        const QByteArray content = noise(100'000, quint32(expected.size()) + 1);
+        const QString path = put(each.name, content);
+        if (each.isKnown) service.family("Home").put("known.bin", content);
+        const int id = [&] {
+            const auto entry = tree().makeUploadNode(drive, path, dir.path());
+            EXPECT_EQ(tree().addUploadNode({entry}), 0);
+            return entry->id.loadAcquire();
+        }();
+        const TaskBook::Keys key = TreeEntries::keys({id});
+        service.before({"/", {}, each.request}, [&] {
+            kill();
+            tree().entries().book().pause(key);
+        });
+        if (each.isServed) service.loseAnswer({"/", {}, each.request});
+        service.fail(503, {"/", {}, each.request + each.isServed, Requests::Always});
+        manager().uploadEx(id);
+        service.clearFaults();
+
+        restart();
+        EXPECT_EQ(manager().uploadEx(id), 0);
+        EXPECT_EQ(tree().finishList(account).value(0), id);
+        expected[each.name] = localContent(path);
+        EXPECT_EQ(service.tree(), expected);
+    }
+}
+
+TEST_F(KilledTest, ADownloadGoesOnFromWhatHadCome) {
+    constexpr qint64 Size = 8'000'000;
+    const QByteArray content = noise(Size);
+    const auto goesOn = [&](const std::function<qint64()>& fetch,
+                            const std::function<QSharedPointer<CloudFile>()>& task,
+                            const std::function<void()>& pause) {
+        service.slow(Size / 4);
+        std::thread killer([&, file = task()] {
+            EXPECT_TRUE(eventually([&] { return file->currentSize > Size / 4; }));
+            kill();
+            pause();
+        });
+        fetch();
+        killer.join();
+        service.clearFaults();
+        restart();
+        EXPECT_EQ(fetch(), 0);
+        EXPECT_GT(task()->transferStartSize, 0) << "it began anew";
+        EXPECT_TRUE(readFile(dir.filePath("down/a.bin")) == content);
+        EXPECT_TRUE(QFile::remove(dir.filePath("down/a.bin")));
+    };
+    QDir(dir.path()).mkdir("down");
+
+    service.put("a.bin", content);
+    const auto entry = download(service.drive().id("a.bin"), Size, content);
+    entry->pid = entry->realDownloadId = drive;
+    entry->setdownRootDir(dir.filePath("down"));
+    ASSERT_EQ(tree().addDownloadList(entry), 0);
+    const int id = entry->id;
+    goesOn([&] { return manager().download(id, {}); }, [&] { return tree().getCloudFileById(id); },
+           [&] { tree().entries().book().pause(TreeEntries::keys({id})); });
+
+    service.family("Home").put("a.bin", content);
+    const auto made = download(service.family("Home").id("a.bin"), Size, content);
+    const QString lsid = newTaskLsid();
+    made->setlsid(lsid);
+    made->businessType = FamilySpace;
+    made->setbusinessRootSid(service.familyId("Home"));
+    made->accountId = User;
+    made->operType = OperDownload;
+    ASSERT_EQ(cache().add(made, true, true), 0);
+    goesOn([&] { return CloudDiskManager::instance()->download(lsid, {}); },
+           [&] { return cache().getCloudFileByLsid(lsid); }, [&] { cache().book().pause({lsid}); });
+}
+
+}  // namespace

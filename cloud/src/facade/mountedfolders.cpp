@@ -9,6 +9,7 @@
 #include "downloadtasks.h"
 #include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
+#include "mount/mounttaskqueuemanager.h"
 #include "platform/directory.h"
 #include "transfer/downloadinprogress.h"
 #include "uploadadmission.h"
@@ -49,6 +50,11 @@ private:
     const QString m_key;
     bool m_isMine;
 };
+
+bool isStopped(const CloudFolder& folder) {
+    const MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
+    return folder.operType == OperUpload ? queues.isUploadStopped() : queues.isDownloadStopped();
+}
 
 qint64 findUploads(const CloudFolder& folder, Tasks& found) {
     std::vector<DirectoryEntry> entries;
@@ -110,6 +116,7 @@ void fail(const FolderPtr& folder, qint64 code) {
 qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr>& below) {
     const InWork work(*folder);
     if (!work.isMine() || folder->scanFinished) return task::Ok;
+    if (isStopped(*folder)) return task::StopRequested;
     Tasks found;
     qint64 code = folder->operType == OperUpload ? findUploads(*folder, found) : findDownloads(*folder, found);
     if (drive().at(folder->getlsid()) != folder) return task::StopRequested;

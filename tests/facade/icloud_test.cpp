@@ -227,3 +227,34 @@ TEST_F(ClassicFacade, UploadsOfACommandLineWaitForTheFolderThatThePageShows) {
     EXPECT_TRUE(hasBeenTold("S_NO_DRAGGING_AND_UPLOADING"));
     ICloud::m_h5currentDirId.clear();
 }
+
+TEST_F(ClassicFacade, AFolderGoesIntoEverySpaceAndComesBack) {
+    makeFolder(5);
+    classic().h5SetSafeBoxSession(Cloud::Account, service.openSafeBox(), {}, 0);
+    const struct {
+        int type;
+        Drive there;
+        QString top, id;
+    } spaces[] = {{FamilySpace, service.family("Home"), Root, service.familyId("Home")},
+                  {GroupSpace, service.group("Friends"), "/", service.groupId("Friends")},
+                  {SafeBoxSpace, service.safeBox(), Root, {}}};
+    for (const auto& space : spaces) {
+        EXPECT_EQ(classic().h5UploadEx(space.top, account, {path("up/a")}, space.type, 0, {}, space.id, 0, "batch"), 0);
+        EXPECT_TRUE(eventually([&] { return isIdle(); }));
+        EXPECT_EQ(space.there.tree(), localTree(path("up"))) << space.type;
+
+        CloudH5DownloadRequest request;
+        request.sid = space.there.id("a");
+        request.name = "a";
+        request.type = CloudH5DownloadRequest::Folder;
+        request.businessType = space.type;
+        request.businessRootSid = space.id;
+        request.serverFilePath = tree().getCloudFolderBySid(request.sid)->getserverFilePath();
+        const QString target = path(QString("down%1").arg(space.type));
+        QDir().mkpath(target);
+        EXPECT_EQ(classic().downloadEx({request}, account, target), 0);
+        EXPECT_TRUE(eventually([&] { return isIdle(); }));
+        EXPECT_EQ(localTree(target), localTree(path("up"))) << space.type;
+    }
+    EXPECT_EQ(tree().finishList(account).size(), 20) << "no list tells of the safe box";
+}

@@ -13,6 +13,7 @@
 #include "facade/icloudbase.h"
 #include "net/netclient.h"
 #include "pages/localfiles.h"
+#include "uploadadmission.h"
 
 using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
@@ -21,7 +22,7 @@ using classic::tree;
 
 namespace {
 
-enum Code { TooManyUploads = 502, TooManyFiles = 507, TooDeep = 200000650, TooDeepInSpace = 1909011536, SpaceIsGone = 1909011543 };
+enum Code { TooDeep = 200000650, TooDeepInSpace = 1909011536, SpaceIsGone = 1909011543 };
 
 constexpr int MostUploads = 50000, MostOfHighestLevel = 100000, HighestVipLevel = 3;
 constexpr int NodesAtOnce = 3000, PauseBetweenMs = 300;
@@ -68,7 +69,7 @@ int ICloudBase::h5Upload(const QString& psid, int accountId, const QVector<QStri
     awaitLists();
     UploadScan scan{failedFolders};
     tree().setSeqNo(seqNo);
-    const QString target = psid.isEmpty() ? h5CurrentDirId() : psid;
+    const QString target = upload::targetOf(psid.isEmpty() ? h5CurrentDirId() : psid, businessType, businessRootSid);
     const auto describe = [&] {
         return " psid = " + target + ", accId = " + QString::number(accountId) + ", paths.size = " +
                QString::number(paths.size()) + ", businessType = " + QString::number(businessType);
@@ -134,7 +135,7 @@ int ICloudBase::refuseAboveLimit(int account, const QVector<QString>& paths) {
         const bool isTooLarge = checkLimit(path, count, limit);
         total += count;
         if (!isTooLarge && total + active <= limit) continue;
-        const int code = isTooLarge ? TooManyFiles : TooManyUploads;
+        const int code = isTooLarge ? upload::TooManyFiles : upload::TooManyTasks;
         CLOUD_LOG(level::critical) << ", upload list limit " << limit << ", path = " << path << ", pathCount = " << total
                                    << ", uplaodListCount = " << active << ", vip level = " << level << ", err = " << code;
         pushTransferListError(code, active, total);

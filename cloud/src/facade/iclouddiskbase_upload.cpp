@@ -106,9 +106,8 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
                            const QString& businessRootSid, const QString& upSrvFilePath, int uploadFlag,
                            const QString& sessionId, int notifyFlag, QString dynamicId, const QString& content,
                            int publishMode, const QString& serverParentPath) {
-    const bool isGroupRoot = businessType == GroupSpace && (psid.isEmpty() || psid == "/" || psid == "0");
     UploadRequest request{paths,
-                          isGroupRoot && !businessRootSid.isEmpty() ? businessRootSid : psid,
+                          upload::targetOf(psid, businessType, businessRootSid),
                           seqNo,
                           businessType,
                           h5CatalogType,

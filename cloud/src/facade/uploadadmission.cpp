@@ -6,8 +6,14 @@
 #include "base/log.h"
 #include "cache/cache.h"
 #include "disk/catalogtypes.h"
+#include "net/businesstype.h"
 
 static constexpr int LongestPath = 32766;
+
+QString upload::targetOf(const QString& psid, int businessType, const QString& businessRootSid) {
+    const bool isTopOfGroup = businessType == GroupSpace && (psid.isEmpty() || psid == "/" || psid == "0");
+    return isTopOfGroup && !businessRootSid.isEmpty() ? businessRootSid : psid;
+}
 
 void upload::setOrigin(CloudFileBase& task, const Origin& origin) {
     task.h5CatalogType = origin.h5CatalogType;

@@ -17,6 +17,9 @@ enum Code {
     Unreadable = 300000008,
 };
 
+// The folder that a page means: it names the top of a group in several ways, the service by the group's id.
+QString targetOf(const QString& psid, int businessType, const QString& businessRootSid);
+
 // How the page came to the folder; each task keeps it.
 struct Origin {
     int h5CatalogType = 0;

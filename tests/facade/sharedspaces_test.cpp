@@ -22,6 +22,8 @@ protected:
     }
 };
 
+class ClassicSpaces : public SharedSpaces {};  // whose files go by the older API
+
 TEST_P(SharedSpaces, TakeAFolderAndGiveItBack) {
     space();
     service.setPlatform(id(), GetParam().platform);
@@ -47,6 +49,29 @@ TEST_P(SharedSpaces, TakeAFolderAndGiveItBack) {
     EXPECT_EQ(there, localTree(path("down")));
 }
 
+// What has arrived doesn't go again, and nothing is left out.
+TEST_P(ClassicSpaces, TakeAFolderAcrossLogoutsRestartsAndCuts) {
+    space();
+    service.setPlatform(id(), GetParam().platform);
+    for (int i = 0; i < 150; i++) put(QString("up/a/%1/%2/f%3").arg(i % 3).arg(i % 5).arg(i), QByteArray(i * 400, 'x') + QByteArray::number(i));
+    service.cutAfter(200'000, {{}, {}, 1, Requests::Always});
+    ASSERT_EQ(upload(path("up/a")), 0);
+    for (const size_t arrived : {0, 10, 40, 90}) {
+        ASSERT_TRUE(eventually([&] { return space().tree().size() >= arrived; }));
+        const bool isLogout = arrived != 40;
+        EXPECT_EQ(isLogout ? disk().accountLoginOut() : 0, 0);
+        disk().loadListData();
+    }
+    EXPECT_TRUE(eventually([&] {
+        const auto root = cache().book().roots(Direction::Up).first();
+        if (task::state(root->status) == task::State::Held) disk().start(QVector<QString>{root->getlsid()}, 1, false);
+        return root->status == STATUS_UP_FINISH;
+    }));
+    EXPECT_EQ(space().tree(), localTree(path("up")));
+}
+
 INSTANTIATE_TEST_SUITE_P(Platforms, SharedSpaces,
                          ::testing::Values(SharedPlace{FamilySpace, 0}, SharedPlace{GroupSpace, 0},
                                            SharedPlace{FamilySpace, 1}, SharedPlace{GroupSpace, 1}));
+INSTANTIATE_TEST_SUITE_P(Spaces, ClassicSpaces,
+                         ::testing::Values(SharedPlace{FamilySpace, 0}, SharedPlace{GroupSpace, 0}));

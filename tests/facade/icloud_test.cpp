@@ -82,6 +82,16 @@ TEST_F(ClassicFacade, AFolderGoesUpAndComesBackThroughCutConnections) {
     EXPECT_EQ(localTree(path("down")), localTree(path("up")));
 }
 
+TEST_F(ClassicFacade, WhoeverGetsOnlyAPartOfAFolderIsTold) {
+    for (const char* name : {"a/there", "a/b/missing"}) service.put(name, "text");
+    service.fail(503, {"ICatalog", {}, 2, Requests::Always});
+    EXPECT_NE(download({"a"}), 0);
+    service.clearFaults();
+    EXPECT_EQ(download({"a"}), 0) << "what has come or is on its way is no failure";
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(localTree(path("down")), service.tree());
+}
+
 TEST_F(ClassicFacade, APauseHoldsAndAStartInTheSameBreathGoesOn) {
     makeFolder(30);
     const QString large = put("up/large", QByteArray(8'000'000, 'x'));

@@ -40,21 +40,30 @@ int ICloudBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, int 
         return 1;
     }
     QVector<int> ids;
+    int firstFailure = 0;
     for (CloudH5DownloadRequest request : requests) {
         int id = NoNode;
-        if (const int code = addDownVirtualNode(request, folder, id); code == 0) ids << id;
-        else CLOUD_LOG(level::critical) << ", addDownVirtualFolder return error. err = " << code;
+        if (const int code = addDownVirtualNode(request, folder, id)) {
+            CLOUD_LOG(level::critical) << ", addDownVirtualFolder return error. err = " << code;
+            if (firstFailure == 0) firstFailure = code;
+        } else {
+            ids << id;
+        }
     }
-    return download(ids, dir);
+    const int code = download(ids, dir);
+    return firstFailure ? firstFailure : code;
 }
 
+// Whatever can't be had is left out, and the first reason told: else a person takes what has come for all of it.
 int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
     const Era era = book().era(Direction::Down);
     download::Owners owners;
+    int firstFailure = 0;
     for (const int id : ids) {
         const FilePtr node = tree().at(id);
         if (!node) {
             CLOUD_LOG(level::critical) << " id = " << id << ", dir = " << dir << ", cache not found.";
+            if (firstFailure == 0) firstFailure = download::Refused;
             continue;
         }
         const auto folder = node.dynamicCast<CloudFolder>();
@@ -64,12 +73,13 @@ int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
             download::chooseFileName(*entry, dir, owners);
             code = addDownloads({entry}, era);
         }
+        if (firstFailure == 0) firstFailure = code;
         if (code != download::ListFull) continue;
         pushTransferListError(code, 0, 0);
         break;
     }
     resetLists();
-    return 0;
+    return firstFailure;
 }
 
 int ICloudBase::addDownloadFolder(QSharedPointer<CloudFolder> folder, const QString& dir, const QString& rootDir) {
@@ -118,7 +128,9 @@ int ICloudBase::walk(const QSharedPointer<CloudFolder>& folder, const QString& d
 int ICloudBase::doAddDownloadBase(FilePtr node, const QString& dir, const QString& rootDir, int mode) {
     FilePtr entry;
     const int code = makeDownload(node, dir, rootDir, mode, entry);
-    return entry ? addDownloads({entry}, {}) : code;
+    if (!entry) return code;
+    const int result = addDownloads({entry}, {});
+    return result == 0 && tree().at(entry->id) != entry ? int(download::Refused) : result;  // it is on its way already
 }
 
 // No entry and no failure: it was there already and is opened.
@@ -163,8 +175,8 @@ int ICloudBase::addDownloads(const QVector<FilePtr>& entries, Era era) {
     int code = tree().addDownloadList(entries, era);
     QVector<int> fresh;
     for (const FilePtr& entry : entries) {
-        if (entry->id != NoNode && tree().at(entry->id) == entry) fresh << entry->id;
-        else code = download::Refused;
+        if (entry->id == NoNode) code = download::Refused;
+        else if (tree().at(entry->id) == entry) fresh << entry->id;
     }
     addToDownQueue(fresh);
     h5PushTransferCount();

@@ -38,6 +38,7 @@ const Game::Action Game::Actions[] = {
     {"rename", 2, &Game::renameFile},
     {"trouble", 10, &Game::trouble},
     {"disk", 5, &Game::fillDisk},
+    {"sync folder", 4, &Game::syncFolder},
     {"wait", 15, &Game::wait},
     {"ask again", 8, &Game::askAgain},
     {"stop unsent", 2, &Game::stopUnsent},
@@ -124,6 +125,7 @@ QStringList Game::drawItems(bool withFolders, bool isHuge,
 
 void Game::upload(bool isHuge) {
     Wish& wish = newWish(Uploads);
+    if (isHuge && wish.space->entry == ClassicEntry) wish.space = &Spaces.first();  // that one takes its time
     const QString local = folder(wish);
     QDir().mkpath(local);
     wish.names = drawItems(true, isHuge, [&](const QString& path, qint64 size, quint64 seed) {
@@ -398,6 +400,29 @@ void Game::trouble() {
         return;
     }
     note("the service " + makeTrouble(m_service, m_random));
+}
+
+void Game::syncFolder() {
+    using companion::Manner;
+    static const QVector<Manner> manners{{"", Manner::IsSilent},
+                                         {"", Manner::Dies},
+                                         {"", Manner::Says, "nonsense"},
+                                         {"updateAccount", Manner::Says, "{}", 1 << 30},
+                                         {"", Manner::Says, "{}", {}, 3000}};
+    if (!m_syncFolder) {
+        note("the sync folder comes");
+        m_syncFolder =
+            std::make_unique<companion::Program>("syncDisk.exe", QVector<Manner>(), m_player.environment());
+    } else if (m_random.percent(50)) {
+        const int kind = m_random.below(manners.size());
+        note(QString("the sync folder misbehaves in way %1").arg(kind));
+        m_syncFolder->meet(manners[kind]);
+    } else {
+        const bool isKilled = m_random.percent(50);
+        note(isKilled ? "the sync folder is killed" : "the sync folder goes");
+        if (isKilled) m_syncFolder->kill();
+        m_syncFolder.reset();
+    }
 }
 
 void Game::fillDisk() {

@@ -8,6 +8,7 @@
 #include <functional>
 #include <memory>
 
+#include "companion/remote.h"
 #include "expected.h"
 #include "process.h"
 #include "random.h"
@@ -58,6 +59,7 @@ private:
     void removeFile();
     void renameFile();
     void trouble();
+    void syncFolder();  // the program beside the host comes, misbehaves and goes
     void fillDisk();
     void wait();
 
@@ -73,10 +75,13 @@ private:
     void makePeace();
     void awaitEnd();
     void judge();
+    void judgeArrivals(const QJsonObject& tasks);
     void judgeRows();
     void judgeLog();
+    void judgeSyncFolder();
     void judgeProcess(int threads, int kib);
     void compare(const QString& where, const Expected& expected, const FileTree& found);
+    void clearLists();
     void cleanUp();
 
     static QString accountName(int account);
@@ -103,6 +108,7 @@ private:
     Cloud m_service;
     SmallDisk& m_disk;
     Process m_player;
+    std::unique_ptr<companion::Program> m_syncFolder;
     bool m_isDiskFull = false;
     int m_account = 0;
     int m_number = 0;  // of the latest wish

@@ -88,13 +88,33 @@ void Game::judge() {
     for (const char* list : {"upload", "download"})
         if (state["counts"][list].toInt() != 0)
             throw Failure{QString("something remains in the list of %1s").arg(list)};
+    if (m_syncFolder) m_syncFolder->forget();
     judgeRows();
+    judgeSyncFolder();
     judgeLog();
+}
+
+// Whatever a list says has arrived is there, as long as nobody could have taken it away.
+void Game::judgeArrivals(const QJsonObject& tasks) {
+    QSet<QString> ids;
+    for (const Shelves::Shelf& shelf : m_shelves.all())
+        for (const auto& [path, content] : shelf.drive.tree())
+            if (path.back() != '/') ids.insert(shelf.drive.id(QString::fromStdString(path)));
+    for (const QJsonValue& task : tasks) {
+        if (!task["isFile"].toBool() || !task["isFinished"].toBool()) continue;
+        const QString path = task["path"].toString();
+        const auto isOfRound = [&](const auto& wish) { return path.startsWith(folder(*wish)); };
+        if (std::none_of(m_wishes.begin(), m_wishes.end(), isOfRound)) continue;
+        const bool isThere =
+            task["type"] == Uploads ? ids.contains(task["sid"].toString()) : QFile::exists(path);
+        if (!isThere) throw Failure{"a list says that this has arrived, and it isn't there: " + toText(task)};
+    }
 }
 
 // What the database keeps must be what the lists have shown.
 void Game::judgeRows() {
     const QJsonObject before = ask("tasks");
+    judgeArrivals(before);
     logOut();
     logIn(m_account);
     const QJsonObject after = ask("tasks");
@@ -111,6 +131,18 @@ void Game::judgeRows() {
     if (!differences.isEmpty())
         throw Failure{QString("%1 facts of tasks change with a new login:\n").arg(differences.size()) +
                       differences.mid(0, 10).join('\n')};
+}
+
+// However it has behaved: the login that has just been reaches it.
+void Game::judgeSyncFolder() {
+    if (!m_syncFolder) return;
+    if (m_syncFolder->process() == 0) {  // it has died
+        m_syncFolder.reset();
+        return;
+    }
+    const QVector<QJsonObject> logins = m_syncFolder->waitFor("updateAccount");
+    if (logins.isEmpty() || logins.last()["UserName"] != accountName(m_account))
+        throw Failure{"the sync folder isn't told who has logged in\n" + m_player.stacks()};
 }
 
 void Game::compare(const QString& where, const Expected& expected, const FileTree& found) {
@@ -164,9 +196,19 @@ void Game::judgeLog() {
     }
 }
 
-void Game::cleanUp() {
+// Once the lists are cleared no row is left of them after a login.
+void Game::clearLists() {
     for (const Entry page : {DiskEntry, ClassicEntry})
-        if (m_random.percent(70)) ask("click", {{"type", Finished}, {"entry", page}, {"operation", StopAll}});
+        ask("click", {{"type", Finished}, {"entry", page}, {"operation", StopAll}});
+    logOut();
+    logIn(m_account);
+    const QJsonArray rows = ask("rows left")["rows"].toArray();
+    if (!rows.isEmpty())
+        throw Failure{QString("%1 rows are left for good:\n").arg(rows.size()) + listOf(rows)};
+}
+
+void Game::cleanUp() {
+    if (m_random.percent(70)) clearLists();
     for (Shelves::Shelf& shelf : m_shelves.all()) {
         QSet<QString> tops;
         for (const auto& [path, content] : shelf.drive.tree())

@@ -25,6 +25,7 @@
 #include "cache/cloudcache.h"
 #include "cache/clouddiskcache.h"
 #include "cache/pagerank.h"
+#include "disk/clouddiskmanager.h"
 #include "facade/icloud.h"
 #include "facade/iclouddisk.h"
 #include "mount/cloudmountcache.h"
@@ -158,6 +159,7 @@ QJsonObject logIn(const QJsonObject& command) {
     record.password = command["password"].toString();
     if (!AccountInterface::loginAccount(account, result, record, "soak", true))
         return {{"code", qint64(result.getNumCode())}, {"text", result.message}};
+    CloudDiskManager::instance()->initAccount(account);
     disk().haveAccountLogin();
     disk().loadListData();
     ICloud::h5SetCurrentUserId(user());
@@ -275,6 +277,8 @@ QJsonObject describe(const CloudFileBasePtr& task, Entry entry = DiskEntry) {
             {"path", task->getlocalPath()},
             {"sid", task->getsid()},
             {"psid", task->getpsid()},
+            {"isFile", task->nodeType == NodeFile},
+            {"isFinished", task::state(task->status) == task::State::Finished},
             {"isCalledOff", task::state(task->status) == task::State::Held},
             {"hasRun", book().hasRun(task->getlsid()) || mounted().hasRun(task->getlsid()) ||
                            classicBook().hasRun(task->getlsid())}};
@@ -362,11 +366,26 @@ QJsonObject store(const QJsonObject&) {
     return {{"isStored", CloudDiskCache::instance()->rows().flush()}};
 }
 
+// What the tables still hold of this account's transfers.
+QJsonObject rowsLeft(const QJsonObject&) {
+    QJsonArray rows;
+    const auto keepAll = [](const CloudFileBasePtr&) { return true; };
+    for (const CloudFileBasePtr& task : CloudDiskDb::instance()->getDownUpTaskList(user(), keepAll, false))
+        rows.append(describe(task));
+    for (const CloudFileBasePtr& task : CloudDiskDb::instance()->getMountDownUpTaskList(user()))
+        rows.append(describe(task, MountedEntry));
+    const int id = classicUser();
+    for (const int row : tree().uploadList(id) + tree().downloadList(id) + tree().finishList(id))
+        if (const CloudFileBasePtr task = tree().at(row)) rows.append(describe(task, ClassicEntry));
+    return {{"rows", rows}};
+}
+
 using Command = QJsonObject (*)(const QJsonObject&);
 const QMap<QString, Command> Commands{{"login", logIn},       {"logout", logOut}, {"upload", upload},
                                       {"download", download}, {"click", click},   {"unfinished", unfinished},
                                       {"examine", examine},   {"log", useLog},    {"flush", flushLog},
-                                      {"quiet", quiet},       {"store", store},   {"tasks", tasks}};
+                                      {"quiet", quiet},       {"store", store},   {"tasks", tasks},
+                                      {"rows left", rowsLeft}};
 
 void obey() {
     std::unique_ptr<Page> page;

@@ -238,3 +238,27 @@ TEST_F(ClassicTreeTest, AnUploadThatIsHeldGoesOnAndOneThatIsRemovedLeavesNothing
     EXPECT_EQ(manager().deleteUploadTask(other->id, true), 0) << "the service has never heard of it";
     EXPECT_TRUE(tree().uploadList(account).isEmpty());
 }
+
+// Others use the same folder. What they remove moves the rest to earlier pages.
+TEST_F(ClassicTreeTest, WhatMovesWhileItIsListedIsNeitherMissedNorSeenTwice) {
+    const Drive group = service.group("Friends");
+    const struct {
+        int folder;
+        Drive there;
+        const char* listing;
+    } folders[] = {{drive, service.drive(), "/ICatalog"},
+                   {spaceFolder(GroupSpace, service.groupId("Friends")), group, "ContentList"}};
+    for (auto [folder, there, listing] : folders) {
+        SCOPED_TRACE(listing);
+        QStringList left;
+        for (int i = 0; i < 450; ++i) {
+            left << QString("%1").arg(i, 3, 10, QChar('0'));
+            there.put(left.last(), "x");
+        }
+        service.before({listing, {}, 2}, [&, there = there]() mutable {
+            for (const int i : {440, 230, 5}) there.remove(left.takeAt(i));
+        });
+        EXPECT_EQ(manager().refreshDirInfo(folder), 0);
+        EXPECT_EQ(names(folder), left);
+    }
+}

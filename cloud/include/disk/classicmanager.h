@@ -159,7 +159,7 @@ protected:
     qint64 listPage(const H5fileListParam&, FileList& nodes, int& total, QString& path);
     // The next part of a folder of the drive or the safe box, in three tries. 0: the last one; else
     // CloudNetBase::MorePages.
-    qint64 fetchFileList(QSharedPointer<CloudFolder> folder, Files& nodes, CloudContentReqBase&);
+    qint64 fetchFileList(QSharedPointer<CloudFolder> folder, Files& nodes, CloudContentReqBase&, int& total);
     // All of it, unless all downloads are to end. MorePages: its list doesn't end, nodes has what came.
     qint64 listFolder(QSharedPointer<CloudFolder> folder, Files& nodes);
     qint64 rename(const H5RenameParam&, QString& problem, QString* newName);

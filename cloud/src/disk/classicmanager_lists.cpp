@@ -124,7 +124,7 @@ qint64 ClassicManager::h5GetMemberList(const H5fileListParam& param, FileList& m
 }
 
 qint64 ClassicManager::fetchFileList(QSharedPointer<CloudFolder> folder, Files& nodes,
-                                     CloudContentReqBase& request) {
+                                     CloudContentReqBase& request, int& total) {
     constexpr int Tries = 3;
     qint64 code;
     for (int attempt = 0; attempt < Tries; ++attempt) {
@@ -132,7 +132,7 @@ qint64 ClassicManager::fetchFileList(QSharedPointer<CloudFolder> folder, Files& 
         const Net client = getCloudNetEx(folder, code, NodesOwnType);
         if (!client) return code;
         nodes.clear();
-        code = client->getDisk(request, nodes, nullptr);
+        code = client->getDisk(request, nodes, &total);
         if (code == net::Success || code == CloudNetBase::MorePages) return code;
         CLOUD_LOG(level::warning) << " folder name = " << folder->getname()
                                   << ", refresh dir failure. err = " << code << ", number = " << attempt;
@@ -143,22 +143,25 @@ qint64 ClassicManager::fetchFileList(QSharedPointer<CloudFolder> folder, Files& 
 
 qint64 ClassicManager::listFolder(QSharedPointer<CloudFolder> folder, Files& nodes) {
     constexpr int PageSize = 200, MostEmptyPages = 3;
-    CloudContentReqBase request;
-    request.catalogID = folder->getsid();
-    for (int emptyPages = 0; emptyPages < MostEmptyPages;) {
-        if (book().isShut(Gate::ClearDown)) return ListingStopped;
-        Files page;
-        const qint64 code = fetchFileList(folder, page, request);
-        if (code != net::Success && code != CloudNetBase::MorePages) return code;
-        nodes += page;
-        if (code == net::Success) return code;
-        // "More follow", and nothing comes: the next request would be the same one.
-        emptyPages = page.isEmpty() ? emptyPages + 1 : 0;
-        request.startNumber += page.size();
-        request.endNumber = request.startNumber + PageSize;
-    }
-    CLOUD_LOG(level::critical) << " name = " << folder->getname() << ", its list doesn't end";
-    return CloudNetBase::MorePages;
+    return listUnmoved(nodes, [&](PagedNodes& listed) -> qint64 {
+        CloudContentReqBase request;
+        request.catalogID = folder->getsid();
+        for (int emptyPages = 0; emptyPages < MostEmptyPages;) {
+            if (book().isShut(Gate::ClearDown)) return ListingStopped;
+            Files page;
+            int total = -1;
+            const qint64 code = fetchFileList(folder, page, request, total);
+            if (code != net::Success && code != CloudNetBase::MorePages) return code;
+            listed.add(page, total);
+            if (code == net::Success) return code;
+            // "More follow", and nothing comes: the next request would be the same one.
+            emptyPages = page.isEmpty() ? emptyPages + 1 : 0;
+            request.startNumber += page.size();
+            request.endNumber = request.startNumber + PageSize;
+        }
+        CLOUD_LOG(level::critical) << " name = " << folder->getname() << ", its list doesn't end";
+        return CloudNetBase::MorePages;
+    });
 }
 
 int ClassicManager::getContentInfo(const QSharedPointer<CloudFile>& source, QSharedPointer<CloudFile>& file) {

@@ -28,27 +28,33 @@ qint64 ClassicManager::dropUpload(const QString& account, const QString& taskId)
     constexpr qint64 IsUnknown = 9149;  // it has ended, maybe just before
     if (code == IsUnknown) return net::Success;
     if (code != net::Success)
-        CLOUD_LOG(level::critical) << ", taskId = " << taskId << ", err = " << code << ", task uploaded was deleted failure.";
+        CLOUD_LOG(level::critical) << ", taskId = " << taskId << ", err = " << code
+                                   << ", task uploaded was deleted failure.";
     return code;
 }
 
 std::unique_ptr<DownloadOrigin> ClassicManager::originOf(const QSharedPointer<CloudFile>& file) {
     const auto login = [this, file](qint64& code) { return getCloudNetEx(file, code, NodesOwnType); };
-    const auto look = [this](const CloudFile& known, QSharedPointer<CloudFile>& now) { return findAgain(known, now); };
+    const auto look = [this](const CloudFile& known, QSharedPointer<CloudFile>& now) {
+        return findAgain(known, now);
+    };
     return std::make_unique<ClassicOrigin>(*file, ClassicOrigin::Drive{login, look, m_facts.isOfDisk});
 }
 
 // Shared spaces tell of a file only in the list of its folder.
 qint64 ClassicManager::findAgain(const CloudFile& file, QSharedPointer<CloudFile>& now) {
-    if (!isSharedSpace(file.businessType)) return getContentInfo(QSharedPointer<CloudFile>::create(file), now);
+    if (!isSharedSpace(file.businessType))
+        return getContentInfo(QSharedPointer<CloudFile>::create(file), now);
     const QString path = file.getserverFilePath(), own = '/' + file.getsid();
     CloudFolder folder;
     folder.businessType = file.businessType.loadAcquire();
     folder.setbusinessRootSid(file.getbusinessRootSid());
     folder.setserverFilePath(path.endsWith(own) ? path.chopped(own.size()) : path);
     folder.setsid(folder.getserverFilePath().section('/', -1));
-    const auto listPage = [this](const H5fileListParam& request, FileList& page, int& total) {
+    const auto listPage = [this, account = accountOf(file.id)](H5fileListParam request, FileList& page,
+                                                               int& total) {
         QString unused;
+        request.account = account;
         return ClassicManager::listPage(request, page, total, unused);
     };
     Files nodes;

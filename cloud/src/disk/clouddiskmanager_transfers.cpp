@@ -110,6 +110,7 @@ qint64 CloudDiskManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, boo
     const bool isAlbum = folder->h5CatalogType == PhotoAlbum;
     request.catalogType = isAlbum ? folder->netCatalogType : folder->h5CatalogType;
     for (int tries = 1;; ++tries) {
+        if (run && run->isRevoked()) return task::StopRequested;  // maybe because somebody else has logged in
         auto made = isAlbum ? QSharedPointer<CloudPhoto>::create().staticCast<CloudFolder>() : QSharedPointer<CloudFolder>::create();
         code = client->createCatalog(request, made);
         // Only its answer may have got lost, or the name be taken: a second request would fare no better.
@@ -120,7 +121,6 @@ qint64 CloudDiskManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, boo
                                    << ", continue times = " << tries;
         if (tries == MostTries || pds::isLasting(code)) return code;
         if (!client->renewLogin(code)) NetClient::pause(1000);
-        if (run && run->isRevoked()) return task::StopRequested;
     }
 }
 

@@ -34,25 +34,51 @@ H5fileListParam requestFor(const CloudFolder& folder) {
 
 }  // namespace
 
+void PagedNodes::add(const QVector<QSharedPointer<CloudFileBase>>& page, int total) {
+    m_hasMoved = m_hasMoved || (m_total != -1 && total != m_total);
+    m_total = total;
+    for (const auto& node : page) {
+        const QString sid = node->getsid();
+        if (!sid.isEmpty() && m_sids.contains(sid)) continue;
+        m_sids.insert(sid);
+        m_nodes.append(node);
+    }
+}
+
+qint64 listUnmoved(QVector<QSharedPointer<CloudFileBase>>& nodes,
+                   const std::function<qint64(PagedNodes&)>& list) {
+    constexpr int Listings = 3;
+    for (int number = 1;; ++number) {
+        PagedNodes listed;
+        const qint64 code = list(listed);
+        if (code == net::Success && listed.m_hasMoved && number < Listings) continue;
+        nodes += listed.m_nodes;
+        return code;
+    }
+}
+
 qint64 listSharedFolder(const CloudFolder& folder, const SharedPage& listPage, const TaskBook& book,
                         QVector<QSharedPointer<CloudFileBase>>& nodes) {
     constexpr int Tries = 3, PauseMs = 1000;
-    H5fileListParam request = requestFor(folder);
-    int total = -1;
-    for (request.toPage = 1;; ++request.toPage) {
-        QList<QSharedPointer<CloudFileBase>> page;
-        qint64 code = net::Failed;
-        for (int number = 1; number <= Tries; ++number) {
-            code = listPage(request, page, total);
-            if (book.isShut(Gate::ClearDown)) return ListingStopped;
-            if (code == net::Success || pds::isLasting(code)) break;
-            CLOUD_LOG(level::critical) << " requestList return failure, name = " << folder.getname()
-                                       << ", err = " << code << " ,continue times = " << number;
-            page.clear();
-            if (number < Tries) NetClient::pause(PauseMs);
+    return listUnmoved(nodes, [&](PagedNodes& listed) -> qint64 {
+        H5fileListParam request = requestFor(folder);
+        int total = -1;
+        for (request.toPage = 1;; ++request.toPage) {
+            QList<QSharedPointer<CloudFileBase>> page;
+            qint64 code = net::Failed;
+            for (int number = 1; number <= Tries; ++number) {
+                code = listPage(request, page, total);
+                if (book.isShut(Gate::ClearDown)) return ListingStopped;
+                if (code == net::Success || pds::isLasting(code)) break;
+                CLOUD_LOG(level::critical) << " requestList return failure, name = " << folder.getname()
+                                           << ", err = " << code << " ,continue times = " << number;
+                page.clear();
+                if (number < Tries) NetClient::pause(PauseMs);
+            }
+            if (code != net::Success) return code;
+            listed.add(page.toVector(), total);
+            if (request.toPage * PageSize >= total) return net::Success;
+            if (page.isEmpty()) return net::Failed;
         }
-        if (code != net::Success) return code;
-        nodes += page.toVector();
-        if (page.isEmpty() || request.toPage * PageSize >= total) return net::Success;
-    }
+    });
 }

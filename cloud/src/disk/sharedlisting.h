@@ -1,6 +1,7 @@
 #pragma once
-// The whole content of a family's or a group's folder, whose service lists it in numbered pages.
+// The whole content of a folder whose service lists it in numbered pages.
 #include <QList>
+#include <QSet>
 #include <QVector>
 #include <functional>
 
@@ -13,7 +14,26 @@ constexpr qint64 ListingStopped = 9152;  // because all downloads are to end
 using SharedPage =
     std::function<qint64(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>&, int& total)>;
 
-// Each page in up to three tries, a second apart. What had come before a failure stays in nodes. It ends when the
-// book's downloads are to end.
+// What goes or comes while pages are asked for moves others over the edge of one, where they are seen twice
+// or never.
+class PagedNodes {
+public:
+    void add(const QVector<QSharedPointer<CloudFileBase>>& page, int total);
+
+private:
+    friend qint64 listUnmoved(QVector<QSharedPointer<CloudFileBase>>&,
+                              const std::function<qint64(PagedNodes&)>&);
+    QVector<QSharedPointer<CloudFileBase>> m_nodes;
+    QSet<QString> m_sids;
+    int m_total = -1;
+    bool m_hasMoved = false;
+};
+// Lists the folder again if something has moved, a few times. What had come before a failure is in nodes,
+// too.
+qint64 listUnmoved(QVector<QSharedPointer<CloudFileBase>>& nodes,
+                   const std::function<qint64(PagedNodes&)>& list);
+
+// A family's or a group's folder, each page in up to three tries, a second apart. It ends when the book's
+// downloads are to end, and fails when the service says that there is more, but doesn't tell it.
 qint64 listSharedFolder(const CloudFolder& folder, const SharedPage& listPage, const TaskBook& book,
                         QVector<QSharedPointer<CloudFileBase>>& nodes);

@@ -257,30 +257,38 @@ protected:
     std::mutex m_powerRequestMutex;  // guards the request
 
 private:
+    // ---- threads and account ----
     static void hasLoaded();
-    static bool awaitNextStart();  // false: the object ends
-    int refuseAboveLimit(int account, const QVector<QString>& paths);
     static void inBackground(std::function<void()> job);  // the end of the object waits for it
     static bool sleep(std::chrono::milliseconds time);    // false: the object ends
-    int refreshNow(int id);
+    static bool awaitNextStart();                         // the same
+    int refreshNow(int folderId);
+    void refreshAnyDir(const QSharedPointer<CloudFolder>& folder);  // an account, too
+
+    // ---- uploads ----
     struct UploadScan;
     int h5Upload(const QString& psid, int accountId, const QVector<QString>& paths, QVector<QString>* failedFolders,
                  int businessType, int catalogKind, const QString& serverFilePath, const QString& businessRootSid,
                  const QString& seqNo);
+    int refuseAboveLimit(int account, const QVector<QString>& paths);
     int upload(int parentId, const QVector<QString>& paths, UploadScan& scan);
     int scanForUpload(int parentId, const QString& localPath, int isOfficeFile, UploadScan& scan);
     int scanFolder(int parentId, const QString& localPath, UploadScan& scan);
     bool addUploads(const QVector<FilePtr>& nodes, const UploadScan& scan);
+    int addVirtualFolder(int accountId, const QString& psid, int businessType, int catalogKind,
+                         const QString& serverFilePath, const QString& businessRootSid, const QString& seqNo);
+
+    // ---- downloads ----
     int walk(const QSharedPointer<CloudFolder>& folder, const QString& dir, const QString& rootDir, Era era);
     int makeDownload(const FilePtr& node, const QString& dir, const QString& rootDir, int mode, FilePtr& entry);
     int addDownloads(const QVector<FilePtr>& entries, Era era);
-    int commandAll(const std::function<QVector<int>(int account)>& list, int (ICloudBase::*command)(const QVector<int>&));
     int openLocalExistFile(QSharedPointer<CloudFile> file, const QString& path);
     void notifyOpenFile(int notifyFlag, QString path);
-    int addVirtualFolder(int accountId, const QString& psid, int businessType, int catalogKind,
-                         const QString& serverFilePath, const QString& businessRootSid, const QString& seqNo);
+
+    // ---- commands and pages ----
+    int commandAll(const std::function<QVector<int>(int account)>& list, int (ICloudBase::*command)(const QVector<int>&));
     qint64 answerWithList(const H5fileListParam& request);
-    void refreshAnyDir(const QSharedPointer<CloudFolder>& folder);  // an account, too
+    int pushChangedFolder(const FilePtr& node, int account);  // also for a node that has left the tree
     // Empty, with a line in the log, when the user or the type is unknown.
     QJsonObject transferCounts(int userId, int type, bool withCompanions);
     static std::shared_ptr<PageNews> newsForPages();

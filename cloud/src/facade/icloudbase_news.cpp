@@ -37,11 +37,13 @@ static QString changedFolder(const QSharedPointer<CloudFileBase>& node) {
 
 int ICloudBase::pushH5LoadCurrentPage(int id) {
     if (id == Tree::NoNode) return 0;  // what is pending goes by itself
-    const auto node = tree().at(id);
+    return pushChangedFolder(tree().at(id), tree().accountId(id));
+}
+
+int ICloudBase::pushChangedFolder(const FilePtr& node, int account) {
     const QString folder = node ? changedFolder(node) : QString();
-    int user = tree().accountId(id);
-    if (folder.isEmpty() || user == Tree::NoNode) return 1;
-    if (onH5CloudAccIdToMailAccId(user) == 0) m_news->listingChanged(user, folder);
+    if (folder.isEmpty() || account == Tree::NoNode) return 1;
+    if (onH5CloudAccIdToMailAccId(account) == 0) m_news->listingChanged(account, folder);
     return 0;
 }
 

@@ -315,7 +315,7 @@ int ICloudBase::doUploadFile(QSharedPointer<CloudFile> file) {
         return code;
     }
     if (file->status != STATUS_UP_FINISH) return 0;
-    pushH5LoadCurrentPage(id);
+    pushChangedFolder(file, account);
     ResetListUI(41, 7);
     RefreshCloudFolderUI();
     h5PushTransferCount();

@@ -4,6 +4,7 @@
 #include "disk/downloadrun.h"
 #include "disk/foldercreation.h"
 #include "disk/pdsorigin.h"
+#include "foldersearch.h"
 #include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
 #include "mountupload.h"
@@ -19,26 +20,6 @@ public:
     bool allowsSlices() const override { return false; }
 };
 
-// This drive can only be asked what all of a folder holds.
-qint64 findByName(CloudNetPDSBase& client, const QString& folder, const QString& name, NameOwner& owner) {
-    CloudContentReqBase request;
-    request.catalogID = folder;
-    for (qint64 code = CloudNetPDSBase::MorePages; code == CloudNetPDSBase::MorePages;) {
-        QVector<CloudFileBasePtr> page;
-        QString next;
-        code = client.batchGetDownloadUrl(request, page, next);
-        if (code != task::Ok && code != CloudNetPDSBase::MorePages) return code;
-        request.range.setPageCursor(next);
-        for (const CloudFileBasePtr& node : qAsConst(page)) {
-            if (node->getname() != name) continue;
-            owner = {true, node->nodeType == NodeFile ? QString() : node->getsid()};
-            return task::Ok;
-        }
-    }
-    owner = {};
-    return task::Ok;
-}
-
 }  // namespace
 
 static CloudMountCache& cache() { return *CloudMountCache::instance(); }
@@ -51,6 +32,7 @@ qint64 CloudMountPDSManager::transfer(int id, const Transfer& work) {
     }
     const TaskRunPtr run = TaskRun::take(cache(), file->getlsid());
     const bool isOurs = run.use_count() == 1;  // a host called: nobody else will end it
+    if (!run && file->operType == OperDownload) return task::Failed;  // it doesn't wait
     if (!run || !run->begin()) return task::StopRequested;
     const qint64 code = work(run, file);
     if (code != task::Ok && code != task::StopRequested)
@@ -98,7 +80,11 @@ qint64 CloudMountPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder)
     const Client client = getCloudNetEx(folder, code, folder->businessType);
     if (!client) return code;
     const auto lookUp = [&client](const QString& parent, const QString& name, NameOwner& owner) {
-        return findByName(*client, parent, name, owner);
+        CloudFileBasePtr found;
+        const auto hasName = [&name](const CloudFileBase& node) { return node.getname() == name; };
+        const qint64 code = findInFolder(*client, parent, AllPages, hasName, found);
+        owner = {bool(found), found && found->nodeType == NodeFolder ? found->getsid() : QString()};
+        return code;
     };
     return createFolder(cache(), folder, client, lookUp, false);
 }

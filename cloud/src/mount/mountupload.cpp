@@ -8,6 +8,7 @@
 #include "base/log.h"
 #include "cache/taskstore.h"
 #include "disk/taskfacts.h"
+#include "foldersearch.h"
 #include "transfer/uploadsource.h"
 
 namespace {
@@ -57,43 +58,43 @@ qint64 MountUpload::complete() {
 }
 
 qint64 MountUpload::findUnheard(CloudNetUploadRequestPDSParam& request) {
-    if (m_file->getHASH().isEmpty()) return task::Ok;  // it's the first time
     const bool isBegun = !m_file->getsid().isEmpty();  // then the contents have been compared before
-    const bool isSame = isUploadSource(*m_file, m_stamp) || (!isBegun && hasSameContent());
-    if (isStopped()) return task::StopRequested;
-    qint64 code = task::Ok;
-    response().m_strFileId = isSame ? findCopy(request.folderID, code) : QString();
-    response().m_bExist = !response().m_strFileId.isEmpty();
-    if (code == task::Ok && !response().m_bExist)  // what was begun is given up, and the next request a first one
-        keepFacts(store(), m_file, {{CloudDiskDb::sid, QString()}, {CloudDiskDb::taskId, QString()}});
-    return code;
+    if (!m_file->getHASH().isEmpty()) {                // it isn't the first request
+        const bool isSame = isUploadSource(*m_file, m_stamp) || (!isBegun && hasSameContent());
+        if (isStopped()) return task::StopRequested;
+        const qint64 code = isSame ? findCopy(request.folderID) : qint64(task::Ok);
+        if (code != task::Ok || response().m_bExist) return code;
+    }
+    // What was begun is given up, and the next request a first one.
+    if (isBegun) keepFacts(store(), m_file, {{CloudDiskDb::sid, QString()}, {CloudDiskDb::taskId, QString()}});
+    return task::Ok;
 }
 
-// The id of a file with this one's content and name that no other task has made. The first page has what is newest.
-QString MountUpload::findCopy(const QString& folder, qint64& code) {
-    CloudContentReqBase request;
-    request.catalogID = folder;
-    QVector<CloudFileBasePtr> nodes;
-    QString next;
-    code = m_client->batchGetDownloadUrl(request, nodes, next);
-    if (code == CloudNetPDSBase::MorePages) code = task::Ok;
-    if (code != task::Ok) return {};
+// A file with this one's content and name that no other task has made. It stands among the newest, of which there may be
+// some pages by now: others send theirs to the same folder.
+qint64 MountUpload::findCopy(const QString& folder) {
+    constexpr int MostPages = 10;
     const QString name = withoutNumber(QFileInfo(m_path).fileName());
-
-    static std::mutex claiming;  // two uploads of one content may have found it at once
-    const std::lock_guard<std::mutex> lock(claiming);
     const TaskBook::Tasks tasks = store().book().all();
     const auto isOfOther = [&](const QString& sid) {
         return std::any_of(tasks.begin(), tasks.end(), [&](const CloudFileBasePtr& task) {
             return task->getsid() == sid && task->operType == OperUpload && task->getlsid() != m_lsid;
         });
     };
-    for (const CloudFileBasePtr& node : qAsConst(nodes)) {
-        const auto file = node.dynamicCast<CloudFile>();
-        if (!file || file->getHASH().compare(m_file->getHASH(), Qt::CaseInsensitive) != 0) continue;
-        if (withoutNumber(file->getname()) != name || isOfOther(file->getsid())) continue;
-        putFacts(store(), m_file, {{CloudDiskDb::sid, file->getsid()}});  // its row follows with the end
-        return file->getsid();
-    }
-    return {};
+    const auto isCopy = [&](const CloudFileBase& node) {
+        const auto* const file = dynamic_cast<const CloudFile*>(&node);
+        return file && file->getHASH().compare(m_file->getHASH(), Qt::CaseInsensitive) == 0 &&
+               withoutNumber(file->getname()) == name && !isOfOther(file->getsid());
+    };
+    CloudFileBasePtr copy;
+    const qint64 code = findInFolder(*m_client, folder, MostPages, isCopy, copy);
+    if (code != task::Ok || !copy) return code;
+
+    static std::mutex claiming;  // two uploads of one content may have found it at once
+    const std::lock_guard<std::mutex> lock(claiming);
+    if (isOfOther(copy->getsid())) return task::Failed;  // the next try finds another
+    putFacts(store(), m_file, {{CloudDiskDb::sid, copy->getsid()}});  // its row follows with the end
+    response().m_strFileId = copy->getsid();
+    response().m_bExist = true;
+    return task::Ok;
 }

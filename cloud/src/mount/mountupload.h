@@ -20,7 +20,7 @@ private:
     void renewLogin(qint64 code) override;
 
     qint64 complete();
-    QString findCopy(const QString& folder, qint64& code);
+    qint64 findCopy(const QString& folder);
 
     SliceScheduler m_few{1}, m_many{3};
 };

@@ -39,6 +39,7 @@ qint64 MountUpload::goAndComplete() {
     if (code == task::ParentNotRepaired) code = task::ParentMissing;  // as the service has said
     if (code != task::Ok && code != task::RapidUpload) return code;
     CloudDiskDb::instance()->deleteSliceUploadInfo(m_lsid);
+    keepFacts(store(), m_file, {{CloudDiskDb::transferUrl, QString()}});
     return task::Ok;
 }
 

@@ -91,10 +91,10 @@ int DownloadInProgress::prepareStream(qint64 knownBytes, qint64& offset) {
     const int code = open();
     if (code != TransferResult::Success) return code;
     const bool isResumed = mayResume();
-    const qint64 known = qBound<qint64>(0, knownBytes, qMin(file.size(), source.size));
-    offset = isResumed ? known : 0;
-    if (isResumed && hasUsableHash(source)) offset = qMax(known, qMin(firstGap(file, 0), source.size));
-    if (offset > known) isVouchedFor = false;  // what came right before a kill, but its hash has to say so
+    const qint64 gap = firstGap(file, 0), there = qMin(gap, source.size);
+    offset = !isResumed ? 0 : hasUsableHash(source) ? there : qBound<qint64>(0, knownBytes, there);
+    // After a kill it has more than was noted, after a loss of power perhaps less: then the hash has to say so.
+    if (offset > knownBytes || gap < file.size()) isVouchedFor = false;
     if (offset == 0) return beginAnew(0);
     return setSparseLength(file, offset) ? TransferResult::Success : TransferResult::NoRoomForFile;
 }

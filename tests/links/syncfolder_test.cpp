@@ -1,15 +1,14 @@
 #include <unistd.h>
 
-#include <QDeadlineTimer>
 #include <QFileInfo>
 #include <QJsonArray>
 #include <QJsonDocument>
-#include <QThread>
 
 #include "base/regutil.h"
 #include "companion/remote.h"
 #include "links/cloudsynczone.h"
 #include "linktest.h"
+#include "tests/base/testkit.h"
 
 using companion::Manner;
 using companion::Program;
@@ -31,11 +30,6 @@ struct SyncFolder : LinkTest {
         EXPECT_EQ(logins[0]["Token"].toString(), Token);
         EXPECT_TRUE(eventually([] { return zone().isConnectToSync(); }));
     }
-    static bool eventually(const std::function<bool()>& isSo) {
-        const QDeadlineTimer deadline(Limit);
-        while (!isSo() && !deadline.hasExpired()) QThread::msleep(5);
-        return isSo();
-    }
 };
 
 }  // namespace
@@ -53,6 +47,20 @@ TEST_F(SyncFolder, IsLinkedWhoeverComesFirstOrAgain) {
     EXPECT_TRUE(eventually([] { return !zone().isConnectToSync(); }));
     Program again("syncDisk.exe");
     expectLink(again);
+}
+
+TEST_F(SyncFolder, OneThatHasGoneAlreadyIsNotThere) {
+    CompanionLink::setPace({std::chrono::milliseconds(20), std::chrono::hours(1)});
+    const LoggedLines log;
+    SharedText port("SYNC_SHAER_MEMORY");
+    port.write("1");
+    NamedEvent ready("Global\\__SYNC_SERVER_READY_EVENT__");
+    zone();
+    for (const int times : {1, 2}) {  // the first step has ended when the second one begins
+        ready.set();
+        EXPECT_TRUE(eventually([&] { return log.with("a companion has started").size() >= times; }));
+    }
+    EXPECT_FALSE(zone().isConnectToSync());
 }
 
 // A port that a process has left may be anybody's next.

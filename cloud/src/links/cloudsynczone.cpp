@@ -15,8 +15,8 @@ CCloudSyncZone::~CCloudSyncZone() {
 }
 
 void CCloudSyncZone::meetPeer() {
-    updateAccount(AccountManager::instance()->getCurrentAccount());
-    m_isConnectToSync = true;
+    // Negative: it refuses, or there is nobody to tell of.
+    m_isConnectToSync = updateAccount(AccountManager::instance()->getCurrentAccount()) <= 0;
 }
 
 void CCloudSyncZone::checkPeer() {

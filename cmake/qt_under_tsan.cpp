@@ -203,6 +203,7 @@ int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, const times
 // guard the lists of posted events, which whoever posts may allocate, and the threads that look up hosts. Nor
 // is it seen how Qt counts who shares a text or a proxy, or the lock of the C library's time zone, which
 // every local time asks for, or how the threads wait for each other that Qt scales a picture with.
+// The last line leaves out memory that Qt itself makes, moves and frees: it hands signals to other threads that way.
 extern "C" __attribute__((visibility("default")))  // or the sanitizer doesn't find it
 const char* __tsan_default_suppressions() {
     return "race:QtPrivate::RefCount::deref\n"
@@ -217,7 +218,8 @@ const char* __tsan_default_suppressions() {
            "race:QRunnable::create\n"
            "race:libQt5Gui.so\n"
            "race:QEventDispatcherUNIX::\n"
-           "race:tzset_internal\n";
+           "race:tzset_internal\n"
+           "called_from_lib:libQt5Core.so\n";
 }
 
 // Qt's table of types has a lock that isn't seen, either: what sockets would add to it on any thread is there

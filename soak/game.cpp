@@ -464,7 +464,9 @@ QString Game::accountName(int account) {
 void Game::logIn(int account) {
     note("log in " + Accounts[account]);
     m_account = account;
-    const QJsonObject answer = ask("login", {{"account", Accounts[account]}, {"password", Cloud::Password}});
+    const QJsonObject answer = ask("login", {{"account", Accounts[account]},
+                                             {"password", Cloud::Password},
+                                             {"session", m_service.openSafeBox(Accounts[account])}});
     if (answer["code"].toInt() != 0) throw Failure{"the login fails: " + answer["text"].toString()};
 }
 

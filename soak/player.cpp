@@ -162,6 +162,7 @@ QJsonObject logIn(const QJsonObject& command) {
     CloudDiskManager::instance()->initAccount(account);
     disk().haveAccountLogin();
     disk().loadListData();
+    disk().h5SetSafeBoxSession(account, command["session"].toString(), {}, 0);
     ICloud::h5SetCurrentUserId(user());
     classic().refreshAccount(account);
     return {{"code", 0}};

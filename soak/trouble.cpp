@@ -5,11 +5,22 @@ namespace {
 Requests some(Random& random, const QString& path = {}) {
     return {path, {}, random.between(1, 20), random.between(1, 6)};
 }
-const QStringList Calls{"/file/create",         "/file/batchCreate",
-                        "/file/complete",       "/file/batchComplete",
-                        "/file/getUploadUrl",   "/file/batchGetDownloadUrl",
-                        "/file/getDownloadUrl", "/file/list",
-                        "/file/checkExists",    "/file/"};
+const QStringList Calls{"/file/create",
+                        "/file/batchCreate",
+                        "/file/complete",
+                        "/file/batchComplete",
+                        "/file/getUploadUrl",
+                        "/file/batchGetDownloadUrl",
+                        "/file/getDownloadUrl",
+                        "/file/list",
+                        "/file/checkExists",
+                        "/file/",
+                        "ICatalog",
+                        "IUploadAndDownload",
+                        "UploadURL",
+                        "DownLoadURL",
+                        "ContentList",
+                        "createCloudDoc"};
 const QList<int> Statuses{500, 502, 503, 504, 404, 429, 403};
 
 struct Trouble {
@@ -50,6 +61,7 @@ const Trouble Troubles[] = {
      [](Cloud& service, Random& random) { service.answerRangeWithWholeFile(some(random)); }},
     {"damages downloads", [](Cloud& service, Random& random) { service.damage(some(random)); }},
     {"ends logins", [](Cloud& service, Random&) { service.endLogins(); }},
+    {"closes safe boxes", [](Cloud& service, Random&) { service.closeSafeBoxes(); }},
     {"drops connections", [](Cloud& service, Random&) { service.dropConnections(); }},
     {"leaves files out",
      [](Cloud& service, Random& random) {

@@ -128,7 +128,7 @@ protected:
     static QString FileMd5(const QString& path, const HashProgress& progress);
     static QString FileHash(const QString& path);
     // What an upload offers of its local file: size, time and MD5. 0, LocalFileMissing or
-    // LocalFileUnreadable. One file at a time in the whole process.
+    // LocalFileUnreadable.
     static qint64 readFileFacts(const QString& path, const HashProgress&, CloudNetUploadResponse&,
                                 qint64& size);
 

@@ -150,8 +150,6 @@ QString CloudNetBase::FileHash(const QString& path) {
 
 qint64 CloudNetBase::readFileFacts(const QString& path, const HashProgress& progress,
                                    CloudNetUploadResponse& response, qint64& size) {
-    static auto* lock = new QMutex;
-    QMutexLocker oneAtATime(lock);
     if (!CXFileInfo(path).isFile()) {
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
             << " local file doesn't exists or is a directory. path = " << path;

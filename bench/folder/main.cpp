@@ -121,7 +121,8 @@ public:
 
     void run(int rounds) {
         if (job.isDownload) offer();
-        std::vector<std::string> names{"ours", "rclone", "curl --parallel"};
+        std::vector<std::string> names{"rclone", "curl --parallel"};
+        for (const Place& place : places) names.push_back(place.name);
         if (job.isDownload && job.files < 100) names.push_back("aria2c");
         std::mt19937 random(1);
         for (int round = 0; round < rounds; ++round) {
@@ -129,15 +130,14 @@ public:
             std::shuffle(names.begin(), names.end(),
                          random);  // each leaves the next one a disk in some state
             for (const std::string& name : names) {
+                const Place* const place = placeOf(name);
+                if (!job.isDownload && place) renewSource();
                 const QStringList command = prepare(name);
                 sync();
-                if (name == "ours") service.forgetRequests();
+                service.forgetRequests();
                 const double before = ownProcessorSeconds();
                 costs[name].push_back(measure(command));
-                if (name == "ours") {
-                    serviceSeconds = ownProcessorSeconds() - before;
-                    requests = service.requests();
-                }
+                if (place) served[name] = {service.requests(), ownProcessorSeconds() - before};
                 if (round == 0) check(name);
             }
         }
@@ -145,6 +145,22 @@ public:
     }
 
 private:
+    // Where ours takes the folder, or finds it.
+    struct Place {
+        const char* name;
+        Drive drive;
+        QStringList words;  // that say so
+    };
+    struct Served {
+        int requests;
+        double processorSeconds;
+    };
+    const Place* placeOf(const std::string& name) const {
+        const auto isMeant = [&](const Place& place) { return place.name == name; };
+        const auto place = std::find_if(places.begin(), places.end(), isMeant);
+        return place == places.end() ? nullptr : &*place;
+    }
+
     static double ownProcessorSeconds() {
         rusage usage{};
         getrusage(RUSAGE_SELF, &usage);
@@ -156,7 +172,8 @@ private:
     void renewSource() {
         if (isTidied()) {
             QDir(source).removeRecursively();
-            if (service.drive().has(uploadedFolder())) service.drive().remove(uploadedFolder());
+            for (Place& place : places)
+                if (place.drive.has(uploadedFolder())) place.drive.remove(uploadedFolder());
         }
         source = folder + "/files" + QString::number(++sources);
         fill(source, job);
@@ -167,7 +184,8 @@ private:
         for (const QString& name : names()) {
             QFile file(source + '/' + name);
             file.open(QIODevice::ReadOnly);
-            service.put("files/" + name, file.readAll());
+            const QByteArray bytes = file.readAll();
+            for (Place& place : places) place.drive.put("files/" + name, bytes);
         }
         if (!QFile::link(source, folder + "/rclone/files")) throw std::runtime_error("no link can be made");
     }
@@ -181,14 +199,14 @@ private:
         }
         target = folder + "/down" + QString::number(++targets);
         for (const QString& path : {target, data}) QDir().mkpath(path);
-        return name == "ours" ? ours() : name == "rclone" ? rclone() : name == "aria2c" ? aria2c() : curl();
+        if (const Place* const place = placeOf(name)) return ours(*place);
+        return name == "rclone" ? rclone() : name == "aria2c" ? aria2c() : curl();
     }
-    QStringList ours() {
+    QStringList ours(const Place& place) {
         write(data + "/service.json", QJsonDocument(service.clientSettings()).toJson());
-        QStringList command{QCoreApplication::applicationFilePath(), job.isDownload ? "get" : "put", data,
-                            job.isDownload ? target : source, QString::number(Transfers)};
-        if (job.isDownload) command << service.drive().id("files");
-        return command;
+        return QStringList{QCoreApplication::applicationFilePath(), job.isDownload ? "get" : "put", data,
+                           job.isDownload ? target : source, QString::number(Transfers)} +
+               place.words;
     }
     QString received() const { return folder + "/rclone/" + QString::number(rcloneUploads); }
     QString uploadedFolder() const { return QFileInfo(source).fileName(); }
@@ -239,32 +257,44 @@ private:
         const FileTree wanted = localTree(source);
         const FileTree found = job.isDownload     ? localTree(target + "/files")
                                : name == "rclone" ? localTree(received())
-                                                  : uploaded();
+                                                  : uploaded(placeOf(name)->drive);
         if (found != wanted) throw std::runtime_error(name + " left wrong files");
     }
-    FileTree uploaded() {
+    FileTree uploaded(const Drive& drive) {
         FileTree files;
         const std::string top = uploadedFolder().toStdString() + '/';
-        for (const auto& [path, content] : service.tree())
+        for (const auto& [path, content] : drive.tree())
             if (path.size() > top.size() && path.compare(0, top.size(), top) == 0)
                 files[path.substr(top.size())] = content;
         return files;
     }
 
     void print() {
-        const Cost own = median(costs["ours"]);
-        std::printf("%-28s %7.2f s  cpu %6.2f s %4.0f MB, %d requests, service's cpu %.2f s", job.name,
-                    own.seconds, own.processorSeconds, own.megabytes, requests, serviceSeconds);
-        for (const auto& [name, all] : costs) {
-            if (name == "ours") continue;
-            const Cost other = median(all);
-            std::printf("   | %s: time %.2f cpu %.2f", name.c_str(), own.seconds / other.seconds,
-                        own.processorSeconds / other.processorSeconds);
+        const Cost own = median(costs[places[0].name]);
+        for (const Place& place : places) {
+            const Cost cost = median(costs[place.name]);
+            const bool isFirst = &place == &places[0];
+            std::printf("%-28s %7.2f s  cpu %6.2f s %4.0f MB, %d requests, service's cpu %.2f s",
+                        isFirst ? job.name : place.name, cost.seconds, cost.processorSeconds, cost.megabytes,
+                        served[place.name].requests, served[place.name].processorSeconds);
+            if (isFirst)
+                printOthers(own);
+            else
+                printRatio("the disk", cost, own);
+            std::printf("\n");
         }
+        std::fflush(stdout);
+    }
+    void printOthers(const Cost& own) {
+        for (const auto& [name, all] : costs)
+            if (!placeOf(name)) printRatio(name, own, median(all));
         double load = 0;
         getloadavg(&load, 1);
-        std::printf("   | load %.0f\n", load);
-        std::fflush(stdout);
+        std::printf("   | load %.0f", load);
+    }
+    static void printRatio(const std::string& name, const Cost& own, const Cost& other) {
+        std::printf("   | %s: time %.2f cpu %.2f", name.c_str(), own.seconds / other.seconds,
+                    own.processorSeconds / other.processorSeconds);
     }
 
     const Job& job;
@@ -273,9 +303,12 @@ private:
     const QString data, list;
     RcloneServer rcloneServer;
     Cloud service;
+    const Drive family = service.family("Home");
+    std::vector<Place> places{{"ours", service.drive(), {}},
+                              {"  in a family", family, {service.familyId("Home")}}};
     std::map<std::string, std::vector<Cost>> costs;
-    int requests = 0, rcloneUploads = 0, sources = 0, targets = 0;
-    double serviceSeconds = 0;  // the last round's
+    std::map<std::string, Served> served;  // in the last round
+    int rcloneUploads = 0, sources = 0, targets = 0;
 };
 
 struct Line {

@@ -15,6 +15,7 @@
 #include "cache/clouddiskcache.h"
 #include "facade/iclouddisk.h"
 #include "net/businesstype.h"
+#include "net/cloudnetfactory.h"
 #include "service/cloud.h"
 
 namespace {
@@ -34,19 +35,47 @@ bool logIn(const QString& data) {
     return AccountInterface::loginAccount(Cloud::Account, result, record, "bench", true);
 }
 
-int ask(const QStringList& words) {
+// What lies below the root.
+qint64 list(const QString& family, QVector<CloudFileBasePtr>& items) {
+    const QString account = AccountManager::instance()->getCurrentAccount();
+    CloudContentReqBase request;
+    request.cloudID = family;
+    request.range.pageSize = 100;
+    if (family.isEmpty()) {
+        request.catalogID = "/";
+        QString cursor;
+        return CloudNetFactory::pdsCreate(account, PersonalSpace, {})
+            ->batchGetDownloadUrl(request, items, cursor);
+    }
+    int total = 0;
+    return CloudNetFactory::create(account, FamilySpace, {})
+        ->queryContentList(request, items, total, nullptr);
+}
+
+qint64 ask(const QStringList& words) {
     const int user = AccountManager::instance()->getCurrentUserID();
+    const QString family = words.value(4);
+    const int space = family.isEmpty() ? PersonalSpace : FamilySpace;
     if (words[0] == "put") {
         QVector<QString> paths{words[2]}, results;
-        return disk().h5UploadEx("/", user, paths, results, PersonalSpace, 0, {}, {}, 0, "batch", {}, {}, 0,
-                                 {}, {}, 0, "/");
+        return disk().h5UploadEx(family.isEmpty() ? "/" : family, user, paths, results, space, 0, {}, family,
+                                 0, "batch", {}, {}, 0, {}, {}, 0, "/");
     }
-    CloudH5DownloadRequest request;
-    request.pdsListing = 1;
-    request.sid = words[4];
-    request.name = "files";
-    request.type = CloudH5DownloadRequest::Folder;
-    return disk().downloadEx({request}, user, words[2], {});
+    QVector<CloudFileBasePtr> items;
+    if (const qint64 code = list(family, items)) return code;
+    for (const CloudFileBasePtr& item : qAsConst(items)) {
+        if (item->getname() != "files") continue;
+        CloudH5DownloadRequest request;
+        request.pdsListing = 1;
+        request.sid = item->getsid();
+        request.name = item->getname();
+        request.type = CloudH5DownloadRequest::Folder;
+        request.businessType = space;
+        request.businessRootSid = family;
+        request.serverFilePath = item->getserverFilePath();
+        return disk().downloadEx({request}, user, words[2], {});
+    }
+    return -1;
 }
 
 bool awaitEnd(Direction direction) {
@@ -76,7 +105,7 @@ int transferFolder(const QStringList& words) {
     disk().loadListData();
     disk().setUploadTaskLimit(words[3].toInt());
     disk().setDownloadTaskLimit(words[3].toInt());
-    const int code = ask(words);
+    const qint64 code = ask(words);
     const bool hasArrived = code == 0 && awaitEnd(words[0] == "put" ? Direction::Up : Direction::Down);
     if (!hasArrived) std::cerr << "the library gave up, code " << code << std::endl;
     ProcessEnd::begin();  // the rows are written, too

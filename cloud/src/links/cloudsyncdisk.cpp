@@ -150,26 +150,15 @@ bool CCloudSyncDisk::sendObject(const QJsonObject& object) {
     return sendData(QString::fromUtf8(QJsonDocument(object).toJson()));
 }
 
-// A newer login that comes while this one is sent follows it.
 bool CCloudSyncDisk::sendAccountData(const QString& account) {
-    AccountLogin::AccountData login;
-    quint64 sentLogin;
-    bool isSent;
     if (account.isEmpty()) return false;
-    do {
-        if (!AccountManager::instance()->getAccountInfo(account, login)) {
-            CLOUD_LOG_PLAIN(level::info) << " getAccountInfo fail."
-                                         << "account=" << AccountDesensitization(account);
-            return false;
-        }
-        sentLogin = login.loginId;
-        QJsonObject message = toObject(loginMembers(login));
-        message["Function"] = "AccountData";
-        isSent = sendObject(message);
-        CLOUD_LOG_PLAIN(level::info) << " send token result:" << isSent;
-    } while (isSent && AccountManager::instance()->getAccountInfo(account, login) &&
-             login.loginId != sentLogin);
-    return isSent;
+    return sendLatestLogin(account, "AccountData", [this](const AccountLogin::AccountData& login) {
+               QJsonObject message = toObject(loginMembers(login));
+               message["Function"] = "AccountData";
+               const bool isSent = sendObject(message);
+               CLOUD_LOG_PLAIN(level::info) << " send token result:" << isSent;
+               return isSent ? 0 : -1;
+           }) == 0;
 }
 
 qint64 CCloudSyncDisk::sendServerPort(const QString& port) {

@@ -322,7 +322,7 @@ TEST_F(Commands, AFolderWithAFailedFileGoesOnWithIt) {
     transfers.hold();
     click(Start, {lsid("folder")});
     ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
-    EXPECT_EQ(task("folder")->status2, STAGE_DATA);
+    EXPECT_TRUE(eventually([&] { return task("folder")->status2 == STAGE_DATA; }));
     EXPECT_EQ(status("good.txt"), STATUS_UP_FINISH);
     transfers.letGo();
     EXPECT_TRUE(eventually([&] { return status("folder") == STATUS_UP_FINISH; })) << states().toStdString();

@@ -102,6 +102,14 @@ void TaskBook::Step::backToWaiting(Entry& e) {
     set(e, above && above->isHeldByPerson ? State::Held : State::Waiting);
 }
 
+void TaskBook::Step::showEnded(const Entry& e) {
+    Entry* const root = e.root ? e.root->folder : nullptr;
+    if (!root || root->record->showInFinishList == 1) return;
+    root->record->showInFinishList = 1;
+    s.list(*root);
+    due(*root, {CloudDiskDb::showInFinishList}, false);
+}
+
 // ---- calling ----
 
 void TaskBook::Step::call(Entry& e) {

@@ -26,6 +26,8 @@ public:
     // ---- ends ----
     void letGo(Entry& e);  // its revoked run has ended: what the command or the gate wanted remains
     void fail(Entry& e, qint64 code, int stage);
+    // The folder at the top comes into the list of what has ended; again, if a person has cleared it before.
+    void showEnded(const Entry& e);
     void revoke(const QString& lsid);
     void revokeAll(Direction direction);
 

@@ -110,12 +110,14 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
                 above->isMade = true;  // its folders are there, too
                 if (!above->isRoot() && above->hasFailed()) step.set(*above, task::State::Finished, 0, STAGE_DONE);
             }
+            step.showEnded(e);
             ending = Ending::Finished;
         } else if (m_revoked) {
             step.letGo(e);
             ending = Ending::Released;
         } else {
             step.fail(e, code, stage);
+            if (e.direction == Direction::Up) step.showEnded(e);
             ending = Ending::Failed;
         }
     });

@@ -22,8 +22,6 @@ void afterSuccess(CloudFile& file) {
                                    << file.id << " |name=" << file.getname() << " |lsid=" << lsid
                                    << " |businessType=" << file.businessType;
     RetryTaskRegistry::instance().Remove(lsid);
-    if (const QString root = file.getsourceLsid(); !root.isEmpty())
-        cache().modify(root, CloudDiskDb::showInFinishList, 1, true, false);
     const int openMode = file.openMode.fetchAndStoreOrdered(0);
     if (openMode == 1 || openMode == 2) TransferFacade::current().notifyOpenFile(openMode, file.getlocalPath());
 }

@@ -149,8 +149,6 @@ void TaskProcessThread::tellEndedUpload(const QSharedPointer<CloudFileBase>& tas
         facade.pushH5LoadCurrentPage(lsid);
         facade.h5PushTransferCount();
     }
-    if (cache().at(task->getsourceLsid()))
-        cache().modify(task->getsourceLsid(), CloudDiskDb::showInFinishList, 1, true, false);
     if (ending == Ending::Finished) RetryTaskRegistry::instance().Remove(lsid);
     if (ending != Ending::Released) tellEndOfUpload(task, error, lsid, m_isClassic);
     cache().updateUploadStatus(task);

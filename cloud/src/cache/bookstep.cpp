@@ -309,8 +309,13 @@ void TaskBook::Step::rollUp(Entry& root) {
         failRoot(root, verdict.failure);
     } else {
         if (verdict.foundNothing) setScan(root, 2);
+        // What the last round has come to doesn't hold any more when files go up again.
+        const int stage = root.record->status2;
+        const bool isNewRound = root.direction == Direction::Up && (stage == STAGE_PARTLY || stage == STAGE_FAILED) &&
+                                (verdict.state == State::Running || verdict.state == State::Waiting);
         set(root, verdict.state,
-            verdict.foundNothing ? qint64(task::FolderNotDownloaded) : root.record->error.loadAcquire());
+            verdict.foundNothing ? qint64(task::FolderNotDownloaded) : root.record->error.loadAcquire(),
+            isNewRound ? int(STAGE_DATA) : TaskRun::StageUnchanged);
     }
 }
 

@@ -14,12 +14,14 @@ QString FileHash(const QString& path, QCryptographicHash::Algorithm algorithm, q
     return digest.text;
 }
 
-QString FileMd5(const QString& path, const std::function<void(int)>& progress) {
+QString FileMd5(const QString& path, const std::function<void(int)>& progress,
+                const std::function<bool()>& stop) {
     constexpr qint64 Step = 4 * 1024 * 1024;
     const qint64 size = QFileInfo(path).size();
     FileDigestRequest request;
     request.path = path;
     request.algorithm = QCryptographicHash::Md5;
+    request.stop = stop;
     if (progress) {
         request.progress = [&](qint64 done) {
             if (done % Step == 0 && done < size) progress(static_cast<int>(done * 100 / size));

@@ -13,4 +13,5 @@ CLOUD_API QString FileHash(const QString& path, QCryptographicHash::Algorithm al
                            QString* md5 = nullptr);
 
 // Progress in percent, every 4 MiB and once at the end of a file that could be read.
-QString FileMd5(const QString& path, const std::function<void(int)>& progress = {});
+QString FileMd5(const QString& path, const std::function<void(int)>& progress = {},
+                const std::function<bool()>& stop = {});

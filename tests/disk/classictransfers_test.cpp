@@ -81,6 +81,19 @@ TEST_P(ClassicTransfersTest, GoesOnFromTheServicesCount) {
     EXPECT_EQ(space().tree().size(), 2u);
 }
 
+// Reading a large file for its digest takes minutes. What is stopped meanwhile must not appear.
+TEST_P(ClassicTransfersTest, AStopIsNoticedWhileAFileIsRead) {
+    const QString path = put("large.bin", "x");
+    ASSERT_TRUE(QFile::resize(path, 100_GiB));
+    const auto task = addShared(path);
+    service.forgetRequests();
+    auto code = std::async(std::launch::async, [&] { return upload(task); });
+    EXPECT_TRUE(eventually([&] { return task->status2 == STAGE_HASHING; }));
+    cache().book().pause({task->getlsid()});
+    EXPECT_EQ(code.get(), task::StopRequested);
+    EXPECT_EQ(service.requests("Upload"), 0);
+}
+
 // The answer to its last byte got lost, and the process ended before anybody could ask.
 TEST_P(ClassicTransfersTest, WhatHasArrivedIsNotSentTwice) {
     const auto task = addShared(put("a.txt", "text"));

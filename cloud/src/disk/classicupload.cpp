@@ -101,6 +101,7 @@ qint64 ClassicUpload::create() {
     request.manualRename = TakeFreeName;
     request.seqNo = m_file->getseqNo();
     request.modifyTime = CXFileInfo(m_path).lastModified();
+    request.isStopped = [this] { return isStopped(); };
     CloudNetUploadResponse response;
     m_file->status2 = STAGE_HASHING;
     qint64 code = task::Ok;

@@ -125,12 +125,13 @@ protected:
 
     // Digests of a whole file in hexadecimal: MD5 in upper case, SHA-1 in lower case. Empty when it can't be
     // read.
-    static QString FileMd5(const QString& path, const HashProgress& progress);
+    static QString FileMd5(const QString& path, const HashProgress& progress,
+                           const std::function<bool()>& isStopped = {});
     static QString FileHash(const QString& path);
-    // What an upload offers of its local file: size, time and MD5. 0, LocalFileMissing or
-    // LocalFileUnreadable.
-    static qint64 readFileFacts(const QString& path, const HashProgress&, CloudNetUploadResponse&,
-                                qint64& size);
+    // What an upload offers of its local file: size, time and MD5. 0, LocalFileMissing, LocalFileUnreadable
+    // or result::StopRequested.
+    static qint64 readFileFacts(const CloudNetUploadRequestParam&, const HashProgress&,
+                                CloudNetUploadResponse&, qint64& size);
 
     // ---- what the personal disk and the safe box ask in the same XML, each with a request of its own ----
 

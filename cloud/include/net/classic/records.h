@@ -3,6 +3,7 @@
 #include <QDateTime>
 #include <QString>
 #include <QStringList>
+#include <functional>
 
 #include "base/api.h"
 
@@ -15,6 +16,7 @@ struct CLOUD_API CloudNetUploadRequestParam {
     int fileType = 0;
     QString seqNo;
     QDateTime modifyTime;
+    std::function<bool()> isStopped{};  // asked while the file is read; then nothing is sent
 };
 
 struct CLOUD_API CloudNetDownloadRequestParam {

@@ -231,7 +231,9 @@ qint64 CloudNet::uploadCaptureVideo(QString catalogId, const QString& localPath,
                                     CloudNetUploadResponse& response) {
     CloudNetUploadResponse facts;
     qint64 size = 0;
-    const qint64 unreadable = readFileFacts(localPath, {}, facts, size);
+    CloudNetUploadRequestParam video;
+    video.localPath = localPath;
+    const qint64 unreadable = readFileFacts(video, {}, facts, size);
     if (unreadable == net::LocalFileMissing) return unreadable;
     if (unreadable != net::Success) {
         // Without a digest the service can't spare the upload, but takes the video all the same.

@@ -9,6 +9,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/files/filehash.h"
 #include "base/log.h"
+#include "base/results.h"
 #include "base/text/convert.h"
 #include "base/text/errorcodemanagement.h"
 #include "platform/filetruth.h"
@@ -140,16 +141,18 @@ void CloudNetBase::getFileModifyTime(const wchar_t* path, QDateTime& time) {
     time = QDateTime::fromSecsSinceEpoch(modified.toSecsSinceEpoch());
 }
 
-QString CloudNetBase::FileMd5(const QString& path, const HashProgress& progress) {
-    return ::FileMd5(path, progress);
+QString CloudNetBase::FileMd5(const QString& path, const HashProgress& progress,
+                              const std::function<bool()>& isStopped) {
+    return ::FileMd5(path, progress, isStopped);
 }
 
 QString CloudNetBase::FileHash(const QString& path) {
     return ::FileHash(path, QCryptographicHash::Sha1).toLower();
 }
 
-qint64 CloudNetBase::readFileFacts(const QString& path, const HashProgress& progress,
+qint64 CloudNetBase::readFileFacts(const CloudNetUploadRequestParam& param, const HashProgress& progress,
                                    CloudNetUploadResponse& response, qint64& size) {
+    const QString& path = param.localPath;
     if (!CXFileInfo(path).isFile()) {
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
             << " local file doesn't exists or is a directory. path = " << path;
@@ -157,7 +160,8 @@ qint64 CloudNetBase::readFileFacts(const QString& path, const HashProgress& prog
     }
     const FileStamp stamp = fileStamp(path);
     getFileModifyTime(path.toStdWString().c_str(), response.fileModifyTime);
-    response.fileDigest = FileMd5(path, progress);
+    response.fileDigest = FileMd5(path, progress, param.isStopped);
+    if (param.isStopped && param.isStopped()) return result::StopRequested;
     if (response.fileDigest.isEmpty() || fileStamp(path) != stamp) return net::LocalFileUnreadable;
     size = stamp.size;
     return net::Success;

@@ -46,7 +46,7 @@ qint64 CloudNetBase::askXmlUploadUrl(const Request& type, const CloudNetUploadRe
         return net::Failed;
     }
     qint64 size = 0;
-    const qint64 unreadable = readFileFacts(param.localPath, progress, response, size);
+    const qint64 unreadable = readFileFacts(param, progress, response, size);
     if (unreadable != net::Success) return unreadable;
     return send(type, Call(write(size)).reading([&](const Reply& reply) {
         return parserUploadResult(reply.xml.documentElement(), response);

@@ -83,7 +83,7 @@ qint64 SpaceNet::askUploadUrl(const Request& type, const CloudNetUploadRequestPa
     const qint64 refused = checkLogin(type);
     if (refused != net::Success) return refused;
     qint64 size = 0;
-    const qint64 unreadable = readFileFacts(param.localPath, progress, response, size);
+    const qint64 unreadable = readFileFacts(param, progress, response, size);
     if (unreadable != net::Success) return unreadable;
 
     QJsonObject body = bodyFor(spaceId, param.serverPath);

@@ -3,9 +3,11 @@
 #include <iostream>
 
 #include "companion/remote.h"
+#include "disk/cloudmanager.h"
 #include "links/cloudbackupzone.h"
 #include "links/cloudsynczone.h"
 #include "links/serviceipcmanager.h"
+#include "tests/base/testkit.h"
 #include "tests/links/linktest.h"
 #include "tests/platform/peer.h"
 
@@ -51,6 +53,26 @@ TEST_F(CompanionLogins, AnAccountThatWasLeftIsNotHandedOut) {
     }
     for (const QJsonObject& login : sync.waitFor("updateAccount", Times)) EXPECT_EQ(login["UserName"], "13700000000");
     AccountManager::instance()->deleteLoginAccount("13700000000", true);
+}
+
+TEST_F(CompanionLogins, TheSyncFolderEndsWithTheHostUnlessItIsSilent) {
+    CompanionLink::setPace({std::chrono::milliseconds(20), std::chrono::milliseconds(100)});
+    const auto isLinked = [] { return CCloudSyncZone::instance()->isConnectToSync(); };
+    const auto endHost = [] {
+        CloudManager::instance();
+        CloudManager::destroy();
+    };
+    const Program sync("syncDisk.exe");
+    EXPECT_TRUE(eventually(isLinked));
+    sync.fallSilent();
+    EXPECT_TRUE(eventually([&] { return !isLinked(); }));
+    endHost();
+    EXPECT_EQ(sync.timesTold("closeSyncDisk"), 0);
+    sync.forget();
+    EXPECT_TRUE(eventually(isLinked));
+    endHost();
+    EXPECT_TRUE(eventually([&] { return sync.process() == 0; }));
+    CompanionLink::setPace({});
 }
 
 PEER(LogsIn) {

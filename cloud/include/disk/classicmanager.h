@@ -136,7 +136,7 @@ protected:
         bool isOfDisk;             // it carries the disk façade's tasks
     };
     explicit ClassicManager(const Facts& facts) : m_facts(facts) {}
-    virtual ~ClassicManager() = default;
+    virtual ~ClassicManager();
 
     using Net = QSharedPointer<CloudNetBase>;
     // Clients that are logged in; null with the reason in code. Business type 20 means the node's own.

@@ -15,6 +15,12 @@ CCloudBackupZone& backup() {
 
 }  // namespace
 
+// The sync folder ends with the host. One that was never linked isn't looked for now, and one that is silent would only
+// hold up the end.
+ClassicManager::~ClassicManager() {
+    if (CCloudSyncZone::isInstanceExist() && isSyncDiskConnected()) closeCloudSyncDiskExe();
+}
+
 qint64 ClassicManager::GetTransferInfoNSD(const H5TransferInfoNSDReq& request, H5TransferInfoNSDRes& result) {
     return sync().getTransferInfo(request, result);
 }

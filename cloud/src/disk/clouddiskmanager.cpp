@@ -32,10 +32,7 @@ CloudDiskManager::CloudDiskManager()
     cloudFileStorageDir();  // it has to be there before the first transfer
 }
 
-// The sync folder ends with the host. One that was never linked isn't looked for now.
-CloudDiskManager::~CloudDiskManager() {
-    if (CCloudSyncZone::isInstanceExist()) closeCloudSyncDiskExe();
-}
+CloudDiskManager::~CloudDiskManager() = default;
 
 const TaskBook& CloudDiskManager::book() const {
     return CloudDiskCache::instance()->book();

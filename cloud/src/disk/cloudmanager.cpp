@@ -40,10 +40,7 @@ CloudManager::CloudManager()
     cloudFileStorageDir();  // it has to be there before the first transfer
 }
 
-// The sync folder ends with the host. One that was never linked isn't looked for now.
-CloudManager::~CloudManager() {
-    if (CCloudSyncZone::isInstanceExist()) closeCloudSyncDiskExe();
-}
+CloudManager::~CloudManager() = default;
 
 void CloudManager::initAccount(const QString& account) {
     using accountjobs::For;

@@ -1,4 +1,5 @@
 // Files and folders on their way, by the manager's calls alone.
+#include <QJsonDocument>
 #include <thread>
 
 #include "mounttest.h"
@@ -247,6 +248,33 @@ TEST_F(MountTransfers, ADeletedTaskSaysSo) {
     EXPECT_TRUE(cache().at(task->id)) << "the caller deletes it";
     EXPECT_EQ(disk().deleteUploadTask(task->id, true, true), 0);
     EXPECT_FALSE(cache().at(task->id));
+}
+
+TEST_F(MountTransfers, AnEarlierVersionComesDownBesideTheNewest) {
+    service.mounted().put("a.txt", "old text");
+    service.mounted().put("a.txt", "new");
+    CloudContentReqBase request;
+    request.account = Cloud::Account;
+    request.contentID = service.mounted().id("a.txt");
+    QString versions;
+    ASSERT_EQ(disk().h5GetFileVerInfo(request, versions), 0);
+    request.revisionID = QJsonDocument::fromJson(versions.toUtf8())["data"]["items"][0]["revisionId"].toString();
+
+    CloudFileBasePtr newest = want("a.txt");
+    const auto earlier = QSharedPointer<CloudFile>::create(*newest.staticCast<CloudFile>());
+    earlier->id = -1;
+    earlier->setlsid({});
+    earlier->setname("old.txt");
+    earlier->setrevisionId(request.revisionID);
+    ASSERT_EQ(cache().add(earlier, false), 0);
+    EXPECT_EQ(disk().download(restart(earlier)->id, {}), 0);
+    newest = cache().at(newest->getlsid());
+    EXPECT_EQ(disk().download(newest->id, {}), 0);
+    EXPECT_EQ(readFile(dir.filePath("down/old.txt")), "old text");
+    EXPECT_EQ(readFile(dir.filePath("down/a.txt")), "new");
+
+    EXPECT_EQ(disk().h5MgtFileVer(request), 0);
+    EXPECT_EQ(service.mounted().read("a.txt"), "old text");
 }
 
 TEST_F(MountTransfers, APathOfAnotherSystemsLengthIsRefused) {

@@ -1,6 +1,7 @@
 // The classic façade as a host uses it, beside the disk's.
 #include "facade/icloud.h"
 
+#include <random>
 #include <thread>
 
 #include "account/mailaccount.h"
@@ -267,4 +268,37 @@ TEST_F(ClassicFacade, AFolderGoesIntoEverySpaceAndComesBack) {
         EXPECT_EQ(localTree(target), localTree(path("up"))) << space.type;
     }
     EXPECT_EQ(tree().finishList(account).size(), 20) << "no list tells of the safe box";
+}
+
+// Whatever somebody does while files go up, with a service in trouble: in the end each is there, and once.
+TEST_F(ClassicFacade, SecondThoughtsAndTroubleLoseNothing) {
+    std::mt19937 dice(testing::UnitTest::GetInstance()->random_seed());
+    makeFolder(60);
+    for (int i = 0; i < 4; i++) put(QString("up/a/large%1").arg(i), QByteArray(700'000, char('a' + i)));
+    service.slow(3 << 20);
+    ASSERT_EQ(upload({path("up/a")}), 0);
+    const std::function<void()> steps[] = {
+        [&] { classic().pauseAll(1); },
+        [&] { classic().startAll(1); },
+        [&] { classic().pause(uploads().mid(0, 20)); },
+        [&] { classic().start(uploads().mid(10, 20)); },
+        [&] { classic().stop(uploads().mid(0, 5)); },
+        [&] { upload({path("up/a")}); },
+        [&] { service.cutAfter(300'000); },
+        [&] { service.loseAnswer({"/IUploadAndDownload"}); },
+        [&] {
+            EXPECT_EQ(classic().accountLoginOut(), 0);
+            classic().refreshAccount(Cloud::Account);
+        },
+        [&] { restart(), classic(); },
+    };
+    for (int i = 0; i < 40; ++i) {
+        steps[dice() % std::size(steps)]();
+        std::this_thread::sleep_for(std::chrono::milliseconds(dice() % 20));
+    }
+    service.clearFaults();
+    EXPECT_TRUE(eventually([&] { return classic().startAll(1), isIdle(); }));
+    EXPECT_EQ(upload({path("up/a")}), 0) << "what was stopped";
+    EXPECT_TRUE(eventually([&] { return classic().startAll(1), isIdle(); }));
+    EXPECT_EQ(service.tree(), localTree(path("up")));
 }

@@ -113,6 +113,15 @@ TEST_P(ClassicTransfersTest, WhatHasArrivedIsNotSentTwice) {
     EXPECT_EQ(space().tree().size(), 1u);
 }
 
+// A kill after the end must not leave a finished file without its place at the service.
+TEST_P(ClassicTransfersTest, WhatIsThereAlreadyHasItsIdInTheRow) {
+    space().put("there.txt", "text");
+    const auto task = addShared(put("again.txt", "text"));
+    EXPECT_EQ(upload(task), task::RapidUpload);
+    const auto rows = CloudDiskDb::instance()->getDownUpTaskList(User, [](const auto&) { return true; }, true);
+    EXPECT_EQ(rows.first()->getsid(), space().id("again.txt"));
+}
+
 TEST_P(ClassicTransfersTest, AnUploadThatIsGivenUpIsForgottenHereAndThere) {
     const auto task = addShared(put("a.bin", bytes(4_MiB)));
     service.slow(1_MiB, {{}, "POST", 1, Requests::Always});

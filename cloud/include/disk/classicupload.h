@@ -27,7 +27,7 @@ private:
     bool hasSameContent();
     qint64 askForState(QSharedPointer<CloudNetUploadInfo>& state);
     void keepUpload(const CloudNetUploadResponse& response);
-    void finishWithoutTransfer(int stage);
+    void finishWithoutTransfer(int stage, const QString& sid);
 
     const Target m_target;
     qint64 m_furthest = 0;  // what the service has ever said to have of the file

@@ -34,7 +34,7 @@ qint64 ClassicUpload::resume() {
     if (const qint64 code = askForState(state)) return code;
     const qint64 arrived = state ? state->recvSize : 0;
     if (arrived > 0 && arrived == m_stamp.size) {  // a finished one has no address any more
-        finishWithoutTransfer(STAGE_DONE);
+        finishWithoutTransfer(STAGE_DONE, m_file->getsid());
         return task::Ok;
     }
     const bool canGoOn = state && QUrl(state->url).isValid() && !state->url.isEmpty() && arrived >= 0 && arrived < m_stamp.size;
@@ -117,8 +117,7 @@ qint64 ClassicUpload::create() {
         return code;
     }
     if (!response.isNeedUpload) {
-        keepFacts(store(), m_file, {{CloudDiskDb::sid, response.contentID}});
-        finishWithoutTransfer(STAGE_RAPID);
+        finishWithoutTransfer(STAGE_RAPID, response.contentID);
         return task::RapidUpload;
     }
     if (response.redirectionUrl.isEmpty() || response.uploadTaskID.isEmpty() || response.contentID.isEmpty()) {
@@ -150,9 +149,11 @@ void ClassicUpload::keepUpload(const CloudNetUploadResponse& response) {
     m_furthest = 0;
 }
 
-void ClassicUpload::finishWithoutTransfer(int stage) {
+void ClassicUpload::finishWithoutTransfer(int stage, const QString& sid) {
     m_isAtService = true;
-    keepFacts(store(), m_file, {{CloudDiskDb::status2, stage}, {CloudDiskDb::currentSize, m_stamp.size}}, RowWrite::AtOnce);
+    keepFacts(store(), m_file,
+              {{CloudDiskDb::sid, sid}, {CloudDiskDb::status2, stage}, {CloudDiskDb::currentSize, m_stamp.size}},
+              RowWrite::AtOnce);
 }
 
 // The next start makes a new upload, and has the service drop this one.

@@ -199,6 +199,12 @@ int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, const times
     return pthread_mutex_timedlock(mutex, &limit);
 }
 
+// Seen also when Qt closes a file, or the next one to get its number is taken for the same.
+extern "C" int __interceptor_close(int file);
+extern "C" __attribute__((visibility("default"))) int close(int file) {
+    return __interceptor_close(file);
+}
+
 // A thread still signals its end after finished(); Qt's own mutex, which isn't seen, orders that. Others
 // guard the lists of posted events, which whoever posts may allocate, and the threads that look up hosts. Nor
 // is it seen how Qt counts who shares a text or a proxy, or the lock of the C library's time zone, which

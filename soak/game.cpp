@@ -310,8 +310,9 @@ void Game::clearOne() {
 }
 
 void Game::changeAccount() {
-    note("log out");
-    logOut();
+    const bool isHurried = m_random.percent(30);  // the next person doesn't wait until the last one has gone
+    note(isHurried ? "another login" : "log out");
+    if (!isHurried) logOut();
     logIn(m_random.below(2));
 }
 void Game::logOut() {

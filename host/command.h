@@ -24,3 +24,5 @@ const Command* findCommand(const QString& name);
 void demo(const Options&, const QStringList&);
 
 void showSync(const Options&, const QStringList& arguments);
+void showWebPage(const Options&, const QStringList& arguments);
+void sendLog(const Options&, const QStringList&);

@@ -231,6 +231,9 @@ const QVector<Command>& allCommands() {
         {"restore", "PATH VERSION", "make one of them the current one", Command::Login, restoreVersion},
         {"sync", "[now]", "show how far the sync folder is; \"now\" lets it begin at once", Command::Login,
          showSync},
+        {"web", "PAGE", "print the address of a page, signed in: home, recycle or password", Command::Login,
+         showWebPage},
+        {"sendlog", "", "send this program's log to the service", Command::Login, sendLog},
         {"demo", "", "show all of it with a service and files of its own", Command::Nothing, demo},
     };
     return all;

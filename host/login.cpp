@@ -14,6 +14,7 @@
 #include "account/accountnetconfig.h"
 #include "base/log.h"
 #include "base/settings.h"
+#include "disk/clouddiskmanager.h"
 #include "host/failure.h"
 #include "host/terminal.h"
 #include "net/cloudnetfactory.h"
@@ -123,6 +124,8 @@ void logIn(const Options& options) {
     if (!AccountInterface::loginAccount(account, result, record, "cloud-host", true)) throw describe(result);
     if (AccountManager::instance()->getCurrentUserRouterAddr().isEmpty())
         throw Failure{Failure::General, "The service doesn't tell where the account's spaces are."};
+    CloudDiskManager::instance()->initAccount(currentAccount());
+    CloudDiskManager::instance()->initSkin();
 }
 
 QString currentAccount() {

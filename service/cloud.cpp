@@ -50,6 +50,9 @@ QJsonObject Cloud::clientSettings() const {
     settings["logServiceKey"] = QString(running->backend.logKey);
     settings["partnerAppKey"] = QString(running->backend.partnerKey);
     settings["partnerAppSecret"] = QString(running->backend.partnerSecret);
+    settings["webHomePage"] = https() + "/home";
+    settings["recycleBinPage"] = https() + "/recyclebin";
+    settings["changePasswordPage"] = https() + "/password";
     settings["keyServiceClientCode"] = SignInClientCode;
     settings["testPathPrefix"] = FirstTestFolder;
     settings["secondTestPathPrefix"] = SecondTestFolder;

@@ -61,3 +61,14 @@ TEST_F(HostTest, EachFailureHasItsMessageAndExitCode) {
         EXPECT_TRUE(outcome.problems.contains(expected.message)) << outcome.problems.toStdString();
     }
 }
+
+TEST_F(HostAtWork, TheServiceGetsTheLogAndSignsPagesIn) {
+    EXPECT_EQ(run({"sendlog"}, config).code, 0);
+    ASSERT_EQ(service.logsSent().size(), 1);
+    EXPECT_TRUE(service.logsSent()[0].bytes.startsWith("PK")) << "an archive";
+
+    const Outcome page = run({"web", "recycle"}, config);
+    EXPECT_TRUE(page.output.contains("encryptMsg=")) << page.problems.toStdString();
+    EXPECT_TRUE(page.output.trimmed().endsWith("%2Frecyclebin")) << page.output.toStdString();
+    EXPECT_EQ(run({"web", "elsewhere"}, config).code, Failure::BadUsage);
+}

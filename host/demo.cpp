@@ -60,9 +60,9 @@ void makeFile(const QString& path, qint64 size) {
 }
 
 // Of new bytes each time: the service would know the last ones, and have none of them sent.
-void makeHoliday() {
+void makeHoliday(qint64 film) {
     QDir("Holiday").removeRecursively();
-    makeFile("Holiday/Crossing the bay.mp4", 150_MiB);
+    makeFile("Holiday/Crossing the bay.mp4", film);
     makeFile("Holiday/Mountains.mp4", 41_MiB + 12345);
     makeFile("Holiday/Packing list.txt", 1234);
     makeFile("Holiday/Empty note.txt", 0);
@@ -174,14 +174,14 @@ struct OtherSpace {
     const char* remark;
 };
 constexpr OtherSpace OtherSpaces[] = {
-    {"family:Home", "FromFamily", 60_MiB,
+    {"family:Home", "FromFamily", 25_MiB,
      "# The next holiday's folder goes into a family. Halfway the program is killed."},
-    {"group:Hikers", "FromGroup", 60_MiB, "# Another one goes into a group."},
-    {"safe", "FromSafeBox", 15_MiB, "# And one into the safe box."},
+    {"group:Hikers", "FromGroup", 25_MiB, "# Another one goes into a group."},
+    {"safe", "FromSafeBox", 8_MiB, "# And one into the safe box."},
 };
 
 void visit(const OtherSpace& space, Cloud& service) {
-    makeHoliday();
+    makeHoliday(30_MiB);
     setSpeed(service, space.bytesPerSecond);
     const auto inSpace = [&](const QStringList& words) {
         return QStringList{"--space", space.words} + words;
@@ -212,7 +212,7 @@ void showSyncFolder() {
 
 void tellStory(Cloud& service) {
     constexpr int All = 101;
-    makeHoliday();
+    makeHoliday(150_MiB);
     terminal::print(
         {"", "# A folder goes up. Somebody pauses that from another terminal, and lets it go on."});
     {

@@ -2,6 +2,7 @@
 #include <QJsonDocument>
 #include <thread>
 
+#include "mount/taskmountprocessthread.h"
 #include "mounttest.h"
 #include "tests/platform/fulldisk.h"
 #include "transfer/downloadinprogress.h"
@@ -226,12 +227,31 @@ TEST_F(MountTransfers, AFolderIsMadeOnceThoughAnswersGetLost) {
     EXPECT_EQ(service.mounted().tree().size(), 104u);
 }
 
-TEST_F(MountTransfers, AFolderThatIsGoneIsAskedForOnce) {
-    const auto task = addUpload(put("a.txt", "text"));
-    task->setpsid("gone");
-    EXPECT_EQ(disk().uploadEx(task->id), task::ParentMissing);
-    EXPECT_EQ(task->error, task::ParentMissing);
-    EXPECT_EQ(service.requests("/file/create"), 1);
+// By somebody else, before its files were there.
+TEST_F(MountTransfers, AFolderThatWasDeletedIsMadeAnewForTheNextStart) {
+    TaskMountProcessThread folders(TaskMountProcessThread::Folders), uploads(TaskMountProcessThread::Uploads);
+    put("up/a.txt", "text");
+    put("up/b.txt", "text");
+    const auto folder = addUpload(dir.filePath("up"));
+    startAgain(folder);
+    folders.nonUpDownHandle();
+    ASSERT_EQ(folder->status, STATUS_UP_FINISH);
+    const CloudFileBasePtr files[] = {addUpload(dir.filePath("up/a.txt"), folder), addUpload(dir.filePath("up/b.txt"), folder)};
+    service.mounted().remove("up");
+    service.forgetRequests();
+    for (const auto& file : files) {
+        EXPECT_EQ(disk().uploadEx(file->id), task::ParentMissing);
+        EXPECT_EQ(file->error, task::ParentMissing);
+    }
+    EXPECT_EQ(service.requests("/file/create"), 2) << "the answer was clear";
+    folders.nonUpDownHandle();
+    for (const auto& file : files) {
+        startAgain(file);
+        ASSERT_TRUE(uploads.canRunTask(file));
+        EXPECT_EQ(disk().uploadEx(file->id), 0);
+    }
+    EXPECT_EQ(service.mounted().tree().size(), 3u);
+    EXPECT_EQ(service.mounted().read("up/b.txt"), "text");
 }
 
 TEST_F(MountTransfers, ADeletedTaskSaysSo) {

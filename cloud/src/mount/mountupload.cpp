@@ -58,6 +58,17 @@ qint64 MountUpload::complete() {
     return code != task::Ok && isStopped() ? qint64(task::StopRequested) : code;
 }
 
+// The loop for folders does that; the next start of this file waits for it. At the top nobody could.
+qint64 MountUpload::makeFolderAnew() {
+    const CloudFileBasePtr folder = store().at(m_file->getplsid());
+    if (folder && folder->operType == OperUpload && folder->getsid() == m_file->getpsid()) {
+        store().book().folderIsGone(folder->getlsid(), folder->getsid());
+        store().book().start({folder->getlsid()});
+    }
+    if (folder) keepFacts(store(), m_file, {{CloudDiskDb::psid, QString()}});  // another file may have found it first
+    return task::ParentNotRepaired;
+}
+
 qint64 MountUpload::findUnheard(CloudNetUploadRequestPDSParam& request) {
     const bool isBegun = !m_file->getsid().isEmpty();  // then the contents have been compared before
     if (!m_file->getHASH().isEmpty()) {                // it isn't the first request

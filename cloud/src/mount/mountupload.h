@@ -15,7 +15,7 @@ public:
 
 private:
     qint64 findUnheard(CloudNetUploadRequestPDSParam& request) override;
-    qint64 makeFolderAnew() override { return task::ParentNotRepaired; }  // this drive's tasks keep their folder's id
+    qint64 makeFolderAnew() override;
     SliceScheduler& scheduler() override;
     void renewLogin(qint64 code) override;
 

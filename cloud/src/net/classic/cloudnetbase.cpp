@@ -12,6 +12,7 @@
 #include "base/results.h"
 #include "base/text/convert.h"
 #include "base/text/errorcodemanagement.h"
+#include "net/pds/uploadhashpermits.h"
 #include "platform/filetruth.h"
 
 namespace {
@@ -160,6 +161,8 @@ qint64 CloudNetBase::readFileFacts(const CloudNetUploadRequestParam& param, cons
     }
     const FileStamp stamp = fileStamp(path);
     getFileModifyTime(path.toStdWString().c_str(), response.fileModifyTime);
+    const UploadHashPermitGuard permit(path, param.isStopped);  // two readers of large files slow a disk down
+    if (permit.result() != net::Success) return permit.result();
     response.fileDigest = FileMd5(path, progress, param.isStopped);
     if (param.isStopped && param.isStopped()) return result::StopRequested;
     if (response.fileDigest.isEmpty() || fileStamp(path) != stamp) return net::LocalFileUnreadable;

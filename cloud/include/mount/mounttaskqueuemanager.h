@@ -28,7 +28,7 @@ public:
     int uploadQueueSize() const;
     bool containsTask(int id) const;
     void removeUploads(const QVector<int>& ids);
-    void clearUploadQueue();
+    void clearUploadQueue();  // with what waits for its folder
 
     // ---- files to come down ----
     void pushDownloadTask(int id);
@@ -76,7 +76,6 @@ public:
     QVector<Parked> parked() const;
     bool hasParked() const;
     void askedForRepair(int folder);
-    void clearParked();
 
     struct Bells {
         Bell uploads, downloads, folders, repairs;

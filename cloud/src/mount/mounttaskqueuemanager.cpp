@@ -34,7 +34,11 @@ bool MountTaskQueueManager::isUploadQueueEmpty() const { return m_uploads.isEmpt
 int MountTaskQueueManager::uploadQueueSize() const { return m_uploads.size(); }
 bool MountTaskQueueManager::containsTask(int id) const { return m_uploads.contains(QString::number(id)); }
 void MountTaskQueueManager::removeUploads(const QVector<int>& ids) { m_uploads.remove(textsOf(ids.toList())); }
-void MountTaskQueueManager::clearUploadQueue() { m_uploads.clear(); }
+void MountTaskQueueManager::clearUploadQueue() {
+    m_uploads.clear();
+    QMutexLocker lock(&m_parkedMutex);
+    m_parked.clear();
+}
 
 void MountTaskQueueManager::pushDownloadTask(int id) { pushDownloadTasks({id}); }
 void MountTaskQueueManager::pushDownloadTasks(QList<int> ids) {
@@ -148,8 +152,4 @@ bool MountTaskQueueManager::hasParked() const {
 void MountTaskQueueManager::askedForRepair(int folder) {
     QMutexLocker lock(&m_parkedMutex);
     if (const auto it = m_parked.find(folder); it != m_parked.end()) it->since.start();
-}
-void MountTaskQueueManager::clearParked() {
-    QMutexLocker lock(&m_parkedMutex);
-    m_parked.clear();
 }

@@ -177,6 +177,7 @@ constexpr OtherSpace OtherSpaces[] = {
     {"family:Home", "FromFamily", 25_MiB,
      "# The next holiday's folder goes into a family. Halfway the program is killed."},
     {"group:Hikers", "FromGroup", 25_MiB, "# Another one goes into a group."},
+    {"mount", "FromMountedDrive", 25_MiB, "# One goes onto the mounted drive."},
     {"safe", "FromSafeBox", 8_MiB, "# And one into the safe box."},
 };
 

@@ -17,6 +17,7 @@
 #include "disk/clouddiskmanager.h"
 #include "host/failure.h"
 #include "host/terminal.h"
+#include "net/businesstype.h"
 #include "net/cloudnetfactory.h"
 
 namespace {
@@ -134,6 +135,10 @@ QString currentAccount() {
 
 QSharedPointer<CloudNetBase> classicClient(int businessType) {
     return existing(CloudNetFactory::create(currentAccount(), businessType, {}));
+}
+
+QSharedPointer<CloudNetPDSBase> mountClient() {
+    return existing(CloudNetFactory::mountCreate(currentAccount(), PersonalSpace, {}));
 }
 
 QSharedPointer<CloudNetPDSBase> pdsClient(int businessType, const QString& session) {

@@ -20,3 +20,4 @@ QString currentAccount();
 // For requests to one of its spaces.
 QSharedPointer<CloudNetBase> classicClient(int businessType);
 QSharedPointer<CloudNetPDSBase> pdsClient(int businessType, const QString& session);
+QSharedPointer<CloudNetPDSBase> mountClient();

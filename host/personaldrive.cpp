@@ -72,13 +72,17 @@ PersonalDrive::Item PersonalDrive::makeFolder(const Item& parent, const QString&
 }
 
 void PersonalDrive::moveInto(const Item& item, const Item& folder) const {
+    QString taskId;
+    require(startMove(item->getsid(), folder->getsid(), taskId), item->getname());
+    waitFor(taskId, item->getname());
+}
+
+qint64 PersonalDrive::startMove(const QString& id, const QString& folderId, QString& taskId) const {
     H5MoveContentsParam request;
     request.account = currentAccount();
-    request.fileIds = QStringList{item->getsid()};
-    request.dstDirId = folder->getsid();
-    QString taskId;
-    require(client()->batchMove(request, taskId), item->getname());
-    waitFor(taskId, item->getname());
+    request.fileIds = QStringList{id};
+    request.dstDirId = folderId;
+    return client()->batchMove(request, taskId);
 }
 
 void PersonalDrive::rename(const Item& item, const Item&, const QString& name) const {
@@ -96,8 +100,12 @@ void PersonalDrive::throwAway(const Item& item) const {
     request.account = currentAccount();
     request.body = QJsonDocument(body).toJson(QJsonDocument::Compact);
     QString taskId;
-    require(client()->batchTrash(request, taskId), item->getname());
+    require(startTrash(request, taskId), item->getname());
     waitFor(taskId, item->getname());
+}
+
+qint64 PersonalDrive::startTrash(const batchTrashData& request, QString& taskId) const {
+    return client()->batchTrash(request, taskId);
 }
 
 void PersonalDrive::copyInto(const Item& item, const Item& folder) const {
@@ -106,16 +114,23 @@ void PersonalDrive::copyInto(const Item& item, const Item& folder) const {
     request.fileIds = QStringList{item->getsid()};
     request.toParentFileId = folder->getsid();
     QString taskId;
-    require(CloudDiskPDSManager::instance()->h5TransferContentsAsync(request, taskId), item->getname());
+    require(startCopy(request, taskId), item->getname());
     waitFor(taskId, item->getname());
+}
+
+qint64 PersonalDrive::startCopy(const H5TransferContentsPDSParam& request, QString& taskId) const {
+    return CloudDiskPDSManager::instance()->h5TransferContentsAsync(request, taskId);
+}
+
+qint64 PersonalDrive::lookAfter(const QString& taskId, OutAsyncTaskPDSParam& task) const {
+    return client()->queryAsyncTask({PersonalSpace, {}, taskId, {}}, task);
 }
 
 // The service does such work in a task of its own and only tells its number.
 void PersonalDrive::waitFor(const QString& taskId, const QString& about) const {
-    const auto client = this->client();
     for (int unanswered = 0;; waitForService()) {
         OutAsyncTaskPDSParam task;
-        const qint64 code = client->queryAsyncTask({PersonalSpace, {}, taskId, {}}, task);
+        const qint64 code = lookAfter(taskId, task);
         if (task.taskState == OutAsyncTaskPDSParam::Ended) {
             if (task.taskResult == OutAsyncTaskPDSParam::Succeeded) return;
             require(qMax<qint64>(task.lastErrCode, net::Failed), about);

@@ -20,7 +20,14 @@ public:
 
     void copyInto(const Item& item, const Item& folder) const;
 
+protected:
+    virtual QSharedPointer<CloudNetPDSBase> client() const;
+    // What the service does in tasks of its own.
+    virtual qint64 startMove(const QString& id, const QString& folderId, QString& taskId) const;
+    virtual qint64 startTrash(const batchTrashData& request, QString& taskId) const;
+    virtual qint64 startCopy(const H5TransferContentsPDSParam& request, QString& taskId) const;
+    virtual qint64 lookAfter(const QString& taskId, OutAsyncTaskPDSParam& task) const;
+
 private:
-    QSharedPointer<CloudNetPDSBase> client() const;
     void waitFor(const QString& taskId, const QString& about) const;
 };

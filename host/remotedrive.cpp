@@ -1,5 +1,9 @@
 #include "host/remotedrive.h"
 
+#include <QUuid>
+
+#include "account/accountmanager.h"
+#include "facade/iclouddisk.h"
 #include "host/failure.h"
 
 namespace {
@@ -40,6 +44,22 @@ QString RemoteDrive::nameAtService(const CloudFileBase& sent, const Item& folder
     for (const Item& item : list(folder))
         if (item->getsid() == sent.getsid()) return item->getname();
     return sent.getname();
+}
+
+QString RemoteDrive::newBatch() {
+    return QUuid::createUuid().toString(QUuid::Id128);
+}
+
+int RemoteDrive::upload(QVector<QString>& paths, const Item& folder) const {
+    QVector<QString> results;
+    return ICloudDisk::instance()->h5UploadEx(
+        folder->getsid(), AccountManager::instance()->getCurrentUserID(), paths, results, businessType, 0, {},
+        spaceId(), 0, newBatch(), {}, session, 0, {}, {}, 0, folder->getserverFilePath());
+}
+
+int RemoteDrive::download(const QVector<CloudH5DownloadRequest>& requests, const QString& folder) const {
+    return ICloudDisk::instance()->downloadEx(requests, AccountManager::instance()->getCurrentUserID(),
+                                              folder, session);
 }
 
 RemoteDrive::Item RemoteDrive::makeFolders(const QString& path) const {

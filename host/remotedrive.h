@@ -8,6 +8,7 @@
 
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
+#include "base/records/requests.h"
 
 class RemoteDrive {
 public:
@@ -33,6 +34,11 @@ public:
     virtual void throwAway(const Item& item) const = 0;  // into the recycle bin
     // What the service calls something that has gone up into this folder; it may have given it another name.
     virtual QString nameAtService(const CloudFileBase& sent, const Item& folder) const;
+    virtual QString spaceId() const { return {}; }  // of a family or a group
+    virtual bool isMounted() const { return false; }
+    // Hand files and folders over to the library, which makes tasks of them. The result is its code.
+    virtual int upload(QVector<QString>& paths, const Item& folder) const;
+    virtual int download(const QVector<CloudH5DownloadRequest>& requests, const QString& folder) const;
 
     static bool isFolder(const Item& item) { return item->nodeType == NodeFolder; }
     bool isRoot(const Item& item) const { return item->getsid() == root()->getsid(); }
@@ -40,6 +46,7 @@ public:
 protected:
     explicit RemoteDrive(int businessType, const QString& session = {})
         : businessType(businessType), session(session) {}
+    static QString newBatch();
     Item child(const Item& folder, const QString& name) const;  // null: there is none
 
 private:

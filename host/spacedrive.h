@@ -14,6 +14,7 @@ public:
     void moveInto(const Item& item, const Item& folder) const override;
     void rename(const Item& item, const Item& parent, const QString& name) const override;
     void throwAway(const Item& item) const override;
+    QString spaceId() const override { return top->getsid(); }
 
     // Copies inside the service.
     void copyFromDrive(const Item& item, const Item& folder) const;

@@ -1,6 +1,7 @@
 #include "host/spaces.h"
 
 #include "host/failure.h"
+#include "host/mounteddrive.h"
 #include "host/personaldrive.h"
 #include "host/safebox.h"
 #include "host/spacedrive.h"
@@ -21,6 +22,7 @@ const Kind kinds[] = {
      [](const QString& name) -> Drive { return std::make_unique<SpaceDrive>(FamilySpace, name); }},
     {"group", "NAME",
      [](const QString& name) -> Drive { return std::make_unique<SpaceDrive>(GroupSpace, name); }},
+    {"mount", "", [](const QString&) -> Drive { return std::make_unique<MountedDrive>(); }},
     {"safe", "", [](const QString&) -> Drive { return std::make_unique<PersonalDrive>(openSafeBox()); }},
 };
 
@@ -51,6 +53,8 @@ void copyItem(const QString& space, const QString& from, const QString& to) {
         throw Failure{Failure::General, "The service doesn't copy into the safe box or out of it."};
     const auto source = openDrive(space);
     const auto target = openDrive(split < 0 ? space : to.left(split));
+    if (source->isMounted() != target->isMounted())
+        throw Failure{Failure::General, "The service doesn't copy onto the mounted drive or from it."};
     const RemoteDrive::Item item = source->find(from), folder = target->findFolder(to.mid(split + 1));
 
     const auto* const sharedSource = dynamic_cast<const SpaceDrive*>(source.get());

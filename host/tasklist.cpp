@@ -37,8 +37,9 @@ QString percentText(const QJsonObject& row) {
 
 QString rowText(const QJsonObject& row, bool isFinished) {
     const int number = row["ID"].toInt();  // comes with the task's row in the database
+    const bool isMounted = row["mountType"].toInt() == 1;
     QString text = QStringLiteral("%1  %2 ")
-                       .arg(number > 0 ? QString::number(number) : QString(), 5)
+                       .arg(number > 0 ? tasklist::numberText(number, isMounted) : QString(), 5)
                        .arg(stateText(row), -11);
     if (!isFinished) text += percentText(row) + "  " + speedText(row, "speed").leftJustified(10) + " ";
     text += row["name"].toString();
@@ -68,6 +69,10 @@ QString keyOf(tasklist::Kind kind) {
     return QString::number(kind);
 }
 }  // namespace
+
+QString tasklist::numberText(int id, bool isMounted) {
+    return (isMounted ? "m" : "") + QString::number(id);
+}
 
 QJsonObject tasklist::read() {
     QJsonObject lists;

@@ -6,6 +6,9 @@
 namespace tasklist {
 enum Kind { Uploads = 1, Downloads = 2, Finished = 3 };  // as the library numbers them
 
+// How a task is called here. Those of the mounted drive are numbered by themselves.
+QString numberText(int id, bool isMounted);
+
 QJsonObject read();  // all three, with their totals
 QStringList unfinished(const QJsonObject& lists);
 QStringList finished(const QJsonObject& lists);

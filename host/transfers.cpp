@@ -1,18 +1,17 @@
 #include "host/transfers.h"
 
-#include <QDir>
+#include <QDirIterator>
 #include <QElapsedTimer>
 #include <QThread>
-#include <QUuid>
 
-#include "account/accountmanager.h"
 #include "cache/cache.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddisk.h"
 #include "host/interruption.h"
+#include "host/login.h"
+#include "host/mountedtasks.h"
 #include "host/tasklist.h"
 #include "host/terminal.h"
-#include "net/businesstype.h"
 #include "schedule/taskqueuemanager.h"
 #include "transfer/slicetiming.h"
 
@@ -27,38 +26,58 @@ constexpr int MostReasons = 10;     // of one folder
 ICloudDisk& disk() {
     return *ICloudDisk::instance();
 }
-int user() {
-    return AccountManager::instance()->getCurrentUserID();
-}
 
 using State = task::State;
 bool is(State state, const Task& task) {
     return task::state(task->status) == state;
 }
-bool isHeld(const Task& task) {
-    return is(State::Held, task);
+bool isMounted(const Task& task) {
+    return mountedtasks::at(task->getlsid()) == task;
 }
-bool isOver(const Task& task) {
-    return task::isOver(task->status);
+// All that it stands for. Folders of the disk know by themselves how things are below them.
+QVector<Task> partsOf(const Task& task) {
+    return isMounted(task) ? mountedtasks::withBelow(task) : QVector<Task>{task};
 }
-bool hasFailed(const Task& task) {
-    return isHeld(task) &&
+bool hasFailedItself(const Task& task) {
+    return is(State::Held, task) &&
            (task->error != 0 || task->status2 == STAGE_PARTLY || task->status2 == STAGE_FAILED);
+}
+
+struct Standing {
+    bool isMoving = false, isHeld = false, hasFailed = false;  // something of it
+    bool isDone() const { return !isMoving && !isHeld; }
+    bool hasEnded() const { return !isMoving && (hasFailed || !isHeld); }
+};
+Standing standingOf(const Task& task) {
+    Standing standing;
+    const bool isOfMounted = isMounted(task);
+    for (const Task& part : partsOf(task)) {
+        const bool isHeld = is(State::Held, part);
+        const bool isUnread = isOfMounted && part->nodeType == NodeFolder && !part->scanFinished;
+        standing.isHeld |= isHeld;
+        standing.isMoving |=
+            !isHeld && (!task::isOver(part->status) || (isUnread && !is(State::Stopped, part)));
+        standing.hasFailed |= hasFailedItself(part);
+    }
+    return standing;
 }
 tasklist::Kind kindOf(const Task& task) {
     return task->operType == OperUpload ? tasklist::Uploads : tasklist::Downloads;
 }
 
 QVector<Task> allTasks() {
-    return cache().book().roots(Direction::Up) + cache().book().roots(Direction::Down);
+    return cache().book().roots(Direction::Up) + cache().book().roots(Direction::Down) +
+           mountedtasks::askedFor();
 }
 template <class Test>
 Task findUnfinished(Test test) {
     for (const Task& task : allTasks())
-        if (!isOver(task) && test(task)) return task;
+        if (!standingOf(task).isDone() && test(task)) return task;
     return {};
 }
 }  // namespace
+
+static void order(const QString& verb, const QVector<Task>& tasks);
 
 Transfers::Transfers() {
     catchInterruptions();
@@ -69,17 +88,27 @@ Transfers::Transfers() {
     // Until somebody starts something: else a task could end while it is compared with what is asked for.
     TaskQueueManager::instance()->setClearUp(true);
     TaskQueueManager::instance()->setClearDown(true);
-    disk().refreshAccountId(AccountManager::instance()->getCurrentAccount());
+    disk().refreshAccountId(currentAccount());
+    mountedtasks::load();
 }
 
 void Transfers::goOn() {
     disk().loadTask();
+    disk().refreshMountedDrive(currentAccount());
 }
 
 void Transfers::watch(const Task& task) {
     asked.insert(task->getlsid());
     watched[task->getlsid()] = task;
-    if (isHeld(task)) disk().start(QVector<QString>{task->getlsid()}, kindOf(task), false);
+    if (standingOf(task).isHeld) order("start", {task});
+}
+
+// Who loads them once more gets other records.
+void Transfers::watchAgain(const QVector<Task>& tasks) {
+    for (const Task& task : tasks) {
+        const Task mounted = mountedtasks::at(task->getlsid());
+        watch(mounted ? mounted : task);
+    }
 }
 
 // The safe box's session that earlier tasks were begun with may be over.
@@ -89,19 +118,17 @@ static void renewSession(const RemoteDrive& drive) {
 
 // ---- Handing over
 
-// The family or group; the account's own places have none.
-static QString rootOf(const RemoteDrive& drive) {
-    return isSharedSpace(drive.businessType) ? drive.root()->getsid() : QString();
+static bool isOf(const RemoteDrive& drive, const Task& task) {
+    return isMounted(task) == drive.isMounted() && task->businessType == drive.businessType;
 }
 
 // Those that a request makes, which is asked for so many.
 template <class Ask>
-void Transfers::watchNew(Direction direction, int count, const Ask& ask) {
-    goOn();
+void Transfers::watchNew(int count, const Ask& ask) {
     if (count == 0) return;
-    const QVector<Task> before = cache().book().roots(direction);
+    const QVector<Task> before = allTasks();
     ask();
-    for (const Task& task : cache().book().roots(direction)) {
+    for (const Task& task : allTasks()) {
         if (before.contains(task)) continue;
         watch(task);
         --count;
@@ -116,26 +143,23 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
     targetDrive = &drive;
     targetFolder = folder;
     QVector<QString> wanted;
+    QVector<Task> known;
     for (const QString& path : paths) {
         const QFileInfo local(QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
         if (!local.isFile() && !local.isDir())
             throw Failure{Failure::General, "There is no file or folder " + path};
-        const Task known = findUnfinished([&](const Task& task) {
+        const Task left = findUnfinished([&](const Task& task) {
             return kindOf(task) == tasklist::Uploads && task->getlocalPath() == local.filePath() &&
-                   task->getpsid() == folder->getsid() && task->businessType == drive.businessType;
+                   task->getpsid() == folder->getsid() && isOf(drive, task);
         });
-        if (known)
-            watch(known);
+        if (left)
+            known << left;
         else
             wanted << local.filePath();
     }
-    watchNew(Direction::Up, wanted.size(), [&] {
-        QVector<QString> results;
-        const int code = disk().h5UploadEx(folder->getsid(), user(), wanted, results, drive.businessType, 0,
-                                           {}, rootOf(drive), 0, QUuid::createUuid().toString(QUuid::Id128),
-                                           {}, drive.session, 0, {}, {}, 0, folder->getserverFilePath());
-        require(code, paths.join(", "));
-    });
+    goOn();
+    watchAgain(known);
+    watchNew(wanted.size(), [&] { require(drive.upload(wanted, folder), paths.join(", ")); });
 }
 
 void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& items,
@@ -143,18 +167,19 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
     const QString target = QDir(folder).absolutePath();
     renewSession(drive);
     QVector<CloudH5DownloadRequest> requests;
+    QVector<Task> known;
     QSet<QString> names;
     for (const RemoteDrive::Item& item : items) {
         if (names.contains(item->getname()))
             throw Failure{Failure::General,
                           "Two of these are called " + item->getname() + "; get them into two folders."};
         names.insert(item->getname());
-        const Task known = findUnfinished([&](const Task& task) {
+        const Task left = findUnfinished([&](const Task& task) {
             return kindOf(task) == tasklist::Downloads && task->getsid() == item->getsid() &&
-                   QFileInfo(task->getlocalPath()).path() == target;
+                   QFileInfo(task->getlocalPath()).path() == target && isOf(drive, task);
         });
-        if (known) {
-            watch(known);
+        if (left) {
+            known << left;
             continue;
         }
         CloudH5DownloadRequest request;
@@ -165,13 +190,14 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
         request.type =
             RemoteDrive::isFolder(item) ? CloudH5DownloadRequest::Folder : CloudH5DownloadRequest::File;
         request.businessType = drive.businessType;
-        request.businessRootSid = rootOf(drive);
+        request.businessRootSid = drive.spaceId();
         request.serverFilePath = item->getserverFilePath();
         request.sessionId = drive.session;
         requests << request;
     }
-    watchNew(Direction::Down, requests.size(),
-             [&] { require(disk().downloadEx(requests, user(), target, drive.session), folder); });
+    goOn();
+    watchAgain(known);
+    watchNew(requests.size(), [&] { require(drive.download(requests, target), folder); });
 }
 
 // ---- Commands
@@ -179,7 +205,8 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
 // A word is a task's number, else the name of one or more; the word "all" and no words at all mean every
 // task.
 static QVector<Task> choose(const QStringList& words, QStringList& unknown) {
-    QVector<Task> all = allTasks();
+    QVector<Task> all;
+    for (const Task& task : allTasks()) all += partsOf(task);
     if (words.isEmpty()) return all;
     QSet<Task> chosen;
     for (const QString& word : words) {
@@ -189,7 +216,8 @@ static QVector<Task> choose(const QStringList& words, QStringList& unknown) {
                 if (isMeant(task)) isAny = true, chosen.insert(task);
             return isAny;
         };
-        if (add([&](const Task& task) { return QString::number(task->id) == word; })) continue;
+        if (add([&](const Task& task) { return tasklist::numberText(task->id, isMounted(task)) == word; }))
+            continue;
         if (add([&](const Task& task) { return task->getname() == word; })) continue;
         if (word == "all") return all;
         unknown << word;
@@ -199,23 +227,40 @@ static QVector<Task> choose(const QStringList& words, QStringList& unknown) {
     return all;
 }
 
+// Also to all that the tasks stand for.
+static void order(const QString& verb, const QVector<Task>& tasks) {
+    const bool isClear = verb == "clear";
+    QMap<int, QVector<QString>> ofDisk;
+    QMap<int, QVector<int>> ofMounted;
+    const auto add = [&](int list, const Task& task) {
+        if (isMounted(task))
+            ofMounted[list] << task->id;
+        else
+            ofDisk[list] << task->getlsid();
+    };
+    for (const Task& task : tasks) {
+        for (const Task& part : partsOf(task)) {
+            if (isClear) add(tasklist::Finished, part);
+            if (isClear ? hasFailedItself(part) : !task::isOver(part->status)) add(kindOf(part), part);
+        }
+    }
+    const auto obey = [&](const auto& chosen, bool isOfMounted) {
+        for (auto list = chosen.cbegin(); list != chosen.cend(); ++list) {
+            if (verb == "pause") disk().pause(list.value(), list.key(), isOfMounted);
+            if (verb == "start") disk().start(list.value(), list.key(), isOfMounted);
+            if (verb == "stop" || isClear) disk().stop(list.value(), list.key(), isOfMounted);
+        }
+    };
+    obey(ofDisk, false);
+    obey(ofMounted, true);
+}
+
 QJsonObject Transfers::command(const QStringList& words) {
     const QString verb = words.value(0);
     const QStringList names = words.mid(1);
-    const bool isClear = verb == "clear";
-    if (!isClear && verb != "pause" && verb != "start" && verb != "stop") return answer();
-
-    QMap<int, QVector<QString>> chosen;
+    if (!QStringList{"pause", "start", "stop", "clear"}.contains(verb)) return answer();
     QStringList unknown;
-    for (const Task& task : choose(names, unknown)) {
-        if (isClear) chosen[tasklist::Finished] << task->getlsid();
-        if (isClear ? hasFailed(task) : !isOver(task)) chosen[kindOf(task)] << task->getlsid();
-    }
-    for (auto list = chosen.cbegin(); list != chosen.cend(); ++list) {
-        if (verb == "pause") disk().pause(list.value(), list.key(), false);
-        if (verb == "start") disk().start(list.value(), list.key(), false);
-        if (verb == "stop" || isClear) disk().stop(list.value(), list.key(), false);
-    }
+    order(verb, choose(names, unknown));
     const auto isPausing = [](const Task& task) { return is(State::Pausing, task); };
     for (int waits = 0; waits < 100 && !findUnfinished(isPausing).isNull(); ++waits) QThread::msleep(30);
     QJsonObject answer = this->answer();
@@ -232,28 +277,42 @@ QJsonObject Transfers::answer() const {
 
 // ---- Watching
 
+// What of it has failed by itself.
+static QVector<Task> reasonsOf(const Task& task) {
+    QVector<Task> reasons = isMounted(task) ? partsOf(task) : cache().book().below(task->getlsid(), true);
+    const auto isNone = [](const Task& part) { return part->error == 0 || !is(State::Held, part); };
+    reasons.erase(std::remove_if(reasons.begin(), reasons.end(), isNone), reasons.end());
+    return reasons.isEmpty() ? QVector<Task>{task} : reasons;
+}
+
+// Folders of the mounted drive don't know theirs, nor does the list keep all that was in them.
+static qint64 sizeOf(const Task& task) {
+    if (task->nodeType != NodeFolder || !isMounted(task)) return task->size;
+    qint64 size = 0;
+    QDirIterator files(task->getlocalPath(), QDir::Files | QDir::Hidden | QDir::NoSymLinks,
+                       QDirIterator::Subdirectories);
+    while (files.hasNext()) files.next(), size += files.fileInfo().size();
+    return size;
+}
+
 void Transfers::report(const Task& task) {
     const QString name = task->getname();
     const auto tell = [&](const char* outcome, const QString& what) {
-        terminal::print(QStringLiteral("%1 %2, %3").arg(outcome, -10).arg(what, sizeText(task->size)));
+        terminal::print(QStringLiteral("%1 %2, %3").arg(outcome, -10).arg(what, sizeText(sizeOf(task))));
     };
     if (is(State::Stopped, task)) {
         missing[task->getlsid()] = Failure::General;
         return tell("stopped", name);
     }
-    if (!hasFailed(task)) {
+    if (!standingOf(task).hasFailed) {
         missing.remove(task->getlsid());
         if (task->operType != OperUpload) return tell("downloaded", name);
         const bool isAsked = asked.contains(task->getlsid());
         const QString arrived = isAsked ? targetDrive->nameAtService(*task, targetFolder) : name;
         return tell("uploaded", arrived == name ? name : name + " as " + arrived);
     }
-    const auto isReason = [](const Task& below) { return below->error != 0 && isHeld(below); };
-    QList<QString> reasons = cache().getChildsByLsid(task->getlsid(), true, isReason);
-    if (reasons.isEmpty()) reasons << task->getlsid();
-    for (const QString& lsid : reasons.mid(0, MostReasons)) {
-        const Task failed = cache().at(lsid);
-        if (!failed) continue;
+    const QVector<Task> reasons = reasonsOf(task);
+    for (const Task& failed : reasons.mid(0, MostReasons)) {
         const Failure failure =
             Failure::of(failed->error, failed == task ? name : name + ": " + failed->getname(),
                         task->operType == OperUpload ? ErrOpUpload : ErrOpDownload);
@@ -268,13 +327,13 @@ void Transfers::report(const Task& task) {
 // True when all have ended.
 bool Transfers::reportEnded() {
     for (const Task& task : allTasks())
-        if (!isOver(task) && !isHeld(task)) watched[task->getlsid()] = task;
+        if (standingOf(task).isMoving) watched[task->getlsid()] = task;
     for (auto entry = watched.begin(); entry != watched.end();) {
         const Task task = entry.value();
-        const bool hasEnded = isOver(task) || hasFailed(task);
-        if (hasEnded) report(task);
-        const bool isPaused = isHeld(task) && !asked.contains(entry.key());
-        entry = hasEnded || isPaused ? watched.erase(entry) : ++entry;
+        const Standing standing = standingOf(task);
+        if (standing.hasEnded()) report(task);
+        const bool isPaused = !standing.isMoving && standing.isHeld && !asked.contains(entry.key());
+        entry = standing.hasEnded() || isPaused ? watched.erase(entry) : ++entry;
     }
     return watched.isEmpty();
 }

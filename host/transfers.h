@@ -32,7 +32,8 @@ private:
     using Task = QSharedPointer<CloudFileBase>;
     void watch(const Task& task);
     template <class Ask>
-    void watchNew(Direction direction, int count, const Ask& ask);
+    void watchNew(int count, const Ask& ask);
+    void watchAgain(const QVector<Task>& tasks);
     QJsonObject answer() const;
     bool reportEnded();
     void report(const Task& task);

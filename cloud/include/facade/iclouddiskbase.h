@@ -80,6 +80,7 @@ public:
     void setCurrentDirSid(const QString& sid);
     void refreshAccount(QString account);
     void refreshAccountId(QString account);
+    void refreshMountedDrive(const QString& account);  // refreshAccount() does it, too
     void haveAccountLogin();
     void setCutoverStatus(int status);
     static void callBackupDiskExe();
@@ -354,7 +355,6 @@ private:
     bool takeOverAccount(const QString& account);
     mounted::Walk walkMounted(Direction direction);
     void startMounted(const QVector<int>& ids);
-    void refreshMountedDrive(const QString& account);
     void goThroughMountedFolders();  // in the background: those that nobody has gone through to the end
     void forgetTransferLists();
     static QVector<QSharedPointer<CloudFileBase>> unfinishedRoots(Direction direction);

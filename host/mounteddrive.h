@@ -1,0 +1,20 @@
+#pragma once
+// The account's mounted drive, which is switched on when it is first used.
+#include "host/personaldrive.h"
+
+class MountedDrive : public PersonalDrive {
+public:
+    MountedDrive();
+
+    void rename(const Item& item, const Item& parent, const QString& name) const override;
+    bool isMounted() const override { return true; }
+    int upload(QVector<QString>& paths, const Item& folder) const override;
+    int download(const QVector<CloudH5DownloadRequest>& requests, const QString& folder) const override;
+
+private:
+    QSharedPointer<CloudNetPDSBase> client() const override;
+    qint64 startMove(const QString& id, const QString& folderId, QString& taskId) const override;
+    qint64 startTrash(const batchTrashData& request, QString& taskId) const override;
+    qint64 startCopy(const H5TransferContentsPDSParam& request, QString& taskId) const override;
+    qint64 lookAfter(const QString& taskId, OutAsyncTaskPDSParam& task) const override;
+};

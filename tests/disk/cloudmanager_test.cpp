@@ -239,6 +239,26 @@ TEST_F(ClassicTreeTest, AnUploadThatIsHeldGoesOnAndOneThatIsRemovedLeavesNothing
     EXPECT_TRUE(tree().uploadList(account).isEmpty());
 }
 
+TEST_F(ClassicTreeTest, AFileThatWasListedAnewComesDownAtOnce) {
+    QDir(dir.path()).mkdir("down");
+    for (const char* content : {"old", "new"}) {
+        service.put("a.txt", content);
+        ASSERT_EQ(manager().refreshDirInfo(drive), 0);
+    }
+    const auto listed = tree().getCloudFileById(child(drive, "a.txt"));
+    const auto download = QSharedPointer<CloudFile>::create(*listed);
+    download->id = -1;
+    download->realDownloadId = listed->id.loadAcquire();
+    download->status = STATUS_DOWN_WAIT;
+    download->setdownRootDir(dir.filePath("down"));
+    download->setlocalPath(dir.filePath("down/" + listed->getsid() + ".CloudDownload"));
+    ASSERT_EQ(tree().addDownloadList(download), 0);
+    service.forgetRequests();
+    EXPECT_EQ(manager().download(download->id, {}), 0);
+    EXPECT_EQ(readFile(dir.filePath("down/a.txt")), "new");
+    EXPECT_EQ(service.requests("/IUploadAndDownload"), 1) << "it came twice";
+}
+
 // Others use the same folder. What they remove moves the rest to earlier pages.
 TEST_F(ClassicTreeTest, WhatMovesWhileItIsListedIsNeitherMissedNorSeenTwice) {
     const Drive group = service.group("Friends");

@@ -65,9 +65,12 @@ QVector<QPair<int, QVariant>> listedValues(const CloudFileBase& node) {
         {CloudDb::taskStartTime, node.gettaskStartTime()},
         {CloudDb::type, node.type.loadAcquire()},
     };
-    if (const auto file = dynamic_cast<const CloudFile*>(&node))
-        values << qMakePair(int(CloudDb::size), QVariant(file->size.loadAcquire()))
-               << qMakePair(int(CloudDb::thumbnailUrl), QVariant(file->getbigThumbnailUrl()));
+    const auto file = dynamic_cast<const CloudFile*>(&node);
+    if (!file) return values;
+    values << qMakePair(int(CloudDb::size), QVariant(file->size.loadAcquire()))
+           << qMakePair(int(CloudDb::thumbnailUrl), QVariant(file->getbigThumbnailUrl()));
+    // Not every list tells it. An old one would have the new content refused when it comes down.
+    if (const QString md5 = file->getMD5(); !md5.isEmpty()) values << qMakePair(int(CloudDb::MD5), QVariant(md5));
     return values;
 }
 
@@ -113,7 +116,7 @@ QVector<int> CloudCache::merge(const NodePtr& known, const CloudFileBase& listed
     QVector<int> changed;
     for (const auto& [field, value] : listedValues(listed))
         if (assign(*known, field, value) == Assigned::Changed) changed << field;
-    if (changed.contains(CloudDb::sid)) m_state->indexAgain(known);
+    if (changed.contains(CloudDb::sid) || changed.contains(CloudDb::MD5)) m_state->indexAgain(known);
     return changed;
 }
 

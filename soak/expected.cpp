@@ -9,6 +9,18 @@ static bool isWithin(const std::string& path, const std::string& folder) {
             path[folder.size()] == '/');
 }
 
+std::vector<std::string> namesOf(const std::string& path) {
+    std::vector<std::string> names{path};
+    const size_t begin = path.rfind('/') + 1, point = path.rfind('.');
+    const size_t end = point != std::string::npos && point > begin ? point : path.size();
+    for (int number = 1; number <= 4; ++number) {
+        const std::string mark = '(' + std::to_string(number) + ')';
+        names.push_back(path.substr(0, end) + mark + path.substr(end));
+        names.push_back(path + mark);
+    }
+    return names;
+}
+
 void Expected::want(const std::string& folder, const FileTree& tree) {
     for (const auto& [path, content] : tree) m_entries[folder + path].contents.insert(content);
 }

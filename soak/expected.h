@@ -7,6 +7,9 @@
 
 #include "service/drive.h"
 
+// The name itself first, then those that it gets when it is taken.
+std::vector<std::string> namesOf(const std::string& path);
+
 class Expected {
 public:
     void want(const std::string& folder, const FileTree& tree);

@@ -338,17 +338,6 @@ void Game::kill() {
 }
 
 // Changes, removals and new names come in one step, so that each state is a whole one.
-// By that API nothing takes a file's place. One that had just arrived when it was changed stays, and the new
-// one gets a number.
-static bool isByClassicApi(const Space& space) {
-    return space.entry == ClassicEntry || (space.isShared() && space.platform == 0);
-}
-static std::string numbered(const QString& path, int number) {
-    const int slash = path.lastIndexOf('/'), dot = path.lastIndexOf('.');
-    const int end = dot > slash + 1 ? dot : path.size();
-    return (path.left(end) + QString("(%1)").arg(number) + path.mid(end)).toStdString();
-}
-
 void Game::changeFile() {
     Wish* const wish = anyWish(true);
     if (!wish) return;
@@ -362,10 +351,9 @@ void Game::changeFile() {
         const QString path = folder(*wish) + name;
         if (!QFile::exists(path)) return;
         writeFile(path, size, seed);
-        expectedOf(*wish).allow(wish->place + name.toStdString(), localContent(path));
-        if (!isByClassicApi(*wish->space)) return;
-        for (int number = 1; number <= 3; ++number)
-            expectedOf(*wish).allow(wish->place + numbered(name, number), localContent(path));
+        std::vector<std::string> names = namesOf(wish->place + name.toStdString());
+        if (!wish->space->keepsBoth()) names.resize(1);
+        for (const std::string& either : names) expectedOf(*wish).allow(either, localContent(path));
         return;
     }
     auto& [title, drive, expected] = shelfOf(*wish);

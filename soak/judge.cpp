@@ -54,12 +54,15 @@ void Game::awaitEnd() {
     clock.start();
     QJsonObject before;
     QMap<QString, int> tries;
+    bool isTold = false;
     for (;;) {
         const QJsonObject now = ask("unfinished");
         const QJsonArray tasks = now["tasks"].toArray();
         if (tasks.isEmpty()) return;
         if (now != before) sinceMove.start();
         before = now;
+        if (sinceMove.elapsed() > 10'000 && !std::exchange(isTold, true))
+            note("nothing moves:\n" + listOf(tasks));
         if (sinceMove.elapsed() > LongestStandstillMs || clock.elapsed() > LongestPeaceMs) {
             const QJsonArray all = ask("unfinished", {{"withChildren", true}})["tasks"].toArray();
             throw Failure{QString("%1 tasks don't end:\n").arg(all.size()) + listOf(all) + '\n' +

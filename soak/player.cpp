@@ -106,6 +106,11 @@ QString placeOf(const CloudFileBase& task) {
     return path.left(path.lastIndexOf('/') + 1) + task.getname();
 }
 
+// Those of the classic tree tell it by their list, once they have ended by their state.
+bool isUpload(const CloudFileBase& task) {
+    return task.operType == OperUpload || task.status == STATUS_UP_FINISH;
+}
+
 // Which tasks are meant, by their places. Of those to be cleared the folder's page of finished ones has to
 // show them.
 QVector<QString> lsids(const QJsonObject& command) {
@@ -127,24 +132,25 @@ QVector<QString> lsids(const QJsonObject& command) {
     return found;
 }
 
-// The lists of the other entries show no folders, only what lies in them.
+// The lists of the other entries show no tree: a click on a folder means what lies in it.
 QVector<int> rowsBelow(const QJsonObject& command, const QVector<CloudFileBasePtr>& tasks) {
     const bool isFinished = command["type"] == Finished;
-    const OperType direction =
-        command["type"] == Uploads || command["isUpload"].toBool() ? OperUpload : OperDownload;
+    const bool isUp = command["type"] == Uploads || command["isUpload"].toBool();
     QVector<int> found;
     for (const QString& path : texts(command["paths"]))
         for (const CloudFileBasePtr& task : tasks) {
             const QString place = placeOf(*task);
-            if (task->nodeType == NodeFile && task->operType == direction &&
-                (place == path || place.startsWith(path + '/')) &&
+            if (isUpload(*task) == isUp && (place == path || place.startsWith(path + '/')) &&
                 (task::state(task->status) == task::State::Finished) == isFinished)
                 found.append(task->id);
         }
     return found;
 }
 QVector<int> mountedRows(const QJsonObject& command) {
-    return rowsBelow(command, mounted().all());
+    QVector<CloudFileBasePtr> files;  // folders are tasks, too, that no list shows
+    for (const CloudFileBasePtr& task : mounted().all())
+        if (task->nodeType == NodeFile) files.append(task);
+    return rowsBelow(command, files);
 }
 QVector<int> classicRows(const QJsonObject& command) {
     const bool isFinished = command["type"] == Finished;
@@ -268,7 +274,7 @@ QJsonObject describe(const CloudFileBasePtr& task, Entry entry = DiskEntry) {
     return {{"name", task->getname()},
             {"place", placeOf(*task)},
             {"entry", entry},
-            {"type", task->operType.loadAcquire()},
+            {"type", isUpload(*task) ? Uploads : Downloads},
             {"lsid", task->getlsid()},
             {"status", task->status.loadAcquire()},
             {"stage", task->status2.loadAcquire()},

@@ -12,18 +12,6 @@
 static constexpr int LongestObedienceMs = 120'000 * Patience;
 static constexpr int Unavailable = 503;
 
-// The name itself first, then those that it gets when it is taken.
-static std::vector<std::string> namesOf(const std::string& place, const QString& name) {
-    std::vector<std::string> names{place + name.toStdString()};
-    const int dot = name.lastIndexOf('.') > 0 ? name.lastIndexOf('.') : name.size();
-    for (int number = 1; number <= 4; ++number) {
-        const QString mark = QString("(%1)").arg(number);
-        for (const QString& other : {name.left(dot) + mark + name.mid(dot), name + mark})
-            names.push_back(place + other.toStdString());
-    }
-    return names;
-}
-
 void Game::askAgain() {
     Wish* const wish = anyWish(true);
     if (!wish || wish->list != Uploads || wish->space->isShared()) return;  // there two of a name become one
@@ -46,7 +34,7 @@ void Game::askAgainFor(Wish& wish, const QString& name) {
     } else {
         tree[""] = localContent(path);
     }
-    expectedOf(wish).wantOnce(namesOf(wish.place, name), tree);
+    expectedOf(wish).wantOnce(namesOf(wish.place + name.toStdString()), tree);
     const QString batch = QString("%1 again %2").arg(wish.number).arg(m_random.number());
     request(wish, "upload", uploadOf(wish, {path}, batch));
 }

@@ -16,6 +16,8 @@ struct Space {
     int platform;  // of a family or a group
     int share;     // of the requests, in per cent
     bool isShared() const { return isSharedSpace(type); }
+    // Has a file as soon as its last byte is there: what is changed then comes to stand beside it.
+    bool keepsBoth() const { return entry != DiskEntry || (isShared() && platform == 0); }
 };
 extern const QVector<Space> Spaces;
 

@@ -9,6 +9,7 @@
 #include "cache/taskstore.h"
 #include "disk/taskfacts.h"
 #include "foldersearch.h"
+#include "lostfolders.h"
 #include "transfer/uploadsource.h"
 
 namespace {
@@ -58,14 +59,8 @@ qint64 MountUpload::complete() {
     return code != task::Ok && isStopped() ? qint64(task::StopRequested) : code;
 }
 
-// The loop for folders does that; the next start of this file waits for it. At the top nobody could.
 qint64 MountUpload::makeFolderAnew() {
-    const CloudFileBasePtr folder = store().at(m_file->getplsid());
-    if (folder && folder->operType == OperUpload && folder->getsid() == m_file->getpsid()) {
-        store().book().folderIsGone(folder->getlsid(), folder->getsid());
-        store().book().start({folder->getlsid()});
-    }
-    if (folder) keepFacts(store(), m_file, {{CloudDiskDb::psid, QString()}});  // another file may have found it first
+    makeAnewAbove(store(), m_file);
     return task::ParentNotRepaired;
 }
 

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "cache/taskcodes.h"
+#include "lostfolders.h"
 #include "mount/cloudmountcache.h"
 #include "mount/mounttaskqueuemanager.h"
 
@@ -74,7 +75,7 @@ bool TaskMountProcessThread::canRunTask(QSharedPointer<CloudFileBase> task) {
     if (task::isFinalOwnError(task->error) || !task->getpsid().isEmpty()) return true;
     const FilePtr folder = drive().at(task->pid);
     if (!folder) return false;
-    if (task::isFinalParentError(folder->error)) return true;
+    if (isLost(*folder)) return true;
     if (folder->getsid().isEmpty()) return false;
     drive().modify(task->getlsid(), CloudDiskDb::psid, folder->getsid(), false, false);
     if (const QString path = folder->getserverFilePath(); !path.isEmpty())

@@ -2,6 +2,7 @@
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/taskcodes.h"
+#include "lostfolders.h"
 #include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
 #include "mount/mounttaskqueuemanager.h"
@@ -22,7 +23,6 @@ enum Code : qint64 {
     FolderTooDeep = 200000650,
     FolderRefused = 202259470,
     FolderNameInvalid = 202250400,
-    ListIsFull = 1909011543,
 };
 enum BatchToast { AllDownloaded = 1005, SomeFailed = 1006, AllFailed = 1007 };
 
@@ -32,11 +32,11 @@ TransferFacade& facade() { return TransferFacade::current(); }
 // What the failure of its folder means for a file; 0: nothing.
 qint64 codeFromFolder(const CloudFileBase& file) {
     const FilePtr folder = file.getpsid().isEmpty() ? drive().at(file.pid) : nullptr;
-    if (!folder || !task::isFinalParentError(folder->error)) return task::Ok;
+    if (!folder || !isLost(*folder)) return task::Ok;
     const int error = int(folder->error);
     if (TaskMountProcessThread::isSensitiveContentError(error)) return FolderRefused;
     if (TaskMountProcessThread::isInvalidNameError(error)) return FolderNameInvalid;
-    return error == ListIsFull ? ListIsFull : FolderTooDeep;
+    return TaskMountProcessThread::isDirLevelLimitError(error) ? int(FolderTooDeep) : error;
 }
 
 void logFailure(const char* what, const CloudFileBase& file, qint64 code) {

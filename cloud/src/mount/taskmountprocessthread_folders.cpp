@@ -2,6 +2,7 @@
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
+#include "lostfolders.h"
 #include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
 #include "mount/mounttaskqueuemanager.h"
@@ -24,7 +25,7 @@ MountTaskQueueManager& queues() { return *MountTaskQueueManager::instance(); }
 qint64 lastingError(const CloudFileBase& folder) {
     if (task::isFinalOwnError(folder.error)) return folder.error;
     const FilePtr above = folder.getpsid().isEmpty() ? drive().at(folder.pid) : nullptr;
-    return above && task::isFinalParentError(above->error) ? above->error.loadAcquire() : qint64(task::Ok);
+    return above && isLost(*above) ? above->error.loadAcquire() : qint64(task::Ok);
 }
 
 }  // namespace
@@ -53,6 +54,7 @@ int TaskMountProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
     if (code == task::Ok && folder->getsid().isEmpty()) code = CloudMountPDSManager::instance()->UploadcreateDir(folder);
     CLOUD_LOG(level::info) << "finish |id=" << id << "lsid=" << folder->getlsid() << "|name" << folder->getname()
                            << " |sid=" << folder->getsid() << "|psid=" << folder->getpsid() << "|err=" << code;
+    if (code == task::ParentMissing) makeAnewAbove(drive(), folder);
     const Ending ending = run->end(code);
     if (ending == Ending::Finished) {
         TransferFacade::current().pushH5MountLoadCurrentPage(id);

@@ -2,10 +2,10 @@
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "classictree.h"
+#include "disk/partialfiles.h"
 #include "facade/icloudbase.h"
 #include "pages/messages.h"
 #include "pages/transferlists.h"
-#include "partialfiles.h"
 
 using classic::manager;
 using classic::tree;

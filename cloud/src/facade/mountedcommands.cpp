@@ -3,9 +3,9 @@
 #include "base/async/asynop.h"
 #include "base/host/hooks.h"
 #include "cache/taskstatus.h"
+#include "disk/partialfiles.h"
 #include "mount/cloudmountcache.h"
 #include "mount/mounttaskqueuemanager.h"
-#include "partialfiles.h"
 
 using task::State;
 
@@ -69,11 +69,10 @@ bool mounted::stop(const QVector<int>& ids) {
     AsynOp::run([tasks, keys] {
         // Whoever still works on one may be writing its partial file.
         for (const QString& key : keys) drive().book().awaitRun(key, std::chrono::seconds(10));
+        removeForgottenPartialFiles(drive().book().roots(Direction::Down));
         QVector<int> stopped;
-        for (const CloudFileBasePtr& task : tasks) {
-            if (task->operType == OperDownload) removePartialFile(*task);
+        for (const CloudFileBasePtr& task : tasks)
             if (drive().at(task->id) == task) stopped.append(task->id);  // else another login has come between
-        }
         drive().deleteDB(stopped);
         ResetListUI(41, 7);
         RefreshCloudFolderUI();

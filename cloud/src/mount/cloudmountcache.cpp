@@ -6,6 +6,7 @@
 #include "cache/clouddiskcache.h"
 #include "cache/uploadrecord.h"
 #include "db/clouddisktables.h"
+#include "disk/partialfiles.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "net/businesstype.h"
 
@@ -93,6 +94,7 @@ void CloudMountCache::load(int accountId) {
         const bool isHeldByPerson = task::state(task->status) == State::Held && !task->error;
         if (!isHeldByPerson && !task::isOver(task->status)) toStart << task->getlsid();
     }
+    removeForgottenPartialFiles(rows);
     deleteAll(spent);
     m_book.load(tasks);
     m_book.start(toStart);

@@ -1,4 +1,4 @@
-#include "partialfiles.h"
+#include "disk/partialfiles.h"
 
 #include <QSet>
 

@@ -266,8 +266,9 @@ int ICloudDiskBase::accountLoginOut() {
     const int takeOver = takeOvers;
     m_isHaveNewAccountLogin = 0;
     m_news->forget();
-    TaskBook& book = cache().book();
-    book.shut(Gate::Loading);  // a request that comes now can open the others, not this one
+    TaskBook &book = cache().book(), &mountedBook = CloudMountCache::instance()->book();
+    for (TaskBook* const each : {&book, &mountedBook})
+        each->shut(Gate::Loading);  // a request that comes now can open the others, not this one
     queues().setClearUp(true);
     queues().setClearDown(true);
     queues().clearBlockRepairRequests();
@@ -294,7 +295,8 @@ int ICloudDiskBase::accountLoginOut() {
             m_account.clear();
             m_currentDirSid.clear();
         }
-        if (isOurs) book.open(Gate::Loading);
+        if (isOurs)
+            for (TaskBook* const each : {&book, &mountedBook}) each->open(Gate::Loading);
     }
     const qint64 elapsed = std::chrono::duration_cast<milliseconds>(Clock::now() - begin).count();
     if (isIdle) {

@@ -119,7 +119,8 @@ qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr
     if (isStopped(*folder)) return task::StopRequested;
     Tasks found;
     qint64 code = folder->operType == OperUpload ? findUploads(*folder, found) : findDownloads(*folder, found);
-    if (drive().at(folder->getlsid()) != folder) return task::StopRequested;
+    const bool isGivenUp = task::state(folder->status) == task::State::Stopped;
+    if (isGivenUp || drive().at(folder->getlsid()) != folder) return task::StopRequested;
     if (code != task::Ok) {
         fail(folder, code);
         return code;

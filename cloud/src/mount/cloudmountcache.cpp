@@ -70,13 +70,13 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
     for (const Direction direction : {Direction::Up, Direction::Down})
         m_book.awaitRuns(direction, std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now()));
     m_rows.flush();  // else what has found no room would come back as it was
-    m_book.clear();
     {
         QMutexLocker lock(&m_mutex);
         m_accountId = accountId;
         m_accountName = accountName;
         m_openOf.clear();
     }
+    m_book.clear();  // after that: whoever has the new era has the new account, too
     load(accountId);
     m_book.open(Gate::Loading);
     return 0;
@@ -199,11 +199,11 @@ bool CloudMountCache::addBelow(const FilePtr& folder, const QVector<QSharedPoint
     const QVector<FilePtr> added = addFlat(tasks, era);
     const bool isWhole = added.size() == tasks.size();
     if (isWhole) modify(folder->getlsid(), CloudDiskDb::scanFinished, 1, true, true);
-    if (transaction.commit() && isWhole) return true;
-    TaskBook::Keys keys;  // whose rows are gone, or that are fewer than the folder holds
+    if (isWhole && transaction.commit()) return true;
+    TaskBook::Keys keys;  // fewer than the folder holds, or their rows are gone: nothing of it remains
     for (const FilePtr& task : added) keys << task->getlsid();
     m_book.remove(keys);
-    folder->scanFinished = 0;
+    if (isWhole) folder->scanFinished = 0;
     return false;
 }
 
@@ -320,7 +320,7 @@ void CloudMountCache::deleteAll(const QVector<FilePtr>& tasks) {
             db().deleteSliceUploadInfo(key);
             db().deleteSliceDownloadInfo(key);
         }
-        transaction.commit();
+        if (!transaction.commit()) busy = keys;  // the disk is full: else they would be back after the next login
     }
     m_book.remove(keys);
     m_rows.removeLater(busy);

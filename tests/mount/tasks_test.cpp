@@ -1,0 +1,64 @@
+// What remains of tasks when something comes between.
+#include <thread>
+
+#include "mounttest.h"
+#include "transfer/downloadinprogress.h"
+
+namespace {
+
+class MountTasks : public MountTest {
+protected:
+    static int rows() { return CloudDiskDb::instance()->getMountDownUpTaskList(User).size(); }
+};
+
+// Else the next login would send them, and the folder's whole contents once more.
+TEST_F(MountTasks, AFolderGetsAllOfItsTasksOrNone) {
+    put("up/a", "text");
+    const CloudFileBasePtr folder = addUpload(dir.filePath("up"));
+    bool isWhole = true;
+    for (int round = 0; isWhole && round < 50; round++) {
+        QVector<CloudFileBasePtr> files;
+        for (int i = 0; i < 5000; i++)
+            files.append(cache().makeUploadNode(folder->id, folder->getlsid(), dir.filePath("up/a"), {}, MountedPds, "batch", {},
+                                                {}, {}, false));
+        const Era era = cache().book().era(Direction::Up);
+        std::thread person([first = files.first()->getlsid()] {
+            while (!cache().at(first)) std::this_thread::yield();
+            cache().stopWalks(Direction::Up);
+        });
+        isWhole = cache().addBelow(folder, files, era);
+        person.join();
+        if (!isWhole) continue;  // the person was too slow
+        QVector<int> ids;
+        for (const CloudFileBasePtr& file : files) ids.append(file->id);
+        cache().deleteDB(ids);
+        folder->scanFinished = 0;
+    }
+    ASSERT_FALSE(isWhole);
+    EXPECT_EQ(cache().book().all().size(), 1);
+    EXPECT_EQ(rows(), 1);
+    EXPECT_TRUE(cache().unwalkedFolders().isEmpty()) << "the person doesn't want the rest either";
+}
+
+// The process ended before its worker had heard of the stop.
+TEST_F(MountTasks, AStoppedDownloadsPartialFileGoesAtTheNextLogin) {
+    const auto add = [this](const QString& sid, int status) {
+        const auto task = QSharedPointer<CloudFile>::create();
+        task->setsid(sid);
+        task->setname("a");
+        task->setlocalPath(put(partialDownloadPath("down", *task), "some"));
+        task->accountId = User;
+        task->operType = OperDownload;
+        task->status = status;
+        EXPECT_EQ(cache().add(task, false), 0);
+        return task->getlocalPath();
+    };
+    const QString stopped = add("1", STATUS_DOWN_STOP), taken = add("2", STATUS_DOWN_STOP);
+    add("2", STATUS_DOWN_PAUSE);  // asked for again
+    cache().refreshAccount(User, Cloud::Account);
+    EXPECT_FALSE(QFile::exists(stopped));
+    EXPECT_TRUE(QFile::exists(taken));
+    EXPECT_EQ(rows(), 1);
+}
+
+}  // namespace

@@ -1,4 +1,6 @@
 // Files of the mounted drive on their whole way, as pages ask for them.
+#include <future>
+
 #include "mount/cloudmountcache.h"
 #include "service/drive.h"
 #include "tests/facade/facadetest.h"
@@ -16,15 +18,20 @@ protected:
 
     int upload(const QVector<QString>& paths) {
         QVector<QString> results;
-        return disk().h5MountUploadEx(Root, user(), paths, results, PersonalSpace, 0, {}, {}, 0, "up", {}, {});
+        return disk().h5MountUploadEx(Root, user(), paths, results, space, 0, {}, {}, 0, "up", {}, session);
     }
-    int download(int type, const QString& name, const QString& to) {
+    CloudH5DownloadRequest request(int type, const QString& name) {
         CloudH5DownloadRequest request;
         request.type = type;
         request.sid = drive.id(name);
         request.name = name;
         request.size = drive.read(name).size();
-        return disk().mountDownloadEx({request}, user(), path(to), "down");
+        request.businessType = space;
+        request.sessionId = session;
+        return request;
+    }
+    int download(int type, const QString& name, const QString& to) {
+        return disk().mountDownloadEx({request(type, name)}, user(), path(to), "down");
     }
     void makeFolder(int files) {
         for (int i = 0; i < files; i++) put(QString("up/a/%1/%2/f%3").arg(i % 3).arg(i % 5).arg(i), QByteArray::number(i));
@@ -33,9 +40,13 @@ protected:
     }
 
     Drive drive;
+    int space = MountedPds;  // as pages write it
+    QString session;
 };
 
 TEST_F(MountedTransfers, AFolderGoesUpWholeAndComesBackTheSame) {
+    space = SafeBoxSpace;  // a page may say anything: there is one drive
+    session = service.openSafeBox();
     makeFolder(40);
     ASSERT_EQ(upload({path("up/a")}), 0);
     EXPECT_TRUE(eventually(haveAllEnded));
@@ -46,6 +57,65 @@ TEST_F(MountedTransfers, AFolderGoesUpWholeAndComesBackTheSame) {
     EXPECT_TRUE(eventually(haveAllEnded));
     EXPECT_EQ(localTree(path("down")), localTree(path("up")));
     EXPECT_TRUE(service.tree().empty()) << "the personal drive has nothing of it";
+    EXPECT_TRUE(service.safeBox().tree().empty());
+}
+
+// Both drives call their top by the same id.
+TEST_F(MountedTransfers, AFileMayGoToBothDrivesAtOnce) {
+    service.slow(200);
+    const QString file = put("up/a", QByteArray(1000, 'a'));
+    ASSERT_EQ(upload({file}), 0);
+    ASSERT_TRUE(eventually([] { return all(Direction::Up).first()->status == STATUS_UP_RUN; }));
+    EXPECT_EQ(uploadAll({file}), 0);
+    service.clearFaults();
+    EXPECT_TRUE(eventually([&] { return service.tree().count("a") && drive.has("a"); }));
+}
+
+TEST_F(MountedTransfers, ARequestBringsNothingToTheNextAccount) {
+    drive.put("a/in", "text");
+    drive.put("b", "text");
+    service.before({"/file/list"}, [] {
+        AccountManager::instance()->setCurrentUserID(user() + 1);
+        disk().loadListData();
+    });
+    const QVector<CloudH5DownloadRequest> requests{request(CloudH5DownloadRequest::Folder, "a"),
+                                                   request(CloudH5DownloadRequest::File, "b")};
+    EXPECT_NE(disk().mountDownloadEx(requests, user(), path("down"), "down"), 0);
+    EXPECT_TRUE(tasks().book().all().isEmpty());
+}
+
+TEST_F(MountedTransfers, NothingWaitsForAFolderThatHasGone) {
+    makeFolder(30);
+    std::promise<void> haveTasks;
+    service.before({"/file/create"}, [&] {
+        haveTasks.get_future().wait();
+        QDir(path("up/a")).removeRecursively();
+    });
+    EXPECT_EQ(upload({path("up/a")}), 0);
+    haveTasks.set_value();
+    EXPECT_TRUE(eventually([] {
+        const auto known = all(Direction::Up);
+        return std::none_of(known.begin(), known.end(), [](const auto& task) {
+            return task->status == STATUS_UP_WAIT || task->status == STATUS_UP_RUN;
+        });
+    }));
+}
+
+TEST_F(MountedTransfers, WhatIsAskedForAgainRightAfterAStopComes) {
+    drive.put("big", QByteArray(4 << 20, 'x'));
+    service.slow(1 << 20);
+    for (int i = 0; i < 5; i++) {
+        ASSERT_EQ(download(CloudH5DownloadRequest::File, "big", "down"), 0);
+        const auto task = all(Direction::Down).last();
+        ASSERT_TRUE(eventually([&] { return task->currentSize > 0; }));
+        if (i == 4) break;
+        disk().stop(QVector<int>{task->id}, 2, true);
+        ASSERT_TRUE(tasks().book().awaitRun(task->getlsid(), std::chrono::seconds(30)));
+    }
+    service.clearFaults();
+    EXPECT_TRUE(eventually([] { return all(Direction::Down).size() == 1 && haveAllEnded(); }));
+    EXPECT_EQ(QDir(path("down")).entryList(QDir::Files | QDir::Hidden), QStringList{"big"});
+    EXPECT_EQ(QFileInfo(path("down/big")).size(), 4 << 20);
 }
 
 // What a person has paused stays so; everything else goes on, also what hadn't got its tasks yet.

@@ -84,7 +84,7 @@ public:
         m_request.localModifyTime = CXFileInfo(folder.getlocalPath()).lastModified();
         m_request.netCatalogType = folder.netCatalogType;
         m_request.type = "folder";
-        m_request.businessType = folder.businessType;
+        m_request.businessType = store.spaceOf(folder);
     }
 
     qint64 run(QString& sid) {

@@ -11,10 +11,10 @@ namespace {
 constexpr int MostTries = 3;
 constexpr int OwnBusinessType = 20;  // the folder's
 
-CloudContentReqBase requestFor(const CloudFolder& folder) {
+CloudContentReqBase requestFor(const CloudFolder& folder, int space) {
     CloudContentReqBase request;
     request.catalogID = folder.getsid();
-    request.businessType = folder.businessType;
+    request.businessType = space;
     return request;
 }
 
@@ -51,7 +51,7 @@ qint64 PdsDisk::fetchFileList(QSharedPointer<CloudFolder> folder, Files& page,
 
 qint64 PdsDisk::refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nodes) {
     if (!folder) return net::Failed;
-    CloudContentReqBase request = requestFor(*folder);
+    CloudContentReqBase request = requestFor(*folder, store().spaceOf(*folder));
     for (;;) {
         if (store().book().isShut(Gate::ClearDown)) return ListingStopped;
         Files page;

@@ -1,8 +1,6 @@
 #include "base/log.h"
 #include "cache/cache.h"
 #include "facade/iclouddiskbase.h"
-#include "mount/cloudmountcache.h"
-#include "net/businesstype.h"
 #include "pages/localfiles.h"
 #include "transfer/uploadsource.h"
 #include "transferbatch.h"
@@ -25,8 +23,7 @@ static bool isFinishedUpload(const FilePtr& task) {
 
 // The task may have been cleared since, or its file changed when all of it was sent.
 static bool isSame(const FilePtr& task) {
-    const bool isMounted = task->businessType == MountedPds;
-    if ((isMounted ? CloudMountCache::instance()->at(task->id) : cache().at(task->getlsid())) != task) return false;
+    if (cache().at(task->getlsid()) != task) return false;  // on the mounted drive the same id names another folder
     const auto file = task.dynamicCast<CloudFile>();
     return !file || file->status != STATUS_UP_COMMIT ||
            isUploadSource(*file, fileStamp(file->getlocalPath()));
@@ -53,11 +50,9 @@ bool ICloudDiskBase::hasUploadingTaskByDirectoryAndName(const QString& psid, con
         }
         if (status == STATUS_UP_RUN || status == STATUS_UP_COMMIT) return true;
         if (status != STATUS_UP_PAUSE) continue;
-        const bool isMounted = task->businessType == MountedPds;
-        if (isMounted) startUpload(QVector<int>{task->id}, true);
-        else startUpload(QVector<QString>{task->getlsid()}, false);  // its row, and with it the id, may come later
+        startUpload(QVector<QString>{task->getlsid()}, false);  // its row, and with it the id, may come later
         CLOUD_LOG_PLAIN(level::info) << "resume paused duplicate upload task by m_uploadingTask, psid = " << psid
-                                     << ", fileName = " << name << ", id = " << task->id << ", bMount = " << isMounted;
+                                     << ", fileName = " << name << ", id = " << task->id;
         return true;
     }
     return false;

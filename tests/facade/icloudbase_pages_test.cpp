@@ -45,6 +45,8 @@ protected:
             return !url.contains("refused");
         };
         hooks.refreshCloudFolderUI = [this] { ++folderRefreshes; };
+        hooks.newWorkUI = [this](const QString&, int, int, const QString&) { return ++refreshesBegun; };
+        hooks.updateWorkUI = [this](int, const QString&, int, int) { ++refreshesEnded; };
         installHostHooks(hooks);
 
         facade = std::make_unique<Classic>();
@@ -107,7 +109,7 @@ protected:
     QList<H5ResponseGetFileList> listings;
     QList<H5PushUpdataList> changed;
     QList<H5ResponseGeneral> answers;
-    std::atomic<int> notOpened{0}, folderRefreshes{0};
+    std::atomic<int> notOpened{0}, folderRefreshes{0}, refreshesBegun{0}, refreshesEnded{0};
 };
 
 TEST_F(ClassicPages, ShowHowFarEachTransferIs) {
@@ -300,6 +302,18 @@ TEST_F(ClassicPages, FollowTheFolderThatTheTreeShows) {
     service.put("second", "text");
     facade->sync(-1, true);
     EXPECT_TRUE(isListed("second"));
+}
+
+TEST_F(ClassicPages, AreToldOfTheEndOfARefreshWhoseAccountLeavesMeanwhile) {
+    int left = -1;
+    service.before({"/ICatalog", {}, 1}, [&] { left = facade->accountLoginOut(); });
+    for (int times = 1; times <= 2; ++times) {
+        facade->sync(drive, true);
+        EXPECT_TRUE(eventually([&] { return refreshesEnded == times; }));
+        EXPECT_EQ(refreshesBegun, times);
+        EXPECT_EQ(left, 0);
+        facade->refreshAccount(Cloud::Account);
+    }
 }
 
 TEST_F(ClassicPages, ShowWhatMovesFirstAndHowFast) {

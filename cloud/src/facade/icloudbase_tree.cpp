@@ -33,6 +33,27 @@ bool takeRefresh(CloudFolder& folder) {
     return false;
 }
 
+// One work item of the host's covers all refreshes of an account that overlap.
+int tellRefreshBegins(const QSharedPointer<CloudAccount>& account) {
+    if (!account) return 1;
+    if (account->runningRefreshCount.fetchAndAddOrdered(1) != 0) return 0;
+    account->refreshWorkId = NewWorkUI(account->getname(), AccountRefresh, account->id,
+                                       QObject::tr("Cloud synchronizing, please wait for a moment..."));
+    return 0;
+}
+
+void tellRefreshEnds(const QSharedPointer<CloudAccount>& account, int error) {
+    if (!account || account->runningRefreshCount.fetchAndAddOrdered(-1) != 1) return;
+    const int work = account->refreshWorkId.fetchAndStoreOrdered(-1);
+    if (work == -1) return;
+    if (error == 0) {
+        UpdateWorkUI(work, QObject::tr("Cloud synchronizing successful."), 0, 0);
+        return;
+    }
+    const QString problem = CloudErrorDescription(error, ErrOpNone, NodeFile);
+    UpdateWorkUI(work, QObject::tr("Cloud synchronizing failure:") + ' ' + problem, 2, error);
+}
+
 }  // namespace
 
 // ---- the tree ----
@@ -136,33 +157,15 @@ void ICloudBase::refreshDir(QSharedPointer<CloudFolder> folder) {
     });
 }
 
+// The account may leave the tree meanwhile; the host is told of the end all the same.
 int ICloudBase::refreshNow(int id) {
-    refreshStartNotify(id);
+    const auto account = tree().getAccountFolder(id);
+    tellRefreshBegins(account);
     const int code = int(manager().refreshDirInfo(id));
-    refreshStopNotify(id, code);
+    tellRefreshEnds(account, code);
     checkError(id, code);
     return code;
 }
 
-// One work item of the host's covers all refreshes of an account that overlap.
-int ICloudBase::refreshStartNotify(int id) {
-    const auto account = id == NoNode ? nullptr : tree().getAccountFolder(id);
-    if (!account) return 1;
-    if (account->runningRefreshCount.fetchAndAddOrdered(1) != 0) return 0;
-    account->refreshWorkId = NewWorkUI(account->getname(), AccountRefresh, account->id,
-                                       QObject::tr("Cloud synchronizing, please wait for a moment..."));
-    return 0;
-}
-
-void ICloudBase::refreshStopNotify(int id, int error) {
-    const auto account = id == NoNode ? nullptr : tree().getAccountFolder(id);
-    if (!account || account->runningRefreshCount.fetchAndAddOrdered(-1) != 1) return;
-    const int work = account->refreshWorkId.fetchAndStoreOrdered(-1);
-    if (work == -1) return;
-    if (error == 0) {
-        UpdateWorkUI(work, QObject::tr("Cloud synchronizing successful."), 0, 0);
-        return;
-    }
-    const QString problem = CloudErrorDescription(error, ErrOpNone, NodeFile);
-    UpdateWorkUI(work, QObject::tr("Cloud synchronizing failure:") + ' ' + problem, 2, error);
-}
+int ICloudBase::refreshStartNotify(int id) { return tellRefreshBegins(tree().getAccountFolder(id)); }
+void ICloudBase::refreshStopNotify(int id, int error) { tellRefreshEnds(tree().getAccountFolder(id), error); }

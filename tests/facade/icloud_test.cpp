@@ -233,6 +233,14 @@ TEST_F(ClassicFacade, UploadsOfACommandLineWaitForTheFolderThatThePageShows) {
     EXPECT_EQ(classic().setH5currentDirId(user(), service.drive().id("shown"), 0), 0);
     EXPECT_TRUE(eventually([&] { return service.drive().has("shown/file"); }));
 
+    put("up/a/f", "text");
+    service.refuse("9999", {"/ICatalog", {}, 1, Requests::Always});
+    EXPECT_EQ(classic().commandLineUpload({path("up/a")}, 0), 0);
+    service.clearFaults();
+    service.forgetRequests();
+    EXPECT_EQ(classic().setH5currentDirId(user(), Root, 0), 0);
+    EXPECT_EQ(service.requests("/ICatalog"), 0) << "that was meant for the other folder";
+
     EXPECT_EQ(classic().setH5currentDirId(user(), {}, 4), 0);
     EXPECT_EQ(classic().commandLineUpload({file}, 0), 0);
     EXPECT_TRUE(hasBeenTold("S_NO_DRAGGING_AND_UPLOADING"));

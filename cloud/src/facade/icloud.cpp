@@ -57,7 +57,7 @@ int ICloud::commandLineUpload(const QStringList& files, int type) {
     return 0;
 }
 
-// What can't go up yet keeps waiting for the next folder that the page shows.
+// Until the page shows a folder they wait.
 int ICloud::doCommandLineUpload() {
     constexpr int IntoTopFolder = 1, LastFolderType = 3, NotHere = 504, Drive = -1;
     QMutexLocker lock(&m_commandLineUploadLock);
@@ -85,11 +85,10 @@ int ICloud::doCommandLineUpload() {
     const CloudCache& tree = *CloudCache::instance();
     const auto top = goesToTop ? tree.getCloudFolderById(tree.find(account, Drive, false)) : nullptr;
     const QString target = top && !top->getsid().isEmpty() ? top->getsid() : shown;
+    // A part of them may be on its way although there was a failure: they aren't to go into the next folder as well.
     const int code = h5UploadEx(target, account, files.toVector(), PersonalSpace, 0, {}, {}, 0, {});
-    if (code == 0) return 0;
-    CLOUD_LOG(level::critical) << " upload return failue, destSid = " << target << ", accId = " << account
-                               << ", err = " << code;
-    lock.relock();
-    if (m_h5waitUploadFile.isEmpty()) m_h5waitUploadFile = files;  // unless others have come since
+    if (code != 0)
+        CLOUD_LOG(level::critical) << " upload return failue, destSid = " << target << ", accId = " << account
+                                   << ", err = " << code;
     return code;
 }

@@ -129,6 +129,27 @@ TEST_F(ClassicFacade, WhoStopsEverythingDuringAScanHearsNoMoreOfIt) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
+TEST_F(ClassicFacade, NoTransferOfAnAccountThatLeavesDuringAScanComesBack) {
+    makeFolder(30);
+    service.put("there/f", QByteArray(100, 'x'));
+    service.put("there/b/f", QByteArray(100, 'x'));
+    const struct {
+        const char* request;
+        std::function<int()> scan;
+    } cases[] = {{"/ICatalog", [&] { return upload({path("up/a")}); }}, {"/ICatalog", [&] { return download({"there"}); }}};
+    for (const auto& test : cases) {
+        service.slow(1);  // something always waits
+        int left = -1;
+        service.before({test.request, {}, 2}, [&] { left = classic().accountLoginOut(); });
+        EXPECT_NE(test.scan(), 0);
+        EXPECT_EQ(left, 0);
+        EXPECT_TRUE(tree().entries().book().all().isEmpty());
+        service.clearFaults();
+        classic().refreshAccount(Cloud::Account);
+        EXPECT_TRUE(eventually([&] { return classic().startAll(1), classic().startAll(2), isIdle(); }));
+    }
+}
+
 TEST_F(ClassicFacade, TransfersGoOnAfterALogoutAndARestart) {
     makeFolder(60);
     put("up/a/large", QByteArray(6'000'000, 'x'));

@@ -147,7 +147,8 @@ int CloudCache::addUploadNode(const QVector<NodePtr>& nodes, Era era) {
 // Under the store's lock, so that two who ask for the same at once get one entry.
 int CloudCache::addEntries(const CloudFolder& list, Direction direction, const QVector<NodePtr>& entries, Era era) {
     const auto step = treeStore().hold();
-    if (!m_entries->load(list.id)) return 1;
+    const bool isOver = era.number && !(m_entries->book().era(direction) == era);  // the account may have left since
+    if (isOver || !m_entries->load(list.id)) return 1;
     QVector<NodePtr> fresh;
     QVector<QPair<NodePtr, NodePtr>> repeated;  // with the one that is there
     QHash<QString, NodePtr> byWay;

@@ -151,7 +151,10 @@ int ICloudBase::deleteUploadTask(const QVector<int>& ids) {
     if (ids.isEmpty()) return 0;
     inBackground([ids] {
         for (const int id : ids) {
-            book().awaitRun(TreeEntries::key(id), std::chrono::seconds(30));  // it may just be told its number there
+            const QString key = TreeEntries::key(id);
+            book().awaitRun(key, std::chrono::seconds(30));  // it may just be told its number there
+            if (!sleep({})) break;           // whoever comes next gives up the others
+            if (!book().at(key)) continue;  // its account has left, and does so when it is back
             if (const qint64 code = manager().deleteUploadTask(id, true))
                 CLOUD_LOG(level::critical) << " Task uploaded deleted failure, err = " << code;
         }

@@ -219,6 +219,17 @@ TEST_F(ClassicFacade, FilesOfOneNameAllArrive) {
     EXPECT_EQ(readFile(path("down/f (1).txt")), "second");
 }
 
+TEST_F(ClassicFacade, WhoeverSendsOnlyAPartOfAFolderIsTold) {
+    put("up/a/there", "text");
+    const std::string odd = QFile::encodeName(path("up/a")).toStdString() + "/z\xFF";
+    FILE* const file = fopen(odd.c_str(), "w");
+    ASSERT_TRUE(file);
+    fclose(file);
+    EXPECT_NE(upload({path("up/a")}), 0);
+    std::remove(odd.c_str());  // Qt doesn't see it
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
+}
+
 TEST_F(ClassicFacade, AFileToBeOpenedComesDownOnce) {
     service.put("a/f.txt", "text");
     CloudH5DownloadRequest asked = request("a/f.txt");

@@ -13,6 +13,7 @@
 #include "facade/icloudbase.h"
 #include "net/netclient.h"
 #include "pages/localfiles.h"
+#include "platform/directory.h"
 #include "uploadadmission.h"
 
 using Clock = std::chrono::steady_clock;
@@ -38,6 +39,15 @@ void tellFailedFolder(const QString& path, int code) {
     ExecNotify(NotifyGeneral, EventTransferNotice, &record);
 }
 
+// Qt's listings pass over names that can't be decoded, and end where the disk fails.
+bool isListedInFull(const QString& folder) {
+    std::vector<DirectoryEntry> entries;
+    return listDirectory(folder, entries) && std::none_of(entries.begin(), entries.end(), [&](const DirectoryEntry& entry) {
+        const bool isOdd = entry.name.contains(QChar::ReplacementCharacter) && !entry.name.startsWith('.');
+        return isOdd && !QFileInfo::exists(folder + '/' + entry.name);
+    });
+}
+
 }  // namespace
 
 // What one request has in common, down to its last folder.
@@ -48,6 +58,16 @@ struct ICloudBase::UploadScan {
     QSet<QString> above = {};  // the folders on the way here: a link may lead back to one
 
     bool isWanted() const { return book().era(Direction::Up) == era; }
+    bool hasComeFrom(const QString& realPath) const {
+        const bool isLoop = above.contains(realPath);
+        if (isLoop) CLOUD_LOG(level::critical) << ", path = " << realPath << ", a link leads back to it from below";
+        return isLoop;
+    }
+    void tellFailure(const QString& folder, int code) {
+        if (!failedFolders) return;
+        failedFolders->append(folder + ',' + QString::number(code));
+        tellFailedFolder(folder, code);
+    }
 };
 
 // ---- what a page asks for ----
@@ -179,31 +199,33 @@ int ICloudBase::scanForUpload(int parentId, const QString& localPath, int isOffi
 int ICloudBase::scanFolder(int parentId, const QString& path, UploadScan& scan) {
     if (!scan.isWanted()) return task::StopRequested;
     const QString name = QFileInfo(path).fileName(), real = QFileInfo(path).canonicalFilePath();
-    if (scan.above.contains(real)) {
-        CLOUD_LOG(level::critical) << ", path = " << path << ", the link leads back to a folder above it";
-        return 0;
-    }
-    int folder = NoNode;
-    const int code = int(manager().UploadcreateDir(name, parentId, &folder));
+    if (scan.hasComeFrom(real)) return 0;
+    int folder = NoNode, code = upload::whyUnreadable(path);
+    if (code == 0) code = int(manager().UploadcreateDir(name, parentId, &folder));
     if (code != 0) {
         CLOUD_LOG(level::critical) << " pid = " << parentId << ", name = " << name << ", path = " << path
                                    << ", createDir return failure. err = " << code;
-        if (scan.failedFolders) {
-            scan.failedFolders->append(path + ',' + QString::number(code));
-            tellFailedFolder(path, code);
-        }
+        scan.tellFailure(path, code);
         return code;
     }
     pushH5LoadCurrentPage(folder);
 
+    int firstFailure = isListedInFull(path) ? 0 : 1;  // what can be had goes up, but nobody is to take it for all
     QVector<FilePtr> nodes;
     const QDir local(path);
     for (const QString& file : local.entryList(QDir::Files, QDir::Unsorted)) {
         const FilePtr node = tree().makeUploadNode(folder, path + '/' + file, QString::number(folder));
-        if (node) nodes << node;
-        else CLOUD_LOG(level::critical) << " path = " << path + '/' + file << ", makeUploadNode return failure. ";
+        if (node) {
+            nodes << node;
+            continue;
+        }
+        CLOUD_LOG(level::critical) << " path = " << path + '/' + file << ", makeUploadNode return failure. ";
+        firstFailure = 1;
     }
-    int firstFailure = addUploads(nodes, scan) ? 0 : 1;
+    if (!addUploads(nodes, scan)) {
+        firstFailure = 1;
+        if (scan.isWanted()) scan.tellFailure(path, firstFailure);
+    }
     if (!local.exists()) {
         CLOUD_LOG(level::critical) << " pid = " << parentId << ", path = " << path << ", dir is not exists. ";
         return 1;
@@ -230,8 +252,12 @@ bool ICloudBase::addUploads(const QVector<FilePtr>& nodes, const UploadScan& sca
 }
 
 // Only collects the files; whoever asks queues them.
-int ICloudBase::uploadCreateDir(int parentId, const QString& localPath, const QString& path, QVector<FilePtr>& nodes,
-                                int businessType) {
+int ICloudBase::uploadCreateDir(int parentId, const QString& localPath, const QString&, QVector<FilePtr>& nodes, int) {
+    UploadScan scan;
+    return collectUploads(parentId, localPath, nodes, scan);
+}
+
+int ICloudBase::collectUploads(int parentId, const QString& localPath, QVector<FilePtr>& nodes, UploadScan& scan) {
     const QFileInfo info(localPath);
     if (info.isFile()) {
         const FilePtr node = tree().makeUploadNode(parentId, localPath, QString::number(parentId));
@@ -242,14 +268,18 @@ int ICloudBase::uploadCreateDir(int parentId, const QString& localPath, const QS
         CLOUD_LOG(level::critical) << " pid = " << parentId << ", path = " << localPath << ", type of file is nuknow. ";
         return 1;
     }
+    const QString real = info.canonicalFilePath();
+    if (scan.hasComeFrom(real)) return 0;
     int folder = NoNode;
     int code = int(manager().UploadcreateDir(info.fileName(), parentId, &folder));
+    scan.above.insert(real);
     const QStringList names = QDir(localPath).entryList(QDir::AllEntries | QDir::NoDotAndDotDot, QDir::Unsorted);
     for (int i = 0; i < names.size() && code == 0; ++i)
-        code = uploadCreateDir(folder, localPath + '/' + names[i], path, nodes, businessType);
+        code = collectUploads(folder, localPath + '/' + names[i], nodes, scan);
+    scan.above.remove(real);
     if (code != 0)
         CLOUD_LOG(level::critical) << " pid = " << parentId << ", name = " << info.fileName() << ", path = " << localPath
-                                   << ", businessType = " << businessType << ", createDir return failure. err = " << code;
+                                   << ", createDir return failure. err = " << code;
     return code;
 }
 

@@ -219,6 +219,23 @@ TEST_F(ClassicFacade, FilesOfOneNameAllArrive) {
     EXPECT_EQ(readFile(path("down/f (1).txt")), "second");
 }
 
+TEST_F(ClassicFacade, NamesThatAreOneOnThisDiskTakeNothingFromEachOther) {
+    service.put("a/n", "first");
+    service.drive().misname("a/n", "n/1");
+    service.put("a/n／1", "second");
+    service.put("a/x/f", "in x");
+    service.put("b/x/f", "in another x");
+    for (int times = 0; times < 2; ++times) {
+        ASSERT_EQ(download({"a", "a/x", "b/x"}), 0);
+        EXPECT_TRUE(eventually([&] { return isIdle(); }));
+        const QSet<QByteArray> found{readFile(path("down/a/n／1")), readFile(path("down/a/n／1 (1)"))};
+        EXPECT_EQ(found, (QSet<QByteArray>{"first", "second"}));
+        EXPECT_EQ(readFile(path("down/x/f")), "in x");
+        EXPECT_EQ(readFile(path("down/x (1)/f")), "in another x");
+        EXPECT_EQ(localTree(path("down")).size(), 9u);
+    }
+}
+
 TEST_F(ClassicFacade, WhoeverSendsOnlyAPartOfAFolderIsTold) {
     put("up/a/there", "text");
     const std::string odd = QFile::encodeName(path("up/a")).toStdString() + "/z\xFF";

@@ -158,7 +158,7 @@ public:
     static void closeCloudSyncDiskExe();
     static void callBackupDiskExe();
     static void closeBackupDiskExe();
-    void NGBuryingPonte(int accountId, int point);
+    void NGBuryingPonte(int accountId, int point);  // hosts tell how they are used; nothing is counted here
 
     static Producer m_uploadProducer;
     static Producer m_downProducer;
@@ -180,6 +180,7 @@ protected:
     static void awaitLists();  // whatever may be asked for early waits until the account's lists are here
 
     // ---- folders follow the service ----
+    void currentIDBuryingPointe(int dirId);  // a person goes to another folder
     void refreshAccountDir(QSharedPointer<CloudFolder> account);
     void refreshDir(QSharedPointer<CloudFolder> folder);
     void fileAccountIdReplace(int& id);  // an account: its folder of all directories
@@ -280,7 +281,7 @@ private:
                          const QString& serverFilePath, const QString& businessRootSid, const QString& seqNo);
 
     // ---- downloads ----
-    int walk(const QSharedPointer<CloudFolder>& folder, const QString& dir, const QString& rootDir, Era era);
+    int walk(const QSharedPointer<CloudFolder>& folder, const QString& path, const QString& rootDir, Era era);
     int makeDownload(const FilePtr& node, const QString& dir, const QString& rootDir, int mode, FilePtr& entry);
     int addDownloads(const QVector<FilePtr>& entries, Era era);
     int openLocalExistFile(QSharedPointer<CloudFile> file, const QString& path);

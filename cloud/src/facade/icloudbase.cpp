@@ -14,7 +14,6 @@
 #include "facade/icloudfolder.h"
 #include "net/netclient.h"
 #include "pages/pagenews.h"
-#include "pages/pagenews.h"
 #include "pages/sleepcontrol.h"
 #include "platform/keepawake.h"
 

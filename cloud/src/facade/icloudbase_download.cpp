@@ -54,6 +54,21 @@ int ICloudBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, int 
     return firstFailure ? firstFailure : code;
 }
 
+// Nowhere, when no folder has been chosen.
+static QString placeIn(const QString& dir, const QString& name) {
+    return dir.isEmpty() ? QString() : dir + '/' + safeLocalName(name);
+}
+
+// What is chosen together may come from many folders: of two that have one name, the later gets a number. One that was
+// there before is filled up.
+static QString placeOfChosen(const CloudFolder& folder, const QString& dir, download::Owners& owners) {
+    const QString sid = folder.getsid();
+    const QString name = download::freeName(
+        folder.getname(), -1, [&](const QString& local) { return owners.value(local, sid) != sid; });
+    owners[safeLocalName(name)] = sid;
+    return placeIn(dir, name);
+}
+
 // Whatever can't be had is left out, and the first reason told: else a person takes what has come for all of it.
 int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
     const Era era = book().era(Direction::Down);
@@ -66,10 +81,13 @@ int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
             if (firstFailure == 0) firstFailure = download::Refused;
             continue;
         }
-        const auto folder = node.dynamicCast<CloudFolder>();
         FilePtr entry;
-        int code = folder ? walk(folder, dir, dir, era) : makeDownload(node, dir, dir, 0, entry);
-        if (entry) {  // what is chosen together may come from many folders
+        int code = 0;
+        if (const auto folder = node.dynamicCast<CloudFolder>())
+            code = walk(folder, placeOfChosen(*folder, dir, owners), dir, era);
+        else
+            code = makeDownload(node, dir, dir, 0, entry);
+        if (entry) {
             download::chooseFileName(*entry, dir, owners);
             code = addDownloads({entry}, era);
         }
@@ -83,13 +101,13 @@ int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
 }
 
 int ICloudBase::addDownloadFolder(QSharedPointer<CloudFolder> folder, const QString& dir, const QString& rootDir) {
-    return walk(folder, dir, rootDir, book().era(Direction::Down));
+    return walk(folder, folder ? placeIn(dir, folder->getname()) : QString(), rootDir, book().era(Direction::Down));
 }
 
 // One listing and one transaction a folder. Its files are on their way before its folders are looked at. Only a folder
 // with nothing in it is a task itself: others come into being with their files.
-int ICloudBase::walk(const QSharedPointer<CloudFolder>& folder, const QString& dir, const QString& rootDir, Era era) {
-    if (!folder || dir.isEmpty()) {
+int ICloudBase::walk(const QSharedPointer<CloudFolder>& folder, const QString& path, const QString& rootDir, Era era) {
+    if (!folder || path.isEmpty()) {
         CLOUD_LOG(level::critical) << " parameter inputed is error.";
         return download::Refused;
     }
@@ -99,26 +117,38 @@ int ICloudBase::walk(const QSharedPointer<CloudFolder>& folder, const QString& d
                                    << ", err = " << code << ", directory refresh failure.";
         return download::Refused;
     }
-    const QString path = dir + '/' + safeLocalName(folder->getname());
-    const QVector<int> children = tree().childrenOf(folder->id);
+    QList<FilePtr> children = tree().at(tree().childrenOf(folder->id));
+    // Whoever asks again gets the same names.
+    std::sort(children.begin(), children.end(), [](const FilePtr& a, const FilePtr& b) { return a->id < b->id; });
     QVector<FilePtr> entries;
-    QVector<QSharedPointer<CloudFolder>> folders;
+    QVector<QPair<QSharedPointer<CloudFolder>, QString>> folders;  // and their places
+    QSet<QString> names;
     const int room = MostDownloads + 1 - tree().downloadNumber(folder->id);
-    for (const FilePtr& child : tree().at(children)) {
+    for (const FilePtr& child : qAsConst(children)) {
+        // Two names at the service may be one on this disk, where the later file would replace the other.
+        const QString name = download::freeName(child->getname(), -1, [&](const QString& local) { return names.contains(local); });
+        names.insert(safeLocalName(name));
         FilePtr entry;
-        if (const auto below = child.dynamicCast<CloudFolder>()) folders << below;
-        else if (entries.size() < room && makeDownload(child, path, rootDir, 0, entry) == 0 && entry) entries << entry;
-        else if (entries.size() >= room) return addDownloads(entries, era), download::ListFull;
+        if (const auto below = child.dynamicCast<CloudFolder>()) {
+            folders << qMakePair(below, placeIn(path, name));
+        } else if (entries.size() >= room || makeDownload(child, path, rootDir, 0, entry) != 0) {
+            addDownloads(entries, era);
+            return download::ListFull;
+        } else {
+            entry->setname(name);
+            entries << entry;
+        }
     }
     if (children.isEmpty()) {
         FilePtr entry;
-        if (const int code = makeDownload(folder, dir, rootDir, 0, entry)) return code;
+        if (const int code = makeDownload(folder, path, rootDir, 0, entry)) return code;
+        entry->setlocalPath(path);
         entries << entry;
     }
     int code = addDownloads(entries, era);
     resetLists();
-    for (const auto& below : qAsConst(folders)) {
-        const int result = walk(below, path, rootDir, era);
+    for (const auto& [below, place] : qAsConst(folders)) {
+        const int result = walk(below, place, rootDir, era);
         if (result == download::ListFull) return result;
         if (code == 0) code = result;
     }
@@ -144,7 +174,7 @@ int ICloudBase::makeDownload(const FilePtr& node, const QString& dir, const QStr
                                    << " number downloaded is bigger than " << MostDownloads;
         return download::ListFull;
     }
-    const QString place = dir + '/' + safeLocalName(node->getname());
+    const QString place = placeIn(dir, node->getname());
     if (const auto source = node.dynamicCast<CloudFile>()) {
         const auto file = QSharedPointer<CloudFile>::create(*source);
         file->openMode = mode;

@@ -129,7 +129,7 @@ int ICloudBase::h5transferListEx(int userId, int type, int startIndex, int count
                                    << ", type = " << type;
         return -1;
     }
-    startIndex = std::max(startIndex, 1);  // pages do ask for 0
+    if (startIndex == 0) startIndex = 1;  // pages do ask for it
     QVector<int> ids = type == UploadList     ? uploadList(userId)
                        : type == DownloadList ? downloadList(userId)
                                               : finishedList(userId);

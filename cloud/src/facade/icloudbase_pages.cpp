@@ -108,7 +108,7 @@ void ICloudBase::sync(int dirId, bool force) {
 }
 
 void ICloudBase::setCurrentDir(int dirId) {
-    m_currentDir = dirId;
+    if (m_currentDir.exchange(dirId) != dirId) currentIDBuryingPointe(dirId);
     manager().setCurrentDir(dirId);
     const auto folder = tree().getCloudFolderById(dirId);
     if (!folder) return;

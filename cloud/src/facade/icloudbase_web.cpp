@@ -101,4 +101,7 @@ void ICloudBase::closeCloudSyncDiskExe() { manager().closeCloudSyncDiskExe(); }
 void ICloudBase::callBackupDiskExe() { manager().callBackupDiskExe(); }
 void ICloudBase::closeBackupDiskExe() { manager().closeBackupDiskExe(); }
 
+// ---- usage, which nobody counts: they only have to be there for whoever calls them ----
+
 void ICloudBase::NGBuryingPonte(int, int) {}
+void ICloudBase::currentIDBuryingPointe(int) {}

@@ -327,35 +327,40 @@ TEST_F(ClassicFacade, AFolderGoesIntoEverySpaceAndComesBack) {
     EXPECT_EQ(tree().finishList(account).size(), 20) << "no list tells of the safe box";
 }
 
-// Whatever somebody does while files go up, with a service in trouble: in the end each is there, and once.
+// Whatever somebody does while files go up or come down, with a service in trouble: in the end each is there, and once.
 TEST_F(ClassicFacade, SecondThoughtsAndTroubleLoseNothing) {
     std::mt19937 dice(testing::UnitTest::GetInstance()->random_seed());
     makeFolder(60);
     for (int i = 0; i < 4; i++) put(QString("up/a/large%1").arg(i), QByteArray(700'000, char('a' + i)));
     service.slow(3 << 20);
-    ASSERT_EQ(upload({path("up/a")}), 0);
-    const std::function<void()> steps[] = {
-        [&] { classic().pauseAll(1); },
-        [&] { classic().startAll(1); },
-        [&] { classic().pause(uploads().mid(0, 20)); },
-        [&] { classic().start(uploads().mid(10, 20)); },
-        [&] { classic().stop(uploads().mid(0, 5)); },
-        [&] { upload({path("up/a")}); },
-        [&] { service.cutAfter(300'000); },
-        [&] { service.loseAnswer({"/IUploadAndDownload"}); },
-        [&] {
-            EXPECT_EQ(classic().accountLoginOut(), 0);
-            classic().refreshAccount(Cloud::Account);
-        },
-        [&] { restart(), classic(); },
-    };
-    for (int i = 0; i < 40; ++i) {
-        steps[dice() % std::size(steps)]();
-        std::this_thread::sleep_for(std::chrono::milliseconds(dice() % 20));
+    for (const int list : {1, 2}) {
+        const auto ask = [&] { return list == 1 ? upload({path("up/a")}) : download({"a"}); };
+        const auto ids = [&] { return list == 1 ? uploads() : tree().downloadList(account); };
+        const std::function<void()> steps[] = {
+            [&] { classic().pauseAll(list); },
+            [&] { classic().startAll(list); },
+            [&] { classic().pause(ids().mid(0, 20)); },
+            [&] { classic().start(ids().mid(10, 20)); },
+            [&] { classic().stop(ids().mid(0, 5)); },
+            [&] { ask(); },
+            [&] { service.cutAfter(300'000); },
+            [&] { service.loseAnswer({"/IUploadAndDownload"}); },
+            [&] {
+                EXPECT_EQ(classic().accountLoginOut(), 0);
+                classic().refreshAccount(Cloud::Account);
+            },
+            [&] { restart(), classic(); },
+        };
+        const auto finish = [&] { return eventually([&] { return classic().startAll(list), isIdle(); }); };
+        ASSERT_EQ(ask(), 0);
+        for (int i = 0; i < 40; ++i) {
+            steps[dice() % std::size(steps)]();
+            std::this_thread::sleep_for(std::chrono::milliseconds(dice() % 20));
+        }
+        service.clearFaults();
+        EXPECT_TRUE(finish());
+        EXPECT_EQ(ask(), 0) << "what was stopped";
+        EXPECT_TRUE(finish());
+        EXPECT_EQ(list == 1 ? service.tree() : localTree(path("down")), localTree(path("up"))) << list;
     }
-    service.clearFaults();
-    EXPECT_TRUE(eventually([&] { return classic().startAll(1), isIdle(); }));
-    EXPECT_EQ(upload({path("up/a")}), 0) << "what was stopped";
-    EXPECT_TRUE(eventually([&] { return classic().startAll(1), isIdle(); }));
-    EXPECT_EQ(service.tree(), localTree(path("up")));
 }

@@ -172,30 +172,41 @@ struct OtherSpace {
     const char* folder;     // into which it comes back
     qint64 bytesPerSecond;  // of a connection; a shared space has one for a file, others several
     const char* remark;
+    const char* target = "";  // a folder that is made first
 };
 constexpr OtherSpace OtherSpaces[] = {
     {"family:Home", "FromFamily", 25_MiB,
      "# The next holiday's folder goes into a family. Halfway the program is killed."},
     {"group:Hikers", "FromGroup", 25_MiB, "# Another one goes into a group."},
     {"mount", "FromMountedDrive", 25_MiB, "# One goes onto the mounted drive."},
+    {"classic", "FromClassicTree", 25_MiB,
+     "# One goes onto the personal disk by the service's older API, which has a task for each file.",
+     "/Classic"},
     {"safe", "FromSafeBox", 8_MiB, "# And one into the safe box."},
 };
 
 void visit(const OtherSpace& space, Cloud& service) {
-    makeHoliday(30_MiB);
+    makeHoliday(45_MiB);
     setSpeed(service, space.bytesPerSecond);
     const auto inSpace = [&](const QStringList& words) {
         return QStringList{"--space", space.words} + words;
     };
     terminal::print({"", space.remark});
+    QStringList words{"put", "Holiday"};
+    QString there = "Holiday";
+    if (*space.target) {
+        Call(inSpace({"mkdir", space.target})).finish();
+        words << space.target;
+        there.prepend(space.target + QString('/'));
+    }
     {
-        Call put(inSpace({"put", "Holiday"}));
+        Call put(inSpace(words));
         put.watch(tasklist::Uploads, 50);
         terminal::print("# Killed.");
     }
-    Call(inSpace({"put", "Holiday"})).finish();
+    Call(inSpace(words)).finish();
     QDir().mkdir(space.folder);
-    Call(inSpace({"get", "Holiday", space.folder})).finish();
+    Call(inSpace({"get", there, space.folder})).finish();
     showThatNothingDiffers(space.folder);
 }
 

@@ -18,8 +18,8 @@ struct Failure {
     QString message;     // one line
     QStringList help{};  // lines of this program's own that say what to do
 
-    // Of a request or a transfer, by its result; about: the file or folder that it was for. Some codes read differently
-    // for uploads and downloads.
+    // Of a request or a transfer, by its result; about: the file or folder that it was for. Some codes read
+    // differently for uploads and downloads.
     static Failure of(qint64 result, const QString& about, ErrOpType way = ErrOpNone);
     // Whether other files would meet it too.
     bool concernsAll() const { return code != General; }

@@ -6,6 +6,8 @@
 
 #include "base/async/processend.h"
 #include "base/host/hooks.h"
+#include "base/records/notify.h"
+#include "host/classictasks.h"
 #include "host/command.h"
 #include "host/failure.h"
 #include "host/spaces.h"
@@ -28,7 +30,8 @@ QStringList commandList() {
 // What the library tells its host. The rest is for pages; what becomes of a transfer stands in its list.
 void printNotifications() {
     HostHooks hooks;
-    hooks.execNotify = [](NotifyType, int event, void*) {
+    hooks.execNotify = [](NotifyType, int event, void* payload) {
+        if (event == EventAnswer) classictasks::hear(*static_cast<H5ResponseGeneral*>(payload));
         static const QMap<int, QString> known{
             {EventLoginExpired, "the login has expired, please log in again"},
             {EventPageNotOpened, "a web page can't be opened"},

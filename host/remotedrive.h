@@ -10,6 +10,9 @@
 #include "base/records/cloudfolder.h"
 #include "base/records/requests.h"
 
+// Which of the library's lists has a transfer. Each numbers its own.
+enum class TaskKeeper { Disk, Mounted, Classic };
+
 class RemoteDrive {
 public:
     using Item = CloudFileBasePtr;  // a CloudFolder or a CloudFile
@@ -35,7 +38,7 @@ public:
     // What the service calls something that has gone up into this folder; it may have given it another name.
     virtual QString nameAtService(const CloudFileBase& sent, const Item& folder) const;
     virtual QString spaceId() const { return {}; }  // of a family or a group
-    virtual bool isMounted() const { return false; }
+    virtual TaskKeeper keeper() const { return TaskKeeper::Disk; }
     // Hand files and folders over to the library, which makes tasks of them. The result is its code.
     virtual int upload(QVector<QString>& paths, const Item& folder) const;
     virtual int download(const QVector<CloudH5DownloadRequest>& requests, const QString& folder) const;

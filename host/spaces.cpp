@@ -1,5 +1,6 @@
 #include "host/spaces.h"
 
+#include "host/classicdrive.h"
 #include "host/failure.h"
 #include "host/mounteddrive.h"
 #include "host/personaldrive.h"
@@ -23,6 +24,7 @@ const Kind kinds[] = {
     {"group", "NAME",
      [](const QString& name) -> Drive { return std::make_unique<SpaceDrive>(GroupSpace, name); }},
     {"mount", "", [](const QString&) -> Drive { return std::make_unique<MountedDrive>(); }},
+    {"classic", "", [](const QString&) -> Drive { return std::make_unique<ClassicDrive>(); }},
     {"safe", "", [](const QString&) -> Drive { return std::make_unique<PersonalDrive>(openSafeBox()); }},
 };
 
@@ -53,7 +55,7 @@ void copyItem(const QString& space, const QString& from, const QString& to) {
         throw Failure{Failure::General, "The service doesn't copy into the safe box or out of it."};
     const auto source = openDrive(space);
     const auto target = openDrive(split < 0 ? space : to.left(split));
-    if (source->isMounted() != target->isMounted())
+    if ((source->keeper() == TaskKeeper::Mounted) != (target->keeper() == TaskKeeper::Mounted))
         throw Failure{Failure::General, "The service doesn't copy onto the mounted drive or from it."};
     const RemoteDrive::Item item = source->find(from), folder = target->findFolder(to.mid(split + 1));
 

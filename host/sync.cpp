@@ -15,7 +15,8 @@ CCloudSyncZone& linkedSyncFolder() {
     CCloudSyncZone& zone = *CCloudSyncZone::instance();
     const QDeadlineTimer deadline(LongestMs);
     while (!zone.isConnectToSync()) {
-        if (deadline.hasExpired()) throw Failure{Failure::General, "The sync folder isn't running, or doesn't answer."};
+        if (deadline.hasExpired())
+            throw Failure{Failure::General, "The sync folder isn't running, or doesn't answer."};
         NetClient::pause(BetweenLooksMs);
     }
     return zone;

@@ -5,6 +5,7 @@
 
 #include "account/accountmanager.h"
 #include "facade/iclouddisk.h"
+#include "host/classictasks.h"
 #include "host/terminal.h"
 
 namespace {
@@ -21,10 +22,10 @@ QString stateText(const QJsonObject& row) {
     return state == "paused" && !row["errorStr"].toString().isEmpty() ? QStringLiteral("failed") : state;
 }
 
-// Where nothing moves, the page has a word of its own language there.
+// Where nothing moves, pages show a word of their own language, or "0Byte/s".
 QString speedText(const QJsonObject& object, const char* key) {
     const QString text = object[key].toString();
-    return !text.isEmpty() && text[0].isDigit() ? text : QString();
+    return !text.isEmpty() && text[0].isDigit() && !text.startsWith("0B") ? text : QString();
 }
 
 QString percentText(const QJsonObject& row) {
@@ -37,10 +38,11 @@ QString percentText(const QJsonObject& row) {
 
 QString rowText(const QJsonObject& row, bool isFinished) {
     const int number = row["ID"].toInt();  // comes with the task's row in the database
-    const bool isMounted = row["mountType"].toInt() == 1;
-    QString text = QStringLiteral("%1  %2 ")
-                       .arg(number > 0 ? tasklist::numberText(number, isMounted) : QString(), 5)
-                       .arg(stateText(row), -11);
+    QString text =
+        QStringLiteral("%1  %2 ")
+            .arg(number > 0 ? tasklist::numberText(number, TaskKeeper(row["mountType"].toInt())) : QString(),
+                 5)
+            .arg(stateText(row), -11);
     if (!isFinished) text += percentText(row) + "  " + speedText(row, "speed").leftJustified(10) + " ";
     text += row["name"].toString();
     const int files = row["uploadFileTotal"].toInt() + row["totalFileCount"].toInt();
@@ -68,19 +70,41 @@ QStringList rowsOf(const QJsonObject& list, bool isFinished) {
 QString keyOf(tasklist::Kind kind) {
     return QString::number(kind);
 }
+
+// Rows of the disk and of the mounted drive tell by "mountType" whose they are; here those of the classic
+// list do, too.
+void addClassic(int list, QJsonObject& page) {
+    const QJsonObject classic = classictasks::page(list, MostRows);
+    QJsonArray rows = page["records"].toArray();
+    if (rows.isEmpty()) {
+        page["speedSum"] = classic["speedSum"];
+        if (list != tasklist::Finished) page["progress"] = classictasks::progress(list == tasklist::Uploads);
+    }
+    for (const QJsonValue& value : classic["records"].toArray()) {
+        QJsonObject row = value.toObject();
+        row["mountType"] = int(TaskKeeper::Classic);
+        rows << row;
+    }
+    page["records"] = rows;
+    page["totalRecord"] = page["totalRecord"].toInt() + classic["totalRecord"].toInt();
+}
 }  // namespace
 
-QString tasklist::numberText(int id, bool isMounted) {
-    return (isMounted ? "m" : "") + QString::number(id);
+QString tasklist::numberText(int id, TaskKeeper keeper) {
+    static const QMap<TaskKeeper, QString> marks{{TaskKeeper::Mounted, "m"}, {TaskKeeper::Classic, "c"}};
+    return marks.value(keeper) + QString::number(id);
 }
 
 QJsonObject tasklist::read() {
     QJsonObject lists;
+    const bool hasClassic = classictasks::areAny();
     for (const Kind kind : {Uploads, Downloads, Finished}) {
         QJsonValue page;
         ICloudDisk::instance()->h5transferListNew(AccountManager::instance()->getCurrentUserID(), kind, {}, 1,
                                                   MostRows, page, 0, {}, 0);
-        lists[keyOf(kind)] = page;
+        QJsonObject list = page.toObject();
+        if (hasClassic) addClassic(kind, list);
+        lists[keyOf(kind)] = list;
     }
     return lists;
 }

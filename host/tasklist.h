@@ -3,11 +3,13 @@
 #include <QJsonObject>
 #include <QStringList>
 
+#include "host/remotedrive.h"
+
 namespace tasklist {
 enum Kind { Uploads = 1, Downloads = 2, Finished = 3 };  // as the library numbers them
 
-// How a task is called here. Those of the mounted drive are numbered by themselves.
-QString numberText(int id, bool isMounted);
+// How a task is called here.
+QString numberText(int id, TaskKeeper keeper);
 
 QJsonObject read();  // all three, with their totals
 QStringList unfinished(const QJsonObject& lists);

@@ -7,6 +7,7 @@
 #include "cache/cache.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddisk.h"
+#include "host/classictasks.h"
 #include "host/interruption.h"
 #include "host/login.h"
 #include "host/mountedtasks.h"
@@ -31,8 +32,13 @@ using State = task::State;
 bool is(State state, const Task& task) {
     return task::state(task->status) == state;
 }
+TaskKeeper keeperOf(const Task& task) {
+    return mountedtasks::at(task->getlsid()) == task ? TaskKeeper::Mounted
+           : classictasks::isOne(task)               ? TaskKeeper::Classic
+                                                     : TaskKeeper::Disk;
+}
 bool isMounted(const Task& task) {
-    return mountedtasks::at(task->getlsid()) == task;
+    return keeperOf(task) == TaskKeeper::Mounted;
 }
 // All that it stands for. Folders of the disk know by themselves how things are below them.
 QVector<Task> partsOf(const Task& task) {
@@ -67,7 +73,7 @@ tasklist::Kind kindOf(const Task& task) {
 
 QVector<Task> allTasks() {
     return cache().book().roots(Direction::Up) + cache().book().roots(Direction::Down) +
-           mountedtasks::askedFor();
+           mountedtasks::askedFor() + classictasks::all();
 }
 template <class Test>
 Task findUnfinished(Test test) {
@@ -90,11 +96,13 @@ Transfers::Transfers() {
     TaskQueueManager::instance()->setClearDown(true);
     disk().refreshAccountId(currentAccount());
     mountedtasks::load();
+    classictasks::load();
 }
 
 void Transfers::goOn() {
     disk().loadTask();
     disk().refreshMountedDrive(currentAccount());
+    classictasks::goOn();
 }
 
 void Transfers::watch(const Task& task) {
@@ -119,7 +127,18 @@ static void renewSession(const RemoteDrive& drive) {
 // ---- Handing over
 
 static bool isOf(const RemoteDrive& drive, const Task& task) {
-    return isMounted(task) == drive.isMounted() && task->businessType == drive.businessType;
+    return keeperOf(task) == drive.keeper() && task->businessType == drive.businessType;
+}
+
+// The classic façade makes a task for each file of a folder, and finds those again that it has.
+template <class Ask>
+void Transfers::watchClassic(const QStringList& paths, const Ask& ask) {
+    classictasks::holdBack();
+    ask();
+    for (const QString& path : paths)
+        for (const Task& task : classictasks::at(path))
+            if (!task::isOver(task->status)) watch(task);
+    classictasks::goOn();
 }
 
 // Those that a request makes, which is asked for so many.
@@ -159,7 +178,9 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
     }
     goOn();
     watchAgain(known);
-    watchNew(wanted.size(), [&] { require(drive.upload(wanted, folder), paths.join(", ")); });
+    const auto ask = [&] { require(drive.upload(wanted, folder), paths.join(", ")); };
+    if (drive.keeper() == TaskKeeper::Classic) return watchClassic(wanted.toList(), ask);
+    watchNew(wanted.size(), ask);
 }
 
 void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& items,
@@ -197,7 +218,13 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
     }
     goOn();
     watchAgain(known);
-    watchNew(requests.size(), [&] { require(drive.download(requests, target), folder); });
+    const auto ask = [&] { require(drive.download(requests, target), folder); };
+    if (drive.keeper() == TaskKeeper::Classic) {
+        QStringList paths;
+        for (const QString& name : names) paths << target + '/' + name;
+        return watchClassic(paths, ask);
+    }
+    watchNew(requests.size(), ask);
 }
 
 // ---- Commands
@@ -216,7 +243,7 @@ static QVector<Task> choose(const QStringList& words, QStringList& unknown) {
                 if (isMeant(task)) isAny = true, chosen.insert(task);
             return isAny;
         };
-        if (add([&](const Task& task) { return tasklist::numberText(task->id, isMounted(task)) == word; }))
+        if (add([&](const Task& task) { return tasklist::numberText(task->id, keeperOf(task)) == word; }))
             continue;
         if (add([&](const Task& task) { return task->getname() == word; })) continue;
         if (word == "all") return all;
@@ -232,6 +259,7 @@ static void order(const QString& verb, const QVector<Task>& tasks) {
     const bool isClear = verb == "clear";
     QMap<int, QVector<QString>> ofDisk;
     QMap<int, QVector<int>> ofMounted;
+    QVector<Task> ofClassic;
     const auto add = [&](int list, const Task& task) {
         if (isMounted(task))
             ofMounted[list] << task->id;
@@ -239,6 +267,11 @@ static void order(const QString& verb, const QVector<Task>& tasks) {
             ofDisk[list] << task->getlsid();
     };
     for (const Task& task : tasks) {
+        if (keeperOf(task) == TaskKeeper::Classic) {
+            if (task::isOver(task->status) == isClear || (isClear && hasFailedItself(task)))
+                ofClassic << task;
+            continue;
+        }
         for (const Task& part : partsOf(task)) {
             if (isClear) add(tasklist::Finished, part);
             if (isClear ? hasFailedItself(part) : !task::isOver(part->status)) add(kindOf(part), part);
@@ -253,6 +286,7 @@ static void order(const QString& verb, const QVector<Task>& tasks) {
     };
     obey(ofDisk, false);
     obey(ofMounted, true);
+    classictasks::order(verb, ofClassic);
 }
 
 QJsonObject Transfers::command(const QStringList& words) {

@@ -32,6 +32,8 @@ private:
     using Task = QSharedPointer<CloudFileBase>;
     void watch(const Task& task);
     template <class Ask>
+    void watchClassic(const QStringList& paths, const Ask& ask);
+    template <class Ask>
     void watchNew(int count, const Ask& ask);
     void watchAgain(const QVector<Task>& tasks);
     QJsonObject answer() const;

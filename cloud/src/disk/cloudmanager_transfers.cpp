@@ -35,7 +35,7 @@ qint64 CloudManager::transfer(int id, const Transfer& work) {
     const TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(id));
     const auto file = run ? run->task().dynamicCast<CloudFile>() : nullptr;
     if (!file) {
-        CLOUD_LOG(level::critical) << " id = " << id << ", no file that waits for its transfer";
+        CLOUD_LOG(level::info) << " id = " << id << ", no file that waits for its transfer";  // its id came twice
         return net::Failed;
     }
     if (!run->begin()) return net::Success;  // somebody holds it

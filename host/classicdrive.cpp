@@ -1,0 +1,47 @@
+#include "host/classicdrive.h"
+
+#include "disk/clouddiskmanager.h"
+#include "facade/icloud.h"
+#include "host/classictasks.h"
+#include "host/failure.h"
+#include "host/interruption.h"
+#include "host/login.h"
+
+ClassicDrive::Item ClassicDrive::root() const {
+    const Item root = PersonalDrive::root();
+    root->setsid("00019700101000000001");  // the newer API knows it by this, too
+    return root;
+}
+
+QVector<ClassicDrive::Item> ClassicDrive::list(const Item& folder) const {
+    H5fileListParam page;
+    page.account = currentAccount();
+    page.type = businessType;
+    page.catalogID = folder->getsid();
+    page.pageSize = 200;
+    QVector<Item> items;
+    int total = 1;
+    for (page.toPage = 1; items.size() < total; ++page.toPage) {
+        if (isInterrupted()) require(net::StopRequested, folder->getname());
+        QList<Item> listed;
+        QString unused;
+        require(CloudDiskManager::instance()->requestList(page, listed, total, unused), folder->getname());
+        if (listed.isEmpty()) break;
+        items += listed.toVector();
+    }
+    return items;
+}
+
+// The record has the name that the service gave it.
+QString ClassicDrive::nameAtService(const CloudFileBase& sent, const Item&) const {
+    return sent.getname();
+}
+
+int ClassicDrive::upload(QVector<QString>& paths, const Item& folder) const {
+    return ICloud::instance()->h5UploadEx(folder->getsid(), classictasks::user(), paths, businessType, 0, {},
+                                          {}, 0, newBatch());
+}
+
+int ClassicDrive::download(const QVector<CloudH5DownloadRequest>& requests, const QString& folder) const {
+    return ICloud::instance()->downloadEx(requests, classictasks::user(), folder);
+}

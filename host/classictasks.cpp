@@ -1,0 +1,92 @@
+#include "host/classictasks.h"
+
+#include "account/accountmanager.h"
+#include "base/records/notify.h"
+#include "cache/cloudcache.h"
+#include "facade/icloud.h"
+
+using classictasks::Task;
+
+static CloudCache& tree() {
+    return *CloudCache::instance();
+}
+
+void classictasks::load() {
+    ICloud::h5SetCurrentUserId(AccountManager::instance()->getCurrentUserID());
+    QVector<int> unused;
+    tree().refreshAccount(unused);
+    holdBack();
+    tree().entries().load(user());
+}
+
+void classictasks::holdBack() {
+    tree().entries().book().shut(Gate::Loading);
+}
+
+// The façade is made once somebody needs it.
+void classictasks::goOn() {
+    if (areAny()) ICloud::instance();
+    tree().entries().book().open(Gate::Loading);
+}
+
+bool classictasks::areAny() {
+    return !tree().entries().book().all().isEmpty() || !tree().finishList(user()).isEmpty();
+}
+
+int classictasks::user() {
+    return tree().find(tree().rootId(), AccountManager::instance()->getCurrentAccount(), false);
+}
+
+bool classictasks::isOne(const Task& task) {
+    return tree().isCache(task->id) && tree().at(task->id) == task;
+}
+
+QVector<Task> classictasks::all() {
+    return tree().entries().book().all() + tree().at(tree().finishList(user())).toVector();
+}
+
+QVector<Task> classictasks::at(const QString& path) {
+    QVector<Task> found;
+    for (const Task& task : all())
+        if (const QString local = task->getlocalPath(); local == path || local.startsWith(path + '/'))
+            found << task;
+    return found;
+}
+
+void classictasks::order(const QString& verb, const QVector<Task>& tasks) {
+    if (tasks.isEmpty()) return;
+    QVector<int> ids;
+    for (const Task& task : tasks) ids << task->id;
+    ICloud& facade = *ICloud::instance();
+    if (verb == "pause") facade.pause(ids);
+    if (verb == "start") facade.start(ids), goOn();
+    if (verb == "stop" || verb == "clear") facade.stop(ids);
+}
+
+// ---- Lists
+
+QString classictasks::progress(bool ofUploads) {
+    qint64 size = 0, done = 0;
+    for (const Task& task : tree().entries().book().all()) {
+        if ((task->operType == OperUpload) != ofUploads) continue;
+        size += task->size;
+        done += task->currentSize;
+    }
+    return QString::number(done * 100 / qMax(size, 1LL)) + '%';
+}
+
+// Events come on the thread that has asked.
+static thread_local QJsonObject* awaited = nullptr;
+
+QJsonObject classictasks::page(int list, int rows) {
+    QJsonObject page;
+    QJsonValue unused;
+    awaited = &page;
+    ICloud::instance()->h5transferListEx(user(), list, 1, rows, unused, 0, {}, 0);
+    awaited = nullptr;
+    return page;
+}
+
+void classictasks::hear(const H5ResponseGeneral& answer) {
+    if (awaited) *awaited = answer.data.toObject();
+}

@@ -305,7 +305,8 @@ private:
     Cloud service;
     const Drive family = service.family("Home");
     std::vector<Place> places{{"ours", service.drive(), {}},
-                              {"  in a family", family, {service.familyId("Home")}}};
+                              {"  in a family", family, {service.familyId("Home")}},
+                              {"  on the mounted drive", service.mounted(), {"mount"}}};
     std::map<std::string, std::vector<Cost>> costs;
     std::map<std::string, Served> served;  // in the last round
     int rcloneUploads = 0, sources = 0, targets = 0;

@@ -14,6 +14,7 @@
 #include "base/settings.h"
 #include "cache/clouddiskcache.h"
 #include "facade/iclouddisk.h"
+#include "mount/cloudmountcache.h"
 #include "net/businesstype.h"
 #include "net/cloudnetfactory.h"
 #include "service/cloud.h"
@@ -35,34 +36,45 @@ bool logIn(const QString& data) {
     return AccountInterface::loginAccount(Cloud::Account, result, record, "bench", true);
 }
 
+// Where the folder goes, or lies: on the disk, on the mounted drive or in a family.
+struct Place {
+    explicit Place(const QString& word) : isMounted(word == "mount"), family(isMounted ? QString() : word) {}
+    const bool isMounted;
+    const QString family;
+    const int space = family.isEmpty() ? PersonalSpace : FamilySpace;
+};
+
 // What lies below the root.
-qint64 list(const QString& family, QVector<CloudFileBasePtr>& items) {
+qint64 list(const Place& place, QVector<CloudFileBasePtr>& items) {
     const QString account = AccountManager::instance()->getCurrentAccount();
     CloudContentReqBase request;
-    request.cloudID = family;
+    request.cloudID = place.family;
     request.range.pageSize = 100;
-    if (family.isEmpty()) {
-        request.catalogID = "/";
-        QString cursor;
-        return CloudNetFactory::pdsCreate(account, PersonalSpace, {})
-            ->batchGetDownloadUrl(request, items, cursor);
-    }
+    QString cursor;
     int total = 0;
-    return CloudNetFactory::create(account, FamilySpace, {})
-        ->queryContentList(request, items, total, nullptr);
+    if (!place.family.isEmpty())
+        return CloudNetFactory::create(account, FamilySpace, {})
+            ->queryContentList(request, items, total, nullptr);
+    request.catalogID = "/";
+    const QSharedPointer<CloudNetPDSBase> client =
+        place.isMounted
+            ? CloudNetFactory::mountCreate(account, PersonalSpace, {}).staticCast<CloudNetPDSBase>()
+            : CloudNetFactory::pdsCreate(account, PersonalSpace, {});
+    return client->batchGetDownloadUrl(request, items, cursor);
 }
 
-qint64 ask(const QStringList& words) {
-    const int user = AccountManager::instance()->getCurrentUserID();
-    const QString family = words.value(4);
-    const int space = family.isEmpty() ? PersonalSpace : FamilySpace;
-    if (words[0] == "put") {
-        QVector<QString> paths{words[2]}, results;
-        return disk().h5UploadEx(family.isEmpty() ? "/" : family, user, paths, results, space, 0, {}, family,
-                                 0, "batch", {}, {}, 0, {}, {}, 0, "/");
-    }
+qint64 put(const Place& place, const QString& folder, int user) {
+    QVector<QString> paths{folder}, results;
+    if (place.isMounted)
+        return disk().h5MountUploadEx("/", user, paths, results, PersonalSpace, 0, {}, {}, 0, "batch", {},
+                                      {});
+    return disk().h5UploadEx(place.family.isEmpty() ? "/" : place.family, user, paths, results, place.space,
+                             0, {}, place.family, 0, "batch", {}, {}, 0, {}, {}, 0, "/");
+}
+
+qint64 get(const Place& place, const QString& target, int user) {
     QVector<CloudFileBasePtr> items;
-    if (const qint64 code = list(family, items)) return code;
+    if (const qint64 code = list(place, items)) return code;
     for (const CloudFileBasePtr& item : qAsConst(items)) {
         if (item->getname() != "files") continue;
         CloudH5DownloadRequest request;
@@ -70,23 +82,29 @@ qint64 ask(const QStringList& words) {
         request.sid = item->getsid();
         request.name = item->getname();
         request.type = CloudH5DownloadRequest::Folder;
-        request.businessType = space;
-        request.businessRootSid = family;
+        request.businessType = place.space;
+        request.businessRootSid = place.family;
         request.serverFilePath = item->getserverFilePath();
-        return disk().downloadEx({request}, user, words[2], {});
+        return place.isMounted ? disk().mountDownloadEx({request}, user, target, "batch")
+                               : disk().downloadEx({request}, user, target, {});
     }
     return -1;
 }
 
-bool awaitEnd(Direction direction) {
+// The mounted drive has a task for each file and folder, the others one for all.
+bool awaitEnd(const Place& place, Direction direction) {
+    const TaskBook& book =
+        place.isMounted ? CloudMountCache::instance()->book() : CloudDiskCache::instance()->book();
     QElapsedTimer sinceRows;
     sinceRows.start();
     for (;;) {
-        const auto roots = CloudDiskCache::instance()->book().roots(direction);
-        if (roots.size() != 1) return false;
-        const int status = roots[0]->status;
-        if (status == STATUS_UP_FINISH || status == STATUS_DOWN_FINISH) return true;
-        if (status == STATUS_UP_PAUSE || status == STATUS_DOWN_PAUSE) return false;
+        const auto tasks = book.roots(direction);
+        const auto areAll = [&](auto test) { return std::all_of(tasks.begin(), tasks.end(), test); };
+        if (tasks.isEmpty()) return false;
+        if (areAll([](const auto& task) { return task::state(task->status) == task::State::Finished; }))
+            return true;
+        if (!areAll([](const auto& task) { return task::state(task->status) != task::State::Held; }))
+            return false;
         if (sinceRows.hasExpired(RowsEveryMs)) {
             CloudDiskDb::instance()->excTask();
             sinceRows.start();
@@ -105,8 +123,11 @@ int transferFolder(const QStringList& words) {
     disk().loadListData();
     disk().setUploadTaskLimit(words[3].toInt());
     disk().setDownloadTaskLimit(words[3].toInt());
-    const qint64 code = ask(words);
-    const bool hasArrived = code == 0 && awaitEnd(words[0] == "put" ? Direction::Up : Direction::Down);
+    const Place place(words.value(4));
+    const bool isUpload = words[0] == "put";
+    const qint64 code =
+        (isUpload ? put : get)(place, words[2], AccountManager::instance()->getCurrentUserID());
+    const bool hasArrived = code == 0 && awaitEnd(place, isUpload ? Direction::Up : Direction::Down);
     if (!hasArrived) std::cerr << "the library gave up, code " << code << std::endl;
     ProcessEnd::begin();  // the rows are written, too
     return hasArrived ? 0 : 1;

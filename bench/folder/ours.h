@@ -2,6 +2,7 @@
 #include <QStringList>
 
 // The library as a host has it. The data folder's service.json says where the service is.
-//     put DATA FOLDER TRANSFERS [FAMILY]   the folder goes up, below the root of the disk or of the family
-//     get DATA FOLDER TRANSFERS [FAMILY]   the service's folder "files" comes down into FOLDER
+//     put DATA FOLDER TRANSFERS [PLACE]   the folder goes up, below the root
+//     get DATA FOLDER TRANSFERS [PLACE]   the service's folder "files" comes down into FOLDER
+// The place is "mount" or the id of a family; without one it is the disk.
 int transferFolder(const QStringList& words);

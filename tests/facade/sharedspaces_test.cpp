@@ -43,6 +43,7 @@ TEST_P(SharedSpaces, TakeAFolderAndGiveItBack) {
     request.businessType = GetParam().space;
     request.businessRootSid = id();
     request.serverFilePath = root->getserverFilePath();
+    service.damage({{}, {}, 1, 5});  // which must be noticed
     ASSERT_EQ(disk().downloadEx({request}, user(), path("down"), {}), 0);
     const auto back = cache().book().roots(Direction::Down).first();
     EXPECT_TRUE(eventually([&] { return back->status == STATUS_DOWN_FINISH; })) << back->status << " " << back->error;

@@ -78,6 +78,7 @@ QSharedPointer<CloudFile> readFile(const QJsonObject& entry, const FileKeys& key
                           {keys.parent, &CloudFile::setpsid},
                           {keys.modifier, &CloudFile::setmodifier},
                           {"contentName", &CloudFile::setname},
+                          {"digest", &CloudFile::setMD5},
                           {"bigthumbnailURL", &CloudFile::setbigThumbnailUrl},
                           {"thumbnailURL", &CloudFile::setthumbnailUrl},
                           {"presentURL", &CloudFile::setpresentUrl},
@@ -132,7 +133,6 @@ QSharedPointer<CloudFile> readAlbumFile(const QJsonObject& entry) {
     for (const char* key : {"uploader", "sign"}) {  // without a nick name
         if (file->getuploader().isEmpty()) file->setuploader(entry[QLatin1String(key)].toString());
     }
-    file->setMD5(entry["digest"].toString());
     const QJsonObject more = entry["extInfo"].toObject();
     if (more.isEmpty()) return file;
     file->setshotTime(spaces::time(more["shotTime"]));

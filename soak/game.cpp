@@ -1,5 +1,6 @@
 #include "game.h"
 
+#include <QCryptographicHash>
 #include <QDir>
 #include <QJsonArray>
 #include <QJsonDocument>
@@ -180,11 +181,14 @@ void Game::download() {
     for (const QString& name : wish.names) {
         const bool isFolder = wanted.count(name.toStdString() + '/') > 0;
         const double size = isFolder ? 0 : std::atof(wanted[name.toStdString()].c_str());
+        const QByteArray digest =
+            QCryptographicHash::hash(drive.read(store(wish) + name), QCryptographicHash::Md5);
         items.append(QJsonObject{{"sid", drive.id(store(wish) + name)},
                                  {"path", m_shelves.serverPath(*wish.space, drive, store(wish) + name)},
                                  {"name", name},
                                  {"isFolder", isFolder},
-                                 {"size", size}});
+                                 {"size", size},
+                                 {"md5", isFolder ? QString() : QString(digest.toHex().toUpper())}});
     }
     QDir().mkpath(folder(wish));
     m_local.want({}, {{wish.place, ""}});
@@ -212,7 +216,9 @@ QJsonObject Game::uploadOf(const Wish& wish, const QJsonArray& paths, const QStr
     QJsonObject upload = command(wish);
     upload["paths"] = paths;
     upload["batch"] = batch;
-    upload["folder"] = space.isShared() && target.isEmpty() ? m_shelves.spaceId(space) : drive.id(target);
+    const bool isTopOfShared =
+        target.isEmpty() && (space.type == GroupSpace || (space.isShared() && space.entry == DiskEntry));
+    upload["folder"] = isTopOfShared ? m_shelves.spaceId(space) : drive.id(target);
     upload["serverPath"] = m_shelves.serverPath(space, drive, target);
     return upload;
 }

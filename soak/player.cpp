@@ -19,8 +19,10 @@
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
 #include "base/async/processend.h"
+#include "base/host/events.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
+#include "base/records/notify.h"
 #include "base/settings.h"
 #include "cache/cloudcache.h"
 #include "cache/clouddiskcache.h"
@@ -208,6 +210,7 @@ QJsonObject download(const QJsonObject& command) {
         request.type =
             item["isFolder"].toBool() ? CloudH5DownloadRequest::Folder : CloudH5DownloadRequest::File;
         request.size = qint64(item["size"].toDouble());
+        request.MD5 = item["md5"].toString();
         request.businessType = command["space"].toInt();
         request.businessRootSid = command["spaceId"].toString();
         request.serverFilePath = item["path"].toString();
@@ -329,31 +332,49 @@ QJsonObject tasks(const QJsonObject&) {
     return all;
 }
 
+// The classic façade answers by the host's hook, within the call.
+const char* const Examiner = "examiner";
+QJsonValue answerForExaminer;
+void takeAnswer(NotifyType, int event, void* payload) {
+    if (event != EventAnswer) return;
+    const auto& answer = *static_cast<H5ResponseGeneral*>(payload);
+    if (answer.requestTag == Examiner) answerForExaminer = answer.data;
+}
+
+QJsonValue listPage(Entry entry, int list) {
+    QJsonValue page;
+    if (entry == DiskEntry) {
+        disk().h5transferListNew(user(), list, {}, 1, 1'000'000, page, 0, {}, 0);
+        return page;
+    }
+    classic().h5transferListEx(classicUser(), list, 1, 1'000'000, page, 0, Examiner, 0);
+    return std::exchange(answerForExaminer, {});
+}
+
 // When nothing moves: everything that says how many tasks there are must say the same.
 QJsonObject examine(const QJsonObject&) {
     book().check();
     mounted().check();
     classicBook().check();
     QJsonObject lengths;
-    QJsonValue counts;
-    disk().onH5GetTransferCountEx(user(), 0, counts, 0, {});
+    QJsonValue counts[2];
+    disk().onH5GetTransferCountEx(user(), 0, counts[0], 0, {});
+    classic().onH5GetTransferCount(user(), 0, counts[1]);
     const char* const names[] = {"upload", "download", "finish"};
-    for (const int list : {Uploads, Downloads, Finished}) {
-        QJsonValue page;
-        disk().h5transferListNew(user(), list, {}, 1, 1'000'000, page, 0, {}, 0);
-        const QString name = names[list - 1];
-        if (page["totalRecord"] != counts[name] || page["records"].toArray().size() != counts[name].toInt())
-            return {{"problem", QString("list %1 has %2 rows, says %3, and is counted as %4")
-                                    .arg(name)
-                                    .arg(page["records"].toArray().size())
-                                    .arg(page["totalRecord"].toInt())
-                                    .arg(counts[name].toInt())}};
-        lengths[name] = counts[name];
-    }
-    QJsonValue classicCounts;
-    classic().onH5GetTransferCount(user(), 0, classicCounts);
-    for (const char* name : {"upload", "download"})
-        lengths[name] = lengths[name].toInt() + classicCounts[name].toInt();
+    for (const Entry entry : {DiskEntry, ClassicEntry})
+        for (const int list : {Uploads, Downloads, Finished}) {
+            const QString name = names[list - 1];
+            const QJsonValue page = listPage(entry, list);
+            const int rows = page["records"].toArray().size(), said = page["totalRecord"].toInt(),
+                      counted = counts[entry == ClassicEntry][name].toInt();
+            if (said != counted || rows != counted)
+                return {{"problem", QString("%1list %2 has %3 rows, says %4, and is counted as %5")
+                                        .arg(entry == ClassicEntry ? "classic " : "", name)
+                                        .arg(rows)
+                                        .arg(said)
+                                        .arg(counted)}};
+            lengths[name] = lengths[name].toInt() + counted;
+        }
     malloc_trim(0);
     return {{"counts", lengths},
             {"threads", factOfProcess("Threads").toInt()},
@@ -428,7 +449,9 @@ int runPlayer(const QString& folder) {
     if (!service.open(QFile::ReadOnly)) return 2;
     AccountNetConfig::instance()->load(QJsonDocument::fromJson(service.readAll()).object());
     NetClient::setPausePercent(10);
-    installHostHooks({});
+    HostHooks hooks;
+    hooks.execNotify = takeAnswer;
+    installHostHooks(hooks);
     obey();
     ProcessEnd::begin();
     return 0;

@@ -4,13 +4,16 @@
 
 const QVector<Space> Spaces{
     {"disk", PersonalSpace, DiskEntry, 0, 30},
-    {"safe box", SafeBoxSpace, DiskEntry, 0, 10},
+    {"safe box", SafeBoxSpace, DiskEntry, 0, 7},
     {"Home", FamilySpace, DiskEntry, 1, 10},
     {"Garden", FamilySpace, DiskEntry, 0, 5},
     {"Choir", GroupSpace, DiskEntry, 1, 5},
     {"Hikers", GroupSpace, DiskEntry, 0, 5},
     {"mounted drive", PersonalSpace, MountedEntry, 0, 20},
-    {"disk", PersonalSpace, ClassicEntry, 0, 15},
+    {"disk", PersonalSpace, ClassicEntry, 0, 10},
+    {"safe box", SafeBoxSpace, ClassicEntry, 0, 3},
+    {"Garden", FamilySpace, ClassicEntry, 0, 3},
+    {"Hikers", GroupSpace, ClassicEntry, 0, 2},
 };
 
 static QString nameOf(const Space& space, const QString& account) {

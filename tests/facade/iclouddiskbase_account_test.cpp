@@ -76,6 +76,21 @@ TEST_F(AccountTasks, TheNextAccountGetsNothingOfTheFormer) {
     transfers.letGo();
 }
 
+// However soon after it somebody else logs in.
+TEST_F(AccountTasks, AClickForAllMeansThoseThatWereThere) {
+    constexpr int Uploads = 1, PauseAll = 4;
+    for (const bool isLogout : {true, false}) {
+        beginUpload();
+        const int first = user();
+        disk().h5OperateTransferEx(first, Uploads, PauseAll, QVector<QString>(), {}, 0, {});
+        EXPECT_EQ(isLogout ? disk().accountLoginOut() : 0, 0);
+        logInAs(first + 1);
+        logInAs(first);
+        for (const CloudFileBasePtr& task : cache().book().all()) EXPECT_EQ(task->status, STATUS_UP_PAUSE);
+        disk().stopAll(Uploads, {});
+    }
+}
+
 TEST_F(AccountTasks, NewLoginKeepsThemFromALogoutThatStillWaits) {
     transfers.hold();
     const auto task = cache().makeUploadNode({}, put("a.txt", "text"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});

@@ -71,6 +71,28 @@ TEST_P(ClassicSpaces, TakeAFolderAcrossLogoutsRestartsAndCuts) {
     EXPECT_EQ(space().tree(), localTree(path("up")));
 }
 
+// Whoever asks for another download meanwhile opens the queues again, but not this listing.
+TEST_P(ClassicSpaces, ALogoutDoesntWaitForALongList) {
+    for (int i = 0; i < 250; i++) space().put(QString::number(i), "text");
+    const QString pages = isFamily() ? "queryContentList" : "queryGroupContentList";
+    std::atomic<bool> isUnderWay{false};
+    service.before({pages, {}, 2}, [&] {
+        isUnderWay = true;
+        EXPECT_TRUE(eventually([] { return TaskQueueManager::instance()->isClearDown(); }));
+        TaskQueueManager::instance()->setClearDown(false);
+    });
+    CloudH5DownloadRequest request;
+    request.sid = isFamily() ? QString(Root) : id();
+    request.name = "all";
+    request.type = CloudH5DownloadRequest::Folder;
+    request.businessType = GetParam().space;
+    request.businessRootSid = id();
+    ASSERT_EQ(disk().downloadEx({request}, user(), path("down"), {}), 0);
+    ASSERT_TRUE(eventually([&] { return bool(isUnderWay); }));
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    EXPECT_EQ(service.requests(pages), 2);
+}
+
 INSTANTIATE_TEST_SUITE_P(Platforms, SharedSpaces,
                          ::testing::Values(SharedPlace{FamilySpace, 0}, SharedPlace{GroupSpace, 0},
                                            SharedPlace{FamilySpace, 1}, SharedPlace{GroupSpace, 1}));

@@ -147,7 +147,7 @@ qint64 ClassicManager::listFolder(QSharedPointer<CloudFolder> folder, Files& nod
         CloudContentReqBase request;
         request.catalogID = folder->getsid();
         for (int emptyPages = 0; emptyPages < MostEmptyPages;) {
-            if (book().isShut(Gate::ClearDown)) return ListingStopped;
+            if (mustStopListing(book(), *folder)) return ListingStopped;
             Files page;
             int total = -1;
             const qint64 code = fetchFileList(folder, page, request, total);

@@ -6,8 +6,6 @@ namespace {
 
 constexpr int MostTries = 3;
 
-bool isClearDown() { return CloudDiskCache::instance()->book().isShut(Gate::ClearDown); }
-
 // The network may be back in a moment.
 bool isLostNetwork(qint64 code) { return code == 4 || code == 5 || code == 6 || code == 7 || code == 28; }
 
@@ -15,11 +13,12 @@ bool isLostNetwork(qint64 code) { return code == 4 || code == 5 || code == 6 || 
 
 qint64 CloudDiskPDSManager::refreshGeneralDirPart(QSharedPointer<CloudFolder> folder, CloudContentReqBase& request,
                                                   Files& nodes) {
+    if (!folder) return net::Failed;
     Files page;
     qint64 code = net::Failed;
     for (int tries = 0; tries <= MostTries; ++tries) {
         if (tries > 0) NetClient::pause(1000);
-        if (isClearDown()) return ListingStopped;
+        if (mustStopListing(CloudDiskCache::instance()->book(), *folder)) return ListingStopped;
         code = fetchFileList(folder, page, request);
         if (!isLostNetwork(code)) break;
     }

@@ -53,7 +53,7 @@ qint64 PdsDisk::refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nod
     if (!folder) return net::Failed;
     CloudContentReqBase request = requestFor(*folder, store().spaceOf(*folder));
     for (;;) {
-        if (store().book().isShut(Gate::ClearDown)) return ListingStopped;
+        if (mustStopListing(store().book(), *folder)) return ListingStopped;
         Files page;
         const qint64 code = fetchFileList(folder, page, request);
         if (code != net::Success && code != CloudNetPDSBase::MorePages) {

@@ -34,6 +34,12 @@ H5fileListParam requestFor(const CloudFolder& folder) {
 
 }  // namespace
 
+bool mustStopListing(const TaskBook& book, const CloudFolder& folder) {
+    const QString root = folder.getsourceLsid();
+    const TaskScanPtr scan = book.scanOf(root.isEmpty() ? folder.getlsid() : root);
+    return scan ? scan->isRevoked() : book.isShut(Gate::ClearDown);
+}
+
 void PagedNodes::add(const QVector<QSharedPointer<CloudFileBase>>& page, int total) {
     m_hasMoved = m_hasMoved || (m_total != -1 && total != m_total);
     m_total = total;
@@ -68,7 +74,7 @@ qint64 listSharedFolder(const CloudFolder& folder, const SharedPage& listPage, c
             qint64 code = net::Failed;
             for (int number = 1; number <= Tries; ++number) {
                 code = listPage(request, page, total);
-                if (book.isShut(Gate::ClearDown)) return ListingStopped;
+                if (mustStopListing(book, folder)) return ListingStopped;
                 if (code == net::Success || pds::isLasting(code)) break;
                 CLOUD_LOG(level::critical) << " requestList return failure, name = " << folder.getname()
                                            << ", err = " << code << " ,continue times = " << number;

@@ -9,7 +9,11 @@
 #include "base/records/requests.h"
 #include "cache/taskbook.h"
 
-constexpr qint64 ListingStopped = 9152;  // because all downloads are to end
+constexpr qint64 ListingStopped = 9152;  // because all downloads are to end, or the one that it is for
+
+// Asked before each request. A scan knows it of itself: whoever asks for another download opens the gate of all again,
+// also in the middle of a logout.
+bool mustStopListing(const TaskBook& book, const CloudFolder& folder);
 
 using SharedPage =
     std::function<qint64(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>&, int& total)>;
@@ -33,7 +37,7 @@ private:
 qint64 listUnmoved(QVector<QSharedPointer<CloudFileBase>>& nodes,
                    const std::function<qint64(PagedNodes&)>& list);
 
-// A family's or a group's folder, each page in up to three tries, a second apart. It ends when the book's
-// downloads are to end, and fails when the service says that there is more, but doesn't tell it.
+// A family's or a group's folder, each page in up to three tries, a second apart. It fails when the service says that
+// there is more, but doesn't tell it.
 qint64 listSharedFolder(const CloudFolder& folder, const SharedPage& listPage, const TaskBook& book,
                         QVector<QSharedPointer<CloudFileBase>>& nodes);

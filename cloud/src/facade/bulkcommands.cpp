@@ -13,9 +13,10 @@ static thread_local bool isInLane = false;
 struct BulkCommands::State {
     explicit State(std::function<void(int, int)> run) : run(std::move(run)) {}
 
-    bool isNewest(int type, quint64 click) {
+    // False when a newer one has taken its place, or somebody has done it.
+    bool take(int type, quint64 number) {
         std::lock_guard<std::mutex> lock(mutex);
-        return !isOver && clicks[type] == click;
+        return !isOver && waiting.value(type).number == number && waiting.remove(type);
     }
     void enqueue(std::function<void()> job) {
         lane.enqueue([job = std::move(job)] {
@@ -26,8 +27,14 @@ struct BulkCommands::State {
     }
 
     const std::function<void(int, int)> run;
-    std::mutex mutex;                  // guards the three below
-    QHash<int, quint64> clicks, jobs;  // by type, how many there have been
+    struct Click {
+        quint64 number = 0;
+        int operation = 0;
+    };
+    std::mutex mutex;           // guards the four below
+    quint64 clicks = 0;         // so far
+    QHash<int, Click> waiting;  // by type, the last one
+    QHash<int, quint64> jobs;   // by type, how many there have been
     bool isOver = false;
     ThreadPool lane{0, 1, 1000, "transferAllThread"};
 };
@@ -56,22 +63,38 @@ void BulkCommands::request(int type, int operation) {
     quint64 click;
     {
         std::lock_guard<std::mutex> lock(m_state->mutex);
-        click = ++m_state->clicks[type];
+        click = ++m_state->clicks;
+        m_state->waiting[type] = {click, operation};
     }
     const std::weak_ptr<State> weak = m_state;
     TimerManager::instance()->addTask(QuietTime, [weak, type, operation, click] {
         const auto state = weak.lock();
-        if (!state || !state->isNewest(type, click)) return;
+        if (!state) return;
         state->enqueue([weak, type, operation, click] {
             const auto state = weak.lock();
-            if (state && state->isNewest(type, click)) state->run(type, operation);
+            if (state && state->take(type, click)) state->run(type, operation);
         });
     });
 }
 
 void BulkCommands::cancel(int type) {
     std::lock_guard<std::mutex> lock(m_state->mutex);
-    ++m_state->clicks[type];
+    m_state->waiting.remove(type);
+}
+
+void BulkCommands::settle(std::chrono::milliseconds limit) {
+    if (isInLane) return;
+    QHash<int, State::Click> due;
+    {
+        std::lock_guard<std::mutex> lock(m_state->mutex);
+        due.swap(m_state->waiting);
+    }
+    const std::weak_ptr<State> weak = m_state;
+    for (auto click = due.cbegin(); click != due.cend(); ++click)
+        m_state->enqueue([weak, type = click.key(), operation = click->operation] {
+            if (const auto state = weak.lock()) state->run(type, operation);
+        });
+    m_state->lane.waitForIdle(limit);
 }
 
 void BulkCommands::inTurn(int type, std::function<void()> job) {

@@ -20,6 +20,9 @@ public:
 
     void request(int type, int operation);
     void cancel(int type);  // what hasn't begun yet
+    // Does at once what still waits for its turn: the tasks that it means are about to go. Returns when all is done, or
+    // time is up; a job doesn't wait for itself.
+    void settle(std::chrono::milliseconds limit);
 
     // A job in the lane; at once when the caller is one. A newer one of the same type takes the place of one
     // that still waits.

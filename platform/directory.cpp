@@ -11,7 +11,7 @@
 namespace {
 enum class Kind { File, Folder, Other };
 
-Kind kindOf(int folder, const dirent& entry) {
+Kind kindOf(int folder, const dirent& entry, Links links) {
     switch (entry.d_type) {
         case DT_REG:
             return Kind::File;
@@ -19,11 +19,15 @@ Kind kindOf(int folder, const dirent& entry) {
             return Kind::Folder;
         case DT_UNKNOWN:
             break;  // some file systems leave it to a look at the entry itself
+        case DT_LNK:
+            if (links == Links::LeftOut) return Kind::Other;
+            break;
         default:
             return Kind::Other;
     }
     struct stat facts {};
-    if (fstatat(folder, entry.d_name, &facts, AT_SYMLINK_NOFOLLOW) != 0) return Kind::Other;
+    const int flags = links == Links::LeftOut ? AT_SYMLINK_NOFOLLOW : 0;
+    if (fstatat(folder, entry.d_name, &facts, flags) != 0) return Kind::Other;
     return S_ISREG(facts.st_mode) ? Kind::File : S_ISDIR(facts.st_mode) ? Kind::Folder : Kind::Other;
 }
 
@@ -32,7 +36,7 @@ bool isDots(const char* name) {
 }
 }  // namespace
 
-bool listDirectory(const QString& path, std::vector<DirectoryEntry>& entries) {
+bool listDirectory(const QString& path, std::vector<DirectoryEntry>& entries, Links links) {
     entries.clear();
     const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir(QFile::encodeName(path).constData()), closedir);
     if (!folder) return false;
@@ -41,7 +45,7 @@ bool listDirectory(const QString& path, std::vector<DirectoryEntry>& entries) {
         const dirent* entry = readdir(folder.get());
         if (!entry) return errno == 0;
         if (isDots(entry->d_name)) continue;
-        const Kind kind = kindOf(dirfd(folder.get()), *entry);
+        const Kind kind = kindOf(dirfd(folder.get()), *entry, links);
         if (kind != Kind::Other) entries.push_back({QFile::decodeName(entry->d_name), kind == Kind::Folder});
     }
 }

@@ -8,6 +8,8 @@ struct DirectoryEntry {
     bool isFolder = false;
 };
 
-// Files and folders, no links, sockets or devices, in the system's order. False when the folder can't be read
-// to its end; lastSystemError() then says why.
-bool listDirectory(const QString& path, std::vector<DirectoryEntry>& entries);
+enum class Links { LeftOut, Followed };  // followed, one is what it leads to
+
+// Files and folders, no sockets or devices, in the system's order. False when the folder can't be read to its end;
+// lastSystemError() then says why.
+bool listDirectory(const QString& path, std::vector<DirectoryEntry>& entries, Links links = Links::LeftOut);

@@ -1,4 +1,5 @@
 // Files of the mounted drive on their whole way, as pages ask for them.
+#include <fstream>
 #include <future>
 
 #include "mount/cloudmountcache.h"
@@ -50,7 +51,7 @@ TEST_F(MountedTransfers, AFolderGoesUpWholeAndComesBackTheSame) {
     makeFolder(40);
     ASSERT_EQ(upload({path("up/a")}), 0);
     EXPECT_TRUE(eventually(haveAllEnded));
-    QFile::remove(path("up/a/loop"));  // links stay here
+    QFile::remove(path("up/a/loop"));
     EXPECT_EQ(drive.tree(), localTree(path("up")));
     QDir().mkpath(path("down"));
     ASSERT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
@@ -58,6 +59,23 @@ TEST_F(MountedTransfers, AFolderGoesUpWholeAndComesBackTheSame) {
     EXPECT_EQ(localTree(path("down")), localTree(path("up")));
     EXPECT_TRUE(service.tree().empty()) << "the personal drive has nothing of it";
     EXPECT_TRUE(service.safeBox().tree().empty());
+}
+
+TEST_F(MountedTransfers, AFolderIsWhatItsPersonSees) {
+    put("elsewhere/in", "linked");
+    put("up/a/seen", "text");
+    put("up/a/.hidden", "text");
+    QFile::link(path("elsewhere"), path("up/a/folder"));
+    QFile::link(path("elsewhere/in"), path("up/a/file"));
+    QFile::link(path("up/a"), path("elsewhere/back"));
+    const std::string nameless = path("up/a/").toStdString() + '\xff';  // no service could show it
+    std::ofstream(nameless) << "text";
+    EXPECT_EQ(upload({path("up/a")}), 200000400);
+    std::remove(nameless.c_str());
+    EXPECT_TRUE(eventually(haveAllEnded));
+    EXPECT_EQ(drive.tree().size(), 5u);
+    for (const char* linked : {"a/folder/in", "a/file"}) EXPECT_EQ(drive.read(linked), "linked") << linked;
+    EXPECT_EQ(drive.read("a/seen"), "text");
 }
 
 // Both drives call their top by the same id.

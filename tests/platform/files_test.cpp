@@ -122,7 +122,7 @@ TEST(FileAttributes, ALockOfAnotherProcessIsSeen) {
     }
 }
 
-TEST(Directory, ListsFilesAndFoldersButNoLinksOrPipes) {
+TEST(Directory, ListsFilesAndFoldersAndLinksOnlyWhenAsked) {
     QTemporaryDir dir;
     writeFile(dir.filePath(QString::fromUtf8("ä 文.txt")), "x");
     QDir(dir.path()).mkdir("folder");
@@ -135,5 +135,9 @@ TEST(Directory, ListsFilesAndFoldersButNoLinksOrPipes) {
     EXPECT_EQ(entries[0].name, QString::fromUtf8("ä 文.txt"));
     EXPECT_EQ(entries[1].name, "folder");
     EXPECT_TRUE(entries[1].isFolder);
+    QFile::link(dir.filePath("missing"), dir.filePath("to nowhere"));
+    ASSERT_TRUE(listDirectory(dir.path(), entries, Links::Followed));
+    EXPECT_EQ(entries.size(), 3u);
+    for (const DirectoryEntry& entry : entries) EXPECT_EQ(entry.isFolder, !entry.name.endsWith(".txt"));
     EXPECT_FALSE(listDirectory(dir.filePath("missing"), entries));
 }

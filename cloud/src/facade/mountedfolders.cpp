@@ -1,5 +1,6 @@
 #include "mountedfolders.h"
 
+#include <QFileInfo>
 #include <mutex>
 
 #include "base/files/cxfileinfo.h"
@@ -56,16 +57,31 @@ bool isStopped(const CloudFolder& folder) {
     return folder.operType == OperUpload ? queues.isUploadStopped() : queues.isDownloadStopped();
 }
 
-qint64 findUploads(const CloudFolder& folder, Tasks& found) {
+// Else its contents would go up within themselves, without an end.
+bool leadsBack(const QString& folder) {
+    const QFileInfo link(folder);
+    if (!link.isSymLink()) return false;
+    const QString target = link.canonicalFilePath();
+    for (QString above = link.path(); above.size() > 1; above = QFileInfo(above).path())
+        if (QFileInfo(above).canonicalFilePath() == target) return true;
+    return false;
+}
+
+// Links count as what they lead to; hidden files and folders stay here. The code tells of what can't go up while the rest
+// does.
+qint64 findUploads(const CloudFolder& folder, Tasks& found, qint64& leftOut) {
     std::vector<DirectoryEntry> entries;
-    if (!listDirectory(folder.getlocalPath(), entries)) return upload::Unreadable;
+    if (!listDirectory(folder.getlocalPath(), entries, Links::Followed)) return upload::Unreadable;
     const upload::Origin origin{folder.h5CatalogType, folder.getSessionId()};
     for (const DirectoryEntry& entry : entries) {
+        const QString path = folder.getlocalPath() + '/' + entry.name;
+        if (entry.name.startsWith('.') || (entry.isFolder && leadsBack(path))) continue;
         const CloudFileBasePtr task = drive().makeUploadNode(
-            folder.id, folder.getlsid(), folder.getlocalPath() + '/' + entry.name, {}, folder.businessType,
-            folder.getseqNo(), folder.getserverParentPath(), folder.getbusinessRootSid(), folder.getupSrvFilePath(), false);
+            folder.id, folder.getlsid(), path, {}, folder.businessType, folder.getseqNo(), folder.getserverParentPath(),
+            folder.getbusinessRootSid(), folder.getupSrvFilePath(), false);
         if (!task) {
-            CLOUD_LOG(level::critical) << "left out, path = " << folder.getlocalPath() + '/' + entry.name;
+            CLOUD_LOG(level::critical) << "left out, path = " << path;
+            if (upload::whyUnreadable(path) == upload::NameInvalid) leftOut = upload::NameInvalid;  // else it has gone
             continue;
         }
         upload::setOrigin(*task, origin);
@@ -118,7 +134,9 @@ qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr
     if (!work.isMine() || folder->scanFinished) return task::Ok;
     if (isStopped(*folder)) return task::StopRequested;
     Tasks found;
-    qint64 code = folder->operType == OperUpload ? findUploads(*folder, found) : findDownloads(*folder, found);
+    qint64 leftOut = task::Ok;
+    const qint64 code =
+        folder->operType == OperUpload ? findUploads(*folder, found, leftOut) : findDownloads(*folder, found);
     const bool isGivenUp = task::state(folder->status) == task::State::Stopped;
     if (isGivenUp || drive().at(folder->getlsid()) != folder) return task::StopRequested;
     if (code != task::Ok) {
@@ -129,7 +147,7 @@ qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr
     walk.added(found);
     for (const CloudFileBasePtr& task : qAsConst(found))
         if (const auto next = task.dynamicCast<CloudFolder>()) below.append(next);
-    return task::Ok;
+    return leftOut;
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 
 #include "base/async/consumer.h"
 #include "cache/clouddiskcache.h"
+#include "net/businesstype.h"
 #include "tests/base/testkit.h"
 #include "treeinmemory.h"
 
@@ -93,10 +94,11 @@ TEST_F(TransfersOfTheTree, APauseHoldsAtOnceAndAStartInTheSameBreathGoesOn) {
 
 TEST_F(TransfersOfTheTree, ARestartGoesOnWithWhatWasUnderWay) {
     const int running = upload("running"), waiting = upload("waiting"), held = upload("held");
-    const int lost = download("finished, but not listed so");
+    const int lost = download("finished, but not listed so"), secret = download("the same, of the safe box");
     take(running)->begin();
     entries().book().pause(keys(held));
-    tree().modify(lost, CloudDb::status, STATUS_DOWN_FINISH);
+    for (const int id : {lost, secret}) tree().modify(id, CloudDb::status, STATUS_DOWN_FINISH);
+    tree().modify(secret, CloudDb::businessType, SafeBoxSpace);
     ASSERT_TRUE(tree().modify(running, CloudDb::status, STATUS_UP_RUN));
     closeTree();
     ASSERT_TRUE(tree().modify(running, CloudDb::status, STATUS_UP_RUN)) << "as a kill leaves it";
@@ -105,6 +107,7 @@ TEST_F(TransfersOfTheTree, ARestartGoesOnWithWhatWasUnderWay) {
     EXPECT_EQ(queued(Direction::Up), QList<int>({running, waiting}));
     EXPECT_TRUE(queued(Direction::Down).isEmpty());
     EXPECT_EQ(cache().finishList(account), QVector<int>{lost});
+    EXPECT_FALSE(cache().at(secret));
     EXPECT_EQ(cache().at(held)->status, STATUS_UP_PAUSE);
 
     // What is asked for once more goes on.

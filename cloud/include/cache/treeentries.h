@@ -45,7 +45,7 @@ private:
     Nodes add(const List& list, const Nodes& entries, Era era);
     void clear();
     void load(const List& list);
-    void moveToFinished(const CloudFileBase& entry);
+    bool leave(const CloudFileBase& entry);  // a finished one. False: it belongs to the safe box, and no list keeps it
 
     int addRow(const CloudFileBasePtr& entry) override;
     bool storeRow(const CloudFileBase& entry, const QVector<int>& fields) override;

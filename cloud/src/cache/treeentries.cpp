@@ -87,7 +87,7 @@ void TreeEntries::load(const List& list) {
         const task::State state = task::state(entry->status);
         // The process may have ended after the transfer and before it was listed so.
         if (state == task::State::Finished) {
-            moveToFinished(*entry);
+            leave(*entry);
             continue;
         }
         tasks << entry;
@@ -115,21 +115,21 @@ Ending TreeEntries::end(const TaskRunPtr& run, qint64 code) {
     DbTransaction transaction(treeStore());  // no kill leaves a finished entry among the others
     const CloudFileBasePtr entry = run->task();
     const Ending ending = run->end(code);
-    if (ending == Ending::Finished && entry->businessType == SafeBoxSpace) {
-        tree.forgetDownload(*entry);
-        tree.deleteNote(entry->id, false);
-    } else if (ending == Ending::Finished) {
-        moveToFinished(*entry);
+    if (ending == Ending::Finished && leave(*entry))
         tree.modify(entry->id, CloudDb::taskStartTime, QDateTime::currentDateTime(), true, true, true);
-    }
     if (!transaction.commit()) tree.m_state->addDue(entry, endFields);
     return ending;
 }
 
-void TreeEntries::moveToFinished(const CloudFileBase& entry) {
-    book().remove({key(entry.id)});
+bool TreeEntries::leave(const CloudFileBase& entry) {
     tree.forgetDownload(entry);
+    if (entry.businessType == SafeBoxSpace) {
+        tree.deleteNote(entry.id, false);
+        return false;
+    }
+    book().remove({key(entry.id)});
     tree.move({entry.id}, tree.getFinishList(entry.accountId));
+    return true;
 }
 
 // ---- the table ----

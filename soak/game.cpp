@@ -1,5 +1,8 @@
 #include "game.h"
 
+#include <signal.h>
+#include <unistd.h>
+
 #include <QCryptographicHash>
 #include <QDir>
 #include <QJsonArray>
@@ -40,6 +43,7 @@ const Game::Action Game::Actions[] = {
     {"trouble", 10, &Game::trouble},
     {"disk", 5, &Game::fillDisk},
     {"sync folder", 4, &Game::syncFolder},
+    {"backup disk", 3, &Game::backupDisk},
     {"wait", 15, &Game::wait},
     {"ask again", 8, &Game::askAgain},
     {"stop unsent", 2, &Game::stopUnsent},
@@ -411,27 +415,52 @@ void Game::trouble() {
     note("the service " + makeTrouble(m_service, m_random));
 }
 
-void Game::syncFolder() {
+static companion::Manner badManner(int kind) {
     using companion::Manner;
     static const QVector<Manner> manners{{"", Manner::IsSilent},
                                          {"", Manner::Dies},
                                          {"", Manner::Says, "nonsense"},
                                          {"updateAccount", Manner::Says, "{}", 1 << 30},
                                          {"", Manner::Says, "{}", {}, 3000}};
+    return manners[kind % manners.size()];
+}
+
+void Game::syncFolder() {
     if (!m_syncFolder) {
         note("the sync folder comes");
-        m_syncFolder =
-            std::make_unique<companion::Program>("syncDisk.exe", QVector<Manner>(), m_player.environment());
+        m_syncFolder = std::make_unique<companion::Program>("syncDisk.exe");
     } else if (m_random.percent(50)) {
-        const int kind = m_random.below(manners.size());
+        const int kind = m_random.below(5);
         note(QString("the sync folder misbehaves in way %1").arg(kind));
-        m_syncFolder->meet(manners[kind]);
+        m_syncFolder->meet(badManner(kind));
     } else {
         const bool isKilled = m_random.percent(50);
         note(isKilled ? "the sync folder is killed" : "the sync folder goes");
         if (isKilled) m_syncFolder->kill();
         m_syncFolder.reset();
     }
+}
+
+// The library finds it by its name, whoever started it: only a game with processes of its own has one.
+void Game::backupDisk() {
+    const bool isAlone = getpid() == 1;
+    const int kind = m_random.below(10);
+    if (!isAlone) return;
+    const qint64 process = m_backupDisk ? m_backupDisk->process() : 0;
+    if (process == 0) {
+        startBackupDisk();
+    } else if (kind < 5) {
+        note(QString("the backup disk misbehaves in way %1").arg(kind));
+        m_backupDisk->meet(badManner(kind));
+    } else {
+        note("the backup disk is killed");
+        ::kill(pid_t(process), SIGKILL);
+    }
+}
+void Game::startBackupDisk() {
+    note("the backup disk is started");
+    ask("back up");
+    m_backupDisk = companion::Remote::published(companion::BackupDisk);
 }
 
 void Game::fillDisk() {

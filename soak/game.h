@@ -7,6 +7,7 @@
 #include <QTemporaryDir>
 #include <functional>
 #include <memory>
+#include <optional>
 
 #include "companion/remote.h"
 #include "expected.h"
@@ -59,7 +60,9 @@ private:
     void removeFile();
     void renameFile();
     void trouble();
-    void syncFolder();  // the program beside the host comes, misbehaves and goes
+    void syncFolder();  // the programs beside the host come, misbehave and go
+    void backupDisk();
+    void startBackupDisk();
     void fillDisk();
     void wait();
 
@@ -78,7 +81,8 @@ private:
     void judgeArrivals(const QJsonObject& tasks);
     void judgeRows();
     void judgeLog();
-    void judgeSyncFolder();
+    void judgeCompanions();
+    void judgeLogin(const companion::Remote& program, const QString& name);
     void judgeProcess(int threads, int kib);
     void compare(const QString& where, const Expected& expected, const FileTree& found);
     void clearLists();
@@ -109,6 +113,7 @@ private:
     SmallDisk& m_disk;
     Process m_player;
     std::unique_ptr<companion::Program> m_syncFolder;
+    std::optional<companion::Remote> m_backupDisk;
     bool m_isDiskFull = false;
     int m_account = 0;
     int m_number = 0;  // of the latest wish

@@ -92,8 +92,9 @@ void Game::judge() {
         if (state["counts"][list].toInt() != 0)
             throw Failure{QString("something remains in the list of %1s").arg(list)};
     if (m_syncFolder) m_syncFolder->forget();
+    if (m_backupDisk) m_backupDisk->forget();
     judgeRows();
-    judgeSyncFolder();
+    judgeCompanions();
     judgeLog();
 }
 
@@ -136,16 +137,18 @@ void Game::judgeRows() {
                       differences.mid(0, 10).join('\n')};
 }
 
-// However it has behaved: the login that has just been reaches it.
-void Game::judgeSyncFolder() {
-    if (!m_syncFolder) return;
-    if (m_syncFolder->process() == 0) {  // it has died
-        m_syncFolder.reset();
-        return;
-    }
-    const QVector<QJsonObject> logins = m_syncFolder->waitFor("updateAccount");
+// However they have behaved: the login that has just been reaches them.
+void Game::judgeCompanions() {
+    if (m_syncFolder && m_syncFolder->process() == 0) m_syncFolder.reset();  // it has died
+    if (m_syncFolder) judgeLogin(*m_syncFolder, "sync folder");
+    if (!m_backupDisk) return;
+    if (m_backupDisk->process() == 0) startBackupDisk();
+    judgeLogin(*m_backupDisk, "backup disk");
+}
+void Game::judgeLogin(const companion::Remote& program, const QString& name) {
+    const QVector<QJsonObject> logins = program.waitFor("updateAccount");
     if (logins.isEmpty() || logins.last()["UserName"] != accountName(m_account))
-        throw Failure{"the sync folder isn't told who has logged in\n" + m_player.stacks()};
+        throw Failure{"the " + name + " isn't told who has logged in\n" + m_player.stacks()};
 }
 
 void Game::compare(const QString& where, const Expected& expected, const FileTree& found) {

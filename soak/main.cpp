@@ -1,4 +1,7 @@
 // cloud-soak [SECONDS] [SEED]: plays with the library until the time is over or something is wrong.
+#include <signal.h>
+#include <unistd.h>
+
 #include <QCoreApplication>
 #include <QDir>
 #include <QElapsedTimer>
@@ -14,6 +17,9 @@ static int play(int seconds, quint64 seed, int round) {
     QTemporaryDir folder(QDir::temp().filePath("cloud-soak-XXXXXX"));
     folder.setAutoRemove(false);
     QDir::setCurrent(folder.path());
+    // Where all that belongs to this person lives, whichever program it is of.
+    for (const char* variable : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
+        qputenv(variable, folder.filePath("home").toUtf8());
     QElapsedTimer clock;
     clock.start();
     auto disk = std::make_unique<SmallDisk>(folder.filePath("disk"));
@@ -46,6 +52,7 @@ static int play(int seconds, quint64 seed, int round) {
 }
 
 int main(int argc, char** argv) {
+    for (const int end : {SIGINT, SIGTERM}) signal(end, [](int) { _exit(1); });  // also as the first process
     const bool isPlayer = argc > 1 && std::string(argv[1]) == "--player";
     if (!isPlayer) SmallDisk::askForOne();
     const QCoreApplication application(argc, argv);

@@ -224,6 +224,11 @@ QJsonObject download(const QJsonObject& command) {
     return {{"code", disk().downloadEx(requests, user(), dir, session)}};
 }
 
+QJsonObject backUp(const QJsonObject&) {
+    ICloudDisk::callBackupDiskExe();
+    return {};
+}
+
 std::vector<std::thread> hurried;  // clicks that the person didn't wait for
 
 // A click on a button of the transfer list.
@@ -409,11 +414,11 @@ QJsonObject rowsLeft(const QJsonObject&) {
 }
 
 using Command = QJsonObject (*)(const QJsonObject&);
-const QMap<QString, Command> Commands{{"login", logIn},       {"logout", logOut}, {"upload", upload},
-                                      {"download", download}, {"click", click},   {"unfinished", unfinished},
-                                      {"examine", examine},   {"log", useLog},    {"flush", flushLog},
-                                      {"quiet", quiet},       {"store", store},   {"tasks", tasks},
-                                      {"rows left", rowsLeft}};
+const QMap<QString, Command> Commands{{"login", logIn},        {"logout", logOut}, {"upload", upload},
+                                      {"download", download},  {"click", click},   {"unfinished", unfinished},
+                                      {"examine", examine},    {"log", useLog},    {"flush", flushLog},
+                                      {"quiet", quiet},        {"store", store},   {"tasks", tasks},
+                                      {"rows left", rowsLeft}, {"back up", backUp}};
 
 void obey() {
     std::unique_ptr<Page> page;

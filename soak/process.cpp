@@ -13,15 +13,8 @@
 
 static constexpr int LongestAnswerMs = 60'000 * Patience;
 
-QProcessEnvironment Process::environment() const {
-    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    for (const char* variable : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
-        environment.insert(variable, m_folder + "/home");
-    return environment;
-}
-
 void Process::start() {
-    QProcessEnvironment environment = Process::environment();
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     // A race that was seen ends the player, as any other fault does.
     environment.insert("TSAN_OPTIONS", "halt_on_error=1 " + environment.value("TSAN_OPTIONS"));
     m_process = std::make_unique<QProcess>();

@@ -9,7 +9,6 @@ public:
     explicit Process(const QString& folder) : m_folder(folder) {}
     ~Process() { kill(); }
 
-    QProcessEnvironment environment() const;  // in which all that belongs to this person lives
     void start();
     void kill();
     void end();                               // in good order

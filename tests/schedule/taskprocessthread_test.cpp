@@ -39,6 +39,7 @@ TEST_F(TransferLoopsTest, EveryFileOfTwoFoldersEndsWhateverHappensMeanwhile) {
 TEST_F(TransferLoopsTest, TheOldestFoldersFilesGoBeforeThoseOfTheNext) {
     constexpr int Each = 60;
     QStringList keys;
+    book().add(file("0"));
     for (const char* root : {"a", "b"}) {
         const auto made = folder(root, {});
         made->setsid(root);
@@ -50,8 +51,12 @@ TEST_F(TransferLoopsTest, TheOldestFoldersFilesGoBeforeThoseOfTheNext) {
     }
     for (int i = 0; i < Each; i++) keys << QString("b-%1").arg(i) << QString("a-%1").arg(i);
     queues().pushUploadTasks(keys);
+    EXPECT_EQ(queues().oldestQueuedUploadRoot(), "a");
+    queues().pushUploadTask("0");
+    EXPECT_EQ(queues().oldestQueuedUploadRoot(), "0");
+    EXPECT_EQ(queues().oldestQueuedUploadFolder(), "a");
     startLoops();
-    ASSERT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 2 * Each; }));
+    ASSERT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 2 * Each + 1; }));
     int early = 0;  // files of the second folder within the first half; those of one batch may change places
     for (const QString& name : disk.done().mid(0, Each)) early += name.startsWith("b");
     EXPECT_LE(early, 20);

@@ -154,7 +154,8 @@ public:
     void setDownloadPoolLimit(bool fast, int n);
     QString describeUploadPool(bool fast, int maxItems) const;
     QString firstUploadPoolTaskKey() const;
-    QString oldestQueuedUploadRoot() const;
+    QString oldestQueuedUploadRoot() const;    // a folder, or a file that was asked for by itself
+    QString oldestQueuedUploadFolder() const;  // such files wait for none
 
     // ---- jobs ----
     void scheduleGenericTask(std::function<void()> job, const QString& source);
@@ -199,6 +200,7 @@ private:
     void installRunners();
     template <class Test>
     int countInCreation(const Test& isMeant) const;
+    bool hasWaitingBelow(const QString& root) const;
     void shareSmallDownloads();  // with the normal pool, when it has a worker to spare
     void placeWaiting(const ArrivalPtr& first);  // and those behind it
     void placeArrivals(Arrivals arrivals);

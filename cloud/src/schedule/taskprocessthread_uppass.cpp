@@ -76,7 +76,7 @@ class FolderOrder {
 public:
     FolderOrder() {
         const QString root = queues().firstUploadPoolTaskKey();
-        m_root = cache().getCloudFolderByLsid(root) ? root : queues().oldestQueuedUploadRoot();
+        m_root = cache().getCloudFolderByLsid(root) ? root : queues().oldestQueuedUploadFolder();
     }
     const QString& root() const { return m_root; }
 
@@ -111,7 +111,7 @@ private:
         m_root = root;
     }
     void letOthersIn() {
-        if (!queues().hasUploadOf(m_root)) moveTo(queues().oldestQueuedUploadRoot());
+        if (!queues().hasUploadOf(m_root)) moveTo(queues().oldestQueuedUploadFolder());
     }
     // Files of the current folder that wait and are in nobody's hands yet, or are being created: these have to be in
     // the pools before others.

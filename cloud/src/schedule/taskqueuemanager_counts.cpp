@@ -114,12 +114,21 @@ QString TaskQueueManager::firstUploadPoolTaskKey() const {
     return batch ? rootOf(*batch->first()) : QString();
 }
 
-// Of folders: a file that was asked for by itself waits for none.
-QString TaskQueueManager::oldestQueuedUploadRoot() const {
-    const TaskBook& book = CloudDiskCache::instance()->book();
-    for (const FilePtr& root : book.roots(Direction::Up)) {  // the oldest first
-        const QString lsid = root->getlsid();
-        if (m_uploadQueue.containsOf(lsid) && !task::isOver(root->status) && book.sumsBelow(lsid).waiting > 0) return lsid;
-    }
+template <class IsQueued>
+static QString oldestUploadRoot(const IsQueued& isQueued) {
+    for (const CloudFileBasePtr& root : CloudDiskCache::instance()->book().roots(Direction::Up))  // the oldest first
+        if (!task::isOver(root->status) && isQueued(*root)) return root->getlsid();
     return {};
+}
+
+QString TaskQueueManager::oldestQueuedUploadRoot() const {
+    return oldestUploadRoot([this](const CloudFileBase& root) {
+        return hasWaitingBelow(root.getlsid()) || (root.status == STATUS_UP_WAIT && m_uploadQueue.contains(root.getlsid()));
+    });
+}
+QString TaskQueueManager::oldestQueuedUploadFolder() const {
+    return oldestUploadRoot([this](const CloudFileBase& root) { return hasWaitingBelow(root.getlsid()); });
+}
+bool TaskQueueManager::hasWaitingBelow(const QString& root) const {
+    return hasUploadOf(root) && CloudDiskCache::instance()->book().sumsBelow(root).waiting > 0;
 }

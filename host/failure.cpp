@@ -10,7 +10,7 @@ Failure Failure::of(qint64 result, const QString& about, ErrOpType way) {
     static const QSet<qint64> unreachable{4, 5, 6, 7, 13, 18, 28, 35, 52, 55, 56, 60};
     if (result == TransferResult::StopRequested)
         return {Interrupted, "Stopped. The same command goes on from here."};
-    const bool saysNothing = result == net::Failed || result == net::Unusable;
+    const bool saysNothing = way == ErrOpNone && (result == net::Failed || result == net::Unusable);
     const QString message =
         about + ": " +
         (saysNothing ? "The service gave no usable answer." : CloudErrorDescription(result, way, 0));

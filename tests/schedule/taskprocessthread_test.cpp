@@ -278,10 +278,10 @@ TEST_F(TransferLoopsTest, ALocalFolderThatCantBeMadeFailsUntilItCan) {
     book().add(root);
     book().add(target);
     TaskProcessThread loop(TaskProcessThread::OtherTasks);
-    EXPECT_EQ(loop.createLocalDir(target), task::LocalParentMissing);
+    EXPECT_EQ(loop.createLocalDir(target), task::Failed);
     EXPECT_EQ(target->status, STATUS_DOWN_PAUSE);
     EXPECT_EQ(target->status2, STAGE_FAILED);
-    EXPECT_EQ(target->error, task::LocalParentMissing);
+    EXPECT_EQ(target->error, task::Failed);
 
     ASSERT_TRUE(QFile::remove(dir.filePath("local")));
     book().start({"folder"});

@@ -37,6 +37,5 @@ qint64 makeFolder(const CloudFileBase& folderTask) {
                                    << "|name=" << folderTask.getname() << "|sid=" << folderTask.getsid() << "|path=" << path
                                    << "|err=" << code << "|GetLastError=" << lastSystemError();
     }
-    if (code == task::Failed) code = task::LocalParentMissing;
     return code;
 }

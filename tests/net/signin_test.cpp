@@ -373,6 +373,13 @@ TEST_F(SignIn, SignedRequestsAreBelieved) {
     int level = 0;
     EXPECT_FALSE(classic()->queryCalendarVIP(level));
     EXPECT_EQ(level, 3);
+    struct Derived : CloudNet {
+        using CloudNet::CloudNet;
+        using CloudNet::fillLogHttpHead;
+    };
+    QMap<QString, QString> headers, noParams;
+    Derived(Cloud::Account).fillLogHttpHead(headers, noParams, true, {}, {});
+    EXPECT_EQ(headers["QUELBY-SIGN"].split(',').value(3).size(), 32) << "there is always a digest";
 
     EXPECT_EQ(classic()->docPreviewLoginReport(true), 0);
     EXPECT_TRUE(service.isPresent());

@@ -15,9 +15,11 @@ QString hexDigest(const QString& text, QCryptographicHash::Algorithm algorithm);
 QMap<QString, QString> signedHeaders(const QString& clientId, const QString& clientKey,
                                      const char* digitsOfId = UpperHexadecimal);
 
-// What the log service wants to see of a request: when it was made, a nonce, and a digest of its parameters. Without
-// parameters there is no digest.
-QString logSignature(const QMap<QString, QString>& params, const QString& key, const QString& nonce);
+// What the log service wants to see of a request: when it was made, a nonce, and a digest of its parameters. An upload
+// without parameters has no digest.
+enum class WithoutParams { NoDigest, Digest };
+QString logSignature(const QMap<QString, QString>& params, const QString& key, const QString& nonce,
+                     WithoutParams rule = WithoutParams::NoDigest);
 
 // AES in chained blocks: Base64 of the vector and what follows it. Empty when the key or vector is refused.
 QString encryptForService(const QString& text, const QByteArray& key, const QByteArray& vector);

@@ -27,10 +27,11 @@ QMap<QString, QString> signedHeaders(const QString& clientId, const QString& cli
             {"signature", hexDigest(text, QCryptographicHash::Sha256)}};
 }
 
-QString logSignature(const QMap<QString, QString>& params, const QString& key, const QString& nonce) {
+QString logSignature(const QMap<QString, QString>& params, const QString& key, const QString& nonce,
+                     WithoutParams rule) {
     const QString time = QString::number(QDateTime::currentMSecsSinceEpoch());
     QString signature;
-    if (!params.isEmpty()) {
+    if (!params.isEmpty() || rule == WithoutParams::Digest) {
         QStringList pairs;
         for (auto it = params.begin(); it != params.end(); ++it) {
             if (!it.value().isEmpty()) pairs << it.key() + "=" + it.value();

@@ -19,8 +19,8 @@ void CloudNetBase::fillLogHttpHead(Headers& headers, Headers& params, bool json,
     fillHttpHead(headers, json, uploadSrc, svcType);
     headers.remove("x-yun-uni");
 
-    headers["QUELBY-SIGN"] =
-        net::logSignature(params, config.logServiceKey, randomText(RandomLength, LettersAndDigits));
+    headers["QUELBY-SIGN"] = net::logSignature(params, config.logServiceKey, randomText(RandomLength, LettersAndDigits),
+                                               net::WithoutParams::Digest);
     headers["QUELBY-CLIENT"] = "0020105";
     headers["QUELBY-DEVICE"] = config.deviceId + "-ENDIN";
     headers["c-System"] = config.system;

@@ -3,7 +3,6 @@
 #include <new>
 
 #include "base/http/httpconnection.h"
-#include "base/http/transportresult.h"
 
 namespace {
 constexpr int DefaultTimeoutMs = 30000;

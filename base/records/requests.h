@@ -107,7 +107,7 @@ public:
     int catalogSortType = 0;
     int contentSortType = 0;
     int sortDirection = 0;
-    int keepCached = 0;  // 0: the folder leaves the cache once the page is merged
+    int keepCached = 0;  // hosts set it; a listed folder is in order and cached either way
     QString requestTag;
     int requestSeq = 0;
 

@@ -11,8 +11,8 @@
 #include "base/settings.h"
 #include "net/pds/cloudnetpdsbase.h"
 #include "net/pds/pdsrequests.h"
-#include "net/pds/uploadhashpermits.h"
 #include "net/resultcodes.h"
+#include "net/uploadhashpermits.h"
 
 namespace {
 constexpr qint64 MiB = 1024 * 1024;

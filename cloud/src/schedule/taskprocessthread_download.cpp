@@ -1,6 +1,5 @@
 #include <QFileInfo>
 
-#include "base/files/cxfileinfo.h"
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"

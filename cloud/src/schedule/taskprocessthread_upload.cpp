@@ -1,6 +1,5 @@
 #include "account/accountmanager.h"
 #include "base/files/cxfileinfo.h"
-#include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"

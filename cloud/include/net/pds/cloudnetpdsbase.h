@@ -135,7 +135,7 @@ public:
                                   CloudNetUploadPDSResponse& response,
                                   QCryptographicHash::Algorithm algorithm, const std::function<bool()>& stop,
                                   const std::function<void(int)>& progress, QString* md5 = nullptr);
-    // Leave to do so (net/pds/uploadhashpermits.h): 0, or net::StopRequested. With bypassed given, a small
+    // Leave to do so (net/uploadhashpermits.h): 0, or net::StopRequested. With bypassed given, a small
     // file that would have to wait sets it and goes on; it has nothing to give back.
     static qint64 acquireUploadHashPermit(const QString& filePath, const std::function<bool()>& stop,
                                           bool* bypassed);

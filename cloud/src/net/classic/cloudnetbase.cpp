@@ -12,7 +12,7 @@
 #include "base/results.h"
 #include "base/text/convert.h"
 #include "base/text/errorcodemanagement.h"
-#include "net/pds/uploadhashpermits.h"
+#include "net/uploadhashpermits.h"
 #include "platform/filetruth.h"
 
 namespace {

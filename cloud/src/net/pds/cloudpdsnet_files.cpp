@@ -2,11 +2,8 @@
 #include <QDateTime>
 #include <QHash>
 #include <QJsonDocument>
-#include <QObject>
 
-#include "base/files/cxfileinfo.h"
 #include "base/log.h"
-#include "base/text/requestparam.h"
 #include "net/pds/answers.h"
 #include "net/pds/cloudpdsnet.h"
 #include "net/pds/pdsrequests.h"
@@ -17,7 +14,6 @@ using Login = Request::Login;
 
 constexpr int Tries = 3;
 constexpr int PauseMs = 1000;
-constexpr int PageSize = 100;
 constexpr int AddressSeconds = 86400;
 constexpr qint64 ShortAddressSeconds = 900;  // when the service names no time, or one that has passed
 
@@ -31,8 +27,6 @@ const Request Restore = Request("CloudPDSNet::batchRestore", "/recyclebin/batchR
 const Request Delete = Request("CloudPDSNet::batchDelete", "/file/batchDelete").login(Login::Anyone);
 const Request ClearBin = Request("CloudPDSNet::recyclebinClear", "/recyclebin/clear").login(Login::Anyone);
 const Request Move = Request("CloudPDSNet::batchMove", "/file/batchMove").login(Login::Anyone);
-
-
 const Request CheckExists = Request("CloudPDSNet::checkExits", "/file/checkExists")
                                 .login(Login::Anyone)
                                 .attempts(Tries, PauseMs)
@@ -107,8 +101,6 @@ qint64 CloudPDSNet::getBatchDownloadFileUrls(const FileList& files, FileList& fo
         return net::Success;
     }));
 }
-
-// ---- listing ----
 
 // ---- operations that the service does in a task of its own ----
 

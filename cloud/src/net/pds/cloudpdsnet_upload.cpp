@@ -4,7 +4,6 @@
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
 #include "base/files/cxfileinfo.h"
-#include "base/files/disks.h"
 #include "base/files/filehash.h"
 #include "base/log.h"
 #include "base/text/errorcodemanagement.h"

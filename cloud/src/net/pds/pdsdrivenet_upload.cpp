@@ -5,8 +5,8 @@
 #include "net/pds/answers.h"
 #include "net/pds/pdsdrivenet.h"
 #include "net/pds/pdsrequests.h"
-#include "net/pds/uploadhashpermits.h"
 #include "net/pds/uploadtasks.h"
+#include "net/uploadhashpermits.h"
 #include "platform/filetruth.h"
 #include "uploadrequests.h"
 

@@ -7,7 +7,6 @@
 #include "base/files/videometadata.h"
 #include "base/log.h"
 #include "base/text/convert.h"
-#include "base/text/errorcodemanagement.h"
 #include "familykinds.h"
 #include "net/businesstype.h"
 

@@ -3,7 +3,6 @@
 #include <QJsonDocument>
 #include <algorithm>
 
-#include "base/files/cxfileinfo.h"
 #include "base/log.h"
 #include "base/text/convert.h"
 #include "dynamicapi.h"

@@ -1,4 +1,4 @@
-#include "net/pds/uploadhashpermits.h"
+#include "net/uploadhashpermits.h"
 
 #include <QDir>
 #include <QFileInfo>

@@ -95,9 +95,9 @@ TEST_F(UploadEntry, TooManyFilesAreRefusedBeforeAnyTaskIsMade) {
 
 TEST_F(UploadEntry, AGroupHearsOfARequestByOnePost) {
     const QString group = (service.group("Hikers"), service.groupId("Hikers"));
-    const auto uploadToGroup = [&](QVector<QString> paths) {
+    const auto uploadToGroup = [&](QVector<QString> paths, int notifyFlag = 0) {
         QVector<QString> results;
-        return disk().h5UploadEx("0", user(), paths, results, GroupSpace, 0, {}, group, 0, "batch", {}, {}, 0, {},
+        return disk().h5UploadEx("0", user(), paths, results, GroupSpace, 0, {}, group, 0, "batch", {}, {}, notifyFlag, {},
                                  "look", 0, {});
     };
     transfers.hold();
@@ -112,6 +112,11 @@ TEST_F(UploadEntry, AGroupHearsOfARequestByOnePost) {
     service.fail(500, {"publishLocalDynamic"});
     EXPECT_NE(uploadToGroup({put("c.txt", "3")}), 0);
     EXPECT_EQ(cache().book().all().size(), 2);  // nobody would hear of the file
+
+    service.forgetRequests();
+    whenAResultComes = [] { disk().stopAll(1, {}); };
+    EXPECT_EQ(uploadToGroup({path("missing"), path("c.txt")}, 1), 0);
+    EXPECT_EQ(service.requests("publishLocalDynamic"), 0) << "nothing of it will come";
     transfers.letGo();
 }
 

@@ -3,6 +3,7 @@
 #include <QThread>
 
 #include "facadetest.h"
+#include "mount/cloudmountcache.h"
 #include "tests/schedule/fakedisk.h"
 
 class Pages : public FacadeTest {
@@ -65,6 +66,28 @@ TEST_F(Pages, ShowNoMoreThanTheFirstTenInHandBeforeTheOthers) {
     cache().at(all[0])->status = STATUS_UP_WAIT;
     EXPECT_EQ(disk().uploadListNew(user(), -1, false).last(), all[10]);
     for (const int id : all) cache().at(id)->status = STATUS_UP_PAUSE;
+}
+
+TEST_F(Pages, ShowWhatBothDrivesHaveFinishedByItsTime) {
+    CloudMountCache& mounted = *CloudMountCache::instance();
+    for (const int place : {4, 1, 3, 0, 2, 5}) {
+        const auto task = QSharedPointer<CloudFile>::create();
+        task->setlsid(newTaskLsid());
+        task->id = 10 + place;
+        task->setname(QString::number(place));
+        task->operType = OperUpload;
+        task->accountId = user();
+        task->status = STATUS_UP_FINISH;
+        task->settaskStartTime(QDateTime::fromSecsSinceEpoch(1000 - place));
+        place % 3 == 1 ? mounted.addCache(task) : cache().addCache(task);
+    }
+    QString all;
+    for (int start = 1; start < 8; start += 2) {
+        const QJsonObject two = page(3, {}, start, 2);
+        EXPECT_EQ(two["totalRecord"].toInt(), 6);
+        for (const QJsonValue& row : two["records"].toArray()) all += row["name"].toString();
+    }
+    EXPECT_EQ(all, "012345");
 }
 
 TEST_F(Pages, SayThatOnlyPartOfAGivenUpFolderWentUp) {

@@ -1,4 +1,5 @@
 #include <QJsonObject>
+#include <limits>
 
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
@@ -44,14 +45,36 @@ void addFolder(Totals& totals, const FilePtr& task, int type, qint64 speed) {
     }
 }
 
+TaskBook::Tasks finishedFilesOfMountedDrive(int userId) {
+    int total = 0;
+    TaskBook::Tasks tasks =
+        CloudMountCache::instance()->book().endedPage(userId, 0, std::numeric_limits<int>::max(), total);
+    const auto isFolder = [](const FilePtr& task) { return task->nodeType == NodeFolder; };
+    tasks.erase(std::remove_if(tasks.begin(), tasks.end(), isFolder), tasks.end());
+    return tasks;
+}
+
+// Both drives' tasks are in order already, the newest first.
+QVector<QString> finishedPageOfBoth(int userId, int start, int count, int& total) {
+    const TaskBook::Tasks mounted = finishedFilesOfMountedDrive(userId);
+    const int first = mounted.isEmpty() ? start : 0;
+    const int end = start + std::clamp(count, 0, std::numeric_limits<int>::max() - start);
+    const TaskBook::Tasks own = CloudDiskCache::instance()->book().endedPage(userId, first, end - first, total);
+    total += mounted.size();
+    QVector<QString> ids;
+    auto nextOwn = own.begin(), nextMounted = mounted.begin();
+    for (int place = first; place < end && (nextOwn != own.end() || nextMounted != mounted.end()); ++place) {
+        const bool isOwn = nextMounted == mounted.end() ||
+                           (nextOwn != own.end() && (*nextOwn)->gettaskStartTime() >= (*nextMounted)->gettaskStartTime());
+        const FilePtr& task = isOwn ? *nextOwn++ : *nextMounted++;
+        if (place >= start) ids.append(isOwn ? task->getlsid() : mountedListId(task->id));
+    }
+    return ids;
+}
+
 QVector<QString> finishedPage(int userId, const QString& lsid, int startIndex, int count, int& total) {
     total = 0;
-    if (lsid.isEmpty()) {
-        QVector<QString> ids;
-        for (const FilePtr& task : CloudDiskCache::instance()->book().endedPage(userId, startIndex - 1, count, total))
-            ids.append(task->getlsid());
-        return ids;
-    }
+    if (lsid.isEmpty()) return finishedPageOfBoth(userId, startIndex - 1, count, total);
     const FilePtr folder = CloudDiskCache::instance()->at(lsid);
     if (!folder || folder->accountId != userId || isSafeBox(*folder)) return {};  // whose files never show there
     return CloudDiskCache::instance()->book().finishedPage(lsid, startIndex - 1, count == 0 ? 1 : count,
@@ -91,17 +114,11 @@ int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid,
     startIndex = std::max(startIndex, 1);
     CloudDiskCache& cache = *CloudDiskCache::instance();
     const bool isTop = lsid.isEmpty();
-    QVector<QString> ids;
-    int pageTotal = -1, first = startIndex;
-    if (isTop && type == FinishedList && !CloudMountCache::instance()->finishList(userId).isEmpty()) {
-        ids = finishedListMergeMount(userId);  // both by their times
-    } else {  // the cache cuts the page
-        first = 1;
-        if (isTop && count == 0) count = 1;
-        ids = type == FinishedList ? finishedPage(userId, lsid, startIndex, count, pageTotal)
-              : type == UploadList ? cache.uploadListPageNew(userId, lsid, startIndex, count, pageTotal)
-                                   : cache.downloadListPageNew(userId, lsid, startIndex, count, pageTotal);
-    }
+    if (isTop && count == 0) count = 1;
+    int pageTotal = 0;
+    QVector<QString> ids = type == FinishedList ? finishedPage(userId, lsid, startIndex, count, pageTotal)
+                           : type == UploadList ? cache.uploadListPageNew(userId, lsid, startIndex, count, pageTotal)
+                                                : cache.downloadListPageNew(userId, lsid, startIndex, count, pageTotal);
     if (isTop && type != FinishedList) {  // the mounted drive's stand behind the others
         const QVector<int> mounted = type == UploadList ? mountUploadList(userId, false) : mountDownloadList(userId, false);
         QVector<QString> keys;
@@ -123,7 +140,7 @@ int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid,
         addFolder(totals, folder, type, speed);
     }
     QJsonArray records;
-    groupH5transferListResponseNew(first, count, type, ids, records, 0);
+    groupH5transferListResponseNew(1, count, type, ids, records, 0);
     noteSpeed(type == UploadList, totals.speed, totals.remaining, totals.total);
     if (type == UploadList && !isTop) addPage(totals, ids);
     const QString busy = !totals.canPause       ? QString()
@@ -136,15 +153,15 @@ int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid,
                                    << "->false enablePauseAll=" << totals.canPause << "->false";
         totals.canStart = totals.canPause = false;
     }
-    CLOUD_LOG(level::critical) << " transferList statistics totalRecord=" << (pageTotal >= 0 ? pageTotal : ids.size())
-                               << " recordsReturned=" << records.size() << ",pageTotalRecord=" << pageTotal
+    CLOUD_LOG(level::critical) << " transferList statistics totalRecord=" << pageTotal
+                               << " recordsReturned=" << records.size()
                                << ",mergeTransferList.size=" << ids.size()
                                << " final enableStartAll=" << totals.canStart
                                << " enablePauseAll=" << totals.canPause << " asyncTransferOpCounter=" << clicksAtWork;
 
     QJsonObject page{{"userId", userId},
                      {"type", type},
-                     {"totalRecord", pageTotal >= 0 ? pageTotal : ids.size()},
+                     {"totalRecord", pageTotal},
                      {"startIndex", startIndex},
                      {"endIndex", startIndex + std::max(records.size() - 1, 0)},
                      {"records", records},

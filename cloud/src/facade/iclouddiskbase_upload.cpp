@@ -216,7 +216,8 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
 int ICloudDiskBase::postToGroup(UploadRequest& request) {
     if (request.businessType != GroupSpace || !request.dynamicId.isEmpty()) return 0;
     const int files = GroupDynamicPublish::countBatchFiles(request.paths);
-    if (files <= 0) return 0;
+    const bool isOver = !(cache().book().era(Direction::Up) == request.era);  // none of them will come
+    if (files <= 0 || isOver) return 0;
     const bool withKinds = request.publishMode == PostWithKinds;
     const bool isBelowRoot = request.psid.compare(request.businessRootSid, Qt::CaseInsensitive) != 0;
     const int kinds = withKinds ? GroupDynamicPublish::calcDynamicType(QStringList(request.paths.toList())) : 0;

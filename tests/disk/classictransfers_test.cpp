@@ -28,6 +28,21 @@ protected:
         cache().rows().now({{task, {Db::businessType, Db::businessRootSid, Db::psid, Db::serverParentPath}}});
         return task;
     }
+    CloudFileBasePtr want(const QString& name, qint64 size) {
+        const auto task = QSharedPointer<CloudFile>::create();
+        task->setlsid(newTaskLsid());
+        task->setsid(space().id(name));
+        task->setname(name);
+        task->size = size;
+        task->businessType = GetParam();
+        task->setbusinessRootSid(spaceId());
+        task->setlocalPath(partialDownloadPath(dir.filePath("down"), *task));
+        task->accountId = User;
+        task->operType = OperDownload;
+        task->status = STATUS_DOWN_WAIT;
+        EXPECT_EQ(cache().add(task, true, true), 0);
+        return task;
+    }
     qint64 upload(const CloudFileBasePtr& task) { return classic().uploadEx(task->getlsid(), {}); }
 
     static QByteArray bytes(qint64 size, quint32 state = 1) {
@@ -165,6 +180,29 @@ TEST_P(ClassicTransfersTest, AFolderWhosePlaceIsGoneIsAskedForOnce) {
     EXPECT_EQ(service.requests(GetParam() == FamilySpace ? "createCloudDoc" : "createCatalog"), 1);
 }
 
+// A page may not know its digest. Then only the service can say whether it is still the same.
+TEST_P(ClassicTransfersTest, ADownloadGoesOnOnlyWithTheContentThatWasBegun) {
+    constexpr qint64 Size = 40_MiB;
+    for (const bool isChanged : {false, true}) {
+        SCOPED_TRACE(isChanged);
+        space().put("a.bin", QByteArray(Size, 'a'));
+        const auto task = want("a.bin", Size);
+        service.stallAfter(20_MiB, {{}, {}, 1, Requests::Always});
+        auto code = std::async(std::launch::async, [&] { return classic().download(task->getlsid(), {}); });
+        EXPECT_TRUE(eventually([&] { return task->currentSize > 10_MiB; }));
+        cache().book().pause({task->getlsid()});
+        EXPECT_EQ(code.get(), task::StopRequested);
+        service.clearFaults();
+        const QByteArray now(Size, isChanged ? 'b' : 'a');
+        if (isChanged) space().put("a.bin", now);
+        startAgain(task);
+        EXPECT_EQ(classic().download(task->getlsid(), {}), 0);
+        EXPECT_EQ(task.staticCast<CloudFile>()->transferStartSize == 0, isChanged);
+        EXPECT_TRUE(readFile(task->getlocalPath()) == now);
+        EXPECT_TRUE(QFile::remove(task->getlocalPath()));
+    }
+}
+
 // The host hears which address is in use. The faster one is tried first.
 TEST_P(ClassicTransfersTest, FilesComeDownByEitherAddress) {
     QStringList reports;
@@ -176,21 +214,6 @@ TEST_P(ClassicTransfersTest, FilesComeDownByEitherAddress) {
             reports += QString("%1%2").arg(report["linkType"].toInt()).arg(report["state"].toInt());
     };
     installHostHooks(hooks);
-    const auto want = [&](const QString& name, qint64 size) {
-        const auto task = QSharedPointer<CloudFile>::create();
-        task->setlsid(newTaskLsid());
-        task->setsid(space().id(name));
-        task->setname(name);
-        task->size = size;
-        task->businessType = GetParam();
-        task->setbusinessRootSid(spaceId());
-        task->setlocalPath(partialDownloadPath(dir.filePath("down"), *task));
-        task->accountId = User;
-        task->operType = OperDownload;
-        task->status = STATUS_DOWN_WAIT;
-        EXPECT_EQ(cache().add(task, true, true), 0);
-        return task;
-    };
     const auto fetch = [&](const CloudFileBasePtr& task) {
         reports.clear();
         EXPECT_EQ(classic().download(task->getlsid(), {}), 0);

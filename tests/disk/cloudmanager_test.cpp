@@ -8,12 +8,14 @@
 #include "cache/clouddiskcache.h"
 #include "tests/base/application.h"
 #include "tests/net/servicetest.h"
+#include "transfer/socketexchange.h"
 
 namespace {
 
 class ClassicTreeTest : public ServiceTest {
 protected:
     ClassicTreeTest() {
+        SocketExchange::setTiming({60000, 1});
         MailAccount::remember(User, Cloud::Account);
         QVector<int> added;
         tree().refreshAccount(added);
@@ -46,6 +48,20 @@ protected:
         folder->setsid(spaceId);
         EXPECT_EQ(tree().add(folder, true, false), 0);
         return folder->id;
+    }
+
+    // Into a folder of its own; what has come.
+    QByteArray download(const CloudFile& file) {
+        QDir(dir.path()).mkdir("down");
+        const auto entry = QSharedPointer<CloudFile>::create(file);
+        entry->id = -1;
+        entry->realDownloadId = file.id;
+        entry->status = STATUS_DOWN_WAIT;
+        entry->setdownRootDir(dir.filePath("down"));
+        entry->setlocalPath(dir.filePath("down/" + file.getsid() + ".CloudDownload"));
+        EXPECT_EQ(tree().addDownloadList(entry), 0);
+        EXPECT_EQ(manager().download(entry->id, {}), 0);
+        return readFile(dir.filePath("down/" + file.getname()));
     }
 
     static constexpr int User = 7;
@@ -240,23 +256,33 @@ TEST_F(ClassicTreeTest, AnUploadThatIsHeldGoesOnAndOneThatIsRemovedLeavesNothing
 }
 
 TEST_F(ClassicTreeTest, AFileThatWasListedAnewComesDownAtOnce) {
-    QDir(dir.path()).mkdir("down");
     for (const char* content : {"old", "new"}) {
         service.put("a.txt", content);
         ASSERT_EQ(manager().refreshDirInfo(drive), 0);
     }
-    const auto listed = tree().getCloudFileById(child(drive, "a.txt"));
-    const auto download = QSharedPointer<CloudFile>::create(*listed);
-    download->id = -1;
-    download->realDownloadId = listed->id.loadAcquire();
-    download->status = STATUS_DOWN_WAIT;
-    download->setdownRootDir(dir.filePath("down"));
-    download->setlocalPath(dir.filePath("down/" + listed->getsid() + ".CloudDownload"));
-    ASSERT_EQ(tree().addDownloadList(download), 0);
     service.forgetRequests();
-    EXPECT_EQ(manager().download(download->id, {}), 0);
-    EXPECT_EQ(readFile(dir.filePath("down/a.txt")), "new");
+    EXPECT_EQ(download(*tree().getCloudFileById(child(drive, "a.txt"))), "new");
     EXPECT_EQ(service.requests("/IUploadAndDownload"), 1) << "it came twice";
+}
+
+// What the service says of the file is true of its newest version only.
+TEST_F(ClassicTreeTest, AnOlderVersionComesDownThroughTrouble) {
+    service.put("a.txt", "older content");
+    service.put("a.txt", "new");
+    ASSERT_EQ(manager().refreshDirInfo(drive), 0);
+    const auto listed = tree().getCloudFileById(child(drive, "a.txt"));
+    CloudContentReqBase request;
+    request.account = Cloud::Account;
+    request.contentID = listed->getsid();
+    QVector<CloudFile> versions;
+    ASSERT_EQ(manager().h5GetFileVerInfo(request, versions), 0);
+    ASSERT_EQ(versions.size(), 2);
+    CloudFile older = *listed;
+    older.setversion(versions[1].getversion());
+    older.setMD5(versions[1].getMD5());
+    older.size = versions[1].size.loadAcquire();
+    service.fail(500, {"/download/", {}, 1, 3});
+    EXPECT_EQ(download(older), "older content");
 }
 
 // Others use the same folder. What they remove moves the rest to earlier pages.

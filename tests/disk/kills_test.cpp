@@ -146,12 +146,12 @@ TEST_F(KilledTest, ADownloadGoesOnFromWhatHadCome) {
     goesOn([&] { return manager().download(id, {}); }, [&] { return tree().getCloudFileById(id); },
            [&] { tree().entries().book().pause(TreeEntries::keys({id})); });
 
-    service.family("Home").put("a.bin", content);
-    const auto made = download(service.family("Home").id("a.bin"), Size, content);
+    service.group("Hikers").put("a.bin", content);
+    const auto made = download(service.group("Hikers").id("a.bin"), Size, content);
     const QString lsid = newTaskLsid();
     made->setlsid(lsid);
-    made->businessType = FamilySpace;
-    made->setbusinessRootSid(service.familyId("Home"));
+    made->businessType = GroupSpace;
+    made->setbusinessRootSid(service.groupId("Hikers"));
     made->accountId = User;
     made->operType = OperDownload;
     ASSERT_EQ(cache().add(made, true, true), 0);

@@ -1,6 +1,7 @@
 #include "disk/classicorigin.h"
 
 #include <QDateTime>
+#include <QFileInfo>
 #include <QJsonDocument>
 #include <QJsonObject>
 
@@ -11,7 +12,16 @@
 #include "cache/taskcodes.h"
 #include "net/businesstype.h"
 #include "net/endpoint.h"
+#include "transfer/sliceplan.h"
 #include "transfer/transferresult.h"
+
+// A family's lists tell no digest. There the time of the last change says whether it's the same content.
+static void describeContent(const CloudFile& file, DownloadSource& source) {
+    source.contentHash = file.getMD5();
+    source.revision = file.getrevisionId();
+    if (source.contentHash.isEmpty() && source.revision.isEmpty())
+        source.revision = file.getupdateTime().toUTC().toString(Qt::ISODate);
+}
 
 ClassicOrigin::ClassicOrigin(const CloudFile& file, const Drive& drive)
     : m_drive(drive), m_isShared(isSharedSpace(file.businessType)) {}
@@ -29,7 +39,22 @@ qint64 ClassicOrigin::connect() {
     return code == task::Ok ? qint64(task::Failed) : code;
 }
 
-// The task knows what its listing said. After a failure that may be what was wrong.
+// The task knows what its listing said, which may be old. It matters when bytes of an earlier run are there or are to be
+// gone on with later, and after a failure.
+void ClassicOrigin::lookAnew(const CloudFile& file, DownloadSource& source) const {
+    const bool isBegun = QFile::exists(partialDownloadPath(QFileInfo(file.getlocalPath()).absolutePath(), file));
+    const bool isKnown = !source.contentHash.isEmpty() || !source.revision.isEmpty();
+    if (m_attempt == 1 && !isBegun && (isKnown || source.size < defaultDownloadSliceSize)) return;
+    auto now = QSharedPointer<CloudFile>::create();
+    if (m_drive.look(file, now) == task::Ok) {
+        source.size = now->size;
+        describeContent(*now, source);
+    } else if (isBegun) {  // nobody knows whether they are of the same content
+        source.contentHash.clear();
+        source.revision.clear();
+    }
+}
+
 qint64 ClassicOrigin::find(const CloudFile& file, QString& url, DownloadSource& source) {
     constexpr int Picture = 300;
     CloudNetDownloadRequestParam request;
@@ -43,13 +68,9 @@ qint64 ClassicOrigin::find(const CloudFile& file, QString& url, DownloadSource& 
     const qint64 code = m_client->getDownloadFileUrl(request, common, cdn, file.getbusinessRootSid());
     if (code != task::Ok) return code;
 
-    source.contentHash = file.getMD5();
-    source.revision = file.getrevisionId();
-    auto now = QSharedPointer<CloudFile>::create();
-    if (m_attempt > 1 && source.revision.isEmpty() && m_drive.look(file, now) == task::Ok) {
-        source.size = now->size;
-        source.contentHash = now->getMD5();
-    }
+    describeContent(file, source);
+    const bool isOlderVersion = !request.version.isEmpty() && request.contentID != request.currentSid;
+    if (file.getrevisionId().isEmpty() && !isOlderVersion) lookAnew(file, source);
     source.contentHashAlgorithm = source.contentHash.isEmpty() ? QString() : QString("md5");
 
     const bool isCdn = !cdn.isEmpty() && (m_attempt == 1 || common.isEmpty());

@@ -263,8 +263,9 @@ qint64 DownloadRun::receiveStream(DownloadInProgress& download) {
     qint64 code = task::Failed;
     for (int tries = 1; tries <= MostTries; ++tries) {
         qint64 offset = 0;
-        // Without a hash nobody could tell whether the earlier bytes are of the same content.
-        const qint64 known = m_source.contentHash.isEmpty() && tries == 1 ? 0 : m_file->currentSize.loadAcquire();
+        // Nobody could tell whether the earlier bytes are of the same content.
+        const bool isUnknown = m_source.contentHash.isEmpty() && m_source.revision.isEmpty();
+        const qint64 known = isUnknown && tries == 1 ? 0 : m_file->currentSize.loadAcquire();
         const int prepared = download.prepareStream(known, offset);
         if (prepared != TransferResult::Success) return prepared;
         beginTransfer(offset);

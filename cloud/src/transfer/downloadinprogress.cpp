@@ -128,8 +128,8 @@ QByteArray DownloadInProgress::note() const {
 bool DownloadInProgress::mayResume() {
     const QByteArray found = readNote(file, sourceNote);
     isVouchedFor = !found.isEmpty();
-    if (isVouchedFor) return found == note();
     const bool isUnknown = source.contentHash.isEmpty() && source.revision.isEmpty();
+    if (isVouchedFor) return found == note() && !(isUnknown && isSliced);
     return hasUsableHash(source) || (isUnknown && !isSliced);  // a stream has no gaps at least
 }
 

@@ -25,9 +25,11 @@ public:
 
     // ---- transfers ----
     qint64 uploadEx(QString lsid, const Params&) override;
-    qint64 uploadEx(int id);  // by the id of its row
+    qint64 uploadEx(int id);  // by the id of its row; 0 also when the service had the file
     qint64 download(QString lsid, Progress) override;
-    qint64 UploadcreateDir(QSharedPointer<CloudFolder>, bool) override;
+    qint64 UploadcreateDir(QSharedPointer<CloudFolder>, bool unused = false) override;
+    // Folders of the disk are tasks, which are made one by one.
+    qint64 UploadcreateDir(QStringList, int, QVector<int>*) { return 0; }
     qint64 deleteUploadTask(int id, bool markFailure, bool deleteRecord);
     qint64 deleteUploadTaskEx(int id, int businessType, bool unused, bool deleteRecord);
 

@@ -46,6 +46,8 @@ CLOUD_API qint64 upload(const TransferTarget&, const QString& path, qint64 start
 // part of it would be kept for the whole.
 CLOUD_API qint64 uploadAnnounced(const TransferTarget&, const QString& path, qint64 start,
                                  qint64 announcedSize, bool pds, const TransferProgress&, HttpResult& answer);
+// The host hears of a file that has gone up by the classic API, if it is over 500 MiB.
+void tellOfLargeUpload(const QString& path);
 // The classic service says in its answer's body whether it keeps what it was sent, whatever the status is.
 CLOUD_API qint64 readUploadAnswer(const QString& answer);
 // Other services confirm with an empty body or one of their own. One with markup is the classic service's

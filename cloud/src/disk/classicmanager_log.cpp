@@ -59,12 +59,12 @@ QString ClassicManager::getUploadLogFileUrl(const H5UploadLogParam& param) {
     QJsonObject answer;
     const qint64 code = askLogService(param.urlApi, params, signLogRequest(params, param),
                                       {"size", "system", "device", "time"}, param, answer);
-    if (code != net::Success || answer["code"].toInt(NoCode) != Accepted) {
+    const bool isAccepted = answer["code"].toInt(NoCode) == Accepted;
+    if (code != net::Success || !isAccepted)
         CLOUD_LOG(level::critical) << ",code:" << answer["code"].toInt(NoCode)
                                    << ",message:" << bodyForLog(answer["message"].toString());
-        return {};
-    }
-    return answer["data"].toString();
+    // The tree's log goes wherever the answer says; what becomes of it there decides.
+    return code == net::Success && (isAccepted || !m_facts.isOfDisk) ? answer["data"].toString() : QString();
 }
 
 int ClassicManager::uploadLogFile(H5UploadLogParam& param) {

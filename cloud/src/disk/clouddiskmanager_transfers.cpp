@@ -44,7 +44,8 @@ qint64 CloudDiskManager::uploadEx(QString lsid, const Params&) {
 
 qint64 CloudDiskManager::uploadEx(int id) {
     const QString lsid = cache().lsidById(id);
-    return lsid.isEmpty() ? qint64(task::Failed) : uploadEx(lsid, {});
+    const qint64 code = lsid.isEmpty() ? qint64(task::Failed) : uploadEx(lsid, {});
+    return code == task::RapidUpload ? qint64(task::Ok) : code;
 }
 
 qint64 CloudDiskManager::download(QString lsid, Progress) {

@@ -5,6 +5,7 @@
 #include "cache/taskcodes.h"
 #include "disk/cloudmanager.h"
 #include "disk/downloadrun.h"
+#include "net/filetransfer.h"
 
 namespace {
 
@@ -48,7 +49,10 @@ qint64 CloudManager::transfer(int id, const Transfer& work) {
 qint64 CloudManager::uploadEx(int id) {
     return transfer(id, [this](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) {
         const qint64 code = sendFile(run, file, targetOf(*file));
-        if (code == task::Ok) NetClient::pause(2000);  // the service lists a file a moment after its last byte
+        if (code == task::Ok) {
+            net::tellOfLargeUpload(file->getlocalPath());
+            NetClient::pause(2000);  // the service lists a file a moment after its last byte
+        }
         return code == task::RapidUpload ? qint64(task::Ok) : code;
     });
 }

@@ -7,12 +7,11 @@
 #include "base/records/notify.h"
 #include "net/classic/cloudnetbase.h"
 
-namespace {
+static constexpr int ProbeTimeoutMs = 30000;
 
-constexpr qint64 LargeUpload = 500LL << 20;
-constexpr int ProbeTimeoutMs = 30000;
-
-void notifyLargeUpload(const QString& path) {
+void net::tellOfLargeUpload(const QString& path) {
+    constexpr qint64 LargestQuietFile = 500LL << 20;
+    if (getFileSize(path) <= LargestQuietFile) return;
     NotifyRecord record;
     record.kind = NotifyRecord::Transfer;
     record.operation = "OP_UPLOAD";
@@ -21,8 +20,6 @@ void notifyLargeUpload(const QString& path) {
     record.body = "showLargeFileCompleteNoti";
     ExecNotify(NotifyGeneral, EventTransferNotice, &record);
 }
-
-}  // namespace
 
 void CloudNetBase::fillpartDownloadHttpHead(Headers& headers, quint64 begin, quint64 end,
                                             bool withAuthorization) const {
@@ -91,7 +88,7 @@ qint64 CloudNetBase::uploadEx(const QString& localPath, CloudNetUploadFileReques
         CLOUD_LOG(level::critical) << " parserUploadFile return failure, result err = " << code;
         return code;
     }
-    if (getFileSize(localPath) > LargeUpload) notifyLargeUpload(localPath);
+    net::tellOfLargeUpload(localPath);
     return code;
 }
 

@@ -9,6 +9,9 @@
 #include <QFile>
 #include <QStandardPaths>
 #include <cerrno>
+#include <cstdlib>
+#include <mutex>
+#include <set>
 
 namespace {
 QByteArray hashed(const QByteArray& text) {
@@ -50,6 +53,33 @@ bool isStillThere(int file) {
 }
 }  // namespace
 
+// Those of this process. Many objects live as long as the process does, and are never destroyed.
+class SharedFile::Open {
+public:
+    static Open& files() {
+        static auto& only = *new Open;
+        return only;
+    }
+    void add(const SharedFile* file) {
+        const std::lock_guard lock(m_mutex);
+        m_files.insert(file);
+    }
+    void remove(const SharedFile* file) {
+        const std::lock_guard lock(m_mutex);
+        m_files.erase(file);
+    }
+
+private:
+    Open() {
+        std::atexit([] {
+            const std::lock_guard lock(files().m_mutex);
+            for (const SharedFile* file : files().m_files) file->leave();
+        });
+    }
+    std::mutex m_mutex;
+    std::set<const SharedFile*> m_files;
+};
+
 SharedFile::SharedFile(const QString& kind, const QString& name)
     : folder(folderOfThisUser()), path(folder + '/' + kind.toUtf8() + '-' + asFileName(name)) {
     // Once more when somebody left as the last one, and took the file or the folder away meanwhile.
@@ -62,6 +92,7 @@ SharedFile::SharedFile(const QString& kind, const QString& name)
         const bool hasJoined = join(opened);
         if (hasJoined && isStillThere(opened)) {
             file = opened;
+            Open::files().add(this);
             return;
         }
         close(opened);
@@ -71,9 +102,15 @@ SharedFile::SharedFile(const QString& kind, const QString& name)
 
 SharedFile::~SharedFile() {
     if (file < 0) return;
-    if (flock(file, LOCK_EX | LOCK_NB) == 0) {
+    Open::files().remove(this);
+    leave();
+    close(file);
+}
+
+void SharedFile::leave() const {
+    if (flock(file, LOCK_EX | LOCK_NB) == 0 && isStillThere(file)) {  // else the path is that of a later life
         unlink(path.constData());
         rmdir(folder.constData());  // stays while it holds another file
     }
-    close(file);
+    flock(file, LOCK_UN);  // somebody may have opened it just before
 }

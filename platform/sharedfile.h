@@ -2,7 +2,8 @@
 // A file in memory by which processes of one user find each other: behind events, behind shared texts.
 //
 // It lives as long as any process has it open: whoever is the first finds it empty, and the last one takes it
-// away. Programs with another configuration folder (XDG_CONFIG_HOME) have files of their own.
+// away, also when it exits with the object still there. Programs with another configuration folder (XDG_CONFIG_HOME)
+// have files of their own.
 #include <QByteArray>
 #include <QString>
 
@@ -17,6 +18,9 @@ public:
     int handle() const { return file; }  // -1: it can't be had
 
 private:
+    class Open;
+    void leave() const;
+
     QByteArray folder, path;
     int file = -1;
 };

@@ -1,7 +1,9 @@
 #include "platform/sharedtext.h"
 
+#include <QDirIterator>
 #include <QTemporaryDir>
 #include <QUuid>
+#include <iostream>
 #include <thread>
 
 #include "peer.h"
@@ -60,6 +62,25 @@ TEST(SharedText, EndsWithTheLastOneWhoHasItOpen) {
         EXPECT_EQ(readFrom(SharedText(freshName())), "");
     }
     EXPECT_EQ(readFrom(SharedText(name)), "");
+}
+
+PEER(EndsWithTextsOpen) {
+    static const auto *const one = new SharedText(peerArgument()), *const same = new SharedText(peerArgument());
+    std::cout << (one->isValid() && same->isValid() ? "open" : "") << std::endl;
+    std::cin.get();
+}
+
+TEST(SharedText, NothingLiesAroundWhenItsProcessHasEnded) {
+    const QString name = QUuid::createUuid().toString(QUuid::WithoutBraces);
+    const auto isThere = [&] {
+        return QDirIterator("/dev/shm", {'*' + name + '*'}, QDir::Files, QDirIterator::Subdirectories).hasNext();
+    };
+    Peer peer("EndsWithTextsOpen", name);
+    ASSERT_TRUE(peer.waitForOutput("open"));
+    EXPECT_TRUE(isThere());
+    peer.closeInput();
+    EXPECT_TRUE(peer.succeeds());
+    EXPECT_FALSE(isThere());
 }
 
 TEST(SharedText, IsAnotherOneForAnotherConfigurationFolder) {

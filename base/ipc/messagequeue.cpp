@@ -4,6 +4,7 @@
 
 namespace {
 constexpr std::chrono::milliseconds SendLimit{5000};  // a server takes a text at once, whatever its owner does
+constexpr std::chrono::seconds LongestSilence{10};
 }
 
 void MQEnd::Addr(const std::string& address) {
@@ -96,7 +97,7 @@ void CServerMQ::take(quint64 connection) {
 
 int CServerMQ::recvServerMessage() {
     std::unique_lock lock(m_mutex);
-    m_changed.wait(lock, [this] { return m_isWoken || !m_texts.empty(); });
+    m_changed.wait_for(lock, LongestSilence, [this] { return m_isWoken || !m_texts.empty(); });
     m_isWoken = false;
     std::deque<QString> texts;
     texts.swap(m_texts);

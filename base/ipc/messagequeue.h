@@ -63,7 +63,8 @@ public:
     virtual ~CServerMQ();
     int createServer();  // Connected: it listens
     void closeServer();
-    // Waits for texts and hands each to the receiver, on this thread, before it returns their number.
+    // Waits for texts and hands each to the receiver, on this thread, before it returns their number. 0: none came for
+    // some seconds, and the caller can do what else is due.
     int recvServerMessage();
     void wake();  // the call that waits returns, or else the next one, though nothing came
 

@@ -138,8 +138,10 @@ TEST_F(BackupDiskTest, ASilentOneIsReplacedAfterItsSeventhCheck) {
 }
 
 TEST_F(BackupDiskTest, OneThatAnswersLateGetsTheLoginThen) {
-    const Program process(Executable, {{"checkOnline", Manner::Says, "nonsense", {}, 0, 1}});
+    const Program process(Executable, {{"checkOnline", Manner::Says, "nonsense", {}, 0, 1},
+                                       {"logonAccount", Manner::Says, "cut off", 1000, 0, 1}});
     zone();
+    EXPECT_EQ(process.waitFor("logonAccount", 2).size(), 2) << "it may have missed the first one";
     expectLogin(process);
 }
 

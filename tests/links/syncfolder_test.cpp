@@ -42,11 +42,19 @@ TEST_F(SyncFolder, IsLinkedWhoeverComesFirstOrAgain) {
         CCloudSyncZone::destroy();
         late.forget();
         zone();  // its signal was for the host before
+        EXPECT_TRUE(eventually([] { return zone().hasLooked(); }));
+        EXPECT_TRUE(zone().isConnectToSync()) << "a host needn't look twice";
         expectLink(late);
     }
     EXPECT_TRUE(eventually([] { return !zone().isConnectToSync(); }));
     Program again("syncDisk.exe");
     expectLink(again);
+}
+
+TEST_F(SyncFolder, OneThatMissesTheLoginGetsItAgain) {
+    const Program process("syncDisk.exe", {{"updateAccount", Manner::Says, "cut off", 1000, 0, 1}});
+    zone();
+    EXPECT_EQ(process.waitFor("updateAccount", 2).value(1)["Token"].toString(), Token);
 }
 
 TEST_F(SyncFolder, OneThatHasGoneAlreadyIsNotThere) {
@@ -86,7 +94,7 @@ TEST_F(SyncFolder, AProcessOfAnotherUserGetsNoWordAndHasNone) {
     stranger.tellHostPort(published.toUShort());
     EXPECT_TRUE(stranger.push("updateToken", QJsonObject{{"UserName", Account}}).isNull());
     EXPECT_EQ(stranger.timesTold("updateAccount") + stranger.timesTold("immediatelySync"), 0);
-    program.kill();
+    program.terminate();
     program.waitForFinished();
 }
 

@@ -57,8 +57,8 @@ protected:
 
 private:
     void meetPeer() override;
-    void checkPeer() override;  // the watchdog
-    void greetPeer();
+    void greetPeer() override;
+    void checkPeer(bool isOnline) override;  // the watchdog
     void listenToPushes();
     void onStatus(QJsonObject push);
     void onCount(const QJsonObject& push);
@@ -68,7 +68,6 @@ private:
     std::atomic<bool> m_hasClientConnected{false};
     std::atomic<int> m_nTransListSyncingCnt{0}, m_nTransListWaitingCnt{0};
     // The rest is the keeper's.
-    bool m_isGreeted = false;
     int m_silentTicks = 0;
     qint64 m_watchedProcess = 0;
 };

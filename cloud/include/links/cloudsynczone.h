@@ -65,7 +65,8 @@ protected:
 
 private:
     void meetPeer() override;
-    void checkPeer() override;
+    void greetPeer() override;
+    void checkPeer(bool isOnline) override;
     bool isOnlineAnswer(const QByteArray& request, const QByteArray& answer) const override;
     void noteLogin(const QString& account, bool isLogon) override;
 

@@ -40,6 +40,8 @@ public:
 
     // A companion has been there. Until then commands fail at once, and whoever it will be gets the login by itself.
     bool hasMetPeer() const { return m_hasMetPeer; }
+    // The first look around is over: whoever was there by then, and answers, is linked.
+    bool hasLooked() const { return m_hasLooked; }
 
     // How often all links look and check. For tests, before a link is made.
     struct Pace {
@@ -54,7 +56,7 @@ Q_SIGNALS:
 public Q_SLOTS:
     void onconnected(QString address, ushort port);
     void onProcessRequire(void* socketHandle);
-    virtual void onResponse(void* socketHandle, QByteArray data);
+    void onResponse(void* socketHandle, QByteArray data);
 
 protected:
     struct Facts {
@@ -73,7 +75,8 @@ protected:
     // the calling member.
     LinkReply ask(const QString& word, const QJsonObject& body, std::chrono::milliseconds limit = UsualLimit,
                   const char* caller = __builtin_FUNCTION());
-    LinkReply askPlain(const QString& word, const char* caller = __builtin_FUNCTION());  // nothing behind the word
+    LinkReply askPlain(const QString& word, std::chrono::milliseconds limit = UsualLimit,
+                       const char* caller = __builtin_FUNCTION());  // nothing behind the word
     int checkOnline();
 
     // What the companion may say. A push is answered, then worked on by "news". One whose body is no JSON
@@ -91,12 +94,15 @@ protected:
     static void showBubble(const QJsonObject& body);
 
     // On "keeper". The companion's port is set by then.
-    virtual void meetPeer() {}   // a new one is there
-    virtual void checkPeer() {}  // every five seconds since then
+    virtual void meetPeer() {}                    // a new one is there
+    virtual void greetPeer() {}                   // hands it the current login; again, if it didn't answer that
+    virtual void checkPeer(bool /*isOnline*/) {}  // every five seconds since then
+    bool owesLogin() const { return m_owesLogin; }
     virtual bool isOnlineAnswer(const QByteArray& request, const QByteArray& answer) const { return answer == request; }
     virtual void noteLogin(const QString& /*account*/, bool /*isLogon*/) {}  // before the companion is told
 
-    bool isClosing() const;  // a companion that doesn't answer now may be well
+    // A companion that doesn't answer now may be well: this process ends, or can't even reach itself.
+    bool isSilenceOwn() const;
     SpdlogStream logLine(level::Level lineLevel, const char* member, const char* file = __builtin_FILE(),
                          int line = __builtin_LINE()) const;
 
@@ -114,7 +120,9 @@ private:
     void keep();
     void connectStep();
     void look();
+    void check();
     void publishPortAgain();
+    bool isClosing() const;
     bool isUnmetCompanionAt(quint16 port);
     quint16 publishedPeerPort();
 
@@ -126,8 +134,9 @@ private:
     std::shared_ptr<NamedEvent> m_ready;
     ThreadPool* m_keeper = nullptr;
     ThreadPool* m_news = nullptr;
-    std::atomic<bool> m_hasMetPeer{false}, m_isClosed{false};
-    std::atomic<int> m_onlineResults[2]{{0}, {0}};  // of the companion and the own end
+    std::atomic<bool> m_hasLooked{false}, m_hasMetPeer{false}, m_isClosed{false};
+    std::atomic<bool> m_owesLogin{false};  // the companion didn't answer when it was told of one
+    std::atomic<int> m_onlineResults[2]{{0}, {0}};  // of the companion, of the own end (true)
     // The rest is the keeper's.
     quint16 m_metPort = 0;
     quint16 m_triedPort = 0;  // published, but nobody answered there

@@ -16,12 +16,10 @@ CCloudBackupZone::~CCloudBackupZone() {
 }
 
 void CCloudBackupZone::meetPeer() {
-    m_isGreeted = false;
     if (checkOnline() == 0) greetPeer();
 }
 
 void CCloudBackupZone::greetPeer() {
-    m_isGreeted = true;
     setHasClientConnected(true);
     sendCurrentAccount();
 }
@@ -29,19 +27,15 @@ void CCloudBackupZone::greetPeer() {
 void CCloudBackupZone::sendCurrentAccount() {
     const QString account = AccountManager::instance()->getCurrentAccount();
     if (account.isEmpty()) return;
-    logonAccount(account);
+    if (logonAccount(account) > 0) return;                           // it doesn't answer any more
     updateAccount(AccountManager::instance()->getCurrentAccount());  // perhaps another one by now
     logLine(level::info, "sendCurrentAccount") << " Quelby has push  account info. " << account.right(4);
 }
 
-void CCloudBackupZone::checkPeer() {
+void CCloudBackupZone::checkPeer(bool isOnline) {
     constexpr int MostSilentTicks = 5;  // and one more
-    if (checkOnline() == 0) {
-        m_silentTicks = 0;
-        if (!m_isGreeted) greetPeer();  // it wasn't ready yet when it said that it was
-        return;
-    }
-    if (isClosing()) return;
+    if (isOnline) m_silentTicks = 0;
+    if (isOnline || isSilenceOwn()) return;
     const ProcessEntry process = m_process->running();
     if (!process) {
         logLine(level::warning, "checkPeer") << " will recall backupDisk process";

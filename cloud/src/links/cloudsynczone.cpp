@@ -15,12 +15,16 @@ CCloudSyncZone::~CCloudSyncZone() {
 }
 
 void CCloudSyncZone::meetPeer() {
-    // Negative: it refuses, or there is nobody to tell of.
-    m_isConnectToSync = updateAccount(AccountManager::instance()->getCurrentAccount()) <= 0;
+    greetPeer();
+    m_isConnectToSync = !owesLogin();
 }
 
-void CCloudSyncZone::checkPeer() {
-    m_isConnectToSync = checkOnline() == 0;
+void CCloudSyncZone::greetPeer() {
+    updateAccount(AccountManager::instance()->getCurrentAccount());
+}
+
+void CCloudSyncZone::checkPeer(bool isOnline) {
+    m_isConnectToSync = isOnline;
 }
 
 bool CCloudSyncZone::isOnlineAnswer(const QByteArray&, const QByteArray&) const {

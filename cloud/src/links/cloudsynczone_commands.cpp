@@ -38,7 +38,8 @@ int CCloudSyncZone::stopCloudSyncDiskExe() {
     return -1;
 }
 int CCloudSyncZone::closeCloudSyncDiskExe() {
-    return askPlain("closeSyncDisk").result();
+    constexpr std::chrono::seconds HostEndsToo{5};
+    return askPlain("closeSyncDisk", HostEndsToo).result();
 }
 
 int CCloudSyncZone::syncReloadProxy(int newType) {

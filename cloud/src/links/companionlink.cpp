@@ -80,6 +80,10 @@ bool CompanionLink::isClosing() const {
     return m_isClosed || QCoreApplication::closingDown() || ProcessEnd::hasBegun();
 }
 
+bool CompanionLink::isSilenceOwn() const {
+    return isClosing() || m_onlineResults[true] != 0;
+}
+
 SpdlogStream CompanionLink::logLine(level::Level lineLevel, const char* member, const char* file, int line) const {
     SpdlogStream text = SpdlogBridge::getInstance().stream(lineLevel).at(file, line);
     text << m_facts.zone << "::" << member;
@@ -108,6 +112,7 @@ void CompanionLink::keep() {
                 logLine(level::warning, "keep") << " Event " << m_facts.readyEvent << " error, exit thread";
                 return;
         }
+        m_hasLooked = true;
         patience = lookEvery;
     }
 }
@@ -117,6 +122,7 @@ void CompanionLink::connectStep() {
     setConnectAddress("127.0.0.1");
     setConnectPort(m_metPort);
     logLine(level::info, "connectStep") << " a companion has started, port = " << m_metPort;
+    m_owesLogin = true;
     m_hasMetPeer = true;  // before the account is read: a login that comes now is sent by whoever logs in, or here
     meetPeer();
     m_lastCheck = steady_clock::now();
@@ -135,7 +141,13 @@ void CompanionLink::look() {
     if (port != m_metPort && isUnmetCompanionAt(port))
         emit sigEventNotifier();
     else if (m_hasMetPeer)
-        checkPeer();
+        check();
+}
+
+void CompanionLink::check() {
+    const bool isOnline = checkOnline() == 0;
+    checkPeer(isOnline);
+    if (isOnline && m_owesLogin.exchange(false)) greetPeer();
 }
 
 // Every process with a login publishes its port, also one that ends soon. Companions then talk to nobody, unless one

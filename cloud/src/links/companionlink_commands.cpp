@@ -18,8 +18,8 @@ LinkReply CompanionLink::ask(const QString& word, const QJsonObject& body, std::
     return exchange(word.toUtf8() + "\r\n" + QJsonDocument(body).toJson(), limit, caller);
 }
 
-LinkReply CompanionLink::askPlain(const QString& word, const char* caller) {
-    return exchange(word.toUtf8() + "\r\n", UsualLimit, caller);
+LinkReply CompanionLink::askPlain(const QString& word, std::chrono::milliseconds limit, const char* caller) {
+    return exchange(word.toUtf8() + "\r\n", limit, caller);
 }
 
 LinkReply CompanionLink::exchange(const QByteArray& request, std::chrono::milliseconds limit, const char* caller) {
@@ -66,7 +66,9 @@ int CompanionLink::logoutAccount(const QString& account) {
 }
 
 int CompanionLink::sendAccountData(const QString& account, const QString& word) {
-    return sendLatestLogin(account, word, [&](const AccountLogin::AccountData& login) {
+    const int result = sendLatestLogin(account, word, [&](const AccountLogin::AccountData& login) {
         return ask(word, toObject(accountBlock(login, m_facts.accountKeys)), UsualLimit, "sendAccountData").result();
     });
+    m_owesLogin = result > 0;
+    return result;
 }

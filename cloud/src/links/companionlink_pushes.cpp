@@ -40,6 +40,9 @@ void CompanionLink::refuse(void* socketHandle, const QString& summary) {
 }
 
 void CompanionLink::onResponse(void* socketHandle, QByteArray data) {
+    // The sync folder gets little more than receipts, each of the same few bytes.
+    if (m_facts.accountKeys == AccountKeys::Sync && data != success())
+        logLine(level::info, "onResponse") << " sendServerResponse:::" << bodyForLog(QString::fromUtf8(data));
     if (checkValid(socketHandle))
         sendResponse(socketHandle, data);
     else

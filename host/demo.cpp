@@ -217,8 +217,9 @@ void showSyncFolder() {
     QProcess folder;
     folder.setProcessEnvironment(ofTheUser());
     folder.start(QCoreApplication::applicationDirPath() + "/syncDisk.exe", QStringList());
+    folder.waitForReadyRead();  // it says when it is ready
     Call({"sync"}).finish();
-    folder.kill();
+    folder.terminate();
     folder.waitForFinished();
 }
 

@@ -12,6 +12,8 @@
 #include "account/accountinterface.h"
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
+#include "base/async/asynop.h"
+#include "base/async/processend.h"
 #include "base/log.h"
 #include "base/settings.h"
 #include "disk/clouddiskmanager.h"
@@ -75,6 +77,15 @@ void useService(const QJsonObject& settings) {
     config->set(values);
 }
 
+// The sync folder and its like hear of the login, beside the command: one such as "ls" is over by then.
+void tellOthers() {
+    AsynOp::run([] {
+        if (!ProcessEnd::sleep(std::chrono::seconds(1))) return;
+        CloudDiskManager::instance()->initAccount(currentAccount());
+        CloudDiskManager::instance()->initSkin();
+    });
+}
+
 template <class Client>
 Client existing(const Client& client) {
     if (!client) throw Failure{Failure::LoginRefused, "The service no longer accepts the login."};
@@ -125,8 +136,7 @@ void logIn(const Options& options) {
     if (!AccountInterface::loginAccount(account, result, record, "cloud-host", true)) throw describe(result);
     if (AccountManager::instance()->getCurrentUserRouterAddr().isEmpty())
         throw Failure{Failure::General, "The service doesn't tell where the account's spaces are."};
-    CloudDiskManager::instance()->initAccount(currentAccount());
-    CloudDiskManager::instance()->initSkin();
+    tellOthers();
 }
 
 QString currentAccount() {

@@ -9,17 +9,17 @@
 
 namespace {
 
-// A process that is there is linked at once, beside this thread.
+// The link looks around beside this thread: one that is there takes milliseconds, a silent one seconds.
 CCloudSyncZone& linkedSyncFolder() {
     constexpr int LongestMs = 5000, BetweenLooksMs = 10;
     CCloudSyncZone& zone = *CCloudSyncZone::instance();
     const QDeadlineTimer deadline(LongestMs);
-    while (!zone.isConnectToSync()) {
-        if (deadline.hasExpired())
-            throw Failure{Failure::General, "The sync folder isn't running, or doesn't answer."};
+    while (true) {
+        const bool isLastLook = zone.hasLooked() || deadline.hasExpired();
+        if (zone.isConnectToSync()) return zone;
+        if (isLastLook) throw Failure{Failure::General, "The sync folder isn't running, or doesn't answer."};
         NetClient::pause(BetweenLooksMs);
     }
-    return zone;
 }
 
 }  // namespace

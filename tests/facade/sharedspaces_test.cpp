@@ -2,6 +2,7 @@
 #include "cache/taskcodes.h"
 #include "disk/clouddiskmanager.h"
 #include "net/businesstype.h"
+#include "net/cloudnetfactory.h"
 #include "service/drive.h"
 #include "tests/facade/facadetest.h"
 
@@ -91,6 +92,52 @@ TEST_P(ClassicSpaces, ALogoutDoesntWaitForALongList) {
     ASSERT_TRUE(eventually([&] { return bool(isUnderWay); }));
     EXPECT_EQ(disk().accountLoginOut(), 0);
     EXPECT_EQ(service.requests(pages), 2);
+}
+
+// The service finds a family's photos and music only for those who say what they are.
+TEST_F(FacadeTest, AFamilysAlbumsAndMusicComeDownAlsoAfterARestart) {
+    service.family("Home");
+    const QString family = service.familyId("Home"), music = family + "FamilyMusicId";
+    opCloudContentReq wanted;
+    wanted.cloudID = family;
+    wanted.newCatalogName = "Summer";
+    wanted.catalogType = 112;  // an album
+    auto album = QSharedPointer<CloudFolder>::create();
+    ASSERT_EQ(CloudNetFactory::create(Cloud::Account, FamilyAlbumSpace, {})->createCatalog(wanted, album), 0);
+    const auto uploadTo = [&](const QString& folder, int space, int kind, const QString& above, const QString& file) {
+        QVector<QString> paths{put(file, "content")}, results;
+        EXPECT_EQ(disk().h5UploadEx(folder, user(), paths, results, space, kind, {}, family, 0, file, {}, {}, 1, {}, {}, 0, above), 0);
+    };
+    uploadTo(album->getsid(), FamilyAlbumSpace, 0, album->getserverFilePath(), "beach.jpg");
+    uploadTo(music, FamilySpace, 113, "/", "song.mp3");
+    ASSERT_TRUE(eventually([&] { return results().size() == 2; }));
+
+    service.fail(500, {"getFileDownLoadURLV2", {}, 1, Requests::Always});
+    CloudH5DownloadRequest summer, all;
+    for (CloudH5DownloadRequest* request : {&summer, &all}) {
+        request->type = CloudH5DownloadRequest::Folder;
+        request->businessRootSid = family;
+    }
+    summer.sid = album->getsid();
+    summer.name = "Summer";
+    summer.businessType = FamilyAlbumSpace;
+    summer.serverFilePath = album->getserverFilePath();
+    all.sid = family;
+    all.name = "All";
+    all.businessType = FamilySpace;
+    ASSERT_EQ(disk().downloadEx({summer, all}, user(), path("down"), {}), 0);
+    const auto haveAll = [](int status) {
+        const auto roots = cache().book().roots(Direction::Down);
+        return std::all_of(roots.begin(), roots.end(), [status](const auto& root) { return root->status == status; });
+    };
+    ASSERT_TRUE(eventually([&] { return haveAll(STATUS_DOWN_PAUSE); }));
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    service.clearFaults();
+    disk().loadListData();
+    disk().startAll(2);
+    EXPECT_TRUE(eventually([&] { return haveAll(STATUS_DOWN_FINISH); }));
+    EXPECT_TRUE(QFile::exists(path("down/Summer/beach.jpg")));
+    EXPECT_TRUE(QFile::exists(path("down/All/FamilyMusic/song.mp3")));
 }
 
 INSTANTIATE_TEST_SUITE_P(Platforms, SharedSpaces,

@@ -85,8 +85,7 @@ private:
 
     qint64 list(const QSharedPointer<CloudFolder>& folder) {
         recall(*folder);
-        const int space = folder->businessType;
-        const bool isShared = space == GroupSpace || space == FamilySpace;
+        const bool isShared = isSharedSpace(folder->businessType);
         if (isShared || folder->pdsListing == 0) {
             CloudDiskManager& classic = *CloudDiskManager::instance();
             Files children;
@@ -276,6 +275,8 @@ private:
         child.setSessionId(folder.getSessionId());
         child.setdownRootDir(folder.getdownRootDir());
         child.operType = OperDownload;
+        // A family's music and photos are found by their kind only, and a row keeps no other than this.
+        if (isSharedSpace(child.businessType) && child.netCatalogType == 0) child.netCatalogType = child.type.loadAcquire();
         child.id = -1;
         // Its address may come with many others, which don't say what the bytes have to be.
         if (auto* const file = dynamic_cast<CloudFile*>(&child)) file->setcontentHash(file->getHASH());

@@ -112,7 +112,10 @@ public:
           data(folder + "/data"),
           list(folder + "/list"),
           rcloneServer(folder + "/rclone", job.isDownload),
-          service({folder + "/service"}) {}
+          service({folder + "/service"}) {
+        // Of small files it begins a few a second, and isn't meant for more.
+        if (isTidied()) places.push_back({"  by the classic tree", service.drive(), {"classic"}});
+    }
 
     // Thousands of small files that have just been deleted make the next ones slow to create: file systems
     // avoid their places for a while, and look at each. So small ones stay until the end, and everybody gets
@@ -185,7 +188,8 @@ private:
             QFile file(source + '/' + name);
             file.open(QIODevice::ReadOnly);
             const QByteArray bytes = file.readAll();
-            for (Place& place : places) place.drive.put("files/" + name, bytes);
+            for (Place& place : places)
+                if (!place.drive.has("files/" + name)) place.drive.put("files/" + name, bytes);
         }
         if (!QFile::link(source, folder + "/rclone/files")) throw std::runtime_error("no link can be made");
     }

@@ -12,7 +12,9 @@
 #include "base/async/processend.h"
 #include "base/log.h"
 #include "base/settings.h"
+#include "cache/cloudcache.h"
 #include "cache/clouddiskcache.h"
+#include "facade/icloud.h"
 #include "facade/iclouddisk.h"
 #include "mount/cloudmountcache.h"
 #include "net/businesstype.h"
@@ -21,6 +23,7 @@
 
 namespace {
 constexpr int RowsEveryMs = 250;  // as a host does it
+constexpr int LookEveryMs = 20;
 
 ICloudDisk& disk() {
     return *ICloudDisk::instance();
@@ -36,13 +39,23 @@ bool logIn(const QString& data) {
     return AccountInterface::loginAccount(Cloud::Account, result, record, "bench", true);
 }
 
-// Where the folder goes, or lies: on the disk, on the mounted drive or in a family.
+// Where the folder goes, or lies: on the disk, also by the classic tree, on the mounted drive or in a family.
 struct Place {
-    explicit Place(const QString& word) : isMounted(word == "mount"), family(isMounted ? QString() : word) {}
-    const bool isMounted;
+    explicit Place(const QString& word)
+        : isMounted(word == "mount"),
+          isClassic(word == "classic"),
+          family(isMounted || isClassic ? QString() : word) {}
+    const bool isMounted, isClassic;
     const QString family;
     const int space = family.isEmpty() ? PersonalSpace : FamilySpace;
 };
+
+int classicUser() {
+    int user = AccountManager::instance()->getCurrentUserID();
+    ICloud::h5SetCurrentUserId(user);
+    ICloud::instance()->onH5MailAccIdToCloudAccId(user);
+    return user;
+}
 
 // What lies below the root.
 qint64 list(const Place& place, QVector<CloudFileBasePtr>& items) {
@@ -65,6 +78,9 @@ qint64 list(const Place& place, QVector<CloudFileBasePtr>& items) {
 
 qint64 put(const Place& place, const QString& folder, int user) {
     QVector<QString> paths{folder}, results;
+    if (place.isClassic)
+        return ICloud::instance()->h5UploadEx("00019700101000000001", classicUser(), paths, PersonalSpace, 0,
+                                              {}, {}, 0, "batch");
     if (place.isMounted)
         return disk().h5MountUploadEx("/", user, paths, results, PersonalSpace, 0, {}, {}, 0, "batch", {},
                                       {});
@@ -85,14 +101,21 @@ qint64 get(const Place& place, const QString& target, int user) {
         request.businessType = place.space;
         request.businessRootSid = place.family;
         request.serverFilePath = item->getserverFilePath();
+        if (place.isClassic) return ICloud::instance()->downloadEx({request}, classicUser(), target);
         return place.isMounted ? disk().mountDownloadEx({request}, user, target, "batch")
                                : disk().downloadEx({request}, user, target, {});
     }
     return -1;
 }
 
-// The mounted drive has a task for each file and folder, the others one for all.
+// The mounted drive has a task for each file and folder, the disk one for all; in the classic tree they go
+// when they have ended.
 bool awaitEnd(const Place& place, Direction direction) {
+    if (place.isClassic) {
+        TaskBook& book = CloudCache::instance()->entries().book();
+        while (!book.all().isEmpty()) QThread::msleep(LookEveryMs);
+        return true;
+    }
     const TaskBook& book =
         place.isMounted ? CloudMountCache::instance()->book() : CloudDiskCache::instance()->book();
     QElapsedTimer sinceRows;
@@ -109,7 +132,7 @@ bool awaitEnd(const Place& place, Direction direction) {
             CloudDiskDb::instance()->excTask();
             sinceRows.start();
         }
-        QThread::msleep(20);
+        QThread::msleep(LookEveryMs);
     }
 }
 }  // namespace

@@ -4,6 +4,7 @@
 struct HostSpaces : HostAtWork, testing::WithParamInterface<const char*> {
     Drive shared(const Members& members = {{Cloud::Account, Member::Owner}}) {
         if (space == "mount") return service.mounted();
+        if (space == "classic") return service.drive();
         return space.startsWith("family") ? service.family("Miller", members)
                                           : service.group("Miller", members);
     }
@@ -91,7 +92,8 @@ TEST_P(HostKilled, ATransferGoesOn) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Every, HostSpaces, testing::Values("family:Miller", "group:Miller"));
-INSTANTIATE_TEST_SUITE_P(Every, HostKilled, testing::Values("family:Miller", "group:Miller", "mount"));
+INSTANTIATE_TEST_SUITE_P(Every, HostKilled,
+                         testing::Values("family:Miller", "group:Miller", "mount", "classic"));
 
 TEST_F(HostTest, ASpaceThatIsNotThereIsNamed) {
     Cloud service;

@@ -103,6 +103,14 @@ QString percent(const Totals& totals) {
     return text + '%';
 }
 
+// Pages ask several times a second; the log has what has changed since.
+bool isNews(int list, const QVector<int>& numbers) {
+    static QMutex mutex;
+    static auto& last = *new QMap<int, QVector<int>>;
+    const QMutexLocker lock(&mutex);
+    return std::exchange(last[list], numbers) != numbers;
+}
+
 }  // namespace
 
 int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid, int startIndex, int count,
@@ -153,11 +161,13 @@ int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid,
                                    << "->false enablePauseAll=" << totals.canPause << "->false";
         totals.canStart = totals.canPause = false;
     }
-    CLOUD_LOG(level::critical) << " transferList statistics totalRecord=" << pageTotal
-                               << " recordsReturned=" << records.size()
-                               << ",mergeTransferList.size=" << ids.size()
-                               << " final enableStartAll=" << totals.canStart
-                               << " enablePauseAll=" << totals.canPause << " asyncTransferOpCounter=" << clicksAtWork;
+    if (isNews(type, {pageTotal, records.size(), ids.size(), totals.canStart, totals.canPause, clicksAtWork}))
+        CLOUD_LOG(level::critical) << " transferList statistics totalRecord=" << pageTotal
+                                   << " recordsReturned=" << records.size()
+                                   << ",mergeTransferList.size=" << ids.size()
+                                   << " final enableStartAll=" << totals.canStart
+                                   << " enablePauseAll=" << totals.canPause
+                                   << " asyncTransferOpCounter=" << clicksAtWork;
 
     QJsonObject page{{"userId", userId},
                      {"type", type},

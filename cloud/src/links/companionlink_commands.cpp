@@ -2,6 +2,7 @@
 #include <QJsonDocument>
 
 #include "accountblock.h"
+#include "base/http/transportresult.h"
 #include "base/text/redact.h"
 #include "links/companionlink.h"
 
@@ -26,8 +27,10 @@ LinkReply CompanionLink::exchange(const QByteArray& request, std::chrono::millis
     LinkReply reply;
     QByteArray answer;
     reply.sent = sendRequire(request, answer, false, limit);
+    // Many people have no such program.
+    const bool isAbsent = reply.sent == transport::NotConnected && m_facts.peerPort && !m_hasMetPeer;
     if (reply.sent)
-        logLine(level::warning, caller) << " sendRequire return failure, require = " << forLog(request);
+        logLine(isAbsent ? level::info : level::warning, caller) << " sendRequire return failure, require = " << forLog(request);
     else if (!reply.read(answer) || !reply.isSuccess())
         logLine(level::warning, caller) << " response return failure,response = " << forLog(answer);
     return reply;

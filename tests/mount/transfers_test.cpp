@@ -254,6 +254,24 @@ TEST_F(MountTransfers, AFolderThatWasDeletedIsMadeAnewForTheNextStart) {
     EXPECT_EQ(service.mounted().read("up/b.txt"), "text");
 }
 
+TEST_F(MountTransfers, AFileThatHadBegunInADeletedFolderFindsTheNewOne) {
+    TaskMountProcessThread folders(TaskMountProcessThread::Folders), uploads(TaskMountProcessThread::Uploads);
+    put("up/a.txt", "text");
+    const auto folder = addUpload(dir.filePath("up"));
+    startAgain(folder);
+    folders.nonUpDownHandle();
+    const auto file = addUpload(dir.filePath("up/a.txt"), folder);
+    service.before({"/file/complete"}, [&] { service.mounted().remove("up"); });
+    EXPECT_EQ(disk().uploadEx(file->id), task::ParentMissing);
+    for (int starts = 0; starts < 3 && file->status != STATUS_UP_FINISH; starts++) {
+        startAgain(file);
+        ASSERT_TRUE(uploads.canRunTask(file));
+        disk().uploadEx(file->id);
+        folders.nonUpDownHandle();
+    }
+    EXPECT_EQ(service.mounted().read("up/a.txt"), "text");
+}
+
 TEST_F(MountTransfers, ADeletedTaskSaysSo) {
     const auto task = addUpload(put("a.bin", noise(6 * Part)));
     service.slow(8_MiB);

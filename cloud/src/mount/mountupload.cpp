@@ -95,6 +95,7 @@ qint64 MountUpload::findCopy(const QString& folder) {
     };
     CloudFileBasePtr copy;
     const qint64 code = findInFolder(*m_client, folder, MostPages, isCopy, copy);
+    if (code == task::ParentMissing) return task::Ok;  // nothing of it is there; the next request will say so
     if (code != task::Ok || !copy) return code;
 
     static std::mutex claiming;  // two uploads of one content may have found it at once

@@ -120,7 +120,7 @@ TEST_F(MountedTransfers, NothingWaitsForAFolderThatHasGone) {
 }
 
 TEST_F(MountedTransfers, WhatIsAskedForAgainRightAfterAStopComes) {
-    drive.put("big", QByteArray(4 << 20, 'x'));
+    drive.put("big", QByteArray(2 << 20, 'x'));
     service.slow(1 << 20);
     for (int i = 0; i < 5; i++) {
         ASSERT_EQ(download(CloudH5DownloadRequest::File, "big", "down"), 0);
@@ -133,7 +133,7 @@ TEST_F(MountedTransfers, WhatIsAskedForAgainRightAfterAStopComes) {
     service.clearFaults();
     EXPECT_TRUE(eventually([] { return all(Direction::Down).size() == 1 && haveAllEnded(); }));
     EXPECT_EQ(QDir(path("down")).entryList(QDir::Files | QDir::Hidden), QStringList{"big"});
-    EXPECT_EQ(QFileInfo(path("down/big")).size(), 4 << 20);
+    EXPECT_EQ(QFileInfo(path("down/big")).size(), 2 << 20);
 }
 
 // What a person has paused stays so; everything else goes on, also what hadn't got its tasks yet.
@@ -161,6 +161,38 @@ TEST_F(MountedTransfers, ALoginGoesOnWithWhatWasUnderWay) {
     EXPECT_TRUE(eventually(haveAllEnded));
     QFile::remove(path("up/a/loop"));
     EXPECT_EQ(drive.tree(), localTree(path("up")));
+}
+
+// A request lists one folder after the other, and a person needn't wait for it.
+TEST_F(MountedTransfers, AClickForAllAlsoMeansWhatARequestIsStillMaking) {
+    drive.put("a/one", "1");
+    drive.put("a/in/two", "2");
+    drive.put("b", "3");
+    disk().h5SetCurrentUserId(user());
+    QDir().mkpath(path("down"));
+    service.before({"/file/list", {}, 2, 1}, [] { disk().pauseAll(2); });
+    const QVector<CloudH5DownloadRequest> requests{request(CloudH5DownloadRequest::Folder, "a"),
+                                                   request(CloudH5DownloadRequest::File, "b")};
+    EXPECT_EQ(disk().mountDownloadEx(requests, user(), path("down"), "down"), 0);
+    for (const auto& task : all(Direction::Down)) {
+        const bool isLater = task->getname() == "two" || task->getname() == "b";
+        EXPECT_TRUE(!isLater || task->status == STATUS_DOWN_PAUSE) << task->getname().toStdString();
+    }
+    disk().startAll(2);
+    EXPECT_TRUE(eventually(haveAllEnded));
+    EXPECT_EQ(localTree(path("down")), drive.tree());
+}
+
+TEST_F(MountedTransfers, AFolderThatCouldntBeListedGoesOnWithTheNextStart) {
+    for (int i = 0; i < 120; i++) drive.put(QString("a/%1").arg(i), QByteArray::number(i));
+    disk().h5SetCurrentUserId(user());
+    service.fail(503, {"/file/list", {}, 2, Requests::Always});
+    EXPECT_NE(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    EXPECT_EQ(all(Direction::Down).size(), 1) << "half a folder would look like a whole one";
+    service.clearFaults();
+    disk().startAll(2);
+    EXPECT_TRUE(eventually([] { return all(Direction::Down).size() == 121 && haveAllEnded(); }));
+    EXPECT_EQ(localTree(path("down")), drive.tree());
 }
 
 TEST_F(MountedTransfers, APauseAndAStartInOneBreathLeaveItRunning) {

@@ -134,9 +134,9 @@ public:
     int genMountDownNode(CloudH5DownloadRequest& request, int accId, int pid, const QString& psid,
                          QVector<QSharedPointer<CloudFileBase>>& out, const QString& seqNo);
     int mountDoAddDownloadBase(QSharedPointer<CloudFileBase> node, const QString& localDir,
-                               const QString& localDir2, int openMode, Era era = {});
+                               const QString& localDir2, int openMode, const mounted::Walk* walk = nullptr);
     int mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, const QString& localDir,
-                               const QString& localDir2, Era era = {});
+                               const QString& localDir2, const mounted::Walk* walk = nullptr);
     int pushH5MountLoadCurrentPage(int id) override;
     int pushH5MountToastCurrentPage(int toast) override;
     int mountOpenFileById(int userId, CloudH5DownloadRequest& request);
@@ -305,7 +305,7 @@ protected:
                                QVector<QString>& results, const QString& seqNo, int businessType,
                                int h5CatalogType, const QString& serverParentPath,
                                const QString& businessRootSid, const QString& upSrvFilePath, int isOfficeFile,
-                               const QString& sessionId, Era era = {});
+                               const QString& sessionId, const mounted::Walk* walk = nullptr);
     void mountAddToUploadQueue(const QVector<int>& ids);
     void mountAddToUploadQueue(const QVector<QSharedPointer<CloudFileBase>>& tasks);
     void mountAddToDownQueue(const QVector<int>& ids);
@@ -353,7 +353,7 @@ protected:
 private:
     int openLocalExistFile(QSharedPointer<CloudFile> task, const QString& path);
     bool takeOverAccount(const QString& account);
-    mounted::Walk walkMounted(Direction direction, Era era = {});
+    mounted::Walk walkMounted(Direction direction);  // one for all that a request makes
     void startMounted(const QVector<int>& ids);
     void goThroughMountedFolders();  // in the background: those that nobody has gone through to the end
     void forgetTransferLists();

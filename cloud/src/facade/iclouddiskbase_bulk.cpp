@@ -9,6 +9,7 @@
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
 #include "mount/mounttaskqueuemanager.h"
+#include "mountedcommands.h"
 #include "schedule/queues.h"
 
 using commands::Keys;
@@ -25,7 +26,7 @@ static Keys unfinished(Direction direction, int userId) {
     return unfinished(cache().book().roots(direction), userId);
 }
 
-// With folders, which would otherwise be made after a stop, empty.
+// With folders: after a stop they would be made, empty, and one that has failed goes on with the others.
 static QVector<int> mountedTransfers(Direction direction, int userId) {
     QVector<int> ids;
     for (const CloudFileBasePtr& task : CloudMountCache::instance()->book().roots(direction))
@@ -58,10 +59,11 @@ private:
 int ICloudDiskBase::startUploadAll() {
     const int userId = m_h5currentUserId;
     queues().setPauseUploadAll(false);
+    mounted::allStarted(Direction::Up);
     m_bulk->inTurn(1,
                    [this, userId, progress = std::make_shared<Progress>("startUploadAll async", " start")]() mutable {
                        startUpload(unfinished(Direction::Up, userId), false);
-                       startUpload(CloudMountCache::instance()->uploadList(userId, false, false), true);
+                       startUpload(mountedTransfers(Direction::Up, userId), true);
                        progress.reset();
                        ResetListUI(41, 7);
                    });
@@ -71,6 +73,7 @@ int ICloudDiskBase::startUploadAll() {
 int ICloudDiskBase::pauseUploadAll() {
     const int userId = m_h5currentUserId;
     queues().setPauseUploadAll(true);
+    mounted::allPaused(Direction::Up);
     queues().cancelAllUpWaitingTasks();
     ResetListUI(41, 7);
     m_bulk->inTurn(1,
@@ -88,14 +91,16 @@ int ICloudDiskBase::pauseUploadAll() {
 int ICloudDiskBase::startDownAll() {
     const int userId = m_h5currentUserId;
     const Progress progress("startDownAll sync");
+    mounted::allStarted(Direction::Down);
     startDown(unfinished(Direction::Down, userId), false);
-    startDown(CloudMountCache::instance()->downloadList(userId), true);
+    startDown(mountedTransfers(Direction::Down, userId), true);
     return 0;
 }
 
 int ICloudDiskBase::pauseDownAll() {
     const int userId = m_h5currentUserId;
     const Progress progress("pauseDownAll sync");
+    mounted::allPaused(Direction::Down);
     pauseDown(unfinished(Direction::Down, userId), false);
     pauseDown(CloudMountCache::instance()->downloadList(userId), true);
     return 0;

@@ -14,6 +14,7 @@
 #include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
 #include "mount/mounttaskqueuemanager.h"
+#include "mountedcommands.h"
 #include "mountedfolders.h"
 #include "transfer/downloadinprogress.h"
 #include "pages/pagenews.h"
@@ -70,7 +71,7 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
                                 const QString& seqNo, int businessType, int h5CatalogType,
                                 const QString& serverParentPath, const QString& businessRootSid,
                                 const QString& upSrvFilePath, int isOfficeFile, const QString& sessionId) {
-    const Era era = drive().book().era(Direction::Up);  // another account's login ends the request, too
+    const mounted::Walk walk = walkMounted(Direction::Up);  // another account's login ends the request, too
     const int accountId = drive().accountId();
     if (accountId == -1) {
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
@@ -98,7 +99,7 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
         if (driveQueues().isUploadStopped()) break;
         const int code = mountUploadCreateDirEx(-1, {}, psid, path, outPaths, seqNo, businessType, h5CatalogType,
                                                 serverParentPath, businessRootSid, upSrvFilePath, isOfficeFile,
-                                                sessionId, era);
+                                                sessionId, &walk);
         if (code == EndsRequest) return code;
         isAnyAdmitted = isAnyAdmitted || code == 0;
         if (code == 0) continue;
@@ -117,8 +118,8 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
                                            QVector<QString>&, const QString& seqNo, int businessType,
                                            int h5CatalogType, const QString& serverParentPath,
                                            const QString& businessRootSid, const QString& upSrvFilePath,
-                                           int isOfficeFile, const QString& sessionId, Era era) {
-    const mounted::Walk walk = walkMounted(Direction::Up, era);
+                                           int isOfficeFile, const QString& sessionId, const mounted::Walk* request) {
+    const mounted::Walk walk = request ? *request : walkMounted(Direction::Up);
     const QString path = localPath.size() > 1 && localPath.endsWith('/') ? localPath.chopped(1) : localPath;
     const FilePtr task = drive().makeUploadNode(pid, plsid, path, psid, businessType, seqNo, serverParentPath,
                                                 businessRootSid, upSrvFilePath, false);
@@ -136,9 +137,14 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
     return folder ? int(mounted::goThrough(folder, walk)) : 0;
 }
 
-mounted::Walk ICloudDiskBase::walkMounted(Direction direction, Era era) {
-    return {era.number ? era : drive().book().era(direction), [this, direction](const QVector<FilePtr>& tasks) {
+mounted::Walk ICloudDiskBase::walkMounted(Direction direction) {
+    const mounted::SinceNow clicks(direction);
+    return {drive().book().era(direction), [this, direction, clicks](const QVector<FilePtr>& tasks) {
                 direction == Direction::Up ? rememberUploads(tasks) : rememberDownloads(tasks);
+                if (clicks.isAllPaused()) {
+                    mounted::pauseFiles(tasks);
+                    if (!clicks.isAllPaused()) drive().book().start(keysOf(tasks));  // the next click came in between
+                }
                 ensureMountTaskProcessStarted();
                 drive().book().call(keysOf(tasks));
             }};
@@ -148,7 +154,7 @@ mounted::Walk ICloudDiskBase::walkMounted(Direction direction, Era era) {
 
 int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& localDir,
                                     const QString& seqNo) {
-    const Era era = drive().book().era(Direction::Down);
+    const mounted::Walk walk = walkMounted(Direction::Down);
     if (requests.isEmpty() || accId == -1 || localDir.isEmpty() || getCurrentAccount().isEmpty()) {
         CLOUD_LOG(level::critical) << " request = " << requests.size() << ", accId = " << accId << ", dir = " << localDir
                                    << ", parameter is error. ";
@@ -164,8 +170,8 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
         const auto folder = task.dynamicCast<CloudFolder>();
         if (folder) download::chooseFolderName(*folder, localDir, names);
         else download::chooseFileName(*task.staticCast<CloudFile>(), localDir, names);
-        const int code = folder ? mountAddDownloadFolder(folder, localDir, localDir, era)
-                                : mountDoAddDownloadBase(task, localDir, localDir, 0, era);
+        const int code = folder ? mountAddDownloadFolder(folder, localDir, localDir, &walk)
+                                : mountDoAddDownloadBase(task, localDir, localDir, 0, &walk);
         if (!failure) failure = code;
         if (code != TooManyDownloads) continue;
         pushTransferListError(code, 0, 0);
@@ -188,7 +194,9 @@ int ICloudDiskBase::genMountDownNode(CloudH5DownloadRequest& request, int accId,
     return 0;
 }
 
-int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir, const QString&, int openMode, Era era) {
+int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir, const QString&, int openMode,
+                                           const mounted::Walk* request) {
+    const mounted::Walk walk = request ? *request : walkMounted(Direction::Down);
     const auto file = node.dynamicCast<CloudFile>();
     if (!file || localDir.isEmpty()) {
         CLOUD_LOG(level::critical) << (file ? " local dir is empty." : " parameter inputed is error.");
@@ -210,20 +218,20 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
     }
     file->status = STATUS_DOWN_WAIT;
     file->currentSize = 0;
-    if (drive().add(file, false, era) != 0) return int(file->id == -1 ? task::DiskFull : task::StopRequested);
-    walkMounted(Direction::Down).added({file});
+    if (drive().add(file, false, walk.era) != 0) return int(file->id == -1 ? task::DiskFull : task::StopRequested);
+    walk.added({file});
     h5PushTransferCount();
     return 0;
 }
 
 int ICloudDiskBase::mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, const QString& localDir, const QString&,
-                                           Era era) {
+                                           const mounted::Walk* request) {
     if (!folder) {
         CLOUD_LOG(level::critical) << " parameter inputed is error.";
         return 1;
     }
     if (folder->getlocalPath().isEmpty()) folder->setlocalPath(localDir + '/' + safeLocalName(folder->getname()));
-    const mounted::Walk walk = walkMounted(Direction::Down, era);
+    const mounted::Walk walk = request ? *request : walkMounted(Direction::Down);
     folder->status = STATUS_DOWN_WAIT;
     if (drive().add(folder, false, walk.era) != 0) return int(folder->id == -1 ? task::DiskFull : task::StopRequested);
     walk.added({folder});

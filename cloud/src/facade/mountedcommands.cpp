@@ -1,5 +1,7 @@
 #include "mountedcommands.h"
 
+#include <atomic>
+
 #include "base/async/asynop.h"
 #include "base/host/hooks.h"
 #include "cache/taskstatus.h"
@@ -33,7 +35,31 @@ void takeOffQueues(const QVector<int>& ids) {
     MountTaskQueueManager::instance()->removeDownloads(ids);
 }
 
+// Numbered in one row with the beginnings of requests.
+struct Clicks {
+    std::atomic<int> last{0}, pause{0}, start{0};
+};
+Clicks& clicks(Direction direction) {
+    static Clicks up, down;
+    return direction == Direction::Up ? up : down;
+}
+
 }  // namespace
+
+void mounted::allPaused(Direction direction) { clicks(direction).pause = ++clicks(direction).last; }
+void mounted::allStarted(Direction direction) { clicks(direction).start = ++clicks(direction).last; }
+mounted::SinceNow::SinceNow(Direction direction) : m_direction(direction), m_begin(++clicks(direction).last) {}
+bool mounted::SinceNow::isAllPaused() const {
+    const Clicks& all = clicks(m_direction);
+    return all.pause > m_begin && all.pause > all.start;
+}
+
+void mounted::pauseFiles(const TaskBook::Tasks& tasks) {
+    TaskBook::Keys files;
+    for (const CloudFileBasePtr& task : tasks)
+        if (task->nodeType == NodeFile) files << task->getlsid();
+    drive().book().pause(files);
+}
 
 bool mounted::start(const QVector<int>& ids) {
     Tasks held;

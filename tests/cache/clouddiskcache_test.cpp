@@ -115,6 +115,21 @@ TEST_F(CloudDiskCacheTest, WhatFindsNoRoomIsStoredWhenThereIsSome) {
     EXPECT_EQ(answer("SELECT length(transferUrl) FROM DownUpTasks"), "1000000");
 }
 
+// A process may be killed before there is room again.
+TEST_F(CloudDiskCacheTest, WhatIsWrittenAtOnceBringsAlongWhatHasFoundNoRoom) {
+    const auto file = add("a", STATUS_DOWN_WAIT);
+    add("b", STATUS_DOWN_WAIT);
+    db().run("PRAGMA max_page_count=" + QString::fromStdString(answer("PRAGMA page_count")));
+    cache().modify("b", CloudDiskDb::transferUrl, QString(1'000'000, 'x'), true, false);
+    cache().modify("a", CloudDiskDb::localPath, "final", true, false);
+    EXPECT_FALSE(cache().rows().flush());
+    cache().rows().note(file, {CloudDiskDb::status});
+    cache().rows().nowNoted({file});
+    EXPECT_EQ(answer("SELECT localPath FROM DownUpTasks WHERE lsid='a'"), "final");
+    db().run("PRAGMA max_page_count=1000000");
+    EXPECT_TRUE(cache().rows().flush());
+}
+
 TEST_F(CloudDiskCacheTest, AFileThatIsStoppedByItselfNoLongerCountsForItsFolder) {
     const auto root = addRoot();
     add("a", STATUS_UP_WAIT);

@@ -52,7 +52,8 @@ public:
 
 private:
     class Write;
-    QVector<Due> takeNoted(int count);
+    void takeNoted(Write& write);
+    void forget(const Write& write);
     QVector<Due> takeNoted(const QVector<CloudFileBasePtr>& tasks);
 
     bool store(const Due& row);
@@ -63,6 +64,7 @@ private:
     QVector<Due> m_noted;
     QHash<const CloudFileBase*, int> m_places;  // in that list
     int m_writes = 0;                           // queued for it
+    QVector<const Write*> m_begun;              // have taken their rows; those that found no room run again
     std::atomic<bool> m_isBehind{false};
 
     // Whose rows several threads want written now. Nothing is called under the mutex.

@@ -1,7 +1,6 @@
 #include "cache/taskrows.h"
 
 #include <algorithm>
-#include <optional>
 #include <utility>
 
 #include "base/log.h"
@@ -74,18 +73,18 @@ void TaskRows::note(const CloudFileBasePtr& task, const QVector<int>& fields) {
 class TaskRows::Write {
 public:
     explicit Write(TaskRows& rows) : m_rows(rows) {}
-    ~Write() {
-        if (!m_due) m_rows.takeNoted(0);  // it was dropped, for want of a database
-    }
+    ~Write() { m_rows.forget(*this); }
     void run() {
-        if (!m_due) m_due = m_rows.takeNoted(TasksInAWrite);
-        for (const Due& row : qAsConst(*m_due))
+        if (!m_hasBegun) m_rows.takeNoted(*this);
+        for (const Due& row : qAsConst(m_due))
             if (!row.fields.isEmpty()) m_rows.store(row);  // else it was written at once
     }
 
 private:
+    friend class TaskRows;
     TaskRows& m_rows;
-    std::optional<QVector<Due>> m_due;
+    bool m_hasBegun = false;
+    QVector<Due> m_due;  // doesn't change any more
 };
 
 void TaskRows::deliver() {
@@ -98,24 +97,39 @@ void TaskRows::deliver() {
         CloudDiskDb::instance()->addTask([write = std::make_shared<Write>(*this)] { write->run(); });
 }
 
-QVector<TaskRows::Due> TaskRows::takeNoted(int count) {
+void TaskRows::takeNoted(Write& write) {
     QMutexLocker lock(&m_mutex);
     m_writes--;
-    const int kept = std::max(m_noted.size() - count, 0);
-    const QVector<Due> taken = m_noted.mid(kept);
+    const int kept = std::max(m_noted.size() - TasksInAWrite, 0);
+    write.m_due = m_noted.mid(kept);
+    write.m_hasBegun = true;
     m_noted.resize(kept);
-    for (const Due& row : taken) m_places.remove(row.task.data());
-    return taken;
+    for (const Due& row : qAsConst(write.m_due)) m_places.remove(row.task.data());
+    m_begun.append(&write);
 }
 
+void TaskRows::forget(const Write& write) {
+    QMutexLocker lock(&m_mutex);
+    if (!write.m_hasBegun) m_writes--;  // it was dropped, for want of a database
+    m_begun.removeOne(&write);
+}
+
+// Also what an earlier write has taken and may have found no room for: a row that says that its file has arrived, but
+// not where, is of no use after a kill.
 QVector<TaskRows::Due> TaskRows::takeNoted(const QVector<CloudFileBasePtr>& tasks) {
     QMutexLocker lock(&m_mutex);
+    QHash<const CloudFileBase*, QVector<int>> begun;
+    for (const Write* write : qAsConst(m_begun))
+        for (const Due& row : write->m_due) begun[row.task.data()] += row.fields;
     QVector<Due> taken;
     for (const CloudFileBasePtr& task : tasks) {
         const auto noted = m_places.constFind(task.data());
         if (noted == m_places.constEnd()) continue;
         QVector<int> fields = std::exchange(m_noted[*noted].fields, {});
-        if (!fields.isEmpty()) taken.append({task, fields});
+        if (fields.isEmpty()) continue;
+        for (const int field : begun.value(task.data()))
+            if (!fields.contains(field)) fields.append(field);
+        taken.append({task, fields});
     }
     return taken;
 }

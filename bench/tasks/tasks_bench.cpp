@@ -269,7 +269,7 @@ private:
         check(cache().at(lsidOf(1))->status == STATUS_UP_WAIT, "start");
         add("stop of everything", 3e5, microsecondsOf([&] { disk().stop(both.mid(0, 1), 1, false); }), pass());
         check(cache().at(lsidOf(1))->status == STATUS_UP_STOP, "stop");
-        add("rows that this has made due | their rows written", 0,
+        add("writing the rows that this has made due", 0,
             microsecondsOf([] { check(cache().rows().flush(), "writing"); }), pass());
         for (int i = 0; i < m_count; i++) book().setStatus({lsidOf(m_count + i)}, STATUS_DOWN_FINISH);
         add("a page of finished files", 5000, each([](int) { showPage(3, DownRoot, 1); }, 5), PageSize * plainLookUp());

@@ -177,13 +177,67 @@ TEST_F(ClassicFacade, TransfersGoOnAfterALogoutAndARestart) {
     EXPECT_EQ(localTree(path("down")), localTree(path("up")));
 }
 
+// Neither the files that are on their way nor those that wait for a page.
+TEST_F(ClassicFacade, TheNextAccountGetsNothingOfTheFormer) {
+    constexpr char Other[] = "13900005678";
+    const int first = user(), second = first + 1;
+    service.addAccount(Other, Cloud::Password);
+    const auto change = [&](const char* name, int id) {
+        EXPECT_EQ(classic().accountLoginOut(), 0);
+        AccountLogin::AccountData record;
+        AccountLogin::LoginResult result;
+        record.password = Cloud::Password;
+        EXPECT_TRUE(AccountInterface::loginAccount(name, result, record, "ServiceTest", true));
+        MailAccount::remember(id, name);
+        ICloud::h5SetCurrentUserId(id);
+        classic().refreshAccount(name);
+        account = id;
+        EXPECT_EQ(classic().onH5MailAccIdToCloudAccId(account), 0);
+    };
+    const auto finish = [&] { return eventually([&] { return classic().startAll(1), isIdle(); }); };
+    makeFolder(30);
+    service.slow(1);
+    ASSERT_EQ(upload({path("up/a")}), 0);
+    ICloud::m_h5currentDirId.clear();
+    EXPECT_EQ(classic().commandLineUpload({put("waiting", "of the first")}, 0), 0);
+
+    change(Other, second);
+    service.clearFaults();
+    service.drive(Other).put("shown/f", "text");
+    EXPECT_EQ(classic().setH5currentDirId(second, service.drive(Other).id("shown"), 0), 0);
+    put("other/shown/f", "text");
+    put("other/shown/g", "text");
+    EXPECT_EQ(classic().commandLineUpload({path("other/shown/g")}, 0), 0);
+    EXPECT_TRUE(finish());
+    EXPECT_EQ(service.drive(Other).tree(), localTree(path("other")));
+
+    change(Cloud::Account, first);
+    EXPECT_EQ(classic().commandLineUpload({put("up/late", "text")}, 0), 0);
+    EXPECT_EQ(classic().setH5currentDirId(first, Root, 0), 0);
+    EXPECT_TRUE(finish());
+    EXPECT_EQ(service.tree(), localTree(path("up")));
+    EXPECT_EQ(service.drive(Other).tree(), localTree(path("other")));
+    AccountManager::instance()->deleteLoginAccount(Other, true);
+}
+
 TEST_F(ClassicFacade, WorksBesideTheDisksAndEachFileArrivesOnce) {
     makeFolder(40);
-    put("up/b/file", "of the other");
+    for (int i = 0; i < 40; i++) put(QString("up/b/%1/f%1").arg(i), "of the other");
+    service.slow(1 << 20);
     ASSERT_EQ(upload({path("up/a")}), 0);
     ASSERT_EQ(uploadAll({path("up/b")}), 0);
-    disk().loadListData();  // it takes over what older versions have left in the tree
-    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
+    for (int times = 0; times < 3; ++times) {
+        disk().loadListData();  // it takes over what older versions have left in the tree
+        EXPECT_EQ(classic().accountLoginOut(), 0);
+        EXPECT_EQ(disk().accountLoginOut(), 0);
+        disk().loadListData();
+        classic().refreshAccount(Cloud::Account);
+        restart();
+        classic().startAll(1);
+    }
+    service.clearFaults();
+    EXPECT_TRUE(eventually([&] { return classic().startAll(1), hasArrived(); }));
+    EXPECT_EQ(tree().finishList(account).size(), 40);
 }
 
 TEST_F(ClassicFacade, ACommandForAMixedListGivesEachItsOwn) {

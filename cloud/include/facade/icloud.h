@@ -21,8 +21,9 @@ protected:
 private:
     int doCommandLineUpload();
 
-    static QStringList m_h5waitUploadFile;  // these two are guarded by the lock below
+    static QStringList m_h5waitUploadFile;  // these are guarded by the lock below
     static int m_h5waitUploadFileType;
+    static QString m_waitingFor;  // the account; empty: whoever logs in next
     static QMutex m_commandLineUploadLock;
 };
 

@@ -177,6 +177,7 @@ protected:
     bool endWork(std::chrono::milliseconds limit);  // false: something still runs and uses this object
     static QString h5CurrentDirId();  // m_h5currentDirId is read and written by these two
     static void setH5CurrentDirId(const QString& sid);
+    static void showPageOf(int userId);  // another one's folder isn't known yet
     static void awaitLists();  // whatever may be asked for early waits until the account's lists are here
 
     // ---- folders follow the service ----

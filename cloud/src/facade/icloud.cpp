@@ -1,5 +1,6 @@
 #include "facade/icloud.h"
 
+#include "account/accountmanager.h"
 #include "base/log.h"
 #include "cache/cloudcache.h"
 #include "disk/cloudmanager.h"
@@ -8,6 +9,7 @@
 
 QStringList ICloud::m_h5waitUploadFile;
 int ICloud::m_h5waitUploadFileType = 0;
+QString ICloud::m_waitingFor;
 QMutex ICloud::m_commandLineUploadLock;
 
 ICloud::ICloud() = default;
@@ -31,8 +33,8 @@ int ICloud::setH5currentDirId(int userId, QString dirId, int type) {
     }
     {
         QMutexLocker lock(&m_commandLineUploadLock);
+        showPageOf(userId);
         if (!dirId.isEmpty()) setH5CurrentDirId(dirId);
-        m_h5currentUserId = userId;
         m_h5currenttype = type;
     }
     CloudManager::instance()->setH5currentDirId(userId, dirId);
@@ -48,6 +50,7 @@ int ICloud::commandLineUpload(const QStringList& files, int type) {
             CLOUD_LOG(level::critical) << " commandLineUpload have task delete,  first = " << m_h5waitUploadFile.first();
         m_h5waitUploadFile = files;
         m_h5waitUploadFileType = type;
+        m_waitingFor = AccountManager::instance()->getCurrentAccount();
     }
     if (!h5CurrentDirId().isEmpty()) {
         doCommandLineUpload();
@@ -75,8 +78,13 @@ int ICloud::doCommandLineUpload() {
     lock.relock();
     const QStringList files = std::exchange(m_h5waitUploadFile, {});  // nobody else takes them now
     const bool goesToTop = m_h5waitUploadFileType == IntoTopFolder;
+    const bool isStrangers = !m_waitingFor.isEmpty() && m_waitingFor != AccountManager::instance()->getCurrentAccount();
     lock.unlock();
     if (files.isEmpty()) return 0;
+    if (isStrangers) {
+        CLOUD_LOG(level::critical) << " another account has logged in, its drive gets none of the waiting files";
+        return 0;
+    }
     if (type < 0 || type > LastFolderType) {
         CLOUD_LOG(level::critical) << " No dragging and uploading, userId = " << account;
         pushTransferListError(NotHere, 0, 0);

@@ -91,6 +91,9 @@ void ICloudBase::setH5CurrentDirId(const QString& sid) {
     QMutexLocker lock(&pageFolderLock);
     m_h5currentDirId = sid;
 }
+void ICloudBase::showPageOf(int userId) {
+    if (m_h5currentUserId.fetchAndStoreOrdered(userId) != userId) setH5CurrentDirId({});
+}
 
 // ---- beginning and end ----
 

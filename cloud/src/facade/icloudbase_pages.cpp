@@ -137,7 +137,7 @@ QList<int> ICloudBase::absolutePath(int id) {
 // ---- whose pages are on screen ----
 
 void ICloudBase::h5SetCurrentUserId(int userId) {
-    m_h5currentUserId = userId;
+    showPageOf(userId);
     AccountManager::instance()->setCurrentUserID(userId);
 }
 int ICloudBase::getH5CurrentUserId() { return m_h5currentUserId; }

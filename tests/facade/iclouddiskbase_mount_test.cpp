@@ -195,6 +195,26 @@ TEST_F(MountedTransfers, AFolderThatCouldntBeListedGoesOnWithTheNextStart) {
     EXPECT_EQ(localTree(path("down")), drive.tree());
 }
 
+TEST_F(MountedTransfers, AFolderForAFullListComesWhenThereIsRoom) {
+    QVector<CloudFileBasePtr> held;
+    for (int i = 0; i <= 50000; i++) {
+        const auto task = QSharedPointer<CloudFile>::create();
+        task->accountId = user();
+        task->operType = OperDownload;
+        task->status = STATUS_DOWN_PAUSE;
+        held.append(task);
+        task->setlsid(QString::number(i));
+        task->setsid(QString::number(i));
+    }
+    tasks().addNodetoDB(held);
+    drive.put("a/b", "text");
+    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 500);
+    EXPECT_EQ(download(CloudH5DownloadRequest::File, "a/b", "down"), 500);
+    tasks().deleteDB(held.first()->id);
+    disk().loadListData();
+    EXPECT_TRUE(eventually([&] { return QFile::exists(path("down/a/b")); }));
+}
+
 TEST_F(MountedTransfers, APauseAndAStartInOneBreathLeaveItRunning) {
     drive.put("big", QByteArray(8 << 20, 'x'));
     service.slow(1 << 20);

@@ -25,8 +25,7 @@ using FilePtr = QSharedPointer<CloudFileBase>;
 
 namespace {
 
-constexpr int MostDownloads = 50000;
-enum Code { TooManyDownloads = 500, TooDeep = 200000650, TooDeepAtService = 1909011536, EndsRequest = 1909011543 };
+enum Code { TooDeep = 200000650, TooDeepAtService = 1909011536, EndsRequest = 1909011543 };
 
 CloudMountCache& drive() { return *CloudMountCache::instance(); }
 MountTaskQueueManager& driveQueues() { return *MountTaskQueueManager::instance(); }
@@ -173,7 +172,7 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
         const int code = folder ? mountAddDownloadFolder(folder, localDir, localDir, &walk)
                                 : mountDoAddDownloadBase(task, localDir, localDir, 0, &walk);
         if (!failure) failure = code;
-        if (code != TooManyDownloads) continue;
+        if (code != mounted::TooManyDownloads) continue;
         pushTransferListError(code, 0, 0);
         break;
     }
@@ -202,10 +201,10 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
         CLOUD_LOG(level::critical) << (file ? " local dir is empty." : " parameter inputed is error.");
         return 1;
     }
-    if (drive().downloadNumber() > MostDownloads) {
+    if (mounted::haveTooManyDownloads()) {
         CLOUD_LOG(level::critical) << " sid = " << file->getsid() << ", name = " << file->getname()
-                                   << " number downloaded is bigger than " << MostDownloads;
-        return TooManyDownloads;
+                                   << " number downloaded is bigger than " << mounted::MostDownloads;
+        return mounted::TooManyDownloads;
     }
     file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
     if (openLocalExistFile(file, localDir + '/' + safeLocalName(file->getname())) == 0) return 0;

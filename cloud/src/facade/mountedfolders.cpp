@@ -91,6 +91,7 @@ qint64 findUploads(const CloudFolder& folder, Tasks& found, qint64& leftOut) {
 }
 
 qint64 findDownloads(const CloudFolder& folder, Tasks& found) {
+    if (haveTooManyDownloads()) return TooManyDownloads;
     Tasks listed;
     if (const qint64 code = CloudMountPDSManager::instance()->refreshDirInfo(folder.id, listed)) return code;
     download::Owners names;
@@ -151,6 +152,8 @@ qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr
 }
 
 }  // namespace
+
+bool haveTooManyDownloads() { return drive().downloadNumber() > MostDownloads; }
 
 qint64 goThrough(const FolderPtr& folder, const Walk& walk) {
     QVector<FolderPtr> left{folder};

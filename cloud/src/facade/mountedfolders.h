@@ -16,6 +16,9 @@ struct Walk {
     std::function<void(const Tasks&)> added;  // new tasks that are ready
 };
 
+constexpr int MostDownloads = 50000, TooManyDownloads = 500;
+bool haveTooManyDownloads();  // then no more are made
+
 // With all below. The first failure is the result; what is beside it goes on.
 qint64 goThrough(const QSharedPointer<CloudFolder>& folder, const Walk& walk);
 // Those that nobody has gone through to the end.

@@ -126,11 +126,13 @@ static void renewSession(const RemoteDrive& drive) {
 
 // ---- Handing over
 
+// The classic façade finds its own ones by itself.
 static bool isOf(const RemoteDrive& drive, const Task& task) {
-    return keeperOf(task) == drive.keeper() && task->businessType == drive.businessType;
+    return drive.keeper() != TaskKeeper::Classic && keeperOf(task) == drive.keeper() &&
+           task->businessType == drive.businessType;
 }
 
-// The classic façade makes a task for each file of a folder, and finds those again that it has.
+// The classic façade makes a task for each file of a folder.
 template <class Ask>
 void Transfers::watchClassic(const QStringList& paths, const Ask& ask) {
     classictasks::holdBack();

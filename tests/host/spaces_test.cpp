@@ -91,6 +91,22 @@ TEST_P(HostKilled, ATransferGoesOn) {
     EXPECT_EQ(localTree(path("back")), drive.tree());
 }
 
+TEST_P(HostKilled, AFileByItselfGoesOnAfterAPause) {
+    Drive drive = shared();
+    const QByteArray film = noise(20_MiB, 1);
+    write("film", film);
+    killAfter(5_MiB, {"put", "film"});
+    inSpace({"pause"}, 0, "paused");
+    inSpace({"put", "film"}, 0, "uploaded");
+    EXPECT_EQ(drive.tree().size(), 1u);
+
+    QDir(home.path()).mkdir("back");
+    killAfter(5_MiB, {"get", "film", "back"});
+    inSpace({"pause"}, 0, "paused");
+    inSpace({"get", "film", "back"}, 0, "downloaded");
+    EXPECT_EQ(localTree(path("back")), drive.tree());
+}
+
 INSTANTIATE_TEST_SUITE_P(Every, HostSpaces, testing::Values("family:Miller", "group:Miller"));
 INSTANTIATE_TEST_SUITE_P(Every, HostKilled,
                          testing::Values("family:Miller", "group:Miller", "mount", "classic"));

@@ -17,6 +17,7 @@ extern "C" {  // this header of glibc 2.36 forgets to say so
 #include <QDir>
 #include <QElapsedTimer>
 #include <QProcess>
+#include <QStandardPaths>
 #include <algorithm>
 #include <cerrno>
 #include <vector>
@@ -51,6 +52,21 @@ quint64 startOf(qint64 id) {
 bool isOwn(qint64 id) {
     struct stat facts {};
     return stat(QFile::encodeName(processFolder(id)).constData(), &facts) == 0 && facts.st_uid == geteuid();
+}
+
+// False for a process that keeps its settings elsewhere, as a second installation or a test does. It shares nothing with
+// this one (platform/sharedfile.h), so whoever took it for a companion would find it silent, and end it.
+bool hasOwnSettings(qint64 id) {
+    const QList<QByteArray> environment = readSystemFile(processFolder(id) + "environ").split('\0');
+    const auto valueOf = [&](const QByteArray& name) {
+        for (const QByteArray& variable : environment)
+            if (variable.startsWith(name)) return QFile::decodeName(variable.mid(name.size()));
+        return QString();
+    };
+    if (environment.size() < 2) return true;  // it is just beginning
+    QString folder = valueOf("XDG_CONFIG_HOME=");
+    if (folder.isEmpty()) folder = QDir::cleanPath(valueOf("HOME=")) + "/.config";
+    return folder == QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation);
 }
 
 std::vector<qint64> ownProcessIds() {
@@ -125,7 +141,7 @@ bool readWhole(int file, void* to, size_t size) {
 
 ProcessEntry findProcess(const QString& executable, Qt::CaseSensitivity sensitivity) {
     for (const qint64 id : ownProcessIds())
-        if (executableOf(id).compare(executable, sensitivity) == 0) return entryOf(id);
+        if (executableOf(id).compare(executable, sensitivity) == 0 && hasOwnSettings(id)) return entryOf(id);
     return {};
 }
 

@@ -1,9 +1,9 @@
 #pragma once
 // Other processes of this user: the companions that run beside the host. Any thread may call these.
 //
-// A process is known by the file name of its executable. Processes of other users are never listed: they
-// can't be ours and couldn't be ended. Ids are reused by the system, so an entry also carries when it was
-// started.
+// A process is known by the file name of its executable. Processes of other users are never found, nor those
+// with another configuration folder (XDG_CONFIG_HOME): they aren't ours to talk to or to end. Ids are reused by
+// the system, so an entry also carries when it was started.
 #include <QString>
 #include <QStringList>
 

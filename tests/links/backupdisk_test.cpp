@@ -36,8 +36,12 @@ struct BackupDiskTest : LinkTest {
 
     static QVector<qint64> processes() {
         QVector<qint64> found;
-        for (const QString& id : QDir("/proc").entryList(QDir::Dirs))
-            if (QFile::symLinkTarget("/proc/" + id + "/exe").endsWith(Executable)) found << id.toLongLong();
+        for (const QString& id : QDir("/proc").entryList(QDir::Dirs)) {
+            if (!QFile::symLinkTarget("/proc/" + id + "/exe").endsWith(Executable)) continue;
+            QFile environment("/proc/" + id + "/environ");  // others may test at the same time
+            if (environment.open(QIODevice::ReadOnly) && environment.readAll().contains(qgetenv("XDG_CONFIG_HOME")))
+                found << id.toLongLong();
+        }
         return found;
     }
     static void endAll() {
@@ -58,8 +62,6 @@ struct BackupDiskTest : LinkTest {
         EXPECT_TRUE(eventually([&] { return findProcess(Executable).id != before && findProcess(Executable); }));
         return Remote::published(BackupDisk);
     }
-
-    BackupDiskTurn turn;
 };
 }  // namespace
 
@@ -108,7 +110,7 @@ PEER(SecondHost) {
     zone();
     ASSERT_TRUE(eventually([] { return zone().getHasClientConnected(); }));
     std::cout << "it watches" << std::endl;
-    pause();
+    std::cin.get();
 }
 
 TEST_F(BackupDiskTest, TwoHostsReplaceADeadOneOnceAndAWellOneNever) {
@@ -122,6 +124,8 @@ TEST_F(BackupDiskTest, TwoHostsReplaceADeadOneOnceAndAWellOneNever) {
     second.waitFor("logonAccount");
     second.waitFor("checkOnline", 50);  // from both
     EXPECT_EQ(processes(), QVector<qint64>{second.process()});
+    other.closeInput();
+    EXPECT_TRUE(other.succeeds());
 }
 
 TEST_F(BackupDiskTest, ASilentOneIsReplacedAfterItsSeventhCheck) {

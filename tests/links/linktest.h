@@ -2,8 +2,6 @@
 // An account that is logged in, and what the host is told, each event as a line of text.
 #include <gtest/gtest.h>
 
-#include <QDir>
-#include <QLockFile>
 #include <mutex>
 
 #include "account/accountmanager.h"
@@ -15,19 +13,6 @@
 #include "base/settings.h"
 #include "companion/remote.h"
 #include "tests/base/application.h"
-
-// The library finds the backup disk by its name, whoever started it, so there can be one test with it at a time on the
-// whole machine.
-class BackupDiskTurn {
-public:
-    BackupDiskTurn() {
-        m_lock.setStaleLockTime(0);  // a busy machine takes its time
-        m_lock.lock();
-    }
-
-private:
-    QLockFile m_lock{QDir::tempPath() + "/cloud-backup-disk-test.lock"};
-};
 
 class LinkTest : public testing::Test {
 protected:

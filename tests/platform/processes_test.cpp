@@ -57,6 +57,11 @@ TEST(Processes, ACompanionIsStartedFoundMeasuredAndEnded) {
     ASSERT_TRUE(QFile::remove(program));
     EXPECT_TRUE(findProcess(found.executable));
 
+    const QByteArray settings = qgetenv("XDG_CONFIG_HOME");
+    qputenv("XDG_CONFIG_HOME", dir.path().toUtf8());
+    EXPECT_FALSE(findProcess(found.executable)) << "it belongs to another installation";
+    qputenv("XDG_CONFIG_HOME", settings);
+
     EXPECT_FALSE(awaitProcessEnd(found, 10));
     EXPECT_TRUE(endProcess(found));
     EXPECT_TRUE(awaitProcessEnd(found, 60000));

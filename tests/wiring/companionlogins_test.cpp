@@ -20,7 +20,6 @@ struct CompanionLogins : LinkTest {
         CCloudBackupZone::destroy();
         CServiceIpcManager::destroy();
     }
-    BackupDiskTurn turn;
 };
 }  // namespace
 

@@ -52,13 +52,10 @@ const RouterAddr* PdsDriveNet::findRoute(const QVector<RouterAddr>& routes, cons
     return nullptr;
 }
 
-void PdsDriveNet::describeDownload(QJsonObject& body) const { body["expireSec"] = AddressSeconds; }
-
 qint64 PdsDriveNet::getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam& request,
                                           CloudNetDownloadPDSResponse& response) {
     const bool ofRevision = !request.revisionId.isEmpty();
-    QJsonObject body{{"fileId", request.fileId}};
-    describeDownload(body);
+    QJsonObject body{{"fileId", request.fileId}, {"expireSec", AddressSeconds}};
     if (ofRevision) body["revisionId"] = request.revisionId;
     const Call call = withUrlType(inSafeBox(Call(body), request.businessType == SafeBoxSpace));
     return send(ofRevision ? RevisionUrl : DownloadUrl, Call(call).reading([&](const Reply& reply) {

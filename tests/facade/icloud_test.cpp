@@ -9,6 +9,7 @@
 #include "cache/cloudfoldercache.h"
 #include "facade/icloudfolder.h"
 #include "facadetest.h"
+#include "net/netclient.h"
 
 namespace {
 
@@ -348,6 +349,20 @@ TEST_F(ClassicFacade, UploadsOfACommandLineWaitForTheFolderThatThePageShows) {
     EXPECT_EQ(classic().commandLineUpload({file}, 0), 0);
     EXPECT_TRUE(hasBeenTold("S_NO_DRAGGING_AND_UPLOADING"));
     ICloud::m_h5currentDirId.clear();
+}
+
+TEST_F(ClassicFacade, AFileThatIsSavedAnewRightAfterItsLastByteGoesUpOnceMore) {
+    NetClient::setPausePercent(50);  // as long as the service takes to list it
+    ASSERT_EQ(upload({put("up/file", "old")}), 0);
+    const auto isSent = [&] {
+        const auto entry = tree().at(uploads().value(0, -1));
+        return !entry || entry->currentSize == 3;
+    };
+    ASSERT_TRUE(eventually(isSent));
+    ASSERT_EQ(upload({put("up/file", "new")}), 0);
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(service.drive().read("file"), "old");
+    EXPECT_EQ(service.drive().read("file(1)"), "new");
 }
 
 TEST_F(ClassicFacade, AFolderGoesIntoEverySpaceAndComesBack) {

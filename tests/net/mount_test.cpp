@@ -129,6 +129,28 @@ TEST_F(MountedDrive, HasATreeOfItsOwn) {
     EXPECT_EQ(client->batchGetDownloadUrl(root, nodes, next), 0) << "an empty folder is no failure";
 }
 
+// What other drives also say isn't asked for here.
+TEST_F(MountedDrive, IsToldNoMoreThanItKnows) {
+    service.mounted();
+    const auto client = mounted();
+    const QString file = dir.filePath("small");
+    writeFile(file, "text");
+    CloudNetUploadPDSResponse begun;
+    ASSERT_EQ(client->getUploadFilePDSUrl(upload(file), begun), 0);
+    service.mounted().put("a", "text");
+    CloudNetDownloadRequestPDSParam wanted;
+    wanted.fileId = service.mounted().id("a");
+    CloudNetDownloadPDSResponse address;
+    ASSERT_EQ(client->getDownloadFilePDSUrl(wanted, address), 0);
+    const auto namesIn = [&](const char* path) {
+        return QJsonDocument::fromJson(service.seen(path).last().body).object().keys();
+    };
+    EXPECT_EQ(namesIn("/file/create"),
+              (QStringList{"contentHash", "contentHashAlgorithm", "fileRenameMode", "localCreatedAt", "localUpdatedAt",
+                           "name", "parentFileId", "partInfos", "size", "type"}));
+    EXPECT_EQ(namesIn("/file/getDownloadUrl"), QStringList{"fileId"});
+}
+
 // Nothing of it goes to another address when the account has none for it.
 TEST_F(MountedDrive, AsksNobodyElse) {
     service.fail(500, {"qryRoutePolicy", {}, 1, Requests::Always});

@@ -47,14 +47,17 @@ qint64 CloudManager::transfer(int id, const Transfer& work) {
 }
 
 qint64 CloudManager::uploadEx(int id) {
-    return transfer(id, [this](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) {
-        const qint64 code = sendFile(run, file, targetOf(*file));
-        if (code == task::Ok) {
-            net::tellOfLargeUpload(file->getlocalPath());
-            NetClient::pause(2000);  // the service lists a file a moment after its last byte
-        }
-        return code == task::RapidUpload ? qint64(task::Ok) : code;
+    bool isSent = false;
+    const qint64 code = transfer(id, [&](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) {
+        const qint64 sent = sendFile(run, file, targetOf(*file));
+        isSent = sent == task::Ok;
+        if (isSent) net::tellOfLargeUpload(file->getlocalPath());
+        return sent == task::RapidUpload ? qint64(task::Ok) : sent;
     });
+    // The service lists a file a moment after its last byte. The transfer is over by then: whoever has saved the file
+    // anew and asks for it again wants another one.
+    if (isSent) NetClient::pause(2000);
+    return code;
 }
 
 // Its progress stands in the entry.

@@ -30,6 +30,15 @@ TaskBook::Keys keysOf(const Tasks& tasks) {
     return keys;
 }
 
+// For whoever asks which batches were stopped. The tasks themselves go by their states: others of the batch go on.
+void noteBatches(const Tasks& tasks) {
+    for (const CloudFileBasePtr& task : tasks) {
+        const auto file = task.dynamicCast<CloudFile>();
+        if (file && file->operType == OperUpload && !file->gettaskId().isEmpty())
+            MountTaskQueueManager::instance()->addStopUploadKey(file->getseqNo());
+    }
+}
+
 void takeOffQueues(const QVector<int>& ids) {
     MountTaskQueueManager::instance()->removeUploads(ids);
     MountTaskQueueManager::instance()->removeDownloads(ids);
@@ -89,6 +98,7 @@ bool mounted::stop(const QVector<int>& ids) {
     const Tasks tasks = unfinished(ids);
     if (tasks.isEmpty()) return false;
     drive().addDelRecord(ids);
+    if (ids.size() > 1) noteBatches(tasks);
     takeOffQueues(ids);
     const TaskBook::Keys keys = keysOf(tasks);
     drive().book().stop(keys);

@@ -47,6 +47,8 @@ protected:
     const Request& creation(int businessType) const override;
     void describePlace(const CloudNetUploadRequestPDSParam&, QJsonObject& body) const override;
     void describeParts(int, const Params&, QJsonObject&) const override {}
+    bool saysParallel(bool hasParts) const override { return hasParts; }
+    void describeDownload(QJsonObject&) const override {}  // the service decides
     qint64 askForTimeline(const IndividualContent&, QString& answer) override;
 
 private:

@@ -52,10 +52,13 @@ const RouterAddr* PdsDriveNet::findRoute(const QVector<RouterAddr>& routes, cons
     return nullptr;
 }
 
+void PdsDriveNet::describeDownload(QJsonObject& body) const { body["expireSec"] = AddressSeconds; }
+
 qint64 PdsDriveNet::getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam& request,
                                           CloudNetDownloadPDSResponse& response) {
     const bool ofRevision = !request.revisionId.isEmpty();
-    QJsonObject body{{"fileId", request.fileId}, {"expireSec", AddressSeconds}};
+    QJsonObject body{{"fileId", request.fileId}};
+    describeDownload(body);
     if (ofRevision) body["revisionId"] = request.revisionId;
     const Call call = withUrlType(inSafeBox(Call(body), request.businessType == SafeBoxSpace));
     return send(ofRevision ? RevisionUrl : DownloadUrl, Call(call).reading([&](const Reply& reply) {

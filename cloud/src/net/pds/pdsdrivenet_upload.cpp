@@ -60,8 +60,8 @@ QJsonObject PdsDriveNet::fileBody(const CloudNetUploadRequestPDSParam& request, 
     QJsonObject body{{"name", CXFileInfo(request.localPath).fileName()},
                      {"type", request.type},
                      {"contentHash", response.m_strContentHash},
-                     {"contentHashAlgorithm", hash.name},
-                     {"parallelUpload", true}};
+                     {"contentHashAlgorithm", hash.name}};
+    if (saysParallel(response.sliceQueue)) body["parallelUpload"] = true;
     describePlace(request, body);
     if (!md5.isEmpty()) body["contentMd5"] = md5;
     if (request.type.compare("file", Qt::CaseInsensitive) != 0) return body;

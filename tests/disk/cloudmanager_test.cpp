@@ -7,6 +7,7 @@
 #include "cache/cloudcache.h"
 #include "cache/clouddiskcache.h"
 #include "tests/base/application.h"
+#include "tests/net/lyingtest.h"
 #include "tests/net/servicetest.h"
 #include "transfer/socketexchange.h"
 
@@ -121,6 +122,17 @@ TEST_F(ClassicTreeTest, WhatCantBeListedStaysAsItIs) {
     EXPECT_EQ(manager().refreshDirInfo(99'999), 1);
     EXPECT_EQ(manager().refreshDirInfo(account), 1) << "its folder is listed in its place";
     EXPECT_EQ(manager().refreshDirInfo(tree().getUploadList(account)), 0);
+}
+
+TEST_F(ClassicTreeTest, AListThatNeverEndsIsGivenUpAndItsFilesAreKept) {
+    LyingServer server;
+    server.say("<result resultCode=\"0\"><getDiskResult><nodeCount>900</nodeCount><isCompleted>0</isCompleted><contentList>"
+               "<contentInfo><contentID>1</contentID><contentName>a.txt</contentName><contentSize>1</contentSize>"
+               "<parentCatalogId>2</parentCatalogId></contentInfo></contentList></getDiskResult></result>");
+    AccountManager::instance()->setRoutes(Cloud::Account, {{"sha256", "personal", server.address(), server.address()}});
+    EXPECT_EQ(manager().refreshDirInfo(drive), 0);
+    EXPECT_EQ(names(drive), QStringList("a.txt"));
+    EXPECT_LT(server.requests, 10);
 }
 
 TEST_F(ClassicTreeTest, FamiliesAndGroupsFollowTheirServices) {

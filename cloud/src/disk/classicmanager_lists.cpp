@@ -142,11 +142,11 @@ qint64 ClassicManager::fetchFileList(QSharedPointer<CloudFolder> folder, Files& 
 }
 
 qint64 ClassicManager::listFolder(QSharedPointer<CloudFolder> folder, Files& nodes) {
-    constexpr int PageSize = 200, MostEmptyPages = 3;
+    constexpr int PageSize = 200;
     return listUnmoved(nodes, [&](PagedNodes& listed) -> qint64 {
         CloudContentReqBase request;
         request.catalogID = folder->getsid();
-        for (int emptyPages = 0; emptyPages < MostEmptyPages;) {
+        while (!listed.isStuck()) {
             if (mustStopListing(book(), *folder)) return ListingStopped;
             Files page;
             int total = -1;
@@ -154,8 +154,6 @@ qint64 ClassicManager::listFolder(QSharedPointer<CloudFolder> folder, Files& nod
             if (code != net::Success && code != CloudNetBase::MorePages) return code;
             listed.add(page, total);
             if (code == net::Success) return code;
-            // "More follow", and nothing comes: the next request would be the same one.
-            emptyPages = page.isEmpty() ? emptyPages + 1 : 0;
             request.startNumber += page.size();
             request.endNumber = request.startNumber + PageSize;
         }

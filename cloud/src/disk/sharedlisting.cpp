@@ -43,12 +43,14 @@ bool mustStopListing(const TaskBook& book, const CloudFolder& folder) {
 void PagedNodes::add(const QVector<QSharedPointer<CloudFileBase>>& page, int total) {
     m_hasMoved = m_hasMoved || (m_total != -1 && total != m_total);
     m_total = total;
+    const int before = m_nodes.size();
     for (const auto& node : page) {
         const QString sid = node->getsid();
         if (!sid.isEmpty() && m_sids.contains(sid)) continue;
         m_sids.insert(sid);
         m_nodes.append(node);
     }
+    m_pagesWithoutNews = m_nodes.size() > before ? 0 : m_pagesWithoutNews + 1;
 }
 
 qint64 listUnmoved(QVector<QSharedPointer<CloudFileBase>>& nodes,
@@ -84,7 +86,7 @@ qint64 listSharedFolder(const CloudFolder& folder, const SharedPage& listPage, c
             if (code != net::Success) return code;
             listed.add(page.toVector(), total);
             if (request.toPage * PageSize >= total) return net::Success;
-            if (page.isEmpty()) return net::Failed;
+            if (page.isEmpty() || listed.isStuck()) return net::Failed;
         }
     });
 }

@@ -23,13 +23,15 @@ using SharedPage =
 class PagedNodes {
 public:
     void add(const QVector<QSharedPointer<CloudFileBase>>& page, int total);
+    // It says that more follow, but tells the same again, or nothing: it would do so for ever.
+    bool isStuck() const { return m_pagesWithoutNews >= 3; }
 
 private:
     friend qint64 listUnmoved(QVector<QSharedPointer<CloudFileBase>>&,
                               const std::function<qint64(PagedNodes&)>&);
     QVector<QSharedPointer<CloudFileBase>> m_nodes;
     QSet<QString> m_sids;
-    int m_total = -1;
+    int m_total = -1, m_pagesWithoutNews = 0;
     bool m_hasMoved = false;
 };
 // Lists the folder again if something has moved, a few times. What had come before a failure is in nodes,

@@ -183,6 +183,27 @@ TEST_F(MountedTransfers, AClickForAllAlsoMeansWhatARequestIsStillMaking) {
     EXPECT_EQ(localTree(path("down")), drive.tree());
 }
 
+TEST_F(MountedTransfers, WhoPausesAFolderAndLeavesFindsAllOfItPaused) {
+    drive.put("a/one", QByteArray(1 << 20, '1'));
+    drive.put("a/in/two", "2");
+    disk().h5SetCurrentUserId(user());
+    service.slow(100000);
+    service.before({"/file/list", {}, 2, 1}, [] {
+        disk().pauseAll(2);
+        EXPECT_EQ(disk().accountLoginOut(), 0);
+    });
+    EXPECT_NE(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    disk().loadListData();
+    EXPECT_TRUE(eventually([] { return tasks().unwalkedFolders().isEmpty() && tasks().downloadList(user()).size() == 2; }));
+    for (const int id : tasks().downloadList(user()))
+        EXPECT_TRUE(eventually([id] { return tasks().at(id)->status == STATUS_DOWN_PAUSE; }));
+    service.clearFaults();
+    disk().h5SetCurrentUserId(user());
+    disk().startAll(2);
+    EXPECT_TRUE(eventually(haveAllEnded));
+    EXPECT_EQ(localTree(path("down")), drive.tree());
+}
+
 TEST_F(MountedTransfers, AFolderThatCouldntBeListedGoesOnWithTheNextStart) {
     for (int i = 0; i < 120; i++) drive.put(QString("a/%1").arg(i), QByteArray::number(i));
     disk().h5SetCurrentUserId(user());

@@ -11,6 +11,7 @@
 #include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
 #include "mount/mounttaskqueuemanager.h"
+#include "mountedcommands.h"
 #include "platform/directory.h"
 #include "transfer/downloadinprogress.h"
 #include "uploadadmission.h"
@@ -166,9 +167,27 @@ qint64 goThrough(const FolderPtr& folder, const Walk& walk) {
     return failure;
 }
 
+// Of which a person has paused all that had got its tasks, before the process ended or he logged out.
+static QSet<QString> pausedBatches() {
+    QSet<QString> paused, others;
+    for (const CloudFileBasePtr& task : drive().book().all()) {
+        if (task->nodeType != NodeFile || task::isOver(task->status)) continue;
+        const bool isPaused = task::state(task->status) == task::State::Held && !task->error;
+        (isPaused ? paused : others).insert(task->getseqNo());
+    }
+    return paused - others - QSet<QString>{QString()};
+}
+
 void goThroughRest(const Walk& uploads, const Walk& downloads) {
-    for (const FolderPtr& folder : drive().unwalkedFolders())
-        goThrough(folder, folder->operType == OperUpload ? uploads : downloads);
+    const QSet<QString> paused = pausedBatches();
+    for (const FolderPtr& folder : drive().unwalkedFolders()) {
+        const Walk& walk = folder->operType == OperUpload ? uploads : downloads;
+        const auto addPaused = [&walk](const Tasks& tasks) {
+            pauseFiles(tasks);
+            walk.added(tasks);
+        };
+        goThrough(folder, paused.contains(folder->getseqNo()) ? Walk{walk.era, addPaused} : walk);
+    }
 }
 
 }  // namespace mounted

@@ -54,8 +54,8 @@ bool isOwn(qint64 id) {
     return stat(QFile::encodeName(processFolder(id)).constData(), &facts) == 0 && facts.st_uid == geteuid();
 }
 
-// False for a process that keeps its settings elsewhere, as a second installation or a test does. It shares nothing with
-// this one (platform/sharedfile.h), so whoever took it for a companion would find it silent, and end it.
+// False for a process that keeps its settings elsewhere, as a second installation or a test does. It shares nothing
+// with this one (platform/sharedfile.h), so whoever took it for a companion would find it silent, and end it.
 bool hasOwnSettings(qint64 id) {
     const QList<QByteArray> environment = readSystemFile(processFolder(id) + "environ").split('\0');
     const auto valueOf = [&](const QByteArray& name) {

@@ -293,11 +293,11 @@ TEST_F(CloudDiskCacheTest, PagesShowEachTaskOnceInTheOrderOfItsState) {
         folder->setsourceLsid("root");
         cache().addCache(folder);
     }
-    const int statuses[] = {STATUS_UP_PAUSE, STATUS_UP_WAIT, STATUS_UP_FINISH, STATUS_UP_RUN, STATUS_UP_PAUSING};
+    const int statuses[] = {STATUS_UP_PAUSE, STATUS_UP_WAIT, STATUS_UP_FINISH, STATUS_UP_RUN, STATUS_UP_COMMIT, STATUS_UP_PAUSING};
     for (int i = 0; i < 2000; i++) {
         const auto file = task<CloudFile>(QString::number(i));
         file->nodeType = NodeFile;
-        file->status = statuses[i * 7 / 3 % 5];
+        file->status = statuses[i * 7 / 3 % 6];
         file->setplsid(i % 3 ? "root" : i % 2 ? "good" : "bad");
         file->setsourceLsid("root");
         cache().addCache(file);
@@ -308,7 +308,8 @@ TEST_F(CloudDiskCacheTest, PagesShowEachTaskOnceInTheOrderOfItsState) {
     QVector<QString> expected;
     for (const int status : {STATUS_UP_RUN, STATUS_UP_WAIT, STATUS_UP_PAUSING, STATUS_UP_PAUSE})
         for (const auto& task : cache().book().below("root", true))
-            if (task->status == status) expected.append(task->getlsid());
+            if (task->status == status || (status == STATUS_UP_RUN && task->status == STATUS_UP_COMMIT))  // until it is stored
+                expected.append(task->getlsid());
     int total = 0;
     QVector<QString> shown;
     for (int start = 1; start <= expected.size(); start += 70) shown += cache().uploadListPageNew(1, "root", start, 70, total);

@@ -55,6 +55,7 @@ TEST_F(AccountTasks, TheNextAccountGetsNothingOfTheFormer) {
     for (const bool isLogout : {true, false}) {
         const auto change = [&] {
             EXPECT_EQ(isLogout ? disk().accountLoginOut() : 0, 0);
+            if (isLogout) disk().setH5currentDirId(user(), Root, 0);  // his page is late
             logInAs(user() + 1);
             EXPECT_EQ(ICloudDisk::getH5CurrentUserId(), user()) << "or commands for all would mean nobody's tasks";
         };

@@ -377,6 +377,7 @@ private:
     QSharedPointer<CloudFileBase> makeUpload(const UploadRequest& request, const QString& path);
 
     mutable QMutex m_textLock;  // guards account, folder and download folder
+    std::atomic<int> m_lastUserId{-1};  // also after his logout: his page may still report what it shows
     std::unique_ptr<PageNews> m_news;
     const std::unique_ptr<BulkCommands> m_bulk;  // last: its jobs use the rest
 };

@@ -44,6 +44,7 @@ ICloudDiskBase::ICloudDiskBase()
     const AccountManager& accounts = *AccountManager::instance();
     m_account = accounts.getCurrentAccount();
     m_userId = accounts.getCurrentUserID();
+    m_lastUserId = m_userId.load();
     m_cutoverStatus = accounts.getCurrentUserCutoverStatus();
     m_h5currentUserId = m_userId.load();
 
@@ -122,7 +123,8 @@ bool ICloudDiskBase::takeOverAccount(const QString& account) {
             m_account = account;
         }
         if (account.isEmpty()) return false;
-        const int user = AccountManager::instance()->getCurrentUserID(), former = m_userId.exchange(user);
+        const int user = AccountManager::instance()->getCurrentUserID(), former = m_lastUserId.exchange(user);
+        m_userId = user;
         const int shown = m_h5currentUserId;
         if (shown == former || shown == Nobody) showPageOf(user);  // else the page has been told of another one already
         if (user != former) setCurrentDirSid({});

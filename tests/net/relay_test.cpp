@@ -66,6 +66,7 @@ protected:
         }
         return outcome;
     }
+    ~RelayTest() override { AccountNetConfig::instance()->set({}); }  // others share it
     static void inEnvironment(int environment, const QString& testUrl) {
         NetConfigValues config = AccountNetConfig::instance()->values();
         config.environment = environment;

@@ -108,6 +108,7 @@ protected:
             config.initialisationVector = "0123456789abcdef";
         });
     }
+    ~SignInWire() override { AccountNetConfig::instance()->set({}); }  // others share it
     template <class Change>
     static void change(Change next) {
         NetConfigValues config = AccountNetConfig::instance()->values();
@@ -317,6 +318,7 @@ protected:
             0);
         return page.contains("200 OK") && page.contains(QString("Hello ") + Cloud::Account);
     }
+    ~SignIn() override { AccountNetConfig::instance()->set({}); }  // others share it
     template <class Change>
     static void change(Change next) {
         NetConfigValues config = AccountNetConfig::instance()->values();

@@ -55,7 +55,7 @@ TaskBook& book() {
 TaskBook& mounted() {
     return CloudMountCache::instance()->book();
 }
-TaskBook& classicBook() {
+TaskBook& classicBook() {  // of all accounts
     return tree().entries().book();
 }
 int user() {
@@ -308,7 +308,8 @@ QJsonObject unfinished(const QJsonObject& command) {
         for (const CloudFileBasePtr& task : mounted().roots(direction))
             if (!task::isOver(task->status)) tasks.append(describe(task, MountedEntry));
         for (const CloudFileBasePtr& task : classicBook().roots(direction))
-            if (!task::isOver(task->status)) tasks.append(describe(task, ClassicEntry));
+            if (!task::isOver(task->status) && task->accountId == classicUser())
+                tasks.append(describe(task, ClassicEntry));
         for (const CloudFileBasePtr& root : book().roots(direction)) {
             if (task::isOver(root->status)) continue;
             tasks.append(describe(root));

@@ -169,11 +169,14 @@ TEST_F(FoldersTest, AFileThatHasGotItsNameMeanwhileIsNoFolder) {
 
 // Each finds the name free before the other has got it.
 TEST_F(FoldersTest, TwoOfOneNameStayTwo) {
-    for (const bool areAtOnce : {false, true}) {
-        SCOPED_TRACE(areAtOnce);
-        const QString name = areAtOnce ? "new" : "old";
-        for (const char* place : {"one/", "two/"}) QDir(dir.path()).mkpath(place + name);
-        const auto one = addUpload(dir.filePath("one/" + name)), two = addUpload(dir.filePath("two/" + name));
+    const struct {
+        const char *name, *second;
+        bool areAtOnce;
+    } cases[] = {{"old", "two/", false}, {"new", "two/", true}, {"asked for twice", "one/", false}};
+    for (const auto& [name, second, areAtOnce] : cases) {
+        SCOPED_TRACE(name);
+        for (const char* place : {"one/", "two/"}) QDir(dir.path()).mkpath(QString(place) + name);
+        const auto one = addUpload(dir.filePath(QString("one/") + name)), two = addUpload(dir.filePath(QString(second) + name));
         if (areAtOnce) {
             service.slow(2000, {"/file/create", {}, 1, Requests::Always});
             std::thread other([&] { EXPECT_EQ(make(one), 0); });
@@ -189,7 +192,7 @@ TEST_F(FoldersTest, TwoOfOneNameStayTwo) {
         }
         EXPECT_NE(one->getsid(), two->getsid());
     }
-    EXPECT_EQ(service.tree().size(), 7u);
+    EXPECT_EQ(service.tree().size(), 9u);
 }
 
 TEST_F(FoldersTest, VanishedOnesAreMadeAnewForTheirFiles) {

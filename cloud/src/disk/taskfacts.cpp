@@ -52,6 +52,8 @@ bool mayBeUnheard(const CloudFile& file, const FileStamp& now) {
 bool isOfOtherUpload(TaskStore& store, const QString& sid, const CloudFileBase& task) {
     const TaskBook::Tasks all = store.book().all();
     return std::any_of(all.begin(), all.end(), [&](const CloudFileBasePtr& other) {
-        return other->operType == OperUpload && other->getsid() == sid && other->getlocalPath() != task.getlocalPath();
+        const bool isOther = task.nodeType == NodeFolder ? other->getlsid() != task.getlsid()
+                                                         : other->getlocalPath() != task.getlocalPath();
+        return other->operType == OperUpload && other->getsid() == sid && isOther;
     });
 }

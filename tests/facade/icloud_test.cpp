@@ -61,7 +61,10 @@ protected:
     QVector<int> uploads() const { return tree().uploadList(account); }
     // Each local file once, however often it was asked for, stopped and begun again.
     bool hasArrived() { return isIdle() && service.tree() == localTree(path("up")); }
-    bool isIdle() const { return tree().uploadList(account).isEmpty() && tree().downloadList(account).isEmpty(); }
+    bool isIdle() const {  // without copies of the lists, which the thread sanitizer takes for the workers' own
+        const auto uploadList = tree().getUploadListFolder(account);
+        return uploadList && uploadList->childrenSize() == 0 && tree().downloadNumber(account) == 0;
+    }
 
     int account = -1;
 };

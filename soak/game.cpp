@@ -232,7 +232,9 @@ void Game::request(const Wish& wish, const QString& what, QJsonObject command) {
         const int code = ask(what, command)["code"].toInt();
         const Entry entry = wish.space->entry;
         // These ask the service before they answer, and the person hears that it didn't.
-        const bool isAtOnce = entry == ClassicEntry || (entry == MountedEntry && wish.list == Downloads);
+        const bool isAtOnce =
+            entry == ClassicEntry || (entry == MountedEntry && wish.list == Downloads) ||
+            (wish.space->type == GroupSpace && wish.list == Uploads);  // a post announces it
         const bool needsRoom = entry != DiskEntry || wish.list == Downloads;
         if ((code != 0 && isAtOnce) || (code == DiskFull && needsRoom && m_isDiskFull))
             for (const QString& name : wish.names) mayMiss(wish, name);

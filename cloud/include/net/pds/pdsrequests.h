@@ -10,6 +10,8 @@ class QJsonObject;
 
 namespace pds {
 
+constexpr int Tries = 3, PauseMs = 1000;  // of most requests that are tried again
+
 // The header that names this client, without login and content type.
 constexpr int SecondPlatform = 2;
 QMap<QString, QString> baseHeaders(int belongsPlatform);

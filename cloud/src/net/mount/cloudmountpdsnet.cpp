@@ -13,9 +13,6 @@ namespace {
 
 using Login = Request::Login;
 
-constexpr int Tries = 3;
-constexpr int PauseMs = 1000;
-
 bool isAboutDrive(qint64 code) {
     return code == CloudMountPDSNet::NotYetCreated || code == CloudMountPDSNet::SwitchedOff;
 }
@@ -23,11 +20,11 @@ bool isSwitchedOff(qint64 code) { return code == CloudMountPDSNet::SwitchedOff; 
 
 const Request Drive = Request("CloudMountPDSNet::getMountDisk", "/drive/get")
                           .login(Login::Anyone)
-                          .attempts(Tries, PauseMs)
+                          .attempts(pds::Tries, pds::PauseMs)
                           .giveUpOn(isAboutDrive);
 const Request Enable = Request("CloudMountPDSNet::createMountDisk", "/drive/enable")
                            .login(Login::Anyone)
-                           .attempts(Tries, PauseMs)
+                           .attempts(pds::Tries, pds::PauseMs)
                            .giveUpOn(isSwitchedOff);
 const Request HashAlgorithm =
     Request("CloudMountPDSNet::getContentHashAlgorithm", "/getContentHashAlgorithm").login(Login::Anyone);

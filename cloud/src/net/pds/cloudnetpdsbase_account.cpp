@@ -13,9 +13,6 @@
 
 namespace {
 
-constexpr int Tries = 3;
-constexpr int PauseMs = 1000;
-
 using Login = Request::Login;
 using HeaderSet = Request::HeaderSet;
 
@@ -34,7 +31,7 @@ const Request Logout = Request("CloudNetPDSBase::logout", "/tellin/logout.do")
                            .envelope(Request::Envelope::None);
 const Request PersonalDiskInfo = Request("CloudNetPDSBase::getPersonalDisk", "/disk/getPersonalDiskInfo")
                                      .login(Login::Anyone)
-                                     .attempts(Tries, 0)
+                                     .attempts(pds::Tries, 0)
                                      .retryTransportOnly()
                                      .numericCode()
                                      .needsData();
@@ -46,12 +43,12 @@ qint64 acceptState(const Reply& reply, qint64 code) {
 const Request SmartMouse = Request("CloudNetPDSBase::getGetAImouseStatus", "/general/getStatus")
                                .headers(HeaderSet::None)
                                .envelope(Request::Envelope::Signed)
-                               .attempts(Tries, PauseMs)
+                               .attempts(pds::Tries, pds::PauseMs)
                                .translate(acceptState);
 const Request CheckExists = Request("syncCheckExits", "/file/checkExists")
                                 .headers(HeaderSet::None)
                                 .login(Login::Anyone)
-                                .attempts(Tries, PauseMs)
+                                .attempts(pds::Tries, pds::PauseMs)
                                 .numericCode()
                                 .needsData();
 

@@ -12,9 +12,6 @@ namespace {
 
 using Login = Request::Login;
 
-constexpr int Tries = 3;
-constexpr int PauseMs = 1000;
-constexpr int AddressSeconds = 86400;
 constexpr qint64 ShortAddressSeconds = 900;  // when the service names no time, or one that has passed
 
 const Request DownloadUrls = Request("CloudPDSNet::getBatchDownloadFileUrls", "/file/batchGetDownloadUrl")
@@ -29,7 +26,7 @@ const Request ClearBin = Request("CloudPDSNet::recyclebinClear", "/recyclebin/cl
 const Request Move = Request("CloudPDSNet::batchMove", "/file/batchMove").login(Login::Anyone);
 const Request CheckExists = Request("CloudPDSNet::checkExits", "/file/checkExists")
                                 .login(Login::Anyone)
-                                .attempts(Tries, PauseMs)
+                                .attempts(pds::Tries, pds::PauseMs)
                                 .giveUpOn(pds::isLasting)
                                 .numericCode()
                                 .needsData();
@@ -84,8 +81,9 @@ qint64 CloudPDSNet::getBatchDownloadFileUrls(const FileList& files, FileList& fo
         if (file) ids.append(file->getsid());
     }
     const bool safeBox = files.first() && files.first()->businessType == SafeBoxSpace;
-    const Call call(QJsonObject{{"expireSec", AddressSeconds}, {"fileIds", ids}});
-    return send(DownloadUrls, inSafeBox(inBatch(call), safeBox).reading([&](const Reply& reply) -> qint64 {
+    QJsonObject body{{"fileIds", ids}};
+    describeDownload(body);
+    return send(DownloadUrls, inSafeBox(inBatch(Call(body)), safeBox).reading([&](const Reply& reply) -> qint64 {
         if (!reply.data["items"].isArray()) return net::Unusable;
         QHash<QString, QJsonObject> items;
         for (const QJsonValue& value : reply.data["items"].toArray()) {

@@ -12,8 +12,6 @@ namespace {
 
 using Login = Request::Login;
 
-constexpr int Tries = 3;
-constexpr int PauseMs = 1000;
 constexpr int PageSize = 100;
 constexpr int AddressSeconds = 86400;
 
@@ -29,7 +27,7 @@ const Request Listing =
     Request("CloudPDSNet::batchGetDownloadUrl", "/file/list").login(Login::LoggedIn).needsData();
 const Request ListBin = Request("CloudPDSNet::EnterRecycleBin", "/recyclebin/list").login(Login::Anyone);
 const Request CreateFolder = Request("CloudPDSNet::createCatalog", "/file/create")
-                                 .attempts(Tries, PauseMs)
+                                 .attempts(pds::Tries, pds::PauseMs)
                                  .needsData()
                                  .translate(pds::translateRefusedUpload)
                                  .giveUpOn(pds::isLasting);
@@ -39,7 +37,7 @@ qint64 acceptExisting(const Reply& reply, qint64 code) {
     return reply.data["fileId"].toString().isEmpty() ? code : qint64(net::Success);
 }
 const Request CreateCaptureFolder = Request("CloudPDSNet::createVideoCaptureCatalog", "/file/create")
-                                        .attempts(Tries, PauseMs)
+                                        .attempts(pds::Tries, pds::PauseMs)
                                         .needsData()
                                         .translate(acceptExisting);
 

@@ -2,12 +2,10 @@
 
 #include "net/pds/answers.h"
 #include "net/pds/cloudnetpdsbase.h"
+#include "net/pds/pdsrequests.h"
 
 namespace pds {
 namespace {
-
-constexpr int Tries = 3;
-constexpr int PauseMs = 1000;
 
 QString utcText(const QDateTime& time) {
     QString text;

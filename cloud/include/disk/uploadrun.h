@@ -37,6 +37,9 @@ protected:
     bool isStopped() const { return m_run->isRevoked(); }
     void setStage(int stage);
     void reach(qint64 bytes);
+    // What hasSameContent() ends with: whether the local file's digest is the known one still. Then the file counts as
+    // the one whose upload was begun. now: empty when it couldn't be made.
+    bool keepIfSame(const QString& known, const QString& now);
     void countAnew() { m_tries = 1; }  // it moves: what has failed until now doesn't count any more
     // The uploader's range in one stream, with its progress; alreadyThere: the bytes before it.
     qint64 sendWhole(FileUploader& uploader, FileUploader::HTTP_METHOD method, const QMap<QString, QString>& headers,

@@ -71,15 +71,7 @@ bool ClassicUpload::hasSameContent() {
     m_file->status2 = STAGE_HASHING;
     const FileDigest now = digestFile(request);
     m_file->status2 = STAGE_BEGUN;
-    const bool isSame = now.outcome == FileDigest::Made && now.text.compare(known, Qt::CaseInsensitive) == 0 &&
-                        fileStamp(m_path) == m_stamp;
-    if (isSame) {
-        keepUploadSource(*m_file, m_stamp);
-        store().rows().now({{m_file, {CloudDiskDb::localStamp}}});
-    } else {
-        CLOUD_LOG(level::critical) << ", local file was changed. file name = " << m_path;
-    }
-    return isSame;
+    return keepIfSame(known, now.outcome == FileDigest::Made ? now.text : QString());
 }
 
 // ---- A new one

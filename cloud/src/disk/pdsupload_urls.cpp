@@ -99,15 +99,7 @@ bool PdsUpload::hasSameContent() {
         m_path, m_stamp.size, now, usesSha1 ? QCryptographicHash::Sha1 : QCryptographicHash::Sha256,
         [this] { return isStopped(); }, [this](int percent) { m_file->calcMd5Progress = percent; });
     m_file->status2 = STAGE_DATA;
-    const bool isSame = code == task::Ok && now.m_strContentHash.compare(known, Qt::CaseInsensitive) == 0 &&
-                        fileStamp(m_path) == m_stamp;
-    if (isSame) {
-        keepUploadSource(*m_file, m_stamp);
-        store().rows().now({{m_file, {CloudDiskDb::localStamp}}});
-    } else {
-        CLOUD_LOG(level::critical) << ", local file was changed. file name = " << m_path;
-    }
-    return isSame;
+    return keepIfSame(known, code == task::Ok ? now.m_strContentHash : QString());
 }
 
 // For the next parts without one. While parts are sent, the coordinator calls this on its own thread, which alone

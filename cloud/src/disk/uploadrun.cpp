@@ -2,6 +2,7 @@
 
 #include <QTimer>
 
+#include "base/log.h"
 #include "base/text/errorcodemanagement.h"
 #include "cache/taskcodes.h"
 #include "cache/taskstore.h"
@@ -9,6 +10,7 @@
 #include "net/pds/pdsrequests.h"
 #include "transfer/outcomeloop.h"
 #include "transfer/taskresult.h"
+#include "transfer/uploadsource.h"
 
 namespace {
 constexpr int MostAttempts = 3;
@@ -72,6 +74,17 @@ void UploadRun::setStage(int stage) { keepFacts(store(), m_file, {{CloudDiskDb::
 void UploadRun::reach(qint64 bytes) {
     m_file->currentSize = bytes;
     store().book().recount(m_lsid);
+}
+
+bool UploadRun::keepIfSame(const QString& known, const QString& now) {
+    const bool isSame = now.compare(known, Qt::CaseInsensitive) == 0 && fileStamp(m_path) == m_stamp;
+    if (isSame) {
+        keepUploadSource(*m_file, m_stamp);
+        store().rows().now({{m_file, {CloudDiskDb::localStamp}}});
+    } else {
+        CLOUD_LOG(level::critical) << ", local file was changed. file name = " << m_path;
+    }
+    return isSame;
 }
 
 qint64 UploadRun::sendWhole(FileUploader& uploader, FileUploader::HTTP_METHOD method,

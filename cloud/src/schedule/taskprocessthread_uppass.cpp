@@ -61,6 +61,22 @@ bool awaitWorkerForLarge(const FilePtr& task, const std::function<bool()>& mustS
     return isInTime;
 }
 
+// Whether it is to be created at the service together with others. If not, it has gone to its pool or was settled.
+bool isForBatch(TaskProcessThread& tests, const FilePtr& task, bool isSmall) {
+    const auto file = task.dynamicCast<CloudFile>();
+    if (task->size >= SmallestDirect || (file && !file->gettransferUrl().isEmpty())) {
+        schedule(task, isSmall);
+        return false;
+    }
+    int code = 0;
+    const auto can = tests.mayRun(task, code);
+    if (can == TaskProcessThread::CanRun::WaitForFolder) {
+        tests.requestBlockFolderRepair(task, "early add batch task to m_blockFolders");
+        schedule(task, isSmall);
+    }
+    return can == TaskProcessThread::CanRun::Run;
+}
+
 // How many files more than there are workers may be created at the service. Tiny ones are sent faster than they
 // are created; of larger ones it would only make addresses grow old.
 int mostAhead(const Files& batch) {
@@ -194,19 +210,7 @@ void TaskProcessThread::upHandle() {
                 break;
             }
         }
-        const auto file = task.dynamicCast<CloudFile>();
-        if (task->size >= SmallestDirect || (file && !file->gettransferUrl().isEmpty())) {
-            schedule(task, isSmall);
-            continue;
-        }
-        int code = 0;
-        const CanRun can = mayRun(task, code);
-        if (can == CanRun::Settled) continue;
-        if (can == CanRun::WaitForFolder) {
-            requestBlockFolderRepair(task, "early add batch task to m_blockFolders");
-            schedule(task, isSmall);
-            continue;
-        }
+        if (!isForBatch(*this, task, isSmall)) continue;
         batch.append(task);
         if (batch.size() >= batchLimit) sendBatch();
         queues().bells.uploads.await([&] { return mustStop() || !queues().isUploadQueueEmpty(); },

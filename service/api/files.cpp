@@ -144,8 +144,14 @@ QJsonValue exists(JsonCall& call) {
         {"exist", true}, {"fileType", node->isFolder ? "folder" : "file"}, {"fileId", node->id}};
 }
 
+// For families and groups too, although the request names nothing but the folder.
 QJsonValue statistics(JsonCall& call) {
-    const Statistics sums = spaceOf(call).statistics(call.text("fileId"));
+    const QString folder = call.text("fileId");
+    Spaces& spaces = call.backend.spaces;
+    Space* space = &spaceOf(call);
+    if (space == &spaces.personal(call.account.name) && !space->find(folder))
+        if (Space* const shared = spaces.sharedWith(call.account.name, folder)) space = shared;
+    const Statistics sums = space->statistics(folder);
     return QJsonObject{{"totalSize", QString::number(sums.size)},
                        {"subFileCount", sums.files},
                        {"subDirCount", sums.folders}};

@@ -22,6 +22,16 @@ public:
         communities.get(id, account, Member::Writer);
         return shared(id);
     }
+    // The tree of the account's families and groups in which something lies; null: none of theirs.
+    Space* sharedWith(const QString& account, const QString& nodeId) {
+        for (const Community& community : communities.of(account, Community::Kind::Any)) {
+            std::lock_guard lock(mutex);
+            for (auto space = spaces.cbegin(); space != spaces.cend(); ++space)
+                if (space.key().startsWith("shared " + community.id + '/') && (*space)->find(nodeId))
+                    return space->get();
+        }
+        return nullptr;
+    }
 
     Communities communities;
     Contents contents;

@@ -290,8 +290,12 @@ TEST_F(Files, AGroupTakesFilesFromItsMembers) {
     completion["groupId"] = "group-1";
     EXPECT_EQ("0000", ask("/dynamic/file/complete", completion).code());
     EXPECT_EQ("bytes", group.read("a"));
+    group.put("folder/b", "bytes");
+    const QJsonObject folder{{"fileId", group.id("folder")}};
+    EXPECT_EQ("5", ask("/file/statsDir", folder).data()["totalSize"].toString());
     service.shared("group-1", {"13900000000"});
     EXPECT_EQ("04010403", ask("/dynamic/file/create", body).code());
+    EXPECT_EQ("04000010", ask("/file/statsDir", folder).code());
 }
 
 }  // namespace

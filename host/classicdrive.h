@@ -7,7 +7,7 @@ public:
     Item root() const override;
     QVector<Item> list(const Item& folder) const override;
     QString nameAtService(const CloudFileBase& sent, const Item& folder) const override;
-    TaskKeeper keeper() const override { return TaskKeeper::Classic; }
+    TaskKeeper::Kind keeper() const override { return TaskKeeper::Classic; }
     int upload(QVector<QString>& paths, const Item& folder) const override;
     int download(const QVector<CloudH5DownloadRequest>& requests, const QString& folder) const override;
 };

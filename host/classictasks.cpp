@@ -5,22 +5,26 @@
 #include "cache/cloudcache.h"
 #include "facade/icloud.h"
 
-using classictasks::Task;
+using Task = TaskKeeper::Task;
 
 static CloudCache& tree() {
     return *CloudCache::instance();
 }
 
-void classictasks::load() {
+void ClassicTasks::load() {
     ICloud::h5SetCurrentUserId(AccountManager::instance()->getCurrentUserID());
     QVector<int> unused;
     tree().refreshAccount(unused);
-    holdBack();
-    tree().entries().load(user());
+    classictasks::holdBack();
+    tree().entries().load(classictasks::user());
 }
 
 void classictasks::holdBack() {
     tree().entries().book().shut(Gate::Loading);
+}
+
+void ClassicTasks::goOn() {
+    classictasks::goOn();
 }
 
 // The façade is made once somebody needs it.
@@ -37,30 +41,32 @@ int classictasks::user() {
     return tree().find(tree().rootId(), AccountManager::instance()->getCurrentAccount(), false);
 }
 
-bool classictasks::isOne(const Task& task) {
+bool ClassicTasks::has(const Task& task) const {
     return tree().isCache(task->id) && tree().at(task->id) == task;
 }
 
-QVector<Task> classictasks::all() {
-    return tree().entries().book().all() + tree().at(tree().finishList(user())).toVector();
+QVector<Task> ClassicTasks::askedFor() const {
+    return tree().entries().book().all() + tree().at(tree().finishList(classictasks::user())).toVector();
 }
 
 QVector<Task> classictasks::at(const QString& path) {
     QVector<Task> found;
-    for (const Task& task : all())
+    for (const Task& task : ClassicTasks().askedFor())
         if (const QString local = task->getlocalPath(); local == path || local.startsWith(path + '/'))
             found << task;
     return found;
 }
 
-void classictasks::order(const QString& verb, const QVector<Task>& tasks) {
-    if (tasks.isEmpty()) return;
+void ClassicTasks::order(const QString& verb, const QVector<Task>& tasks) {
+    const bool isClear = verb == "clear";
     QVector<int> ids;
-    for (const Task& task : tasks) ids << task->id;
+    for (const Task& task : tasks)
+        if (task::isOver(task->status) == isClear || (isClear && hasFailed(task))) ids << task->id;
+    if (ids.isEmpty()) return;
     ICloud& facade = *ICloud::instance();
     if (verb == "pause") facade.pause(ids);
     if (verb == "start") facade.start(ids), goOn();
-    if (verb == "stop" || verb == "clear") facade.stop(ids);
+    if (verb == "stop" || isClear) facade.stop(ids);
 }
 
 // ---- Lists

@@ -2,22 +2,26 @@
 // Transfers of the classic façade. Its lists hold files only: a folder gets a task for each file in it.
 #include <QJsonObject>
 
-#include "base/records/cloudfile.h"
+#include "host/taskkeeper.h"
 
 struct H5ResponseGeneral;
 
-namespace classictasks {
-using Task = QSharedPointer<CloudFileBase>;
+class ClassicTasks : public TaskKeeper {
+public:
+    Kind kind() const override { return Classic; }
+    void load() override;
+    void goOn() override;
+    QVector<Task> askedFor() const override;  // with those that have ended
+    bool has(const Task& task) const override;
+    void order(const QString& verb, const QVector<Task>& tasks) override;
+};
 
-void load();      // none of them runs yet
+namespace classictasks {
 void holdBack();  // until goOn() none begins, and none goes on
 void goOn();
 int user();  // as this façade numbers the account
 bool areAny();
-bool isOne(const Task& task);
-QVector<Task> all();                    // with those that have ended
-QVector<Task> at(const QString& path);  // of this file here, or of what lies in this folder
-void order(const QString& verb, const QVector<Task>& tasks);
+QVector<TaskKeeper::Task> at(const QString& path);  // of this file here, or of what lies in this folder
 
 QString progress(bool ofUploads);  // of all that is on its way, "58%"
 // A page of its lists comes by an event; whoever hears one hands it on.

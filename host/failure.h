@@ -21,8 +21,6 @@ struct Failure {
     // Of a request or a transfer, by its result; about: the file or folder that it was for. Some codes read
     // differently for uploads and downloads.
     static Failure of(qint64 result, const QString& about, ErrOpType way = ErrOpNone);
-    // Whether other files would meet it too.
-    bool concernsAll() const { return code != General; }
 };
 
 // Throws the failure unless the result is a success.

@@ -7,7 +7,7 @@ public:
     MountedDrive();
 
     void rename(const Item& item, const Item& parent, const QString& name) const override;
-    TaskKeeper keeper() const override { return TaskKeeper::Mounted; }
+    TaskKeeper::Kind keeper() const override { return TaskKeeper::Mounted; }
     int upload(QVector<QString>& paths, const Item& folder) const override;
     int download(const QVector<CloudH5DownloadRequest>& requests, const QString& folder) const override;
 

@@ -9,9 +9,7 @@
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
 #include "base/records/requests.h"
-
-// Which of the library's lists has a transfer. Each numbers its own.
-enum class TaskKeeper { Disk, Mounted, Classic };
+#include "host/taskkeeper.h"
 
 class RemoteDrive {
 public:
@@ -38,7 +36,7 @@ public:
     // What the service calls something that has gone up into this folder; it may have given it another name.
     virtual QString nameAtService(const CloudFileBase& sent, const Item& folder) const;
     virtual QString spaceId() const { return {}; }  // of a family or a group
-    virtual TaskKeeper keeper() const { return TaskKeeper::Disk; }
+    virtual TaskKeeper::Kind keeper() const { return TaskKeeper::Disk; }
     // Hand files and folders over to the library, which makes tasks of them. The result is its code.
     virtual int upload(QVector<QString>& paths, const Item& folder) const;
     virtual int download(const QVector<CloudH5DownloadRequest>& requests, const QString& folder) const;

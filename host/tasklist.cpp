@@ -40,7 +40,8 @@ QString rowText(const QJsonObject& row, bool isFinished) {
     const int number = row["ID"].toInt();  // comes with the task's row in the database
     QString text =
         QStringLiteral("%1  %2 ")
-            .arg(number > 0 ? tasklist::numberText(number, TaskKeeper(row["mountType"].toInt())) : QString(),
+            .arg(number > 0 ? tasklist::numberText(number, TaskKeeper::Kind(row["mountType"].toInt()))
+                            : QString(),
                  5)
             .arg(stateText(row), -11);
     if (!isFinished) text += percentText(row) + "  " + speedText(row, "speed").leftJustified(10) + " ";
@@ -90,8 +91,13 @@ void addClassic(int list, QJsonObject& page) {
 }
 }  // namespace
 
-QString tasklist::numberText(int id, TaskKeeper keeper) {
-    static const QMap<TaskKeeper, QString> marks{{TaskKeeper::Mounted, "m"}, {TaskKeeper::Classic, "c"}};
+tasklist::Kind tasklist::kindOf(const TaskKeeper::Task& task) {
+    return task->operType == OperUpload ? Uploads : Downloads;
+}
+
+QString tasklist::numberText(int id, TaskKeeper::Kind keeper) {
+    static const QMap<TaskKeeper::Kind, QString> marks{{TaskKeeper::Mounted, "m"},
+                                                       {TaskKeeper::Classic, "c"}};
     return marks.value(keeper) + QString::number(id);
 }
 

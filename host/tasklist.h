@@ -7,9 +7,10 @@
 
 namespace tasklist {
 enum Kind { Uploads = 1, Downloads = 2, Finished = 3 };  // as the library numbers them
+Kind kindOf(const TaskKeeper::Task& task);               // until it has ended
 
 // How a task is called here.
-QString numberText(int id, TaskKeeper keeper);
+QString numberText(int id, TaskKeeper::Kind keeper);
 
 QJsonObject read();  // all three, with their totals
 QStringList unfinished(const QJsonObject& lists);

@@ -1,16 +1,13 @@
 #include "host/transfers.h"
 
-#include <QDirIterator>
+#include <QDir>
 #include <QElapsedTimer>
 #include <QThread>
 
-#include "cache/cache.h"
+#include "db/clouddiskdb.h"
 #include "disk/clouddiskpdsmanager.h"
-#include "facade/iclouddisk.h"
 #include "host/classictasks.h"
 #include "host/interruption.h"
-#include "host/login.h"
-#include "host/mountedtasks.h"
 #include "host/tasklist.h"
 #include "host/terminal.h"
 #include "schedule/taskqueuemanager.h"
@@ -24,29 +21,9 @@ constexpr int CheckpointMs = 1000;  // what a kill may cost of a large file
 constexpr int LineEveryMs = 10000;  // where the list can't change in its place
 constexpr int MostReasons = 10;     // of one folder
 
-ICloudDisk& disk() {
-    return *ICloudDisk::instance();
-}
-
 using State = task::State;
 bool is(State state, const Task& task) {
     return task::state(task->status) == state;
-}
-TaskKeeper keeperOf(const Task& task) {
-    return mountedtasks::at(task->getlsid()) == task ? TaskKeeper::Mounted
-           : classictasks::isOne(task)               ? TaskKeeper::Classic
-                                                     : TaskKeeper::Disk;
-}
-bool isMounted(const Task& task) {
-    return keeperOf(task) == TaskKeeper::Mounted;
-}
-// All that it stands for. Folders of the disk know by themselves how things are below them.
-QVector<Task> partsOf(const Task& task) {
-    return isMounted(task) ? mountedtasks::withBelow(task) : QVector<Task>{task};
-}
-bool hasFailedItself(const Task& task) {
-    return is(State::Held, task) &&
-           (task->error != 0 || task->status2 == STAGE_PARTLY || task->status2 == STAGE_FAILED);
 }
 
 struct Standing {
@@ -56,24 +33,21 @@ struct Standing {
 };
 Standing standingOf(const Task& task) {
     Standing standing;
-    const bool isOfMounted = isMounted(task);
-    for (const Task& part : partsOf(task)) {
+    const TaskKeeper& keeper = TaskKeeper::of(task);
+    for (const Task& part : keeper.partsOf(task)) {
         const bool isHeld = is(State::Held, part);
-        const bool isUnread = isOfMounted && part->nodeType == NodeFolder && !part->scanFinished;
         standing.isHeld |= isHeld;
         standing.isMoving |=
-            !isHeld && (!task::isOver(part->status) || (isUnread && !is(State::Stopped, part)));
-        standing.hasFailed |= hasFailedItself(part);
+            !isHeld && (!task::isOver(part->status) || (!keeper.isRead(part) && !is(State::Stopped, part)));
+        standing.hasFailed |= TaskKeeper::hasFailed(part);
     }
     return standing;
 }
-tasklist::Kind kindOf(const Task& task) {
-    return task->operType == OperUpload ? tasklist::Uploads : tasklist::Downloads;
-}
 
 QVector<Task> allTasks() {
-    return cache().book().roots(Direction::Up) + cache().book().roots(Direction::Down) +
-           mountedtasks::askedFor() + classictasks::all();
+    QVector<Task> tasks;
+    for (const TaskKeeper* keeper : TaskKeeper::all()) tasks += keeper->askedFor();
+    return tasks;
 }
 template <class Test>
 Task findUnfinished(Test test) {
@@ -94,15 +68,11 @@ Transfers::Transfers() {
     // Until somebody starts something: else a task could end while it is compared with what is asked for.
     TaskQueueManager::instance()->setClearUp(true);
     TaskQueueManager::instance()->setClearDown(true);
-    disk().refreshAccountId(currentAccount());
-    mountedtasks::load();
-    classictasks::load();
+    for (TaskKeeper* keeper : TaskKeeper::all()) keeper->load();
 }
 
 void Transfers::goOn() {
-    disk().loadTask();
-    disk().refreshMountedDrive(currentAccount());
-    classictasks::goOn();
+    for (TaskKeeper* keeper : TaskKeeper::all()) keeper->goOn();
 }
 
 void Transfers::watch(const Task& task) {
@@ -111,12 +81,10 @@ void Transfers::watch(const Task& task) {
     if (standingOf(task).isHeld) order("start", {task});
 }
 
-// Who loads them once more gets other records.
-void Transfers::watchAgain(const QVector<Task>& tasks) {
-    for (const Task& task : tasks) {
-        const Task mounted = mountedtasks::at(task->getlsid());
-        watch(mounted ? mounted : task);
-    }
+// What the drive had left before it went on.
+void Transfers::watchAgain(const RemoteDrive& drive, const QVector<Task>& tasks) {
+    const TaskKeeper& keeper = *TaskKeeper::all()[drive.keeper()];
+    for (const Task& task : tasks) watch(keeper.recordOf(task));
 }
 
 // The safe box's session that earlier tasks were begun with may be over.
@@ -128,7 +96,7 @@ static void renewSession(const RemoteDrive& drive) {
 
 // The classic façade finds its own ones by itself.
 static bool isOf(const RemoteDrive& drive, const Task& task) {
-    return drive.keeper() != TaskKeeper::Classic && keeperOf(task) == drive.keeper() &&
+    return drive.keeper() != TaskKeeper::Classic && TaskKeeper::of(task).kind() == drive.keeper() &&
            task->businessType == drive.businessType;
 }
 
@@ -170,7 +138,7 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
         if (!local.isFile() && !local.isDir())
             throw Failure{Failure::General, "There is no file or folder " + path};
         const Task left = findUnfinished([&](const Task& task) {
-            return kindOf(task) == tasklist::Uploads && task->getlocalPath() == local.filePath() &&
+            return tasklist::kindOf(task) == tasklist::Uploads && task->getlocalPath() == local.filePath() &&
                    task->getpsid() == folder->getsid() && isOf(drive, task);
         });
         if (left)
@@ -179,7 +147,7 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
             wanted << local.filePath();
     }
     goOn();
-    watchAgain(known);
+    watchAgain(drive, known);
     const auto ask = [&] { require(drive.upload(wanted, folder), paths.join(", ")); };
     if (drive.keeper() == TaskKeeper::Classic) return watchClassic(wanted.toList(), ask);
     watchNew(wanted.size(), ask);
@@ -198,7 +166,7 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
                           "Two of these are called " + item->getname() + "; get them into two folders."};
         names.insert(item->getname());
         const Task left = findUnfinished([&](const Task& task) {
-            return kindOf(task) == tasklist::Downloads && task->getsid() == item->getsid() &&
+            return tasklist::kindOf(task) == tasklist::Downloads && task->getsid() == item->getsid() &&
                    QFileInfo(task->getlocalPath()).path() == target && isOf(drive, task);
         });
         if (left) {
@@ -219,7 +187,7 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
         requests << request;
     }
     goOn();
-    watchAgain(known);
+    watchAgain(drive, known);
     const auto ask = [&] { require(drive.download(requests, target), folder); };
     if (drive.keeper() == TaskKeeper::Classic) {
         QStringList paths;
@@ -235,7 +203,7 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
 // task.
 static QVector<Task> choose(const QStringList& words, QStringList& unknown) {
     QVector<Task> all;
-    for (const Task& task : allTasks()) all += partsOf(task);
+    for (const Task& task : allTasks()) all += TaskKeeper::of(task).partsOf(task);
     if (words.isEmpty()) return all;
     QSet<Task> chosen;
     for (const QString& word : words) {
@@ -245,7 +213,9 @@ static QVector<Task> choose(const QStringList& words, QStringList& unknown) {
                 if (isMeant(task)) isAny = true, chosen.insert(task);
             return isAny;
         };
-        if (add([&](const Task& task) { return tasklist::numberText(task->id, keeperOf(task)) == word; }))
+        if (add([&](const Task& task) {
+                return tasklist::numberText(task->id, TaskKeeper::of(task).kind()) == word;
+            }))
             continue;
         if (add([&](const Task& task) { return task->getname() == word; })) continue;
         if (word == "all") return all;
@@ -256,39 +226,13 @@ static QVector<Task> choose(const QStringList& words, QStringList& unknown) {
     return all;
 }
 
-// Also to all that the tasks stand for.
 static void order(const QString& verb, const QVector<Task>& tasks) {
-    const bool isClear = verb == "clear";
-    QMap<int, QVector<QString>> ofDisk;
-    QMap<int, QVector<int>> ofMounted;
-    QVector<Task> ofClassic;
-    const auto add = [&](int list, const Task& task) {
-        if (isMounted(task))
-            ofMounted[list] << task->id;
-        else
-            ofDisk[list] << task->getlsid();
-    };
-    for (const Task& task : tasks) {
-        if (keeperOf(task) == TaskKeeper::Classic) {
-            if (task::isOver(task->status) == isClear || (isClear && hasFailedItself(task)))
-                ofClassic << task;
-            continue;
-        }
-        for (const Task& part : partsOf(task)) {
-            if (isClear) add(tasklist::Finished, part);
-            if (isClear ? hasFailedItself(part) : !task::isOver(part->status)) add(kindOf(part), part);
-        }
+    for (TaskKeeper* keeper : TaskKeeper::all()) {
+        QVector<Task> own;
+        for (const Task& task : tasks)
+            if (&TaskKeeper::of(task) == keeper) own << task;
+        if (!own.isEmpty()) keeper->order(verb, own);
     }
-    const auto obey = [&](const auto& chosen, bool isOfMounted) {
-        for (auto list = chosen.cbegin(); list != chosen.cend(); ++list) {
-            if (verb == "pause") disk().pause(list.value(), list.key(), isOfMounted);
-            if (verb == "start") disk().start(list.value(), list.key(), isOfMounted);
-            if (verb == "stop" || isClear) disk().stop(list.value(), list.key(), isOfMounted);
-        }
-    };
-    obey(ofDisk, false);
-    obey(ofMounted, true);
-    classictasks::order(verb, ofClassic);
 }
 
 QJsonObject Transfers::command(const QStringList& words) {
@@ -315,26 +259,18 @@ QJsonObject Transfers::answer() const {
 
 // What of it has failed by itself.
 static QVector<Task> reasonsOf(const Task& task) {
-    QVector<Task> reasons = isMounted(task) ? partsOf(task) : cache().book().below(task->getlsid(), true);
+    QVector<Task> reasons = TaskKeeper::of(task).reasonsOf(task);
     const auto isNone = [](const Task& part) { return part->error == 0 || !is(State::Held, part); };
     reasons.erase(std::remove_if(reasons.begin(), reasons.end(), isNone), reasons.end());
     return reasons.isEmpty() ? QVector<Task>{task} : reasons;
 }
 
-// Folders of the mounted drive don't know theirs, nor does the list keep all that was in them.
-static qint64 sizeOf(const Task& task) {
-    if (task->nodeType != NodeFolder || !isMounted(task)) return task->size;
-    qint64 size = 0;
-    QDirIterator files(task->getlocalPath(), QDir::Files | QDir::Hidden | QDir::NoSymLinks,
-                       QDirIterator::Subdirectories);
-    while (files.hasNext()) files.next(), size += files.fileInfo().size();
-    return size;
-}
-
 void Transfers::report(const Task& task) {
     const QString name = task->getname();
     const auto tell = [&](const char* outcome, const QString& what) {
-        terminal::print(QStringLiteral("%1 %2, %3").arg(outcome, -10).arg(what, sizeText(sizeOf(task))));
+        terminal::print(QStringLiteral("%1 %2, %3")
+                            .arg(outcome, -10)
+                            .arg(what, sizeText(TaskKeeper::of(task).sizeOf(task))));
     };
     if (is(State::Stopped, task)) {
         missing[task->getlsid()] = Failure::General;

@@ -35,7 +35,7 @@ private:
     void watchClassic(const QStringList& paths, const Ask& ask);
     template <class Ask>
     void watchNew(int count, const Ask& ask);
-    void watchAgain(const QVector<Task>& tasks);
+    void watchAgain(const RemoteDrive& drive, const QVector<Task>& tasks);
     QJsonObject answer() const;
     bool reportEnded();
     void report(const Task& task);

@@ -1,0 +1,128 @@
+#include "host/disktasks.h"
+
+#include <QDirIterator>
+#include <QMap>
+#include <QSet>
+
+#include "account/accountmanager.h"
+#include "cache/cache.h"
+#include "facade/iclouddisk.h"
+#include "host/login.h"
+#include "host/tasklist.h"
+#include "mount/cloudmountcache.h"
+
+namespace {
+using Task = TaskKeeper::Task;
+
+ICloudDisk& disk() {
+    return *ICloudDisk::instance();
+}
+CloudMountCache& drive() {
+    return *CloudMountCache::instance();
+}
+
+template <class Key>
+using Lists = QMap<int, QVector<Key>>;  // by the numbers of the library's lists
+
+// Failed tasks are cleared from the list where they stand, all others from that of the finished ones.
+template <class Key>
+void add(const Task& task, const Key& key, bool isClear, Lists<Key>& lists) {
+    if (isClear) lists[tasklist::Finished] << key;
+    if (isClear ? TaskKeeper::hasFailed(task) : !task::isOver(task->status))
+        lists[tasklist::kindOf(task)] << key;
+}
+
+template <class Key>
+void obey(const QString& verb, const Lists<Key>& lists, bool isOfMounted) {
+    for (auto list = lists.cbegin(); list != lists.cend(); ++list) {
+        if (verb == "pause") disk().pause(list.value(), list.key(), isOfMounted);
+        if (verb == "start") disk().start(list.value(), list.key(), isOfMounted);
+        if (verb == "stop" || verb == "clear") disk().stop(list.value(), list.key(), isOfMounted);
+    }
+}
+}  // namespace
+
+// ---- The disk
+
+void DiskTasks::load() {
+    disk().refreshAccountId(currentAccount());
+}
+void DiskTasks::goOn() {
+    disk().loadTask();
+}
+
+QVector<Task> DiskTasks::askedFor() const {
+    return cache().book().roots(Direction::Up) + cache().book().roots(Direction::Down);
+}
+
+QVector<Task> DiskTasks::reasonsOf(const Task& task) const {
+    return cache().book().below(task->getlsid(), true);
+}
+
+void DiskTasks::order(const QString& verb, const QVector<Task>& tasks) {
+    Lists<QString> lists;
+    for (const Task& task : tasks) add(task, task->getlsid(), verb == "clear", lists);
+    obey(verb, lists, false);
+}
+
+// ---- The mounted drive
+
+static QVector<Task> allMounted() {
+    return drive().book().roots(Direction::Up) + drive().book().roots(Direction::Down);
+}
+
+void MountedTasks::load() {
+    drive().refreshAccount(AccountManager::instance()->getCurrentUserID(), currentAccount());
+}
+void MountedTasks::goOn() {
+    disk().refreshMountedDrive(currentAccount());
+}
+
+QVector<Task> MountedTasks::askedFor() const {
+    QVector<Task> tasks = allMounted();
+    const auto isBelow = [](const Task& task) { return drive().at(task->getplsid()); };
+    tasks.erase(std::remove_if(tasks.begin(), tasks.end(), isBelow), tasks.end());
+    return tasks;
+}
+
+bool MountedTasks::has(const Task& task) const {
+    return drive().at(task->getlsid()) == task;
+}
+
+Task MountedTasks::recordOf(const Task& task) const {
+    const Task known = drive().at(task->getlsid());
+    return known ? known : task;
+}
+
+QVector<Task> MountedTasks::partsOf(const Task& task) const {
+    QVector<Task> found{task};
+    if (task->nodeType != NodeFolder) return found;
+    QSet<QString> folders{task->getlsid()};
+    for (const Task& other : allMounted()) {  // a folder comes before what lies in it
+        if (!folders.contains(other->getplsid())) continue;
+        found << other;
+        if (other->nodeType == NodeFolder) folders << other->getlsid();
+    }
+    return found;
+}
+
+bool MountedTasks::isRead(const Task& task) const {
+    return task->nodeType != NodeFolder || task->scanFinished;
+}
+
+// Folders don't know theirs, nor does the list keep all that was in them.
+qint64 MountedTasks::sizeOf(const Task& task) const {
+    if (task->nodeType != NodeFolder) return task->size;
+    qint64 size = 0;
+    QDirIterator files(task->getlocalPath(), QDir::Files | QDir::Hidden | QDir::NoSymLinks,
+                       QDirIterator::Subdirectories);
+    while (files.hasNext()) files.next(), size += files.fileInfo().size();
+    return size;
+}
+
+void MountedTasks::order(const QString& verb, const QVector<Task>& tasks) {
+    Lists<int> lists;
+    for (const Task& task : tasks)
+        for (const Task& part : partsOf(task)) add(part, int(part->id), verb == "clear", lists);
+    obey(verb, lists, true);
+}

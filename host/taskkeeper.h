@@ -1,0 +1,38 @@
+#pragma once
+// The library has three lists of transfers, each with numbers and commands of its own. What differs between
+// them is asked of the one that keeps a task.
+#include "base/records/cloudfile.h"
+
+class TaskKeeper {
+public:
+    using Task = QSharedPointer<CloudFileBase>;
+    enum Kind {
+        Disk,
+        Mounted,
+        Classic
+    };  // rows of the lists tell it as their "mountType" (host/tasklist.cpp)
+
+    static QVector<TaskKeeper*> all();  // in the order of their kinds
+    static TaskKeeper& of(const Task& task);
+
+    virtual ~TaskKeeper() = default;
+    virtual Kind kind() const = 0;
+    virtual void load() = 0;                     // none of them runs yet
+    virtual void goOn() = 0;                     // with what was under way when the last process ended
+    virtual QVector<Task> askedFor() const = 0;  // those that no folder's task stands for
+    virtual bool has(const Task& task) const = 0;
+    // Also to all that they stand for.
+    virtual void order(const QString& verb, const QVector<Task>& tasks) = 0;
+
+    virtual QVector<Task> partsOf(const Task& task) const { return {task}; }  // all that it stands for
+    virtual QVector<Task> reasonsOf(const Task& task) const {
+        return partsOf(task);
+    }                                                        // where it may have failed
+    virtual bool isRead(const Task&) const { return true; }  // else this folder gets more tasks
+    virtual qint64 sizeOf(const Task& task) const { return task->size; }
+    virtual Task recordOf(const Task& task) const {
+        return task;
+    }  // who loads tasks once more may get other ones
+
+    static bool hasFailed(const Task& task);  // by itself
+};

@@ -3,7 +3,9 @@
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
+#include "disk/pdsorigin.h"
 #include "disk/pdsupload.h"
+#include "diskdownload.h"
 #include "schedule/taskqueuemanager.h"
 #include "schedule/transferfacade.h"
 
@@ -64,4 +66,12 @@ void CloudDiskPDSManager::noteVideoCapture(const CloudFileBase& file, qint64 cod
     if (!isVideoCapture(file)) return;
     if (isDone) m_videoCapUpload = true;
     else if (!m_videoCapUpload) m_videoCapUploadErr = true;
+}
+
+qint64 CloudDiskPDSManager::download(QString lsid, std::function<void(unsigned int, unsigned int)>) {
+    constexpr int OwnBusinessType = 20;  // the task's
+    return downloadForDisk(lsid, [this](const QSharedPointer<CloudFile>& task) {
+        const auto login = [this, task](qint64& code) { return getCloudNetEx(task, code, OwnBusinessType); };
+        return std::make_unique<PdsOrigin>(task->businessType, login);
+    });
 }

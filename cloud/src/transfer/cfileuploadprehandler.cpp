@@ -66,6 +66,24 @@ qint64 CFileUploadPreHandler::preProcessUploadFile(QString localPath, QString ls
     return isThere ? 0 : 1;
 }
 
+// Whoever takes the upload away ends its wait, too, unless that was a moment before the wait began: so the run is asked
+// now and then. False: nobody knows of the wait any more.
+static bool awaitResult(qint64 index, const TaskRunPtr& run, CloudFileDownloadedResult& result) {
+    std::unique_lock<std::mutex> lock(waits().mutex);
+    auto& results = waits().results;
+    const auto isOver = [&] {
+        const auto found = results.find(index);
+        return found == results.end() || found->second.bComplete || found->second.bStopped;
+    };
+    while (!waits().changed.wait_for(lock, std::chrono::seconds(1), isOver))
+        if (run && run->isRevoked()) results[index].bStopped = true;
+    const auto found = results.find(index);
+    if (found == results.end()) return false;
+    result = found->second;
+    results.erase(found);
+    return true;
+}
+
 bool CFileUploadPreHandler::DownloadCloudFile(QString localPath, QString lsid) {
     static std::atomic<qint64> lastIndex{0};
     CloudFileDownloadedResult result;
@@ -81,29 +99,9 @@ bool CFileUploadPreHandler::DownloadCloudFile(QString localPath, QString lsid) {
     }
     askHost(Fetch, result);
 
-    // Whoever takes the upload away ends its wait, too, unless that was a moment before the wait began: so the run is
-    // asked now and then.
     const TaskRunPtr run = TaskRun::take(lsid);
     QString text = QString(" localPath: %1, sid: %2, taskIndex: %3").arg(localPath, lsid).arg(index);
-    bool isKnown = false;
-    {
-        std::unique_lock<std::mutex> lock(waits().mutex);
-        auto& results = waits().results;
-        const auto isOver = [&] {
-            const auto found = results.find(index);
-            return found == results.end() || found->second.bComplete || found->second.bStopped;
-        };
-        while (!waits().changed.wait_for(lock, std::chrono::seconds(1), isOver)) {
-            if (!run || !run->isRevoked()) continue;
-            results[index].bStopped = true;
-        }
-        if (const auto found = results.find(index); found != results.end()) {
-            result = found->second;
-            results.erase(found);
-            isKnown = true;
-        }
-    }
-    if (!isKnown) {
+    if (!awaitResult(index, run, result)) {
         CLOUD_LOG_BAR(level::info, "CLOUD", "Upload") << text << "not exist in ms_mapCloudFileResult!";
         return false;
     }

@@ -120,6 +120,19 @@ qint64 CloudManager::UploadcreateDir(const QString name, int parentId, int* id) 
     return code;
 }
 
+// What the service's answer leaves out of a new folder.
+static void describePlace(const CloudFolder& parent, const opCloudContentReq& request, CloudFolder& folder) {
+    folder.setpsid(request.parentCatalogID);
+    folder.setbusinessRootSid(parent.getbusinessRootSid());
+    folder.businessType = parent.businessType.loadAcquire();
+    folder.setseqNo(parent.getseqNo());
+    if (folder.getname().isEmpty()) folder.setname(request.newCatalogName);
+    if (const QString local = parent.getlocalPath(); !local.isEmpty())
+        folder.setlocalPath(local + '/' + safeLocalName(folder.getname()));
+    const bool isPathKnown = !request.path.isEmpty() && request.path != "serverFilePath";  // as of old rows
+    if (folder.getserverFilePath().isEmpty() && isPathKnown) folder.setserverFilePath(request.path + '/' + folder.getsid());
+}
+
 qint64 CloudManager::createDir(const QString& name, int parentId, int& id) {
     const auto parent = tree().getCloudFolderById(parentId);
     if (!parent) {
@@ -157,16 +170,7 @@ qint64 CloudManager::createDir(const QString& name, int parentId, int& id) {
     if (code != net::Success) return code;
 
     folder->pid = parentId;
-    folder->setpsid(request.parentCatalogID);
-    folder->setbusinessRootSid(parent->getbusinessRootSid());
-    folder->businessType = parent->businessType.loadAcquire();
-    folder->setseqNo(parent->getseqNo());
-    if (folder->getname().isEmpty()) folder->setname(name);
-    if (const QString local = parent->getlocalPath(); !local.isEmpty())
-        folder->setlocalPath(local + '/' + safeLocalName(folder->getname()));
-    const bool isPathKnown = !request.path.isEmpty() && request.path != "serverFilePath";  // as of old rows
-    if (folder->getserverFilePath().isEmpty() && isPathKnown)
-        folder->setserverFilePath(request.path + '/' + folder->getsid());
+    describePlace(*parent, request, *folder);
     if (tree().add(folder, true, true) != 0) return net::Failed;
     id = folder->id;
     return net::Success;

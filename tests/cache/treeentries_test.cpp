@@ -125,6 +125,24 @@ TEST_F(TransfersOfTheTree, ARestartGoesOnWithWhatWasUnderWay) {
     EXPECT_TRUE(queued(Direction::Up).isEmpty());
 }
 
+TEST_F(TransfersOfTheTree, WhatAnEndOnAFullDiskTakesBackIsWrittenWhenThereIsRoom) {
+    const int id = download("a");
+    TaskRunPtr run = take(id);
+    ASSERT_TRUE(run && run->begin());
+    File().run("CREATE TRIGGER noRoom BEFORE UPDATE OF pid ON CloudFile BEGIN SELECT RAISE(ROLLBACK, 'full'); END");
+    run->task()->setsid("learnt");
+    entries().rows().later({{run->task(), {CloudDiskDb::sid}}});
+    EXPECT_EQ(entries().end(run, 0), Ending::Finished);
+    run.reset();
+    cache().clearAll();
+    EXPECT_EQ(cache().at(id)->getsid(), "learnt") << "after a logout";
+    File().run("DROP TRIGGER noRoom");
+    closeTree();
+    EXPECT_EQ(stored(id, CloudDb::sid), "learnt");
+    EXPECT_EQ(stored(id, CloudDb::status), STATUS_DOWN_FINISH);
+    EXPECT_EQ(cache().finishList(account), QVector<int>{id});
+}
+
 TEST_F(TransfersOfTheTree, WorkersAndAnImpatientPersonLeaveNothingBehind) {
     constexpr int files = 300, workers = 4;
     std::atomic<int> deleted{0}, done{0};

@@ -162,6 +162,7 @@ protected:
 private:
     enum class Place { First, Last };
     NodePtr read(int id) const;
+    NodePtr newerThanRow(int id) const;  // null if the row says it all
     void complete(CloudFileBase& node) const;
     bool isBelow(const CloudFileBase& node, int parentId, bool anyDepth) const;
     void write(const NodePtr& node, const QVector<int>& fields);

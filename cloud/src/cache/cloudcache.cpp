@@ -51,9 +51,14 @@ CloudCache::~CloudCache() {
 
 // ---- reading nodes ----
 
+CloudCache::NodePtr CloudCache::newerThanRow(int id) const {
+    const NodePtr task = m_entries->book().at(id);  // whoever transfers it has the same record
+    return task ? task : m_state->dueFile(id);
+}
+
 // Under the store's lock, which keeps the lists of children and their rows in step.
 CloudCache::NodePtr CloudCache::read(int id) const {
-    if (const NodePtr task = m_entries->book().at(id)) return task;  // whoever transfers it has the same record
+    if (const NodePtr newer = newerThanRow(id)) return newer;
     if (id != treeRoot) {
         const NodePtr node = treeStore().fetch(id);
         if (node) complete(*node);
@@ -101,8 +106,8 @@ QList<CloudCache::NodePtr> CloudCache::at(const QVector<int>& ids) const {
     if (missing.isEmpty()) return found;
     const auto step = treeStore().hold();
     for (const NodePtr& node : treeStore().fetch(m_state->withoutForgotten(missing))) {
-        if (const NodePtr task = m_entries->book().at(node->id)) {
-            found << m_state->keep(task);
+        if (const NodePtr newer = newerThanRow(node->id)) {
+            found << m_state->keep(newer);
             continue;
         }
         complete(*node);

@@ -89,10 +89,18 @@ QVector<int> CloudCache::State::withoutForgotten(const QVector<int>& ids) const 
 void CloudCache::State::addDue(const NodePtr& node, const QVector<int>& fields) {
     QWriteLocker locked(&lock);
     if (forgotten.contains(node->id)) return;
+    const bool isWhole = fields.isEmpty() || (due.changes.contains(node->id) && due.changes[node->id].fields.isEmpty());
     Due& known = due.changes[node->id];
     known.node = node;
-    for (const int field : fields)
+    if (isWhole) known.fields.clear();
+    for (const int field : isWhole ? QVector<int>() : fields)
         if (!known.fields.contains(field)) known.fields << field;
+}
+
+CloudCache::NodePtr CloudCache::State::dueFile(int id) const {
+    QReadLocker locked(&lock);
+    const NodePtr node = due.changes.value(id).node;
+    return node && node->id == id && node->nodeType == NodeFile ? node : NodePtr();  // a folder's lists are in the table
 }
 
 bool CloudCache::State::isAnythingDue() const {

@@ -17,7 +17,7 @@ constexpr char uploadListName[] = "upload list", downloadListName[] = "download 
 struct CloudCache::State {
     struct Due {
         NodePtr node;
-        QVector<int> fields;
+        QVector<int> fields;  // none: all that the record has
     };
     struct AllDue {
         QHash<int, Due> changes;
@@ -40,6 +40,7 @@ struct CloudCache::State {
     QVector<int> withoutForgotten(const QVector<int>& ids) const;
 
     void addDue(const NodePtr& node, const QVector<int>& fields);
+    NodePtr dueFile(int id) const;  // one that knows better than its row, or null
     bool isAnythingDue() const;
     AllDue takeDue();
     void returnDue(const AllDue& due);

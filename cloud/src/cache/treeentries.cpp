@@ -6,8 +6,6 @@
 #include "net/businesstype.h"
 
 namespace {
-const QVector<int> endFields{CloudDb::status, CloudDb::status2, CloudDb::error, CloudDb::taskStartTime, CloudDb::pid};
-
 // The same column in the table of the tree, or NoSelector.
 int treeField(int taskField) {
     if (taskField == CloudDiskDb::thumbnailUrl) return NoSelector;  // a column of that name keeps another address
@@ -115,9 +113,11 @@ Ending TreeEntries::end(const TaskRunPtr& run, qint64 code) {
     DbTransaction transaction(treeStore());  // no kill leaves a finished entry among the others
     const CloudFileBasePtr entry = run->task();
     const Ending ending = run->end(code);
-    if (ending == Ending::Finished && leave(*entry))
-        tree.modify(entry->id, CloudDb::taskStartTime, QDateTime::currentDateTime(), true, true, true);
-    if (!transaction.commit()) tree.m_state->addDue(entry, endFields);
+    if (ending == Ending::Finished && leave(*entry)) {
+        entry->settaskStartTime(QDateTime::currentDateTime());
+        tree.write(entry, {});  // also what had found no room before: the next record is read from the row
+    }
+    if (!transaction.commit()) tree.m_state->addDue(entry, {});  // it took back whatever was still to be written
     return ending;
 }
 

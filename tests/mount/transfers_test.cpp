@@ -189,7 +189,9 @@ TEST_F(MountTransfers, WhatWentWhileTheDiskWasFullDoesntGoAgain) {
             const FullDisk full;
             EXPECT_EQ(disk().uploadEx(task->id), 0);
         }
-        EXPECT_EQ(restart(task)->status, STATUS_UP_FINISH);
+        const auto known = restart(task);
+        EXPECT_EQ(known->status, STATUS_UP_FINISH);
+        EXPECT_EQ(known->getsid(), service.mounted().id(QString("%1.txt").arg(i)));
     }
 }
 

@@ -17,6 +17,14 @@ namespace {
 
 constexpr std::chrono::seconds LongestWaitForRuns{10};
 
+const QVector<int> EndColumns{CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error, CloudDiskDb::taskStartTime,
+                              CloudDiskDb::sid};
+// By whoever transfers a file.
+const QVector<int> LearntColumns{CloudDiskDb::name,        CloudDiskDb::localPath,    CloudDiskDb::size,
+                                 CloudDiskDb::currentSize, CloudDiskDb::taskId,       CloudDiskDb::transferUrl,
+                                 CloudDiskDb::HASH,        CloudDiskDb::thumbnailUrl, CloudDiskDb::localUpdateTime,
+                                 CloudDiskDb::localStamp};
+
 CloudDiskDb& db() { return *CloudDiskDb::instance(); }
 
 bool isFile(const CloudFileBase& task) { return task.nodeType == NodeFile; }
@@ -144,8 +152,8 @@ Ending CloudMountCache::end(const TaskRunPtr& run, qint64 code) {
     const Ending ending = run->end(code);
     if (ending == Ending::Finished)
         modify(task->getlsid(), CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, true);
-    if (!transaction.commit())
-        m_rows.later({{task, {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error, CloudDiskDb::taskStartTime}}});
+    // What had found no room before was in it, too.
+    if (!transaction.commit()) m_rows.later({{task, isFile(*task) ? EndColumns + LearntColumns : EndColumns}});
     return ending;
 }
 

@@ -6,7 +6,6 @@
 #include "base/host/hooks.h"
 #include "disk/clouddiskmanager.h"
 #include "disktest.h"
-#include "transfer/downloadinprogress.h"
 
 namespace {
 
@@ -29,17 +28,10 @@ protected:
         return task;
     }
     CloudFileBasePtr want(const QString& name, qint64 size) {
-        const auto task = QSharedPointer<CloudFile>::create();
-        task->setlsid(newTaskLsid());
-        task->setsid(space().id(name));
-        task->setname(name);
+        const auto task = newDownload(space().id(name), name);
         task->size = size;
         task->businessType = GetParam();
         task->setbusinessRootSid(spaceId());
-        task->setlocalPath(partialDownloadPath(dir.filePath("down"), *task));
-        task->accountId = User;
-        task->operType = OperDownload;
-        task->status = STATUS_DOWN_WAIT;
         EXPECT_EQ(cache().add(task, true, true), 0);
         return task;
     }

@@ -7,6 +7,7 @@
 #include "schedule/taskqueuemanager.h"
 #include "tests/base/application.h"
 #include "tests/net/servicetest.h"
+#include "transfer/downloadinprogress.h"
 
 class DiskTest : public ServiceTest {
 protected:
@@ -60,6 +61,19 @@ protected:
         EXPECT_NE(row, -1);
         task->id = row;
         cache().book().add(task);
+        return task;
+    }
+
+    // Into the folder "down"; whoever asks for it completes and adds it.
+    QSharedPointer<CloudFile> newDownload(const QString& sid, const QString& name) {
+        const auto task = QSharedPointer<CloudFile>::create();
+        task->setlsid(newTaskLsid());
+        task->setsid(sid);
+        task->setname(name);
+        task->setlocalPath(partialDownloadPath(dir.filePath("down"), *task));
+        task->accountId = User;
+        task->operType = OperDownload;
+        task->status = STATUS_DOWN_WAIT;
         return task;
     }
 

@@ -3,7 +3,6 @@
 
 #include "disktest.h"
 #include "schedule/taskprocessthread.h"
-#include "transfer/downloadinprogress.h"
 #include "transfer/transferresult.h"
 
 namespace {
@@ -18,14 +17,8 @@ protected:
     }
 
     QSharedPointer<CloudFile> want(const QString& path, const QString& name = {}) {
-        const auto task = QSharedPointer<CloudFile>::create();
-        task->setlsid(newTaskLsid());
-        task->setsid(service.drive().id(path));
-        task->setname(name.isEmpty() ? QFileInfo(path).fileName() : name);
-        task->setlocalPath(partialDownloadPath(dir.filePath("down"), *task));
-        task->accountId = User;
-        task->operType = OperDownload;
-        task->status = STATUS_DOWN_WAIT;
+        const auto task =
+            newDownload(service.drive().id(path), name.isEmpty() ? QFileInfo(path).fileName() : name);
         EXPECT_EQ(cache().add(task, true, true), 0);
         return task;
     }

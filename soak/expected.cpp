@@ -2,6 +2,7 @@
 
 #include <QStringList>
 #include <algorithm>
+#include <regex>
 
 static bool isWithin(const std::string& path, const std::string& folder) {
     return path.compare(0, folder.size(), folder) == 0 &&
@@ -19,6 +20,11 @@ std::vector<std::string> namesOf(const std::string& path) {
         names.push_back(path + mark);
     }
     return names;
+}
+
+static std::string withoutNumber(const std::string& path) {
+    static const std::regex number("\\([1-9]\\)(\\.[^./]*)?$");
+    return std::regex_replace(path, number, "$1");
 }
 
 void Expected::want(const std::string& folder, const FileTree& tree) {
@@ -73,7 +79,8 @@ QStringList Expected::compare(const FileTree& found) const {
         differences << QString::fromStdString(path + ": " + what);
     };
     for (const auto& [path, content] : found) {
-        const auto entry = m_entries.find(path);
+        auto entry = m_entries.find(path);
+        if (entry == m_entries.end() && m_mayHaveCopies) entry = m_entries.find(withoutNumber(path));
         if (entry == m_entries.end())
             tell(path, "nobody asked for it; " + content);
         else if (entry->second.mustMiss)

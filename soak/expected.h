@@ -18,6 +18,9 @@ public:
     void mustMiss(const std::string& path);
     // A file or a folder; the tree has what follows its name. Under one of the names all of it must be there.
     void wantOnce(const std::vector<std::string>& names, const FileTree& tree);
+    // Files may also lie there as copies with a number: a request for a new one may be carried out long after its
+    // connection has broken, when it was looked for in vain and asked for again.
+    void allowCopies() { m_mayHaveCopies = true; }
     // One line for each difference.
     QStringList compare(const FileTree& found) const;
 
@@ -34,4 +37,5 @@ private:
 
     std::map<std::string, Entry> m_entries;
     std::vector<OneOf> m_oneOf;
+    bool m_mayHaveCopies = false;
 };

@@ -414,7 +414,12 @@ void Game::trouble() {
         m_service.clearFaults();
         return;
     }
-    note("the service " + makeTrouble(m_service, m_random));
+    const TroubleKind& trouble = makeTrouble(m_service, m_random);
+    note(QString("the service ") + trouble.name);
+    if (!trouble.makesCopies) return;
+    for (const Space& space : Spaces)  // elsewhere a file that is there already is not made again
+        for (const QString& account : Accounts)
+            if (space.entry == MountedEntry) m_shelves.of(space, account).expected.allowCopies();
 }
 
 static companion::Manner badManner(int kind) {

@@ -23,11 +23,7 @@ const QStringList Calls{"/file/create",
                         "createCloudDoc"};
 const QList<int> Statuses{500, 502, 503, 504, 404, 429, 403};
 
-struct Trouble {
-    const char* name;
-    void (*make)(Cloud&, Random&);
-};
-const Trouble Troubles[] = {
+const TroubleKind Troubles[] = {
     {"cuts", [](Cloud& service, Random& random) { service.cutAfter(random.below(3 << 20), some(random)); }},
     {"resets",
      [](Cloud& service, Random& random) { service.resetAfter(random.below(3 << 20), some(random)); }},
@@ -44,11 +40,12 @@ const Trouble Troubles[] = {
      [](Cloud& service, Random& random) { service.loseAnswer(some(random, random.of(Calls))); }},
     {"loses answers for bytes", [](Cloud& service, Random& random) { service.loseAnswer(some(random)); }},
     {"is asked twice",
-     [](Cloud& service, Random& random) { service.repeat(some(random, random.of(Calls))); }},
+     [](Cloud& service, Random& random) { service.repeat(some(random, random.of(Calls))); }, true},
     {"acts when nobody waits any more",
      [](Cloud& service, Random& random) {
          service.delay(random.between(1, 2000), some(random, random.of(Calls)));
-     }},
+     },
+     true},
     {"is slow", [](Cloud& service, Random& random) { service.slow(random.between(50'000, 5'000'000)); }},
     {"answers late",
      [](Cloud& service, Random& random) {
@@ -71,8 +68,8 @@ const Trouble Troubles[] = {
 
 }  // namespace
 
-QString makeTrouble(Cloud& service, Random& random) {
-    const Trouble& trouble = Troubles[random.below(int(std::size(Troubles)))];
+const TroubleKind& makeTrouble(Cloud& service, Random& random) {
+    const TroubleKind& trouble = Troubles[random.below(int(std::size(Troubles)))];
     trouble.make(service, random);
-    return trouble.name;
+    return trouble;
 }

@@ -3,4 +3,9 @@
 #include "random.h"
 #include "service/cloud.h"
 
-QString makeTrouble(Cloud& service, Random& random);  // what it was
+struct TroubleKind {
+    const char* name;
+    void (*make)(Cloud& service, Random& random);
+    bool makesCopies = false;  // requests are carried out once more, or when they have been asked again
+};
+const TroubleKind& makeTrouble(Cloud& service, Random& random);

@@ -16,6 +16,7 @@ using companion::Program;
 namespace {
 struct CompanionLogins : LinkTest {
     ~CompanionLogins() override {
+        awaitToldCompanions();
         CCloudSyncZone::destroy();
         CCloudBackupZone::destroy();
         CServiceIpcManager::destroy();

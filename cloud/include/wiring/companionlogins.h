@@ -4,3 +4,6 @@
 #include "net/loginannouncer.h"
 
 void tellCompanions(RequestLayer layer, const QString& account);
+
+// Until all who were to be told have heard it, or can't be reached. For whoever destroys a link: until then it is in use.
+void awaitToldCompanions();

@@ -1,7 +1,7 @@
 #include "wiring/companionlogins.h"
 
 #include "account/accountmanager.h"
-#include "base/async/asynop.h"
+#include "base/async/threadpool.h"
 #include "links/cloudbackupzone.h"
 #include "links/cloudsynczone.h"
 #include "links/serviceipcmanager.h"
@@ -12,10 +12,20 @@ static void update(Link* link, const QString& account) {
     if (AccountManager::instance()->checkAccountNotChanged(account)) link->updateAccount(account);
 }
 
+// A silent companion holds its job up, and is to hold up no other.
+static ThreadPool& jobs() {
+    static auto* const only = [] {
+        auto* const made = new ThreadPool(0, 64, 1000, "companionLogins");
+        made->endWithProcess();
+        return made;
+    }();
+    return *only;
+}
+
 // By a job of its own. A companion that hasn't been there yet gets the login when it comes.
 template <class Zone>
 static void tell(const QString& account) {
-    AsynOp::run([account] {
+    jobs().enqueue([account] {
         Zone* const zone = Zone::instance();
         if (zone->hasMetPeer()) update(zone, account);
     });
@@ -24,7 +34,11 @@ static void tell(const QString& account) {
 void tellCompanions(RequestLayer layer, const QString& account) {
     tell<CCloudSyncZone>(account);
     tell<CCloudBackupZone>(account);
-    if (layer == RequestLayer::Classic) AsynOp::run([account] { update(CServiceIpcManager::instance(), account); });
+    if (layer == RequestLayer::Classic) jobs().enqueue([account] { update(CServiceIpcManager::instance(), account); });
+}
+
+void awaitToldCompanions() {
+    jobs().waitForIdle();
 }
 
 [[maybe_unused]] static const bool isInstalled = (setLoginAnnouncer(tellCompanions), true);

@@ -9,9 +9,13 @@
 #include <cerrno>
 
 namespace {
+template <class Time>
+qint64 nanoseconds(const Time& time) {
+    return qint64(time.tv_sec) * 1000000000 + time.tv_nsec;
+}
+
 FileStamp stampOf(const struct stat& facts) {
-    return {quint64(facts.st_dev), quint64(facts.st_ino), qint64(facts.st_size),
-            qint64(facts.st_mtim.tv_sec) * 1000000000 + facts.st_mtim.tv_nsec};
+    return {quint64(facts.st_dev), quint64(facts.st_ino), qint64(facts.st_size), nanoseconds(facts.st_mtim)};
 }
 
 QByteArray attribute(const char* name) {
@@ -28,7 +32,12 @@ qint64 createdNs(const QString& path) {
     struct statx facts;
     const bool isKnown = ::statx(AT_FDCWD, QFile::encodeName(path).constData(), 0, STATX_BTIME, &facts) == 0 &&
                          (facts.stx_mask & STATX_BTIME);
-    return isKnown ? qint64(facts.stx_btime.tv_sec) * 1000000000 + facts.stx_btime.tv_nsec : 0;
+    return isKnown ? nanoseconds(facts.stx_btime) : 0;
+}
+
+qint64 touchedNs(const QString& path) {
+    struct stat facts;
+    return ::stat(QFile::encodeName(path).constData(), &facts) == 0 ? nanoseconds(facts.st_ctim) : 0;
 }
 
 bool isInPlace(const QFile& file) {

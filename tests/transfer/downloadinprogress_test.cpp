@@ -7,6 +7,7 @@
 
 #include "checkpoints.h"
 #include "platform/filetruth.h"
+#include "tests/base/testkit.h"
 #include "tests/platform/wholefiles.h"
 #include "transfer/slicetiming.h"
 #include "transfer/transferresult.h"
@@ -264,6 +265,32 @@ TEST_F(InProgress, aWholeContentIsTakenOnlyWhenItIsRight) {
     EXPECT_EQ(0, run.takeWhole(content));
     EXPECT_EQ(0, run.finish(target));
     EXPECT_EQ(content, readFile(target));
+}
+
+// Nobody else has what a person has saved there while the new content came.
+TEST_F(InProgress, whatIsSavedMeanwhileKeepsItsName) {
+    const auto save = [&](const QByteArray& bytes) {  // until the clock of the file system has moved
+        return eventually([&] {
+            writeFile(target, bytes);
+            return touchedNs(target) > createdNs(partial) && createdNs(partial) > 0;
+        });
+    };
+    const QString numbered = folder.filePath("file (1).txt");
+    writeFile(target, "old");
+    DownloadInProgress run = download();
+    ASSERT_EQ(0, run.takeWhole(content));
+    ASSERT_TRUE(save("saved"));
+    EXPECT_EQ(0, run.finish(target));
+    EXPECT_EQ("saved", readFile(target));
+    EXPECT_EQ(numbered, run.placedPath());
+    EXPECT_EQ(content, readFile(numbered));
+
+    ASSERT_TRUE(QFile::remove(numbered));
+    DownloadInProgress next = download();
+    ASSERT_EQ(0, next.takeWhole(content));
+    ASSERT_TRUE(save(content)) << "as another download of it does";
+    EXPECT_EQ(0, next.finish(target));
+    EXPECT_FALSE(QFile::exists(numbered));
 }
 
 // One that fails keeps no other from its place.

@@ -5,7 +5,8 @@
 // then finishes it. finish() is the only way to a file under its own name: it checks length and hash, waits
 // for the disk and replaces what has that name in one step. Until then the old file stays as it is, and after
 // a stop, a failure or the end of the process the next run goes on from what is there, provided that the
-// service still has the same file.
+// service still has the same file. Whoever has saved the old file since the download began keeps it: then the
+// new one gets a number.
 //
 // Two tasks may want the same file in the same folder: the second one gets FileInUse until the first has
 // ended.
@@ -36,6 +37,8 @@ class CLOUD_API DownloadInProgress {
 public:
     DownloadInProgress(const QString& partialPath, const QString& sid, const QString& lsid,
                        const DownloadSource& source);
+    // When somebody began with it, if that was before this object.
+    void setBegin(qint64 msSinceEpoch) { begunMs = msSinceEpoch; }
 
     // Each of these makes the partial file ready: as an earlier run left it, or anew. They give a
     // TransferResult::Code.
@@ -52,6 +55,7 @@ public:
     // Everything has arrived. After SizeMismatch, HashMismatch and DiskWriteFailed nothing is left; after any
     // other failure the partial file stays complete, so that another try has only this step to do.
     int finish(const QString& finalPath);
+    QString placedPath() const { return placedAt; }  // where it stands then
     // Its first half: whether the bytes are those of the source. That may take minutes; a stop leaves all as it is.
     int check(const std::function<bool()>& isStopped = {});
     // Its second half for many that were checked, in the order of their paths: the disk takes them together. Each is
@@ -69,9 +73,13 @@ private:
     int beginAnew(qint64 length);
     int compareHash(const std::function<bool()>& isStopped) const;  // like the next one a TransferResult::Code
     int place(const QString& finalPath, int tries, bool isOnDisk);
+    bool takeName(const QString& wanted);
+    bool hasOnlyCopy(const QString& path) const;
 
     const QString sid, lsid;
     const DownloadSource source;
+    qint64 begunMs;
+    QString placedAt;
     QFile file;                // held open to know it again
     bool isSliced = false;     // and has rows
     bool isVouchedFor = true;  // the earlier bytes are known to be of this source

@@ -1,5 +1,6 @@
 #include "disk/downloadrun.h"
 
+#include <QDateTime>
 #include <QElapsedTimer>
 #include <QFileInfo>
 #include <QTimer>
@@ -48,7 +49,7 @@ DownloadRun::DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>&
                          Arrive arrive, int longestPath)
     : m_run(run), m_file(file), m_origin(origin), m_arrive(arrive), m_longestPath(longestPath), m_lsid(file->getlsid()),
       m_folder(QFileInfo(file->getlocalPath()).absolutePath()), m_partialPath(partialDownloadPath(m_folder, *file)),
-      m_finalPath(m_folder + '/' + safeLocalName(file->getname())) {}
+      m_finalPath(m_folder + '/' + safeLocalName(file->getname())), m_begunMs(QDateTime::currentMSecsSinceEpoch()) {}
 
 qint64 DownloadRun::go() {
     const qint64 code = tryAll();
@@ -154,6 +155,7 @@ qint64 DownloadRun::receive() {
     if (isStopped()) return task::StopRequested;  // a stop has removed the partial file: none is to follow it
     auto file = std::make_unique<DownloadInProgress>(m_partialPath, m_file->getsid(), m_lsid, m_source);
     DownloadInProgress& download = *file;
+    download.setBegin(m_begunMs);
     QElapsedTimer timer;
     timer.start();
     m_isSmall = m_isSmall && m_source.size <= largestQuickFetch;  // the service may have a larger one by now
@@ -180,7 +182,7 @@ qint64 DownloadRun::receive() {
     if (isLost) store().modify(m_lsid, CloudDiskDb::currentSize, 0, true, false);
     if (placed != task::Ok && task::state(m_file->status) == task::State::Stopped) download.discard();
     // Its row gets this together with the task's end: one that still named the partial file could never be opened.
-    if (placed == task::Ok) store().modify(m_lsid, CloudDiskDb::localPath, m_finalPath, true, false);
+    if (placed == task::Ok) store().modify(m_lsid, CloudDiskDb::localPath, download.placedPath(), true, false);
     return taskResult(placed);
 }
 

@@ -4,6 +4,7 @@
 
 #include "account/accountmanager.h"
 #include "base/files/cxfileinfo.h"
+#include "base/files/freelocalname.h"
 #include "base/log.h"
 #include "base/text/redact.h"
 #include "cache/cache.h"
@@ -14,7 +15,6 @@
 namespace {
 
 constexpr int MostDownloads = 50000;
-constexpr int MostNumberedNames = 99999;
 
 // Of two tasks that write one file, one would destroy the other's bytes.
 CloudFileBasePtr unfinishedTaskAt(const CloudFileBase& node, const QString& path) {
@@ -118,20 +118,13 @@ download::Owners download::ownersUnderWay(const QVector<CloudFileBasePtr>& nodes
     return owners;
 }
 
-QString download::freeName(const QString& wanted, int place, const std::function<bool(const QString&)>& isTaken) {
-    QString name = wanted;
-    for (int number = 1; number <= MostNumberedNames && isTaken(safeLocalName(name)); ++number)
-        name = QString(wanted).insert(place < 0 ? wanted.size() : place, QString(" (%1)").arg(number));
-    return name;
-}
-
 void download::chooseFileName(CloudFileBase& file, const QString& target, Owners& owners) {
     const QString wanted = file.getname(), content = contentOf(file);
     const int dot = wanted.lastIndexOf('.');
     const auto isTaken = [&](const QString& local) {
         return owners.value(local, content) != content || QFileInfo(target + '/' + local).isDir();
     };
-    const QString name = freeName(wanted, dot > 0 ? dot : -1, isTaken);
+    const QString name = freeLocalName(wanted, dot > 0 ? dot : -1, isTaken);
     owners[safeLocalName(name)] = content;
     file.setname(name);
 }
@@ -142,7 +135,7 @@ void download::chooseFolderName(CloudFolder& folder, const QString& target, Owne
         const QString path = target + '/' + local;
         return owners.contains(local) || QFileInfo::exists(path) || unfinishedTaskAt(folder, path);
     };
-    const QString name = freeName(folder.getname(), -1, isTaken), local = safeLocalName(name);
+    const QString name = freeLocalName(folder.getname(), -1, isTaken), local = safeLocalName(name);
     owners[local] = contentOf(folder);
     folder.setname(name);
     folder.setlocalPath(target + '/' + local);

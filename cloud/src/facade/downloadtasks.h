@@ -27,9 +27,6 @@ using Owners = QHash<QString, QString>;
 // Those of them that are on their way to this folder already, and keep their names.
 Owners ownersUnderWay(const QVector<CloudFileBasePtr>& nodes, const QString& target);
 
-// The name, or else the first one with a number that is free. The number is put in at this place; -1: at the end.
-QString freeName(const QString& wanted, int place, const std::function<bool(const QString& localName)>& isTaken);
-
 // A file replaces what has its name, unless that is a folder.
 void chooseFileName(CloudFileBase& file, const QString& target, Owners& owners);
 

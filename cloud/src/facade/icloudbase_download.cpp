@@ -1,5 +1,6 @@
 // The way down: from what a person has chosen, through the listings of its folders, to the workers.
 #include "base/files/cxfileinfo.h"
+#include "base/files/freelocalname.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/taskcodes.h"
@@ -63,7 +64,7 @@ static QString placeIn(const QString& dir, const QString& name) {
 // there before is filled up.
 static QString placeOfChosen(const CloudFolder& folder, const QString& dir, download::Owners& owners) {
     const QString sid = folder.getsid();
-    const QString name = download::freeName(
+    const QString name = freeLocalName(
         folder.getname(), -1, [&](const QString& local) { return owners.value(local, sid) != sid; });
     owners[safeLocalName(name)] = sid;
     return placeIn(dir, name);
@@ -126,7 +127,7 @@ int ICloudBase::walk(const QSharedPointer<CloudFolder>& folder, const QString& p
     const int room = MostDownloads + 1 - tree().downloadNumber(folder->id);
     for (const FilePtr& child : qAsConst(children)) {
         // Two names at the service may be one on this disk, where the later file would replace the other.
-        const QString name = download::freeName(child->getname(), -1, [&](const QString& local) { return names.contains(local); });
+        const QString name = freeLocalName(child->getname(), -1, [&](const QString& local) { return names.contains(local); });
         names.insert(safeLocalName(name));
         FilePtr entry;
         if (const auto below = child.dynamicCast<CloudFolder>()) {

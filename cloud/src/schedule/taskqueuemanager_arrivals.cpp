@@ -89,9 +89,14 @@ Arrivals TaskQueueManager::placeOnce(const Arrivals& arrivals, bool isRepeated) 
     Arrivals blocked;
     for (int i = 0; i < codes.size(); i++) {
         const ArrivalPtr& arrival = arrivals[size_t(i)];
-        if (codes[i] == TransferResult::Success) placed->push_back(arrival);
-        else if (codes[i] == TransferResult::MoveFailed && isRepeated) blocked.push_back(arrival);
-        else end({arrival}, taskResult(codes[i]));
+        if (codes[i] == TransferResult::Success) {
+            arrival->finalPath = arrival->file->placedPath();
+            placed->push_back(arrival);
+        } else if (codes[i] == TransferResult::MoveFailed && isRepeated) {
+            blocked.push_back(arrival);
+        } else {
+            end({arrival}, taskResult(codes[i]));
+        }
     }
     if (!placed->empty()) m_placedPool->enqueue(placed);
     return blocked;

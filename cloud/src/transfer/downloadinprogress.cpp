@@ -1,11 +1,13 @@
 #include "transfer/downloadinprogress.h"
 
+#include <QDateTime>
 #include <QFileInfo>
 #include <QThread>
 #include <optional>
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/filedigest.h"
+#include "base/files/freelocalname.h"
 #include "base/log.h"
 #include "platform/fileattributes.h"
 #include "platform/filebytes.h"
@@ -59,7 +61,7 @@ bool DownloadSource::operator==(const DownloadSource& other) const {
 
 DownloadInProgress::DownloadInProgress(const QString& partialPath, const QString& sid, const QString& lsid,
                                        const DownloadSource& source)
-    : sid(sid), lsid(lsid), source(source) {
+    : sid(sid), lsid(lsid), source(source), begunMs(QDateTime::currentMSecsSinceEpoch()) {
     // A text of its own: another thread may close the file, and the thread sanitizer can't see how Qt counts
     // who shares one.
     file.setFileName(QString(partialPath.constData(), partialPath.size()));
@@ -224,15 +226,10 @@ int DownloadInProgress::place(const QString& finalPath, int tries, bool isOnDisk
     }
     // A stop may have removed it meanwhile, and another download begun one of that name.
     if (!isInPlace(file)) return TransferResult::Failed;
-    // Hardly ever has a file the name already. Then the new one is as private as that was.
+    placedAt = finalPath;
+    // Hardly ever has a file the name already.
     const bool isPlaced = partialPath == finalPath || CXFileInfo::CXMoveFile(partialPath, finalPath);
-    for (int number = 1; !isPlaced; ++number) {
-        const QFileInfo old(finalPath);
-        const QFile::Permissions permissions = old.isFile() ? old.permissions() : file.permissions();
-        if (CXFileInfo::CXMoveFile(partialPath, finalPath, true)) {
-            QFile::setPermissions(finalPath, permissions);
-            break;
-        }
+    for (int number = 1; !isPlaced && !takeName(finalPath); ++number) {
         CLOUD_LOG(level::critical) << " lsid = " << lsid << ", move file failed, oldPath = " << partialPath
                                    << ", newPath = " << finalPath << ", LastError=" << lastSystemError()
                                    << ", Index=" << number - 1;
@@ -244,6 +241,38 @@ int DownloadInProgress::place(const QString& finalPath, int tries, bool isOnDisk
     file.close();
     if (isSliced) SliceCheckpoints::store().removeDownload(lsid);
     return TransferResult::Success;
+}
+
+// From the file that has it, or else one with a number.
+bool DownloadInProgress::takeName(const QString& wanted) {
+    const QString partialPath = file.fileName();
+    const QFileInfo old(wanted);
+    if (old.isFile() && isLockedByOther(wanted)) return false;  // whoever works on it would go on in a file without a name
+    if (old.isFile() && hasOnlyCopy(wanted)) {
+        const QString folder = old.absolutePath() + '/', name = old.fileName();
+        const int dot = name.lastIndexOf('.');
+        const auto isTaken = [&](const QString& local) { return QFileInfo::exists(folder + local); };
+        placedAt = folder + safeLocalName(freeLocalName(name, dot > 0 ? dot : -1, isTaken));
+        return CXFileInfo::CXMoveFile(partialPath, placedAt);
+    }
+    const QFile::Permissions permissions = old.isFile() ? old.permissions() : file.permissions();
+    if (!CXFileInfo::CXMoveFile(partialPath, wanted, true)) return false;
+    QFile::setPermissions(wanted, permissions);  // as private as the old one was
+    return true;
+}
+
+// Of what somebody has saved there since this download began, maybe in an earlier run; unless it's the same as what has
+// come, as another download may have put it there.
+bool DownloadInProgress::hasOnlyCopy(const QString& path) const {
+    constexpr qint64 Millisecond = 1'000'000;
+    const qint64 born = createdNs(file.fileName()), begun = (begunMs + 1) * Millisecond;
+    if (touchedNs(path) <= (born > 0 ? qMin(born, begun) : begun)) return false;
+    const auto digestOf = [](const QString& path) {
+        FileDigestRequest request;
+        request.path = path;
+        return digestFile(request).text;
+    };
+    return getFileSize(path) != source.size || digestOf(path) != digestOf(file.fileName());
 }
 
 int DownloadInProgress::compareHash(const std::function<bool()>& isStopped) const {

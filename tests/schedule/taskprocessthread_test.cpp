@@ -1,8 +1,10 @@
 #include "schedule/taskprocessthread.h"
 
 #include "base/host/hooks.h"
+#include "base/results.h"
 #include "net/businesstype.h"
 #include "schedule/consumermanager.h"
+#include "transfer/uploadsource.h"
 #include "transferloops.h"
 
 TEST_F(TransferLoopsTest, EveryFileOfTwoFoldersEndsWhateverHappensMeanwhile) {
@@ -74,6 +76,31 @@ TEST_F(TransferLoopsTest, WhatABatchOfReportsRefusesIsReportedByItself) {
     disk.letGo();
     EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 3; }));
     EXPECT_GE(disk.reports(), 1);
+}
+
+// Somebody was in the middle of writing it: the service isn't told that half of it is a file.
+TEST_F(TransferLoopsTest, AFileThatIsSavedAfterItsLastByteIsHeldAndARemovedOneArrives) {
+    const auto sent = [&](const QString& name) {
+        const auto record = file(name).dynamicCast<CloudFile>();
+        record->setlocalPath(dir.filePath(name));
+        QFile::copy(dir.filePath("local"), record->getlocalPath());
+        keepUploadSource(*record, fileStamp(record->getlocalPath()));
+        book().add(record);
+        return record;
+    };
+    const auto same = sent("same"), saved = sent("saved"), removed = sent("removed"), classic = sent("classic");
+    for (const auto& file : {saved, classic}) ASSERT_TRUE(QFile::resize(file->getlocalPath(), 1));
+    ASSERT_TRUE(QFile::remove(removed->getlocalPath()));
+    for (const auto& file : {same, saved, removed, classic}) {
+        const TaskRunPtr run = TaskRun::take(file->getlsid());
+        ASSERT_TRUE(run && run->begin());
+        CloudNetUploadPDSResponse response;
+        if (file != classic) queues().scheduleReportPdsUploadComplete(file, {}, response, {});
+        else if (run->sent()) queues().scheduleUploadEnd(run);
+    }
+    EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 2 && count(STATUS_UP_PAUSE) == 2; }));
+    for (const auto& file : {saved, classic}) EXPECT_EQ(file->error, result::FileChanged);
+    EXPECT_FALSE(disk.committed().contains(saved->getname()));
 }
 
 TEST_F(TransferLoopsTest, AScanThatFailsBecauseItWasPausedIsPaused) {

@@ -1,15 +1,18 @@
 #include <QMap>
+#include <algorithm>
 #include <deque>
 #include <mutex>
 
 #include "base/async/processend.h"
 #include "base/log.h"
+#include "base/results.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "core/timermanager.h"
 #include "net/businesstype.h"
 #include "schedule/diskmanager.h"
 #include "schedule/taskqueuemanager.h"
+#include "transfer/uploadsource.h"
 #include "uploadends.h"
 
 // An upload's bytes are at the service; now the service is told that the file is complete. One thread collects, so
@@ -35,6 +38,15 @@ bool isWanted(const UploadCompletePtr& entry) {
                                << " |lsid=" << entry->task->getlsid() << " |status=" << entry->task->status;
     entry->run->end(task::StopRequested);
     return false;
+}
+
+// It has been saved since its last byte was read; what was sent may be half of what somebody was writing. One that has
+// gone meanwhile has no other copy.
+bool hasChanged(const CloudFileBase& task) {
+    const auto* const file = dynamic_cast<const CloudFile*>(&task);
+    if (!file || file->getlocalStamp().isEmpty()) return false;
+    const FileStamp now = fileStamp(file->getlocalPath());
+    return now.exists() && !isUploadSource(*file, now);
 }
 
 void reportOne(const UploadCompletePtr& entry, UploadEnds& ends) {
@@ -114,7 +126,12 @@ private:
         lock.unlock();
         if (next > now) endLater(next - now);
         for (const TaskRunPtr& run : qAsConst(due)) run->adopt();
-        if (!due.isEmpty()) UploadEnds().end(due, task::Ok);
+        const auto hasStayed = [](const TaskRunPtr& run) { return !hasChanged(*run->task()); };
+        const auto changed = std::stable_partition(due.begin(), due.end(), hasStayed);
+        UploadEnds ends;
+        if (changed != due.end()) ends.end(QVector<TaskRunPtr>(changed, due.end()), result::FileChanged);
+        due.erase(changed, due.end());
+        if (!due.isEmpty()) ends.end(due, task::Ok);
     }
 
     std::mutex m_mutex;  // guards the next
@@ -165,12 +182,16 @@ void TaskQueueManager::handleBatchUploadComplete(UploadCompleteBatch batch) {
     }
     QMap<int, Entries> together;  // these spaces have a request for many
     Entries single;
+    UploadEnds ends;
     for (const UploadCompletePtr& entry : *batch) {
         if (!entry || !isWanted(entry)) continue;
+        if (hasChanged(*entry->run->task())) {
+            ends.end({entry->run}, result::FileChanged);
+            continue;
+        }
         const int space = entry->task->businessType;
         (space == PersonalSpace || space == SafeBoxSpace ? together[space] : single).push_back(entry);
     }
-    UploadEnds ends;
     for (const Entries& entries : together)
         entries.size() == 1 ? reportOne(entries.front(), ends) : reportTogether(entries, ends);
     for (const UploadCompletePtr& entry : single) reportOne(entry, ends);

@@ -19,6 +19,7 @@ namespace {
 
 class Classic : public ICloudBase {
 public:
+    Classic() : ICloudBase(Workers::BeginLater) { init(); }
     using ICloudBase::checkError, ICloudBase::doRequestListPage, ICloudBase::groupH5transferListResponse,
         ICloudBase::pushH5LoadCurrentPage, ICloudBase::pushTransferListError;
 };

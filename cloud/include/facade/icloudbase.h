@@ -170,6 +170,9 @@ public:
     static QAtomicInt m_isHaveNewAccountLogin;
 
 protected:
+    // For derived classes, which call init() when they are complete: the workers call virtual members.
+    enum class Workers { BeginLater };
+    explicit ICloudBase(Workers);
     void init();
     void loadListData();
     void refreshCacheThread();  // until the object ends

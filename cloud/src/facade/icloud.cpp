@@ -12,7 +12,9 @@ int ICloud::m_h5waitUploadFileType = 0;
 QString ICloud::m_waitingFor;
 QMutex ICloud::m_commandLineUploadLock;
 
-ICloud::ICloud() = default;
+ICloud::ICloud() : ICloudBase(Workers::BeginLater) {
+    init();
+}
 ICloud::~ICloud() = default;
 
 template <>

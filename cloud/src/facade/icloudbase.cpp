@@ -97,14 +97,17 @@ void ICloudBase::showPageOf(int userId) {
 
 // ---- beginning and end ----
 
-ICloudBase::ICloudBase() : Tree(CloudCache::instance()->rootId()) {
+ICloudBase::ICloudBase() : ICloudBase(Workers::BeginLater) {
+    init();
+}
+
+ICloudBase::ICloudBase(Workers) : Tree(CloudCache::instance()->rootId()) {
     ICloudFolder::instance();
     m_account = AccountManager::instance()->getCurrentAccount();
     const SettingsSingleton& settings = *SettingsSingleton::instance();
     m_uploadTaskLimit = settings.getValue("UploadTaskThreads", false, 0).toInt();
     m_downloadTaskLimit = settings.getValue("DownloadTaskThreads", false, 0).toInt();
     m_dormancy = settings.getValue("bDormancy", false, "1").toInt();
-    init();
 }
 
 void ICloudBase::init() {

@@ -16,6 +16,7 @@
 #include <QSemaphore>
 #include <QSocketNotifier>
 #include <QThread>
+#include <QThreadPool>
 #include <QWaitCondition>
 
 namespace {
@@ -164,6 +165,27 @@ bool QThread::wait(QDeadlineTimer deadline) {
 }
 bool QThread::wait(unsigned long time) {
     return wait(time == ULONG_MAX ? QDeadlineTimer(QDeadlineTimer::Forever) : QDeadlineTimer(time));
+}
+
+// The same for the jobs of a pool.
+void QThreadPool::start(QRunnable* job, int priority) {
+    ORIGINAL(void, "_ZN11QThreadPool5startEP9QRunnablei", QThreadPool*, QRunnable*, int);
+    struct Seen : QRunnable {
+        Seen(QThreadPool* pool, QRunnable* job) : pool(pool), job(job) {}
+        void run() override {
+            const bool isOurs = job->autoDelete();
+            job->run();
+            if (isOurs) delete job;
+            __tsan_release(pool);
+        }
+        QThreadPool* const pool;
+        QRunnable* const job;
+    };
+    qt(this, new Seen(this, job), priority);
+}
+bool QThreadPool::waitForDone(int timeout) {
+    ORIGINAL(bool, "_ZN11QThreadPool11waitForDoneEi", QThreadPool*, int);
+    return acquiredIf(qt(this, timeout), this);
 }
 
 // Qt's own lets go of the old text where it isn't seen that others have done so before.

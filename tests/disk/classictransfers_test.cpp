@@ -120,6 +120,37 @@ TEST_P(ClassicTransfersTest, WhatHasArrivedIsNotSentTwice) {
     EXPECT_EQ(space().tree().size(), 1u);
 }
 
+// Nothing has to be sent of it, so the request itself makes the file, under a free name.
+TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerGotLostIsThereOnce) {
+    cache().book().shut(Gate::ClearDown);  // which is nothing to uploads
+    space().put("a.txt", "other");
+    service.put("elsewhere.txt", "text");
+    auto task = addShared(put("a.txt", "text"));
+    service.loseAnswer({"UploadURL", {}, 1, 1});
+    EXPECT_EQ(upload(task), task::RapidUpload);
+    EXPECT_EQ(space().tree().size(), 2u);
+    EXPECT_EQ(space().read("a(1).txt"), "text");
+    EXPECT_EQ(task->getsid(), space().id("a(1).txt"));
+
+    // Or the process has ended before anybody could look.
+    space().put("b.txt", "other");
+    service.put("elsewhere.txt", "more");
+    task = addShared(put("b.txt", "more"));
+    service.loseAnswer({"UploadURL", {}, 1, 1});
+    service.fail(503, {"ontent", {}, 1, Requests::Always});
+    EXPECT_NE(upload(task), 0);
+    service.clearFaults();
+    cache().clearAll();
+    cache().refreshAccount(User, Cloud::Account);
+    task = cache().at(task->getlsid());
+    ASSERT_TRUE(task);
+    startAgain(task);
+    EXPECT_EQ(upload(task), task::RapidUpload);
+    EXPECT_EQ(space().tree().size(), 4u);
+    EXPECT_EQ(task->getsid(), space().id("b(1).txt"));
+    cache().book().open(Gate::ClearDown);
+}
+
 // A kill after the end must not leave a finished file without its place at the service.
 TEST_P(ClassicTransfersTest, WhatIsThereAlreadyHasItsIdInTheRow) {
     space().put("there.txt", "text");
@@ -151,7 +182,9 @@ TEST_P(ClassicTransfersTest, AFolderIsMadeOnceAndItsFilesGoIntoIt) {
     put("folder/a.txt", "text");
     const auto folder = addShared(dir.filePath("folder")).staticCast<CloudFolder>();
     service.loseAnswer({GetParam() == FamilySpace ? "createCloudDoc" : "createCatalog", {}, 1, Requests::Always});
+    cache().book().shut(Gate::ClearDown);  // which is nothing to uploads
     EXPECT_EQ(classic().UploadcreateDir(folder, false), 0);
+    cache().book().open(Gate::ClearDown);
     service.clearFaults();
     EXPECT_EQ(folder->getsid(), space().id("folder"));
     const auto file = addShared(dir.filePath("folder/a.txt"), folder);

@@ -80,9 +80,11 @@ TEST_F(KilledTest, AnUploadArrivesOnceWhateverRequestWasTheLast) {
         bool isKnown;  // to the service, which needs no bytes then
         int request;
         bool isServed;
+        const char* arrivesAs = nullptr;  // its name is taken
     } cases[] = {{"asked.bin", false, Address, false},
                  {"told.bin", false, Address, true},
                  {"made.bin", true, Address, true},
+                 {"taken.bin", true, Address, true, "taken(1).bin"},
                  {"cut.bin", false, Bytes, false},
                  {"whole.bin", false, Bytes, true}};
     FileTree expected;
@@ -91,6 +93,10 @@ TEST_F(KilledTest, AnUploadArrivesOnceWhateverRequestWasTheLast) {
         const QByteArray content = noise(100'000, quint32(expected.size()) + 1);
         const QString path = put(each.name, content);
         if (each.isKnown) service.family("Home").put("known.bin", content);
+        if (each.arrivesAs) {
+            service.put(each.name, "other");
+            expected[each.name] = service.tree()[each.name];
+        }
         const int id = [&] {
             const auto entry = tree().makeUploadNode(drive, path, dir.path());
             EXPECT_EQ(tree().addUploadNode({entry}), 0);
@@ -109,7 +115,7 @@ TEST_F(KilledTest, AnUploadArrivesOnceWhateverRequestWasTheLast) {
         restart();
         EXPECT_EQ(manager().uploadEx(id), 0);
         EXPECT_EQ(tree().finishList(account).value(0), id);
-        expected[each.name] = localContent(path);
+        expected[each.arrivesAs ? each.arrivesAs : each.name] = localContent(path);
         EXPECT_EQ(service.tree(), expected);
     }
 }

@@ -13,6 +13,8 @@ public:
         CloudNetUploadRequestParam request;  // where the file goes; what concerns the file itself is filled in here
         // Has the service give up what it keeps for an older upload.
         std::function<void(const QString& taskId)> drop;
+        // What the folder has that the file goes to.
+        std::function<qint64(QVector<CloudFileBasePtr>& nodes)> list;
     };
     ClassicUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const Target& target);
 
@@ -26,9 +28,13 @@ private:
 
     bool hasSameContent();
     qint64 askForState(QSharedPointer<CloudNetUploadInfo>& state);
+    qint64 ask(CloudNetUploadResponse& response);
+    void keepOffer(const QString& digest);
+    qint64 findCopy(const QString& digest);
     void keepUpload(const CloudNetUploadResponse& response);
     void finishWithoutTransfer(int stage, const QString& sid);
 
     const Target m_target;
+    QString m_copy;         // at the service, of a request that nobody has heard the answer of
     qint64 m_furthest = 0;  // what the service has ever said to have of the file
 };

@@ -151,7 +151,7 @@ struct Call {
     // Takes what was asked for out of an answer whose envelope is good. Anything but Success is a failure of
     // the request like a refusal: logged, and tried again where the description says so.
     Call& reading(std::function<qint64(const Reply&)> reader) { return set(read, std::move(reader)); }
-    // Asked before each try.
+    // Asked before each try, while the reply still tells of the one before.
     Call& unless(std::function<bool()> stop) { return set(stopped, std::move(stop)); }
 
     QByteArray body;

@@ -15,7 +15,11 @@ qint64 ClassicManager::sendFile(const TaskRunPtr& run, const QSharedPointer<Clou
         return code;
     }
     const auto drop = [this, &file](const QString& taskId) { dropUpload(accountOf(file), taskId); };
-    ClassicUpload way(run, file, {client, target, drop});
+    const auto list = [&](Files& nodes) {
+        const qint64 listed = listPlace(*file, target.folderID, target.serverPath, nodes);
+        return listed == ListingStopped ? qint64(task::Failed) : listed;
+    };
+    ClassicUpload way(run, file, {client, target, drop, list});
     code = way.go();
     if (code == task::Ok || code == task::RapidUpload) noteUploaded(*file);
     return code == task::Ok && way.isAtService() ? qint64(task::RapidUpload) : code;
@@ -46,19 +50,9 @@ qint64 ClassicManager::findAgain(const CloudFile& file, QSharedPointer<CloudFile
     if (!isSharedSpace(file.businessType))
         return getContentInfo(QSharedPointer<CloudFile>::create(file), now);
     const QString path = file.getserverFilePath(), own = '/' + file.getsid();
-    CloudFolder folder;
-    folder.businessType = file.businessType.loadAcquire();
-    folder.setbusinessRootSid(file.getbusinessRootSid());
-    folder.setserverFilePath(path.endsWith(own) ? path.chopped(own.size()) : path);
-    folder.setsid(folder.getserverFilePath().section('/', -1));
-    const auto listPage = [this, account = accountOf(file.id)](H5fileListParam request, FileList& page,
-                                                               int& total) {
-        QString unused;
-        request.account = account;
-        return ClassicManager::listPage(request, page, total, unused);
-    };
+    const QString folder = path.endsWith(own) ? path.chopped(own.size()) : path;
     Files nodes;
-    const qint64 code = listSharedFolder(folder, listPage, book(), nodes);
+    const qint64 code = listPlace(file, folder.section('/', -1), folder, nodes);
     if (code != net::Success) return code;
     for (const CloudFileBasePtr& node : qAsConst(nodes)) {
         if (node->getsid() != file.getsid()) continue;
@@ -66,4 +60,22 @@ qint64 ClassicManager::findAgain(const CloudFile& file, QSharedPointer<CloudFile
         return now ? net::Success : net::Failed;
     }
     return net::Failed;
+}
+
+// The folder in the file's space that has this id and path.
+qint64 ClassicManager::listPlace(const CloudFile& file, const QString& sid, const QString& path, Files& nodes) {
+    const auto folder = QSharedPointer<CloudFolder>::create();
+    folder->id = file.id.loadAcquire();  // whose account it is
+    folder->operType = file.operType.loadAcquire();
+    folder->businessType = file.businessType.loadAcquire();
+    folder->setbusinessRootSid(file.getbusinessRootSid());
+    folder->setserverFilePath(path);
+    folder->setsid(sid);
+    if (!isSharedSpace(file.businessType)) return listFolder(folder, nodes);
+    const auto listPage = [this, account = accountOf(file.id)](H5fileListParam request, FileList& page, int& total) {
+        QString unused;
+        request.account = account;
+        return ClassicManager::listPage(request, page, total, unused);
+    };
+    return listSharedFolder(*folder, listPage, book(), nodes);
 }

@@ -2,6 +2,7 @@
 
 #include <QFileInfo>
 #include <QUrl>
+#include <mutex>
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/filedigest.h"
@@ -11,6 +12,7 @@
 #include "cache/taskstore.h"
 #include "disk/taskfacts.h"
 #include "net/endpoint.h"
+#include "net/pds/answers.h"
 #include "transfer/quicksend.h"
 #include "transfer/uploadsource.h"
 
@@ -88,21 +90,12 @@ qint64 ClassicUpload::create() {
         keepFacts(store(), m_file, {{CloudDiskDb::taskId, QString()}, {CloudDiskDb::transferUrl, QString()}}, RowWrite::AtOnce);
         m_target.drop(older);
     }
-    CloudNetUploadRequestParam request = m_target.request;
-    request.localPath = m_path;
-    request.manualRename = TakeFreeName;
-    request.seqNo = m_file->getseqNo();
-    request.modifyTime = CXFileInfo(m_path).lastModified();
-    request.isStopped = [this] { return isStopped(); };
     CloudNetUploadResponse response;
-    m_file->status2 = STAGE_HASHING;
-    qint64 code = task::Ok;
-    {
-        const FolderStatsHold hold(m_file);
-        code = m_target.client->getUploadFileUrl(
-            request, response, [this](int percent) { m_file->calcMd5Progress = percent; }, m_file->getbusinessRootSid());
+    const qint64 code = ask(response);
+    if (!m_copy.isEmpty()) {
+        finishWithoutTransfer(STAGE_RAPID, m_copy);
+        return task::RapidUpload;
     }
-    m_file->status2 = STAGE_BEGUN;
     if (code != task::Ok) {
         CLOUD_LOG(level::critical) << " id = " << m_file->id << ", name = " << m_file->getname()
                                    << ", get upload task error. err = " << code;
@@ -121,6 +114,65 @@ qint64 ClassicUpload::create() {
     keepUpload(response);
     if (fileStamp(m_path) != m_stamp) return result::FileChanged;  // the digest may be of an older content
     m_isStale = false;
+    return task::Ok;
+}
+
+// The answer may get lost, or this process end before it has come: if the service has the content, the file is there all
+// the same, and another request would put a second one beside it. So what is offered is kept before the request goes out.
+qint64 ClassicUpload::ask(CloudNetUploadResponse& response) {
+    bool wasOffered = !m_file->getMD5().isEmpty();
+    qint64 looked = task::Ok;
+    CloudNetUploadRequestParam request = m_target.request;
+    request.localPath = m_path;
+    request.manualRename = TakeFreeName;
+    request.seqNo = m_file->getseqNo();
+    request.modifyTime = CXFileInfo(m_path).lastModified();
+    request.isStopped = [this] { return isStopped(); };
+    request.mayAsk = [&](const CloudNetUploadResponse& offer, bool isUnheard) {
+        if (isStopped()) return false;
+        const bool isSame = m_file->getMD5().compare(offer.fileDigest, Qt::CaseInsensitive) == 0;
+        if (!isSame) keepOffer(offer.fileDigest);
+        const bool mayBeThere = isUnheard || (wasOffered && isSame);
+        wasOffered = false;
+        if (mayBeThere) looked = findCopy(offer.fileDigest);
+        return looked == task::Ok && m_copy.isEmpty();
+    };
+    m_copy.clear();
+    m_file->status2 = STAGE_HASHING;
+    const FolderStatsHold hold(m_file);
+    const qint64 code = m_target.client->getUploadFileUrl(
+        request, response, [this](int percent) { m_file->calcMd5Progress = percent; }, m_file->getbusinessRootSid());
+    m_file->status2 = STAGE_BEGUN;
+    if (task::isOfService(code)) keepFacts(store(), m_file, {{CloudDiskDb::MD5, QString()}});  // it was refused
+    return looked == task::Ok ? code : looked;
+}
+
+void ClassicUpload::keepOffer(const QString& digest) {
+    const TaskRows::Due row = putFacts(store(), m_file, {{CloudDiskDb::MD5, digest}});
+    if (!row.task) return;
+    store().rows().note(row.task, row.fields);
+    store().rows().nowNoted({row.task});  // with those of others: many files begin at a time
+}
+
+// A file with this content and name that no other upload has made.
+qint64 ClassicUpload::findCopy(const QString& digest) {
+    QVector<CloudFileBasePtr> nodes;
+    const qint64 code = m_target.list(nodes);
+    if (pds::isLasting(code)) return task::Ok;  // the next request will say so, too
+    if (code != task::Ok) return code;
+    const QString name = withoutNumber(QFileInfo(m_path).fileName());
+    static std::mutex claiming;  // two uploads may have found it at once
+    const std::lock_guard<std::mutex> lock(claiming);
+    for (const CloudFileBasePtr& node : qAsConst(nodes)) {
+        const auto file = node.dynamicCast<CloudFile>();
+        const bool isCopy = file && file->getMD5().compare(digest, Qt::CaseInsensitive) == 0 &&
+                            withoutNumber(file->getname()) == name &&
+                            !isOfOtherUpload(store(), file->getsid(), *m_file);
+        if (!isCopy) continue;
+        m_copy = file->getsid();
+        putFacts(store(), m_file, {{CloudDiskDb::sid, m_copy}});  // its row follows with the end
+        break;
+    }
     return task::Ok;
 }
 

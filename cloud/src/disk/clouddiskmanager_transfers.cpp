@@ -132,6 +132,7 @@ bool CloudDiskManager::findChild(const CloudFolder& folder, QSharedPointer<Cloud
     parent->setbusinessRootSid(folder.getbusinessRootSid());
     parent->setsid(folder.getpsid());
     parent->setserverFilePath(folder.getserverParentPath());
+    parent->operType = OperUpload;
     Files nodes;
     if (refreshDirGroupOrFamily(parent, nodes) != net::Success) return false;
     for (const CloudFileBasePtr& node : qAsConst(nodes)) {

@@ -37,7 +37,8 @@ H5fileListParam requestFor(const CloudFolder& folder) {
 bool mustStopListing(const TaskBook& book, const CloudFolder& folder) {
     const QString root = folder.getsourceLsid();
     const TaskScanPtr scan = book.scanOf(root.isEmpty() ? folder.getlsid() : root);
-    return scan ? scan->isRevoked() : book.isShut(Gate::ClearDown);
+    if (scan) return scan->isRevoked();
+    return book.isShut(folder.operType == OperUpload ? Gate::ClearUp : Gate::ClearDown);
 }
 
 void PagedNodes::add(const QVector<QSharedPointer<CloudFileBase>>& page, int total) {

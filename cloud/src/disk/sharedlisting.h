@@ -11,8 +11,9 @@
 
 constexpr qint64 ListingStopped = 9152;  // because all downloads are to end, or the one that it is for
 
-// Asked before each request. A scan knows it of itself: whoever asks for another download opens the gate of all again,
-// also in the middle of a logout.
+// Asked before each request: an upload that looks into a folder, which is marked as its own, goes on whatever becomes of
+// the downloads. A scan knows it of itself: whoever asks for another download opens the gate of all again, also in the
+// middle of a logout.
 bool mustStopListing(const TaskBook& book, const CloudFolder& folder);
 
 using SharedPage =

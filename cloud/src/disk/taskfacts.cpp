@@ -1,5 +1,6 @@
 #include "disk/taskfacts.h"
 
+#include <QRegularExpression>
 #include <algorithm>
 
 #include "net/businesstype.h"
@@ -47,6 +48,11 @@ void forgetAnnounced(TaskStore& store, const CloudFileBasePtr& task) {
 bool mayBeUnheard(const CloudFile& file, const FileStamp& now) {
     const bool hasNoUpload = !file.getsid().isEmpty() && file.gettaskId().isEmpty();
     return !file.getHASH().isEmpty() && (hasNoUpload || !isUploadSource(file, now));
+}
+
+QString withoutNumber(const QString& name) {
+    static const QRegularExpression number("\\(\\d+\\)");
+    return QString(name).remove(number);
 }
 
 bool isOfOtherUpload(TaskStore& store, const QString& sid, const CloudFileBase& task) {

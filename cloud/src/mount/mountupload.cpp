@@ -1,7 +1,6 @@
 #include "mountupload.h"
 
 #include <QFileInfo>
-#include <QRegularExpression>
 #include <algorithm>
 #include <mutex>
 
@@ -16,12 +15,6 @@ namespace {
 
 constexpr int MostReports = 3;
 constexpr int PauseMs = 1000;
-
-// "a(1).txt" is what becomes of "a.txt" when there is one.
-QString withoutNumber(const QString& name) {
-    static const QRegularExpression number("\\(\\d+\\)");
-    return QString(name).remove(number);
-}
 
 }  // namespace
 

@@ -231,8 +231,9 @@ qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
     bool wasSentAgain = false;
     QByteArray body = call.body;
     for (int number = 1;;) {
+        const bool isStopped = call.stopped && call.stopped();
         reply = Reply();
-        if (call.stopped && call.stopped()) return reply.code = net::StopRequested;
+        if (isStopped) return reply.code = net::StopRequested;
         reply.code = checkLogin(type);
         if (reply.code != net::Success) return reply.code;
 

@@ -132,6 +132,9 @@ protected:
     // or result::StopRequested.
     static qint64 readFileFacts(const CloudNetUploadRequestParam&, const HashProgress&,
                                 CloudNetUploadResponse&, qint64& size);
+    // Asks the caller before each try of such a request; all three have to outlive it.
+    static std::function<bool()> stopOf(const CloudNetUploadRequestParam&, const CloudNetUploadResponse& offer,
+                                        const Reply& last);
 
     // ---- what the personal disk and the safe box ask in the same XML, each with a request of its own ----
 

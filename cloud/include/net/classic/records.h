@@ -7,6 +7,8 @@
 
 #include "base/api.h"
 
+struct CloudNetUploadResponse;
+
 struct CLOUD_API CloudNetUploadRequestParam {
     QString folderID;  // the catalogue that is to hold the file
     int operation = 0;
@@ -17,6 +19,9 @@ struct CLOUD_API CloudNetUploadRequestParam {
     QString seqNo;
     QDateTime modifyTime;
     std::function<bool()> isStopped{};  // asked while the file is read; then nothing is sent
+    // Asked before each try, with what it says of the file. isUnheard: the try before got no answer, and the service may
+    // have done what it was asked for.
+    std::function<bool(const CloudNetUploadResponse& offer, bool isUnheard)> mayAsk{};
 };
 
 struct CLOUD_API CloudNetDownloadRequestParam {

@@ -170,6 +170,12 @@ qint64 CloudNetBase::readFileFacts(const CloudNetUploadRequestParam& param, cons
     return net::Success;
 }
 
+std::function<bool()> CloudNetBase::stopOf(const CloudNetUploadRequestParam& param,
+                                           const CloudNetUploadResponse& offer, const Reply& last) {
+    if (!param.mayAsk) return {};
+    return [&] { return !param.mayAsk(offer, last.sent && !last.answered); };
+}
+
 // ---- texts ----
 
 bool CloudNetBase::converTime(QString& text) {

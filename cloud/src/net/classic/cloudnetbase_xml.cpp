@@ -48,9 +48,10 @@ qint64 CloudNetBase::askXmlUploadUrl(const Request& type, const CloudNetUploadRe
     qint64 size = 0;
     const qint64 unreadable = readFileFacts(param, progress, response, size);
     if (unreadable != net::Success) return unreadable;
-    return send(type, Call(write(size)).reading([&](const Reply& reply) {
-        return parserUploadResult(reply.xml.documentElement(), response);
-    }));
+    Reply reply;
+    return send(type, Call(write(size)).unless(stopOf(param, response, reply)).reading([&](const Reply& answer) {
+        return parserUploadResult(answer.xml.documentElement(), response);
+    }), reply);
 }
 
 void CloudNetBase::describeListing(XmlBody& body, const CloudContentReqBase& request) {

@@ -99,7 +99,7 @@ qint64 SpaceNet::askUploadUrl(const Request& type, const CloudNetUploadRequestPa
               {"digest", response.fileDigest},
               {"extInfo", QJsonObject{{"modifyTime", DateTimeToCompactString(response.fileModifyTime)}}}});
     Reply reply;
-    const qint64 code = send(type, Call(body), reply);
+    const qint64 code = send(type, Call(body).unless(stopOf(param, response, reply)), reply);
     if (code != net::Success) return code;
     const QJsonObject result = reply.json["uploadResult"].toObject();
     if (!result.isEmpty()) return readUploadResult(result, response);

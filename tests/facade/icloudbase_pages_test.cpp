@@ -299,7 +299,8 @@ TEST_F(ClassicPages, FollowTheFolderThatTheTreeShows) {
     facade->setCurrentDir(drive);
     EXPECT_EQ(facade->getCurrentDir(), drive);
     EXPECT_TRUE(isListed("first"));
-    EXPECT_TRUE(eventually([&] { return facade->getDirStatus(drive) == 12; }));
+    // The account is refreshed a moment after its drive, and until then takes a sync for the one that is under way.
+    for (const int id : {drive, account}) EXPECT_TRUE(eventually([&] { return facade->getDirStatus(id) == 12; }));
     service.put("second", "text");
     facade->sync(-1, true);
     EXPECT_TRUE(isListed("second"));

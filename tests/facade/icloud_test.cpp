@@ -7,9 +7,11 @@
 #include "account/mailaccount.h"
 #include "cache/cloudcache.h"
 #include "cache/cloudfoldercache.h"
+#include "cache/taskcodes.h"
 #include "facade/icloudfolder.h"
 #include "facadetest.h"
 #include "net/netclient.h"
+#include "tests/platform/fulldisk.h"
 
 namespace {
 
@@ -95,6 +97,28 @@ TEST_F(ClassicFacade, WhoeverGetsOnlyAPartOfAFolderIsTold) {
     EXPECT_EQ(download({"a"}), 0) << "what has come or is on its way is no failure";
     EXPECT_TRUE(eventually([&] { return isIdle(); }));
     EXPECT_EQ(localTree(path("down")), service.tree());
+}
+
+TEST_F(ClassicFacade, AFullDiskIsSaidAndEverythingWorksWhenThereIsRoom) {
+    makeFolder(30);
+    for (int i = 0; i < 30; i++) service.put(QString("there/b/%1").arg(i), "text");
+    MailAccount::remember(user() + 1, "13800005678");
+    int other = user() + 1;
+    {
+        const FullDisk full;
+        EXPECT_EQ(upload({path("up/a")}), task::DiskFull);
+        EXPECT_EQ(download({"there"}), task::DiskFull);
+        classic().refreshAccount("13800005678");
+        EXPECT_NE(classic().onH5MailAccIdToCloudAccId(other), 0);
+    }
+    EXPECT_EQ(classic().onH5MailAccIdToCloudAccId(other), 0) << "its lists had found no room";
+    classic().refreshAccount(Cloud::Account);
+    EXPECT_EQ(download({"there"}), 0);
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(localTree(path("down")), service.tree());
+    service.drive().remove("there");
+    EXPECT_EQ(upload({path("up/a")}), 0);
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
 TEST_F(ClassicFacade, APauseHoldsAndAStartInTheSameBreathGoesOn) {

@@ -1,10 +1,13 @@
 // Files of the mounted drive on their whole way, as pages ask for them.
 #include <fstream>
 #include <future>
+#include <optional>
 
+#include "cache/taskcodes.h"
 #include "mount/cloudmountcache.h"
 #include "service/drive.h"
 #include "tests/facade/facadetest.h"
+#include "tests/platform/fulldisk.h"
 
 class MountedTransfers : public FacadeTest {
 protected:
@@ -214,6 +217,25 @@ TEST_F(MountedTransfers, AFolderThatCouldntBeListedGoesOnWithTheNextStart) {
     disk().startAll(2);
     EXPECT_TRUE(eventually([] { return all(Direction::Down).size() == 121 && haveAllEnded(); }));
     EXPECT_EQ(localTree(path("down")), drive.tree());
+}
+
+// No list shows the folder, so the host is told.
+TEST_F(MountedTransfers, AFolderThatFindsNoRoomForItsTasksGoesOnWithTheNextStart) {
+    const QString name(100, 'n');
+    for (int i = 0; i < 90; i++) drive.put("a/b/" + name + QString::number(i), QByteArray::number(i));
+    disk().h5SetCurrentUserId(user());
+    std::atomic<int> notices{0};
+    whenTold = [&](int event, void*) { notices += event == EventTransferNotice; };
+    std::optional<FullDisk> full;
+    service.before({"/file/list", {}, 2}, [&] { full.emplace(); });
+    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), task::DiskFull);
+    EXPECT_EQ(all(Direction::Down).size(), 2);
+    EXPECT_EQ(notices, 1);
+    full.reset();
+    disk().startAll(2);
+    EXPECT_TRUE(eventually([] { return all(Direction::Down).size() == 92 && haveAllEnded(); }));
+    EXPECT_EQ(localTree(path("down")), drive.tree());
+    whenTold = nullptr;
 }
 
 TEST_F(MountedTransfers, AFolderForAFullListComesWhenThereIsRoom) {

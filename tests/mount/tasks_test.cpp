@@ -26,7 +26,7 @@ TEST_F(MountTasks, AFolderGetsAllOfItsTasksOrNone) {
             while (!cache().at(first)) std::this_thread::yield();
             cache().stopWalks(Direction::Up);
         });
-        isWhole = cache().addBelow(folder, files, era);
+        isWhole = cache().addBelow(folder, files, era) == 0;
         person.join();
         if (!isWhole) continue;  // the person was too slow
         QVector<int> ids;

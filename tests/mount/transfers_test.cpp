@@ -188,6 +188,7 @@ TEST_F(MountTransfers, WhatWentWhileTheDiskWasFullDoesntGoAgain) {
         {
             const FullDisk full;
             EXPECT_EQ(disk().uploadEx(task->id), 0);
+            for (int logins = i % 3; logins > 0; logins--) EXPECT_EQ(restart(task)->status, STATUS_UP_FINISH);
         }
         const auto known = restart(task);
         EXPECT_EQ(known->status, STATUS_UP_FINISH);

@@ -280,7 +280,7 @@ private:
     int scanForUpload(int parentId, const QString& localPath, int isOfficeFile, UploadScan& scan);
     int scanFolder(int parentId, const QString& localPath, UploadScan& scan);
     int collectUploads(int parentId, const QString& localPath, QVector<FilePtr>& nodes, UploadScan& scan);
-    bool addUploads(const QVector<FilePtr>& nodes, const UploadScan& scan);
+    int addUploads(const QVector<FilePtr>& nodes, const UploadScan& scan);
     int addVirtualFolder(int accountId, const QString& psid, int businessType, int catalogKind,
                          const QString& serverFilePath, const QString& businessRootSid, const QString& seqNo);
 

@@ -53,8 +53,8 @@ public:
                                                       const QString& serverParentPath, const QString& businessRootSid);
     void addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era = {});  // in one transaction
     // The same of all that lies directly in a folder, which is noted there: who finds it without that goes through it
-    // again. False: nothing was stored.
-    bool addBelow(const FilePtr& folder, const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era = {});
+    // again. A code: nothing was stored.
+    qint64 addBelow(const FilePtr& folder, const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era = {});
     int add(QSharedPointer<CloudFileBase> task, bool findExisting, Era era = {});
     bool addCache(QSharedPointer<CloudFileBase> task);
 
@@ -98,6 +98,7 @@ protected:
     ~CloudMountCache() override;
 
 private:
+    QVector<FilePtr> tasksOf(int accountId);
     void load(int accountId);
     void deleteAll(const QVector<FilePtr>& tasks);
 
@@ -112,6 +113,7 @@ private:
     int m_accountId = 0;
     QString m_accountName;
     QString m_seqNo;
+    QHash<int, QVector<FilePtr>> m_unwritten;  // by account: on a full disk they know more than their rows
     QSet<int> m_deleted;
     QVector<QString> m_batches;
     mutable QHash<QString, FilePtr> m_openOf;  // by batch: a download that was under way when somebody asked last

@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/text/redact.h"
 #include "cache/cloudcache.h"
+#include "cache/taskcodes.h"
 #include "db/treenodes.h"
 #include "disk/cloudmanager.h"
 #include "net/businesstype.h"
@@ -27,6 +28,11 @@ int childFolder(int parentId, const QString& name) {
 
 QString nameForLog(const CloudFolder& folder) {  // an account's folder has its name
     return folder.type == AccountNode ? AccountDesensitization(folder.getname()) : folder.getname();
+}
+
+// Whoever is still in the tree lacked only room for its rows.
+qint64 whyNotStored(int folderId) {
+    return tree().at(folderId) ? qint64(task::DiskFull) : qint64(net::Failed);
 }
 
 void noteRefresh(int id) {
@@ -71,7 +77,7 @@ qint64 CloudManager::refreshGeneralDir(const QSharedPointer<CloudFolder>& folder
     const bool isWhole = code == net::Success;
     const bool isStored = merge(folder->id, nodes, isWhole ? before : QSet<int>());
     if (!isWhole && code != CloudNetBase::MorePages) return code;
-    if (!isStored) return net::Failed;
+    if (!isStored) return whyNotStored(folder->id);
     noteRefresh(folder->id);
     return net::Success;
 }
@@ -91,7 +97,7 @@ qint64 CloudManager::refreshDirGroupOrFamily(const QSharedPointer<CloudFolder>& 
     const bool isStored = merge(folder->id, nodes, isWhole ? before : QSet<int>());
     if (code != net::Success) return code;
     tree().modify(folder->id, CloudDb::totalRecord, total, true, true, false);
-    return isStored ? net::Success : net::Failed;
+    return isStored ? qint64(net::Success) : whyNotStored(folder->id);
 }
 
 bool CloudManager::merge(int folderId, const Files& nodes, const QSet<int>& before) {
@@ -171,7 +177,7 @@ qint64 CloudManager::createDir(const QString& name, int parentId, int& id) {
 
     folder->pid = parentId;
     describePlace(*parent, request, *folder);
-    if (tree().add(folder, true, true) != 0) return net::Failed;
+    if (tree().add(folder, true, true) != 0) return whyNotStored(parentId);
     id = folder->id;
     return net::Success;
 }

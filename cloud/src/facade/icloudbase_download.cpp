@@ -7,6 +7,7 @@
 #include "classictree.h"
 #include "downloadtasks.h"
 #include "facade/icloudbase.h"
+#include "schedule/downloadplace.h"
 #include "transfer/downloadinprogress.h"
 
 using classic::manager;
@@ -15,6 +16,10 @@ using classic::tree;
 static constexpr int MostDownloads = 50000;
 
 static TaskBook& book() { return tree().entries().book(); }
+
+static bool isOver(Era era) {  // somebody has stopped everything since
+    return era.number && !(book().era(Direction::Down) == era);
+}
 
 static void resetLists() {
     ResetListUI(41, 7);
@@ -112,11 +117,11 @@ int ICloudBase::walk(const QSharedPointer<CloudFolder>& folder, const QString& p
         CLOUD_LOG(level::critical) << " parameter inputed is error.";
         return download::Refused;
     }
-    if (!(book().era(Direction::Down) == era)) return download::Refused;  // somebody has stopped everything
+    if (isOver(era)) return download::Refused;
     if (const qint64 code = manager().refreshDirInfo(folder->id)) {
         CLOUD_LOG(level::critical) << " psid = " << folder->getsid() << ", parentName = " << folder->getname()
                                    << ", err = " << code << ", directory refresh failure.";
-        return download::Refused;
+        return code == task::DiskFull ? int(code) : int(download::Refused);
     }
     QList<FilePtr> children = tree().at(tree().childrenOf(folder->id));
     // Whoever asks again gets the same names.
@@ -206,7 +211,7 @@ int ICloudBase::addDownloads(const QVector<FilePtr>& entries, Era era) {
     int code = tree().addDownloadList(entries, era);
     QVector<int> fresh;
     for (const FilePtr& entry : entries) {
-        if (entry->id == NoNode) code = download::Refused;
+        if (entry->id == NoNode) code = isOver(era) ? int(download::Refused) : int(task::DiskFull);
         else if (tree().at(entry->id) == entry) fresh << entry->id;
     }
     addToDownQueue(fresh);
@@ -254,12 +259,12 @@ int ICloudBase::doDownloadFolder(QSharedPointer<CloudFolder> folder) {
     const TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(folder->id));
     if (!run || !run->begin()) return 0;
     const bool hasRoot = CXDir::exists(folder->getdownRootDir());
-    const bool isMade = hasRoot && CXDir::mkpath(folder->getlocalPath());
-    if (!isMade)
+    const qint64 code = hasRoot ? makeFolder(*folder) : qint64(task::Failed);
+    if (code != task::Ok)
         CLOUD_LOG(level::critical) << " fSid = " << folder->getsid() << ", name = " << folder->getname()
                                    << ", localPath = " << folder->getlocalPath()
                                    << (hasRoot ? ", mkpath fail." : ", downRootDir already was delete, user quited download.");
-    const Ending ending = tree().entries().end(run, isMade ? task::Ok : task::Failed);
+    const Ending ending = tree().entries().end(run, code);
     if (ending == Ending::Failed) {
         RefreshListUI(41, 7);
         return 1;

@@ -3,6 +3,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
+#include "cache/taskcodes.h"
 #include "classictree.h"
 #include "disk/catalogtypes.h"
 #include "facade/icloudbase.h"
@@ -70,7 +71,7 @@ int ICloudBase::addDownVirtualNode(CloudH5DownloadRequest& request, QSharedPoint
     const FilePtr node = nodeOf(request);
     if (!node) return 0;
     node->pid = virtualFolder->id.loadAcquire();
-    if (tree().add(node, true, false) != 0) return 1;
+    if (tree().add(node, true, false) != 0) return task::DiskFull;
     id = node->id;
     return 0;
 }

@@ -144,7 +144,9 @@ int ICloudBase::getH5CurrentUserId() { return m_h5currentUserId; }
 
 int ICloudBase::onH5MailAccIdToCloudAccId(int& id) {
     awaitLists();  // before, no account is known
-    return manager().onH5MailAccIdToCloudAccId(id);
+    if (manager().onH5MailAccIdToCloudAccId(id) == 0) return 0;
+    QVector<int> made;  // the login may have found no room for the account's lists
+    return tree().refreshAccount(made) == 0 ? manager().onH5MailAccIdToCloudAccId(id) : -1;
 }
 
 int ICloudBase::onH5CloudAccIdToMailAccId(int& id) {

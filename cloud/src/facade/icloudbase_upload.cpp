@@ -103,7 +103,7 @@ int ICloudBase::h5Upload(const QString& psid, int accountId, const QVector<QStri
         addVirtualFolder(accountId, target, businessType, catalogKind, serverFilePath, businessRootSid, seqNo);
     if (folder != NoNode) return upload(folder, paths, scan);
     CLOUD_LOG(level::critical) << describe() << ", addVirtualFolder return failure ";
-    return 1;
+    return tree().getVirtualListFolder(accountId) ? int(task::DiskFull) : 1;
 }
 
 int ICloudBase::upload(int parentId, const QVector<QString>& paths, int, int isOfficeFile) {
@@ -192,7 +192,7 @@ int ICloudBase::scanForUpload(int parentId, const QString& localPath, int isOffi
         return 1;
     }
     if (const auto file = node.dynamicCast<CloudFile>()) file->isOfficeFile = isOfficeFile;
-    return addUploads({node}, scan) ? 0 : 1;
+    return addUploads({node}, scan);
 }
 
 // Its files are on their way before its folders are looked at.
@@ -222,9 +222,9 @@ int ICloudBase::scanFolder(int parentId, const QString& path, UploadScan& scan) 
         CLOUD_LOG(level::critical) << " path = " << path + '/' + file << ", makeUploadNode return failure. ";
         firstFailure = 1;
     }
-    if (!addUploads(nodes, scan)) {
-        firstFailure = 1;
-        if (scan.isWanted()) scan.tellFailure(path, firstFailure);
+    if (const int refusal = addUploads(nodes, scan)) {
+        firstFailure = refusal;
+        if (scan.isWanted()) scan.tellFailure(path, refusal);
     }
     if (!local.exists()) {
         CLOUD_LOG(level::critical) << " pid = " << parentId << ", path = " << path << ", dir is not exists. ";
@@ -241,14 +241,17 @@ int ICloudBase::scanFolder(int parentId, const QString& path, UploadScan& scan) 
 }
 
 // In parts, so that others can use the tables meanwhile.
-bool ICloudBase::addUploads(const QVector<FilePtr>& nodes, const UploadScan& scan) {
+int ICloudBase::addUploads(const QVector<FilePtr>& nodes, const UploadScan& scan) {
     for (int first = 0; first < nodes.size(); first += NodesAtOnce) {
         if (first > 0) NetClient::pause(PauseBetweenMs);
         const QVector<FilePtr> part = nodes.mid(first, NodesAtOnce);
-        if (tree().addUploadNode(part, scan.era) != 0) return false;
+        if (tree().addUploadNode(part, scan.era) != 0) {
+            const bool haveRows = std::none_of(part.begin(), part.end(), [](const FilePtr& node) { return node->id == NoNode; });
+            return haveRows || !scan.isWanted() ? 1 : int(task::DiskFull);
+        }
         addToUploadQueue(part);
     }
-    return true;
+    return 0;
 }
 
 // Only collects the files; whoever asks queues them.

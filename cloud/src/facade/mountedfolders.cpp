@@ -13,6 +13,7 @@
 #include "mount/mounttaskqueuemanager.h"
 #include "mountedcommands.h"
 #include "platform/directory.h"
+#include "schedule/transfernotices.h"
 #include "transfer/downloadinprogress.h"
 #include "uploadadmission.h"
 
@@ -120,7 +121,8 @@ qint64 findDownloads(const CloudFolder& folder, Tasks& found) {
     return task::Ok;
 }
 
-// The folder may have been made on the disk, or at the service, before its contents turned out to be out of reach.
+// The folder may have been made on the disk, or at the service, before its contents turned out to be out of reach. No
+// list shows this drive's folders, and a login's search for what is left has nobody to return the code to.
 void fail(const FolderPtr& folder, qint64 code) {
     CLOUD_LOG(level::critical) << " name = " << folder->getname() << ", sid = " << folder->getsid() << ", err = " << code
                                << ", what is in the folder can't be transferred.";
@@ -129,6 +131,7 @@ void fail(const FolderPtr& folder, qint64 code) {
     drive().book().setError(key, code);
     drive().book().setStatus(key, task::status(task::State::Held, direction));
     drive().rows().now({{folder, {CloudDiskDb::status, CloudDiskDb::error}}});
+    tellFailedFolder(folder, code);
 }
 
 qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr>& below) {
@@ -145,7 +148,10 @@ qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr
         fail(folder, code);
         return code;
     }
-    if (!drive().addBelow(folder, found, walk.era)) return task::StopRequested;
+    if (const qint64 refusal = drive().addBelow(folder, found, walk.era)) {
+        if (refusal != task::StopRequested) fail(folder, refusal);
+        return refusal;
+    }
     walk.added(found);
     for (const CloudFileBasePtr& task : qAsConst(found))
         if (const auto next = task.dynamicCast<CloudFolder>()) below.append(next);
@@ -161,7 +167,7 @@ qint64 goThrough(const FolderPtr& folder, const Walk& walk) {
     qint64 failure = task::Ok;
     while (!left.isEmpty()) {
         const qint64 code = goThroughOne(left.takeLast(), walk, left);
-        if (code == task::StopRequested) return code;
+        if (code == task::StopRequested || code == task::DiskFull) return code;  // nothing else would find room
         if (failure == task::Ok) failure = code;
     }
     return failure;
@@ -186,7 +192,8 @@ void goThroughRest(const Walk& uploads, const Walk& downloads) {
             pauseFiles(tasks);
             walk.added(tasks);
         };
-        goThrough(folder, paused.contains(folder->getseqNo()) ? Walk{walk.era, addPaused} : walk);
+        const qint64 code = goThrough(folder, paused.contains(folder->getseqNo()) ? Walk{walk.era, addPaused} : walk);
+        if (code == task::DiskFull) return;
     }
 }
 

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "cache/clouddiskcache.h"
+#include "cache/taskcodes.h"
 #include "cache/uploadrecord.h"
 #include "db/clouddisktables.h"
 #include "disk/partialfiles.h"
@@ -77,9 +78,11 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
     const auto end = std::chrono::steady_clock::now() + LongestWaitForRuns;
     for (const Direction direction : {Direction::Up, Direction::Down})
         m_book.awaitRuns(direction, std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now()));
-    m_rows.flush();  // else what has found no room would come back as it was
+    const bool areWritten = m_rows.flush();  // else what has just been changed would come back as it was
     {
         QMutexLocker lock(&m_mutex);
+        if (areWritten) m_unwritten.clear();
+        else m_unwritten[m_accountId] = m_book.all();
         m_accountId = accountId;
         m_accountName = accountName;
         m_openOf.clear();
@@ -90,8 +93,15 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
     return 0;
 }
 
+QVector<CloudMountCache::FilePtr> CloudMountCache::tasksOf(int accountId) {
+    QMutexLocker lock(&m_mutex);
+    if (m_unwritten.contains(accountId)) return m_unwritten.take(accountId);
+    lock.unlock();
+    return db().getMountDownUpTaskList(accountId);
+}
+
 void CloudMountCache::load(int accountId) {
-    const QVector<FilePtr> rows = db().getMountDownUpTaskList(accountId);
+    const QVector<FilePtr> rows = tasksOf(accountId);
     QSet<int> parents;
     for (const FilePtr& task : rows)
         if (!task::isOver(task->status)) parents.insert(task->pid);
@@ -202,17 +212,18 @@ QSharedPointer<CloudFileBase> CloudMountCache::makeBlockUploadNode(int pid, QStr
 
 void CloudMountCache::addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era) { addFlat(tasks, era); }
 
-bool CloudMountCache::addBelow(const FilePtr& folder, const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era) {
+qint64 CloudMountCache::addBelow(const FilePtr& folder, const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era) {
     DbTransaction transaction(db());
     const QVector<FilePtr> added = addFlat(tasks, era);
     const bool isWhole = added.size() == tasks.size();
     if (isWhole) modify(folder->getlsid(), CloudDiskDb::scanFinished, 1, true, true);
-    if (isWhole && transaction.commit()) return true;
+    if (isWhole && transaction.commit()) return task::Ok;
     TaskBook::Keys keys;  // fewer than the folder holds, or their rows are gone: nothing of it remains
     for (const FilePtr& task : added) keys << task->getlsid();
     m_book.remove(keys);
     if (isWhole) folder->scanFinished = 0;
-    return false;
+    const bool haveRows = std::none_of(tasks.begin(), tasks.end(), [](const FilePtr& task) { return task->id == -1; });
+    return isWhole || !haveRows ? task::DiskFull : task::StopRequested;
 }
 
 int CloudMountCache::add(QSharedPointer<CloudFileBase> task, bool findExisting, Era era) {

@@ -17,7 +17,7 @@ qint64 preparePlace(const CloudFile& file) {
         QThread::msleep(ulong(tries) * 50);
         if (tries < MostTries) continue;
         CLOUD_LOG_PLAIN(level::error) << "本地目录不存在，创建目录失败:" << folder;
-        return task::LocalParentMissing;
+        return CheckClass::getDiskFreeSpace(folder) == 0 ? task::DiskFull : task::LocalParentMissing;
     }
     if (isDownloadPathWritable(path)) return task::Ok;
     CLOUD_LOG(level::critical) << "No access permission for download path, path = " << path << " |id=" << file.id

@@ -56,5 +56,6 @@ void tellEndOfDownload(const CloudFileBasePtr& task, qint64 code) {
 }
 
 void tellFailedFolder(const CloudFileBasePtr& task, qint64 code) {
-    notify(EventTransferNotice, "OP_UPLOAD", task->getlocalPath(), task->getname(), QString::number(code));
+    notify(EventTransferNotice, task->operType == OperDownload ? "OP_DOWNLOAD" : "OP_UPLOAD", task->getlocalPath(),
+           task->getname(), QString::number(code));
 }

@@ -6,6 +6,7 @@
 #include "account/mailaccount.h"
 #include "cache/cloudcache.h"
 #include "cache/clouddiskcache.h"
+#include "net/spaces/cloudsafeboxnet.h"
 #include "tests/base/application.h"
 #include "tests/net/lyingtest.h"
 #include "tests/net/servicetest.h"
@@ -275,6 +276,25 @@ TEST_F(ClassicTreeTest, AFileThatWasListedAnewComesDownAtOnce) {
     service.forgetRequests();
     EXPECT_EQ(download(*tree().getCloudFileById(child(drive, "a.txt"))), "new");
     EXPECT_EQ(service.requests("/IUploadAndDownload"), 1) << "it came twice";
+}
+
+// The service tells of a single file only outside the box.
+TEST_F(ClassicTreeTest, AFileOfTheSafeBoxThatHasChangedSinceItWasListedComesDown) {
+    ASSERT_EQ(manager().refreshDirInfo(drive), 0);  // logs in
+    ASSERT_EQ(CloudSafeBoxNet::setSafeBoxSession(Cloud::Account, service.openSafeBox(), {}, 0), 0);
+    Drive box = service.safeBox();
+    box.put("in/a.txt", "old content");
+    const auto listed = QSharedPointer<CloudFile>::create();
+    listed->setname("a.txt");
+    listed->setsid(box.id("in/a.txt"));
+    listed->setpsid(box.id("in"));
+    listed->size = 11;
+    listed->type = 106;
+    listed->businessType = SafeBoxSpace;
+    listed->pid = drive;
+    ASSERT_EQ(tree().add(listed, true, false), 0);
+    box.put("in/a.txt", "new");
+    EXPECT_EQ(download(*listed), "new");
 }
 
 // What the service says of the file is true of its newest version only.

@@ -45,14 +45,15 @@ std::unique_ptr<DownloadOrigin> ClassicManager::originOf(const QSharedPointer<Cl
     return std::make_unique<ClassicOrigin>(*file, ClassicOrigin::Drive{login, look, m_facts.isOfDisk});
 }
 
-// Shared spaces tell of a file only in the list of its folder.
+// Shared spaces and the safe box tell of a file only in the list of its folder.
 qint64 ClassicManager::findAgain(const CloudFile& file, QSharedPointer<CloudFile>& now) {
-    if (!isSharedSpace(file.businessType))
+    const bool isBoxed = file.businessType == SafeBoxSpace;
+    if (!isSharedSpace(file.businessType) && !isBoxed)
         return getContentInfo(QSharedPointer<CloudFile>::create(file), now);
     const QString path = file.getserverFilePath(), own = '/' + file.getsid();
     const QString folder = path.endsWith(own) ? path.chopped(own.size()) : path;
     Files nodes;
-    const qint64 code = listPlace(file, folder.section('/', -1), folder, nodes);
+    const qint64 code = listPlace(file, isBoxed ? file.getpsid() : folder.section('/', -1), folder, nodes);
     if (code != net::Success) return code;
     for (const CloudFileBasePtr& node : qAsConst(nodes)) {
         if (node->getsid() != file.getsid()) continue;

@@ -281,6 +281,7 @@ private:
     int scanFolder(int parentId, const QString& localPath, UploadScan& scan);
     int collectUploads(int parentId, const QString& localPath, QVector<FilePtr>& nodes, UploadScan& scan);
     int addUploads(const QVector<FilePtr>& nodes, const UploadScan& scan);
+    void sendAgainIfSaved(const FilePtr& node, Era era);
     int addVirtualFolder(int accountId, const QString& psid, int businessType, int catalogKind,
                          const QString& serverFilePath, const QString& businessRootSid, const QString& seqNo);
 

@@ -8,12 +8,14 @@
 #include "base/http/networkmonitor.h"
 #include "base/log.h"
 #include "base/records/notify.h"
+#include "base/results.h"
 #include "cache/taskcodes.h"
 #include "classictree.h"
 #include "facade/icloudbase.h"
 #include "net/netclient.h"
 #include "pages/localfiles.h"
 #include "platform/directory.h"
+#include "transfer/uploadsource.h"
 #include "uploadadmission.h"
 
 using Clock = std::chrono::steady_clock;
@@ -250,8 +252,29 @@ int ICloudBase::addUploads(const QVector<FilePtr>& nodes, const UploadScan& scan
             return haveRows || !scan.isWanted() ? 1 : int(task::DiskFull);
         }
         addToUploadQueue(part);
+        for (const FilePtr& node : part) sendAgainIfSaved(node, scan.era);
     }
     return 0;
+}
+
+// A file that is asked for again may have been saved anew while its last bytes went. Its entry is about to end then, and
+// takes nothing up any more.
+void ICloudBase::sendAgainIfSaved(const FilePtr& node, Era era) {
+    const FilePtr known = tree().at(node->id);
+    const QString key = TreeEntries::key(node->id);
+    if (!known || known == node || book().awaitRun(key, milliseconds(0))) return;
+    inBackground([this, node, known, key, era] {
+        book().awaitRun(key, std::chrono::minutes(1));
+        const auto* const file = dynamic_cast<const CloudFile*>(known.data());
+        const FileStamp now = fileStamp(node->getlocalPath());
+        if (!file || !now.exists() || isUploadSource(*file, now) || !(book().era(Direction::Up) == era)) return;
+        if (tree().at(known->id) == known) {
+            if (known->error == result::FileChanged) book().start({key});
+            return;
+        }
+        node->id = NoNode;
+        if (tree().addUploadNode({node}, era) == 0) addToUploadQueue(QVector<FilePtr>{node});
+    });
 }
 
 // Only collects the files; whoever asks queues them.

@@ -76,6 +76,7 @@ void Game::awaitEnd() {
             ask("click", {{"type", task["type"]},
                           {"entry", task["entry"]},
                           {"operation", attempt < 8 ? Start : Stop},
+                          {"isGivenUp", attempt >= 8},
                           {"paths", QJsonArray{task["place"]}}});
         }
         std::this_thread::sleep_for(std::chrono::milliseconds(200));

@@ -149,10 +149,12 @@ QVector<int> rowsBelow(const QJsonObject& command, const QVector<CloudFileBasePt
     return found;
 }
 QVector<int> mountedRows(const QJsonObject& command) {
-    QVector<CloudFileBasePtr> files;  // folders are tasks, too, that no list shows
+    // Folders are tasks, too, that no list shows. One that can't be made any more goes when a person stops all.
+    const bool areFoldersMeant = command["isGivenUp"].toBool();
+    QVector<CloudFileBasePtr> tasks;
     for (const CloudFileBasePtr& task : mounted().all())
-        if (task->nodeType == NodeFile) files.append(task);
-    return rowsBelow(command, files);
+        if (task->nodeType == NodeFile || areFoldersMeant) tasks.append(task);
+    return rowsBelow(command, tasks);
 }
 QVector<int> classicRows(const QJsonObject& command) {
     const bool isFinished = command["type"] == Finished;

@@ -124,6 +124,23 @@ TEST_F(TaskBookTest, AnOpenGateCallsWhatWaits) {
     EXPECT_EQ(queued.take(), QStringList("a"));
 }
 
+TEST_F(TaskBookTest, AnOpenGateDoesntForgetTheScanOfAFolderThatIsJustBeingMade) {
+    add<CloudFolder>("root", {}, OperDownload);
+    book().call({"root"});
+    const TaskRunPtr run = TaskRun::take("root");
+    ASSERT_TRUE(run && run->begin());
+    book().shut(Gate::ClearDown);
+    EXPECT_FALSE(book().beginScan("root"));
+    book().open(Gate::ClearDown);
+    queued.take();
+    book().folderExists("root", "s");
+    run->end(0);
+    EXPECT_TRUE(queued.take().contains("root"));
+    const TaskScanPtr scan = book().beginScan("root");
+    ASSERT_TRUE(scan);
+    book().endScan(scan, 0);
+}
+
 TEST_F(TaskBookTest, WhatAnOldRequestAddsIsRefused) {
     const Era old = book().era(Direction::Up);
     book().closeEra(Direction::Up);

@@ -111,6 +111,8 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
                 if (!above->isRoot() && above->hasFailed()) step.set(*above, task::State::Finished, 0, STAGE_DONE);
             }
             step.showEnded(e);
+            // A gate that has opened meanwhile left it alone, and the key for its scan may have come while that was shut.
+            if (m_revoked && e.isRoot() && step.s.waits(e) && !step.s.isBusy(e.lsid)) step.call(e);
             ending = Ending::Finished;
         } else if (m_revoked) {
             step.letGo(e);

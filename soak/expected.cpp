@@ -1,8 +1,8 @@
 #include "expected.h"
 
+#include <QRegularExpression>
 #include <QStringList>
 #include <algorithm>
-#include <regex>
 
 static bool isWithin(const std::string& path, const std::string& folder) {
     return path.compare(0, folder.size(), folder) == 0 &&
@@ -23,8 +23,8 @@ std::vector<std::string> namesOf(const std::string& path) {
 }
 
 static std::string withoutNumber(const std::string& path) {
-    static const std::regex number("\\([1-9]\\)(\\.[^./]*)?$");
-    return std::regex_replace(path, number, "$1");
+    static const QRegularExpression number("\\([1-9]\\)(\\.[^./]*)?$");
+    return QString::fromStdString(path).replace(number, "\\1").toStdString();
 }
 
 void Expected::want(const std::string& folder, const FileTree& tree) {

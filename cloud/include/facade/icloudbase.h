@@ -302,4 +302,6 @@ private:
 
     mutable QMutex m_textLock;  // guards the account's name
     const std::shared_ptr<PageNews> m_news = newsForPages();
+
+    QVector<Consumer*> m_workers;  // both kinds; these live on at a process's end, when the lists for all are gone
 };

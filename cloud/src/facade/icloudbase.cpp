@@ -117,6 +117,7 @@ void ICloudBase::init() {
     isLoading = true;
     startConsumers(Uploaders, m_uploadProducer, m_uploadConsumers, [this](int id) { doUpload(id); });
     startConsumers(Downloaders, m_downProducer, m_downConsumers, [this](int id) { doDownload(id); });
+    m_workers = m_uploadConsumers + m_downConsumers;
     inBackground([this] {
         loadListData();
         hasLoaded();
@@ -136,7 +137,7 @@ bool ICloudBase::endWork(milliseconds limit) {
     isEnding = true;
     bell().ring();
     setGates(true);
-    const QVector<Consumer*> consumers = m_uploadConsumers + m_downConsumers;
+    const QVector<Consumer*> consumers = std::exchange(m_workers, {});
     for (Consumer* consumer : consumers) consumer->stop();
     const Clock::time_point end = Clock::now() + limit;
     const auto timeLeft = [end] {

@@ -20,8 +20,8 @@ namespace {
 class Classic : public ICloudBase {
 public:
     Classic() : ICloudBase(Workers::BeginLater) { init(); }
-    using ICloudBase::checkError, ICloudBase::doRequestListPage, ICloudBase::groupH5transferListResponse,
-        ICloudBase::pushH5LoadCurrentPage, ICloudBase::pushTransferListError;
+    using ICloudBase::awaitLists, ICloudBase::checkError, ICloudBase::doRequestListPage,
+        ICloudBase::groupH5transferListResponse, ICloudBase::pushH5LoadCurrentPage, ICloudBase::pushTransferListError;
 };
 
 class ClassicPages : public ServiceTest {
@@ -51,6 +51,7 @@ protected:
         installHostHooks(hooks);
 
         facade = std::make_unique<Classic>();
+        Classic::awaitLists();  // they start whatever they find
         QVector<int> added;
         tree().refreshAccount(added);
         account = tree().find(tree().rootId(), Cloud::Account, false);

@@ -9,12 +9,8 @@ constexpr int idleWaitMs = 60000;
 
 // Never destroyed: a job that doesn't listen may outlive every static object.
 ThreadPool& pool() {
-    static ThreadPool* const only = [] {
-        auto* created = new ThreadPool(0, mostThreads, idleWaitMs, "AsynOp");
-        created->endWithProcess();
-        return created;
-    }();
-    return *only;
+    static ThreadPool& only = ThreadPool::ofProcess(0, mostThreads, idleWaitMs, "AsynOp");
+    return only;
 }
 }  // namespace
 

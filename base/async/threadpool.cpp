@@ -275,6 +275,12 @@ void ThreadPool::endWithProcess() {
     });
 }
 
+ThreadPool& ThreadPool::ofProcess(unsigned minNumThreads, unsigned maxNumThreads, int idleWaitMs, const char* name) {
+    auto* const made = new ThreadPool(minNumThreads, maxNumThreads, idleWaitMs, name);
+    made->endWithProcess();
+    return *made;
+}
+
 void ThreadPool::joinLeft() {
     Workers ended;
     {

@@ -46,6 +46,8 @@ public:
     // For a pool that is never destroyed: when the process ends, its jobs get their time, then its threads
     // end.
     void endWithProcess();
+    // Makes such a pool. Whoever shares it keeps it in a static reference.
+    static ThreadPool& ofProcess(unsigned minNumThreads, unsigned maxNumThreads, int idleWaitMs, const char* name);
 
     // Until no job waits or runs; on a stopped pool, until none runs. With a limit, false when time ran out.
     void waitForIdle();

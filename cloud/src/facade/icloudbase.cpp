@@ -57,12 +57,8 @@ Bell& bell() {
 
 // Whoever destroys the façade awaits them.
 ThreadPool& jobs() {
-    static auto* const only = [] {
-        auto* const made = new ThreadPool(0, 12, 1000, "classicTree");
-        made->endWithProcess();
-        return made;
-    }();
-    return *only;
+    static ThreadPool& only = ThreadPool::ofProcess(0, 12, 1000, "classicTree");
+    return only;
 }
 
 template <class Work>

@@ -258,13 +258,13 @@ int ICloudBase::addUploads(const QVector<FilePtr>& nodes, const UploadScan& scan
 }
 
 // A file that is asked for again may have been saved anew while its last bytes went. Its entry is about to end then, and
-// takes nothing up any more.
+// takes nothing up any more. One that still has bytes to send notices the change by itself.
 void ICloudBase::sendAgainIfSaved(const FilePtr& node, Era era) {
     const FilePtr known = tree().at(node->id);
     const QString key = TreeEntries::key(node->id);
-    if (!known || known == node || book().awaitRun(key, milliseconds(0))) return;
+    if (!known || known == node || known->currentSize < known->size || !book().hasRun(key)) return;
     inBackground([this, node, known, key, era] {
-        book().awaitRun(key, std::chrono::minutes(1));
+        book().awaitRun(key, std::chrono::seconds(30));
         const auto* const file = dynamic_cast<const CloudFile*>(known.data());
         const FileStamp now = fileStamp(node->getlocalPath());
         if (!file || !now.exists() || isUploadSource(*file, now) || !(book().era(Direction::Up) == era)) return;

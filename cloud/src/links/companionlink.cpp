@@ -24,10 +24,7 @@ ThreadPool* threadOf(const char* zone, const char* name) {
     static auto& threads = *new std::map<std::string, ThreadPool*>;
     const std::lock_guard lock(mutex);
     ThreadPool*& thread = threads[std::string(zone) + name];
-    if (!thread) {
-        thread = new ThreadPool(0, 1, 0, name);
-        thread->endWithProcess();
-    }
+    if (!thread) thread = &ThreadPool::ofProcess(0, 1, 0, name);
     return thread;
 }
 }  // namespace

@@ -12,13 +12,11 @@ std::atomic<bool> ending{false};
 ThreadPool& sliceThreads() {
     constexpr unsigned most = 256;  // out of reach: the slice scheduler sets the limit
     constexpr int idleMs = 10000;
-    static ThreadPool* const pool = [] {
-        auto* made = new ThreadPool(0, most, idleMs, "slice");
+    static ThreadPool& pool = [=]() -> ThreadPool& {
         ProcessEnd::atEnd(ProcessEnd::StopWork, [] { ending = true; });
-        made->endWithProcess();
-        return made;
+        return ThreadPool::ofProcess(0, most, idleMs, "slice");
     }();
-    return *pool;
+    return pool;
 }
 
 bool isProcessEnding() {

@@ -14,12 +14,8 @@ static void update(Link* link, const QString& account) {
 
 // A silent companion holds its job up, and is to hold up no other.
 static ThreadPool& jobs() {
-    static auto* const only = [] {
-        auto* const made = new ThreadPool(0, 64, 1000, "companionLogins");
-        made->endWithProcess();
-        return made;
-    }();
-    return *only;
+    static ThreadPool& only = ThreadPool::ofProcess(0, 64, 1000, "companionLogins");
+    return only;
 }
 
 // By a job of its own. A companion that hasn't been there yet gets the login when it comes.

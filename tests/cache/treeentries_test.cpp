@@ -143,6 +143,20 @@ TEST_F(TransfersOfTheTree, WhatAnEndOnAFullDiskTakesBackIsWrittenWhenThereIsRoom
     EXPECT_EQ(cache().finishList(account), QVector<int>{id});
 }
 
+TEST_F(TransfersOfTheTree, APauseOnAFullDiskOutlivesALogin) {
+    const int id = upload("a");
+    File().run("CREATE TRIGGER noRoom BEFORE UPDATE ON CloudFile BEGIN SELECT RAISE(ROLLBACK, 'full'); END");
+    entries().book().pause(keys(id));
+    cache().clearAll();
+    queued(Direction::Up);
+    EXPECT_TRUE(entries().load(account)) << "there is nothing to note";
+    EXPECT_EQ(cache().at(id)->status, STATUS_UP_PAUSE);
+    EXPECT_TRUE(queued(Direction::Up).isEmpty());
+    File().run("DROP TRIGGER noRoom");
+    cache().refreshModifyCache();
+    EXPECT_EQ(stored(id, CloudDb::status), STATUS_UP_PAUSE);
+}
+
 TEST_F(TransfersOfTheTree, WorkersAndAnImpatientPersonLeaveNothingBehind) {
     constexpr int files = 300, workers = 4;
     std::atomic<int> deleted{0}, done{0};

@@ -121,6 +121,16 @@ TEST_F(ClassicFacade, AFullDiskIsSaidAndEverythingWorksWhenThereIsRoom) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
+TEST_F(ClassicFacade, WhatFoundNoRoomIsWrittenWithoutTheHostsDoing) {
+    const auto node = tree().makeUploadNode(tree().find(account, -1, false), put("up/a", "text"), {});
+    ASSERT_EQ(tree().addUploadNode({node}), 0);
+    {
+        const FullDisk full;
+        classic().pause(QVector<int>{node->id});
+    }
+    EXPECT_TRUE(eventually([&] { return CloudDb::instance()->fetchField(node->id, CloudDb::status) == STATUS_UP_PAUSE; }));
+}
+
 TEST_F(ClassicFacade, APauseHoldsAndAStartInTheSameBreathGoesOn) {
     makeFolder(30);
     const QString large = put("up/large", QByteArray(8'000'000, 'x'));

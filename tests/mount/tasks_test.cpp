@@ -2,6 +2,7 @@
 #include <thread>
 
 #include "mounttest.h"
+#include "tests/platform/fulldisk.h"
 #include "transfer/downloadinprogress.h"
 
 namespace {
@@ -38,6 +39,16 @@ TEST_F(MountTasks, AFolderGetsAllOfItsTasksOrNone) {
     EXPECT_EQ(cache().book().all().size(), 1);
     EXPECT_EQ(rows(), 1);
     EXPECT_TRUE(cache().unwalkedFolders().isEmpty()) << "the person doesn't want the rest either";
+}
+
+TEST_F(MountTasks, WhatManyHaveChangedToOnAFullDiskIsWrittenWhenThereIsRoom) {
+    const int id = addUpload(put("a", "text"))->id;
+    {
+        const FullDisk full;
+        EXPECT_EQ(cache().modifyAll({id}, CloudDiskDb::error, 9), 0);
+    }
+    EXPECT_TRUE(cache().rows().flush());
+    EXPECT_EQ(CloudDiskDb::instance()->getMountDownUpTaskList(User).value(0)->error, 9);
 }
 
 // The process ended before its worker had heard of the stop.

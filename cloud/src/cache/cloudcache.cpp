@@ -53,7 +53,7 @@ CloudCache::~CloudCache() {
 
 CloudCache::NodePtr CloudCache::newerThanRow(int id) const {
     const NodePtr task = m_entries->book().at(id);  // whoever transfers it has the same record
-    return task ? task : m_state->dueFile(id);
+    return task ? task : m_state->dueNode(id);
 }
 
 // Under the store's lock, which keeps the lists of children and their rows in step.

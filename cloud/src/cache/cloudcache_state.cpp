@@ -97,10 +97,12 @@ void CloudCache::State::addDue(const NodePtr& node, const QVector<int>& fields) 
         if (!known.fields.contains(field)) known.fields << field;
 }
 
-CloudCache::NodePtr CloudCache::State::dueFile(int id) const {
+CloudCache::NodePtr CloudCache::State::dueNode(int id) const {
     QReadLocker locked(&lock);
     const NodePtr node = due.changes.value(id).node;
-    return node && node->id == id && node->nodeType == NodeFile ? node : NodePtr();  // a folder's lists are in the table
+    if (!node || node->id != id) return {};
+    const bool hasLists = node->nodeType == NodeFolder && node->operType == OperUnknown;  // they are in the table
+    return hasLists ? NodePtr() : node;
 }
 
 bool CloudCache::State::isAnythingDue() const {

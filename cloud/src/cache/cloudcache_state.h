@@ -40,7 +40,7 @@ struct CloudCache::State {
     QVector<int> withoutForgotten(const QVector<int>& ids) const;
 
     void addDue(const NodePtr& node, const QVector<int>& fields);
-    NodePtr dueFile(int id) const;  // one that knows better than its row, or null
+    NodePtr dueNode(int id) const;  // a file or transfer that knows better than its row, or null
     bool isAnythingDue() const;
     AllDue takeDue();
     void returnDue(const AllDue& due);

@@ -65,7 +65,9 @@ bool TreeEntries::load(int node) {
     const auto up = tree.getUploadListFolder(account), down = tree.getDownloadListFolder(account);
     if (!up || !down) return false;
     if (loaded.contains(account)) return true;
-    if (!treeStore().modify(up->pid, CloudDb::flags, 1)) return false;
+    // After the first time nothing is written: a full disk doesn't keep them from going on.
+    const bool isNoted = treeStore().fetchField(up->pid, CloudDb::flags) == 1;
+    if (!isNoted && !treeStore().modify(up->pid, CloudDb::flags, 1)) return false;
     loaded << account;
     load(List{up->id, account, Direction::Up});
     load(List{down->id, account, Direction::Down});
@@ -101,7 +103,10 @@ TreeEntries::Nodes TreeEntries::add(const List& list, const Nodes& entries, Era 
 }
 
 void TreeEntries::clear() {
+    const bool areWritten = rows().flush();  // without the lock, for which another thread's write may be waiting
     const auto step = treeStore().hold();
+    if (!areWritten)  // on a full disk they know more than their rows, from which the next login reads
+        for (const CloudFileBasePtr& entry : book().all()) tree.m_state->addDue(entry, {});
     book().clear();
     emptyQueues();
     loaded.clear();

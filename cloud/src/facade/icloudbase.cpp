@@ -157,8 +157,11 @@ bool ICloudBase::sleep(milliseconds time) {
 }
 
 void ICloudBase::refreshCacheThread() {
-    do CloudCache::instance()->refreshModifyCache();
-    while (sleep(FlushInterval));
+    do {
+        CloudCache::instance()->refreshModifyCache();
+        // What transfers had found no room for. A host that uses only this façade calls it nowhere else.
+        if (CloudDiskDb::isInstanceExist()) CloudDiskDb::instance()->excTask();
+    } while (sleep(FlushInterval));
 }
 
 // ---- the account comes ----

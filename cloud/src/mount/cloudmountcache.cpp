@@ -153,7 +153,12 @@ int CloudMountCache::modify(int id, CloudDiskDb::Field field, const QVariant& va
 int CloudMountCache::modifyAll(QVector<int> ids, CloudDiskDb::Field field, const QVariant& value) {
     DbTransaction transaction(db());
     for (const int id : ids) modify(id, field, value, true, true);
-    return transaction.commit();
+    if (transaction.commit()) return 1;
+    QVector<TaskRows::Due> due;
+    for (const int id : ids)
+        if (const FilePtr task = at(id)) due.append({task, {field}});
+    m_rows.later(due);
+    return 0;
 }
 
 Ending CloudMountCache::end(const TaskRunPtr& run, qint64 code) {

@@ -10,16 +10,23 @@ static bool isWithin(const std::string& path, const std::string& folder) {
             path[folder.size()] == '/');
 }
 
-std::vector<std::string> namesOf(const std::string& path) {
+std::vector<std::string> namesOf(const std::string& path, const std::string& gap) {
     std::vector<std::string> names{path};
     const size_t begin = path.rfind('/') + 1, point = path.rfind('.');
     const size_t end = point != std::string::npos && point > begin ? point : path.size();
     for (int number = 1; number <= 4; ++number) {
-        const std::string mark = '(' + std::to_string(number) + ')';
+        const std::string mark = gap + '(' + std::to_string(number) + ')';
         names.push_back(path.substr(0, end) + mark + path.substr(end));
         names.push_back(path + mark);
     }
     return names;
+}
+
+FileTree treeAt(const std::string& name, const FileTree& all) {
+    FileTree tree;
+    for (const auto& [path, content] : all)
+        if (isWithin(path, name)) tree[path.substr(name.size())] = content;
+    return tree;
 }
 
 static std::string withoutNumber(const std::string& path) {
@@ -64,6 +71,11 @@ void Expected::wantOnce(const std::vector<std::string>& names, const FileTree& t
     m_oneOf.push_back({names, tree});
 }
 
+void Expected::keep(const std::string& path, const std::set<std::string>& contents) {
+    for (const std::string& content : contents) allow(path, content);
+    m_kept[path] = contents;
+}
+
 bool Expected::OneOf::isIn(const FileTree& found) const {
     return std::any_of(names.begin(), names.end(), [&](const std::string& name) {
         return std::all_of(tree.begin(), tree.end(), [&](const auto& wanted) {
@@ -92,6 +104,9 @@ QStringList Expected::compare(const FileTree& found) const {
         if (!entry.mayMiss && !found.count(path))
             tell(path, "missing, should have " + *entry.contents.begin());
     for (const OneOf& wanted : m_oneOf)
-        if (!wanted.isIn(found)) tell(wanted.names[0], "was asked for again and is nowhere whole");
+        if (!wanted.isIn(found)) tell(wanted.names[0], "is whole under none of its names");
+    for (const auto& [path, contents] : m_kept)
+        if (const auto there = found.find(path); there == found.end() || !contents.count(there->second))
+            tell(path, "was there before and is lost, had " + *contents.begin());
     return differences;
 }

@@ -7,8 +7,11 @@
 
 #include "service/drive.h"
 
-// The name itself first, then those that it gets when it is taken.
-std::vector<std::string> namesOf(const std::string& path);
+// The name itself first, then those that it gets when it is taken. The gap is what stands before a number.
+std::vector<std::string> namesOf(const std::string& path, const std::string& gap = {});
+
+// Of a tree what follows this name, which is a file's or a folder's.
+FileTree treeAt(const std::string& name, const FileTree& all);
 
 class Expected {
 public:
@@ -18,6 +21,8 @@ public:
     void mustMiss(const std::string& path);
     // A file or a folder; the tree has what follows its name. Under one of the names all of it must be there.
     void wantOnce(const std::vector<std::string>& names, const FileTree& tree);
+    // Was there before, and stays with one of these contents, whatever else may be missing.
+    void keep(const std::string& path, const std::set<std::string>& contents);
     // Files may also lie there as copies with a number: a request for a new one may be carried out long after its
     // connection has broken, when it was looked for in vain and asked for again.
     void allowCopies() { m_mayHaveCopies = true; }
@@ -37,5 +42,6 @@ private:
 
     std::map<std::string, Entry> m_entries;
     std::vector<OneOf> m_oneOf;
+    std::map<std::string, std::set<std::string>> m_kept;
     bool m_mayHaveCopies = false;
 };

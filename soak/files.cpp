@@ -15,6 +15,15 @@ QString madeUpName(Random& random, int number) {
     return QString("%1 %2").arg(random.of(Words)).arg(number);
 }
 
+QString twinOf(Random& random, const QString& path) {
+    const int begin = path.lastIndexOf('/', -2) + 1;  // a folder's ends in one
+    const QString name = path.mid(begin);
+    QStringList others{name.toUpper(), name.normalized(QString::NormalizationForm_C),
+                       name.normalized(QString::NormalizationForm_D)};
+    others.removeAll(name);
+    return others.isEmpty() ? QString() : path.left(begin) + random.of(others);
+}
+
 qint64 madeUpSize(Random& random) {
     const int kind = random.below(1000);
     if (kind < 80) return 0;
@@ -60,5 +69,12 @@ QVector<MadeUpItem> madeUpFolder(Random& random, bool isHuge) {
     for (int i = 0; i < files; ++i)
         items.append({random.of(folders) + madeUpName(random, 100 + i),
                       isHuge ? random.below(3000) : madeUpSize(random), random.number()});
+    for (int left = items.isEmpty() ? 0 : random.below(3); left > 0; --left) {
+        const MadeUpItem original = random.of(items);
+        const QString twin = twinOf(random, original.path);
+        if (twin.isEmpty()) continue;
+        items.append({twin, original.size, random.number()});
+        if (original.size < 0) items.append({twin + madeUpName(random, 1), 100, random.number()});
+    }
     return items;
 }

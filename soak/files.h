@@ -6,6 +6,8 @@
 #include "random.h"
 
 QString madeUpName(Random& random, int number);  // the number keeps it apart from all others
+// Tells the last name's letters apart only by case, or by how they are composed. Empty when they know neither.
+QString twinOf(Random& random, const QString& path);
 qint64 madeUpSize(Random& random);
 
 // Writes a file in one step: whoever reads it sees the old or the new bytes.

@@ -117,13 +117,25 @@ QStringList Game::drawItems(bool withFolders, bool isHuge,
     QStringList names;
     for (int left = isHuge || m_random.percent(70) ? 1 : m_random.between(2, 12); left > 0; --left) {
         names << madeUpName(m_random, m_number * 100 + left);
+        if (const QString twin = twinOf(m_random, names.last());
+            !isHuge && !twin.isEmpty() && m_random.percent(5))
+            names << twin;
+    }
+    MadeUpItem latest{{}, 0, 0};
+    const auto place = [&](MadeUpItem item) {
+        if (item.size > 0 && latest.size > 0 && m_random.percent(5))  // a copy
+            item = {item.path, latest.size, latest.seed};
+        if (item.size > 0) latest = item;
+        make(item.path, item.size, item.seed);
+    };
+    for (const QString& name : qAsConst(names)) {
         if (!withFolders || (!isHuge && m_random.percent(50))) {
-            make(names.last(), madeUpSize(m_random), m_random.number());
+            place({name, madeUpSize(m_random), m_random.number()});
             continue;
         }
-        make(names.last() + '/', -1, 0);
+        make(name + '/', -1, 0);
         for (const MadeUpItem& item : madeUpFolder(m_random, isHuge || m_random.percent(2)))
-            make(names.last() + '/' + item.path, item.size, item.seed);
+            place({name + '/' + item.path, item.size, item.seed});
     }
     return names;
 }
@@ -148,6 +160,8 @@ void Game::upload(bool isHuge) {
     const FileTree tree = localTree(local);
     for (const auto& [path, content] : tree) wish.inside << QString::fromStdString(path);
     expectedOf(wish).want(wish.place, tree);
+    if (!isHuge) takeNames(wish, tree);
+    if (m_random.percent(15)) makeKnown(wish);
 
     QJsonArray paths;
     for (const QString& name : wish.names) paths.append(local + name);
@@ -196,6 +210,7 @@ void Game::download() {
     }
     QDir().mkpath(folder(wish));
     m_local.want({}, {{wish.place, ""}});
+    takeNames(wish, wanted);
     note(QString("download %1 from %2").arg(wish.names.join(", "), shelfOf(wish).name), &wish);
     QJsonObject request = command(wish);
     request["items"] = items;

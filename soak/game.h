@@ -66,6 +66,11 @@ private:
     void fillDisk();
     void wait();
 
+    // ---- what is there before ----
+    void makeKnown(const Wish& wish);
+    void takeNames(Wish& wish, const FileTree& coming);
+    void takeName(Wish& wish, const QString& name, const FileTree& coming);
+
     // ---- second thoughts ----
     void askAgain();
     void askAgainFor(Wish& wish, const QString& name);

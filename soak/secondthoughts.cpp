@@ -51,7 +51,7 @@ void Game::stopUnsent() {
     Wish& wish = *m_wishes.back();
     QStringList files;
     for (const QString& path : qAsConst(wish.inside))
-        if (path.contains('/') && !path.endsWith('/')) files << path;
+        if (!wish.isLeftAlone && path.contains('/') && !path.endsWith('/')) files << path;
     for (int left = isHuge ? 20 : 1; left > 0 && !files.isEmpty(); --left) {
         const QString name = m_random.of(files);
         note("stop unsent " + name, &wish);

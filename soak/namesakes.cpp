@@ -1,0 +1,71 @@
+// What is there before a transfer comes: names that are taken where it brings its files, and contents that
+// the service knows already.
+#include <QDir>
+#include <QFile>
+
+#include "failure.h"
+#include "game.h"
+
+static QByteArray readSmall(const QString& path) {
+    QFile file(path);
+    return file.size() <= 20_MiB && file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+// Somebody has this file, so that its bytes needn't go up.
+void Game::makeKnown(const Wish& wish) {
+    const QString name = m_random.of(wish.inside), known = QString("known %1").arg(wish.number);
+    Shelves::Shelf& shelf = m_shelves.all()[m_random.below(int(m_shelves.all().size()))];
+    const QByteArray bytes = readSmall(folder(wish) + name);
+    if (bytes.isEmpty()) return;
+    note(QString("%1 has %2 as %3").arg(shelf.name, name, known));
+    shelf.drive.put(known, bytes);
+    shelf.expected.keep(known.toStdString(), {localContent(folder(wish) + name)});
+}
+
+void Game::takeNames(Wish& wish, const FileTree& coming) {
+    if (wish.list == Downloads && m_isDiskFull) return;
+    for (const QString& name : qAsConst(wish.names))
+        if (m_random.percent(7)) takeName(wish, name, treeAt(name.toStdString(), coming));
+}
+
+// A file or a folder has the name of what is about to come, which the tree describes. What goes up stands
+// beside it in the end; what comes down may replace files.
+void Game::takeName(Wish& wish, const QString& name, const FileTree& coming) {
+    const bool isUpload = wish.list == Uploads, isFolder = m_random.percent(coming.count("/") ? 70 : 20);
+    note(QString("%1 is taken by a %2").arg(name, isFolder ? "folder" : "file"), &wish);
+    wish.isLeftAlone = true;
+    Expected& expected = expectedOf(wish);
+    const std::string top = wish.place + name.toStdString();
+    const auto put = [&](const std::string& rest) {
+        const QString path = QString::fromStdString(top + rest);
+        const QString local = folder(wish) + name + QString::fromStdString(rest);
+        const QByteArray other = "older " + QByteArray::number(m_random.below(1000));
+        if (isUpload) {
+            Drive& drive = shelfOf(wish).drive;
+            drive.put(path, m_random.percent(20) ? readSmall(local) : other);
+            return expected.keep(top + rest, {drive.tree().at(top + rest)});
+        }
+        QDir().mkpath(QFileInfo(local).path());
+        QFile file(local);
+        if (!file.open(QFile::WriteOnly) || file.write(other) != other.size())
+            throw Failure{"can't write " + local};
+        file.close();
+        const auto replacing = coming.find(rest);
+        expected.keep(top + rest, {localContent(local),
+                                   replacing == coming.end() ? localContent(local) : replacing->second});
+    };
+    if (isFolder) expected.allow(top + '/', "");
+    put(isFolder ? "/their own" : "");
+    for (const auto& [rest, content] : coming)
+        if (isFolder && !rest.empty() && rest.back() != '/' && m_random.percent(20)) put(rest);
+
+    const bool isFilledUp =
+        isUpload && coming.count("/") && (wish.space->isShared() || wish.space->entry == ClassicEntry);
+    if (!isFilledUp) return expected.wantOnce(namesOf(top, isUpload ? "" : " "), coming);
+    if (!isFolder) return expected.mayMiss(top);  // it can't be made there, and the person hears that
+    for (const auto& [rest, content] : coming) {  // each for itself
+        std::vector<std::string> names = namesOf(top + rest);
+        for (const std::string& other : namesOf(top)) names.push_back(other + rest);
+        expected.wantOnce(names, {{"", content}});
+    }
+}

@@ -57,9 +57,8 @@ TEST_F(TransferLoopsTest, TheOldestFoldersFilesGoBeforeThoseOfTheNext) {
     queues().pushUploadTask("0");
     EXPECT_EQ(queues().oldestQueuedUploadRoot(), "0");
     EXPECT_EQ(queues().oldestQueuedUploadFolder(), "a");
-    book().stop({"0"});  // while such a file is in the pools, the next folder may begin early
     startLoops();
-    ASSERT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 2 * Each; }));
+    ASSERT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 2 * Each + 1; }));
     int early = 0;  // files of the second folder within the first half; those of one batch may change places
     for (const QString& name : disk.done().mid(0, Each)) early += name.startsWith("b");
     EXPECT_LE(early, 20);

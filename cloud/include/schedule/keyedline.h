@@ -25,7 +25,12 @@ public:
         const auto places = m_groups.constFind(group);
         return places == m_groups.constEnd() ? 0 : int(places->size());
     }
-    const T& front() const { return m_items.begin()->second.item; }
+    template <class Test>
+    const T* find(const Test& wanted) const {  // the first one; null: none
+        for (const auto& [place, entry] : m_items)
+            if (wanted(entry.item)) return &entry.item;
+        return nullptr;
+    }
 
     T takeFront() { return take(m_items.begin()); }
     // The first of these groups' items; false when they have none.

@@ -154,6 +154,7 @@ public:
     void setDownloadPoolLimit(bool fast, int n);
     QString describeUploadPool(bool fast, int maxItems) const;
     QString firstUploadPoolTaskKey() const;
+    QString firstUploadPoolFolder() const;     // the same among those of folders
     QString oldestQueuedUploadRoot() const;    // a folder, or a file that was asked for by itself
     QString oldestQueuedUploadFolder() const;  // such files wait for none
 
@@ -200,6 +201,7 @@ private:
     void installRunners();
     template <class Test>
     int countInCreation(const Test& isMeant) const;
+    FilePtr firstInUploadPools(bool (*isMeant)(const FilePtr&)) const;
     bool hasWaitingBelow(const QString& root) const;
     void shareSmallDownloads();  // with the normal pool, when it has a worker to spare
     void placeWaiting(const ArrivalPtr& first);  // and those behind it

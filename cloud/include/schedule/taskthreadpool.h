@@ -62,10 +62,13 @@ public:
         return std::any_of(m_running.begin(), m_running.end(),
                            [&key](const Item& item) { return item.label.key == key; });
     }
-    T first() const {  // of those that run, else of those that wait; null: none
+    T first(const Predicate& wanted) const {  // of those that run, else of those that wait; null: none
         Lock lock(m_mutex);
-        if (!m_running.empty()) return m_running.front().value;
-        return m_waiting.isEmpty() ? T() : m_waiting.front().value;
+        const auto isWanted = [&wanted](const Item& item) { return wanted(item.value); };
+        const auto running = std::find_if(m_running.begin(), m_running.end(), isWanted);
+        if (running != m_running.end()) return running->value;
+        const Item* const waiting = m_waiting.find(isWanted);
+        return waiting ? waiting->value : T();
     }
     Items waitingTasks() const {
         return findWaiting([](const T&) { return true; });

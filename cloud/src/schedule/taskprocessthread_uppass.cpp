@@ -90,9 +90,8 @@ int mostAhead(const Files& batch) {
 // back.
 class FolderOrder {
 public:
-    FolderOrder() {
-        const QString root = queues().firstUploadPoolTaskKey();
-        m_root = cache().getCloudFolderByLsid(root) ? root : queues().oldestQueuedUploadFolder();
+    FolderOrder() : m_root(queues().firstUploadPoolFolder()) {
+        if (m_root.isEmpty()) m_root = queues().oldestQueuedUploadFolder();
     }
     const QString& root() const { return m_root; }
 
@@ -108,7 +107,7 @@ public:
     void awaitMore(const std::function<bool()>& mustStop) {
         const auto hasChanged = [&] {
             return mustStop() || queues().hasUploadOf(m_root) ||
-                   queues().firstUploadPoolTaskKey() != m_root || waiting() <= 0;
+                   queues().firstUploadPoolFolder() != m_root || waiting() <= 0;
         };
         if (hasChanged()) return letOthersIn();
         const int backoffMs = std::min(100 << m_rounds++, 500);

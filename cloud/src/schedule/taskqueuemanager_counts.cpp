@@ -107,11 +107,21 @@ QString TaskQueueManager::describeUploadPool(bool fast, int maxItems) const {
     return text;
 }
 
-QString TaskQueueManager::firstUploadPoolTaskKey() const {
-    const UploadBatch batch = m_batchCreatePool->first();  // asked first: its files go from there to the pools
+QSharedPointer<CloudFileBase> TaskQueueManager::firstInUploadPools(bool (*isMeant)(const FilePtr&)) const {
+    const UploadBatch batch = m_batchCreatePool->first([isMeant](const UploadBatch& files) {
+        return std::any_of(files->begin(), files->end(), isMeant);
+    });  // asked first: its files go from there to the pools
     for (const bool fast : {false, true})
-        if (const FilePtr task = uploadPool(fast).first()) return rootOf(*task);
-    return batch ? rootOf(*batch->first()) : QString();
+        if (const FilePtr task = uploadPool(fast).first(isMeant)) return task;
+    return batch ? *std::find_if(batch->begin(), batch->end(), isMeant) : FilePtr();
+}
+QString TaskQueueManager::firstUploadPoolTaskKey() const {
+    const FilePtr task = firstInUploadPools([](const FilePtr&) { return true; });
+    return task ? rootOf(*task) : QString();
+}
+QString TaskQueueManager::firstUploadPoolFolder() const {
+    const FilePtr task = firstInUploadPools([](const FilePtr& file) { return !file->getsourceLsid().isEmpty(); });
+    return task ? task->getsourceLsid() : QString();
 }
 
 template <class IsQueued>

@@ -122,6 +122,29 @@ TEST_F(MountedTransfers, NothingWaitsForAFolderThatHasGone) {
     }));
 }
 
+// No list shows them: a person who has stopped all that he sees would hear of them at each login.
+TEST_F(MountedTransfers, FoldersThatCantBeHadGoWithWhatWasInThem) {
+    put("up/a/b/file", "text");
+    QDir().mkpath(path("up/a/empty"));
+    std::promise<void> haveTasks;
+    service.before({"/file/create"}, [&] {
+        haveTasks.get_future().wait();
+        QDir(path("up/a")).removeRecursively();
+    });
+    EXPECT_EQ(upload({path("up/a")}), 0);
+    haveTasks.set_value();
+    const auto listed = [] { return tasks().uploadList(user(), false, false); };
+    ASSERT_TRUE(eventually([&] { return listed().size() == 1 && tasks().at(listed().first())->status == STATUS_UP_PAUSE; }));
+    disk().stop(listed(), 1, true);
+    EXPECT_TRUE(eventually(haveAllEnded));
+
+    drive.put("gone/file", "text");
+    const CloudH5DownloadRequest gone = request(CloudH5DownloadRequest::Folder, "gone");
+    drive.remove("gone");
+    EXPECT_NE(disk().mountDownloadEx({gone}, user(), path("down"), "down"), 0);
+    EXPECT_TRUE(eventually([] { return all(Direction::Down).isEmpty(); }));
+}
+
 TEST_F(MountedTransfers, WhatIsAskedForAgainRightAfterAStopComes) {
     drive.put("big", QByteArray(2 << 20, 'x'));
     service.slow(1 << 20);

@@ -82,6 +82,9 @@ public:
     int delDownloadList(int id);
     int delDownloadList(const QVector<int>& ids);
     void clearAll();  // only here
+    // No list shows folders, so nobody could end one that has failed. It goes when nothing else of its request is left to
+    // do, and it either can't be made any more or a person has just stopped the rest.
+    void dropFailedFolders(const QVector<QSharedPointer<CloudFileBase>>& stopped = {});
 
     // ---- batches whose end a page wants to hear of; tasks that were removed while they went up ----
     bool addDownLoadSeqNo(const QString& seqNo);

@@ -110,6 +110,7 @@ bool mounted::stop(const QVector<int>& ids) {
         for (const CloudFileBasePtr& task : tasks)
             if (drive().at(task->id) == task) stopped.append(task->id);  // else another login has come between
         drive().deleteDB(stopped);
+        drive().dropFailedFolders(tasks);
         ResetListUI(41, 7);
         RefreshCloudFolderUI();
     });

@@ -170,6 +170,7 @@ qint64 goThrough(const FolderPtr& folder, const Walk& walk) {
         if (code == task::StopRequested || code == task::DiskFull) return code;  // nothing else would find room
         if (failure == task::Ok) failure = code;
     }
+    if (failure != task::Ok) drive().dropFailedFolders();
     return failure;
 }
 

@@ -8,6 +8,7 @@
 #include "cache/uploadrecord.h"
 #include "db/clouddisktables.h"
 #include "disk/partialfiles.h"
+#include "lostfolders.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "net/businesstype.h"
 
@@ -375,6 +376,32 @@ int CloudMountCache::delDownloadList(int id) { return delFinishList(id); }
 int CloudMountCache::delDownloadList(const QVector<int>& ids) { return delFinishList(ids); }
 
 void CloudMountCache::clearAll() { m_book.clear(); }
+
+void CloudMountCache::dropFailedFolders(const QVector<FilePtr>& stopped) {
+    QVector<FilePtr> failed, others;
+    QHash<int, int> parents;
+    for (const FilePtr& task : m_book.all()) {
+        parents[task->id] = task->pid;
+        if (task::isOver(task->status)) continue;
+        const bool hasFailed = !isFile(*task) && task::state(task->status) == State::Held && task->error;
+        (hasFailed ? failed : others).append(task);
+    }
+    if (failed.isEmpty()) return;
+    const auto requestOf = [&parents](int id) {  // its folder at the top
+        constexpr int MostLevels = 2000;         // a damaged row may name a folder from below it
+        for (int level = 0; level < MostLevels && parents.contains(parents.value(id, -1)); level++) id = parents[id];
+        return id;
+    };
+    QSet<int> open, givenUp;
+    for (const FilePtr& task : qAsConst(others)) open.insert(requestOf(task->id));
+    for (const FilePtr& task : stopped) givenUp.insert(requestOf(task->pid));
+    const auto isKept = [&](const FilePtr& folder) {
+        const int request = requestOf(folder->id);
+        return open.contains(request) || !(isLost(*folder) || givenUp.contains(request));
+    };
+    failed.erase(std::remove_if(failed.begin(), failed.end(), isKept), failed.end());
+    if (!failed.isEmpty()) deleteAll(failed);
+}
 
 // ---- batches, removed tasks ----
 

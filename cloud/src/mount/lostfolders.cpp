@@ -4,7 +4,8 @@
 #include "disk/taskfacts.h"
 
 bool isLost(const CloudFileBase& folder) {
-    const bool isTargetGone = folder.error == task::ParentMissing && !folder.getpsid().isEmpty();
+    const bool isTargetGone =
+        folder.error == task::ParentMissing && (folder.operType == OperDownload || !folder.getpsid().isEmpty());
     return isTargetGone || folder.error == task::LocalFileMissing || task::isFinalParentError(folder.error);
 }
 

@@ -1,5 +1,5 @@
 #pragma once
-// Folders of uploads that can't be made, or that somebody has deleted at the service meanwhile.
+// Folders that can't be made, or that somebody has deleted at the service meanwhile.
 #include "cache/taskstore.h"
 
 // What lies in the folder would wait for it in vain.

@@ -62,6 +62,7 @@ int TaskMountProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
     }
     if (ending == Ending::Failed && !isKnown) tellFailedFolder(folder, code);
     queues().release(id);  // what waits for it begins, or learns that it can't
+    if (ending == Ending::Failed && queues().isNonUpDownQueueEmpty()) drive().dropFailedFolders();
     return isKnown ? int(code) : int(task::Ok);
 }
 

@@ -104,6 +104,16 @@ TEST_F(CloudDiskCacheTest, WhatATransferKnowsIsStoredThoughItBeganBeforeItsRow) 
     EXPECT_EQ(answer("SELECT taskId,HASH,currentSize FROM DownUpTasks"), "known,known,40");
 }
 
+// A process may be killed before the uploader has written both; the stage alone would end the task without an id.
+TEST_F(CloudDiskCacheTest, ARowThatSaysTheServiceHasAFileAlsoSaysWhichOne) {
+    const auto file = add("a", STATUS_UP_RUN);
+    cache().modify("a", CloudDiskDb::sid, "id", false, false);
+    cache().modify("a", CloudDiskDb::status2, STAGE_RAPID, false, false);
+    cache().rows().later({{file, {CloudDiskDb::status2}}});  // an earlier stage was still to be written
+    cache().rows().flush();
+    EXPECT_EQ(answer("SELECT status2,sid FROM DownUpTasks"), QString("%1,id").arg(STAGE_RAPID).toStdString());
+}
+
 TEST_F(CloudDiskCacheTest, WhatFindsNoRoomIsStoredWhenThereIsSome) {
     const auto file = add("a", STATUS_UP_WAIT);
     db().run("PRAGMA max_page_count=" + QString::fromStdString(answer("PRAGMA page_count")));

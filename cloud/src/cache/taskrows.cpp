@@ -11,12 +11,18 @@ namespace {
 constexpr int TasksInAWrite = 1000;  // others may use the database between two of them
 
 // An upload loses its address when it has finished. With the state read after it, no row lacks the address and still
-// waits: that file would be sent once more.
+// waits: that file would be sent once more. Its id is known before the stage that says that the service has it: read
+// after that, no row has the stage without the id.
 QVector<int> inReadingOrder(QVector<int> fields) {
-    if (!fields.removeOne(CloudDiskDb::transferUrl)) return fields;
-    fields.prepend(CloudDiskDb::transferUrl);
-    for (const int field : {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error})
-        if (!fields.contains(field)) fields.append(field);
+    if (fields.removeOne(CloudDiskDb::transferUrl)) {
+        fields.prepend(CloudDiskDb::transferUrl);
+        for (const int field : {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error})
+            if (!fields.contains(field)) fields.append(field);
+    }
+    if (fields.contains(CloudDiskDb::status2)) {
+        fields.removeOne(CloudDiskDb::sid);
+        fields.append(CloudDiskDb::sid);
+    }
     return fields;
 }
 

@@ -328,6 +328,20 @@ TEST_F(ClassicFacade, NamesThatAreOneOnThisDiskTakeNothingFromEachOther) {
     }
 }
 
+TEST_F(ClassicFacade, AFolderComesBesideAFileOfItsName) {
+    for (const char* folder : {"a", "b/x"}) {
+        service.put(QString(folder) + "/f", "theirs");
+        put(QString("down/") + folder, "mine");
+    }
+    service.put("b/y", "theirs");
+    put("down/b/y/f", "mine");
+    ASSERT_EQ(download({"a", "b"}), 0);
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    for (const char* place : {"down/a", "down/b/x", "down/b/y/f"}) EXPECT_EQ(readFile(path(place)), "mine");
+    for (const char* place : {"down/a (1)/f", "down/b/x (1)/f", "down/b/y (1)"})
+        EXPECT_EQ(readFile(path(place)), "theirs");
+}
+
 TEST_F(ClassicFacade, WhoeverSendsOnlyAPartOfAFolderIsTold) {
     put("up/a/there", "text");
     const std::string odd = QFile::encodeName(path("up/a")).toStdString() + "/z\xFF";

@@ -1,4 +1,6 @@
 // The way down: from what a person has chosen, through the listings of its folders, to the workers.
+#include <QFileInfo>
+
 #include "base/files/cxfileinfo.h"
 #include "base/files/freelocalname.h"
 #include "base/host/hooks.h"
@@ -65,12 +67,20 @@ static QString placeIn(const QString& dir, const QString& name) {
     return dir.isEmpty() ? QString() : dir + '/' + safeLocalName(name);
 }
 
+// A folder can't come where a file stands, nor a file where a folder does.
+static bool isBlocked(const QString& dir, const QString& local, bool isFolder) {
+    const QFileInfo there(dir + '/' + local);
+    return isFolder ? there.exists() && !there.isDir() : there.isDir();
+}
+
 // What is chosen together may come from many folders: of two that have one name, the later gets a number. One that was
 // there before is filled up.
 static QString placeOfChosen(const CloudFolder& folder, const QString& dir, download::Owners& owners) {
     const QString sid = folder.getsid();
-    const QString name = freeLocalName(
-        folder.getname(), -1, [&](const QString& local) { return owners.value(local, sid) != sid; });
+    const auto isTaken = [&](const QString& local) {
+        return owners.value(local, sid) != sid || isBlocked(dir, local, true);
+    };
+    const QString name = freeLocalName(folder.getname(), -1, isTaken);
     owners[safeLocalName(name)] = sid;
     return placeIn(dir, name);
 }
@@ -132,7 +142,10 @@ int ICloudBase::walk(const QSharedPointer<CloudFolder>& folder, const QString& p
     const int room = MostDownloads + 1 - tree().downloadNumber(folder->id);
     for (const FilePtr& child : qAsConst(children)) {
         // Two names at the service may be one on this disk, where the later file would replace the other.
-        const QString name = freeLocalName(child->getname(), -1, [&](const QString& local) { return names.contains(local); });
+        const auto isTaken = [&](const QString& local) {
+            return names.contains(local) || isBlocked(path, local, child->nodeType == NodeFolder);
+        };
+        const QString name = freeLocalName(child->getname(), -1, isTaken);
         names.insert(safeLocalName(name));
         FilePtr entry;
         if (const auto below = child.dynamicCast<CloudFolder>()) {

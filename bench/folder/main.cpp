@@ -6,6 +6,9 @@
 // the disk. rclone finds the files as well, and talks to its own server. curl and aria2c are told every
 // address of the service beforehand, and only move bytes.
 //
+// In a family and by the classic tree an upload is over two seconds after its last byte, when the service lists the
+// file: these are in the times.
+//
 //     bench_folder [ROUNDS] [WORD...]     only the lines that contain every word
 #include <QCoreApplication>
 #include <QDir>

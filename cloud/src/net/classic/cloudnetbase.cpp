@@ -161,8 +161,11 @@ qint64 CloudNetBase::readFileFacts(const CloudNetUploadRequestParam& param, cons
     }
     const FileStamp stamp = fileStamp(path);
     getFileModifyTime(path.toStdWString().c_str(), response.fileModifyTime);
-    const UploadHashPermitGuard permit(path, param.isStopped);  // two readers of large files slow a disk down
-    if (permit.result() != net::Success) return permit.result();
+    // Two readers of large files slow a disk down. A small one is read sooner than its disk is found out.
+    constexpr qint64 SmallFile = 1024 * 1024;
+    UploadHashPermitGuard permit;
+    const qint64 refused = stamp.size > SmallFile ? permit.acquire(path, param.isStopped) : qint64(net::Success);
+    if (refused != net::Success) return refused;
     response.fileDigest = FileMd5(path, progress, param.isStopped);
     if (param.isStopped && param.isStopped()) return result::StopRequested;
     if (response.fileDigest.isEmpty() || fileStamp(path) != stamp) return net::LocalFileUnreadable;

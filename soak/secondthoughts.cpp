@@ -82,7 +82,7 @@ void Game::editUnconfirmed() {
     upload(false);
     Wish& wish = *m_wishes.back();
     const QString name = wish.names[0], path = folder(wish) + name;
-    if (!wish.space->isShared() && QFileInfo(path).isFile()) {
+    if (!wish.isLeftAlone && !wish.space->isShared() && QFileInfo(path).isFile()) {
         QElapsedTimer clock;
         clock.start();
         while (m_service.requests("omplete") == 0 && clock.elapsed() < 3000)

@@ -11,6 +11,7 @@
 #include <sqlcipher/sqlite3.h>
 
 #include "base/async/processend.h"
+#include "base/db/salvage.h"
 #include "base/log.h"
 #include "platform/filebytes.h"
 #include "platform/filetruth.h"
@@ -30,6 +31,8 @@ constexpr int growthBytes = 256 * 1024;
 constexpr qint64 scarceRoom = 16 << 20;
 constexpr int usedLogPages = reservedLogBytes / pageBytes / 8;  // with room left for the next transaction
 constexpr int roomIsKnownMs = 100;
+constexpr qint64 alwaysCheckedBytes = 2 << 20;  // for damage, in some milliseconds
+const char* const doubtSuffix = ".doubt";       // of a file that is there when the database couldn't be read somewhere
 
 // The first read tells whether the password fits; nothing may be written before it. A new file gets its first
 // page, and with it the salt that every later process reads.
@@ -80,6 +83,23 @@ void letFileGrow(sqlite3* handle) {
     };
     sqlite3_exec(handle, "PRAGMA page_count", read, &size, nullptr);
     sqlite3_file_control(handle, "main", SQLITE_FCNTL_SIZE_HINT, &size);
+}
+
+// What a loss of power leaves of a file whose bytes weren't on the disk yet. With any other first page a password that
+// doesn't fit is as likely.
+bool isErased(const QString& path) {
+    constexpr int saltBytes = 16;
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) && file.read(saltBytes) == QByteArray(saltBytes, 0);
+}
+
+// By what the first look at the file has given. A large one is looked through only if reading it has failed before.
+bool isDamaged(const QString& path, sqlite3* handle, int code) {
+    if ((code & 0xFF) == SQLITE_CORRUPT) return true;  // behind the first page, with which the password is checked
+    if (code == SQLITE_NOTADB) return isErased(path);
+    if (code != SQLITE_OK) return false;
+    const bool isDoubtful = QFile::remove(path + doubtSuffix);
+    return (isDoubtful || QFileInfo(path).size() <= alwaysCheckedBytes) && hasDamagedPage(handle);
 }
 
 bool hasFoundNoRoom(int code) {
@@ -158,6 +178,11 @@ bool DbConnection::openLocked(const QString& password) {
     // A full disk has no room for what processes need to share the log. Without it we have the file to
     // ourselves.
     if (code == SQLITE_IOERR_SHMSIZE) code = unlockFile(password, readAlone);
+    if (!isNew && isDamaged(path, handle, code)) {
+        close();
+        replaceDamaged(path, password);
+        code = unlockFile(password, readFirstPage);
+    }
     if (code != SQLITE_OK) return fails("open", code);
 
     const QByteArray settings = QByteArrayLiteral("PRAGMA cache_size=-") + QByteArray::number(cacheKiB) +
@@ -201,6 +226,7 @@ int DbConnection::unlockFile(const QString& password, const char* firstStep) {
 bool DbConnection::fails(const char* what, int code) {
     if (code == SQLITE_FULL && levels > 0) doomed = true;
     if (hasFoundNoRoom(code)) foundNoRoom = true;
+    if (opened && (code & 0xFF) == SQLITE_CORRUPT) QFile(path + doubtSuffix).open(QIODevice::WriteOnly);
     // Values are bound, never part of a statement, so SQLite's own words can't hold any.
     const bool isLatest = handle && sqlite3_extended_errcode(handle) == code;
     CLOUD_LOG(level::warning) << " " << QFileInfo(path).fileName() << ": " << what

@@ -150,7 +150,6 @@ TEST_F(Db, AFileThatCantBeReadIsRefusedAndLeftAlone) {
         QByteArray bytes;
         QString password;
     } cases[] = {{"a broken header", QByteArray(100, 'x') + whole.mid(100), password},
-                 {"nothing but zeros", QByteArray(whole.size(), '\0'), password},
                  {"another file", "notes", password},
                  {"another password", whole, "wrong"},
                  {"no password", whole, ""}};
@@ -383,6 +382,61 @@ TEST_F(Db, RowsThatBreakOffAreToldFromRowsThatEnd) {
     }
     EXPECT_FALSE(rows.run("SELECT nonsense"));
     EXPECT_TRUE(rows.hasFailed());
+}
+
+// Bad sectors, or a loss of power. SQLite reads nothing behind such a page, and writes nothing any more.
+TEST_F(Db, ADamagedPageTakesFewRowsAlongAndNothingElse) {
+    const auto damage = [this](int page) {
+        QFile database(file());
+        ASSERT_TRUE(database.open(QFile::ReadWrite) && database.seek(page * 1024) && database.write(QByteArray(1024, 0)) == 1024);
+    };
+    const auto kept = [this] { return QDir(dir.path()).entryList({"store.db.damaged-*"}).size(); };
+    auto store = std::make_unique<Numbers>();
+    ASSERT_TRUE(store->run("CREATE TABLE other (id INTEGER PRIMARY KEY AUTOINCREMENT, s TEXT)") && store->transaction());
+    for (int i = 0; i < 1000; ++i) store->run("INSERT INTO t (n, s) VALUES (?,?)", i, QString(200, 'x'));
+    store->run("INSERT INTO other (s) VALUES ('a'), ('b')");
+    store->run("DELETE FROM other WHERE id=2");
+    ASSERT_TRUE(store->commit());
+
+    int times = 0;
+    for (const int page : {100, 200, 2}) {  // leaves of the table, its root
+        store.reset();
+        damage(page);
+        sqlite3* other = nullptr;
+        sqlite3_open(file().toUtf8(), &other);
+        sqlite3_key(other, password.toUtf8().constData(), password.size());
+        ASSERT_EQ(sqlite3_exec(other, "SELECT count(*) FROM sqlite_master", nullptr, nullptr, nullptr), SQLITE_OK);
+        store = std::make_unique<Numbers>();
+        EXPECT_EQ(kept(), times) << "another process uses it";
+        store.reset();
+        sqlite3_close(other);
+
+        store = std::make_unique<Numbers>();
+        EXPECT_EQ(kept(), ++times);
+        EXPECT_GE(store->count(), page > 2 ? 700 : 0);
+        EXPECT_TRUE(store->run("INSERT INTO t (n) VALUES (?)", 10'000 + page));
+        SqlQuery rows(store->db());
+        EXPECT_TRUE(rows.run("INSERT INTO other (s) VALUES ('c')"));
+        EXPECT_EQ(rows.lastInsertId().toInt(), 2 + times) << "a number is never given again";
+    }
+
+    // A large file is looked through when somebody has met the damage.
+    for (int i = 0; i < 30; ++i) store->run("INSERT INTO t (s) VALUES (?)", QString(100'000, 'x'));
+    store.reset();
+    damage(1000);
+    store = std::make_unique<Numbers>();
+    EXPECT_EQ(kept(), times);
+    EXPECT_FALSE(store->run("SELECT sum(length(s)) FROM t"));
+    store.reset();
+    store = std::make_unique<Numbers>();
+    EXPECT_EQ(kept(), ++times);
+
+    store.reset();
+    damage(0);  // as a loss of power leaves a new file
+    store = std::make_unique<Numbers>();
+    EXPECT_EQ(store->count(), 0);
+    EXPECT_TRUE(store->run("INSERT INTO t (n) VALUES (1)"));
+    EXPECT_EQ(kept(), times + 1);
 }
 
 TEST_F(Db, AFileThatAnotherProcessHoldsIsWaitedForThenRefused) {

@@ -1,0 +1,156 @@
+#include "base/db/salvage.h"
+
+#include <QFile>
+#include <QFileInfo>
+#include <QVector>
+
+#define SQLITE_HAS_CODEC  // the header hides the key functions without it
+#include <sqlcipher/sqlite3.h>
+
+#include "base/log.h"
+#include "platform/movefile.h"
+
+namespace {
+
+class Statement {
+public:
+    Statement(sqlite3* handle, const QString& text) {
+        m_problem = sqlite3_prepare_v2(handle, text.toUtf8().constData(), -1, &m_prepared, nullptr);
+    }
+    ~Statement() { sqlite3_finalize(m_prepared); }
+    Statement(const Statement&) = delete;
+    Statement& operator=(const Statement&) = delete;
+
+    operator sqlite3_stmt*() const { return m_prepared; }
+    int step() { return m_prepared ? sqlite3_step(m_prepared) : m_problem; }
+    QString text(int column) const {
+        return QString::fromUtf8(reinterpret_cast<const char*>(sqlite3_column_text(m_prepared, column)));
+    }
+
+private:
+    sqlite3_stmt* m_prepared = nullptr;
+    int m_problem = SQLITE_OK;
+};
+
+class File {
+public:
+    File(const QString& path, const QString& password) : m_path(path), m_password(password.toUtf8()) { open(); }
+    ~File() { sqlite3_close(m_handle); }
+    File(const File&) = delete;
+    File& operator=(const File&) = delete;
+
+    operator sqlite3*() const { return m_handle; }
+    void open() {  // anew, too: after a damaged page a connection can read nothing more
+        sqlite3_close(m_handle);
+        sqlite3_open(QFile::encodeName(m_path).constData(), &m_handle);
+        sqlite3_key(m_handle, m_password.constData(), m_password.size());
+        run("PRAGMA locking_mode=EXCLUSIVE");
+    }
+    bool run(const QString& statements) {
+        return sqlite3_exec(m_handle, statements.toUtf8().constData(), nullptr, nullptr, nullptr) == SQLITE_OK;
+    }
+
+private:
+    const QString m_path;
+    const QByteArray m_password;
+    sqlite3* m_handle = nullptr;
+};
+
+struct Piece {
+    QString type, name, sql;
+};
+
+// Tables come before their indexes. None when the list itself is damaged; false when somebody else has the file, or it
+// can't be reached.
+bool readPieces(File& file, QVector<Piece>& pieces) {
+    Statement rows(file, "SELECT type, name, sql FROM sqlite_master WHERE sql IS NOT NULL AND name NOT LIKE 'sqlite_%' "
+                         "ORDER BY type<>'table'");
+    int code = SQLITE_ROW;
+    while ((code = rows.step()) == SQLITE_ROW) pieces.append({rows.text(0), rows.text(1), rows.text(2)});
+    if (code == SQLITE_DONE) return true;
+    pieces.clear();
+    return (code & 0xFF) == SQLITE_CORRUPT || code == SQLITE_NOTADB;
+}
+
+QString quoted(QString name) { return '"' + name.replace('"', "\"\"") + '"'; }
+
+enum class Copied { All, ToDamage, NoRoom };
+
+// The last place is that of the row that was read last.
+Copied copyRows(File& from, File& to, const QString& table, const char* order, sqlite3_int64& last) {
+    const QString beyond = last ? " WHERE rowid>" + QString::number(last) : QString();
+    Statement rows(from, "SELECT rowid, * FROM " + quoted(table) + beyond + " ORDER BY rowid " + order);
+    const int columns = sqlite3_column_count(rows) - 1;
+    if (columns < 1) return Copied::ToDamage;
+    Statement insert(to, "INSERT OR IGNORE INTO " + quoted(table) + " VALUES (?" + QString(",?").repeated(columns - 1) + ')');
+    int code = SQLITE_ROW;
+    while ((code = rows.step()) == SQLITE_ROW) {
+        last = sqlite3_column_int64(rows, 0);
+        for (int i = 1; i <= columns; ++i) sqlite3_bind_value(insert, i, sqlite3_column_value(rows, i));
+        if (insert.step() != SQLITE_DONE) return Copied::NoRoom;
+        sqlite3_reset(insert);
+    }
+    return code == SQLITE_DONE ? Copied::All : Copied::ToDamage;
+}
+
+// From both ends up to the damage. False: the new file has no room for it.
+bool copyTable(File& from, File& to, const QString& table) {
+    sqlite3_int64 last = 0;
+    Copied copied = copyRows(from, to, table, "ASC", last);
+    if (copied == Copied::ToDamage) {
+        from.open();
+        copied = copyRows(from, to, table, "DESC", last);
+        from.open();
+    }
+    return copied != Copied::NoRoom;
+}
+
+// No number of a row that is gone is given again.
+void copySequence(File& from, File& to) {
+    Statement rows(from, "SELECT name, seq FROM sqlite_sequence");
+    while (rows.step() == SQLITE_ROW) {
+        const QString name = QString(rows.text(0)).replace('\'', "''");
+        to.run("DELETE FROM sqlite_sequence WHERE name='" + name + "'; INSERT INTO sqlite_sequence VALUES ('" + name + "'," +
+               rows.text(1) + ')');
+    }
+}
+
+bool copyAll(File& from, File& to) {
+    QVector<Piece> pieces;
+    if (!readPieces(from, pieces) || !to.run("BEGIN IMMEDIATE")) return false;
+    for (const Piece& piece : pieces) {
+        const bool isMade = to.run(piece.sql);  // not an index over values that damage has made equal
+        if (piece.type == "table" && (!isMade || !copyTable(from, to, piece.name))) return false;
+    }
+    copySequence(from, to);
+    return to.run("COMMIT");
+}
+
+}  // namespace
+
+bool hasDamagedPage(sqlite3* handle) {
+    Statement findings(handle, "PRAGMA quick_check");
+    int code = SQLITE_ROW;
+    while ((code = findings.step()) == SQLITE_ROW)
+        if (findings.text(0).startsWith("***")) return true;  // the others are about values
+    return (code & 0xFF) == SQLITE_CORRUPT;
+}
+
+bool replaceDamaged(const QString& path, const QString& password) {
+    const QString fresh = path + ".new";
+    QFile::remove(fresh);  // of a process that was killed
+    bool isCopied = false;
+    {
+        File from(path, password), to(fresh, password);
+        isCopied = copyAll(from, to);
+    }
+    // A log that stays would be taken for the new file's.
+    for (const char* part : {"-wal", "-shm"})
+        isCopied = isCopied && (!QFile::exists(path + part) || QFile::remove(path + part));
+    const QString kept = isCopied ? setAside(path) : QString();
+    const bool isReplaced = !kept.isEmpty() && moveFile(fresh, path, false);
+    if (!isReplaced) QFile::remove(fresh);
+    CLOUD_LOG(level::error) << " a database is damaged, path = " << path
+                            << (isReplaced ? ", what can be read is in a new one, kept as " : ", it can't be replaced") << kept;
+    return isReplaced;
+}

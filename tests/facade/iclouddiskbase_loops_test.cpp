@@ -1,3 +1,4 @@
+#include "base/async/processend.h"
 #include "schedule/consumermanager.h"
 #include "tests/facade/facadetest.h"
 #include "tests/schedule/fakedisk.h"
@@ -50,6 +51,34 @@ TEST_F(WorkerLoops, ThatStillUseTheirOwnerDontHoldUpTheHost) {
             if (!eventually([&] { return isCaught.load(); })) std::_Exit(1);
             ICloudDisk::destroy();
             std::_Exit(7);
+        },
+        testing::ExitedWithCode(7), "");
+}
+
+// What a worker has left behind then doesn't end any more.
+TEST_F(WorkerLoops, DontHoldUpWhoStopsAllOrLeavesWhileTheProcessEnds) {
+    testing::FLAGS_gtest_death_test_style = "threadsafe";
+    constexpr int InVainMs = 9000;
+    const auto forsakeDownload = [] {
+        const auto download = QSharedPointer<CloudFile>::create();
+        download->setlsid(newTaskLsid());
+        download->operType = OperDownload;
+        download->status = STATUS_DOWN_WAIT;
+        download->accountId = user();
+        cache().book().add(download);
+        static TaskRunPtr run;
+        std::thread([download] { run = TaskRun::take(download->getlsid()); }).join();
+        return run != nullptr;
+    };
+    EXPECT_EXIT(
+        {
+            if (!forsakeDownload()) std::_Exit(1);
+            ProcessEnd::begin(std::chrono::milliseconds(100));
+            QElapsedTimer clock;
+            clock.start();
+            disk().stopAll(2, {});
+            disk().accountLoginOut();
+            std::_Exit(clock.elapsed() < InVainMs ? 7 : 2);
         },
         testing::ExitedWithCode(7), "");
 }

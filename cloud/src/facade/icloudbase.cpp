@@ -228,8 +228,10 @@ static void holdWhatRuns(TaskBook& book) {
 // True when nothing of the account is in work any more.
 static bool awaitIdle(const TaskBook& book, Clock::time_point end, int takeOver) {
     constexpr milliseconds Turn(200);  // short, because a new login ends the wait as well
-    while (!ICloudBase::m_isHaveNewAccountLogin && takeOvers == takeOver && Clock::now() < end)
+    while (!ICloudBase::m_isHaveNewAccountLogin && takeOvers == takeOver && Clock::now() < end) {
         if (book.awaitRuns(Direction::Up, Turn) && book.awaitRuns(Direction::Down, Turn)) return true;
+        if (ProcessEnd::hasBegun()) return false;  // what is left doesn't end any more
+    }
     return false;
 }
 

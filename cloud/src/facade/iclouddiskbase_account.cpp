@@ -3,6 +3,7 @@
 
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
+#include "base/async/processend.h"
 #include "base/log.h"
 #include "base/settings.h"
 #include "bulkcommands.h"
@@ -261,6 +262,7 @@ static bool emptyEverything(Clock::time_point end, int takeOver) {
             return tasks.awaitRuns(Direction::Up, turn) && tasks.awaitRuns(Direction::Down, turn);
         };
         if (areIdle(cache().book()) && areIdle(CloudMountCache::instance()->book())) return true;
+        if (ProcessEnd::hasBegun()) return false;  // what is left doesn't end any more
     }
     return false;
 }

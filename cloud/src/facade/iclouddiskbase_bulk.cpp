@@ -1,7 +1,7 @@
 // Commands for all transfers of a list.
-#include <QThread>
 #include <memory>
 
+#include "base/async/processend.h"
 #include "base/host/hooks.h"
 #include "bulkcommands.h"
 #include "cache/cache.h"
@@ -162,19 +162,20 @@ private:
     const bool m_isUp;
 };
 
-// Requests that began before and transfers, but not what the calling thread itself is in the middle of.
+// Requests that began before and transfers, but not what the calling thread itself is in the middle of. What is left when
+// the process ends doesn't end any more.
 void awaitEnd(Direction direction) {
     using Clock = std::chrono::steady_clock;
+    constexpr std::chrono::milliseconds Turn(200), TimeBetweenTests(10);
     const auto end = Clock::now() + std::chrono::seconds(10);
     const auto hasBatch = [direction] {
         return direction == Direction::Up ? cache().hasUploadTaskSeqNo() : cache().hasDownloadTaskSeqNo();
     };
-    const auto isLeft = [end](const TaskBook& book, Direction direction) {
-        return !book.awaitRuns(direction, std::chrono::duration_cast<std::chrono::milliseconds>(end - Clock::now()));
-    };
-    const bool isIdle = !isLeft(cache().book(), direction) && !isLeft(CloudMountCache::instance()->book(), direction);
-    while (hasBatch() && Clock::now() < end) QThread::msleep(50);
-    if (isIdle && !hasBatch()) return;
+    bool isIdle = false;
+    do {
+        isIdle = cache().book().awaitRuns(direction, Turn) && CloudMountCache::instance()->book().awaitRuns(direction, Turn);
+        if (isIdle && !hasBatch()) return;
+    } while (Clock::now() < end && ProcessEnd::sleep(TimeBetweenTests));
     CLOUD_LOG(level::critical) << " timeout waiting for "
                                << (direction == Direction::Up ? "upload" : "download")
                                << " tasks to stop, hasSeqNo=" << hasBatch() << ", hasInFlight=" << !isIdle;

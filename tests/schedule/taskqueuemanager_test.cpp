@@ -1,5 +1,8 @@
 #include "schedule/taskqueuemanager.h"
 
+#include <future>
+
+#include "base/async/processend.h"
 #include "transferloops.h"
 
 using Keys = std::vector<QString>;
@@ -65,4 +68,24 @@ TEST_F(StopAllPoolsTest, TransfersLetGoAndTheirTasksWait) {
                                                                                                           : 4;
     };
     EXPECT_EXIT(std::_Exit(stopInTheMiddle()), testing::ExitedWithCode(0), "");
+}
+
+// A host that calls the disk managers itself has no façade that stops them.
+TEST_F(StopAllPoolsTest, TheEndOfTheProcessAwaitsWhatRuns) {
+    testing::FLAGS_gtest_death_test_style = "threadsafe";
+    const auto endInTheMiddle = [] {
+        std::promise<void> begun;
+        std::atomic<bool> isDone{false};
+        const auto job = [&] {
+            begun.set_value();
+            while (ProcessEnd::sleep(std::chrono::hours(1))) continue;
+            QThread::msleep(200);
+            isDone = true;
+        };
+        queues().scheduleGenericTask(job, "test");
+        begun.get_future().wait();
+        ProcessEnd::begin(std::chrono::minutes(1));
+        return isDone ? 0 : 1;
+    };
+    EXPECT_EXIT(std::_Exit(endInTheMiddle()), testing::ExitedWithCode(0), "");
 }

@@ -1,5 +1,6 @@
 #include "schedule/queues.h"
 
+#include "base/async/processend.h"
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskidsets.h"
@@ -26,6 +27,14 @@ TaskQueueManager::TaskQueueManager()
       m_genericTaskPool(std::make_shared<ThreadPool>(0, 10, 60000, "genericTaskThread")),
       m_genericNonUpDownPool(std::make_shared<ThreadPool>(0, 10, 60000, "genericNonUpDownThread")) {
     installRunners();
+    // Hosts that call the disk managers themselves have no façade that ends the pools. Where there is one, its loops end
+    // first: they register earlier than a step that comes into being only now.
+    ProcessEnd::atEnd(ProcessEnd::StopWork, [] {
+        const auto hasEnded = [] { return instance()->stopAllPools(); };
+        ProcessEnd::atEnd(ProcessEnd::AwaitWork, [hasEnded] {
+            if (!hasEnded()) ProcessEnd::leaveRunning(hasEnded);
+        });
+    });
 }
 
 TaskQueueManager::~TaskQueueManager() = default;

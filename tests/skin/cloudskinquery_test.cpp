@@ -11,6 +11,7 @@
 #include "db/clouddiskdb.h"
 #include "tests/net/lyingtest.h"
 #include "tests/net/servicetest.h"
+#include "tests/platform/fulldisk.h"
 #include "zip.h"
 
 class SkinTest : public ServiceTest {
@@ -112,6 +113,28 @@ TEST_F(SkinTest, AFestivalSkinIsFetchedShownChosenAndReplaced) {
     skins().init();
     EXPECT_EQ(find(pushed[4], "cx001").h5State, 1);
     EXPECT_EQ(offered(), "cx001* cx002 cx003");
+}
+
+TEST_F(SkinTest, OnAFullDiskTheSkinStaysAsItWas) {
+    service.offerSkin(festival(1, goodPack("red")));
+    skins().init();
+    EXPECT_EQ(skins().setH5Status("42", 1), 0);
+    const auto isWhole = [](const QByteArray& colour) {
+        const ChangeSkinInfo skin = stored("42");
+        return !readFile(skin.skinPath + '/' + skin.skinName + '/' + colour + ".png").isEmpty();
+    };
+    OfferedSkin renamed = festival(2, zip({{"new year/Color.json", "gold"}, {"new year/gold.png", "an image"}}));
+    renamed.name = "new year";
+    service.offerSkin(renamed);
+    {
+        const FullDisk full;
+        skins().init();
+        EXPECT_TRUE(isWhole("red"));
+    }
+    EXPECT_TRUE(isWhole("red"));
+    EXPECT_EQ(offered(), "cx001 cx002 cx003 42*");
+    skins().init();
+    EXPECT_TRUE(isWhole("gold"));
 }
 
 TEST_F(SkinTest, TheFirstThreadsStoreTheBuiltInSkinsOnce) {

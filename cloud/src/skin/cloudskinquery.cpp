@@ -110,6 +110,7 @@ void keepFiles(const ChangeSkinInfo& known, const QString& newName) {
 // Stores what the service offers; the ids of those that the pages don't know yet.
 QStringList merge(const Skins& offers) {
     QStringList unknownToPages;
+    QVector<QPair<ChangeSkinInfo, QString>> changed;  // with the name before
     DbTransaction together(db());
     Skins skins = allSkins();
     for (ChangeSkinInfo offer : offers) {
@@ -127,6 +128,7 @@ QStringList merge(const Skins& offers) {
             offer.h5State = known->h5State;
             offer.skinPath = known->skinPath;
             offer.configInfo = known->configInfo;
+            changed.append({offer, known->skinName});
             db().modifyChangeSkinInfoBarringh5Status(offer);
             *known = offer;
         } else if (known->isPush) {
@@ -134,7 +136,8 @@ QStringList merge(const Skins& offers) {
         }
         unknownToPages += offer.skinId;
     }
-    together.commit();
+    if (!together.commit())  // the disk is full
+        for (const auto& [skin, oldName] : qAsConst(changed)) keepFiles(skin, oldName);
     return unknownToPages;
 }
 

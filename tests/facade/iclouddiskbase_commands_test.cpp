@@ -77,6 +77,26 @@ TEST_F(Commands, WhatIsStoppedStaysSo) {
     EXPECT_EQ(transfers.done(), QStringList());
 }
 
+// The host hasn't had anything written since.
+TEST_F(Commands, AKillRightAfterAPauseOrAStopDoesntTakeItBack) {
+    const auto stored = [this](const char* name) {
+        for (const auto& task : CloudDiskDb::instance()->getDownUpTaskList(user(), {}, false))
+            if (task->getname() == name) return task::state(task->status);
+        return task::State::Waiting;
+    };
+    transfers.hold();
+    put("folder/b.txt", "text");
+    ASSERT_EQ(uploadAll({put("a.txt", "text"), path("folder")}), 0);
+    ASSERT_TRUE(eventually([&] { return transfers.inWork() == 2; }));
+    for (const char* name : {"a.txt", "folder"}) {
+        click(Pause, {lsid(name)});
+        EXPECT_TRUE(stored(name) == task::State::Held || stored(name) == task::State::Pausing) << name;
+        click(Stop, {lsid(name)});
+        EXPECT_EQ(stored(name), task::State::Stopped) << name;
+    }
+    transfers.letGo();
+}
+
 TEST_F(Commands, OfManyClicksForAllTheLastOneCounts) {
     for (int i = 0; i < 20; i++) put(QString("folder/%1.txt").arg(i), "text");
     transfers.hold();

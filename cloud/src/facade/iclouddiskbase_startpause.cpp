@@ -128,6 +128,7 @@ int ICloudDiskBase::startDown(const QVector<QString>& lsids, bool mount) {
 static void hold(const Tasks& named, const Tasks& all) {
     commands::takeWaitingOffQueues(all);
     cache().book().pause(commands::lsidsOf(named));
+    commands::writeNow(named);
 }
 static int pauseTasks(const char* member, const Tasks& named) {
     const commands::Log log(member);

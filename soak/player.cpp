@@ -304,6 +304,9 @@ QJsonObject describe(const CloudFileBasePtr& task, Entry entry = DiskEntry) {
 // The tasks that aren't over: those at the top, or all.
 QJsonObject unfinished(const QJsonObject& command) {
     QJsonArray tasks;
+    // After a kill the classic façade looks into folders by itself.
+    if (const int folders = tree().openScanNumber(classicUser()))
+        tasks.append(QJsonObject{{"name", QString("%1 folders to look into").arg(folders)}, {"entry", ClassicEntry}});
     int left = 0;  // shows that something moves
     const bool withChildren = command["withChildren"].toBool();
     for (const Direction direction : BothWays) {

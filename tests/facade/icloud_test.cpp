@@ -65,7 +65,7 @@ protected:
     bool hasArrived() { return isIdle() && service.tree() == localTree(path("up")); }
     bool isIdle() const {  // without copies of the lists, which the thread sanitizer takes for the workers' own
         const auto uploadList = tree().getUploadListFolder(account);
-        return uploadList && uploadList->childrenSize() == 0 && tree().downloadNumber(account) == 0;
+        return tree().openScanNumber(account) == 0 && uploadList && uploadList->childrenSize() == 0 && tree().downloadNumber(account) == 0;
     }
 
     int account = -1;

@@ -127,9 +127,9 @@ public:
     TreeEntries& entries() { return *m_entries; }
     // Each for the node that its realDownloadId names, all or none. Where something is on its way to that local path
     // already, the new entry gets only the id of that one, which goes on if it was held. So it is with uploads of one
-    // file into one folder.
+    // file into one folder. What else belongs to the same step is written in their transaction.
     int addDownloadList(NodePtr entry);
-    int addDownloadList(const QVector<NodePtr>& entries, Era era = {});
+    int addDownloadList(const QVector<NodePtr>& entries, Era era = {}, const std::function<void()>& writeRest = {});
     int delDownloadList(int id);
     int delDownloadList(const QVector<int>& ids);
     QVector<int> downloadList(int id) const;
@@ -137,10 +137,11 @@ public:
     QVector<int> getDownloadListIdsCache(int id) const;  // the entries of that node
     // A new entry for a local path that goes up into the folder; nothing is stored yet.
     NodePtr makeUploadNode(int folderId, QString localPath, QString localRoot);
-    int addUploadNode(const QVector<NodePtr>& nodes, Era era = {});
+    int addUploadNode(const QVector<NodePtr>& nodes, Era era = {}, const std::function<void()>& writeRest = {});
     int delUploadList(int id);
     int delUploadList(QVector<int> ids);
     QVector<int> uploadList(int id) const;
+    int openScanNumber(int id) const;  // what requests still have to look into (db/openscans.h)
     int addFinishList(int id, int status);  // 9 or 4
     int delFinishList(int id);
     int delFinishList(const QVector<int>& ids);
@@ -177,7 +178,8 @@ private:
     void setUpAccount(int account);
     QVector<int> entriesOf(const QSharedPointer<CloudFolder>& list) const;
     NodePtr entryLike(const CloudFileBase& entry, int list, Direction direction) const;
-    int addEntries(const CloudFolder& list, Direction direction, const QVector<NodePtr>& entries, Era era);
+    int addEntries(const CloudFolder& list, Direction direction, const QVector<NodePtr>& entries, Era era,
+                   const std::function<void()>& writeRest);
     void forgetDownload(const CloudFileBase& entry);
     NodePtr listedBefore(const CloudFileBase& node, int folderId, bool anyDepth) const;
     bool merge(int folderId, int position, const QList<NodePtr>& nodes, bool anyDepth, bool checkName,

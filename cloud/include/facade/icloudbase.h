@@ -33,7 +33,9 @@
 #include "cache/taskbook.h"
 
 class KeepAwake;
+class OpenRequest;
 class PageNews;
+struct OpenScan;
 
 class CLOUD_API ICloudBase : public Tree {
 public:
@@ -277,18 +279,22 @@ private:
                  const QString& seqNo);
     int refuseAboveLimit(int account, const QVector<QString>& paths);
     int upload(int parentId, const QVector<QString>& paths, UploadScan& scan);
-    int scanForUpload(int parentId, const QString& localPath, int isOfficeFile, UploadScan& scan);
-    int scanFolder(int parentId, const QString& localPath, UploadScan& scan);
+    int scanForUpload(const OpenScan& due, UploadScan& scan);
+    int scanFolder(const OpenScan& due, const QString& localPath, UploadScan& scan);
     int collectUploads(int parentId, const QString& localPath, QVector<FilePtr>& nodes, UploadScan& scan);
-    int addUploads(const QVector<FilePtr>& nodes, const UploadScan& scan);
+    int addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, const OpenScan& done, QVector<OpenScan>& below);
+    void goOnWithUploads(int account);  // with what was being looked into when the process ended or the account left
     void sendAgainIfSaved(const FilePtr& node, Era era);
     int addVirtualFolder(int accountId, const QString& psid, int businessType, int catalogKind,
                          const QString& serverFilePath, const QString& businessRootSid, const QString& seqNo);
 
     // ---- downloads ----
-    int walk(const QSharedPointer<CloudFolder>& folder, const QString& path, const QString& rootDir, Era era);
+    int comeDown(const OpenScan& due, OpenRequest& request);
+    int walk(const OpenScan& due, OpenRequest& request);
+    void goOnWithDownloads(int account);  // as for uploads
     int makeDownload(const FilePtr& node, const QString& dir, const QString& rootDir, int mode, FilePtr& entry);
-    int addDownloads(const QVector<FilePtr>& entries, Era era);
+    int addDownloads(const QVector<FilePtr>& entries, OpenRequest& request, const OpenScan& done, QVector<OpenScan>& below);
+    int addDownloads(const QVector<FilePtr>& entries, Era era, const std::function<void()>& writeRest = {});
     int openLocalExistFile(QSharedPointer<CloudFile> file, const QString& path);
     void notifyOpenFile(int notifyFlag, QString path);
 

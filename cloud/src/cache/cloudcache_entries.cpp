@@ -76,6 +76,12 @@ int CloudCache::downloadNumber(int id) const {
     return list ? list->childrenSize() : -1;
 }
 
+int CloudCache::openScanNumber(int id) const {
+    SqlQuery rows(treeStore().db());
+    rows.run("SELECT COUNT(*) FROM OpenScans WHERE accountId=?", accountId(id));
+    return rows.next() ? rows.intValue(0) : 0;
+}
+
 int CloudCache::delUploadList(int id) {
     if (!at(id)) return 1;
     deleteNote(id, false);
@@ -122,12 +128,12 @@ int CloudCache::addDownloadList(NodePtr entry) {
     return addDownloadList(QVector<NodePtr>{entry});
 }
 
-int CloudCache::addDownloadList(const QVector<NodePtr>& entries, Era era) {
+int CloudCache::addDownloadList(const QVector<NodePtr>& entries, Era era, const std::function<void()>& writeRest) {
     const auto hasSource = [](const NodePtr& entry) { return entry && entry->realDownloadId != NoNode; };
     if (entries.isEmpty() || !std::all_of(entries.begin(), entries.end(), hasSource)) return 1;
     const auto step = treeStore().hold();
     const auto list = getDownloadListFolder(entries.first()->pid);
-    if (!list || addEntries(*list, Direction::Down, entries, era) != 0) return 1;
+    if (!list || addEntries(*list, Direction::Down, entries, era, writeRest) != 0) return 1;
     int result = 0;
     for (const NodePtr& entry : entries) {
         const NodePtr source = at(entry->realDownloadId);
@@ -138,14 +144,15 @@ int CloudCache::addDownloadList(const QVector<NodePtr>& entries, Era era) {
     return result;
 }
 
-int CloudCache::addUploadNode(const QVector<NodePtr>& nodes, Era era) {
+int CloudCache::addUploadNode(const QVector<NodePtr>& nodes, Era era, const std::function<void()>& writeRest) {
     if (nodes.isEmpty() || nodes.contains({})) return 1;
     const auto list = getUploadListFolder(nodes.first()->realDownloadId);
-    return list ? addEntries(*list, Direction::Up, nodes, era) : 1;
+    return list ? addEntries(*list, Direction::Up, nodes, era, writeRest) : 1;
 }
 
 // Under the store's lock, so that two who ask for the same at once get one entry.
-int CloudCache::addEntries(const CloudFolder& list, Direction direction, const QVector<NodePtr>& entries, Era era) {
+int CloudCache::addEntries(const CloudFolder& list, Direction direction, const QVector<NodePtr>& entries, Era era,
+                           const std::function<void()>& writeRest) {
     const auto step = treeStore().hold();
     const bool isOver = era.number && !(m_entries->book().era(direction) == era);  // the account may have left since
     if (isOver || !m_entries->load(list.id)) return 1;
@@ -163,10 +170,20 @@ int CloudCache::addEntries(const CloudFolder& list, Direction direction, const Q
         }
     }
 
+    DbTransaction transaction(treeStore());
     const QVector<NodePtr> added = m_entries->add({list.id, accountId(list.id), direction}, fresh, era);
     QVector<int> children = list.getChildren();
     for (const NodePtr& entry : added) children << m_state->keep(entry)->id;
     setChildren(list.id, children);
+    const bool areAllIn = added.size() == fresh.size();
+    if (areAllIn && writeRest) writeRest();
+    if (!transaction.commit()) {
+        TaskBook::Keys lost;
+        for (const NodePtr& entry : added) lost << entry->getlsid();
+        m_entries->book().remove(lost);
+        undo(added);
+        return 1;
+    }
 
     TaskBook::Keys toGoOn;
     for (const auto& [entry, known] : qAsConst(repeated)) {
@@ -174,7 +191,7 @@ int CloudCache::addEntries(const CloudFolder& list, Direction direction, const Q
         toGoOn << TreeEntries::key(known->id);
     }
     m_entries->book().start(toGoOn);
-    return added.size() == fresh.size() ? 0 : 1;
+    return areAllIn ? 0 : 1;
 }
 
 CloudCache::NodePtr CloudCache::entryLike(const CloudFileBase& entry, int list, Direction direction) const {

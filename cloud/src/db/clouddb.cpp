@@ -4,6 +4,7 @@
 #include "base/records/cloudfile.h"
 #include "base/records/spaces.h"
 #include "db/changefields.h"
+#include "db/openscans.h"
 #include "db/treenodes.h"
 
 namespace {
@@ -85,6 +86,7 @@ void readForIds(SqlQuery& rows, const QString& statement, const QVector<int>& id
 
 CloudDb::CloudDb() : DbBase("clouddb", AccountNetConfig::instance()->values().databasePassword, "..") {
     treeNodes().bringUpToDate(*this);
+    openScans().bringUpToDate(*this);
     compatibleOldData();
 }
 

@@ -209,6 +209,8 @@ void ICloudBase::localTransferTask(int accountId) {
         if (task::state(task->status) == task::State::Stopped) stopped << task->id;
     stop(stopped);
     if (!tasks.isEmpty()) ResetListUI(41, 7);
+    inBackground([this, accountId] { goOnWithUploads(accountId); });
+    inBackground([this, accountId] { goOnWithDownloads(accountId); });
 }
 
 // ---- and goes ----

@@ -4,6 +4,7 @@
 #include "classictree.h"
 #include "disk/partialfiles.h"
 #include "facade/icloudbase.h"
+#include "openrequest.h"
 #include "pages/messages.h"
 #include "pages/transferlists.h"
 
@@ -178,6 +179,8 @@ static QVector<int> downloadsOf(int account) { return tree().downloadList(accoun
 template <Direction direction>
 static QVector<int> everythingOf(int account) {
     QVector<int> ids;
+    const auto step = CloudDb::instance()->hold();
+    OpenRequest::giveUpAll(account, direction);
     for (const CloudFileBasePtr& task : book().closeEra(direction))
         if (task->accountId == account) ids << task->id;
     return ids;

@@ -9,6 +9,7 @@
 #include "classictree.h"
 #include "downloadtasks.h"
 #include "facade/icloudbase.h"
+#include "openrequest.h"
 #include "schedule/downloadplace.h"
 #include "transfer/downloadinprogress.h"
 
@@ -18,10 +19,6 @@ using classic::tree;
 static constexpr int MostDownloads = 50000;
 
 static TaskBook& book() { return tree().entries().book(); }
-
-static bool isOver(Era era) {  // somebody has stopped everything since
-    return era.number && !(book().era(Direction::Down) == era);
-}
 
 static void resetLists() {
     ResetListUI(41, 7);
@@ -73,22 +70,28 @@ static bool isBlocked(const QString& dir, const QString& local, bool isFolder) {
     return isFolder ? there.exists() && !there.isDir() : there.isDir();
 }
 
-// What is chosen together may come from many folders: of two that have one name, the later gets a number. One that was
-// there before is filled up.
-static QString placeOfChosen(const CloudFolder& folder, const QString& dir, download::Owners& owners) {
-    const QString sid = folder.getsid();
+// What is chosen together may come from many folders: of two that have one name, the later gets a number. A folder that
+// was there before is filled up.
+static QString nameOfChosen(const CloudFileBasePtr& node, const QString& dir, download::Owners& owners) {
+    if (const auto file = node.dynamicCast<CloudFile>()) {
+        CloudFile copy(*file);
+        download::chooseFileName(copy, dir, owners);
+        return copy.getname();
+    }
+    const QString sid = node->getsid();
     const auto isTaken = [&](const QString& local) {
         return owners.value(local, sid) != sid || isBlocked(dir, local, true);
     };
-    const QString name = freeLocalName(folder.getname(), -1, isTaken);
+    const QString name = freeLocalName(node->getname(), -1, isTaken);
     owners[safeLocalName(name)] = sid;
-    return placeIn(dir, name);
+    return name;
 }
 
 // Whatever can't be had is left out, and the first reason told: else a person takes what has come for all of it.
 int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
-    const Era era = book().era(Direction::Down);
+    OpenRequest request(Direction::Down);
     download::Owners owners;
+    OpenRequest::Scans scans;
     int firstFailure = 0;
     for (const int id : ids) {
         const FilePtr node = tree().at(id);
@@ -97,16 +100,11 @@ int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
             if (firstFailure == 0) firstFailure = download::Refused;
             continue;
         }
-        FilePtr entry;
-        int code = 0;
-        if (const auto folder = node.dynamicCast<CloudFolder>())
-            code = walk(folder, placeOfChosen(*folder, dir, owners), dir, era);
-        else
-            code = makeDownload(node, dir, dir, 0, entry);
-        if (entry) {
-            download::chooseFileName(*entry, dir, owners);
-            code = addDownloads({entry}, era);
-        }
+        scans << OpenScan{id, dir, nameOfChosen(node, dir, owners), dir};
+    }
+    request.goOn({}, scans);
+    for (const OpenScan& due : qAsConst(scans)) {
+        const int code = comeDown(due, request);
         if (firstFailure == 0) firstFailure = code;
         if (code != download::ListFull) continue;
         pushTransferListError(code, 0, 0);
@@ -116,28 +114,59 @@ int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
     return firstFailure;
 }
 
+int ICloudBase::comeDown(const OpenScan& due, OpenRequest& request) {
+    const FilePtr node = tree().at(due.nodeId);
+    if (node && node->nodeType == NodeFolder) return walk(due, request);
+    FilePtr entry;
+    const int code = makeDownload(node, due.localPath, due.root, 0, entry);
+    if (!entry) return code;
+    entry->setname(due.name);
+    OpenRequest::Scans nothing;
+    return addDownloads({entry}, request, due, nothing);
+}
+
+void ICloudBase::goOnWithDownloads(int account) {
+    for (const QString& key : OpenRequest::leftOf(account, Direction::Down)) {
+        OpenRequest request(Direction::Down, key);
+        for (const OpenScan& due : request.left()) {
+            if (!request.isWanted()) return;
+            if (!tree().at(due.nodeId) || comeDown(due, request) != download::ListFull) continue;
+            pushTransferListError(download::ListFull, 0, 0);
+            break;
+        }
+        resetLists();
+    }
+}
+
 int ICloudBase::addDownloadFolder(QSharedPointer<CloudFolder> folder, const QString& dir, const QString& rootDir) {
-    return walk(folder, folder ? placeIn(dir, folder->getname()) : QString(), rootDir, book().era(Direction::Down));
+    OpenRequest request(Direction::Down);
+    OpenRequest::Scans scans;
+    if (folder) scans << OpenScan{folder->id, dir, folder->getname(), rootDir};
+    request.goOn({}, scans);
+    return walk(scans.value(0), request);
 }
 
 // One listing and one transaction a folder. Its files are on their way before its folders are looked at. Only a folder
 // with nothing in it is a task itself: others come into being with their files.
-int ICloudBase::walk(const QSharedPointer<CloudFolder>& folder, const QString& path, const QString& rootDir, Era era) {
+int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
+    const auto folder = tree().getCloudFolderById(due.nodeId);
+    const QString path = placeIn(due.localPath, due.name), rootDir = due.root;
     if (!folder || path.isEmpty()) {
         CLOUD_LOG(level::critical) << " parameter inputed is error.";
         return download::Refused;
     }
-    if (isOver(era)) return download::Refused;
+    if (!request.isWanted()) return download::Refused;
     if (const qint64 code = manager().refreshDirInfo(folder->id)) {
         CLOUD_LOG(level::critical) << " psid = " << folder->getsid() << ", parentName = " << folder->getname()
                                    << ", err = " << code << ", directory refresh failure.";
+        request.hasFailed(code);
         return code == task::DiskFull ? int(code) : int(download::Refused);
     }
     QList<FilePtr> children = tree().at(tree().childrenOf(folder->id));
     // Whoever asks again gets the same names.
     std::sort(children.begin(), children.end(), [](const FilePtr& a, const FilePtr& b) { return a->id < b->id; });
     QVector<FilePtr> entries;
-    QVector<QPair<QSharedPointer<CloudFolder>, QString>> folders;  // and their places
+    OpenRequest::Scans folders;
     QSet<QString> names;
     const int room = MostDownloads + 1 - tree().downloadNumber(folder->id);
     for (const FilePtr& child : qAsConst(children)) {
@@ -148,10 +177,10 @@ int ICloudBase::walk(const QSharedPointer<CloudFolder>& folder, const QString& p
         const QString name = freeLocalName(child->getname(), -1, isTaken);
         names.insert(safeLocalName(name));
         FilePtr entry;
-        if (const auto below = child.dynamicCast<CloudFolder>()) {
-            folders << qMakePair(below, placeIn(path, name));
+        if (child->nodeType == NodeFolder) {
+            folders << OpenScan{child->id, path, name, rootDir};
         } else if (entries.size() >= room || makeDownload(child, path, rootDir, 0, entry) != 0) {
-            addDownloads(entries, era);
+            addDownloads(entries, request.era());
             return download::ListFull;
         } else {
             entry->setname(name);
@@ -164,10 +193,10 @@ int ICloudBase::walk(const QSharedPointer<CloudFolder>& folder, const QString& p
         entry->setlocalPath(path);
         entries << entry;
     }
-    int code = addDownloads(entries, era);
+    int code = addDownloads(entries, request, due, folders);
     resetLists();
-    for (const auto& [below, place] : qAsConst(folders)) {
-        const int result = walk(below, place, rootDir, era);
+    for (const OpenScan& below : qAsConst(folders)) {
+        const int result = walk(below, request);
         if (result == download::ListFull) return result;
         if (code == 0) code = result;
     }
@@ -218,13 +247,22 @@ int ICloudBase::makeDownload(const FilePtr& node, const QString& dir, const QStr
     return download::Admitted;
 }
 
+int ICloudBase::addDownloads(const QVector<FilePtr>& entries, OpenRequest& request, const OpenScan& done,
+                             QVector<OpenScan>& below) {
+    if (entries.isEmpty()) request.goOn(done, below);
+    const int code = addDownloads(entries, request.era(), [&] { request.replace(done, below); });
+    if (code != 0) request.hasFailed(code);
+    return code;
+}
+
 // Where something is on its way to the same place, that goes on, and nothing is added.
-int ICloudBase::addDownloads(const QVector<FilePtr>& entries, Era era) {
+int ICloudBase::addDownloads(const QVector<FilePtr>& entries, Era era, const std::function<void()>& writeRest) {
     if (entries.isEmpty()) return 0;
-    int code = tree().addDownloadList(entries, era);
+    int code = tree().addDownloadList(entries, era, writeRest);
     QVector<int> fresh;
     for (const FilePtr& entry : entries) {
-        if (entry->id == NoNode) code = isOver(era) ? int(download::Refused) : int(task::DiskFull);
+        const bool isOver = era.number && !(book().era(Direction::Down) == era);  // somebody has stopped everything since
+        if (entry->id == NoNode) code = isOver ? int(download::Refused) : int(task::DiskFull);
         else if (tree().at(entry->id) == entry) fresh << entry->id;
     }
     addToDownQueue(fresh);

@@ -13,6 +13,7 @@
 #include "classictree.h"
 #include "facade/icloudbase.h"
 #include "net/netclient.h"
+#include "openrequest.h"
 #include "pages/localfiles.h"
 #include "platform/directory.h"
 #include "transfer/uploadsource.h"
@@ -41,6 +42,11 @@ void tellFailedFolder(const QString& path, int code) {
     ExecNotify(NotifyGeneral, EventTransferNotice, &record);
 }
 
+void resetLists() {
+    ResetListUI(41, 7);
+    RefreshCloudFolderUI();
+}
+
 // Qt's listings pass over names that can't be decoded, and end where the disk fails.
 bool isListedInFull(const QString& folder) {
     std::vector<DirectoryEntry> entries;
@@ -56,10 +62,25 @@ bool isListedInFull(const QString& folder) {
 struct ICloudBase::UploadScan {
     QVector<QString>* failedFolders = nullptr;  // whoever wants them also has the host told
     int isOfficeFile = 0;
-    Era era = book().era(Direction::Up);
+    OpenRequest request{Direction::Up};
     QSet<QString> above = {};  // the folders on the way here: a link may lead back to one
 
-    bool isWanted() const { return book().era(Direction::Up) == era; }
+    bool isWanted() const { return request.isWanted(); }
+    // Notes what is asked for.
+    OpenRequest::Scans begin(int parentId, const QVector<QString>& paths) {
+        OpenRequest::Scans scans;
+        for (const QString& path : paths) scans << OpenScan{parentId, path, {}, path};
+        request.goOn({}, scans);
+        return scans;
+    }
+    // As if the walk had come there from what was asked for.
+    void enter(const OpenScan& scan) {
+        above.clear();
+        for (QString path = scan.localPath; path.size() > scan.root.size();) {
+            path.truncate(path.lastIndexOf('/'));
+            above.insert(QFileInfo(path).canonicalFilePath());
+        }
+    }
     bool hasComeFrom(const QString& realPath) const {
         const bool isLoop = above.contains(realPath);
         if (isLoop) CLOUD_LOG(level::critical) << ", path = " << realPath << ", a link leads back to it from below";
@@ -129,8 +150,9 @@ int ICloudBase::upload(int parentId, const QVector<QString>& paths, UploadScan& 
     if (const int code = refuseAboveLimit(account, paths)) return code;
     manager().replaceID(parentId);
     int firstFailure = 0;
-    for (const QString& path : paths) {
-        const int code = scanForUpload(parentId, path, scan.isOfficeFile, scan);
+    for (const OpenScan& due : scan.begin(parentId, paths)) {
+        const QString path = due.localPath;
+        const int code = scanForUpload(due, scan);
         if (code == 0) continue;
         if (firstFailure == 0) firstFailure = code;
         if (code == SpaceIsGone || !scan.isWanted()) return code;
@@ -139,8 +161,7 @@ int ICloudBase::upload(int parentId, const QVector<QString>& paths, UploadScan& 
         if (code == TooDeep || code == TooDeepInSpace) pushTransferListError(TooDeep, 0, 0);
         if (parentId == m_currentDir) ResetCloudListUI();
     }
-    ResetListUI(41, 7);
-    RefreshCloudFolderUI();
+    resetLists();
     h5PushTransferCount();
     return firstFailure;
 }
@@ -173,19 +194,20 @@ bool ICloudBase::checkLimit(const QString& localPath, int& count, int limit) {
 // ---- the scan ----
 
 int ICloudBase::uploadCreateDirEx(int parentId, const QString& localPath, int, int isOfficeFile) {
-    UploadScan scan;
-    return scanForUpload(parentId, localPath, isOfficeFile, scan);
+    UploadScan scan{nullptr, isOfficeFile};
+    return scanForUpload(scan.begin(parentId, {localPath}).first(), scan);
 }
 int ICloudBase::uploadCreateDirEx(int parentId, const QString& localPath, QVector<QString>& failedFolders, int,
                                   int isOfficeFile) {
-    UploadScan scan{&failedFolders};
-    return scanForUpload(parentId, localPath, isOfficeFile, scan);
+    UploadScan scan{&failedFolders, isOfficeFile};
+    return scanForUpload(scan.begin(parentId, {localPath}).first(), scan);
 }
 
-int ICloudBase::scanForUpload(int parentId, const QString& localPath, int isOfficeFile, UploadScan& scan) {
-    const QString path = localPath.endsWith('/') ? localPath.chopped(1) : localPath;
+int ICloudBase::scanForUpload(const OpenScan& due, UploadScan& scan) {
+    const int parentId = due.nodeId;
+    const QString path = due.localPath.endsWith('/') ? due.localPath.chopped(1) : due.localPath;
     const QFileInfo info(path);
-    if (!path.isEmpty() && info.isDir()) return scanFolder(parentId, path, scan);
+    if (!path.isEmpty() && info.isDir()) return scanFolder(due, path, scan);
     const FilePtr node = !path.isEmpty() && info.isFile()
                              ? tree().makeUploadNode(parentId, path, QString::number(parentId))
                              : FilePtr();
@@ -193,12 +215,14 @@ int ICloudBase::scanForUpload(int parentId, const QString& localPath, int isOffi
         CLOUD_LOG(level::critical) << " pid = " << parentId << ", path = " << path << ", makeUploadNode return failure. ";
         return 1;
     }
-    if (const auto file = node.dynamicCast<CloudFile>()) file->isOfficeFile = isOfficeFile;
-    return addUploads({node}, scan);
+    if (const auto file = node.dynamicCast<CloudFile>()) file->isOfficeFile = scan.isOfficeFile;
+    OpenRequest::Scans nothing;
+    return addUploads({node}, scan, due, nothing);
 }
 
 // Its files are on their way before its folders are looked at.
-int ICloudBase::scanFolder(int parentId, const QString& path, UploadScan& scan) {
+int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan& scan) {
+    const int parentId = due.nodeId;
     if (!scan.isWanted()) return task::StopRequested;
     const QString name = QFileInfo(path).fileName(), real = QFileInfo(path).canonicalFilePath();
     if (scan.hasComeFrom(real)) return 0;
@@ -207,6 +231,7 @@ int ICloudBase::scanFolder(int parentId, const QString& path, UploadScan& scan) 
     if (code != 0) {
         CLOUD_LOG(level::critical) << " pid = " << parentId << ", name = " << name << ", path = " << path
                                    << ", createDir return failure. err = " << code;
+        scan.request.hasFailed(code);
         scan.tellFailure(path, code);
         return code;
     }
@@ -224,7 +249,10 @@ int ICloudBase::scanFolder(int parentId, const QString& path, UploadScan& scan) 
         CLOUD_LOG(level::critical) << " path = " << path + '/' + file << ", makeUploadNode return failure. ";
         firstFailure = 1;
     }
-    if (const int refusal = addUploads(nodes, scan)) {
+    OpenRequest::Scans below;
+    for (const QString& name : local.entryList(QDir::AllDirs | QDir::NoDotAndDotDot, QDir::Unsorted))
+        below << OpenScan{folder, path + '/' + name, {}, due.root};
+    if (const int refusal = addUploads(nodes, scan, due, below)) {
         firstFailure = refusal;
         if (scan.isWanted()) scan.tellFailure(path, refusal);
     }
@@ -233,8 +261,8 @@ int ICloudBase::scanFolder(int parentId, const QString& path, UploadScan& scan) 
         return 1;
     }
     scan.above.insert(real);
-    for (const QString& below : local.entryList(QDir::AllDirs | QDir::NoDotAndDotDot, QDir::Unsorted)) {
-        const int result = scanFolder(folder, path + '/' + below, scan);
+    for (const OpenScan& next : qAsConst(below)) {
+        const int result = scanFolder(next, next.localPath, scan);
         if (firstFailure == 0) firstFailure = result;
         if (!scan.isWanted()) break;
     }
@@ -243,16 +271,22 @@ int ICloudBase::scanFolder(int parentId, const QString& path, UploadScan& scan) 
 }
 
 // In parts, so that others can use the tables meanwhile.
-int ICloudBase::addUploads(const QVector<FilePtr>& nodes, const UploadScan& scan) {
+int ICloudBase::addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, const OpenScan& done, QVector<OpenScan>& below) {
+    if (nodes.isEmpty()) scan.request.goOn(done, below);
     for (int first = 0; first < nodes.size(); first += NodesAtOnce) {
         if (first > 0) NetClient::pause(PauseBetweenMs);
         const QVector<FilePtr> part = nodes.mid(first, NodesAtOnce);
-        if (tree().addUploadNode(part, scan.era) != 0) {
+        const auto noteRest = [&] {
+            if (first + NodesAtOnce >= nodes.size()) scan.request.replace(done, below);
+        };
+        if (tree().addUploadNode(part, scan.request.era(), noteRest) != 0) {
             const bool haveRows = std::none_of(part.begin(), part.end(), [](const FilePtr& node) { return node->id == NoNode; });
-            return haveRows || !scan.isWanted() ? 1 : int(task::DiskFull);
+            if (haveRows || !scan.isWanted()) return 1;
+            scan.request.hasFailed(task::DiskFull);
+            return int(task::DiskFull);
         }
         addToUploadQueue(part);
-        for (const FilePtr& node : part) sendAgainIfSaved(node, scan.era);
+        for (const FilePtr& node : part) sendAgainIfSaved(node, scan.request.era());
     }
     return 0;
 }
@@ -275,6 +309,20 @@ void ICloudBase::sendAgainIfSaved(const FilePtr& node, Era era) {
         node->id = NoNode;
         if (tree().addUploadNode({node}, era) == 0) addToUploadQueue(QVector<FilePtr>{node});
     });
+}
+
+// The host is told of folders that fail: nobody waits for a result.
+void ICloudBase::goOnWithUploads(int account) {
+    for (const QString& key : OpenRequest::leftOf(account, Direction::Up)) {
+        QVector<QString> failedFolders;
+        UploadScan scan{&failedFolders, 0, OpenRequest(Direction::Up, key)};
+        for (const OpenScan& due : scan.request.left()) {
+            if (!scan.isWanted()) return;
+            scan.enter(due);
+            if (tree().at(due.nodeId)) scanForUpload(due, scan);
+        }
+        resetLists();
+    }
 }
 
 // Only collects the files; whoever asks queues them.

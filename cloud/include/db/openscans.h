@@ -1,0 +1,18 @@
+#pragma once
+// What requests to the classic façade still have to look into, in the file of its tree: whatever is found gets its entries
+// in the transaction that takes the note of its folder away.
+#include "base/db/table.h"
+
+struct OpenScan {
+    int nodeId = -1;    // in the tree: up, the folder that it goes into; down, what is to come
+    QString localPath;  // up: its own; down: that of the folder it comes into
+    QString name;       // down: what it is called there
+    QString root;       // what was asked for, or the folder that was chosen for it
+
+    int id = -1;  // this and the rest are given when it is noted
+    QString request = {};
+    int accountId = -1;
+    int operType = 0;
+};
+
+const Table<OpenScan>& openScans();  // a constant, made on first use

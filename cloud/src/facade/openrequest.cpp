@@ -1,0 +1,103 @@
+#include "openrequest.h"
+
+#include <QHash>
+#include <mutex>
+
+#include "cache/clouddiskcache.h"
+#include "cache/taskcodes.h"
+#include "classictree.h"
+#include "net/pds/answers.h"
+
+using classic::tree;
+
+namespace {
+
+CloudDb& store() { return *CloudDb::instance(); }
+TaskBook& book() { return tree().entries().book(); }
+int operTypeOf(Direction direction) { return direction == Direction::Up ? OperUpload : OperDownload; }
+
+// Who works on a request, by the era in which he began: one whose era is over adds nothing any more.
+class Workers {
+public:
+    bool take(const QString& request, Era era) {
+        std::lock_guard<std::mutex> lock(m_mutex);
+        if (m_eras.value(request) == era) return false;
+        m_eras[request] = era;
+        return true;
+    }
+    void leave(const QString& request, Era era) {
+        std::lock_guard<std::mutex> lock(m_mutex);
+        if (m_eras.value(request) == era) m_eras.remove(request);
+    }
+
+private:
+    std::mutex m_mutex;  // guards the eras
+    QHash<QString, Era> m_eras;
+};
+Workers& workers() {
+    static auto& only = *new Workers;
+    return only;
+}
+
+}  // namespace
+
+OpenRequest::OpenRequest(Direction direction)
+    : m_direction(direction), m_era(book().era(direction)), m_key(newTaskLsid()), m_hasListener(true) {
+    workers().take(m_key, m_era);
+}
+
+OpenRequest::OpenRequest(Direction direction, const QString& key)
+    : m_direction(direction), m_era(book().era(direction)), m_key(key), m_hasListener(false),
+      m_isMine(workers().take(key, m_era)) {}
+
+OpenRequest::~OpenRequest() {
+    if (!m_isMine) return;
+    const auto step = store().hold();
+    if (isWanted() && (m_hasListener || !m_mayGoWellLater)) store().run("DELETE FROM OpenScans WHERE request=?", m_key);
+    workers().leave(m_key, m_era);
+}
+
+QStringList OpenRequest::leftOf(int account, Direction direction) {
+    QStringList keys;
+    SqlQuery rows(store().db());
+    rows.run("SELECT request FROM OpenScans WHERE accountId=? AND operType=? GROUP BY request ORDER BY min(id)", account,
+             operTypeOf(direction));
+    while (rows.next()) keys << rows.stringValue(0);
+    return keys;
+}
+
+void OpenRequest::giveUpAll(int account, Direction direction) {
+    store().run("DELETE FROM OpenScans WHERE accountId=? AND operType=?", account, operTypeOf(direction));
+}
+
+bool OpenRequest::isWanted() const {
+    return book().era(m_direction) == m_era && !book().isShut(m_direction == Direction::Up ? Gate::ClearUp : Gate::ClearDown);
+}
+
+void OpenRequest::hasFailed(qint64 code) {
+    m_mayGoWellLater = m_mayGoWellLater || code == task::DiskFull || !pds::isLasting(code);
+}
+
+OpenRequest::Scans OpenRequest::left() {
+    Scans scans;
+    if (m_isMine) openScans().fetch(store(), scans, "WHERE request=? ORDER BY id", m_key);
+    return scans;
+}
+
+void OpenRequest::goOn(const OpenScan& done, Scans& found) {
+    const auto step = store().hold();  // whoever stops everything gives up the notes under it
+    if (isWanted()) replace(done, found);
+}
+
+void OpenRequest::replace(const OpenScan& done, Scans& found) {
+    DbTransaction transaction(store());
+    if (done.id != -1) store().run("DELETE FROM OpenScans WHERE id=?", done.id);
+    const int account = found.isEmpty() ? int(Tree::NoNode) : tree().accountId(found.first().nodeId);
+    for (OpenScan& scan : found) {
+        scan.request = m_key;
+        scan.accountId = account;
+        scan.operType = operTypeOf(m_direction);
+        scan.id = openScans().insert(store(), scan);
+    }
+    transaction.commit();
+}

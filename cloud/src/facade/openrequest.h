@@ -1,0 +1,42 @@
+#pragma once
+// A request to the classic façade while it looks for what is to be transferred, down to its last folder.
+//
+// This façade has no tasks for folders. So whatever still has to be looked into is noted beside the tree: before a request
+// begins, and for each folder when the one above it has been read, in one step with the entries of its files. What remains
+// of that when the process is killed, or the account leaves, is looked into after the next login.
+#include "cache/taskbook.h"
+#include "db/openscans.h"
+
+class OpenRequest {
+public:
+    using Scans = QVector<OpenScan>;
+
+    explicit OpenRequest(Direction direction);
+    // Goes on with one that was broken off.
+    OpenRequest(Direction direction, const QString& key);
+    // What it hasn't come to is given up with it: whoever asked has been told. Not so if it is broken off, or goes on
+    // without anybody who would be told.
+    ~OpenRequest();
+    OpenRequest(const OpenRequest&) = delete;
+    OpenRequest& operator=(const OpenRequest&) = delete;
+
+    static QStringList leftOf(int account, Direction direction);  // by their keys
+    static void giveUpAll(int account, Direction direction);
+
+    Era era() const { return m_era; }
+    bool isWanted() const;  // false: everything has been stopped, the account leaves, or the façade ends
+    void hasFailed(qint64 code);  // what may go well after the next login isn't given up unheard
+
+    Scans left();  // none if somebody else goes on with it
+    // What comes next, in place of what has been looked into. Without room for the notes the request goes on without them.
+    void replace(const OpenScan& done, Scans& found);  // in the transaction that stores the entries
+    void goOn(const OpenScan& done, Scans& found);     // where there are none; nothing happens once it isn't wanted
+
+private:
+    const Direction m_direction;
+    const Era m_era;
+    const QString m_key;
+    const bool m_hasListener;
+    bool m_isMine = true;
+    bool m_mayGoWellLater = false;
+};

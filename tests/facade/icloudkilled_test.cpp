@@ -1,0 +1,107 @@
+// The classic façade in a process of its own that is killed while it still looks for what it was asked to transfer.
+#include <signal.h>
+
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QProcess>
+
+#include "account/mailaccount.h"
+#include "cache/cloudcache.h"
+#include "facade/icloud.h"
+#include "tests/base/application.h"
+#include "tests/net/servicetest.h"
+#include "wiring/connectrooms.h"
+
+namespace {
+
+constexpr char Order[] = "CLASSIC_ORDER";
+
+bool isAllDone(int account) {
+    const CloudCache& tree = *CloudCache::instance();
+    return tree.openScanNumber(account) == 0 && tree.uploadList(account).isEmpty() && tree.downloadList(account).isEmpty();
+}
+
+}  // namespace
+
+// Not a test: what that process does. It ends when nothing is left to transfer.
+TEST(ClassicProcess, DISABLED_TransfersWhatItIsTold) {
+    const QJsonObject order = QJsonDocument::fromJson(qgetenv(Order)).object();
+    const QString data = order["data"].toString();
+    NetClient::setPausePercent(0);
+    DbBase::setDataFolder(data);
+    SettingsSingleton::instance()->open(data + "/settings.json");
+    ASSERT_TRUE(AccountNetConfig::instance()->load(order["service"].toObject()));
+    connectRooms();
+    AccountLogin::AccountData record;
+    AccountLogin::LoginResult result;
+    record.password = Cloud::Password;
+    ASSERT_TRUE(AccountInterface::loginAccount(Cloud::Account, result, record, "ClassicProcess", true));
+    const int user = AccountManager::instance()->getCurrentUserID();
+    MailAccount::remember(user, Cloud::Account);
+    ICloud::h5SetCurrentUserId(user);
+    ICloud& classic = *ICloud::instance();
+    int account = user;
+    ASSERT_TRUE(eventually([&] { return classic.onH5MailAccIdToCloudAccId(account = user) == 0; }));
+
+    const QString local = order["local"].toString(), folder = order["folder"].toString();
+    if (order["isUpload"].toBool()) classic.h5UploadEx(folder, account, {local}, PersonalSpace, 0, {}, {}, 0, "batch");
+    if (order["isDownload"].toBool()) {
+        CloudH5DownloadRequest request;
+        request.sid = folder;
+        request.name = "a";
+        request.type = CloudH5DownloadRequest::Folder;
+        classic.downloadEx({request}, account, local);
+    }
+    EXPECT_TRUE(eventually([&] { return isAllDone(account); }));
+}
+
+class KilledClassic : public ServiceTest {
+protected:
+    void start(QProcess& process, QJsonObject order) {
+        order["service"] = service.clientSettings();
+        auto environment = QProcessEnvironment::systemEnvironment();
+        environment.insert(Order, QJsonDocument(order).toJson(QJsonDocument::Compact));
+        process.setProcessEnvironment(environment);
+        process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
+        process.start("/proc/self/exe", {"--gtest_filter=ClassicProcess.*", "--gtest_also_run_disabled_tests"});
+        ASSERT_TRUE(process.waitForStarted());
+    }
+    // The process ends when this request for a folder has come, and before it is served; the next one gets no order.
+    void killAndGoOn(int request, QJsonObject order) {
+        const QString data = path(QString("data%1").arg(++m_runs));
+        QDir().mkpath(data);
+        order["data"] = data;
+        QProcess killed, next;
+        std::atomic<qint64> id{0};
+        service.before({"/ICatalog", {}, request}, [&] {
+            while (!id) std::this_thread::yield();
+            ::kill(pid_t(id.load()), SIGKILL);
+        });
+        start(killed, order);
+        id = killed.processId();
+        ASSERT_TRUE(killed.waitForFinished(60'000));
+        service.clearFaults();
+        EXPECT_EQ(killed.exitStatus(), QProcess::CrashExit) << "there are fewer requests than " << request;
+        start(next, {{"data", data}});
+        ASSERT_TRUE(next.waitForFinished(60'000));
+        EXPECT_EQ(next.exitCode(), 0);
+    }
+    QString path(const QString& name) const { return dir.filePath(name); }
+
+private:
+    int m_runs = 0;
+};
+
+TEST_F(KilledClassic, GoesOnWithTheFoldersThatItHadntLookedInto) {
+    for (int i = 0; i < 24; ++i) put(QString("up/a/%1/%2/f%3").arg(i % 3).arg(i % 2).arg(i), QByteArray::number(i));
+    for (const int request : {1, 4, 10}) {
+        killAndGoOn(request, {{"isUpload", true}, {"folder", Root}, {"local", path("up/a")}});
+        EXPECT_EQ(service.tree(), localTree(path("up"))) << "killed at request " << request;
+
+        QDir().mkpath(path("down"));
+        killAndGoOn(request, {{"isDownload", true}, {"folder", service.drive().id("a")}, {"local", path("down")}});
+        EXPECT_EQ(localTree(path("down")), localTree(path("up"))) << "killed at request " << request;
+        service.drive().remove("a");
+        QDir(path("down")).removeRecursively();
+    }
+}

@@ -198,6 +198,11 @@ void Cloud::before(const Requests& requests, const std::function<void()>& step) 
 void Cloud::loseAnswer(const Requests& requests) {
     running->add(Rule::Kind::LoseAnswer, requests);
 }
+void Cloud::replaceAnswer(int httpStatus, const QByteArray& body, const Requests& requests) {
+    running->add(Rule::Kind::Change, requests, [&](Rule& rule) {
+        rule.change = [answer = Response::text(httpStatus, "text/html", body)](Response& response) { response = answer; };
+    });
+}
 void Cloud::repeat(const Requests& requests) {
     running->add(Rule::Kind::Repeat, requests);
 }

@@ -113,6 +113,8 @@ public:
     // Something happens when the request has come, and before it is served: a test does it.
     void before(const Requests& requests, const std::function<void()>& step);
     void loseAnswer(const Requests& requests);  // the work is done, the connection just ends
+    // The work is done, but this comes back: the page of a gateway that has waited too long, or half of what was wanted.
+    void replaceAnswer(int httpStatus, const QByteArray& body, const Requests& requests);
     void repeat(const Requests& requests);      // as if something on the way had sent them twice
     // The work is done when the client has long given up, and perhaps asked again. For calls, not for bytes.
     void delay(int milliseconds, const Requests& requests);

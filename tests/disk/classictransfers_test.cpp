@@ -120,6 +120,22 @@ TEST_P(ClassicTransfersTest, WhatHasArrivedIsNotSentTwice) {
     EXPECT_EQ(space().tree().size(), 1u);
 }
 
+// Or a gateway answers in the service's place, or the answer lacks what was asked for.
+TEST_P(ClassicTransfersTest, NorIsItThereTwiceWhenTheAnswerIsNonsense) {
+    const auto nonsense = {std::pair(504, "<html><body>Gateway Time-out</body></html>"),
+                           {200, R"({"result":{"resultCode":"0"}})"}};
+    for (const auto& [status, words] : nonsense) {
+        const QString name = QString::number(status);
+        space().put(name, "other");
+        service.put("elsewhere", "text " + name.toUtf8());
+        const auto task = addShared(put(name, "text " + name.toUtf8()));
+        service.replaceAnswer(status, words, {"UploadURL", {}, 1, 1});
+        EXPECT_EQ(upload(task), task::RapidUpload);
+        EXPECT_EQ(task->getsid(), space().id(name + "(1)"));
+    }
+    EXPECT_EQ(space().tree().size(), 4u);
+}
+
 // Nothing has to be sent of it, so the request itself makes the file, under a free name.
 TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerGotLostIsThereOnce) {
     cache().book().shut(Gate::ClearDown);  // which is nothing to uploads

@@ -177,6 +177,34 @@ TEST_F(UploadTest, AChangeAfterALostAnswerMakesNoSecondFile) {
     EXPECT_EQ(service.tree().size(), 3u);
 }
 
+// The service sees by itself that it has made the file already, but not when that has got another name.
+TEST_F(UploadTest, NorDoesALostAnswerWhenTheNameIsTaken) {
+    service.put("there.txt", "known");
+    enum Way { Lost, PageOfAGateway, LookedForInVain, InBatch };
+    for (const Way way : {Lost, PageOfAGateway, LookedForInVain, InBatch}) {
+        SCOPED_TRACE(way);
+        const QString name = QString::number(way);
+        service.put(name, "other");
+        const auto task = addUpload(put(name, "known"));
+        const Requests first{way == InBatch ? "/file/batchCreate" : "/file/create", {}, 1, 1};
+        way == PageOfAGateway ? service.replaceAnswer(504, "<html>Gateway Time-out</html>", first) : service.loseAnswer(first);
+        if (way == InBatch) {
+            CloudDiskPDSManager::Files files{task}, succeeded, failed;
+            EXPECT_NE(disk().uploadBatchCreateFiles(files, succeeded, failed), 0);
+        }
+        if (way == LookedForInVain) {
+            service.fail(503, {"/file/checkExists", {}, 1, Requests::Always});
+            EXPECT_NE(upload(task), 0);
+            service.clearFaults();
+            startAgain(task);
+        }
+        EXPECT_EQ(upload(task), 0);
+        EXPECT_EQ(task->status, STATUS_UP_FINISH);
+        EXPECT_EQ(task->getsid(), service.drive().id(name + "(1)"));
+        EXPECT_FALSE(service.drive().has(name + "(2)"));
+    }
+}
+
 // Another drive has tasks of its own, into which pages may write any space; the disk knows nothing of them.
 TEST_F(UploadTest, NorDoesATaskOfAnotherDrive) {
     struct Drive : FlatStore {

@@ -1,5 +1,6 @@
 #include <unistd.h>
 
+#include <QElapsedTimer>
 #include <QFileInfo>
 #include <QJsonArray>
 #include <QJsonDocument>
@@ -55,6 +56,28 @@ TEST_F(SyncFolder, OneThatMissesTheLoginGetsItAgain) {
     const Program process("syncDisk.exe", {{"updateAccount", Manner::Says, "cut off", 1000, 0, 1}});
     zone();
     EXPECT_EQ(process.waitFor("updateAccount", 2).value(1)["Token"].toString(), Token);
+}
+
+// Else it would go on with the files of somebody who has left.
+TEST_F(SyncFolder, OneThatMissesTheLogoutGetsItAgain) {
+    const Program process("syncDisk.exe", {{"logoutAccount", Manner::Says, "cut off", 1000, 0, 1}});
+    zone();
+    expectLink(process);
+    AccountManager::instance()->deleteLoginAccount(Account, true);
+    EXPECT_GT(zone().logoutAccount(Account), 0);
+    EXPECT_EQ(process.waitFor("logoutAccount", 2).value(1)["UserName"].toString(), Account);
+}
+
+TEST_F(SyncFolder, NobodyWaitsLongForOneThatIsKnownToHang) {
+    const Program process("syncDisk.exe");
+    zone();
+    expectLink(process);
+    process.fallSilent();
+    ASSERT_TRUE(eventually([] { return !zone().isConnectToSync(); }));
+    QElapsedTimer clock;
+    clock.start();
+    EXPECT_FALSE(zone().immediatelySync());
+    EXPECT_LT(clock.elapsed(), 20000);
 }
 
 TEST_F(SyncFolder, OneThatHasGoneAlreadyIsNotThere) {

@@ -257,3 +257,22 @@ TEST_F(PdsWire, ATasksStateIsReadFromItsStatusAndItsFiles) {
             << test.status;
     }
 }
+
+// An album takes the same file again under another name, unless it is told that this one may be there.
+TEST_F(PdsWire, AnAlbumIsAskedForAFileOnceMoreWithoutMakingASecondOne) {
+    QStringList modes;
+    server.sayBy([&](const LyingServer::Request& request) -> QByteArray {
+        modes += json(request.body)["fileRenameMode"].toString();
+        return modes.size() < 3 ? "<html>Gateway Time-out</html>" : R"({"code":"0000","data":{"fileId":"f","exist":true}})";
+    });
+    CloudNetUploadRequestPDSParam request;
+    request.folderID = "album";
+    request.localPath = put("a.jpg", "picture");
+    request.size = 7;
+    request.businessType = FamilyAlbumSpace;
+    CloudNetUploadPDSResponse response;
+    CloudPDSNet client(Account);
+    EXPECT_EQ(client.login(), 0);
+    EXPECT_EQ(client.getUploadFilePDSUrl(request, response), 0);
+    EXPECT_EQ(modes, QStringList({"force_rename", "auto_rename", "auto_rename"}));
+}

@@ -29,6 +29,8 @@ protected:
 
     // Somebody may only have touched the local file.
     bool hasSameContent();
+    // What an earlier request has made of this file in the folder: then the response says that it exists.
+    qint64 findCopy(const QString& folder);
 
     const QSharedPointer<CloudNetPDSBase> m_client;
     const Params m_params;
@@ -46,6 +48,9 @@ private:
     qint64 askForEnd();
     qint64 findGroupPost(CloudNetUploadRequestPDSParam& request);
     qint64 askForUpload(CloudNetUploadRequestPDSParam& request);
+    qint64 lookAt(const CloudNetUploadRequestPDSParam& request, CloudNetDownloadRequestPDSParam& found,
+                  CloudNetDownloadPDSResponse& details);
+    qint64 findRenamed(const CloudNetUploadRequestPDSParam& request);
     void keepUpload();
     void finishWithoutTransfer(int stage);
     qint64 fetchAddresses(bool allExpired);

@@ -6,8 +6,8 @@
 // for half a minute. Several hosts may watch one process: whoever acts first takes a turn that the others wait for, and
 // they find a process that is well.
 //
-// Any thread may call any member; commands block until the process has answered, 30 seconds at most. Numbers and texts
-// pass through as the process and the host's pages mean them.
+// Any thread may call any member; commands block until the process has answered, 30 seconds at most, or 3 while it is
+// known to hang. Numbers and texts pass through as the process and the host's pages mean them.
 #include "base/records/linkrecords.h"
 #include "core/singleton.h"
 #include "links/companionlink.h"

@@ -2,8 +2,9 @@
 // The link to the sync folder's process. It isn't ours to start or to end; whenever it comes, it is told who
 // is logged in, and from then on the host can ask how far it is, and hears of what it does.
 //
-// Any thread may call any member. Commands block until the process has answered, 30 seconds at most; only the
-// guide may wait for a person. Numbers and texts pass through as the process and the host's pages mean them.
+// Any thread may call any member. Commands block until the process has answered, 30 seconds at most, or 3 while it is
+// known to hang; only the guide may wait for a person. Numbers and texts pass through as the process and the host's pages
+// mean them.
 #include "base/records/linkrecords.h"
 #include "core/singleton.h"
 #include "links/companionlink.h"

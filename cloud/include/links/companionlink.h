@@ -15,6 +15,7 @@
 #include <chrono>
 #include <functional>
 #include <memory>
+#include <mutex>
 
 #include "base/api.h"
 #include "base/ipc/crpcmanager.h"
@@ -34,6 +35,7 @@ public:
     ~CompanionLink() override;
 
     // Hand an account's login to the companion, or say that it has logged out. 0: the companion took it.
+    // One that didn't answer hears it again, as soon as it does.
     int logonAccount(const QString& account);
     int updateAccount(const QString& account);
     int logoutAccount(const QString& account);
@@ -113,6 +115,7 @@ private:
     int checkSelfOnline();
     int askOnline(bool toSelf, const char* caller);
     int sendAccountData(const QString& account, const QString& word);
+    void repeatLogout();
     void refuse(void* socketHandle, const QString& summary);
     bool readObject(const QString& text, const QString& word, QJsonObject& object) const;
 
@@ -136,6 +139,9 @@ private:
     ThreadPool* m_news = nullptr;
     std::atomic<bool> m_hasLooked{false}, m_hasMetPeer{false}, m_isClosed{false};
     std::atomic<bool> m_owesLogin{false};  // the companion didn't answer when it was told of one
+    std::mutex m_logoutMutex;  // guards the next two
+    QString m_owedLogout;      // of the account whose logout was the last word, and went unheard
+    int m_loginsTold = 0;
     std::atomic<int> m_onlineResults[2]{{0}, {0}};  // of the companion, of the own end (true)
     // The rest is the keeper's.
     quint16 m_metPort = 0;

@@ -1,4 +1,5 @@
 #include <QFileInfo>
+#include <algorithm>
 #include <mutex>
 
 #include "base/files/cxfileinfo.h"
@@ -8,6 +9,7 @@
 #include "cache/clouddiskcache.h"
 #include "cache/folderstatscounter.h"
 #include "cache/taskcodes.h"
+#include "disk/foldersearch.h"
 #include "disk/pdsupload.h"
 #include "disk/taskfacts.h"
 #include "folderrepair.h"
@@ -243,10 +245,22 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
     if (m_response.m_bExist) return task::Ok;
     // For this content; one that it gets while it is hashed has to be looked for anew (keepAnnounced()).
     if (m_file->getsid().isEmpty()) keepUploadSource(*m_file, m_stamp);
+    const bool canLook = m_client.dynamicCast<CloudPDSNet>() && !isSharedSpace(request.businessType);
+    qint64 looked = task::Ok;
+    bool isFound = false;
+    request.mayRepeatFunc = [&] {
+        m_response.m_bExist = false;
+        if (canLook) looked = findRenamed(request);
+        isFound = m_response.m_bExist;
+        return looked == task::Ok && !isFound;
+    };
     const auto ask = [&] {
         const qint64 code = m_client->getUploadFilePDSUrl(request, m_response);
         if (task::isOfService(code)) forgetAnnounced(store(), m_file);
-        return code;
+        if (isFound) return qint64(task::Ok);
+        if (code != task::Ok && request.renamePolicy == CloudNetUploadRequestPDSParam::RenameAutomatically)
+            m_file->uploadCompleteFailed = 1;  // and the next attempt asks for the same
+        return looked == task::Ok ? code : std::exchange(looked, qint64(task::Ok));
     };
     const qint64 code = ask();
     if (code != task::ParentMissing) return code;
@@ -259,22 +273,39 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
     return again == task::ParentMissing ? task::ParentNotRepaired : again;
 }
 
-// While the local file is as it was, the service itself sees that it has been made already. One that has changed would get
-// a second file beside it.
-qint64 PdsUpload::findUnheard(CloudNetUploadRequestPDSParam& request) {
-    const auto drive = m_client.dynamicCast<CloudPDSNet>();
-    if (!drive || isSharedSpace(request.businessType) || !mayBeUnheard(*m_file, m_stamp)) return task::Ok;
+// The file that this upload replaces, or else the one that has its name; without an id there is none.
+qint64 PdsUpload::lookAt(const CloudNetUploadRequestPDSParam& request, CloudNetDownloadRequestPDSParam& found,
+                         CloudNetDownloadPDSResponse& details) {
+    const auto drive = m_client.staticCast<CloudPDSNet>();
     if (request.businessType != SafeBoxSpace) drive->setSessionid({});  // names would be looked for in the safe box
-    bool isTaken = !request.fileId.isEmpty();
-    CloudNetDownloadRequestPDSParam found;
-    CloudNetDownloadPDSResponse details;
     found.businessType = request.businessType;
     found.fileId = request.fileId;
+    bool isThere = !found.fileId.isEmpty();
     qint64 code = task::Ok;
-    if (!isTaken)
-        code = drive->checkExits(pds::parentId(request.folderID), QFileInfo(m_path).fileName(), {}, isTaken, nullptr,
+    if (!isThere)
+        code = drive->checkExits(pds::parentId(request.folderID), QFileInfo(m_path).fileName(), {}, isThere, nullptr,
                                  &found.fileId);
-    if (code == task::Ok && isTaken) code = drive->getDownloadFilePDSUrl(found, details);
+    return code == task::Ok && isThere ? drive->getDownloadFilePDSUrl(found, details) : code;
+}
+
+// Asked once more, the service itself sees that it has made the file already, unless another one had the name.
+qint64 PdsUpload::findRenamed(const CloudNetUploadRequestPDSParam& request) {
+    if (m_file->getHASH().isEmpty() || !request.fileId.isEmpty()) return task::Ok;
+    CloudNetDownloadRequestPDSParam other;
+    CloudNetDownloadPDSResponse details;
+    const qint64 code = lookAt(request, other, details);
+    if (code != task::Ok && !isAnswer(code)) return code;
+    const bool hasOwnName = details.m_strContentHash.compare(m_file->getHASH(), Qt::CaseInsensitive) == 0;
+    return other.fileId.isEmpty() || hasOwnName ? qint64(task::Ok) : findCopy(request.folderID);
+}
+
+// One that has changed since would get a second file beside it.
+qint64 PdsUpload::findUnheard(CloudNetUploadRequestPDSParam& request) {
+    if (!m_client.dynamicCast<CloudPDSNet>() || isSharedSpace(request.businessType)) return task::Ok;
+    if (!mayBeUnheard(*m_file, m_stamp)) return findRenamed(request);
+    CloudNetDownloadRequestPDSParam found;
+    CloudNetDownloadPDSResponse details;
+    const qint64 code = lookAt(request, found, details);
     const bool isBegun = !request.fileId.isEmpty() && !m_file->gettaskId().isEmpty();
     const bool isAnswered = isAnswer(code) || (isBegun && code == net::Unusable);
     if (code != task::Ok) return isAnswered ? qint64(task::Ok) : code;  // a folder, or nobody may have it yet
@@ -290,6 +321,36 @@ qint64 PdsUpload::findUnheard(CloudNetUploadRequestPDSParam& request) {
     request.fileId = isOurs ? found.fileId : QString();
     keepFacts(store(), m_file, {{CloudDiskDb::sid, request.fileId},
                        {CloudDiskDb::taskId, isOurs ? m_file->gettaskId() : QString()}});
+    return task::Ok;
+}
+
+// A file with this one's content and name that no other task has made. It stands among the newest, of which there may be
+// some pages by now: others send theirs to the same folder.
+qint64 PdsUpload::findCopy(const QString& folder) {
+    constexpr int MostPages = 10;
+    const QString name = withoutNumber(QFileInfo(m_path).fileName());
+    const TaskBook::Tasks tasks = store().book().all();
+    const auto isOfOther = [&](const QString& sid) {
+        return std::any_of(tasks.begin(), tasks.end(), [&](const CloudFileBasePtr& task) {
+            return task->getsid() == sid && task->operType == OperUpload && task->getlsid() != m_lsid;
+        });
+    };
+    const auto isCopy = [&](const CloudFileBase& node) {
+        const auto* const file = dynamic_cast<const CloudFile*>(&node);
+        return file && file->getHASH().compare(m_file->getHASH(), Qt::CaseInsensitive) == 0 &&
+               withoutNumber(file->getname()) == name && !isOfOther(file->getsid());
+    };
+    CloudFileBasePtr copy;
+    const qint64 code = findInFolder(*m_client, m_space, folder, MostPages, isCopy, copy);
+    if (code == task::ParentMissing) return task::Ok;  // nothing of it is there; the next request will say so
+    if (code != task::Ok || !copy) return code;
+
+    static std::mutex claiming;  // two uploads of one content may have found it at once
+    const std::lock_guard<std::mutex> lock(claiming);
+    if (isOfOther(copy->getsid())) return task::Failed;  // the next try finds another
+    putFacts(store(), m_file, {{CloudDiskDb::sid, copy->getsid()}});  // its row follows with the end
+    m_response.m_strFileId = copy->getsid();
+    m_response.m_bExist = true;
     return task::Ok;
 }
 

@@ -144,6 +144,7 @@ void CompanionLink::look() {
 void CompanionLink::check() {
     const bool isOnline = checkOnline() == 0;
     checkPeer(isOnline);
+    if (isOnline) repeatLogout();
     if (isOnline && m_owesLogin.exchange(false)) greetPeer();
 }
 

@@ -26,7 +26,9 @@ LinkReply CompanionLink::askPlain(const QString& word, std::chrono::milliseconds
 LinkReply CompanionLink::exchange(const QByteArray& request, std::chrono::milliseconds limit, const char* caller) {
     LinkReply reply;
     QByteArray answer;
-    reply.sent = sendRequire(request, answer, false, limit);
+    // Pages needn't all find out that it hangs. Whoever waits for a person waits.
+    const bool isKnownToHang = m_onlineResults[false] != 0 && limit <= UsualLimit;
+    reply.sent = sendRequire(request, answer, false, isKnownToHang ? std::min(limit, OnlineLimit) : limit);
     // Many people have no such program.
     const bool isAbsent = reply.sent == transport::NotConnected && m_facts.peerPort && !m_hasMetPeer;
     if (reply.sent)
@@ -65,11 +67,33 @@ int CompanionLink::updateAccount(const QString& account) {
 
 int CompanionLink::logoutAccount(const QString& account) {
     noteLogin(account, false);
-    return ask("logoutAccount", {{"UserName", account}}).result();
+    const auto logins = [this] {
+        const std::lock_guard lock(m_logoutMutex);
+        m_owedLogout.clear();
+        return m_loginsTold;
+    };
+    const int before = logins();
+    const int result = ask("logoutAccount", {{"UserName", account}}).result();
+    const std::lock_guard lock(m_logoutMutex);
+    if (m_loginsTold != before) m_owesLogin = true;  // it came meanwhile, and nobody knows which was heard last
+    else if (result > 0 && m_hasMetPeer) m_owedLogout = account;
+    return result;
+}
+
+void CompanionLink::repeatLogout() {
+    m_logoutMutex.lock();
+    const QString account = m_owedLogout;
+    m_logoutMutex.unlock();
+    if (!account.isEmpty()) logoutAccount(account);
 }
 
 int CompanionLink::sendAccountData(const QString& account, const QString& word) {
     const int result = sendLatestLogin(account, word, [&](const AccountLogin::AccountData& login) {
+        {
+            const std::lock_guard lock(m_logoutMutex);
+            m_owedLogout.clear();
+            ++m_loginsTold;
+        }
         return ask(word, toObject(accountBlock(login, m_facts.accountKeys)), UsualLimit, "sendAccountData").result();
     });
     m_owesLogin = result > 0;

@@ -3,8 +3,8 @@
 #include "cache/taskcodes.h"
 #include "disk/downloadrun.h"
 #include "disk/foldercreation.h"
+#include "disk/foldersearch.h"
 #include "disk/pdsorigin.h"
-#include "foldersearch.h"
 #include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
 #include "mountupload.h"
@@ -82,7 +82,7 @@ qint64 CloudMountPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder)
     const auto lookUp = [&client](const QString& parent, const QString& name, NameOwner& owner) {
         CloudFileBasePtr found;
         const auto hasName = [&name](const CloudFileBase& node) { return node.getname() == name; };
-        const qint64 code = findInFolder(*client, parent, AllPages, hasName, found);
+        const qint64 code = findInFolder(*client, MountedPds, parent, AllPages, hasName, found);
         owner = {bool(found), found && found->nodeType == NodeFolder ? found->getsid() : QString()};
         return code;
     };

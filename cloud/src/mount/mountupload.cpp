@@ -1,13 +1,8 @@
 #include "mountupload.h"
 
-#include <QFileInfo>
-#include <algorithm>
-#include <mutex>
-
 #include "base/log.h"
 #include "cache/taskstore.h"
 #include "disk/taskfacts.h"
-#include "foldersearch.h"
 #include "lostfolders.h"
 #include "transfer/uploadsource.h"
 
@@ -67,35 +62,5 @@ qint64 MountUpload::findUnheard(CloudNetUploadRequestPDSParam& request) {
     }
     // What was begun is given up, and the next request a first one.
     if (isBegun) keepFacts(store(), m_file, {{CloudDiskDb::sid, QString()}, {CloudDiskDb::taskId, QString()}});
-    return task::Ok;
-}
-
-// A file with this one's content and name that no other task has made. It stands among the newest, of which there may be
-// some pages by now: others send theirs to the same folder.
-qint64 MountUpload::findCopy(const QString& folder) {
-    constexpr int MostPages = 10;
-    const QString name = withoutNumber(QFileInfo(m_path).fileName());
-    const TaskBook::Tasks tasks = store().book().all();
-    const auto isOfOther = [&](const QString& sid) {
-        return std::any_of(tasks.begin(), tasks.end(), [&](const CloudFileBasePtr& task) {
-            return task->getsid() == sid && task->operType == OperUpload && task->getlsid() != m_lsid;
-        });
-    };
-    const auto isCopy = [&](const CloudFileBase& node) {
-        const auto* const file = dynamic_cast<const CloudFile*>(&node);
-        return file && file->getHASH().compare(m_file->getHASH(), Qt::CaseInsensitive) == 0 &&
-               withoutNumber(file->getname()) == name && !isOfOther(file->getsid());
-    };
-    CloudFileBasePtr copy;
-    const qint64 code = findInFolder(*m_client, folder, MostPages, isCopy, copy);
-    if (code == task::ParentMissing) return task::Ok;  // nothing of it is there; the next request will say so
-    if (code != task::Ok || !copy) return code;
-
-    static std::mutex claiming;  // two uploads of one content may have found it at once
-    const std::lock_guard<std::mutex> lock(claiming);
-    if (isOfOther(copy->getsid())) return task::Failed;  // the next try finds another
-    putFacts(store(), m_file, {{CloudDiskDb::sid, copy->getsid()}});  // its row follows with the end
-    response().m_strFileId = copy->getsid();
-    response().m_bExist = true;
     return task::Ok;
 }

@@ -20,7 +20,6 @@ private:
     void renewLogin(qint64 code) override;
 
     qint64 complete();
-    qint64 findCopy(const QString& folder);
 
     SliceScheduler m_few{1}, m_many{3};
 };

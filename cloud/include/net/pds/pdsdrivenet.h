@@ -77,7 +77,9 @@ protected:
 
     HashKind routeHash() const;
     qint64 startTask(const Request&, Call, QString& taskId);
-    qint64 sendGood(const Request&, const Call&);  // unless the service would refuse the body anyway
+    // Unless the service would refuse the body anyway.
+    qint64 sendGood(const Request&, const Call&, Reply&);
+    qint64 sendGood(const Request&, const Call&);
 
     // More readers of whole answers (see CloudNetPDSBase). What they find is added.
     qint64 parserFileList(QString answer, FileList& nodes, QString& nextCursor, bool& isLastPage);

@@ -16,7 +16,9 @@ struct CLOUD_API CloudNetUploadRequestPDSParam {
     QString folderID;        // parent at the service; "/" is the root folder
     mutable QString fileId;  // of the file this upload replaces; emptied when the service no longer knows it
     QString lsid;            // of the transfer task
-    int renamePolicy = 0;    // RenameAutomatically asks for a free name
+    // RenameAutomatically asks for a free name, unless the same file has its own. Any other becomes that when it's asked for
+    // once more although the service may have made it.
+    mutable int renamePolicy = 0;
     QString localPath;
     QString serverParentPath;
     qint64 size = 0;
@@ -31,6 +33,8 @@ struct CLOUD_API CloudNetUploadRequestPDSParam {
     int hashAlgorithm = QCryptographicHash::Sha256;  // for shared spaces
     std::function<bool()> stopFunc;
     std::function<void(int)> hashProgressFunc;
+    // Before it is asked for once more although the service may have made it; false: not yet.
+    std::function<bool()> mayRepeatFunc;
     // Right before a new file is asked for; false: not yet. Without it the installed UploadTasks hear of it.
     std::function<bool(const AnnouncedUpload&)> announceFunc;
 

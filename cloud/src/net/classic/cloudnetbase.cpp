@@ -176,7 +176,7 @@ qint64 CloudNetBase::readFileFacts(const CloudNetUploadRequestParam& param, cons
 std::function<bool()> CloudNetBase::stopOf(const CloudNetUploadRequestParam& param,
                                            const CloudNetUploadResponse& offer, const Reply& last) {
     if (!param.mayAsk) return {};
-    return [&] { return !param.mayAsk(offer, last.sent && !last.answered); };
+    return [&] { return !param.mayAsk(offer, last.sent && !last.isRefusal()); };
 }
 
 // ---- texts ----

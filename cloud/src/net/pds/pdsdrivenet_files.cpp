@@ -99,9 +99,14 @@ qint64 PdsDriveNet::batchGetDownloadUrl(const CloudContentReqBase& request, File
     return code;
 }
 
-qint64 PdsDriveNet::sendGood(const Request& type, const Call& call) {
+qint64 PdsDriveNet::sendGood(const Request& type, const Call& call, Reply& reply) {
     const int problem = isRequestParamGood(QString::fromUtf8(call.body));
-    return problem != 0 ? problem : send(type, call);
+    return problem != 0 ? problem : send(type, call, reply);
+}
+
+qint64 PdsDriveNet::sendGood(const Request& type, const Call& call) {
+    Reply reply;
+    return sendGood(type, call, reply);
 }
 
 qint64 PdsDriveNet::startTask(const Request& type, Call call, QString& taskId) {

@@ -101,11 +101,23 @@ qint64 PdsDriveNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& req
     if (response.sliceQueue && response.sliceQueue->isEmpty()) return net::Failed;
 
     const auto create = [&] {
-        const Call call =
-            inSafeBox(Call(fileBody(request, hash, response, md5)), request.businessType == SafeBoxSpace);
-        return sendGood(creation(request.businessType), withUrlType(call).unless(request.stopFunc).reading([&](const Reply& reply) {
+        Reply last;
+        Call call = withUrlType(
+            inSafeBox(Call(fileBody(request, hash, response, md5)), request.businessType == SafeBoxSpace));
+        QByteArray body = call.body;
+        const auto mustStop = [&] {
+            if (request.stopFunc && request.stopFunc()) return true;
+            const bool mayBeThere = last.sent && !last.isRefusal();
+            if (!mayBeThere) return false;
+            if (request.mayRepeatFunc && !request.mayRepeatFunc()) return true;
+            request.renamePolicy = CloudNetUploadRequestPDSParam::RenameAutomatically;
+            body = Call(fileBody(request, hash, response, md5)).body;
+            return false;
+        };
+        call.writing([&] { return body; }).unless(mustStop);
+        return sendGood(creation(request.businessType), call.reading([&](const Reply& reply) {
             return pds::readCreated(pds::NewNode::File, reply.data, response);
-        }));
+        }), last);
     };
     const AnnouncedUpload announced{response.m_strContentHash, source};
     const bool mayAsk = request.announceFunc ? request.announceFunc(announced)

@@ -1,12 +1,13 @@
-#include "foldersearch.h"
+#include "disk/foldersearch.h"
 
 #include <algorithm>
 
-qint64 findInFolder(CloudNetPDSBase& client, const QString& folder, int mostPages,
+qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, int mostPages,
                     const std::function<bool(const CloudFileBase&)>& fits, QSharedPointer<CloudFileBase>& found) {
     found.reset();
     CloudContentReqBase request;
     request.catalogID = folder;
+    request.businessType = space;
     for (int number = 1;; ++number) {
         QVector<QSharedPointer<CloudFileBase>> page;
         QString next;

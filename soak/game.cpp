@@ -265,8 +265,8 @@ void Game::request(const Wish& wish, const QString& what, QJsonObject command) {
 }
 
 void Game::clickOne(Click click) {
-    Wish* const wish = anyWish(click == Stop);
-    if (!wish) return;
+    Wish* const wish = anyWish();
+    if (!wish || (click == Stop && wish->isLeftAlone)) return;
     const bool isChild = m_random.percent(25);
     QString name = m_random.of(isChild ? wish->inside : wish->names);
     if (name.endsWith('/')) name.chop(1);
@@ -390,6 +390,10 @@ void Game::changeFile() {
     const std::string content = drive.tree().at(path.toStdString());
     expected.allow(path.toStdString(), content);
     m_local.allow(wish->place + name.toStdString(), content);
+    // The classic API tells what a file of the safe box is like now only to who knows its folder, and a page doesn't name
+    // it: the file fails until it is asked for from a new list.
+    const Space& space = *wish->space;
+    if (space.entry == ClassicEntry && space.type == SafeBoxSpace && !name.contains('/')) mayMiss(*wish, name);
 }
 
 void Game::removeFile() {
@@ -538,7 +542,8 @@ QJsonObject Game::ask(const QString& what, QJsonObject command) {
 Game::Wish* Game::anyWish(bool isToChange) {
     std::vector<Wish*> own;
     for (const auto& wish : m_wishes)
-        if (wish->account == m_account && !(isToChange && wish->isLeftAlone)) own.push_back(wish.get());
+        if (wish->account == m_account && !(isToChange && (wish->isLeftAlone || wish->hasNamesakes)))
+            own.push_back(wish.get());
     return own.empty() ? nullptr : m_random.of(own);
 }
 

@@ -39,6 +39,7 @@ private:
         // Nobody stops or changes what he has just asked for again, and no more than that can be known of a
         // folder once something in it was.
         bool isLeftAlone = false, isTouched = false;
+        bool hasNamesakes = false;  // nobody changes it either: what it is called can't be known
         QStringList history;
         bool isWritten = true;  // false: there was no room for its rows
     };

@@ -33,7 +33,7 @@ void Game::takeNames(Wish& wish, const FileTree& coming) {
 void Game::takeName(Wish& wish, const QString& name, const FileTree& coming) {
     const bool isUpload = wish.list == Uploads, isFolder = m_random.percent(coming.count("/") ? 70 : 20);
     note(QString("%1 is taken by a %2").arg(name, isFolder ? "folder" : "file"), &wish);
-    wish.isLeftAlone = true;
+    wish.hasNamesakes = true;
     Expected& expected = expectedOf(wish);
     const std::string top = wish.place + name.toStdString();
     const auto put = [&](const std::string& rest) {

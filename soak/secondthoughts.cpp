@@ -51,7 +51,7 @@ void Game::stopUnsent() {
     Wish& wish = *m_wishes.back();
     QStringList files;
     for (const QString& path : qAsConst(wish.inside))
-        if (!wish.isLeftAlone && path.contains('/') && !path.endsWith('/')) files << path;
+        if (!wish.hasNamesakes && path.contains('/') && !path.endsWith('/')) files << path;
     for (int left = isHuge ? 20 : 1; left > 0 && !files.isEmpty(); --left) {
         const QString name = m_random.of(files);
         note("stop unsent " + name, &wish);
@@ -82,7 +82,7 @@ void Game::editUnconfirmed() {
     upload(false);
     Wish& wish = *m_wishes.back();
     const QString name = wish.names[0], path = folder(wish) + name;
-    if (!wish.isLeftAlone && !wish.space->isShared() && QFileInfo(path).isFile()) {
+    if (!wish.hasNamesakes && !wish.space->isShared() && QFileInfo(path).isFile()) {
         QElapsedTimer clock;
         clock.start();
         while (m_service.requests("omplete") == 0 && clock.elapsed() < 3000)

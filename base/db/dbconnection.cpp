@@ -171,6 +171,7 @@ void DbConnection::close() {
 bool DbConnection::openLocked(const QString& password) {
     if (password.isEmpty()) return fails("open without a password", SQLITE_AUTH);
     QDir().mkpath(QFileInfo(path).path());
+    finishReplacement(path);
     const bool isNew = QFileInfo(path).size() == 0;
     int code = unlockFile(password, isNew ? makeFirstPage : readFirstPage);
     // Another process made the file at the same moment, with a salt that ours doesn't match.

@@ -136,8 +136,16 @@ bool hasDamagedPage(sqlite3* handle) {
     return (code & 0xFF) == SQLITE_CORRUPT;
 }
 
+static QString freshOf(const QString& path) { return path + ".new"; }
+
+void finishReplacement(const QString& path) {
+    const QString fresh = freshOf(path);
+    const bool isWhole = QFile::exists(fresh) && !QFile::exists(fresh + "-journal");
+    if (isWhole && !QFile::exists(path)) moveFile(fresh, path, false);
+}
+
 bool replaceDamaged(const QString& path, const QString& password) {
-    const QString fresh = path + ".new";
+    const QString fresh = freshOf(path);
     QFile::remove(fresh);  // of a process that was killed
     bool isCopied = false;
     {

@@ -11,3 +11,5 @@ bool hasDamagedPage(sqlite3* handle);
 // Puts a new file into its place, with every row outside the damaged part of each table; the old one is kept beside it.
 // Nobody else may have it open. False: it is as it was.
 bool replaceDamaged(const QString& path, const QString& password);
+// Before a file is opened: a process that was killed may have put the old one aside, but not the new one into its place.
+void finishReplacement(const QString& path);

@@ -420,6 +420,12 @@ TEST_F(Db, ADamagedPageTakesFewRowsAlongAndNothingElse) {
         EXPECT_EQ(rows.lastInsertId().toInt(), 2 + times) << "a number is never given again";
     }
 
+    store.reset();
+    const auto rows = std::make_unique<Numbers>()->count();
+    ASSERT_TRUE(QFile::rename(file(), file() + ".new"));  // as a kill leaves it before the last step
+    store = std::make_unique<Numbers>();
+    EXPECT_EQ(store->count(), rows);
+
     // A large file is looked through when somebody has met the damage.
     for (int i = 0; i < 30; ++i) store->run("INSERT INTO t (s) VALUES (?)", QString(100'000, 'x'));
     store.reset();

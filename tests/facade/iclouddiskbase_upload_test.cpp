@@ -79,6 +79,20 @@ TEST_F(UploadEntry, SameFileOnItsWayIsntTakenTwice) {
     EXPECT_TRUE(eventually([&] { return transfers.done().size() == 3; }));
 }
 
+// They call their top by the same id.
+TEST_F(UploadEntry, AFileMayGoIntoSeveralSpacesAtOnce) {
+    transfers.hold();
+    QVector<QString> file{put("a.txt", "text")}, results;
+    ASSERT_EQ(uploadAll(file), 0);
+    ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
+    int tasks = 1;
+    for (const int space : {SafeBoxSpace, FamilySpace}) {
+        const QString id = space == FamilySpace ? "family" : "";
+        EXPECT_EQ(disk().h5UploadEx(Root, user(), file, results, space, 0, {}, id, 0, "batch", {}, {}, 1, {}, {}, 0, "/"), 0);
+        EXPECT_EQ(cache().book().all().size(), ++tasks) << space;
+    }
+}
+
 TEST_F(UploadEntry, TooManyFilesAreRefusedBeforeAnyTaskIsMade) {
     for (int i = 0; i <= 50000; i++) {
         if (i % 1000 == 0) QDir().mkpath(path(QString("a/%1").arg(i / 1000)));

@@ -111,8 +111,10 @@ public:
     void scheduleToUploadQueue(QSharedPointer<CloudFileBase> task) override;
     bool checkLimit(const QString& localPath, int& count, int limit);  // true: over it
     bool checkLimitNt(const std::wstring& localPath, int& count, int limit);
-    bool hasUploadingTaskByDirectoryAndName(const QString& psid, const QString& name,
-                                            const QString& localPath = {});
+    // Several spaces call their top by the same id, so a space counts unless it is AnySpace.
+    static constexpr int AnySpace = -1;
+    bool hasUploadingTaskByDirectoryAndName(const QString& psid, const QString& name, const QString& localPath = {},
+                                            int businessType = AnySpace, const QString& businessRootSid = {});
     bool delOfficeSameUploadTask(const QString& psid, const QString& name);
 
     // ---- downloads ----

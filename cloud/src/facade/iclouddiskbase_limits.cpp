@@ -30,8 +30,8 @@ static bool isSame(const FilePtr& task) {
 }
 
 // Another local file of the same name is no duplicate: the service gives it a name of its own.
-bool ICloudDiskBase::hasUploadingTaskByDirectoryAndName(const QString& psid, const QString& name,
-                                                        const QString& localPath) {
+bool ICloudDiskBase::hasUploadingTaskByDirectoryAndName(const QString& psid, const QString& name, const QString& localPath,
+                                                        int businessType, const QString& businessRootSid) {
     if (psid.isEmpty() || name.isEmpty()) return false;
     QVector<FilePtr> tasks;
     {
@@ -41,6 +41,8 @@ bool ICloudDiskBase::hasUploadingTaskByDirectoryAndName(const QString& psid, con
     for (const FilePtr& task : qAsConst(tasks)) {
         if (task->operType != OperUpload || task->getpsid() != psid || task->getname() != name) continue;
         if (!localPath.isEmpty() && task->getlocalPath() != localPath) continue;
+        const bool isInSpace = task->businessType == businessType && task->getbusinessRootSid() == businessRootSid;
+        if (businessType != AnySpace && !isInSpace) continue;
         if (!isSame(task)) continue;
         const int status = task->status;
         if (isFinishedUpload(task)) {

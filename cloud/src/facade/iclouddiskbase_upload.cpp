@@ -200,7 +200,8 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
                 << "skip no-permission/no-exist dir or file path = " << local;
             if (request.notifyFlag > 0) NotifyUploadResult({}, path, problem, {});
             refusal = problem;
-        } else if (hasUploadingTaskByDirectoryAndName(request.psid, name, local)) {
+        } else if (hasUploadingTaskByDirectoryAndName(request.psid, name, local, request.businessType,
+                                                      request.businessRootSid)) {
             CLOUD_LOG_BAR(level::info, "CLOUD", "Upload")
                 << "skip duplicate uploading task by m_uploadingTask, psid = " << request.psid << ", fileName = " << name;
         } else {

@@ -25,7 +25,8 @@ QByteArray attribute(const char* name) {
 
 FileStamp fileStamp(const QString& path) {
     struct stat facts;
-    return ::stat(QFile::encodeName(path).constData(), &facts) == 0 ? stampOf(facts) : FileStamp();
+    const bool isFile = ::stat(QFile::encodeName(path).constData(), &facts) == 0 && !S_ISDIR(facts.st_mode);
+    return isFile ? stampOf(facts) : FileStamp();
 }
 
 qint64 createdNs(const QString& path) {

@@ -195,6 +195,11 @@ void Cloud::errorPage(const Requests& requests) {
 void Cloud::before(const Requests& requests, const std::function<void()>& step) {
     running->add(Rule::Kind::Before, requests, [&](Rule& rule) { rule.step = step; });
 }
+void Cloud::after(const Requests& requests, const std::function<void()>& step) {
+    running->add(Rule::Kind::Change, requests, [&](Rule& rule) {
+        rule.change = [step](Response&) { step(); };
+    });
+}
 void Cloud::loseAnswer(const Requests& requests) {
     running->add(Rule::Kind::LoseAnswer, requests);
 }

@@ -112,6 +112,7 @@ public:
     void errorPage(const Requests& requests);   // status 200, but a page of some proxy
     // Something happens when the request has come, and before it is served: a test does it.
     void before(const Requests& requests, const std::function<void()>& step);
+    void after(const Requests& requests, const std::function<void()>& step);  // and before the answer goes out
     void loseAnswer(const Requests& requests);  // the work is done, the connection just ends
     // The work is done, but this comes back: the page of a gateway that has waited too long, or half of what was wanted.
     void replaceAnswer(int httpStatus, const QByteArray& body, const Requests& requests);

@@ -1,6 +1,7 @@
 #include <future>
 #include <optional>
 
+#include "base/results.h"
 #include "disk/pdsupload.h"
 #include "disktest.h"
 #include "net/cloudnetfactory.h"
@@ -146,9 +147,12 @@ TEST_F(UploadTest, AChangeAfterThatMakesNoSecondFile) {
         EXPECT_FALSE(task.staticCast<CloudFile>()->getHASH().isEmpty());  // kept already, should this process end now
         writeFile(path, "changed");
     });
-    EXPECT_EQ(upload(task), task::RapidUpload);
+    EXPECT_EQ(upload(task), result::FileChanged);
     person.join();
-    EXPECT_EQ(task->status, STATUS_UP_FINISH);
+    startAgain(task);
+    EXPECT_EQ(upload(task), 0);
+    EXPECT_TRUE(isFinished(task));
+    EXPECT_EQ(service.read("copy.txt"), "changed");
     EXPECT_EQ(service.tree().size(), 2u);
 }
 

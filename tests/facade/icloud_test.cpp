@@ -402,6 +402,17 @@ TEST_F(ClassicFacade, UploadsOfACommandLineWaitForTheFolderThatThePageShows) {
     ICloud::m_h5currentDirId.clear();
 }
 
+// By somebody else; the tree of this client hasn't heard of it.
+TEST_F(ClassicFacade, AFolderThatWasDeletedAtTheServiceGoesThereAgain) {
+    makeFolder(2);
+    for (const QStringList& gone : {QStringList(), QStringList("a"), QStringList{"a/1", "a/0/f0"}}) {
+        SCOPED_TRACE(gone.join(' ').toStdString());
+        for (const QString& name : gone) service.drive().remove(name);
+        ASSERT_EQ(upload({path("up/a")}), 0);
+        EXPECT_TRUE(eventually([&] { return hasArrived(); }));
+    }
+}
+
 TEST_F(ClassicFacade, AFileThatIsSavedAnewRightAfterItsLastByteGoesUpOnceMore) {
     NetClient::setPausePercent(50);  // as long as the service takes to list it
     ASSERT_EQ(upload({put("up/file", "old")}), 0);

@@ -300,11 +300,26 @@ TEST_F(ClassicPages, FollowTheFolderThatTheTreeShows) {
     facade->setCurrentDir(drive);
     EXPECT_EQ(facade->getCurrentDir(), drive);
     EXPECT_TRUE(isListed("first"));
-    // The account is refreshed a moment after its drive, and until then takes a sync for the one that is under way.
-    for (const int id : {drive, account}) EXPECT_TRUE(eventually([&] { return facade->getDirStatus(id) == 12; }));
-    service.put("second", "text");
+    service.put("second", "text");  // the account is refreshed a moment after its drive
     facade->sync(-1, true);
     EXPECT_TRUE(isListed("second"));
+}
+
+// The first list is read, and its answer comes late. Meanwhile one file goes, another comes, and somebody asks anew.
+TEST_F(ClassicPages, ShowWhatWasThereWhenSomebodyAskedForIt) {
+    service.put("gone", "text");
+    std::atomic<bool> isSynced{false};
+    service.after({"/ICatalog"}, [&] {
+        service.drive().remove("gone");
+        service.put("new", "text");
+        facade->sync(drive, true);
+        isSynced = eventually([&] { return tree().find(drive, "new", false) != Tree::NoNode; });
+    });
+    facade->setCurrentDir(drive);
+    EXPECT_TRUE(eventually([&] { return refreshesEnded == 1; }));
+    EXPECT_TRUE(isSynced);
+    EXPECT_NE(tree().find(drive, "new", false), Tree::NoNode);
+    EXPECT_EQ(tree().find(drive, "gone", false), Tree::NoNode);
 }
 
 TEST_F(ClassicPages, AreToldOfTheEndOfARefreshWhoseAccountLeavesMeanwhile) {

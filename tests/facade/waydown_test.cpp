@@ -341,6 +341,21 @@ TEST_F(WayDown, AFileThatIsAskedForOnceMoreComesAsItIsNow) {
     EXPECT_EQ(readFile(path("down/a.txt")), "news");
 }
 
+// He has seen that the list is long and gone on working with the file that is there.
+TEST_F(WayDown, WhatSomebodySavesWhileADownloadWaitsStaysBesideIt) {
+    service.put("a.txt", "of the service");
+    put("down/a.txt", "older");
+    cache().book().shut(Gate::Loading);  // no worker begins
+    ASSERT_EQ(disk().downloadEx({ask("a.txt")}, user(), path("down"), {}), 0);
+    const auto task = cache().book().roots(Direction::Down).first();
+    put("down/a.txt", "saved since");
+    cache().book().open(Gate::Loading);
+    EXPECT_TRUE(eventually([&] { return task->status == STATUS_DOWN_FINISH; }));
+    EXPECT_EQ(readFile(path("down/a.txt")), "saved since");
+    EXPECT_EQ(readFile(path("down/a (1).txt")), "of the service");
+    EXPECT_EQ(task->getlocalPath(), path("down/a (1).txt"));
+}
+
 // After a kill nobody would know whose its partial file is.
 TEST_F(WayDown, AFileThatIsStartedBeforeItHasItsRowWaitsForIt) {
     service.put("a.txt", "text");

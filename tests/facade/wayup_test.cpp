@@ -1,4 +1,5 @@
 // Local files on their whole way to the service.
+#include "base/results.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "service/drive.h"
 #include "tests/facade/facadetest.h"
@@ -98,4 +99,48 @@ TEST_F(WayUp, ACapturedVideoIsReportedAlsoWhenOthersArriveWithIt) {
         uploadTo(folder, paths, PersonalSpace, {});
         EXPECT_TRUE(eventually([&] { return manager.getVideoCapUpload(); }));
     }
+}
+
+// Whatever the service is doing with it then, and whether it needs the bytes or knows them.
+TEST_F(WayUp, AFileThatIsSavedMeanwhileGoesUpAsItIsInTheEnd) {
+    const struct {
+        const char* name;
+        const char* request;
+        int files;
+        bool isKnown;
+    } cases[] = {{"reported", "/file/complete", 1, false},
+                 {"reported together", "omplete", 4, false},
+                 {"known", "/file/create", 1, true},
+                 {"known together", "/file/batchCreate", 4, true}};
+    service.put("known content", "known");
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        QVector<QString> paths;
+        for (int i = 0; i < c.files; i++)
+            paths << put(QString("up/%1 %2").arg(c.name).arg(i), c.isKnown ? "known" : QByteArray("half of ") + c.name + char('0' + i));
+        service.after({c.request}, [&] {
+            for (const QString& path : paths) writeFile(path, "all of " + path.toUtf8());
+        });
+        ASSERT_EQ(uploadAll(paths), 0);
+        EXPECT_TRUE(eventually([&] { return !cache().book().hasUnfinished(Direction::Up); }));
+        service.clearFaults();
+    }
+    service.drive().remove("known content");
+    EXPECT_EQ(service.tree(), localTree(path("up")));
+}
+
+// Such as a log: it isn't sent for ever, and whoever starts it later gets it there.
+TEST_F(WayUp, AFileThatIsWrittenAllTheTimeIsHeldInTheEnd) {
+    const QString log = put("up/log", "0");
+    int lines = 0;
+    service.after({"/file/complete", {}, 1, Requests::Always}, [&] { writeFile(log, QByteArray::number(++lines)); });
+    ASSERT_EQ(uploadAll({log}), 0);
+    const auto task = cache().book().roots(Direction::Up).first();
+    EXPECT_TRUE(eventually([&] { return task->status == STATUS_UP_PAUSE; }));
+    EXPECT_EQ(task->error, result::FileChanged);
+    EXPECT_EQ(lines, 3);
+    service.clearFaults();
+    disk().start(QVector<QString>{task->getlsid()}, 1, false);
+    EXPECT_TRUE(eventually([&] { return task->status == STATUS_UP_FINISH; }));
+    EXPECT_EQ(service.tree(), localTree(path("up")));
 }

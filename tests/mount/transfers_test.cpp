@@ -2,6 +2,7 @@
 #include <QJsonDocument>
 #include <thread>
 
+#include "base/results.h"
 #include "mount/taskmountprocessthread.h"
 #include "mounttest.h"
 #include "tests/platform/fulldisk.h"
@@ -207,6 +208,33 @@ TEST_F(MountTransfers, AFileThatChangesOnItsWayIsSentAnew) {
     EXPECT_EQ(disk().uploadEx(task->id), 0);
     EXPECT_TRUE(service.mounted().read("a.bin") == other);
     EXPECT_EQ(service.mounted().tree().size(), 1u);
+}
+
+// This service can't put a new version in the place of a file, so the person has to know.
+TEST_F(MountTransfers, AFileThatIsSavedWhileTheServiceTakesItIsNoSuccess) {
+    service.mounted().put("known", "known");
+    for (const char* content : {"new", "known"}) {
+        const auto task = addUpload(put(QString("saved ") + content, content));
+        service.after({*content == 'k' ? "/file/create" : "/file/complete"}, [&] { writeFile(task->getlocalPath(), "longer"); });
+        EXPECT_EQ(disk().uploadEx(task->id), result::FileChanged);
+        EXPECT_EQ(task->status, STATUS_UP_PAUSE);
+    }
+}
+
+// Lists begin with the latest change, so that it jumps over the page that has been reached.
+TEST_F(MountTransfers, AFileThatChangesWhileItsFolderIsListedIsListedOnce) {
+    constexpr int All = 250;
+    for (int i = 0; i < All; i++) service.mounted().put(QString("a/%1").arg(i), "x");
+    const qint64 second = QDateTime::currentSecsSinceEpoch();  // lists tell no less
+    ASSERT_TRUE(eventually([&] { return QDateTime::currentSecsSinceEpoch() > second; }));
+    const auto folder = want<CloudFolder>(service.mounted().id("a"), "a", dir.filePath("down"));
+    service.before({"/file/list", {}, 2}, [&] { service.mounted().put("a/0", "changed"); });
+    CloudMountPDSManager::Files nodes;
+    EXPECT_EQ(disk().refreshDirInfo(folder->id, nodes), 0);
+    QSet<QString> names;
+    for (const CloudFileBasePtr& node : qAsConst(nodes)) names.insert(node->getname());
+    EXPECT_EQ(nodes.size(), All);
+    EXPECT_EQ(names.size(), All);
 }
 
 // At the top somebody else may have the name, also on a later page of the list; below, only the same upload.

@@ -78,8 +78,9 @@ TEST_F(TransferLoopsTest, WhatABatchOfReportsRefusesIsReportedByItself) {
     EXPECT_GE(disk.reports(), 1);
 }
 
-// Somebody was in the middle of writing it: the service isn't told that half of it is a file.
-TEST_F(TransferLoopsTest, AFileThatIsSavedAfterItsLastByteIsHeldAndARemovedOneArrives) {
+// Somebody was in the middle of writing it: the service isn't told that half of it is a file. By the classic API it has been
+// told already, and another upload would make a second file.
+TEST_F(TransferLoopsTest, AFileThatIsSavedAfterItsLastByteWaitsOrIsHeldAndARemovedOneArrives) {
     const auto sent = [&](const QString& name) {
         const auto record = file(name).dynamicCast<CloudFile>();
         record->setlocalPath(dir.filePath(name));
@@ -98,8 +99,10 @@ TEST_F(TransferLoopsTest, AFileThatIsSavedAfterItsLastByteIsHeldAndARemovedOneAr
         if (file != classic) queues().scheduleReportPdsUploadComplete(file, {}, response, {});
         else if (run->sent()) queues().scheduleUploadEnd(run);
     }
-    EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 2 && count(STATUS_UP_PAUSE) == 2; }));
-    for (const auto& file : {saved, classic}) EXPECT_EQ(file->error, result::FileChanged);
+    EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 2 && count(STATUS_UP_PAUSE) == 1; }));
+    EXPECT_EQ(classic->error, result::FileChanged);
+    EXPECT_TRUE(eventually([] { return queues().takeUploadTaskNow({}) == "saved"; }));
+    EXPECT_EQ(saved->status, STATUS_UP_WAIT);
     EXPECT_FALSE(disk.committed().contains(saved->getname()));
 }
 

@@ -271,6 +271,9 @@ private:
     static bool awaitNextStart();                         // the same
     int refreshNow(int folderId);
     void refreshAnyDir(const QSharedPointer<CloudFolder>& folder);  // an account, too
+    void refreshAnew(const QSharedPointer<CloudFolder>& folder);    // likewise, also beside a refresh that is running
+    void listInBackground(const QSharedPointer<CloudFolder>& folder);
+    void listAccountInBackground(const QSharedPointer<CloudFolder>& account);
 
     // ---- uploads ----
     struct UploadScan;

@@ -5,7 +5,7 @@
 // then finishes it. finish() is the only way to a file under its own name: it checks length and hash, waits
 // for the disk and replaces what has that name in one step. Until then the old file stays as it is, and after
 // a stop, a failure or the end of the process the next run goes on from what is there, provided that the
-// service still has the same file. Whoever has saved the old file since the download began keeps it: then the
+// service still has the same file. Whoever has saved the old file since he asked for the download keeps it: then the
 // new one gets a number.
 //
 // Two tasks may want the same file in the same folder: the second one gets FileInUse until the first has
@@ -37,7 +37,7 @@ class CLOUD_API DownloadInProgress {
 public:
     DownloadInProgress(const QString& partialPath, const QString& sid, const QString& lsid,
                        const DownloadSource& source);
-    // When somebody began with it, if that was before this object.
+    // When somebody asked for it, if that was before this object was made.
     void setBegin(qint64 msSinceEpoch) { begunMs = msSinceEpoch; }
 
     // Each of these makes the partial file ready: as an earlier run left it, or anew. They give a

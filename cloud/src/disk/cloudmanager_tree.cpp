@@ -1,5 +1,8 @@
 // Folders of the classic tree, in step with those of the service.
 #include <QDateTime>
+#include <QHash>
+#include <memory>
+#include <mutex>
 
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
@@ -29,6 +32,55 @@ int childFolder(int parentId, const QString& name) {
 QString nameForLog(const CloudFolder& folder) {  // an account's folder has its name
     return folder.type == AccountNode ? AccountDesensitization(folder.getname()) : folder.getname();
 }
+
+// Several lists of one folder may be read at once. One that was begun before another may end after it; then it says what
+// the folder was.
+class Listing {
+public:
+    explicit Listing(int folder) : m_folder(folder) {
+        std::lock_guard<std::mutex> lock(mutex());
+        static quint64 last = 0;
+        m_number = ++last;
+        std::weak_ptr<Shared>& known = all()[folder];
+        m_shared = known.lock();
+        if (!m_shared) known = m_shared = std::make_shared<Shared>();
+    }
+    ~Listing() {
+        std::lock_guard<std::mutex> lock(mutex());
+        m_shared.reset();
+        if (all().value(m_folder).expired()) all().remove(m_folder);
+    }
+    Listing(const Listing&) = delete;
+    Listing& operator=(const Listing&) = delete;
+
+    // Unless a whole list that was begun later has come in.
+    template <class Merge>
+    bool comeIn(bool isWhole, Merge merge) {
+        std::lock_guard<std::mutex> lock(m_shared->merging);
+        if (m_number < m_shared->newest) return true;
+        const bool isStored = merge();
+        if (isWhole && isStored) m_shared->newest = m_number;
+        return isStored;
+    }
+
+private:
+    struct Shared {
+        std::mutex merging;  // guards the next, and keeps the others out
+        quint64 newest = 0;
+    };
+    static std::mutex& mutex() {  // guards the next
+        static auto& only = *new std::mutex;
+        return only;
+    }
+    static QHash<int, std::weak_ptr<Shared>>& all() {
+        static auto& only = *new QHash<int, std::weak_ptr<Shared>>;
+        return only;
+    }
+
+    const int m_folder;
+    quint64 m_number = 0;
+    std::shared_ptr<Shared> m_shared;
+};
 
 // Whoever is still in the tree lacked only room for its rows.
 qint64 whyNotStored(int folderId) {
@@ -71,11 +123,13 @@ qint64 CloudManager::refreshDirInfo(int id) {
 
 // What has been listed comes in also when the rest fails. Only a whole list tells what has gone.
 qint64 CloudManager::refreshGeneralDir(const QSharedPointer<CloudFolder>& folder) {
+    Listing listing(folder->id);
     const QSet<int> before = tree().childrenSet(folder->id, false);
     Files nodes;
     const qint64 code = listFolder(folder, nodes);
     const bool isWhole = code == net::Success;
-    const bool isStored = merge(folder->id, nodes, isWhole ? before : QSet<int>());
+    const bool isStored =
+        listing.comeIn(isWhole, [&] { return merge(folder->id, nodes, isWhole ? before : QSet<int>()); });
     if (!isWhole && code != CloudNetBase::MorePages) return code;
     if (!isStored) return whyNotStored(folder->id);
     noteRefresh(folder->id);
@@ -83,6 +137,7 @@ qint64 CloudManager::refreshGeneralDir(const QSharedPointer<CloudFolder>& folder
 }
 
 qint64 CloudManager::refreshDirGroupOrFamily(const QSharedPointer<CloudFolder>& folder) {
+    Listing listing(folder->id);
     const QSet<int> before = tree().childrenSet(folder->id, false);
     int total = -1;
     const auto listPage = [&](H5fileListParam request, FileList& page, int& told) {
@@ -94,7 +149,8 @@ qint64 CloudManager::refreshDirGroupOrFamily(const QSharedPointer<CloudFolder>& 
     Files nodes;
     const qint64 code = listSharedFolder(*folder, listPage, book(), nodes);
     const bool isWhole = code == net::Success && total >= 0;
-    const bool isStored = merge(folder->id, nodes, isWhole ? before : QSet<int>());
+    const bool isStored =
+        listing.comeIn(isWhole, [&] { return merge(folder->id, nodes, isWhole ? before : QSet<int>()); });
     if (code != net::Success) return code;
     tree().modify(folder->id, CloudDb::totalRecord, total, true, true, false);
     return isStored ? qint64(net::Success) : whyNotStored(folder->id);

@@ -37,6 +37,13 @@ qint64 sliceSize() {
     return wanted < least ? defaultDownloadSliceSize : qMin(wanted, most);
 }
 
+// When somebody asked for it. What he has saved in its place since then is newer than what is to come.
+qint64 askedMs(const CloudFile& file) {
+    const qint64 now = QDateTime::currentMSecsSinceEpoch();
+    const QDateTime asked = file.gettaskStartTime();
+    return asked.isValid() ? qMin(asked.toMSecsSinceEpoch(), now) : now;
+}
+
 // Asking again gives the same answer.
 bool isFinal(qint64 code) {
     return code == task::Ok || code == task::StopRequested || code == task::DiskFull ||
@@ -49,7 +56,7 @@ DownloadRun::DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>&
                          Arrive arrive, int longestPath)
     : m_run(run), m_file(file), m_origin(origin), m_arrive(arrive), m_longestPath(longestPath), m_lsid(file->getlsid()),
       m_folder(QFileInfo(file->getlocalPath()).absolutePath()), m_partialPath(partialDownloadPath(m_folder, *file)),
-      m_finalPath(m_folder + '/' + safeLocalName(file->getname())), m_begunMs(QDateTime::currentMSecsSinceEpoch()) {}
+      m_finalPath(m_folder + '/' + safeLocalName(file->getname())), m_begunMs(askedMs(*file)) {}
 
 qint64 DownloadRun::go() {
     const qint64 code = tryAll();

@@ -1,4 +1,6 @@
+#include <QDateTime>
 #include <QElapsedTimer>
+#include <QSet>
 
 #include "base/log.h"
 #include "cache/taskstore.h"
@@ -49,9 +51,14 @@ qint64 PdsDisk::fetchFileList(QSharedPointer<CloudFolder> folder, Files& page,
     return code;
 }
 
+// A list begins with what has changed last. What changes while it is read moves to its front, perhaps from a page that hadn't
+// been read yet: so the front is read once more.
 qint64 PdsDisk::refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nodes) {
     if (!folder) return net::Failed;
     CloudContentReqBase request = requestFor(*folder, store().spaceOf(*folder));
+    QSet<QString> seen;
+    QDateTime newest;  // change when the list began
+    bool isFirst = true, isAgain = false;
     for (;;) {
         if (mustStopListing(store().book(), *folder)) return ListingStopped;
         Files page;
@@ -61,8 +68,20 @@ qint64 PdsDisk::refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nod
                                        << ", Folder refreshed failure.";
             return code;
         }
-        nodes += page;
-        if (code == net::Success) return code;
+        const int before = nodes.size();
+        for (const CloudFileBasePtr& node : qAsConst(page)) {
+            if (seen.contains(node->getsid())) continue;
+            seen.insert(node->getsid());
+            nodes.append(node);
+        }
+        if (isFirst && !page.isEmpty()) newest = page.first()->getupdateTime();
+        const bool hasAllNews = isAgain && nodes.size() == before && (page.isEmpty() || page.last()->getupdateTime() <= newest);
+        if (hasAllNews || (code == net::Success && (isFirst || isAgain))) return net::Success;
+        if (code == net::Success) {
+            isAgain = true;
+            request = requestFor(*folder, store().spaceOf(*folder));
+        }
+        isFirst = false;
     }
 }
 

@@ -1,5 +1,6 @@
 #include "downloadtasks.h"
 
+#include <QDateTime>
 #include <QFileInfo>
 
 #include "account/accountmanager.h"
@@ -58,6 +59,11 @@ CloudFileBasePtr download::nodeOf(const CloudH5DownloadRequest& request, int acc
     return node;
 }
 
+void download::sendTo(const QString& folder, CloudFileBase& file) {
+    file.setlocalPath(partialDownloadPath(folder, file));
+    file.settaskStartTime(QDateTime::currentDateTimeUtc());
+}
+
 download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {
     isNew = false;
     if (!node) {
@@ -90,7 +96,8 @@ download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {
         node = known;
         return Admitted;
     }
-    node->setlocalPath(path);
+    if (file) sendTo(folder, *file);
+    else node->setlocalPath(path);
     node->operType = OperDownload;
     node->status = STATUS_DOWN_WAIT;
     node->currentSize = 0;

@@ -12,6 +12,9 @@ enum Code { Admitted = 0, Refused = 1, ListFull = 500 };
 // The record of what a page asks for; null when that is neither a file nor a folder.
 CloudFileBasePtr nodeOf(const CloudH5DownloadRequest& request, int accountId, int pid);
 
+// A new task's file is to come to this folder. What somebody saves there from now on isn't replaced by it.
+void sendTo(const QString& folder, CloudFileBase& file);
+
 // Makes the record a task of its era: gives it its place on the disk, below its folder task or in its own target
 // folder. When another unfinished task fills the same partial file, that one goes on instead and takes the record's
 // place. Rows are the caller's affair, for all records of a listing at once; so are the keys of a task at the top.

@@ -11,7 +11,6 @@
 #include "facade/icloudbase.h"
 #include "openrequest.h"
 #include "schedule/downloadplace.h"
-#include "transfer/downloadinprogress.h"
 
 using classic::manager;
 using classic::tree;
@@ -227,7 +226,7 @@ int ICloudBase::makeDownload(const FilePtr& node, const QString& dir, const QStr
         const auto file = QSharedPointer<CloudFile>::create(*source);
         file->openMode = mode;
         if (openLocalExistFile(file, place) == 0) return download::Admitted;
-        file->setlocalPath(partialDownloadPath(dir, *file));
+        download::sendTo(dir, *file);
         entry = file;
     } else {
         const auto folder = QSharedPointer<CloudFolder>::create(*node.staticCast<CloudFolder>());

@@ -103,8 +103,7 @@ void ICloudBase::refreshAnyDir(const QSharedPointer<CloudFolder>& folder) {
 void ICloudBase::sync(int dirId, bool force) {
     const auto folder = tree().getCloudFolderById(dirId == Tree::NoNode ? m_currentDir.load() : dirId);
     if (!folder) return;
-    if (force) folder->status = 0;  // as if nobody had listed it yet
-    refreshAnyDir(folder);
+    force ? refreshAnew(folder) : refreshAnyDir(folder);
 }
 
 void ICloudBase::setCurrentDir(int dirId) {

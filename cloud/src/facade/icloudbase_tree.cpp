@@ -115,7 +115,10 @@ void ICloudBase::refreshAccountDir(QSharedPointer<CloudFolder> account) {
         CLOUD_LOG(level::critical) << " refreshAccountDir is called but parameter to input has error.";
         return;
     }
-    if (!takeRefresh(*account)) return;
+    if (takeRefresh(*account)) listAccountInBackground(account);
+}
+
+void ICloudBase::listAccountInBackground(const QSharedPointer<CloudFolder>& account) {
     inBackground([this, account] {
         int listed = account->id;
         fileAccountIdReplace(listed);
@@ -149,7 +152,26 @@ void ICloudBase::refreshDir(QSharedPointer<CloudFolder> folder) {
         refreshAccountDir(account);
         return;
     }
-    if (!takeRefresh(*folder)) return;
+    if (takeRefresh(*folder)) listInBackground(folder);
+}
+
+// As if nobody had listed it yet. A list that is being read may have passed what the caller wants to see, so it isn't waited
+// for.
+void ICloudBase::refreshAnew(const QSharedPointer<CloudFolder>& folder) {
+    const auto account = tree().getCloudFolderById(tree().accountId(folder->id));
+    const bool isKnown = folder != account && !folder->getsid().isEmpty();
+    const bool canBeListed = (isKnown && folder->type == ServerFolderNode) || (account && account->status == Refreshed);
+    if (folder != account && canBeListed && (isKnown || folder->type != DriveNode)) {
+        folder->status = Refreshing;
+        listInBackground(folder);
+    } else if (account) {
+        folder->status = NotListed;
+        account->status = Refreshing;
+        listAccountInBackground(account);
+    }
+}
+
+void ICloudBase::listInBackground(const QSharedPointer<CloudFolder>& folder) {
     inBackground([this, folder] {
         const int code = refreshNow(folder->id);
         folder->status = code == 0 ? Refreshed : NotRefreshed;

@@ -220,6 +220,16 @@ int ICloudBase::scanForUpload(const OpenScan& due, UploadScan& scan) {
     return addUploads({node}, scan, due, nothing);
 }
 
+// The tree may still have one that somebody has deleted at the service since. Nothing could go there.
+static int findOrCreate(const QString& name, int parentId, int& folder) {
+    constexpr int IsUnknown = 9149;
+    const int known = tree().findIf(parentId, false, [&](int id) { return tree().name(id) == name; });
+    int code = int(manager().UploadcreateDir(name, parentId, &folder));
+    const bool isGone = code == 0 && folder == known && manager().refreshDirInfo(folder) == IsUnknown;
+    if (isGone && manager().refreshDirInfo(parentId) == 0) code = int(manager().UploadcreateDir(name, parentId, &folder));
+    return code;
+}
+
 // Its files are on their way before its folders are looked at.
 int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan& scan) {
     const int parentId = due.nodeId;
@@ -227,7 +237,7 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
     const QString name = QFileInfo(path).fileName(), real = QFileInfo(path).canonicalFilePath();
     if (scan.hasComeFrom(real)) return 0;
     int folder = NoNode, code = upload::whyUnreadable(path);
-    if (code == 0) code = int(manager().UploadcreateDir(name, parentId, &folder));
+    if (code == 0) code = findOrCreate(name, parentId, folder);
     if (code != 0) {
         CLOUD_LOG(level::critical) << " pid = " << parentId << ", name = " << name << ", path = " << path
                                    << ", createDir return failure. err = " << code;
@@ -345,7 +355,7 @@ int ICloudBase::collectUploads(int parentId, const QString& localPath, QVector<F
     const QString real = info.canonicalFilePath();
     if (scan.hasComeFrom(real)) return 0;
     int folder = NoNode;
-    int code = int(manager().UploadcreateDir(info.fileName(), parentId, &folder));
+    int code = findOrCreate(info.fileName(), parentId, folder);
     scan.above.insert(real);
     const QStringList names = QDir(localPath).entryList(QDir::AllEntries | QDir::NoDotAndDotDot, QDir::Unsorted);
     for (int i = 0; i < names.size() && code == 0; ++i)

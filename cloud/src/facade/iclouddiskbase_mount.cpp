@@ -16,7 +16,6 @@
 #include "mount/mounttaskqueuemanager.h"
 #include "mountedcommands.h"
 #include "mountedfolders.h"
-#include "transfer/downloadinprogress.h"
 #include "pages/pagenews.h"
 #include "schedule/taskqueuemanager.h"
 #include "uploadadmission.h"
@@ -208,7 +207,7 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
     }
     file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
     if (openLocalExistFile(file, localDir + '/' + safeLocalName(file->getname())) == 0) return 0;
-    file->setlocalPath(partialDownloadPath(localDir, *file));
+    download::sendTo(localDir, *file);
     if (drive().isInDowning(file)) {  // which has given it that task's id
         if (const auto known = drive().getCloudFileById(file->id); known && file->openMode)
             known->openMode = file->openMode.loadAcquire();

@@ -14,7 +14,6 @@
 #include "mountedcommands.h"
 #include "platform/directory.h"
 #include "schedule/transfernotices.h"
-#include "transfer/downloadinprogress.h"
 #include "uploadadmission.h"
 
 namespace mounted {
@@ -108,7 +107,7 @@ qint64 findDownloads(const CloudFolder& folder, Tasks& found) {
         task->pdsListing = folder.pdsListing.loadAcquire();
         if (const auto file = task.dynamicCast<CloudFile>()) {
             download::chooseFileName(*file, folder.getlocalPath(), names);
-            task->setlocalPath(partialDownloadPath(folder.getlocalPath(), *file));
+            download::sendTo(folder.getlocalPath(), *file);
             if (drive().isInDowning(task)) continue;
         } else {
             task->setlocalPath(folder.getlocalPath() + '/' + safeLocalName(task->getname()));

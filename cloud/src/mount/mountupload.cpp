@@ -24,7 +24,12 @@ void MountUpload::renewLogin(qint64 code) {
 
 qint64 MountUpload::goAndComplete() {
     qint64 code = go();
-    if (code == task::Ok && !isAtService()) code = complete();
+    if (code == task::Ok && !isAtService()) {
+        code = complete();
+        // It may have half of what somebody was writing. One that has gone meanwhile has no other copy.
+        const FileStamp now = fileStamp(m_path);
+        if (code == task::Ok && now.exists() && now != m_stamp) return result::FileChanged;
+    }
     if (code == task::ParentNotRepaired) code = task::ParentMissing;  // as the service has said
     if (code != task::Ok && code != task::RapidUpload) return code;
     CloudDiskDb::instance()->deleteSliceUploadInfo(m_lsid);

@@ -1,6 +1,7 @@
 #include "account/accountmanager.h"
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
+#include "base/results.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "cache/taskidsets.h"
@@ -12,6 +13,7 @@
 #include "schedule/transferfacade.h"
 #include "schedule/transfernotices.h"
 #include "transfer/cfileuploadprehandler.h"
+#include "uploadends.h"
 
 namespace {
 
@@ -110,6 +112,11 @@ int TaskProcessThread::upload(QSharedPointer<CloudFileBase> task) {
         m_hasNoResult = true;
         run->giveBack();
         TaskQueueManager::instance()->pushUploadTask(lsid);
+        return 0;
+    }
+    if (code == result::FileChanged && !m_isClassic) {  // the classic API would put a second file beside it
+        UploadEnds().sendAgain(run);
+        m_hasNoResult = true;
         return 0;
     }
     if (code == task::RapidUpload) code = 0;

@@ -305,5 +305,5 @@ void TaskProcessThread::handleUploadBatchFileUrlsResp(qint64 result,
         if (run) run->giveBack();
         schedule(task, isSmallUploadTask(task));
     }
-    if (!there.isEmpty()) UploadEnds().end(there, 0);
+    if (!there.isEmpty()) UploadEnds().endSent(there);
 }

@@ -12,7 +12,6 @@
 #include "net/businesstype.h"
 #include "schedule/diskmanager.h"
 #include "schedule/taskqueuemanager.h"
-#include "transfer/uploadsource.h"
 #include "uploadends.h"
 
 // An upload's bytes are at the service; now the service is told that the file is complete. One thread collects, so
@@ -40,15 +39,6 @@ bool isWanted(const UploadCompletePtr& entry) {
     return false;
 }
 
-// It has been saved since its last byte was read; what was sent may be half of what somebody was writing. One that has
-// gone meanwhile has no other copy.
-bool hasChanged(const CloudFileBase& task) {
-    const auto* const file = dynamic_cast<const CloudFile*>(&task);
-    if (!file || file->getlocalStamp().isEmpty()) return false;
-    const FileStamp now = fileStamp(file->getlocalPath());
-    return now.exists() && !isUploadSource(*file, now);
-}
-
 void reportOne(const UploadCompletePtr& entry, UploadEnds& ends) {
     if (!isWanted(entry)) return;
     entry->task->recordTimestamp("reportUploadComplete<bf>");
@@ -56,7 +46,7 @@ void reportOne(const UploadCompletePtr& entry, UploadEnds& ends) {
     const qint64 code =
         PdsDiskManager::current().reportUploadComplete(entry->task, entry->net, response, entry->params);
     entry->task->recordTimestamp("reportUploadComplete<af>");
-    ends.end({entry->run}, code);
+    code == 0 ? ends.endSent({entry->run}) : ends.end({entry->run}, code);
 }
 
 void reportLater(const UploadCompletePtr& entry, const char* source) {
@@ -90,7 +80,7 @@ void reportTogether(const Entries& entries, UploadEnds& ends) {
         CloudDiskCache::instance()->book().setError({entry->task->getlsid()}, 0);
         reportLater(entry, code != 0 ? "singleUploadComplete<fallback-fix>" : "singleUploadComplete<batch>");
     }
-    if (!complete.isEmpty()) ends.end(complete, 0);
+    if (!complete.isEmpty()) ends.endSent(complete);
 }
 
 // Uploads whose files the service doesn't show yet, in the order of their last bytes.
@@ -126,7 +116,7 @@ private:
         lock.unlock();
         if (next > now) endLater(next - now);
         for (const TaskRunPtr& run : qAsConst(due)) run->adopt();
-        const auto hasStayed = [](const TaskRunPtr& run) { return !hasChanged(*run->task()); };
+        const auto hasStayed = [](const TaskRunPtr& run) { return !UploadEnds::hasChanged(*run->task()); };
         const auto changed = std::stable_partition(due.begin(), due.end(), hasStayed);
         UploadEnds ends;
         if (changed != due.end()) ends.end(QVector<TaskRunPtr>(changed, due.end()), result::FileChanged);
@@ -185,8 +175,8 @@ void TaskQueueManager::handleBatchUploadComplete(UploadCompleteBatch batch) {
     UploadEnds ends;
     for (const UploadCompletePtr& entry : *batch) {
         if (!entry || !isWanted(entry)) continue;
-        if (hasChanged(*entry->run->task())) {
-            ends.end({entry->run}, result::FileChanged);
+        if (UploadEnds::hasChanged(*entry->run->task())) {
+            ends.sendAgain(entry->run);
             continue;
         }
         const int space = entry->task->businessType;

@@ -1,10 +1,43 @@
 #include "uploadends.h"
 
+#include <QHash>
+#include <mutex>
+
 #include "base/host/hooks.h"
 #include "base/log.h"
+#include "base/results.h"
 #include "cache/cache.h"
+#include "core/timermanager.h"
+#include "net/netclient.h"
 #include "schedule/taskprocessthread.h"
 #include "schedule/transferfacade.h"
+#include "transfer/uploadsource.h"
+
+namespace {
+
+// How often in a row a change of its local file has spoilt an upload.
+class SpoiltUploads {
+public:
+    static SpoiltUploads& instance() {
+        static auto& only = *new SpoiltUploads;
+        return only;
+    }
+    int count(const QString& lsid) {
+        std::lock_guard<std::mutex> lock(m_mutex);
+        return ++m_times[lsid];
+    }
+    void forget(const QVector<TaskRunPtr>& runs) {
+        std::lock_guard<std::mutex> lock(m_mutex);
+        if (m_times.isEmpty()) return;
+        for (const TaskRunPtr& run : runs) m_times.remove(run->task()->getlsid());
+    }
+
+private:
+    std::mutex m_mutex;  // guards the next
+    QHash<QString, int> m_times;
+};
+
+}  // namespace
 
 static void forgetParts(const QVector<TaskRunPtr>& runs) {
     CloudDiskDb& db = *CloudDiskDb::instance();
@@ -17,8 +50,34 @@ void UploadEnds::end(const QVector<TaskRunPtr>& runs, qint64 code) {
         run->task()->recordTimestamp("afterUploadComplete<bf>");
     }
     const QVector<Ending> endings = TaskRun::endAll(runs, code, STAGE_BEGUN);
+    SpoiltUploads::instance().forget(runs);
     if (code == 0) forgetParts(runs);  // after their ends are stored: a kill in between would have them sent once more
     for (int i = 0; i < runs.size(); i++) m_ended.append({runs[i]->task(), code, endings[i]});
+}
+
+void UploadEnds::endSent(const QVector<TaskRunPtr>& runs) {
+    QVector<TaskRunPtr> complete;
+    for (const TaskRunPtr& run : runs) hasChanged(*run->task()) ? sendAgain(run) : complete.append(run);
+    if (!complete.isEmpty()) end(complete, 0);
+}
+
+bool UploadEnds::hasChanged(const CloudFileBase& task) {
+    const auto* const file = dynamic_cast<const CloudFile*>(&task);
+    if (!file || file->getlocalStamp().isEmpty()) return false;
+    const FileStamp now = fileStamp(file->getlocalPath());
+    return now.exists() && !isUploadSource(*file, now);
+}
+
+void UploadEnds::sendAgain(const TaskRunPtr& run) {
+    constexpr int MostInARow = 3, MsToFinishWriting = 2000;
+    const CloudFileBasePtr file = run->task();
+    const QString lsid = file->getlsid();
+    if (SpoiltUploads::instance().count(lsid) == MostInARow) return end({run}, result::FileChanged);
+    CLOUD_LOG(level::warning) << "local file was saved while it was sent, it goes up again |lsid=" << lsid
+                              << " |name=" << file->getname();
+    cache().modify(lsid, CloudDiskDb::status2, STAGE_BEGUN, true, false);
+    run->giveBack();
+    TimerManager::instance()->addTask(NetClient::pauseTime(MsToFinishWriting), [lsid] { cache().book().call({lsid}); });
 }
 
 UploadEnds::~UploadEnds() {

@@ -39,6 +39,11 @@ const TroubleKind Troubles[] = {
     {"loses answers",
      [](Cloud& service, Random& random) { service.loseAnswer(some(random, random.of(Calls))); }},
     {"loses answers for bytes", [](Cloud& service, Random& random) { service.loseAnswer(some(random)); }},
+    {"works behind a gateway that gives up",
+     [](Cloud& service, Random& random) {
+         const QString path = random.below(4) ? random.of(Calls) : QString();  // or bytes
+         service.replaceAnswer(504, "<html><body>Gateway Time-out</body></html>", some(random, path));
+     }},
     {"is asked twice",
      [](Cloud& service, Random& random) { service.repeat(some(random, random.of(Calls))); }, true},
     {"acts when nobody waits any more",

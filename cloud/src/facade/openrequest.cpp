@@ -75,7 +75,8 @@ bool OpenRequest::isWanted() const {
 }
 
 void OpenRequest::hasFailed(qint64 code) {
-    m_mayGoWellLater = m_mayGoWellLater || code == task::DiskFull || !pds::isLasting(code);
+    const bool isFinal = task::isOfService(code) || pds::isLasting(code);
+    m_mayGoWellLater = m_mayGoWellLater || code == task::DiskFull || !isFinal;
 }
 
 OpenRequest::Scans OpenRequest::left() {

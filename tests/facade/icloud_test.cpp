@@ -258,6 +258,32 @@ TEST_F(ClassicFacade, TheNextAccountGetsNothingOfTheFormer) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
+// Of the former's page the next account gets neither the folder nor a late click.
+TEST_F(ClassicFacade, TheFormersPageHasNoSayInTheNextAccountsDrive) {
+    enum { Uploads = 1, StopAll = 6 };
+    constexpr char Other[] = "13900005678";
+    const int first = user();
+    service.put("shown/f", "text");
+    EXPECT_EQ(classic().setH5currentDirId(first, service.drive().id("shown"), 0), 0);
+    service.addAccount(Other, Cloud::Password);
+    EXPECT_EQ(classic().accountLoginOut(), 0);
+    logIn(Other);
+    classic().refreshAccount(Other);
+    EXPECT_EQ(classic().commandLineUpload({put("other/g", QByteArray(100, 'x'))}, 0), 0);
+    account = user();
+    EXPECT_EQ(classic().onH5MailAccIdToCloudAccId(account), 0);
+    EXPECT_TRUE(uploads().isEmpty()) << "it waits for this account's page";
+
+    service.slow(1);
+    ICloud::h5SetCurrentUserId(user());
+    EXPECT_EQ(classic().setH5currentDirId(user(), Root, 0), 0);
+    classic().h5OperateTransferEx(first, Uploads, StopAll, {}, 0, {});
+    service.clearFaults();
+    EXPECT_TRUE(eventually([&] { return service.drive(Other).tree() == localTree(path("other")); }));
+    EXPECT_EQ(service.tree().size(), 2u) << "shown/ and shown/f";
+    AccountManager::instance()->deleteLoginAccount(Other, true);
+}
+
 TEST_F(ClassicFacade, WorksBesideTheDisksAndEachFileArrivesOnce) {
     makeFolder(40);
     for (int i = 0; i < 40; i++) put(QString("up/b/%1/f%1").arg(i), "of the other");

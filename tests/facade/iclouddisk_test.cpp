@@ -21,3 +21,19 @@ TEST_F(CommandLine, FilesWaitForThePagesFolder) {
     EXPECT_EQ(disk().setH5currentDirId(user(), Root, 0), 0);  // once only
     EXPECT_EQ(cache().book().all().size(), 1);
 }
+
+// A person's choice in the file manager may have started the host.
+TEST_F(CommandLine, FilesOfBeforeTheLoginGoToWhoeverLogsInFirst) {
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    AccountManager::instance()->deleteLoginAccount(Cloud::Account, true);
+    {
+        struct : ICloudDisk {
+        } justStarted;
+        justStarted.commandLineUpload({put("a.txt", "text")}, 0, {}, {});
+        logIn();
+        justStarted.loadListData();
+        EXPECT_EQ(justStarted.setH5currentDirId(user(), Root, 0), 0);
+        EXPECT_EQ(cache().book().all().size(), 1);
+    }
+    TransferFacade::setCurrent(&disk());
+}

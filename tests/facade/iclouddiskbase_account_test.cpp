@@ -77,6 +77,34 @@ TEST_F(AccountTasks, TheNextAccountGetsNothingOfTheFormer) {
     transfers.letGo();
 }
 
+// The host may have taken it from the page before the other one came.
+TEST_F(AccountTasks, ALateRequestOfTheFormersPageTouchesNothingOfTheNext) {
+    enum { Uploads = 1, StopAll = 6 };
+    transfers.hold();
+    const int former = user();
+    logInAs(former + 1);
+    disk().setH5currentDirId(user(), "shown", 0);
+    ASSERT_EQ(uploadAll({put("a.txt", "text")}), 0);
+
+    disk().h5OperateTransferEx(former, Uploads, StopAll, QVector<QString>(), {}, 0, {});
+    ASSERT_EQ(taskCount(), 1);
+    EXPECT_NE(cache().book().all().first()->status, STATUS_UP_STOP);
+    QVector<QString> paths{put("private.txt", "text")}, results;
+    EXPECT_EQ(disk().h5UploadEx(Root, former, paths, results, PersonalSpace, 0, {}, {}, 0, "late", {}, {}, 0, {}, {}, 0, {}), 1);
+    EXPECT_EQ(disk().h5MountUploadEx(Root, former, paths, results, PersonalSpace, 0, {}, {}, 0, "late", {}, {}), 1);
+    CloudH5DownloadRequest request;
+    request.pdsListing = 1;
+    QDir().mkpath(path("down"));
+    EXPECT_EQ(disk().downloadEx({request}, former, path("down"), {}), 1);
+    EXPECT_EQ(disk().mountDownloadEx({request}, former, path("down"), {}), 1);
+    EXPECT_EQ(disk().openFile(former, request, false), 1);
+    EXPECT_EQ(taskCount(), 1);
+    disk().setH5currentDirId(former, Root, 0);
+    EXPECT_EQ(ICloudDisk::getH5CurrentUserId(), user());
+    EXPECT_EQ(ICloudDisk::h5CurrentDirId(), "shown");
+    transfers.letGo();
+}
+
 // However soon after it somebody else logs in.
 TEST_F(AccountTasks, AClickForAllMeansThoseThatWereThere) {
     constexpr int Uploads = 1, PauseAll = 4;

@@ -410,6 +410,34 @@ TEST_F(Commands, AnswersComeWhateverWasAsked) {
     EXPECT_EQ(disk().pause(QVector<int>(), Uploads, false), 0);
 }
 
+// Somebody else may have logged in while the first report wasn't answered: another one would go out with his login.
+TEST_F(Commands, UploadsThatWereTakenAwayAreReportedNoMore) {
+    struct Unheard : FakeDisk {
+        std::atomic<int> times{0}, repeated{0};
+        qint64 batchUploadComplete(Files& files) override {
+            ++times;
+            TaskBook::Keys keys;
+            for (const auto& file : files) {
+                repeated += file->getsid() == "reported";
+                file->setsid("reported");
+                keys << file->getlsid();
+            }
+            cache().book().pause(keys);
+            return task::Failed;
+        }
+    } unheard;
+    unheard.reportEnds();
+    QVector<QString> paths;
+    for (int i = 0; i < 10; i++) paths.append(put(QString::number(i), "text"));
+    unheard.hold();
+    ASSERT_EQ(uploadAll(paths), 0);
+    ASSERT_TRUE(eventually([&] { return unheard.inWork() > 3; }));
+    unheard.letGo();
+    ASSERT_TRUE(eventually([&] { return unheard.times > 0; }));
+    EXPECT_TRUE(cache().book().awaitRuns(Direction::Up, std::chrono::seconds(60)));
+    EXPECT_EQ(unheard.repeated, 0);
+}
+
 // The service may have got the report, and complete them late. Made anew after a kill, they would stand beside those.
 TEST_F(Commands, UploadsWhoseReportIsntAnsweredAreInTheirRows) {
     struct Unheard : FakeDisk {

@@ -96,6 +96,33 @@ TEST_F(PageRequests, ListingsComeAsEvents) {
     }
 }
 
+TEST_F(PageRequests, AnAnswerThatComesAfterTheNextLoginShowsNothing) {
+    constexpr char Other[] = "13900005678";
+    service.addAccount(Other, Cloud::Password);
+    service.put("private", "text");
+    H5fileListParam list;
+    list.account = Cloud::Account;
+    list.catalogID = Root;
+    CloudH5DownloadRequest file;
+    file.account = Cloud::Account;
+    file.requestText = QString(R"({"id":"%1"})").arg(service.drive().id("private"));
+    file.businessType = PersonalPds;
+    const auto ask = [&] {
+        const bool isListed = disk().requestListPage2(list) == 0, isFound = disk().onH5GetDownloadUrl(file) == 0;
+        const QString url = answers.takeLast().data.toObject()["url"].toString();
+        EXPECT_EQ(isListed, !listings.last().nodes.isEmpty());
+        EXPECT_EQ(isFound, !url.isEmpty());
+        return isListed + 2 * isFound;
+    };
+    EXPECT_EQ(ask(), 3);
+    for (const char* path : {"/ICatalog", "/file/getDownloadUrl"}) {
+        service.before({path}, [&] { logIn(Other); });
+        EXPECT_LT(ask(), 3) << path;
+        logIn();
+    }
+    AccountManager::instance()->deleteLoginAccount(Other, true);
+}
+
 // Those of the safe box: the PDS API turns them by cursors.
 TEST_F(PageRequests, WhoTurnsThePagesIsAskedForNoMoreThanHeSees) {
     const auto add = [this](int number) { service.safeBox().put(QString("file%1").arg(number), "text"); };

@@ -1,6 +1,7 @@
 // Web pages that open signed in, and requests that pages send through the library.
 #include <QUrl>
 
+#include "cloud/src/facade/pages/webpages.h"
 #include "tests/facade/facadetest.h"
 
 namespace {
@@ -81,6 +82,19 @@ TEST_F(WebPages, TellThatTheLoginHasEnded) {
     service.refuse("4006", {"gettmpticket", {}, 1, Requests::Always});
     EXPECT_EQ(disk().jumpWebRecycle(5), 0);
     EXPECT_TRUE(isTold("S_TOKEN_INVALID"));
+    EXPECT_TRUE(opened.isEmpty());
+}
+
+TEST_F(WebPages, OfSomebodyWhoHasLeftDontOpen) {
+    auto job = std::make_shared<int>();
+    const std::weak_ptr<int> isUnderWay = job;
+    pages::jumpTo({[job](QString& url) {
+        AccountManager::instance()->deleteLoginAccount(Cloud::Account, true);
+        url = "https://signed-in";
+        return 0;
+    }});
+    job.reset();
+    EXPECT_TRUE(eventually([&] { return isUnderWay.expired(); }));
     EXPECT_TRUE(opened.isEmpty());
 }
 

@@ -94,6 +94,25 @@ TEST_P(ClassicSpaces, ALogoutDoesntWaitForALongList) {
     EXPECT_EQ(service.requests(pages), 2);
 }
 
+// The host signs somebody else in, and the façade hasn't heard of it yet.
+TEST_P(ClassicSpaces, AreListedForWhoeverAsked) {
+    constexpr char Other[] = "13900005678";
+    service.addAccount(Other, Cloud::Password);
+    for (int i = 0; i < 5; i++) space().put(QString("a/%1/f").arg(i), "text");
+    service.before({isFamily() ? "queryContentList" : "queryGroupContentList"}, [&] { logIn(Other); });
+    CloudH5DownloadRequest request;
+    request.sid = isFamily() ? QString(Root) : id();
+    request.name = "all";
+    request.type = CloudH5DownloadRequest::Folder;
+    request.businessType = GetParam().space;
+    request.businessRootSid = id();
+    ASSERT_EQ(disk().downloadEx({request}, user(), path("down"), {}), 0);
+    const auto back = cache().book().roots(Direction::Down).first();
+    EXPECT_TRUE(eventually([&] { return back->status == STATUS_DOWN_FINISH; })) << back->status << " " << back->error;
+    EXPECT_EQ(localTree(path("down/all")), space().tree());
+    AccountManager::instance()->deleteLoginAccount(Other, true);
+}
+
 // The service finds a family's photos and music only for those who say what they are.
 TEST_F(FacadeTest, AFamilysAlbumsAndMusicComeDownAlsoAfterARestart) {
     service.family("Home");

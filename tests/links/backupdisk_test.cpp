@@ -178,6 +178,20 @@ TEST_F(BackupDiskTest, DoesWhatItIsAsked) {
                              {"getBackupCloudDirList", [&] { return zone().getBackupCloudDirList(base, folders); }}});
 }
 
+TEST_F(BackupDiskTest, ItsCountsAreOfTheAccountThatWorksHere) {
+    const Program process(Executable);
+    zone();
+    expectLogin(process);
+    process.push("pushStatus", {{"account", Account}, {"transCount", 4}, {"waitCount", 9}});
+    EXPECT_TRUE(eventually([] { return zone().get_nTransListWaitingCnt() == 9; }));
+    EXPECT_EQ(zone().logonAccount(Account), 0);
+    EXPECT_EQ(zone().get_nTransListSyncingCnt(), 4) << "the same person";
+    logIn("another token", "13700000000");
+    EXPECT_EQ(zone().logonAccount("13700000000"), 0);
+    EXPECT_EQ(zone().get_nTransListSyncingCnt() + zone().get_nTransListWaitingCnt(), 0);
+    AccountManager::instance()->deleteLoginAccount("13700000000", true);
+}
+
 TEST_F(BackupDiskTest, ItsAnswersFillTheRecords) {
     Program process(Executable);
     zone();

@@ -35,11 +35,11 @@ protected:
     }
     QStringList secrets() const override { return service.secretsHandedOut(); }
 
-    void logIn() {
+    void logIn(const QString& account = Cloud::Account) {
         AccountLogin::AccountData record;
         AccountLogin::LoginResult result;
         record.password = Cloud::Password;
-        EXPECT_TRUE(AccountInterface::loginAccount(Cloud::Account, result, record, "ServiceTest", true));
+        EXPECT_TRUE(AccountInterface::loginAccount(account, result, record, "ServiceTest", true));
     }
 
     QSharedPointer<CloudPDSNet> pds(const QString& safeBoxSession = {}) {

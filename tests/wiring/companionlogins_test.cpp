@@ -2,7 +2,9 @@
 
 #include <iostream>
 
+#include "base/regutil.h"
 #include "companion/remote.h"
+#include "disk/clouddiskmanager.h"
 #include "disk/cloudmanager.h"
 #include "links/cloudbackupzone.h"
 #include "links/cloudsynczone.h"
@@ -52,6 +54,26 @@ TEST_F(CompanionLogins, AnAccountThatWasLeftIsNotHandedOut) {
         tellCompanions(RequestLayer::Pds, "13700000000");
     }
     for (const QJsonObject& login : sync.waitFor("updateAccount", Times)) EXPECT_EQ(login["UserName"], "13700000000");
+    AccountManager::instance()->deleteLoginAccount("13700000000", true);
+}
+
+// While the companion hears of one login, the account may leave, and the host may give up the link.
+TEST_F(CompanionLogins, OneThatHasEndedIsTracelessAndALinkInUseLivesOn) {
+    const Program sync("syncDisk.exe", {{"updateAccount", companion::Manner::IsSilent}});
+    CCloudSyncZone::instance();
+    sync.waitFor("updateAccount");
+    sync.forget();
+    sync.fallSilent("updateAccount");
+    for (int times = 0; times < 2; ++times) CloudDiskManager::instance()->initAccount(Account);
+    sync.waitFor("updateAccount");
+    AccountManager::instance()->deleteLoginAccount(Account, true);
+    regUtil::WriteRegistryValue(regUtil::accountKey(Account), "bLogin", "0");
+    CCloudSyncZone::destroy();
+    sync.forget();
+    logIn(Token, "13700000000");
+    CloudDiskManager::instance()->initAccount("13700000000");
+    EXPECT_TRUE(eventually([] { return regUtil::ReadRegistryValue(regUtil::accountKey("13700000000"), "bLogin") == "1"; }));
+    EXPECT_EQ(regUtil::ReadRegistryValue(regUtil::accountKey(Account), "bLogin"), "0");
     AccountManager::instance()->deleteLoginAccount("13700000000", true);
 }
 

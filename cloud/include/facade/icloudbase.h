@@ -183,6 +183,7 @@ protected:
     static QString h5CurrentDirId();  // m_h5currentDirId is read and written by these two
     static void setH5CurrentDirId(const QString& sid);
     static void showPageOf(int userId);  // another one's folder isn't known yet
+    static void leavePageOf(const QString& account);  // the folder that it shows means nothing to others
     static void awaitLists();  // whatever may be asked for early waits until the account's lists are here
 
     // ---- folders follow the service ----

@@ -8,6 +8,8 @@
 //
 // Any thread may call any member; commands block until the process has answered, 30 seconds at most, or 3 while it is
 // known to hang. Numbers and texts pass through as the process and the host's pages mean them.
+#include <mutex>
+
 #include "base/records/linkrecords.h"
 #include "core/singleton.h"
 #include "links/companionlink.h"
@@ -59,6 +61,7 @@ private:
     void meetPeer() override;
     void greetPeer() override;
     void checkPeer(bool isOnline) override;  // the watchdog
+    void noteLogin(const QString& account, bool isLogon) override;
     void listenToPushes();
     void onStatus(QJsonObject push);
     void onCount(const QJsonObject& push);
@@ -67,6 +70,8 @@ private:
     const std::unique_ptr<CompanionProcess> m_process;
     std::atomic<bool> m_hasClientConnected{false};
     std::atomic<int> m_nTransListSyncingCnt{0}, m_nTransListWaitingCnt{0};
+    std::mutex m_accountMutex;  // guards the next
+    QString m_account;          // the last one to log in or out
     // The rest is the keeper's.
     int m_silentTicks = 0;
     qint64 m_watchedProcess = 0;

@@ -53,7 +53,7 @@ public:
 
 protected:
     CServiceIpcManager();
-    virtual ~CServiceIpcManager() = default;
+    virtual ~CServiceIpcManager();
 
 private:
     int sendAccountData(const QString& account, const char* word);

@@ -5,5 +5,6 @@
 
 void tellCompanions(RequestLayer layer, const QString& account);
 
-// Until all who were to be told have heard it, or can't be reached. For whoever destroys a link: until then it is in use.
+// Until all who were to be told have heard it, or can't be reached. Whoever destroys a link before that may find it made
+// anew.
 void awaitToldCompanions();

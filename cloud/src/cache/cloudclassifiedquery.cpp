@@ -196,6 +196,7 @@ qint64 CloudClassifiedQuery::Query::share() {
     Found files;
     {
         std::lock_guard lock(kind.mutex);
+        if (!isSameQuestion(question, kind.at)) return net::Success;  // another account's files are here by now
         if (question.startNumber <= 1)
             files = kind.first.mid(0, kind.first.size() - kind.ahead.size());
         else

@@ -174,23 +174,17 @@ qint64 CloudDiskManager::h5SetSkinStatus(const QString& skinId, int status) {
 
 void CloudDiskManager::initAccount(const QString& account) {
     using accountjobs::For;
-    accountjobs::post(For::Categories, [account] {
+    accountjobs::post(For::Categories, account, [account] {
         CloudClassifiedQuery::instance()->initAccount(account);
         emit AppCallDocPreview::instance()->sigLogin(account);
     });
-    accountjobs::post(For::SyncFolder, [account] {
-        CCloudSyncZone::instance()->updateAccount(account);
-        CCloudSyncZone::instance()->logonAccount(account);
-    });
-    accountjobs::post(For::BackupDisk, [account] {
-        CCloudBackupZone::instance()->updateAccount(account);
-        CCloudBackupZone::instance()->logonAccount(account);
-    });
-    accountjobs::post(For::ServiceChannel, [account] {
-        CServiceIpcManager& channel = *CServiceIpcManager::instance();
-        channel.updateAccount(account);
-        channel.logonAccount(account);
-        channel.logoutAccount(account);  // the service expects all three
+    accountjobs::logOn<CCloudSyncZone>(For::SyncFolder, account);
+    accountjobs::logOn<CCloudBackupZone>(For::BackupDisk, account);
+    accountjobs::post(For::ServiceChannel, account, [account] {
+        const auto channel = LinkUsers::hold<CServiceIpcManager>();
+        channel->updateAccount(account);
+        channel->logonAccount(account);
+        channel->logoutAccount(account);  // the service expects all three
     });
 }
 

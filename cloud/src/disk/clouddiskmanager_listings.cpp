@@ -33,7 +33,8 @@ qint64 CloudDiskManager::refreshDirGroupOrFamily(QSharedPointer<CloudFolder> fol
     if (!folder) return net::Failed;
     return listSharedFolder(
         *folder,
-        [this](const H5fileListParam& request, QList<QSharedPointer<CloudFileBase>>& page, int& total) {
+        [this, folder](H5fileListParam request, QList<QSharedPointer<CloudFileBase>>& page, int& total) {
+            request.account = accountOf(folder);
             QString path;
             return requestList(request, page, total, path);
         },

@@ -44,11 +44,8 @@ CloudManager::~CloudManager() = default;
 
 void CloudManager::initAccount(const QString& account) {
     using accountjobs::For;
-    accountjobs::post(For::Categories, [account] { CloudClassifiedQuery::instance()->initAccount(account); });
-    accountjobs::post(For::BackupDisk, [account] {
-        CCloudBackupZone::instance()->updateAccount(account);
-        CCloudBackupZone::instance()->logonAccount(account);
-    });
+    accountjobs::post(For::Categories, account, [account] { CloudClassifiedQuery::instance()->initAccount(account); });
+    accountjobs::logOn<CCloudBackupZone>(For::BackupDisk, account);
 }
 
 // ---- whose what is ----

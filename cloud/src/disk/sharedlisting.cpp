@@ -1,6 +1,5 @@
 #include "sharedlisting.h"
 
-#include "account/accountmanager.h"
 #include "base/log.h"
 #include "disk/catalogtypes.h"
 #include "net/businesstype.h"
@@ -15,7 +14,6 @@ H5fileListParam requestFor(const CloudFolder& folder) {
     const int space = folder.businessType;
     H5fileListParam request;
     request.pageSize = PageSize;
-    request.account = AccountManager::instance()->getCurrentAccount();
     request.type = space;
     request.cloudID = folder.getbusinessRootSid();
     request.catalogID = folder.getsid();

@@ -3,7 +3,6 @@
 #include <QDateTime>
 #include <QFileInfo>
 
-#include "account/accountmanager.h"
 #include "base/files/cxfileinfo.h"
 #include "base/files/freelocalname.h"
 #include "base/log.h"
@@ -151,7 +150,7 @@ void download::chooseFolderName(CloudFolder& folder, const QString& target, Owne
 qint64 download::askTotals(CloudFolder& folder, const QString& account) {
     const QString sid = folder.getsid();
     if (sid.isEmpty()) return 0;
-    const QString user = account.isEmpty() ? AccountManager::instance()->getCurrentAccount() : account;
+    const QString user = account.isEmpty() ? cache().accountName() : account;
     const auto net = CloudNetFactory::pdsCreate(user, folder.businessType, folder.getSessionId());
     if (!net) {
         CLOUD_LOG(level::critical) << " CloudNetFactory::pdsCreate return NULL, account = "

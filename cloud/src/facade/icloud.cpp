@@ -28,7 +28,7 @@ void Singleton<ICloud>::destroy() {
 // ---- uploads from a command line go to the folder that the page shows ----
 
 int ICloud::setH5currentDirId(int userId, QString dirId, int type) {
-    if (userId == -1) {
+    if (userId == -1 || pages::isOfAnother(userId, AccountManager::instance()->getCurrentUserID())) {
         CLOUD_LOG(level::critical) << " parameter is error userId = " << userId << ", dirId = " << dirId
                                    << ", type = " << type;
         return 1;

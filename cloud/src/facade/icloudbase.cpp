@@ -4,6 +4,7 @@
 #include <chrono>
 
 #include "account/accountmanager.h"
+#include "account/mailaccount.h"
 #include "base/async/bell.h"
 #include "base/async/processend.h"
 #include "base/async/threadpool.h"
@@ -89,6 +90,10 @@ void ICloudBase::setH5CurrentDirId(const QString& sid) {
 }
 void ICloudBase::showPageOf(int userId) {
     if (m_h5currentUserId.fetchAndStoreOrdered(userId) != userId) setH5CurrentDirId({});
+}
+
+void ICloudBase::leavePageOf(const QString& account) {
+    if (!account.isEmpty() && MailAccount::find(m_h5currentUserId).account == account) setH5CurrentDirId({});
 }
 
 // ---- beginning and end ----
@@ -188,6 +193,8 @@ void ICloudBase::awaitLists() {
 void ICloudBase::refreshAccount(QString account) {
     {
         std::lock_guard<std::mutex> hands(accountLock);
+        const QString former = getCurrentAccount();
+        if (former != account) leavePageOf(former);
         QMutexLocker lock(&m_textLock);
         m_account = account;
         ++takeOvers;
@@ -243,6 +250,7 @@ int ICloudBase::accountLoginOut() {
     const int takeOver = takeOvers;
     m_isHaveNewAccountLogin = 0;
     m_news->forget();
+    leavePageOf(getCurrentAccount());
     TaskBook& book = entries().book();
     for (const Direction direction : BothWays) book.closeEra(direction);  // scans end
     holdWhatRuns(book);

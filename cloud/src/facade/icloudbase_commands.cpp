@@ -216,6 +216,7 @@ int ICloudBase::stopAll(int type, const QVector<int>&) {
 
 int ICloudBase::h5OperateTransfer(int userId, int type, int ope, const QVector<int>& ids) {
     enum { Pause = 1, Start, Stop, PauseAll, StartAll, StopAll };
+    if (ope >= PauseAll && pages::isOfAnother(userId, m_h5currentUserId)) return 0;  // he means his own
     switch (ope) {
         case Pause: return pause(ids);
         case Start: return start(ids);

@@ -159,7 +159,7 @@ qint64 ICloudBase::onH5GetDownloadUrl(const CloudH5DownloadRequest& request) { r
 
 qint64 ICloudBase::getDownloadUrl(const CloudH5DownloadRequest& request) {
     QString url;
-    const qint64 code = manager().h5GetDownloadUrl(request, url);
+    const qint64 code = pages::askFor(request.account, [&] { return manager().h5GetDownloadUrl(request, url); });
     if (code != 0)
         CLOUD_LOG(level::critical) << " openFile return failure,name = " << request.name << ", sid = " << request.sid
                                    << ", err = " << code;

@@ -30,7 +30,7 @@ int ICloudBase::requestMumberPage(const H5fileListParam& request) {
 qint64 ICloudBase::answerWithList(const H5fileListParam& request) {
     QList<FilePtr> nodes;
     int total = 0;
-    const qint64 code = requestList(request, nodes, total);
+    const qint64 code = pages::askFor(request.account, [&] { return requestList(request, nodes, total); });
     if (code == 0) responseList(nodes, total, request.dirType, request.requestSeq, request.requestTag);
     return code;
 }
@@ -59,7 +59,7 @@ qint64 ICloudBase::requestList(const H5fileListParam& request, QList<FilePtr>& n
 int ICloudBase::doRquesListMember(const H5fileListParam& request) {
     QList<FilePtr> nodes;
     int total = 0;
-    const qint64 code = manager().h5GetMemberList(request, nodes, total);
+    const qint64 code = pages::askFor(request.account, [&] { return manager().h5GetMemberList(request, nodes, total); });
     if (code == 0) responseList(nodes, total, request.dirType, request.requestSeq, request.requestTag);
     return int(code);
 }

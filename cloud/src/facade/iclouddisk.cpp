@@ -3,6 +3,7 @@
 #include <QCryptographicHash>
 #include <QUuid>
 
+#include "account/accountmanager.h"
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
 #include "disk/clouddiskmanager.h"
@@ -74,7 +75,7 @@ int ICloudDisk::commandLineUpload(const QStringList& files, int type, QString up
             CLOUD_LOG(level::critical) << " commandLineUpload have task delete,  first = " << m_h5waitUploadFile.first();
         m_h5waitCloudPath = cloudPath;
         m_h5waitUploadFile = files;
-        waitingFor = m_userId;
+        waitingFor = qMax(0, m_userId.load());
         m_h5waitUploadFileType = type;
         m_uploadSrvPath = uploadSrvPath;
         setH5CurrentDirId(cloudPath);
@@ -89,7 +90,7 @@ int ICloudDisk::commandLineUpload(const QStringList& files, int type, QString up
 }
 
 int ICloudDisk::setH5currentDirId(int userId, QString dirId, int type) {
-    if (userId == -1) {
+    if (userId == -1 || pages::isOfAnother(userId, AccountManager::instance()->getCurrentUserID())) {
         CLOUD_LOG(level::critical) << " parameter is error\uff0c userId = " << userId << ", dirId = " << dirId
                                    << ", type = " << type;
         return 1;

@@ -126,6 +126,8 @@ enum Operation { Pause = 1, Start = 2, Stop = 3, PauseAll = 4, StartAll = 5, Sto
 template <class Names>
 static void operate(ICloudDiskBase& disk, BulkCommands& bulk, int userId, int type, int operation,
                     const Names& names, const QVector<int>& mountIds) {
+    const bool isForAll = operation >= PauseAll && operation <= StopAll;
+    if (isForAll && pages::isOfAnother(userId, disk.getH5CurrentUserId())) return;  // he means his own
     if (operation >= Pause && operation <= StopAll && operation != PauseAll && operation != StartAll)
         bulk.cancel(type);
     switch (operation) {

@@ -7,6 +7,7 @@
 #include "downloadtasks.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/mounttaskqueuemanager.h"
+#include "pages/messages.h"
 #include "schedule/taskqueuemanager.h"
 #include "transferbatch.h"
 
@@ -31,7 +32,8 @@ static QVector<FilePtr> storeForGood(const QVector<FilePtr>& files, const QVecto
 int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& dir,
                                const QString& sessionId) {
     CLOUD_LOG_PLAIN(level::info) << "start, dir = " << dir;
-    if (requests.isEmpty() || accId == -1 || dir.isEmpty() || getCurrentAccount().isEmpty()) {
+    const bool isNobodys = accId == -1 || pages::isOfAnother(accId, m_userId) || getCurrentAccount().isEmpty();
+    if (requests.isEmpty() || isNobodys || dir.isEmpty()) {
         CLOUD_LOG(level::critical) << " request = " << requests.size() << ", accId = " << accId << ", dir = " << dir
                                    << ", parameter is error. ";
         return 1;

@@ -16,6 +16,7 @@
 #include "mount/mounttaskqueuemanager.h"
 #include "mountedcommands.h"
 #include "mountedfolders.h"
+#include "pages/messages.h"
 #include "pages/pagenews.h"
 #include "schedule/taskqueuemanager.h"
 #include "uploadadmission.h"
@@ -55,7 +56,7 @@ int ICloudDiskBase::h5MountUploadEx(const QString& psid, int accId, const QVecto
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
             << " i_psid is empty, m_h5currentDirId = " << target << "| accId = " << accId
             << "| paths.size = " << paths.size() << "| businessType = " << businessType;
-    if (target.isEmpty() || accId == -1 || paths.isEmpty()) {
+    if (target.isEmpty() || accId == -1 || pages::isOfAnother(accId, m_userId) || paths.isEmpty()) {
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
             << " psid = " << target << "| accId = " << accId << "| paths.size = " << paths.size()
             << "| businessType = " << businessType << "| parameter is error";
@@ -153,7 +154,8 @@ mounted::Walk ICloudDiskBase::walkMounted(Direction direction) {
 int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& localDir,
                                     const QString& seqNo) {
     const mounted::Walk walk = walkMounted(Direction::Down);
-    if (requests.isEmpty() || accId == -1 || localDir.isEmpty() || getCurrentAccount().isEmpty()) {
+    const bool isNobodys = accId == -1 || pages::isOfAnother(accId, m_userId) || getCurrentAccount().isEmpty();
+    if (requests.isEmpty() || isNobodys || localDir.isEmpty()) {
         CLOUD_LOG(level::critical) << " request = " << requests.size() << ", accId = " << accId << ", dir = " << localDir
                                    << ", parameter is error. ";
         return 1;

@@ -6,10 +6,11 @@
 #include "cache/cache.h"
 #include "disk/clouddiskmanager.h"
 #include "facade/iclouddiskbase.h"
+#include "pages/messages.h"
 #include "schedule/taskqueuemanager.h"
 
 int ICloudDiskBase::openFile(int userId, CloudH5DownloadRequest& request, bool isMount) {
-    if (userId == -1 || getCurrentAccount().isEmpty()) {
+    if (userId == -1 || pages::isOfAnother(userId, m_userId) || getCurrentAccount().isEmpty()) {
         CLOUD_LOG(level::critical) << " parameter is eror,userId = " << userId << ", name = " << request.name;
         return 1;
     }

@@ -158,7 +158,7 @@ qint64 ICloudDiskBase::doRequestListPage(const H5fileListParam& request) {
     QList<FilePtr> nodes;
     int total = 0;
     QString path;
-    const qint64 code = requestList(request, nodes, total, path);
+    const qint64 code = pages::askFor(request.account, [&] { return requestList(request, nodes, total, path); });
     if (code == net::Success) {
         responseList(nodes, total, request.dirType, request.requestSeq, request.requestTag, path);
         return code;
@@ -177,7 +177,7 @@ qint64 ICloudDiskBase::requestList(const H5fileListParam& request, QList<FilePtr
 int ICloudDiskBase::doRquesListMember(const H5fileListParam& request) {
     QList<FilePtr> nodes;
     int total = 0;
-    const qint64 code = classic().h5GetMemberList(request, nodes, total);
+    const qint64 code = pages::askFor(request.account, [&] { return classic().h5GetMemberList(request, nodes, total); });
     if (code == net::Success)
         responseList(nodes, total, request.dirType, request.requestSeq, request.requestTag, {});
     return int(code);
@@ -199,15 +199,15 @@ qint64 ICloudDiskBase::onH5GetDownloadUrl(const CloudH5DownloadRequest& request)
 // Files of shared spaces have none for a page: they get an empty one.
 qint64 ICloudDiskBase::getDownloadUrl(const CloudH5DownloadRequest& request) {
     QString url;
-    qint64 code = net::Success;
-    if (request.businessType == MountedPds)
-        code = CloudMountPDSManager::instance()->h5GetDownloadUrl(request, url);
-    else if (!isSharedSpace(request.businessType))
-        code = CloudDiskPDSManager::instance()->h5GetDownloadUrl(request, url);
+    const qint64 code = pages::askFor(request.account, [&]() -> qint64 {
+        if (isSharedSpace(request.businessType)) return net::Success;
+        return request.businessType == MountedPds ? CloudMountPDSManager::instance()->h5GetDownloadUrl(request, url)
+                                                  : CloudDiskPDSManager::instance()->h5GetDownloadUrl(request, url);
+    });
     if (code != net::Success)
         CLOUD_LOG(level::critical) << " openFile return failure,name = " << request.name << ", sid = " << request.sid
                                    << ", err = " << code;
-    pages::answer(request.requestTag, request.requestSeq, QJsonObject{{"url", url}}, int(code));
+    pages::answer(request.requestTag, request.requestSeq, QJsonObject{{"url", code == net::Success ? url : QString()}}, int(code));
     return code;
 }
 

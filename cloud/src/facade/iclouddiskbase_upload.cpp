@@ -12,6 +12,7 @@
 #include "facade/iclouddiskbase.h"
 #include "net/businesstype.h"
 #include "net/spaces/groupdynamicpublish.h"
+#include "pages/messages.h"
 #include "schedule/queues.h"
 #include "transferbatch.h"
 #include "uploadadmission.h"
@@ -81,7 +82,7 @@ int ICloudDiskBase::h5UploadEx(const QString& psid, int accId, QVector<QString>&
             << "| accId = " << accId << "| paths.size = " << paths.size() << "| businessType = " << businessType << end;
     };
     const bool isTypeOfClients = businessType >= PersonalPds;  // tasks of one would all fail
-    if (target.isEmpty() || accId == -1 || paths.isEmpty() || isTypeOfClients) {
+    if (target.isEmpty() || accId == -1 || pages::isOfAnother(accId, m_userId) || paths.isEmpty() || isTypeOfClients) {
         describe("| parameter is error");
         return 1;
     }
@@ -222,7 +223,7 @@ int ICloudDiskBase::postToGroup(UploadRequest& request) {
     const bool withKinds = request.publishMode == PostWithKinds;
     const bool isBelowRoot = request.psid.compare(request.businessRootSid, Qt::CaseInsensitive) != 0;
     const int kinds = withKinds ? GroupDynamicPublish::calcDynamicType(QStringList(request.paths.toList())) : 0;
-    const qint64 code = GroupDynamicPublish(AccountManager::instance()->getCurrentAccount())
+    const qint64 code = GroupDynamicPublish(cache().accountName())
                             .publishLocalDynamic(request.businessRootSid, files, kinds, request.content,
                                                  !withKinds && isBelowRoot ? request.psid : QString(),
                                                  request.dynamicId);

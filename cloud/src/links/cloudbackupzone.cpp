@@ -2,6 +2,7 @@
 
 #include "account/accountmanager.h"
 #include "companionprocess.h"
+#include "links/linkusers.h"
 
 CCloudBackupZone::CCloudBackupZone()
     : CompanionLink({"CCloudBackupZone", AccountKeys::Backup, "CLOUD_HOST_SHAER_MEMORY", "BACKUP_SHAER_MEMORY",
@@ -13,6 +14,7 @@ CCloudBackupZone::CCloudBackupZone()
 
 CCloudBackupZone::~CCloudBackupZone() {
     close();
+    LinkUsers::await(this);
 }
 
 void CCloudBackupZone::meetPeer() {
@@ -52,6 +54,17 @@ void CCloudBackupZone::checkPeer(bool isOnline) {
         m_silentTicks = 0;
     }
     ++m_silentTicks;
+}
+
+// The same person's login comes again and again, and what is told of his transfers holds.
+void CCloudBackupZone::noteLogin(const QString& account, bool isLogon) {
+    {
+        const std::lock_guard lock(m_accountMutex);
+        const QString before = std::exchange(m_account, account);
+        if (isLogon && (before.isEmpty() || before == account)) return;
+    }
+    m_nTransListSyncingCnt = 0;
+    m_nTransListWaitingCnt = 0;
 }
 
 int CCloudBackupZone::callCloudSyncDiskExe() {

@@ -2,6 +2,7 @@
 
 #include "account/accountmanager.h"
 #include "base/regutil.h"
+#include "links/linkusers.h"
 
 CCloudSyncZone::CCloudSyncZone()
     : CompanionLink({"CCloudSyncZone", AccountKeys::Sync, "CLOUD_SHAER_MEMORY", "SYNC_SHAER_MEMORY",
@@ -12,6 +13,7 @@ CCloudSyncZone::CCloudSyncZone()
 
 CCloudSyncZone::~CCloudSyncZone() {
     close();
+    LinkUsers::await(this);
 }
 
 void CCloudSyncZone::meetPeer() {

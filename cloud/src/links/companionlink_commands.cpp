@@ -1,6 +1,7 @@
 // What the library asks a companion.
 #include <QJsonDocument>
 
+#include "account/accountmanager.h"
 #include "accountblock.h"
 #include "base/http/transportresult.h"
 #include "base/text/redact.h"
@@ -57,7 +58,8 @@ int CompanionLink::askOnline(bool toSelf, const char* caller) {
 }
 
 int CompanionLink::logonAccount(const QString& account) {
-    noteLogin(account, true);
+    AccountLogin::AccountData login;
+    if (AccountManager::instance()->getAccountInfo(account, login)) noteLogin(account, true);  // it may have left
     return sendAccountData(account, "logonAccount");
 }
 

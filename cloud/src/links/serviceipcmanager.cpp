@@ -5,6 +5,7 @@
 #include "base/text/redact.h"
 #include "companionvalues.h"
 #include "links/linkreply.h"
+#include "links/linkusers.h"
 #include "servicechannel.h"
 
 using companionvalues::orderedObject;
@@ -38,6 +39,9 @@ void readGuide(const QJsonObject& var, H5OpenGuidNSDVar& result) {
 }  // namespace
 
 CServiceIpcManager::CServiceIpcManager() : m_ipcChannel(ServiceChannel::instance().channel()) {}
+CServiceIpcManager::~CServiceIpcManager() {
+    LinkUsers::await(this);
+}
 
 void CServiceIpcManager::start(const std::string& first, const std::string& second) {
     if (m_ipcChannel) m_ipcChannel->start(first, second);

@@ -67,7 +67,10 @@ void reportTogether(const Entries& entries, UploadEnds& ends) {
     if (code != 0) {
         // The service may have heard, and complete them yet. After a kill they are reported again, not made anew beside it.
         CloudDiskCache::instance()->rows().nowNoted(tasks);
-        if (ProcessEnd::sleep(PauseBeforeRetry)) code = PdsDiskManager::current().batchUploadComplete(tasks);
+        const bool goesOn = ProcessEnd::sleep(PauseBeforeRetry);
+        // Whoever logs in takes all away, and it is his login that the request would carry.
+        const bool areAllWanted = std::none_of(entries.begin(), entries.end(), [](const auto& entry) { return entry->run->isRevoked(); });
+        if (goesOn && areAllWanted) code = PdsDiskManager::current().batchUploadComplete(tasks);
     }
     record(entries, "batchUploadComplete<af>");
     QVector<TaskRunPtr> complete;

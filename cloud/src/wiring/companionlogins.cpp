@@ -4,12 +4,13 @@
 #include "base/async/threadpool.h"
 #include "links/cloudbackupzone.h"
 #include "links/cloudsynczone.h"
+#include "links/linkusers.h"
 #include "links/serviceipcmanager.h"
 
 // Companions work for the current account. Transfers of one that the user has left may still renew its login.
 template <class Link>
-static void update(Link* link, const QString& account) {
-    if (AccountManager::instance()->checkAccountNotChanged(account)) link->updateAccount(account);
+static void update(Link& link, const QString& account) {
+    if (AccountManager::instance()->checkAccountNotChanged(account)) link.updateAccount(account);
 }
 
 // A silent companion holds its job up, and is to hold up no other.
@@ -22,15 +23,15 @@ static ThreadPool& jobs() {
 template <class Zone>
 static void tell(const QString& account) {
     jobs().enqueue([account] {
-        Zone* const zone = Zone::instance();
-        if (zone->hasMetPeer()) update(zone, account);
+        const auto zone = LinkUsers::hold<Zone>();
+        if (zone->hasMetPeer()) update(*zone, account);
     });
 }
 
 void tellCompanions(RequestLayer layer, const QString& account) {
     tell<CCloudSyncZone>(account);
     tell<CCloudBackupZone>(account);
-    if (layer == RequestLayer::Classic) jobs().enqueue([account] { update(CServiceIpcManager::instance(), account); });
+    if (layer == RequestLayer::Classic) jobs().enqueue([account] { update(*LinkUsers::hold<CServiceIpcManager>(), account); });
 }
 
 void awaitToldCompanions() {

@@ -2,6 +2,7 @@
 
 #include <QJsonDocument>
 
+#include "account/mailaccount.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
 
@@ -88,6 +89,10 @@ QJsonObject countsOf(int userId, int type, const Counts& counts) {
     }
     if (!found.isEmpty()) found["userId"] = userId;
     return found;
+}
+
+bool isOfAnother(int userId, int userHere) {
+    return userHere != -1 && userId != userHere && MailAccount::find(userId).id != -1;
 }
 
 void answer(const QString& tag, int number, const QJsonValue& data, int result) {

@@ -6,8 +6,10 @@
 #include <QJsonObject>
 #include <functional>
 
+#include "account/accountwatch.h"
 #include "base/host/events.h"
 #include "base/records/notify.h"
+#include "base/results.h"
 
 namespace pages {
 
@@ -30,6 +32,20 @@ struct Counts {
 };
 // All that are offered (type 0), or one of them by its place. The object stays empty when there is no such type.
 QJsonObject countsOf(int userId, int type, const Counts& counts);
+
+// ---- requests ----
+
+// Whether a page's request names another known user than the one who is here: it comes late, or too early.
+bool isOfAnother(int userId, int userHere);
+
+// Asks the service for what a page shows. That fails when its account has left meanwhile: pages of the next one would
+// show it, too.
+template <class Ask>
+qint64 askFor(const QString& account, const Ask& ask) {
+    const AccountWatch watch(account);
+    const qint64 code = ask();
+    return code == result::Success && watch.hasLeft() ? qint64(result::Failed) : code;
+}
 
 // ---- answers, each with the tag and the number of its request ----
 

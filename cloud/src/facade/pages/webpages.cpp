@@ -2,6 +2,7 @@
 
 #include <QUrl>
 
+#include "account/accountwatch.h"
 #include "base/async/asynop.h"
 #include "base/host/events.h"
 #include "base/host/hooks.h"
@@ -25,11 +26,13 @@ bool isWebAddress(const QString& url) {
 }  // namespace
 
 void jumpTo(const Jump& jump) {
-    AsynOp::run([jump] {
+    AsynOp::run([jump, account = AccountWatch()] {
         QString url;
         const int code = jump.ask(url);
         if (code != 0) {
             if (jump.whenRefused) jump.whenRefused(code);
+        } else if (account.hasLeft()) {
+            CLOUD_LOG(level::warning) << " not opened: whoever is here now would be signed in as somebody else";
         } else if (!url.isEmpty()) {
             openPage(url + QString::fromLatin1(QUrl::toPercentEncoding(jump.target)));
         } else if (jump.whenEmpty) {

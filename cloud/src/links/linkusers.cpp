@@ -1,0 +1,37 @@
+#include "links/linkusers.h"
+
+#include <condition_variable>
+#include <set>
+
+namespace {
+struct Users {
+    std::mutex mutex;  // guards the links
+    std::condition_variable hasEnded;
+    std::multiset<const void*> links;  // once for each user
+};
+Users& users() {
+    static auto& only = *new Users;  // jobs may still use links while the process ends
+    return only;
+}
+}  // namespace
+
+std::mutex& LinkUsers::mutex() {
+    return users().mutex;
+}
+
+void LinkUsers::note(const void* link) {
+    users().links.insert(link);
+}
+
+void LinkUsers::forget(const void* link) {
+    {
+        const std::lock_guard lock(users().mutex);
+        users().links.erase(users().links.find(link));
+    }
+    users().hasEnded.notify_all();
+}
+
+void LinkUsers::await(const void* link) {
+    std::unique_lock lock(users().mutex);
+    users().hasEnded.wait(lock, [link] { return !users().links.count(link); });
+}

@@ -1,7 +1,10 @@
 // What is there before a transfer comes: names that are taken where it brings its files, and contents that
 // the service knows already.
+#include <QDateTime>
 #include <QDir>
 #include <QFile>
+#include <chrono>
+#include <thread>
 
 #include "failure.h"
 #include "game.h"
@@ -9,6 +12,12 @@
 static QByteArray readSmall(const QString& path) {
     QFile file(path);
     return file.size() <= 20_MiB && file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+// A download that goes on after a restart knows only the second in which it was asked for, and takes what was saved
+// in it for newer.
+static void awaitNextSecond() {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1000 - QDateTime::currentMSecsSinceEpoch() % 1000));
 }
 
 // Somebody has this file, so that its bytes needn't go up.
@@ -24,8 +33,13 @@ void Game::makeKnown(const Wish& wish) {
 
 void Game::takeNames(Wish& wish, const FileTree& coming) {
     if (wish.list == Downloads && m_isDiskFull) return;
-    for (const QString& name : qAsConst(wish.names))
-        if (m_random.percent(7)) takeName(wish, name, treeAt(name.toStdString(), coming));
+    bool isTaken = false;
+    for (const QString& name : qAsConst(wish.names)) {
+        if (!m_random.percent(7)) continue;
+        takeName(wish, name, treeAt(name.toStdString(), coming));
+        isTaken = true;
+    }
+    if (isTaken && wish.list == Downloads) awaitNextSecond();
 }
 
 // A file or a folder has the name of what is about to come, which the tree describes. What goes up stands

@@ -49,6 +49,7 @@ void Game::stopUnsent() {
     upload(isHuge);
     if (!isHuge) wait();
     Wish& wish = *m_wishes.back();
+    const bool isHeldBack = wish.space->type != SafeBoxSpace;  // its requests all go to one address
     QStringList files;
     for (const QString& path : qAsConst(wish.inside))
         if (!wish.hasNamesakes && path.contains('/') && !path.endsWith('/')) files << path;
@@ -66,7 +67,7 @@ void Game::stopUnsent() {
         const bool wasFound = ask("click", click)["found"].toInt() > 0;
         const bool isKept = ask("store")["isStored"].toBool();  // a kill right after a click may cost it
         const std::string path = wish.place + name.toStdString();
-        wasFound&& isKept ? expectedOf(wish).mustMiss(path) : expectedOf(wish).mayMiss(path);
+        isHeldBack && wasFound && isKept ? expectedOf(wish).mustMiss(path) : expectedOf(wish).mayMiss(path);
     }
     if (m_random.percent(50)) kill();
     m_service.clearFaults();

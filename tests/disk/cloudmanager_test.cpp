@@ -278,23 +278,34 @@ TEST_F(ClassicTreeTest, AFileThatWasListedAnewComesDownAtOnce) {
     EXPECT_EQ(service.requests("/IUploadAndDownload"), 1) << "it came twice";
 }
 
-// The service tells of a single file only outside the box.
-TEST_F(ClassicTreeTest, AFileOfTheSafeBoxThatHasChangedSinceItWasListedComesDown) {
+// The service tells of a single file only outside the box, and a page doesn't name its folder.
+TEST_F(ClassicTreeTest, AFileOfTheSafeBoxComesDownAsItIsNowOrAsItWasListed) {
     ASSERT_EQ(manager().refreshDirInfo(drive), 0);  // logs in
     ASSERT_EQ(CloudSafeBoxNet::setSafeBoxSession(Cloud::Account, service.openSafeBox(), {}, 0), 0);
     Drive box = service.safeBox();
-    box.put("in/a.txt", "old content");
-    const auto listed = QSharedPointer<CloudFile>::create();
-    listed->setname("a.txt");
-    listed->setsid(box.id("in/a.txt"));
-    listed->setpsid(box.id("in"));
-    listed->size = 11;
-    listed->type = 106;
-    listed->businessType = SafeBoxSpace;
-    listed->pid = drive;
-    ASSERT_EQ(tree().add(listed, true, false), 0);
+    const auto list = [&](const QString& name, const QByteArray& content) {
+        box.put("in/" + name, content);
+        const auto listed = QSharedPointer<CloudFile>::create();
+        listed->setname(name);
+        listed->setsid(box.id("in/" + name));
+        listed->size = content.size();
+        listed->type = 106;
+        listed->businessType = SafeBoxSpace;
+        listed->pid = drive;
+        return listed;
+    };
+    const auto changed = list("a.txt", "old content");
+    changed->setpsid(box.id("in"));
+    ASSERT_EQ(tree().add(changed, true, false), 0);
     box.put("in/a.txt", "new");
-    EXPECT_EQ(download(*listed), "new");
+    EXPECT_EQ(download(*changed), "new");
+
+    const auto begun = list("b.txt", "content");
+    begun->setMD5(QCryptographicHash::hash("content", QCryptographicHash::Md5).toHex().toUpper());
+    ASSERT_EQ(tree().add(begun, true, false), 0);
+    writeFile(dir.filePath("down/" + begun->getsid() + ".CloudDownload"), "con");
+    service.damage();
+    EXPECT_EQ(download(*begun), "content");
 }
 
 // What the service says of the file is true of its newest version only.

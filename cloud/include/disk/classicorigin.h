@@ -35,6 +35,9 @@ private:
 
     const Drive m_drive;
     const bool m_isShared;
+    // Of a file that the service doesn't describe any more: nobody knows whether earlier bytes are of the same content. So
+    // it begins anew, and its bytes still have to be those that were listed.
+    const QString m_ownRevision;
     QSharedPointer<CloudNetBase> m_client;
     int m_attempt = 0;
     QString m_url;  // the last one that was given

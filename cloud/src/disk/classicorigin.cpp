@@ -9,6 +9,7 @@
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "base/text/redact.h"
+#include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "net/businesstype.h"
 #include "net/endpoint.h"
@@ -24,7 +25,7 @@ static void describeContent(const CloudFile& file, DownloadSource& source) {
 }
 
 ClassicOrigin::ClassicOrigin(const CloudFile& file, const Drive& drive)
-    : m_drive(drive), m_isShared(isSharedSpace(file.businessType)) {}
+    : m_drive(drive), m_isShared(isSharedSpace(file.businessType)), m_ownRevision(newTaskLsid()) {}
 
 void ClassicOrigin::begin() {
     m_client.reset();
@@ -49,9 +50,8 @@ void ClassicOrigin::lookAnew(const CloudFile& file, DownloadSource& source) cons
     if (m_drive.look(file, now) == task::Ok) {
         source.size = now->size;
         describeContent(*now, source);
-    } else if (isBegun) {  // nobody knows whether they are of the same content
-        source.contentHash.clear();
-        source.revision.clear();
+    } else if (isBegun) {
+        source.revision = m_ownRevision;
     }
 }
 

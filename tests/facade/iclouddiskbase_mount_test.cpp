@@ -261,6 +261,19 @@ TEST_F(MountedTransfers, AFolderThatFindsNoRoomForItsTasksGoesOnWithTheNextStart
     whenTold = nullptr;
 }
 
+// No list shows them, and whoever takes them for uploaded may delete them.
+TEST_F(MountedTransfers, FilesWithoutRoomForTheirTasksAreTold) {
+    QVector<QString> files;
+    for (int i = 0; i < 50; i++) files.append(put(QString("up/f%1").arg(i), "text"));
+    {
+        const FullDisk full(rlim_t(QFileInfo(path("data/clouddb.db-wal")).size()) + 50'000);
+        EXPECT_EQ(upload(files), task::DiskFull);
+    }
+    const int admitted = all(Direction::Up).size();
+    EXPECT_GT(admitted, 0);
+    EXPECT_LT(admitted, files.size());
+}
+
 TEST_F(MountedTransfers, AFolderForAFullListComesWhenThereIsRoom) {
     QVector<CloudFileBasePtr> held;
     for (int i = 0; i <= 50000; i++) {

@@ -93,7 +93,7 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
 
     driveQueues().setUploadStopped(false);
     int failure = 0;
-    bool isAnyAdmitted = false;
+    bool isAnyAdmitted = false, isAnyWithoutRoom = false;  // no list would show the latter
     for (const QString& path : paths) {
         if (driveQueues().isUploadStopped()) break;
         const int code = mountUploadCreateDirEx(-1, {}, psid, path, outPaths, seqNo, businessType, h5CatalogType,
@@ -103,13 +103,14 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
         isAnyAdmitted = isAnyAdmitted || code == 0;
         if (code == 0) continue;
         failure = code;
+        isAnyWithoutRoom = isAnyWithoutRoom || code == task::DiskFull;
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
             << " psid = " << psid << "| path = " << path << "| uploadCreateDir return failure, err = " << code;
         if (code == TooDeep || code == TooDeepAtService) pushTransferListError(TooDeep, 0, 0);
     }
     if (!outPaths.isEmpty() || !isAnyAdmitted) return failure ? failure : 1;
     h5PushTransferCount();
-    return 0;
+    return isAnyWithoutRoom ? int(task::DiskFull) : 0;
 }
 
 // The task of a file or folder, and then all below it, on the caller's thread.

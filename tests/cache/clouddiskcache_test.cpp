@@ -191,6 +191,20 @@ TEST_F(CloudDiskCacheTest, ARestoreWritesNothingOfFoldersThatAreFinished) {
     EXPECT_EQ(cache().at("root")->currentSize, 100);
 }
 
+// Its row still tells how large it was.
+TEST_F(CloudDiskCacheTest, ARestoreListsAFolderAsItShowsItAlsoWhenItsFilesHaveBeenCleared) {
+    addRoot();
+    add("a", STATUS_UP_WAIT);
+    cache().book().folderExists("root", "sid");
+    TaskRun::take("a")->end(0);
+    cache().rows().flush();
+    cache().delTransferList("a");
+    cache().refreshAccount(1, "somebody");
+    ASSERT_FALSE(cache().at("a"));
+    EXPECT_EQ(cache().at("root")->size, 100);
+    cache().book().check();
+}
+
 TEST_F(CloudDiskCacheTest, LimitsCountFilesThatAreOnTheirWay) {
     addRoot();
     const int statuses[] = {STATUS_UP_WAIT, STATUS_UP_RUN, STATUS_UP_PAUSE, STATUS_UP_PAUSING, STATUS_UP_FINISH};

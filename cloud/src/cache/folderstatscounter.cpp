@@ -45,14 +45,11 @@ void FolderStatsCounter::aggregateAll() {
 }
 
 // The book has counted the tasks; what remains are roots that know more than the rows of their files.
-void FolderStatsCounter::aggregateRoot(const QSharedPointer<CloudFolder>& root) {
-    if (!root) return;
-    const qint64 knownSize = root->size, knownDone = root->currentSize;
-    cache().book().showCounters(root->getlsid());
+static void keepWhatItsRowKnew(const QSharedPointer<CloudFolder>& root, qint64 knownSize, qint64 knownDone) {
     const int total = root->totalChildCount;
     const qint64 counted = root->fixedTotalSize > 0 ? 0 : root->size.loadAcquire();  // of the files
     if (counted <= 0 && root->fixedTotalSize <= 0) root->size = knownSize;
-    if (isFinishedUploadRoot(root)) {
+    if (FolderStatsCounter::isFinishedUploadRoot(root)) {
         if (!total) return;
         root->finishedChildCount = total;
         for (auto* count : {&root->errorChildCount, &root->pausedChildCount, &root->downloadingChildCount,
@@ -65,6 +62,14 @@ void FolderStatsCounter::aggregateRoot(const QSharedPointer<CloudFolder>& root) 
                             root->status == STATUS_UP_FINISH && root->status2 == STAGE_DONE;
     if (isUploaded && root->finishedChildCount < total && !root->errorChildCount && knownSize > 0 && counted > knownSize)
         root->currentSize = knownDone > 0 ? knownDone : knownSize;
+}
+
+void FolderStatsCounter::aggregateRoot(const QSharedPointer<CloudFolder>& root) {
+    if (!root) return;
+    const qint64 knownSize = root->size, knownDone = root->currentSize;
+    cache().book().showCounters(root->getlsid());
+    keepWhatItsRowKnew(root, knownSize, knownDone);
+    recount(root);  // the lists at the top go by the record
 }
 
 void FolderStatsCounter::recountChildren(const QSharedPointer<CloudFolder>& root) {

@@ -195,6 +195,15 @@ QString& QString::operator=(const QString& other) noexcept {
     return *this;
 }
 
+// Whoever finds a list shared with nobody any more changes it in place: those who shared it have read it before
+// they let go. Qt's headers order that by the branch on the count alone, which the sanitizer doesn't know, so here
+// the count is read as what it stands for. Besides counts only the log's level is read so loosely.
+extern "C" __attribute__((visibility("default")))  // the library is to find it
+int __tsan_atomic32_load(const volatile int* number, int order) {
+    static const auto load = original<int (*)(const volatile int*, int)>("__tsan_atomic32_load");
+    return load(number, order == __ATOMIC_RELAXED ? __ATOMIC_ACQUIRE : order);
+}
+
 // Whoever gets an event sees what was done before it was posted.
 void QCoreApplication::postEvent(QObject* receiver, QEvent* event, int priority) {
     ORIGINAL(void, "_ZN16QCoreApplication9postEventEP7QObjectP6QEventi", QObject*, QEvent*, int);

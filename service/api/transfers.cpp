@@ -21,6 +21,11 @@ Response refuseRange(const QByteArray& asked, qint64 size) {
     return response;
 }
 
+// After a cut nobody hears it.
+Response refuseCutBody() {
+    return refuse(500, "The body could not be kept whole.");
+}
+
 struct Range {
     qint64 first, last;
 };
@@ -99,8 +104,7 @@ Response uploadPart(Backend& backend, const Request& request, const Address& add
                                QByteArray::number(request.contentLength) + '.');
 
     backend.uploads.change(upload.id, [&](Upload& changed) { changed.parts[index].received = false; });
-    if (receive(request, upload, part.offset) != part.size)
-        return refuse(500, "The body could not be kept whole.");  // after a cut nobody hears it
+    if (receive(request, upload, part.offset) != part.size) return refuseCutBody();
     const QString etag = randomHex(32);
     backend.uploads.change(upload.id, [&](Upload& changed) {
         changed.parts[index].received = true;
@@ -142,7 +146,8 @@ Response uploadWhole(Backend& backend, const Request& request, const Upload& upl
         qint64 offset = 0;
         requireAnnounced(backend, request, upload, offset);
         const qint64 reached = offset + receive(request, upload, offset, reach);
-        if (upload.space && reached == upload.size) backend.complete(upload);
+        if (reached != upload.size) return refuseCutBody();  // it may have been dropped since it was found
+        if (upload.space) backend.complete(upload);
     } catch (const Refusal& refusal) {
         code = xmlCode(refusal);
         message = refusal.message.toHtmlEscaped();

@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
 #include <QCryptographicHash>
+#include <QDir>
 #include <QDomDocument>
+#include <QFileInfo>
 
 #include "client.h"
 #include "service/cloud.h"
@@ -108,6 +110,14 @@ TEST_F(Classic, WrongBytesDontBecomeAFile) {
     createUpload("empty", "");
     EXPECT_TRUE(send(text("redirectionUrl"), text("uploadTaskID"), "", 0).contains("<resultCode>0<"));
     EXPECT_EQ(1u, service.tree().size());
+}
+
+// As when the upload is dropped between the request's head and its body.
+TEST_F(Classic, BytesThatFindNoPlaceAreNotTaken) {
+    createUpload("a", "bytes");
+    ASSERT_TRUE(QDir(QFileInfo(service.caFile()).path() + "/files").removeRecursively());
+    EXPECT_FALSE(send(text("redirectionUrl"), text("uploadTaskID"), "bytes", 0).contains("<resultCode>0<"));
+    EXPECT_TRUE(service.tree().empty());
 }
 
 TEST_F(Classic, CatalogsAreListedFromNumberToNumber) {

@@ -15,6 +15,7 @@ QString Backend::announce(Upload& upload, bool secure) {
     if (!upload.md5.isEmpty() && (upload.md5.size() != 32 || upload.md5 != upload.md5.toUpper()))
         throw Refusal{Problem::BadRequest, "the digest is an MD5 in upper case"};
 
+    upload.askedName = upload.name;
     // What is there needn't be sent: the file itself, or the same bytes elsewhere.
     const auto there = upload.space->child(upload.parentId, upload.name);
     if (there && there->content && there->content->digest(Digest::Md5) == upload.md5) {
@@ -39,10 +40,11 @@ Node Backend::keep(const Upload& upload, const ContentPtr& content) {
     if (!upload.community.isEmpty()) spaces.communities.get(upload.community, upload.account, Member::Writer);
     Space& space = *upload.space;
     const std::lock_guard lock(naming);
-    const Node node =
-        space.find(upload.fileId)
-            ? space.replace(upload.fileId, content)
-            : space.addFile(upload.parentId, upload.name, content, Conflict::Rename, upload.fileId).node;
+    // Two that are begun at once are given the same name: the second to end gets the next.
+    const QString& name = space.child(upload.parentId, upload.name) ? upload.askedName : upload.name;
+    const Node node = space.find(upload.fileId)
+                          ? space.replace(upload.fileId, content)
+                          : space.addFile(upload.parentId, name, content, Conflict::Rename, upload.fileId).node;
     uploads.finish(upload.id, node.id);
     if (!upload.community.isEmpty())
         spaces.communities.note(upload.community, {upload.account, node.name, {node.id}});

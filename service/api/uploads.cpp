@@ -113,7 +113,7 @@ QJsonObject createFile(const JsonCall& call) {
     upload.account = call.account.name;
     upload.space = &spaceOf(call);
     upload.parentId = upload.space->getFolder(parentOf(call)).id;
-    upload.name = call.text("name");
+    upload.name = upload.askedName = call.text("name");
     Space::checkName(upload.name);
     upload.size = call.number("size");
     if (upload.size < 0) throw Refusal{Problem::BadName, QString::fromUtf8("文件大小必须大于0")};

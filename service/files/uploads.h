@@ -29,7 +29,8 @@ struct Upload {
     // The file it is to become.
     Space* space = nullptr;
     QString community;  // the family or group whose space it is; its member may lose the right meanwhile
-    QString fileId, parentId, name;
+    QString fileId, parentId, askedName;
+    QString name;  // with a number where the asked one is taken
     Digest algorithm = Digest::Sha256;
     QByteArray hash, md5;  // as announced, in upper case; empty when they weren't
     HashStates states;

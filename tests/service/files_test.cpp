@@ -112,6 +112,19 @@ TEST_F(Files, AnUploadInPartsBecomesAFile) {
               ask("/file/create", file("big.bin", "other", 1 << 16)).data()["fileName"].toString());
 }
 
+TEST_F(Files, WhatIsSentAtOnceUnderATakenNameIsCountedOn) {
+    service.put("a.bin", "there");
+    const QByteArray contents[] = {"first", "second"};
+    const QJsonObject begun[] = {ask("/file/create", file("a.bin", contents[0], 100)).data(),
+                                 ask("/file/create", file("a.bin", contents[1], 100)).data()};
+    for (const int i : {0, 1}) {
+        send(begun[i], contents[i], 100);
+        ASSERT_EQ("0000", ask("/file/complete", completion(begun[i], contents[i])).code());
+    }
+    EXPECT_EQ("first", service.read("a(1).bin"));
+    EXPECT_EQ("second", service.read("a(2).bin"));
+}
+
 TEST_F(Files, WhatWasAnnouncedMustArrive) {
     const QByteArray bytes(200000, 'x');
     const QJsonObject good = file("a", bytes, 65536);

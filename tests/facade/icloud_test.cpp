@@ -215,6 +215,29 @@ TEST_F(ClassicFacade, TransfersGoOnAfterALogoutAndARestart) {
     EXPECT_EQ(localTree(path("down")), localTree(path("up")));
 }
 
+// The row of such a task names the file already, but doesn't say yet that it has arrived.
+TEST_F(ClassicFacade, AStopLeavesNothingOfAFileThatHadJustArrivedWhenTheProcessWasKilled) {
+    service.put("a", QByteArray(8'000'000, 'x'));
+    service.slow(1 << 20);
+    ASSERT_EQ(download({"a"}), 0);
+    const int id = tree().downloadList(account).value(0);
+    const auto task = tree().at(id);
+    ASSERT_TRUE(task);
+    const QString partial = task->getlocalPath();
+    const auto pauseInTheMiddle = [&] {
+        EXPECT_TRUE(eventually([&] { return QFile::exists(partial); }));
+        EXPECT_EQ(classic().pause(id), 0);
+        EXPECT_TRUE(eventually([&] { return !tree().entries().book().hasRun(TreeEntries::key(id)); }));
+    };
+    pauseInTheMiddle();
+    ASSERT_TRUE(QFile::remove(partial));
+    ASSERT_EQ(tree().modify(id, CloudDb::localPath, path("down/a"), true, true, true), 0);
+    EXPECT_EQ(classic().start(id), 0);
+    pauseInTheMiddle();
+    EXPECT_EQ(classic().stop(id), 0);
+    EXPECT_TRUE(localTree(path("down")).empty());
+}
+
 // Neither the files that are on their way nor those that wait for a page.
 TEST_F(ClassicFacade, TheNextAccountGetsNothingOfTheFormer) {
     constexpr char Other[] = "13900005678";

@@ -160,6 +160,9 @@ qint64 DownloadRun::askForAddress(const char* problem) {
 
 qint64 DownloadRun::receive() {
     if (isStopped()) return task::StopRequested;  // a stop has removed the partial file: none is to follow it
+    // A stop removes it where the task says. After a kill that may be the name under which the file had just arrived.
+    if (!m_file->getlocalPath().endsWith(partialDownloadPath({}, *m_file)))
+        store().modify(m_lsid, CloudDiskDb::localPath, m_partialPath, true, false);
     auto file = std::make_unique<DownloadInProgress>(m_partialPath, m_file->getsid(), m_lsid, m_source);
     DownloadInProgress& download = *file;
     download.setBegin(m_begunMs);

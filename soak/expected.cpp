@@ -54,6 +54,19 @@ void Expected::mayMiss(const std::string& path) {
     m_oneOf.erase(std::remove_if(m_oneOf.begin(), m_oneOf.end(), isMeant), m_oneOf.end());
 }
 
+void Expected::mayMissWithFolders(const std::string& path) {
+    mayMiss(path);
+    for (std::string folder = path; folder.find('/') != std::string::npos;) {
+        folder.resize(folder.rfind('/'));
+        const std::string own = folder + '/';
+        const auto isNeeded = [&own](const auto& entry) {
+            return entry.first != own && isWithin(entry.first, own) && !entry.second.mayMiss;
+        };
+        if (std::any_of(m_entries.begin(), m_entries.end(), isNeeded)) return;
+        if (const auto entry = m_entries.find(own); entry != m_entries.end()) entry->second.mayMiss = true;
+    }
+}
+
 void Expected::mustMiss(const std::string& path) {
     mayMiss(path);
     m_entries[path].mustMiss = true;

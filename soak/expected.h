@@ -18,6 +18,7 @@ public:
     void want(const std::string& folder, const FileTree& tree);
     void allow(const std::string& path, const std::string& content);  // as well
     void mayMiss(const std::string& path);                            // with all below it
+    void mayMissWithFolders(const std::string& path);  // and those above it in which nothing else must be
     void mustMiss(const std::string& path);
     // A file or a folder; the tree has what follows its name. Under one of the names all of it must be there.
     void wantOnce(const std::vector<std::string>& names, const FileTree& tree);

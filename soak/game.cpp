@@ -403,7 +403,7 @@ void Game::removeFile() {
     if (name.endsWith('/')) name.chop(1);
     note("remove " + name, wish);
     wish->isTouched = true;
-    expectedOf(*wish).mayMiss(wish->place + name.toStdString());
+    mayMiss(*wish, name);
     if (wish->list == Uploads) {
         const QString path = folder(*wish) + name;
         QFileInfo(path).isDir() ? QDir(path).removeRecursively() : QFile::remove(path);
@@ -563,7 +563,10 @@ Expected& Game::expectedOf(const Wish& wish) {
 }
 
 void Game::mayMiss(const Wish& wish, const QString& name) {
-    expectedOf(wish).mayMiss(wish.place + name.toStdString());
+    const std::string path = wish.place + name.toStdString();
+    // By the classic tree a folder that isn't empty when it is listed comes with its files, and without them not at all.
+    const bool comesWithFiles = wish.list == Downloads && wish.space->entry == ClassicEntry;
+    comesWithFiles ? expectedOf(wish).mayMissWithFolders(path) : expectedOf(wish).mayMiss(path);
 }
 
 QString Game::folder(const Wish& wish) const {

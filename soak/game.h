@@ -105,7 +105,7 @@ private:
     Wish* anyWish(bool isToChange = false);
     Wish& newWish(List list);
     Expected& expectedOf(const Wish& wish);                // where it arrives
-    void mayMiss(const Wish& wish, const QString& name);   // as it was stopped
+    void mayMiss(const Wish& wish, const QString& name);   // as it was stopped or removed
     QString folder(const Wish& wish) const;                // on the disk, of what goes up or comes down
     void note(const QString& text, Wish* wish = nullptr);  // for who looks into a failure
     // Their names; a size of -1 asks for a folder. One folder, if it is to be huge.

@@ -101,6 +101,10 @@ protected:
         SocketExchange::setTiming(timing);
         trouble.arrange(kit.cloud, random);
     }
+    void endTrouble() {
+        kit.cloud.clearFaults();
+        SocketExchange::setTiming(TransferKit::patient);
+    }
     bool isAmong(int code, const Trouble& trouble) {
         return std::find(trouble.codes.begin(), trouble.codes.end(), code) != trouble.codes.end();
     }
@@ -188,7 +192,7 @@ TEST_P(Faults, AQuickSendIsOnlyTrueOfWhatArrived) {
         leaveAConnection();
         arrange(trouble);
         send("a.bin");
-        kit.cloud.clearFaults();
+        endTrouble();
     }
     leaveAConnection();
     for (const char* name : {"one", "two", "three"}) EXPECT_TRUE(send(name)) << "over one connection";
@@ -212,7 +216,7 @@ TEST_P(Faults, LeaveAQuickFetchRightOrEmpty) {
         leaveAConnection();
         arrange(trouble);
         const std::optional<QByteArray> bytes = fetch(fileSize);
-        kit.cloud.clearFaults();
+        endTrouble();
         EXPECT_TRUE(!bytes || *bytes == remote);
     }
     leaveAConnection();

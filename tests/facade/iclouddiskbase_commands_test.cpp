@@ -46,6 +46,17 @@ protected:
         ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
     }
 
+    // Their ends are reported in one request.
+    void uploadTogether(FakeDisk& fake) {
+        fake.reportEnds();
+        QVector<QString> paths;
+        for (int i = 0; i < 10; i++) paths.append(put(QString::number(i), "text"));
+        fake.hold();
+        ASSERT_EQ(uploadAll(paths), 0);
+        ASSERT_TRUE(eventually([&] { return fake.inWork() > 3; }));
+        fake.letGo();
+    }
+
     FakeDisk transfers;
 };
 
@@ -426,13 +437,7 @@ TEST_F(Commands, UploadsThatWereTakenAwayAreReportedNoMore) {
             return task::Failed;
         }
     } unheard;
-    unheard.reportEnds();
-    QVector<QString> paths;
-    for (int i = 0; i < 10; i++) paths.append(put(QString::number(i), "text"));
-    unheard.hold();
-    ASSERT_EQ(uploadAll(paths), 0);
-    ASSERT_TRUE(eventually([&] { return unheard.inWork() > 3; }));
-    unheard.letGo();
+    uploadTogether(unheard);
     ASSERT_TRUE(eventually([&] { return unheard.times > 0; }));
     EXPECT_TRUE(cache().book().awaitRuns(Direction::Up, std::chrono::seconds(60)));
     EXPECT_EQ(unheard.repeated, 0);
@@ -463,13 +468,7 @@ TEST_F(Commands, UploadsWhoseReportIsntAnsweredAreInTheirRows) {
             return FakeDisk::batchUploadComplete(files);
         }
     } unheard;
-    unheard.reportEnds();
-    QVector<QString> paths;
-    for (int i = 0; i < 10; i++) paths.append(put(QString::number(i), "text"));
-    unheard.hold();
-    ASSERT_EQ(uploadAll(paths), 0);
-    ASSERT_TRUE(eventually([&] { return unheard.inWork() > 3; }));
-    unheard.letGo();
+    uploadTogether(unheard);
     EXPECT_TRUE(eventually([&] { return unheard.committed().size() == 10; }));
     EXPECT_GT(unheard.kept, 0);
     EXPECT_EQ(unheard.lacking, 0);

@@ -37,6 +37,16 @@ protected:
     int download(int type, const QString& name, const QString& to) {
         return disk().mountDownloadEx({request(type, name)}, user(), path(to), "down");
     }
+    // The local folder is removed when it has its tasks, and none of them has begun.
+    void uploadWhatGoes() {
+        const auto haveTasks = std::make_shared<std::promise<void>>();  // whoever waits may outlast this call
+        service.before({"/file/create"}, [this, haveTasks] {
+            haveTasks->get_future().wait();
+            QDir(path("up/a")).removeRecursively();
+        });
+        EXPECT_EQ(upload({path("up/a")}), 0);
+        haveTasks->set_value();
+    }
     void makeFolder(int files) {
         for (int i = 0; i < files; i++) put(QString("up/a/%1/%2/f%3").arg(i % 3).arg(i % 5).arg(i), QByteArray::number(i));
         QDir().mkpath(path("up/a/empty"));
@@ -107,13 +117,7 @@ TEST_F(MountedTransfers, ARequestBringsNothingToTheNextAccount) {
 
 TEST_F(MountedTransfers, NothingWaitsForAFolderThatHasGone) {
     makeFolder(30);
-    std::promise<void> haveTasks;
-    service.before({"/file/create"}, [&] {
-        haveTasks.get_future().wait();
-        QDir(path("up/a")).removeRecursively();
-    });
-    EXPECT_EQ(upload({path("up/a")}), 0);
-    haveTasks.set_value();
+    uploadWhatGoes();
     EXPECT_TRUE(eventually([] {
         const auto known = all(Direction::Up);
         return std::none_of(known.begin(), known.end(), [](const auto& task) {
@@ -126,13 +130,7 @@ TEST_F(MountedTransfers, NothingWaitsForAFolderThatHasGone) {
 TEST_F(MountedTransfers, FoldersThatCantBeHadGoWithWhatWasInThem) {
     put("up/a/b/file", "text");
     QDir().mkpath(path("up/a/empty"));
-    std::promise<void> haveTasks;
-    service.before({"/file/create"}, [&] {
-        haveTasks.get_future().wait();
-        QDir(path("up/a")).removeRecursively();
-    });
-    EXPECT_EQ(upload({path("up/a")}), 0);
-    haveTasks.set_value();
+    uploadWhatGoes();
     const auto listed = [] { return tasks().uploadList(user(), false, false); };
     ASSERT_TRUE(eventually([&] { return listed().size() == 1 && tasks().at(listed().first())->status == STATUS_UP_PAUSE; }));
     disk().stop(listed(), 1, true);

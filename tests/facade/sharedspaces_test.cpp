@@ -21,6 +21,16 @@ protected:
         return disk().h5UploadEx(isFamily() ? QString(Root) : "/", user(), paths, results, GetParam().space, 0, {}, id(), 0,
                                  "batch", {}, {}, 1, {}, {}, 0, "/");
     }
+    int download(const QString& sid, const QString& name, const QString& serverPath = {}) {
+        CloudH5DownloadRequest request;
+        request.sid = sid;
+        request.name = name;
+        request.type = CloudH5DownloadRequest::Folder;
+        request.businessType = GetParam().space;
+        request.businessRootSid = id();
+        request.serverFilePath = serverPath;
+        return disk().downloadEx({request}, user(), path("down"), {});
+    }
 };
 
 class ClassicSpaces : public SharedSpaces {};  // whose files go by the older API
@@ -37,15 +47,8 @@ TEST_P(SharedSpaces, TakeAFolderAndGiveItBack) {
     FileTree there = space().tree();
     EXPECT_EQ(there.size(), 36u);
 
-    CloudH5DownloadRequest request;
-    request.sid = space().id("a");
-    request.name = "a";
-    request.type = CloudH5DownloadRequest::Folder;
-    request.businessType = GetParam().space;
-    request.businessRootSid = id();
-    request.serverFilePath = root->getserverFilePath();
     service.damage({{}, {}, 1, 5});  // which must be noticed
-    ASSERT_EQ(disk().downloadEx({request}, user(), path("down"), {}), 0);
+    ASSERT_EQ(download(space().id("a"), "a", root->getserverFilePath()), 0);
     const auto back = cache().book().roots(Direction::Down).first();
     EXPECT_TRUE(eventually([&] { return back->status == STATUS_DOWN_FINISH; })) << back->status << " " << back->error;
     EXPECT_EQ(there, localTree(path("down")));
@@ -82,13 +85,7 @@ TEST_P(ClassicSpaces, ALogoutDoesntWaitForALongList) {
         EXPECT_TRUE(eventually([] { return TaskQueueManager::instance()->isClearDown(); }));
         TaskQueueManager::instance()->setClearDown(false);
     });
-    CloudH5DownloadRequest request;
-    request.sid = isFamily() ? QString(Root) : id();
-    request.name = "all";
-    request.type = CloudH5DownloadRequest::Folder;
-    request.businessType = GetParam().space;
-    request.businessRootSid = id();
-    ASSERT_EQ(disk().downloadEx({request}, user(), path("down"), {}), 0);
+    ASSERT_EQ(download(isFamily() ? QString(Root) : id(), "all"), 0);
     ASSERT_TRUE(eventually([&] { return bool(isUnderWay); }));
     EXPECT_EQ(disk().accountLoginOut(), 0);
     EXPECT_EQ(service.requests(pages), 2);
@@ -100,13 +97,7 @@ TEST_P(ClassicSpaces, AreListedForWhoeverAsked) {
     service.addAccount(Other, Cloud::Password);
     for (int i = 0; i < 5; i++) space().put(QString("a/%1/f").arg(i), "text");
     service.before({isFamily() ? "queryContentList" : "queryGroupContentList"}, [&] { logIn(Other); });
-    CloudH5DownloadRequest request;
-    request.sid = isFamily() ? QString(Root) : id();
-    request.name = "all";
-    request.type = CloudH5DownloadRequest::Folder;
-    request.businessType = GetParam().space;
-    request.businessRootSid = id();
-    ASSERT_EQ(disk().downloadEx({request}, user(), path("down"), {}), 0);
+    ASSERT_EQ(download(isFamily() ? QString(Root) : id(), "all"), 0);
     const auto back = cache().book().roots(Direction::Down).first();
     EXPECT_TRUE(eventually([&] { return back->status == STATUS_DOWN_FINISH; })) << back->status << " " << back->error;
     EXPECT_EQ(localTree(path("down/all")), space().tree());

@@ -41,11 +41,6 @@ QVector<int> idsOf(const Tasks& tasks) {
     return ids;
 }
 
-void resetLists() {
-    ResetListUI(41, 7);
-    RefreshCloudFolderUI();
-}
-
 int refuse(const char* command, const QVector<int>& ids) {
     QStringList texts;
     for (const int id : ids) texts << QString::number(id);
@@ -121,7 +116,7 @@ int ICloudBase::stopDown(const QVector<int>& ids) {
     for (const FilePtr& task : tasks) removePartialFile(*task);  // a worker that still has it does the same
     forgetSlicesLater(tasks);
     tree().delDownloadList(idsOf(tasks));
-    resetLists();
+    pages::resetLists();
     return 0;
 }
 
@@ -138,7 +133,7 @@ int ICloudBase::stopUpload(const QVector<int>& ids) {
         (isBegun ? begun : others) << task->id;
     }
     tree().delUploadList(others);
-    resetLists();
+    pages::resetLists();
     return deleteUploadTask(begun);
 }
 
@@ -159,7 +154,7 @@ int ICloudBase::deleteUploadTask(const QVector<int>& ids) {
             if (const qint64 code = manager().deleteUploadTask(id, true))
                 CLOUD_LOG(level::critical) << " Task uploaded deleted failure, err = " << code;
         }
-        resetLists();
+        pages::resetLists();
     });
     return 0;
 }

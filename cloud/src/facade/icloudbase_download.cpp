@@ -10,6 +10,7 @@
 #include "downloadtasks.h"
 #include "facade/icloudbase.h"
 #include "openrequest.h"
+#include "pages/messages.h"
 #include "schedule/downloadplace.h"
 
 using classic::manager;
@@ -18,11 +19,6 @@ using classic::tree;
 static constexpr int MostDownloads = 50000;
 
 static TaskBook& book() { return tree().entries().book(); }
-
-static void resetLists() {
-    ResetListUI(41, 7);
-    RefreshCloudFolderUI();
-}
 
 // ---- what a page or the host's view asks for ----
 
@@ -109,7 +105,7 @@ int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
         pushTransferListError(code, 0, 0);
         break;
     }
-    resetLists();
+    pages::resetLists();
     return firstFailure;
 }
 
@@ -133,7 +129,7 @@ void ICloudBase::goOnWithDownloads(int account) {
             pushTransferListError(download::ListFull, 0, 0);
             break;
         }
-        resetLists();
+        pages::resetLists();
     }
 }
 
@@ -193,7 +189,7 @@ int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
         entries << entry;
     }
     int code = addDownloads(entries, request, due, folders);
-    resetLists();
+    pages::resetLists();
     for (const OpenScan& below : qAsConst(folders)) {
         const int result = walk(below, request);
         if (result == download::ListFull) return result;
@@ -295,7 +291,7 @@ int ICloudBase::doDownload(int id) {
         RefreshListUI(41, 7);
         return code;
     }
-    resetLists();
+    pages::resetLists();
     h5PushTransferCount();
     if (file->status == STATUS_DOWN_FINISH) notifyOpenFile(file->openMode.fetchAndStoreOrdered(0), file->getlocalPath());
     return 0;
@@ -319,7 +315,7 @@ int ICloudBase::doDownloadFolder(QSharedPointer<CloudFolder> folder) {
         RefreshListUI(41, 7);
         return 1;
     }
-    resetLists();
+    pages::resetLists();
     h5PushTransferCount();
     return 0;
 }

@@ -15,6 +15,7 @@
 #include "net/netclient.h"
 #include "openrequest.h"
 #include "pages/localfiles.h"
+#include "pages/messages.h"
 #include "platform/directory.h"
 #include "transfer/uploadsource.h"
 #include "uploadadmission.h"
@@ -40,11 +41,6 @@ void tellFailedFolder(const QString& path, int code) {
     record.path = record.head = path;
     record.body = QString::number(code);
     ExecNotify(NotifyGeneral, EventTransferNotice, &record);
-}
-
-void resetLists() {
-    ResetListUI(41, 7);
-    RefreshCloudFolderUI();
 }
 
 // Qt's listings pass over names that can't be decoded, and end where the disk fails.
@@ -161,7 +157,7 @@ int ICloudBase::upload(int parentId, const QVector<QString>& paths, UploadScan& 
         if (code == TooDeep || code == TooDeepInSpace) pushTransferListError(TooDeep, 0, 0);
         if (parentId == m_currentDir) ResetCloudListUI();
     }
-    resetLists();
+    pages::resetLists();
     h5PushTransferCount();
     return firstFailure;
 }
@@ -331,7 +327,7 @@ void ICloudBase::goOnWithUploads(int account) {
             scan.enter(due);
             if (tree().at(due.nodeId)) scanForUpload(due, scan);
         }
-        resetLists();
+        pages::resetLists();
     }
 }
 
@@ -430,8 +426,7 @@ int ICloudBase::doUploadFile(QSharedPointer<CloudFile> file) {
     }
     if (file->status != STATUS_UP_FINISH) return 0;
     pushChangedFolder(file, account);
-    ResetListUI(41, 7);
-    RefreshCloudFolderUI();
+    pages::resetLists();
     h5PushTransferCount();
     return 0;
 }

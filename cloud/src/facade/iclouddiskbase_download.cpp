@@ -89,8 +89,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
     if (!roots.isEmpty()) cache().book().call(roots);  // to be made and to be scanned
     CLOUD_LOG_PLAIN(level::info) << "generate task end, dir = " << dir;
     h5PushTransferCount();
-    ResetListUI(41, 7);
-    RefreshCloudFolderUI();
+    pages::resetLists();
     return stored.size() < added.size() ? int(task::DiskFull) : 0;
 }
 

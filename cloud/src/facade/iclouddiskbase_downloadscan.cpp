@@ -12,6 +12,7 @@
 #include "disk/clouddiskpdsmanager.h"
 #include "downloadtasks.h"
 #include "facade/iclouddiskbase.h"
+#include "pages/messages.h"
 #include "schedule/queues.h"
 
 namespace {
@@ -22,8 +23,7 @@ using Files = QVector<FilePtr>;
 constexpr qint64 QueuesCleared = 9152;
 
 void refreshLists() {
-    ResetListUI(41, 7);
-    RefreshCloudFolderUI();
+    pages::resetLists();
 }
 
 // A write of many rows costs little more than one of few, as long as the pools have something to do meanwhile.

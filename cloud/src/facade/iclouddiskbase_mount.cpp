@@ -31,8 +31,7 @@ CloudMountCache& drive() { return *CloudMountCache::instance(); }
 MountTaskQueueManager& driveQueues() { return *MountTaskQueueManager::instance(); }
 
 void refreshLists() {
-    ResetListUI(41, 7);
-    RefreshCloudFolderUI();
+    pages::resetLists();
 }
 
 TaskBook::Keys keysOf(const QVector<FilePtr>& tasks) {

@@ -226,8 +226,7 @@ int ICloudDiskBase::deleteUploadTask(const QVector<int>& ids) {
                 for (int below : withAllBelow(task)) gone.insert(below);
         }
         cache().deleteDB(gone.values().toVector());
-        ResetListUI(41, 7);
-        RefreshCloudFolderUI();
+        pages::resetLists();
     });
     return 0;
 }

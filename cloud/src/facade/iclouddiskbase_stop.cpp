@@ -11,6 +11,7 @@
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
 #include "mountedcommands.h"
+#include "pages/messages.h"
 #include "schedule/retrytaskregistry.h"
 #include "schedule/queues.h"
 #include "stoppedfolders.h"
@@ -145,11 +146,6 @@ static Tasks stopDownloads(const Tasks& named) {
     return files;
 }
 
-static void resetLists() {
-    ResetListUI(41, 7);
-    RefreshCloudFolderUI();
-}
-
 int ICloudDiskBase::stopDown(const QVector<int>& ids, bool mount) {
     const commands::Log log("ICloudDiskBase::stopDown");
     forgetRetries(ids);
@@ -159,7 +155,7 @@ int ICloudDiskBase::stopDown(const QVector<int>& ids, bool mount) {
     }
     const Tasks named = commands::tasksOf(ids);
     forgetDownloads(named);
-    if (!stopDownloads(named).isEmpty()) resetLists();
+    if (!stopDownloads(named).isEmpty()) pages::resetLists();
     return 0;
 }
 
@@ -174,7 +170,7 @@ int ICloudDiskBase::stopDown(const QVector<QString>& lsids, bool mount) {
     NextScans scans;
     cache().delTransferList(
         commands::lsidsOf(filtered(files, [&](const auto& file) { return !scans.need(file); })));
-    resetLists();
+    pages::resetLists();
     return 0;
 }
 

@@ -8,6 +8,7 @@
 #include "disk/partialfiles.h"
 #include "mount/cloudmountcache.h"
 #include "mount/mounttaskqueuemanager.h"
+#include "pages/messages.h"
 
 using task::State;
 
@@ -111,8 +112,7 @@ bool mounted::stop(const QVector<int>& ids) {
             if (drive().at(task->id) == task) stopped.append(task->id);  // else another login has come between
         drive().deleteDB(stopped);
         drive().dropFailedFolders(tasks);
-        ResetListUI(41, 7);
-        RefreshCloudFolderUI();
+        pages::resetLists();
     });
     return true;
 }

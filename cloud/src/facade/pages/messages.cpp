@@ -91,6 +91,11 @@ QJsonObject countsOf(int userId, int type, const Counts& counts) {
     return found;
 }
 
+void resetLists() {
+    ResetListUI(41, 7);
+    RefreshCloudFolderUI();
+}
+
 bool isOfAnother(int userId, int userHere) {
     return userHere != -1 && userId != userHere && MailAccount::find(userId).id != -1;
 }

@@ -33,6 +33,9 @@ struct Counts {
 // All that are offered (type 0), or one of them by its place. The object stays empty when there is no such type.
 QJsonObject countsOf(int userId, int type, const Counts& counts);
 
+// Has the host show its transfer lists and the cloud's folders anew.
+void resetLists();
+
 // ---- requests ----
 
 // Whether a page's request names another known user than the one who is here: it comes late, or too early.

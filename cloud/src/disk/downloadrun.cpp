@@ -37,11 +37,14 @@ qint64 sliceSize() {
     return wanted < least ? defaultDownloadSliceSize : qMin(wanted, most);
 }
 
-// When somebody asked for it. What he has saved in its place since then is newer than what is to come.
+// When somebody asked for it. What he has saved in its place since then is newer than what is to come. Of a task from
+// an earlier run only the second is known: what he saved in it before he asked isn't newer.
 qint64 askedMs(const CloudFile& file) {
     const qint64 now = QDateTime::currentMSecsSinceEpoch();
     const QDateTime asked = file.gettaskStartTime();
-    return asked.isValid() ? qMin(asked.toMSecsSinceEpoch(), now) : now;
+    if (!asked.isValid()) return now;
+    const bool isWholeSecond = asked.time().msec() == 0;
+    return qMin(asked.toMSecsSinceEpoch() + (isWholeSecond ? 999 : 0), now);
 }
 
 // Asking again gives the same answer.

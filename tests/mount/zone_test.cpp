@@ -43,6 +43,24 @@ TEST_F(MountZone, AUserWithoutADriveGetsOne) {
     EXPECT_EQ(service.requests("/drive/get"), 0);
 }
 
+TEST_F(MountZone, ItAsksWithTheLoginOfTheAccountThatIsMeant) {
+    constexpr char Next[] = "13700001234";
+    service.addAccount(Next, Cloud::Password);
+    logIn(Next);
+    ASSERT_EQ(AccountManager::instance()->getCurrentAccount(), Next);
+    setDrive(AccountDetails::MountNotCreated);
+    service.forgetRequests();
+    EXPECT_EQ(zone().mountCloudMountDiskExe(Cloud::Account, {}), 0);
+    AccountLogin::AccountData meant;
+    ASSERT_TRUE(AccountManager::instance()->getAccountInfo(Cloud::Account, meant));
+    const auto asked = service.seen("/drive/");
+    EXPECT_EQ(asked.size(), 2);
+    for (const auto& request : asked)
+        EXPECT_TRUE(QByteArray::fromBase64(request.headers["authorization"].mid(6)).endsWith(meant.token.toUtf8()))
+            << request.path.toStdString();
+    AccountManager::instance()->deleteLoginAccount(Next, true);
+}
+
 TEST_F(MountZone, TheFolderIsTheAccountsOwn) {
     for (const char* other : {"", "..", "../up", "a/b", "/tmp"}) {
         QString path;

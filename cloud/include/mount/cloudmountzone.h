@@ -4,6 +4,7 @@
 //
 // Nobody tells this link where the process listens but the host, by setConnectAddress() and setConnectPort(). It asks
 // nothing by itself. Any thread may call any member; all of them block.
+#include "account/accountdata.h"
 #include "base/records/spaces.h"
 #include "core/singleton.h"
 #include "links/companionlink.h"
@@ -32,6 +33,6 @@ protected:
     ~CCloudMountZone() override;
 
 private:
-    qint64 askForDrive(const QString& account, const char* caller, QString& owner, MountDiskBaseInfo& record);
+    qint64 askForDrive(const QString& account, const char* caller, AccountLogin::AccountData& user, MountDiskBaseInfo& record);
     int tell(const char* word, const QString& account, const QString& mountPath, const char* caller = __builtin_FUNCTION());
 };

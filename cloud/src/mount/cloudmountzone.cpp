@@ -7,7 +7,6 @@
 #include "base/files/disks.h"
 #include "base/text/redact.h"
 #include "links/serviceipcmanager.h"
-#include "mount/cloudmountpdsmanager.h"
 #include "net/mount/cloudmountpdsnet.h"
 
 namespace {
@@ -23,34 +22,33 @@ CCloudMountZone::~CCloudMountZone() { close(); }
 
 // ---- the drive ----
 
-// A user without a drive is no failure: the record tells.
-qint64 CCloudMountZone::askForDrive(const QString& account, const char* caller, QString& owner,
+// With this account's login, whoever has become the current one. A user without a drive is no failure: the record tells.
+qint64 CCloudMountZone::askForDrive(const QString& account, const char* caller, AccountLogin::AccountData& user,
                                     MountDiskBaseInfo& record) {
-    AccountLogin::AccountData data;
-    if (!AccountManager::instance()->getAccountInfo(account, data)) {
+    if (!AccountManager::instance()->getAccountInfo(account, user)) {
         logLine(level::critical, caller) << " getCurrentInfo failure, account = " << AccountDesensitization(account);
         return Failed;
     }
-    owner = data.userDomainId;
-    const qint64 code = CloudMountPDSManager::instance()->getMountDisk(owner, record);
+    const qint64 code = CloudMountPDSNet(user.userName).getMountDisk(user.userDomainId, record);
     if (code == net::Success || code == CloudMountPDSNet::NotYetCreated) return net::Success;
     logLine(level::warning, caller) << " the drive can't be asked for, err = " << code;
     return code;
 }
 
 int CCloudMountZone::getMountDiskInfo(const QString& account, MountDiskBaseInfo& record) {
-    QString owner;
-    if (const qint64 code = askForDrive(account, "getMountDiskInfo", owner, record)) return shortCode(code);
+    AccountLogin::AccountData user;
+    if (const qint64 code = askForDrive(account, "getMountDiskInfo", user, record)) return shortCode(code);
     return record.isValid() ? 0 : Failed;
 }
 
 int CCloudMountZone::mountCloudMountDiskExe(const QString& account, const QString&) {
-    QString folder, owner;
+    QString folder;
+    AccountLogin::AccountData user;
     generateMountPath(account, folder);
     MountDiskBaseInfo record;
-    if (const qint64 code = askForDrive(account, "mountCloudMountDiskExe", owner, record)) return shortCode(code);
+    if (const qint64 code = askForDrive(account, "mountCloudMountDiskExe", user, record)) return shortCode(code);
     if (record.isValid()) return 0;
-    if (const qint64 code = CloudMountPDSManager::instance()->createMountDisk(owner, record)) return shortCode(code);
+    if (const qint64 code = CloudMountPDSNet(user.userName).createMountDisk(user.userDomainId, record)) return shortCode(code);
     CServiceIpcManager::instance()->logonAccount(account);  // which looks for the drive then
     return 0;
 }

@@ -155,6 +155,28 @@ TEST_F(ClassicFacade, APauseHoldsAndAStartInTheSameBreathGoesOn) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
+TEST_F(ClassicFacade, AHookThatHearsOfAFolderMayWaitForTheEndOfItsTask) {
+    const auto root = tree().getCloudFolderBySid(Root);
+    ASSERT_TRUE(root);
+    QDir().mkpath(path("up/empty"));
+    const auto folder = tree().makeUploadNode(root->id, path("up/empty"), {});
+    ASSERT_TRUE(folder);
+    std::atomic<int> heard{0}, inVain{0};
+    HostHooks hooks;
+    hooks.resetListUI = [&](int, int) {
+        const TaskBook& book = tree().entries().book();
+        heard++;
+        inVain += book.hasRun(folder->getlsid());
+    };
+    installHostHooks(hooks);
+    ASSERT_EQ(tree().addUploadNode({folder}), 0);
+    tree().entries().book().call({folder->getlsid()});
+    EXPECT_TRUE(eventually([&] { return isIdle() && heard > 0; }));
+    EXPECT_TRUE(service.tree().count("empty/"));
+    EXPECT_EQ(inVain, 0);
+    installHostHooks({});
+}
+
 TEST_F(ClassicFacade, WhoStopsEverythingDuringAScanHearsNoMoreOfIt) {
     for (int i = 0; i < 40; i++) put(QString("up/a/%1/f").arg(i), "x");
     std::atomic<int> begun{0};

@@ -433,7 +433,7 @@ int ICloudBase::doUploadFile(QSharedPointer<CloudFile> file) {
 
 int ICloudBase::doUploadFolder(QSharedPointer<CloudFolder> folder) {
     const int id = folder->id;
-    const TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(id));
+    TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(id));
     if (!run || !run->begin()) return 0;
     const QString root = folder->getdownRootDir();
     const QStringList names = root.isEmpty() ? QStringList(folder->getname()) : RelativePath(root, folder->getlocalPath());
@@ -444,6 +444,7 @@ int ICloudBase::doUploadFolder(QSharedPointer<CloudFolder> folder) {
         return code;
     }
     tree().delUploadList(id);
+    run.reset();  // the host may wait for the end of all transfers when it hears of this one
     pushH5LoadCurrentPage(parent);
     ResetListUI(41, 7);
     ResetCloudListUI();

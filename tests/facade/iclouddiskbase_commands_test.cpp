@@ -145,6 +145,27 @@ TEST_F(Commands, ASingleCommandTakesThePlaceOfAClickForAll) {
     EXPECT_TRUE(eventually([&] { return status("a.txt") == STATUS_UP_FINISH; }));
 }
 
+TEST_F(Commands, AStartDuringAClickForAllHasTheLastWord) {
+    transfers.hold();
+    ASSERT_EQ(uploadAll({put("a.txt", "text"), put("b.txt", "text")}), 0);
+    ASSERT_TRUE(eventually([&] { return transfers.inWork() == 2; }));
+    std::atomic<bool> isPausing{false}, isStarted{false};
+    HostHooks hooks;
+    hooks.resetListUI = [&, clicker = std::this_thread::get_id()](int, int) {
+        if (std::this_thread::get_id() == clicker || isPausing.exchange(true)) return;
+        EXPECT_TRUE(eventually([&] { return isStarted.load(); })) << "a click waits for the host";
+    };
+    installHostHooks(hooks);
+    click(PauseAll);
+    ASSERT_TRUE(eventually([&] { return isPausing.load(); }));
+    click(Start, {lsid("a.txt")});
+    isStarted = true;
+    EXPECT_TRUE(eventually([&] { return status("b.txt") == STATUS_UP_PAUSE && disk().m_asyncTransferOpInProgress == 0; }));
+    EXPECT_TRUE(eventually([&] { return status("a.txt") == STATUS_UP_RUN; })) << states().toStdString();
+    installHostHooks({});
+    transfers.letGo();
+}
+
 TEST_F(Commands, StoppingAllLeavesWhatIsAskedForAfterwards) {
     for (int i = 0; i < 20; i++) put(QString("folder/%1.txt").arg(i), "text");
     transfers.hold();

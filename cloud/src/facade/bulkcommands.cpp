@@ -1,6 +1,7 @@
 #include "bulkcommands.h"
 
 #include <QHash>
+#include <atomic>
 #include <mutex>
 
 #include "base/async/threadpool.h"
@@ -9,6 +10,7 @@
 
 static constexpr std::chrono::milliseconds QuietTime(150);
 static thread_local bool isInLane = false;
+static thread_local bool isRepeating = false;
 
 struct BulkCommands::State {
     explicit State(std::function<void(int, int)> run) : run(std::move(run)) {}
@@ -19,10 +21,12 @@ struct BulkCommands::State {
         return !isOver && waiting.value(type).number == number && waiting.remove(type);
     }
     void enqueue(std::function<void()> job) {
-        lane.enqueue([job = std::move(job)] {
+        ++unfinished;
+        lane.enqueue([this, job = std::move(job)] {
             isInLane = true;
             job();
             isInLane = false;
+            --unfinished;
         });
     }
 
@@ -36,6 +40,7 @@ struct BulkCommands::State {
     QHash<int, Click> waiting;  // by type, the last one
     QHash<int, quint64> jobs;   // by type, how many there have been
     bool isOver = false;
+    std::atomic<int> unfinished{0};  // jobs in the lane
     ThreadPool lane{0, 1, 1000, "transferAllThread"};
 };
 
@@ -95,6 +100,17 @@ void BulkCommands::settle(std::chrono::milliseconds limit) {
             if (const auto state = weak.lock()) state->run(type, operation);
         });
     m_state->lane.waitForIdle(limit);
+}
+
+void BulkCommands::overrule(const std::function<void()>& command) {
+    const bool isLaneBusy = m_state->unfinished > 0;
+    command();
+    if (!isLaneBusy || isRepeating) return;  // a hook that answers each command with one would never come to an end
+    m_state->enqueue([command] {
+        isRepeating = true;
+        command();
+        isRepeating = false;
+    });
 }
 
 void BulkCommands::inTurn(int type, std::function<void()> job) {

@@ -24,6 +24,9 @@ public:
     // time is up; a job doesn't wait for itself.
     void settle(std::chrono::milliseconds limit);
 
+    // A command for single tasks: at once, and again after what the lane is busy with then, so that it has the last word.
+    void overrule(const std::function<void()>& command);
+
     // A job in the lane; at once when the caller is one. A newer one of the same type takes the place of one
     // that still waits.
     void inTurn(int type, std::function<void()> job);

@@ -123,6 +123,8 @@ namespace {
 enum Operation { Pause = 1, Start = 2, Stop = 3, PauseAll = 4, StartAll = 5, StopAll = 6 };
 }
 
+static Direction directionOf(int type) { return type == 1 ? Direction::Up : Direction::Down; }
+
 template <class Names>
 static void operate(ICloudDiskBase& disk, BulkCommands& bulk, int userId, int type, int operation,
                     const Names& names, const QVector<int>& mountIds) {
@@ -130,14 +132,20 @@ static void operate(ICloudDiskBase& disk, BulkCommands& bulk, int userId, int ty
     if (isForAll && pages::isOfAnother(userId, disk.getH5CurrentUserId())) return;  // he means his own
     if (operation >= Pause && operation <= StopAll && operation != PauseAll && operation != StartAll)
         bulk.cancel(type);
-    switch (operation) {
-        case Pause:
+    const auto forTheseTasks = [=, &disk, era = cache().book().era(directionOf(type))] {
+        if (!(cache().book().era(directionOf(type)) == era)) return;  // they have gone, and their numbers may be others'
+        if (operation == Pause) {
             disk.pause(names, type, false);
             disk.pause(mountIds, type, true);
-            break;
-        case Start:
+        } else {
             disk.start(names, type, false);
             disk.start(mountIds, type, true);
+        }
+    };
+    switch (operation) {
+        case Pause:
+        case Start:
+            bulk.overrule(forTheseTasks);
             break;
         case Stop:
             disk.stop(names, type, false);

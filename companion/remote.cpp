@@ -8,7 +8,8 @@
 
 namespace companion {
 namespace {
-constexpr int PatienceMs = 120000;  // the machine may be busy
+// A port that a killed companion has left behind may by now be that of a program which waits for other words.
+constexpr int PatienceWithStrangersMs = 5000;
 
 QByteArray asText(const QJsonObject& object) {
     return QJsonDocument(object).toJson(QJsonDocument::Compact);
@@ -17,7 +18,7 @@ QByteArray asText(const QJsonObject& object) {
 
 Remote Remote::published(const Link& link) {
     const SharedText text(link.ownPort);
-    const QDeadlineTimer deadline(PatienceMs);
+    const QDeadlineTimer deadline(LongestMs);
     while (!deadline.hasExpired()) {
         QString port;
         text.read(port);
@@ -28,8 +29,8 @@ Remote Remote::published(const Link& link) {
     throw std::runtime_error("no companion has published its port");
 }
 
-QJsonObject Remote::ask(const QByteArray& word, const QJsonObject& wish) const {
-    const auto answer = wire::ask(port, "test." + word + "\r\n" + asText(wish), PatienceMs);
+QJsonObject Remote::ask(const QByteArray& word, const QJsonObject& wish, int patienceMs) const {
+    const auto answer = wire::ask(port, "test." + word + "\r\n" + asText(wish), patienceMs);
     return QJsonDocument::fromJson(answer.value_or(QByteArray())).object();
 }
 
@@ -63,7 +64,7 @@ QVector<QJsonObject> Remote::waitFor(const QByteArray& word, int count) const {
 }
 
 qint64 Remote::process() const {
-    return qint64(ask("who", {}).value("process").toDouble());
+    return qint64(ask("who", {}, PatienceWithStrangersMs).value("process").toDouble());
 }
 
 Program::Program(const QString& name, const QVector<Manner>& manners, QProcessEnvironment environment) {
@@ -72,7 +73,7 @@ Program::Program(const QString& name, const QVector<Manner>& manners, QProcessEn
     environment.insert(MannersVariable, QJsonDocument(list).toJson(QJsonDocument::Compact));
     program.setProcessEnvironment(environment);
     program.start(QFileInfo("/proc/self/exe").canonicalPath() + '/' + name, QStringList());
-    while (!program.canReadLine() && program.waitForReadyRead(PatienceMs)) continue;
+    while (!program.canReadLine() && program.waitForReadyRead(LongestMs)) continue;
     port = program.readLine().trimmed().toUShort();
     if (port == 0) throw std::runtime_error(name.toStdString() + " doesn't begin");
 }

@@ -34,8 +34,9 @@ public:
     void tellHostPort(quint16 host) const { ask("host", {{"port", host}}); }
 
 protected:
+    static constexpr int LongestMs = 120000;  // the machine may be busy
     Remote() = default;
-    QJsonObject ask(const QByteArray& word, const QJsonObject& wish) const;
+    QJsonObject ask(const QByteArray& word, const QJsonObject& wish, int patienceMs = LongestMs) const;
     quint16 port = 0;
 };
 

@@ -116,6 +116,7 @@ private:
     int askOnline(bool toSelf, const char* caller);
     int sendAccountData(const QString& account, const QString& word);
     void repeatLogout();
+    int sendLogout(const QString& account, int loginsBefore);
     void refuse(void* socketHandle, const QString& summary);
     bool readObject(const QString& text, const QString& word, QJsonObject& object) const;
 

@@ -69,24 +69,27 @@ int CompanionLink::updateAccount(const QString& account) {
 
 int CompanionLink::logoutAccount(const QString& account) {
     noteLogin(account, false);
-    const auto logins = [this] {
-        const std::lock_guard lock(m_logoutMutex);
-        m_owedLogout.clear();
-        return m_loginsTold;
-    };
-    const int before = logins();
-    const int result = ask("logoutAccount", {{"UserName", account}}).result();
-    const std::lock_guard lock(m_logoutMutex);
-    if (m_loginsTold != before) m_owesLogin = true;  // it came meanwhile, and nobody knows which was heard last
-    else if (result > 0 && m_hasMetPeer) m_owedLogout = account;
-    return result;
+    m_logoutMutex.lock();
+    m_owedLogout.clear();
+    const int loginsBefore = m_loginsTold;
+    m_logoutMutex.unlock();
+    return sendLogout(account, loginsBefore);
 }
 
 void CompanionLink::repeatLogout() {
     m_logoutMutex.lock();
-    const QString account = m_owedLogout;
+    const QString account = std::exchange(m_owedLogout, {});
+    const int loginsBefore = m_loginsTold;
     m_logoutMutex.unlock();
-    if (!account.isEmpty()) logoutAccount(account);
+    if (!account.isEmpty()) sendLogout(account, loginsBefore);
+}
+
+int CompanionLink::sendLogout(const QString& account, int loginsBefore) {
+    const int result = ask("logoutAccount", {{"UserName", account}}).result();
+    const std::lock_guard lock(m_logoutMutex);
+    if (m_loginsTold != loginsBefore) m_owesLogin = true;  // it came meanwhile, and nobody knows which was heard last
+    else if (result > 0 && m_hasMetPeer) m_owedLogout = account;
+    return result;
 }
 
 int CompanionLink::sendAccountData(const QString& account, const QString& word) {

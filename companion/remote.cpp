@@ -80,7 +80,7 @@ Program::Program(const QString& name, const QVector<Manner>& manners, QProcessEn
 
 Program::~Program() {
     program.terminate();
-    if (!program.waitForFinished(PatienceMs)) kill();
+    if (!program.waitForFinished(LongestMs)) kill();
 }
 
 void Program::kill() {

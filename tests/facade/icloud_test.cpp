@@ -189,6 +189,20 @@ TEST_F(ClassicFacade, WhoStopsEverythingDuringAScanHearsNoMoreOfIt) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
+// A full disk is when somebody stops a large download.
+TEST_F(ClassicFacade, WhatIsStoppedDuringAScanOnAFullDiskStaysSo) {
+    for (int i = 0; i < 40; i++) service.put(QString("there/%1/f").arg(i), "x");
+    service.before({"/ICatalog", {}, 10}, [&] {
+        const FullDisk full;
+        classic().stopAll(2, {});
+    });
+    EXPECT_NE(download({"there"}), 0);
+    EXPECT_EQ(classic().accountLoginOut(), 0);
+    classic().refreshAccount(Cloud::Account);
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_LT(localTree(path("down")).size(), 40u) << "of 81";
+}
+
 TEST_F(ClassicFacade, NoTransferOfAnAccountThatLeavesDuringAScanComesBack) {
     makeFolder(30);
     service.put("there/f", QByteArray(100, 'x'));
@@ -300,6 +314,44 @@ TEST_F(ClassicFacade, TheNextAccountGetsNothingOfTheFormer) {
     EXPECT_TRUE(finish());
     EXPECT_EQ(service.tree(), localTree(path("up")));
     EXPECT_EQ(service.drive(Other).tree(), localTree(path("other")));
+    AccountManager::instance()->deleteLoginAccount(Other, true);
+}
+
+// Requests that were broken off go on one after the other; a logout in the first keeps the others for the next login, too.
+TEST_F(ClassicFacade, WhatIsLeftToLookIntoWaitsForItsOwnAccount) {
+    constexpr char Other[] = "13900005678";
+    const int first = account;
+    service.addAccount(Other, Cloud::Password);
+    put("up/a/f", "text");
+    put("up/b/f", "text");
+    put("other/f", "text");
+    service.before({"/ICatalog", {}, 1}, [&] { EXPECT_NE(upload({path("up/b")}), 0); });
+    service.before({"/ICatalog", {}, 2}, [&] { EXPECT_EQ(classic().accountLoginOut(), 0); });
+    EXPECT_NE(upload({path("up/a")}), 0);
+    service.clearFaults();
+
+    std::atomic<bool> hasLeft{false};
+    service.before({"/ICatalog", {}, 1}, [&] {
+        EXPECT_EQ(classic().accountLoginOut(), 0);
+        logIn(Other);
+        hasLeft = true;
+    });
+    classic().refreshAccount(Cloud::Account);
+    ASSERT_TRUE(eventually([&] { return hasLeft.load(); }));
+    service.clearFaults();
+    classic().refreshAccount(Other);
+    account = user();
+    ICloud::h5SetCurrentUserId(account);
+    EXPECT_EQ(classic().onH5MailAccIdToCloudAccId(account), 0);
+    EXPECT_EQ(upload({path("other/f")}), 0);
+    EXPECT_TRUE(eventually([&] { return service.drive(Other).tree() == localTree(path("other")); }));
+    EXPECT_EQ(tree().openScanNumber(first), 2) << "somebody else is here";
+
+    EXPECT_EQ(classic().accountLoginOut(), 0);
+    logIn();
+    classic().refreshAccount(Cloud::Account);
+    account = first;
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 

@@ -287,7 +287,8 @@ private:
     int scanFolder(const OpenScan& due, const QString& localPath, UploadScan& scan);
     int collectUploads(int parentId, const QString& localPath, QVector<FilePtr>& nodes, UploadScan& scan);
     int addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, const OpenScan& done, QVector<OpenScan>& below);
-    void goOnWithUploads(int account);  // with what was being looked into when the process ended or the account left
+    // With what was being looked into when the process ended or the account left, until the era ends.
+    void goOnWithUploads(int account, Era era);
     void sendAgainIfSaved(const FilePtr& node, Era era);
     int addVirtualFolder(int accountId, const QString& psid, int businessType, int catalogKind,
                          const QString& serverFilePath, const QString& businessRootSid, const QString& seqNo);
@@ -295,7 +296,7 @@ private:
     // ---- downloads ----
     int comeDown(const OpenScan& due, OpenRequest& request);
     int walk(const OpenScan& due, OpenRequest& request);
-    void goOnWithDownloads(int account);  // as for uploads
+    void goOnWithDownloads(int account, Era era);  // as for uploads
     int makeDownload(const FilePtr& node, const QString& dir, const QString& rootDir, int mode, FilePtr& entry);
     int addDownloads(const QVector<FilePtr>& entries, OpenRequest& request, const OpenScan& done, QVector<OpenScan>& below);
     int addDownloads(const QVector<FilePtr>& entries, Era era, const std::function<void()>& writeRest = {});

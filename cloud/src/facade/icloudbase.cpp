@@ -14,6 +14,7 @@
 #include "cache/cloudcache.h"
 #include "facade/icloudfolder.h"
 #include "net/netclient.h"
+#include "openrequest.h"
 #include "pages/pagenews.h"
 #include "pages/sleepcontrol.h"
 #include "platform/keepawake.h"
@@ -164,6 +165,7 @@ bool ICloudBase::sleep(milliseconds time) {
 void ICloudBase::refreshCacheThread() {
     do {
         CloudCache::instance()->refreshModifyCache();
+        OpenRequest::writeGivenUp();
         // What transfers had found no room for. A host that uses only this façade calls it nowhere else.
         if (CloudDiskDb::isInstanceExist()) CloudDiskDb::instance()->excTask();
     } while (sleep(FlushInterval));
@@ -208,6 +210,7 @@ void ICloudBase::refreshAccount(QString account) {
 // What is here already stays as it is. What was being given up when the process ended is given up now.
 void ICloudBase::localTransferTask(int accountId) {
     if (accountId == NoNode) return;
+    const Era up = entries().book().era(Direction::Up), down = entries().book().era(Direction::Down);
     entries().load(accountId);
     hasLoaded();  // from here on the host is told, and may ask
     QVector<int> stopped;
@@ -216,8 +219,8 @@ void ICloudBase::localTransferTask(int accountId) {
         if (task::state(task->status) == task::State::Stopped) stopped << task->id;
     stop(stopped);
     if (!tasks.isEmpty()) ResetListUI(41, 7);
-    inBackground([this, accountId] { goOnWithUploads(accountId); });
-    inBackground([this, accountId] { goOnWithDownloads(accountId); });
+    inBackground([this, accountId, up] { goOnWithUploads(accountId, up); });
+    inBackground([this, accountId, down] { goOnWithDownloads(accountId, down); });
 }
 
 // ---- and goes ----

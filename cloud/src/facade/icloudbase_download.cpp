@@ -120,9 +120,9 @@ int ICloudBase::comeDown(const OpenScan& due, OpenRequest& request) {
     return addDownloads({entry}, request, due, nothing);
 }
 
-void ICloudBase::goOnWithDownloads(int account) {
+void ICloudBase::goOnWithDownloads(int account, Era era) {
     for (const QString& key : OpenRequest::leftOf(account, Direction::Down)) {
-        OpenRequest request(Direction::Down, key);
+        OpenRequest request(Direction::Down, key, era);
         for (const OpenScan& due : request.left()) {
             if (!request.isWanted()) return;
             if (!tree().at(due.nodeId) || comeDown(due, request) != download::ListFull) continue;

@@ -318,10 +318,10 @@ void ICloudBase::sendAgainIfSaved(const FilePtr& node, Era era) {
 }
 
 // The host is told of folders that fail: nobody waits for a result.
-void ICloudBase::goOnWithUploads(int account) {
+void ICloudBase::goOnWithUploads(int account, Era era) {
     for (const QString& key : OpenRequest::leftOf(account, Direction::Up)) {
         QVector<QString> failedFolders;
-        UploadScan scan{&failedFolders, 0, OpenRequest(Direction::Up, key)};
+        UploadScan scan{&failedFolders, 0, OpenRequest(Direction::Up, key, era)};
         for (const OpenScan& due : scan.request.left()) {
             if (!scan.isWanted()) return;
             scan.enter(due);

@@ -1,6 +1,7 @@
 #include "openrequest.h"
 
 #include <QHash>
+#include <QSet>
 #include <mutex>
 
 #include "cache/clouddiskcache.h"
@@ -39,6 +40,16 @@ Workers& workers() {
     return only;
 }
 
+// Whose notes a full disk has kept. Guarded by the store's lock.
+QSet<QString>& givenUp() {
+    static auto& only = *new QSet<QString>;
+    return only;
+}
+void giveUp(const QStringList& requests) {
+    for (const QString& key : requests)
+        if (!store().run("DELETE FROM OpenScans WHERE request=?", key)) givenUp().insert(key);
+}
+
 }  // namespace
 
 OpenRequest::OpenRequest(Direction direction)
@@ -46,28 +57,35 @@ OpenRequest::OpenRequest(Direction direction)
     workers().take(m_key, m_era);
 }
 
-OpenRequest::OpenRequest(Direction direction, const QString& key)
-    : m_direction(direction), m_era(book().era(direction)), m_key(key), m_hasListener(false),
-      m_isMine(workers().take(key, m_era)) {}
+OpenRequest::OpenRequest(Direction direction, const QString& key, Era era)
+    : m_direction(direction), m_era(era), m_key(key), m_hasListener(false), m_isMine(workers().take(key, m_era)) {}
 
 OpenRequest::~OpenRequest() {
     if (!m_isMine) return;
     const auto step = store().hold();
-    if (isWanted() && (m_hasListener || !m_mayGoWellLater)) store().run("DELETE FROM OpenScans WHERE request=?", m_key);
+    if (isWanted() && (m_hasListener || !m_mayGoWellLater)) giveUp({m_key});
     workers().leave(m_key, m_era);
 }
 
 QStringList OpenRequest::leftOf(int account, Direction direction) {
     QStringList keys;
+    const auto step = store().hold();
     SqlQuery rows(store().db());
     rows.run("SELECT request FROM OpenScans WHERE accountId=? AND operType=? GROUP BY request ORDER BY min(id)", account,
              operTypeOf(direction));
-    while (rows.next()) keys << rows.stringValue(0);
+    while (rows.next())
+        if (const QString key = rows.stringValue(0); !givenUp().contains(key)) keys << key;
     return keys;
 }
 
 void OpenRequest::giveUpAll(int account, Direction direction) {
-    store().run("DELETE FROM OpenScans WHERE accountId=? AND operType=?", account, operTypeOf(direction));
+    const auto step = store().hold();
+    giveUp(leftOf(account, direction));
+}
+
+void OpenRequest::writeGivenUp() {
+    const auto step = store().hold();
+    giveUp(std::exchange(givenUp(), {}).values());
 }
 
 bool OpenRequest::isWanted() const {

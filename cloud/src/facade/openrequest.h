@@ -12,8 +12,8 @@ public:
     using Scans = QVector<OpenScan>;
 
     explicit OpenRequest(Direction direction);
-    // Goes on with one that was broken off.
-    OpenRequest(Direction direction, const QString& key);
+    // Goes on with one that was broken off. The account whose it is may leave before: its era tells.
+    OpenRequest(Direction direction, const QString& key, Era era);
     // What it hasn't come to is given up with it: whoever asked has been told. Not so if it is broken off, or goes on
     // without anybody who would be told.
     ~OpenRequest();
@@ -22,6 +22,7 @@ public:
 
     static QStringList leftOf(int account, Direction direction);  // by their keys
     static void giveUpAll(int account, Direction direction);
+    static void writeGivenUp();  // what a full disk has kept; nobody goes on with it meanwhile
 
     Era era() const { return m_era; }
     bool isWanted() const;  // false: everything has been stopped, the account leaves, or the façade ends

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "cache/taskcodes.h"
+#include "cloud/src/facade/mountedfolders.h"
 #include "mount/cloudmountcache.h"
 #include "service/drive.h"
 #include "tests/facade/facadetest.h"
@@ -141,6 +142,33 @@ TEST_F(MountedTransfers, FoldersThatCantBeHadGoWithWhatWasInThem) {
     drive.remove("gone");
     EXPECT_NE(disk().mountDownloadEx({gone}, user(), path("down"), "down"), 0);
     EXPECT_TRUE(eventually([] { return all(Direction::Down).isEmpty(); }));
+}
+
+// The service may refuse one while the request still makes tasks of what is in the others.
+TEST_F(MountedTransfers, ARefusedFolderTakesNoneBesideItAlong) {
+    ASSERT_EQ(upload({put("up/first", "text")}), 0);  // the loops run from here on
+    ASSERT_TRUE(eventually(haveAllEnded));
+    for (const char* file : {"up/a/1/file", "up/a/2/file", "up/a/3/file"}) put(file, "text");
+    const auto top = tasks().makeUploadNode(-1, {}, path("up/a"), Root, space, "a", {}, {}, {}, false).dynamicCast<CloudFolder>();
+    const Era era = tasks().book().era(Direction::Up);
+    tasks().addNodetoDB({top}, era);
+    tasks().book().call({top->getlsid()});
+    bool isRefused = false;
+    const auto added = [&](const mounted::Tasks& found) {
+        for (const CloudFileBasePtr& task : found) {
+            const bool isNext = !isRefused && task == found.last();  // to be gone through
+            if (isNext) {
+                isRefused = true;
+                QFile::remove(task->getlocalPath() + "/file");
+                service.refuse("1909011500", {"/file/create"});
+            }
+            tasks().book().call({task->getlsid()});
+            EXPECT_TRUE(eventually([&] { return isNext ? task->error != 0 : !task->getsid().isEmpty(); }));
+        }
+        tasks().dropFailedFolders();
+    };
+    mounted::goThrough(top, {era, added});
+    EXPECT_TRUE(eventually([&] { return drive.tree().size() == 6; })) << "two folders with a file each";
 }
 
 TEST_F(MountedTransfers, WhatIsAskedForAgainRightAfterAStopComes) {

@@ -382,7 +382,8 @@ void CloudMountCache::dropFailedFolders(const QVector<FilePtr>& stopped) {
     QHash<int, int> parents;
     for (const FilePtr& task : m_book.all()) {
         parents[task->id] = task->pid;
-        if (task::isOver(task->status)) continue;
+        const bool isUnwalked = !isFile(*task) && !task->scanFinished && task::state(task->status) != State::Stopped;
+        if (task::isOver(task->status) && !isUnwalked) continue;  // what lies in the latter has no tasks yet
         const bool hasFailed = !isFile(*task) && task::state(task->status) == State::Held && task->error;
         (hasFailed ? failed : others).append(task);
     }

@@ -1,5 +1,6 @@
 #include "base/db/salvage.h"
 
+#include <QDeadlineTimer>
 #include <QFile>
 #include <QFileInfo>
 #include <QVector>
@@ -11,6 +12,8 @@
 #include "platform/movefile.h"
 
 namespace {
+
+constexpr int LongestSearchMs = 20'000;  // for what can be read between damaged pages; the host waits for it
 
 class Statement {
 public:
@@ -40,11 +43,14 @@ public:
     File& operator=(const File&) = delete;
 
     operator sqlite3*() const { return m_handle; }
-    void open() {  // anew, too: after a damaged page a connection can read nothing more
+    void open() {  // anew, too: after a damaged page a connection may read nothing more
         sqlite3_close(m_handle);
         sqlite3_open(QFile::encodeName(m_path).constData(), &m_handle);
         sqlite3_key(m_handle, m_password.constData(), m_password.size());
         run("PRAGMA locking_mode=EXCLUSIVE");
+    }
+    void recover() {  // mostly it can, and the key needn't be made anew
+        if (!run("PRAGMA shrink_memory; SELECT count(*) FROM sqlite_master")) open();
     }
     bool run(const QString& statements) {
         return sqlite3_exec(m_handle, statements.toUtf8().constData(), nullptr, nullptr, nullptr) == SQLITE_OK;
@@ -76,16 +82,20 @@ QString quoted(QString name) { return '"' + name.replace('"', "\"\"") + '"'; }
 
 enum class Copied { All, ToDamage, NoRoom };
 
-// The last place is that of the row that was read last.
-Copied copyRows(File& from, File& to, const QString& table, const char* order, sqlite3_int64& last) {
-    const QString beyond = last ? " WHERE rowid>" + QString::number(last) : QString();
-    Statement rows(from, "SELECT rowid, * FROM " + quoted(table) + beyond + " ORDER BY rowid " + order);
+QString rowsFrom(const QString& table, sqlite3_int64 place) {
+    const QString beyond = place ? " WHERE rowid>=" + QString::number(place) : QString();
+    return "SELECT rowid, * FROM " + quoted(table) + beyond + " ORDER BY rowid ";
+}
+
+// The place is that of the row behind the last one that was read.
+Copied copyRows(File& from, File& to, const QString& table, const char* order, sqlite3_int64& place) {
+    Statement rows(from, rowsFrom(table, place) + order);
     const int columns = sqlite3_column_count(rows) - 1;
     if (columns < 1) return Copied::ToDamage;
     Statement insert(to, "INSERT OR IGNORE INTO " + quoted(table) + " VALUES (?" + QString(",?").repeated(columns - 1) + ')');
     int code = SQLITE_ROW;
     while ((code = rows.step()) == SQLITE_ROW) {
-        last = sqlite3_column_int64(rows, 0);
+        place = sqlite3_column_int64(rows, 0) + 1;
         for (int i = 1; i <= columns; ++i) sqlite3_bind_value(insert, i, sqlite3_column_value(rows, i));
         if (insert.step() != SQLITE_DONE) return Copied::NoRoom;
         sqlite3_reset(insert);
@@ -93,13 +103,45 @@ Copied copyRows(File& from, File& to, const QString& table, const char* order, s
     return code == SQLITE_DONE ? Copied::All : Copied::ToDamage;
 }
 
-// From both ends up to the damage. False: the new file has no room for it.
-bool copyTable(File& from, File& to, const QString& table) {
-    sqlite3_int64 last = 0;
-    Copied copied = copyRows(from, to, table, "ASC", last);
+bool canBeRead(File& from, const QString& table, sqlite3_int64 place) {
+    const auto isGood = [&] {
+        const int code = Statement(from, rowsFrom(table, place) + "LIMIT 1").step();
+        return code == SQLITE_ROW || code == SQLITE_DONE;
+    };
+    if (isGood()) return true;
+    from.recover();
+    return false;
+}
+
+// To the next row that can be read, or to the end. False: it isn't found.
+bool skipDamage(File& from, const QString& table, sqlite3_int64& place) {
+    constexpr sqlite3_int64 Farthest = sqlite3_int64(1) << 40;
+    sqlite3_int64 damaged = place, step = 1;
+    for (; !canBeRead(from, table, place + step); step *= 2) {
+        if (step == Farthest) return false;
+        damaged = place + step;
+    }
+    place += step;
+    while (place - damaged > 1) {
+        const sqlite3_int64 middle = damaged + (place - damaged) / 2;
+        (canBeRead(from, table, middle) ? place : damaged) = middle;
+    }
+    return true;
+}
+
+// From the front, and anew behind each damaged part. Where that takes too long, or leads nowhere, from the end up to the
+// damage. False: the new file has no room for it.
+bool copyTable(File& from, File& to, const QString& table, const QDeadlineTimer& patience) {
+    sqlite3_int64 place = 0;
+    Copied copied = copyRows(from, to, table, "ASC", place);
+    while (copied == Copied::ToDamage && !patience.hasExpired()) {
+        from.recover();
+        if (!skipDamage(from, table, place)) break;
+        copied = copyRows(from, to, table, "ASC", place);
+    }
     if (copied == Copied::ToDamage) {
         from.open();
-        copied = copyRows(from, to, table, "DESC", last);
+        copied = copyRows(from, to, table, "DESC", place);
         from.open();
     }
     return copied != Copied::NoRoom;
@@ -116,11 +158,12 @@ void copySequence(File& from, File& to) {
 }
 
 bool copyAll(File& from, File& to) {
+    const QDeadlineTimer patience(LongestSearchMs);
     QVector<Piece> pieces;
     if (!readPieces(from, pieces) || !to.run("BEGIN IMMEDIATE")) return false;
     for (const Piece& piece : pieces) {
         const bool isMade = to.run(piece.sql);  // not an index over values that damage has made equal
-        if (piece.type == "table" && (!isMade || !copyTable(from, to, piece.name))) return false;
+        if (piece.type == "table" && (!isMade || !copyTable(from, to, piece.name, patience))) return false;
     }
     copySequence(from, to);
     return to.run("COMMIT");

@@ -420,6 +420,15 @@ TEST_F(Db, ADamagedPageTakesFewRowsAlongAndNothingElse) {
         EXPECT_EQ(rows.lastInsertId().toInt(), 2 + times) << "a number is never given again";
     }
 
+    // A bad sector takes four pages along, and there may be more than one. What lies between them can be read.
+    store.reset();
+    const int before = std::make_unique<Numbers>()->count();
+    for (const int sector : {60, 120, 180})
+        for (int page = sector; page < sector + 4; ++page) damage(page);
+    store = std::make_unique<Numbers>();
+    EXPECT_EQ(kept(), ++times);
+    EXPECT_GE(store->count(), before - 12 * 5);
+
     store.reset();
     const auto rows = std::make_unique<Numbers>()->count();
     ASSERT_TRUE(QFile::rename(file(), file() + ".new"));  // as a kill leaves it before the last step

@@ -85,6 +85,9 @@ public:
     explicit Trouble(Cloud& service) : service(service) {
         service.cutAfter(BytesBetweenCuts, {{}, {}, 1, Requests::Always});
         QObject::connect(&timer, &QTimer::timeout, [this] {
+            const int cuts = this->service.connectionsEnded();
+            if (cuts == cutsBefore) return;  // a slow machine needs its addresses longer
+            cutsBefore = cuts;
             this->service.expireAddresses();
             ++expiries;
         });
@@ -101,7 +104,7 @@ private:
     static constexpr qint64 BytesBetweenCuts = 30_MiB;
     Cloud& service;
     QTimer timer;  // ticks while files are transferred
-    int expiries = 0;
+    int cutsBefore = 0, expiries = 0;
 };
 
 // ---- The story

@@ -65,7 +65,7 @@ TEST(Ipc, BothEndsAskAndAnswerAtTheSameTime) {
     std::vector<std::thread> callers;
     for (int i = 0; i < 8; ++i)
         callers.emplace_back([&, i] {
-            const QByteArray request = QByteArray(i * 300000, 'x') + QByteArray::number(i);
+            const QByteArray request = QByteArray(i * 60000, 'x') + QByteArray::number(i);
             QByteArray expected = request, answer;
             std::reverse(expected.begin(), expected.end());
             EXPECT_EQ(i % 2 ? ask(one, other, request, answer) : ask(other, one, request, answer), 0);

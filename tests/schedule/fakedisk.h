@@ -9,6 +9,7 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <functional>
 #include <map>
 #include <mutex>
 
@@ -90,6 +91,7 @@ public:
         return code;
     }
     qint64 uploadBatchCreateFiles(Files& files, Files& succeeded, Files&) override {
+        if (whenCreating) whenCreating();
         succeeded = files;
         return 0;
     }
@@ -98,6 +100,8 @@ public:
             if (file->getname() != m_refused) succeeded.append(file);
         return 0;
     }
+
+    std::function<void()> whenCreating;  // before files are created at the service; set before the first task
 
 private:
     qint64 work(const QString& lsid) {

@@ -4,6 +4,7 @@
 #include "base/results.h"
 #include "net/businesstype.h"
 #include "schedule/consumermanager.h"
+#include "tests/base/testkit.h"
 #include "transfer/uploadsource.h"
 #include "transferloops.h"
 
@@ -38,19 +39,12 @@ TEST_F(TransferLoopsTest, EveryFileOfTwoFoldersEndsWhateverHappensMeanwhile) {
     book().check();
 }
 
+// Files that are in hand may change places, and of tiny ones these are too many to tell.
 TEST_F(TransferLoopsTest, TheOldestFoldersFilesGoBeforeThoseOfTheNext) {
-    constexpr int Each = 60;
+    constexpr int Each = 100;
     QStringList keys;
     book().add(file("0"));
-    for (const char* root : {"a", "b"}) {
-        const auto made = folder(root, {});
-        made->setsid(root);
-        made->status2 = STAGE_DONE;
-        book().add(made);
-        for (int i = 0; i < Each; i++) book().add(file(QString("%1-%2").arg(root).arg(i), root));
-        made->scanFinished = 1;
-        made->totalChildCount = Each;
-    }
+    for (const char* root : {"a", "b"}) addFolderWithFiles(root, Each, 1'000'000);
     for (int i = 0; i < Each; i++) keys << QString("b-%1").arg(i) << QString("a-%1").arg(i);
     queues().pushUploadTasks(keys);
     EXPECT_EQ(queues().oldestQueuedUploadRoot(), "a");
@@ -59,9 +53,28 @@ TEST_F(TransferLoopsTest, TheOldestFoldersFilesGoBeforeThoseOfTheNext) {
     EXPECT_EQ(queues().oldestQueuedUploadFolder(), "a");
     startLoops();
     ASSERT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 2 * Each + 1; }));
-    int early = 0;  // files of the second folder within the first half; those of one batch may change places
+    int early = 0;  // files of the second folder within the first half
     for (const QString& name : disk.done().mid(0, Each)) early += name.startsWith("b");
-    EXPECT_LE(early, 20);
+    EXPECT_LT(early, queues().uploadPoolSize(false) + queues().uploadPoolSize(true));
+}
+
+// Also while a file by itself is on its way.
+TEST_F(TransferLoopsTest, TheNextFolderWaitsForFilesThatAreBeingCreated) {
+    const LoggedLines log;
+    disk.whenCreating = [&log] {
+        const auto isNextDeferred = [&log] { return log.text().contains("by folder order|currentRoot=a|"); };
+        EXPECT_TRUE(eventually(isNextDeferred));
+    };
+    disk.hold("0");
+    startLoops();
+    book().add(file("0"));
+    book().call({"0"});
+    ASSERT_TRUE(eventually([this] { return disk.inWork() == 1; }));
+    for (const char* root : {"a", "b"}) addFolderWithFiles(root, 2);
+    queues().pushUploadTasks({"b-0", "a-0", "b-1", "a-1"});
+    EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 4; }));
+    disk.letGo();
+    EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 5; }));
 }
 
 TEST_F(TransferLoopsTest, WhatABatchOfReportsRefusesIsReportedByItself) {

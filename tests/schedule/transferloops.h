@@ -110,6 +110,17 @@ protected:
         record->status2 = STAGE_DONE;
         return record;
     }
+    void addFolderWithFiles(const QString& lsid, int files, qint64 size = 0) const {  // a-0, a-1 and so on
+        const auto root = madeFolder(lsid);
+        book().add(root);
+        for (int i = 0; i < files; i++) {
+            const auto child = file(QString("%1-%2").arg(lsid).arg(i), lsid);
+            child->size = size;
+            book().add(child);
+        }
+        root->scanFinished = 1;
+        root->totalChildCount = files;
+    }
     CloudFileBasePtr download(const QString& lsid) const {
         const auto record = task<CloudFile>(lsid);
         record->operType = OperDownload;

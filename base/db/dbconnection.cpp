@@ -227,7 +227,8 @@ int DbConnection::unlockFile(const QString& password, const char* firstStep) {
 bool DbConnection::fails(const char* what, int code) {
     if (code == SQLITE_FULL && levels > 0) doomed = true;
     if (hasFoundNoRoom(code)) foundNoRoom = true;
-    if (opened && (code & 0xFF) == SQLITE_CORRUPT) QFile(path + doubtSuffix).open(QIODevice::WriteOnly);
+    const bool isUnreadable = (code & 0xFF) == SQLITE_CORRUPT || code == SQLITE_IOERR_READ;  // the latter from a bad sector
+    if (opened && isUnreadable) QFile(path + doubtSuffix).open(QIODevice::WriteOnly);
     // Values are bound, never part of a statement, so SQLite's own words can't hold any.
     const bool isLatest = handle && sqlite3_extended_errcode(handle) == code;
     CLOUD_LOG(level::warning) << " " << QFileInfo(path).fileName() << ": " << what

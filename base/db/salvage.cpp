@@ -116,6 +116,7 @@ bool canBeRead(File& from, const QString& table, sqlite3_int64 place) {
 // To the next row that can be read, or to the end. False: it isn't found.
 bool skipDamage(File& from, const QString& table, sqlite3_int64& place) {
     constexpr sqlite3_int64 Farthest = sqlite3_int64(1) << 40;
+    if (canBeRead(from, table, place)) return true;  // a disk may have had to try more than once
     sqlite3_int64 damaged = place, step = 1;
     for (; !canBeRead(from, table, place + step); step *= 2) {
         if (step == Farthest) return false;

@@ -13,6 +13,7 @@
 
 #include <sys/fsuid.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -452,6 +453,37 @@ TEST_F(Db, ADamagedPageTakesFewRowsAlongAndNothingElse) {
     EXPECT_EQ(store->count(), 0);
     EXPECT_TRUE(store->run("INSERT INTO t (n) VALUES (1)"));
     EXPECT_EQ(kept(), times + 1);
+}
+
+// Of whatever file has the number.
+static ino_t brokenFile = 0;
+static ssize_t readAroundBadSector(int file, void* bytes, size_t count, off64_t place) {
+    constexpr off64_t Begin = 2000 * 1024, End = Begin + 4096;
+    struct stat facts {};
+    const bool isBad = fstat(file, &facts) == 0 && facts.st_ino == brokenFile && place < End && place + off64_t(count) > Begin;
+    if (isBad) errno = EIO;
+    return isBad ? -1 : pread64(file, bytes, count, place);
+}
+
+TEST_F(Db, WhatADiskCantReadIsLeftBehind) {
+    auto store = std::make_unique<Numbers>();
+    ASSERT_TRUE(store->transaction());
+    for (int i = 0; i < 15'000; ++i) store->run("INSERT INTO t (n, s) VALUES (?,?)", i, QString(200, 'x'));
+    ASSERT_TRUE(store->commit());
+    store.reset();
+    struct stat facts {};
+    ASSERT_EQ(stat(file().toUtf8(), &facts), 0);
+    brokenFile = facts.st_ino;
+    sqlite3_vfs* const system = sqlite3_vfs_find(nullptr);
+    const auto read = reinterpret_cast<sqlite3_syscall_ptr>(readAroundBadSector);
+    ASSERT_EQ(system->xSetSystemCall(system, "pread64", read) + system->xSetSystemCall(system, "pread", read), SQLITE_OK);
+    store = std::make_unique<Numbers>();
+    EXPECT_FALSE(store->run("SELECT sum(length(s)) FROM t"));
+    store.reset();
+    store = std::make_unique<Numbers>();
+    EXPECT_GE(store->count(), 15'000 - 4 * 5);
+    EXPECT_TRUE(store->run("SELECT sum(length(s)) FROM t"));
+    for (const char* name : {"pread64", "pread"}) system->xSetSystemCall(system, name, nullptr);
 }
 
 TEST_F(Db, AFileThatAnotherProcessHoldsIsWaitedForThenRefused) {

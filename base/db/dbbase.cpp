@@ -4,6 +4,8 @@
 #include <QStandardPaths>
 #include <thread>
 
+#include "platform/volumes.h"
+
 namespace {
 struct DataFolder {
     std::mutex mutex;
@@ -16,6 +18,12 @@ DataFolder& chosenFolder() {
 
 std::shared_ptr<DbConnection> connectionOf(const QString& name, const QString& folder) {
     return DbConnection::of(DbBase::dataFolder() + "/databases/" + folder + "/" + name + ".db");
+}
+
+bool mayHaveRoom() {
+    constexpr qint64 enoughForTables = 1 << 20;
+    VolumeSpace space;
+    return !readVolumeSpace(DbBase::dataFolder(), space) || space.free >= enoughForTables;
 }
 }  // namespace
 
@@ -31,8 +39,27 @@ QString DbBase::dataFolder() {
 }
 
 DbBase::DbBase(const QString& name, const QString& password, const QString& folder)
-    : connection(connectionOf(name, folder)) {
-    connection->open(password);
+    : connection(connectionOf(name, folder)), password(password) {
+    start();
+}
+
+void DbBase::makeTables(std::function<bool()> makeAll) {
+    make = std::move(makeAll);
+    start();
+}
+
+void DbBase::start() const {
+    const auto lock = hold();
+    isStarting = true;
+    isReady = connection->open(password) ? !make || make() : !connection->mayOpenLater();
+    isStarting = false;
+}
+
+// Every use comes here while one of the tables is missing, and those that are there may be in much use. Not within a
+// transaction: what is made would go with it if that is undone.
+void DbBase::tryAgain() const {
+    const auto lock = hold();
+    if (!isReady && !isStarting && connection->level() == 0 && mayHaveRoom()) start();
 }
 
 DbBase::FileLock DbBase::holdFile(const QString& name, const QString& folder) {

@@ -4,6 +4,8 @@
 // Stores that open the same name share the file, its one recursive lock and its transactions, in this process
 // and with others. Any thread may call any member. No member throws: a file that can't be opened or written
 // gives false, with a line in the log.
+#include <functional>
+
 #include "base/api.h"
 #include "base/db/sqlquery.h"
 
@@ -21,7 +23,12 @@ public:
     static QString dataFolder();
 
     bool isOpen() const { return connection->isOpen(); }
-    SqlDatabase db() const { return SqlDatabase(connection); }
+    // The file or its tables are still missing for want of room; whatever uses the store tries again to make them.
+    bool isUnfinished() const { return !isReady; }
+    SqlDatabase db() const {
+        getReady();
+        return SqlDatabase(connection);
+    }
 
     QStringList tables() const;
     static bool isTableExist(const QString& name, const QStringList& known) {
@@ -32,7 +39,10 @@ public:
     // wait, so nobody may call a store while holding a lock that is also taken within transactions.
     // Transactions nest. After a transaction() that gave false there is nothing to end; DbTransaction takes
     // care of that.
-    bool transaction() { return connection->begin(); }
+    bool transaction() {
+        getReady();
+        return connection->begin();
+    }
     bool commit() { return connection->commit(); }
     bool rollback() { return connection->rollback(); }
     // The open transaction found no room, or a failing disk: nothing of it will be written.
@@ -69,8 +79,24 @@ public:
     }
 
 protected:
+    // For the constructor: makes the tables now, and anew before each later use for as long as that gives false. A disk
+    // that is full at the first start has no room for them.
+    void makeTables(std::function<bool()> make);
+
     friend class DbTransaction;
     const std::shared_ptr<DbConnection> connection;
+
+private:
+    void getReady() const {
+        if (!isReady) tryAgain();
+    }
+    void tryAgain() const;
+    void start() const;
+
+    const QString password;
+    std::function<bool()> make;
+    mutable std::atomic<bool> isReady{false};
+    mutable bool isStarting = false;  // on the thread that holds the connection
 };
 
 // A transaction that is undone unless it gets to its commit(). Levels that were begun inside and never ended

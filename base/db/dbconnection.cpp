@@ -184,6 +184,7 @@ bool DbConnection::openLocked(const QString& password) {
         replaceDamaged(path, password);
         code = unlockFile(password, readFirstPage);
     }
+    lacksRoom = hasFoundNoRoom(code) || (code & 0xFF) == SQLITE_CANTOPEN;  // the latter without a folder, too
     if (code != SQLITE_OK) return fails("open", code);
 
     const QByteArray settings = QByteArrayLiteral("PRAGMA cache_size=-") + QByteArray::number(cacheKiB) +

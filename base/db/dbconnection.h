@@ -29,6 +29,8 @@ public:
     // can't be read with the password is left untouched: false, and every statement fails.
     bool open(const QString& password);
     bool isOpen() const { return opened; }
+    // After an open() that gave false: the disk had no room for a new file, or wouldn't let us reach for it.
+    bool mayOpenLater() const { return lacksRoom; }
 
     void lock();
     bool try_lock();
@@ -91,7 +93,7 @@ private:
     const QString path;
     std::recursive_mutex mutex;  // guards everything below
     std::atomic<int> waiting{0};
-    std::atomic<bool> opened{false};
+    std::atomic<bool> opened{false}, lacksRoom{false};
     int holds = 0;  // of the thread that has the lock
     sqlite3* handle = nullptr;
     QCache<QString, Statement> idle;  // prepared statements that nobody uses at the moment

@@ -9,7 +9,7 @@
 //         {"size", "BIGINT DEFAULT 0", Size, field<&Photo::size>()},
 //     }, {{"idxName", "name"}});
 //
-//     photos.bringUpToDate(db);                                    // once, in the store's constructor
+//     photos.bringUpToDate(db);                                    // in the store's makeTables()
 //     const int id = photos.insert(db, photo);                     // the new row's id, or -1
 //     QVector<Photo> found;
 //     photos.fetch(db, found, "WHERE size > ?", limit);

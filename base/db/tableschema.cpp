@@ -59,14 +59,20 @@ bool TableSchema::change(DbBase& db, const QVector<QPair<int, QVariant>>& values
     return query.blockExec();
 }
 
-void TableSchema::bringUpToDate(DbBase& db) const {
-    addColumns(db);
+bool TableSchema::bringUpToDate(DbBase& db) const {
+    if (!addColumns(db)) return false;
     makeIndexes(db);
+    return true;
 }
 
-void TableSchema::addColumns(DbBase& db) const {
+// One that can't be written now may have all that it needs.
+bool TableSchema::addColumns(DbBase& db) const {
+    return writeColumns(db) || SqlQuery(db.db()).prepare(selectText);
+}
+
+bool TableSchema::writeColumns(DbBase& db) const {
     DbTransaction transaction(db);
-    if (!transaction.hasBegun()) return;
+    if (!transaction.hasBegun()) return false;
     // Looked up inside the transaction: another process may be making the same tables.
     SqlQuery query(db.db());
     const QStringList present = DBUtils::columns(query, tableName);
@@ -74,13 +80,13 @@ void TableSchema::addColumns(DbBase& db) const {
     for (const ColumnSchema& column : columns)
         if (!present.isEmpty() && !present.contains(column.name, Qt::CaseInsensitive))
             db.run("ALTER TABLE " + tableName + " ADD COLUMN " + column.name + ' ' + column.definition);
-    transaction.commit();
+    return transaction.commit();
 }
 
 void TableSchema::create(DbBase& db) const {
     QStringList definitions;
     for (const ColumnSchema& column : columns) definitions << column.name + ' ' + column.definition;
-    db.run("CREATE TABLE " + tableName + " (" + definitions.join(", ") + ")");
+    if (!db.run("CREATE TABLE " + tableName + " (" + definitions.join(", ") + ")")) return;
     for (const Index& index : indexes) makeIndex(db, index);
 }
 

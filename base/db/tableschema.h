@@ -36,11 +36,12 @@ public:
     int selectorOf(const QString& column) const;  // NoSelector for a name that no column has
 
     // At every start: makes the table, or gives an older version's table the columns and indexes that it
-    // lacks. What fails is logged and tried again at the next start.
-    void bringUpToDate(DbBase& db) const;
+    // lacks. What fails is logged and tried again at the next start. False when the table can't be used for want of
+    // room.
+    bool bringUpToDate(DbBase& db) const;
     // Its two steps, for a store that has something to do in between. Without its columns a table can't be
     // read; they need hardly any room on the disk. Every index is made by itself, and missed only for speed.
-    void addColumns(DbBase& db) const;
+    bool addColumns(DbBase& db) const;
     void makeIndexes(DbBase& db) const;
 
     // A new value for the column as it may stand in the log.
@@ -56,6 +57,7 @@ protected:
     QString updateText(const QVector<int>& places, const QString& keyColumn) const;
 
 private:
+    bool writeColumns(DbBase& db) const;
     void create(DbBase& db) const;
     void makeIndex(DbBase& db, const Index& index) const;
     QString freeName(DbBase& db, const QString& index) const;

@@ -48,7 +48,7 @@ protected:
 };
 
 struct Numbers : DbBase {
-    Numbers(const QString& folder = "..") : DbBase("store", password, folder) {
+    Numbers(const QString& folder = "..") : DbBase("store", ::password, folder) {
         run("CREATE TABLE IF NOT EXISTS t (id INTEGER PRIMARY KEY, n INTEGER UNIQUE, s TEXT)");
     }
     int count() {

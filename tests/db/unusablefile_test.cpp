@@ -7,6 +7,7 @@
 #include "base/db/dbutils.h"
 #include "stores.h"
 #include "tests/base/testkit.h"
+#include "tests/platform/fulldisk.h"
 
 namespace {
 class UnusableFile : public Stores {
@@ -228,4 +229,27 @@ TEST_F(UnusableFile, AFullDiskTakesNothingThatWasThere) {
     files.clear();
     EXPECT_TRUE(categories().loadClassifiedQueryFiles("account", request, files));
     EXPECT_TRUE(files.isEmpty()) << "half a listing would pass for the whole";
+}
+
+// There is room for no file, for no table, for some of them.
+TEST_F(UnusableFile, WhatAFirstStartFindsNoRoomForIsMadeWhenThereIsSome) {
+    for (const rlim_t size : {500, 30'000, 60'000}) {
+        SCOPED_TRACE(size);
+        const QTemporaryDir fresh;
+        DbBase::setDataFolder(fresh.path());
+        int stored = 0;
+        {
+            const FullDisk full(size);
+            stored += db().add(task("first")) != -1;
+            pds(), tree(), categories();
+            EXPECT_EQ(db().add(task<CloudFolder>("first" + big)), -1);
+        }
+        EXPECT_GT(db().add(task("second")), 0);
+        EXPECT_EQ(db().getDownUpTaskList(1, nullptr, true).size(), stored + 1);
+        EXPECT_GT(db().addMount(task("second"), false), 0);
+        EXPECT_GT(pds().add(task("second"), false), 0);
+        EXPECT_GT(tree().add(node(106, "second"), false), 0);
+        EXPECT_TRUE(categories().saveClassifiedQueryFiles(pictures(), QVector<CloudFile2>(1)));
+        close();
+    }
 }

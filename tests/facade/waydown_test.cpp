@@ -412,6 +412,20 @@ TEST_F(WayDown, WhatFindsNoRoomForItsRowIsNoTask) {
     EXPECT_TRUE(eventually([&] { return service.tree() == localTree(path("down")); }));
 }
 
+TEST_F(WayDown, AFirstStartOnAFullDiskHoldsUpNothingOnceThereIsRoom) {
+    service.put("file", "text");
+    CloudDiskDb::destroy();
+    for (const char* end : {"", "-wal", "-shm"}) QFile::remove(path("data/clouddb.db") + end);
+    {
+        const FullDisk full;
+        EXPECT_EQ(disk().downloadEx({ask("file")}, user(), path("down"), {}), task::DiskFull);
+    }
+    EXPECT_EQ(disk().downloadEx({ask("file")}, user(), path("down"), {}), 0);
+    EXPECT_TRUE(eventually([&] { return service.tree() == localTree(path("down")); }));
+    EXPECT_TRUE(writeRows());
+    EXPECT_EQ(CloudDiskDb::instance()->getDownUpTaskCount(user()), 1);
+}
+
 // A host that hears of an ended login logs out, there and then.
 TEST_F(WayDown, AScanDoesntHoldUpALogoutThatItsOwnListingBringsAbout) {
     for (int i = 0; i < 250; i++) service.put(QString("a/%1").arg(i), "text");

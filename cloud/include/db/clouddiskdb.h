@@ -186,14 +186,14 @@ protected:
     void tableAndField(int field, QString& column);  // empty for a number that is no Field
 
 private:
-    void bringTablesUpToDate();
+    bool bringTablesUpToDate();
     void repairUploadSlices();
     void learnSourceLsids();
     int idOf(const QString& lsid);
     static void writeAtProcessEnd();
 
     const std::shared_ptr<DeferredWrites> deferred;
-    bool lsidsAreUnique = false;  // by an index; it is missing while rows repeat one, or for want of room
+    std::atomic<bool> lsidsAreUnique{false};  // by an index; it is missing while rows repeat one, or for want of room
 };
 
 // As for every singleton, but a deferred write that asks for the store while destroy() waits for it gets the

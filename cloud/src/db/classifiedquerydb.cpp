@@ -50,7 +50,7 @@ const Table<FoundFile>& contents() {
 
 ClassifiedQueryDb::ClassifiedQueryDb()
     : DbBase("classifieddb", AccountNetConfig::instance()->values().databasePassword, {}) {
-    contents().bringUpToDate(*this);
+    makeTables([this] { return contents().bringUpToDate(*this); });
 }
 
 // One transaction: a listing that were cut off, also by the end of the process, would later pass for the

@@ -85,9 +85,11 @@ void readForIds(SqlQuery& rows, const QString& statement, const QVector<int>& id
 }  // namespace
 
 CloudDb::CloudDb() : DbBase("clouddb", AccountNetConfig::instance()->values().databasePassword, "..") {
-    treeNodes().bringUpToDate(*this);
-    openScans().bringUpToDate(*this);
-    compatibleOldData();
+    makeTables([this] {
+        if (!treeNodes().bringUpToDate(*this) || !openScans().bringUpToDate(*this)) return false;
+        compatibleOldData();
+        return true;
+    });
 }
 
 // Older versions named an account by its whole address where the service had given it.

@@ -9,21 +9,24 @@ CloudDiskDb::CloudDiskDb()
     : DiskStoreBase("CloudDiskDb", "clouddb", "../"), deferred(std::make_shared<DeferredWrites>(*this)) {
     CLOUD_LOG_BAR(level::critical, "CLOUD", "init") << "CloudDiskDb::CloudDiskDb"
                                                     << "call construction!";
-    bringTablesUpToDate();
+    makeTables([this] { return bringTablesUpToDate(); });
     writeAtProcessEnd();
 }
 
 // First what no row can be read without. Whatever needs more room on the disk may then fail.
-void CloudDiskDb::bringTablesUpToDate() {
+bool CloudDiskDb::bringTablesUpToDate() {
     const TableSchema* const tables[] = {&downUpTasks().table(),  &downloadSlices(),     &uploadSlices(),
                                          &deletedTasks().table(), &mountTasks().table(), &skins(),
                                          &playHistory()};
     repairUploadSlices();
-    for (const TableSchema* table : tables) table->addColumns(*this);
+    if (!tables[0]->addColumns(*this)) return false;  // without the tasks there is nothing to learn or to find
+    bool areUsable = true;
+    for (const TableSchema* table : tables) areUsable = table->addColumns(*this) && areUsable;
     learnSourceLsids();
     for (const TableSchema* table : tables) table->makeIndexes(*this);
     SqlQuery query(db());
     lsidsAreUnique = DBUtils::isIndexExists(query, "idx_unique_lsid");
+    return areUsable;
 }
 
 // Older versions knew only the row of the folder task that a task belongs to. The index over the new column

@@ -4,8 +4,7 @@
 #include "db/clouddisktables.h"
 
 CloudDiskPDSDb::CloudDiskPDSDb() : DiskStoreBase("CloudDiskPDSDb", "cloudpdsdb", {}) {
-    pdsTasks().table().bringUpToDate(*this);
-    playHistory().bringUpToDate(*this);
+    makeTables([this] { return pdsTasks().table().bringUpToDate(*this) && playHistory().bringUpToDate(*this); });
 }
 
 void CloudDiskPDSDb::tableAndField(int field, QString& column) {

@@ -106,7 +106,7 @@ void DeferredWrites::dropAccepted() {
 
 // False when a write found no room; it and all later ones stay, in their order.
 bool DeferredWrites::runAccepted() {
-    if (!store->isOpen()) {
+    if (!store->isOpen() && !store->isUnfinished()) {
         dropAccepted();  // they would never find a database
         return false;
     }

@@ -8,6 +8,7 @@
 #include <mutex>
 
 #include "base/async/asynctaskqueue.h"
+#include "base/async/replaceable.h"
 #include "base/host/hooks.h"
 #include "cache/clouddiskcache.h"
 #include "facade/iclouddisk.h"
@@ -27,7 +28,7 @@ protected:
         connectRooms();
         HostHooks hooks;
         hooks.execNotify = [this](NotifyType, int event, void* payload) {
-            if (whenTold) whenTold(event, payload);
+            if (const auto hear = whenTold.get()) hear(event, payload);
             const bool hasText =
                 event == EventPageMessage || event == EventTransferListError || event == EventOpenFile;
             std::lock_guard<std::mutex> lock(m_mutex);
@@ -74,9 +75,9 @@ protected:
         std::lock_guard<std::mutex> lock(m_mutex);
         return m_told;
     }
-    // On the thread that tells it; set before the first transfer.
-    std::function<void()> whenAResultComes;
-    std::function<void(int event, void* payload)> whenTold;
+    // On the thread that tells it.
+    std::function<void()> whenAResultComes;  // set before the first transfer
+    Replaceable<std::function<void(int event, void* payload)>> whenTold;  // news of the login may still come
     static bool writeRows() {  // what was deferred, as the host asks for it
         CloudDiskDb::instance()->excTask();
         return AsyncTaskQueue::instance()->waitUntilDone(std::chrono::seconds(30));

@@ -190,9 +190,9 @@ TEST_F(Commands, AHookMayStopEverything) {
 TEST_F(Commands, AHookMayStopTheRequestThatItHearsOf) {
     std::atomic<bool> isFirst{true};
     std::atomic<qint64> elapsed{-1};
-    whenTold = [&](int event, void*) {
+    whenTold.set([&](int event, void*) {
         if (event == EventPageMessage && isFirst.exchange(false)) elapsed = timeToStopAll();
-    };
+    });
     ASSERT_EQ(uploadAll({put("a.txt", "text")}), 0);
     EXPECT_TRUE(eventually([&] { return elapsed >= 0; }));
     EXPECT_LT(elapsed, InVainMs);

@@ -274,7 +274,7 @@ TEST_F(MountedTransfers, AFolderThatFindsNoRoomForItsTasksGoesOnWithTheNextStart
     for (int i = 0; i < 90; i++) drive.put("a/b/" + name + QString::number(i), QByteArray::number(i));
     disk().h5SetCurrentUserId(user());
     std::atomic<int> notices{0};
-    whenTold = [&](int event, void*) { notices += event == EventTransferNotice; };
+    whenTold.set([&](int event, void*) { notices += event == EventTransferNotice; });
     std::optional<FullDisk> full;
     service.before({"/file/list", {}, 2}, [&] { full.emplace(); });
     EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), task::DiskFull);
@@ -284,7 +284,7 @@ TEST_F(MountedTransfers, AFolderThatFindsNoRoomForItsTasksGoesOnWithTheNextStart
     disk().startAll(2);
     EXPECT_TRUE(eventually([] { return all(Direction::Down).size() == 92 && haveAllEnded(); }));
     EXPECT_EQ(localTree(path("down")), drive.tree());
-    whenTold = nullptr;
+    whenTold.set({});
 }
 
 // No list shows them, and whoever takes them for uploaded may delete them.

@@ -56,9 +56,9 @@ TEST_F(PlaceholderFiles, AnUploadWaitsForTheContent) {
     state = {0, Unpinned, 0};
     ASSERT_TRUE(regUtil::WriteRegistryValue(regUtil::clientKey(), "currentSyncDir", dir.path()));
     std::atomic<qint64> asked{0};
-    whenTold = [&](int event, void* payload) {
+    whenTold.set([&](int event, void* payload) {
         if (event == EventContentNeeded) asked = static_cast<NotifyRecord*>(payload)->bigNumber;
-    };
+    });
     ASSERT_EQ(uploadAll({put("a.txt", "text"), put("there", "text")}), 0);
     ASSERT_TRUE(eventually([&] { return asked != 0 && transfers.done() == QStringList{"there"}; }));
     CloudFileDownloadedResult result;

@@ -284,6 +284,7 @@ QList<Cloud::Seen> Cloud::seen(const QString& path) const {
 }
 void Cloud::forgetRequests() {
     std::lock_guard lock(running->mutex);
+    ++running->period;
     running->counts.clear();
     running->latest.clear();
 }

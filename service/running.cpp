@@ -49,6 +49,14 @@ void Cloud::Running::end(End how, qint64 bytes, const Requests& requests) {
         [&](Rule& rule) { rule.budget = std::make_shared<Budget>(how, bytes, requests.count); });
 }
 
+Trouble Cloud::Running::trouble(Request& request) {
+    {
+        std::lock_guard lock(mutex);
+        request.period = period;
+    }
+    return backend.faults.meet(request);
+}
+
 bool Cloud::Running::streams(const Request& request) {
     return Addresses::cover(request.path);
 }
@@ -64,6 +72,7 @@ Response Cloud::Running::answer(Request& request) {
 void Cloud::Running::answering(const Request& request, int status) {
     constexpr size_t Kept = 1000;
     std::lock_guard lock(mutex);
+    if (request.period != period) return;  // such as that of a killed client, whose end is noticed late
     ++counts[request.path];
     latest.push_back(
         {request.method, request.path, request.site, request.headers, request.body, status, request.secure});

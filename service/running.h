@@ -25,13 +25,12 @@ public:
     cloudservice::Server server{*this};
 
     mutable std::mutex mutex;    // guards what was seen
+    int period = 0;              // grows when that is forgotten
     QHash<QString, int> counts;  // by path
     std::deque<Seen> latest;
 
 private:
-    cloudservice::Trouble trouble(cloudservice::Request& request) override {
-        return backend.faults.meet(request);
-    }
+    cloudservice::Trouble trouble(cloudservice::Request& request) override;
     bool streams(const cloudservice::Request& request) override;
     cloudservice::Response answer(cloudservice::Request& request) override;
     void answering(const cloudservice::Request& request, int status) override;

@@ -19,6 +19,7 @@ struct Request {
     QMap<QByteArray, QByteArray> headers;  // names in lower case
     QString site;                          // the module whose address was called ("personal", "group", ...)
     bool secure = false;
+    int period = 0;  // of those that forgetRequests() ends: the one in which it came
     qint64 contentLength = 0;
     QByteArray body;  // filled for every request but the uploads of file bytes
 

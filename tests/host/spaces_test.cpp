@@ -1,4 +1,8 @@
 // The spaces that an account shares, through the program.
+#include <fcntl.h>
+
+#include <QDeadlineTimer>
+
 #include "hosttest.h"
 
 struct HostSpaces : HostAtWork, testing::WithParamInterface<const char*> {
@@ -105,6 +109,41 @@ TEST_P(HostKilled, AFileByItselfGoesOnAfterAPause) {
     inSpace({"pause"}, 0, "paused");
     inSpace({"get", "film", "back"}, 0, "downloaded");
     EXPECT_EQ(localTree(path("back")), drive.tree());
+}
+
+// Killed when it had its name, and before its row said so.
+TEST_P(HostKilled, AFileThatComesDownTwiceReplacesNoEdit) {
+    Drive drive = shared();
+    drive.put("film", noise(1_MiB, 1));
+    const FileTree arrived = drive.tree();
+    for (const QString folder : {"edited", "same"}) {
+        write(folder + "/film", "old");
+        QFile index(path("cloud-host/clouddb.db-shm"));
+        service.before({"/download/", {}, 1, 1}, [&] {  // no row can be written from now on: this is SQLite's lock
+            struct flock writing{};
+            writing.l_type = F_WRLCK;
+            writing.l_start = 120;
+            writing.l_len = 1;
+            EXPECT_TRUE(index.open(QIODevice::ReadWrite) && fcntl(index.handle(), F_SETLKW, &writing) == 0);
+        });
+        QProcess process;
+        start(process, call({"get", "film", folder}), config);
+        const QDeadlineTimer limit(120000);
+        while (localTree(path(folder)) != arrived && !limit.hasExpired()) QThread::msleep(2);
+        process.kill();
+        finish(process);
+        index.close();
+        service.clearFaults();
+
+        FileTree expected = arrived;
+        if (folder == "edited") {
+            write(folder + "/film", "edit");
+            expected = localTree(path(folder));
+            expected["film (1)"] = arrived.at("film");
+        }
+        inSpace({"tasks"}, 0, "downloaded");
+        EXPECT_EQ(localTree(path(folder)), expected) << folder.toStdString();
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Every, HostSpaces, testing::Values("family:Miller", "group:Miller"));

@@ -137,6 +137,7 @@ TEST_P(HostKilled, AFileThatComesDownTwiceReplacesNoEdit) {
 
         FileTree expected = arrived;
         if (folder == "edited") {
+            QThread::msleep(1000);  // a row knows only the second in which somebody asked for the file
             write(folder + "/film", "edit");
             expected = localTree(path(folder));
             expected["film (1)"] = arrived.at("film");

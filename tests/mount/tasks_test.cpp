@@ -41,6 +41,23 @@ TEST_F(MountTasks, AFolderGetsAllOfItsTasksOrNone) {
     EXPECT_TRUE(cache().unwalkedFolders().isEmpty()) << "the person doesn't want the rest either";
 }
 
+// What the login had loaded of it would be without its row, and what is found below it without its folder.
+TEST_F(MountTasks, ALoginLoadsNothingOfARequestThatItHasEnded) {
+    const QString path = put("a", "text");
+    const Era over = cache().book().era(Direction::Up);
+    cache().book().closeEra(Direction::Up);
+    std::atomic<bool> isDone{false};
+    std::thread request([&] {
+        while (!isDone) cache().makeUploadNode(0, {}, path, Root, MountedPds, "batch", {}, {}, {}, true, over);
+    });
+    for (int i = 0; i < 300 && !HasFailure(); i++) {
+        cache().refreshAccount(User, Cloud::Account);
+        EXPECT_TRUE(cache().book().all().isEmpty()) << "login " << i;
+    }
+    isDone = true;
+    request.join();
+}
+
 TEST_F(MountTasks, WhatManyHaveChangedToOnAFullDiskIsWrittenWhenThereIsRoom) {
     const int id = addUpload(put("a", "text"))->id;
     {

@@ -192,7 +192,7 @@ QSharedPointer<CloudFileBase> CloudMountCache::makeUploadNode(int pid, QString p
     task->setserverParentPath(serverParentPath);
     task->setbusinessRootSid(businessRootSid);
     if (isFile(*task)) task->setupSrvFilePath(upSrvFilePath);
-    if (store) addFlat({task}, era);
+    if (store) addNodetoDB({task}, era);
     return task;
 }
 
@@ -216,7 +216,11 @@ QSharedPointer<CloudFileBase> CloudMountCache::makeBlockUploadNode(int pid, QStr
     return task;
 }
 
-void CloudMountCache::addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era) { addFlat(tasks, era); }
+// Under the database's lock: a login that comes between must not load a row that is refused here, and is about to go.
+void CloudMountCache::addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era) {
+    const auto step = db().hold();
+    addFlat(tasks, era);
+}
 
 qint64 CloudMountCache::addBelow(const FilePtr& folder, const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era) {
     DbTransaction transaction(db());
@@ -235,7 +239,10 @@ qint64 CloudMountCache::addBelow(const FilePtr& folder, const QVector<QSharedPoi
 int CloudMountCache::add(QSharedPointer<CloudFileBase> task, bool findExisting, Era era) {
     if (!task || task->id != -1) return 1;
     if (task->getlsid().isEmpty()) task->setlsid(newTaskLsid());
-    if (!findExisting) return addFlat({task}, era).isEmpty() ? 1 : 0;
+    if (!findExisting) {
+        const auto step = db().hold();  // as above
+        return addFlat({task}, era).isEmpty() ? 1 : 0;
+    }
     const int id = db().addMount(task, true);
     if (id != -1) task->id = id;
     return addCache(task) ? 0 : 1;

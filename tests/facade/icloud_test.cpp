@@ -317,6 +317,18 @@ TEST_F(ClassicFacade, TheNextAccountGetsNothingOfTheFormer) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
+TEST_F(ClassicFacade, WhatSomebodySavesBeforeADownloadGoesOnStaysThere) {
+    service.put("there/b/f", "of the service");
+    put("down/there/b/f", "older");
+    service.before({"/ICatalog", {}, 2}, [&] { EXPECT_EQ(classic().accountLoginOut(), 0); });
+    EXPECT_NE(download({"there"}), 0);
+    put("down/there/b/f", "saved since");
+    classic().refreshAccount(Cloud::Account);
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(readFile(path("down/there/b/f")), "saved since");
+    EXPECT_EQ(readFile(path("down/there/b/f (1)")), "of the service");
+}
+
 // Requests that were broken off go on one after the other; a logout in the first keeps the others for the next login, too.
 TEST_F(ClassicFacade, WhatIsLeftToLookIntoWaitsForItsOwnAccount) {
     constexpr char Other[] = "13900005678";

@@ -75,6 +75,16 @@ TEST_F(MountedTransfers, AFolderGoesUpWholeAndComesBackTheSame) {
     EXPECT_TRUE(service.safeBox().tree().empty());
 }
 
+TEST_F(MountedTransfers, WhatSomebodySavesInAFolderBeforeItIsListedStaysThere) {
+    drive.put("a/b/file", "of the service");
+    service.before({"/file/list", {}, 2}, [&] { put("down/a/b/file", "saved"); });
+    QDir().mkpath(path("down"));
+    ASSERT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    EXPECT_TRUE(eventually(haveAllEnded));
+    EXPECT_EQ(readFile(path("down/a/b/file")), "saved");
+    EXPECT_EQ(readFile(path("down/a/b/file (1)")), "of the service");
+}
+
 TEST_F(MountedTransfers, AFolderIsWhatItsPersonSees) {
     put("elsewhere/in", "linked");
     put("up/a/seen", "text");

@@ -356,6 +356,34 @@ TEST_F(WayDown, WhatSomebodySavesWhileADownloadWaitsStaysBesideIt) {
     EXPECT_EQ(task->getlocalPath(), path("down/a (1).txt"));
 }
 
+// A person begins to work in a folder while it is still coming.
+TEST_F(WayDown, WhatSomebodySavesInAFolderBeforeItIsListedStaysThere) {
+    service.put("a/b/file", "of the service");
+    beforeTheSecondList([&] { put("down/a/b/file", "saved"); });
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    const auto root = cache().book().roots(Direction::Down).first();
+    EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
+    EXPECT_EQ(readFile(path("down/a/b/file")), "saved");
+    EXPECT_EQ(readFile(path("down/a/b/file (1)")), "of the service");
+}
+
+TEST_F(WayDown, AFileThatIsReplacedAtTheServiceBetweenTwoListsComesBesideTheOld) {
+    service.put("a/file", "old");
+    service.put("a/b/file", "text");
+    service.fail(500, {"/file/list", {}, 2, Requests::Always});
+    beforeTheSecondList([&] { EXPECT_TRUE(eventually([&] { return readFile(path("down/a/file")) == "old"; })); });
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    const auto root = cache().book().roots(Direction::Down).first();
+    EXPECT_TRUE(eventually([&] { return root->error != 0; }));
+    service.drive().remove("a/file");
+    service.put("a/file", "new");
+    service.clearFaults();
+    disk().start(QVector<QString>{root->getlsid()}, 2, false);
+    EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
+    EXPECT_EQ(readFile(path("down/a/file")), "old");
+    EXPECT_EQ(readFile(path("down/a/file (1)")), "new");
+}
+
 // After a kill nobody would know whose its partial file is.
 TEST_F(WayDown, AFileThatIsStartedBeforeItHasItsRowWaitsForIt) {
     service.put("a.txt", "text");

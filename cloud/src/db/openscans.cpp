@@ -12,6 +12,7 @@ const Table<OpenScan>& openScans() {
                                                     {"localPath", "TEXT", NoSelector, field<&Scan::localPath>()},
                                                     {"name", "TEXT", NoSelector, field<&Scan::name>()},
                                                     {"root", "TEXT", NoSelector, field<&Scan::root>()},
+                                                    {"asked", "INTEGER", NoSelector, field<&Scan::asked>()},
                                                 },
                                                 {{"idxOpenScansRequest", "request"}});
     return table;

@@ -1,6 +1,5 @@
 #include "downloadtasks.h"
 
-#include <QDateTime>
 #include <QFileInfo>
 
 #include "base/files/cxfileinfo.h"
@@ -58,12 +57,12 @@ CloudFileBasePtr download::nodeOf(const CloudH5DownloadRequest& request, int acc
     return node;
 }
 
-void download::sendTo(const QString& folder, CloudFileBase& file) {
+void download::sendTo(const QString& folder, CloudFileBase& file, const QDateTime& asked) {
     file.setlocalPath(partialDownloadPath(folder, file));
-    file.settaskStartTime(QDateTime::currentDateTimeUtc());
+    file.settaskStartTime(asked);
 }
 
-download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {
+download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew, const QDateTime& asked) {
     isNew = false;
     if (!node) {
         CLOUD_LOG(level::critical) << " parameter inputed is error.";
@@ -95,7 +94,7 @@ download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {
         node = known;
         return Admitted;
     }
-    if (file) sendTo(folder, *file);
+    if (file) sendTo(folder, *file, asked);
     else node->setlocalPath(path);
     node->operType = OperDownload;
     node->status = STATUS_DOWN_WAIT;

@@ -1,5 +1,6 @@
 #pragma once
 // How a record becomes a download task. Included by the façade's sources only.
+#include <QDateTime>
 #include <functional>
 
 #include "base/records/requests.h"
@@ -12,13 +13,13 @@ enum Code { Admitted = 0, Refused = 1, ListFull = 500 };
 // The record of what a page asks for; null when that is neither a file nor a folder.
 CloudFileBasePtr nodeOf(const CloudH5DownloadRequest& request, int accountId, int pid);
 
-// A new task's file is to come to this folder. What somebody saves there from now on isn't replaced by it.
-void sendTo(const QString& folder, CloudFileBase& file);
+// A new task's file is to come to this folder. What somebody has saved there since it was asked for isn't replaced by it.
+void sendTo(const QString& folder, CloudFileBase& file, const QDateTime& asked = QDateTime::currentDateTimeUtc());
 
 // Makes the record a task of its era: gives it its place on the disk, below its folder task or in its own target
 // folder. When another unfinished task fills the same partial file, that one goes on instead and takes the record's
 // place. Rows are the caller's affair, for all records of a listing at once; so are the keys of a task at the top.
-Code admit(CloudFileBasePtr& node, Era era, bool& isNew);
+Code admit(CloudFileBasePtr& node, Era era, bool& isNew, const QDateTime& asked = QDateTime::currentDateTimeUtc());
 
 // Gives new tasks their rows, before their first byte: after a crash nobody would know whose a partial file is. What
 // finds no room is no task any more; gives the others.

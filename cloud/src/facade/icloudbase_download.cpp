@@ -85,6 +85,7 @@ static QString nameOfChosen(const CloudFileBasePtr& node, const QString& dir, do
 // Whatever can't be had is left out, and the first reason told: else a person takes what has come for all of it.
 int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
     OpenRequest request(Direction::Down);
+    const qint64 now = QDateTime::currentMSecsSinceEpoch();
     download::Owners owners;
     OpenRequest::Scans scans;
     int firstFailure = 0;
@@ -95,7 +96,7 @@ int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
             if (firstFailure == 0) firstFailure = download::Refused;
             continue;
         }
-        scans << OpenScan{id, dir, nameOfChosen(node, dir, owners), dir};
+        scans << OpenScan{id, dir, nameOfChosen(node, dir, owners), dir, now};
     }
     request.goOn({}, scans);
     for (const OpenScan& due : qAsConst(scans)) {
@@ -109,6 +110,9 @@ int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
     return firstFailure;
 }
 
+// Maybe long before its file is found: what somebody has saved in its place since then stays.
+static QDateTime askedAt(const OpenScan& due) { return QDateTime::fromMSecsSinceEpoch(due.asked, Qt::UTC); }
+
 int ICloudBase::comeDown(const OpenScan& due, OpenRequest& request) {
     const FilePtr node = tree().at(due.nodeId);
     if (node && node->nodeType == NodeFolder) return walk(due, request);
@@ -116,6 +120,7 @@ int ICloudBase::comeDown(const OpenScan& due, OpenRequest& request) {
     const int code = makeDownload(node, due.localPath, due.root, 0, entry);
     if (!entry) return code;
     entry->setname(due.name);
+    entry->settaskStartTime(askedAt(due));
     OpenRequest::Scans nothing;
     return addDownloads({entry}, request, due, nothing);
 }
@@ -136,7 +141,7 @@ void ICloudBase::goOnWithDownloads(int account, Era era) {
 int ICloudBase::addDownloadFolder(QSharedPointer<CloudFolder> folder, const QString& dir, const QString& rootDir) {
     OpenRequest request(Direction::Down);
     OpenRequest::Scans scans;
-    if (folder) scans << OpenScan{folder->id, dir, folder->getname(), rootDir};
+    if (folder) scans << OpenScan{folder->id, dir, folder->getname(), rootDir, QDateTime::currentMSecsSinceEpoch()};
     request.goOn({}, scans);
     return walk(scans.value(0), request);
 }
@@ -173,12 +178,13 @@ int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
         names.insert(safeLocalName(name));
         FilePtr entry;
         if (child->nodeType == NodeFolder) {
-            folders << OpenScan{child->id, path, name, rootDir};
+            folders << OpenScan{child->id, path, name, rootDir, due.asked};
         } else if (entries.size() >= room || makeDownload(child, path, rootDir, 0, entry) != 0) {
             addDownloads(entries, request.era());
             return download::ListFull;
         } else {
             entry->setname(name);
+            entry->settaskStartTime(askedAt(due));
             entries << entry;
         }
     }

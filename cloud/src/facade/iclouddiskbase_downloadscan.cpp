@@ -109,9 +109,9 @@ private:
         }
     }
 
-    // Whoever hasn't been listed by now is gone, and a new one may replace it.
+    // Whoever hasn't been listed by now is gone. Its task is still here and keeps the name: a folder has room for one of it.
     qint64 takePutOff(const QSharedPointer<CloudFolder>& folder) {
-        m_olderNames.clear();
+        m_names += std::exchange(m_olderNames, {});
         return m_putOff.isEmpty() ? qint64(task::Ok) : take(folder, std::exchange(m_putOff, {}));
     }
 
@@ -243,7 +243,8 @@ private:
             chooseName(*task);
             inherit(*folder, *task);
             bool isNew = false;
-            const int code = download::admit(task, m_era, isNew);
+            // The folder came into being for this download: whatever is there, somebody has saved since.
+            const int code = download::admit(task, m_era, isNew, QDateTime::fromSecsSinceEpoch(1, Qt::UTC));
             if (code != download::Admitted && isUnwanted(*folder)) return download::Admitted;
             if (code != download::Admitted && m_refusal == task::Ok) m_refusal = code;
             if (code != download::Admitted) return code;

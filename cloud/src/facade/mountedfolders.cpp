@@ -105,9 +105,10 @@ qint64 findDownloads(const CloudFolder& folder, Tasks& found) {
         task->accountId = folder.accountId.loadAcquire();
         task->setSessionId(folder.getSessionId());
         task->pdsListing = folder.pdsListing.loadAcquire();
+        task->settaskStartTime(folder.gettaskStartTime());
         if (const auto file = task.dynamicCast<CloudFile>()) {
             download::chooseFileName(*file, folder.getlocalPath(), names);
-            download::sendTo(folder.getlocalPath(), *file);
+            download::sendTo(folder.getlocalPath(), *file, folder.gettaskStartTime());
             if (drive().isInDowning(task)) continue;
         } else {
             task->setlocalPath(folder.getlocalPath() + '/' + safeLocalName(task->getname()));

@@ -166,7 +166,8 @@ Ending CloudMountCache::end(const TaskRunPtr& run, qint64 code) {
     const FilePtr task = run->task();
     DbTransaction transaction(db());  // a kill between the two would leave it at the wrong place
     const Ending ending = run->end(code);
-    if (ending == Ending::Finished)
+    const bool isForOthers = !isFile(*task) && task->operType == OperDownload;  // since when its files are wanted
+    if (ending == Ending::Finished && !isForOthers)
         modify(task->getlsid(), CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, true);
     // What had found no room before was in it, too.
     if (!transaction.commit()) m_rows.later({{task, isFile(*task) ? EndColumns + LearntColumns : EndColumns}});

@@ -85,6 +85,7 @@ qint64 findUploads(const CloudFolder& folder, Tasks& found, qint64& leftOut) {
             if (upload::whyUnreadable(path) == upload::NameInvalid) leftOut = upload::NameInvalid;  // else it has gone
             continue;
         }
+        task->accountId = folder.accountId.loadAcquire();  // somebody else may have logged in meanwhile
         upload::setOrigin(*task, origin);
         found.append(task);
     }

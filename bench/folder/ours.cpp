@@ -118,22 +118,23 @@ bool awaitEnd(const Place& place, Direction direction) {
     }
     const TaskBook& book =
         place.isMounted ? CloudMountCache::instance()->book() : CloudDiskCache::instance()->book();
+    // Thousands of tasks aren't looked at each time: that would be measured, too.
+    const auto areAll = [&](auto test) {
+        const auto tasks = book.roots(direction);
+        return !tasks.isEmpty() && std::all_of(tasks.begin(), tasks.end(), test);
+    };
     QElapsedTimer sinceRows;
     sinceRows.start();
-    for (;;) {
-        const auto tasks = book.roots(direction);
-        const auto areAll = [&](auto test) { return std::all_of(tasks.begin(), tasks.end(), test); };
-        if (tasks.isEmpty()) return false;
-        if (areAll([](const auto& task) { return task::state(task->status) == task::State::Finished; }))
-            return true;
-        if (!areAll([](const auto& task) { return task::state(task->status) != task::State::Held; }))
-            return false;
+    while (book.hasUnfinished(direction)) {
         if (sinceRows.hasExpired(RowsEveryMs)) {
+            if (!areAll([](const auto& task) { return task::state(task->status) != task::State::Held; }))
+                return false;
             CloudDiskDb::instance()->excTask();
             sinceRows.start();
         }
         QThread::msleep(LookEveryMs);
     }
+    return areAll([](const auto& task) { return task::state(task->status) == task::State::Finished; });
 }
 }  // namespace
 

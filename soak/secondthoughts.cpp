@@ -104,7 +104,10 @@ void Game::awaitObedience(List list, Entry page, Click click) {
         const QJsonArray tasks = ask("unfinished")["tasks"].toArray();
         const auto isDisobedient = [&](const QJsonValue& task) {
             const bool isOnPage = (task["entry"] == ClassicEntry) == (page == ClassicEntry);
-            return isOnPage && task["type"] == list && !(click == PauseAll && task["isCalledOff"].toBool());
+            // The mounted drive makes its folders though their files are paused: a list shows only those.
+            const bool isPaused =
+                task["isCalledOff"].toBool() || (task["entry"] == MountedEntry && !task["isFile"].toBool());
+            return isOnPage && task["type"] == list && !(click == PauseAll && isPaused);
         };
         const auto task = std::find_if(tasks.begin(), tasks.end(), isDisobedient);
         if (task == tasks.end()) return;

@@ -114,6 +114,16 @@ TEST_F(CloudDiskCacheTest, ARowThatSaysTheServiceHasAFileAlsoSaysWhichOne) {
     EXPECT_EQ(answer("SELECT status2,sid FROM DownUpTasks"), QString("%1,id").arg(STAGE_RAPID).toStdString());
 }
 
+TEST_F(CloudDiskCacheTest, ARowThatSaysAFileHasArrivedAlsoSaysWhere) {
+    const auto file = add("a", STATUS_DOWN_RUN);
+    file->operType = OperDownload;
+    cache().modify("a", CloudDiskDb::localPath, "final", false, false);
+    cache().modify("a", CloudDiskDb::status, STATUS_DOWN_FINISH, false, false);
+    cache().rows().later({{file, {CloudDiskDb::status}}});  // an earlier state was still to be written
+    cache().rows().flush();
+    EXPECT_EQ(answer("SELECT status,localPath FROM DownUpTasks"), QString("%1,final").arg(STATUS_DOWN_FINISH).toStdString());
+}
+
 TEST_F(CloudDiskCacheTest, WhatFindsNoRoomIsStoredWhenThereIsSome) {
     const auto file = add("a", STATUS_UP_WAIT);
     db().run("PRAGMA max_page_count=" + QString::fromStdString(answer("PRAGMA page_count")));

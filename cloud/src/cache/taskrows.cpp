@@ -12,8 +12,9 @@ constexpr int TasksInAWrite = 1000;  // others may use the database between two 
 
 // An upload loses its address when it has finished. With the state read after it, no row lacks the address and still
 // waits: that file would be sent once more. Its id is known before the stage that says that the service has it: read
-// after that, no row has the stage without the id.
-QVector<int> inReadingOrder(QVector<int> fields) {
+// after that, no row has the stage without the id. A download is at its place before it says that it has arrived: no row
+// says so and still names the partial file.
+QVector<int> inReadingOrder(QVector<int> fields, bool isDownload) {
     if (fields.removeOne(CloudDiskDb::transferUrl)) {
         fields.prepend(CloudDiskDb::transferUrl);
         for (const int field : {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error})
@@ -22,6 +23,10 @@ QVector<int> inReadingOrder(QVector<int> fields) {
     if (fields.contains(CloudDiskDb::status2)) {
         fields.removeOne(CloudDiskDb::sid);
         fields.append(CloudDiskDb::sid);
+    }
+    if (isDownload && fields.contains(CloudDiskDb::status)) {
+        fields.removeOne(CloudDiskDb::localPath);
+        fields.append(CloudDiskDb::localPath);
     }
     return fields;
 }
@@ -39,7 +44,8 @@ void writeNow(const QVector<Row>& all, Write write, Later later) {
 }  // namespace
 
 bool TaskRows::store(const Due& row) {
-    const QVector<int> fields = inReadingOrder(row.fields);
+    const bool isDownload = row.task->operType == OperDownload && row.task->nodeType == NodeFile;
+    const QVector<int> fields = inReadingOrder(row.fields, isDownload);
     const auto folder = row.fields.contains(CloudDiskDb::status) ? row.task.dynamicCast<CloudFolder>() : nullptr;
     const int status = folder ? m_store.book().rowStatus(*folder) : row.task->status.loadAcquire();
     if (!folder || status == folder->status) return m_store.storeRow(*row.task, fields);

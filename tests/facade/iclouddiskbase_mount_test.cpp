@@ -59,6 +59,22 @@ protected:
     QString session;
 };
 
+// A full disk or a kill may leave it, when the files have come. First here: the drive's loops don't run yet.
+TEST_F(MountedTransfers, AnEmptyFolderThatIsLeftAloneIsMadeAfterALogin) {
+    const auto folder = QSharedPointer<CloudFolder>::create();
+    folder->nodeType = NodeFolder;
+    folder->operType = OperDownload;
+    folder->status = STATUS_DOWN_WAIT;
+    folder->accountId = user();
+    folder->scanFinished = 1;
+    folder->setname("empty");
+    folder->setlocalPath(path("down/empty"));
+    ASSERT_EQ(tasks().add(folder, false), 0);
+    disk().accountLoginOut();
+    disk().loadListData();
+    EXPECT_TRUE(eventually([&] { return QFileInfo(path("down/empty")).isDir(); }));
+}
+
 TEST_F(MountedTransfers, AFolderGoesUpWholeAndComesBackTheSame) {
     space = SafeBoxSpace;  // a page may say anything: there is one drive
     session = service.openSafeBox();

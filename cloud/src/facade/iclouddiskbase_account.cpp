@@ -168,12 +168,12 @@ void ICloudDiskBase::refreshMountedDrive(const QString& account) {
             if (const FilePtr task = drive.at(id)) tasks.append(task);
         return tasks;
     };
-    const QVector<FilePtr> uploads = tasksOf(drive.uploadList(m_userId, true, false));
-    const QVector<FilePtr> downloads = tasksOf(drive.downloadList(m_userId));
-    rememberUploads(uploads);
-    rememberDownloads(downloads);
+    rememberUploads(tasksOf(drive.uploadList(m_userId, true, false)));
+    rememberDownloads(tasksOf(drive.downloadList(m_userId)));
     goThroughMountedFolders();
-    if (!uploads.isEmpty() || !downloads.isEmpty()) ensureMountTaskProcessStarted();
+    // Maybe of an empty folder alone, which no list shows.
+    const bool isAnyLeft = drive.book().hasUnfinished(Direction::Up) || drive.book().hasUnfinished(Direction::Down);
+    if (isAnyLeft) ensureMountTaskProcessStarted();
 }
 
 static QVector<QString> lsidsOf(const QVector<FilePtr>& tasks) {

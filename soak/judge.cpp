@@ -146,10 +146,15 @@ void Game::judgeCompanions() {
     if (m_backupDisk->process() == 0) startBackupDisk();
     judgeLogin(*m_backupDisk, "backup disk");
 }
+// One that was slow to answer may first hear of logins from before.
 void Game::judgeLogin(const companion::Remote& program, const QString& name) {
-    const QVector<QJsonObject> logins = program.waitFor("updateAccount");
-    if (logins.isEmpty() || logins.last()["UserName"] != accountName(m_account))
-        throw Failure{"the " + name + " isn't told who has logged in\n" + m_player.stacks()};
+    QVector<QJsonObject> logins;
+    do {
+        const int known = logins.size();
+        logins = program.waitFor("updateAccount", known + 1);
+        if (logins.size() <= known)
+            throw Failure{"the " + name + " isn't told who has logged in\n" + m_player.stacks()};
+    } while (logins.last()["UserName"] != accountName(m_account));
 }
 
 void Game::compare(const QString& where, const Expected& expected, const FileTree& found) {

@@ -389,7 +389,8 @@ void Game::changeFile() {
     drive.put(path, size, seed);
     const std::string content = drive.tree().at(path.toStdString());
     expected.allow(path.toStdString(), content);
-    m_local.allow(wish->place + name.toStdString(), content);
+    // What a killed process has put there, and has no row for, looks like somebody's own: the new one comes beside it.
+    for (const std::string& either : namesOf(wish->place + name.toStdString(), " ")) m_local.allow(either, content);
     // The classic API tells what a file of the safe box is like now only to who knows its folder, and a page doesn't name
     // it: the file fails until it is asked for from a new list.
     const Space& space = *wish->space;

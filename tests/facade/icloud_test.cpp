@@ -165,8 +165,10 @@ TEST_F(ClassicFacade, AHookThatHearsOfAFolderMayWaitForTheEndOfItsTask) {
     HostHooks hooks;
     hooks.resetListUI = [&](int, int) {
         const TaskBook& book = tree().entries().book();
+        const auto hasRun = [&] { return book.hasRun(folder->getlsid()); };
         heard++;
-        inVain += book.hasRun(folder->getlsid());
+        // Other threads tell of lists, too: they may wait while the worker has it, but it can't wait for itself.
+        inVain += hasRun() && book.awaitRuns(Direction::Up, {}) && hasRun();
     };
     installHostHooks(hooks);
     ASSERT_EQ(tree().addUploadNode({folder}), 0);

@@ -47,7 +47,7 @@ TEST_P(SharedSpaces, TakeAFolderAndGiveItBack) {
     FileTree there = space().tree();
     EXPECT_EQ(there.size(), 36u);
 
-    service.damage({{}, {}, 1, 5});  // which must be noticed
+    service.damage({{}, {}, 1, 2});  // which must be noticed; a third time the file would be given up
     ASSERT_EQ(download(space().id("a"), "a", root->getserverFilePath()), 0);
     const auto back = cache().book().roots(Direction::Down).first();
     EXPECT_TRUE(eventually([&] { return back->status == STATUS_DOWN_FINISH; })) << back->status << " " << back->error;

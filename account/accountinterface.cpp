@@ -122,8 +122,7 @@ public:
         {
             QMutexLocker lock(&mutex);
             underWay = logins.value(account);
-            if (!underWay.outcome.valid())
-                logins[account] = {promise.get_future().share(), std::this_thread::get_id()};
+            if (!underWay.outcome.valid()) logins[account] = {promise.get_future().share(), std::this_thread::get_id()};
         }
         if (underWay.outcome.valid()) {
             // The host is told of refusals on the thread that logs in, and may ask for the same login there.
@@ -155,8 +154,7 @@ void AccountInterface::learnRoutes(AccountData& record) {
     record.routes = routes;
 }
 
-AccountInterface::Outcome AccountInterface::logIn(const QString& loginName, const QString& password,
-                                                  LoginKind kind) {
+AccountInterface::Outcome AccountInterface::logIn(const QString& loginName, const QString& password, LoginKind kind) {
     if (password.isEmpty()) return Outcome::failure(AccountLogin::PasswordNeeded, "a password is needed");
     holdSecret(SecretOf::Login, password);
     AccountManager* const manager = AccountManager::instance();
@@ -182,13 +180,10 @@ AccountInterface::Outcome AccountInterface::logIn(const QString& loginName, cons
     return Outcome::success(known.record);
 }
 
-AccountInterface::Outcome AccountInterface::logInAgain(const QString& loginName,
-                                                       const QString& refusedToken) {
+AccountInterface::Outcome AccountInterface::logInAgain(const QString& loginName, const QString& refusedToken) {
     AccountManager* const manager = AccountManager::instance();
     AccountData stored;
-    const auto isLoggedIn = [&] {
-        return manager->getAccountInfo(loginName, stored) && stored.token != refusedToken;
-    };
+    const auto isLoggedIn = [&] { return manager->getAccountInfo(loginName, stored) && stored.token != refusedToken; };
     if (isLoggedIn()) {
         if (stored.routes.isEmpty()) learnRoutes(stored);
         return Outcome::success(stored);
@@ -216,6 +211,4 @@ bool AccountInterface::loginAccount(const QString& loginName, LoginResult& resul
     return false;
 }
 
-QString AccountCommon::getVersion() {
-    return AccountNetConfig::instance()->values().clientVersion;
-}
+QString AccountCommon::getVersion() { return AccountNetConfig::instance()->values().clientVersion; }

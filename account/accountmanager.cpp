@@ -94,7 +94,7 @@ bool AccountManager::storeLogin(Known& login, LoginKind kind) {
     const bool isKnown = before != accounts.constEnd();
     if (kind == LoginKind::Repeated) {
         if (!isKnown || before->password != login.password) return false;
-        login.userId = before->userId;  // the host may have changed it
+        login.userId = before->userId;                      // the host may have changed it
         login.record.loginName = before->record.loginName;  // as a person typed it
     }
     if (isKnown) {
@@ -152,8 +152,8 @@ bool AccountManager::endLogin(const QString& account, quint64 loginId) {
     return isInPlace;
 }
 
-bool AccountManager::updateSafeBoxSession(const QString& account, const QString& sessionId,
-                                          const QString& time, qint64 number) {
+bool AccountManager::updateSafeBoxSession(const QString& account, const QString& sessionId, const QString& time,
+                                          qint64 number) {
     holdSecret(SecretOf::Login, sessionId);
     QWriteLocker locker(&lock);
     const auto known = accounts.find(nameOf(account));

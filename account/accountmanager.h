@@ -73,8 +73,7 @@ public:
     void setMountDiskFreeSize(qint64 size);
 
     // False for an account without a login.
-    bool updateSafeBoxSession(const QString& account, const QString& sessionId, const QString& time,
-                              qint64 number);
+    bool updateSafeBoxSession(const QString& account, const QString& sessionId, const QString& time, qint64 number);
 
 protected:
     AccountManager() = default;

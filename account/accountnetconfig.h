@@ -22,7 +22,8 @@ struct CLOUD_API NetConfigValues {
 
     // Endpoints: scheme and host, no closing slash. A port inside the address wins over the one beside it.
     QString classicUrl, pdsUrl, testUrl, fixedTestUrl, groupUrl, albumUrl, interactionUrl, keyServiceUrl, webPortalUrl;
-    QString configCentreUrl, loginUrl, userServiceUrl, logoutUrl, singleSignOnUrl, skinServiceUrl, logServiceUrl, partnerUrl, searchUrl;
+    QString configCentreUrl, loginUrl, userServiceUrl, logoutUrl, singleSignOnUrl, skinServiceUrl, logServiceUrl,
+        partnerUrl, searchUrl;
     QString searchTestUrl;  // of the test service's search, with the path that it lies under
     QString downloadUrl, alternateDownloadUrl, uploadUrl, alternateUploadUrl;  // for reachability probes
     QString recycleBinPage, changePasswordPage, webHomePage;

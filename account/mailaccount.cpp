@@ -18,8 +18,7 @@ QVector<MailAccount> read(const QVariant& stored) {
 
 QVariant write(const QVector<MailAccount>& accounts) {
     QVariantList entries;
-    for (const MailAccount& known : accounts)
-        entries << QVariantMap{{"id", known.id}, {"account", known.account}};
+    for (const MailAccount& known : accounts) entries << QVariantMap{{"id", known.id}, {"account", known.account}};
     return entries;
 }
 
@@ -32,9 +31,7 @@ MailAccount findIf(Condition&& matches) {
 
 }  // namespace
 
-QVector<MailAccount> MailAccount::all() {
-    return read(SettingsSingleton::instance()->getValue(SettingsKey));
-}
+QVector<MailAccount> MailAccount::all() { return read(SettingsSingleton::instance()->getValue(SettingsKey)); }
 
 MailAccount MailAccount::find(const QString& account) {
     return findIf([&](const MailAccount& known) { return known.account == account; });

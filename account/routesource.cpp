@@ -7,9 +7,7 @@ static Replaceable<RouteSource>& installed() {
     return source;
 }
 
-void setRouteSource(RouteSource source) {
-    installed().set(std::move(source));
-}
+void setRouteSource(RouteSource source) { installed().set(std::move(source)); }
 
 bool askRoutes(const QString& account, QVector<RouterAddr>& routes) {
     const RouteSource source = installed().get();

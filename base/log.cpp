@@ -76,8 +76,7 @@ std::string functionName(const char* prettyFunction) {
 static_assert(level::debug == spdlog::level::debug && level::off == spdlog::level::off);
 }  // namespace
 
-SpdlogStream::SpdlogStream(level::Level lineLevel, bool isEnabled)
-    : lineLevel(lineLevel), enabled(isEnabled) {
+SpdlogStream::SpdlogStream(level::Level lineLevel, bool isEnabled) : lineLevel(lineLevel), enabled(isEnabled) {
     if (!enabled) return;
     buffer = std::make_unique<std::ostringstream>();
     buffer->imbue(std::locale::classic());  // numbers without the separators of the host's language
@@ -135,14 +134,11 @@ bool SpdlogBridge::isWritten(level::Level lineLevel) const {
     return lineLevel >= sinks->lowest.load(std::memory_order_relaxed);
 }
 
-SpdlogStream SpdlogBridge::stream(level::Level lineLevel) {
-    return SpdlogStream(lineLevel, isWritten(lineLevel));
-}
+SpdlogStream SpdlogBridge::stream(level::Level lineLevel) { return SpdlogStream(lineLevel, isWritten(lineLevel)); }
 
 bool SpdlogBridge::logToFile(const QString& path, level::Level lowest) {
     try {
-        sinks->use(std::make_shared<spdlog::sinks::rotating_file_sink_mt>(path.toStdString(), longestFile,
-                                                                          olderFiles),
+        sinks->use(std::make_shared<spdlog::sinks::rotating_file_sink_mt>(path.toStdString(), longestFile, olderFiles),
                    lowest);
         return true;
     } catch (const spdlog::spdlog_ex& failure) {

@@ -130,5 +130,4 @@ private:
 
 #define CLOUD_LOG_PLAIN(lineLevel) SpdlogBridge::getInstance().stream(lineLevel).at(__FILE__, __LINE__)
 #define CLOUD_LOG(lineLevel) CLOUD_LOG_PLAIN(lineLevel).cloud(__PRETTY_FUNCTION__)
-#define CLOUD_LOG_BAR(lineLevel, category, module) \
-    CLOUD_LOG_PLAIN(lineLevel).bar(__PRETTY_FUNCTION__, category, module)
+#define CLOUD_LOG_BAR(lineLevel, category, module) CLOUD_LOG_PLAIN(lineLevel).bar(__PRETTY_FUNCTION__, category, module)

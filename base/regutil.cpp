@@ -11,17 +11,11 @@ bool logged(bool changed, const QString& setAside) {
 }
 }  // namespace
 
-QString regUtil::clientKey() {
-    return "Software\\sorvelbrinta\\Quelby\\";
-}
+QString regUtil::clientKey() { return "Software\\sorvelbrinta\\Quelby\\"; }
 
-QString regUtil::accountKey(const QString& account) {
-    return clientKey() + calculateBase64(account);
-}
+QString regUtil::accountKey(const QString& account) { return clientKey() + calculateBase64(account); }
 
-QString regUtil::calculateBase64(const QString& text) {
-    return QString::fromLatin1(text.toUtf8().toBase64());
-}
+QString regUtil::calculateBase64(const QString& text) { return QString::fromLatin1(text.toUtf8().toBase64()); }
 
 bool regUtil::CreateRegPathIfNotExists(const QString& key) {
     QString setAside;

@@ -10,13 +10,9 @@ CLOUD_API QString clientKey();                           // facts of the client,
 CLOUD_API QString accountKey(const QString& account);    // facts of one account, such as bLogin
 CLOUD_API QString calculateBase64(const QString& text);  // of its UTF-8; the last part of an account's key
 
-inline bool CheckRegistryKeyExist(const QString& key) {
-    return Registry::keyExists(key);
-}
+inline bool CheckRegistryKeyExist(const QString& key) { return Registry::keyExists(key); }
 // False, and a line in the log, when the registry can't be changed.
 CLOUD_API bool CreateRegPathIfNotExists(const QString& key);
 CLOUD_API bool WriteRegistryValue(const QString& key, const QString& name, const QString& text);
-inline QString ReadRegistryValue(const QString& key, const QString& name) {
-    return Registry::read(key, name);
-}
+inline QString ReadRegistryValue(const QString& key, const QString& name) { return Registry::read(key, name); }
 }  // namespace regUtil

@@ -21,8 +21,7 @@ bool load(const QString& path, QVariantMap& values) {
     }
     const QByteArray text = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
     if (file.error() != QFile::NoError) {
-        CLOUD_LOG(level::error) << " can't read the settings, path = " << path
-                                << ", err = " << file.errorString();
+        CLOUD_LOG(level::error) << " can't read the settings, path = " << path << ", err = " << file.errorString();
         return false;
     }
     const QJsonDocument document = QJsonDocument::fromJson(text);
@@ -57,8 +56,7 @@ bool SettingsSingleton::setValue(const QString& key, const QVariant& value, bool
     return changeValue(key, [&](const QVariant&) { return value; });
 }
 
-bool SettingsSingleton::changeValue(const QString& key,
-                                    const std::function<QVariant(const QVariant&)>& change) {
+bool SettingsSingleton::changeValue(const QString& key, const std::function<QVariant(const QVariant&)>& change) {
     {
         QMutexLocker lock(&mutex);
         QVariant& value = values[key];
@@ -78,7 +76,6 @@ bool SettingsSingleton::save() {
     QSaveFile file(target);
     const QByteArray text = QJsonDocument(QJsonObject::fromVariantMap(newest)).toJson();
     if (file.open(QIODevice::WriteOnly) && file.write(text) == text.size() && commitWhole(file)) return true;
-    CLOUD_LOG(level::error) << " can't store the settings, path = " << target
-                            << ", err = " << file.errorString();
+    CLOUD_LOG(level::error) << " can't store the settings, path = " << target << ", err = " << file.errorString();
     return false;
 }

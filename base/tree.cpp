@@ -3,15 +3,9 @@
 #include <algorithm>
 #include <iterator>
 
-QVariant Tree::data(int id, int role) const {
-    return role == Qt::DisplayRole ? QVariant(name(id)) : QVariant();
-}
-QString Tree::name(int) const {
-    return {};
-}
-int Tree::type(int) const {
-    return NoType;
-}
+QVariant Tree::data(int id, int role) const { return role == Qt::DisplayRole ? QVariant(name(id)) : QVariant(); }
+QString Tree::name(int) const { return {}; }
+int Tree::type(int) const { return NoType; }
 
 int Tree::accountId(int id) const {
     int below = id;
@@ -72,8 +66,7 @@ void Tree::foreachChild(int parentId, bool recursive, const std::function<bool(i
 
 void Tree::foreachParent(int id, const std::function<bool(int)>& visit) const {
     QSet<int> seen{id};
-    for (int ancestor = parent(id); ancestor != NoNode && !seen.contains(ancestor);
-         ancestor = parent(ancestor)) {
+    for (int ancestor = parent(id); ancestor != NoNode && !seen.contains(ancestor); ancestor = parent(ancestor)) {
         seen.insert(ancestor);
         if (visit(ancestor)) return;
     }

@@ -19,9 +19,7 @@ struct Cost {
 };
 
 inline double processorSeconds(const rusage& usage) {
-    const auto inSeconds = [](const timeval& time) {
-        return double(time.tv_sec) + double(time.tv_usec) / 1e6;
-    };
+    const auto inSeconds = [](const timeval& time) { return double(time.tv_sec) + double(time.tv_usec) / 1e6; };
     return inSeconds(usage.ru_utime) + inSeconds(usage.ru_stime);
 }
 
@@ -69,8 +67,7 @@ inline Cost measure(const QStringList& command) {
 
 inline Cost median(std::vector<Cost> costs) {
     const auto middle = [&](double Cost::*member) {
-        std::sort(costs.begin(), costs.end(),
-                  [=](const Cost& a, const Cost& b) { return a.*member < b.*member; });
+        std::sort(costs.begin(), costs.end(), [=](const Cost& a, const Cost& b) { return a.*member < b.*member; });
         return costs[costs.size() / 2].*member;
     };
     return {middle(&Cost::seconds), middle(&Cost::processorSeconds), middle(&Cost::megabytes)};

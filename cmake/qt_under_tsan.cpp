@@ -27,22 +27,12 @@ Function original(const char* symbol) {
 #define ORIGINAL(result, symbol, ...) static const auto qt = original<result (*)(__VA_ARGS__)>(symbol)
 
 // Mutexes are annotated as such: this also reports two that are taken in both orders.
-unsigned kindOf(const QMutex* mutex) {
-    return mutex->isRecursive() ? __tsan_mutex_write_reentrant : 0;
-}
+unsigned kindOf(const QMutex* mutex) { return mutex->isRecursive() ? __tsan_mutex_write_reentrant : 0; }
 
-void beforeLock(QMutex* mutex, unsigned flags = 0) {
-    __tsan_mutex_pre_lock(mutex, kindOf(mutex) | flags);
-}
-void afterLock(QMutex* mutex, unsigned flags = 0) {
-    __tsan_mutex_post_lock(mutex, kindOf(mutex) | flags, 1);
-}
-void beforeUnlock(QMutex* mutex) {
-    __tsan_mutex_pre_unlock(mutex, 0);
-}
-void afterUnlock(QMutex* mutex) {
-    __tsan_mutex_post_unlock(mutex, 0);
-}
+void beforeLock(QMutex* mutex, unsigned flags = 0) { __tsan_mutex_pre_lock(mutex, kindOf(mutex) | flags); }
+void afterLock(QMutex* mutex, unsigned flags = 0) { __tsan_mutex_post_lock(mutex, kindOf(mutex) | flags, 1); }
+void beforeUnlock(QMutex* mutex) { __tsan_mutex_pre_unlock(mutex, 0); }
+void afterUnlock(QMutex* mutex) { __tsan_mutex_post_unlock(mutex, 0); }
 
 bool acquiredIf(bool locked, void* what) {
     if (locked) __tsan_acquire(what);
@@ -88,12 +78,8 @@ void QReadWriteLock::lockForWrite() {
     qt(this);
     __tsan_acquire(this);
 }
-bool QReadWriteLock::tryLockForRead() {
-    return tryLockForRead(0);
-}
-bool QReadWriteLock::tryLockForWrite() {
-    return tryLockForWrite(0);
-}
+bool QReadWriteLock::tryLockForRead() { return tryLockForRead(0); }
+bool QReadWriteLock::tryLockForWrite() { return tryLockForWrite(0); }
 bool QReadWriteLock::tryLockForRead(int timeout) {
     ORIGINAL(bool, "_ZN14QReadWriteLock14tryLockForReadEi", QReadWriteLock*, int);
     return acquiredIf(qt(this, timeout), this);
@@ -109,8 +95,7 @@ void QReadWriteLock::unlock() {
 }
 
 bool QWaitCondition::wait(QMutex* mutex, QDeadlineTimer deadline) {
-    ORIGINAL(bool, "_ZN14QWaitCondition4waitEP6QMutex14QDeadlineTimer", QWaitCondition*, QMutex*,
-             QDeadlineTimer);
+    ORIGINAL(bool, "_ZN14QWaitCondition4waitEP6QMutex14QDeadlineTimer", QWaitCondition*, QMutex*, QDeadlineTimer);
     beforeUnlock(mutex);
     afterUnlock(mutex);
     const bool woken = qt(this, mutex, deadline);
@@ -122,8 +107,8 @@ bool QWaitCondition::wait(QMutex* mutex, unsigned long time) {
     return wait(mutex, time == ULONG_MAX ? QDeadlineTimer(QDeadlineTimer::Forever) : QDeadlineTimer(time));
 }
 bool QWaitCondition::wait(QReadWriteLock* lock, QDeadlineTimer deadline) {
-    ORIGINAL(bool, "_ZN14QWaitCondition4waitEP14QReadWriteLock14QDeadlineTimer", QWaitCondition*,
-             QReadWriteLock*, QDeadlineTimer);
+    ORIGINAL(bool, "_ZN14QWaitCondition4waitEP14QReadWriteLock14QDeadlineTimer", QWaitCondition*, QReadWriteLock*,
+             QDeadlineTimer);
     __tsan_release(lock);
     const bool woken = qt(this, lock, deadline);
     __tsan_acquire(lock);
@@ -138,9 +123,7 @@ void QSemaphore::acquire(int n) {
     qt(this, n);
     __tsan_acquire(this);
 }
-bool QSemaphore::tryAcquire(int n) {
-    return tryAcquire(n, 0);
-}
+bool QSemaphore::tryAcquire(int n) { return tryAcquire(n, 0); }
 bool QSemaphore::tryAcquire(int n, int timeout) {
     ORIGINAL(bool, "_ZN10QSemaphore10tryAcquireEii", QSemaphore*, int, int);
     return acquiredIf(qt(this, n, timeout), this);
@@ -198,8 +181,10 @@ QString& QString::operator=(const QString& other) noexcept {
 // Whoever finds a list shared with nobody any more changes it in place: those who shared it have read it before
 // they let go. Qt's headers order that by the branch on the count alone, which the sanitizer doesn't know, so here
 // the count is read as what it stands for. Besides counts only the log's level is read so loosely.
-extern "C" __attribute__((visibility("default")))  // the library is to find it
-int __tsan_atomic32_load(const volatile int* number, int order) {
+extern "C"
+    __attribute__((visibility("default")))  // the library is to find it
+    int
+    __tsan_atomic32_load(const volatile int* number, int order) {
     static const auto load = original<int (*)(const volatile int*, int)>("__tsan_atomic32_load");
     return load(number, order == __ATOMIC_RELAXED ? __ATOMIC_ACQUIRE : order);
 }
@@ -217,8 +202,10 @@ bool QObject::event(QEvent* event) {
 }
 
 // std::timed_mutex waits with this call, which the compiler's sanitizer doesn't know; it knows the older one.
-extern "C" __attribute__((visibility("default")))  // the library is to find it
-int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, const timespec* end) {
+extern "C"
+    __attribute__((visibility("default")))  // the library is to find it
+    int
+    pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, const timespec* end) {
     constexpr long second = 1'000'000'000;
     timespec now, limit;
     clock_gettime(clock, &now);
@@ -232,9 +219,7 @@ int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, const times
 
 // Seen also when Qt closes a file, or the next one to get its number is taken for the same.
 extern "C" int __interceptor_close(int file);
-extern "C" __attribute__((visibility("default"))) int close(int file) {
-    return __interceptor_close(file);
-}
+extern "C" __attribute__((visibility("default"))) int close(int file) { return __interceptor_close(file); }
 
 // A thread still signals its end after finished(); Qt's own mutex, which isn't seen, orders that. Others
 // guard the lists of posted events, which whoever posts may allocate, and the threads that look up hosts. Nor
@@ -242,7 +227,8 @@ extern "C" __attribute__((visibility("default"))) int close(int file) {
 // every local time asks for, or how the threads wait for each other that Qt scales a picture with.
 // The last line leaves out memory that Qt itself makes, moves and frees: it hands signals to other threads that way.
 extern "C" __attribute__((visibility("default")))  // or the sanitizer doesn't find it
-const char* __tsan_default_suppressions() {
+const char*
+__tsan_default_suppressions() {
     return "race:QtPrivate::RefCount::deref\n"
            "race:QWeakPointer<QObject>::~QWeakPointer\n"
            "race:QWaitCondition::~QWaitCondition\n"

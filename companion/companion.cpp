@@ -10,9 +10,7 @@ namespace {
 constexpr int PatienceWithHostMs = 60000;
 const QByteArray LineEnd = "\r\n";
 
-QByteArray asAnswer(const QJsonObject& object) {
-    return QJsonDocument(object).toJson(QJsonDocument::Compact);
-}
+QByteArray asAnswer(const QJsonObject& object) { return QJsonDocument(object).toJson(QJsonDocument::Compact); }
 
 QByteArray refusal(const QByteArray& reason) {
     return asAnswer({{"code", "S_FAIL"}, {"errorCode", "400"}, {"summary", QString::fromUtf8(reason)}});

@@ -11,9 +11,7 @@ namespace {
 // A port that a killed companion has left behind may by now be that of a program which waits for other words.
 constexpr int PatienceWithStrangersMs = 5000;
 
-QByteArray asText(const QJsonObject& object) {
-    return QJsonDocument(object).toJson(QJsonDocument::Compact);
-}
+QByteArray asText(const QJsonObject& object) { return QJsonDocument(object).toJson(QJsonDocument::Compact); }
 }  // namespace
 
 Remote Remote::published(const Link& link) {
@@ -43,29 +41,22 @@ void Remote::refuse(const QByteArray& word, const QString& errorCode, const QStr
 }
 
 QByteArray Remote::push(const QByteArray& word, const QByteArray& body, int patienceMs) const {
-    return ask("push",
-               {{"word", QString(word)}, {"body", QString::fromUtf8(body)}, {"patienceMs", patienceMs}})
+    return ask("push", {{"word", QString(word)}, {"body", QString::fromUtf8(body)}, {"patienceMs", patienceMs}})
         .value("answer")
         .toString()
         .toUtf8();
 }
 
-QByteArray Remote::push(const QByteArray& word, const QJsonObject& body) const {
-    return push(word, asText(body));
-}
+QByteArray Remote::push(const QByteArray& word, const QJsonObject& body) const { return push(word, asText(body)); }
 
 QVector<QJsonObject> Remote::waitFor(const QByteArray& word, int count) const {
     QVector<QJsonObject> objects;
-    const QJsonArray bodies =
-        ask("wait", {{"word", QString(word)}, {"count", count}}).value("bodies").toArray();
-    for (const QJsonValue& body : bodies)
-        objects.append(QJsonDocument::fromJson(body.toString().toUtf8()).object());
+    const QJsonArray bodies = ask("wait", {{"word", QString(word)}, {"count", count}}).value("bodies").toArray();
+    for (const QJsonValue& body : bodies) objects.append(QJsonDocument::fromJson(body.toString().toUtf8()).object());
     return objects;
 }
 
-qint64 Remote::process() const {
-    return qint64(ask("who", {}, PatienceWithStrangersMs).value("process").toDouble());
-}
+qint64 Remote::process() const { return qint64(ask("who", {}, PatienceWithStrangersMs).value("process").toDouble()); }
 
 Program::Program(const QString& name, const QVector<Manner>& manners, QProcessEnvironment environment) {
     QJsonArray list;

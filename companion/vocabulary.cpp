@@ -12,14 +12,13 @@ const char* const NoObject = nullptr;
 #define PAGE_OF_LIST "account dataType# dataRange# index# count#"
 #define PERSONAL_ROUTE " personalHttpUrl? personalHttpsUrl? "
 
-const char* const SyncLogin =
-    LOGIN "CutoverStatus# userDomainId mountHashAlgorithm userAssetFlag#" PERSONAL_ROUTE
-          "hashName? syncHttpUrl? syncHttpsUrl?";
+const char* const SyncLogin = LOGIN "CutoverStatus# userDomainId mountHashAlgorithm userAssetFlag#" PERSONAL_ROUTE
+                                    "hashName? syncHttpUrl? syncHttpsUrl?";
 const char* const BackupLogin =
     LOGIN "CutOverStatus# userDomainId BelongPlatform# userAssetFlag#" PERSONAL_ROUTE "HashName?";
 const char* const MountLogin = LOGIN "CutOverStatus# userDomainId userAssetFlag#" PERSONAL_ROUTE;
-const char* const ServiceLogin = LOGIN
-    "CutoverStatus# userDomainId mountHashAlgorithm userAssetFlag# syncHttpUrl? syncHttpsUrl? hashName?";
+const char* const ServiceLogin =
+    LOGIN "CutoverStatus# userDomainId mountHashAlgorithm userAssetFlag# syncHttpUrl? syncHttpsUrl? hashName?";
 
 const char* const Status =
     R"({"account": "$account", "enable": 1, "status": 1, "message": "", "syncCount": 3, "isSyncDirExsit": true})";
@@ -110,11 +109,9 @@ const Link ServiceChannel{
      {"logonAccount", {ServiceLogin, Done}},
      {"updateAccount", {ServiceLogin, Done}},
      {"logoutAccount", {"UserName", Done}},
-     {"setSyncConfig",
-      {"UserName status# reason# SyncDiskPath noticeEvent# virtualDisk# quickEntry# interval#", Done}},
+     {"setSyncConfig", {"UserName status# reason# SyncDiskPath noticeEvent# virtualDisk# quickEntry# interval#", Done}},
      {"openSyncGuide",
-      {"account syncDir operType# createMode",
-       R"({"account": "$account", "syncDir": "/home/sync", "status": 1})"}},
+      {"account syncDir operType# createMode", R"({"account": "$account", "syncDir": "/home/sync", "status": 1})"}},
      {"mountMirror",
       {"account mountPath onlyMount#", R"({"account": "$account", "syncDir": "/home/mirror", "status": 1})"}},
      {"unmountMirror", {"force# mountPath", Done}},
@@ -159,13 +156,12 @@ QByteArray complaint(const Link& link, const QByteArray& word, const QByteArray&
     if (!known->members) return body.isEmpty() ? QByteArray() : "nothing may follow this word";
     const QJsonDocument document = QJsonDocument::fromJson(body);
     if (!document.isObject()) return "no object follows";
-    const bool isLaidOut = link.layout == Link::Indented
-                               ? document.toJson() == body
-                               : document.toJson(QJsonDocument::Compact).size() == body.size() &&
-                                     isOrdered(known->members, body);
+    const bool isLaidOut =
+        link.layout == Link::Indented
+            ? document.toJson() == body
+            : document.toJson(QJsonDocument::Compact).size() == body.size() && isOrdered(known->members, body);
     if (!isLaidOut) return "the object is laid out in another way";
-    return qstrcmp(known->members, "*") == 0 ? QByteArray()
-                                             : complaintAboutMembers(known->members, document.object());
+    return qstrcmp(known->members, "*") == 0 ? QByteArray() : complaintAboutMembers(known->members, document.object());
 }
 
 }  // namespace companion

@@ -47,8 +47,7 @@ bool writeAll(int socket, const char* from, size_t size) {
 Socket listening() {
     Socket made(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
     const sockaddr_in any = loopback(0);
-    if (bind(made.get(), reinterpret_cast<const sockaddr*>(&any), sizeof any) != 0 ||
-        listen(made.get(), 64) != 0)
+    if (bind(made.get(), reinterpret_cast<const sockaddr*>(&any), sizeof any) != 0 || listen(made.get(), 64) != 0)
         throw std::runtime_error("no port to listen on");
     return made;
 }

@@ -33,13 +33,11 @@ QVector<ClassicDrive::Item> ClassicDrive::list(const Item& folder) const {
 }
 
 // The record has the name that the service gave it.
-QString ClassicDrive::nameAtService(const CloudFileBase& sent, const Item&) const {
-    return sent.getname();
-}
+QString ClassicDrive::nameAtService(const CloudFileBase& sent, const Item&) const { return sent.getname(); }
 
 int ClassicDrive::upload(QVector<QString>& paths, const Item& folder) const {
-    return ICloud::instance()->h5UploadEx(folder->getsid(), classictasks::user(), paths, businessType, 0, {},
-                                          {}, 0, newBatch());
+    return ICloud::instance()->h5UploadEx(folder->getsid(), classictasks::user(), paths, businessType, 0, {}, {}, 0,
+                                          newBatch());
 }
 
 int ClassicDrive::download(const QVector<CloudH5DownloadRequest>& requests, const QString& folder) const {

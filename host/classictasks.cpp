@@ -7,9 +7,7 @@
 
 using Task = TaskKeeper::Task;
 
-static CloudCache& tree() {
-    return *CloudCache::instance();
-}
+static CloudCache& tree() { return *CloudCache::instance(); }
 
 void ClassicTasks::load() {
     ICloud::h5SetCurrentUserId(AccountManager::instance()->getCurrentUserID());
@@ -19,13 +17,9 @@ void ClassicTasks::load() {
     tree().entries().load(classictasks::user());
 }
 
-void classictasks::holdBack() {
-    tree().entries().book().shut(Gate::Loading);
-}
+void classictasks::holdBack() { tree().entries().book().shut(Gate::Loading); }
 
-void ClassicTasks::goOn() {
-    classictasks::goOn();
-}
+void ClassicTasks::goOn() { classictasks::goOn(); }
 
 // The façade is made once somebody needs it.
 void classictasks::goOn() {
@@ -33,17 +27,13 @@ void classictasks::goOn() {
     tree().entries().book().open(Gate::Loading);
 }
 
-bool classictasks::areAny() {
-    return !tree().entries().book().all().isEmpty() || !tree().finishList(user()).isEmpty();
-}
+bool classictasks::areAny() { return !tree().entries().book().all().isEmpty() || !tree().finishList(user()).isEmpty(); }
 
 int classictasks::user() {
     return tree().find(tree().rootId(), AccountManager::instance()->getCurrentAccount(), false);
 }
 
-bool ClassicTasks::has(const Task& task) const {
-    return tree().isCache(task->id) && tree().at(task->id) == task;
-}
+bool ClassicTasks::has(const Task& task) const { return tree().isCache(task->id) && tree().at(task->id) == task; }
 
 QVector<Task> ClassicTasks::askedFor() const {
     return tree().entries().book().all() + tree().at(tree().finishList(classictasks::user())).toVector();
@@ -52,8 +42,7 @@ QVector<Task> ClassicTasks::askedFor() const {
 QVector<Task> classictasks::at(const QString& path) {
     QVector<Task> found;
     for (const Task& task : ClassicTasks().askedFor())
-        if (const QString local = task->getlocalPath(); local == path || local.startsWith(path + '/'))
-            found << task;
+        if (const QString local = task->getlocalPath(); local == path || local.startsWith(path + '/')) found << task;
     return found;
 }
 

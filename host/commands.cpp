@@ -20,9 +20,8 @@ using Item = RemoteDrive::Item;
 
 void showLogin(const Options&, const QStringList&) {
     AccountManager* const manager = AccountManager::instance();
-    terminal::print(QStringLiteral("Logged in as %1, user %2.")
-                        .arg(manager->getCurrentAccount())
-                        .arg(manager->getCurrentUserID()));
+    terminal::print(
+        QStringLiteral("Logged in as %1, user %2.").arg(manager->getCurrentAccount()).arg(manager->getCurrentUserID()));
 }
 
 void showSpaces(const Options&, const QStringList&) {
@@ -43,17 +42,13 @@ void showSpaces(const Options&, const QStringList&) {
     require(CloudPDSNet(currentAccount()).getPersonalDisk(currentAccount(), manager->getUserDomainId()),
             "The disk's size");
     const AccountManager::DiskSizes disk = manager->personalDisk();
-    const auto readable = [](qint64 mebibytes) {
-        return mebibytes < 0 ? "unknown" : sizeText(mebibytes << 20);
-    };
+    const auto readable = [](qint64 mebibytes) { return mebibytes < 0 ? "unknown" : sizeText(mebibytes << 20); };
     terminal::print(QStringLiteral("%1 of %2 free").arg(readable(disk.free), readable(disk.total)));
 }
 
 // ---- Its files
 
-QString timeOf(const CloudFileBase& item) {
-    return item.getupdateTime().toString("yyyy-MM-dd hh:mm");
-}
+QString timeOf(const CloudFileBase& item) { return item.getupdateTime().toString("yyyy-MM-dd hh:mm"); }
 
 void list(const Options& options, const QStringList& arguments) {
     const auto drive = openDrive(options.space);
@@ -109,9 +104,7 @@ void move(const Options& options, const QStringList& arguments) {
     openDrive(options.space)->move(arguments[0], arguments[1]);
 }
 
-void copy(const Options& options, const QStringList& arguments) {
-    copyItem(options.space, arguments[0], arguments[1]);
-}
+void copy(const Options& options, const QStringList& arguments) { copyItem(options.space, arguments[0], arguments[1]); }
 
 void throwAway(const Options& options, const QStringList& arguments) {
     const auto drive = openDrive(options.space);
@@ -123,8 +116,7 @@ void throwAway(const Options& options, const QStringList& arguments) {
 // ---- What the service keeps of a file
 
 QString versionedFile(const Options& options, const QString& path) {
-    if (options.space != "personal")
-        throw Failure{Failure::General, "Only the personal disk shows versions."};
+    if (options.space != "personal") throw Failure{Failure::General, "Only the personal disk shows versions."};
     const Item item = openDrive(options.space)->find(path);
     if (RemoteDrive::isFolder(item)) throw Failure{Failure::General, path + " is a folder."};
     return item->getsid();
@@ -189,8 +181,7 @@ void showTransfers(const Options& options, const QStringList&) {
         lists = watchOther(lists);
     }
     // Who removes the files after this has no others.
-    if (!lists[Transfers::HasAllArrived].toBool())
-        throw Failure{Failure::General, "Not everything has arrived."};
+    if (!lists[Transfers::HasAllArrived].toBool()) throw Failure{Failure::General, "Not everything has arrived."};
 }
 
 auto commandTransfers(const char* verb) {
@@ -210,12 +201,11 @@ const QVector<Command>& allCommands() {
         {"login", "", "log in and show the account", Command::Login, showLogin},
         {"spaces", "", "show the account's spaces and how full the disk is", Command::Login, showSpaces},
         {"ls", "[PATH]", "list a folder of the cloud", Command::Login, list},
-        {"put", "PATH... [FOLDER]", "upload files and folders into a folder of the cloud", Command::Login,
-         put},
+        {"put", "PATH... [FOLDER]", "upload files and folders into a folder of the cloud", Command::Login, put},
         {"get", "PATH... [FOLDER]", "download files and folders into a folder here", Command::Login, get},
         {"tasks", "", "show what is on its way, and go on with it", Command::Settings, showTransfers},
-        {"pause", "[TASK]...", "keep transfers from going on: by number or by name, else all",
-         Command::Settings, commandTransfers("pause")},
+        {"pause", "[TASK]...", "keep transfers from going on: by number or by name, else all", Command::Settings,
+         commandTransfers("pause")},
         {"start", "[TASK]...", "go on with what was paused or has failed", Command::Settings,
          commandTransfers("start")},
         {"stop", "[TASK]...", "give transfers up", Command::Settings, commandTransfers("stop")},
@@ -223,14 +213,12 @@ const QVector<Command>& allCommands() {
          commandTransfers("clear")},
         {"mkdir", "FOLDER", "make a folder in the cloud, with those above it", Command::Login, makeFolder},
         {"mv", "PATH TARGET", "move into a folder of the cloud, or to a new name", Command::Login, move},
-        {"cp", "PATH FOLDER", "copy inside the cloud; \"family:NAME:/FOLDER\" is in another space",
-         Command::Login, copy},
+        {"cp", "PATH FOLDER", "copy inside the cloud; \"family:NAME:/FOLDER\" is in another space", Command::Login,
+         copy},
         {"rm", "PATH", "put a file or a folder into the cloud's recycle bin", Command::Login, throwAway},
-        {"versions", "PATH", "list the versions of a file, the current one first", Command::Login,
-         showVersions},
+        {"versions", "PATH", "list the versions of a file, the current one first", Command::Login, showVersions},
         {"restore", "PATH VERSION", "make one of them the current one", Command::Login, restoreVersion},
-        {"sync", "[now]", "show how far the sync folder is; \"now\" lets it begin at once", Command::Login,
-         showSync},
+        {"sync", "[now]", "show how far the sync folder is; \"now\" lets it begin at once", Command::Login, showSync},
         {"web", "PAGE", "print the address of a page, signed in: home, recycle or password", Command::Login,
          showWebPage},
         {"sendlog", "", "send this program's log to the service", Command::Login, sendLog},

@@ -24,8 +24,7 @@ namespace {
 class Workshop {
 public:
     Workshop() : before(QDir::currentPath()) {
-        if (!folder.isValid())
-            throw Failure{Failure::General, "No folder can be made in " + QDir::tempPath()};
+        if (!folder.isValid()) throw Failure{Failure::General, "No folder can be made in " + QDir::tempPath()};
         QDir::setCurrent(folder.path());
         for (const char* name : {"service", "home", "Restored"}) QDir().mkdir(name);
         DbBase::setDataFolder(folder.filePath("home/cloud-host"));
@@ -35,8 +34,7 @@ public:
     QString keepLog() const {
         const QString kept = QDir::temp().filePath("cloud-demo.log");
         QFile::remove(kept);
-        return QFile::copy("home/cloud-host/log", kept) ? "The log is kept as " + kept
-                                                        : "The log can't be kept.";
+        return QFile::copy("home/cloud-host/log", kept) ? "The log is kept as " + kept : "The log can't be kept.";
     }
 
 private:
@@ -55,8 +53,7 @@ void makeFile(const QString& path, qint64 size) {
         const qint64 part = qMin(left, 1_MiB);
         good = file.write(reinterpret_cast<const char*>(block.data()), part) == part;
     }
-    if (!good || !file.flush())
-        throw Failure{Failure::General, path + " can't be written: " + file.errorString()};
+    if (!good || !file.flush()) throw Failure{Failure::General, path + " can't be written: " + file.errorString()};
 }
 
 // Of new bytes each time: the service would know the last ones, and have none of them sent.
@@ -74,8 +71,7 @@ void makeHoliday(qint64 film) {
 
 // Of each connection.
 void setSpeed(Cloud& service, qint64 bytesPerSecond) {
-    for (const char* path : {"/upload/", "/download/"})
-        service.slow(bytesPerSecond, {path, {}, 1, Requests::Always});
+    for (const char* path : {"/upload/", "/download/"}) service.slow(bytesPerSecond, {path, {}, 1, Requests::Always});
 }
 
 // ---- The service's bad days
@@ -94,8 +90,7 @@ public:
         timer.start(1000);
     }
     QString report() const {
-        return QStringLiteral(
-                   "Meanwhile the service cut %1 connections and let all its addresses expire %2 times.")
+        return QStringLiteral("Meanwhile the service cut %1 connections and let all its addresses expire %2 times.")
             .arg(service.connectionsEnded())
             .arg(expiries);
     }
@@ -166,8 +161,7 @@ private:
 void showThatNothingDiffers(const QString& folder) {
     const QStringList words{"-r", "Holiday", folder + "/Holiday"};
     terminal::print({"", "$ diff " + words.join(' ')});
-    if (QProcess::execute("diff", words) != 0)
-        throw Failure{Failure::General, "What came back isn't what went up."};
+    if (QProcess::execute("diff", words) != 0) throw Failure{Failure::General, "What came back isn't what went up."};
 }
 
 struct OtherSpace {
@@ -183,17 +177,14 @@ constexpr OtherSpace OtherSpaces[] = {
     {"group:Hikers", "FromGroup", 25_MiB, "# Another one goes into a group."},
     {"mount", "FromMountedDrive", 25_MiB, "# One goes onto the mounted drive."},
     {"classic", "FromClassicTree", 25_MiB,
-     "# One goes onto the personal disk by the service's older API, which has a task for each file.",
-     "/Classic"},
+     "# One goes onto the personal disk by the service's older API, which has a task for each file.", "/Classic"},
     {"safe", "FromSafeBox", 8_MiB, "# And one into the safe box."},
 };
 
 void visit(const OtherSpace& space, Cloud& service) {
     makeHoliday(45_MiB);
     setSpeed(service, space.bytesPerSecond);
-    const auto inSpace = [&](const QStringList& words) {
-        return QStringList{"--space", space.words} + words;
-    };
+    const auto inSpace = [&](const QStringList& words) { return QStringList{"--space", space.words} + words; };
     terminal::print({"", space.remark});
     QStringList words{"put", "Holiday"};
     QString there = "Holiday";
@@ -215,8 +206,7 @@ void visit(const OtherSpace& space, Cloud& service) {
 
 void showSyncFolder() {
     terminal::print(
-        {"",
-         "# The sync folder runs beside the host. The library hands it the login and asks how far it is."});
+        {"", "# The sync folder runs beside the host. The library hands it the login and asks how far it is."});
     QProcess folder;
     folder.setProcessEnvironment(ofTheUser());
     folder.start(QCoreApplication::applicationDirPath() + "/syncDisk.exe", QStringList());
@@ -229,8 +219,7 @@ void showSyncFolder() {
 void tellStory(Cloud& service) {
     constexpr int All = 101;
     makeHoliday(150_MiB);
-    terminal::print(
-        {"", "# A folder goes up. Somebody pauses that from another terminal, and lets it go on."});
+    terminal::print({"", "# A folder goes up. Somebody pauses that from another terminal, and lets it go on."});
     {
         Call put({"put", "Holiday"});
         put.watch(tasklist::Uploads, 45);
@@ -271,9 +260,8 @@ void demo(const Options& options, const QStringList&) {
     catchInterruptions();
     const Workshop workshop;
     Cloud service({workshop.path() + "/service", 0, 0});
-    terminal::print(
-        "A cloud service runs inside this program, slowly enough to be watched. All files are in " +
-        workshop.path() + " and are removed at the end.");
+    terminal::print("A cloud service runs inside this program, slowly enough to be watched. All files are in " +
+                    workshop.path() + " and are removed at the end.");
     service.family("Home");
     service.group("Hikers");
     setSpeed(service, 6_MiB);

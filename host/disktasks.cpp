@@ -14,12 +14,8 @@
 namespace {
 using Task = TaskKeeper::Task;
 
-ICloudDisk& disk() {
-    return *ICloudDisk::instance();
-}
-CloudMountCache& drive() {
-    return *CloudMountCache::instance();
-}
+ICloudDisk& disk() { return *ICloudDisk::instance(); }
+CloudMountCache& drive() { return *CloudMountCache::instance(); }
 
 template <class Key>
 using Lists = QMap<int, QVector<Key>>;  // by the numbers of the library's lists
@@ -28,8 +24,7 @@ using Lists = QMap<int, QVector<Key>>;  // by the numbers of the library's lists
 template <class Key>
 void add(const Task& task, const Key& key, bool isClear, Lists<Key>& lists) {
     if (isClear) lists[tasklist::Finished] << key;
-    if (isClear ? TaskKeeper::hasFailed(task) : !task::isOver(task->status))
-        lists[tasklist::kindOf(task)] << key;
+    if (isClear ? TaskKeeper::hasFailed(task) : !task::isOver(task->status)) lists[tasklist::kindOf(task)] << key;
 }
 
 template <class Key>
@@ -44,20 +39,14 @@ void obey(const QString& verb, const Lists<Key>& lists, bool isOfMounted) {
 
 // ---- The disk
 
-void DiskTasks::load() {
-    disk().refreshAccountId(currentAccount());
-}
-void DiskTasks::goOn() {
-    disk().loadTask();
-}
+void DiskTasks::load() { disk().refreshAccountId(currentAccount()); }
+void DiskTasks::goOn() { disk().loadTask(); }
 
 QVector<Task> DiskTasks::askedFor() const {
     return cache().book().roots(Direction::Up) + cache().book().roots(Direction::Down);
 }
 
-QVector<Task> DiskTasks::reasonsOf(const Task& task) const {
-    return cache().book().below(task->getlsid(), true);
-}
+QVector<Task> DiskTasks::reasonsOf(const Task& task) const { return cache().book().below(task->getlsid(), true); }
 
 void DiskTasks::order(const QString& verb, const QVector<Task>& tasks) {
     Lists<QString> lists;
@@ -71,12 +60,8 @@ static QVector<Task> allMounted() {
     return drive().book().roots(Direction::Up) + drive().book().roots(Direction::Down);
 }
 
-void MountedTasks::load() {
-    drive().refreshAccount(AccountManager::instance()->getCurrentUserID(), currentAccount());
-}
-void MountedTasks::goOn() {
-    disk().refreshMountedDrive(currentAccount());
-}
+void MountedTasks::load() { drive().refreshAccount(AccountManager::instance()->getCurrentUserID(), currentAccount()); }
+void MountedTasks::goOn() { disk().refreshMountedDrive(currentAccount()); }
 
 QVector<Task> MountedTasks::askedFor() const {
     QVector<Task> tasks = allMounted();
@@ -85,9 +70,7 @@ QVector<Task> MountedTasks::askedFor() const {
     return tasks;
 }
 
-bool MountedTasks::has(const Task& task) const {
-    return drive().at(task->getlsid()) == task;
-}
+bool MountedTasks::has(const Task& task) const { return drive().at(task->getlsid()) == task; }
 
 Task MountedTasks::recordOf(const Task& task) const {
     const Task known = drive().at(task->getlsid());
@@ -106,9 +89,7 @@ QVector<Task> MountedTasks::partsOf(const Task& task) const {
     return found;
 }
 
-bool MountedTasks::isRead(const Task& task) const {
-    return task->nodeType != NodeFolder || task->scanFinished;
-}
+bool MountedTasks::isRead(const Task& task) const { return task->nodeType != NodeFolder || task->scanFinished; }
 
 // Folders don't know theirs, nor does the list keep all that was in them.
 qint64 MountedTasks::sizeOf(const Task& task) const {

@@ -24,9 +24,7 @@ void catchInterruptions() {
     if (hangup.sa_handler != SIG_IGN) sigaction(SIGHUP, &action, nullptr);
 }
 
-bool isInterrupted() {
-    return interrupted;
-}
+bool isInterrupted() { return interrupted; }
 
 void waitForService() {
     constexpr int PauseMs = 200;

@@ -58,8 +58,7 @@ Failure describe(const AccountLogin::LoginResult& result) {
     }
     if (result.getNumCode() == AccountLogin::WrongPassword)
         return {Failure::LoginRefused, "Unknown account or wrong password."};
-    if (result.getNumCode() == AccountLogin::AccountLocked)
-        return {Failure::LoginRefused, "The account is locked."};
+    if (result.getNumCode() == AccountLogin::AccountLocked) return {Failure::LoginRefused, "The account is locked."};
     return {Failure::General,
             QStringLiteral("The login failed with code %1: %2").arg(result.getNumCode()).arg(result.message)};
 }
@@ -115,8 +114,7 @@ void loadSettings(const Options& options) {
     const QJsonDocument document = QJsonDocument::fromJson(file.readAll(), &error);
     if (!document.isObject()) {
         const QString reason = document.isNull() ? error.errorString() : "it holds no object";
-        throw Failure{Failure::BadSettings,
-                      QStringLiteral("The settings file %1 is damaged: %2").arg(path, reason)};
+        throw Failure{Failure::BadSettings, QStringLiteral("The settings file %1 is damaged: %2").arg(path, reason)};
     }
     useService(document.object());
 }
@@ -126,8 +124,7 @@ void logIn(const Options& options) {
     if (account.isEmpty()) account = askAccount();
     if (account.isEmpty()) throw Failure{Failure::BadUsage, "No account was given."};
 
-    const QString password =
-        terminal::askPassword(PasswordVariable, QStringLiteral("Password of %1: ").arg(account));
+    const QString password = terminal::askPassword(PasswordVariable, QStringLiteral("Password of %1: ").arg(account));
     if (password.isEmpty()) throw Failure{Failure::BadUsage, "No password was given."};
 
     AccountLogin::LoginResult result;
@@ -139,9 +136,7 @@ void logIn(const Options& options) {
     tellOthers();
 }
 
-QString currentAccount() {
-    return AccountManager::instance()->getCurrentAccount();
-}
+QString currentAccount() { return AccountManager::instance()->getCurrentAccount(); }
 
 QSharedPointer<CloudNetBase> classicClient(int businessType) {
     return existing(CloudNetFactory::create(currentAccount(), businessType, {}));

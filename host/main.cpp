@@ -21,10 +21,9 @@ QStringList commandList() {
         const QString call = QStringLiteral("%1 %2").arg(command.name, command.arguments).trimmed();
         lines << QStringLiteral("  %1 %2").arg(call, -30).arg(command.summary);
     }
-    return lines
-           << QString()
-           << "Account and password are asked for, or taken from the environment variables CLOUD_ACCOUNT "
-              "and CLOUD_PASSWORD.";
+    return lines << QString()
+                 << "Account and password are asked for, or taken from the environment variables CLOUD_ACCOUNT "
+                    "and CLOUD_PASSWORD.";
 }
 
 // What the library tells its host. The rest is for pages; what becomes of a transfer stands in its list.
@@ -49,14 +48,11 @@ void run(const QCommandLineParser& parser) {
     const QString name = arguments.takeFirst();
     const Command* const command = findCommand(name);
     if (!command)
-        throw Failure{Failure::BadUsage, QStringLiteral("There is no command \"%1\".").arg(name),
-                      commandList()};
+        throw Failure{Failure::BadUsage, QStringLiteral("There is no command \"%1\".").arg(name), commandList()};
     if (!command->takes(arguments.size())) {
-        throw Failure{Failure::BadUsage,
-                      QStringLiteral("Usage: %1 %2").arg(command->name, command->arguments)};
+        throw Failure{Failure::BadUsage, QStringLiteral("Usage: %1 %2").arg(command->name, command->arguments)};
     }
-    if (arguments.contains(
-            QString()))  // of a script's variable that isn't set; it would stand for everything
+    if (arguments.contains(QString()))  // of a script's variable that isn't set; it would stand for everything
         throw Failure{Failure::BadUsage, "One of the names is empty."};
 
     const Options options{parser.value("config"), parser.value("account"), parser.value("space"),
@@ -79,11 +75,10 @@ int main(int argc, char** argv) {
     QCommandLineParser parser;
     parser.setApplicationDescription("The cloud drive from a shell.\n\n" + commandList().join('\n'));
     parser.addHelpOption();
-    parser.addOptions(
-        {{"config", "How to reach the service, a JSON file; else CLOUD_CONFIG names it.", "file"},
-         {"account", "Whom to log in; else CLOUD_ACCOUNT says it, or it is asked for.", "name"},
-         {"space", "Where to work: " + spaceWords() + ".", "space", "personal"},
-         {"trouble", "With demo: the service cuts connections and lets addresses expire."}});
+    parser.addOptions({{"config", "How to reach the service, a JSON file; else CLOUD_CONFIG names it.", "file"},
+                       {"account", "Whom to log in; else CLOUD_ACCOUNT says it, or it is asked for.", "name"},
+                       {"space", "Where to work: " + spaceWords() + ".", "space", "personal"},
+                       {"trouble", "With demo: the service cuts connections and lets addresses expire."}});
     parser.addPositionalArgument("command", "What to do.");
     parser.process(application);
     int code = 0;

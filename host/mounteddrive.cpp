@@ -19,15 +19,13 @@ MountedDrive::MountedDrive() {
     require(code, "The mounted drive");
 }
 
-QSharedPointer<CloudNetPDSBase> MountedDrive::client() const {
-    return mountClient();
-}
+QSharedPointer<CloudNetPDSBase> MountedDrive::client() const { return mountClient(); }
 
 qint64 MountedDrive::startMove(const QString& id, const QString& folderId, QString& taskId) const {
     const QJsonObject body{{"fileIds", QJsonArray{id}}, {"toParentFileId", folderId}};
     OutAsyncTaskPDSParam unused;
-    return client()->mountBatchMove(
-        {currentAccount(), QJsonDocument(body).toJson(QJsonDocument::Compact), {}, {}, 0}, taskId, unused);
+    return client()->mountBatchMove({currentAccount(), QJsonDocument(body).toJson(QJsonDocument::Compact), {}, {}, 0},
+                                    taskId, unused);
 }
 qint64 MountedDrive::startTrash(const batchTrashData& request, QString& taskId) const {
     return client()->mountBatchTrash(request, taskId);
@@ -45,12 +43,11 @@ void MountedDrive::rename(const Item& item, const Item&, const QString&) const {
 
 int MountedDrive::upload(QVector<QString>& paths, const Item& folder) const {
     QVector<QString> refused;
-    return ICloudDisk::instance()->h5MountUploadEx(folder->getsid(),
-                                                   AccountManager::instance()->getCurrentUserID(), paths,
-                                                   refused, businessType, 0, {}, {}, 0, newBatch(), {}, {});
+    return ICloudDisk::instance()->h5MountUploadEx(folder->getsid(), AccountManager::instance()->getCurrentUserID(),
+                                                   paths, refused, businessType, 0, {}, {}, 0, newBatch(), {}, {});
 }
 
 int MountedDrive::download(const QVector<CloudH5DownloadRequest>& requests, const QString& folder) const {
-    return ICloudDisk::instance()->mountDownloadEx(requests, AccountManager::instance()->getCurrentUserID(),
-                                                   folder, newBatch());
+    return ICloudDisk::instance()->mountDownloadEx(requests, AccountManager::instance()->getCurrentUserID(), folder,
+                                                   newBatch());
 }

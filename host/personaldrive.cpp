@@ -23,9 +23,7 @@ PersonalDrive::Item PersonalDrive::root() const {
     return folder;
 }
 
-QSharedPointer<CloudNetPDSBase> PersonalDrive::client() const {
-    return pdsClient(businessType, session);
-}
+QSharedPointer<CloudNetPDSBase> PersonalDrive::client() const { return pdsClient(businessType, session); }
 
 QVector<PersonalDrive::Item> PersonalDrive::list(const Item& folder) const {
     CloudContentReqBase request;
@@ -89,8 +87,7 @@ void PersonalDrive::rename(const Item& item, const Item&, const QString& name) c
     if (businessType == SafeBoxSpace)
         throw Failure{Failure::General, "What is in the safe box keeps its name: " + item->getname()};
     const auto classic = classicClient(PersonalSpace).dynamicCast<CloudNet>();
-    require(isFolder(item) ? classic->renameDir(item->getsid(), name)
-                           : classic->renameContent(item->getsid(), name),
+    require(isFolder(item) ? classic->renameDir(item->getsid(), name) : classic->renameContent(item->getsid(), name),
             name);
 }
 

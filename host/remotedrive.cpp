@@ -7,9 +7,7 @@
 #include "host/failure.h"
 
 namespace {
-QStringList namesIn(const QString& path) {
-    return path.split('/', Qt::SkipEmptyParts);
-}
+QStringList namesIn(const QString& path) { return path.split('/', Qt::SkipEmptyParts); }
 }  // namespace
 
 RemoteDrive::Item RemoteDrive::child(const Item& folder, const QString& name) const {
@@ -46,20 +44,18 @@ QString RemoteDrive::nameAtService(const CloudFileBase& sent, const Item& folder
     return sent.getname();
 }
 
-QString RemoteDrive::newBatch() {
-    return QUuid::createUuid().toString(QUuid::Id128);
-}
+QString RemoteDrive::newBatch() { return QUuid::createUuid().toString(QUuid::Id128); }
 
 int RemoteDrive::upload(QVector<QString>& paths, const Item& folder) const {
     QVector<QString> results;
-    return ICloudDisk::instance()->h5UploadEx(
-        folder->getsid(), AccountManager::instance()->getCurrentUserID(), paths, results, businessType, 0, {},
-        spaceId(), 0, newBatch(), {}, session, 0, {}, {}, 0, folder->getserverFilePath());
+    return ICloudDisk::instance()->h5UploadEx(folder->getsid(), AccountManager::instance()->getCurrentUserID(), paths,
+                                              results, businessType, 0, {}, spaceId(), 0, newBatch(), {}, session, 0,
+                                              {}, {}, 0, folder->getserverFilePath());
 }
 
 int RemoteDrive::download(const QVector<CloudH5DownloadRequest>& requests, const QString& folder) const {
-    return ICloudDisk::instance()->downloadEx(requests, AccountManager::instance()->getCurrentUserID(),
-                                              folder, session);
+    return ICloudDisk::instance()->downloadEx(requests, AccountManager::instance()->getCurrentUserID(), folder,
+                                              session);
 }
 
 RemoteDrive::Item RemoteDrive::makeFolders(const QString& path) const {

@@ -15,8 +15,7 @@ QString openSafeBox() {
     const QString account = currentAccount();
     const QString password = terminal::askPassword("CLOUD_SAFE_PASSWORD", "Password of the safe box: ");
     const QString encrypted = CloudSafeBoxNet::encryptedPassword(password, 0, {});
-    if (encrypted.isEmpty())
-        throw Failure{Failure::BadSettings, "The service's settings lack the safe box's keys."};
+    if (encrypted.isEmpty()) throw Failure{Failure::BadSettings, "The service's settings lack the safe box's keys."};
     // A request of the host's own, as its pages would write it.
     const QJsonObject body{{"account", account}, {"password", encrypted}};
     const QString request = "POST /safebox/login HTTP/1.1\r\nContent-Type: application/json\r\n\r\n" +
@@ -28,8 +27,7 @@ QString openSafeBox() {
     require(client.passthrough(address, request, text, false, false), "The safe box");
     const QJsonObject answer = QJsonDocument::fromJson(text.mid(text.indexOf('{')).toUtf8()).object();
     const QString code = answer["code"].toString();
-    if (code.toInt() == WrongPassword)
-        throw Failure{Failure::LoginRefused, "That isn't the safe box's password."};
+    if (code.toInt() == WrongPassword) throw Failure{Failure::LoginRefused, "That isn't the safe box's password."};
     const QJsonObject data = answer["data"].toObject();
     const QString session = data["appSessionID"].toString();
     if (session.isEmpty())

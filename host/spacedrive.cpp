@@ -10,9 +10,7 @@ constexpr int FamilyMusic = 113;  // a folder that the service doesn't list
 enum ServiceTask { CopyTask = 1, MoveTask = 3 };
 }  // namespace
 
-QSharedPointer<CloudNetBase> SpaceDrive::client() const {
-    return classicClient(businessType);
-}
+QSharedPointer<CloudNetBase> SpaceDrive::client() const { return classicClient(businessType); }
 
 SpaceDrive::SpaceDrive(int businessType, const QString& name) : RemoteDrive(businessType) {
     const auto net = client();
@@ -90,9 +88,7 @@ RemoteDrive::Item SpaceDrive::makeFolder(const Item& parent, const QString& name
     return folder;
 }
 
-void SpaceDrive::moveInto(const Item& item, const Item& folder) const {
-    runTask(MoveTask, *this, item, folder);
-}
+void SpaceDrive::moveInto(const Item& item, const Item& folder) const { runTask(MoveTask, *this, item, folder); }
 
 void SpaceDrive::runTask(int type, const SpaceDrive& from, const Item& item, const Item& folder) const {
     opCloudContentReq request = from.about(item);

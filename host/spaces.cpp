@@ -19,10 +19,8 @@ struct Kind {
 
 const Kind kinds[] = {
     {"personal", "", [](const QString&) -> Drive { return std::make_unique<PersonalDrive>(); }},
-    {"family", "NAME",
-     [](const QString& name) -> Drive { return std::make_unique<SpaceDrive>(FamilySpace, name); }},
-    {"group", "NAME",
-     [](const QString& name) -> Drive { return std::make_unique<SpaceDrive>(GroupSpace, name); }},
+    {"family", "NAME", [](const QString& name) -> Drive { return std::make_unique<SpaceDrive>(FamilySpace, name); }},
+    {"group", "NAME", [](const QString& name) -> Drive { return std::make_unique<SpaceDrive>(GroupSpace, name); }},
     {"mount", "", [](const QString&) -> Drive { return std::make_unique<MountedDrive>(); }},
     {"classic", "", [](const QString&) -> Drive { return std::make_unique<ClassicDrive>(); }},
     {"safe", "", [](const QString&) -> Drive { return std::make_unique<PersonalDrive>(openSafeBox()); }},
@@ -45,8 +43,7 @@ std::unique_ptr<RemoteDrive> openDrive(const QString& space) {
     for (const Kind& kind : kinds) {
         if (word == kind.word && name.isEmpty() == !*kind.argument) return kind.open(name);
     }
-    throw Failure{Failure::BadUsage,
-                  QStringLiteral("There is no space \"%1\", only %2").arg(space, spaceWords())};
+    throw Failure{Failure::BadUsage, QStringLiteral("There is no space \"%1\", only %2").arg(space, spaceWords())};
 }
 
 void copyItem(const QString& space, const QString& from, const QString& to) {

@@ -28,8 +28,7 @@ void showSync(const Options&, const QStringList& arguments) {
     const bool isToBegin = !arguments.isEmpty();
     if (isToBegin && arguments[0] != "now") throw Failure{Failure::BadUsage, "Usage: sync [now]"};
     CCloudSyncZone& zone = linkedSyncFolder();
-    if (isToBegin && !zone.immediatelySync())
-        throw Failure{Failure::General, "The sync folder doesn't begin now."};
+    if (isToBegin && !zone.immediatelySync()) throw Failure{Failure::General, "The sync folder doesn't begin now."};
 
     constexpr int Unfinished = 1;
     H5TransferInfoNSDReq request;

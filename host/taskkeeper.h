@@ -6,11 +6,7 @@
 class TaskKeeper {
 public:
     using Task = QSharedPointer<CloudFileBase>;
-    enum Kind {
-        Disk,
-        Mounted,
-        Classic
-    };  // rows of the lists tell it as their "mountType" (host/tasklist.cpp)
+    enum Kind { Disk, Mounted, Classic };  // rows of the lists tell it as their "mountType" (host/tasklist.cpp)
 
     static QVector<TaskKeeper*> all();  // in the order of their kinds
     static TaskKeeper& of(const Task& task);
@@ -24,15 +20,11 @@ public:
     // Also to all that they stand for.
     virtual void order(const QString& verb, const QVector<Task>& tasks) = 0;
 
-    virtual QVector<Task> partsOf(const Task& task) const { return {task}; }  // all that it stands for
-    virtual QVector<Task> reasonsOf(const Task& task) const {
-        return partsOf(task);
-    }                                                        // where it may have failed
+    virtual QVector<Task> partsOf(const Task& task) const { return {task}; }           // all that it stands for
+    virtual QVector<Task> reasonsOf(const Task& task) const { return partsOf(task); }  // where it may have failed
     virtual bool isRead(const Task&) const { return true; }  // else this folder gets more tasks
     virtual qint64 sizeOf(const Task& task) const { return task->size; }
-    virtual Task recordOf(const Task& task) const {
-        return task;
-    }  // who loads tasks once more may get other ones
+    virtual Task recordOf(const Task& task) const { return task; }  // who loads tasks once more may get other ones
 
     static bool hasFailed(const Task& task);  // by itself
 };

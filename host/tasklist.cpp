@@ -29,10 +29,8 @@ QString speedText(const QJsonObject& object, const char* key) {
 }
 
 QString percentText(const QJsonObject& row) {
-    const qint64 total = row["totalSize"].toVariant().toLongLong(),
-                 done = row["currentSize"].toVariant().toLongLong();
-    const qint64 percent =
-        row["status"] == Hashing ? row["calcMd5Progress"].toInt() : done * 100 / qMax(total, 1LL);
+    const qint64 total = row["totalSize"].toVariant().toLongLong(), done = row["currentSize"].toVariant().toLongLong();
+    const qint64 percent = row["status"] == Hashing ? row["calcMd5Progress"].toInt() : done * 100 / qMax(total, 1LL);
     return total > 0 ? QStringLiteral("%1 %").arg(percent, 3) : QStringLiteral("     ");
 }
 
@@ -40,9 +38,7 @@ QString rowText(const QJsonObject& row, bool isFinished) {
     const int number = row["ID"].toInt();  // comes with the task's row in the database
     QString text =
         QStringLiteral("%1  %2 ")
-            .arg(number > 0 ? tasklist::numberText(number, TaskKeeper::Kind(row["mountType"].toInt()))
-                            : QString(),
-                 5)
+            .arg(number > 0 ? tasklist::numberText(number, TaskKeeper::Kind(row["mountType"].toInt())) : QString(), 5)
             .arg(stateText(row), -11);
     if (!isFinished) text += percentText(row) + "  " + speedText(row, "speed").leftJustified(10) + " ";
     text += row["name"].toString();
@@ -68,9 +64,7 @@ QStringList rowsOf(const QJsonObject& list, bool isFinished) {
     return lines;
 }
 
-QString keyOf(tasklist::Kind kind) {
-    return QString::number(kind);
-}
+QString keyOf(tasklist::Kind kind) { return QString::number(kind); }
 
 // Rows of the disk and of the mounted drive tell by "mountType" whose they are; here those of the classic
 // list do, too.
@@ -96,8 +90,7 @@ tasklist::Kind tasklist::kindOf(const TaskKeeper::Task& task) {
 }
 
 QString tasklist::numberText(int id, TaskKeeper::Kind keeper) {
-    static const QMap<TaskKeeper::Kind, QString> marks{{TaskKeeper::Mounted, "m"},
-                                                       {TaskKeeper::Classic, "c"}};
+    static const QMap<TaskKeeper::Kind, QString> marks{{TaskKeeper::Mounted, "m"}, {TaskKeeper::Classic, "c"}};
     return marks.value(keeper) + QString::number(id);
 }
 
@@ -106,8 +99,8 @@ QJsonObject tasklist::read() {
     const bool hasClassic = classictasks::areAny();
     for (const Kind kind : {Uploads, Downloads, Finished}) {
         QJsonValue page;
-        ICloudDisk::instance()->h5transferListNew(AccountManager::instance()->getCurrentUserID(), kind, {}, 1,
-                                                  MostRows, page, 0, {}, 0);
+        ICloudDisk::instance()->h5transferListNew(AccountManager::instance()->getCurrentUserID(), kind, {}, 1, MostRows,
+                                                  page, 0, {}, 0);
         QJsonObject list = page.toObject();
         if (hasClassic) addClassic(kind, list);
         lists[keyOf(kind)] = list;
@@ -129,9 +122,7 @@ QStringList tasklist::unfinished(const QJsonObject& lists) {
     return lines;
 }
 
-QStringList tasklist::finished(const QJsonObject& lists) {
-    return rowsOf(lists[keyOf(Finished)].toObject(), true);
-}
+QStringList tasklist::finished(const QJsonObject& lists) { return rowsOf(lists[keyOf(Finished)].toObject(), true); }
 
 int tasklist::percent(const QJsonObject& lists, Kind kind) {
     const QString text = lists[keyOf(kind)].toObject()["progress"].toString();

@@ -40,22 +40,12 @@ void write(FILE* stream, const QStringList& lines) {
 }
 }  // namespace
 
-void terminal::print(const QString& line) {
-    write(stdout, {line});
-}
-void terminal::print(const QStringList& lines) {
-    write(stdout, lines);
-}
-void terminal::warn(const QString& line) {
-    write(stderr, {line});
-}
-void terminal::warn(const QStringList& lines) {
-    write(stderr, lines);
-}
+void terminal::print(const QString& line) { write(stdout, {line}); }
+void terminal::print(const QStringList& lines) { write(stdout, lines); }
+void terminal::warn(const QString& line) { write(stderr, {line}); }
+void terminal::warn(const QStringList& lines) { write(stderr, lines); }
 
-bool terminal::hasPrintedAll() {
-    return ferror(stdout) == 0;
-}
+bool terminal::hasPrintedAll() { return ferror(stdout) == 0; }
 
 bool terminal::isInteractive() {
     static const bool interactive = isatty(STDOUT_FILENO);
@@ -78,8 +68,7 @@ QString terminal::askPassword(const char* variable, const QString& prompt) {
     if (!given.isEmpty()) return given;
     constexpr int Interrupted = -2;
     std::array<char, 1024> typed{};
-    const int code =
-        UI_UTIL_read_pw_string(typed.data(), int(typed.size()), prompt.toLocal8Bit().constData(), 0);
+    const int code = UI_UTIL_read_pw_string(typed.data(), int(typed.size()), prompt.toLocal8Bit().constData(), 0);
     const QString password = code == 0 ? QString::fromLocal8Bit(typed.data()) : QString();
     explicit_bzero(typed.data(), typed.size());
     if (code == Interrupted) throw Failure{Failure::Interrupted, "Stopped."};

@@ -22,9 +22,7 @@ constexpr int LineEveryMs = 10000;  // where the list can't change in its place
 constexpr int MostReasons = 10;     // of one folder
 
 using State = task::State;
-bool is(State state, const Task& task) {
-    return task::state(task->status) == state;
-}
+bool is(State state, const Task& task) { return task::state(task->status) == state; }
 
 struct Standing {
     bool isMoving = false, isHeld = false, hasFailed = false;  // something of it
@@ -135,8 +133,7 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
     QVector<Task> known;
     for (const QString& path : paths) {
         const QFileInfo local(QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
-        if (!local.isFile() && !local.isDir())
-            throw Failure{Failure::General, "There is no file or folder " + path};
+        if (!local.isFile() && !local.isDir()) throw Failure{Failure::General, "There is no file or folder " + path};
         const Task left = findUnfinished([&](const Task& task) {
             return tasklist::kindOf(task) == tasklist::Uploads && task->getlocalPath() == local.filePath() &&
                    task->getpsid() == folder->getsid() && isOf(drive, task);
@@ -153,8 +150,7 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
     watchNew(wanted.size(), ask);
 }
 
-void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& items,
-                    const QString& folder) {
+void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& items, const QString& folder) {
     const QString target = QDir(folder).absolutePath();
     renewSession(drive);
     QVector<CloudH5DownloadRequest> requests;
@@ -178,8 +174,7 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
         request.sid = item->getsid();
         request.name = item->getname();
         request.size = item->size;
-        request.type =
-            RemoteDrive::isFolder(item) ? CloudH5DownloadRequest::Folder : CloudH5DownloadRequest::File;
+        request.type = RemoteDrive::isFolder(item) ? CloudH5DownloadRequest::Folder : CloudH5DownloadRequest::File;
         request.businessType = drive.businessType;
         request.businessRootSid = drive.spaceId();
         request.serverFilePath = item->getserverFilePath();
@@ -213,9 +208,7 @@ static QVector<Task> choose(const QStringList& words, QStringList& unknown) {
                 if (isMeant(task)) isAny = true, chosen.insert(task);
             return isAny;
         };
-        if (add([&](const Task& task) {
-                return tasklist::numberText(task->id, TaskKeeper::of(task).kind()) == word;
-            }))
+        if (add([&](const Task& task) { return tasklist::numberText(task->id, TaskKeeper::of(task).kind()) == word; }))
             continue;
         if (add([&](const Task& task) { return task->getname() == word; })) continue;
         if (word == "all") return all;
@@ -268,9 +261,8 @@ static QVector<Task> reasonsOf(const Task& task) {
 void Transfers::report(const Task& task) {
     const QString name = task->getname();
     const auto tell = [&](const char* outcome, const QString& what) {
-        terminal::print(QStringLiteral("%1 %2, %3")
-                            .arg(outcome, -10)
-                            .arg(what, sizeText(TaskKeeper::of(task).sizeOf(task))));
+        terminal::print(
+            QStringLiteral("%1 %2, %3").arg(outcome, -10).arg(what, sizeText(TaskKeeper::of(task).sizeOf(task))));
     };
     if (is(State::Stopped, task)) {
         missing[task->getlsid()] = Failure::General;
@@ -285,15 +277,13 @@ void Transfers::report(const Task& task) {
     }
     const QVector<Task> reasons = reasonsOf(task);
     for (const Task& failed : reasons.mid(0, MostReasons)) {
-        const Failure failure =
-            Failure::of(failed->error, failed == task ? name : name + ": " + failed->getname(),
-                        task->operType == OperUpload ? ErrOpUpload : ErrOpDownload);
+        const Failure failure = Failure::of(failed->error, failed == task ? name : name + ": " + failed->getname(),
+                                            task->operType == OperUpload ? ErrOpUpload : ErrOpDownload);
         terminal::warn("failed     " + failure.message);
         missing[task->getlsid()] = failure.code;
     }
     if (reasons.size() > MostReasons)
-        terminal::warn(
-            QStringLiteral("           and %1 more in %2").arg(reasons.size() - MostReasons).arg(name));
+        terminal::warn(QStringLiteral("           and %1 more in %2").arg(reasons.size() - MostReasons).arg(name));
 }
 
 // True when all have ended.

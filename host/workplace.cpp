@@ -35,10 +35,9 @@ void lockPlace() {
         // One that doesn't answer is just ending.
         if (time.elapsed() < LongestEndMs && Workplace::ask({}).isEmpty()) continue;
         close(file);
-        throw Failure{
-            Failure::General,
-            "Another cloud-host is transferring files for you. \"cloud-host tasks\" shows what it does; try "
-            "again when it has ended."};
+        throw Failure{Failure::General,
+                      "Another cloud-host is transferring files for you. \"cloud-host tasks\" shows what it does; try "
+                      "again when it has ended."};
     }
 }
 

@@ -13,17 +13,13 @@ enum class Kind { File, Folder, Other };
 
 Kind kindOf(int folder, const dirent& entry, Links links) {
     switch (entry.d_type) {
-        case DT_REG:
-            return Kind::File;
-        case DT_DIR:
-            return Kind::Folder;
-        case DT_UNKNOWN:
-            break;  // some file systems leave it to a look at the entry itself
+        case DT_REG: return Kind::File;
+        case DT_DIR: return Kind::Folder;
+        case DT_UNKNOWN: break;  // some file systems leave it to a look at the entry itself
         case DT_LNK:
             if (links == Links::LeftOut) return Kind::Other;
             break;
-        default:
-            return Kind::Other;
+        default: return Kind::Other;
     }
     struct stat facts {};
     const int flags = links == Links::LeftOut ? AT_SYMLINK_NOFOLLOW : 0;
@@ -31,9 +27,7 @@ Kind kindOf(int folder, const dirent& entry, Links links) {
     return S_ISREG(facts.st_mode) ? Kind::File : S_ISDIR(facts.st_mode) ? Kind::Folder : Kind::Other;
 }
 
-bool isDots(const char* name) {
-    return !qstrcmp(name, ".") || !qstrcmp(name, "..");
-}
+bool isDots(const char* name) { return !qstrcmp(name, ".") || !qstrcmp(name, ".."); }
 }  // namespace
 
 bool listDirectory(const QString& path, std::vector<DirectoryEntry>& entries, Links links) {

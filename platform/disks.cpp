@@ -59,17 +59,16 @@ QString blockFolder(dev_t device) {
 }
 
 DiskBus busOf(const QString& folder) {
-    static const QVector<QPair<QString, DiskBus>> marks{
-        {"/usb", DiskBus::Usb},  {"/nvme", DiskBus::Nvme},      {"/ata", DiskBus::Ata},
-        {"/mmc", DiskBus::Card}, {"/virtio", DiskBus::Virtual}, {"/virtual/", DiskBus::Virtual}};
+    static const QVector<QPair<QString, DiskBus>> marks{{"/usb", DiskBus::Usb},        {"/nvme", DiskBus::Nvme},
+                                                        {"/ata", DiskBus::Ata},        {"/mmc", DiskBus::Card},
+                                                        {"/virtio", DiskBus::Virtual}, {"/virtual/", DiskBus::Virtual}};
     for (const auto& [mark, bus] : marks)
         if (folder.contains(mark)) return bus;
     return DiskBus::Unknown;
 }
 
 bool isNetworkType(const QByteArray& type) {
-    static const QList<QByteArray> types{"9p",  "afs",  "ceph", "cifs",    "fuse.sshfs",
-                                         "nfs", "nfs4", "smb3", "virtiofs"};
+    static const QList<QByteArray> types{"9p", "afs", "ceph", "cifs", "fuse.sshfs", "nfs", "nfs4", "smb3", "virtiofs"};
     return types.contains(type);
 }
 
@@ -77,9 +76,7 @@ KnownDisk examineBlockDevice(const QString& folder) {
     const QByteArray rotating = readSystemFile(folder + "/queue/rotational").trimmed();
     // A virtual machine's disk says 1 whatever lies beneath it, which is hardly ever one spinning disk.
     const bool isSolid = rotating == "0" || folder.contains("/virtio");
-    const DiskKind kind = rotating.isEmpty() ? DiskKind::Unknown
-                          : isSolid          ? DiskKind::SolidState
-                                             : DiskKind::Rotating;
+    const DiskKind kind = rotating.isEmpty() ? DiskKind::Unknown : isSolid ? DiskKind::SolidState : DiskKind::Rotating;
     return {{kind, busOf(folder)}, folder, {}};
 }
 
@@ -102,8 +99,7 @@ KnownDisk examine(const QString& path, int depth = 0) {
     const QVector<Mount> all = mounts();
     const Mount* mount = mountOf(all, QFileInfo(path).canonicalFilePath());
     if (!mount) return {};
-    if (mount->type == "tmpfs" || mount->type == "ramfs")
-        return {{DiskKind::Memory, DiskBus::Unknown}, {}, {}};
+    if (mount->type == "tmpfs" || mount->type == "ramfs") return {{DiskKind::Memory, DiskBus::Unknown}, {}, {}};
     if (isNetworkType(mount->type)) return {{DiskKind::Network, DiskBus::Unknown}, {}, {}};
     const QString beneath = placeBeneath(*mount);
     constexpr int deepest = 3;
@@ -117,8 +113,7 @@ KnownDisk knownDisk(const QString& path) {
         part = existingPart(path);
         if (!readDevice(part, device)) return {};
     }
-    const QString key =
-        systemPath(QString::number(device));  // another /sys, as tests make it, has other disks
+    const QString key = systemPath(QString::number(device));  // another /sys, as tests make it, has other disks
     {
         const Lock lock(memory().mutex);
         const auto found = memory().disks.constFind(key);

@@ -13,7 +13,7 @@ struct Disk {
 Disk diskOf(const QString& path);
 
 struct DiskLoad {
-    int device = -1;  // a number that tells disks apart; -1 when there is no disk, or none that can be seen
+    int device = -1;       // a number that tells disks apart; -1 when there is no disk, or none that can be seen
     int busyPercent = -1;  // since the sample before, half a second ago or more; -1 until there are two
     int queueDepth = -1;   // requests under way now
 };

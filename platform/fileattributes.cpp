@@ -42,9 +42,7 @@ private:
 };
 }  // namespace
 
-bool setSparseLength(QFile& file, qint64 length) {
-    return file.flush() && ftruncate(file.handle(), length) == 0;
-}
+bool setSparseLength(QFile& file, qint64 length) { return file.flush() && ftruncate(file.handle(), length) == 0; }
 
 qint64 firstGap(const QFile& file, qint64 offset) {
     const off_t position = lseek(file.handle(), 0, SEEK_CUR);

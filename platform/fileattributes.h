@@ -13,12 +13,8 @@ qint64 firstGap(const QFile& file, qint64 offset);
 
 // Those that another process has locked for itself. Looks once for all of them, and opens none.
 QStringList lockedByOthers(const QStringList& paths);
-inline bool isLockedByOther(const QString& path) {
-    return !lockedByOthers({path}).isEmpty();
-}
+inline bool isLockedByOther(const QString& path) { return !lockedByOthers({path}).isEmpty(); }
 
 // Hides a file or shows it again where its file system has a mark for that. Linux hides by name alone (a
 // leading dot), and nothing here renames a user's file: so there is nothing to mark, and the answer is false.
-inline bool setHidden(const QString&, bool) {
-    return false;
-}
+inline bool setHidden(const QString&, bool) { return false; }

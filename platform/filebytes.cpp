@@ -27,8 +27,7 @@ bool writeFileAt(int file, const FileBytes* pieces, int count, qint64 offset) {
     iovec waiting[maxPieces];
     while (count > 0) {
         const int batch = std::min(count, maxPieces);
-        for (int i = 0; i < batch; ++i)
-            waiting[i] = {const_cast<char*>(pieces[i].data), size_t(pieces[i].size)};
+        for (int i = 0; i < batch; ++i) waiting[i] = {const_cast<char*>(pieces[i].data), size_t(pieces[i].size)};
         iovec* next = waiting;
         iovec* const end = waiting + batch;
         while (next != end) {

@@ -18,9 +18,7 @@ FileStamp stampOf(const struct stat& facts) {
     return {quint64(facts.st_dev), quint64(facts.st_ino), qint64(facts.st_size), nanoseconds(facts.st_mtim)};
 }
 
-QByteArray attribute(const char* name) {
-    return QByteArray("user.") + name;
-}
+QByteArray attribute(const char* name) { return QByteArray("user.") + name; }
 }  // namespace
 
 FileStamp fileStamp(const QString& path) {
@@ -43,39 +41,26 @@ qint64 touchedNs(const QString& path) {
 
 bool isInPlace(const QFile& file) {
     struct stat open, named;
-    return ::fstat(file.handle(), &open) == 0 &&
-           ::stat(QFile::encodeName(file.fileName()).constData(), &named) == 0 &&
+    return ::fstat(file.handle(), &open) == 0 && ::stat(QFile::encodeName(file.fileName()).constData(), &named) == 0 &&
            open.st_dev == named.st_dev && open.st_ino == named.st_ino;
 }
 
-bool takeForMyself(const QFile& file) {
-    return ::flock(file.handle(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
-}
+bool takeForMyself(const QFile& file) { return ::flock(file.handle(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK; }
 
-bool commitWhole(QSaveFile& file) {
-    return file.flush() && writeThrough(file) && file.commit();
-}
+bool commitWhole(QSaveFile& file) { return file.flush() && writeThrough(file) && file.commit(); }
 
-bool writeThrough(const QFileDevice& file) {
-    return ::fdatasync(file.handle()) == 0;
-}
+bool writeThrough(const QFileDevice& file) { return ::fdatasync(file.handle()) == 0; }
 
 bool writeNote(const QFile& file, const char* name, const QByteArray& note) {
-    return ::fsetxattr(file.handle(), attribute(name).constData(), note.constData(), size_t(note.size()),
-                       0) == 0;
+    return ::fsetxattr(file.handle(), attribute(name).constData(), note.constData(), size_t(note.size()), 0) == 0;
 }
 
-void beginWriteThrough(const QFileDevice& file) {
-    ::sync_file_range(file.handle(), 0, 0, SYNC_FILE_RANGE_WRITE);
-}
+void beginWriteThrough(const QFileDevice& file) { ::sync_file_range(file.handle(), 0, 0, SYNC_FILE_RANGE_WRITE); }
 
 QByteArray readNote(const QFile& file, const char* name) {
     QByteArray note(1024, Qt::Uninitialized);
-    const ssize_t length =
-        ::fgetxattr(file.handle(), attribute(name).constData(), note.data(), size_t(note.size()));
+    const ssize_t length = ::fgetxattr(file.handle(), attribute(name).constData(), note.data(), size_t(note.size()));
     return note.left(int(qMax<ssize_t>(length, 0)));
 }
 
-void removeNote(const QFile& file, const char* name) {
-    ::fremovexattr(file.handle(), attribute(name).constData());
-}
+void removeNote(const QFile& file, const char* name) { ::fremovexattr(file.handle(), attribute(name).constData()); }

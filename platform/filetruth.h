@@ -14,8 +14,7 @@ struct CLOUD_API FileStamp {
 
     bool exists() const { return size >= 0; }
     bool operator==(const FileStamp& other) const {
-        return volume == other.volume && fileId == other.fileId && size == other.size &&
-               modifiedNs == other.modifiedNs;
+        return volume == other.volume && fileId == other.fileId && size == other.size && modifiedNs == other.modifiedNs;
     }
     bool operator!=(const FileStamp& other) const { return !(*this == other); }
 };

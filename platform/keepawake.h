@@ -5,8 +5,7 @@
 
 class KeepAwake {
 public:
-    explicit KeepAwake(
-        const QString& reason);  // a short text that the desktop may show; takes up to a second
+    explicit KeepAwake(const QString& reason);  // a short text that the desktop may show; takes up to a second
     ~KeepAwake();
     KeepAwake(const KeepAwake&) = delete;
     KeepAwake& operator=(const KeepAwake&) = delete;

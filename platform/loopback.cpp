@@ -73,8 +73,7 @@ bool doesKernelAnswer() {
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     auto* const any = reinterpret_cast<sockaddr*>(&address);
     socklen_t size = sizeof address;
-    const bool isListening =
-        bind(own, any, size) == 0 && listen(own, 1) == 0 && getsockname(own, any, &size) == 0;
+    const bool isListening = bind(own, any, size) == 0 && listen(own, 1) == 0 && getsockname(own, any, &size) == 0;
     const bool isFound = isListening && askKernel(ntohs(address.sin_port), 0).isListening;
     close(own);
     return isFound;

@@ -24,9 +24,7 @@ qint64 kilobytes(const QByteArray& text, const QByteArray& label) {
 QString pciName(const QByteArray& names, const QByteArray& vendor, const QByteArray& device) {
     const int vendorLine = names.indexOf('\n' + vendor + "  ");
     if (vendorLine < 0) return {};
-    const auto restOfLine = [&](int from) {
-        return names.mid(from, names.indexOf('\n', from) - from).trimmed();
-    };
+    const auto restOfLine = [&](int from) { return names.mid(from, names.indexOf('\n', from) - from).trimmed(); };
     const QByteArray vendorName = restOfLine(vendorLine + 1 + vendor.size());
     const QByteArray deviceMark = "\n\t" + device + "  ";
     for (int line = names.indexOf('\n', vendorLine + 1); line >= 0; line = names.indexOf('\n', line + 1)) {
@@ -67,9 +65,7 @@ bool readMemorySizes(MemorySizes& sizes) {
     return true;
 }
 
-QString processorName() {
-    return QString::fromUtf8(labelled(readSystemFile("/proc/cpuinfo"), "model name"));
-}
+QString processorName() { return QString::fromUtf8(labelled(readSystemFile("/proc/cpuinfo"), "model name")); }
 
 QString productName() {
     QByteArray name = readSystemFile("/sys/class/dmi/id/product_name").trimmed();

@@ -16,8 +16,7 @@ QByteArray unescaped(QByteArray text) {
 }
 
 bool holds(const QString& folder, const QString& path) {
-    return folder == "/" ||
-           (path.startsWith(folder) && (path.size() == folder.size() || path[folder.size()] == '/'));
+    return folder == "/" || (path.startsWith(folder) && (path.size() == folder.size() || path[folder.size()] == '/'));
 }
 }  // namespace
 

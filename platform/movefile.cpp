@@ -33,15 +33,12 @@ void removeKeepingError(const QByteArray& path) {
     errno = error;
 }
 
-QByteArray folderOf(const QByteArray& path) {
-    return path.left(path.lastIndexOf('/') + 1);
-}
+QByteArray folderOf(const QByteArray& path) { return path.left(path.lastIndexOf('/') + 1); }
 
 bool isSameFileSystem(const QByteArray& one, const QByteArray& other) {
     struct stat first {
     }, second{};
-    return stat(one.constData(), &first) == 0 && stat(other.constData(), &second) == 0 &&
-           first.st_dev == second.st_dev;
+    return stat(one.constData(), &first) == 0 && stat(other.constData(), &second) == 0 && first.st_dev == second.st_dev;
 }
 
 bool writeThrough(const QByteArray& path) {
@@ -158,8 +155,7 @@ bool replaceFolder(const QString& from, const QString& to) {
     if (errno != EINVAL) return false;
     // This file system can't exchange two names.
     const QByteArray aside = target + ".replaced";
-    QDir(QFile::decodeName(aside))
-        .removeRecursively();  // of a run that was cut off: it would stop all others
+    QDir(QFile::decodeName(aside)).removeRecursively();  // of a run that was cut off: it would stop all others
     if (rename(target.constData(), aside.constData()) != 0) return false;
     if (rename(source.constData(), target.constData()) != 0) {
         const int error = errno;

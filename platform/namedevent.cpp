@@ -17,9 +17,7 @@ constexpr quint32 oneChange = 2;
 using Word = std::atomic<quint32>;
 static_assert(Word::is_always_lock_free && sizeof(Word) == sizeof(quint32), "shared between processes");
 
-void wake(Word* word, int waiters) {
-    syscall(SYS_futex, word, FUTEX_WAKE, waiters, nullptr, nullptr, 0);
-}
+void wake(Word* word, int waiters) { syscall(SYS_futex, word, FUTEX_WAKE, waiters, nullptr, nullptr, 0); }
 
 // Sleeps while the word has this value. False when the system refuses to wait at all.
 bool sleepWhile(Word* word, quint32 value, const QDeadlineTimer& deadline) {

@@ -25,15 +25,13 @@ extern "C" {  // this header of glibc 2.36 forgets to say so
 #include "platform/systemfiles.h"
 
 namespace {
-QString processFolder(qint64 id) {
-    return "/proc/" + QString::number(id) + '/';
-}
+QString processFolder(qint64 id) { return "/proc/" + QString::number(id) + '/'; }
 
 // Empty for a process that has ended, one of the kernel's, or one that this user may not look into.
 QString executableOf(qint64 id) {
     QByteArray target(4096, 0);
-    const ssize_t length = readlink(QFile::encodeName(processFolder(id) + "exe").constData(), target.data(),
-                                    size_t(target.size()));
+    const ssize_t length =
+        readlink(QFile::encodeName(processFolder(id) + "exe").constData(), target.data(), size_t(target.size()));
     if (length <= 0) return {};
     QString path = QFile::decodeName(target.left(int(length)));
     const QLatin1String replaced(" (deleted)");  // the program was updated while it ran
@@ -165,8 +163,8 @@ qint64 startProcess(const QString& program, const QStringList& arguments, const 
     return id;
 }
 
-int runProgram(const QString& program, const QStringList& arguments, const QString& folder,
-               const ProgramLimits& limits, QByteArray& output) {
+int runProgram(const QString& program, const QStringList& arguments, const QString& folder, const ProgramLimits& limits,
+               QByteArray& output) {
     constexpr int MostOutput = 16 << 20;
     LimitedProcess process(limits.largestFile);
     process.setProgram(program);
@@ -192,8 +190,7 @@ int runProgram(const QString& program, const QStringList& arguments, const QStri
         output += process.readAll();
     }
     output += process.readAll();
-    const bool hasFinished =
-        process.error() != QProcess::FailedToStart && process.exitStatus() == QProcess::NormalExit;
+    const bool hasFinished = process.error() != QProcess::FailedToStart && process.exitStatus() == QProcess::NormalExit;
     return hasFinished ? process.exitCode() : NotFinished;
 }
 
@@ -235,8 +232,7 @@ QString documentsFolderOf(const QString& home) {
     for (const QByteArray& line : settings.split('\n')) {
         const QByteArray label = "XDG_DOCUMENTS_DIR=\"";
         if (!line.startsWith(label)) continue;
-        const QString folder =
-            QFile::decodeName(line.mid(label.size(), line.lastIndexOf('"') - label.size()));
+        const QString folder = QFile::decodeName(line.mid(label.size(), line.lastIndexOf('"') - label.size()));
         return folder.startsWith("$HOME") ? home + folder.mid(5) : folder;
     }
     return home + "/Documents";

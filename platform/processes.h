@@ -29,8 +29,8 @@ struct ProgramLimits {
     qint64 largestFile;
 };
 constexpr int NotFinished = -1;
-int runProgram(const QString& program, const QStringList& arguments, const QString& folder,
-               const ProgramLimits& limits, QByteArray& output);
+int runProgram(const QString& program, const QStringList& arguments, const QString& folder, const ProgramLimits& limits,
+               QByteArray& output);
 
 // Ends exactly this process, at once and by force. True when it is gone or about to go.
 bool endProcess(const ProcessEntry& process);

@@ -19,9 +19,7 @@ constexpr std::chrono::milliseconds betweenLooks{2};
 QString storeFolder() {
     return QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation) + "/sorvelbrinta";
 }
-QString storePath() {
-    return storeFolder() + "/registry.json";
-}
+QString storePath() { return storeFolder() + "/registry.json"; }
 
 // Key paths may be written with or without a closing backslash.
 QString normal(QString key) {

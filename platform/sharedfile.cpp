@@ -14,14 +14,11 @@
 #include <set>
 
 namespace {
-QByteArray hashed(const QByteArray& text) {
-    return QCryptographicHash::hash(text, QCryptographicHash::Sha256).toHex();
-}
+QByteArray hashed(const QByteArray& text) { return QCryptographicHash::hash(text, QCryptographicHash::Sha256).toHex(); }
 
 QByteArray folderOfThisUser() {
     const QString configuration = QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation);
-    return "/dev/shm/cloudcore-" + QByteArray::number(geteuid()) + '-' +
-           hashed(configuration.toUtf8()).left(16);
+    return "/dev/shm/cloudcore-" + QByteArray::number(geteuid()) + '-' + hashed(configuration.toUtf8()).left(16);
 }
 
 QByteArray asFileName(const QString& name) {
@@ -33,8 +30,8 @@ QByteArray asFileName(const QString& name) {
 // Everybody may write to /dev/shm, so a folder that somebody else put there in advance must not be used.
 bool isSomebodyElses(const QByteArray& folder) {
     struct stat facts {};
-    return lstat(folder.constData(), &facts) == 0 && (!S_ISDIR(facts.st_mode) || facts.st_uid != geteuid() ||
-                                                      (facts.st_mode & (S_IRWXG | S_IRWXO)) != 0);
+    return lstat(folder.constData(), &facts) == 0 &&
+           (!S_ISDIR(facts.st_mode) || facts.st_uid != geteuid() || (facts.st_mode & (S_IRWXG | S_IRWXO)) != 0);
 }
 
 // Everyone who has the file open holds it locked. Who can lock it alone is the first, and clears what an
@@ -85,8 +82,7 @@ SharedFile::SharedFile(const QString& kind, const QString& name)
     // Once more when somebody left as the last one, and took the file or the folder away meanwhile.
     while (mkdir(folder.constData(), S_IRWXU) == 0 || errno == EEXIST) {
         if (isSomebodyElses(folder)) return;
-        const int opened =
-            open(path.constData(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, S_IRUSR | S_IWUSR);
+        const int opened = open(path.constData(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, S_IRUSR | S_IWUSR);
         if (opened < 0 && errno == ENOENT) continue;
         if (opened < 0) return;
         const bool hasJoined = join(opened);

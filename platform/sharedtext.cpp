@@ -35,9 +35,7 @@ private:
     const bool isMine;
 };
 
-bool readAt(int file, qint64 offset, void* to, qint64 size) {
-    return pread(file, to, size_t(size), offset) == size;
-}
+bool readAt(int file, qint64 offset, void* to, qint64 size) { return pread(file, to, size_t(size), offset) == size; }
 bool writeAt(int file, qint64 offset, const void* from, qint64 size) {
     return pwrite(file, from, size_t(size), offset) == size;
 }

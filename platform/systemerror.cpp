@@ -3,10 +3,6 @@
 #include <cerrno>
 #include <system_error>
 
-int lastSystemError() {
-    return errno;
-}
+int lastSystemError() { return errno; }
 
-QString systemErrorText(int number) {
-    return QString::fromStdString(std::generic_category().message(number));
-}
+QString systemErrorText(int number) { return QString::fromStdString(std::generic_category().message(number)); }

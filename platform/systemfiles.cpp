@@ -9,13 +9,9 @@ QString& systemRoot() {
 }
 }  // namespace
 
-void setSystemRoot(const QString& folder) {
-    systemRoot() = folder;
-}
+void setSystemRoot(const QString& folder) { systemRoot() = folder; }
 
-QString systemPath(const QString& path) {
-    return systemRoot() + path;
-}
+QString systemPath(const QString& path) { return systemRoot() + path; }
 
 QByteArray readSystemFile(const QString& path) {
     QFile file(systemPath(path));

@@ -19,9 +19,7 @@ namespace {
 // Unsent data beyond this only makes a stop slower and the progress less true.
 constexpr int mostUnsent = 1 << 20;
 
-void setOption(int socket, int level, int name, int value) {
-    ::setsockopt(socket, level, name, &value, sizeof value);
-}
+void setOption(int socket, int level, int name, int value) { ::setsockopt(socket, level, name, &value, sizeof value); }
 
 // The result of a call that doesn't wait.
 qint64 moved(ssize_t count) {
@@ -60,9 +58,7 @@ int takeOver(qintptr original) {
     return socket;
 }
 
-void close(int socket) {
-    ::close(socket);
-}
+void close(int socket) { ::close(socket); }
 
 qint64 receive(int socket, char* data, qint64 size) {
     const ssize_t count = untilUninterrupted([&] { return ::recv(socket, data, size_t(size), 0); });
@@ -95,8 +91,6 @@ qint64 unsentBytes(int socket) {
     return ::ioctl(socket, SIOCOUTQ, &count) == 0 ? count : 0;
 }
 
-void setWakeSize(int socket, int bytes) {
-    setOption(socket, SOL_SOCKET, SO_RCVLOWAT, std::max(bytes, 1));
-}
+void setWakeSize(int socket, int bytes) { setOption(socket, SOL_SOCKET, SO_RCVLOWAT, std::max(bytes, 1)); }
 
 }  // namespace tcpstream

@@ -24,10 +24,6 @@ void setCurrentThreadName(const char* name) {
     if (name) pthread_setname_np(pthread_self(), cutToBytes(name, longestThreadName).c_str());
 }
 
-quint64 currentThreadId() {
-    return static_cast<quint64>(gettid());
-}
+quint64 currentThreadId() { return static_cast<quint64>(gettid()); }
 
-bool isMainThread() {
-    return gettid() == getpid();
-}
+bool isMainThread() { return gettid() == getpid(); }

@@ -9,9 +9,7 @@
 #include "platform/mounts.h"
 
 namespace {
-bool isOptionSet(const Mount& mount, const QByteArray& option) {
-    return mount.options.split(',').contains(option);
-}
+bool isOptionSet(const Mount& mount, const QByteArray& option) { return mount.options.split(',').contains(option); }
 
 // A folder of the system itself, or one that programs use rather than people.
 bool isSystemFolder(const QString& folder) {
@@ -32,7 +30,9 @@ QString existingPart(const QString& path) {
 
 bool readVolumeSpace(const QString& path, VolumeSpace& space) {
     struct statvfs figures {};
-    const auto read = [&figures](const QString& of) { return statvfs(QFile::encodeName(of).constData(), &figures) == 0; };
+    const auto read = [&figures](const QString& of) {
+        return statvfs(QFile::encodeName(of).constData(), &figures) == 0;
+    };
     if (!read(path) && !read(existingPart(path))) return false;
     if (figures.f_blocks == 0) return false;
     space = {qint64(figures.f_bavail * figures.f_frsize), qint64(figures.f_blocks * figures.f_frsize)};

@@ -70,8 +70,7 @@ QDateTime Accounts::endOfSession(const QString& account) const {
 bool Accounts::isSafeBoxOpen(const QString& name, const QString& session) {
     std::lock_guard lock(mutex);
     const auto open = safeBoxes.find(session);
-    if (open == safeBoxes.end() || open->account != name || open->end <= QDateTime::currentDateTimeUtc())
-        return false;
+    if (open == safeBoxes.end() || open->account != name || open->end <= QDateTime::currentDateTimeUtc()) return false;
     open->end = endOfSession(name);
     return true;
 }
@@ -83,15 +82,13 @@ void Accounts::closeSafeBoxes() {
 
 std::optional<Account> Accounts::authorised(const QByteArray& header) const {
     if (!header.startsWith("Basic ")) return {};
-    const auto decoded =
-        QByteArray::fromBase64Encoding(header.mid(6), QByteArray::AbortOnBase64DecodingErrors);
+    const auto decoded = QByteArray::fromBase64Encoding(header.mid(6), QByteArray::AbortOnBase64DecodingErrors);
     const QStringList parts = QString::fromUtf8(*decoded).split(':');
     if (!decoded || parts.size() != 3 || parts[0] != "pc") return {};
 
     std::lock_guard lock(mutex);
     const auto login = logins.constFind(parts[2]);
-    if (login == logins.constEnd() || login->account != parts[1] ||
-        login->end < QDateTime::currentDateTimeUtc())
+    if (login == logins.constEnd() || login->account != parts[1] || login->end < QDateTime::currentDateTimeUtc())
         return {};
     return accounts.value(login->account);
 }

@@ -11,12 +11,9 @@ bool Addresses::cover(const QString& path) {
 QString Addresses::issue(const QString& base, const QString& name, Address address, int seconds) {
     const QString signature = secrets.make();
     address.end = QDateTime::currentDateTimeUtc().addSecs(seconds);
-    const char* folder = address.kind == Address::Kind::Download ? "download"
-                         : address.isCdn                         ? "cdn-upload"
-                                                                 : "upload";
+    const char* folder = address.kind == Address::Kind::Download ? "download" : address.isCdn ? "cdn-upload" : "upload";
     const QString result = base + '/' + folder + '/' + QString::fromLatin1(QUrl::toPercentEncoding(name)) +
-                           "?expires=" + QString::number(address.end.toSecsSinceEpoch()) +
-                           "&signature=" + signature;
+                           "?expires=" + QString::number(address.end.toSecsSinceEpoch()) + "&signature=" + signature;
     std::lock_guard lock(mutex);
     issued[signature] = std::move(address);
     return result;

@@ -4,10 +4,8 @@ namespace cloudservice {
 
 void Backend::requireRoom(const Account& account, const Space& space, qint64 size) const {
     const qint64 limit = qint64(account.details.uploadSizeLimitMib) << 20;
-    if (limit > 0 && size > limit)
-        throw Refusal{Problem::NoRoom, "The size of the content is over the maximum"};
-    if (space.used() + size > account.details.diskSizeMib << 20)
-        throw Refusal{Problem::NoRoom, "the disk is full"};
+    if (limit > 0 && size > limit) throw Refusal{Problem::NoRoom, "The size of the content is over the maximum"};
+    if (space.used() + size > account.details.diskSizeMib << 20) throw Refusal{Problem::NoRoom, "the disk is full"};
 }
 
 QString Backend::announce(Upload& upload, bool secure) {
@@ -46,8 +44,7 @@ Node Backend::keep(const Upload& upload, const ContentPtr& content) {
                           ? space.replace(upload.fileId, content)
                           : space.addFile(upload.parentId, name, content, Conflict::Rename, upload.fileId).node;
     uploads.finish(upload.id, node.id);
-    if (!upload.community.isEmpty())
-        spaces.communities.note(upload.community, {upload.account, node.name, {node.id}});
+    if (!upload.community.isEmpty()) spaces.communities.note(upload.community, {upload.account, node.name, {node.id}});
     return node;
 }
 

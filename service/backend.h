@@ -56,8 +56,8 @@ struct Backend {
     std::recursive_mutex naming;
 
     // Fresh addresses for file bytes, with the scheme by which they were asked for.
-    QString downloadAddress(const ContentPtr& content, const QString& name, bool secure,
-                            bool takesLogin = false, int seconds = Addresses::Seconds);
+    QString downloadAddress(const ContentPtr& content, const QString& name, bool secure, bool takesLogin = false,
+                            int seconds = Addresses::Seconds);
     QString thumbnail(const Node& node, bool secure);  // empty when it's no picture
     QString partAddress(const Upload& upload, int part, bool cdn, bool secure);
     QString wholeAddress(const Upload& upload, bool secure);

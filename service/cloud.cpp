@@ -15,33 +15,21 @@
 
 using namespace cloudservice;
 
-Cloud::Cloud(const Options& options) : running(std::make_unique<Running>(options)) {
-    addAccount(Account, Password);
-}
+Cloud::Cloud(const Options& options) : running(std::make_unique<Running>(options)) { addAccount(Account, Password); }
 Cloud::~Cloud() = default;
 
-QString Cloud::http() const {
-    return running->backend.modules["user"].http;
-}
-QString Cloud::https() const {
-    return running->backend.modules["user"].https;
-}
-QString Cloud::caFile() const {
-    return running->caFile;
-}
-QString Cloud::httpsExpired() const {
-    return running->expired;
-}
-QString Cloud::httpsForAnotherHost() const {
-    return running->forAnotherHost;
-}
+QString Cloud::http() const { return running->backend.modules["user"].http; }
+QString Cloud::https() const { return running->backend.modules["user"].https; }
+QString Cloud::caFile() const { return running->caFile; }
+QString Cloud::httpsExpired() const { return running->expired; }
+QString Cloud::httpsForAnotherHost() const { return running->forAnotherHost; }
 
 QJsonObject Cloud::clientSettings() const {
     QJsonObject settings{{"extraCaFile", caFile()}};
     for (const char* name :
-         {"classicUrl", "pdsUrl", "groupUrl", "albumUrl", "interactionUrl", "keyServiceUrl", "webPortalUrl",
-          "loginUrl", "userServiceUrl", "logoutUrl", "configCentreUrl", "singleSignOnUrl", "skinServiceUrl",
-          "logServiceUrl", "partnerUrl", "searchUrl", "testUrl", "customerServiceUrl", "shareUrl"})
+         {"classicUrl", "pdsUrl", "groupUrl", "albumUrl", "interactionUrl", "keyServiceUrl", "webPortalUrl", "loginUrl",
+          "userServiceUrl", "logoutUrl", "configCentreUrl", "singleSignOnUrl", "skinServiceUrl", "logServiceUrl",
+          "partnerUrl", "searchUrl", "testUrl", "customerServiceUrl", "shareUrl"})
         settings[QLatin1String(name)] = https();
     for (const char* name : {"clientKey", "clientTestKey"})
         settings[QLatin1String(name)] = QString(running->backend.clientKey);
@@ -70,15 +58,11 @@ void Cloud::addAccount(const QString& name, const QString& password, const Accou
 void Cloud::changeAccount(const QString& name, const std::function<void(AccountDetails&)>& change) {
     running->backend.accounts.change(name, change);
 }
-QString Cloud::login(const QString& name) {
-    return running->backend.accounts.newToken(name);
-}
+QString Cloud::login(const QString& name) { return running->backend.accounts.newToken(name); }
 QByteArray Cloud::authorisation(const QString& name) {
     return "Basic " + ("pc:" + name + ':' + login(name)).toUtf8().toBase64();
 }
-void Cloud::endLogins(const QString& name) {
-    running->backend.accounts.endTokens(name);
-}
+void Cloud::endLogins(const QString& name) { running->backend.accounts.endTokens(name); }
 
 Drive Cloud::drive(const QString& account) {
     return {running->backend.spaces.personal(account), running->backend.store};
@@ -122,16 +106,14 @@ void Cloud::setPlatform(const QString& communityId, int platform) {
 
 QString Cloud::downloadAddress(const QString& path, Scheme scheme) {
     const auto node = running->backend.spaces.personal(Account).findPath(path);
-    return node && node->content
-               ? running->backend.downloadAddress(node->content, node->name, scheme == Https)
-               : QString();
+    return node && node->content ? running->backend.downloadAddress(node->content, node->name, scheme == Https)
+                                 : QString();
 }
 Cloud::Upload Cloud::newUpload(qint64 size, qint64 partSize, Scheme scheme) {
     cloudservice::Upload draft;
     draft.account = Account;
     draft.size = size;
-    const auto started =
-        running->backend.uploads.begin(draft, partSize > 0 ? partSize : std::max<qint64>(size, 1));
+    const auto started = running->backend.uploads.begin(draft, partSize > 0 ? partSize : std::max<qint64>(size, 1));
     return addressesOf(started.id, scheme);
 }
 Cloud::Upload Cloud::addressesOf(const QString& id, Scheme scheme) {
@@ -151,33 +133,19 @@ bool Cloud::finishUpload(const QString& id, const QString& path) {
     running->backend.uploads.finish(id, drive().id(path));
     return true;
 }
-QString Cloud::openSafeBox(const QString& account) {
-    return running->backend.accounts.openSafeBox(account);
-}
-void Cloud::closeSafeBoxes() {
-    running->backend.accounts.closeSafeBoxes();
-}
-bool Cloud::isPresent(const QString& account) const {
-    return running->backend.presence.isThere(account);
-}
+QString Cloud::openSafeBox(const QString& account) { return running->backend.accounts.openSafeBox(account); }
+void Cloud::closeSafeBoxes() { running->backend.accounts.closeSafeBoxes(); }
+bool Cloud::isPresent(const QString& account) const { return running->backend.presence.isThere(account); }
 QVector<SentLog> Cloud::logsSent() const { return running->backend.logs.all(); }
-void Cloud::keepTasksRunning(int answers) {
-    running->backend.tasks.keepRunning(answers);
-}
-void Cloud::offerSkin(const OfferedSkin& skin) {
-    running->backend.skins.offer(skin);
-}
-void Cloud::setGreyStatus(int status) {
-    running->backend.skins.setGreyStatus(status);
-}
-void Cloud::expireAddresses() {
-    running->backend.addresses.expireAll();
-}
+void Cloud::keepTasksRunning(int answers) { running->backend.tasks.keepRunning(answers); }
+void Cloud::offerSkin(const OfferedSkin& skin) { running->backend.skins.offer(skin); }
+void Cloud::setGreyStatus(int status) { running->backend.skins.setGreyStatus(status); }
+void Cloud::expireAddresses() { running->backend.addresses.expireAll(); }
 
 void Cloud::fail(int httpStatus, const Requests& requests) {
     running->add(Rule::Kind::Answer, requests, [&](Rule& rule) {
-        rule.answer = Response::text(httpStatus, "text/html",
-                                     "<html><body>" + QByteArray::number(httpStatus) + "</body></html>");
+        rule.answer =
+            Response::text(httpStatus, "text/html", "<html><body>" + QByteArray::number(httpStatus) + "</body></html>");
     });
 }
 void Cloud::refuse(const QString& code, const Requests& requests, const QString& message) {
@@ -188,29 +156,24 @@ void Cloud::refuse(const QString& code, const Requests& requests, const QString&
 }
 void Cloud::errorPage(const Requests& requests) {
     running->add(Rule::Kind::Answer, requests, [&](Rule& rule) {
-        rule.answer =
-            Response::text(200, "text/html", "<html><body>Please log in to this network.</body></html>");
+        rule.answer = Response::text(200, "text/html", "<html><body>Please log in to this network.</body></html>");
     });
 }
 void Cloud::before(const Requests& requests, const std::function<void()>& step) {
     running->add(Rule::Kind::Before, requests, [&](Rule& rule) { rule.step = step; });
 }
 void Cloud::after(const Requests& requests, const std::function<void()>& step) {
-    running->add(Rule::Kind::Change, requests, [&](Rule& rule) {
-        rule.change = [step](Response&) { step(); };
-    });
+    running->add(Rule::Kind::Change, requests, [&](Rule& rule) { rule.change = [step](Response&) { step(); }; });
 }
-void Cloud::loseAnswer(const Requests& requests) {
-    running->add(Rule::Kind::LoseAnswer, requests);
-}
+void Cloud::loseAnswer(const Requests& requests) { running->add(Rule::Kind::LoseAnswer, requests); }
 void Cloud::replaceAnswer(int httpStatus, const QByteArray& body, const Requests& requests) {
     running->add(Rule::Kind::Change, requests, [&](Rule& rule) {
-        rule.change = [answer = Response::text(httpStatus, "text/html", body)](Response& response) { response = answer; };
+        rule.change = [answer = Response::text(httpStatus, "text/html", body)](Response& response) {
+            response = answer;
+        };
     });
 }
-void Cloud::repeat(const Requests& requests) {
-    running->add(Rule::Kind::Repeat, requests);
-}
+void Cloud::repeat(const Requests& requests) { running->add(Rule::Kind::Repeat, requests); }
 void Cloud::delay(int milliseconds, const Requests& requests) {
     running->add(Rule::Kind::Delay, requests, [&](Rule& rule) { rule.delayMs = milliseconds; });
 }
@@ -243,30 +206,16 @@ void Cloud::changeHeader(const QByteArray& name, const QByteArray& value, const 
         rule.change = [name, value](Response& response) { response.headers[name] = value; };
     });
 }
-void Cloud::cutAfter(qint64 bytes, const Requests& requests) {
-    running->end(End::Close, bytes, requests);
-}
-void Cloud::resetAfter(qint64 bytes, const Requests& requests) {
-    running->end(End::Reset, bytes, requests);
-}
-void Cloud::stallAfter(qint64 bytes, const Requests& requests) {
-    running->end(End::Stall, bytes, requests);
-}
+void Cloud::cutAfter(qint64 bytes, const Requests& requests) { running->end(End::Close, bytes, requests); }
+void Cloud::resetAfter(qint64 bytes, const Requests& requests) { running->end(End::Reset, bytes, requests); }
+void Cloud::stallAfter(qint64 bytes, const Requests& requests) { running->end(End::Stall, bytes, requests); }
 void Cloud::slow(qint64 bytesPerSecond, const Requests& requests) {
     running->add(Rule::Kind::Slow, requests, [&](Rule& rule) { rule.bytesPerSecond = bytesPerSecond; });
 }
-void Cloud::answerRangeWithWholeFile(const Requests& requests) {
-    running->add(Rule::Kind::IgnoreRange, requests);
-}
-int Cloud::connectionsEnded() const {
-    return running->backend.faults.connectionsEnded();
-}
-void Cloud::clearFaults() {
-    running->backend.faults.clear();
-}
-void Cloud::dropConnections() {
-    running->server.dropConnections();
-}
+void Cloud::answerRangeWithWholeFile(const Requests& requests) { running->add(Rule::Kind::IgnoreRange, requests); }
+int Cloud::connectionsEnded() const { return running->backend.faults.connectionsEnded(); }
+void Cloud::clearFaults() { running->backend.faults.clear(); }
+void Cloud::dropConnections() { running->server.dropConnections(); }
 
 int Cloud::requests(const QString& path) const {
     std::lock_guard lock(running->mutex);
@@ -289,6 +238,4 @@ void Cloud::forgetRequests() {
     running->latest.clear();
 }
 
-QStringList Cloud::secretsHandedOut() const {
-    return running->backend.secrets.all();
-}
+QStringList Cloud::secretsHandedOut() const { return running->backend.secrets.all(); }

@@ -21,12 +21,8 @@
 #include "service/members.h"
 #include "service/skins.h"
 
-constexpr qint64 operator""_MiB(unsigned long long n) {
-    return qint64(n) << 20;
-}
-constexpr qint64 operator""_GiB(unsigned long long n) {
-    return qint64(n) << 30;
-}
+constexpr qint64 operator""_MiB(unsigned long long n) { return qint64(n) << 20; }
+constexpr qint64 operator""_GiB(unsigned long long n) { return qint64(n) << 30; }
 
 class Cloud {
 public:
@@ -109,28 +105,27 @@ public:
     void failNth(const QString& path, int n, int httpStatus) { fail(httpStatus, {path, {}, n}); }
     // In the interface's own way: the answer holds this result code.
     void refuse(const QString& code, const Requests& requests, const QString& message = "as the test asked");
-    void errorPage(const Requests& requests);   // status 200, but a page of some proxy
+    void errorPage(const Requests& requests);  // status 200, but a page of some proxy
     // Something happens when the request has come, and before it is served: a test does it.
     void before(const Requests& requests, const std::function<void()>& step);
     void after(const Requests& requests, const std::function<void()>& step);  // and before the answer goes out
     void loseAnswer(const Requests& requests);  // the work is done, the connection just ends
     // The work is done, but this comes back: the page of a gateway that has waited too long, or half of what was wanted.
     void replaceAnswer(int httpStatus, const QByteArray& body, const Requests& requests);
-    void repeat(const Requests& requests);      // as if something on the way had sent them twice
+    void repeat(const Requests& requests);  // as if something on the way had sent them twice
     // The work is done when the client has long given up, and perhaps asked again. For calls, not for bytes.
     void delay(int milliseconds, const Requests& requests);
     void changeHeader(const QByteArray& name, const QByteArray& value,
                       const Requests& requests);  // null removes
     // The answer to a batch doesn't mention its nth file, though the work is done.
     void leaveOut(int nth, const Requests& requests);
-    void forgetUploads();                       // the first account's that were begun and not completed
-    void damage(const Requests& requests = {});   // one byte of the download is wrong
+    void forgetUploads();                        // the first account's that were begun and not completed
+    void damage(const Requests& requests = {});  // one byte of the download is wrong
     // The connection that carries the byte after these ends; counted over all requests that fit.
     void cutAfter(qint64 bytes, const Requests& requests = {});
     void resetAfter(qint64 bytes, const Requests& requests = {});
     void stallAfter(qint64 bytes, const Requests& requests = {});  // until the client gives up
-    void slow(qint64 bytesPerSecond,
-              const Requests& requests = {{}, {}, 1, Requests::Always});  // each connection
+    void slow(qint64 bytesPerSecond, const Requests& requests = {{}, {}, 1, Requests::Always});  // each connection
     void answerRangeWithWholeFile(const Requests& requests = {{}, {}, 1, Requests::Always});
     int connectionsEnded() const;  // by the last three, as long as they aren't cleared
     void clearFaults();

@@ -11,12 +11,8 @@ namespace {
 
 constexpr int Block = 16;
 
-const unsigned char* bytes(const QByteArray& text) {
-    return reinterpret_cast<const unsigned char*>(text.constData());
-}
-unsigned char* bytes(QByteArray& text) {
-    return reinterpret_cast<unsigned char*>(text.data());
-}
+const unsigned char* bytes(const QByteArray& text) { return reinterpret_cast<const unsigned char*>(text.constData()); }
+unsigned char* bytes(QByteArray& text) { return reinterpret_cast<unsigned char*>(text.data()); }
 
 const EVP_CIPHER* cipherFor(int keySize, bool isChained) {
     if (keySize == 32) return isChained ? EVP_aes_256_cbc() : EVP_aes_256_ecb();
@@ -59,14 +55,13 @@ QByteArray publicKey() {
 }
 
 QByteArray decryptByPrivateKey(const QByteArray& cipher) {
-    const std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)> context(
-        EVP_PKEY_CTX_new(keyPair(), nullptr), EVP_PKEY_CTX_free);
+    const std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)> context(EVP_PKEY_CTX_new(keyPair(), nullptr),
+                                                                              EVP_PKEY_CTX_free);
     QByteArray plain(EVP_PKEY_get_size(keyPair()), '\0');
     auto size = static_cast<size_t>(plain.size());
     if (EVP_PKEY_decrypt_init(context.get()) <= 0 ||
         EVP_PKEY_CTX_set_rsa_padding(context.get(), RSA_PKCS1_PADDING) <= 0 ||
-        EVP_PKEY_decrypt(context.get(), bytes(plain), &size, bytes(cipher),
-                         static_cast<size_t>(cipher.size())) <= 0)
+        EVP_PKEY_decrypt(context.get(), bytes(plain), &size, bytes(cipher), static_cast<size_t>(cipher.size())) <= 0)
         return {};
     plain.truncate(static_cast<int>(size));
     return plain;

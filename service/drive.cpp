@@ -23,8 +23,7 @@ std::string localContent(const QString& path) {
 FileTree localTree(const QString& folder) {
     FileTree tree;
     const QDir top(folder);
-    QDirIterator all(folder, QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot,
-                     QDirIterator::Subdirectories);
+    QDirIterator all(folder, QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot, QDirIterator::Subdirectories);
     while (all.hasNext()) {
         const QString at = all.next();
         const std::string path = top.relativeFilePath(at).toStdString();
@@ -39,15 +38,9 @@ FileTree localTree(const QString& folder) {
 void Drive::put(const QString& path, const ContentPtr& content) {
     space.addFile(space.addPath(path.section('/', 0, -2)), path.section('/', -1), content, Conflict::Replace);
 }
-void Drive::put(const QString& path, const QByteArray& bytes) {
-    put(path, store.keep(bytes));
-}
-void Drive::put(const QString& path, qint64 size, quint64 seed) {
-    put(path, Content::generated(size, seed));
-}
-void Drive::makeFolder(const QString& path) {
-    space.addPath(path);
-}
+void Drive::put(const QString& path, const QByteArray& bytes) { put(path, store.keep(bytes)); }
+void Drive::put(const QString& path, qint64 size, quint64 seed) { put(path, Content::generated(size, seed)); }
+void Drive::makeFolder(const QString& path) { space.addPath(path); }
 void Drive::remove(const QString& path) {
     if (const auto node = space.findPath(path)) space.remove(node->id);
 }
@@ -58,9 +51,7 @@ void Drive::setAudit(const QString& path, int result) {
     if (const auto node = space.findPath(path)) space.setAudit(node->id, result);
 }
 
-bool Drive::has(const QString& path) const {
-    return bool(space.findPath(path));
-}
+bool Drive::has(const QString& path) const { return bool(space.findPath(path)); }
 QByteArray Drive::read(const QString& path) const {
     const auto node = space.findPath(path);
     return node && node->content ? node->content->read(0, node->size()) : QByteArray();

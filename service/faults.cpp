@@ -67,41 +67,25 @@ Trouble Faults::meet(Request& request) {
             trouble.budgets.push_back(rule.budget);
             continue;
         }
-        if (rule.requests.count != Requests::Always && rule.seen >= rule.requests.first + rule.requests.count)
-            continue;
+        if (rule.requests.count != Requests::Always && rule.seen >= rule.requests.first + rule.requests.count) continue;
         switch (rule.kind) {
-            case Rule::Kind::Answer:
-                trouble.answer = std::make_unique<Response>(rule.answer);
-                break;
+            case Rule::Kind::Answer: trouble.answer = std::make_unique<Response>(rule.answer); break;
             case Rule::Kind::Refuse:
                 request.refusal = rule.code;
                 request.refusalText = rule.text;
                 break;
-            case Rule::Kind::Before:
-                trouble.steps.push_back(rule.step);
-                break;
-            case Rule::Kind::LoseAnswer:
-                trouble.answerLost = true;
-                break;
-            case Rule::Kind::Repeat:
-                trouble.isRepeated = true;
-                break;
+            case Rule::Kind::Before: trouble.steps.push_back(rule.step); break;
+            case Rule::Kind::LoseAnswer: trouble.answerLost = true; break;
+            case Rule::Kind::Repeat: trouble.isRepeated = true; break;
             case Rule::Kind::Delay:
                 trouble.answerLost = true;
                 trouble.delayMs = rule.delayMs;
                 trouble.isDelayed = delays;
                 break;
-            case Rule::Kind::Change:
-                trouble.changes.push_back(rule.change);
-                break;
-            case Rule::Kind::IgnoreRange:
-                request.ignoreRange = true;
-                break;
-            case Rule::Kind::Slow:
-                trouble.bytesPerSecond = rule.bytesPerSecond;
-                break;
-            case Rule::Kind::Budget:
-                break;
+            case Rule::Kind::Change: trouble.changes.push_back(rule.change); break;
+            case Rule::Kind::IgnoreRange: request.ignoreRange = true; break;
+            case Rule::Kind::Slow: trouble.bytesPerSecond = rule.bytesPerSecond; break;
+            case Rule::Kind::Budget: break;
         }
     }
     return trouble;

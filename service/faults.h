@@ -59,12 +59,12 @@ struct Rule {
 
 // What the rules do to one request.
 struct Trouble {
-    std::unique_ptr<Response> answer;  // given in place of the work
+    std::unique_ptr<Response> answer;          // given in place of the work
     std::vector<std::function<void()>> steps;  // taken before the work is done
-    bool answerLost = false;           // the work is done, the connection closed without a word
-    bool isRepeated = false;           // the work is done twice, the second answer given
-    int delayMs = 0;                   // the work is done that long after the connection was closed
-    std::shared_ptr<void> isDelayed;   // held meanwhile
+    bool answerLost = false;                   // the work is done, the connection closed without a word
+    bool isRepeated = false;                   // the work is done twice, the second answer given
+    int delayMs = 0;                           // the work is done that long after the connection was closed
+    std::shared_ptr<void> isDelayed;           // held meanwhile
     std::vector<std::function<void(Response&)>> changes;
     qint64 bytesPerSecond = 0;
     std::vector<std::shared_ptr<Budget>> budgets;

@@ -42,8 +42,7 @@ public:
 private:
     struct Begun : SentLog {
         Begun() = default;
-        Begun(const QString& account, const QByteArray& bytes, qint64 size)
-            : SentLog{account, bytes}, size(size) {}
+        Begun(const QString& account, const QByteArray& bytes, qint64 size) : SentLog{account, bytes}, size(size) {}
         qint64 size = 0;
     };
     mutable std::mutex mutex;  // guards both

@@ -28,12 +28,11 @@ int main(int argc, char** argv) {
     QCommandLineParser options;
     options.setApplicationDescription("A cloud service on loopback.");
     options.addHelpOption();
-    options.addOptions(
-        {{"folder", "Where the files' bytes are kept; a temporary folder by default.", "path"},
-         {"http", "Port for http; any free one by default.", "port"},
-         {"https", "Port for https; any free one by default.", "port"},
-         {"account", "An account and its password; may be given more than once.", "name:password"},
-         {"settings", "Write the client's network configuration for this service to a file.", "path"}});
+    options.addOptions({{"folder", "Where the files' bytes are kept; a temporary folder by default.", "path"},
+                        {"http", "Port for http; any free one by default.", "port"},
+                        {"https", "Port for https; any free one by default.", "port"},
+                        {"account", "An account and its password; may be given more than once.", "name:password"},
+                        {"settings", "Write the client's network configuration for this service to a file.", "path"}});
     options.process(application);
 
     // The signals that end it are taken here and nowhere else.
@@ -55,8 +54,8 @@ int main(int argc, char** argv) {
             problems << "Can't write " << options.value("settings") << Qt::endl;
             return 1;
         }
-        out << "http     " << service.http() << "\nhttps    " << service.https() << "\ntrust    "
-            << service.caFile() << "\naccount  " << Cloud::Account << "\npassword " << Cloud::Password
+        out << "http     " << service.http() << "\nhttps    " << service.https() << "\ntrust    " << service.caFile()
+            << "\naccount  " << Cloud::Account << "\npassword " << Cloud::Password
             << "\nfamily   Home\ngroup    Friends\nsafe     \"" << AccountDetails::SafeBoxPassword
             << "\" opens the safe box" << Qt::endl;
         int signal = 0;

@@ -9,8 +9,7 @@ using namespace cloudservice;
 static const QStringList OwnModules{"personal", "family", "shareGroup", "group", "mount"};
 static const QStringList MainModules{"user", "album", "vrex"};
 
-Cloud::Running::Running(const Options& options)
-    : folder(options.folder.isEmpty() ? temporary.path() : options.folder) {
+Cloud::Running::Running(const Options& options) : folder(options.folder.isEmpty() ? temporary.path() : options.folder) {
     QDir().mkpath(folder);
     Authority authority;
     caFile = folder + "/authority.pem";
@@ -19,8 +18,7 @@ Cloud::Running::Running(const Options& options)
         throw std::runtime_error("The service can't write into " + folder.toStdString());
     file.close();
 
-    const auto listen = [&](const char* scheme, const QString& module, quint16 port,
-                            std::shared_ptr<SSL_CTX> tls) {
+    const auto listen = [&](const char* scheme, const QString& module, quint16 port, std::shared_ptr<SSL_CTX> tls) {
         const quint16 taken = server.listen(module, port, std::move(tls));
         if (!taken) throw std::runtime_error("The service can't listen on port " + std::to_string(port));
         return QString("%1://127.0.0.1:%2").arg(scheme).arg(taken);
@@ -57,9 +55,7 @@ Trouble Cloud::Running::trouble(Request& request) {
     return backend.faults.meet(request);
 }
 
-bool Cloud::Running::streams(const Request& request) {
-    return Addresses::cover(request.path);
-}
+bool Cloud::Running::streams(const Request& request) { return Addresses::cover(request.path); }
 
 Response Cloud::Running::answer(Request& request) {
     try {

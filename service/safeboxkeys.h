@@ -11,8 +11,7 @@ namespace cloudservice {
 
 class SafeBoxKeys {
 public:
-    explicit SafeBoxKeys(Secrets& secrets)
-        : key(secrets.make(32).toLatin1()), vector(secrets.make(16).toLatin1()) {}
+    explicit SafeBoxKeys(Secrets& secrets) : key(secrets.make(32).toLatin1()), vector(secrets.make(16).toLatin1()) {}
 
     const QByteArray key, vector;
     std::optional<QString> password(const QString& sent) const;  // nothing when it was made with other keys

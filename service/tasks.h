@@ -64,8 +64,7 @@ public:
     Task ask(const QString& account, const QString& id) {
         std::lock_guard lock(mutex);
         const auto task = tasks.find(id);
-        if (task == tasks.end() || task->account != account)
-            throw Refusal{Problem::NotFound, "there is no task " + id};
+        if (task == tasks.end() || task->account != account) throw Refusal{Problem::NotFound, "there is no task " + id};
         const Task answer = *task;
         if (task->runningAnswers > 0) --task->runningAnswers;
         return answer;

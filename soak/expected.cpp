@@ -6,8 +6,7 @@
 
 static bool isWithin(const std::string& path, const std::string& folder) {
     return path.compare(0, folder.size(), folder) == 0 &&
-           (folder.empty() || folder.back() == '/' || path.size() == folder.size() ||
-            path[folder.size()] == '/');
+           (folder.empty() || folder.back() == '/' || path.size() == folder.size() || path[folder.size()] == '/');
 }
 
 std::vector<std::string> namesOf(const std::string& path, const std::string& gap) {
@@ -114,8 +113,7 @@ QStringList Expected::compare(const FileTree& found) const {
             tell(path, "has " + content + ", should have " + *entry->second.contents.begin());
     }
     for (const auto& [path, entry] : m_entries)
-        if (!entry.mayMiss && !found.count(path))
-            tell(path, "missing, should have " + *entry.contents.begin());
+        if (!entry.mayMiss && !found.count(path)) tell(path, "missing, should have " + *entry.contents.begin());
     for (const OneOf& wanted : m_oneOf)
         if (!wanted.isIn(found)) tell(wanted.names[0], "is whole under none of its names");
     for (const auto& [path, contents] : m_kept)

@@ -6,14 +6,11 @@
 
 #include "failure.h"
 
-static const QStringList Words{"notes", "Übersicht", "照片",   "отчёт",           "สวัสดี",
-                               "مستند", "עברית",     "a b  c", "e\u0301te\u0301", "ß.tar.gz",
-                               "🎈",     "ひらがな",  "한국어", "UPPER",           "'quoted'",
-                               "100%",  "a&b=c",     "#1",     "+plus+",          "semi;colon"};
+static const QStringList Words{
+    "notes", "Übersicht", "照片",   "отчёт", "สวัสดี",     "مستند", "עברית", "a b  c", "e\u0301te\u0301", "ß.tar.gz",
+    "🎈",     "ひらがな",  "한국어", "UPPER", "'quoted'", "100%",  "a&b=c", "#1",     "+plus+",          "semi;colon"};
 
-QString madeUpName(Random& random, int number) {
-    return QString("%1 %2").arg(random.of(Words)).arg(number);
-}
+QString madeUpName(Random& random, int number) { return QString("%1 %2").arg(random.of(Words)).arg(number); }
 
 QString twinOf(Random& random, const QString& path) {
     const int begin = path.lastIndexOf('/', -2) + 1;  // a folder's ends in one
@@ -47,13 +44,11 @@ void writeFile(const QString& path, qint64 size, quint64 seed) {
             const quint64 value = random();
             memcpy(block.data() + word, &value, 8);
         }
-        if (!file.seek(at) || file.write(block.constData(), length) != length)
-            throw Failure{"can't write " + path};
+        if (!file.seek(at) || file.write(block.constData(), length) != length) throw Failure{"can't write " + path};
     }
     if (!file.resize(size)) throw Failure{"can't write " + path};
     file.close();
-    if (rename(qPrintable(beside), QFile::encodeName(path).constData()) != 0)
-        throw Failure{"can't place " + path};
+    if (rename(qPrintable(beside), QFile::encodeName(path).constData()) != 0) throw Failure{"can't place " + path};
 }
 
 QVector<MadeUpItem> madeUpFolder(Random& random, bool isHuge) {

@@ -106,9 +106,7 @@ QString Game::playRound(int number) {
         .arg(state["kib"].toInt() / 1024);
 }
 
-void Game::end() {
-    m_player.end();
-}
+void Game::end() { m_player.end(); }
 
 // ---- what a person does ----
 
@@ -117,8 +115,7 @@ QStringList Game::drawItems(bool withFolders, bool isHuge,
     QStringList names;
     for (int left = isHuge || m_random.percent(70) ? 1 : m_random.between(2, 12); left > 0; --left) {
         names << madeUpName(m_random, m_number * 100 + left);
-        if (const QString twin = twinOf(m_random, names.last());
-            !isHuge && !twin.isEmpty() && m_random.percent(5))
+        if (const QString twin = twinOf(m_random, names.last()); !isHuge && !twin.isEmpty() && m_random.percent(5))
             names << twin;
     }
     MadeUpItem latest{{}, 0, 0};
@@ -165,8 +162,7 @@ void Game::upload(bool isHuge) {
 
     QJsonArray paths;
     for (const QString& name : wish.names) paths.append(local + name);
-    note(QString("upload %1 to %2%3")
-             .arg(wish.names.join(", "), shelfOf(wish).name, isBoxed ? ", into the box" : ""),
+    note(QString("upload %1 to %2%3").arg(wish.names.join(", "), shelfOf(wish).name, isBoxed ? ", into the box" : ""),
          &wish);
     request(wish, "upload", uploadOf(wish, paths, QString::number(wish.number)));
 }
@@ -199,8 +195,7 @@ void Game::download() {
     for (const QString& name : wish.names) {
         const bool isFolder = wanted.count(name.toStdString() + '/') > 0;
         const double size = isFolder ? 0 : std::atof(wanted[name.toStdString()].c_str());
-        const QByteArray digest =
-            QCryptographicHash::hash(drive.read(store(wish) + name), QCryptographicHash::Md5);
+        const QByteArray digest = QCryptographicHash::hash(drive.read(store(wish) + name), QCryptographicHash::Md5);
         items.append(QJsonObject{{"sid", drive.id(store(wish) + name)},
                                  {"path", m_shelves.serverPath(*wish.space, drive, store(wish) + name)},
                                  {"name", name},
@@ -247,9 +242,8 @@ void Game::request(const Wish& wish, const QString& what, QJsonObject command) {
         const int code = ask(what, command)["code"].toInt();
         const Entry entry = wish.space->entry;
         // These ask the service before they answer, and the person hears that it didn't.
-        const bool isAtOnce =
-            entry == ClassicEntry || (entry == MountedEntry && wish.list == Downloads) ||
-            (wish.space->type == GroupSpace && wish.list == Uploads);  // a post announces it
+        const bool isAtOnce = entry == ClassicEntry || (entry == MountedEntry && wish.list == Downloads) ||
+                              (wish.space->type == GroupSpace && wish.list == Uploads);  // a post announces it
         const bool needsRoom = entry != DiskEntry || wish.list == Downloads;
         if ((code != 0 && isAtOnce) || (code == DiskFull && needsRoom && m_isDiskFull))
             for (const QString& name : wish.names) mayMiss(wish, name);
@@ -284,12 +278,11 @@ void Game::clickOne(Click click) {
 void Game::clickAll(Click click) {
     const List list = m_random.percent(50) ? Uploads : Downloads;
     const Entry page = m_random.percent(80) ? DiskEntry : ClassicEntry;
-    const QString text =
-        QString("%1 all %2%3")
-            .arg(click == PauseAll   ? "pause"
-                 : click == StartAll ? "start"
-                                     : "stop",
-                 page == ClassicEntry ? "classic " : "", list == Uploads ? "uploads" : "downloads");
+    const QString text = QString("%1 all %2%3")
+                             .arg(click == PauseAll   ? "pause"
+                                  : click == StartAll ? "start"
+                                                      : "stop",
+                                  page == ClassicEntry ? "classic " : "", list == Uploads ? "uploads" : "downloads");
     note(text);
     for (const auto& wish : m_wishes) {
         const bool isOnPage = (wish->space->entry == ClassicEntry) == (page == ClassicEntry);
@@ -518,13 +511,9 @@ const Space& Game::anySpace() {
     return *space;
 }
 
-Shelves::Shelf& Game::shelfOf(const Wish& wish) {
-    return m_shelves.of(*wish.space, accountName(wish.account));
-}
+Shelves::Shelf& Game::shelfOf(const Wish& wish) { return m_shelves.of(*wish.space, accountName(wish.account)); }
 
-QString Game::accountName(int account) {
-    return Accounts[account];
-}
+QString Game::accountName(int account) { return Accounts[account]; }
 
 void Game::logIn(int account) {
     note("log in " + Accounts[account]);
@@ -559,9 +548,7 @@ Game::Wish& Game::newWish(List list) {
     return wish;
 }
 
-Expected& Game::expectedOf(const Wish& wish) {
-    return wish.list == Downloads ? m_local : shelfOf(wish).expected;
-}
+Expected& Game::expectedOf(const Wish& wish) { return wish.list == Downloads ? m_local : shelfOf(wish).expected; }
 
 void Game::mayMiss(const Wish& wish, const QString& name) {
     const std::string path = wish.place + name.toStdString();
@@ -575,9 +562,7 @@ QString Game::folder(const Wish& wish) const {
                                 : QString("%1/down/%2/").arg(m_disk.path()).arg(wish.number);
 }
 
-QString Game::store(const Wish& wish) {
-    return QString("store %1/").arg(wish.number);
-}
+QString Game::store(const Wish& wish) { return QString("store %1/").arg(wish.number); }
 
 void Game::note(const QString& text, Wish* wish) {
     QFile history("history");

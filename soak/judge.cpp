@@ -10,8 +10,7 @@
 #include "game.h"
 #include "patience.h"
 
-static constexpr int LongestStandstillMs =
-    120'000 * Patience;  // a busy machine may be slow, but something moves
+static constexpr int LongestStandstillMs = 120'000 * Patience;  // a busy machine may be slow, but something moves
 static constexpr int LongestPeaceMs = 1'800'000;
 static constexpr int MostThreads = 150;  // idle ones leave after a while
 static constexpr int MostGrowthKib =
@@ -38,9 +37,7 @@ void Game::makePeace() {
     }
 }
 
-static QString toText(const QJsonValue& task) {
-    return QJsonDocument(task.toObject()).toJson(QJsonDocument::Compact);
-}
+static QString toText(const QJsonValue& task) { return QJsonDocument(task.toObject()).toJson(QJsonDocument::Compact); }
 
 static QString listOf(const QJsonArray& tasks) {
     QStringList lines;
@@ -61,12 +58,10 @@ void Game::awaitEnd() {
         if (tasks.isEmpty()) return;
         if (now != before) sinceMove.start();
         before = now;
-        if (sinceMove.elapsed() > 10'000 && !std::exchange(isTold, true))
-            note("nothing moves:\n" + listOf(tasks));
+        if (sinceMove.elapsed() > 10'000 && !std::exchange(isTold, true)) note("nothing moves:\n" + listOf(tasks));
         if (sinceMove.elapsed() > LongestStandstillMs || clock.elapsed() > LongestPeaceMs) {
             const QJsonArray all = ask("unfinished", {{"withChildren", true}})["tasks"].toArray();
-            throw Failure{QString("%1 tasks don't end:\n").arg(all.size()) + listOf(all) + '\n' +
-                          m_player.stacks()};
+            throw Failure{QString("%1 tasks don't end:\n").arg(all.size()) + listOf(all) + '\n' + m_player.stacks()};
         }
         // What has failed is started again, as a person would; what fails for good reason isn't missed.
         for (const QJsonValue& task : tasks) {
@@ -84,8 +79,7 @@ void Game::awaitEnd() {
 }
 
 void Game::judge() {
-    for (const Shelves::Shelf& shelf : m_shelves.all())
-        compare(shelf.name, shelf.expected, shelf.drive.tree());
+    for (const Shelves::Shelf& shelf : m_shelves.all()) compare(shelf.name, shelf.expected, shelf.drive.tree());
     compare("the local disk", m_local, localTree(m_disk.path() + "/down"));
     const QJsonObject state = ask("examine");
     if (state.contains("problem")) throw Failure{state["problem"].toString()};
@@ -110,8 +104,7 @@ void Game::judgeArrivals(const QJsonObject& tasks) {
         const QString path = task["path"].toString();
         const auto isOfRound = [&](const auto& wish) { return path.startsWith(folder(*wish)); };
         if (std::none_of(m_wishes.begin(), m_wishes.end(), isOfRound)) continue;
-        const bool isThere =
-            task["type"] == Uploads ? ids.contains(task["sid"].toString()) : QFile::exists(path);
+        const bool isThere = task["type"] == Uploads ? ids.contains(task["sid"].toString()) : QFile::exists(path);
         if (!isThere) throw Failure{"a list says that this has arrived, and it isn't there: " + toText(task)};
     }
 }
@@ -130,8 +123,7 @@ void Game::judgeRows() {
         for (const char* fact : {"name", "path", "sid", "psid", "status", "stage", "error", "size"})
             if (was[fact] != is[fact])
                 differences << QString("%1 of %2: was %3, is %4")
-                                   .arg(fact, lsid, was[fact].toVariant().toString(),
-                                        is[fact].toVariant().toString());
+                                   .arg(fact, lsid, was[fact].toVariant().toString(), is[fact].toVariant().toString());
     }
     if (!differences.isEmpty())
         throw Failure{QString("%1 facts of tasks change with a new login:\n").arg(differences.size()) +
@@ -177,8 +169,7 @@ void Game::compare(const QString& where, const Expected& expected, const FileTre
 
 void Game::judgeProcess(int threads, int kib) {
     if (!m_firstKib) m_firstKib = kib;
-    if (threads > MostThreads)
-        throw Failure{QString("%1 threads are left\n").arg(threads) + m_player.stacks()};
+    if (threads > MostThreads) throw Failure{QString("%1 threads are left\n").arg(threads) + m_player.stacks()};
     if (kib - m_firstKib > MostGrowthKib)
         throw Failure{QString("the process has grown from %1 to %2 KiB").arg(m_firstKib).arg(kib)};
 }
@@ -200,8 +191,7 @@ void Game::judgeLog() {
         const QByteArray text = file.readAll();
         for (int at = 0; at + 8 <= text.size(); ++at) {
             const quint64 here = beginning(text.constData() + at);
-            for (auto secret = secrets.constFind(here); secret != secrets.constEnd() && secret.key() == here;
-                 ++secret)
+            for (auto secret = secrets.constFind(here); secret != secrets.constEnd() && secret.key() == here; ++secret)
                 if (text.mid(at, secret->size()) == *secret)
                     throw Failure{"a secret in " + name + ": " + text.mid(qMax(0, at - 200), 300)};
         }
@@ -215,8 +205,7 @@ void Game::clearLists() {
     logOut();
     logIn(m_account);
     const QJsonArray rows = ask("rows left")["rows"].toArray();
-    if (!rows.isEmpty())
-        throw Failure{QString("%1 rows are left for good:\n").arg(rows.size()) + listOf(rows)};
+    if (!rows.isEmpty()) throw Failure{QString("%1 rows are left for good:\n").arg(rows.size()) + listOf(rows)};
 }
 
 void Game::cleanUp() {

@@ -40,8 +40,8 @@ static int play(int seconds, quint64 seed, int round) {
     } catch (const Failure& failure) {
         disk->keepFiles();
         std::cout << qPrintable(failure.what) << "\n\nRound " << round << " failed. Everything is kept in "
-                  << qPrintable(folder.path()) << ". To play it again: ./run soak 600 " << seed << '/'
-                  << round << std::endl;
+                  << qPrintable(folder.path()) << ". To play it again: ./run soak 600 " << seed << '/' << round
+                  << std::endl;
         return 1;
     }
     QDir::setCurrent("/");

@@ -61,12 +61,11 @@ void Game::takeName(Wish& wish, const QString& name, const FileTree& coming) {
         }
         QDir().mkpath(QFileInfo(local).path());
         QFile file(local);
-        if (!file.open(QFile::WriteOnly) || file.write(other) != other.size())
-            throw Failure{"can't write " + local};
+        if (!file.open(QFile::WriteOnly) || file.write(other) != other.size()) throw Failure{"can't write " + local};
         file.close();
         const auto replacing = coming.find(rest);
-        expected.keep(top + rest, {localContent(local),
-                                   replacing == coming.end() ? localContent(local) : replacing->second});
+        expected.keep(top + rest,
+                      {localContent(local), replacing == coming.end() ? localContent(local) : replacing->second});
     };
     if (isFolder) expected.allow(top + '/', "");
     put(isFolder ? "/their own" : "");

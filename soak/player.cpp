@@ -40,27 +40,15 @@ namespace {
 enum { Uploads = 1, Downloads = 2, Finished = 3 };
 constexpr Direction BothWays[] = {Direction::Up, Direction::Down};
 
-ICloudDisk& disk() {
-    return *ICloudDisk::instance();
-}
-ICloud& classic() {
-    return *ICloud::instance();
-}
-CloudCache& tree() {
-    return *CloudCache::instance();
-}
-TaskBook& book() {
-    return CloudDiskCache::instance()->book();
-}
-TaskBook& mounted() {
-    return CloudMountCache::instance()->book();
-}
+ICloudDisk& disk() { return *ICloudDisk::instance(); }
+ICloud& classic() { return *ICloud::instance(); }
+CloudCache& tree() { return *CloudCache::instance(); }
+TaskBook& book() { return CloudDiskCache::instance()->book(); }
+TaskBook& mounted() { return CloudMountCache::instance()->book(); }
 TaskBook& classicBook() {  // of all accounts
     return tree().entries().book();
 }
-int user() {
-    return AccountManager::instance()->getCurrentUserID();
-}
+int user() { return AccountManager::instance()->getCurrentUserID(); }
 int classicUser() {  // the tree has numbers of its own
     int id = user();
     return classic().onH5MailAccIdToCloudAccId(id) == 0 ? id : -1;
@@ -109,9 +97,7 @@ QString placeOf(const CloudFileBase& task) {
 }
 
 // Those of the classic tree tell it by their list, once they have ended by their state.
-bool isUpload(const CloudFileBase& task) {
-    return task.operType == OperUpload || task.status == STATUS_UP_FINISH;
-}
+bool isUpload(const CloudFileBase& task) { return task.operType == OperUpload || task.status == STATUS_UP_FINISH; }
 
 // Which tasks are meant, by their places. Of those to be cleared the folder's page of finished ones has to
 // show them.
@@ -158,8 +144,8 @@ QVector<int> mountedRows(const QJsonObject& command) {
 }
 QVector<int> classicRows(const QJsonObject& command) {
     const bool isFinished = command["type"] == Finished;
-    return rowsBelow(
-        command, isFinished ? tree().at(tree().finishList(classicUser())).toVector() : classicBook().all());
+    return rowsBelow(command,
+                     isFinished ? tree().at(tree().finishList(classicUser())).toVector() : classicBook().all());
 }
 
 QJsonObject logIn(const QJsonObject& command) {
@@ -192,13 +178,12 @@ QJsonObject upload(const QJsonObject& command) {
                   serverPath = command["serverPath"].toString();
     const int space = command["space"].toInt();
     if (command["entry"].toInt() == MountedEntry)
-        return {{"code", disk().h5MountUploadEx(folder, user(), paths, results, space, 0, serverPath, spaceId,
-                                                0, batch, {}, session)}};
+        return {{"code", disk().h5MountUploadEx(folder, user(), paths, results, space, 0, serverPath, spaceId, 0, batch,
+                                                {}, session)}};
     if (command["entry"].toInt() == ClassicEntry)
-        return {{"code", classic().h5UploadEx(folder, classicUser(), paths, space, 0, serverPath, spaceId, 0,
-                                              batch)}};
-    return {{"code", disk().h5UploadEx(folder, user(), paths, results, space, 0, {}, spaceId, 0, batch, {},
-                                       session, 1, {}, {}, 0, serverPath)}};
+        return {{"code", classic().h5UploadEx(folder, classicUser(), paths, space, 0, serverPath, spaceId, 0, batch)}};
+    return {{"code", disk().h5UploadEx(folder, user(), paths, results, space, 0, {}, spaceId, 0, batch, {}, session, 1,
+                                       {}, {}, 0, serverPath)}};
 }
 
 QJsonObject download(const QJsonObject& command) {
@@ -209,8 +194,7 @@ QJsonObject download(const QJsonObject& command) {
         request.pdsListing = 1;
         request.sid = item["sid"].toString();
         request.name = item["name"].toString();
-        request.type =
-            item["isFolder"].toBool() ? CloudH5DownloadRequest::Folder : CloudH5DownloadRequest::File;
+        request.type = item["isFolder"].toBool() ? CloudH5DownloadRequest::Folder : CloudH5DownloadRequest::File;
         request.size = qint64(item["size"].toDouble());
         request.MD5 = item["md5"].toString();
         request.businessType = command["space"].toInt();
@@ -221,8 +205,7 @@ QJsonObject download(const QJsonObject& command) {
     }
     if (command["entry"].toInt() == MountedEntry)
         return {{"code", disk().mountDownloadEx(requests, user(), dir, command["batch"].toString())}};
-    if (command["entry"].toInt() == ClassicEntry)
-        return {{"code", classic().downloadEx(requests, classicUser(), dir)}};
+    if (command["entry"].toInt() == ClassicEntry) return {{"code", classic().downloadEx(requests, classicUser(), dir)}};
     return {{"code", disk().downloadEx(requests, user(), dir, session)}};
 }
 
@@ -245,8 +228,8 @@ QVector<int> rows(const QVector<QString>& lsids) {
 QJsonObject click(const QJsonObject& command) {
     const bool isByRow = command["isByRow"].toBool();
     const QVector<QString> tasks = lsids(command);
-    const int found = (isByRow ? rows(tasks).size() : tasks.size()) + mountedRows(command).size() +
-                      classicRows(command).size();
+    const int found =
+        (isByRow ? rows(tasks).size() : tasks.size()) + mountedRows(command).size() + classicRows(command).size();
     // A text of its own: the thread sanitizer doesn't see how Qt counts who shares an object.
     const auto press = [isByRow, text = QJsonDocument(command).toJson().toStdString()] {
         const QJsonObject command = QJsonDocument::fromJson(QByteArray::fromStdString(text)).object();
@@ -254,8 +237,7 @@ QJsonObject click(const QJsonObject& command) {
         if (command["entry"].toInt() == ClassicEntry)
             classic().h5OperateTransferEx(user(), list, operation, classicRows(command), 0, {});
         else if (isByRow)
-            disk().h5OperateTransferEx(user(), list, operation, rows(lsids(command)), mountedRows(command), 0,
-                                       {});
+            disk().h5OperateTransferEx(user(), list, operation, rows(lsids(command)), mountedRows(command), 0, {});
         else
             disk().h5OperateTransferEx(user(), list, operation, lsids(command), mountedRows(command), 0, {});
     };
@@ -401,9 +383,7 @@ QJsonObject flushLog(const QJsonObject&) {
     return {};
 }
 
-QJsonObject store(const QJsonObject&) {
-    return {{"isStored", CloudDiskCache::instance()->rows().flush()}};
-}
+QJsonObject store(const QJsonObject&) { return {{"isStored", CloudDiskCache::instance()->rows().flush()}}; }
 
 // What the tables still hold of this account's transfers.
 QJsonObject rowsLeft(const QJsonObject&) {
@@ -420,11 +400,10 @@ QJsonObject rowsLeft(const QJsonObject&) {
 }
 
 using Command = QJsonObject (*)(const QJsonObject&);
-const QMap<QString, Command> Commands{{"login", logIn},        {"logout", logOut}, {"upload", upload},
-                                      {"download", download},  {"click", click},   {"unfinished", unfinished},
-                                      {"examine", examine},    {"log", useLog},    {"flush", flushLog},
-                                      {"quiet", quiet},        {"store", store},   {"tasks", tasks},
-                                      {"rows left", rowsLeft}, {"back up", backUp}};
+const QMap<QString, Command> Commands{
+    {"login", logIn},           {"logout", logOut},   {"upload", upload},      {"download", download}, {"click", click},
+    {"unfinished", unfinished}, {"examine", examine}, {"log", useLog},         {"flush", flushLog},    {"quiet", quiet},
+    {"store", store},           {"tasks", tasks},     {"rows left", rowsLeft}, {"back up", backUp}};
 
 void obey() {
     std::unique_ptr<Page> page;

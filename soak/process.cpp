@@ -21,8 +21,7 @@ void Process::start() {
     m_process->setProcessEnvironment(environment);
     m_process->setStandardErrorFile(m_folder + "/problems", QProcess::Append);
     m_process->start(QCoreApplication::applicationFilePath(), {"--player", m_folder});
-    if (!m_process->waitForStarted())
-        throw Failure{"the player can't be started: " + m_process->errorString()};
+    if (!m_process->waitForStarted()) throw Failure{"the player can't be started: " + m_process->errorString()};
 }
 
 void Process::kill() {

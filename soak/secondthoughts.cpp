@@ -67,7 +67,7 @@ void Game::stopUnsent() {
         const bool wasFound = ask("click", click)["found"].toInt() > 0;
         const bool isKept = ask("store")["isStored"].toBool();  // a kill right after a click may cost it
         const std::string path = wish.place + name.toStdString();
-        isHeldBack && wasFound && isKept ? expectedOf(wish).mustMiss(path) : expectedOf(wish).mayMiss(path);
+        isHeldBack&& wasFound&& isKept ? expectedOf(wish).mustMiss(path) : expectedOf(wish).mayMiss(path);
     }
     if (m_random.percent(50)) kill();
     m_service.clearFaults();
@@ -112,8 +112,7 @@ void Game::awaitObedience(List list, Entry page, Click click) {
         const auto task = std::find_if(tasks.begin(), tasks.end(), isDisobedient);
         if (task == tasks.end()) return;
         if (clock.elapsed() > LongestObedienceMs)
-            throw Failure{
-                QString("%1 doesn't obey a click on the whole list").arg((*task)["name"].toString())};
+            throw Failure{QString("%1 doesn't obey a click on the whole list").arg((*task)["name"].toString())};
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
 }

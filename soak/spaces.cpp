@@ -22,8 +22,7 @@ static QString nameOf(const Space& space, const QString& account) {
 
 static Drive open(Cloud& service, const Space& space, const QStringList& accounts, const QString& account) {
     Members members;
-    for (const QString& name : accounts)
-        members += Member{name, members.isEmpty() ? Member::Owner : Member::Writer};
+    for (const QString& name : accounts) members += Member{name, members.isEmpty() ? Member::Owner : Member::Writer};
     if (space.type == FamilySpace) return service.family(space.name, members);
     if (space.type == GroupSpace) return service.group(space.name, members);
     if (space.type == SafeBoxSpace) return service.safeBox(account);

@@ -25,31 +25,22 @@ const QList<int> Statuses{500, 502, 503, 504, 404, 429, 403};
 
 const TroubleKind Troubles[] = {
     {"cuts", [](Cloud& service, Random& random) { service.cutAfter(random.below(3 << 20), some(random)); }},
-    {"resets",
-     [](Cloud& service, Random& random) { service.resetAfter(random.below(3 << 20), some(random)); }},
-    {"stalls",
-     [](Cloud& service, Random& random) { service.stallAfter(random.below(3 << 20), some(random)); }},
+    {"resets", [](Cloud& service, Random& random) { service.resetAfter(random.below(3 << 20), some(random)); }},
+    {"stalls", [](Cloud& service, Random& random) { service.stallAfter(random.below(3 << 20), some(random)); }},
     {"fails bytes", [](Cloud& service, Random& random) { service.fail(random.of(Statuses), some(random)); }},
     {"fails calls",
-     [](Cloud& service, Random& random) {
-         service.fail(random.of(Statuses), some(random, random.of(Calls)));
-     }},
-    {"shows pages",
-     [](Cloud& service, Random& random) { service.errorPage(some(random, random.of(Calls))); }},
-    {"loses answers",
-     [](Cloud& service, Random& random) { service.loseAnswer(some(random, random.of(Calls))); }},
+     [](Cloud& service, Random& random) { service.fail(random.of(Statuses), some(random, random.of(Calls))); }},
+    {"shows pages", [](Cloud& service, Random& random) { service.errorPage(some(random, random.of(Calls))); }},
+    {"loses answers", [](Cloud& service, Random& random) { service.loseAnswer(some(random, random.of(Calls))); }},
     {"loses answers for bytes", [](Cloud& service, Random& random) { service.loseAnswer(some(random)); }},
     {"works behind a gateway that gives up",
      [](Cloud& service, Random& random) {
          const QString path = random.below(4) ? random.of(Calls) : QString();  // or bytes
          service.replaceAnswer(504, "<html><body>Gateway Time-out</body></html>", some(random, path));
      }},
-    {"is asked twice",
-     [](Cloud& service, Random& random) { service.repeat(some(random, random.of(Calls))); }, true},
+    {"is asked twice", [](Cloud& service, Random& random) { service.repeat(some(random, random.of(Calls))); }, true},
     {"acts when nobody waits any more",
-     [](Cloud& service, Random& random) {
-         service.delay(random.between(1, 2000), some(random, random.of(Calls)));
-     },
+     [](Cloud& service, Random& random) { service.delay(random.between(1, 2000), some(random, random.of(Calls))); },
      true},
     {"is slow", [](Cloud& service, Random& random) { service.slow(random.between(50'000, 5'000'000)); }},
     {"answers late",
@@ -59,16 +50,13 @@ const TroubleKind Troubles[] = {
      }},
     {"expires addresses", [](Cloud& service, Random&) { service.expireAddresses(); }},
     {"forgets uploads", [](Cloud& service, Random&) { service.forgetUploads(); }},
-    {"ignores ranges",
-     [](Cloud& service, Random& random) { service.answerRangeWithWholeFile(some(random)); }},
+    {"ignores ranges", [](Cloud& service, Random& random) { service.answerRangeWithWholeFile(some(random)); }},
     {"damages downloads", [](Cloud& service, Random& random) { service.damage(some(random)); }},
     {"ends logins", [](Cloud& service, Random&) { service.endLogins(); }},
     {"closes safe boxes", [](Cloud& service, Random&) { service.closeSafeBoxes(); }},
     {"drops connections", [](Cloud& service, Random&) { service.dropConnections(); }},
     {"leaves files out",
-     [](Cloud& service, Random& random) {
-         service.leaveOut(random.between(1, 3), some(random, "/file/batch"));
-     }},
+     [](Cloud& service, Random& random) { service.leaveOut(random.between(1, 3), some(random, "/file/batch")); }},
 };
 
 }  // namespace

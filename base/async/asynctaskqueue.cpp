@@ -12,9 +12,7 @@ AsyncTaskQueue::AsyncTaskQueue() : worker(1, 1, 0, "AsyncTaskQueue") {
     });
 }
 
-AsyncTaskQueue::~AsyncTaskQueue() {
-    finish();
-}
+AsyncTaskQueue::~AsyncTaskQueue() { finish(); }
 
 bool AsyncTaskQueue::addTask(std::function<void()> job) {
     {

@@ -14,6 +14,4 @@ ThreadPool& pool() {
 }
 }  // namespace
 
-void AsynOp::run(std::function<void()> job) {
-    pool().enqueue(std::move(job));
-}
+void AsynOp::run(std::function<void()> job) { pool().enqueue(std::move(job)); }

@@ -29,9 +29,7 @@ public:
     bool await(const Test& test, std::chrono::milliseconds limit) {  // false: the time is over
         const auto end = std::chrono::steady_clock::now() + limit;
         bool isInTime = true;
-        const auto wait = [&](Lock& lock, const auto& hasRung) {
-            isInTime = m_rung.wait_until(lock, end, hasRung);
-        };
+        const auto wait = [&](Lock& lock, const auto& hasRung) { isInTime = m_rung.wait_until(lock, end, hasRung); };
         while (isInTime)
             if (awaitOnce(test, wait)) return true;
         return test();

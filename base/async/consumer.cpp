@@ -27,17 +27,14 @@ Consumer::~Consumer() {
     wait();
 }
 
-void Consumer::stop() {
-    queue->stop(*this);
-}
+void Consumer::stop() { queue->stop(*this); }
 
 void Consumer::run() {
     while (queue->take(*this)) {
         try {
             work(current);
         } catch (const std::exception& error) {
-            CLOUD_LOG(level::error) << " the work on a task threw, id = " << consuming()
-                                    << ", err = " << error.what();
+            CLOUD_LOG(level::error) << " the work on a task threw, id = " << consuming() << ", err = " << error.what();
         } catch (...) {
             CLOUD_LOG(level::error) << " the work on a task threw, id = " << consuming();
         }

@@ -42,8 +42,8 @@ State& state() {
 bool takeStep(Step& next) {
     std::lock_guard lock(state().mutex);
     auto& steps = state().steps;
-    const auto first = std::min_element(steps.begin(), steps.end(),
-                                        [](const Step& a, const Step& b) { return a.stage < b.stage; });
+    const auto first =
+        std::min_element(steps.begin(), steps.end(), [](const Step& a, const Step& b) { return a.stage < b.stage; });
     if (first == steps.end()) return false;
     next = std::move(*first);
     steps.erase(first);

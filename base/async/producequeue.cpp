@@ -19,9 +19,8 @@ void ProduceQueue::append(const QList<int>& ids) {
 void ProduceQueue::remove(const QVector<int>& ids) {
     const QSet<int> unwanted(ids.begin(), ids.end());
     std::lock_guard lock(mutex);
-    waiting.erase(
-        std::remove_if(waiting.begin(), waiting.end(), [&](int id) { return unwanted.contains(id); }),
-        waiting.end());
+    waiting.erase(std::remove_if(waiting.begin(), waiting.end(), [&](int id) { return unwanted.contains(id); }),
+                  waiting.end());
 }
 
 void ProduceQueue::removeAll() {

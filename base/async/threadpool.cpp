@@ -70,12 +70,11 @@ ThreadPool::ThreadPool(unsigned minNumThreads, unsigned maxNumThreads, int idleW
             startWorker(Kind::Permanent);
         } catch (const boost::thread_resource_error& error) {
             CLOUD_LOG_PLAIN(level::error)
-                << "ThreadPool constructor create_thread failed, threadName=" << this->name
-                << ", index=" << index << ", minNumThreads=" << minNumThreads << ", err=" << error.what();
+                << "ThreadPool constructor create_thread failed, threadName=" << this->name << ", index=" << index
+                << ", minNumThreads=" << minNumThreads << ", err=" << error.what();
         } catch (const std::exception& error) {
-            CLOUD_LOG_PLAIN(level::error)
-                << "ThreadPool constructor create_thread exception, threadName=" << this->name
-                << ", index=" << index << ", err=" << error.what();
+            CLOUD_LOG_PLAIN(level::error) << "ThreadPool constructor create_thread exception, threadName=" << this->name
+                                          << ", index=" << index << ", err=" << error.what();
         }
     }
 }
@@ -228,13 +227,9 @@ void ThreadPool::leave(Lock& lock, Workers::iterator self) {
     for (boost::thread& worker : previous) worker.join();
 }
 
-void ThreadPool::stop() {
-    stopUntil(steady_clock::time_point::max());
-}
+void ThreadPool::stop() { stopUntil(steady_clock::time_point::max()); }
 
-bool ThreadPool::stop(milliseconds limit) {
-    return stopUntil(steady_clock::now() + limit);
-}
+bool ThreadPool::stop(milliseconds limit) { return stopUntil(steady_clock::now() + limit); }
 
 bool ThreadPool::stopUntil(steady_clock::time_point deadline, WaitFor whom) {
     {
@@ -252,8 +247,7 @@ bool ThreadPool::stopUntil(steady_clock::time_point deadline, WaitFor whom) {
         std::lock_guard ownLock(mutex);
         if (whom == WaitFor::Everyone) return workers.empty();
         return std::all_of(workers.begin(), workers.end(), [&](const boost::thread& worker) {
-            return worker.get_id() == self ||
-                   (poolOfThisThread && all.leadsTo(poolOfThisThread, worker.get_id()));
+            return worker.get_id() == self || (poolOfThisThread && all.leadsTo(poolOfThisThread, worker.get_id()));
         });
     });
     all.calls.erase(call);
@@ -290,9 +284,7 @@ void ThreadPool::joinLeft() {
     for (boost::thread& worker : ended) worker.join();
 }
 
-bool ThreadPool::isIdle() const {
-    return running == 0 && (queue.empty() || stopping);
-}
+bool ThreadPool::isIdle() const { return running == 0 && (queue.empty() || stopping); }
 
 void ThreadPool::waitForIdle() {
     Lock lock(mutex);

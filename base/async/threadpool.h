@@ -66,8 +66,7 @@ public:
 protected:
     // How a thread comes into being; whatever it throws counts as a failed creation. For tests.
     using StartThread = std::function<boost::thread(std::function<void()>)>;
-    ThreadPool(unsigned minNumThreads, unsigned maxNumThreads, int idleWaitMs, const char* name,
-               StartThread start);
+    ThreadPool(unsigned minNumThreads, unsigned maxNumThreads, int idleWaitMs, const char* name, StartThread start);
 
 private:
     friend class ThreadRetries;

@@ -53,8 +53,8 @@ void ThreadRetries::run() {
     setCurrentThreadName("threadretries");
     std::unique_lock lock(mutex);
     while (!isEnding) {
-        const auto next = std::min_element(due.begin(), due.end(),
-                                           [](const auto& a, const auto& b) { return a.second < b.second; });
+        const auto next =
+            std::min_element(due.begin(), due.end(), [](const auto& a, const auto& b) { return a.second < b.second; });
         if (next == due.end()) {
             changed.wait(lock);
         } else if (const Clock::time_point time = next->second; time > Clock::now()) {

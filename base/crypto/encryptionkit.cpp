@@ -48,8 +48,7 @@ int EncryptionKit::public_encrypt_rsa(const QString& text, const QString& key, Q
         EVP_PKEY_encrypt(context.get(), nullptr, &room, source, size) <= 0)
         return Failed;
     QByteArray cipher(static_cast<int>(room), '\0');
-    if (EVP_PKEY_encrypt(context.get(), reinterpret_cast<unsigned char*>(cipher.data()), &room, source,
-                         size) <= 0)
+    if (EVP_PKEY_encrypt(context.get(), reinterpret_cast<unsigned char*>(cipher.data()), &room, source, size) <= 0)
         return Failed;
     out = QString::fromLatin1(cipher.left(static_cast<int>(room)).toBase64());
     return 0;
@@ -59,12 +58,10 @@ int EncryptionKit::aes_encrypt(int mode, const QString& text, QString& out, cons
                                const QString& iv) const {
     out.clear();
     const QByteArray keyBytes = key.toUtf8();
-    if (mode < Ecb128 || mode > Cbc256 || keyBytes.size() != 16 + 8 * (mode % 3))
-        return QAESEncryption::KeyRefused;
+    if (mode < Ecb128 || mode > Cbc256 || keyBytes.size() != 16 + 8 * (mode % 3)) return QAESEncryption::KeyRefused;
     QByteArray cipher;
-    const int error = mode < Cbc128
-                          ? QAESEncryption::aes_ecb_ecrypt(text.toUtf8(), keyBytes, cipher)
-                          : QAESEncryption::aes_cbc_ecrypt(text.toUtf8(), keyBytes, iv.toUtf8(), cipher);
+    const int error = mode < Cbc128 ? QAESEncryption::aes_ecb_ecrypt(text.toUtf8(), keyBytes, cipher)
+                                    : QAESEncryption::aes_cbc_ecrypt(text.toUtf8(), keyBytes, iv.toUtf8(), cipher);
     if (error == QAESEncryption::None) out = QString::fromLatin1(cipher.toBase64());
     return error;
 }

@@ -19,6 +19,5 @@ public:
     // 0 on success. A text longer than the key allows is refused.
     int public_encrypt_rsa(const QString& text, const QString& key, QString& out) const;
 
-    int aes_encrypt(int mode, const QString& text, QString& out, const QString& key,
-                    const QString& iv = {}) const;
+    int aes_encrypt(int mode, const QString& text, QString& out, const QString& key, const QString& iv = {}) const;
 };

@@ -11,7 +11,6 @@ public:
 
     // The first 16 bytes of iv are used; a shorter one is refused. out is untouched unless the result is
     // None.
-    static int aes_cbc_ecrypt(const QByteArray& in, const QByteArray& key, const QByteArray& iv,
-                              QByteArray& out);
+    static int aes_cbc_ecrypt(const QByteArray& in, const QByteArray& key, const QByteArray& iv, QByteArray& out);
     static int aes_ecb_ecrypt(const QByteArray& in, const QByteArray& key, QByteArray& out);
 };

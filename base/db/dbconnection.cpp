@@ -107,9 +107,7 @@ bool hasFoundNoRoom(int code) {
 }
 }  // namespace
 
-DbConnection::Statement::~Statement() {
-    sqlite3_finalize(prepared);
-}
+DbConnection::Statement::~Statement() { sqlite3_finalize(prepared); }
 
 DbConnection::DbConnection(const QString& path) : path(path), idle(keptStatements) {}
 
@@ -127,9 +125,7 @@ std::shared_ptr<DbConnection> DbConnection::of(const QString& path) {
     return connection;
 }
 
-void DbConnection::setPatience(std::chrono::milliseconds time) {
-    patienceMs = static_cast<int>(time.count());
-}
+void DbConnection::setPatience(std::chrono::milliseconds time) { patienceMs = static_cast<int>(time.count()); }
 
 void DbConnection::lock() {
     if (try_lock()) return;
@@ -199,8 +195,7 @@ bool DbConnection::openLocked(const QString& password) {
         return 0;
     };
     sqlite3_exec(handle, "PRAGMA journal_mode=WAL", seeMode, &hasLog, nullptr);
-    sqlite3_exec(handle, hasLog ? "PRAGMA synchronous=NORMAL" : "PRAGMA synchronous=FULL", nullptr, nullptr,
-                 nullptr);
+    sqlite3_exec(handle, hasLog ? "PRAGMA synchronous=NORMAL" : "PRAGMA synchronous=FULL", nullptr, nullptr, nullptr);
     int growth = growthBytes;
     sqlite3_file_control(handle, "main", SQLITE_FCNTL_CHUNK_SIZE, &growth);
     sqlite3_exec(handle, readFirstPage, nullptr, nullptr, nullptr);  // a new file's log exists from here on
@@ -214,8 +209,7 @@ int DbConnection::unlockFile(const QString& password, const char* firstStep) {
     close();
     // Every use of the handle is under our lock, so SQLite needs none of its own.
     const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
-    if (const int code = sqlite3_open_v2(QFile::encodeName(path).constData(), &handle, flags, nullptr))
-        return code;
+    if (const int code = sqlite3_open_v2(QFile::encodeName(path).constData(), &handle, flags, nullptr)) return code;
     sqlite3_extended_result_codes(handle, 1);
     sqlite3_busy_timeout(handle, patienceMs);
     // What is logged first has its room in the file, too. Only now: closing a file takes SQLite's locks of it away.
@@ -228,19 +222,17 @@ int DbConnection::unlockFile(const QString& password, const char* firstStep) {
 bool DbConnection::fails(const char* what, int code) {
     if (code == SQLITE_FULL && levels > 0) doomed = true;
     if (hasFoundNoRoom(code)) foundNoRoom = true;
-    const bool isUnreadable = (code & 0xFF) == SQLITE_CORRUPT || code == SQLITE_IOERR_READ;  // the latter from a bad sector
+    const bool isUnreadable =
+        (code & 0xFF) == SQLITE_CORRUPT || code == SQLITE_IOERR_READ;  // the latter from a bad sector
     if (opened && isUnreadable) QFile(path + doubtSuffix).open(QIODevice::WriteOnly);
     // Values are bound, never part of a statement, so SQLite's own words can't hold any.
     const bool isLatest = handle && sqlite3_extended_errcode(handle) == code;
-    CLOUD_LOG(level::warning) << " " << QFileInfo(path).fileName() << ": " << what
-                              << " failed, code = " << code << ", "
+    CLOUD_LOG(level::warning) << " " << QFileInfo(path).fileName() << ": " << what << " failed, code = " << code << ", "
                               << (isLatest ? sqlite3_errmsg(handle) : sqlite3_errstr(code));
     return false;
 }
 
-bool DbConnection::hasMadeRoom(int code) {
-    return hasFoundNoRoom(code) && levels == 0 && makeRoom();
-}
+bool DbConnection::hasMadeRoom(int code) { return hasFoundNoRoom(code) && levels == 0 && makeRoom(); }
 
 // A log that has grown large gives its room back. One that a transaction has filled the disk with would else keep it.
 bool DbConnection::makeRoom() {
@@ -282,9 +274,7 @@ bool DbConnection::isRoomScarce() {
     return roomIsScarce = isScarce;
 }
 
-bool DbConnection::isLost() const {
-    return doomed || (levels > 0 && sqlite3_get_autocommit(handle));
-}
+bool DbConnection::isLost() const { return doomed || (levels > 0 && sqlite3_get_autocommit(handle)); }
 
 bool DbConnection::isTransactionLost() {
     std::lock_guard lock(*this);

@@ -98,8 +98,8 @@ private:
     sqlite3* handle = nullptr;
     QCache<QString, Statement> idle;  // prepared statements that nobody uses at the moment
     int levels = 0;
-    bool doomed = false;       // the open transaction can only end undone
-    bool foundNoRoom = false;  // since the outermost transaction began
+    bool doomed = false;                             // the open transaction can only end undone
+    bool foundNoRoom = false;                        // since the outermost transaction began
     int logPages = std::numeric_limits<int>::max();  // since the log's start; a former process may have left some
     QElapsedTimer lookedForRoom;
     bool roomIsScarce = false;

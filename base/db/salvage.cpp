@@ -69,8 +69,9 @@ struct Piece {
 // Tables come before their indexes. None when the list itself is damaged; false when somebody else has the file, or it
 // can't be reached.
 bool readPieces(File& file, QVector<Piece>& pieces) {
-    Statement rows(file, "SELECT type, name, sql FROM sqlite_master WHERE sql IS NOT NULL AND name NOT LIKE 'sqlite_%' "
-                         "ORDER BY type<>'table'");
+    Statement rows(file,
+                   "SELECT type, name, sql FROM sqlite_master WHERE sql IS NOT NULL AND name NOT LIKE 'sqlite_%' "
+                   "ORDER BY type<>'table'");
     int code = SQLITE_ROW;
     while ((code = rows.step()) == SQLITE_ROW) pieces.append({rows.text(0), rows.text(1), rows.text(2)});
     if (code == SQLITE_DONE) return true;
@@ -92,7 +93,8 @@ Copied copyRows(File& from, File& to, const QString& table, const char* order, s
     Statement rows(from, rowsFrom(table, place) + order);
     const int columns = sqlite3_column_count(rows) - 1;
     if (columns < 1) return Copied::ToDamage;
-    Statement insert(to, "INSERT OR IGNORE INTO " + quoted(table) + " VALUES (?" + QString(",?").repeated(columns - 1) + ')');
+    Statement insert(
+        to, "INSERT OR IGNORE INTO " + quoted(table) + " VALUES (?" + QString(",?").repeated(columns - 1) + ')');
     int code = SQLITE_ROW;
     while ((code = rows.step()) == SQLITE_ROW) {
         place = sqlite3_column_int64(rows, 0) + 1;
@@ -153,8 +155,8 @@ void copySequence(File& from, File& to) {
     Statement rows(from, "SELECT name, seq FROM sqlite_sequence");
     while (rows.step() == SQLITE_ROW) {
         const QString name = QString(rows.text(0)).replace('\'', "''");
-        to.run("DELETE FROM sqlite_sequence WHERE name='" + name + "'; INSERT INTO sqlite_sequence VALUES ('" + name + "'," +
-               rows.text(1) + ')');
+        to.run("DELETE FROM sqlite_sequence WHERE name='" + name + "'; INSERT INTO sqlite_sequence VALUES ('" + name +
+               "'," + rows.text(1) + ')');
     }
 }
 
@@ -203,6 +205,7 @@ bool replaceDamaged(const QString& path, const QString& password) {
     const bool isReplaced = !kept.isEmpty() && moveFile(fresh, path, false);
     if (!isReplaced) QFile::remove(fresh);
     CLOUD_LOG(level::error) << " a database is damaged, path = " << path
-                            << (isReplaced ? ", what can be read is in a new one, kept as " : ", it can't be replaced") << kept;
+                            << (isReplaced ? ", what can be read is in a new one, kept as " : ", it can't be replaced")
+                            << kept;
     return isReplaced;
 }

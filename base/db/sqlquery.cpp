@@ -20,9 +20,7 @@ QDateTime fromDbSeconds(qint64 seconds) {
     return QDateTime::fromSecsSinceEpoch(time, Qt::OffsetFromUTC, static_cast<int>(local.tm_gmtoff));
 }
 
-QString placeholders(int count) {
-    return QString("?,").repeated(count).chopped(count > 0 ? 1 : 0);
-}
+QString placeholders(int count) { return QString("?,").repeated(count).chopped(count > 0 ? 1 : 0); }
 
 SqlQuery::Value& SqlQuery::nextValue() {
     if (valuesWereUsed) {
@@ -35,18 +33,12 @@ SqlQuery::Value& SqlQuery::nextValue() {
 
 void SqlQuery::addBindValue(const QVariant& value) {
     switch (static_cast<QMetaType::Type>(value.userType())) {
-        case QMetaType::QString:
-            return addBindValue(value.toString());
-        case QMetaType::QDateTime:
-            return addBindValue(value.toDateTime());
+        case QMetaType::QString: return addBindValue(value.toString());
+        case QMetaType::QDateTime: return addBindValue(value.toDateTime());
         case QMetaType::Double:
-        case QMetaType::Float:
-            return addBindValue(value.toDouble());
-        case QMetaType::ULongLong:
-            return addBindValue(value.toULongLong());
-        case QMetaType::QByteArray:
-            nextValue() = value.toByteArray();
-            return;
+        case QMetaType::Float: return addBindValue(value.toDouble());
+        case QMetaType::ULongLong: return addBindValue(value.toULongLong());
+        case QMetaType::QByteArray: nextValue() = value.toByteArray(); return;
         case QMetaType::Bool:
         case QMetaType::Int:
         case QMetaType::UInt:
@@ -56,10 +48,8 @@ void SqlQuery::addBindValue(const QVariant& value) {
         case QMetaType::Short:
         case QMetaType::UShort:
         case QMetaType::Char:
-        case QMetaType::UChar:
-            return addBindValue(value.toLongLong());
-        default:
-            break;
+        case QMetaType::UChar: return addBindValue(value.toLongLong());
+        default: break;
     }
     if (value.canConvert<QString>())
         addBindValue(value.toString());
@@ -167,13 +157,9 @@ bool SqlQuery::next() {
     return false;
 }
 
-bool SqlQuery::hasColumn(int column) const {
-    return rows == Rows::Current && column >= 0;
-}
+bool SqlQuery::hasColumn(int column) const { return rows == Rows::Current && column >= 0; }
 
-int SqlQuery::intValue(int column) const {
-    return static_cast<int>(longLongValue(column));
-}
+int SqlQuery::intValue(int column) const { return static_cast<int>(longLongValue(column)); }
 
 qint64 SqlQuery::longLongValue(int column) const {
     return hasColumn(column) ? sqlite3_column_int64(statement->prepared, column) : 0;
@@ -196,30 +182,23 @@ QString SqlQuery::stringValue(int column) const {
 QVariant SqlQuery::value(int column) const {
     if (!hasColumn(column)) return {};
     switch (sqlite3_column_type(statement->prepared, column)) {
-        case SQLITE_INTEGER:
-            return longLongValue(column);
-        case SQLITE_FLOAT:
-            return sqlite3_column_double(statement->prepared, column);
-        case SQLITE_TEXT:
-            return sqlite3_column_bytes(statement->prepared, column) ? stringValue(column) : QString("");
+        case SQLITE_INTEGER: return longLongValue(column);
+        case SQLITE_FLOAT: return sqlite3_column_double(statement->prepared, column);
+        case SQLITE_TEXT: return sqlite3_column_bytes(statement->prepared, column) ? stringValue(column) : QString("");
         case SQLITE_BLOB: {
             const auto* bytes = static_cast<const char*>(sqlite3_column_blob(statement->prepared, column));
             return QByteArray(bytes, sqlite3_column_bytes(statement->prepared, column));
         }
-        default:
-            return {};
+        default: return {};
     }
 }
 
-int SqlQuery::columnCount() const {
-    return statement ? sqlite3_column_count(statement->prepared) : 0;
-}
+int SqlQuery::columnCount() const { return statement ? sqlite3_column_count(statement->prepared) : 0; }
 
 QVariant SqlQuery::value(const QString& column) const {
     if (rows != Rows::Current) return {};
     for (int i = 0; i < columnCount(); ++i)
-        if (column.compare(QLatin1String(sqlite3_column_name(statement->prepared, i)), Qt::CaseInsensitive) ==
-            0)
+        if (column.compare(QLatin1String(sqlite3_column_name(statement->prepared, i)), Qt::CaseInsensitive) == 0)
             return value(i);
     return {};
 }

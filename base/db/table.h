@@ -186,8 +186,7 @@ public:
 
     // Appends the condition's rows. False, and nothing is appended, when they can't all be read.
     template <class... Values>
-    bool fetch(DbBase& db, QVector<Record>& records, const QString& condition,
-               const Values&... values) const {
+    bool fetch(DbBase& db, QVector<Record>& records, const QString& condition, const Values&... values) const {
         QVector<Record> found;
         SqlQuery rows(db.db());
         rows.run(select() + condition, values...);
@@ -207,15 +206,14 @@ public:
                 qFatal("%s has no %s for this record", qPrintable(name()), qPrintable(column));
             set.entries.push_back({fields[place], place});
         }
-        set.insertText = QString(repeated == Repeated::IsIgnored ? "INSERT OR IGNORE" : "INSERT") + " INTO " +
-                         name() + " (" + names.join(',') + ") VALUES (" + placeholders(names.size()) + ")";
+        set.insertText = QString(repeated == Repeated::IsIgnored ? "INSERT OR IGNORE" : "INSERT") + " INTO " + name() +
+                         " (" + names.join(',') + ") VALUES (" + placeholders(names.size()) + ")";
         return set;
     }
 
     // Writes what the record holds now into its row, which is found by the record's own value of the key
     // column. False as for change(), and when this kind of record lacks a field.
-    bool store(DbBase& db, const Record& record, const QVector<int>& selectors,
-               const QString& keyColumn) const {
+    bool store(DbBase& db, const Record& record, const QVector<int>& selectors, const QString& keyColumn) const {
         QVector<int> places;
         for (const int selector : selectors) {
             places << placeOfSelector(selector);
@@ -242,9 +240,7 @@ private:
             schema.push_back({column.name, column.definition, column.selector, column.logging});
         return schema;
     }
-    bool isIn(int place, const Record& record) const {
-        return fields[place].bind && fields[place].isIn(record);
-    }
+    bool isIn(int place, const Record& record) const { return fields[place].bind && fields[place].isIn(record); }
 
     std::vector<Field<Record>> fields;  // of the columns, in their order
     ColumnSet<Record, Record> everything, allButId;

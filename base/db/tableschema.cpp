@@ -10,8 +10,7 @@ int schemaVersion(DbBase& db) {
 }
 }  // namespace
 
-TableSchema::TableSchema(const QString& name, const QVector<ColumnSchema>& columns,
-                         const QVector<Index>& indexes)
+TableSchema::TableSchema(const QString& name, const QVector<ColumnSchema>& columns, const QVector<Index>& indexes)
     : tableName(name), columns(columns), indexes(indexes) {
     for (const ColumnSchema& column : columns) names << column.name;
     selectText = "SELECT " + names.join(',') + " FROM " + name + ' ';
@@ -66,9 +65,7 @@ bool TableSchema::bringUpToDate(DbBase& db) const {
 }
 
 // One that can't be written now may have all that it needs.
-bool TableSchema::addColumns(DbBase& db) const {
-    return writeColumns(db) || SqlQuery(db.db()).prepare(selectText);
-}
+bool TableSchema::addColumns(DbBase& db) const { return writeColumns(db) || SqlQuery(db.db()).prepare(selectText); }
 
 bool TableSchema::writeColumns(DbBase& db) const {
     DbTransaction transaction(db);
@@ -109,8 +106,7 @@ void TableSchema::makeIndex(DbBase& db, const Index& index) const {
     // start can make the unique one.
     const QString substitute = name + "_repeated";
     const bool isUnique = db.run("CREATE UNIQUE INDEX IF NOT EXISTS " + name + place);
-    db.run(isUnique ? "DROP INDEX IF EXISTS " + substitute
-                    : "CREATE INDEX IF NOT EXISTS " + substitute + place);
+    db.run(isUnique ? "DROP INDEX IF EXISTS " + substitute : "CREATE INDEX IF NOT EXISTS " + substitute + place);
 }
 
 // The names of indexes belong to the whole file. Where another table has one, ours gets this table's name in

@@ -30,9 +30,9 @@ public:
     TableSchema(const QString& name, const QVector<ColumnSchema>& columns, const QVector<Index>& indexes);
 
     const QString& name() const { return tableName; }
-    const QString& select() const { return selectText; }  // "SELECT every column FROM table "
+    const QString& select() const { return selectText; }                        // "SELECT every column FROM table "
     int placeOf(const QString& column) const { return names.indexOf(column); }  // in that SELECT, or -1
-    QString columnOf(int selector) const;  // empty for a number that no column has
+    QString columnOf(int selector) const;                                       // empty for a number that no column has
     int selectorOf(const QString& column) const;  // NoSelector for a name that no column has
 
     // At every start: makes the table, or gives an older version's table the columns and indexes that it

@@ -23,9 +23,7 @@ struct Adder {
 
 struct Finisher {
     QByteArray operator()(SHA_CTX& context) const { return result(SHA1_Final, context, SHA_DIGEST_LENGTH); }
-    QByteArray operator()(SHA256_CTX& context) const {
-        return result(SHA256_Final, context, SHA256_DIGEST_LENGTH);
-    }
+    QByteArray operator()(SHA256_CTX& context) const { return result(SHA256_Final, context, SHA256_DIGEST_LENGTH); }
     QByteArray operator()(MD5_CTX& context) const { return result(MD5_Final, context, MD5_DIGEST_LENGTH); }
 
     template <class Context>
@@ -66,10 +64,6 @@ void ChainedHash::add(const char* data, qint64 size) {
     std::visit(Adder{data, static_cast<size_t>(size)}, state->context);
 }
 
-ChainedHash::Words ChainedHash::words() const {
-    return std::visit(WordReader{}, state->context);
-}
+ChainedHash::Words ChainedHash::words() const { return std::visit(WordReader{}, state->context); }
 
-QString ChainedHash::finish() {
-    return QString::fromLatin1(std::visit(Finisher{}, state->context).toHex().toUpper());
-}
+QString ChainedHash::finish() { return QString::fromLatin1(std::visit(Finisher{}, state->context).toHex().toUpper()); }

@@ -11,14 +11,10 @@
 namespace {
 constexpr int longestServiceName = 255;
 
-bool isOpenFolder(const QFileInfo& folder) {
-    return folder.isDir() && folder.isExecutable();
-}
+bool isOpenFolder(const QFileInfo& folder) { return folder.isDir() && folder.isExecutable(); }
 }  // namespace
 
-QString CXFileInfo::cxAbsoluteDir() const {
-    return absolutePath();
-}
+QString CXFileInfo::cxAbsoluteDir() const { return absolutePath(); }
 
 QDateTime CXFileInfo::lastModified() const {
     const QDateTime time = QFileInfo::lastModified();
@@ -26,9 +22,7 @@ QDateTime CXFileInfo::lastModified() const {
     return time.isValid() || !exists() ? time : QDateTime::fromMSecsSinceEpoch(0);
 }
 
-bool CXFileInfo::CXOpenFile(QFile& file, QIODevice::OpenMode mode) {
-    return file.open(mode);
-}
+bool CXFileInfo::CXOpenFile(QFile& file, QIODevice::OpenMode mode) { return file.open(mode); }
 
 bool CXFileInfo::CXOpenFile(QFile& file, const QString& path, QIODevice::OpenMode mode) {
     file.setFileName(path);
@@ -39,34 +33,22 @@ bool CXFileInfo::CXMoveFile(const QString& from, const QString& to, bool replace
     return moveFile(from, to, replace);
 }
 
-bool CXFileInfo::CXRemoveFile(const QString& path) {
-    return QFile::remove(path);
-}
+bool CXFileInfo::CXRemoveFile(const QString& path) { return QFile::remove(path); }
 
-bool CXDir::exists(const QString& path) {
-    return QFileInfo(path).isDir();
-}
+bool CXDir::exists(const QString& path) { return QFileInfo(path).isDir(); }
 
-bool CXDir::mkpath(const QString& path) {
-    return QDir().mkpath(path);
-}
+bool CXDir::mkpath(const QString& path) { return QDir().mkpath(path); }
 
-bool CreateDir(const QString& parent, const QString& name) {
-    return CXDir::mkpath(parent + '/' + name);
-}
+bool CreateDir(const QString& parent, const QString& name) { return CXDir::mkpath(parent + '/' + name); }
 
 qint64 getFileSize(const QString& path) {
     const QFileInfo file(path);
     return file.isFile() ? file.size() : -1;
 }
 
-bool IsFileInUse(const QString& path) {
-    return isLockedByOther(path);
-}
+bool IsFileInUse(const QString& path) { return isLockedByOther(path); }
 
-bool HideFile(const QString& path) {
-    return setHidden(path, true);
-}
+bool HideFile(const QString& path) { return setHidden(path, true); }
 
 bool isUploadPathReadable(const QString& path) {
     const QFileInfo entry(path);
@@ -80,24 +62,14 @@ bool isDownloadPathWritable(const QString& path) {
     return isOpenFolder(folder) && folder.isWritable();
 }
 
-bool isNameExceedMaxLength(const QString& name) {
-    return name.size() > longestServiceName;
-}
-bool isFileNameExceedMaxLength(const QString& name) {
-    return isNameExceedMaxLength(name);
-}
+bool isNameExceedMaxLength(const QString& name) { return name.size() > longestServiceName; }
+bool isFileNameExceedMaxLength(const QString& name) { return isNameExceedMaxLength(name); }
 
-QString GetAppPath() {
-    return QCoreApplication::applicationDirPath();
-}
+QString GetAppPath() { return QCoreApplication::applicationDirPath(); }
 
-QString GetAppDataDir() {
-    return QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation);
-}
+QString GetAppDataDir() { return QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation); }
 
-QString StorageDir() {
-    return GetAppDataDir() + "/Plyvorand";
-}
+QString StorageDir() { return GetAppDataDir() + "/Plyvorand"; }
 
 QStringList RelativePath(const QString& root, const QString& path) {
     QString top = QDir::cleanPath(root);

@@ -16,7 +16,7 @@ class CLOUD_API CXFileInfo : public QFileInfo {
 public:
     explicit CXFileInfo(const QString& path) : QFileInfo(path) {}
 
-    QString cxAbsoluteDir() const;  // the folder that holds the path
+    QString cxAbsoluteDir() const;   // the folder that holds the path
     QDateTime lastModified() const;  // valid for every file that exists
 
     static bool CXOpenFile(QFile& file, QIODevice::OpenMode mode);
@@ -54,9 +54,7 @@ CLOUD_API QString StorageDir();     // this program's own folder in there
 CLOUD_API QStringList RelativePath(const QString& root, const QString& path);
 
 // The form in which the system takes paths of any length. Here every path has it.
-inline std::wstring NormalizeWindowsLongPath(const std::wstring& path) {
-    return path;
-}
+inline std::wstring NormalizeWindowsLongPath(const std::wstring& path) { return path; }
 
 // A file name from outside made safe to use inside a local folder: one path component, never empty, "." or
 // "..". Names from the service and the host reach a local path through this function only.

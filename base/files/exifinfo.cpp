@@ -28,8 +28,7 @@ bool readAngle(ExifData& notes, ExifTag tag, ExifTag sideTag, const char* farSid
     if (!entry || entry->format != EXIF_FORMAT_RATIONAL || entry->size < pieces * pieceSize) return false;
     double sum = 0, unit = 1;
     for (unsigned piece = 0; piece < pieces; ++piece, unit *= 60) {
-        const ExifRational value =
-            exif_get_rational(entry->data + piece * pieceSize, exif_data_get_byte_order(&notes));
+        const ExifRational value = exif_get_rational(entry->data + piece * pieceSize, exif_data_get_byte_order(&notes));
         if (value.denominator != 0)
             sum += double(value.numerator) / value.denominator / unit;
         else if (piece == 0)

@@ -39,8 +39,7 @@ auto timed(qint64& sum, Step&& step) {
 // The main digest, with its words at the parts' starts.
 class PartedHash {
 public:
-    PartedHash(QCryptographicHash::Algorithm algorithm, qint64 partSize)
-        : hash(algorithm), partSize(partSize) {}
+    PartedHash(QCryptographicHash::Algorithm algorithm, qint64 partSize) : hash(algorithm), partSize(partSize) {}
 
     void add(const char* data, qint64 size) {
         while (size > 0) {
@@ -68,8 +67,7 @@ private:
 // MD5 on a thread of its own, over the same blocks. Ends the reading when it goes before its time.
 class Md5Beside {
 public:
-    Md5Beside(ReadAhead& source, int consumer)
-        : source(source), thread([this, consumer] { run(consumer); }) {}
+    Md5Beside(ReadAhead& source, int consumer) : source(source), thread([this, consumer] { run(consumer); }) {}
     ~Md5Beside() {
         source.stop();
         if (thread.joinable()) thread.join();
@@ -182,12 +180,9 @@ private:
                     take(block.data, block.size);
                     source.done(0);
                     break;
-                case ReadAhead::Next::NotYet:
-                    break;
-                case ReadAhead::Next::End:
-                    return FileDigest::Made;
-                case ReadAhead::Next::Failed:
-                    return FileDigest::Failed;
+                case ReadAhead::Next::NotYet: break;
+                case ReadAhead::Next::End: return FileDigest::Made;
+                case ReadAhead::Next::Failed: return FileDigest::Failed;
             }
         }
     }
@@ -201,8 +196,7 @@ private:
 }  // namespace
 
 FileDigest digestFile(const FileDigestRequest& request) {
-    if (!ChainedHash::supports(request.algorithm) || request.partSize % ChainedHash::BlockSize != 0)
-        return {};
+    if (!ChainedHash::supports(request.algorithm) || request.partSize % ChainedHash::BlockSize != 0) return {};
     try {
         return Digesting(request).run();
     } catch (const std::bad_alloc&) {

@@ -16,7 +16,7 @@ struct CLOUD_API FileDigestRequest {
 
     QString path;
     QCryptographicHash::Algorithm algorithm = QCryptographicHash::Sha256;  // or Sha1, Md5
-    qint64 size = WholeFile;  // the first bytes only; a shorter file fails
+    qint64 size = WholeFile;                                               // the first bytes only; a shorter file fails
     qint64 partSize = 0;  // keeps the hash's words at each part's start; a multiple of ChainedHash::BlockSize
     bool withMd5 = false;
     bool isOwnFile = false;  // only the caller writes to it, and doesn't now

@@ -14,8 +14,7 @@ QString FileHash(const QString& path, QCryptographicHash::Algorithm algorithm, q
     return digest.text;
 }
 
-QString FileMd5(const QString& path, const std::function<void(int)>& progress,
-                const std::function<bool()>& stop) {
+QString FileMd5(const QString& path, const std::function<void(int)>& progress, const std::function<bool()>& stop) {
     constexpr qint64 Step = 4 * 1024 * 1024;
     const qint64 size = QFileInfo(path).size();
     FileDigestRequest request;

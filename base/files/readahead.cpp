@@ -4,8 +4,7 @@
 #include <algorithm>
 
 namespace {
-constexpr qint64 BlockSize =
-    1024 * 1024;  // small enough to be hashed while it is still in the processor's cache
+constexpr qint64 BlockSize = 1024 * 1024;  // small enough to be hashed while it is still in the processor's cache
 }
 
 ReadAhead::ReadAhead(QFile& file, qint64 size, int consumers)
@@ -43,9 +42,7 @@ void ReadAhead::stop() {
     room.notify_one();
 }
 
-qint64 ReadAhead::waiting() const {
-    return filled - *std::min_element(consumed.begin(), consumed.end());
-}
+qint64 ReadAhead::waiting() const { return filled - *std::min_element(consumed.begin(), consumed.end()); }
 
 // A full ring is refilled from half on: the reader then wakes seldom and doesn't disturb the threads that
 // hash.

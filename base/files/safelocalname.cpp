@@ -22,8 +22,7 @@ QString cutToBytes(QString text, int bytes) {
 QString shortened(const QString& name) {
     const int dot = name.lastIndexOf('.');
     const QString suffix = dot > 0 && name.size() - dot <= longestSuffix ? name.mid(dot) : QString();
-    const QByteArray digest =
-        QCryptographicHash::hash(name.toUtf8(), QCryptographicHash::Sha256).toHex().left(8);
+    const QByteArray digest = QCryptographicHash::hash(name.toUtf8(), QCryptographicHash::Sha256).toHex().left(8);
     const QString end = '~' + QString::fromLatin1(digest) + suffix;
     return cutToBytes(name, longestNameBytes - end.toUtf8().size()) + end;
 }

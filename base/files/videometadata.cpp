@@ -50,8 +50,7 @@ QDateTime creationTime(QFile& file) {
     constexpr int timeOffset = 4;
     const QByteArray bytes = file.read(qMin<qint64>(12, header.end - header.begin));
     if (bytes.size() < 12) return {};
-    const qint64 seconds =
-        bytes[0] == 1 ? number<qint64>(bytes, timeOffset) : number<quint32>(bytes, timeOffset);
+    const qint64 seconds = bytes[0] == 1 ? number<qint64>(bytes, timeOffset) : number<quint32>(bytes, timeOffset);
     static const QDateTime start(QDate(1904, 1, 1), QTime(0, 0), Qt::UTC);
     constexpr qint64 latest = 1LL << 33;  // what lies beyond is no time
     return seconds > 0 && seconds < latest ? start.addSecs(seconds).toLocalTime() : QDateTime();

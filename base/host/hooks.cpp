@@ -88,21 +88,11 @@ void installHostHooks(HostHooks hooks) {
     installed().callEnded.wait(lock, [&] { return calls.empty() || calls.begin()->first >= version; });
 }
 
-void ExecNotify(NotifyType type, int eventId, void* payload) {
-    tell(&HostHooks::execNotify, type, eventId, payload);
-}
-void RefreshListUI(int list, int kind) {
-    tell(&HostHooks::refreshListUI, list, kind);
-}
-void ResetListUI(int list, int kind) {
-    tell(&HostHooks::resetListUI, list, kind);
-}
-void ResetCloudListUI() {
-    tell(&HostHooks::resetCloudListUI);
-}
-void RefreshCloudFolderUI() {
-    tell(&HostHooks::refreshCloudFolderUI);
-}
+void ExecNotify(NotifyType type, int eventId, void* payload) { tell(&HostHooks::execNotify, type, eventId, payload); }
+void RefreshListUI(int list, int kind) { tell(&HostHooks::refreshListUI, list, kind); }
+void ResetListUI(int list, int kind) { tell(&HostHooks::resetListUI, list, kind); }
+void ResetCloudListUI() { tell(&HostHooks::resetCloudListUI); }
+void RefreshCloudFolderUI() { tell(&HostHooks::refreshCloudFolderUI); }
 void NotifyUploadResult(const QString& sid, const QString& localPath, qint64 code, const QString& text) {
     tell(&HostHooks::notifyUploadResult, sid, localPath, code, text);
 }
@@ -124,6 +114,4 @@ void StartWaitingUI(int kind, void* context, const QString& text) {
 void StopWaitingUI(int kind, void* context, const QString& text) {
     tell(&HostHooks::stopWaitingUI, kind, context, text);
 }
-bool OpenUrlByDeskEnv(const QString& address) {
-    return ask(&HostHooks::openUrlByDeskEnv, false, address);
-}
+bool OpenUrlByDeskEnv(const QString& address) { return ask(&HostHooks::openUrlByDeskEnv, false, address); }

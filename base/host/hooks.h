@@ -39,10 +39,8 @@ CLOUD_API void RefreshListUI(int list, int kind);
 CLOUD_API void ResetListUI(int list, int kind);
 CLOUD_API void ResetCloudListUI();
 CLOUD_API void RefreshCloudFolderUI();
-CLOUD_API void NotifyUploadResult(const QString& sid, const QString& localPath, qint64 code,
-                                  const QString& text);
-CLOUD_API void NotifyDownloadResult(const QString& sid, const QString& localPath, qint64 code,
-                                    const QString& text);
+CLOUD_API void NotifyUploadResult(const QString& sid, const QString& localPath, qint64 code, const QString& text);
+CLOUD_API void NotifyDownloadResult(const QString& sid, const QString& localPath, qint64 code, const QString& text);
 CLOUD_API void ObjectEventUI(int kind, int id, int state, int error, bool flag);
 CLOUD_API int NewWorkUI(const QString& title, int kind, int nodeId, const QString& text);
 CLOUD_API void UpdateWorkUI(int workId, const QString& text, int state, int error);

@@ -23,30 +23,27 @@ size_t collectBody(char* data, size_t size, size_t count, void* target) {
 
 CHttpBase2::CHttpBase2(int, int timeoutMs) : timeoutMs(timeoutMs > 0 ? timeoutMs : DefaultTimeoutMs) {}
 
-void CHttpBase2::SetReqPort(int newPort) {
-    port = newPort == -1 ? 0 : static_cast<quint16>(newPort);
-}
+void CHttpBase2::SetReqPort(int newPort) { port = newPort == -1 ? 0 : static_cast<quint16>(newPort); }
 
-int CHttpBase2::post(const QString& url, const QByteArray& body, const Headers& headers,
-                     QString& responseHead, QString& responseBody) {
+int CHttpBase2::post(const QString& url, const QByteArray& body, const Headers& headers, QString& responseHead,
+                     QString& responseBody) {
     QByteArray bytes;
     const int result = post(url, body, headers, responseHead, bytes);
     responseBody = QString::fromUtf8(bytes);
     return result;
 }
 
-int CHttpBase2::post(const QString& url, const QByteArray& body, const Headers& headers,
-                     QString& responseHead, QByteArray& responseBody) {
+int CHttpBase2::post(const QString& url, const QByteArray& body, const Headers& headers, QString& responseHead,
+                     QByteArray& responseBody) {
     return exchange(url, &body, headers, responseHead, responseBody);
 }
 
-int CHttpBase2::get(const QString& url, const Headers& headers, QString& responseHead,
-                    QByteArray& responseBody, bool) {
+int CHttpBase2::get(const QString& url, const Headers& headers, QString& responseHead, QByteArray& responseBody, bool) {
     return exchange(url, nullptr, headers, responseHead, responseBody);
 }
 
-int CHttpBase2::exchange(const QString& url, const QByteArray* body, const Headers& headers,
-                         QString& responseHead, QByteArray& responseBody) {
+int CHttpBase2::exchange(const QString& url, const QByteArray* body, const Headers& headers, QString& responseHead,
+                         QByteArray& responseBody) {
     responseHead.clear();
     responseBody.clear();
     HttpConnection connection(url, port);
@@ -75,8 +72,7 @@ int CHttpBase2::exchange(const QString& url, const QByteArray* body, const Heade
 int CHttpBase2::checkNet(const QString& host, int probedPort, bool) {
     const quint16 wanted = probedPort > 0 && probedPort <= 0xffff ? static_cast<quint16>(probedPort) : 0;
     HttpConnection connection(host.contains("://") ? host : "https://" + host, wanted);
-    if (connection.isUsable())
-        curl_easy_setopt(connection.handle(), CURLOPT_TIMEOUT_MS, static_cast<long>(timeoutMs));
+    if (connection.isUsable()) curl_easy_setopt(connection.handle(), CURLOPT_TIMEOUT_MS, static_cast<long>(timeoutMs));
     const int result = connection.connectOnly();
     networkError = connection.errorText();
     return result;

@@ -26,8 +26,7 @@ public:
              QString& responseBody);
     int post(const QString& url, const QByteArray& body, const Headers& headers, QString& responseHead,
              QByteArray& responseBody);
-    int get(const QString& url, const Headers& headers, QString& responseHead, QByteArray& responseBody,
-            bool = false);
+    int get(const QString& url, const Headers& headers, QString& responseHead, QByteArray& responseBody, bool = false);
 
     // Whether the host can be reached, its certificate included; 0 when it can. The host text may carry its
     // scheme, else it is https.

@@ -31,11 +31,9 @@ bool isExempt(const QString& host) {
         if (name == "*") return true;
         while (name.startsWith('.') || name.startsWith('*')) name.remove(0, 1);
         if (host.compare(name, Qt::CaseInsensitive) == 0) return true;
-        const auto range =
-            name.contains('/') ? QHostAddress::parseSubnet(name) : qMakePair(QHostAddress(), -1);
+        const auto range = name.contains('/') ? QHostAddress::parseSubnet(name) : qMakePair(QHostAddress(), -1);
         if (!address.isNull() && range.second >= 0 && address.isInSubnet(range)) return true;
-        if (!name.isEmpty() && address.isNull() && host.endsWith('.' + name, Qt::CaseInsensitive))
-            return true;
+        if (!name.isEmpty() && address.isNull() && host.endsWith('.' + name, Qt::CaseInsensitive)) return true;
     }
     return false;
 }
@@ -45,10 +43,9 @@ QNetworkProxy readProxy(const QString& text) {
     constexpr int UsualPort = 1080;
     const QUrl url(text.contains("://") ? text : "http://" + text);
     if (url.host().isEmpty()) return QNetworkProxy(QNetworkProxy::NoProxy);
-    const auto type =
-        url.scheme().startsWith("socks") ? QNetworkProxy::Socks5Proxy : QNetworkProxy::HttpProxy;
-    return QNetworkProxy(type, url.host(), static_cast<quint16>(url.port(UsualPort)),
-                         url.userName(QUrl::FullyDecoded), url.password(QUrl::FullyDecoded));
+    const auto type = url.scheme().startsWith("socks") ? QNetworkProxy::Socks5Proxy : QNetworkProxy::HttpProxy;
+    return QNetworkProxy(type, url.host(), static_cast<quint16>(url.port(UsualPort)), url.userName(QUrl::FullyDecoded),
+                         url.password(QUrl::FullyDecoded));
 }
 
 QNetworkProxy fromEnvironment(const QString& scheme, const QString& host, quint16 port) {

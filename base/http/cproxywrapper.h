@@ -26,8 +26,7 @@ public:
 
     // Before the socket connects. The use type and the last flag belong to the call's form and choose
     // nothing.
-    void SetProxyFromConfig(QAbstractSocket* socket, int useType = 3, const char* host = nullptr,
-                            bool = false);
+    void SetProxyFromConfig(QAbstractSocket* socket, int useType = 3, const char* host = nullptr, bool = false);
     void ResetProxyCache();
 
 protected:

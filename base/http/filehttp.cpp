@@ -40,8 +40,7 @@ struct AskedRange {
             const auto match = form.match(it.value().trimmed());
             if (!match.hasMatch()) continue;
             first = numberOf(match.captured(1));
-            if (!match.captured(2).isEmpty())
-                length = qMax<qint64>(numberOf(match.captured(2)) - first + 1, 0);
+            if (!match.captured(2).isEmpty()) length = qMax<qint64>(numberOf(match.captured(2)) - first + 1, 0);
         }
     }
     qint64 first = 0;
@@ -144,8 +143,7 @@ class Download : public Transfer {
 public:
     using Sink = std::function<int(const char* data, qint64 size)>;  // other than 0 ends the transfer
 
-    Download(const AskedRange& asked, const HttpHead& head, const Sink& sink,
-             const FileHttp::Progress& progress)
+    Download(const AskedRange& asked, const HttpHead& head, const Sink& sink, const FileHttp::Progress& progress)
         : Transfer(progress), asked(asked), head(head), sink(sink) {}
 
     static size_t write(char* data, size_t size, size_t count, void* self) {
@@ -224,8 +222,7 @@ public:
     static size_t read(char* buffer, size_t size, size_t count, void* self) {
         auto* upload = static_cast<Upload*>(self);
         qint64 bytes = 0;
-        const bool goesOn =
-            upload->guarded([&] { bytes = upload->next(buffer, static_cast<qint64>(size * count)); });
+        const bool goesOn = upload->guarded([&] { bytes = upload->next(buffer, static_cast<qint64>(size * count)); });
         return goesOn ? static_cast<size_t>(bytes) : CURL_READFUNC_ABORT;
     }
 
@@ -304,10 +301,7 @@ int FileHttp::getFile(const Headers& headers, QIODevice& device, const Progress&
     result = {};
     if (!device.isWritable()) return DeviceNotWritten;
     const int code = receive(
-        headers,
-        [&](const char* data, qint64 size) {
-            return device.write(data, size) == size ? 0 : DeviceNotWritten;
-        },
+        headers, [&](const char* data, qint64 size) { return device.write(data, size) == size ? 0 : DeviceNotWritten; },
         progress);
     // A full disk may show only when the last bytes leave the buffer.
     auto* file = qobject_cast<QFileDevice*>(&device);
@@ -329,13 +323,11 @@ int FileHttp::receive(const Headers& headers, const Sink& sink, const Progress& 
     constexpr int RangeNotSatisfiable = 416;
     const AskedRange asked(headers);
     const int code = fetch(headers, headers, sink, progress);
-    if (code != transport::AnswerArrived || result.status != RangeNotSatisfiable || asked.first > 0)
-        return code;
+    if (code != transport::AnswerArrived || result.status != RangeNotSatisfiable || asked.first > 0) return code;
     return fetch(without("Range", without("x-Range", headers)), headers, sink, progress);
 }
 
-int FileHttp::fetch(const Headers& headers, const Headers& wanted, const Sink& sink,
-                    const Progress& progress) {
+int FileHttp::fetch(const Headers& headers, const Headers& wanted, const Sink& sink, const Progress& progress) {
     HttpConnection connection(url, 0);
     Download download(AskedRange(wanted), connection.head(), sink, progress);
     if (connection.isUsable()) {
@@ -363,8 +355,7 @@ int FileHttp::sendFile(const Headers& headers, const QString& path, qint64 start
 
 int FileHttp::sendFile(const Headers& headers, const QString& path, qint64 start, qint64 end,
                        const Progress& progress) {
-    return send(pdsRequest ? Method::Put : Method::Post, url, headers, path, start, qMax<qint64>(end, 0),
-                progress);
+    return send(pdsRequest ? Method::Put : Method::Post, url, headers, path, start, qMax<qint64>(end, 0), progress);
 }
 
 int FileHttp::sendFileByHttpPut(const QString& target, const Headers& headers, const QString& path,
@@ -377,8 +368,8 @@ int FileHttp::sendFileByMultiPart(const Headers& headers, const QString& path, c
     return send(Method::MultiPart, url, without("Content-Type", headers), path, 0, ToTheEnd, progress);
 }
 
-int FileHttp::send(Method method, const QString& target, const Headers& headers, const QString& path,
-                   qint64 start, qint64 end, const Progress& progress) {
+int FileHttp::send(Method method, const QString& target, const Headers& headers, const QString& path, qint64 start,
+                   qint64 end, const Progress& progress) {
     result = {};
     Upload upload(path, progress);
     if (!upload.open(start, end)) return finish(LocalFileUnreadable, "the local file can't be read");

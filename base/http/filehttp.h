@@ -33,8 +33,7 @@ public:
     using Collector = std::function<void(const char* data, qint64 size)>;
 
     static constexpr int RangeIgnored = 1;
-    static constexpr int DeviceNotWritten =
-        result::DiskWriteFailed;  // a full disk, or a device that isn't open
+    static constexpr int DeviceNotWritten = result::DiskWriteFailed;  // a full disk, or a device that isn't open
     static constexpr int LocalFileUnreadable = 202073592;
 
     explicit FileHttp(const QString& url = {}, bool = false);
@@ -44,10 +43,8 @@ public:
 
     // Sends the file from start to its end, or to end (exclusive).
     int sendFile(const Headers& headers, const QString& path, qint64 start, const Progress& progress);
-    int sendFile(const Headers& headers, const QString& path, qint64 start, qint64 end,
-                 const Progress& progress);
-    int sendFileByHttpPut(const QString& url, const Headers& headers, const QString& path,
-                          const Progress& progress);
+    int sendFile(const Headers& headers, const QString& path, qint64 start, qint64 end, const Progress& progress);
+    int sendFileByHttpPut(const QString& url, const Headers& headers, const QString& path, const Progress& progress);
     int sendFileByMultiPart(const Headers& headers, const QString& path, const Progress& progress);
 
     void setPDSResquest(bool value) { pdsRequest = value; }  // sendFile then uses PUT, else POST

@@ -101,8 +101,8 @@ struct UrlParts {
     explicit UrlParts(const QByteArray& url) : parsed(curl_url()) {
         // Without a scheme the address is refused, never guessed at: a guess would send logins in the clear.
         valid = namesHost(url) && parsed &&
-                curl_url_set(parsed, CURLUPART_URL, url.constData(),
-                             CURLU_PATH_AS_IS | CURLU_NON_SUPPORT_SCHEME) == CURLUE_OK &&
+                curl_url_set(parsed, CURLUPART_URL, url.constData(), CURLU_PATH_AS_IS | CURLU_NON_SUPPORT_SCHEME) ==
+                    CURLUE_OK &&
                 !part(CURLUPART_HOST).isEmpty();
     }
     ~UrlParts() { curl_url_cleanup(parsed); }
@@ -225,8 +225,8 @@ void HttpConnection::setHeaders(const Headers& headers, bool sendsForm) {
     for (auto it = headers.begin(); it != headers.end(); ++it) {
         const QByteArray name = oneLine(it.key());
         const QByteArray lower = name.toLower();
-        if (name.isEmpty() || name.contains(':') || lower == "content-length" ||
-            lower == "transfer-encoding" || lower == "expect")
+        if (name.isEmpty() || name.contains(':') || lower == "content-length" || lower == "transfer-encoding" ||
+            lower == "expect")
             continue;
         hasContentType |= lower == "content-type";
         const QByteArray value = oneLine(it.value());
@@ -241,8 +241,7 @@ int HttpConnection::perform() {
     if (!curl) return addressProblem;
     const CURLcode code = curl_easy_perform(curl);
     constexpr int ProxyWantsLogin = 407;  // no service says this
-    if (code == CURLE_OK && !(usesProxy && answerHead.status == ProxyWantsLogin))
-        return transport::AnswerArrived;
+    if (code == CURLE_OK && !(usesProxy && answerHead.status == ProxyWantsLogin)) return transport::AnswerArrived;
     if (code == CURLE_OK) {
         answerHead = {};
         error = "the proxy wants another login";
@@ -257,17 +256,14 @@ int HttpConnection::perform() {
 int HttpConnection::resultOf(CURLcode code) const {
     if (wasLost) return transport::AnswerEmpty;
     switch (code) {
-        case CURLE_FAILED_INIT:
-            return transport::OutOfMemory;
-        case CURLE_PROXY:
-            return transport::NotConnected;
+        case CURLE_FAILED_INIT: return transport::OutOfMemory;
+        case CURLE_PROXY: return transport::NotConnected;
         case CURLE_GOT_NOTHING:
         case CURLE_SEND_ERROR:
         case CURLE_RECV_ERROR:
             // Before a request only a proxy is talked to: it refused the tunnel, or broke off.
             return isConnected ? int(code) : transport::NotConnected;
-        default:
-            return code;
+        default: return code;
     }
 }
 

@@ -63,9 +63,9 @@ private:
     bool reusable = true;
     bool usesProxy = false;
     bool mayRepeat = false;
-    bool isConnected = false;     // to the service itself, through a tunnel if there is one
-    long bytesSentBefore = -1;    // when the unanswered request began; below 0 while there is none
-    bool wasLost = false;         // the answer to what went out
+    bool isConnected = false;   // to the service itself, through a tunnel if there is one
+    long bytesSentBefore = -1;  // when the unanswered request began; below 0 while there is none
+    bool wasLost = false;       // the answer to what went out
     QString error;
     char errorBuffer[CURL_ERROR_SIZE] = {};
 };

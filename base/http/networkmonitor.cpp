@@ -12,9 +12,7 @@ void NetworkMonitor::reportRequestFinished(qint64 ms) {
     errors = 0;
 }
 
-void NetworkMonitor::reportSocketError() {
-    ++errors;
-}
+void NetworkMonitor::reportSocketError() { ++errors; }
 
 qint64 NetworkMonitor::averageLatencyMs() const {
     const qint64 micros = averageMicros;

@@ -33,8 +33,8 @@ RouteDetector& RouteDetector::GetInstance() {
     return *detector;
 }
 
-bool RouteDetector::AddDetectTask(const QString& host, const QString& purpose, const QString& details,
-                                  qint64 seconds, int port) {
+bool RouteDetector::AddDetectTask(const QString& host, const QString& purpose, const QString& details, qint64 seconds,
+                                  int port) {
     if (host.isEmpty()) return false;
     {
         QMutexLocker lock(&mutex);

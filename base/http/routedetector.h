@@ -18,8 +18,7 @@ public:
 
     // False when the host was probed just now, or is none. seconds: when the transfer failed, since the
     // epoch.
-    bool AddDetectTask(const QString& host, const QString& purpose, const QString& details, qint64 seconds,
-                       int port);
+    bool AddDetectTask(const QString& host, const QString& purpose, const QString& details, qint64 seconds, int port);
 
 private:
     RouteDetector() = default;

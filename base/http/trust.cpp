@@ -7,10 +7,6 @@ static Replaceable<QString>& path() {
     return value;
 }
 
-void setExtraCaFile(const QString& newPath) {
-    path().set(newPath);
-}
+void setExtraCaFile(const QString& newPath) { path().set(newPath); }
 
-QString extraCaFile() {
-    return path().get();
-}
+QString extraCaFile() { return path().get(); }

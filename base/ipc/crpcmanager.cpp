@@ -7,9 +7,7 @@
 #include "base/ipc/messagesockets.h"
 
 namespace {
-quint64 numberOf(void* socketHandle) {
-    return quint64(quintptr(socketHandle));
-}
+quint64 numberOf(void* socketHandle) { return quint64(quintptr(socketHandle)); }
 }  // namespace
 
 struct CRpcManager::Ends {
@@ -34,9 +32,7 @@ CRpcManager::CRpcManager(QObject* parent)
           emit sigProcessRequire(reinterpret_cast<void*>(quintptr(connection)));
       })) {}
 
-CRpcManager::~CRpcManager() {
-    closeLink();
-}
+CRpcManager::~CRpcManager() { closeLink(); }
 
 void CRpcManager::openListener() {
     const quint16 port = m_ends->server.listen();
@@ -50,9 +46,7 @@ void CRpcManager::closeLink() {
     m_ends->ownPort = 0;
 }
 
-ushort CRpcManager::listeningPort() const {
-    return m_ends->ownPort;
-}
+ushort CRpcManager::listeningPort() const { return m_ends->ownPort; }
 
 void CRpcManager::setConnectAddress(QString address) {
     const std::lock_guard lock(m_ends->mutex);
@@ -73,14 +67,10 @@ bool CRpcManager::recvRequire(void* socketHandle, QByteArray& data) {
     return m_ends->server.read(numberOf(socketHandle), data);
 }
 
-bool CRpcManager::checkValid(void* socketHandle) {
-    return m_ends->server.isOpen(numberOf(socketHandle));
-}
+bool CRpcManager::checkValid(void* socketHandle) { return m_ends->server.isOpen(numberOf(socketHandle)); }
 
 void CRpcManager::sendResponse(void* socketHandle, const QByteArray& data) {
     m_ends->server.answer(numberOf(socketHandle), data);
 }
 
-void CRpcManager::refuseRequire(void* socketHandle) {
-    m_ends->server.refuse(numberOf(socketHandle));
-}
+void CRpcManager::refuseRequire(void* socketHandle) { m_ends->server.refuse(numberOf(socketHandle)); }

@@ -5,7 +5,7 @@
 namespace {
 constexpr std::chrono::milliseconds SendLimit{5000};  // a server takes a text at once, whatever its owner does
 constexpr std::chrono::seconds LongestSilence{10};
-}
+}  // namespace
 
 void MQEnd::Addr(const std::string& address) {
     const std::lock_guard lock(m_mutex);
@@ -30,9 +30,7 @@ int MQEnd::failed(int result, const QString& error) {
 }
 
 CClientMQ::CClientMQ() = default;
-CClientMQ::~CClientMQ() {
-    closeClient();
-}
+CClientMQ::~CClientMQ() { closeClient(); }
 
 int CClientMQ::createClient() {
     closeClient();
@@ -70,9 +68,7 @@ int CClientMQ::send(MessageCaller& caller, const QString& text, int sent) {
 CServerMQ::CServerMQ(IMQMessageNotify* receiver)
     : m_receiver(receiver), m_server(new MessageServer([this](quint64 connection) { take(connection); })) {}
 
-CServerMQ::~CServerMQ() {
-    closeServer();
-}
+CServerMQ::~CServerMQ() { closeServer(); }
 
 int CServerMQ::createServer() {
     closeServer();
@@ -80,9 +76,7 @@ int CServerMQ::createServer() {
                                               : failed(0, "can't listen on port " + QString::number(port()));
 }
 
-void CServerMQ::closeServer() {
-    m_server->close();
-}
+void CServerMQ::closeServer() { m_server->close(); }
 
 void CServerMQ::take(quint64 connection) {
     QByteArray text;

@@ -264,9 +264,7 @@ struct MessageServer::Own {
 };
 
 MessageServer::MessageServer(Receive receive) : m_own(new Own{std::move(receive), {}}) {}
-MessageServer::~MessageServer() {
-    close();
-}
+MessageServer::~MessageServer() { close(); }
 
 quint16 MessageServer::listen(quint16 port) {
     quint16 result = 0;
@@ -394,9 +392,7 @@ private:
 };
 
 MessageCaller::MessageCaller() = default;
-MessageCaller::~MessageCaller() {
-    breakOff();
-}
+MessageCaller::~MessageCaller() { breakOff(); }
 
 transport::Result MessageCaller::call(quint16 port, const QByteArray& request, QByteArray& answer, milliseconds limit) {
     SocketThread& sockets = SocketThread::instance();

@@ -10,10 +10,6 @@ bool syncShareMemory::initSharedMemory() {
     return m_text->isValid();
 }
 
-bool syncShareMemory::writeMemory(const QString& text) {
-    return m_text && m_text->write(text);
-}
+bool syncShareMemory::writeMemory(const QString& text) { return m_text && m_text->write(text); }
 
-bool syncShareMemory::readMemory(QString& text) {
-    return m_text && m_text->read(text);
-}
+bool syncShareMemory::readMemory(QString& text) { return m_text && m_text->read(text); }

@@ -58,12 +58,8 @@ public:
     void setDuration(qint64 seconds) { fileDuration = seconds; }
 
     // The upload address came from batch creation and is unused so far.
-    bool isTransferUrlFromBatchCreateItf() const {
-        return transferUrlFromBatchCreateItf.loadAcquire() != 0;
-    }
-    void setTransferUrlFromBatchCreateItf(bool value) {
-        transferUrlFromBatchCreateItf = value;
-    }
+    bool isTransferUrlFromBatchCreateItf() const { return transferUrlFromBatchCreateItf.loadAcquire() != 0; }
+    void setTransferUrlFromBatchCreateItf(bool value) { transferUrlFromBatchCreateItf = value; }
 
     // A download address lives in memory only, with its end of life.
     std::string getDownloadUrl() const;

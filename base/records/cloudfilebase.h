@@ -30,8 +30,8 @@ struct CLOUD_API CloudFileNumbers {
     QAtomicInt status2{0};
     QAtomicInt scanFinished{0};  // of a folder: 1 complete, 2 ended without completing
     QAtomicInt showInFinishList{0};
-    QAtomicInt sourceId{-1};   // row of the folder task that this one belongs to, -1 none
-    QAtomicInt notifyFlag{0};  // above 0: the host is told the task's result
+    QAtomicInt sourceId{-1};        // row of the folder task that this one belongs to, -1 none
+    QAtomicInt notifyFlag{0};       // above 0: the host is told the task's result
     QAtomicInt realDownloadId{-1};  // of the tree: the node that a transfer entry stands for, -1 none
     QAtomicInt isShared{0};
     QAtomicInt isOfficeFile{0};

@@ -40,9 +40,7 @@ class CLOUD_API CloudFolder : public CloudFileBase, public CloudFolderNumbers {
     RECORD_FIELDS(CLOUDFOLDER_FIELDS)
 
 public:
-    CloudFolder() {
-        nodeType = NodeFolder;
-    }
+    CloudFolder() { nodeType = NodeFolder; }
     CloudFolder(const CloudFolder&) = default;
     CloudFolder& operator=(const CloudFolder&) = default;
 

@@ -57,18 +57,18 @@ private:
 };
 
 #define RECORD_FIELD_MEMBER(type, name) type name{};
-#define RECORD_FIELD_ACCESSORS(type, name)                                 \
-    type get##name() const { return fields.get(&Fields::name); }           \
+#define RECORD_FIELD_ACCESSORS(type, name)                       \
+    type get##name() const { return fields.get(&Fields::name); } \
     void set##name(const type& value) { fields.set(&Fields::name, value); }
 
 // In a class body: the struct Fields, the member that holds it, and the accessors.
-#define RECORD_FIELDS(LIST)             \
-public:                                 \
-    struct Fields {                     \
-        LIST(RECORD_FIELD_MEMBER)       \
-    };                                  \
-    LIST(RECORD_FIELD_ACCESSORS)        \
-private:                                \
-    GuardedValues<Fields> fields;       \
-                                        \
+#define RECORD_FIELDS(LIST)       \
+public:                           \
+    struct Fields {               \
+        LIST(RECORD_FIELD_MEMBER) \
+    };                            \
+    LIST(RECORD_FIELD_ACCESSORS)  \
+private:                          \
+    GuardedValues<Fields> fields; \
+                                  \
 public:

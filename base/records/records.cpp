@@ -20,7 +20,8 @@ void CloudFileBase::recordTimestamp(const QString& stage) {
 QString CloudFileBase::stageTimeToString() const {
     return stages.with([](const Stages& s) {
         QStringList texts;
-        for (const auto& stage : s.list) texts << stage.first + "=" + stage.second.toLocalTime().toString("hh:mm:ss.zzz");
+        for (const auto& stage : s.list)
+            texts << stage.first + "=" + stage.second.toLocalTime().toString("hh:mm:ss.zzz");
         return texts.join(",");
     });
 }

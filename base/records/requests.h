@@ -112,9 +112,7 @@ public:
     int requestSeq = 0;
 
     // The catalogue type by which the family service knows the photo kinds of directory; 0 for any other.
-    static int convType(int dirType) {
-        return dirType == FamilyPhotoAlbums ? 111 : dirType == FamilyPhotos ? 112 : 0;
-    }
+    static int convType(int dirType) { return dirType == FamilyPhotoAlbums ? 111 : dirType == FamilyPhotos ? 112 : 0; }
 };
 
 // A page of the host asks to download or open something. Every text comes from outside: name and sid go

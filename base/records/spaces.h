@@ -8,7 +8,7 @@
 #include "base/records/cloudfolder.h"
 
 struct CLOUD_API CloudAccountNumbers {
-    QAtomicInt currentStatus{0};  // 1 after a successful request, 0 after one that its account forbade
+    QAtomicInt currentStatus{0};   // 1 after a successful request, 0 after one that its account forbade
     QAtomicInt refreshWorkId{-1};  // the host's work item for the refresh under way; -1 none
     QAtomicInt runningRefreshCount{0};
 };

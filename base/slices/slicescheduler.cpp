@@ -68,8 +68,7 @@ void SliceScheduler::finishSliceDispatch(ISliceTask* task, bool refused) {
 }
 
 SliceScheduler::Member* SliceScheduler::find(ISliceTask* task) {
-    const auto found =
-        std::find_if(members.begin(), members.end(), [&](const Member& m) { return m.task == task; });
+    const auto found = std::find_if(members.begin(), members.end(), [&](const Member& m) { return m.task == task; });
     return found == members.end() ? nullptr : &*found;
 }
 

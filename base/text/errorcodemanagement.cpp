@@ -24,23 +24,20 @@ const Meaning lasting[] = {
      {9470, 1809012000, 1909011520, 1909011504, 200002400}},
     {QT_TRANSLATE_NOOP("CloudError", "The name isn't valid."),
      {200000400, 1809010001, 1909011999, 4000002, 1909011529}},
-    {QT_TRANSLATE_NOOP("CloudError", "The name of a folder above contains words that aren't allowed."),
-     {202259470}},
+    {QT_TRANSLATE_NOOP("CloudError", "The name of a folder above contains words that aren't allowed."), {202259470}},
     {QT_TRANSLATE_NOOP("CloudError", "The name of a folder above isn't valid."), {202250400}},
     {QT_TRANSLATE_NOOP("CloudError", "The name is too long."), {527, 200001400, 300000005}},
     {QT_TRANSLATE_NOOP("CloudError", "The file is larger than your membership allows."),
      {208000516, 4010319, 2080005150, 2080005151, 2080005152, 2080005153}},
     {QT_TRANSLATE_NOOP("CloudError", "The service has blocked this file."), {6001}},
     {QT_TRANSLATE_NOOP("CloudError", "The file no longer exists in the cloud."), {result::NotInCloud, 9438}},
-    {nullptr,
-     {1909011543, 1909011500, 1909011532, 1000001, 4000012, 9149, 1809011607, 1809010082, 519, 9406}},
+    {nullptr, {1909011543, 1909011500, 1909011532, 1000001, 4000012, 9149, 1809011607, 1809010082, 519, 9406}},
 
     {QT_TRANSLATE_NOOP("CloudError", "The local path is too long."), {200003400, 200003401}},
     {QT_TRANSLATE_NOOP("CloudError", "The local file doesn't exist."), {result::FileMissing, 508, 9508}},
     {QT_TRANSLATE_NOOP("CloudError", "The local file can't be read."), {result::FileUnreadable}},
     {QT_TRANSLATE_NOOP("CloudError", "The local file has changed meanwhile."), {result::FileChanged}},
-    {QT_TRANSLATE_NOOP("CloudError", "You have no permission for this folder or file."),
-     {result::NoPermission}},
+    {QT_TRANSLATE_NOOP("CloudError", "You have no permission for this folder or file."), {result::NoPermission}},
     {QT_TRANSLATE_NOOP("CloudError", "The file can't be written. Is the disk full?"),
      {result::NoRoomForFile, result::DiskWriteFailed}},
 
@@ -50,15 +47,14 @@ const Meaning lasting[] = {
     {QT_TRANSLATE_NOOP("CloudError", "Files can't be uploaded to this page."), {504}},
 };
 
-const char* const loginEnded =
-    QT_TRANSLATE_NOOP("CloudError", "Your login is no longer valid. Please log in again.");
+const char* const loginEnded = QT_TRANSLATE_NOOP("CloudError", "Your login is no longer valid. Please log in again.");
 
 // A new login may arrive between two tries.
 const Meaning tokenRefused[] = {
-    {loginEnded, {100,       419,        1000,       1042,       4006,       4031,      999833,
-                  999881,    1000002,    1000003,    2010006,    2010013,    2010051,   4000005,
-                  5050006,   11000005,   200000401,  200000413,  200000415,  200000507, 200050443,
-                  204020401, 1809010032, 1809010036, 1809111401, 1909011501, 1909011531}},
+    {loginEnded,
+     {100,       419,       1000,      1042,      4006,       4031,       999833,     999881,     1000002,
+      1000003,   2010006,   2010013,   2010051,   4000005,    5050006,    11000005,   200000401,  200000413,
+      200000415, 200000507, 200050443, 204020401, 1809010032, 1809010036, 1809111401, 1909011501, 1909011531}},
 };
 
 const Meaning passing[] = {
@@ -81,8 +77,7 @@ const Meaning passing[] = {
 
     {QT_TRANSLATE_NOOP("CloudError", "The local file is in use by another program."), {result::FileInUse}},
     {QT_TRANSLATE_NOOP("CloudError", "The local folder can't be created."), {300000009}},
-    {QT_TRANSLATE_NOOP("CloudError", "The finished file can't be moved to its folder."),
-     {result::MoveFailed}},
+    {QT_TRANSLATE_NOOP("CloudError", "The finished file can't be moved to its folder."), {result::MoveFailed}},
 };
 
 using MeaningByCode = QHash<qint64, const Meaning*>;
@@ -121,11 +116,9 @@ const char* generalText(ErrOpType kind, bool isFolder) {
             return isFolder ? QT_TRANSLATE_NOOP("CloudError", "The folder could not be uploaded (error %1).")
                             : QT_TRANSLATE_NOOP("CloudError", "The file could not be uploaded (error %1).");
         case ErrOpDownload:
-            return isFolder
-                       ? QT_TRANSLATE_NOOP("CloudError", "The folder could not be downloaded (error %1).")
-                       : QT_TRANSLATE_NOOP("CloudError", "The file could not be downloaded (error %1).");
-        case ErrOpNone:
-            break;
+            return isFolder ? QT_TRANSLATE_NOOP("CloudError", "The folder could not be downloaded (error %1).")
+                            : QT_TRANSLATE_NOOP("CloudError", "The file could not be downloaded (error %1).");
+        case ErrOpNone: break;
     }
     return QT_TRANSLATE_NOOP("CloudError", "The operation failed (error %1).");
 }
@@ -156,13 +149,9 @@ void rememberServiceReason(qint64 code, const QString& reason) {
     reasons[code] = words;
 }
 
-bool ErrorCodeManagement::isNoRetryErrorCode(qint64 code) {
-    return lastingByCode().contains(code);
-}
+bool ErrorCodeManagement::isNoRetryErrorCode(qint64 code) { return lastingByCode().contains(code); }
 
-bool ErrorCodeManagement::isInvalidLoginCode(qint64 code) {
-    return tokenRefusedByCode().contains(code);
-}
+bool ErrorCodeManagement::isInvalidLoginCode(qint64 code) { return tokenRefusedByCode().contains(code); }
 
 QString CloudErrorDescription(qint64 code, ErrOpType kind, int nodeType) {
     if (code == 0) return {};
@@ -170,8 +159,7 @@ QString CloudErrorDescription(qint64 code, ErrOpType kind, int nodeType) {
     const bool isSourceGone = kind == ErrOpDownload && (code == 4000010 || code == 2010105);
     const Meaning* meaning = meaningOf(isSourceGone ? qint64(result::NotInCloud) : code);
     if (meaning && meaning->text) return QCoreApplication::translate("CloudError", meaning->text);
-    const QString text =
-        QCoreApplication::translate("CloudError", generalText(kind, nodeType == NodeFolder)).arg(code);
+    const QString text = QCoreApplication::translate("CloudError", generalText(kind, nodeType == NodeFolder)).arg(code);
     const QString reason = serviceReason(code);
     return reason.isEmpty() ? text : text + ' ' + reason;
 }

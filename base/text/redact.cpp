@@ -50,8 +50,8 @@ Span valueAt(const QString& text, int from, bool isHeaderLine) {
     static const QRegularExpression openingQuote(R"(\\*["'])");
     static const QRegularExpression endOfWord(R"([\s"'&,;<>{}\[\]\\])");
     const auto endAt = [&](int position) { return position < 0 ? text.size() : position; };
-    const auto quote = openingQuote.match(text, from, QRegularExpression::NormalMatch,
-                                          QRegularExpression::AnchoredMatchOption);
+    const auto quote =
+        openingQuote.match(text, from, QRegularExpression::NormalMatch, QRegularExpression::AnchoredMatchOption);
     if (quote.hasMatch()) {
         // JSON inside a JSON text: the value ends at a quote that is wrapped as deeply as its first one.
         const int begin = quote.capturedEnd();
@@ -69,8 +69,7 @@ template <class ValueOf>
 QString maskValues(const QString& text, const QRegularExpression& name, ValueOf valueOf) {
     QString result;
     int copied = 0;
-    for (auto match = name.match(text); match.hasMatch();
-         match = name.match(text, qMax(copied, match.capturedEnd()))) {
+    for (auto match = name.match(text); match.hasMatch(); match = name.match(text, qMax(copied, match.capturedEnd()))) {
         const Kind kind = kindOf(match.captured(1));
         if (kind == Kind::Plain) continue;
         const Span value = valueOf(match);
@@ -100,8 +99,7 @@ QString maskElements(const QString& text) {
 }
 
 QString maskAddressesAndLogins(QString text) {
-    static const QRegularExpression query(
-        R"((https?:(?:\\?/){2}(?:\\/|[^\s"'<>\\?])*)\?(?:\\/|[^\s"'<>\\])*)");
+    static const QRegularExpression query(R"((https?:(?:\\?/){2}(?:\\/|[^\s"'<>\\?])*)\?(?:\\/|[^\s"'<>\\])*)");
     static const QRegularExpression login(R"((://)[^/\s@"'<>]+@)");
     static const QRegularExpression scheme(R"(\b(Basic|Bearer)\s+[\w+/=.~-]{6,})");
     static const QRegularExpression mail(R"(([\w+-])[\w.+-]*@(?=[\w-]+\.\w))");
@@ -149,8 +147,7 @@ private:
         const QByteArray json = QJsonDocument(QJsonArray{secret}).toJson(QJsonDocument::Compact);
         const QByteArray inJson = json.mid(2, json.size() - 4);
         Texts forms{secret.toStdString()};
-        for (const QByteArray& form :
-             {QUrl::toPercentEncoding(secret), inJson, QByteArray(inJson).replace('/', "\\/")})
+        for (const QByteArray& form : {QUrl::toPercentEncoding(secret), inJson, QByteArray(inJson).replace('/', "\\/")})
             if (std::find(forms.begin(), forms.end(), form.toStdString()) == forms.end())
                 forms.push_back(form.toStdString());
         return forms;
@@ -203,8 +200,7 @@ QString AccountDesensitization(const QString& account) {
 
 QString replacePhoneNumber(const QString& text) {
     // Digits of a percent code in front are no part of the number.
-    static const QRegularExpression number(
-        R"(((?:(?<!\d)|(?<=%[0-9A-Fa-f]{2}))(?:86)?1[3-9]\d)\d{4}(\d{4})(?!\d))");
+    static const QRegularExpression number(R"(((?:(?<!\d)|(?<=%[0-9A-Fa-f]{2}))(?:86)?1[3-9]\d)\d{4}(\d{4})(?!\d))");
     return QString(text).replace(number, "\\1****\\2");
 }
 
@@ -212,8 +208,7 @@ QString headersForLog(const QMap<QString, QString>& headers) {
     QStringList lines;
     for (auto it = headers.begin(); it != headers.end(); ++it) {
         const Kind kind = kindOf(it.key());
-        lines << it.key() + ": " +
-                     (kind == Kind::Plain ? bodyForLog(it.value()) : maskedAs(kind, it.value()));
+        lines << it.key() + ": " + (kind == Kind::Plain ? bodyForLog(it.value()) : maskedAs(kind, it.value()));
     }
     return lines.join(", ");
 }
@@ -228,15 +223,12 @@ QString urlForLog(const QString& url) {
     return bodyForLog(QString(url).remove(behindPath));
 }
 
-void holdSecret(SecretOf owner, const QString& secret) {
-    HeldSecrets::instance().hold(owner, secret);
-}
+void holdSecret(SecretOf owner, const QString& secret) { HeldSecrets::instance().hold(owner, secret); }
 
 void maskHeldSecrets(std::string& line) {
     static constexpr char mask[] = "***";
     const auto secrets = HeldSecrets::instance().texts();  // kept: another thread may hold a new one meanwhile
     for (const std::string& secret : *secrets)
-        for (size_t at = line.find(secret); at != std::string::npos;
-             at = line.find(secret, at + strlen(mask)))
+        for (size_t at = line.find(secret); at != std::string::npos; at = line.find(secret, at + strlen(mask)))
             line.replace(at, secret.size(), mask);
 }

@@ -14,7 +14,7 @@
 #include "base/api.h"
 
 CLOUD_API QString AccountDesensitization(const QString& account);  // 13800001234 -> 138****1234
-CLOUD_API QString replacePhoneNumber(const QString& text);  // the same for every phone number inside a text
+CLOUD_API QString replacePhoneNumber(const QString& text);         // the same for every phone number inside a text
 
 CLOUD_API QString headersForLog(const QMap<QString, QString>& headers);
 CLOUD_API QString bodyForLog(const QString& body);  // any text from outside; also cut to a readable length

@@ -19,15 +19,12 @@ QString replaceUnits(QString text, IsFit isFit) {
     return text;
 }
 
-bool fitsXml(ushort unit) {
-    return unit >= 0x20 ? unit < 0xfffe : unit == '\t' || unit == '\n' || unit == '\r';
-}
+bool fitsXml(ushort unit) { return unit >= 0x20 ? unit < 0xfffe : unit == '\t' || unit == '\n' || unit == '\r'; }
 
 // What the reader of XML would stumble over stands for itself afterwards, and can be looked at like the rest.
 QString withoutOddReferences(const QString& xml) {
-    static const QRegularExpression sectionOrReference(
-        "<!\\[CDATA\\[.*?\\]\\]>|&#(?:x([0-9a-fA-F]+)|([0-9]+));",
-        QRegularExpression::DotMatchesEverythingOption);
+    static const QRegularExpression sectionOrReference("<!\\[CDATA\\[.*?\\]\\]>|&#(?:x([0-9a-fA-F]+)|([0-9]+));",
+                                                       QRegularExpression::DotMatchesEverythingOption);
     QString result;
     int copied = 0;
     for (auto each = sectionOrReference.globalMatch(xml); each.hasNext();) {
@@ -37,8 +34,7 @@ QString withoutOddReferences(const QString& xml) {
         bool isNumber = false;
         const uint code = match.captured(isHex ? 1 : 2).toUInt(&isNumber, isHex ? 16 : 10);
         const bool isUnit = isNumber && code <= 0xffff;
-        if (isUnit ? fitsXml(ushort(code)) && !QChar::isSurrogate(code) : isNumber && code <= 0x10ffff)
-            continue;
+        if (isUnit ? fitsXml(ushort(code)) && !QChar::isSurrogate(code) : isNumber && code <= 0x10ffff) continue;
         result += xml.midRef(copied, match.capturedStart() - copied);
         result += isUnit ? QChar(ushort(code)) : Replacement;
         copied = match.capturedEnd();

@@ -56,13 +56,9 @@ int XmlJsonParser::convertXmltoJson(const QString& xml, QVariant& json) {
                 open.back().add(element.name, element.value());
                 break;
             }
-            case QXmlStreamReader::Characters:
-                open.back().text += reader.text();
-                break;
-            case QXmlStreamReader::DTD:
-                return 1;  // its entities could unfold into any amount of text
-            default:
-                break;
+            case QXmlStreamReader::Characters: open.back().text += reader.text(); break;
+            case QXmlStreamReader::DTD: return 1;  // its entities could unfold into any amount of text
+            default: break;
         }
     }
     if (reader.hasError() || open.size() != 1) return 1;
@@ -71,6 +67,6 @@ int XmlJsonParser::convertXmltoJson(const QString& xml, QVariant& json) {
 }
 
 void XmlJsonParser::writeJsontostring(QString& text, const QVariant& json) {
-    text = json.isValid() ? QString::fromUtf8(QJsonDocument::fromVariant(json).toJson(QJsonDocument::Compact))
-                          : QString();
+    text =
+        json.isValid() ? QString::fromUtf8(QJsonDocument::fromVariant(json).toJson(QJsonDocument::Compact)) : QString();
 }

@@ -78,9 +78,9 @@ class Bare {
 public:
     explicit Bare(const QString& path) {
         const QByteArray key = AccountNetConfig::instance()->values().databasePassword.toUtf8();
-        check(sqlite3_open_v2(path.toUtf8(), &handle, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr) ==
-                  SQLITE_OK,
-              "opening the bare file");
+        check(
+            sqlite3_open_v2(path.toUtf8(), &handle, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr) == SQLITE_OK,
+            "opening the bare file");
         sqlite3_key(handle, key.constData(), key.size());
         run("PRAGMA cache_size=-16384");
         run("PRAGMA wal_autocheckpoint=2048");
@@ -94,8 +94,7 @@ public:
     }
     sqlite3_stmt* prepare(const std::string& text) {
         sqlite3_stmt* statement = nullptr;
-        check(sqlite3_prepare_v2(handle, text.c_str(), -1, &statement, nullptr) == SQLITE_OK,
-              sqlite3_errmsg(handle));
+        check(sqlite3_prepare_v2(handle, text.c_str(), -1, &statement, nullptr) == SQLITE_OK, sqlite3_errmsg(handle));
         return statement;
     }
 
@@ -120,16 +119,15 @@ public:
     void insert(const std::vector<Row>& rows) {
         std::string marks = "?";
         for (std::size_t i = 1; i < rows[0].size(); ++i) marks += ",?";
-        sqlite3_stmt* insert = prepare("INSERT OR IGNORE INTO DownUpTasks (" + std::string(insertedColumns) +
-                                       ") VALUES (" + marks + ")");
+        sqlite3_stmt* insert =
+            prepare("INSERT OR IGNORE INTO DownUpTasks (" + std::string(insertedColumns) + ") VALUES (" + marks + ")");
         for (std::size_t i = 0; i < rows.size(); ++i) {
             if (i % 200 == 0) run(i == 0 ? "BEGIN" : "COMMIT; BEGIN");
             int place = 0;
             for (const Value& value : rows[i]) {
                 ++place;
                 if (value.isText)
-                    sqlite3_bind_text(insert, place, value.text.data(), int(value.text.size()),
-                                      SQLITE_STATIC);
+                    sqlite3_bind_text(insert, place, value.text.data(), int(value.text.size()), SQLITE_STATIC);
                 else
                     sqlite3_bind_int64(insert, place, value.number);
             }
@@ -155,9 +153,7 @@ private:
     sqlite3* handle = nullptr;
 };
 
-CloudDiskDb& store() {
-    return *Singleton<CloudDiskDb>::instance();
-}
+CloudDiskDb& store() { return *Singleton<CloudDiskDb>::instance(); }
 
 void openIn(const QString& folder) {
     Singleton<CloudDiskDb>::destroy();
@@ -195,25 +191,22 @@ Round measure(const std::vector<CloudFileBasePtr>& tasks) {
 
     Pair read{count, 0, 0};
     const std::string select = downUpTasks().table().select().toStdString();
-    read.store =
-        secondsOf([&] { check(store().getDownUpTaskList(1, nullptr, false).size() == count, "reading"); });
+    read.store = secondsOf([&] { check(store().getDownUpTaskList(1, nullptr, false).size() == count, "reading"); });
     read.bare = secondsOf([&] { rows = bare.readRows(select + "WHERE accountId=1"); });
     round.push_back({"tasks read as records", read});
 
     Pair page{count / 2, 0, 0};
     int total = 0;
-    page.store =
-        secondsOf([&] { store().getTransferChildrenPageBySourceLsid(1, "root", true, pageSize, total); });
+    page.store = secondsOf([&] { store().getTransferChildrenPageBySourceLsid(1, "root", true, pageSize, total); });
     check(total == count / 2, "a child is missing");
     page.bare = secondsOf([&] {
         const std::string children =
             "WHERE accountId=1 AND sourceLsid='root' AND nodeType=3 AND operType=1 AND status IN (1,3,15,2) ";
         bare.readRows("SELECT COUNT(*) FROM DownUpTasks " + children);
-        bare.readRows(
-            select + children +
-            "ORDER BY CASE WHEN status=1 THEN 0 WHEN status=3 THEN 1 WHEN status=15 THEN 2 ELSE 3 END, "
-            "taskStartTime DESC, id DESC LIMIT " +
-            std::to_string(pageSize));
+        bare.readRows(select + children +
+                      "ORDER BY CASE WHEN status=1 THEN 0 WHEN status=3 THEN 1 WHEN status=15 THEN 2 ELSE 3 END, "
+                      "taskStartTime DESC, id DESC LIMIT " +
+                      std::to_string(pageSize));
     });
     round.push_back({"children, their first page", page});
 
@@ -221,8 +214,7 @@ Round measure(const std::vector<CloudFileBasePtr>& tasks) {
     std::vector<std::string> lsids;
     for (int i = 0; i < change.rows; ++i) lsids.push_back(tasks[i * 7 % count]->getlsid().toStdString());
     change.store = secondsOf([&] {
-        for (const std::string& lsid : lsids)
-            store().modify(QString::fromStdString(lsid), CloudDiskDb::status, 2);
+        for (const std::string& lsid : lsids) store().modify(QString::fromStdString(lsid), CloudDiskDb::status, 2);
     });
     change.bare = secondsOf([&] { bare.change(lsids, 2); });
     round.push_back({QString("changes of one column in %1").arg(count), change});
@@ -240,9 +232,8 @@ int main(int argc, char** argv) {
         std::vector<Round> all;
         for (int round = 0; round < rounds; ++round) all.push_back(measure(tasks));
         for (std::size_t work = 0; work < all[0].size(); ++work) {
-            std::sort(all.begin(), all.end(), [&](const Round& a, const Round& b) {
-                return a[work].second.ratio() < b[work].second.ratio();
-            });
+            std::sort(all.begin(), all.end(),
+                      [&](const Round& a, const Round& b) { return a[work].second.ratio() < b[work].second.ratio(); });
             const auto& [name, middle] = all[all.size() / 2][work];
             std::printf("%7d %-42s %11.2f %11.2f %7.2f\n", middle.rows, qPrintable(name),
                         middle.store * 1e6 / middle.rows, middle.bare * 1e6 / middle.rows, middle.ratio());

@@ -68,20 +68,18 @@ public:
         free.close();
         QDir().mkpath(folder);
         const QString address = QString("127.0.0.1:%1").arg(port);
-        QStringList command{"rclone",       "serve",      isDownload ? "http" : "sftp",
-                            "-q",           "--log-file", "/dev/null",
-                            "--copy-links", "--addr",     address,
-                            folder};
+        QStringList command{
+            "rclone", "serve", isDownload ? "http" : "sftp", "-q", "--log-file", "/dev/null", "--copy-links", "--addr",
+            address,  folder};
         if (!isDownload)
             command << "--user"
                     << "bench"
                     << "--pass"
                     << "bench";
-        options = isDownload
-                      ? QStringList{"--http-url", "http://" + address, "--http-no-head"}
-                      : QStringList{"--sftp-host",         "127.0.0.1",      "--sftp-port",
-                                    QString::number(port), "--sftp-user",    "bench",
-                                    "--sftp-pass",         ObscuredPassword, "--sftp-disable-hashcheck"};
+        options = isDownload ? QStringList{"--http-url", "http://" + address, "--http-no-head"}
+                             : QStringList{"--sftp-host",         "127.0.0.1",      "--sftp-port",
+                                           QString::number(port), "--sftp-user",    "bench",
+                                           "--sftp-pass",         ObscuredPassword, "--sftp-disable-hashcheck"};
         remote = isDownload ? ":http:files/" : ":sftp:";
         process = startContestant(command);
         for (int tries = 0; tries < 1000; ++tries) {
@@ -100,8 +98,7 @@ public:
     QString remote;
 
 private:
-    static constexpr char ObscuredPassword[] =
-        "vdnsZPVK8_WPu6xAP04zoRSiUVn5";  // "bench", as the client wants it
+    static constexpr char ObscuredPassword[] = "vdnsZPVK8_WPu6xAP04zoRSiUVn5";  // "bench", as the client wants it
     pid_t process;
 };
 
@@ -219,20 +216,17 @@ private:
     QString uploadedFolder() const { return QFileInfo(source).fileName(); }
     QStringList rclone() {
         // Another name each time: its server remembers what was there.
-        const QString remote =
-            rcloneServer.remote + (job.isDownload ? QString() : QString::number(++rcloneUploads));
-        return QStringList{"rclone", "copy", "-q", "--transfers", QString::number(Transfers)} +
-               rcloneServer.options +
+        const QString remote = rcloneServer.remote + (job.isDownload ? QString() : QString::number(++rcloneUploads));
+        return QStringList{"rclone", "copy", "-q", "--transfers", QString::number(Transfers)} + rcloneServer.options +
                (job.isDownload ? QStringList{remote, target + "/files"} : QStringList{source, remote});
     }
     QStringList curl() {
         QByteArray text;
         for (const QString& name : names()) {
-            const QString address = job.isDownload ? service.downloadAddress("files/" + name)
-                                                   : service.newUpload(job.size).addresses[0];
+            const QString address =
+                job.isDownload ? service.downloadAddress("files/" + name) : service.newUpload(job.size).addresses[0];
             text += "url = \"" + address.toUtf8() + "\"\n" +
-                    (job.isDownload ? "output = \"" + target + "/files/" : "upload-file = \"" + source + '/')
-                        .toUtf8() +
+                    (job.isDownload ? "output = \"" + target + "/files/" : "upload-file = \"" + source + '/').toUtf8() +
                     name.toUtf8() + "\"\n";
         }
         write(list, text);
@@ -251,12 +245,10 @@ private:
     QStringList aria2c() {
         QByteArray text;
         for (const QString& name : names())
-            text +=
-                service.downloadAddress("files/" + name).toUtf8() + "\n out=files/" + name.toUtf8() + '\n';
+            text += service.downloadAddress("files/" + name).toUtf8() + "\n out=files/" + name.toUtf8() + '\n';
         write(list, text);
-        return {
-            "aria2c", "-q", "--no-conf", "--file-allocation=falloc", "-j", QString::number(Transfers), "-d",
-            target,   "-i", list};
+        return {"aria2c", "-q", "--no-conf", "--file-allocation=falloc", "-j", QString::number(Transfers), "-d",
+                target,   "-i", list};
     }
 
     void check(const std::string& name) {
@@ -322,8 +314,7 @@ private:
 struct Line {
     explicit Line(const Job& job) : comparison(makeHome(folder.path()), job) {}
 
-    const QTemporaryDir folder{
-        QDir::current().filePath("bench-folder-XXXXXX")};  // on a disk; /tmp may be memory
+    const QTemporaryDir folder{QDir::current().filePath("bench-folder-XXXXXX")};  // on a disk; /tmp may be memory
     Comparison comparison;
 
 private:
@@ -344,9 +335,8 @@ int main(int count, char** arguments) try {
     endCleanlyWhenInterrupted();
     std::list<Line> lines;  // those with small files keep them until the end
     for (const Job& job : Jobs) {
-        const bool isWanted = std::all_of(words.begin(), words.end(), [&](const QString& word) {
-            return QString(job.name).contains(word);
-        });
+        const bool isWanted = std::all_of(words.begin(), words.end(),
+                                          [&](const QString& word) { return QString(job.name).contains(word); });
         if (!isWanted) continue;
         if (!lines.empty() && lines.back().comparison.isTidied()) lines.pop_back();
         lines.emplace_back(job);

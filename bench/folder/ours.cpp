@@ -25,9 +25,7 @@ namespace {
 constexpr int RowsEveryMs = 250;  // as a host does it
 constexpr int LookEveryMs = 20;
 
-ICloudDisk& disk() {
-    return *ICloudDisk::instance();
-}
+ICloudDisk& disk() { return *ICloudDisk::instance(); }
 
 bool logIn(const QString& data) {
     QFile service(data + "/service.json");
@@ -42,9 +40,7 @@ bool logIn(const QString& data) {
 // Where the folder goes, or lies: on the disk, also by the classic tree, on the mounted drive or in a family.
 struct Place {
     explicit Place(const QString& word)
-        : isMounted(word == "mount"),
-          isClassic(word == "classic"),
-          family(isMounted || isClassic ? QString() : word) {}
+        : isMounted(word == "mount"), isClassic(word == "classic"), family(isMounted || isClassic ? QString() : word) {}
     const bool isMounted, isClassic;
     const QString family;
     const int space = family.isEmpty() ? PersonalSpace : FamilySpace;
@@ -66,26 +62,23 @@ qint64 list(const Place& place, QVector<CloudFileBasePtr>& items) {
     QString cursor;
     int total = 0;
     if (!place.family.isEmpty())
-        return CloudNetFactory::create(account, FamilySpace, {})
-            ->queryContentList(request, items, total, nullptr);
+        return CloudNetFactory::create(account, FamilySpace, {})->queryContentList(request, items, total, nullptr);
     request.catalogID = "/";
     const QSharedPointer<CloudNetPDSBase> client =
-        place.isMounted
-            ? CloudNetFactory::mountCreate(account, PersonalSpace, {}).staticCast<CloudNetPDSBase>()
-            : CloudNetFactory::pdsCreate(account, PersonalSpace, {});
+        place.isMounted ? CloudNetFactory::mountCreate(account, PersonalSpace, {}).staticCast<CloudNetPDSBase>()
+                        : CloudNetFactory::pdsCreate(account, PersonalSpace, {});
     return client->batchGetDownloadUrl(request, items, cursor);
 }
 
 qint64 put(const Place& place, const QString& folder, int user) {
     QVector<QString> paths{folder}, results;
     if (place.isClassic)
-        return ICloud::instance()->h5UploadEx("00019700101000000001", classicUser(), paths, PersonalSpace, 0,
-                                              {}, {}, 0, "batch");
+        return ICloud::instance()->h5UploadEx("00019700101000000001", classicUser(), paths, PersonalSpace, 0, {}, {}, 0,
+                                              "batch");
     if (place.isMounted)
-        return disk().h5MountUploadEx("/", user, paths, results, PersonalSpace, 0, {}, {}, 0, "batch", {},
-                                      {});
-    return disk().h5UploadEx(place.family.isEmpty() ? "/" : place.family, user, paths, results, place.space,
-                             0, {}, place.family, 0, "batch", {}, {}, 0, {}, {}, 0, "/");
+        return disk().h5MountUploadEx("/", user, paths, results, PersonalSpace, 0, {}, {}, 0, "batch", {}, {});
+    return disk().h5UploadEx(place.family.isEmpty() ? "/" : place.family, user, paths, results, place.space, 0, {},
+                             place.family, 0, "batch", {}, {}, 0, {}, {}, 0, "/");
 }
 
 qint64 get(const Place& place, const QString& target, int user) {
@@ -116,8 +109,7 @@ bool awaitEnd(const Place& place, Direction direction) {
         while (!book.all().isEmpty()) QThread::msleep(LookEveryMs);
         return true;
     }
-    const TaskBook& book =
-        place.isMounted ? CloudMountCache::instance()->book() : CloudDiskCache::instance()->book();
+    const TaskBook& book = place.isMounted ? CloudMountCache::instance()->book() : CloudDiskCache::instance()->book();
     // Thousands of tasks aren't looked at each time: that would be measured, too.
     const auto areAll = [&](auto test) {
         const auto tasks = book.roots(direction);
@@ -127,8 +119,7 @@ bool awaitEnd(const Place& place, Direction direction) {
     sinceRows.start();
     while (book.hasUnfinished(direction)) {
         if (sinceRows.hasExpired(RowsEveryMs)) {
-            if (!areAll([](const auto& task) { return task::state(task->status) != task::State::Held; }))
-                return false;
+            if (!areAll([](const auto& task) { return task::state(task->status) != task::State::Held; })) return false;
             CloudDiskDb::instance()->excTask();
             sinceRows.start();
         }
@@ -149,8 +140,7 @@ int transferFolder(const QStringList& words) {
     disk().setDownloadTaskLimit(words[3].toInt());
     const Place place(words.value(4));
     const bool isUpload = words[0] == "put";
-    const qint64 code =
-        (isUpload ? put : get)(place, words[2], AccountManager::instance()->getCurrentUserID());
+    const qint64 code = (isUpload ? put : get)(place, words[2], AccountManager::instance()->getCurrentUserID());
     const bool hasArrived = code == 0 && awaitEnd(place, isUpload ? Direction::Up : Direction::Down);
     if (!hasArrived) std::cerr << "the library gave up, code " << code << std::endl;
     ProcessEnd::begin();  // the rows are written, too

@@ -39,8 +39,7 @@ void compare(const char* name, const char* option, FileDigestRequest request) {
     double theirs = 1e12, ours = 1e12;
     for (int round = 0; round < Rounds; ++round) {
         const Result other = timed([&] {
-            return openssl(option, request.path) +
-                   (request.withMd5 ? openssl("-md5", request.path) : QString());
+            return openssl(option, request.path) + (request.withMd5 ? openssl("-md5", request.path) : QString());
         });
         const Result own = timed([&] {
             const FileDigest digest = digestFile(request);
@@ -53,8 +52,7 @@ void compare(const char* name, const char* option, FileDigestRequest request) {
         theirs = std::min(theirs, other.ms);
         ours = std::min(ours, own.ms);
     }
-    std::printf("%-16s openssl %7.0f ms   here %7.0f ms   %.2f times as fast\n", name, theirs, ours,
-                theirs / ours);
+    std::printf("%-16s openssl %7.0f ms   here %7.0f ms   %.2f times as fast\n", name, theirs, ours, theirs / ours);
 }
 
 void fill(QTemporaryFile& file, int mib) {

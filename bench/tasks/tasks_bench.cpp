@@ -127,7 +127,9 @@ public:
 private:
     static constexpr int Repeats = 1000;
 
-    void add(const char* name, double limit, double ours, double plain) { m_lines.push_back({name, limit, ours, plain}); }
+    void add(const char* name, double limit, double ours, double plain) {
+        m_lines.push_back({name, limit, ours, plain});
+    }
     // Microseconds of one of many calls, which get numbers of tasks all over the folder.
     template <class Work>
     double each(Work work, int repeats = Repeats) const {
@@ -167,9 +169,8 @@ private:
     }
 
     void restore() {
-        const double read = microsecondsOf([] {
-            check(!CloudDiskDb::instance()->getDownUpTaskList(Account, nullptr, false).isEmpty(), "reading");
-        });
+        const double read = microsecondsOf(
+            [] { check(!CloudDiskDb::instance()->getDownUpTaskList(Account, nullptr, false).isEmpty(), "reading"); });
         const size_t before = mallinfo2().uordblks;
         const double ours = microsecondsOf([] { cache().refreshAccount(Account, "somebody"); });
         const double bytes = double(mallinfo2().uordblks - before) / (2 * m_count);
@@ -191,30 +192,36 @@ private:
     }
     void listings() {
         const double plain = PageSize * plainLookUp();
-        add("first page of a folder | look-ups of its tasks", 5000, each([](int) { showPage(1, UpRoot, 1); }, 20), plain);
+        add("first page of a folder | look-ups of its tasks", 5000, each([](int) { showPage(1, UpRoot, 1); }, 20),
+            plain);
         add("its last page", 5000, each([this](int) { showPage(2, DownRoot, m_count - PageSize); }, 20), plain);
         book().setStatus({lsidOf(5)}, STATUS_UP_PAUSING);
         add("first page, while a file is pausing", 5000, each([](int) { showPage(1, UpRoot, 1); }, 20), plain);
         book().setStatus({lsidOf(5)}, STATUS_UP_WAIT);
         add("the list's own page, with totals and buttons", 5000, each([](int) { showPage(1, {}, 1); }, 20), plain);
-        add("counts of all lists", 5000, each([](int) {
-                QJsonValue counts;
-                disk().onH5GetTransferCountEx(Account, 0, counts, 0, {});
-            }, 20), plain);
+        add("counts of all lists", 5000,
+            each(
+                [](int) {
+                    QJsonValue counts;
+                    disk().onH5GetTransferCountEx(Account, 0, counts, 0, {});
+                },
+                20),
+            plain);
     }
 
     void sums() {
         const double plain = plainLookUp();
         add("files that count for the limit of uploads | a look-up", 20,
-            each([this](int) { check(cache().activeUploadFileCountForLimit(Account) <= m_count, "uploads"); }, 20), plain);
-        add("open downloads", 20, each([this](int) { check(cache().downloadNumber() > m_count, "downloads"); }, 20), plain);
+            each([this](int) { check(cache().activeUploadFileCountForLimit(Account) <= m_count, "uploads"); }, 20),
+            plain);
+        add("open downloads", 20, each([this](int) { check(cache().downloadNumber() > m_count, "downloads"); }, 20),
+            plain);
     }
 
     void changes() {
         const double plain = plainChange();
-        add("a change of status | out of a hash and in again", 20, each([](int i) {
-                check(book().change(lsidOf(i), STATUS_UP_RUN, STATUS_UP_WAIT), "a change");
-            }), plain);
+        add("a change of status | out of a hash and in again", 20,
+            each([](int i) { check(book().change(lsidOf(i), STATUS_UP_RUN, STATUS_UP_WAIT), "a change"); }), plain);
         each([](int i) { book().change(lsidOf(i), STATUS_UP_WAIT, STATUS_UP_RUN); });
         add("a tick of progress | a look-up", 2, each([](int i) { book().setCurrentSize(lsidOf(i), 1000 + i); }),
             plainLookUp());
@@ -222,8 +229,11 @@ private:
                 const TaskRunPtr run = TaskRun::take(lsidOf(i));
                 check(run && run->begin(), "a run");
                 run->giveBack();
-            }), plain);
-        const auto store = [](int i) { CloudDiskDb::instance()->modify(lsidOf(i), CloudDiskDb::status, STATUS_UP_FINISH); };
+            }),
+            plain);
+        const auto store = [](int i) {
+            CloudDiskDb::instance()->modify(lsidOf(i), CloudDiskDb::status, STATUS_UP_FINISH);
+        };
         const double row = each(store, 100);
         add("a file that has finished, with its row | one row written", 0,
             each([](int i) { TaskRun::take(lsidOf(i))->end(0); }, 100), row);
@@ -236,15 +246,18 @@ private:
         add("is it uploading? | a look-up", 20, each([](int i) { queues().isUploading(lsidOf(i)); }), plain);
         const auto isSame = [this](int i) {
             const int number = m_count + i;
-            check(bool(cache().getDownTaskInCache(DownRoot, nameOf(number), "FsQ1x0aVbN2m" + QString::number(number))), "same file");
+            check(bool(cache().getDownTaskInCache(DownRoot, nameOf(number), "FsQ1x0aVbN2m" + QString::number(number))),
+                  "same file");
         };
         add("the same file at the service", 20, each(isSame), plain);
         const auto wanted = makeFile(m_count + 1, {}, OperDownload);
-        add("is that file being downloaded?", 20, each([&](int) { check(!cache().isInDowning(wanted), "in hand"); }), plain);
+        add("is that file being downloaded?", 20, each([&](int) { check(!cache().isInDowning(wanted), "in hand"); }),
+            plain);
         add("the same local file", 20, each([](int i) {
                 const QString path = "/home/somebody/" + UpRoot + "/" + nameOf(i);
                 check(bool(cache().getUpTaskInCache(Account, path, "20231114221320")), "same path");
-            }), plain);
+            }),
+            plain);
     }
 
     void next() {
@@ -254,16 +267,17 @@ private:
         waiting.put(keys);
         add("the next upload | out of a hash and in again", 20, each([&waiting](int) {
                 if (const TaskRunPtr run = TaskRun::take(waiting.takeNow())) run->giveBack();
-            }), plainChange());
-        add("the folder whose files go first", 20, each([](int) { queues().oldestQueuedUploadRoot(); }, 3), plainLookUp());
+            }),
+            plainChange());
+        add("the folder whose files go first", 20, each([](int) { queues().oldestQueuedUploadRoot(); }, 3),
+            plainLookUp());
     }
 
     void everything() {
         const auto pass = [this] { return microsecondsOf([this] { plainPass(); }); };
         const QVector<QString> both{UpRoot, DownRoot};
-        add("pause of everything | a pass through a hash", 3e5, microsecondsOf([&] {
-                disk().pause(both.mid(0, 1), 1, false);
-            }), pass());
+        add("pause of everything | a pass through a hash", 3e5,
+            microsecondsOf([&] { disk().pause(both.mid(0, 1), 1, false); }), pass());
         check(cache().at(lsidOf(1))->status == STATUS_UP_PAUSE, "pause");
         add("start of everything", 3e5, microsecondsOf([&] { disk().start(both.mid(0, 1), 1, false); }), pass());
         check(cache().at(lsidOf(1))->status == STATUS_UP_WAIT, "start");
@@ -283,12 +297,17 @@ private:
             cache().addCache(file);
         }
         const auto pass = [this] { return microsecondsOf([this] { plainPass(); }); };
-        add("the list's own page, with as many single files | a pass", 0, each([](int) { showPage(1, {}, 1); }, 5), pass());
+        add("the list's own page, with as many single files | a pass", 0, each([](int) { showPage(1, {}, 1); }, 5),
+            pass());
         add("that of the finished ones", 0, each([](int) { showPage(3, {}, 1); }, 5), pass());
-        add("counts of all lists", 0, each([](int) {
-                QJsonValue counts;
-                disk().onH5GetTransferCountEx(Account, 0, counts, 0, {});
-            }, 5), pass());
+        add("counts of all lists", 0,
+            each(
+                [](int) {
+                    QJsonValue counts;
+                    disk().onH5GetTransferCountEx(Account, 0, counts, 0, {});
+                },
+                5),
+            pass());
     }
 
     // As many entries in each list of the classic tree.
@@ -319,7 +338,8 @@ private:
         };
         const double lookUps = PageSize * plainLookUp();
         add("its list's page | look-ups of its tasks", 5000, each([&](int) { showPage(1, 1); }, 20), lookUps);
-        add("that of the finished ones, the last", 5000, each([&](int) { showPage(3, m_count - PageSize); }, 20), lookUps);
+        add("that of the finished ones, the last", 5000, each([&](int) { showPage(3, m_count - PageSize); }, 20),
+            lookUps);
     }
 
     const int m_count;
@@ -366,7 +386,8 @@ int main(int argc, char** argv) {
             std::sort(all.begin(), all.end(), [i](const Lines& a, const Lines& b) { return a[i].ours < b[i].ours; });
             const Line& line = all[all.size() / 2][i];
             const bool isOver = line.limit > 0 && line.ours > line.limit;
-            std::printf("  %-60s %12.2f %12.2f %9.1f%s\n", line.name, line.ours, line.plain, line.ratio(), isOver ? "  over" : "");
+            std::printf("  %-60s %12.2f %12.2f %9.1f%s\n", line.name, line.ours, line.plain, line.ratio(),
+                        isOver ? "  over" : "");
         }
     }
     CloudDiskDb::destroy();

@@ -28,8 +28,8 @@ void makeCertificate(SSL_CTX* context, const std::string& caFile) {
     X509_gmtime_adj(X509_getm_notAfter(certificate), 86400);
     X509_set_pubkey(certificate, key);
     X509_NAME* name = X509_get_subject_name(certificate);
-    X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_ASC, reinterpret_cast<const unsigned char*>("127.0.0.1"),
-                               -1, -1, 0);
+    X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_ASC, reinterpret_cast<const unsigned char*>("127.0.0.1"), -1, -1,
+                               0);
     X509_set_issuer_name(certificate, name);
     for (const auto& [id, value] : {std::pair{NID_subject_alt_name, "IP:127.0.0.1,DNS:localhost"},
                                     std::pair{NID_basic_constraints, "critical,CA:TRUE"}}) {
@@ -67,8 +67,7 @@ struct LoopServer::Peer {
 
     ~Peer() { SSL_free(ssl); }
     long read() {
-        return ssl ? SSL_read(ssl, buffer.data(), int(buffer.size()))
-                   : ::recv(socket, buffer.data(), buffer.size(), 0);
+        return ssl ? SSL_read(ssl, buffer.data(), int(buffer.size())) : ::recv(socket, buffer.data(), buffer.size(), 0);
     }
     bool write(const char* data, std::int64_t size) {
         while (size > 0) {
@@ -90,13 +89,10 @@ LoopServer::LoopServer(const std::string& caFile) {
     makeCertificate(context, caFile);
 
     patternFile = memfd_create("pattern", 0);
-    if (patternFile < 0 || ftruncate(patternFile, PatternSize) != 0)
-        throw std::runtime_error("no memory file");
-    patternBytes =
-        static_cast<char*>(mmap(nullptr, PatternSize, PROT_READ | PROT_WRITE, MAP_SHARED, patternFile, 0));
+    if (patternFile < 0 || ftruncate(patternFile, PatternSize) != 0) throw std::runtime_error("no memory file");
+    patternBytes = static_cast<char*>(mmap(nullptr, PatternSize, PROT_READ | PROT_WRITE, MAP_SHARED, patternFile, 0));
     std::mt19937_64 random(1);
-    for (std::int64_t i = 0; i < PatternSize; i += 8)
-        *reinterpret_cast<std::uint64_t*>(patternBytes + i) = random();
+    for (std::int64_t i = 0; i < PatternSize; i += 8) *reinterpret_cast<std::uint64_t*>(patternBytes + i) = random();
 
     plain = listenOn(false);
     tls = listenOn(true);
@@ -175,16 +171,13 @@ void LoopServer::serve(int socket, bool secure) {
             if (const char* bytes = std::strstr(range.c_str(), "bytes=")) {
                 char* dash = nullptr;
                 first = std::strtoll(bytes + 6, &dash, 10);
-                if (dash[1] >= '0' && dash[1] <= '9')
-                    last = std::min<std::int64_t>(last, std::atoll(dash + 1));
-                answer = "HTTP/1.1 206 Partial Content\r\nContent-Range: bytes " + std::to_string(first) +
-                         "-" + std::to_string(last) + "/" + std::to_string(total) + "\r\n";
+                if (dash[1] >= '0' && dash[1] <= '9') last = std::min<std::int64_t>(last, std::atoll(dash + 1));
+                answer = "HTTP/1.1 206 Partial Content\r\nContent-Range: bytes " + std::to_string(first) + "-" +
+                         std::to_string(last) + "/" + std::to_string(total) + "\r\n";
             }
-            answer +=
-                "Accept-Ranges: bytes\r\nContent-Length: " + std::to_string(last - first + 1) + "\r\n\r\n";
+            answer += "Accept-Ranges: bytes\r\nContent-Length: " + std::to_string(last - first + 1) + "\r\n\r\n";
             head.erase(0, end + 4);
-            if (!peer.write(answer.data(), std::int64_t(answer.size())) ||
-                !sendBody(peer, first, last - first + 1))
+            if (!peer.write(answer.data(), std::int64_t(answer.size())) || !sendBody(peer, first, last - first + 1))
                 return;
         } else {
             std::int64_t missing =

@@ -46,8 +46,7 @@ QString describe(const Job& job) {
                                          {Way::KeptWithCheckpoints, " kept, checkpoints"},
                                          {Way::SlowDisk, " slow disk"}};
     return QString("%1 %2 %3 x%4 over %5")
-               .arg(job.isDownload ? "download" : "upload", job.isSecure ? "tls" : "plain",
-                    sizeText(job.size))
+               .arg(job.isDownload ? "download" : "upload", job.isSecure ? "tls" : "plain", sizeText(job.size))
                .arg(job.files)
                .arg(job.connections) +
            ways[job.way];
@@ -75,8 +74,7 @@ QStringList keeping(const QStringList& command, const Job& job, const Place& pla
             sums.write((hash + "  " + place.folder + '/' + QString::number(i) + '\n').toUtf8());
     const QString check = isHashChecked(job.size) ? "sha256sum --status -c " + sums.fileName() + " && " : "";
     return QStringList{"sh", "-c",
-                       "\"$@\" && " + check + "find " + place.folder +
-                           " -type f -print0 | xargs -0 -n 100 -P " +
+                       "\"$@\" && " + check + "find " + place.folder + " -type f -print0 | xargs -0 -n 100 -P " +
                            QString::number(job.files == 1 ? 1 : job.connections) + " sync -d",
                        "sh"} +
            command;
@@ -101,21 +99,17 @@ std::map<std::string, QStringList> contestants(const Job& job, const Place& plac
                               QString::number(int(job.way)),
                               hash};
     if (!job.isDownload) {
-        all["curl"] =
-            QStringList{"curl", "-sS", "--cacert", place.ca, "-T", place.folder + '/' + numbers, url + '/'};
+        all["curl"] = QStringList{"curl", "-sS", "--cacert", place.ca, "-T", place.folder + '/' + numbers, url + '/'};
         return all;
     }
     if (job.way == Way::SlowDisk) {  // nobody is faster than the disk
-        all["the disk alone"] =
-            QStringList{"sleep", QString::number(double(job.size) / double(SlowDiskRate))};
+        all["the disk alone"] = QStringList{"sleep", QString::number(double(job.size) / double(SlowDiskRate))};
         return all;
     }
     const bool isKept = job.way != Way::Plain;
     if (job.files > 1 && isKept) {
-        const QStringList curl{"curl",       "-sS",
-                               "--parallel", "--cacert",
-                               place.ca,     url + '/' + numbers,
-                               "-o",         place.folder + "/#1"};
+        const QStringList curl{
+            "curl", "-sS", "--parallel", "--cacert", place.ca, url + '/' + numbers, "-o", place.folder + "/#1"};
         all["curl --parallel"] = curl;
         all["curl --parallel, kept"] = keeping(curl, job, place, hash);
         return all;
@@ -187,8 +181,7 @@ void compare(const Job& job, const Place& place, int rounds, const char* pattern
         for (const auto& [name, command] : all) {
             if (job.isDownload) empty(place.folder);
             costs[name].push_back(measure(command));
-            if (job.isDownload && round == 0 && name != "the disk alone" &&
-                !isRight(job, place.folder, pattern)) {
+            if (job.isDownload && round == 0 && name != "the disk alone" && !isRight(job, place.folder, pattern)) {
                 throw std::runtime_error(name + " left wrong bytes");
             }
         }
@@ -223,8 +216,7 @@ const std::vector<Job>& jobs() {
         made.push_back({true, 10 * KiB, 10000, 5, false, Way::Kept});  // files at a time, as the queues allow
         made.push_back({true, 512 * MiB, 1, 4, false, Way::Kept});
         made.push_back({true, 512 * MiB, 1, 4, false, Way::KeptWithCheckpoints});
-        for (const int connections : {1, 2})
-            made.push_back({true, GiB, 1, connections, false, Way::SlowDisk});
+        for (const int connections : {1, 2}) made.push_back({true, GiB, 1, connections, false, Way::SlowDisk});
         return made;
     }();
     return all;

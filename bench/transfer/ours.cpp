@@ -96,9 +96,8 @@ int transferPart(bool isDownload, const File& file, int index, int connections) 
         FileUploader uploader(file.address, file.path, begin, end, nullptr);
         return run(uploader);
     }
-    return connections == 1
-               ? run(new FileDownloader(file.address, file.path, 0, nullptr, nullptr))
-               : run(new FileDownloader(file.address, file.path, begin, end, 0, nullptr, nullptr));
+    return connections == 1 ? run(new FileDownloader(file.address, file.path, 0, nullptr, nullptr))
+                            : run(new FileDownloader(file.address, file.path, begin, end, 0, nullptr, nullptr));
 }
 
 int inThreads(int count, const std::function<int(int)>& work) {
@@ -120,8 +119,8 @@ extern "C" ssize_t pwritev(int file, const iovec* pieces, int count, off_t offse
     const auto start = std::chrono::steady_clock::now();
     const ssize_t written = syscall(SYS_pwritev, file, pieces, count, offset, 0);
     if (isDiskSlow && written > 0)
-        std::this_thread::sleep_until(
-            start + std::chrono::nanoseconds(qint64(double(written) * 1e9 / double(SlowDiskRate))));
+        std::this_thread::sleep_until(start +
+                                      std::chrono::nanoseconds(qint64(double(written) * 1e9 / double(SlowDiskRate))));
     return written;
 }
 
@@ -165,9 +164,8 @@ int contest(char** words) {
             failures += transferPart(isDownload, one, 0, 1) != 0;
         } else {
             if (isDownload) QFile(one.path).open(QIODevice::WriteOnly);
-            failures += inThreads(connections, [&](int index) {
-                return int(transferPart(isDownload, one, index, connections) != 0);
-            });
+            failures += inThreads(
+                connections, [&](int index) { return int(transferPart(isDownload, one, index, connections) != 0); });
         }
     }
     return failures;

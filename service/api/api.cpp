@@ -37,8 +37,7 @@ void requireContentType(const Request& request, const char* type) {
     refuseIfAsked(request);
     const QByteArray given = request.header("content-type").toLower();
     if (!given.startsWith(type))
-        throw Refusal{Problem::BadRequest,
-                      QString("Content-Type must be %1, not \"%2\"").arg(type, QString(given))};
+        throw Refusal{Problem::BadRequest, QString("Content-Type must be %1, not \"%2\"").arg(type, QString(given))};
 }
 
 static JsonCall readJson(Backend& backend, const Request& request, bool login) {
@@ -56,8 +55,7 @@ static JsonCall readJson(Backend& backend, const Request& request, bool login) {
     return {backend, request, account, document.object()};
 }
 
-static Response answerJson(Backend& backend, const Request& request, bool login,
-                           const Api::JsonHandler& handler) {
+static Response answerJson(Backend& backend, const Request& request, bool login, const Api::JsonHandler& handler) {
     try {
         JsonCall call = readJson(backend, request, login);
         const QJsonValue data = handler(call);
@@ -70,13 +68,11 @@ static Response answerJson(Backend& backend, const Request& request, bool login,
 }
 
 void Api::json(const QString& path, const JsonHandler& handler) {
-    raw("POST", path,
-        [this, handler](Request& request) { return answerJson(backend, request, true, handler); });
+    raw("POST", path, [this, handler](Request& request) { return answerJson(backend, request, true, handler); });
 }
 
 void Api::jsonWithoutLogin(const QString& path, const JsonHandler& handler) {
-    raw("POST", path,
-        [this, handler](Request& request) { return answerJson(backend, request, false, handler); });
+    raw("POST", path, [this, handler](Request& request) { return answerJson(backend, request, false, handler); });
 }
 
 static Response answerSpaceJson(Backend& backend, const Request& request, const Api::JsonHandler& handler) {
@@ -94,8 +90,7 @@ static Response answerSpaceJson(Backend& backend, const Request& request, const 
 }
 
 void Api::spaceJson(const QString& path, const JsonHandler& handler) {
-    raw("POST", path,
-        [this, handler](Request& request) { return answerSpaceJson(backend, request, handler); });
+    raw("POST", path, [this, handler](Request& request) { return answerSpaceJson(backend, request, handler); });
 }
 
 void Api::xml(const QString& interface, const QString& operation, const XmlHandler& handler) {
@@ -116,9 +111,9 @@ void Api::root(const QString& path, const RootHandler& handler) {
         } catch (const Refusal& refusal) {
             code = xmlCode(refusal).toLatin1();
         }
-        return Response::text(200, "text/xml;charset=UTF-8",
-                              "<?xml version=\"1.0\" encoding=\"UTF-8\"?><root><return>" + code +
-                                  "</return>" + more + "</root>");
+        return Response::text(
+            200, "text/xml;charset=UTF-8",
+            "<?xml version=\"1.0\" encoding=\"UTF-8\"?><root><return>" + code + "</return>" + more + "</root>");
     });
 }
 

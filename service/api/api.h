@@ -39,7 +39,7 @@ struct XmlCall {
 QDomElement addElement(QDomElement parent, const char* name);
 void addText(QDomElement parent, const char* name, const QString& text);
 
-void refuseIfAsked(const Request& request);  // when a test wants it
+void refuseIfAsked(const Request& request);                         // when a test wants it
 void requireContentType(const Request& request, const char* type);  // and that nothing else is asked
 
 class Api {

@@ -12,8 +12,7 @@ QStringList ids(const JsonCall& call) {
     return result;
 }
 
-QJsonValue run(const JsonCall& call, const QStringList& files,
-               const std::function<void(const QString&)>& work) {
+QJsonValue run(const JsonCall& call, const QStringList& files, const std::function<void(const QString&)>& work) {
     return QJsonObject{{"taskId", call.backend.tasks.run(call.account.name, files, work).id}};
 }
 
@@ -56,8 +55,7 @@ QJsonValue clearBin(JsonCall& call) {
 QJsonValue task(JsonCall& call) {
     const Task task = call.backend.tasks.ask(call.account.name, call.text("taskId"));
     if (task.runningAnswers > 0)
-        return QJsonObject{
-            {"taskInfo", QJsonObject{{"taskId", task.id}, {"status", "Running"}, {"progress", 50}}}};
+        return QJsonObject{{"taskInfo", QJsonObject{{"taskId", task.id}, {"status", "Running"}, {"progress", 50}}}};
 
     QJsonArray results;
     for (const TaskResult& result : task.results)
@@ -65,9 +63,7 @@ QJsonValue task(JsonCall& call) {
                                {"errCode", result.refusal ? jsonCode(*result.refusal) : "0000"},
                                {"message", result.refusal ? result.refusal->message : QString()}};
     const int failures = task.failures();
-    const char* status = failures == 0                    ? "Succeed"
-                         : failures < task.results.size() ? "PartialSucceed"
-                                                          : "Failed";
+    const char* status = failures == 0 ? "Succeed" : failures < task.results.size() ? "PartialSucceed" : "Failed";
     return QJsonObject{{"taskInfo", QJsonObject{{"taskId", task.id}, {"status", status}, {"progress", 100}}},
                        {"batchFileResults", results}};
 }

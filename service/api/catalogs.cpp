@@ -9,9 +9,7 @@ namespace cloudservice {
 static const QString RootCatalog = "00019700101000000001";
 static const QString TimeForm = "yyyyMMddHHmmss";
 
-bool isForSafeBox(const XmlCall& call) {
-    return call.request.path.endsWith("/saes_safeBox.ISafeBox");
-}
+bool isForSafeBox(const XmlCall& call) { return call.request.path.endsWith("/saes_safeBox.ISafeBox"); }
 
 Space& spaceOf(const XmlCall& call) {
     if (!isForSafeBox(call)) return call.backend.spaces.personal(call.account.name);
@@ -33,25 +31,17 @@ void requireOwn(const XmlCall& call, const QDomElement& parent, const char* elem
     if (parent.firstChildElement(element).text() != call.account.name)
         throw Refusal{Problem::BadRequest, QString("<%1> isn't the login's account").arg(element)};
 }
-void requireOwn(const XmlCall& call, const char* element) {
-    requireOwn(call, call.body, element);
-}
+void requireOwn(const XmlCall& call, const char* element) { requireOwn(call, call.body, element); }
 
-QString fromCatalogId(const QString& id) {
-    return id == RootCatalog ? Space::Root : id;
-}
-QString toCatalogId(const QString& id) {
-    return id == Space::Root ? RootCatalog : id;
-}
+QString fromCatalogId(const QString& id) { return id == RootCatalog ? Space::Root : id; }
+QString toCatalogId(const QString& id) { return id == Space::Root ? RootCatalog : id; }
 
 QStringList readList(const QDomElement& list, const char* item) {
     QStringList result;
-    for (QDomElement entry = list.firstChildElement(item); !entry.isNull();
-         entry = entry.nextSiblingElement(item))
+    for (QDomElement entry = list.firstChildElement(item); !entry.isNull(); entry = entry.nextSiblingElement(item))
         result += entry.text();
     if (list.isNull() || list.attribute("length") != QString::number(result.size()))
-        throw Refusal{Problem::BadRequest,
-                      QString("a list of <%1> is missing or its length is wrong").arg(item)};
+        throw Refusal{Problem::BadRequest, QString("a list of <%1> is missing or its length is wrong").arg(item)};
     return result;
 }
 
@@ -83,8 +73,7 @@ void describe(const XmlCall& call, QDomElement parent, const Node& node) {
 namespace {
 
 QVector<Node> sorted(const XmlCall& call, QVector<Node> nodes, bool folders) {
-    nodes.erase(std::remove_if(nodes.begin(), nodes.end(),
-                               [&](const Node& node) { return node.isFolder != folders; }),
+    nodes.erase(std::remove_if(nodes.begin(), nodes.end(), [&](const Node& node) { return node.isFolder != folders; }),
                 nodes.end());
     const qint64 by = call.number(folders ? "catalogSortType" : "contentSortType");
     const auto order = [&](const Node& a, const Node& b) {

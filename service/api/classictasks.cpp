@@ -60,9 +60,7 @@ void taskState(XmlCall& call, const char* result) {
     spaceOf(call);
     const Task task = call.backend.tasks.ask(call.account.name, call.text("taskID"));
     const bool isRunning = task.runningAnswers > 0;
-    const auto add = [](QDomElement to, const char* name, int value) {
-        addText(to, name, QString::number(value));
-    };
+    const auto add = [](QDomElement to, const char* name, int value) { addText(to, name, QString::number(value)); };
     QDomElement info = addElement(addElement(call.result, result), "batchOprTask");
     add(info, "taskType", task.type);
     add(info, "taskStatus", isRunning ? Running : Ended);
@@ -103,16 +101,11 @@ static void startTask(XmlCall& call) {
         target = space.getFolder(fromCatalogId(info.firstChildElement("newCatalogID").text())).id;
     const auto work = [&](const QString& id) {
         switch (type) {
-            case Copy:
-                return space.copy(id, target);
-            case Delete:
-                return space.trash(id);
-            case Move:
-                return space.move(id, target);
-            case Restore:
-                return space.restore(id);
-            default:
-                throw Refusal{Problem::BadRequest, "taskType is 1 to 4"};
+            case Copy: return space.copy(id, target);
+            case Delete: return space.trash(id);
+            case Move: return space.move(id, target);
+            case Restore: return space.restore(id);
+            default: throw Refusal{Problem::BadRequest, "taskType is 1 to 4"};
         }
     };
     addText(addElement(call.result, "createBatchOprTaskRes"), "taskID",
@@ -122,8 +115,7 @@ static void startTask(XmlCall& call) {
 void addClassicTasks(Api& api) {
     api.xml("IBatchOprTask", "createBatchOprTask", inside("createBatchOprTaskReq", startTask));
     api.xml("IBatchOprTask", "queryBatchOprTaskDetailV3",
-            inside("queryBatchOprTaskDetailReq",
-                   [](XmlCall& call) { taskState(call, "queryBatchOprTaskDetailRes"); }));
+            inside("queryBatchOprTaskDetailReq", [](XmlCall& call) { taskState(call, "queryBatchOprTaskDetailRes"); }));
     api.xml("IContent", "getFileVerInfo",
             inside("getFileVerInfoReq", [](XmlCall& call) { listVersions(call, "getFileVerInfoRes"); }));
     api.xml("IContent", "mgtFileVer", inside("mgtFileVerReq", restoreVersion));

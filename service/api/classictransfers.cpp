@@ -6,9 +6,7 @@
 namespace cloudservice {
 namespace {
 
-QDomElement child(const QDomElement& parent, const char* name) {
-    return parent.firstChildElement(name);
-}
+QDomElement child(const QDomElement& parent, const char* name) { return parent.firstChildElement(name); }
 
 void downloadAddress(XmlCall& call) {
     const QDomElement request = child(call.body, "downloadRequestReqV2");
@@ -16,14 +14,11 @@ void downloadAddress(XmlCall& call) {
     const Node node = spaceOf(call).get(child(request, "contentID").text());
     if (node.isFolder) throw Refusal{Problem::NotFound, "it is a folder"};
     const ContentPtr content = versionOf(node, child(request, "fileVersion").text());
-    const auto address = [&] {
-        return call.backend.downloadAddress(content, node.name, call.request.secure, true);
-    };
+    const auto address = [&] { return call.backend.downloadAddress(content, node.name, call.request.secure, true); };
     addText(call.result, "downloadURL", address());
 
     const QDomElement option = child(child(request, "extInfo"), "item");
-    if (child(option, "key").text() != "isReturnCdnDownloadUrl" || child(option, "value").text() != "1")
-        return;
+    if (child(option, "key").text() != "isReturnCdnDownloadUrl" || child(option, "value").text() != "1") return;
     const QDomElement entry = addElement(addElement(call.result, "extInfo"), "entry");
     addText(entry, "key", "cdnDownloadUrl");
     addText(entry, "value", address());
@@ -112,8 +107,7 @@ void uploadList(XmlCall& call) {
 void dropUpload(XmlCall& call) {
     requireOwn(call, "account");
     const auto upload = call.backend.uploads.find(call.text("taskID"));
-    if (!upload || upload->account != call.account.name)
-        throw Refusal{Problem::NotFound, "there is no such upload"};
+    if (!upload || upload->account != call.account.name) throw Refusal{Problem::NotFound, "there is no such upload"};
     call.backend.uploads.drop(upload->id);
 }
 

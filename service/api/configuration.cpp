@@ -80,15 +80,13 @@ Response answer(Backend& backend, const Request& request, const Handler& handler
 }  // namespace
 
 void addConfiguration(Api& api, Backend& backend) {
-    const std::pair<const char*, Handler> services[] = {{"/general/getStatus", featureStatus},
-                                                        {"/skinConfig/queryV2", skinList},
-                                                        {"/grayConfig/query", greyStatus}};
+    const std::pair<const char*, Handler> services[] = {
+        {"/general/getStatus", featureStatus}, {"/skinConfig/queryV2", skinList}, {"/grayConfig/query", greyStatus}};
     for (const auto& [path, handler] : services) {
         // Test environments reach them by another path.
         for (const char* base : {"/openapi", "/support/pzzx-test/openapi"})
-            api.raw("POST", QString(base) + path, [&backend, handler = handler](Request& request) {
-                return answer(backend, request, handler);
-            });
+            api.raw("POST", QString(base) + path,
+                    [&backend, handler = handler](Request& request) { return answer(backend, request, handler); });
     }
     api.raw("GET", Skins::Folder, [&](Request& request) { return skinPack(backend, request); });
 }

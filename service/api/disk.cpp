@@ -11,17 +11,14 @@ struct Sizes {
 };
 
 Sizes sizes(Backend& backend, const Account& account) {
-    return {account.details.diskSizeMib,
-            (backend.spaces.personal(account.name).used() + (1 << 20) - 1) >> 20};
+    return {account.details.diskSizeMib, (backend.spaces.personal(account.name).used() + (1 << 20) - 1) >> 20};
 }
 
 QJsonValue personalDisk(JsonCall& call) {
-    if (call.text("account") != call.account.name ||
-        call.text("userDomainId") != call.account.details.userDomainId)
+    if (call.text("account") != call.account.name || call.text("userDomainId") != call.account.details.userDomainId)
         throw Refusal{Problem::BadRequest, "the account or its domain id isn't the login's"};
     const Sizes disk = sizes(call.backend, call.account);
-    return QJsonObject{{"freeDiskSize", QString::number(disk.free())},
-                       {"diskSize", QString::number(disk.total)}};
+    return QJsonObject{{"freeDiskSize", QString::number(disk.free())}, {"diskSize", QString::number(disk.total)}};
 }
 
 void diskInfo(XmlCall& call) {

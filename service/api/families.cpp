@@ -57,15 +57,14 @@ QJsonValue families(JsonCall& call) {
     for (const Community& family : all) {
         if (call.body.contains("cloudID") && family.id != call.text("cloudID")) continue;
         const Member& owner = family.members.first();
-        list +=
-            QJsonObject{{"cloudID", family.id},
-                        {"cloudName", family.name},
-                        {"nickname", owner.nickname},
-                        {"cloudType", 1},
-                        {"createTime", family.created.toString(CompactTime)},
-                        {"lastUpdateTime", family.created.toString(CompactTime)},
-                        {"commonAccountInfo", QJsonObject{{"account", owner.account}, {"accountType", "1"}}},
-                        {"extInfo", QJsonObject{{"upgradeResult", 1}}}};
+        list += QJsonObject{{"cloudID", family.id},
+                            {"cloudName", family.name},
+                            {"nickname", owner.nickname},
+                            {"cloudType", 1},
+                            {"createTime", family.created.toString(CompactTime)},
+                            {"lastUpdateTime", family.created.toString(CompactTime)},
+                            {"commonAccountInfo", QJsonObject{{"account", owner.account}, {"accountType", "1"}}},
+                            {"extInfo", QJsonObject{{"upgradeResult", 1}}}};
     }
     return QJsonObject{{"totalCount", list.size()}, {"familyCloudList", list}};
 }
@@ -75,12 +74,11 @@ QJsonValue members(JsonCall& call) {
     if (call.number("returnType") != 2) throw Refusal{Problem::BadRequest, "returnType must be 2"};
     QJsonArray list;
     for (const Member& member : family.members)
-        list += QJsonObject{
-            {"nickname", member.nickname},
-            {"relation", int(member.role)},
-            {"isDefaultHeadPicture", true},
-            {"createTime", family.created.toString(CompactTime)},
-            {"commonAccountInfo", QJsonObject{{"account", member.account}, {"accountType", "1"}}}};
+        list += QJsonObject{{"nickname", member.nickname},
+                            {"relation", int(member.role)},
+                            {"isDefaultHeadPicture", true},
+                            {"createTime", family.created.toString(CompactTime)},
+                            {"commonAccountInfo", QJsonObject{{"account", member.account}, {"accountType", "1"}}}};
     return QJsonObject{{"totalCount", QString::number(list.size())}, {"cloudMemberList", list}};
 }
 
@@ -94,8 +92,7 @@ QJsonValue feed(JsonCall& call) {
                 {"dynamicID", activity.id},
                 {"dynamicType", activity.type},
                 {"msgTitle", activity.title},
-                {"nickName",
-                 family.member(activity.account) ? family.member(activity.account)->nickname : ""},
+                {"nickName", family.member(activity.account) ? family.member(activity.account)->nickname : ""},
                 {"cloudID", family.id},
                 {"createTime", activity.time.toString(CompactTime)},
                 {"commonAccountInfo", QJsonObject{{"accountName", activity.account}, {"accountType", "1"}}}};
@@ -161,10 +158,8 @@ QJsonValue contents(JsonCall& call) {
         else
             files += describeFile(call, node, path);
     }
-    return QJsonObject{{"totalCount", all.size()},
-                       {"path", path},
-                       {"cloudCatalogList", folders},
-                       {"cloudContentList", files}};
+    return QJsonObject{
+        {"totalCount", all.size()}, {"path", path}, {"cloudCatalogList", folders}, {"cloudContentList", files}};
 }
 
 QJsonValue albums(JsonCall& call) {
@@ -314,27 +309,24 @@ QJsonArray copyAll(const Space& from, const QStringList& ids, Space& to, const Q
     return list;
 }
 
-QJsonObject copied(const JsonCall& call, const char* catalogs, const char* contents, const Space& from,
-                   Space& to, const QString& folder) {
+QJsonObject copied(const JsonCall& call, const char* catalogs, const char* contents, const Space& from, Space& to,
+                   const QString& folder) {
     const QStringList folders = texts(call.body[QLatin1String(catalogs)]);
     const QStringList files = texts(call.body[QLatin1String(contents)]);
     if (folders.isEmpty() && files.isEmpty()) throw Refusal{Problem::BadRequest, "there is nothing to copy"};
-    return {{"catalogList", copyAll(from, folders, to, folder)},
-            {"contentList", copyAll(from, files, to, folder)}};
+    return {{"catalogList", copyAll(from, folders, to, folder)}, {"contentList", copyAll(from, files, to, folder)}};
 }
 
 QJsonValue copyFromPerson(JsonCall& call) {
     if (call.number("sourceType") != 3000) throw Refusal{Problem::BadRequest, "the personal disk is 3000"};
-    const Place to =
-        place(call, call.text("destCloudID"), partOf(int(call.number("destType"))), Member::Writer);
-    return copied(call, "catalogList", "contentList", call.backend.spaces.personal(call.account.name),
-                  to.space, to.folder(call.body["destPath"].toString()));
+    const Place to = place(call, call.text("destCloudID"), partOf(int(call.number("destType"))), Member::Writer);
+    return copied(call, "catalogList", "contentList", call.backend.spaces.personal(call.account.name), to.space,
+                  to.folder(call.body["destPath"].toString()));
 }
 
 QJsonValue copyToPerson(JsonCall& call) {
     const Place from = place(call, partOf(int(call.number("sourceType"))), Member::Reader);
-    return copied(call, "catalogList", "contentList", from.space,
-                  call.backend.spaces.personal(call.account.name),
+    return copied(call, "catalogList", "contentList", from.space, call.backend.spaces.personal(call.account.name),
                   personalFolder(call.body["destPath"].toString()));
 }
 
@@ -343,31 +335,27 @@ QJsonObject copyBetweenFamilies(JsonCall& call, const Part& source, const Part& 
                                 const char* contents) {
     const Place from = place(call, call.text("sourceCloudID"), source, Member::Reader);
     const Place to = place(call, call.text("destCloudID"), target, Member::Writer);
-    return copied(call, catalogs, contents, from.space, to.space,
-                  to.folder(call.body["destCatalogID"].toString()));
+    return copied(call, catalogs, contents, from.space, to.space, to.folder(call.body["destCatalogID"].toString()));
 }
 
 QJsonValue copyEntries(JsonCall& call) {
     return copyBetweenFamilies(call, Folders, Folders, "sourceCatalogIDs", "sourceContentIDs");
 }
-QJsonValue copyPhotos(JsonCall& call) {
-    return copyBetweenFamilies(call, Albums, Albums, "", "contentList");
-}
+QJsonValue copyPhotos(JsonCall& call) { return copyBetweenFamilies(call, Albums, Albums, "", "contentList"); }
 QJsonValue copyMusic(JsonCall& call) {
-    return copyBetweenFamilies(call, partOf(int(call.number("sourceType"))),
-                               partOf(int(call.number("destType"))), "", "contentList");
+    return copyBetweenFamilies(call, partOf(int(call.number("sourceType"))), partOf(int(call.number("destType"))), "",
+                               "contentList");
 }
 
 // ---- tasks
 
 QJsonValue startFamilyTask(JsonCall& call) {
-    const auto space = [&](const char* kind, const char* family, const char* part,
-                           Member::Role role) -> Space& {
+    const auto space = [&](const char* kind, const char* family, const char* part, Member::Role role) -> Space& {
         if (call.text(kind) == "3") return call.backend.spaces.personal(call.account.name);
         return place(call, call.text(family), partOf(int(call.number(part))), role).space;
     };
-    Space& from = space("sourceType", "sourceCloudID", "sourceCatalogType",
-                        onlyReads(call) ? Member::Reader : Member::Writer);
+    Space& from =
+        space("sourceType", "sourceCloudID", "sourceCatalogType", onlyReads(call) ? Member::Reader : Member::Writer);
     return startTask(call, from, [&]() -> Target {
         Space& to = space("destType", "destCloudID", "destCatalogType", Member::Writer);
         const QString path = call.body["destPath"].toString();
@@ -384,8 +372,7 @@ QJsonValue registerAccount(JsonCall& call) {
     if (!call.backend.accounts.authorised("Basic " + login.toUtf8().toBase64()))
         throw Refusal{Problem::TokenInvalid, "the token isn't the account's"};
     const bool wasKnown = call.account.details.isInFamilyAlbum;
-    call.backend.accounts.change(call.account.name,
-                                 [](AccountDetails& details) { details.isInFamilyAlbum = true; });
+    call.backend.accounts.change(call.account.name, [](AccountDetails& details) { details.isInFamilyAlbum = true; });
     return QJsonObject{{"isExist", wasKnown ? "1" : "0"}};
 }
 

@@ -7,9 +7,7 @@
 
 namespace cloudservice {
 
-bool isShared(const JsonCall& call) {
-    return call.request.path.startsWith("/dynamic/");
-}
+bool isShared(const JsonCall& call) { return call.request.path.startsWith("/dynamic/"); }
 
 Space& spaceOf(const JsonCall& call) {
     const Request& request = call.request;
@@ -116,8 +114,7 @@ QJsonObject page(const JsonCall& call, const QVector<Node>& nodes, const QString
 
 // Its cursor is the last item's place, so that none is left out when others go meanwhile.
 QJsonValue list(JsonCall& call) {
-    const Space::Order order =
-        orderOf(call.body["orderBy"].toString(), call.body["orderDirection"].toString());
+    const Space::Order order = orderOf(call.body["orderBy"].toString(), call.body["orderDirection"].toString());
     const QJsonObject asked = call.body["pageInfo"].toObject();
     const int size = asked["pageSize"].toInt(100);
     const QString cursor = asked["pageCursor"].toString();
@@ -140,8 +137,7 @@ QJsonValue exists(JsonCall& call) {
     Space& space = spaceOf(call);
     const auto node = space.child(space.getFolder(call.text("parentFileId")).id, call.text("fileName"));
     if (!node) return QJsonObject{{"exist", false}};
-    return QJsonObject{
-        {"exist", true}, {"fileType", node->isFolder ? "folder" : "file"}, {"fileId", node->id}};
+    return QJsonObject{{"exist", true}, {"fileType", node->isFolder ? "folder" : "file"}, {"fileId", node->id}};
 }
 
 // For families and groups too, although the request names nothing but the folder.
@@ -152,26 +148,23 @@ QJsonValue statistics(JsonCall& call) {
     if (space == &spaces.personal(call.account.name) && !space->find(folder))
         if (Space* const shared = spaces.sharedWith(call.account.name, folder)) space = shared;
     const Statistics sums = space->statistics(folder);
-    return QJsonObject{{"totalSize", QString::number(sums.size)},
-                       {"subFileCount", sums.files},
-                       {"subDirCount", sums.folders}};
+    return QJsonObject{
+        {"totalSize", QString::number(sums.size)}, {"subFileCount", sums.files}, {"subDirCount", sums.folders}};
 }
 
 // With "url" when the current bytes are asked for, "downloadUrl" when it's an earlier revision.
 QJsonObject download(const JsonCall& call, const Node& node, const ContentPtr& content, const char* urlName) {
     const int seconds = call.body["expireSec"].toInt(Addresses::Seconds);
     const QJsonObject audit{{"auditResult", node.audit}};
-    QJsonObject result{
-        {"fileId", node.id},
-        {"size", content->size()},
-        {"contentHash", QString(content->digest(digestNamed(hashName(call))))},
-        {"contentHashAlgorithm", hashName(call)},
-        {"expiration", QDateTime::currentDateTimeUtc().addSecs(seconds).toString(Qt::ISODateWithMs)},
-        {"metadataAuditInfo", audit},
-        {"contentAuditInfo", audit}};
+    QJsonObject result{{"fileId", node.id},
+                       {"size", content->size()},
+                       {"contentHash", QString(content->digest(digestNamed(hashName(call))))},
+                       {"contentHashAlgorithm", hashName(call)},
+                       {"expiration", QDateTime::currentDateTimeUtc().addSecs(seconds).toString(Qt::ISODateWithMs)},
+                       {"metadataAuditInfo", audit},
+                       {"contentAuditInfo", audit}};
     if (node.audit != 3)
-        result[urlName] =
-            call.backend.downloadAddress(content, node.name, call.request.secure, false, seconds);
+        result[urlName] = call.backend.downloadAddress(content, node.name, call.request.secure, false, seconds);
     return result;
 }
 

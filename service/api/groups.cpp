@@ -26,20 +26,15 @@ struct Place {
 };
 
 Place place(const JsonCall& call, const QString& groupId, Member::Role role) {
-    return {call.backend.spaces.communities.get(groupId, call.account.name, role),
-            call.backend.spaces.shared(groupId)};
+    return {call.backend.spaces.communities.get(groupId, call.account.name, role), call.backend.spaces.shared(groupId)};
 }
-Place place(const JsonCall& call, Member::Role role) {
-    return place(call, call.text("groupID"), role);
-}
+Place place(const JsonCall& call, Member::Role role) { return place(call, call.text("groupID"), role); }
 
 QVector<Community> groupsOf(const JsonCall& call) {
     return call.backend.spaces.communities.of(call.account.name, Community::Kind::Group);
 }
 
-QJsonObject accountInfo(const QString& account) {
-    return {{"accountName", account}, {"accountType", "1"}};
-}
+QJsonObject accountInfo(const QString& account) { return {{"accountName", account}, {"accountType", "1"}}; }
 
 // A page of what the function makes of each.
 template <class Entries, class Describe>
@@ -58,18 +53,18 @@ QJsonArray page(const JsonCall& call, const Entries& entries, const Describe& de
 
 QJsonValue groups(JsonCall& call) {
     const auto all = groupsOf(call);
-    return QJsonObject{{"totalAmount", all.size()},
-                       {"groupList", page(call, all, [](const Community& group) {
-                            const Member& owner = group.members.first();
-                            const QString created = group.created.toString(CompactTime);
-                            return QJsonObject{{"groupID", group.id},
-                                               {"groupName", group.name},
-                                               {"createUserNickName", owner.nickname},
-                                               {"createTime", created},
-                                               {"lastUpdateTime", created},
-                                               {"accountInfo", accountInfo(owner.account)},
-                                               {"extInfo", QJsonObject{{"upgradeResult", 1}}}};
-                        })}};
+    return QJsonObject{{"totalAmount", all.size()}, {"groupList", page(call, all, [](const Community& group) {
+                                                         const Member& owner = group.members.first();
+                                                         const QString created = group.created.toString(CompactTime);
+                                                         return QJsonObject{
+                                                             {"groupID", group.id},
+                                                             {"groupName", group.name},
+                                                             {"createUserNickName", owner.nickname},
+                                                             {"createTime", created},
+                                                             {"lastUpdateTime", created},
+                                                             {"accountInfo", accountInfo(owner.account)},
+                                                             {"extInfo", QJsonObject{{"upgradeResult", 1}}}};
+                                                     })}};
 }
 
 QJsonValue members(JsonCall& call) {
@@ -173,9 +168,8 @@ QJsonValue contents(JsonCall& call) {
         entry["thumbnailURL"] = call.backend.thumbnail(node, call.request.secure);
         files += entry;
     }
-    return QJsonObject{
-        {"getGroupContentResult",
-         QJsonObject{{"nodeCount", nodes.size()}, {"catalogList", catalogs}, {"contentList", files}}}};
+    return QJsonObject{{"getGroupContentResult",
+                        QJsonObject{{"nodeCount", nodes.size()}, {"catalogList", catalogs}, {"contentList", files}}}};
 }
 
 // ---- transfers
@@ -225,8 +219,7 @@ Api::JsonHandler rename(const char* id, const char* name) {
 }
 
 // Does the work for each of a list; returns those that it couldn't be done for.
-QJsonArray failures(const JsonCall& call, const char* list,
-                    const std::function<void(const QString& id)>& work) {
+QJsonArray failures(const JsonCall& call, const char* list, const std::function<void(const QString& id)>& work) {
     QJsonArray failed;
     for (const QString& id : texts(call.body[QLatin1String(list)])) {
         try {
@@ -248,8 +241,7 @@ QJsonObject forEach(const JsonCall& call, const char* catalogs, const char* cont
 
 QJsonValue remove(JsonCall& call) {
     Space& space = place(call, Member::Writer).space;
-    return forEach(call, "deleteCatalogIDList", "deleteContentIDList",
-                   [&](const QString& id) { space.trash(id); });
+    return forEach(call, "deleteCatalogIDList", "deleteContentIDList", [&](const QString& id) { space.trash(id); });
 }
 
 QJsonValue move(JsonCall& call) {
@@ -287,10 +279,9 @@ QJsonValue copyFromPerson(JsonCall& call) {
 
 QJsonValue startGroupTask(JsonCall& call) {
     constexpr int InGroup = 2;  // 3: on the account's own disk
-    Space& from =
-        call.number("srcType") == InGroup
-            ? place(call, call.text("srcGroupID"), onlyReads(call) ? Member::Reader : Member::Writer).space
-            : call.backend.spaces.personal(call.account.name);
+    Space& from = call.number("srcType") == InGroup
+                      ? place(call, call.text("srcGroupID"), onlyReads(call) ? Member::Reader : Member::Writer).space
+                      : call.backend.spaces.personal(call.account.name);
     return startTask(call, from, [&]() -> Target {
         const QString folder = call.text("destCatalogID");
         if (call.text("destType") != QString::number(InGroup))
@@ -305,8 +296,7 @@ QJsonValue publish(JsonCall& call) {
     const Place here = place(call, call.text("groupId"), Member::Writer);
     const qint64 type = call.number("dynamicType");
     if (call.number("assetsNum") < 1 || type < 0 || type > 3 || call.body["content"].toString().size() > 1000)
-        throw Refusal{Problem::BadRequest,
-                      "a post has files, a type from 0 to 3 and 1000 characters at most"};
+        throw Refusal{Problem::BadRequest, "a post has files, a type from 0 to 3 and 1000 characters at most"};
     if (call.body.contains("dstCatalogId")) here.folder(call.text("dstCatalogId"));
     Activity activity{call.account.name, call.body["content"].toString()};
     activity.id = QString::number(QDateTime::currentMSecsSinceEpoch());

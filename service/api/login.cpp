@@ -39,11 +39,11 @@ QJsonValue routes(JsonCall& call) {
     const auto& modules = call.backend.modules;
     for (auto module = modules.begin(); module != modules.end(); ++module) {
         const AccountDetails& details = call.account.details;
-        routes += QJsonObject{
-            {"modName", module.key()},
-            {"httpUrl", module->http},
-            {"httpsUrl", module->https},
-            {"hashName", module.key() == "mount" ? details.mountHashAlgorithm : details.hashAlgorithm}};
+        routes +=
+            QJsonObject{{"modName", module.key()},
+                        {"httpUrl", module->http},
+                        {"httpsUrl", module->https},
+                        {"hashName", module.key() == "mount" ? details.mountHashAlgorithm : details.hashAlgorithm}};
     }
     return QJsonObject{{"routePolicyList", routes}};
 }
@@ -58,8 +58,7 @@ QJsonValue status(JsonCall& call) {
 }
 
 QByteArray logout(Backend& backend, const QDomElement& root) {
-    if (!backend.accounts.endToken(root.firstChildElement("msisdn").text(),
-                                   root.firstChildElement("token").text()))
+    if (!backend.accounts.endToken(root.firstChildElement("msisdn").text(), root.firstChildElement("token").text()))
         throw Refusal{Problem::TokenInvalid, "there is no such login"};
     return {};
 }

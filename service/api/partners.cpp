@@ -29,8 +29,8 @@ Response vipLevel(Backend& backend, const Request& request) {
 // Every header of the computer's description, in their order, and the body.
 QByteArray partnerSignature(const Backend& backend, const Request& request, const QString& data) {
     QByteArray text = "POST&/token/sso/getToken/v1";
-    for (const char* name : {"AppKey", "AppType", "ClientVersion", "DeviceId", "RomVersion", "Timestamp",
-                             "Uuid", "VersionNum"}) {
+    for (const char* name :
+         {"AppKey", "AppType", "ClientVersion", "DeviceId", "RomVersion", "Timestamp", "Uuid", "VersionNum"}) {
         const QByteArray header = QByteArray("X-KEFO-") + name;
         text += '&' + header + '=' + request.header(header.toLower());
     }
@@ -50,8 +50,7 @@ Response partnerToken(Backend& backend, const Request& request) {
             throw Refusal{Problem::TokenInvalid, "the signature is wrong"};
         if (!backend.tickets.isNew(request.header("x-kefo-uuid")))
             throw Refusal{Problem::BadRequest, "this request was here before"};
-        const QJsonObject computer =
-            QJsonDocument::fromJson(QByteArray::fromBase64(data.toLatin1())).object();
+        const QJsonObject computer = QJsonDocument::fromJson(QByteArray::fromBase64(data.toLatin1())).object();
         const QJsonObject id = QJsonDocument::fromJson(computer["data"].toString().toUtf8()).object();
         if (computer["type"] != 3 || id["vmid"].toString() != request.header("x-kefo-deviceid"))
             throw Refusal{Problem::BadRequest, "the computer isn't the one in the headers"};
@@ -64,8 +63,7 @@ Response partnerToken(Backend& backend, const Request& request) {
 }  // namespace
 
 void addPartners(Api& api, Backend& backend) {
-    api.raw("POST", "/quelby-log-api/vip/check",
-            [&](Request& request) { return vipLevel(backend, request); });
+    api.raw("POST", "/quelby-log-api/vip/check", [&](Request& request) { return vipLevel(backend, request); });
     api.raw("POST", "/terminal/token/sso/getToken/v1",
             [&](Request& request) { return partnerToken(backend, request); });
 }

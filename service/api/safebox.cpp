@@ -8,8 +8,7 @@ namespace {
 
 QJsonValue open(JsonCall& call) {
     const auto password = call.backend.safeBoxKeys.password(call.text("password"));
-    if (call.text("account") != call.account.name)
-        throw Refusal{Problem::BadRequest, "the account isn't the login's"};
+    if (call.text("account") != call.account.name) throw Refusal{Problem::BadRequest, "the account isn't the login's"};
     if (!password) throw Refusal{Problem::BadRequest, "the password isn't encrypted for this service"};
     if (*password != call.account.details.safeBoxPassword)
         throw Refusal{Problem::WrongSafeBoxPassword, "wrong password"};
@@ -21,17 +20,12 @@ QJsonValue open(JsonCall& call) {
 void downloadAddress(XmlCall& call) {
     requireOwn(call, "MSISDN");
     const Node node = fileNamedBy(call);
-    addText(call.result, "String",
-            call.backend.downloadAddress(node.content, node.name, call.request.secure, true));
+    addText(call.result, "String", call.backend.downloadAddress(node.content, node.name, call.request.secure, true));
 }
 
-void versions(XmlCall& call) {
-    listVersions(call, "safeBoxGetFileVerInfoReqRes");
-}
+void versions(XmlCall& call) { listVersions(call, "safeBoxGetFileVerInfoReqRes"); }
 
-void task(XmlCall& call) {
-    taskState(call, "safeBoxQueryBatchOprTaskDetailRes");
-}
+void task(XmlCall& call) { taskState(call, "safeBoxQueryBatchOprTaskDetailRes"); }
 
 void simAbility(XmlCall& call) {
     if (call.text("account") != call.account.name.section('@', 0, 0))

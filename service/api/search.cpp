@@ -12,10 +12,10 @@ namespace {
 enum Kind { Other = 0, Picture = 1, Music = 2, Video = 3, Document = 5 };
 
 Kind kindOf(const Node& node) {
-    static const QMap<QString, Kind> known{
-        {"jpg", Picture},  {"jpeg", Picture}, {"png", Picture},  {"gif", Picture},  {"mp3", Music},
-        {"flac", Music},   {"wav", Music},    {"mp4", Video},    {"mov", Video},    {"avi", Video},
-        {"txt", Document}, {"pdf", Document}, {"doc", Document}, {"docx", Document}};
+    static const QMap<QString, Kind> known{{"jpg", Picture},  {"jpeg", Picture}, {"png", Picture},  {"gif", Picture},
+                                           {"mp3", Music},    {"flac", Music},   {"wav", Music},    {"mp4", Video},
+                                           {"mov", Video},    {"avi", Video},    {"txt", Document}, {"pdf", Document},
+                                           {"doc", Document}, {"docx", Document}};
     return known.value(node.extension().toLower(), Other);
 }
 
@@ -42,8 +42,7 @@ void addPage(XmlCall& call, QDomElement page) {
     requireOwn(call, "MSISDN");
     const QVector<Node> found = filesOf(spaceOf(call), kindAsked(call), call.optional("contentSuffix"));
     const qint64 first = call.number("startNumber"), last = call.number("endNumber");
-    if (first < 1 || last < first)
-        throw Refusal{Problem::BadRequest, "startNumber and endNumber count from 1"};
+    if (first < 1 || last < first) throw Refusal{Problem::BadRequest, "startNumber and endNumber count from 1"};
     QDomElement list = addElement(page, "contentList");
     for (const Node& node : found.mid(int(first) - 1, int(last - first) + 1)) describe(call, list, node);
     list.setAttribute("length", list.childNodes().size());
@@ -51,9 +50,7 @@ void addPage(XmlCall& call, QDomElement page) {
     addText(page, "finish", last >= found.size() ? "1" : "0");
 }
 
-void timelinePage(XmlCall& call) {
-    addPage(call, addElement(call.result, "getTimeLineContentRes"));
-}
+void timelinePage(XmlCall& call) { addPage(call, addElement(call.result, "getTimeLineContentRes")); }
 
 void categoryPage(XmlCall& call) {
     QDomElement page = addElement(call.result, "getIndividualContentAsyncRsp");
@@ -64,8 +61,7 @@ void categoryPage(XmlCall& call) {
 // ---- the search service
 
 QJsonValue search(JsonCall& call) {
-    if (call.text("account") != call.account.name)
-        throw Refusal{Problem::BadRequest, "the account isn't the login's"};
+    if (call.text("account") != call.account.name) throw Refusal{Problem::BadRequest, "the account isn't the login's"};
     const Kind kind = Kind(call.list("types").at(0).toInt());
     const QString extension = call.body["suffixes"].toArray().at(0).toString();
     const QVector<Node> found = filesOf(call.backend.spaces.personal(call.account.name), kind, extension);
@@ -116,8 +112,8 @@ QJsonValue videoPreview(JsonCall& call) {
     if (qualities.isEmpty()) qualities = QStringList{"HD"};
     QJsonArray previews;
     for (const QString& quality : qualities) {
-        const QString address = call.backend.downloadAddress(node.content, node.name, call.request.secure,
-                                                             false, int(call.number("expireSec")));
+        const QString address = call.backend.downloadAddress(node.content, node.name, call.request.secure, false,
+                                                             int(call.number("expireSec")));
         previews += QJsonObject{{"quality", quality}, {"url", address}};
     }
     return QJsonObject{{"previewList", previews}};

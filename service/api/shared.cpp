@@ -19,9 +19,7 @@ QStringList texts(const QJsonValue& list) {
 
 // ---- places
 
-QString lastId(const QString& path) {
-    return path.section('/', -1);
-}
+QString lastId(const QString& path) { return path.section('/', -1); }
 
 QString personalFolder(const QString& path) {
     const QString id = lastId(path);
@@ -34,8 +32,7 @@ QString folderAt(const Space& space, const QString& path, const QString& fixedCa
         throw Refusal{Problem::NotFound, "the path doesn't lead through " + fixedCatalog};
     QString folder = Space::Root;
     for (const QString& id : path.mid(fixedCatalog.size() + 1).split('/')) {
-        if (space.getFolder(id).parentId != folder)
-            throw Refusal{Problem::NotFound, id + " isn't where the path says"};
+        if (space.getFolder(id).parentId != folder) throw Refusal{Problem::NotFound, id + " isn't where the path says"};
         folder = id;
     }
     return folder;
@@ -62,20 +59,18 @@ QJsonObject announceUpload(JsonCall& call, Upload upload, const QJsonObject& con
     upload.size = call.number("totalSize");
     upload.md5 = content["digest"].toString().toLatin1();
     call.text("seqNo");
-    if (call.number("fileCount") != 1 || upload.size < 0 ||
-        content["contentSize"].toDouble(-1) != upload.size)
+    if (call.number("fileCount") != 1 || upload.size < 0 || content["contentSize"].toDouble(-1) != upload.size)
         throw Refusal{Problem::BadRequest, "the request must speak of one file and give its size twice"};
     if (!QDateTime::fromString(content["extInfo"].toObject()["modifyTime"].toString(), CompactTime).isValid())
         throw Refusal{Problem::BadRequest, "modifyTime has fourteen digits"};
     call.backend.requireRoom(call.account, *upload.space, upload.size);
     const QString address = call.backend.announce(upload, call.request.secure);
 
-    const QJsonObject created{{"contentID", upload.fileId},
-                              {"contentName", upload.name},
-                              {"isNeedUpload", address.isEmpty() ? "0" : "1"}};
-    return {{"uploadResult", QJsonObject{{"uploadTaskID", upload.id},
-                                         {"redirectionUrl", address},
-                                         {"newContentIDList", QJsonArray{created}}}}};
+    const QJsonObject created{
+        {"contentID", upload.fileId}, {"contentName", upload.name}, {"isNeedUpload", address.isEmpty() ? "0" : "1"}};
+    return {{"uploadResult",
+             QJsonObject{
+                 {"uploadTaskID", upload.id}, {"redirectionUrl", address}, {"newContentIDList", QJsonArray{created}}}}};
 }
 
 QJsonObject uploadStates(JsonCall& call) {
@@ -89,9 +84,10 @@ QJsonObject uploadStates(JsonCall& call) {
                                {"contentID", upload->fileId},
                                {"contentSize", QString::number(upload->size)},
                                {"pgs", QString::number(upload->received)}};
-        states += QJsonObject{{"taskID", upload->id},
-                              {"uploadURL", ended ? QString() : call.backend.wholeAddress(*upload, call.request.secure)},
-                              {"fileUploadInfos", QJsonArray{file}}};
+        states +=
+            QJsonObject{{"taskID", upload->id},
+                        {"uploadURL", ended ? QString() : call.backend.wholeAddress(*upload, call.request.secure)},
+                        {"fileUploadInfos", QJsonArray{file}}};
     }
     return {{"uploadTaskInfos", states}};
 }
@@ -113,9 +109,7 @@ namespace {
 enum TaskType { Copy = 1, Delete = 2, Move = 3 };
 }
 
-bool onlyReads(const JsonCall& call) {
-    return call.number("taskType") == Copy;
-}
+bool onlyReads(const JsonCall& call) { return call.number("taskType") == Copy; }
 
 QJsonObject startTask(JsonCall& call, Space& from, const std::function<Target()>& target) {
     const int type = int(call.number("taskType"));

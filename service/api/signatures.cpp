@@ -19,8 +19,7 @@ void requireSignature(const Request& request, const QByteArray& clientId, const 
     if (request.header("clientid") != clientId || request.header("version") != "1.1" ||
         !id.match(request.header("msgid")).hasMatch())
         throw Refusal{Problem::BadRequest, "clientId, version or msgId is wrong"};
-    const QByteArray text = "clientId=" + clientId + "&clientKey=" + key +
-                            "&msgId=" + request.header("msgid") +
+    const QByteArray text = "clientId=" + clientId + "&clientKey=" + key + "&msgId=" + request.header("msgid") +
                             "&timeStamp=" + request.header("timestamp") + "&version=1.1";
     if (request.header("signature") != QCryptographicHash::hash(text, QCryptographicHash::Sha256).toHex())
         throw Refusal{Problem::TokenInvalid, "the signature is wrong"};
@@ -42,13 +41,10 @@ void requireLogSignature(const Request& request, const QJsonObject& params, cons
         throw Refusal{Problem::TokenInvalid, "the signature is wrong"};
 }
 
-QByteArray md5(const QByteArray& text) {
-    return QCryptographicHash::hash(text, QCryptographicHash::Md5).toHex();
-}
+QByteArray md5(const QByteArray& text) { return QCryptographicHash::hash(text, QCryptographicHash::Md5).toHex(); }
 
 Response json(const QJsonObject& answer) {
-    return Response::text(200, "application/json;charset=utf-8",
-                          QJsonDocument(answer).toJson(QJsonDocument::Compact));
+    return Response::text(200, "application/json;charset=utf-8", QJsonDocument(answer).toJson(QJsonDocument::Compact));
 }
 
 }  // namespace cloudservice

@@ -20,12 +20,11 @@ constexpr char CustomerServiceSource[] = "001248", ShareSource[] = "001005";
 QByteArray ticket(Backend& backend, const QDomElement& root) {
     const QString name = root.firstChildElement("msisdn").text();
     const QString token = root.firstChildElement("token").text();
-    const auto account =
-        backend.accounts.authorised("Basic " + ("pc:" + name + ':' + token).toUtf8().toBase64());
+    const auto account = backend.accounts.authorised("Basic " + ("pc:" + name + ':' + token).toUtf8().toBase64());
     if (!account) throw Refusal{Problem::TokenInvalid, "there is no such login"};
     const QString passId = QString::number(account->userId);
-    return ("<ticket><![CDATA[" + backend.tickets.issue(account->name, PortalTicket + passId) +
-            "]]></ticket><passID>" + passId + "</passID>")
+    return ("<ticket><![CDATA[" + backend.tickets.issue(account->name, PortalTicket + passId) + "]]></ticket><passID>" +
+            passId + "</passID>")
         .toLatin1();
 }
 
@@ -46,8 +45,7 @@ QJsonValue specialTestToken(JsonCall& call) {
 void requireKeySignature(Backend& backend, const Request& request) {
     static const QRegularExpression nonce("^[0-9a-f]{16}$");
     const QList<QByteArray> parts = request.header("cms-sign").split(',');
-    if (parts.size() != 3 || !nonce.match(parts[1]).hasMatch() ||
-        request.header("cms-client") != SignInClientCode)
+    if (parts.size() != 3 || !nonce.match(parts[1]).hasMatch() || request.header("cms-client") != SignInClientCode)
         throw Refusal{Problem::BadRequest, "CMS-CLIENT or CMS-SIGN is malformed"};
     requireFresh(parts[0]);
     const QByteArray text =
@@ -72,9 +70,8 @@ Response signInKey(Backend& backend, const Request& request) {
 // ---- the pages ----
 
 Response page(const QString& account) {
-    return account.isEmpty()
-               ? Response::text(403, "text/html", "<html>Please sign in.</html>")
-               : Response::text(200, "text/html", "<html>Hello " + account.toUtf8() + "</html>");
+    return account.isEmpty() ? Response::text(403, "text/html", "<html>Please sign in.</html>")
+                             : Response::text(200, "text/html", "<html>Hello " + account.toUtf8() + "</html>");
 }
 
 QByteArray queryItem(const Request& request, const char* name) {
@@ -83,8 +80,7 @@ QByteArray queryItem(const Request& request, const char* name) {
 
 QString signedIn(Backend& backend, const QJsonObject& message) {
     const QString account = message["account"].toString(), password = message["dycPwd"].toString();
-    if (message["loginStyle"] == "passTmpTicker")
-        return backend.tickets.redeem(password, PortalTicket + account);
+    if (message["loginStyle"] == "passTmpTicker") return backend.tickets.redeem(password, PortalTicket + account);
     const auto known = backend.accounts.find(account);
     const bool isRight = message["loginStyle"] == "passPwd" && known && known->password == password;
     return isRight ? account : QString();
@@ -105,8 +101,7 @@ Response sharePage(Backend& backend, const Request& request) {
 }
 
 Response customerServicePage(Backend& backend, const Request& request) {
-    const QByteArray product =
-        decrypt(QByteArray::fromHex(queryItem(request, "product")), "KTRWB47293518462");
+    const QByteArray product = decrypt(QByteArray::fromHex(queryItem(request, "product")), "KTRWB47293518462");
     if (product != "vuk" || queryItem(request, "channel") != "pc") return page({});
     return page(backend.tickets.redeem(queryItem(request, "token"), CustomerServiceSource));
 }
@@ -114,8 +109,7 @@ Response customerServicePage(Backend& backend, const Request& request) {
 }  // namespace
 
 void addSignIn(Api& api, Backend& backend) {
-    const auto add = [&](const QByteArray& method, const QString& path,
-                         Response (*handler)(Backend&, const Request&)) {
+    const auto add = [&](const QByteArray& method, const QString& path, Response (*handler)(Backend&, const Request&)) {
         api.raw(method, path, [&backend, handler](Request& request) { return handler(backend, request); });
     };
     api.root("/tellin/usr/puc/duvezi/sso/gettmpticket.do", ticket);
@@ -123,16 +117,15 @@ void addSignIn(Api& api, Backend& backend) {
     api.json("/user-dev/v2/user/querySpecToken", specialTestToken);
 
     const QString first = FirstTestFolder, second = SecondTestFolder;
-    for (const QString& path :
-         {QString("/zavizo/openapi/authentication"), first + "/zavizo/openapi/authentication"}) {
+    for (const QString& path : {QString("/zavizo/openapi/authentication"), first + "/zavizo/openapi/authentication"}) {
         add("POST", path + "/key/getRsaPublicKey", signInKey);
         add("GET", path + "/singleLogin", portal);
     }
     for (const QString& folder : {QString("/orchestration"), first})
         add("POST", folder + "/auth-rebuild/key/v1.0/getRsaPublicKeyExt", signInKey);
-    for (const QString& folder : {QString("/orchestration/auth"), QString("/orchestration/auth-rebuild"),
-                                  QString("/orchestration-test/auth"), first + "/auth",
-                                  first + "/auth-rebuild", second + "/auth-rebuild"})
+    for (const QString& folder :
+         {QString("/orchestration/auth"), QString("/orchestration/auth-rebuild"), QString("/orchestration-test/auth"),
+          first + "/auth", first + "/auth-rebuild", second + "/auth-rebuild"})
         add("GET", folder + "/permission/v1.0/singleLogin", portal);
     add("GET", "/share/api/login/ssoTokenLogin", sharePage);
     for (const char* folder : {"/cs-wap", "/cs-wap-test"})

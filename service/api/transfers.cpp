@@ -11,9 +11,7 @@
 namespace cloudservice {
 namespace {
 
-Response refuse(int status, const QByteArray& why) {
-    return Response::text(status, "text/plain", why + '\n');
-}
+Response refuse(int status, const QByteArray& why) { return Response::text(status, "text/plain", why + '\n'); }
 
 Response refuseRange(const QByteArray& asked, qint64 size) {
     Response response = refuse(416, "The file ends before " + asked);
@@ -22,9 +20,7 @@ Response refuseRange(const QByteArray& asked, qint64 size) {
 }
 
 // After a cut nobody hears it.
-Response refuseCutBody() {
-    return refuse(500, "The body could not be kept whole.");
-}
+Response refuseCutBody() { return refuse(500, "The body could not be kept whole."); }
 
 struct Range {
     qint64 first, last;
@@ -65,8 +61,8 @@ Response download(Backend& backend, const Request& request) {
     response.status = 206;
     response.offset = range->first;
     response.length = last - range->first + 1;
-    response.headers["Content-Range"] = "bytes " + QByteArray::number(range->first) + '-' +
-                                        QByteArray::number(last) + '/' + QByteArray::number(content->size());
+    response.headers["Content-Range"] = "bytes " + QByteArray::number(range->first) + '-' + QByteArray::number(last) +
+                                        '/' + QByteArray::number(content->size());
     return response;
 }
 
@@ -119,8 +115,7 @@ void requireAnnounced(Backend& backend, const Request& request, const Upload& up
     refuseIfAsked(request);
     const auto account = backend.accounts.authorised(request.header("authorization"));
     if (!account || account->name != upload.account) throw Refusal{Problem::TokenInvalid, "not logged in"};
-    if (!upload.community.isEmpty())
-        backend.spaces.communities.get(upload.community, account->name, Member::Writer);
+    if (!upload.community.isEmpty()) backend.spaces.communities.get(upload.community, account->name, Member::Writer);
     if (request.header("uploadtaskid") != upload.id.toLatin1())
         throw Refusal{Problem::BadRequest, "uploadtaskID is another upload's"};
     if (request.header("contentsize") != QByteArray::number(upload.size))
@@ -137,8 +132,7 @@ void requireAnnounced(Backend& backend, const Request& request, const Upload& up
 // in its status, because some clients look no further.
 Response uploadWhole(Backend& backend, const Request& request, const Upload& upload) {
     const auto reach = [&](qint64 at) {
-        backend.uploads.change(upload.id,
-                               [&](Upload& changed) { changed.received = std::max(changed.received, at); });
+        backend.uploads.change(upload.id, [&](Upload& changed) { changed.received = std::max(changed.received, at); });
     };
     QString code = "0", message;
     int status = 200;

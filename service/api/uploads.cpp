@@ -41,22 +41,17 @@ Parts readParts(const JsonCall& call, qint64 size, qint64 unit, Digest algorithm
         const QJsonObject part = entry.toObject();
         const int number = part["partNumber"].toInt();
         const qint64 offset = (number - 1) * parts.unit, partSize = qint64(part["partSize"].toDouble(-1));
-        if (number < 1 || offset < 0 || (offset >= size && size > 0) ||
-            partSize != std::min(parts.unit, size - offset))
-            throw Refusal{Problem::BadRequest,
-                          QString("part %1 of %2 bytes doesn't fit into a file of %3 bytes")
-                              .arg(number)
-                              .arg(partSize)
-                              .arg(size)};
+        if (number < 1 || offset < 0 || (offset >= size && size > 0) || partSize != std::min(parts.unit, size - offset))
+            throw Refusal{
+                Problem::BadRequest,
+                QString("part %1 of %2 bytes doesn't fit into a file of %3 bytes").arg(number).arg(partSize).arg(size)};
         parts.numbers += number;
         if (number == 1) continue;
 
         const QJsonObject context = part["parallelHashCtx"].toObject();
         const QJsonArray words = context["h"].toArray();
-        if (qint64(context["partOffset"].toDouble()) != offset ||
-            words.size() != (algorithm == Digest::Sha1 ? 5 : 8))
-            throw Refusal{Problem::BadRequest,
-                          QString("part %1 lacks the hash's state at its start").arg(number)};
+        if (qint64(context["partOffset"].toDouble()) != offset || words.size() != (algorithm == Digest::Sha1 ? 5 : 8))
+            throw Refusal{Problem::BadRequest, QString("part %1 lacks the hash's state at its start").arg(number)};
         QVector<quint32> state;
         for (const QJsonValue& word : words) state += quint32(word.toDouble());
         parts.states[offset] = state;
@@ -69,10 +64,10 @@ QJsonArray partAddresses(const JsonCall& call, const Upload& upload, const QVect
     const bool secure = call.request.secure;
     QJsonArray result;
     for (const int number : numbers)
-        result += QJsonObject{
-            {"partNumber", number},
-            {"uploadUrl", call.backend.partAddress(upload, number, false, secure)},
-            {"cdnUploadUrl", cdn ? call.backend.partAddress(upload, number, true, secure) : QString()}};
+        result +=
+            QJsonObject{{"partNumber", number},
+                        {"uploadUrl", call.backend.partAddress(upload, number, false, secure)},
+                        {"cdnUploadUrl", cdn ? call.backend.partAddress(upload, number, true, secure) : QString()}};
     return result;
 }
 
@@ -139,8 +134,7 @@ QJsonObject createFile(const JsonCall& call) {
     const bool mayExist = call.body["fileRenameMode"].toString() != "force_rename";
     const auto there = upload.space->child(upload.parentId, upload.name);
     if (there && there->content && mayExist && upload.fileId.isEmpty()) {
-        const bool same =
-            there->size() == upload.size && there->content->digest(upload.algorithm) == upload.hash;
+        const bool same = there->size() == upload.size && there->content->digest(upload.algorithm) == upload.hash;
         if (same || whenTaken == Conflict::Refuse) return created(call, *there, false, true);
     }
     if (content) return created(call, call.backend.keep(upload, content), true, false);
@@ -177,9 +171,8 @@ QJsonValue uploadUrls(JsonCall& call) {
         for (auto state = parts.states.begin(); state != parts.states.end(); ++state)
             changed.states[state.key()] = state.value();
     });
-    return QJsonObject{{"fileId", upload.fileId},
-                       {"uploadId", upload.id},
-                       {"partInfos", partAddresses(call, upload, parts.numbers)}};
+    return QJsonObject{
+        {"fileId", upload.fileId}, {"uploadId", upload.id}, {"partInfos", partAddresses(call, upload, parts.numbers)}};
 }
 
 QJsonValue uploadedParts(JsonCall& call) {
@@ -189,12 +182,10 @@ QJsonValue uploadedParts(JsonCall& call) {
     for (int number = 1; number <= upload.parts.size(); ++number) {
         const UploadPart& part = upload.parts[number - 1];
         if (part.received)
-            received +=
-                QJsonObject{{"partNumber", number}, {"partSize", part.size}, {"etag", '"' + part.etag + '"'}};
+            received += QJsonObject{{"partNumber", number}, {"partSize", part.size}, {"etag", '"' + part.etag + '"'}};
     }
     QJsonArray asked;
-    for (int at = page.first; at < std::min(page.first + page.size, received.size()); ++at)
-        asked += received[at];
+    for (int at = page.first; at < std::min(page.first + page.size, received.size()); ++at) asked += received[at];
     return QJsonObject{{"fileId", upload.fileId},
                        {"uploadId", upload.id},
                        {"uploadedParts", asked},

@@ -72,8 +72,8 @@ public:
         std::lock_guard lock(mutex);
         QVector<Community> result;
         for (const Community& community : all)
-            if (community.member(account) && (kind == Community::Kind::Any || community.kind == kind ||
-                                              community.kind == Community::Kind::Any))
+            if (community.member(account) &&
+                (kind == Community::Kind::Any || community.kind == kind || community.kind == Community::Kind::Any))
                 result += community;
         return result;
     }

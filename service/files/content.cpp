@@ -122,9 +122,7 @@ ContentPtr Content::ofFile(const QString& path) {
     return std::make_shared<FileContent>(path, status.st_size);
 }
 
-ContentPtr Content::generated(qint64 size, quint64 seed) {
-    return std::make_shared<GeneratedContent>(size, seed);
-}
+ContentPtr Content::generated(qint64 size, quint64 seed) { return std::make_shared<GeneratedContent>(size, seed); }
 
 ContentPtr Content::damaged(const ContentPtr& original, qint64 offset) {
     return std::make_shared<DamagedContent>(original, offset);

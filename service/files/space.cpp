@@ -163,9 +163,7 @@ QString Space::freeName(const QString& folderId, const QString& name) const {
     return free;
 }
 
-void Space::touch(const QString& id) {
-    nodes[id].updated = QDateTime::currentDateTime();
-}
+void Space::touch(const QString& id) { nodes[id].updated = QDateTime::currentDateTime(); }
 
 void Space::link(Node& node, const QString& folderId) {
     node.parentId = folderId;
@@ -205,8 +203,8 @@ Added Space::addFolder(const QString& parentId, const QString& name, Conflict co
     return insert(node, conflict);
 }
 
-Added Space::addFile(const QString& parentId, const QString& name, const ContentPtr& content,
-                     Conflict conflict, const QString& id) {
+Added Space::addFile(const QString& parentId, const QString& name, const ContentPtr& content, Conflict conflict,
+                     const QString& id) {
     std::lock_guard lock(mutex);
     Node node;
     node.id = id;
@@ -219,8 +217,7 @@ Added Space::addFile(const QString& parentId, const QString& name, const Content
 QString Space::addPath(const QString& path) {
     std::lock_guard lock(mutex);
     QString id = Root;
-    for (const QString& name : path.split('/', Qt::SkipEmptyParts))
-        id = addFolder(id, name, Conflict::Refuse).node.id;
+    for (const QString& name : path.split('/', Qt::SkipEmptyParts)) id = addFolder(id, name, Conflict::Refuse).node.id;
     return id;
 }
 
@@ -259,8 +256,7 @@ void Space::move(const QString& id, const QString& folderId) {
     std::lock_guard lock(mutex);
     Node node = get(id);
     getFolder(folderId);
-    if (id == Root || isBelow(folderId, id))
-        throw Refusal{Problem::BadRequest, "a folder can't go into itself"};
+    if (id == Root || isBelow(folderId, id)) throw Refusal{Problem::BadRequest, "a folder can't go into itself"};
     if (node.parentId == folderId) return;
     unlink(node);
     node.name = freeName(folderId, node.name);
@@ -312,8 +308,7 @@ void Space::forget(const QString& id) {
 
 void Space::remove(const QString& id) {
     std::lock_guard lock(mutex);
-    if (id == Root || !nodes.contains(id))
-        throw Refusal{Problem::NotFound, "there is no file or folder " + id};
+    if (id == Root || !nodes.contains(id)) throw Refusal{Problem::NotFound, "there is no file or folder " + id};
     unlink(nodes[id]);
     forget(id);
 }

@@ -28,7 +28,7 @@ struct Node {
     QString id, parentId, name;
     QString binnedFrom;  // the folder it was in; it has no parent while it's in the bin
     bool isFolder = false;
-    ContentPtr content;          // of a file
+    ContentPtr content;  // of a file
     QDateTime created, updated;
     QVector<Revision> earlier;
     int audit = 1;  // 3: nobody may have it

@@ -11,8 +11,7 @@ QString Store::newFile(qint64 size) {
     // Not more than a thousand files a folder.
     const QString place = QString("%1/files/%2").arg(folder).arg(number / 1000);
     QFile file(place + '/' + QString::number(number));
-    const bool isOpen =
-        file.open(QIODevice::WriteOnly) || (QDir().mkpath(place) && file.open(QIODevice::WriteOnly));
+    const bool isOpen = file.open(QIODevice::WriteOnly) || (QDir().mkpath(place) && file.open(QIODevice::WriteOnly));
     return isOpen && (size == 0 || file.resize(size)) ? file.fileName() : QString();
 }
 

@@ -18,8 +18,7 @@ Upload Uploads::begin(Upload upload, qint64 partSize) {
     upload.file = store.newFile(upload.size);
     for (qint64 offset = 0; partSize > 0 && offset < upload.size; offset += partSize)
         upload.parts += UploadPart{offset, std::min(partSize, upload.size - offset), false, {}};
-    if (partSize > 0 && upload.parts.isEmpty())
-        upload.parts += UploadPart();  // an empty file has an empty part
+    if (partSize > 0 && upload.parts.isEmpty()) upload.parts += UploadPart();  // an empty file has an empty part
     std::lock_guard lock(mutex);
     uploads[upload.id] = upload;
     return upload;
@@ -59,8 +58,7 @@ ContentPtr Uploads::take(const QString& id) {
     if (!content) throw Refusal{Problem::NotFound, "there is no such upload"};
     if (!upload.hash.isEmpty()) {
         const QByteArray hash = hashWithStates(*content, upload.algorithm, upload.states);
-        if (hash.isEmpty())
-            throw Refusal{Problem::WrongHash, "a part's parallelHashCtx isn't the hash's state there"};
+        if (hash.isEmpty()) throw Refusal{Problem::WrongHash, "a part's parallelHashCtx isn't the hash's state there"};
         content->know(upload.algorithm, hash);
         if (hash != upload.hash) throw Refusal{Problem::WrongHash, "the bytes have the hash " + hash};
     }

@@ -7,9 +7,7 @@
 
 namespace cloudservice {
 
-static std::shared_ptr<EVP_PKEY> newKey() {
-    return {EVP_EC_gen("P-256"), EVP_PKEY_free};
-}
+static std::shared_ptr<EVP_PKEY> newKey() { return {EVP_EC_gen("P-256"), EVP_PKEY_free}; }
 
 static void extend(X509* certificate, X509* issuer, int kind, const char* value) {
     X509V3_CTX context;
@@ -34,8 +32,7 @@ Authority::Paper Authority::make(const char* name, const char* alternativeNames,
     X509_gmtime_adj(X509_getm_notAfter(paper.get()), toDays * 86400);
     X509_set_pubkey(paper.get(), subjectKey.get());
     X509_NAME* subject = X509_get_subject_name(paper.get());
-    X509_NAME_add_entry_by_txt(subject, "CN", MBSTRING_ASC, reinterpret_cast<const unsigned char*>(name), -1,
-                               -1, 0);
+    X509_NAME_add_entry_by_txt(subject, "CN", MBSTRING_ASC, reinterpret_cast<const unsigned char*>(name), -1, -1, 0);
 
     X509* issuer = certificate ? certificate.get() : paper.get();
     X509_set_issuer_name(paper.get(), X509_get_subject_name(issuer));
@@ -61,11 +58,10 @@ QByteArray Authority::pem() const {
 
 std::shared_ptr<SSL_CTX> Authority::issue(Certificate kind) {
     const Key subjectKey = newKey();
-    const Paper paper = kind == Certificate::ForAnotherHost
-                            ? make("elsewhere.invalid", "DNS:elsewhere.invalid", -1, 30, subjectKey)
-                        : kind == Certificate::Expired
-                            ? make("localhost", "DNS:localhost,IP:127.0.0.1", -30, -1, subjectKey)
-                            : make("localhost", "DNS:localhost,IP:127.0.0.1", -1, 30, subjectKey);
+    const Paper paper =
+        kind == Certificate::ForAnotherHost ? make("elsewhere.invalid", "DNS:elsewhere.invalid", -1, 30, subjectKey)
+        : kind == Certificate::Expired      ? make("localhost", "DNS:localhost,IP:127.0.0.1", -30, -1, subjectKey)
+                                            : make("localhost", "DNS:localhost,IP:127.0.0.1", -1, 30, subjectKey);
     std::shared_ptr<SSL_CTX> context(SSL_CTX_new(TLS_server_method()), SSL_CTX_free);
     SSL_CTX_set_min_proto_version(context.get(), TLS1_2_VERSION);
     SSL_CTX_use_certificate(context.get(), paper.get());

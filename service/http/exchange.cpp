@@ -80,8 +80,7 @@ bool Exchange::parse(const QByteArray& head, Request& request) {
 
     for (const QByteArray& line : qAsConst(lines)) {
         const int colon = line.indexOf(':');
-        if (colon <= 0 || line[colon - 1] == ' ')
-            return refuse(400, "A header line has no name: " + line.trimmed());
+        if (colon <= 0 || line[colon - 1] == ' ') return refuse(400, "A header line has no name: " + line.trimmed());
         const QByteArray name = line.left(colon).toLower();
         if (request.headers.contains(name)) return refuse(400, "A header stands there twice: " + name);
         request.headers[name] = line.mid(colon + 1).trimmed();
@@ -182,16 +181,13 @@ bool Exchange::send(const Response& response) {
     if (bodyLeft > 0 && !closing) readBody([](const char*, qint64) { return true; });
 
     // Without a length only the connection's end tells where the body ends.
-    if (response.headers.contains("Content-Length") && response.headers["Content-Length"].isNull())
-        closing = true;
+    if (response.headers.contains("Content-Length") && response.headers["Content-Length"].isNull()) closing = true;
 
     const qint64 length = response.content ? response.length : response.body.size();
-    QByteArray bytes =
-        "HTTP/1.1 " + QByteArray::number(response.status) + ' ' + reason(response.status) + "\r\n";
+    QByteArray bytes = "HTTP/1.1 " + QByteArray::number(response.status) + ' ' + reason(response.status) + "\r\n";
     for (auto header = response.headers.begin(); header != response.headers.end(); ++header)
         if (!header.value().isNull()) bytes += header.key() + ": " + header.value() + "\r\n";
-    if (!response.headers.contains("Content-Length"))
-        bytes += "Content-Length: " + QByteArray::number(length) + "\r\n";
+    if (!response.headers.contains("Content-Length")) bytes += "Content-Length: " + QByteArray::number(length) + "\r\n";
     if (closing) bytes += "Connection: close\r\n";
     bytes += "\r\n";
 
@@ -200,18 +196,16 @@ bool Exchange::send(const Response& response) {
         bytes += response.body;
         return stream.write(bytes.constData(), bytes.size());
     }
-    return stream.write(bytes.constData(), bytes.size()) && pass(length, [&](qint64 at, qint64 size) {
-               return stream.write(response.body.constData() + at, size);
-           });
+    return stream.write(bytes.constData(), bytes.size()) &&
+           pass(length, [&](qint64 at, qint64 size) { return stream.write(response.body.constData() + at, size); });
 }
 
 bool Exchange::sendContent(const Response& response) {
     const auto source = response.content->reader();
     const int file = stream.canSendFiles() ? source->file() : -1;
     if (file >= 0)
-        return pass(response.length, [&](qint64 at, qint64 size) {
-            return stream.sendFile(file, response.offset + at, size);
-        });
+        return pass(response.length,
+                    [&](qint64 at, qint64 size) { return stream.sendFile(file, response.offset + at, size); });
 
     const std::unique_ptr<char[]> block(new char[BufferSize]);
     return pass(response.length, [&](qint64 at, qint64 size) {

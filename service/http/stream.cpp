@@ -14,9 +14,7 @@ namespace cloudservice {
 
 using Clock = std::chrono::steady_clock;
 
-Stream::~Stream() {
-    close();
-}
+Stream::~Stream() { close(); }
 
 void Stream::close() {
     std::lock_guard lock(mutex);

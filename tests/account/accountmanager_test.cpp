@@ -78,8 +78,8 @@ TEST(MailAccount, StaysKnownWhenALoginTellsNoId) {
 
 TEST(AccountNetConfig, AnObjectWithAMistakeChangesNothing) {
     AccountNetConfig& config = *AccountNetConfig::instance();
-    ASSERT_TRUE(config.load(
-        {{"loginUrl", "https://a"}, {"environment", 22}, {"initialisationVector", "0123456789abcdef"}}));
+    ASSERT_TRUE(
+        config.load({{"loginUrl", "https://a"}, {"environment", 22}, {"initialisationVector", "0123456789abcdef"}}));
     for (const QJsonObject& wrong : {QJsonObject{{"loginUrl", "https://b"}, {"loginURL", "https://b"}},
                                      QJsonObject{{"loginUrl", "https://b"}, {"environment", "22"}},
                                      QJsonObject{{"classicPort", 1.5}, {"loginUrl", "https://b"}}}) {

@@ -101,9 +101,10 @@ TEST_F(ProcessEndTest, EndsInOrderAndLosesNoWrite) {
         static UsedByJobs madeLast;
         std::exit(0);
     };
-    EXPECT_EXIT(work(), testing::ExitedWithCode(0),
-                "^((stop;job ended|job ended;stop);(finish;last write|last write;finish)|job ended;last write;stop;finish);"
-                "static objects$");
+    EXPECT_EXIT(
+        work(), testing::ExitedWithCode(0),
+        "^((stop;job ended|job ended;stop);(finish;last write|last write;finish)|job ended;last write;stop;finish);"
+        "static objects$");
 }
 
 TEST_F(ProcessEndTest, AJobThatDoesNotListenCannotKeepTheProcess) {

@@ -18,8 +18,8 @@ struct Received {
     QString head, body, error;
 };
 
-Received post(const QString& url, const QByteArray& body = "{}", const CHttpBase2::Headers& headers = {},
-              int port = 0, int timeoutMs = 5000) {
+Received post(const QString& url, const QByteArray& body = "{}", const CHttpBase2::Headers& headers = {}, int port = 0,
+              int timeoutMs = 5000) {
     CHttpBase2 http(6, timeoutMs);
     http.SetReqPort(port);
     Received received;
@@ -96,8 +96,7 @@ TEST(CHttpBase2, ALostAnswerIsAFailureAndOnlyReadingIsRepeated) {
     QByteArray body;
     for (const bool reads : {false, true}) {
         const auto ask = [&] {
-            return reads ? http.get(server.url(), {}, head, body)
-                         : http.post(server.url(), "{}", {}, head, body);
+            return reads ? http.get(server.url(), {}, head, body) : http.post(server.url(), "{}", {}, head, body);
         };
         EXPECT_EQ(ask(), 0);
         isSilent = true;
@@ -172,14 +171,12 @@ TEST(CHttpBase2, ARedirectIsAnAnswerAndTakesNoLoginElsewhere) {
 TEST(CHttpBase2, OnlyTrustedCertificatesAreTalkedTo) {
     QTemporaryDir dir;
     const QString certificate = dir.filePath("certificate.pem"), key = dir.filePath("key.pem");
-    ASSERT_EQ(
-        QProcess::execute("openssl", {"req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256",
-                                      "-nodes", "-subj", "/CN=test", "-addext", "subjectAltName=IP:127.0.0.1",
-                                      "-out", certificate, "-keyout", key}),
-        0);
+    ASSERT_EQ(QProcess::execute("openssl", {"req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256",
+                                            "-nodes", "-subj", "/CN=test", "-addext", "subjectAltName=IP:127.0.0.1",
+                                            "-out", certificate, "-keyout", key}),
+              0);
     QProcess server;
-    server.start("openssl",
-                 {"s_server", "-accept", "127.0.0.1:0", "-cert", certificate, "-key", key, "-www"});
+    server.start("openssl", {"s_server", "-accept", "127.0.0.1:0", "-cert", certificate, "-key", key, "-www"});
     QByteArray output;
     while (!output.contains("ACCEPT 127.0.0.1:") || !output.endsWith('\n')) {
         ASSERT_TRUE(server.waitForReadyRead(30000)) << output.toStdString();
@@ -227,11 +224,10 @@ TEST(CHttpBase2, WhatAProxySaysForItselfIsNoAnswer) {
     auto& wrapper = *Singleton<CProxyWrapper>::instance();
     wrapper.setProxy(QNetworkProxy(QNetworkProxy::HttpProxy, "127.0.0.1", proxy.port));
     const QByteArray page = "{\"code\":\"0000\"}";
-    for (const auto& [url, said] :
-         {std::pair("https://cloud.example/", LoopbackServer::ok(page, "403 Forbidden")),
-          {"https://cloud.example/", LoopbackServer::ok(page, "407 Who Are You")},
-          {"https://cloud.example/", QByteArray()},
-          {"http://cloud.example/", LoopbackServer::ok(page, "407 Who Are You")}}) {
+    for (const auto& [url, said] : {std::pair("https://cloud.example/", LoopbackServer::ok(page, "403 Forbidden")),
+                                    {"https://cloud.example/", LoopbackServer::ok(page, "407 Who Are You")},
+                                    {"https://cloud.example/", QByteArray()},
+                                    {"http://cloud.example/", LoopbackServer::ok(page, "407 Who Are You")}}) {
         answer = said;
         const auto received = post(url);
         EXPECT_EQ(received.code, transport::NotConnected) << url << said.data();

@@ -64,10 +64,9 @@ TEST_F(Db, KeepsEveryKindOfValueAndHidesThemOnDisk) {
     const QDateTime time = QDateTime::fromSecsSinceEpoch(1700000000);
     Numbers store;
     SqlQuery query(store.db());
-    ASSERT_TRUE(
-        query.run("CREATE TABLE v (text TEXT, big BIGINT, time INTEGER, unset INTEGER, none, bytes)"));
-    ASSERT_TRUE(query.run("INSERT INTO v VALUES (?,?,?,?,?,?)", text, quint64(-2), QVariant(time),
-                          QDateTime(), QVariant(), QVariant(QByteArray("a\0b", 3))));
+    ASSERT_TRUE(query.run("CREATE TABLE v (text TEXT, big BIGINT, time INTEGER, unset INTEGER, none, bytes)"));
+    ASSERT_TRUE(query.run("INSERT INTO v VALUES (?,?,?,?,?,?)", text, quint64(-2), QVariant(time), QDateTime(),
+                          QVariant(), QVariant(QByteArray("a\0b", 3))));
     EXPECT_EQ(query.lastInsertId().toInt(), 1);
 
     ASSERT_TRUE(query.run("SELECT * FROM v WHERE text = ?", text));
@@ -193,8 +192,7 @@ TEST_F(Db, AFullDiskUndoesTheWholeTransactionAndSaysSo) {
     const QString big(100'000, 'x');
 
     // Of the second one SQLite takes back the statement alone.
-    for (const char* tooMuch :
-         {"INSERT INTO t (n, s) VALUES (3, ?)", "INSERT INTO t (n, s) SELECT n + 10, ? FROM t"}) {
+    for (const char* tooMuch : {"INSERT INTO t (n, s) VALUES (3, ?)", "INSERT INTO t (n, s) SELECT n + 10, ? FROM t"}) {
         ASSERT_TRUE(store.transaction());
         EXPECT_TRUE(store.run("INSERT INTO t (n) VALUES (2)"));
         EXPECT_FALSE(store.run(tooMuch, big));
@@ -287,9 +285,7 @@ int changeRowsOnFullDisk(SmallDisk& disk, Numbers& store) {
     return lost ? 2 : 0;
 }
 
-bool addRow(Numbers& store) {
-    return store.run("INSERT INTO t (s) VALUES (?)", QString(800, 'x'));
-}
+bool addRow(Numbers& store) { return store.run("INSERT INTO t (s) VALUES (?)", QString(800, 'x')); }
 int pagesOf(Numbers& store) {
     SqlQuery rows(store.db());
     rows.run("PRAGMA page_count");
@@ -322,8 +318,8 @@ int endFileWithItsLastPage(SmallDisk& disk, Numbers& store) {
 }  // namespace
 
 TEST_F(Db, ChangesOfRowsNeedNoRoomOnTheDisk) {
-    playOnSmallDisk({changeRowsOnFullDisk, changeRowsOnFullDisk, fillFileThenDisk, endFileWithItsLastPage,
-                     fillDiskAfterNewRows});
+    playOnSmallDisk(
+        {changeRowsOnFullDisk, changeRowsOnFullDisk, fillFileThenDisk, endFileWithItsLastPage, fillDiskAfterNewRows});
 }
 
 TEST_F(Db, ATransactionThatFillsTheDiskGivesItsRoomBack) {
@@ -389,11 +385,13 @@ TEST_F(Db, RowsThatBreakOffAreToldFromRowsThatEnd) {
 TEST_F(Db, ADamagedPageTakesFewRowsAlongAndNothingElse) {
     const auto damage = [this](int page) {
         QFile database(file());
-        ASSERT_TRUE(database.open(QFile::ReadWrite) && database.seek(page * 1024) && database.write(QByteArray(1024, 0)) == 1024);
+        ASSERT_TRUE(database.open(QFile::ReadWrite) && database.seek(page * 1024) &&
+                    database.write(QByteArray(1024, 0)) == 1024);
     };
     const auto kept = [this] { return QDir(dir.path()).entryList({"store.db.damaged-*"}).size(); };
     auto store = std::make_unique<Numbers>();
-    ASSERT_TRUE(store->run("CREATE TABLE other (id INTEGER PRIMARY KEY AUTOINCREMENT, s TEXT)") && store->transaction());
+    ASSERT_TRUE(store->run("CREATE TABLE other (id INTEGER PRIMARY KEY AUTOINCREMENT, s TEXT)") &&
+                store->transaction());
     for (int i = 0; i < 1000; ++i) store->run("INSERT INTO t (n, s) VALUES (?,?)", i, QString(200, 'x'));
     store->run("INSERT INTO other (s) VALUES ('a'), ('b')");
     store->run("DELETE FROM other WHERE id=2");
@@ -460,7 +458,8 @@ static ino_t brokenFile = 0;
 static ssize_t readAroundBadSector(int file, void* bytes, size_t count, off64_t place) {
     constexpr off64_t Begin = 2000 * 1024, End = Begin + 4096;
     struct stat facts {};
-    const bool isBad = fstat(file, &facts) == 0 && facts.st_ino == brokenFile && place < End && place + off64_t(count) > Begin;
+    const bool isBad =
+        fstat(file, &facts) == 0 && facts.st_ino == brokenFile && place < End && place + off64_t(count) > Begin;
     if (isBad) errno = EIO;
     return isBad ? -1 : pread64(file, bytes, count, place);
 }
@@ -476,7 +475,8 @@ TEST_F(Db, WhatADiskCantReadIsLeftBehind) {
     brokenFile = facts.st_ino;
     sqlite3_vfs* const system = sqlite3_vfs_find(nullptr);
     const auto read = reinterpret_cast<sqlite3_syscall_ptr>(readAroundBadSector);
-    ASSERT_EQ(system->xSetSystemCall(system, "pread64", read) + system->xSetSystemCall(system, "pread", read), SQLITE_OK);
+    ASSERT_EQ(system->xSetSystemCall(system, "pread64", read) + system->xSetSystemCall(system, "pread", read),
+              SQLITE_OK);
     store = std::make_unique<Numbers>();
     EXPECT_FALSE(store->run("SELECT sum(length(s)) FROM t"));
     store.reset();
@@ -511,8 +511,7 @@ TEST_F(Db, AColumnIsAddedOnceWithItsDefault) {
     Numbers store;
     ASSERT_TRUE(store.run("INSERT INTO t (n) VALUES (1)"));
     SqlQuery query(store.db());
-    for (int start = 0; start < 2; ++start)
-        EXPECT_TRUE(DBUtils::addField(query, "t", "MD5 TEXT DEFAULT MD5"));
+    for (int start = 0; start < 2; ++start) EXPECT_TRUE(DBUtils::addField(query, "t", "MD5 TEXT DEFAULT MD5"));
     EXPECT_TRUE(DBUtils::isFieldExists(query, "t", "md5"));
     EXPECT_FALSE(DBUtils::isFieldExists(query, "t", "MD TEXT"));
     ASSERT_TRUE(query.run("SELECT md5 FROM t"));
@@ -576,8 +575,7 @@ TEST_F(Db, AnOlderTableGetsWhatItLacksAndKeepsItsRows) {
     ASSERT_TRUE(store.run("INSERT INTO Files (lsid) VALUES ('twice'), ('twice')"));
     files().bringUpToDate(store);
     SqlQuery rows(store.db());
-    EXPECT_EQ(DBUtils::columns(rows, "Files"),
-              QStringList({"id", "lsid", "size", "HASH", "started", "flags"}));
+    EXPECT_EQ(DBUtils::columns(rows, "Files"), QStringList({"id", "lsid", "size", "HASH", "started", "flags"}));
     ASSERT_TRUE(rows.run("SELECT size FROM Files"));
     for (int row = 0; row < 2; ++row) {
         ASSERT_TRUE(rows.next());

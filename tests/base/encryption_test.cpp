@@ -7,14 +7,11 @@
 #include "base/crypto/qaesencryption.h"
 
 namespace {
-QByteArray decrypted(const EVP_CIPHER* cipher, const QByteArray& in, const QByteArray& key,
-                     const QByteArray& iv) {
+QByteArray decrypted(const EVP_CIPHER* cipher, const QByteArray& in, const QByteArray& key, const QByteArray& iv) {
     EVP_CIPHER_CTX* context = EVP_CIPHER_CTX_new();
     QByteArray out(in.size() + 16, '\0');
     auto* target = reinterpret_cast<unsigned char*>(out.data());
-    const auto bytes = [](const QByteArray& text) {
-        return reinterpret_cast<const unsigned char*>(text.constData());
-    };
+    const auto bytes = [](const QByteArray& text) { return reinterpret_cast<const unsigned char*>(text.constData()); };
     int most = 0, last = 0;
     EXPECT_TRUE(EVP_DecryptInit_ex2(context, cipher, bytes(key), bytes(iv), nullptr));
     EXPECT_TRUE(EVP_DecryptUpdate(context, target, &most, bytes(in), in.size()));
@@ -48,9 +45,9 @@ TEST(Encryption, KitEncryptsSignInsAndNeverGivesThePlainText) {
     EXPECT_EQ(decrypted(EVP_aes_128_ecb(), QByteArray::fromBase64(out.toLatin1()), key16.toLatin1(), ""),
               message.toUtf8());
     ASSERT_EQ(kit.aes_encrypt(EncryptionKit::Cbc256, message, out, key32, "0123456789abcdef"), 0);
-    EXPECT_EQ(decrypted(EVP_aes_256_cbc(), QByteArray::fromBase64(out.toLatin1()), key32.toLatin1(),
-                        "0123456789abcdef"),
-              message.toUtf8());
+    EXPECT_EQ(
+        decrypted(EVP_aes_256_cbc(), QByteArray::fromBase64(out.toLatin1()), key32.toLatin1(), "0123456789abcdef"),
+        message.toUtf8());
     for (const auto& [mode, key, iv] :
          {std::tuple(0, key32, QString()), {5, key16, "0123456789abcdef"}, {5, key32, ""}, {7, key16, ""}}) {
         out = message;
@@ -75,8 +72,7 @@ TEST(Encryption, RsaTakesTheServicesKeyText) {
         unsigned char plain[128];
         size_t length = sizeof plain;
         EVP_PKEY_decrypt_init(context);
-        EXPECT_GT(EVP_PKEY_decrypt(context, plain, &length,
-                                   reinterpret_cast<const unsigned char*>(cipher.constData()),
+        EXPECT_GT(EVP_PKEY_decrypt(context, plain, &length, reinterpret_cast<const unsigned char*>(cipher.constData()),
                                    static_cast<size_t>(cipher.size())),
                   0);
         EXPECT_EQ(QByteArray(reinterpret_cast<char*>(plain), static_cast<int>(length)), "Key-of-16-bytes!");

@@ -25,8 +25,7 @@ TEST(ErrorCodes, TellTheUserWhatWentWrong) {
     EXPECT_EQ(text(4000010, ErrOpDownload), "The file no longer exists in the cloud.");
     EXPECT_EQ(text(9508), "The local file doesn't exist.");
     EXPECT_EQ(text(77), "The file could not be uploaded (error 77).");
-    EXPECT_EQ(text(1909011543, ErrOpDownload, NodeFolder),
-              "The folder could not be downloaded (error 1909011543).");
+    EXPECT_EQ(text(1909011543, ErrOpDownload, NodeFolder), "The folder could not be downloaded (error 1909011543).");
     EXPECT_EQ(text(-1, ErrOpNone), "The operation failed (error -1).");
 }
 
@@ -35,8 +34,7 @@ TEST(ErrorCodes, TheServicesReasonStandsWhereThereIsNoTextOfOurs) {
     rememberServiceReason(4000001, "\"localUpdatedAt\" is\n no time, token=abcdef");
     rememberServiceReason(4000001, "");
     rememberServiceReason(200000650, "too deep");
-    EXPECT_EQ(text(4000001),
-              "The operation failed (error 4000001). \"localUpdatedAt\" is no time, token=***");
+    EXPECT_EQ(text(4000001), "The operation failed (error 4000001). \"localUpdatedAt\" is no time, token=***");
     EXPECT_EQ(text(200000650), "The folders are nested too deeply.");
 }
 

@@ -47,8 +47,7 @@ TEST_F(FileDigestTest, EverySizeGivesEveryDigestInOnePass) {
     for (const int size : {0, 1, MiB, MiB + 1, 9 * MiB, 21 * MiB + 77}) {
         const QByteArray bytes = noise(size);
         write(bytes);
-        for (const auto algorithm :
-             {QCryptographicHash::Sha1, QCryptographicHash::Sha256, QCryptographicHash::Md5}) {
+        for (const auto algorithm : {QCryptographicHash::Sha1, QCryptographicHash::Sha256, QCryptographicHash::Md5}) {
             QString md5;
             EXPECT_EQ(FileHash(request.path, algorithm, 0, &md5), expected(bytes, algorithm)) << size;
             EXPECT_EQ(md5, expected(bytes, QCryptographicHash::Md5)) << size;

@@ -17,9 +17,9 @@ using Headers = FileHttp::Headers;
 
 QByteArray partial(const QByteArray& file, int first, int last, const QByteArray& size = {}) {
     const QByteArray told = size.isEmpty() ? QByteArray::number(file.size()) : size;
-    return LoopbackServer::ok(file.mid(first, last - first + 1), "206 Partial Content",
-                              "Content-Range: bytes " + QByteArray::number(first) + '-' +
-                                  QByteArray::number(last) + '/' + told + "\r\n");
+    return LoopbackServer::ok(
+        file.mid(first, last - first + 1), "206 Partial Content",
+        "Content-Range: bytes " + QByteArray::number(first) + '-' + QByteArray::number(last) + '/' + told + "\r\n");
 }
 
 class FileHttpTest : public testing::Test {
@@ -45,18 +45,16 @@ TEST_F(FileHttpTest, OnlyWhatWasAskedForReachesTheDevice) {
         {"whole file", "", LoopbackServer::ok(file), 0, 200, file},
         {"its range", "bytes=1000-2999", partial(file, 1000, 2999), 0, 206, file.mid(1000, 2000)},
         {"open range", "bytes=1000-", partial(file, 1000, file.size() - 1), 0, 206, file.mid(1000)},
-        {"the whole file for a range", "bytes=1000-2999", LoopbackServer::ok(file), FileHttp::RangeIgnored,
-         200, ""},
-        {"an empty answer for a range", "bytes=1000-", LoopbackServer::ok(""), FileHttp::RangeIgnored, 200,
-         ""},
+        {"the whole file for a range", "bytes=1000-2999", LoopbackServer::ok(file), FileHttp::RangeIgnored, 200, ""},
+        {"an empty answer for a range", "bytes=1000-", LoopbackServer::ok(""), FileHttp::RangeIgnored, 200, ""},
         {"the whole file for its beginning", "bytes=0-99", LoopbackServer::ok(file), 0, 200, file.left(100)},
         {"another range", "bytes=1000-2999", partial(file, 0, 1999), FileHttp::RangeIgnored, 206, ""},
         {"part of its range", "bytes=1000-2999", partial(file, 1000, 1999), transport::AnswerCut, 206,
          file.mid(1000, 1000)},
         {"part of an open range", "bytes=1000-", partial(file, 1000, 1999), transport::AnswerCut, 206,
          file.mid(1000, 1000)},
-        {"a range that ends with the file", "bytes=1000-99999999", partial(file, 1000, file.size() - 1), 0,
-         206, file.mid(1000)},
+        {"a range that ends with the file", "bytes=1000-99999999", partial(file, 1000, file.size() - 1), 0, 206,
+         file.mid(1000)},
         {"a longer range", "bytes=1000-2999", partial(file, 1000, 9999), 0, 206, file.mid(1000, 2000)},
         {"part of its range, of a file without end", "bytes=1000-2999", partial(file, 1000, 1999, "*"),
          transport::AnswerCut, 206, file.mid(1000, 1000)},
@@ -71,21 +69,19 @@ TEST_F(FileHttpTest, OnlyWhatWasAskedForReachesTheDevice) {
         {"a range that isn't named", "bytes=1000-2999", LoopbackServer::ok("x", "206 Partial Content"),
          FileHttp::RangeIgnored, 206, ""},
         {"several parts", "bytes=0-2999",
-         LoopbackServer::ok(
-             "--x", "206 Partial Content",
-             "Content-Type: multipart/byteranges; boundary=x\r\nContent-Range: bytes 0-2/3\r\n"),
+         LoopbackServer::ok("--x", "206 Partial Content",
+                            "Content-Type: multipart/byteranges; boundary=x\r\nContent-Range: bytes 0-2/3\r\n"),
          FileHttp::RangeIgnored, 206, ""},
         {"a packed file", "", LoopbackServer::ok("x", "200 OK", "Content-Encoding: gzip\r\n"),
          transport::EncodingUnusable, 200, ""},
         {"another kind of success", "", LoopbackServer::ok(page, "203 Changed On Its Way"), 0, 203, ""},
         {"a packed range", "bytes=1000-2999",
-         LoopbackServer::ok("x", "206 Partial Content", "Content-Encoding: gzip\r\n"),
-         transport::EncodingUnusable, 206, ""},
+         LoopbackServer::ok("x", "206 Partial Content", "Content-Encoding: gzip\r\n"), transport::EncodingUnusable, 206,
+         ""},
         {"a refusal", "bytes=1000-", LoopbackServer::ok(page, "403 Forbidden"), 0, 403, ""},
         {"a redirect", "", LoopbackServer::ok("", "302 Found", "Location: /elsewhere\r\n"), 0, 302, ""},
         {"an endless refusal", "", LoopbackServer::ok(QByteArray(4 << 20, 'x'), "500 Oops"), 0, 500, ""},
-        {"a cut file", "", "HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nhalf", transport::AnswerCut, 200,
-         "half"},
+        {"a cut file", "", "HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nhalf", transport::AnswerCut, 200, "half"},
     };
     for (const Case& test : cases) {
         SCOPED_TRACE(test.name);
@@ -107,8 +103,7 @@ TEST_F(FileHttpTest, ProgressAndTheDeviceEndADownload) {
     FileHttp http(server.url());
     qint64 received = 0, last = 0;
     const auto collect = [&](const char*, qint64 size) { received += size; };
-    EXPECT_EQ(http.getBuffer({}, collect, [&](qint64 done, qint64) { return done > 1 << 20 ? 506 : 0; }),
-              506);
+    EXPECT_EQ(http.getBuffer({}, collect, [&](qint64 done, qint64) { return done > 1 << 20 ? 506 : 0; }), 506);
     EXPECT_LT(received, 2 << 20);
 
     received = 0;
@@ -178,8 +173,7 @@ TEST_F(FileHttpTest, SendsFilesAndRanges) {
     EXPECT_EQ(seen.target, "/put");
     EXPECT_TRUE(seen.body == file);
 
-    EXPECT_EQ(http.sendFileByMultiPart({{"Content-Type", "multipart/form-data"}, {"x-sign", "s"}}, path, {}),
-              0);
+    EXPECT_EQ(http.sendFileByMultiPart({{"Content-Type", "multipart/form-data"}, {"x-sign", "s"}}, path, {}), 0);
     EXPECT_TRUE(seen.headers["content-type"].startsWith("multipart/form-data; boundary="))
         << seen.headers["content-type"].data();
     EXPECT_EQ(seen.headers["x-sign"], "s");
@@ -199,16 +193,15 @@ TEST_F(FileHttpTest, ALocalFileThatFailsIsNamedAndNeverSentAsWhole) {
     EXPECT_EQ(server.connections(), 0);
     const auto shorten = [&](qint64, qint64) { return QFile::resize(path, 100) ? 0 : -1; };
     EXPECT_EQ(http.sendFile({}, path, 0, shorten), FileHttp::LocalFileUnreadable);
-    EXPECT_EQ(http.sendFile({}, localFile(file), 0, [](qint64 done, qint64) { return done > 0 ? 509 : 0; }),
-              509);
+    EXPECT_EQ(http.sendFile({}, localFile(file), 0, [](qint64 done, qint64) { return done > 0 ? 509 : 0; }), 509);
 }
 
 TEST_F(FileHttpTest, NobodyConfirmsWhatHeHasntGot) {
     const QString path = dir.filePath("large.bin");
     QFile large(path);
     ASSERT_TRUE(large.open(QIODevice::WriteOnly) && large.resize(64 << 20));  // more than sockets hold
-    for (const auto& [status, result] : {std::pair<const char*, int>{"200 OK", transport::SendFailed},
-                                         {"403 Forbidden", transport::AnswerArrived}}) {
+    for (const auto& [status, result] :
+         {std::pair<const char*, int>{"200 OK", transport::SendFailed}, {"403 Forbidden", transport::AnswerArrived}}) {
         const QByteArray answer = LoopbackServer::ok("early", status, "Connection: close\r\n");
         LoopbackServer server([&](const Request&) { return Answer{answer, true}; }, 1000);
         FileHttp http(server.url());

@@ -15,9 +15,7 @@
 #include "platform/systemerror.h"
 
 namespace {
-QString operator""_q(const char* text, std::size_t size) {
-    return QString::fromUtf8(text, int(size));
-}
+QString operator""_q(const char* text, std::size_t size) { return QString::fromUtf8(text, int(size)); }
 void touch(const QString& path) {
     QFile file(path);
     ASSERT_TRUE(file.open(QIODevice::WriteOnly));

@@ -15,9 +15,7 @@ TEST(HostHooks, TellTheHostAndTakeItsAnswer) {
     hooks.execNotify = [&](NotifyType type, int event, void* payload) {
         told << QString("%1 %2 %3").arg(type).arg(event).arg(*static_cast<int*>(payload));
         HostHooks fewer;  // the host may call back, even to replace its hooks
-        fewer.newWorkUI = [](const QString&, int, int, const QString&) -> int {
-            throw std::runtime_error("host");
-        };
+        fewer.newWorkUI = [](const QString&, int, int, const QString&) -> int { throw std::runtime_error("host"); };
         installHostHooks(fewer);
     };
     hooks.openUrlByDeskEnv = [&](const QString& address) { return address == "https://127.0.0.1/"; };

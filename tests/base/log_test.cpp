@@ -61,10 +61,9 @@ TEST(Log, ALineBeginsWithFileLineAndFunction) {
     const QStringList lines = log.all();
     ASSERT_EQ(lines.size(), ends.size());
     for (int i = 0; i < ends.size(); ++i)
-        EXPECT_TRUE(
-            QRegularExpression("\\[log_test\\.cpp:\\d+\\] " + QRegularExpression::escape(ends[i]) + "$")
-                .match(lines[i])
-                .hasMatch())
+        EXPECT_TRUE(QRegularExpression("\\[log_test\\.cpp:\\d+\\] " + QRegularExpression::escape(ends[i]) + "$")
+                        .match(lines[i])
+                        .hasMatch())
             << lines[i].toStdString();
 }
 

@@ -28,16 +28,13 @@ public:
     explicit LoopbackServer(Handler handler, int mostOfABody = std::numeric_limits<int>::max());
     ~LoopbackServer();
 
-    QString url(const QString& path = "/") const {
-        return QString("http://127.0.0.1:%1%2").arg(port).arg(path);
-    }
+    QString url(const QString& path = "/") const { return QString("http://127.0.0.1:%1%2").arg(port).arg(path); }
     int connections() const { return accepted; }
     void waitUntilClosed();  // until no connection is left; ten seconds at most
 
-    static QByteArray ok(const QByteArray& body, const QByteArray& status = "200 OK",
-                         const QByteArray& headers = {}) {
-        return "HTTP/1.1 " + status + "\r\n" + headers +
-               "Content-Length: " + QByteArray::number(body.size()) + "\r\n\r\n" + body;
+    static QByteArray ok(const QByteArray& body, const QByteArray& status = "200 OK", const QByteArray& headers = {}) {
+        return "HTTP/1.1 " + status + "\r\n" + headers + "Content-Length: " + QByteArray::number(body.size()) +
+               "\r\n\r\n" + body;
     }
 
     quint16 port = 0;

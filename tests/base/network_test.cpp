@@ -55,9 +55,8 @@ TEST(Proxy, VariablesAreReadAsOtherProgramsDo) {
         qputenv("NO_PROXY", test.exempt);
         wrapper.ResetProxyCache();
         const QNetworkProxy proxy = wrapper.proxyFor("https", "cloud.example", 443);
-        QString found = proxy.type() == QNetworkProxy::NoProxy
-                            ? QString()
-                            : proxy.hostName() + ":" + QString::number(proxy.port());
+        QString found =
+            proxy.type() == QNetworkProxy::NoProxy ? QString() : proxy.hostName() + ":" + QString::number(proxy.port());
         if (!proxy.user().isEmpty()) found.prepend(proxy.user() + ":" + proxy.password() + "@");
         if (proxy.type() == QNetworkProxy::Socks5Proxy) found.prepend("socks ");
         EXPECT_EQ(found, test.found) << test.variable << "=" << test.value;

@@ -24,12 +24,10 @@ TEST(Redact, NoFormOfABodyShowsASecret) {
         return QString::fromUtf8(
             QJsonDocument(QJsonObject{{name, value}, {"kept", "seen"}}).toJson(QJsonDocument::Compact));
     };
-    const auto encoded = [](const QString& text) {
-        return QString::fromLatin1(QUrl::toPercentEncoding(text));
-    };
-    const QString names[] = {
-        "token",      "x-yun-sbox-session-id", "dycPwd",     "password", "sKey", "passID", "QUELBY-SIGN",
-        "tempTicket", "X-KEFO-Signature",      "encryptMsg", "Cookie"};
+    const auto encoded = [](const QString& text) { return QString::fromLatin1(QUrl::toPercentEncoding(text)); };
+    const QString names[] = {"token",  "x-yun-sbox-session-id", "dycPwd",     "password",         "sKey",
+                             "passID", "QUELBY-SIGN",           "tempTicket", "X-KEFO-Signature", "encryptMsg",
+                             "Cookie"};
     for (const QString& name : names) {
         const QString forms[] = {
             json(name, secret),
@@ -69,9 +67,8 @@ TEST(Redact, LoginsAddressesAndAccountsInsideTexts) {
     for (const auto& test : cases) EXPECT_EQ(bodyForLog(test.text), test.logged);
     EXPECT_EQ(urlForLog("https://u:p@host:8443/13800001234/a%20b?token=x#frag"),
               "https://***@host:8443/138****1234/a b");
-    EXPECT_EQ(
-        headersForLog({{"Authorization", "Basic abc"}, {"Range", "bytes=0-1"}, {"x-note", "token=abc"}}),
-        "Authorization: ***, Range: bytes=0-1, x-note: token=***");
+    EXPECT_EQ(headersForLog({{"Authorization", "Basic abc"}, {"Range", "bytes=0-1"}, {"x-note", "token=abc"}}),
+              "Authorization: ***, Range: bytes=0-1, x-note: token=***");
     const QString huge = "<token>" + QString(1 << 20, 'x');
     EXPECT_EQ(bodyForLog(huge), "<token>***... (1048583 characters)");
     EXPECT_LT(urlForLog("https://host/" + huge).size(), 5000);

@@ -92,14 +92,12 @@ TEST_F(Settings, ManyThreadsLoseNoChange) {
         threads.emplace_back([thread] {
             for (int i = 0; i < 25; ++i) {
                 SettingsSingleton::instance()->setValue(QString("%1-%2").arg(thread).arg(i), i);
-                EXPECT_EQ(
-                    SettingsSingleton::instance()->getValue(QString("%1-%2").arg(thread).arg(i)).toInt(), i);
+                EXPECT_EQ(SettingsSingleton::instance()->getValue(QString("%1-%2").arg(thread).arg(i)).toInt(), i);
             }
         });
     for (std::thread& thread : threads) thread.join();
     reopened();
     for (int thread = 0; thread < 4; ++thread)
         for (int i = 0; i < 25; ++i)
-            EXPECT_EQ(
-                SettingsSingleton::instance()->getValue(QString("%1-%2").arg(thread).arg(i), -1).toInt(), i);
+            EXPECT_EQ(SettingsSingleton::instance()->getValue(QString("%1-%2").arg(thread).arg(i), -1).toInt(), i);
 }

@@ -94,8 +94,7 @@ TEST(ThreadPool, AddsAWorkerOnlyWhenJobsOutnumberThem) {
         if (round == 0) {
             EXPECT_TRUE(eventually([] {
                 int threads = 0;
-                for (const QString& task :
-                     QDir("/proc/self/task").entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+                for (const QString& task : QDir("/proc/self/task").entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
                     QFile comm("/proc/self/task/" + task + "/comm");
                     threads += comm.open(QIODevice::ReadOnly) && comm.readAll().startsWith("boostThreadPool");
                 }
@@ -256,11 +255,10 @@ TEST(ThreadPool, BacksOffAfterAFailedThreadCreation) {
     std::atomic<int> refusals{1000}, attempts{0};
     UnluckyPool pool(1, 2, refusals, attempts);
     EXPECT_EQ(attempts, 1);
-    EXPECT_EQ(
-        log.with("ThreadPool constructor create_thread failed, threadName=unlucky, index=0, minNumThreads=1, "
-                 "err=")
-            .size(),
-        1);
+    EXPECT_EQ(log.with("ThreadPool constructor create_thread failed, threadName=unlucky, index=0, minNumThreads=1, "
+                       "err=")
+                  .size(),
+              1);
 
     std::atomic<int> done{0};
     const auto job = [&] { ++done; };

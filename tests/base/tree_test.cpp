@@ -15,9 +15,7 @@ public:
     std::map<int, QList<int>> children{{-2, {1, 2}}, {1, {11, 12, 13}}, {11, {111}}, {13, {131}}, {2, {21}}};
 
     int childNumber(int id) const override { return children.count(id) ? children.at(id).size() : 0; }
-    int childAt(int id, int row) const override {
-        return children.count(id) ? children.at(id).value(row, -1) : -1;
-    }
+    int childAt(int id, int row) const override { return children.count(id) ? children.at(id).value(row, -1) : -1; }
     int parent(int id) const override {
         for (const auto& [parent, list] : children)
             if (list.contains(id)) return parent;

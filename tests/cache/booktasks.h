@@ -9,10 +9,13 @@ inline TaskBook::Keys allRoots(const TaskBook& book = CloudDiskCache::instance()
     return keys;
 }
 
-inline CloudFileBasePtr newTask(const QString& lsid, bool isFolder, int operType, const QString& parent, const QString& root) {
+inline CloudFileBasePtr newTask(const QString& lsid, bool isFolder, int operType, const QString& parent,
+                                const QString& root) {
     CloudFileBasePtr task;
-    if (isFolder) task = QSharedPointer<CloudFolder>::create();
-    else task = QSharedPointer<CloudFile>::create();
+    if (isFolder)
+        task = QSharedPointer<CloudFolder>::create();
+    else
+        task = QSharedPointer<CloudFile>::create();
     task->setlsid(lsid);
     task->operType = operType;
     task->accountId = 1;

@@ -5,10 +5,11 @@
 TEST_F(TreeInMemory, AHundredThousandNodesAreBrowsedWithoutBeingRead) {
     // A hundred folders with ten folders of a hundred files each.
     const auto fill = [](int parent, int count, int type) {
-        return tree().run("WITH RECURSIVE place(row) AS (SELECT 1 UNION ALL SELECT row+1 FROM place WHERE row<?) "
-                          "INSERT INTO CloudFile (pid, type, name, sid, taskStartTime, updateTime) "
-                          "SELECT ?, ?, ?||'.'||row, ?||'.'||row, row, 1000-row FROM place",
-                          count, parent, type, parent, parent);
+        return tree().run(
+            "WITH RECURSIVE place(row) AS (SELECT 1 UNION ALL SELECT row+1 FROM place WHERE row<?) "
+            "INSERT INTO CloudFile (pid, type, name, sid, taskStartTime, updateTime) "
+            "SELECT ?, ?, ?||'.'||row, ?||'.'||row, row, 1000-row FROM place",
+            count, parent, type, parent, parent);
     };
     ASSERT_TRUE(tree().transaction());
     ASSERT_TRUE(fill(drive, 100, 0));
@@ -54,9 +55,9 @@ TEST_F(TreeInMemory, ChangesReachTheTableWhenTheyShould) {
     const struct {
         int id;
         CloudDb::Field field;
-    } refused[] = {{folder, CloudDb::size},        {folder, CloudDb::MD5},       {file, CloudDb::totalRecord},
+    } refused[] = {{folder, CloudDb::size},          {folder, CloudDb::MD5},       {file, CloudDb::totalRecord},
                    {file, CloudDb::cacheCreateTime}, {file, CloudDb::downRootDir}, {file, CloudDb::isOfficeFile},
-                   {file, CloudDb::flags},         {99'999, CloudDb::name},      {-1, CloudDb::name}};
+                   {file, CloudDb::flags},           {99'999, CloudDb::name},      {-1, CloudDb::name}};
     for (const auto& each : refused) EXPECT_EQ(modify(each.id, each.field, 1), 1) << each.id << ' ' << each.field;
 
     // Every column that can be deferred, also a text that is cleared.

@@ -83,11 +83,13 @@ TEST_F(CloudDiskCacheTest, TransfersOfAnOldVersionGoToTheirAccountAndIntoNoFolde
     NetConfigValues config;
     config.mailDomain = "mail.test";
     AccountNetConfig::instance()->set(config);
-    ASSERT_TRUE(db().run("CREATE TABLE CloudFile (id INTEGER PRIMARY KEY, pid INTEGER, name TEXT, type INTEGER, "
-                         "status INTEGER, taskStartTime INTEGER)"));
-    ASSERT_TRUE(db().run("INSERT INTO CloudFile (id, pid, name, type, status) VALUES (1,-2,'anna@mail.test',100,0), "
-                         "(2,1,'list',103,0), (3,2,'upload list',103,0), (4,2,'download list',103,0), "
-                         "(5,2,'finish list',103,0), (6,3,'old.txt',106,3)"));
+    ASSERT_TRUE(
+        db().run("CREATE TABLE CloudFile (id INTEGER PRIMARY KEY, pid INTEGER, name TEXT, type INTEGER, "
+                 "status INTEGER, taskStartTime INTEGER)"));
+    ASSERT_TRUE(
+        db().run("INSERT INTO CloudFile (id, pid, name, type, status) VALUES (1,-2,'anna@mail.test',100,0), "
+                 "(2,1,'list',103,0), (3,2,'upload list',103,0), (4,2,'download list',103,0), "
+                 "(5,2,'finish list',103,0), (6,3,'old.txt',106,3)"));
     Singleton<CloudDiskPDSDb>::destroy();  // that of an earlier test
     EXPECT_EQ(cache().refreshAccount(2, "anna"), 0);
     EXPECT_EQ(answer("SELECT name, accountId, pid FROM DownUpTasks"), "old.txt,2,-1");
@@ -121,7 +123,8 @@ TEST_F(CloudDiskCacheTest, ARowThatSaysAFileHasArrivedAlsoSaysWhere) {
     cache().modify("a", CloudDiskDb::status, STATUS_DOWN_FINISH, false, false);
     cache().rows().later({{file, {CloudDiskDb::status}}});  // an earlier state was still to be written
     cache().rows().flush();
-    EXPECT_EQ(answer("SELECT status,localPath FROM DownUpTasks"), QString("%1,final").arg(STATUS_DOWN_FINISH).toStdString());
+    EXPECT_EQ(answer("SELECT status,localPath FROM DownUpTasks"),
+              QString("%1,final").arg(STATUS_DOWN_FINISH).toStdString());
 }
 
 TEST_F(CloudDiskCacheTest, WhatFindsNoRoomIsStoredWhenThereIsSome) {
@@ -327,7 +330,8 @@ TEST_F(CloudDiskCacheTest, PagesShowEachTaskOnceInTheOrderOfItsState) {
         folder->setsourceLsid("root");
         cache().addCache(folder);
     }
-    const int statuses[] = {STATUS_UP_PAUSE, STATUS_UP_WAIT, STATUS_UP_FINISH, STATUS_UP_RUN, STATUS_UP_COMMIT, STATUS_UP_PAUSING};
+    const int statuses[] = {STATUS_UP_PAUSE, STATUS_UP_WAIT,   STATUS_UP_FINISH,
+                            STATUS_UP_RUN,   STATUS_UP_COMMIT, STATUS_UP_PAUSING};
     for (int i = 0; i < 2000; i++) {
         const auto file = task<CloudFile>(QString::number(i));
         file->nodeType = NodeFile;
@@ -337,16 +341,19 @@ TEST_F(CloudDiskCacheTest, PagesShowEachTaskOnceInTheOrderOfItsState) {
         cache().addCache(file);
     }
     for (int i = 0; i < 2000; i += 11) cache().deleteCache(QString::number(i));
-    for (int i = 1; i < 2000; i += 11) cache().modify(QString::number(i), CloudDiskDb::status, STATUS_UP_WAIT, false, false);
+    for (int i = 1; i < 2000; i += 11)
+        cache().modify(QString::number(i), CloudDiskDb::status, STATUS_UP_WAIT, false, false);
 
     QVector<QString> expected;
     for (const int status : {STATUS_UP_RUN, STATUS_UP_WAIT, STATUS_UP_PAUSING, STATUS_UP_PAUSE})
         for (const auto& task : cache().book().below("root", true))
-            if (task->status == status || (status == STATUS_UP_RUN && task->status == STATUS_UP_COMMIT))  // until it is stored
+            if (task->status == status ||
+                (status == STATUS_UP_RUN && task->status == STATUS_UP_COMMIT))  // until it is stored
                 expected.append(task->getlsid());
     int total = 0;
     QVector<QString> shown;
-    for (int start = 1; start <= expected.size(); start += 70) shown += cache().uploadListPageNew(1, "root", start, 70, total);
+    for (int start = 1; start <= expected.size(); start += 70)
+        shown += cache().uploadListPageNew(1, "root", start, 70, total);
     EXPECT_EQ(total, expected.size());
     EXPECT_EQ(shown, expected);
     cache().book().check();

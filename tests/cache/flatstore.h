@@ -16,7 +16,8 @@ public:
         book().check();
         EXPECT_EQ(book().all().size(), statuses.size()) << "a task without a row, or a row without a task";
         for (const auto& task : book().all()) {
-            EXPECT_EQ(statuses.value(task->getlsid()), task->status) << task->getlsid().toStdString() << " has an old row";
+            EXPECT_EQ(statuses.value(task->getlsid()), task->status)
+                << task->getlsid().toStdString() << " has an old row";
             EXPECT_NE(task::state(task->status), task::State::Pausing);
         }
     }
@@ -28,7 +29,8 @@ private:
         return last;
     }
     bool storeRow(const CloudFileBase& task, const QVector<int>& fields) override {
-        if (fields.contains(CloudDiskDb::status) && statuses.contains(task.getlsid())) statuses[task.getlsid()] = task.status;
+        if (fields.contains(CloudDiskDb::status) && statuses.contains(task.getlsid()))
+            statuses[task.getlsid()] = task.status;
         return true;
     }
     bool removeRow(const QString& key) override { return statuses.remove(key); }

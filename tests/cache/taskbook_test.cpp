@@ -181,7 +181,8 @@ TEST_F(TaskBookTest, AFolderWhoseIdWasLostIsMadeAgainForItsFiles) {
     sub->status2 = STAGE_DONE;
     sub->setplsid("root");
     below->setplsid("sub");
-    for (const CloudFileBasePtr& record : {CloudFileBasePtr(sub), CloudFileBasePtr(below)}) record->setsourceLsid("root");
+    for (const CloudFileBasePtr& record : {CloudFileBasePtr(sub), CloudFileBasePtr(below)})
+        record->setsourceLsid("root");
     book().load({top, sub, below});
     book().start({"root"});
     EXPECT_TRUE(queued.take().contains("sub"));
@@ -310,7 +311,8 @@ TEST_F(TaskBookTest, AFolderThatVanishedAtTheServiceIsMadeAnew) {
     EXPECT_EQ(sub->status, STATUS_UP_FINISH);
     book().folderIsGone("sub", "s");
     EXPECT_EQ(sub->status, STATUS_UP_WAIT);
-    EXPECT_EQ(answer("SELECT status, sid FROM DownUpTasks WHERE lsid='sub'"), "3,");  // at once: a kill must not lose it
+    EXPECT_EQ(answer("SELECT status, sid FROM DownUpTasks WHERE lsid='sub'"),
+              "3,");  // at once: a kill must not lose it
     EXPECT_TRUE(TaskRun::take("sub"));
 }
 

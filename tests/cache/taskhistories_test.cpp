@@ -26,8 +26,10 @@ public:
 
     void play() {
         for (int i = 20 + dice(80); i > 0; i--) {
-            if (dice(4)) work();
-            else click();
+            if (dice(4))
+                work();
+            else
+                click();
             check();
         }
     }
@@ -82,9 +84,15 @@ private:
                     if (const TaskScanPtr scan = book().beginScan(takeAny(queue.scans)))
                         scans.push_back({scan, {scan->folder()->getlsid()}, dice(5)});
                 break;
-            case 1: if (!queue.keys.isEmpty()) take(takeAny(queue.keys)); break;
-            case 2: if (!runs.empty()) goOn(takeAny(runs)); break;
-            case 3: if (!scans.empty()) goOn(takeAny(scans)); break;
+            case 1:
+                if (!queue.keys.isEmpty()) take(takeAny(queue.keys));
+                break;
+            case 2:
+                if (!runs.empty()) goOn(takeAny(runs));
+                break;
+            case 3:
+                if (!scans.empty()) goOn(takeAny(scans));
+                break;
         }
     }
     void take(const QString& key) {
@@ -108,7 +116,8 @@ private:
         if (faults && !dice(15)) return book().endScan(scan.scan, 7007);
         if (!scan.left--) return book().endScan(scan.scan, 0);
         const bool isFolder = !dice(3);
-        const QString made = add(isFolder, root->operType, scan.folders[dice(scan.folders.size())], root->getlsid(), scan.scan->era());
+        const QString made =
+            add(isFolder, root->operType, scan.folders[dice(scan.folders.size())], root->getlsid(), scan.scan->era());
         if (isFolder && !made.isEmpty()) scan.folders << made;
         if (root->operType == OperDownload) book().call({made});
         scans.push_back(scan);
@@ -118,14 +127,22 @@ private:
         const TaskBook::Keys some = all.isEmpty() ? TaskBook::Keys{} : TaskBook::Keys{all[dice(all.size())]->getlsid()};
         const Gate gate = std::array{Gate::ClearUp, Gate::ClearDown, Gate::PauseUploads}[size_t(dice(3))];
         switch (dice(12)) {
-            case 10: if (!dice(4)) stopEverything(dice(2) ? Direction::Up : Direction::Down); return;
-            case 11: if (!some.isEmpty() && task::isOver(book().at(some[0])->status)) clear(some[0]); return;
-            case 0: case 1: return book().pause(some);
-            case 2: case 3: return book().start(some);
+            case 10:
+                if (!dice(4)) stopEverything(dice(2) ? Direction::Up : Direction::Down);
+                return;
+            case 11:
+                if (!some.isEmpty() && task::isOver(book().at(some[0])->status)) clear(some[0]);
+                return;
+            case 0:
+            case 1: return book().pause(some);
+            case 2:
+            case 3: return book().start(some);
             case 4: return book().stop(some);
             case 5: return book().shut(gate);
             case 6: return book().open(gate);
-            case 7: if (!dice(4)) reload(); return;
+            case 7:
+                if (!dice(4)) reload();
+                return;
             default: {
                 const QString parent = flat && last ? QString::number(1 + dice(last)) : QString();  // it only names it
                 const QString made = add(dice(2), dice(2) ? OperUpload : OperDownload, parent, parent, {});
@@ -156,7 +173,8 @@ private:
         book().clear();
         book().load(tasks);
         for (const auto& task : tasks)
-            if ((flat || task->getplsid().isEmpty()) && task::state(task->status) == task::State::Waiting) book().start({task->getlsid()});
+            if ((flat || task->getplsid().isEmpty()) && task::state(task->status) == task::State::Waiting)
+                book().start({task->getlsid()});
         book().open(Gate::Loading);
     }
     void letGo() {

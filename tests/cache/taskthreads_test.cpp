@@ -21,7 +21,12 @@ std::string tell(const CloudFileBasePtr& task) {
     const CloudFileBasePtr root = book().at(task->getsourceLsid());
     const auto line = [](const CloudFileBase& t) {
         return QString("%1 type %2 status %3 error %4 scan %5 sid %6 parent %7; ")
-            .arg(t.getlsid()).arg(t.nodeType).arg(t.status).arg(t.error).arg(t.scanFinished).arg(t.getsid(), t.getplsid());
+            .arg(t.getlsid())
+            .arg(t.nodeType)
+            .arg(t.status)
+            .arg(t.error)
+            .arg(t.scanFinished)
+            .arg(t.getsid(), t.getplsid());
     };
     return (line(*task) + (root ? line(*root) : QString())).toStdString();
 }
@@ -127,9 +132,12 @@ private:
     void work(unsigned number) {
         std::mt19937 chance(m_seed * 100 + number);
         for (Work::Item item; m_work.take(chance, item); m_work.done()) {
-            if (item.isScan) scan(item.key, chance);
-            else if (item.sent) report(*item.sent, chance);
-            else if (const TaskRunPtr run = TaskRun::take(item.key)) transfer(run, chance);
+            if (item.isScan)
+                scan(item.key, chance);
+            else if (item.sent)
+                report(*item.sent, chance);
+            else if (const TaskRunPtr run = TaskRun::take(item.key))
+                transfer(run, chance);
             item = {};  // a run lives as long as somebody has it
         }
     }
@@ -157,8 +165,8 @@ private:
         QStringList folders{key};
         for (unsigned left = chance() % 20; left > 0 && !scan->isRevoked(); left--) {
             const bool isFolder = chance() % 4 == 0;
-            const QString made =
-                add(isFolder, scan->folder()->operType, folders[int(chance() % unsigned(folders.size()))], key, scan->era());
+            const QString made = add(isFolder, scan->folder()->operType,
+                                     folders[int(chance() % unsigned(folders.size()))], key, scan->era());
             if (isFolder && !made.isEmpty()) folders << made;
             if (scan->folder()->operType == OperDownload) book().call({made});
         }
@@ -170,8 +178,10 @@ private:
             const QString some = QString::number(1 + chance() % unsigned(m_last + 1));
             const Gate gate = std::array{Gate::ClearUp, Gate::ClearDown, Gate::PauseUploads}[chance() % 3];
             switch (chance() % 10) {
-                case 0: case 1: book().pause({some}); break;
-                case 2: case 3: book().start({some}); break;
+                case 0:
+                case 1: book().pause({some}); break;
+                case 2:
+                case 3: book().start({some}); break;
                 case 4: book().stop({some}); break;
                 case 5: book().shut(gate); break;
                 case 6: book().open(gate); break;
@@ -229,8 +239,7 @@ TEST_F(TaskThreads, LeaveNothingBehind) {
             ASSERT_TRUE(crowd.startEverything()) << "never comes to rest";
             book().check();
             for (const auto& task : book().all())
-                EXPECT_TRUE(task::isOver(task->status))
-                    << "is left behind: " << tell(task);
+                EXPECT_TRUE(task::isOver(task->status)) << "is left behind: " << tell(task);
         }
         book().clear();
     }

@@ -45,17 +45,16 @@ TEST_F(CompanionProgram, IsFoundAndRefusesWhatIsNotAsAgreed) {
     const char* const asAgreed = "getSyncLocalDir\r\n{\n    \"account\": \"a\",\n    \"sid\": \"1\"\n}\n";
     EXPECT_TRUE(say(asAgreed)->contains("S_OK"));
     for (const char* const other :
-         {"getSyncLocalDir\r\n{\"account\":\"a\",\"sid\":\"1\"}", "getSyncLocalDir\r\n",
-          "getSyncLocaldir\r\n{\n}\n", "getSyncLocalDir\r\n{\n    \"account\": \"a\"\n}\n",
-          "closeSyncDisk\r\n{\n}\n", "getSyncLocalDir\r\n{\n    \"account\": \"a\",\n    \"sid\": 1\n}\n",
+         {"getSyncLocalDir\r\n{\"account\":\"a\",\"sid\":\"1\"}", "getSyncLocalDir\r\n", "getSyncLocaldir\r\n{\n}\n",
+          "getSyncLocalDir\r\n{\n    \"account\": \"a\"\n}\n", "closeSyncDisk\r\n{\n}\n",
+          "getSyncLocalDir\r\n{\n    \"account\": \"a\",\n    \"sid\": 1\n}\n",
           "getSyncLocalDir\r\n{\n    \"account\": \"a\",\n    \"more\": \"\",\n    \"sid\": \"1\"\n}\n"})
         EXPECT_TRUE(say(other)->contains("S_FAIL")) << other;
     EXPECT_EQ(sync.waitFor("getSyncLocalDir").value(0).value("sid").toString(), "1");
 }
 
 TEST_F(CompanionProgram, SpeaksThroughTheChannelLibraryBothWays) {
-    void* const library =
-        dlopen((QFileInfo("/proc/self/exe").canonicalPath() + "/ipcmodule.dll").toUtf8(), RTLD_NOW);
+    void* const library = dlopen((QFileInfo("/proc/self/exe").canonicalPath() + "/ipcmodule.dll").toUtf8(), RTLD_NOW);
     ASSERT_TRUE(library) << dlerror();
     using Create = void (*)(IpcChannel**, IRequestNotify*);
     static IRequestNotify receiver;  // the channel keeps it for the life of the process
@@ -63,8 +62,7 @@ TEST_F(CompanionProgram, SpeaksThroughTheChannelLibraryBothWays) {
     Companion service(ServiceChannel);
     receiver.channel->start(std::to_string(service.port()), {});
     std::wstring reply;
-    ASSERT_TRUE(
-        receiver.channel->RequestAndReply(L"getMountPath\r\n{\"account\":\"ä\",\"operType\":0}", reply));
+    ASSERT_TRUE(receiver.channel->RequestAndReply(L"getMountPath\r\n{\"account\":\"ä\",\"operType\":0}", reply));
     EXPECT_NE(reply.find(L"S_OK"), std::wstring::npos);
     const Remote remote(service.port());
     EXPECT_EQ(remote.waitFor("getMountPath").value(0).value("account").toString(), QString::fromUtf8("ä"));

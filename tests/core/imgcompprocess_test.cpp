@@ -41,9 +41,8 @@ TEST_F(ReducedCopies, StandInForLargePictures) {
         int width, height, bytes;
         QSize copy;  // invalid: the picture itself is used
     };
-    const Case cases[] = {{800, 600, 400000, {133, 100}}, {1920, 1080, 200000, {177, 100}},
-                          {1365, 767, 200000, {}},        {1366, 10, 200000, {13660, 100}},
-                          {10, 768, 200000, {100, 7680}}, {800, 600, 307200, {}},
+    const Case cases[] = {{800, 600, 400000, {133, 100}},   {1920, 1080, 200000, {177, 100}}, {1365, 767, 200000, {}},
+                          {1366, 10, 200000, {13660, 100}}, {10, 768, 200000, {100, 7680}},   {800, 600, 307200, {}},
                           {800, 600, 307201, {133, 100}}};
     for (const Case& test : cases) {
         const QString name = QString("p%1x%2-%3").arg(test.width).arg(test.height).arg(test.bytes);

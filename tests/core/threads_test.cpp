@@ -8,13 +8,14 @@
 
 TEST(Threads, AreNamedAsFarAsTheSystemCan) {
     const auto nameAfter = [](const char* wanted) {
-        return std::async(std::launch::async, [wanted] {
-                   setCurrentThreadName("before");
-                   setCurrentThreadName(wanted);
-                   char name[16] = {};
-                   pthread_getname_np(pthread_self(), name, sizeof name);
-                   return std::string(name);
-               })
+        return std::async(std::launch::async,
+                          [wanted] {
+                              setCurrentThreadName("before");
+                              setCurrentThreadName(wanted);
+                              char name[16] = {};
+                              pthread_getname_np(pthread_self(), name, sizeof name);
+                              return std::string(name);
+                          })
             .get();
     };
     EXPECT_EQ(nameAfter("timerthread"), "timerthread");

@@ -26,8 +26,7 @@ TEST(ThumbnailKeys, KeepWhatNamesTheImage) {
         {DynamicCacheUrl::Ali, "/v/b.mp4?x-oss-process=video/snapshot,t_1000,f_jpg&expires=99",
          "/v/b.mp4?x-oss-process=video/snapshot,t_1000,f_jpg", "jpg"},
         {DynamicCacheUrl::Ali, "/img/a.jpg?expires=99", same, ""},
-        {DynamicCacheUrl::Ali, "/img/a.jpg?x-oss-process=image/format", same,
-         ""},  // would be the whole address
+        {DynamicCacheUrl::Ali, "/img/a.jpg?x-oss-process=image/format", same, ""},  // would be the whole address
         {DynamicCacheUrl::Dsp, "/obj/c.jpg?x-eos-process=image/resize,w_100/format,webp&v=2",
          "/obj/c.jpg?x-eos-process=image/resize,w_100/format,webp", "webp"},
         {DynamicCacheUrl::Dsp, "/x-eos-process/c.jpg?v=1", "/x-eos-process/c.jpg?", ""},
@@ -41,15 +40,13 @@ TEST(ThumbnailKeys, KeepWhatNamesTheImage) {
          "/thumb?fileid=F001.jpg&type=1&ts=99&sizeType=2", "jpg"},
         {DynamicCacheUrl::Main, "/thumb?fileid=F002&type=1&v=9", "/thumb?fileid=F002&type=1", "fileid=F002"},
         {DynamicCacheUrl::Main, "/thumb?type=3&fileid=F003.PNG", "/thumb?fileid=F003.PNG&type=3", "PNG"},
-        {DynamicCacheUrl::Main, "/thumb?fileid=A&type=1&&ts&x=&fileid=B", "/thumb?fileid=B&type=1",
-         "fileid=A"},
+        {DynamicCacheUrl::Main, "/thumb?fileid=A&type=1&&ts&x=&fileid=B", "/thumb?fileid=B&type=1", "fileid=A"},
         {DynamicCacheUrl::Main, "/thumb?fileid=&type=1", "/thumb?&type=1", "fileid="},
         {DynamicCacheUrl::Main, "/thumb?fileid=F1&v=2", same, "fileid=F1"},
     };
     for (const Address& address : addresses) {
         const auto strategy = makeStrategy(address.type);
-        EXPECT_EQ(strategy->getCacheUrl(address.url), address.key == same ? address.url : address.key)
-            << address.url;
+        EXPECT_EQ(strategy->getCacheUrl(address.url), address.key == same ? address.url : address.key) << address.url;
         EXPECT_EQ(strategy->getSuffix(address.url), address.suffix) << address.url;
     }
     for (int type = 0; type < 4; ++type) {
@@ -110,8 +107,7 @@ TEST(ThumbnailUrls, LoseTheirPortAndNothingElse) {
         {"https://h/a?time=10:30/1", "https://h/a?time=10:30/1"},
         {"https://[::1]:443/a", "https://[::1]/a"},
         {"https://[::1]/a", "https://[::1]/a"}};
-    for (const auto& [url, expected] : urls)
-        EXPECT_EQ(tmbUrlCacheProc::removePortFromUrl(url), expected) << url;
+    for (const auto& [url, expected] : urls) EXPECT_EQ(tmbUrlCacheProc::removePortFromUrl(url), expected) << url;
 
     EXPECT_EQ(tmbUrlCacheProc::calculateMD5(""), "d41d8cd98f00b204e9800998ecf8427e");
     EXPECT_EQ(tmbUrlCacheProc::convertToFileURL("/a/b c.jpg"), "file:///a/b c.jpg");

@@ -78,8 +78,8 @@ TEST_F(ClassicTree, AFolderKnowsItsChildrenAndANodeItsDownloads) {
         const int second = tree().add(node(300, "second", id, 20), false);
         const auto folder = tree().fetch(id).dynamicCast<CloudFolder>();
         ASSERT_TRUE(folder) << each.name;
-        EXPECT_EQ(folder->getChildren(), each.newestFirst ? QVector<int>({last, second, first})
-                                                          : QVector<int>({first, second, last}));
+        EXPECT_EQ(folder->getChildren(),
+                  each.newestFirst ? QVector<int>({last, second, first}) : QVector<int>({first, second, last}));
         EXPECT_EQ(folder->getfolderChildren(), QVector<int>{first});
         EXPECT_EQ(tree().children(id, 1, "asc"), QVector<int>({first, second}));
         EXPECT_EQ(tree().children(id, 0, "desc"), QVector<int>({last, second, first}));
@@ -98,8 +98,7 @@ TEST_F(ClassicTree, AFolderKnowsItsChildrenAndANodeItsDownloads) {
 TEST_F(ClassicTree, ManyNodesAreReadAndDeletedAtOnce) {
     QVector<int> ids;
     tree().transaction();
-    for (int i = 0; i < 1201; ++i)
-        ids.prepend(tree().add(node<CloudFolder>(0, QString::number(i), i), false));
+    for (int i = 0; i < 1201; ++i) ids.prepend(tree().add(node<CloudFolder>(0, QString::number(i), i), false));
     tree().commit();
     ids.insert(3, 99'999);  // has no row
     const auto nodes = tree().fetch(ids);
@@ -183,8 +182,7 @@ TEST_F(ClassicTree, LookUpsSearchAnIndexWhicheverStoreMadeTheFile) {
             db();
             tree();
             for (const QString& search : searches)
-                EXPECT_NE(answer("EXPLAIN QUERY PLAN SELECT * FROM " + search).find("USING INDEX"),
-                          std::string::npos)
+                EXPECT_NE(answer("EXPLAIN QUERY PLAN SELECT * FROM " + search).find("USING INDEX"), std::string::npos)
                     << search.toStdString() << (treeFirst ? ", tree first" : ", tasks first");
             close();
         }

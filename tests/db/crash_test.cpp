@@ -111,8 +111,7 @@ TEST_F(Crash, ProcessesThatMakeTheFilesTogetherAllWriteIntoThem) {
             EXPECT_EQ(writer.exitCode(), 0);
         }
         const std::string all = std::to_string(processes * tasksOfEach);
-        EXPECT_EQ(answer("SELECT COUNT(*), (SELECT COUNT(*) FROM DownUpTasks) FROM CloudFile"),
-                  all + "," + all);
+        EXPECT_EQ(answer("SELECT COUNT(*), (SELECT COUNT(*) FROM DownUpTasks) FROM CloudFile"), all + "," + all);
     }
 }
 
@@ -134,8 +133,7 @@ TEST_F(Crash, AKilledWriterLeavesWholeBatches) {
         start(writer, "WritesUntilItIsKilled", endsItself ? anywhereInABatch : 0);
         // From its first report on, any moment is as good as another.
         QByteArray reports;
-        while (!reports.contains('\n') ||
-               reports.split('\n').at(reports.count('\n') - 1).toInt() <= reached) {
+        while (!reports.contains('\n') || reports.split('\n').at(reports.count('\n') - 1).toInt() <= reached) {
             ASSERT_TRUE(writer.waitForReadyRead(30'000));
             reports += writer.readAll();
         }
@@ -150,13 +148,9 @@ TEST_F(Crash, AKilledWriterLeavesWholeBatches) {
         EXPECT_EQ(answer("PRAGMA integrity_check"), "ok");
         for (const char* group : {"0", "1"}) {
             const std::string numbers =
-                answer(QString("SELECT pid, COUNT(*) FROM DownUpTasks WHERE taskStartTime=%1 GROUP BY pid")
-                           .arg(group));
-            const auto whole = [](int number) {
-                return std::to_string(number) + "," + std::to_string(tasksInAGroup);
-            };
-            EXPECT_TRUE(numbers == whole(reached) || numbers == whole(reached + 1))
-                << numbers << " after " << reached;
+                answer(QString("SELECT pid, COUNT(*) FROM DownUpTasks WHERE taskStartTime=%1 GROUP BY pid").arg(group));
+            const auto whole = [](int number) { return std::to_string(number) + "," + std::to_string(tasksInAGroup); };
+            EXPECT_TRUE(numbers == whole(reached) || numbers == whole(reached + 1)) << numbers << " after " << reached;
         }
     }
 }

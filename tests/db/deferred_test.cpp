@@ -6,9 +6,7 @@
 using Deferred = DiskDbTest;
 
 namespace {
-int countTasks(CloudDiskDb& db) {
-    return db.getDownUpTaskCount(1);
-}
+int countTasks(CloudDiskDb& db) { return db.getDownUpTaskCount(1); }
 }  // namespace
 
 TEST_F(Deferred, WritesWaitForTheFlushAndRunInOrder) {
@@ -65,8 +63,7 @@ TEST_F(Deferred, AWriteThatThrowsIsUndoneAlone) {
     db().excTask();
     ASSERT_TRUE(waitForWrites());
     EXPECT_EQ(countTasks(db()), 248);
-    EXPECT_EQ(answer("SELECT COUNT(*) FROM DownUpTasks WHERE lsid IN ('99','100','101','150','200','249')"),
-              "4");
+    EXPECT_EQ(answer("SELECT COUNT(*) FROM DownUpTasks WHERE lsid IN ('99','100','101','150','200','249')"), "4");
     EXPECT_FALSE(db().commit()) << "no transaction is left open";
 }
 
@@ -178,9 +175,8 @@ TEST_F(Deferred, DestroyingTheStoreLosesNothingThatItAccepted) {
     for (int round = 0; round < 20; ++round) {
         const int before = countTasks(db());
         const auto add = [round](int i) {
-            db().addTask([round, i] {
-                Singleton<CloudDiskDb>::instance()->add(task(QString("%1/%2").arg(round).arg(i)));
-            });
+            db().addTask(
+                [round, i] { Singleton<CloudDiskDb>::instance()->add(task(QString("%1/%2").arg(round).arg(i))); });
         };
         for (int i = 0; i < 250; ++i) add(i);
         db().excTask();

@@ -20,9 +20,7 @@ protected:
     }
     static CloudDiskDb& db() { return *Singleton<CloudDiskDb>::instance(); }
     static void close() { Singleton<CloudDiskDb>::destroy(); }
-    static bool waitForWrites() {
-        return AsyncTaskQueue::instance()->waitUntilDone(std::chrono::seconds(30));
-    }
+    static bool waitForWrites() { return AsyncTaskQueue::instance()->waitUntilDone(std::chrono::seconds(30)); }
 
     // The file as another store sees it.
     struct File : DbBase {

@@ -18,10 +18,9 @@ void make(DbBase& file, std::initializer_list<const char*> statements) {
 TEST_F(Migration, ANewFileHasEveryTableAndASecondStartChangesNothing) {
     db();
     const std::string first = answer(schema);
-    EXPECT_EQ(
-        answer("SELECT tbl_name, COUNT(*) FROM sqlite_master WHERE type='index' GROUP BY tbl_name"),
-        "DownUpTasks,8;DownUpTasksDelHistory,3;HistoryVideoList,2;MountDownUpTasks,4;SliceDownloadInfo,1;"
-        "SliceUploadInfo,2");
+    EXPECT_EQ(answer("SELECT tbl_name, COUNT(*) FROM sqlite_master WHERE type='index' GROUP BY tbl_name"),
+              "DownUpTasks,8;DownUpTasksDelHistory,3;HistoryVideoList,2;MountDownUpTasks,4;SliceDownloadInfo,1;"
+              "SliceUploadInfo,2");
     close();
     db();
     EXPECT_EQ(answer(schema), first);
@@ -41,22 +40,20 @@ TEST_F(Migration, IndexNamesThatTheClassicTreeTookStayWithIt) {
 TEST_F(Migration, AnOlderTaskTableKeepsItsRowsAndLearnsTheirFolders) {
     {
         File file;
-        make(
-            file,
-            {"CREATE TABLE DownUpTasks (id INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL, accountId INTEGER, "
-             "lsid TEXT, "
-             "plsid TEXT, sid TEXT, pid INTEGER, psid TEXT, name TEXT, seqNo TEXT, nodeType INTEGER, "
-             "operType INTEGER, "
-             "h5CatalogType INTEGER, netCatalogType INTEGER, businessType INTEGER DEFAULT 0, status INTEGER, "
-             "status2 INTEGER, businessRootSid TEXT, serverFilePath TEXT, serverParentPath TEXT, transferUrl "
-             "TEXT, "
-             "taskId TEXT, size BIGINT, currentSize BIGINT, localPath TEXT, localUpdateTime INTEGER, MD5 "
-             "TEXT, "
-             "taskStartTime INTEGER, error INTEGER, upSrvFilePath TEXT, sourceId INTEGER DEFAULT -1)",
-             "INSERT INTO DownUpTasks (accountId, lsid, name, nodeType, sourceId) VALUES "
-             "(1,'folder','folder',2,-1), "
-             "(1,'child','child',3,1), (1,'orphan','orphan',3,99), (1,'twice','none',3,NULL), "
-             "(1,'twice','again',3,-5)"});
+        make(file, {"CREATE TABLE DownUpTasks (id INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL, accountId INTEGER, "
+                    "lsid TEXT, "
+                    "plsid TEXT, sid TEXT, pid INTEGER, psid TEXT, name TEXT, seqNo TEXT, nodeType INTEGER, "
+                    "operType INTEGER, "
+                    "h5CatalogType INTEGER, netCatalogType INTEGER, businessType INTEGER DEFAULT 0, status INTEGER, "
+                    "status2 INTEGER, businessRootSid TEXT, serverFilePath TEXT, serverParentPath TEXT, transferUrl "
+                    "TEXT, "
+                    "taskId TEXT, size BIGINT, currentSize BIGINT, localPath TEXT, localUpdateTime INTEGER, MD5 "
+                    "TEXT, "
+                    "taskStartTime INTEGER, error INTEGER, upSrvFilePath TEXT, sourceId INTEGER DEFAULT -1)",
+                    "INSERT INTO DownUpTasks (accountId, lsid, name, nodeType, sourceId) VALUES "
+                    "(1,'folder','folder',2,-1), "
+                    "(1,'child','child',3,1), (1,'orphan','orphan',3,99), (1,'twice','none',3,NULL), "
+                    "(1,'twice','again',3,-5)"});
     }
     for (int start = 0; start < 2; ++start) {
         close();
@@ -76,13 +73,11 @@ TEST_F(Migration, AnOlderTaskTableKeepsItsRowsAndLearnsTheirFolders) {
 
 TEST_F(Migration, AnOlderFileIsReadAlsoWhereItsIndexesFindNoRoom) {
     File file;
-    make(
-        file,
-        {"CREATE TABLE DownUpTasks (id INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL, accountId INTEGER, lsid "
-         "TEXT, name TEXT, nodeType INTEGER, status INTEGER, seqNo TEXT, localPath TEXT, sourceId INTEGER)",
-         "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<5000) INSERT INTO DownUpTasks "
-         "(accountId, lsid, name, nodeType, sourceId) SELECT 1, 'lsid of task ' || i, i, 3, i=5000 FROM n",
-         "UPDATE DownUpTasks SET sourceId=-1 WHERE id<5000"});
+    make(file, {"CREATE TABLE DownUpTasks (id INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL, accountId INTEGER, lsid "
+                "TEXT, name TEXT, nodeType INTEGER, status INTEGER, seqNo TEXT, localPath TEXT, sourceId INTEGER)",
+                "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<5000) INSERT INTO DownUpTasks "
+                "(accountId, lsid, name, nodeType, sourceId) SELECT 1, 'lsid of task ' || i, i, 3, i=5000 FROM n",
+                "UPDATE DownUpTasks SET sourceId=-1 WHERE id<5000"});
     const int pages = std::stoi(answer("PRAGMA page_count"));
     file.run("PRAGMA max_page_count=" + QString::number(pages + 60));  // for the other tables
     EXPECT_EQ(db().getDownUpTaskList(1, nullptr, true).size(), 5000);
@@ -100,9 +95,8 @@ TEST_F(Migration, AnOlderFileIsReadAlsoWhereItsIndexesFindNoRoom) {
 TEST_F(Migration, UploadCheckpointsGetTheirLostKeyColumnsBack) {
     {
         File file;
-        make(file,
-             {"CREATE TABLE SliceUploadInfo (Id INTEGER PRIMARY KEY NOT NULL, SID TEXT, partIndex INTEGER)",
-              "INSERT INTO SliceUploadInfo (SID, partIndex) VALUES ('s', 1)"});
+        make(file, {"CREATE TABLE SliceUploadInfo (Id INTEGER PRIMARY KEY NOT NULL, SID TEXT, partIndex INTEGER)",
+                    "INSERT INTO SliceUploadInfo (SID, partIndex) VALUES ('s', 1)"});
     }
     db();
     EXPECT_EQ(answer("SELECT sid, lsid, partIndex, cdnUploadUrl FROM SliceUploadInfo"), "s,,1,NULL");
@@ -186,8 +180,7 @@ TEST_F(Migration, EveryRowOfAnOldClientsFileIsSeenAgain) {
         "CREATE TABLE HistoryVideoList (id INTEGER PRIMARY KEY, accountId INTEGER, vid TEXT);"
         "INSERT INTO HistoryVideoList (accountId, vid) VALUES (1,'v');"
         "CREATE TABLE OldSettings (name TEXT); INSERT INTO OldSettings VALUES ('kept');";
-    ASSERT_EQ(sqlite3_exec(handle, statements, nullptr, nullptr, nullptr), SQLITE_OK)
-        << sqlite3_errmsg(handle);
+    ASSERT_EQ(sqlite3_exec(handle, statements, nullptr, nullptr, nullptr), SQLITE_OK) << sqlite3_errmsg(handle);
     sqlite3_close(handle);
 
     for (int start = 0; start < 2; ++start) {

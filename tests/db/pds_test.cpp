@@ -36,8 +36,7 @@ TEST_F(PdsTasks, TasksAreKeptInTheirOwnFileInTheCommonWay) {
     EXPECT_EQ(first->size, 5'000'000'000);
     EXPECT_EQ(first->gettransferUrl(), "url");
     EXPECT_EQ(first->status, 4);
-    EXPECT_EQ(answer("SELECT partSize, exist FROM DownUpTasks WHERE sid='sid'", File("cloudpdsdb", "")),
-              "7,1");
+    EXPECT_EQ(answer("SELECT partSize, exist FROM DownUpTasks WHERE sid='sid'", File("cloudpdsdb", "")), "7,1");
 
     EXPECT_EQ(pds().getFolderByLocalePath("/it's", "2")->getlsid(), "folder");
     EXPECT_EQ(pds().getFolderByLocalePath("/none", "1")->id, -1);
@@ -51,8 +50,7 @@ TEST_F(PdsTasks, AFileOfTheFirstVersionGetsTheCommonColumns) {
     ASSERT_TRUE(
         file.run("CREATE TABLE DownUpTasks (id INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL, accountId "
                  "INTEGER, fileName TEXT, fileId TEXT, localPath TEXT, size INTEGER, type TEXT)"));
-    ASSERT_TRUE(
-        file.run("INSERT INTO DownUpTasks (accountId, fileName, localPath, size) VALUES (1,'a','/a',9)"));
+    ASSERT_TRUE(file.run("INSERT INTO DownUpTasks (accountId, fileName, localPath, size) VALUES (1,'a','/a',9)"));
     for (int start = 0; start < 2; ++start) {
         close();
         const auto list = pds().getDownUpTaskList(1);
@@ -68,9 +66,8 @@ TEST_F(PdsTasks, LookUpsDontGoThroughAllTasksOfAnAccountOrBatch) {
     const struct {
         const char* rows;
         const char* index;
-    } lookUps[] = {
-        {"pid=1 AND netCatalogType=1 AND name='a' AND accountId=1", "idxPid"},
-        {"localPath='a' AND seqNo='1' ORDER BY accountId=1 DESC, id DESC LIMIT 1", "idxLocalPath"}};
+    } lookUps[] = {{"pid=1 AND netCatalogType=1 AND name='a' AND accountId=1", "idxPid"},
+                   {"localPath='a' AND seqNo='1' ORDER BY accountId=1 DESC, id DESC LIMIT 1", "idxLocalPath"}};
     for (int start = 0; start < 2; ++start) {
         pds();
         for (const auto& lookUp : lookUps)
@@ -89,6 +86,5 @@ TEST_F(PdsTasks, ThereAreNoTransferListsOfOlderVersions) {
     EXPECT_EQ(pds().getOldFileListId("upload list", 1), -1);
     EXPECT_TRUE(pds().getOldCloudFileList(1, 1).isEmpty());
     EXPECT_FALSE(pds().delOldCloudFileList(1));
-    EXPECT_EQ(answer("SELECT COUNT(*) FROM sqlite_master WHERE name='CloudFile'", File("cloudpdsdb", "")),
-              "0");
+    EXPECT_EQ(answer("SELECT COUNT(*) FROM sqlite_master WHERE name='CloudFile'", File("cloudpdsdb", "")), "0");
 }

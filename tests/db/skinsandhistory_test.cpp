@@ -74,8 +74,7 @@ TYPED_TEST_SUITE(History, HistoryStores);
 
 TYPED_TEST(History, TheLatestHundredVideosAreListed) {
     auto& store = *Singleton<TypeParam>::instance();
-    for (int i = 1; i <= 101; ++i)
-        ASSERT_GT(store.addHistoryVideoRecord(this->video(QString::number(i), i), true), 0);
+    for (int i = 1; i <= 101; ++i) ASSERT_GT(store.addHistoryVideoRecord(this->video(QString::number(i), i), true), 0);
     auto again = this->video("1", 500);
     EXPECT_EQ(store.addHistoryVideoRecord(again, true), 1);
     auto list = store.getHistoryVideoList(1);
@@ -96,8 +95,7 @@ TYPED_TEST(History, TheLatestHundredVideosAreListed) {
 
 TYPED_TEST(History, VideosAreForgotten) {
     auto& store = *Singleton<TypeParam>::instance();
-    QVector<QSharedPointer<HistoryVideoList>> all{this->video("a", 1), this->video("b", 2),
-                                                  this->video("c", 3)};
+    QVector<QSharedPointer<HistoryVideoList>> all{this->video("a", 1), this->video("b", 2), this->video("c", 3)};
     for (const auto& video : all) store.addHistoryVideoRecord(video, false);
     auto renamed = this->video("a", 1);
     renamed->videoName = "other";

@@ -82,12 +82,9 @@ TEST_F(Slices, AListIsStoredWholeOrNotAtAll) {
     db();
     for (const char* table : {"SliceDownloadInfo", "SliceUploadInfo"})
         ASSERT_TRUE(File().run(QString("CREATE UNIQUE INDEX one%1 ON %1 (lsid, partIndex)").arg(table)));
-    EXPECT_FALSE(
-        db().addSliceDownloadInfo({slice<SliceDownloadInfo>("a", 1), slice<SliceDownloadInfo>("a", 1)}));
+    EXPECT_FALSE(db().addSliceDownloadInfo({slice<SliceDownloadInfo>("a", 1), slice<SliceDownloadInfo>("a", 1)}));
     EXPECT_FALSE(db().addSliceUploadInfo({slice<SliceUploadInfo>("a", 1), slice<SliceUploadInfo>("a", 1)}));
-    EXPECT_EQ(
-        answer("SELECT (SELECT COUNT(*) FROM SliceDownloadInfo) + (SELECT COUNT(*) FROM SliceUploadInfo)"),
-        "0");
+    EXPECT_EQ(answer("SELECT (SELECT COUNT(*) FROM SliceDownloadInfo) + (SELECT COUNT(*) FROM SliceUploadInfo)"), "0");
     EXPECT_TRUE(db().addSliceDownloadInfo(QVector<SliceDownloadInfo>()));
     EXPECT_TRUE(db().flushSliceUploadProgress({slice<SliceUploadInfo>("unknown", 1)}));
 

@@ -49,8 +49,7 @@ TEST_F(Tasks, TheRecordDecidesHowItIsKeptAndTheRowWhatComesBack) {
     child->setsourceLsid("folder");
     auto file = task("file as folder");
     file->nodeType = NodeFolder;
-    for (const CloudFileBasePtr& each : QVector<CloudFileBasePtr>{folder, child, file})
-        EXPECT_GT(db().add(each), 0);
+    for (const CloudFileBasePtr& each : QVector<CloudFileBasePtr>{folder, child, file}) EXPECT_GT(db().add(each), 0);
     EXPECT_EQ(db().add(nullptr), -1);
     EXPECT_EQ(db().add(QSharedPointer<CloudFileBase>::create()), -1);
     auto noFolder = task<CloudFolder>("no folder");
@@ -190,8 +189,7 @@ TEST_F(Tasks, AFoldersFirstPageShowsWhatIsUnderWayFirst) {
     const struct {
         bool isUpload;
         QVector<QPair<int, int>> statuses;  // with status2, in the order of the page
-    } directions[] = {{true, {{1, 0}, {3, 0}, {15, 0}, {2, 0}}},
-                      {false, {{6, 3}, {6, 0}, {8, 0}, {16, 0}, {7, 0}}}};
+    } directions[] = {{true, {{1, 0}, {3, 0}, {15, 0}, {2, 0}}}, {false, {{6, 3}, {6, 0}, {8, 0}, {16, 0}, {7, 0}}}};
     for (const auto& direction : directions) {
         const QString root = direction.isUpload ? "up" : "down";
         QStringList expected;
@@ -205,8 +203,7 @@ TEST_F(Tasks, AFoldersFirstPageShowsWhatIsUnderWayFirst) {
                 child->settaskStartTime(QDateTime::fromSecsSinceEpoch(i == 0 ? 1 : 2));
                 db().add(child);
             }
-            for (const int i : {2, 1, 0})
-                expected << QString("%1 %2 %3 %4").arg(root).arg(status).arg(status2).arg(i);
+            for (const int i : {2, 1, 0}) expected << QString("%1 %2 %3 %4").arg(root).arg(status).arg(status2).arg(i);
         }
         auto finished = task(root + " finished"), stranger = task(root + " stranger", 2);
         auto folder = task<CloudFolder>(root + " folder");
@@ -220,21 +217,18 @@ TEST_F(Tasks, AFoldersFirstPageShowsWhatIsUnderWayFirst) {
         int total = 0;
         const int limit = expected.size() - 2;
         QStringList page;
-        for (const auto& each :
-             db().getTransferChildrenPageBySourceLsid(1, root, direction.isUpload, limit, total))
+        for (const auto& each : db().getTransferChildrenPageBySourceLsid(1, root, direction.isUpload, limit, total))
             page << each->getlsid();
         EXPECT_EQ(total, expected.size());
         EXPECT_EQ(page, expected.mid(0, limit));
-        EXPECT_TRUE(
-            db().getTransferChildrenPageBySourceLsid(1, root, direction.isUpload, 0, total).isEmpty());
+        EXPECT_TRUE(db().getTransferChildrenPageBySourceLsid(1, root, direction.isUpload, 0, total).isEmpty());
         EXPECT_EQ(total, 0);
     }
 }
 
 TEST_F(Tasks, AFolderIsFoundByItsPathOwnRowsFirst) {
     const QString path = "/home/o'neill/docs";
-    const auto store = [&](const QString& lsid, const QString& batch, const QString& sid, int status2,
-                           int account) {
+    const auto store = [&](const QString& lsid, const QString& batch, const QString& sid, int status2, int account) {
         auto folder = task<CloudFolder>(lsid, account);
         folder->setlocalPath(path);
         folder->setseqNo(batch);
@@ -268,8 +262,7 @@ TEST_F(Tasks, DuplicateChildrenGoAndNothingElse) {
     db().deDuplicateSubTask();
     db().deDuplicateSubTask();
     EXPECT_EQ(answer("SELECT group_concat(lsid, '') FROM DownUpTasks"), "1456789");
-    EXPECT_EQ(answer("SELECT name FROM sqlite_master WHERE name LIKE 'idx_unique%task'"),
-              "idx_unique_subtask");
+    EXPECT_EQ(answer("SELECT name FROM sqlite_master WHERE name LIKE 'idx_unique%task'"), "idx_unique_subtask");
 }
 
 TEST_F(Tasks, UnfinishedTasksAndUnknownSizesAreTold) {

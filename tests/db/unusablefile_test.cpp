@@ -157,8 +157,8 @@ TEST_F(UnusableFile, AListThatBreaksOffIsNoShorterList) {
         EXPECT_TRUE(file.run("UPDATE " + table + " SET " + column + "=-9223372036854775808 WHERE id=?", id));
         EXPECT_TRUE(file.run("ALTER TABLE " + table + " RENAME TO Whole" + table));
         EXPECT_TRUE(file.run("CREATE VIEW " + table + " AS SELECT " +
-                             QString(columns).replace(column, "abs(" + column + ") AS " + column) +
-                             " FROM Whole" + table));
+                             QString(columns).replace(column, "abs(" + column + ") AS " + column) + " FROM Whole" +
+                             table));
     };
     const auto upload = [](int part) {
         SliceUploadInfo slice;

@@ -68,10 +68,7 @@ TEST_F(CategoriesTest, WhoAsksWithinAnAnswerNeverWaitsForHimself) {
     int inner = 0;
     const auto count = [&](QVector<CloudFile2>& files, bool) { inner += files.size(); };
     const qint64 code = query().getIndividualContent(
-        ask(5),
-        [&](QVector<CloudFile2>&, bool) {
-            query().getIndividualContent(ask(5), count, cursor, false, false);
-        },
+        ask(5), [&](QVector<CloudFile2>&, bool) { query().getIndividualContent(ask(5), count, cursor, false, false); },
         cursor, false, false);
     EXPECT_EQ(code, 0);
     EXPECT_EQ(inner, 1);
@@ -88,8 +85,7 @@ TEST_F(CategoriesTest, ThoseWhoAskTogetherAllGetTheFiles) {
             request.contentSortType = i % 2;
             QString cursor;
             query().getIndividualContent(
-                request, [&](QVector<CloudFile2>& files, bool) { found += files.size(); }, cursor, false,
-                false);
+                request, [&](QVector<CloudFile2>& files, bool) { found += files.size(); }, cursor, false, false);
         });
     }
     for (std::thread& asker : askers) asker.join();

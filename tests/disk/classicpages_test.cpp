@@ -15,8 +15,7 @@ class ClassicPagesTest : public DiskTest {
 protected:
     static CloudDiskManager& classic() { return *CloudDiskManager::instance(); }
 
-    H5fileListParam folder(int type, const QString& spaceId, const QString& catalogId = {},
-                           const QString& path = {}) {
+    H5fileListParam folder(int type, const QString& spaceId, const QString& catalogId = {}, const QString& path = {}) {
         H5fileListParam request;
         request.account = Cloud::Account;
         request.type = type;
@@ -49,8 +48,7 @@ TEST_F(ClassicPagesTest, EverySpaceIsListedByItsOwnRequest) {
     EXPECT_EQ(names(families), QStringList{"Home"});
     EXPECT_EQ(names(groups), QStringList{"Friends"});
     EXPECT_TRUE(names(folder(FamilySpace, service.familyId("Home"))).contains("b.txt"));
-    EXPECT_EQ(names(folder(GroupSpace, service.groupId("Friends"), service.groupId("Friends"))),
-              QStringList{"c.txt"});
+    EXPECT_EQ(names(folder(GroupSpace, service.groupId("Friends"), service.groupId("Friends"))), QStringList{"c.txt"});
 
     Nodes nodes{{}};
     int total = 5;
@@ -84,11 +82,9 @@ TEST_F(ClassicPagesTest, AFolderComesWholeHoweverManyPagesItHas) {
     int total = 0;
     QString path;
     ASSERT_EQ(classic().requestList(folder(FamilySpace, home), top, total, path), 0);
-    const auto many =
-        std::find_if(top.begin(), top.end(), [](const auto& node) { return node->getname() == "many"; });
+    const auto many = std::find_if(top.begin(), top.end(), [](const auto& node) { return node->getname() == "many"; });
     ASSERT_NE(many, top.end());
-    EXPECT_EQ(listed(FamilySpace, home, (*many)->getsid(), (*many)->getserverFilePath()),
-              qMakePair(250, 250));
+    EXPECT_EQ(listed(FamilySpace, home, (*many)->getsid(), (*many)->getserverFilePath()), qMakePair(250, 250));
 }
 
 // Pages hear of the end by an event, whatever it was.
@@ -169,8 +165,7 @@ TEST_F(ClassicPagesTest, WebPagesOpenSignedIn) {
                     AccountNetConfig::instance()->values().recycleBinPage.toUtf8().toPercentEncoding())))
         << url.toStdString();
     EXPECT_EQ(classic().getShareUrl(node, url, "https://s.test/a%2B%1", {}, "c0de"), 0);
-    EXPECT_TRUE(
-        url.endsWith(QString::fromLatin1(QByteArray("https://s.test/a%2B%1&PC=c0de").toPercentEncoding())))
+    EXPECT_TRUE(url.endsWith(QString::fromLatin1(QByteArray("https://s.test/a%2B%1&PC=c0de").toPercentEncoding())))
         << url.toStdString();
     EXPECT_EQ(classic().getRecycleUrl({}, url), 1);
 }

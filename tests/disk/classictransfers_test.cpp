@@ -21,8 +21,10 @@ protected:
         const auto task = addUpload(path, above);
         task->businessType = GetParam();
         task->setbusinessRootSid(spaceId());
-        if (above) task->setserverParentPath(above->getserverFilePath());
-        else task->setpsid(GetParam() == GroupSpace ? spaceId() : QString(Root));
+        if (above)
+            task->setserverParentPath(above->getserverFilePath());
+        else
+            task->setpsid(GetParam() == GroupSpace ? spaceId() : QString(Root));
         using Db = CloudDiskDb;
         cache().rows().now({{task, {Db::businessType, Db::businessRootSid, Db::psid, Db::serverParentPath}}});
         return task;
@@ -172,7 +174,8 @@ TEST_P(ClassicTransfersTest, WhatIsThereAlreadyHasItsIdInTheRow) {
     space().put("there.txt", "text");
     const auto task = addShared(put("again.txt", "text"));
     EXPECT_EQ(upload(task), task::RapidUpload);
-    const auto rows = CloudDiskDb::instance()->getDownUpTaskList(User, [](const auto&) { return true; }, true);
+    const auto rows = CloudDiskDb::instance()->getDownUpTaskList(
+        User, [](const auto&) { return true; }, true);
     EXPECT_EQ(rows.first()->getsid(), space().id("again.txt"));
 }
 
@@ -191,7 +194,8 @@ TEST_P(ClassicTransfersTest, AnUploadThatIsGivenUpIsForgottenHereAndThere) {
     EXPECT_EQ(task->status, STATUS_UP_STOP);
     EXPECT_EQ(classic().deleteUploadTask(task->id, true, true), 0);
     EXPECT_FALSE(cache().at(task->id));
-    EXPECT_NE(this->ServiceTest::classic()->delUploadtask(task.staticCast<CloudFile>()->gettaskId()), 0) << "it's gone there";
+    EXPECT_NE(this->ServiceTest::classic()->delUploadtask(task.staticCast<CloudFile>()->gettaskId()), 0)
+        << "it's gone there";
 }
 
 TEST_P(ClassicTransfersTest, AFolderIsMadeOnceAndItsFilesGoIntoIt) {

@@ -127,9 +127,10 @@ TEST_F(ClassicTreeTest, WhatCantBeListedStaysAsItIs) {
 
 TEST_F(ClassicTreeTest, AListThatNeverEndsIsGivenUpAndItsFilesAreKept) {
     LyingServer server;
-    server.say("<result resultCode=\"0\"><getDiskResult><nodeCount>900</nodeCount><isCompleted>0</isCompleted><contentList>"
-               "<contentInfo><contentID>1</contentID><contentName>a.txt</contentName><contentSize>1</contentSize>"
-               "<parentCatalogId>2</parentCatalogId></contentInfo></contentList></getDiskResult></result>");
+    server.say(
+        "<result resultCode=\"0\"><getDiskResult><nodeCount>900</nodeCount><isCompleted>0</isCompleted><contentList>"
+        "<contentInfo><contentID>1</contentID><contentName>a.txt</contentName><contentSize>1</contentSize>"
+        "<parentCatalogId>2</parentCatalogId></contentInfo></contentList></getDiskResult></result>");
     AccountManager::instance()->setRoutes(Cloud::Account, {{"sha256", "personal", server.address(), server.address()}});
     EXPECT_EQ(manager().refreshDirInfo(drive), 0);
     EXPECT_EQ(names(drive), QStringList("a.txt"));

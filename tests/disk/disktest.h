@@ -80,9 +80,8 @@ protected:
     // And whoever reported it has put away what is no longer needed. The times of its stages go last; whoever sent the
     // bytes may note the end of that later still.
     static bool isFinished(const CloudFileBasePtr& task) {
-        return eventually([&] {
-            return task->status == STATUS_UP_FINISH && !task->stageTimeToString().contains("uploadEx<BF>");
-        });
+        return eventually(
+            [&] { return task->status == STATUS_UP_FINISH && !task->stageTimeToString().contains("uploadEx<BF>"); });
     }
     static void startAgain(const CloudFileBasePtr& task) { cache().book().start({task->getlsid()}); }
 

@@ -17,15 +17,12 @@ protected:
     }
 
     QSharedPointer<CloudFile> want(const QString& path, const QString& name = {}) {
-        const auto task =
-            newDownload(service.drive().id(path), name.isEmpty() ? QFileInfo(path).fileName() : name);
+        const auto task = newDownload(service.drive().id(path), name.isEmpty() ? QFileInfo(path).fileName() : name);
         EXPECT_EQ(cache().add(task, true, true), 0);
         return task;
     }
     QByteArray local(const QString& name) const { return readFile(dir.filePath("down/" + name)); }
-    QStringList names() const {
-        return QDir(dir.filePath("down")).entryList(QDir::Files | QDir::Hidden, QDir::Name);
-    }
+    QStringList names() const { return QDir(dir.filePath("down")).entryList(QDir::Files | QDir::Hidden, QDir::Name); }
 };
 
 TEST_F(DownloadTest, FilesComeToTheirPlace) {
@@ -170,7 +167,8 @@ TEST_F(DownloadTest, AFolderIsListedPageByPage) {
     EXPECT_EQ(disk().refreshGeneralDirPart(folder, request, page), 2);
     EXPECT_LT(page.size(), 230);
     service.drive().remove("many/" + page.first()->getname());  // no other moves up in its place and is left out
-    while (disk().refreshGeneralDirPart(folder, request, page) == CloudNetPDSBase::MorePages) {}
+    while (disk().refreshGeneralDirPart(folder, request, page) == CloudNetPDSBase::MorePages) {
+    }
     EXPECT_EQ(page.size(), 230);
     cache().book().shut(Gate::ClearDown);
     EXPECT_EQ(disk().refreshGeneralDirPart(folder, request, page), 9152);

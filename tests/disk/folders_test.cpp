@@ -114,7 +114,8 @@ TEST_F(FoldersTest, ALongNameThatIsTakenStaysSomebodyElses) {
 
 // The service made the file, the process was killed, and the file changed.
 TEST_F(FoldersTest, AFileThatWasMadeBeforeAKillIsFoundAgain) {
-    for (const auto& [name, above] : {std::pair{QString("up/in/deep/new.txt"), deep}, {"top.txt", CloudFileBasePtr()}}) {
+    for (const auto& [name, above] :
+         {std::pair{QString("up/in/deep/new.txt"), deep}, {"top.txt", CloudFileBasePtr()}}) {
         SCOPED_TRACE(name.toStdString());
         const QString lsid = addUpload(put(name, "known"), above)->getlsid();
         const QByteArray hash = QCryptographicHash::hash("known", QCryptographicHash::Sha256).toHex();
@@ -176,7 +177,8 @@ TEST_F(FoldersTest, TwoOfOneNameStayTwo) {
     for (const auto& [name, second, areAtOnce] : cases) {
         SCOPED_TRACE(name);
         for (const char* place : {"one/", "two/"}) QDir(dir.path()).mkpath(QString(place) + name);
-        const auto one = addUpload(dir.filePath(QString("one/") + name)), two = addUpload(dir.filePath(QString(second) + name));
+        const auto one = addUpload(dir.filePath(QString("one/") + name)),
+                   two = addUpload(dir.filePath(QString(second) + name));
         if (areAtOnce) {
             service.slow(2000, {"/file/create", {}, 1, Requests::Always});
             std::thread other([&] { EXPECT_EQ(make(one), 0); });
@@ -196,7 +198,8 @@ TEST_F(FoldersTest, TwoOfOneNameStayTwo) {
 }
 
 TEST_F(FoldersTest, VanishedOnesAreMadeAnewForTheirFiles) {
-    const auto a = addUpload(dir.filePath("up/in/deep/a.txt"), deep), b = addUpload(dir.filePath("up/in/deep/b.txt"), deep);
+    const auto a = addUpload(dir.filePath("up/in/deep/a.txt"), deep),
+               b = addUpload(dir.filePath("up/in/deep/b.txt"), deep);
     service.drive().remove("up/in");
     std::thread other([&] { EXPECT_EQ(upload(b), 0); });
     EXPECT_EQ(upload(a), 0);
@@ -317,8 +320,11 @@ TEST_F(FoldersTest, AFolderWhoseRecordIsMissingIsRepairedForItsFiles) {
 
 TEST(LocalPaths, KnowTheirParents) {
     TaskProcessThread loop(TaskProcessThread::OtherTasks);
-    const std::pair<const char*, const char*> cases[] = {
-        {"C:\\up\\a\\\\", "C:/up"}, {"/a/b//c", "/a/b"}, {"\\\\host\\share\\dir", "//host/share"}, {"/", ""}, {"C:/a", "C:"}};
+    const std::pair<const char*, const char*> cases[] = {{"C:\\up\\a\\\\", "C:/up"},
+                                                         {"/a/b//c", "/a/b"},
+                                                         {"\\\\host\\share\\dir", "//host/share"},
+                                                         {"/", ""},
+                                                         {"C:/a", "C:"}};
     for (const auto& [path, parent] : cases) EXPECT_EQ(loop.parentLocalPath(path), parent) << path;
 }
 

@@ -64,8 +64,7 @@ private:
     QStringList files() const {
         QStringList paths;
         for (const char* folder : {"data", "down"})
-            for (QDirIterator file(dir.filePath(folder), QDir::Files, QDirIterator::Subdirectories);
-                 file.hasNext();)
+            for (QDirIterator file(dir.filePath(folder), QDir::Files, QDirIterator::Subdirectories); file.hasNext();)
                 if (const QString path = file.next(); !path.endsWith("-shm")) paths << path;
         return paths;
     }
@@ -81,12 +80,9 @@ TEST_F(KilledTest, AnUploadArrivesOnceWhateverRequestWasTheLast) {
         int request;
         bool isServed;
         const char* arrivesAs = nullptr;  // its name is taken
-    } cases[] = {{"asked.bin", false, Address, false},
-                 {"told.bin", false, Address, true},
-                 {"made.bin", true, Address, true},
-                 {"taken.bin", true, Address, true, "taken(1).bin"},
-                 {"cut.bin", false, Bytes, false},
-                 {"whole.bin", false, Bytes, true}};
+    } cases[] = {{"asked.bin", false, Address, false}, {"told.bin", false, Address, true},
+                 {"made.bin", true, Address, true},    {"taken.bin", true, Address, true, "taken(1).bin"},
+                 {"cut.bin", false, Bytes, false},     {"whole.bin", false, Bytes, true}};
     FileTree expected;
     for (const auto& each : cases) {
         SCOPED_TRACE(each.name);

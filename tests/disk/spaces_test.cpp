@@ -36,7 +36,11 @@ TEST_F(SpacesTest, ARefusedLoginIsRenewed) {
     QMap<QString, QString> detail;
     service.family("Home"), service.group("Hikers");
     const std::pair<const char*, std::function<qint64()>> cases[] = {
-        {"listing", [&] { CloudDiskPDSManager::Files nodes; return disk().refreshGeneralDir(folder, nodes); }},
+        {"listing",
+         [&] {
+             CloudDiskPDSManager::Files nodes;
+             return disk().refreshGeneralDir(folder, nodes);
+         }},
         {"family", [&] { return disk().queryCloudDetail(FamilySpace, service.familyId("Home"), "user", detail); }},
         {"group", [&] { return disk().queryCloudDetail(GroupSpace, service.groupId("Hikers"), "user", detail); }}};
     for (const auto& [name, ask] : cases) {

@@ -29,7 +29,8 @@ protected:
     static int confirmedParts(const CloudFileBasePtr& task) {
         QVector<SliceUploadInfo> parts;
         CloudDiskDb::instance()->fetchSliceUploadInfo(task->getlsid(), parts);
-        return int(std::count_if(parts.begin(), parts.end(), [](const auto& part) { return part.state == SliceFinished; }));
+        return int(
+            std::count_if(parts.begin(), parts.end(), [](const auto& part) { return part.state == SliceFinished; }));
     }
     // Begins the upload and pauses it when some parts have arrived; the number of these.
     int uploadSomeParts(const CloudFileBasePtr& task) {
@@ -114,8 +115,10 @@ TEST_F(UploadTest, AnUploadThatCannotGoOnBeginsAnew) {
         QFile file(path);
         file.open(QIODevice::ReadOnly);
         EXPECT_TRUE(service.read(c.name) == file.readAll());
-        if (c.goesOn) EXPECT_EQ(sentParts(), 6 - confirmed);
-        else EXPECT_GE(sentParts(), 6);
+        if (c.goesOn)
+            EXPECT_EQ(sentParts(), 6 - confirmed);
+        else
+            EXPECT_GE(sentParts(), 6);
         service.drive().remove(c.name);
     }
     EXPECT_TRUE(service.tree().empty());
@@ -191,7 +194,8 @@ TEST_F(UploadTest, NorDoesALostAnswerWhenTheNameIsTaken) {
         service.put(name, "other");
         const auto task = addUpload(put(name, "known"));
         const Requests first{way == InBatch ? "/file/batchCreate" : "/file/create", {}, 1, 1};
-        way == PageOfAGateway ? service.replaceAnswer(504, "<html>Gateway Time-out</html>", first) : service.loseAnswer(first);
+        way == PageOfAGateway ? service.replaceAnswer(504, "<html>Gateway Time-out</html>", first)
+                              : service.loseAnswer(first);
         if (way == InBatch) {
             CloudDiskPDSManager::Files files{task}, succeeded, failed;
             EXPECT_NE(disk().uploadBatchCreateFiles(files, succeeded, failed), 0);
@@ -392,7 +396,9 @@ TEST_F(UploadTest, NoneThatBeganOnAFullDiskGoesOnFromOlderParts) {
     service.fail(503, {{}, "PUT", 1, Requests::Always});
     startAgain(task);
     auto code = std::async(std::launch::async, [&] { return upload(task); });
-    const auto isCreated = [&] { return service.requests("/file/create") && service.seen("/file/create").last().status; };
+    const auto isCreated = [&] {
+        return service.requests("/file/create") && service.seen("/file/create").last().status;
+    };
     EXPECT_TRUE(eventually(isCreated));
     {
         const FullDisk full;  // before the answer is here

@@ -29,8 +29,7 @@ protected:
         HostHooks hooks;
         hooks.execNotify = [this](NotifyType, int event, void* payload) {
             if (const auto hear = whenTold.get()) hear(event, payload);
-            const bool hasText =
-                event == EventPageMessage || event == EventTransferListError || event == EventOpenFile;
+            const bool hasText = event == EventPageMessage || event == EventTransferListError || event == EventOpenFile;
             std::lock_guard<std::mutex> lock(m_mutex);
             m_told.push_back({event, hasText ? *static_cast<QString*>(payload) : QString()});
         };
@@ -76,9 +75,9 @@ protected:
         return m_told;
     }
     // On the thread that tells it.
-    std::function<void()> whenAResultComes;  // set before the first transfer
+    std::function<void()> whenAResultComes;                               // set before the first transfer
     Replaceable<std::function<void(int event, void* payload)>> whenTold;  // news of the login may still come
-    static bool writeRows() {  // what was deferred, as the host asks for it
+    static bool writeRows() {                                             // what was deferred, as the host asks for it
         CloudDiskDb::instance()->excTask();
         return AsyncTaskQueue::instance()->waitUntilDone(std::chrono::seconds(30));
     }

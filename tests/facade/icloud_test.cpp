@@ -65,7 +65,8 @@ protected:
     bool hasArrived() { return isIdle() && service.tree() == localTree(path("up")); }
     bool isIdle() const {  // without copies of the lists, which the thread sanitizer takes for the workers' own
         const auto uploadList = tree().getUploadListFolder(account);
-        return tree().openScanNumber(account) == 0 && uploadList && uploadList->childrenSize() == 0 && tree().downloadNumber(account) == 0;
+        return tree().openScanNumber(account) == 0 && uploadList && uploadList->childrenSize() == 0 &&
+               tree().downloadNumber(account) == 0;
     }
 
     int account = -1;
@@ -128,7 +129,8 @@ TEST_F(ClassicFacade, WhatFoundNoRoomIsWrittenWithoutTheHostsDoing) {
         const FullDisk full;
         classic().pause(QVector<int>{node->id});
     }
-    EXPECT_TRUE(eventually([&] { return CloudDb::instance()->fetchField(node->id, CloudDb::status) == STATUS_UP_PAUSE; }));
+    EXPECT_TRUE(
+        eventually([&] { return CloudDb::instance()->fetchField(node->id, CloudDb::status) == STATUS_UP_PAUSE; }));
 }
 
 TEST_F(ClassicFacade, APauseHoldsAndAStartInTheSameBreathGoesOn) {
@@ -212,7 +214,8 @@ TEST_F(ClassicFacade, NoTransferOfAnAccountThatLeavesDuringAScanComesBack) {
     const struct {
         const char* request;
         std::function<int()> scan;
-    } cases[] = {{"/ICatalog", [&] { return upload({path("up/a")}); }}, {"/ICatalog", [&] { return download({"there"}); }}};
+    } cases[] = {{"/ICatalog", [&] { return upload({path("up/a")}); }},
+                 {"/ICatalog", [&] { return download({"there"}); }}};
     for (const auto& test : cases) {
         service.slow(1);  // something always waits
         int left = -1;
@@ -423,7 +426,8 @@ TEST_F(ClassicFacade, ACommandForAMixedListGivesEachItsOwn) {
     service.slow(1 << 19);
     ASSERT_EQ(upload({near}), 0);
     ASSERT_EQ(download({"a"}), 0);
-    const int up = uploads().value(0), down = tree().downloadList(account).value(0), finished = tree().finishList(account).value(0);
+    const int up = uploads().value(0), down = tree().downloadList(account).value(0),
+              finished = tree().finishList(account).value(0);
     const QString partial = tree().at(down)->getlocalPath();
     ASSERT_TRUE(eventually([&] { return QFile::exists(partial) && tree().at(up)->currentSize > 0; }));
     const QVector<int> all{finished, up, down};

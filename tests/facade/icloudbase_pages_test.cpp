@@ -117,8 +117,8 @@ protected:
 TEST_F(ClassicPages, ShowHowFarEachTransferIs) {
     const struct {
         int status, stage, shown;
-    } cases[] = {{0, 0, 3},  {1, 2, 1}, {1, 1, 10}, {2, 0, 2}, {3, 0, 3}, {4, 0, 4},   {5, 0, 2},  {6, 3, 5},
-                 {6, 1, 11}, {7, 0, 6}, {8, 0, 7},  {9, 0, 8}, {12, 0, 2}, {10, 0, -1}};
+    } cases[] = {{0, 0, 3}, {1, 2, 1},  {1, 1, 10}, {2, 0, 2}, {3, 0, 3}, {4, 0, 4},  {5, 0, 2},
+                 {6, 3, 5}, {6, 1, 11}, {7, 0, 6},  {8, 0, 7}, {9, 0, 8}, {12, 0, 2}, {10, 0, -1}};
     const int number = int(std::size(cases));
     const QVector<int> ids = addUploads(number);
     ASSERT_EQ(ids.size(), number);
@@ -193,8 +193,11 @@ TEST_F(ClassicPages, GroupTheListOfTheSynchronisedFolder) {
     const struct {
         int filter, count;
         QVector<int> places, shown;
-    } cases[] = {{0, 5, {2, 3, 1, 0}, {1, 7, 4, 8}}, {1, 5, {2, 3}, {1, 7}}, {2, 5, {1}, {4}},
-                 {3, 5, {1, 0}, {4, 8}},             {0, 3, {2, 1, 0}, {1, 4, 8}}};
+    } cases[] = {{0, 5, {2, 3, 1, 0}, {1, 7, 4, 8}},
+                 {1, 5, {2, 3}, {1, 7}},
+                 {2, 5, {1}, {4}},
+                 {3, 5, {1, 0}, {4, 8}},
+                 {0, 3, {2, 1, 0}, {1, 4, 8}}};
     for (const auto& test : cases) {
         QVector<int> all = ids, places, shown;
         QJsonArray records;
@@ -227,8 +230,9 @@ TEST_F(ClassicPages, HearOfCountsAndRefusals) {
     EXPECT_EQ(answers.last().data.toObject(), (QJsonObject{{"userId", User}, {"sync", 0}}));
 
     EXPECT_EQ(facade->pushTransferListError(507, 2, 3), 0);
-    EXPECT_EQ(messages.last(), "pushErrorMessage\r\n"
-                               R"({"errorCode":"S_SINGLE_DOWN_EXCEED_LIMIT","newAddCnt":3,"uploadIngCnt":2})");
+    EXPECT_EQ(messages.last(),
+              "pushErrorMessage\r\n"
+              R"({"errorCode":"S_SINGLE_DOWN_EXCEED_LIMIT","newAddCnt":3,"uploadIngCnt":2})");
     EXPECT_EQ(facade->pushTransferListError(6, 0, 0), 1);
     EXPECT_EQ(facade->h5PushTransferCount(), 0);
     EXPECT_EQ(messages.last(), R"({"messageType":1,"userId":7})");

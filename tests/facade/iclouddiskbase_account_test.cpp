@@ -90,7 +90,9 @@ TEST_F(AccountTasks, ALateRequestOfTheFormersPageTouchesNothingOfTheNext) {
     ASSERT_EQ(taskCount(), 1);
     EXPECT_NE(cache().book().all().first()->status, STATUS_UP_STOP);
     QVector<QString> paths{put("private.txt", "text")}, results;
-    EXPECT_EQ(disk().h5UploadEx(Root, former, paths, results, PersonalSpace, 0, {}, {}, 0, "late", {}, {}, 0, {}, {}, 0, {}), 1);
+    EXPECT_EQ(
+        disk().h5UploadEx(Root, former, paths, results, PersonalSpace, 0, {}, {}, 0, "late", {}, {}, 0, {}, {}, 0, {}),
+        1);
     EXPECT_EQ(disk().h5MountUploadEx(Root, former, paths, results, PersonalSpace, 0, {}, {}, 0, "late", {}, {}), 1);
     CloudH5DownloadRequest request;
     request.pdsListing = 1;

@@ -27,11 +27,7 @@ protected:
     QString states() const {  // for messages
         QString text;
         for (const auto& task : book().all())
-            text += QString("%1:%2/%3/%4 ")
-                        .arg(task->getname())
-                        .arg(task->status)
-                        .arg(task->status2)
-                        .arg(task->error);
+            text += QString("%1:%2/%3/%4 ").arg(task->getname()).arg(task->status).arg(task->status2).arg(task->error);
         return text;
     }
     static qint64 timeToStopAll() {  // in ms
@@ -124,14 +120,13 @@ TEST_F(Commands, OfManyClicksForAllTheLastOneCounts) {
     const auto isHeld = [this](const char* name) { return status(name) == STATUS_UP_PAUSE; };
     EXPECT_TRUE(eventually([&] { return isHeld("folder") && isHeld("alone.txt") && isHeld("7.txt"); }))
         << states().toStdString();
-    EXPECT_TRUE(
-        eventually([&] { return transfers.inWork() == 0 && disk().m_asyncTransferOpInProgress == 0; }));
+    EXPECT_TRUE(eventually([&] { return transfers.inWork() == 0 && disk().m_asyncTransferOpInProgress == 0; }));
 
     transfers.letGo();
     click(PauseAll);
     click(StartAll);
-    EXPECT_TRUE(eventually(
-        [&] { return status("folder") == STATUS_UP_FINISH && status("alone.txt") == STATUS_UP_FINISH; }));
+    EXPECT_TRUE(
+        eventually([&] { return status("folder") == STATUS_UP_FINISH && status("alone.txt") == STATUS_UP_FINISH; }));
     EXPECT_EQ(transfers.done().size(), 22);
 }
 
@@ -160,7 +155,8 @@ TEST_F(Commands, AStartDuringAClickForAllHasTheLastWord) {
     ASSERT_TRUE(eventually([&] { return isPausing.load(); }));
     click(Start, {lsid("a.txt")});
     isStarted = true;
-    EXPECT_TRUE(eventually([&] { return status("b.txt") == STATUS_UP_PAUSE && disk().m_asyncTransferOpInProgress == 0; }));
+    EXPECT_TRUE(
+        eventually([&] { return status("b.txt") == STATUS_UP_PAUSE && disk().m_asyncTransferOpInProgress == 0; }));
     EXPECT_TRUE(eventually([&] { return status("a.txt") == STATUS_UP_RUN; })) << states().toStdString();
     installHostHooks({});
     transfers.letGo();
@@ -352,7 +348,8 @@ TEST_F(Commands, FolderTasksGoOnlyWhenTheirHistoryIsWritten) {
     CloudDiskDb& db = *CloudDiskDb::instance();
     ASSERT_TRUE(writeRows());
     ASSERT_TRUE(db.run("UPDATE DownUpTasks SET sid='at the service'"));
-    ASSERT_TRUE(db.run("CREATE TRIGGER full BEFORE INSERT ON DownUpTasksDelHistory BEGIN SELECT RAISE(ABORT, 'full'); END"));
+    ASSERT_TRUE(
+        db.run("CREATE TRIGGER full BEFORE INSERT ON DownUpTasksDelHistory BEGIN SELECT RAISE(ABORT, 'full'); END"));
     EXPECT_EQ(disk().delCreateDirTaskDBCache(), 0);
     EXPECT_EQ(status("folder"), STATUS_UP_FINISH);
     ASSERT_TRUE(db.run("DROP TRIGGER full"));
@@ -484,7 +481,8 @@ TEST_F(Commands, UploadsWhoseReportIsntAnsweredAreInTheirRows) {
             lock.unlock();
             QMap<QString, QString> sids;
             CloudDiskDb::instance()->getDownUpTaskList(
-                user(), [&](const CloudFileBasePtr& row) { return sids[row->getlsid()] = row->getsid(), false; }, false);
+                user(), [&](const CloudFileBasePtr& row) { return sids[row->getlsid()] = row->getsid(), false; },
+                false);
             for (const auto& file : files) ++(sids[file->getlsid()] == "known" ? kept : lacking);
             return FakeDisk::batchUploadComplete(files);
         }

@@ -16,7 +16,12 @@ TEST_F(WorkerLoops, EndWithTheProcessAndWithTheirOwner) {
         uploadAll({put("a.txt", "text")});
         if (!eventually([&] { return transfers.inWork() == 1; })) std::exit(1);
     };
-    EXPECT_EXIT({ beginUpload(); std::exit(7); }, testing::ExitedWithCode(7), "");
+    EXPECT_EXIT(
+        {
+            beginUpload();
+            std::exit(7);
+        },
+        testing::ExitedWithCode(7), "");
     EXPECT_EXIT(
         {
             beginUpload();
@@ -30,7 +35,8 @@ TEST_F(WorkerLoops, GoOnWhateverNumberIsAskedFor) {
     disk().setUploadTaskLimit(-1);
     ConsumerManager* const pacing = ConsumerManager::instance();
     emit pacing->sigAddCreateCloudDir();
-    QMetaObject::invokeMethod(pacing, [] {}, Qt::BlockingQueuedConnection);  // until it has been done
+    QMetaObject::invokeMethod(
+        pacing, [] {}, Qt::BlockingQueuedConnection);  // until it has been done
     put("folder/a.txt", "text");
     ASSERT_EQ(uploadAll({path("folder")}), 0);
     EXPECT_TRUE(eventually([&] { return transfers.done() == (QStringList{"folder", "a.txt"}); }));

@@ -49,7 +49,8 @@ protected:
         haveTasks->set_value();
     }
     void makeFolder(int files) {
-        for (int i = 0; i < files; i++) put(QString("up/a/%1/%2/f%3").arg(i % 3).arg(i % 5).arg(i), QByteArray::number(i));
+        for (int i = 0; i < files; i++)
+            put(QString("up/a/%1/%2/f%3").arg(i % 3).arg(i % 5).arg(i), QByteArray::number(i));
         QDir().mkpath(path("up/a/empty"));
         QFile::link(path("up/a"), path("up/a/loop"));
     }
@@ -159,7 +160,8 @@ TEST_F(MountedTransfers, FoldersThatCantBeHadGoWithWhatWasInThem) {
     QDir().mkpath(path("up/a/empty"));
     uploadWhatGoes();
     const auto listed = [] { return tasks().uploadList(user(), false, false); };
-    ASSERT_TRUE(eventually([&] { return listed().size() == 1 && tasks().at(listed().first())->status == STATUS_UP_PAUSE; }));
+    ASSERT_TRUE(
+        eventually([&] { return listed().size() == 1 && tasks().at(listed().first())->status == STATUS_UP_PAUSE; }));
     disk().stop(listed(), 1, true);
     EXPECT_TRUE(eventually(haveAllEnded));
 
@@ -175,7 +177,8 @@ TEST_F(MountedTransfers, ARefusedFolderTakesNoneBesideItAlong) {
     ASSERT_EQ(upload({put("up/first", "text")}), 0);  // the loops run from here on
     ASSERT_TRUE(eventually(haveAllEnded));
     for (const char* file : {"up/a/1/file", "up/a/2/file", "up/a/3/file"}) put(file, "text");
-    const auto top = tasks().makeUploadNode(-1, {}, path("up/a"), Root, space, "a", {}, {}, {}, false).dynamicCast<CloudFolder>();
+    const auto top =
+        tasks().makeUploadNode(-1, {}, path("up/a"), Root, space, "a", {}, {}, {}, false).dynamicCast<CloudFolder>();
     const Era era = tasks().book().era(Direction::Up);
     tasks().addNodetoDB({top}, era);
     tasks().book().call({top->getlsid()});
@@ -272,7 +275,8 @@ TEST_F(MountedTransfers, WhoPausesAFolderAndLeavesFindsAllOfItPaused) {
     });
     EXPECT_NE(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
     disk().loadListData();
-    EXPECT_TRUE(eventually([] { return tasks().unwalkedFolders().isEmpty() && tasks().downloadList(user()).size() == 2; }));
+    EXPECT_TRUE(
+        eventually([] { return tasks().unwalkedFolders().isEmpty() && tasks().downloadList(user()).size() == 2; }));
     for (const int id : tasks().downloadList(user()))
         EXPECT_TRUE(eventually([id] { return tasks().at(id)->status == STATUS_DOWN_PAUSE; }));
     service.clearFaults();

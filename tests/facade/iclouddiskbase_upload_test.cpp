@@ -88,7 +88,8 @@ TEST_F(UploadEntry, AFileMayGoIntoSeveralSpacesAtOnce) {
     int tasks = 1;
     for (const int space : {SafeBoxSpace, FamilySpace}) {
         const QString id = space == FamilySpace ? "family" : "";
-        EXPECT_EQ(disk().h5UploadEx(Root, user(), file, results, space, 0, {}, id, 0, "batch", {}, {}, 1, {}, {}, 0, "/"), 0);
+        EXPECT_EQ(
+            disk().h5UploadEx(Root, user(), file, results, space, 0, {}, id, 0, "batch", {}, {}, 1, {}, {}, 0, "/"), 0);
         EXPECT_EQ(cache().book().all().size(), ++tasks) << space;
     }
 }
@@ -111,8 +112,8 @@ TEST_F(UploadEntry, AGroupHearsOfARequestByOnePost) {
     const QString group = (service.group("Hikers"), service.groupId("Hikers"));
     const auto uploadToGroup = [&](QVector<QString> paths, int notifyFlag = 0) {
         QVector<QString> results;
-        return disk().h5UploadEx("0", user(), paths, results, GroupSpace, 0, {}, group, 0, "batch", {}, {}, notifyFlag, {},
-                                 "look", 0, {});
+        return disk().h5UploadEx("0", user(), paths, results, GroupSpace, 0, {}, group, 0, "batch", {}, {}, notifyFlag,
+                                 {}, "look", 0, {});
     };
     transfers.hold();
     ASSERT_EQ(uploadToGroup({put("a.txt", "1"), put("b.txt", "2")}), 0);
@@ -137,8 +138,8 @@ TEST_F(UploadEntry, AGroupHearsOfARequestByOnePost) {
 TEST_F(UploadEntry, RequestThatCanNotGoWellIsRefused) {
     QVector<QString> paths{put("a.txt", "text")}, results;
     const auto upload = [&](const QString& folder, int account, int space = PersonalSpace) {
-        return disk().h5UploadEx(folder, account, paths, results, space, 0, {}, {}, 0, "batch", {}, {}, 0, {}, {},
-                                 0, {});
+        return disk().h5UploadEx(folder, account, paths, results, space, 0, {}, {}, 0, "batch", {}, {}, 0, {}, {}, 0,
+                                 {});
     };
     EXPECT_EQ(upload(Root, -1), 1);
     EXPECT_EQ(upload(Root, user(), PersonalPds), 1) << "that is a client's";

@@ -18,7 +18,8 @@ constexpr char Order[] = "CLASSIC_ORDER";
 
 bool isAllDone(int account) {
     const CloudCache& tree = *CloudCache::instance();
-    return tree.openScanNumber(account) == 0 && tree.uploadList(account).isEmpty() && tree.downloadList(account).isEmpty();
+    return tree.openScanNumber(account) == 0 && tree.uploadList(account).isEmpty() &&
+           tree.downloadList(account).isEmpty();
 }
 
 }  // namespace

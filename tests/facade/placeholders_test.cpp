@@ -1,7 +1,7 @@
 // Files of a synchronised folder whose content is still in the cloud, on a system that has them.
+#include "platform/placeholders.h"
 #include "base/records/notify.h"
 #include "base/regutil.h"
-#include "platform/placeholders.h"
 #include "tests/facade/facadetest.h"
 #include "tests/schedule/fakedisk.h"
 

@@ -18,8 +18,8 @@ protected:
 
     int upload(const QString& folder) {
         QVector<QString> paths{folder}, results;
-        return disk().h5UploadEx(isFamily() ? QString(Root) : "/", user(), paths, results, GetParam().space, 0, {}, id(), 0,
-                                 "batch", {}, {}, 1, {}, {}, 0, "/");
+        return disk().h5UploadEx(isFamily() ? QString(Root) : "/", user(), paths, results, GetParam().space, 0, {},
+                                 id(), 0, "batch", {}, {}, 1, {}, {}, 0, "/");
     }
     int download(const QString& sid, const QString& name, const QString& serverPath = {}) {
         CloudH5DownloadRequest request;
@@ -58,7 +58,8 @@ TEST_P(SharedSpaces, TakeAFolderAndGiveItBack) {
 TEST_P(ClassicSpaces, TakeAFolderAcrossLogoutsRestartsAndCuts) {
     space();
     service.setPlatform(id(), GetParam().platform);
-    for (int i = 0; i < 150; i++) put(QString("up/a/%1/%2/f%3").arg(i % 3).arg(i % 5).arg(i), QByteArray(i * 400, 'x') + QByteArray::number(i));
+    for (int i = 0; i < 150; i++)
+        put(QString("up/a/%1/%2/f%3").arg(i % 3).arg(i % 5).arg(i), QByteArray(i * 400, 'x') + QByteArray::number(i));
     service.cutAfter(200'000, {{}, {}, 1, Requests::Always});
     ASSERT_EQ(upload(path("up/a")), 0);
     for (const size_t arrived : {0, 10, 40, 90}) {
@@ -116,7 +117,9 @@ TEST_F(FacadeTest, AFamilysAlbumsAndMusicComeDownAlsoAfterARestart) {
     ASSERT_EQ(CloudNetFactory::create(Cloud::Account, FamilyAlbumSpace, {})->createCatalog(wanted, album), 0);
     const auto uploadTo = [&](const QString& folder, int space, int kind, const QString& above, const QString& file) {
         QVector<QString> paths{put(file, "content")}, results;
-        EXPECT_EQ(disk().h5UploadEx(folder, user(), paths, results, space, kind, {}, family, 0, file, {}, {}, 1, {}, {}, 0, above), 0);
+        EXPECT_EQ(disk().h5UploadEx(folder, user(), paths, results, space, kind, {}, family, 0, file, {}, {}, 1, {}, {},
+                                    0, above),
+                  0);
     };
     uploadTo(album->getsid(), FamilyAlbumSpace, 0, album->getserverFilePath(), "beach.jpg");
     uploadTo(music, FamilySpace, 113, "/", "song.mp3");

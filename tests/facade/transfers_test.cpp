@@ -6,7 +6,8 @@
 // Somebody pauses and starts a folder again and again while its files are on their way. Each click takes the right to
 // work from whoever has it; no file may be lost or come in parts.
 TEST_F(FacadeTest, AFolderThatIsPausedAndStartedAgainAndAgainArrivesWhole) {
-    for (int i = 0; i < 400; i++) service.put(QString("many/d%1/f%2").arg(i % 7).arg(i), QByteArray(3000, 'a') + QByteArray::number(i));
+    for (int i = 0; i < 400; i++)
+        service.put(QString("many/d%1/f%2").arg(i % 7).arg(i), QByteArray(3000, 'a') + QByteArray::number(i));
     CloudH5DownloadRequest request;
     request.pdsListing = 1;
     request.sid = service.drive().id("many");
@@ -46,6 +47,7 @@ TEST_F(FacadeTest, AFileWithAnImpossibleNameFailsWhereOneSeesIt) {
     EXPECT_TRUE(eventually(isTold));
     EXPECT_EQ(service.read("folder/a.txt"), "a");
     for (const auto& file : cache().book().below(cache().statsRootFolders().first()->getlsid(), false))
-        EXPECT_EQ(CloudErrorDescription(file->error, ErrOpUpload, NodeFile), file->error ? "The name isn't valid." : "");
+        EXPECT_EQ(CloudErrorDescription(file->error, ErrOpUpload, NodeFile),
+                  file->error ? "The name isn't valid." : "");
     std::remove(latin.c_str());  // Qt couldn't
 }

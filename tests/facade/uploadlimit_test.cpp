@@ -17,7 +17,8 @@ TEST_F(UploadLimit, WhatWouldMakeTheListTooLongIsRefused) {
     const QString file = put("a.txt", "text");
     EXPECT_EQ(uploadAll({file}), 502);
     const auto told = this->told();
-    EXPECT_TRUE(std::any_of(told.begin(), told.end(), [](const Told& news) { return news.event == EventTransferListError; }));
+    EXPECT_TRUE(
+        std::any_of(told.begin(), told.end(), [](const Told& news) { return news.event == EventTransferListError; }));
     cache().book().remove({"0"});
     EXPECT_EQ(uploadAll({file}), 0);
     EXPECT_TRUE(eventually([&] { return transfers.done() == QStringList{"a.txt"}; }));

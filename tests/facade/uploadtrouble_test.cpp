@@ -61,8 +61,7 @@ TEST_F(UploadTrouble, AFolderRemovedInTheMiddleIsMadeAgain) {
     EXPECT_TRUE(everythingEnds());
     const FileTree tree = service.tree(), all = wanted();
     for (const auto& [name, content] : tree) EXPECT_TRUE(all.count(name)) << name;  // nothing is there twice
-    for (const auto& [name, content] : all)
-        EXPECT_TRUE(tree.count(name) || name.find("up/5-0") == 0) << name;
+    for (const auto& [name, content] : all) EXPECT_TRUE(tree.count(name) || name.find("up/5-0") == 0) << name;
     EXPECT_TRUE(tree.count("up/5-0/5-1/5-2/"));
 }
 

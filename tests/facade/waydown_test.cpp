@@ -314,8 +314,10 @@ TEST_F(WayDown, WhatHasOneNameAndIsAskedForTogetherAllArrives) {
     for (const char* folder : {"a", "b", "c", "d/photo.jpg"}) service.put(QString(folder) + "/photo.jpg", folder);
     service.slow(1, {"/download", {}, 1, Requests::Always});
     ASSERT_EQ(disk().downloadEx({ask("b/photo.jpg")}, user(), path("down"), {}), 0);
-    EXPECT_EQ(disk().downloadEx({ask("a/photo.jpg"), ask("d/photo.jpg", CloudH5DownloadRequest::Folder), ask("c/photo.jpg"),
-                                 ask("b/photo.jpg")}, user(), path("down"), {}), 0);
+    EXPECT_EQ(disk().downloadEx({ask("a/photo.jpg"), ask("d/photo.jpg", CloudH5DownloadRequest::Folder),
+                                 ask("c/photo.jpg"), ask("b/photo.jpg")},
+                                user(), path("down"), {}),
+              0);
     service.clearFaults();
     const std::pair<QString, QByteArray> all[]{
         {"photo.jpg", "b"}, {"photo (1).jpg", "a"}, {"photo (2).jpg", "c"}, {"photo.jpg (1)/photo.jpg", "d/photo.jpg"}};

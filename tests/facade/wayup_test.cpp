@@ -16,7 +16,9 @@ protected:
     void uploadTo(const QString& folder, QVector<QString> paths, int space, const QString& session) {
         QVector<QString> results;
         const QString batch = paths[0];
-        EXPECT_EQ(disk().h5UploadEx(folder, user(), paths, results, space, 0, {}, {}, 0, batch, {}, session, 0, {}, {}, 0, {}), 0);
+        EXPECT_EQ(disk().h5UploadEx(folder, user(), paths, results, space, 0, {}, {}, 0, batch, {}, session, 0, {}, {},
+                                    0, {}),
+                  0);
     }
     static bool isFinished() {
         const auto roots = cache().book().roots(Direction::Up);
@@ -117,7 +119,8 @@ TEST_F(WayUp, AFileThatIsSavedMeanwhileGoesUpAsItIsInTheEnd) {
         SCOPED_TRACE(c.name);
         QVector<QString> paths;
         for (int i = 0; i < c.files; i++)
-            paths << put(QString("up/%1 %2").arg(c.name).arg(i), c.isKnown ? "known" : QByteArray("half of ") + c.name + char('0' + i));
+            paths << put(QString("up/%1 %2").arg(c.name).arg(i),
+                         c.isKnown ? "known" : QByteArray("half of ") + c.name + char('0' + i));
         service.after({c.request}, [&] {
             for (const QString& path : paths) writeFile(path, "all of " + path.toUtf8());
         });

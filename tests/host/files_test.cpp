@@ -12,8 +12,7 @@ struct HostFiles : HostAtWork {
     Outcome host(const QStringList& arguments) { return run(arguments, config); }
     void succeed(const QStringList& arguments, const QString& said = {}) {
         const Outcome outcome = host(arguments);
-        EXPECT_EQ(outcome.code, 0) << arguments.join(' ').toStdString() << '\n'
-                                   << outcome.problems.toStdString();
+        EXPECT_EQ(outcome.code, 0) << arguments.join(' ').toStdString() << '\n' << outcome.problems.toStdString();
         EXPECT_TRUE(outcome.output.contains(said)) << outcome.output.toStdString();
     }
     Outcome interruptAfter(qint64 bytes, const QStringList& arguments) {
@@ -37,8 +36,7 @@ struct HostFiles : HostAtWork {
 }  // namespace
 
 TEST_F(HostFiles, AFolderGoesUpAndComesBack) {
-    for (int i = 0; i < 120; ++i)
-        write(QString("tree/many/%1").arg(i), noise(i * 50, quint32(i)));  // over one page
+    for (int i = 0; i < 120; ++i) write(QString("tree/many/%1").arg(i), noise(i * 50, quint32(i)));  // over one page
     write("tree/Überfahrt & 照片/film.mp4", noise(12 << 20, 7));
     write("tree/empty", {});
     QDir().mkpath(path("tree/nothing in it"));

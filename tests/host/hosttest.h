@@ -37,8 +37,7 @@ struct HostTest : testing::Test {
     }
     QProcessEnvironment ofThisUser() const {
         QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-        for (const char* name : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "HOME"})
-            environment.insert(name, home.path());
+        for (const char* name : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "HOME"}) environment.insert(name, home.path());
         return environment;
     }
     void start(QProcess& process, const QStringList& arguments, const QString& config,
@@ -51,11 +50,10 @@ struct HostTest : testing::Test {
     }
     static Outcome finish(QProcess& process) {
         EXPECT_TRUE(process.waitForFinished(900000));
-        return {process.exitStatus() == QProcess::NormalExit ? process.exitCode() : -1,
-                process.readAllStandardOutput(), process.readAllStandardError()};
+        return {process.exitStatus() == QProcess::NormalExit ? process.exitCode() : -1, process.readAllStandardOutput(),
+                process.readAllStandardError()};
     }
-    Outcome run(const QStringList& arguments, const QString& config,
-                const QByteArray& password = Cloud::Password) {
+    Outcome run(const QStringList& arguments, const QString& config, const QByteArray& password = Cloud::Password) {
         QProcess process;
         start(process, arguments, config, password);
         return finish(process);

@@ -9,14 +9,12 @@ struct HostSpaces : HostAtWork, testing::WithParamInterface<const char*> {
     Drive shared(const Members& members = {{Cloud::Account, Member::Owner}}) {
         if (space == "mount") return service.mounted();
         if (space == "classic") return service.drive();
-        return space.startsWith("family") ? service.family("Miller", members)
-                                          : service.group("Miller", members);
+        return space.startsWith("family") ? service.family("Miller", members) : service.group("Miller", members);
     }
     QStringList call(const QStringList& arguments) const { return QStringList{"--space", space} + arguments; }
     void inSpace(const QStringList& arguments, int code = 0, const QString& said = {}) {
         const Outcome outcome = run(call(arguments), config);
-        EXPECT_EQ(outcome.code, code) << arguments.join(' ').toStdString() << '\n'
-                                      << outcome.problems.toStdString();
+        EXPECT_EQ(outcome.code, code) << arguments.join(' ').toStdString() << '\n' << outcome.problems.toStdString();
         EXPECT_TRUE((outcome.output + outcome.problems).contains(said)) << outcome.output.toStdString();
     }
     void killAfter(qint64 bytes, const QStringList& arguments) {
@@ -82,8 +80,7 @@ TEST_P(HostKilled, ATransferGoesOn) {
     killAfter(most, {"put", "tree"});
     inSpace({"put", "tree"}, 0, "uploaded");
     qint64 sent = 0;
-    for (const Cloud::Seen& part : service.seen("/upload/"))
-        sent += part.headers["content-length"].toLongLong();
+    for (const Cloud::Seen& part : service.seen("/upload/")) sent += part.headers["content-length"].toLongLong();
     EXPECT_GT(sent, 0);
     EXPECT_LT(sent, size / 2);
     EXPECT_EQ(drive.tree().size(), 2u);
@@ -120,7 +117,7 @@ TEST_P(HostKilled, AFileThatComesDownTwiceReplacesNoEdit) {
         write(folder + "/film", "old");
         QFile index(path("cloud-host/clouddb.db-shm"));
         service.before({"/download/", {}, 1, 1}, [&] {  // no row can be written from now on: this is SQLite's lock
-            struct flock writing{};
+            struct flock writing {};
             writing.l_type = F_WRLCK;
             writing.l_start = 120;
             writing.l_len = 1;
@@ -148,8 +145,7 @@ TEST_P(HostKilled, AFileThatComesDownTwiceReplacesNoEdit) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Every, HostSpaces, testing::Values("family:Miller", "group:Miller"));
-INSTANTIATE_TEST_SUITE_P(Every, HostKilled,
-                         testing::Values("family:Miller", "group:Miller", "mount", "classic"));
+INSTANTIATE_TEST_SUITE_P(Every, HostKilled, testing::Values("family:Miller", "group:Miller", "mount", "classic"));
 
 TEST_F(HostTest, ASpaceThatIsNotThereIsNamed) {
     Cloud service;

@@ -19,13 +19,9 @@ using companion::Remote;
 namespace {
 const char* const Executable = "cloudBackupDisk.exe";
 
-CCloudBackupZone& zone() {
-    return *CCloudBackupZone::instance();
-}
+CCloudBackupZone& zone() { return *CCloudBackupZone::instance(); }
 
-void hurry() {
-    CompanionLink::setPace({std::chrono::milliseconds(20), std::chrono::milliseconds(100)});
-}
+void hurry() { CompanionLink::setPace({std::chrono::milliseconds(20), std::chrono::milliseconds(100)}); }
 
 struct BackupDiskTest : LinkTest {
     BackupDiskTest() { hurry(); }

@@ -98,17 +98,16 @@ private:
         switch (event) {
             case EventCompanionNotice: {
                 const auto& notice = *static_cast<NotifyRecord*>(payload);
-                return line({notice.kind, notice.count1, notice.count2, notice.status, notice.action,
-                             notice.messageId, notice.style, notice.state, notice.number, notice.bigNumber,
-                             notice.title, notice.path, notice.head, notice.body});
+                return line({notice.kind, notice.count1, notice.count2, notice.status, notice.action, notice.messageId,
+                             notice.style, notice.state, notice.number, notice.bigNumber, notice.title, notice.path,
+                             notice.head, notice.body});
             }
             case EventSyncStatus:
             case EventSyncStatusPushed: {
                 const auto& status = *static_cast<H5MacroStatusVar*>(payload);
-                return line({status.account, status.sourecCmd, status.cmdIndex, status.errorCode,
-                             status.enable, status.status, status.message, status.syncCount,
-                             status.nowLocalTime, status.totalSize, status.abnormalSize,
-                             status.isSyncDirExsit});
+                return line({status.account, status.sourecCmd, status.cmdIndex, status.errorCode, status.enable,
+                             status.status, status.message, status.syncCount, status.nowLocalTime, status.totalSize,
+                             status.abnormalSize, status.isSyncDirExsit});
             }
             case EventListingsChanged: {
                 const auto& changed = *static_cast<H5PushUpdataList*>(payload);
@@ -120,15 +119,13 @@ private:
             }
             case EventSyncGuide: {
                 const auto& guide = *static_cast<H5OpenGuidNSDRes*>(payload);
-                return line(
-                    {guide.resultCode, guide.answer.account, guide.answer.status, guide.answer.syncDir});
+                return line({guide.resultCode, guide.answer.account, guide.answer.status, guide.answer.syncDir});
             }
             case EventSyncErrors: {
                 const auto& errors = *static_cast<H5SyncErrorInfoNSDRes*>(payload);
                 QString text = line({errors.error, errors.account, errors.count});
                 for (const auto& each : errors.records)
-                    text +=
-                        ' ' + line({each.name, each.type, each.localPath, each.errorCode, each.errorInfo});
+                    text += ' ' + line({each.name, each.type, each.localPath, each.errorCode, each.errorInfo});
                 return text;
             }
             case EventSyncTransfers: {
@@ -138,8 +135,7 @@ private:
                     text += ' ' + line({each.ID, each.name, each.currentSize, each.finishTime});
                 return text;
             }
-            default:
-                return *static_cast<QString*>(payload);
+            default: return *static_cast<QString*>(payload);
         }
     }
 

@@ -8,9 +8,7 @@
 using companion::Remote;
 
 namespace {
-CServiceIpcManager& service() {
-    return *CServiceIpcManager::instance();
-}
+CServiceIpcManager& service() { return *CServiceIpcManager::instance(); }
 
 // The service itself, behind the channel library in this program's folder. A channel is started once a process.
 struct ServiceChannelTest : LinkTest {

@@ -16,9 +16,7 @@ using companion::Program;
 
 namespace {
 
-CCloudSyncZone& zone() {
-    return *CCloudSyncZone::instance();
-}
+CCloudSyncZone& zone() { return *CCloudSyncZone::instance(); }
 
 struct SyncFolder : LinkTest {
     SyncFolder() { CompanionLink::setPace({std::chrono::milliseconds(20), std::chrono::milliseconds(100)}); }
@@ -98,8 +96,8 @@ TEST_F(SyncFolder, OneThatHasGoneAlreadyIsNotThere) {
 TEST_F(SyncFolder, AProcessOfAnotherUserGetsNoWordAndHasNone) {
     if (geteuid() != 0) GTEST_SKIP() << "only root can play another user";
     QProcess program;
-    program.start("setpriv", {"--reuid=65534", "--clear-groups",
-                              QFileInfo("/proc/self/exe").canonicalPath() + "/syncDisk.exe"});
+    program.start("setpriv",
+                  {"--reuid=65534", "--clear-groups", QFileInfo("/proc/self/exe").canonicalPath() + "/syncDisk.exe"});
     while (!program.canReadLine() && program.waitForReadyRead(-1)) continue;
     const QByteArray port = program.readLine().trimmed();
     const companion::Remote stranger(port.toUShort());
@@ -137,31 +135,30 @@ TEST_F(SyncFolder, DoesWhatItIsAsked) {
     QJsonObject object;
     bool isEmpty = false;
     int status = 0;
-    expectOutcomes(
-        process,
-        {
-            {"closeSyncDisk", [&] { return zone().closeCloudSyncDiskExe(); }},
-            {"syncReloadProxy", [&] { return zone().syncReloadProxy(2); }},
-            {"setSyncConfig", [&] { return zone().setSyncConfig(config); }, 1, 1},
-            {"refixedSyncData", [&] { return zone().refixedSyncData("a", "1"); }},
-            {"getTaskStatus", [&] { return zone().getSyncTaskStatus("a", 1, status); }},
-            {"onOffNSD", [&] { return zone().switchOnOff(state, done); }},
-            {"openSyncGuide", [&] { return zone().openGuide(guide, guided); }},
-            {"getSyncLocalDir", [&] { return zone().getSyncLocalDir("a", "1", text); }},
-            {"getCloudSyncDiskDirInfo",
-             [&] {
-                 return zone().getCloudSyncDiskDirInfo({{"any", 1}}, object);
-             }},
-            {"clearSyncTask", [&] { return zone().clearSyncTask("a"); }, 17, 1},
-            {"removeSyncTask", [&] { return zone().removeSyncTask("a", "1"); }, 17, 1},
-            {"removeTransferTask", [&] { return zone().OperateTranslateNSD(operate); }, 17, 1},
-            {"getTaskServerPath", [&] { return zone().getSyncTaskServerPath(7, text); }, 17, 1},
-            {"startDetection", [&] { return zone().startDetection("/c", "/l"); }, 17, 1},
-            {"repairCacheTree", [&] { return zone().repairCacheTree(); }, 17, 1},
-            {"immediatelySync", [&] { return zone().immediatelySync() ? 0 : -1; }},
-            {"checkCloudSyncDirEmpty", [&] { return zone().checkCloudSyncDirEmpty("a", isEmpty) ? 0 : -1; }},
-            {"setSyncDiskState", [&] { return zone().setSyncDiskState(state, done) ? -1 : 0; }},
-        });
+    expectOutcomes(process,
+                   {
+                       {"closeSyncDisk", [&] { return zone().closeCloudSyncDiskExe(); }},
+                       {"syncReloadProxy", [&] { return zone().syncReloadProxy(2); }},
+                       {"setSyncConfig", [&] { return zone().setSyncConfig(config); }, 1, 1},
+                       {"refixedSyncData", [&] { return zone().refixedSyncData("a", "1"); }},
+                       {"getTaskStatus", [&] { return zone().getSyncTaskStatus("a", 1, status); }},
+                       {"onOffNSD", [&] { return zone().switchOnOff(state, done); }},
+                       {"openSyncGuide", [&] { return zone().openGuide(guide, guided); }},
+                       {"getSyncLocalDir", [&] { return zone().getSyncLocalDir("a", "1", text); }},
+                       {"getCloudSyncDiskDirInfo",
+                        [&] {
+                            return zone().getCloudSyncDiskDirInfo({{"any", 1}}, object);
+                        }},
+                       {"clearSyncTask", [&] { return zone().clearSyncTask("a"); }, 17, 1},
+                       {"removeSyncTask", [&] { return zone().removeSyncTask("a", "1"); }, 17, 1},
+                       {"removeTransferTask", [&] { return zone().OperateTranslateNSD(operate); }, 17, 1},
+                       {"getTaskServerPath", [&] { return zone().getSyncTaskServerPath(7, text); }, 17, 1},
+                       {"startDetection", [&] { return zone().startDetection("/c", "/l"); }, 17, 1},
+                       {"repairCacheTree", [&] { return zone().repairCacheTree(); }, 17, 1},
+                       {"immediatelySync", [&] { return zone().immediatelySync() ? 0 : -1; }},
+                       {"checkCloudSyncDirEmpty", [&] { return zone().checkCloudSyncDirEmpty("a", isEmpty) ? 0 : -1; }},
+                       {"setSyncDiskState", [&] { return zone().setSyncDiskState(state, done) ? -1 : 0; }},
+                   });
 }
 
 TEST_F(SyncFolder, TellsHowFarItIs) {
@@ -182,9 +179,8 @@ TEST_F(SyncFolder, TellsHowFarItIs) {
     H5TransferInfoNSDReq page;
     H5TransferInfoNSDRes list;
     page.dataType = 2;
-    const QJsonObject entry{
-        {"ID", 5},           {"name", "n"},      {"oldName", "o"}, {"finishTime", 1700000000000.0},
-        {"totalSize", 12.9}, {"currentSize", 7}, {"status", 2.5}};
+    const QJsonObject entry{{"ID", 5},           {"name", "n"},      {"oldName", "o"}, {"finishTime", 1700000000000.0},
+                            {"totalSize", 12.9}, {"currentSize", 7}, {"status", 2.5}};
     const QJsonObject answer{{"transCount", 4}, {"waitCount", 9}, {"records", QJsonArray{entry}}};
     process.answer("getTransferInfo", answer);
     process.answer("getOptionRecord", answer);
@@ -221,8 +217,7 @@ TEST_F(SyncFolder, WhatItPushesReachesTheHostInItsOrder) {
     Program process("syncDisk.exe");
     zone();
     expectLink(process);
-    const QString detection =
-        R"({"wndType": %1, "createNodeNum": %2, "conflictNodeNum": %3, "folderName": "f"})";
+    const QString detection = R"({"wndType": %1, "createNodeNum": %2, "conflictNodeNum": %3, "folderName": "f"})";
     const struct {
         const char* word;
         QString body;
@@ -231,23 +226,18 @@ TEST_F(SyncFolder, WhatItPushesReachesTheHostInItsOrder) {
         {"pushSyncCount", "{\n\"b\": 1,\n\"a\": 2}", {"160 pushSyncCountNSD\r\n{\n\"b\": 1,\n\"a\": 2}"}},
         {"pushSyncErrorInfo", "{}", {"160 pushSyncErrorInfoNSD\r\n{}"}},
         {"pushUpdataList", "{}", {"160 pushUpdateListNSD\r\n{}"}},
-        {"pushSyncMsg",
-         "{\"b\": 1, \"a\": 2}",
-         {"160 pushSyncSetMsg\r\n{\n    \"a\": 2,\n    \"b\": 1\n}\n"}},
+        {"pushSyncMsg", "{\"b\": 1, \"a\": 2}", {"160 pushSyncSetMsg\r\n{\n    \"a\": 2,\n    \"b\": 1\n}\n"}},
         {"pushBubbleNotify",
          R"({"finishSize": 1, "failedSize": 2, "status": 3, "head": "h", "body": "b"})",
          {"138 10|1|2|3|0|9999|1|0|0|0|||h|b"}},
-        {"pushSyncFinished",
-         R"({"successNumber": 8, "failNumber": 1})",
-         {"138 2|8|1|0|0|9999|1|0|0|0||/home/sync||"}},
+        {"pushSyncFinished", R"({"successNumber": 8, "failNumber": 1})", {"138 2|8|1|0|0|9999|1|0|0|0||/home/sync||"}},
         {"pushUpdateTransferCount",
          R"({"transCount": -5, "userId": 1})",
          {R"(160 {"messageType":1,"transCount":-5,"userId":77})"}},
         {"pushDetection", detection.arg(0).arg(0).arg(0), {"138 22|0|0|0|0|202|4|2|0|0||||"}},
         {"pushDetection",
          detection.arg(1).arg(0).arg(0),
-         {"160 pushDectectFinishedNSD\r\n" + detection.arg(1).arg(0).arg(0),
-          "138 22|0|0|0|0|212|4|1|0|0|f|||"}},
+         {"160 pushDectectFinishedNSD\r\n" + detection.arg(1).arg(0).arg(0), "138 22|0|0|0|0|212|4|1|0|0|f|||"}},
         {"pushDetection", detection.arg(1).arg(2).arg(0), {"138 22|0|0|0|0|102|8|0|2|0|f|||"}},
         {"pushDetection", detection.arg(1).arg(0).arg(3), {"138 22|0|0|0|0|101|8|0|0|3|f|||"}},
         {"pushDetection", detection.arg(1).arg(2).arg(3), {"138 22|0|0|0|0|103|8|0|2|3|f|||"}},
@@ -263,9 +253,8 @@ TEST_F(SyncFolder, WhatItPushesReachesTheHostInItsOrder) {
     zone().openedByExplorer();
     EXPECT_EQ(told(), QStringList("138 2|0|0|0|4|9999|1|0|0|0||||"));
     for (const int status : {1, 1, 0, 1})
-        process.push(
-            "pushStatus",
-            QJsonObject{{"status", status}, {"transCount", -3}, {"waitCount", 2}, {"syncCount", -1}});
+        process.push("pushStatus",
+                     QJsonObject{{"status", status}, {"transCount", -3}, {"waitCount", 2}, {"syncCount", -1}});
     const QStringList news = told(9);
     EXPECT_EQ(news.filter("138 2|0|0|0|5|").size(), 1);
     EXPECT_TRUE(news[0].contains("\"transCount\": 0") && news[0].contains("\"isSyncDirExsit\": false"))
@@ -274,8 +263,7 @@ TEST_F(SyncFolder, WhatItPushesReachesTheHostInItsOrder) {
     EXPECT_EQ(zone().get_nTransListWaitingCnt(), 2);
 
     const QJsonObject login =
-        QJsonDocument::fromJson(process.push("updateToken", QJsonObject{{"UserName", Account}}))["var"]
-            .toObject();
+        QJsonDocument::fromJson(process.push("updateToken", QJsonObject{{"UserName", Account}}))["var"].toObject();
     EXPECT_EQ(login["Token"].toString(), Token);
     EXPECT_TRUE(login.contains("CutoverStatus"));
     EXPECT_TRUE(process.push("updateToken", QJsonObject{{"UserName", "another"}}).isNull());

@@ -7,9 +7,7 @@
 
 namespace {
 
-CCloudSyncDisk& link() {
-    return *CCloudSyncDisk::instance();
-}
+CCloudSyncDisk& link() { return *CCloudSyncDisk::instance(); }
 
 // The sync folder's process, as far as its queues go.
 class Peer : IMQMessageNotify {
@@ -164,8 +162,7 @@ TEST_F(SyncQueue, RequestsBecomeMessages) {
              "ids":[10,30]})"},
         {[&] { return link().setSyncConfig(config); },
          R"({"Function":"setSyncDiskConfig","account":"13900000000","status":1,"reason":2,"SyncDiskPath":"/sync"})"},
-        {[&] { return link().getSyncConfig(config); },
-         R"({"Function":"getSyncDiskConfig","account":"13900000000"})"},
+        {[&] { return link().getSyncConfig(config); }, R"({"Function":"getSyncDiskConfig","account":"13900000000"})"},
         {[&] { return link().clearSyncTask(R"({"account": "a"})"); },
          R"({"Function":"clearSyncTaskRec","account":"a"})"},
         {[&] { return link().sendMessage(R"({"any": 1})"); }, R"({"any": 1})"},
@@ -189,8 +186,7 @@ TEST_F(SyncQueue, AnswersAndPushesReachTheHost) {
         const char* message;
         QStringList told;
     } cases[] = {
-        {R"({"Function": "getTransferInfoNSD", "error": 3})",
-         {"177 3|a|2|1 5|n|5000000000|1700000000000 0||0|0"}},
+        {R"({"Function": "getTransferInfoNSD", "error": 3})", {"177 3|a|2|1 5|n|5000000000|1700000000000 0||0|0"}},
         {R"({"Function": "pushSyncErrorInfoNSD", "error": 1, "var": {"account": "a", "count": 1, "records":
             [{"name": "n", "type": 2, "localPath": "/p", "errorCode": 4, "errorInfo": "i"}]}})",
          {"183 1|a|1 n|2|/p|4|i"}},
@@ -203,10 +199,8 @@ TEST_F(SyncQueue, AnswersAndPushesReachTheHost) {
          {"179 a|p|4|2|1|3|m|0||0|0|false"}},
         {R"({"Function": "pushMacroStatusNSD", "account": "a", "enable": 1, "status": 3, "message": "m",
             "syncCount": 6})",
-         {"160 pushMacroStatusNSD\r\n{\"enable\":1,\"status\":3,\"message\":\"m\"}",
-          "184 a||0|0|1|3|m|6||0|0|false"}},
-        {R"({"Function": "onOffNSD", "error": 5, "var": {"account": "a", "summary": "s"}})",
-         {"178 a||0|0|s"}},
+         {"160 pushMacroStatusNSD\r\n{\"enable\":1,\"status\":3,\"message\":\"m\"}", "184 a||0|0|1|3|m|6||0|0|false"}},
+        {R"({"Function": "onOffNSD", "error": 5, "var": {"account": "a", "summary": "s"}})", {"178 a||0|0|s"}},
         {R"({"Function": "openSyncGuide", "error": 5, "var": {"account": "a", "status": 1, "syncDir": "/s"}})",
          {"180 5|a|1|/s"}},
         {R"({"Function": "getSyncDiskConfig"})", {"181 {\"Function\": \"getSyncDiskConfig\"} of type 43"}},

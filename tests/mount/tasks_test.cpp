@@ -20,8 +20,8 @@ TEST_F(MountTasks, AFolderGetsAllOfItsTasksOrNone) {
     for (int round = 0; isWhole && round < 50; round++) {
         QVector<CloudFileBasePtr> files;
         for (int i = 0; i < 5000; i++)
-            files.append(cache().makeUploadNode(folder->id, folder->getlsid(), dir.filePath("up/a"), {}, MountedPds, "batch", {},
-                                                {}, {}, false));
+            files.append(cache().makeUploadNode(folder->id, folder->getlsid(), dir.filePath("up/a"), {}, MountedPds,
+                                                "batch", {}, {}, {}, false));
         const Era era = cache().book().era(Direction::Up);
         std::thread person([first = files.first()->getlsid()] {
             while (!cache().at(first)) std::this_thread::yield();

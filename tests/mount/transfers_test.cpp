@@ -47,7 +47,8 @@ protected:
         CloudMountPDSManager::Files nodes;
         ASSERT_EQ(disk().refreshDirInfo(folder->id, nodes), 0);
         for (const CloudFileBasePtr& node : nodes) {
-            if (node->nodeType != NodeFile) fetchAll(node->getsid(), node->getname(), folder->getlocalPath());
+            if (node->nodeType != NodeFile)
+                fetchAll(node->getsid(), node->getname(), folder->getlocalPath());
             else
                 fetch(want<CloudFile>(node->getsid(), node->getname(), folder->getlocalPath()));
         }
@@ -215,7 +216,8 @@ TEST_F(MountTransfers, AFileThatIsSavedWhileTheServiceTakesItIsNoSuccess) {
     service.mounted().put("known", "known");
     for (const char* content : {"new", "known"}) {
         const auto task = addUpload(put(QString("saved ") + content, content));
-        service.after({*content == 'k' ? "/file/create" : "/file/complete"}, [&] { writeFile(task->getlocalPath(), "longer"); });
+        service.after({*content == 'k' ? "/file/create" : "/file/complete"},
+                      [&] { writeFile(task->getlocalPath(), "longer"); });
         EXPECT_EQ(disk().uploadEx(task->id), result::FileChanged);
         EXPECT_EQ(task->status, STATUS_UP_PAUSE);
     }
@@ -267,7 +269,8 @@ TEST_F(MountTransfers, AFolderThatWasDeletedIsMadeAnewForTheNextStart) {
     startAgain(folder);
     folders.nonUpDownHandle();
     ASSERT_EQ(folder->status, STATUS_UP_FINISH);
-    const CloudFileBasePtr files[] = {addUpload(dir.filePath("up/a.txt"), folder), addUpload(dir.filePath("up/b.txt"), folder)};
+    const CloudFileBasePtr files[] = {addUpload(dir.filePath("up/a.txt"), folder),
+                                      addUpload(dir.filePath("up/b.txt"), folder)};
     service.mounted().remove("up");
     service.forgetRequests();
     for (const auto& file : files) {

@@ -9,8 +9,7 @@ namespace {
 qint64 sendBatch(P p, F f, int type, bool complete) {
     f.node->businessType = type;
     CloudNetPDSBase::FileList nodes{f.node}, created, failed;
-    const qint64 code =
-        complete ? p.batchUploadComplete(nodes) : p.uploadBatchCreateFiles(nodes, created, failed);
+    const qint64 code = complete ? p.batchUploadComplete(nodes) : p.uploadBatchCreateFiles(nodes, created, failed);
     EXPECT_TRUE(created.isEmpty());
     return code;
 }
@@ -127,8 +126,7 @@ const LieCases classic(
          {Minus,
           [](C c, P, F) { return c.getPersonalDisk("<getServiceDiskInfo/>"); },
           {{goodXml(""), -1},
-           {goodXml("<serviceDiskInfo><usedSize>1</usedSize><totalSize>x</totalSize></serviceDiskInfo>"),
-            -1}}}},
+           {goodXml("<serviceDiskInfo><usedSize>1</usedSize><totalSize>x</totalSize></serviceDiskInfo>"), -1}}}},
 
     });
 
@@ -239,11 +237,9 @@ const LieCases pds(
         {"CloudPDSNet::getUploadFilePDSUrl",
          {Usual, [](C, P p, F f) { return p.getUploadFilePDSUrl(f.upload, f.answer); }, NoUpload}},
         {"CloudPDSNet::getUploadFilePDSUrl(group)",
-         {Usual, [](C, P p, F f) { return p.getUploadFilePDSUrl(f.shared(GroupSpace), f.answer); },
-          NoUpload}},
+         {Usual, [](C, P p, F f) { return p.getUploadFilePDSUrl(f.shared(GroupSpace), f.answer); }, NoUpload}},
         {"CloudPDSNet::getUploadFilePDSUrl(family)",
-         {Usual, [](C, P p, F f) { return p.getUploadFilePDSUrl(f.shared(FamilySpace), f.answer); },
-          NoUpload}},
+         {Usual, [](C, P p, F f) { return p.getUploadFilePDSUrl(f.shared(FamilySpace), f.answer); }, NoUpload}},
         {"CloudPDSNet::uploadBatchCreateFiles",
          {{2, 1, {}, 4},
           [](C, P p, F f) { return sendBatch(p, f, PersonalSpace, false); },
@@ -255,12 +251,10 @@ const LieCases pds(
         {"CloudPDSNet::batchUploadComplete(shared)",
          {Usual, [](C, P p, F f) { return sendBatch(p, f, GroupSpace, true); }}},
         {"CloudPDSNet::getUploadUrl",
-         {Usual,
-          [](C, P p, F f) { return p.getUploadUrl(f.created, f.text, f.path, 10, int(PersonalSpace), {}); },
+         {Usual, [](C, P p, F f) { return p.getUploadUrl(f.created, f.text, f.path, 10, int(PersonalSpace), {}); },
           NoPartUrls}},
         {"CloudPDSNet::getUploadUrl(shared)",
-         {Usual,
-          [](C, P p, F f) { return p.getUploadUrl(f.created, f.text, f.path, 10, int(GroupSpace), {}); },
+         {Usual, [](C, P p, F f) { return p.getUploadUrl(f.created, f.text, f.path, 10, int(GroupSpace), {}); },
           NoPartUrls}},
         {"CloudPDSNet::uploadComplete",
          {Usual, [](C, P p, F f) { return p.uploadComplete(f.created, PersonalSpace); }}},
@@ -287,44 +281,35 @@ struct Lie {
 
 const QVector<Lie> allLies{
     {"nothing at all", "", Means::Nothing, Means::Nothing, 200, Means::Nothing},
-    {"an error page", "<html><body><h1>502 Bad Gateway</h1></body></html>", Means::Unreadable,
-     Means::Unreadable},
-    {"an error page with its status", "<html><body>busy</body></html>", Means::Unreadable, Means::Unreadable,
-     503},
+    {"an error page", "<html><body><h1>502 Bad Gateway</h1></body></html>", Means::Unreadable, Means::Unreadable},
+    {"an error page with its status", "<html><body>busy</body></html>", Means::Unreadable, Means::Unreadable, 503},
     {"cut JSON", R"({"code":"0000","data":{"fileId":"a")", Means::Unreadable, Means::Unreadable},
-    {"cut XML", R"(<result resultCode="0"><getDiskResult><catalogList>)", Means::Unreadable,
-     Means::Unreadable},
+    {"cut XML", R"(<result resultCode="0"><getDiskResult><catalogList>)", Means::Unreadable, Means::Unreadable},
     {"another object", R"({"hello":"world"})", Means::Unreadable, Means::Unreadable},
     {"another document", "<answer resultCode=\"0\"/>", Means::Unreadable, Means::Unreadable},
     {"a list", "[1,2,3]", Means::Unreadable, Means::Unreadable},
-    {"a code that is no number", R"({"code":"E-77","resultCode":"E-77","data":{"fileId":""}})",
-     Means::Unreadable, Means::NoCode},
-    {"a code of another kind", R"({"code":0,"data":null})", Means::Unreadable, Means::NoCode},
-    {"a code too large for a number", R"({"code":"99999999999999999999","data":{}})", Means::Unreadable,
+    {"a code that is no number", R"({"code":"E-77","resultCode":"E-77","data":{"fileId":""}})", Means::Unreadable,
      Means::NoCode},
+    {"a code of another kind", R"({"code":0,"data":null})", Means::Unreadable, Means::NoCode},
+    {"a code too large for a number", R"({"code":"99999999999999999999","data":{}})", Means::Unreadable, Means::NoCode},
     {"an XML code that is no number", R"(<result resultCode="E-77"/>)", Means::Unreadable, Means::Unreadable},
     {"an XML code that is missing", "<result/>", Means::Unreadable, Means::Unreadable},
-    {"a refusal", R"({"code":"00009999","resultCode":"00009999","message":"no","data":{}})",
-     Means::Unreadable, Means::Refusal},
-    {"a refusal written as a number", R"({"code":9999,"resultCode":9999})", Means::Unreadable,
+    {"a refusal", R"({"code":"00009999","resultCode":"00009999","message":"no","data":{}})", Means::Unreadable,
      Means::Refusal},
+    {"a refusal written as a number", R"({"code":9999,"resultCode":9999})", Means::Unreadable, Means::Refusal},
     {"an XML refusal", R"(<result resultCode="9999"/>)", Means::Refusal, Means::Unreadable},
-    {"a classic refusal in JSON", R"({"result":{"resultCode":"9999"}})", Means::Unreadable, Means::Unreadable,
-     200, Means::Refusal},
+    {"a classic refusal in JSON", R"({"result":{"resultCode":"9999"}})", Means::Unreadable, Means::Unreadable, 200,
+     Means::Refusal},
     {"a classic code in JSON that is no number", R"({"result":{"resultCode":"E-77"}})", Means::Unreadable,
      Means::Unreadable},
 };
 
 qint64 expected(const Codes& codes, Means meaning) {
     switch (meaning) {
-        case Means::Nothing:
-            return codes.empty;
-        case Means::Unreadable:
-            return codes.unreadable;
-        case Means::Refusal:
-            return codes.refused.value_or(9999);
-        case Means::NoCode:
-            break;
+        case Means::Nothing: return codes.empty;
+        case Means::Unreadable: return codes.unreadable;
+        case Means::Refusal: return codes.refused.value_or(9999);
+        case Means::NoCode: break;
     }
     return codes.noCode;
 }
@@ -370,8 +355,7 @@ TEST_F(AnswersThatLie, NoRequestBelievesThem) {
         const Codes& codes = entry.request.codes;
         for (const Lie& lie : allLies) {
             server.say(lie.words, lie.httpStatus);
-            EXPECT_EQ(send(entry.request), expected(codes, lie.to(entry.language)))
-                << name << " to " << lie.what;
+            EXPECT_EQ(send(entry.request), expected(codes, lie.to(entry.language))) << name << " to " << lie.what;
         }
         server.sayHalfOf(half.at(entry.language));
         EXPECT_EQ(send(entry.request), codes.cut) << name << " to half an answer";
@@ -394,8 +378,7 @@ TEST_F(AnswersThatLie, AFileThatABatchDoesntNameIsntDone) {
          refused = QSharedPointer<CloudFile>::create();
     CloudNetPDSBase::FileList files{named, unnamed, {}, refused};
     named->error = 7;
-    server.say(
-        good(R"({"subResponseList":[{"id":"1","code":"0000"},{"id":"4","code":4000021},{"id":"9"}]})"));
+    server.say(good(R"({"subResponseList":[{"id":"1","code":"0000"},{"id":"4","code":4000021},{"id":"9"}]})"));
     EXPECT_EQ(client.batchUploadComplete(files), 0);
     EXPECT_EQ(named->error, 0);
     EXPECT_EQ(unnamed->error, 1);

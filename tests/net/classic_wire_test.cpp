@@ -46,10 +46,8 @@ std::function<void(CloudNet&)> download(const QString& id, const QString& versio
     };
 }
 QByteArray downloadBody(const char* id, const char* version) {
-    return Declaration +
-           "<downloadRequestV2><downloadRequestReqV2><appName /><msisdn>13812345678</msisdn><contentID>" +
-           id + "</contentID><ownerMsisdn /><entryShareCatalogID /><operation>0</operation><fileVersion>" +
-           version +
+    return Declaration + "<downloadRequestV2><downloadRequestReqV2><appName /><msisdn>13812345678</msisdn><contentID>" +
+           id + "</contentID><ownerMsisdn /><entryShareCatalogID /><operation>0</operation><fileVersion>" + version +
            "</fileVersion><inline>0</inline><extInfo size=\"1\"><item><key>isReturnCdnDownloadUrl</key>"
            "<value>1</value></item></extInfo></downloadRequestReqV2></downloadRequestV2>";
 }
@@ -85,8 +83,7 @@ TEST_F(ClassicWire, EveryBodyIsWhatTheServiceReads) {
     {
         QFile file(path);
         ASSERT_TRUE(file.open(QIODevice::ReadWrite));
-        ASSERT_TRUE(
-            file.setFileTime(QDateTime({2021, 3, 4}, {17, 6, 7, 890}), QFileDevice::FileModificationTime));
+        ASSERT_TRUE(file.setFileTime(QDateTime({2021, 3, 4}, {17, 6, 7, 890}), QFileDevice::FileModificationTime));
     }
     QSharedPointer<CloudFolder> folder;
     const Case cases[] = {
@@ -101,29 +98,25 @@ TEST_F(ClassicWire, EveryBodyIsWhatTheServiceReads) {
              client.isServiceOpen(state);
          }},
         {"IUser", "<getServiceDiskInfo>as it came</getServiceDiskInfo>",
-         [](CloudNet& client) {
-             client.getPersonalDisk("<getServiceDiskInfo>as it came</getServiceDiskInfo>");
-         }},
+         [](CloudNet& client) { client.getPersonalDisk("<getServiceDiskInfo>as it came</getServiceDiskInfo>"); }},
         {"ICatalog",
-         Declaration +
-             "<getDisk><MSISDN>13812345678</MSISDN><catalogID>c&amp;</catalogID><entryShareCatalogID>"
-             "</entryShareCatalogID><filterType>1</filterType><catalogSortType>2</"
-             "catalogSortType><contentType>3"
-             "</contentType><contentSortType>4</contentSortType><sortDirection>5</"
-             "sortDirection><startNumber>6"
-             "</startNumber><endNumber>7</endNumber><channelList></channelList><catalogType>8</catalogType>"
-             "<path>p/&lt;q</path><auditFilterFlag>2</auditFilterFlag><contentSuffix></contentSuffix></"
-             "getDisk>",
+         Declaration + "<getDisk><MSISDN>13812345678</MSISDN><catalogID>c&amp;</catalogID><entryShareCatalogID>"
+                       "</entryShareCatalogID><filterType>1</filterType><catalogSortType>2</"
+                       "catalogSortType><contentType>3"
+                       "</contentType><contentSortType>4</contentSortType><sortDirection>5</"
+                       "sortDirection><startNumber>6"
+                       "</startNumber><endNumber>7</endNumber><channelList></channelList><catalogType>8</catalogType>"
+                       "<path>p/&lt;q</path><auditFilterFlag>2</auditFilterFlag><contentSuffix></contentSuffix></"
+                       "getDisk>",
          [](CloudNet& client) {
              CloudNetBase::FileList nodes;
              client.getDisk(listing("c&", "p/<q"), nodes, nullptr);
          }},
         {"ICatalog",
-         Declaration +
-             "<createCatalogExt><createCatalogExtReq><parentCatalogID>p</"
-             "parentCatalogID><newCatalogName><![CDATA["
-             "a <&> b]]></newCatalogName><ownerMSISDN>13812345678</ownerMSISDN><catalogType>1</catalogType>"
-             "<manualRename>2</manualRename></createCatalogExtReq></createCatalogExt>",
+         Declaration + "<createCatalogExt><createCatalogExtReq><parentCatalogID>p</"
+                       "parentCatalogID><newCatalogName><![CDATA["
+                       "a <&> b]]></newCatalogName><ownerMSISDN>13812345678</ownerMSISDN><catalogType>1</catalogType>"
+                       "<manualRename>2</manualRename></createCatalogExtReq></createCatalogExt>",
          [&](CloudNet& client) {
              opCloudContentReq request;
              request.parentCatalogID = "p";
@@ -133,11 +126,10 @@ TEST_F(ClassicWire, EveryBodyIsWhatTheServiceReads) {
              client.createCatalog(request, folder);
          }},
         {"ICatalog",
-         Declaration +
-             "<createCatalogExt><createCatalogExtReq><parentCatalogID>p</"
-             "parentCatalogID><newCatalogName><![CDATA["
-             "n]]></newCatalogName><ownerMSISDN>13812345678</ownerMSISDN><catalogType>0</catalogType>"
-             "<manualRename>0</manualRename></createCatalogExtReq></createCatalogExt>",
+         Declaration + "<createCatalogExt><createCatalogExtReq><parentCatalogID>p</"
+                       "parentCatalogID><newCatalogName><![CDATA["
+                       "n]]></newCatalogName><ownerMSISDN>13812345678</ownerMSISDN><catalogType>0</catalogType>"
+                       "<manualRename>0</manualRename></createCatalogExtReq></createCatalogExt>",
          [&](CloudNet& client) { client.createDir("n", "p", folder); }},
         {"ICatalog",
          Declaration + "<updateCatalogInfo><MSISDN>13812345678</MSISDN><catalogID>c</catalogID><catalogName>"
@@ -151,11 +143,10 @@ TEST_F(ClassicWire, EveryBodyIsWhatTheServiceReads) {
                        "length=\"0\" /><opr>2</opr></mgtVirDirInfoReq></mgtVirDirInfo>",
          [](CloudNet& client) { client.deleteDir("c"); }},
         {"ICatalog",
-         Declaration +
-             "<moveContentCatalog><MSISDN>13812345678</MSISDN><contentInfoList "
-             "length=\"2\"><ID>f1</ID><ID>f2</ID>"
-             "</contentInfoList><catalogInfoList length=\"1\"><ID>c</ID></catalogInfoList><newCatalogID>t"
-             "</newCatalogID></moveContentCatalog>",
+         Declaration + "<moveContentCatalog><MSISDN>13812345678</MSISDN><contentInfoList "
+                       "length=\"2\"><ID>f1</ID><ID>f2</ID>"
+                       "</contentInfoList><catalogInfoList length=\"1\"><ID>c</ID></catalogInfoList><newCatalogID>t"
+                       "</newCatalogID></moveContentCatalog>",
          [](CloudNet& client) {
              client.move({"c"}, {"f1", "f2"}, "t");
          }},
@@ -173,19 +164,18 @@ TEST_F(ClassicWire, EveryBodyIsWhatTheServiceReads) {
              client.getContentInfo(Id, file);
          }},
         {"IUploadAndDownload",
-         Declaration +
-             "<pcUploadFileRequest><ownerMSISDN>13812345678</ownerMSISDN><fileCount>1</fileCount><totalSize>3"
-             "</totalSize><uploadContentList length=\"1\"><uploadContentInfo><contentName><![CDATA[a & "
-             "b.txt]]>"
-             "</contentName><contentSize>3</contentSize><contentDesc></contentDesc><contentTAGList></"
-             "contentTAGList>"
-             "<comlexFlag>0</comlexFlag><comlexCID></comlexCID><resCID length=\"0\"></resCID><digest>"
-             "900150983CD24FB0D6963F7D28E17F72</digest><extInfo "
-             "length=\"1\"><entry><key>modifyTime</key><vaule>"
-             "20210304170607</vaule></entry></extInfo></uploadContentInfo></"
-             "uploadContentList><newCatalogName>"
-             "</newCatalogName><parentCatalogID>p</parentCatalogID><operation>0</operation><path></path>"
-             "<manualRename>2</manualRename></pcUploadFileRequest>",
+         Declaration + "<pcUploadFileRequest><ownerMSISDN>13812345678</ownerMSISDN><fileCount>1</fileCount><totalSize>3"
+                       "</totalSize><uploadContentList length=\"1\"><uploadContentInfo><contentName><![CDATA[a & "
+                       "b.txt]]>"
+                       "</contentName><contentSize>3</contentSize><contentDesc></contentDesc><contentTAGList></"
+                       "contentTAGList>"
+                       "<comlexFlag>0</comlexFlag><comlexCID></comlexCID><resCID length=\"0\"></resCID><digest>"
+                       "900150983CD24FB0D6963F7D28E17F72</digest><extInfo "
+                       "length=\"1\"><entry><key>modifyTime</key><vaule>"
+                       "20210304170607</vaule></entry></extInfo></uploadContentInfo></"
+                       "uploadContentList><newCatalogName>"
+                       "</newCatalogName><parentCatalogID>p</parentCatalogID><operation>0</operation><path></path>"
+                       "<manualRename>2</manualRename></pcUploadFileRequest>",
          [&](CloudNet& client) {
              CloudNetUploadRequestParam param;
              param.folderID = "p";
@@ -209,8 +199,7 @@ TEST_F(ClassicWire, EveryBodyIsWhatTheServiceReads) {
              QSharedPointer<CloudNetUploadInfo> info;
              client.getSyncUploadTaskInfo(file, info);
          }},
-        {"IUploadAndDownload",
-         Declaration + "<qryUploadTaskInfo><msisdn>13812345678</msisdn></qryUploadTaskInfo>",
+        {"IUploadAndDownload", Declaration + "<qryUploadTaskInfo><msisdn>13812345678</msisdn></qryUploadTaskInfo>",
          [](CloudNet& client) {
              QVector<CloudNetUploadInfo> tasks;
              client.qryUploadTaskInfo(tasks);
@@ -219,24 +208,21 @@ TEST_F(ClassicWire, EveryBodyIsWhatTheServiceReads) {
          Declaration + "<delUploadTask><account>13812345678</account><taskID>t</taskID></delUploadTask>",
          [](CloudNet& client) { client.delUploadtask("t"); }},
         {"IBatchOprTask",
-         Declaration +
-             "<createBatchOprTask><createBatchOprTaskReq><msisdn>13812345678</msisdn><taskType>2</taskType>"
-             "<moduleType>3</moduleType><actionType>202</actionType><taskInfo><catalogInfoList length=\"2\">"
-             "<catalogInfo>c&amp;1</catalogInfo><catalogInfo>c2</catalogInfo></"
-             "catalogInfoList><newCatalogID>t"
-             "</newCatalogID></taskInfo></createBatchOprTaskReq></createBatchOprTask>",
+         Declaration + "<createBatchOprTask><createBatchOprTaskReq><msisdn>13812345678</msisdn><taskType>2</taskType>"
+                       "<moduleType>3</moduleType><actionType>202</actionType><taskInfo><catalogInfoList length=\"2\">"
+                       "<catalogInfo>c&amp;1</catalogInfo><catalogInfo>c2</catalogInfo></"
+                       "catalogInfoList><newCatalogID>t"
+                       "</newCatalogID></taskInfo></createBatchOprTaskReq></createBatchOprTask>",
          task(2, {"c&1", "c2"}, {})},
         {"IBatchOprTask",
-         Declaration +
-             "<createBatchOprTask><createBatchOprTaskReq><msisdn>13812345678</msisdn><taskType>1</taskType>"
-             "<moduleType>3</moduleType><taskInfo><contentInfoList length=\"1\"><contentInfo>f</contentInfo>"
-             "</contentInfoList><newCatalogID>t</newCatalogID></taskInfo></createBatchOprTaskReq>"
-             "</createBatchOprTask>",
+         Declaration + "<createBatchOprTask><createBatchOprTaskReq><msisdn>13812345678</msisdn><taskType>1</taskType>"
+                       "<moduleType>3</moduleType><taskInfo><contentInfoList length=\"1\"><contentInfo>f</contentInfo>"
+                       "</contentInfoList><newCatalogID>t</newCatalogID></taskInfo></createBatchOprTaskReq>"
+                       "</createBatchOprTask>",
          task(1, {}, {"f"})},
         {"IBatchOprTask",
-         Declaration +
-             "<queryBatchOprTaskDetailV3><queryBatchOprTaskDetailReq><msisdn>13812345678</msisdn><taskID>t"
-             "</taskID></queryBatchOprTaskDetailReq></queryBatchOprTaskDetailV3>",
+         Declaration + "<queryBatchOprTaskDetailV3><queryBatchOprTaskDetailReq><msisdn>13812345678</msisdn><taskID>t"
+                       "</taskID></queryBatchOprTaskDetailReq></queryBatchOprTaskDetailV3>",
          [](CloudNet& client) {
              AsyncTaskInfo info;
              client.queryAsyncTask("t", info, {});
@@ -255,37 +241,34 @@ TEST_F(ClassicWire, EveryBodyIsWhatTheServiceReads) {
          "<account>13812345678</account><opr>1</opr></mgtFileVerReq></mgtFileVer>",
          [](CloudNet& client) { client.mgtFileVer("f", "p/f", "3"); }, ListedService},
         {"ICatalog",
-         Declaration +
-             "<createCatalogExt><createCatalogExtReq><parentCatalogID>00019700101000000001</parentCatalogID>"
-             "<newCatalogName><![CDATA[from video capture]]></newCatalogName><ownerMSISDN>13812345678"
-             "</ownerMSISDN><catalogType>3</catalogType><manualRename>2</manualRename></createCatalogExtReq>"
-             "</createCatalogExt>",
+         Declaration + "<createCatalogExt><createCatalogExtReq><parentCatalogID>00019700101000000001</parentCatalogID>"
+                       "<newCatalogName><![CDATA[from video capture]]></newCatalogName><ownerMSISDN>13812345678"
+                       "</ownerMSISDN><catalogType>3</catalogType><manualRename>2</manualRename></createCatalogExtReq>"
+                       "</createCatalogExt>",
          [](CloudNet& client) {
              QString id;
              client.createVideoCaptureCatalog(id);
          }},
         {"IUploadAndDownload",
-         Declaration +
-             "<pcUploadFileRequest><ownerMSISDN>13812345678</ownerMSISDN><fileCount>1</fileCount><totalSize>3"
-             "</totalSize><uploadContentList length=\"1\"><uploadContentInfo><contentName><![CDATA[a & "
-             "b.txt]]>"
-             "</contentName><contentSize>3</contentSize><contentDesc></contentDesc><contentTAGList>"
-             "</contentTAGList><comlexFlag>0</comlexFlag><comlexCID></comlexCID><resCID "
-             "length=\"0\"></resCID>"
-             "<digest>900150983CD24FB0D6963F7D28E17F72</digest></uploadContentInfo></uploadContentList>"
-             "<newCatalogName></newCatalogName><parentCatalogID>p</parentCatalogID><operation>0</operation>"
-             "<path></path><manualRename>2</manualRename></pcUploadFileRequest>",
+         Declaration + "<pcUploadFileRequest><ownerMSISDN>13812345678</ownerMSISDN><fileCount>1</fileCount><totalSize>3"
+                       "</totalSize><uploadContentList length=\"1\"><uploadContentInfo><contentName><![CDATA[a & "
+                       "b.txt]]>"
+                       "</contentName><contentSize>3</contentSize><contentDesc></contentDesc><contentTAGList>"
+                       "</contentTAGList><comlexFlag>0</comlexFlag><comlexCID></comlexCID><resCID "
+                       "length=\"0\"></resCID>"
+                       "<digest>900150983CD24FB0D6963F7D28E17F72</digest></uploadContentInfo></uploadContentList>"
+                       "<newCatalogName></newCatalogName><parentCatalogID>p</parentCatalogID><operation>0</operation>"
+                       "<path></path><manualRename>2</manualRename></pcUploadFileRequest>",
          [&](CloudNet& client) {
              CloudNetUploadResponse response;
              client.uploadCaptureVideo("p", path, response);
          }},
         {"IContent",
-         Declaration +
-             "<getIndividualContentAsync><getIndividualContentReq><MSISDN>13812345678</MSISDN><contentType>4"
-             "</contentType><contentSuffix>a&lt;b</contentSuffix><contentSortType>1</contentSortType>"
-             "<sortDirection>1</sortDirection><startNumber>1</startNumber><endNumber>100</endNumber>"
-             "<maxDuration>60</maxDuration><isForceRefresh>0</isForceRefresh></getIndividualContentReq>"
-             "</getIndividualContentAsync>",
+         Declaration + "<getIndividualContentAsync><getIndividualContentReq><MSISDN>13812345678</MSISDN><contentType>4"
+                       "</contentType><contentSuffix>a&lt;b</contentSuffix><contentSortType>1</contentSortType>"
+                       "<sortDirection>1</sortDirection><startNumber>1</startNumber><endNumber>100</endNumber>"
+                       "<maxDuration>60</maxDuration><isForceRefresh>0</isForceRefresh></getIndividualContentReq>"
+                       "</getIndividualContentAsync>",
          [](CloudNet& client) {
              QVector<CloudFile2> files;
              qint64 end = 0;
@@ -293,11 +276,10 @@ TEST_F(ClassicWire, EveryBodyIsWhatTheServiceReads) {
              client.getIndividualContent(documents(), files, end, finish, true);  // only the first try forces
          }},
         {"IIngested",
-         Declaration +
-             "<getTimeLineContent><getTimeLineContentReq><MSISDN>13812345678</MSISDN><contentType>4"
-             "</contentType><contentSuffix>a&lt;b</contentSuffix><contentSortType>1</contentSortType>"
-             "<sortDirection>1</sortDirection><startNumber>1</startNumber><endNumber>100</endNumber>"
-             "<maxDuration>60</maxDuration></getTimeLineContentReq></getTimeLineContent>",
+         Declaration + "<getTimeLineContent><getTimeLineContentReq><MSISDN>13812345678</MSISDN><contentType>4"
+                       "</contentType><contentSuffix>a&lt;b</contentSuffix><contentSortType>1</contentSortType>"
+                       "<sortDirection>1</sortDirection><startNumber>1</startNumber><endNumber>100</endNumber>"
+                       "<maxDuration>60</maxDuration></getTimeLineContentReq></getTimeLineContent>",
          [](CloudNet& client) {
              QVector<CloudFile2> files;
              qint64 end = 0;
@@ -395,9 +377,9 @@ TEST_F(ClassicWire, EveryFactOfAnAnswerArrives) {
     EXPECT_EQ(QStringList({folder->getsid(), folder->getname(), folder->getpsid()}),
               QStringList({"c", "a <&> b", "p"}));
     EXPECT_EQ(folder->catalogType * 10 + folder->isFixedDir, 31);
-    EXPECT_EQ(QStringList({file->getsid(), file->getname(), file->getpsid(), file->getMD5(),
-                           file->getthumbnailUrl(), file->getbigThumbnailUrl(), file->getpresentUrl(),
-                           file->getpresentLUrl(), file->getpresentHUrl()}),
+    EXPECT_EQ(QStringList({file->getsid(), file->getname(), file->getpsid(), file->getMD5(), file->getthumbnailUrl(),
+                           file->getbigThumbnailUrl(), file->getpresentUrl(), file->getpresentLUrl(),
+                           file->getpresentHUrl()}),
               QStringList({"f", "n", "p", "D", "1", "2", "3", "4", "5"}));
     EXPECT_EQ(file->size, 5000000000);
     for (const auto& node : nodes) {
@@ -414,13 +396,12 @@ TEST_F(ClassicWire, EveryFactOfAnAnswerArrives) {
     QVector<CloudNetUploadInfo> tasks;
     EXPECT_EQ(client.qryUploadTaskInfo(tasks), 0);
     ASSERT_EQ(tasks.size(), 2);
-    EXPECT_EQ(QStringList({tasks[0].taskID, tasks[0].url, tasks[0].contentID, tasks[0].contentName,
-                           tasks[0].phyfileId, tasks[1].taskID, tasks[1].url, tasks[1].contentID,
-                           tasks[1].contentName}),
+    EXPECT_EQ(QStringList({tasks[0].taskID, tasks[0].url, tasks[0].contentID, tasks[0].contentName, tasks[0].phyfileId,
+                           tasks[1].taskID, tasks[1].url, tasks[1].contentID, tasks[1].contentName}),
               QStringList({"t", "u", "c", "n", "p", "t2", "u2", "c2", "n2"}));
-    EXPECT_EQ(QVector<qint64>({tasks[0].contentSize, tasks[0].status, tasks[0].recvSize, tasks[0].origin,
-                               tasks[1].recvSize}),
-              QVector<qint64>({9, 1, -1, 2, 4}));
+    EXPECT_EQ(
+        QVector<qint64>({tasks[0].contentSize, tasks[0].status, tasks[0].recvSize, tasks[0].origin, tasks[1].recvSize}),
+        QVector<qint64>({9, 1, -1, 2, 4}));
     EXPECT_EQ(tasks[0].timeStamp, created);
 
     QString url, cdnUrl;
@@ -428,17 +409,15 @@ TEST_F(ClassicWire, EveryFactOfAnAnswerArrives) {
 <key>cdnDownloadUrl</key> <String>near</String></entry></extInfo></result>)");
     EXPECT_EQ(client.getDownloadFileUrl({}, url, cdnUrl, {}), 0);
     EXPECT_EQ(url + " " + cdnUrl, "main near");
-    server.say(
-        R"(<result resultCode="0"><entry><key>cdnDownloadUrl</key></entry><String>main</String></result>)");
+    server.say(R"(<result resultCode="0"><entry><key>cdnDownloadUrl</key></entry><String>main</String></result>)");
     EXPECT_EQ(client.getDownloadFileUrl({}, url, cdnUrl, {}), 0);
     EXPECT_EQ(url + " " + cdnUrl, "main ");
 }
 
 TEST_F(ClassicWire, AnAnswerThatSaysYesAndNoIsARefusal) {
     CloudNet client = loggedIn<CloudNet>();
-    for (const char* codes :
-         {R"(<result resultCode="0"><a><result resultCode="9999"/></a><result/></result>)",
-          R"(<result resultCode="9999"><result resultCode="0"/></result>)"}) {
+    for (const char* codes : {R"(<result resultCode="0"><a><result resultCode="9999"/></a><result/></result>)",
+                              R"(<result resultCode="9999"><result resultCode="0"/></result>)"}) {
         server.say(codes);
         EXPECT_EQ(client.deleteDir("id"), 9999) << codes;
     }

@@ -31,10 +31,8 @@ TEST(Envelope, NamesInXmlComeAsTheyWereWritten) {
 
 TEST(Envelope, ADocumentTypeIsRefused) {
     QDomDocument document;
-    EXPECT_FALSE(
-        net::readXml("<!DOCTYPE r [<!ENTITY a \"aaaa\"><!ENTITY b \"&a;&a;\">]><r>&b;</r>", document));
+    EXPECT_FALSE(net::readXml("<!DOCTYPE r [<!ENTITY a \"aaaa\"><!ENTITY b \"&a;&a;\">]><r>&b;</r>", document));
     EXPECT_FALSE(net::readXml("<!DOCTYPE r><r/>", document));
-    EXPECT_TRUE(
-        net::readXml("<?xml version=\"1.0\" encoding=\"utf-8\"?><r a=\"1\"><!-- no --></r>", document));
+    EXPECT_TRUE(net::readXml("<?xml version=\"1.0\" encoding=\"utf-8\"?><r a=\"1\"><!-- no --></r>", document));
     EXPECT_EQ(document.documentElement().attribute("a"), "1");
 }

@@ -36,8 +36,7 @@ Send change(Change operate, const opCloudContentReq& request) {
     return [=](C, P, F f) {
         opCloudContentRes result;
         const qint64 code = (f.client<CloudFamilyNet>()->*operate)(request, result);
-        EXPECT_TRUE(result.doneCatalogList.isEmpty() && result.doneContentList.isEmpty())
-            << "done for nobody";
+        EXPECT_TRUE(result.doneCatalogList.isEmpty() && result.doneContentList.isEmpty()) << "done for nobody";
         return code;
     };
 }
@@ -123,17 +122,17 @@ const LieCases family(
      {"CloudFamilyNet::deleteFamilyContent",
       {Usual, deletion(true), {{goodJson(R"("failureContIDList":["a/b/folder"])"), 1}}}},
      {"CloudFamilyNet::deleteFamilyCatalog",
-      {Usual, deletion(false), {{goodJson(R"("catalogRst":[{"iD":"folder","result":"x"}])"), 1},
+      {Usual,
+       deletion(false),
+       {{goodJson(R"("catalogRst":[{"iD":"folder","result":"x"}])"), 1},
         {goodJson(R"("catalogRst":[{"result":"5"}])"), 1}}}},
      {"CloudFamilyNet::deleteFamilyPhoto", {Usual, deletion(false, 112)}},
      {"CloudFamilyNet::getContentFromPerson",
       {Usual, change(&CloudFamilyNet::getContentFromPerson, operation()), NoCopies}},
      {"CloudFamilyNet::copyToPerson", {Usual, change(&CloudFamilyNet::copyToPerson, operation()), NoCopies}},
      {"CloudFamilyNet::copyContents", {Usual, change(&CloudFamilyNet::copyContents, operation()), NoCopies}},
-     {"CloudFamilyNet::copyContents(music)",
-      {Usual, change(&CloudFamilyNet::copyContents, operation(113)), NoCopies}},
-     {"CloudFamilyNet::copyContents(albums)",
-      {Usual, change(&CloudFamilyNet::copyContents, operation(112)), NoCopies}},
+     {"CloudFamilyNet::copyContents(music)", {Usual, change(&CloudFamilyNet::copyContents, operation(113)), NoCopies}},
+     {"CloudFamilyNet::copyContents(albums)", {Usual, change(&CloudFamilyNet::copyContents, operation(112)), NoCopies}},
      {"CloudFamilyNet::createAsyncTaks",
       {Usual,
        [](C, P, F f) { return f.client<CloudFamilyNet>()->createAsyncTaks(operation(), f.text); },
@@ -147,8 +146,7 @@ const LieCases family(
        // The task's code defers to its entries; one that gives no reason leaves it standing.
        {{goodJson(R"("batchOprTask":{"resultCode":5,"contentList":[{"reason":"1000012"}]})"), 200000412},
         {goodJson(R"("batchOprTask":{"resultCode":5},"catalogList":[{"reason":0},{"reason":1809}])"), 1809},
-        {goodJson(R"("batchOprTask":{"resultCode":5,"catalogList":[{"reason":"0"},{"reason":"no"}]})"),
-         1809011905},
+        {goodJson(R"("batchOprTask":{"resultCode":5,"catalogList":[{"reason":"0"},{"reason":"no"}]})"), 1809011905},
         {goodJson(R"("batchOprTask":{"resultCode":"who knows"})"), 1809011903},
         {goodJson(R"("batchOprTask":{})"), 1}}}},
      {"CloudFamilyNet::queryCloudDetail",
@@ -202,12 +200,12 @@ const LieCases family(
      {"CloudFamilyNet::queryDynamicInfo", {Usual, [](C, P, F f) {
                                                QVector<QSharedPointer<UserLatestDynamicInfo>> feed;
                                                int total = 0;
-                                               return f.client<CloudFamilyNet>()->queryDynamicInfo(
-                                                   listed(0), feed, total);
+                                               return f.client<CloudFamilyNet>()->queryDynamicInfo(listed(0), feed,
+                                                                                                   total);
                                            }}}});
 
-const LieCases copiesOfDriveFiles(
-    Speaks::Pds, {{"CloudFamilyPDSNet::createAsyncTaks", {Usual, copiesFromDrive<CloudFamilyPDSNet>}},
-                  {"CloudGroupPDSNet::createAsyncTaks", {Usual, copiesFromDrive<CloudGroupPDSNet>}}});
+const LieCases copiesOfDriveFiles(Speaks::Pds,
+                                  {{"CloudFamilyPDSNet::createAsyncTaks", {Usual, copiesFromDrive<CloudFamilyPDSNet>}},
+                                   {"CloudGroupPDSNet::createAsyncTaks", {Usual, copiesFromDrive<CloudGroupPDSNet>}}});
 
 }  // namespace

@@ -122,15 +122,13 @@ TEST_F(FamilyWire, EveryRequestIsWhatTheServiceReads) {
         {"modifyCloudDocV2",
          "{'cloudID':'f','path':'p','docLibName':'n','docLibraryID':'c','catalogType':3,'manualRename':1}",
          renaming(0, true)},
-        {"modifyContentInfo", "{'cloudID':'f','path':'p','contentName':'n','contentID':'c'}",
-         renaming(0, false)},
+        {"modifyContentInfo", "{'cloudID':'f','path':'p','contentName':'n','contentID':'c'}", renaming(0, false)},
         {"modifyCloudPhoto", "{'cloudID':'f','photoName':'n','photoID':'c'}", renaming(112, true)},
         {"deleteCloudPhoto", "{'cloudID':'f','photoID':'a/c'}",
          [&](Net& client) { client.deleteContent(entries(112), result); }},
         {"deleteCloudDocV2", "{'cloudID':'f','catalogType':3,'catalogIDs':['a/c']}",  // after the files
          [&](Net& client) { client.deleteContent(entries(), result); }},
-        {"deleteContents",
-         "{'cloudID':'f','path':'p','cloudType':1,'catalogType':3,'contentIDList':['1','2']}",
+        {"deleteContents", "{'cloudID':'f','path':'p','cloudType':1,'catalogType':3,'contentIDList':['1','2']}",
          [&](Net& client) {
              opCloudContentReq request = entries();
              request.catalogList.clear();
@@ -144,8 +142,7 @@ TEST_F(FamilyWire, EveryRequestIsWhatTheServiceReads) {
          "{'cloudID':'f','catalogList':['a/c'],'contentList':['1','2'],'destPath':'x/target',"
          "'sourceType':1001}",
          [&](Net& client) { client.copyToPerson(entries(113), result); }},
-        {"copyContentsEx",
-         "{'sourceCloudID':'f','destCloudID':'g','destCatalogID':'x/target','contentList':['1','2']}",
+        {"copyContentsEx", "{'sourceCloudID':'f','destCloudID':'g','destCatalogID':'x/target','contentList':['1','2']}",
          copying(112, 112)},
         {"copyContents",
          "{'sourceCloudID':'f','destCloudID':'g','destCatalogID':'x/target','contentList':['1','2'],"
@@ -203,20 +200,18 @@ TEST_F(FamilyWire, EveryRequestIsWhatTheServiceReads) {
          }},
     };
     const QByteArray login = "Basic " + ("pc:" + Account + ":" + Token).toUtf8().toBase64();
-    const QMap<QByteArray, QByteArray> usual{
-        {"accept", "text/html, image/gif, image/jpeg, *; q=.2, */*; q=.2"},
-        {"authorization", login},
-        {"connection", "keep-alive"},
-        {"content-type", "application/json;charset=utf-8"},
-        {"x-deviceid", "a device id"},
-        {"x-deviceinfo", "the device"},
-        {"x-mm-source", "the source"},
-        {"x-yun-svc-type", "2"},
-        {"x-yun-uni", "a domain"},
-        {"x-zuzedi-channelsrc", "the channel"}};
-    const QMap<QByteArray, QByteArray> few{{"authorization", login},
-                                           {"content-type", "application/json;charset=utf-8"},
-                                           {"x-deviceinfo", "the device"}};
+    const QMap<QByteArray, QByteArray> usual{{"accept", "text/html, image/gif, image/jpeg, *; q=.2, */*; q=.2"},
+                                             {"authorization", login},
+                                             {"connection", "keep-alive"},
+                                             {"content-type", "application/json;charset=utf-8"},
+                                             {"x-deviceid", "a device id"},
+                                             {"x-deviceinfo", "the device"},
+                                             {"x-mm-source", "the source"},
+                                             {"x-yun-svc-type", "2"},
+                                             {"x-yun-uni", "a domain"},
+                                             {"x-zuzedi-channelsrc", "the channel"}};
+    const QMap<QByteArray, QByteArray> few{
+        {"authorization", login}, {"content-type", "application/json;charset=utf-8"}, {"x-deviceinfo", "the device"}};
     CloudFamilyNet client = loggedIn<CloudFamilyNet>();
     for (const auto& request : cases) {
         server.say(goodJson(R"("any":1)"));
@@ -238,8 +233,7 @@ TEST_F(FamilyWire, EveryRequestIsWhatTheServiceReads) {
     QJsonObject album = QJsonDocument::fromJson(server.last().body).object();
     EXPECT_EQ(server.last().path, "/orvAlbum/openApi/queryContentInfoV2");
     const QStringList suffixes = album.take("contentSuffix").toString().split('|');
-    EXPECT_TRUE(suffixes.contains("ICO") && suffixes.contains("TS"))
-        << "two lists, not one word between them";
+    EXPECT_TRUE(suffixes.contains("ICO") && suffixes.contains("TS")) << "two lists, not one word between them";
     album.remove("commonAccountInfo");
     EXPECT_EQ(album, json("{'isSumnum':1,'contentSortType':4,'contentType':0,'sortDirection':1,"
                           "'startNumber':6,'endNumber':7,'catalogID':''}"));
@@ -272,9 +266,8 @@ TEST_F(FamilyWire, EveryFactOfAListArrives) {
 "extInfo":{"uploader":"","duration":60}}])"));
     ASSERT_EQ(client.queryContentList(request, nodes, total, &text), 0);
     ASSERT_EQ(nodes.size(), 3);
-    EXPECT_EQ(
-        QStringList({nodes[0]->getsid(), nodes[0]->getserverParentPath(), text, QString::number(total)}),
-        QStringList({"fFamilyMusicId", "a/b", "a/b", "9"}));
+    EXPECT_EQ(QStringList({nodes[0]->getsid(), nodes[0]->getserverParentPath(), text, QString::number(total)}),
+              QStringList({"fFamilyMusicId", "a/b", "a/b", "9"}));
     const auto file = nodes[2].dynamicCast<CloudFile>();
     ASSERT_TRUE(nodes[1].dynamicCast<CloudFolder>() && file);
     EXPECT_EQ(nodes[1]->getpsid() + nodes[1]->getserverFilePath() + nodes[1]->getuploader(), "fa/b/cu");
@@ -290,16 +283,14 @@ TEST_F(FamilyWire, EveryFactOfAListArrives) {
     nodes.clear();
     request.catalogType = 112;
     request.path = "r";
-    server.say(
-        goodJson(R"("getDiskResult":{"nodeCount":5,"contentList":[{"contentID":"x","parentCatalogId":"q",
+    server.say(goodJson(R"("getDiskResult":{"nodeCount":5,"contentList":[{"contentID":"x","parentCatalogId":"q",
 "sign":"abc","digest":"D","extInfo":{"shotTime":"20210304170607","address":
 "{\"la\":1.5,\"lo\":2.5,\"shotCountry\":\"A\",\"province\":\"B\",\"city\":\"C\",\"district\":\"D\",\"cityCode\":\"E\"}"}},
 {"contentID":"y","parentCatalogId":"q","extInfo":{"address":"nowhere"}},{"contentID":"z"}]})"));
     ASSERT_EQ(client.queryContentList(request, nodes, total, nullptr), 1) << "the third has no parent";
     ASSERT_EQ(nodes.size(), 2) << "those before it are kept";
     const auto photo = nodes[0].dynamicCast<CloudFile>();
-    EXPECT_EQ(QStringList(
-                  {photo->getuploader(), photo->getMD5(), photo->getshotArea(), photo->getserverFilePath()}),
+    EXPECT_EQ(QStringList({photo->getuploader(), photo->getMD5(), photo->getshotArea(), photo->getserverFilePath()}),
               QStringList({"abc", "D", "ABCE", "r/x"}));
     EXPECT_EQ(photo->getlatitude() * 10 + photo->getlongitude(), 17.5);
     EXPECT_EQ(photo->getshotTime(), first);
@@ -312,8 +303,7 @@ TEST_F(FamilyWire, EveryFactOfAListArrives) {
     const auto member = nodes.value(0).dynamicCast<FamilyMember>();
     ASSERT_TRUE(member);
     EXPECT_EQ(total * 100 + member->relation * 10 + member->isDefaultHeadPicture, 1230);
-    EXPECT_EQ(member->getsid() + member->getmemberAccountType() + member->getpsid() + member->getname(),
-              "atfn");
+    EXPECT_EQ(member->getsid() + member->getmemberAccountType() + member->getpsid() + member->getname(), "atfn");
 }
 
 // ---- through the service
@@ -470,11 +460,9 @@ TEST_F(FamilyRoad, AnAlbumTakesPhotos) {
     CloudNetUploadResponse response;
     ASSERT_EQ(net(FamilyAlbumSpace).getUploadFileUrl(param, response, {}, family), 0);
     const QByteArray asked = service.seen("getFileUploadURLV3").last().body;
-    const QJsonObject item =
-        QJsonDocument::fromJson(asked).object()["uploadContentList"].toArray().first().toObject();
-    EXPECT_EQ(
-        QStringList({item["shottime"].toString(), item["latitude"].toString(), item["longitude"].toString()}),
-        QStringList({"20240501123000", "-33.8600", "151.2000"}));
+    const QJsonObject item = QJsonDocument::fromJson(asked).object()["uploadContentList"].toArray().first().toObject();
+    EXPECT_EQ(QStringList({item["shottime"].toString(), item["latitude"].toString(), item["longitude"].toString()}),
+              QStringList({"20240501123000", "-33.8600", "151.2000"}));
     CloudNetUploadFileRequest upload;
     upload.url = response.redirectionUrl;
     upload.taskID = response.uploadTaskID;

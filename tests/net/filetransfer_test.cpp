@@ -31,15 +31,13 @@ TEST_F(FileTransfer, OnlyTheFileIsADownload) {
         int status;
         quint64 begin;
         qint64 code;
-    } cases[] = {{200, 0, 0}, {200, 1, 1}, {206, 1, 0}, {404, 0, 9438},
-                 {403, 0, 1}, {302, 0, 1}, {203, 0, 1}};
+    } cases[] = {{200, 0, 0}, {200, 1, 1}, {206, 1, 0}, {404, 0, 9438}, {403, 0, 1}, {302, 0, 1}, {203, 0, 1}};
     for (const auto& test : cases) {
         SCOPED_TRACE(test.status);
         server.say(bytes, test.status);
         QFile file(dir.filePath(QString::number(test.status)));
         ASSERT_TRUE(file.open(QIODevice::ReadWrite | QIODevice::Truncate));
-        EXPECT_EQ(CloudPDSNet(Account).downloadEx(server.address(), test.begin, file, {}, false, {}),
-                  test.code);
+        EXPECT_EQ(CloudPDSNet(Account).downloadEx(server.address(), test.begin, file, {}, false, {}), test.code);
         EXPECT_EQ(file.size(), test.code == 0 ? bytes.size() : 0);
         EXPECT_EQ(slice(test.begin, test.begin + quint64(bytes.size()) - 1), test.code);
         EXPECT_TRUE(test.code != 0 || received == bytes);

@@ -11,9 +11,7 @@ using namespace lies;
 
 namespace {
 
-CloudGroupNet& group(Fixture& fixture) {
-    return *fixture.client<CloudGroupNet>();
-}
+CloudGroupNet& group(Fixture& fixture) { return *fixture.client<CloudGroupNet>(); }
 
 qint64 renamed(F f, bool isCatalog) {
     opCloudContentReq request;
@@ -116,32 +114,30 @@ const LieCases groupCases(
          {Usual, [](C, P, F f) { return group(f).createUserDynamicInfo(f.node); }}},
     });
 
-const LieCases newerCases(Speaks::Pds, {
-                                           {"CloudGroupNet::queryCloudDetail",
-                                            {Usual,
-                                             [](C, P, F f) {
-                                                 QMap<QString, QString> details;
-                                                 return group(f).queryCloudDetail("group", "user", details);
-                                             },
-                                             {{good(R"({"groupDetail":{}})"), 1}}}},
-                                           {"CloudGroupNet::createCatalog",
-                                            {Usual,
-                                             [](C, P, F f) {
-                                                 auto folder = QSharedPointer<CloudFolder>::create();
-                                                 return group(f).createCatalog({}, folder);
-                                             },
-                                             {{R"({"success":true,"data":{"catalogName":"n"}})", 1},
-                                              {R"({"success":false,"code":"0"})", 1},
-                                              {R"({"code":"0000","data":{"catalogId":"c"}})", 1}}}},
-                                           {"GroupDynamicPublish::publishLocalDynamic",
-                                            {Usual,
-                                             [](C, P, F f) {
-                                                 return f.client<GroupDynamicPublish>()->publishLocalDynamic(
-                                                     "group", 1, 0, {}, {}, f.text);
-                                             },
-                                             {{R"({"success":true,"dynamicId":"x"})", 1},
-                                              {R"({"success":false,"dynamicId":"1"})", 1}}}},
-                                       });
+const LieCases newerCases(
+    Speaks::Pds,
+    {
+        {"CloudGroupNet::queryCloudDetail",
+         {Usual,
+          [](C, P, F f) {
+              QMap<QString, QString> details;
+              return group(f).queryCloudDetail("group", "user", details);
+          },
+          {{good(R"({"groupDetail":{}})"), 1}}}},
+        {"CloudGroupNet::createCatalog",
+         {Usual,
+          [](C, P, F f) {
+              auto folder = QSharedPointer<CloudFolder>::create();
+              return group(f).createCatalog({}, folder);
+          },
+          {{R"({"success":true,"data":{"catalogName":"n"}})", 1},
+           {R"({"success":false,"code":"0"})", 1},
+           {R"({"code":"0000","data":{"catalogId":"c"}})", 1}}}},
+        {"GroupDynamicPublish::publishLocalDynamic",
+         {Usual,
+          [](C, P, F f) { return f.client<GroupDynamicPublish>()->publishLocalDynamic("group", 1, 0, {}, {}, f.text); },
+          {{R"({"success":true,"dynamicId":"x"})", 1}, {R"({"success":false,"dynamicId":"1"})", 1}}}},
+    });
 
 }  // namespace
 
@@ -235,8 +231,7 @@ TEST_F(GroupWire, EveryRequestIsWhatTheServiceReads) {
              request.manualRename = 1;
              client.modifyContent(request, text, nullptr);
          }},
-        {"modifyGroupContent",
-         "{'groupID':'g','path':'the path','contentName':'n','contentID':'f','manualRename':0}",
+        {"modifyGroupContent", "{'groupID':'g','path':'the path','contentName':'n','contentID':'f','manualRename':0}",
          [&](CloudGroupNet& client) {
              opCloudContentReq request = entries();
              request.newCatalogName = "n";
@@ -244,8 +239,7 @@ TEST_F(GroupWire, EveryRequestIsWhatTheServiceReads) {
              request.isDir = false;
              client.modifyContent(request, text, nullptr);
          }},
-        {"deleteGroupCatalogContent",
-         "{'groupID':'g','deleteCatalogIDList':['a/c'],'deleteContentIDList':['f1','f2']}",
+        {"deleteGroupCatalogContent", "{'groupID':'g','deleteCatalogIDList':['a/c'],'deleteContentIDList':['f1','f2']}",
          [&](CloudGroupNet& client) { client.deleteContent(entries(), result); }},
         {"moveGroupContentCatalog",
          "{'groupID':'g','moveSrcCatalogIDList':['a/c'],'moveSrcContentIDList':['f1','f2'],"
@@ -326,23 +320,19 @@ TEST_F(GroupWire, EveryFactOfAListArrives) {
     const QDateTime created({2021, 3, 4}, {17, 6, 7}), updated({2022, 3, 4}, {17, 6, 7});
     CloudNetBase::FileList groups, members, nodes;
     int total = 0;
-    server.say(
-        goodJson(R"("totalAmount":9,"groupList":[{"groupID":"g","groupName":"n","createUserNickName":"1",
+    server.say(goodJson(R"("totalAmount":9,"groupList":[{"groupID":"g","groupName":"n","createUserNickName":"1",
 "optNickName":"2","headUrl":"3","headID":"4","headType":5,"createTime":"20210304170607","lastUpdateTime":
 "20220304170607","accountInfo":{"accountName":"a","accountType":"t"},"extInfo":{"upgradeResult":6}}])"));
     ASSERT_EQ(client.queryList(groups, total, {}, 1, 10), 0);
     const auto group = groups.value(0).dynamicCast<CloudGroup>();
     ASSERT_TRUE(group);
-    EXPECT_EQ(
-        QStringList({group->getsid(), group->getbusinessRootSid(), group->getname(),
-                     group->getcreatorNickName(), group->getoptNickName(), group->getheadPortraitUrl(),
-                     group->getheadPortraitSid(), group->getaccountInfo().account,
-                     group->getserverFilePath()}),
-        QStringList({"g", "g", "n", "1", "2", "3", "4", "a", "00019700101000000001/00019700101000000216/g"}));
+    EXPECT_EQ(QStringList({group->getsid(), group->getbusinessRootSid(), group->getname(), group->getcreatorNickName(),
+                           group->getoptNickName(), group->getheadPortraitUrl(), group->getheadPortraitSid(),
+                           group->getaccountInfo().account, group->getserverFilePath()}),
+              QStringList({"g", "g", "n", "1", "2", "3", "4", "a", "00019700101000000001/00019700101000000216/g"}));
     EXPECT_EQ(total * 1000 + group->headType * 100 + group->upgradeResult * 10 + group->businessType, 9561);
 
-    server.say(
-        goodJson(R"("totalMemberCount":3,"memberList":[{"nickName":"n","headPortrait":{"portraitUrl":"1",
+    server.say(goodJson(R"("totalMemberCount":3,"memberList":[{"nickName":"n","headPortrait":{"portraitUrl":"1",
 "portraitId":"2","bigPortraitUrl":"3"},"inviteUserNickName":"4","isAdmin":1,"roleID":2,
 "accountInfo":{"accountName":"a","accountType":"t"}}])"));
     CloudContentReqBase request;
@@ -351,11 +341,10 @@ TEST_F(GroupWire, EveryFactOfAListArrives) {
     ASSERT_EQ(client.queryMember(request, members, total), 0);
     const auto member = members.value(0).dynamicCast<GroupMember>();
     ASSERT_TRUE(member);
-    EXPECT_EQ(
-        QStringList({member->getsid(), member->getpsid(), member->getname(), member->getportraitUrl(),
-                     member->getportraitId(), member->getbigPortraitUrl(), member->getinviteUserNickName(),
-                     member->getaccountName(), member->getaccountType()}),
-        QStringList({"a", "g", "n", "1", "2", "3", "4", "a", "t"}));
+    EXPECT_EQ(QStringList({member->getsid(), member->getpsid(), member->getname(), member->getportraitUrl(),
+                           member->getportraitId(), member->getbigPortraitUrl(), member->getinviteUserNickName(),
+                           member->getaccountName(), member->getaccountType()}),
+              QStringList({"a", "g", "n", "1", "2", "3", "4", "a", "t"}));
     EXPECT_EQ(total * 100 + member->isAdmin * 10 + member->roleID, 312);
 
     server.say(goodJson(R"("getGroupContentResult":{"nodeCount":5,"catalogList":[{"catalogID":"c",
@@ -369,8 +358,8 @@ TEST_F(GroupWire, EveryFactOfAListArrives) {
     const auto folder = nodes[0].dynamicCast<CloudFolder>();
     const auto file = nodes[1].dynamicCast<CloudFile>();
     ASSERT_TRUE(folder && file);
-    EXPECT_EQ(QStringList({folder->getsid(), folder->getname(), folder->getserverFilePath(),
-                           folder->getmodifier(), folder->getuploader()}),
+    EXPECT_EQ(QStringList({folder->getsid(), folder->getname(), folder->getserverFilePath(), folder->getmodifier(),
+                           folder->getuploader()}),
               QStringList({"c", "cn", "cp", "m", "m"}));
     EXPECT_EQ(folder->isFixedDir + folder->isShared, 2);
     EXPECT_EQ(QStringList({file->getsid(), file->getname(), file->getserverFilePath(), file->getMD5(),
@@ -389,8 +378,7 @@ TEST_F(GroupWire, ActivityComesNewestFirstAndOnceForAll) {
     CloudGroupNet client = loggedIn<CloudGroupNet>();
     QVector<QSharedPointer<UserLatestDynamicInfo>> activities;
     int total = 0;
-    server.say(
-        goodJson(R"("totalCount":4,"userDynamicInfoList":[{"dynamicID":"1","createTime":"20240101030405",
+    server.say(goodJson(R"("totalCount":4,"userDynamicInfoList":[{"dynamicID":"1","createTime":"20240101030405",
 "contentAmout":"0"},{"dynamicID":"none","createTime":"soon","contentAmout":"5"},{"dynamicID":"3",
 "createTime":"20240301000000","userDynamicContentInfoList":[{"contentID":"f","contentSize":"8"}]},
 {"dynamicID":"2","createTime":"20240201000000"}])"));
@@ -422,8 +410,7 @@ TEST_F(GroupWire, WhatIsDoneAndWhatIsNot) {
     EXPECT_EQ(server.requests, before);
 
     opCloudContentRes copied;
-    server.say(
-        goodJson(R"("successCatalogList":[{"srcId":"a/c","rstId":"new"}],"failedContentIDList":["f1"])"));
+    server.say(goodJson(R"("successCatalogList":[{"srcId":"a/c","rstId":"new"}],"failedContentIDList":["f1"])"));
     EXPECT_EQ(client.getContentFromPerson(entries(), copied), 0);
     EXPECT_EQ(copied.doneCatalogList + copied.newCatalogList + copied.failedContentList,
               QStringList({"c", "new", "f1"}));
@@ -481,12 +468,8 @@ protected:
         service.addAccount(Other, "secret of the other");
         become(Member::Writer);
     }
-    void become(Member::Role role) {
-        service.group("Trip", {{Other, Member::Owner}, {Cloud::Account, role}});
-    }
-    Drive files() {
-        return service.group("Trip", {{Other, Member::Owner}, {Cloud::Account, Member::Writer}});
-    }
+    void become(Member::Role role) { service.group("Trip", {{Other, Member::Owner}, {Cloud::Account, role}}); }
+    Drive files() { return service.group("Trip", {{Other, Member::Owner}, {Cloud::Account, Member::Writer}}); }
     QSharedPointer<CloudNetBase> client() { return CloudNetFactory::create(Cloud::Account, GroupSpace, {}); }
 
     // Announces the file and sends its bytes.

@@ -93,16 +93,10 @@ struct Case {
     QVector<Incomplete> incomplete{};
 };
 
-inline QByteArray good(const QByteArray& data) {
-    return R"({"code":"0000","data":)" + data + "}";
-}
-inline QByteArray goodXml(const QByteArray& inner) {
-    return R"(<result resultCode="0">)" + inner + "</result>";
-}
+inline QByteArray good(const QByteArray& data) { return R"({"code":"0000","data":)" + data + "}"; }
+inline QByteArray goodXml(const QByteArray& inner) { return R"(<result resultCode="0">)" + inner + "</result>"; }
 
-inline QByteArray goodJson(const QByteArray& members) {
-    return R"({"result":{"resultCode":"0"},)" + members + "}";
-}
+inline QByteArray goodJson(const QByteArray& members) { return R"({"result":{"resultCode":"0"},)" + members + "}"; }
 
 // A page gets the answer as it came and reads the code itself.
 inline qint64 readByPage(qint64 code, const QString& answer) {

@@ -96,8 +96,8 @@ TEST_F(LoginState, AServiceThatRefusesEveryLoginItGivesIsHeardOnceForEach) {
     server.sayBy([&](const LyingServer::Request& request) -> QByteArray {
         std::lock_guard lock(mutex);
         if (request.target == "/user/login")
-            return R"({"code":"0000","data":{"account":")" + Account.toUtf8() + R"(","token":")" +
-                   newToken().toUtf8() + R"("}})";
+            return R"({"code":"0000","data":{"account":")" + Account.toUtf8() + R"(","token":")" + newToken().toUtf8() +
+                   R"("}})";
         refused << tokenIn(request);
         return R"({"code":"4006"})";
     });
@@ -270,8 +270,7 @@ TEST_F(LoginState, ARefusedTicketEndsTheLoginWhateverItsTokenHolds) {
 
 TEST_F(LoginState, OneAnswerIsOneRefusalHoweverManyFilesItNames) {
     logIn(newToken());
-    server.say(
-        R"({"code":"0000","data":{"subResponseList":[{"id":"1","code":"4006"},{"id":"2","code":"4006"}]}})");
+    server.say(R"({"code":"0000","data":{"subResponseList":[{"id":"1","code":"4006"},{"id":"2","code":"4006"}]}})");
     CloudNetPDSBase::FileList files{QSharedPointer<CloudFile>::create(), QSharedPointer<CloudFile>::create()};
     EXPECT_EQ(CloudPDSNet(Account).batchUploadComplete(files), 0);
     EXPECT_EQ(files[1]->error, Refused);
@@ -284,9 +283,8 @@ TEST_F(LoginState, ARefusedGuestEndsNobodysLogin) {
     logIn(token);
     accept(token);
     bool exists = true;
-    EXPECT_EQ(
-        syncCheckExits(Account, newToken(), "parent", "name", server.address(), exists, nullptr, nullptr),
-        Refused);
+    EXPECT_EQ(syncCheckExits(Account, newToken(), "parent", "name", server.address(), exists, nullptr, nullptr),
+              Refused);
     EXPECT_EQ(tokenIn(server.last()), tokens.last());
     EXPECT_EQ(toldInvalid, 0);
     EXPECT_EQ(storedToken(), token);

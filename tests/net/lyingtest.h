@@ -47,9 +47,7 @@ public:
 private:
     cloudservice::Trouble trouble(Request&) override {
         cloudservice::Trouble trouble;
-        if (cuts)
-            trouble.budgets.push_back(
-                std::make_shared<cloudservice::Budget>(cloudservice::End::Close, 10, 1));
+        if (cuts) trouble.budgets.push_back(std::make_shared<cloudservice::Budget>(cloudservice::End::Close, 10, 1));
         return trouble;
     }
     bool streams(const Request&) override { return false; }
@@ -96,8 +94,8 @@ protected:
         NetConfigValues config;
         config.classicUrl = config.pdsUrl = config.userServiceUrl = config.loginUrl = config.logoutUrl =
             config.configCentreUrl = config.singleSignOnUrl = config.keyServiceUrl = config.webPortalUrl =
-                config.interactionUrl = config.partnerUrl = config.logServiceUrl = config.testUrl =
-                    config.searchUrl = server.address();
+                config.interactionUrl = config.partnerUrl = config.logServiceUrl = config.testUrl = config.searchUrl =
+                    server.address();
         AccountNetConfig::instance()->set(config);
         AccountLogin::AccountData record;
         record.userName = record.loginName = Account;

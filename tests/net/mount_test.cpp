@@ -19,55 +19,54 @@ Case taskOf(Operation operation) {
     return {Usual, [operation](C, P, F f) { return (mountedAt(f).*operation)({{}, "{}", {}, {}, 0}, f.text); }};
 }
 
-const LieCases drive(
-    Speaks::Pds,
-    {
-        {"CloudMountPDSNet::getMountDisk",
-         {Usual,
-          [](C, P, F f) {
-              MountDiskBaseInfo info;
-              return mountedAt(f).getMountDisk("user", info);
-          }}},
-        {"CloudMountPDSNet::createMountDisk",
-         {Usual,
-          [](C, P, F f) {
-              MountDiskBaseInfo info;
-              return mountedAt(f).createMountDisk("user", info);
-          }}},
-        {"CloudMountPDSNet::getContentHashAlgorithm",
-         {Usual, [](C, P, F f) { return mountedAt(f).getContentHashAlgorithm("user", f.text); }}},
-        {"CloudMountPDSNet::getUploadFilePDSUrl",
-         {Usual,
-          [](C, P, F f) { return mountedAt(f).getUploadFilePDSUrl(f.upload, f.answer); },
-          {{good(R"({"fileId":"f","uploadId":"u"})"), 1}}}},
-        {"CloudMountPDSNet::mountBatchTrash", taskOf(&CloudMountPDSNet::mountBatchTrash)},
-        {"CloudMountPDSNet::mountBatchRestore", taskOf(&CloudMountPDSNet::mountBatchRestore)},
-        {"CloudMountPDSNet::mountBatchDelete", taskOf(&CloudMountPDSNet::mountBatchDelete)},
-        {"CloudMountPDSNet::mountRecyclebinClear", taskOf(&CloudMountPDSNet::mountRecyclebinClear)},
-        {"CloudMountPDSNet::mountBatchMove",
-         {Usual,
-          [](C, P, F f) {
-              OutAsyncTaskPDSParam task;
-              return mountedAt(f).mountBatchMove({{}, "{}", {}, {}, 0}, f.text, task);
-          }}},
-        {"CloudMountPDSNet::mountFileGetTask",
-         {Usual,
-          [](C, P, F f) {
-              OutAsyncTaskPDSParam task;
-              return mountedAt(f).mountFileGetTask({}, task);
-          },
-          {{good("{}"), 1}, {good(R"({"taskInfo":"done"})"), 1}}}},
-        {"CloudMountPDSNet::getIndividualContent(timeline)",
-         {Usual,
-          [](C, P, F f) {
-              const qint64 code = mountedAt(f).getIndividualContent({}, f.text);
-              return readByPage(code, f.text);
-          }}},
-        {"CloudMountPDSNet::queryTempTicket",
-         {{-1, -1, -1, transport::AnswerCut, -1},
-          [](C, P, F f) { return mountedAt(f).queryTempTicket("001", f.text); },
-          {{"<root><resultCode>9</resultCode><token>t</token></root>", 9}}}},
-    });
+const LieCases drive(Speaks::Pds,
+                     {
+                         {"CloudMountPDSNet::getMountDisk",
+                          {Usual,
+                           [](C, P, F f) {
+                               MountDiskBaseInfo info;
+                               return mountedAt(f).getMountDisk("user", info);
+                           }}},
+                         {"CloudMountPDSNet::createMountDisk",
+                          {Usual,
+                           [](C, P, F f) {
+                               MountDiskBaseInfo info;
+                               return mountedAt(f).createMountDisk("user", info);
+                           }}},
+                         {"CloudMountPDSNet::getContentHashAlgorithm",
+                          {Usual, [](C, P, F f) { return mountedAt(f).getContentHashAlgorithm("user", f.text); }}},
+                         {"CloudMountPDSNet::getUploadFilePDSUrl",
+                          {Usual,
+                           [](C, P, F f) { return mountedAt(f).getUploadFilePDSUrl(f.upload, f.answer); },
+                           {{good(R"({"fileId":"f","uploadId":"u"})"), 1}}}},
+                         {"CloudMountPDSNet::mountBatchTrash", taskOf(&CloudMountPDSNet::mountBatchTrash)},
+                         {"CloudMountPDSNet::mountBatchRestore", taskOf(&CloudMountPDSNet::mountBatchRestore)},
+                         {"CloudMountPDSNet::mountBatchDelete", taskOf(&CloudMountPDSNet::mountBatchDelete)},
+                         {"CloudMountPDSNet::mountRecyclebinClear", taskOf(&CloudMountPDSNet::mountRecyclebinClear)},
+                         {"CloudMountPDSNet::mountBatchMove",
+                          {Usual,
+                           [](C, P, F f) {
+                               OutAsyncTaskPDSParam task;
+                               return mountedAt(f).mountBatchMove({{}, "{}", {}, {}, 0}, f.text, task);
+                           }}},
+                         {"CloudMountPDSNet::mountFileGetTask",
+                          {Usual,
+                           [](C, P, F f) {
+                               OutAsyncTaskPDSParam task;
+                               return mountedAt(f).mountFileGetTask({}, task);
+                           },
+                           {{good("{}"), 1}, {good(R"({"taskInfo":"done"})"), 1}}}},
+                         {"CloudMountPDSNet::getIndividualContent(timeline)",
+                          {Usual,
+                           [](C, P, F f) {
+                               const qint64 code = mountedAt(f).getIndividualContent({}, f.text);
+                               return readByPage(code, f.text);
+                           }}},
+                         {"CloudMountPDSNet::queryTempTicket",
+                          {{-1, -1, -1, transport::AnswerCut, -1},
+                           [](C, P, F f) { return mountedAt(f).queryTempTicket("001", f.text); },
+                           {{"<root><resultCode>9</resultCode><token>t</token></root>", 9}}}},
+                     });
 
 class MountedDrive : public ServiceTest {
 protected:

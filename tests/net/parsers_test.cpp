@@ -31,16 +31,14 @@ class ParsersTest : public LyingTest {};
 TEST_F(ParsersTest, ClassicAnswers) {
     logIn();
     const Classic client(Account);
-    const QString catalog =
-        "<catalogInfo><catalogID>a</catalogID><parentCatalogId>b</parentCatalogId></catalogInfo>";
+    const QString catalog = "<catalogInfo><catalogID>a</catalogID><parentCatalogId>b</parentCatalogId></catalogInfo>";
     CloudNetBase::FileList nodes;
     qint64 count = 0;
     bool isCompleted = false;
-    EXPECT_EQ(
-        client.parserGetDisk("<result resultCode=\"0\"><getDiskResult><nodeCount>5</nodeCount><catalogList>" +
-                                 catalog + "<catalogInfo/></catalogList></getDiskResult></result>",
-                             nodes, count, isCompleted),
-        0);
+    EXPECT_EQ(client.parserGetDisk("<result resultCode=\"0\"><getDiskResult><nodeCount>5</nodeCount><catalogList>" +
+                                       catalog + "<catalogInfo/></catalogList></getDiskResult></result>",
+                                   nodes, count, isCompleted),
+              0);
     EXPECT_EQ(nodes.size(), 1);
     EXPECT_EQ(count, 5);
     EXPECT_FALSE(isCompleted);
@@ -60,8 +58,8 @@ TEST_F(ParsersTest, UploadTasksInBothForms) {
         R"(<liteTaskInfo><taskID>t2</taskID><uploadURL>u2</uploadURL><fileUploadInfos><fileInfo>
         <contentID>c2</contentID><pgs>6</pgs><status>9</status></fileInfo></fileUploadInfos></liteTaskInfo>)";
     QVector<CloudNetUploadInfo> tasks;
-    EXPECT_EQ(Classic::parserQryUploadTaskInfo(
-                  "<result resultCode=\"0\"><array>" + full + sync + "</array></result>", tasks, true),
+    EXPECT_EQ(Classic::parserQryUploadTaskInfo("<result resultCode=\"0\"><array>" + full + sync + "</array></result>",
+                                               tasks, true),
               0);
     ASSERT_EQ(tasks.size(), 2);
     EXPECT_EQ(tasks[0].url + tasks[0].contentID, "uc");
@@ -115,18 +113,16 @@ TEST_F(ParsersTest, PdsAnswers) {
     QJsonArray responses;
     EXPECT_EQ(client.parserData(R"({"code":"0000"})", code), 0);
     EXPECT_EQ(client.parserSubResponseList(R"({"code":"0000"})", responses, code), 1);
-    EXPECT_EQ(
-        client.parserSubResponseList(R"({"code":"0000","data":{"subResponseList":[1]}})", responses, code),
-        0);
+    EXPECT_EQ(client.parserSubResponseList(R"({"code":"0000","data":{"subResponseList":[1]}})", responses, code), 0);
     EXPECT_EQ(responses.size(), 1);
     CloudNetUploadPDSResponse upload;
-    EXPECT_EQ(client.parserUploadFilePDSRequest(
-                  QStringLiteral(R"({"code":"4000002","message":"文件名称不符合标准"})"), upload),
+    EXPECT_EQ(client.parserUploadFilePDSRequest(QStringLiteral(R"({"code":"4000002","message":"文件名称不符合标准"})"),
+                                                upload),
               200000400);
     qint64 size = 7;
     EXPECT_EQ(client.parserDownloadbyUrlPDSResponse("", url, unused, size, hash, algorithm, false), -1);
-    EXPECT_EQ(client.parserDownloadbyUrlPDSResponse(R"({"code":"0000","data":{"url":"a","contentHash":"h"}})",
-                                                    url, unused, size, hash, algorithm, false),
+    EXPECT_EQ(client.parserDownloadbyUrlPDSResponse(R"({"code":"0000","data":{"url":"a","contentHash":"h"}})", url,
+                                                    unused, size, hash, algorithm, false),
               0);
     EXPECT_EQ(url + hash, "ah");
     EXPECT_EQ(size, 7);
@@ -134,8 +130,7 @@ TEST_F(ParsersTest, PdsAnswers) {
     CloudNetBase::FileList nodes;
     QString next;
     bool isLastPage = false;
-    const QString page =
-        R"({"code":"0000","data":{"items":[{"type":"file","fileId":"f"}],"nextPageCursor":"%1"}})";
+    const QString page = R"({"code":"0000","data":{"items":[{"type":"file","fileId":"f"}],"nextPageCursor":"%1"}})";
     EXPECT_EQ(client.parserFileList(page.arg("n"), nodes, next, isLastPage), 0);
     EXPECT_EQ(next, "n");
     EXPECT_FALSE(isLastPage);
@@ -144,10 +139,9 @@ TEST_F(ParsersTest, PdsAnswers) {
     EXPECT_EQ(nodes.size(), 2);
     EXPECT_EQ(client.parserFileList(R"({"code":"0000"})", nodes, next, isLastPage), 1);
     QVector<SliceUploadInfo> parts;
-    EXPECT_EQ(
-        client.parserUploadedParts(
-            R"({"code":"0000","data":{"uploadedParts":[{"partNumber":3,"etag":"\"ab\""}]}})", code, parts),
-        0);
+    EXPECT_EQ(client.parserUploadedParts(
+                  R"({"code":"0000","data":{"uploadedParts":[{"partNumber":3,"etag":"\"ab\""}]}})", code, parts),
+              0);
     ASSERT_EQ(parts.size(), 1);
     EXPECT_EQ(parts[0].etag, "AB");
     EXPECT_EQ(client.parserUploadedParts(R"({"code":"5"})", code, parts), 1);

@@ -114,8 +114,7 @@ TEST_F(PdsWire, EveryRequestHasItsBodyAndHeaders) {
         {[&](auto& c) { c.batchGetDownloadUrl(firstPage, nodes, text); }, "/file/list", "{" + list + "}"},
         {[&](auto& c) { c.batchGetDownloadUrl(nextPage, nodes, text); }, "/file/list",
          "{" + list + R"(,"pageInfo":{"pageSize":100,"pageCursor":"there"}})", InSafeBox},
-        {[&](auto& c) { c.batchTrash(batch, text); }, "/recyclebin/batchTrash", R"({"fileIds":["a"]})",
-         InSafeBox},
+        {[&](auto& c) { c.batchTrash(batch, text); }, "/recyclebin/batchTrash", R"({"fileIds":["a"]})", InSafeBox},
         {[&](auto& c) { c.batchRestore(batch, text); }, "/recyclebin/batchRestore", R"({"fileIds":["a"]})"},
         {[&](auto& c) { c.batchDelete(batch, text); }, "/file/batchDelete", R"({"fileIds":["a"]})"},
         {[&](auto& c) { c.batchDelete(fromSafeBox, text); },
@@ -129,8 +128,8 @@ TEST_F(PdsWire, EveryRequestHasItsBodyAndHeaders) {
          R"({"pageInfo":{"pageSize":100,"pageCursor":""}})"},
         {[&](auto& c) { c.getDownloadUrl(page, text); }, "/file/getDownloadUrl",
          R"({"id":"a","fileId":"a","more":[1]})", InSafeBox},
-        {[&](auto& c) { c.getDownloadUrl(pageWithoutId, text); }, "/file/getDownloadUrl",
-         R"({"fileId":"","more":[1]})", InSafeBox},
+        {[&](auto& c) { c.getDownloadUrl(pageWithoutId, text); }, "/file/getDownloadUrl", R"({"fileId":"","more":[1]})",
+         InSafeBox},
         {[&](auto& c) {
              c.queryAsyncTask({0, {}, "t", {}}, task);
          },
@@ -152,8 +151,8 @@ TEST_F(PdsWire, EveryRequestHasItsBodyAndHeaders) {
          R"({"account":"me","userDomainId":"domain"})"},
         {[&](auto& c) { c.getFileVerInfo("a", "unread", text); }, "/revision/listRevision",
          R"({"fileId":"a","pageInfo":{"pageSize":100,"pageCursor":""}})", InSafeBox},
-        {[&](auto& c) { c.mgtFileVer("a", "r"); }, "/revision/restoreRevision",
-         R"({"fileId":"a","revisionId":"r"})", InSafeBox},
+        {[&](auto& c) { c.mgtFileVer("a", "r"); }, "/revision/restoreRevision", R"({"fileId":"a","revisionId":"r"})",
+         InSafeBox},
         {[&](auto& c) { c.createAsyncTaks(copy, text); }, "/file/batchCopy",
          R"({"userId":"me","toParentFileId":"target","fileIds":[]})"},
         {[&](auto& c) { c.getVideoDataInformation(anyQuality, text); }, "/videoPreview/getPreviewInfo",
@@ -209,8 +208,8 @@ TEST_F(PdsWire, AListingKeepsWhatTheServiceTold) {
     EXPECT_FALSE(file->getupdateTime().isValid()) << "another form";
     EXPECT_EQ(file->size, 5000000000);
     EXPECT_EQ(file->getHASH() + file->getcontentHashAlgorithm(), "ABSHA256");
-    EXPECT_EQ(file->getthumbnailUrl() + file->getpresentHUrl() + file->getpresentLUrl() +
-                  file->getpresentUrl() + file->getbigThumbnailUrl(),
+    EXPECT_EQ(file->getthumbnailUrl() + file->getpresentHUrl() + file->getpresentLUrl() + file->getpresentUrl() +
+                  file->getbigThumbnailUrl(),
               "llsmb");
     EXPECT_EQ(nodes[1]->getsid() + nodes[1]->getname() + nodes[1]->getpsid(), "def");
     EXPECT_EQ(odd->getsid(), "");
@@ -247,12 +246,12 @@ TEST_F(PdsWire, ATasksStateIsReadFromItsStatusAndItsFiles) {
         {"succeed", R"({"errCode":"E"})", 2, 3, 1, 1, 0},
     };
     for (const auto& test : cases) {
-        server.say(R"({"code":"0000","data":{"taskInfo":{"progress":40,"status":")" +
-                   QByteArray(test.status) + R"("},"batchFileResults":[)" + test.files + "]}}");
+        server.say(R"({"code":"0000","data":{"taskInfo":{"progress":40,"status":")" + QByteArray(test.status) +
+                   R"("},"batchFileResults":[)" + test.files + "]}}");
         OutAsyncTaskPDSParam out;
         EXPECT_EQ(CloudPDSNet(Account).queryAsyncTask({}, out), 0);
-        EXPECT_EQ(QVector<int>({out.progress, out.taskState, out.taskResult, out.resultCount, out.failedCount,
-                                out.lastErrCode}),
+        EXPECT_EQ(QVector<int>(
+                      {out.progress, out.taskState, out.taskResult, out.resultCount, out.failedCount, out.lastErrCode}),
                   QVector<int>({40, test.state, test.result, test.count, test.failed, test.lastCode}))
             << test.status;
     }
@@ -263,7 +262,8 @@ TEST_F(PdsWire, AnAlbumIsAskedForAFileOnceMoreWithoutMakingASecondOne) {
     QStringList modes;
     server.sayBy([&](const LyingServer::Request& request) -> QByteArray {
         modes += json(request.body)["fileRenameMode"].toString();
-        return modes.size() < 3 ? "<html>Gateway Time-out</html>" : R"({"code":"0000","data":{"fileId":"f","exist":true}})";
+        return modes.size() < 3 ? "<html>Gateway Time-out</html>"
+                                : R"({"code":"0000","data":{"fileId":"f","exist":true}})";
     });
     CloudNetUploadRequestPDSParam request;
     request.folderID = "album";

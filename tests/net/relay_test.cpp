@@ -48,21 +48,11 @@ protected:
             outcome.code = operation(url, request, outcome.answer, xmlToJson, toBase64);
         };
         switch (by) {
-            case By::Classic:
-                send([&](auto&&... all) { return classic.passthrough(all...); });
-                break;
-            case By::ClassicAlbum:
-                send([&](auto&&... all) { return classic.albumpassthrough(all...); });
-                break;
-            case By::Pds:
-                send([&](auto&&... all) { return pds.passthrough(all...); });
-                break;
-            case By::PdsAlbum:
-                send([&](auto&&... all) { return pds.albumpassthrough(all...); });
-                break;
-            case By::Nobody:
-                send(CloudNetPDSBase::passthroughNotLogin);
-                break;
+            case By::Classic: send([&](auto&&... all) { return classic.passthrough(all...); }); break;
+            case By::ClassicAlbum: send([&](auto&&... all) { return classic.albumpassthrough(all...); }); break;
+            case By::Pds: send([&](auto&&... all) { return pds.passthrough(all...); }); break;
+            case By::PdsAlbum: send([&](auto&&... all) { return pds.albumpassthrough(all...); }); break;
+            case By::Nobody: send(CloudNetPDSBase::passthroughNotLogin); break;
         }
         return outcome;
     }
@@ -76,8 +66,7 @@ protected:
     }
     Headers sent() const {
         Headers headers = server.last().headers;
-        for (const char* ofTheConnection : {"host", "accept-encoding", "accept"})
-            headers.remove(ofTheConnection);
+        for (const char* ofTheConnection : {"host", "accept-encoding", "accept"}) headers.remove(ofTheConnection);
         return headers;
     }
     const QByteArray login = "Basic " + ("pc:" + Account + ":" + Token).toUtf8().toBase64();
@@ -128,8 +117,7 @@ TEST_F(RelayTest, EveryRequestAsItLeaves) {
         {By::ClassicAlbum, "/note/a", "/getCommonPathByPhone", classic},
         {By::Pds, "/a", "/a", pds},
         {By::Pds, "/note/a", "/a", bare},
-        {By::Pds, "/mount/note", "/a",
-         with(mounted, {{"x-yun-device-id", "id-ENDIN"}, {"x-yun-module-type", "103"}})},
+        {By::Pds, "/mount/note", "/a", with(mounted, {{"x-yun-device-id", "id-ENDIN"}, {"x-yun-module-type", "103"}})},
         {By::Pds, "/convertPdf", "/a", with(without(pds, "x-yun-api-version"), {{"x-deviceinfo", "client"}})},
         {By::Pds, "/a", "/getWpsUrl", with(pds, {{"x-deviceinfo", "client"}})},
         {By::Pds, "/a", "/safebox/applySecMail", with(pds, {{"x-yun-api-version", "v2"}})},
@@ -169,10 +157,8 @@ TEST_F(RelayTest, AddressesOfProductionGoWhereTheClientIs) {
 TEST_F(RelayTest, ABodyIsMeasuredAnewAndTheHostIsTheAddresss) {
     const QString headers =
         "Host: elsewhere:80\r\nCONTENT-LENGTH: 999\r\nReferer: http://a:1/b\r\nauthorization: Basic page\r\n";
-    EXPECT_EQ(
-        relay(By::Pds, server.address() + "/a", pageRequest("post", "/a", headers, "h\u00e9\r\n\r\nllo"))
-            .code,
-        0);
+    EXPECT_EQ(relay(By::Pds, server.address() + "/a", pageRequest("post", "/a", headers, "h\u00e9\r\n\r\nllo")).code,
+              0);
     EXPECT_EQ(server.last().method, "POST");
     EXPECT_EQ(server.last().body, QString("h\u00e9\r\n\r\nllo").toUtf8());
     EXPECT_EQ(server.last().header("content-length"), "10");
@@ -239,8 +225,7 @@ TEST_F(RelayTest, TheAnswerHasTheFormThatThePageAskedFor) {
             SCOPED_TRACE(QString("%1 %2").arg(method, test.body).toStdString());
             const QString bare = test.body.isNull() ? QString() : "\r\n" + test.body;
             const auto get = [&](By by) {
-                return relay(by, server.address(), pageRequest(method, "/a"), test.xmlToJson, test.toBase64)
-                    .answer;
+                return relay(by, server.address(), pageRequest(method, "/a"), test.xmlToJson, test.toBase64).answer;
             };
             EXPECT_EQ(get(By::Classic), bare);
             for (const By by : {By::Pds, By::Nobody}) {
@@ -289,8 +274,7 @@ TEST_F(RelayTest, WhatAnAnswerTellsOfTheUserIsKept) {
 
     const QString sizes = pageRequest("POST", "/a", "A: b\r\n", "<getServiceDiskInfo>");
     const auto diskAfter = [&](const QByteArray& inner) {
-        server.say("<?xml version=\"1.0\"?><result><serviceDiskInfo>" + inner +
-                   "</serviceDiskInfo></result>");
+        server.say("<?xml version=\"1.0\"?><result><serviceDiskInfo>" + inner + "</serviceDiskInfo></result>");
         relay(By::Classic, server.address(), sizes, true);
         return accounts->personalDisk().free;
     };

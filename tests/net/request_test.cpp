@@ -20,8 +20,7 @@ const Call Empty{QByteArray()};
 class RequestTest : public LyingTest {};
 
 TEST_F(RequestTest, ACallMayNameACompleteAddress) {
-    const Request page =
-        Request("page", "/unused").login(Request::Login::Anyone).envelope(Request::Envelope::None);
+    const Request page = Request("page", "/unused").login(Request::Login::Anyone).envelope(Request::Envelope::None);
     const QByteArray picture("P\0NG", 4);
     server.say(picture);
     Reply reply;
@@ -62,12 +61,10 @@ TEST_F(RequestTest, ALoginIsWatchedWhereverItTravels) {
     for (const Request* type : {&inHeader, &inBody, &elsewhere}) {
         const QString token = Token + type->name;
         logIn(token);
-        EXPECT_EQ(Client(Account).send(
-                      *type, Call(QJsonObject{{"token", token}}).with("x-note", "1").reading(refuse)),
+        EXPECT_EQ(Client(Account).send(*type, Call(QJsonObject{{"token", token}}).with("x-note", "1").reading(refuse)),
                   4006);
         AccountLogin::AccountData record;
-        EXPECT_EQ(AccountManager::instance()->getAccountInfo(Account, record), type == &elsewhere)
-            << type->name;
+        EXPECT_EQ(AccountManager::instance()->getAccountInfo(Account, record), type == &elsewhere) << type->name;
         EXPECT_EQ(server.last().headers.contains("authorization"), type == &inHeader);
         EXPECT_EQ(server.last().header("accept") + server.last().header("x-note"), "*/*1");
     }
@@ -115,9 +112,8 @@ TEST_F(RequestTest, ASuccessIsKnownInEveryForm) {
     EXPECT_FALSE(pds.getUserStatus(Account, domain, cutover, platform, asset));
     EXPECT_NE(pds.EnterRecycleBin(unused), 0) << "here only 0000 will do";
     for (const char* answer :
-         {R"({"resultCode":200,"resultData":{"status":1}})",
-          R"({"resultCode":"0","resultData":{"status":1}})", R"({"resultData":{"status":1}})",
-          R"({"resultCode":"","resultData":{"status":1}})"}) {
+         {R"({"resultCode":200,"resultData":{"status":1}})", R"({"resultCode":"0","resultData":{"status":1}})",
+          R"({"resultData":{"status":1}})", R"({"resultCode":"","resultData":{"status":1}})"}) {
         server.say(answer);
         EXPECT_EQ(pds.getGetAImouseStatus({}, "domain", status), 0) << answer;
         EXPECT_EQ(status, 1);

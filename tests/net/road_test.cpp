@@ -83,9 +83,7 @@ TEST_F(Road, PdsFoldersUploadsListsMovesAndDeletes) {
     for (int i = 0; i < slices.size(); ++i) {
         threads.emplace_back([&, i] {
             QVector<DownloadBufferInfo> buffers;
-            const auto collect = [&](char* data, qint64 size, qint64, qint64) {
-                slices[i].append(data, int(size));
-            };
+            const auto collect = [&](char* data, qint64 size, qint64, qint64) { slices[i].append(data, int(size)); };
             const quint64 begin = quint64(i) * (3 << 20), end = begin + (3 << 20) - 1;
             EXPECT_EQ(client->slicedownload(address.m_strDownloadUrl, begin, end, buffers, collect, {}), 0);
         });
@@ -184,8 +182,7 @@ TEST_F(Road, FactsAboutTheAccount) {
     ASSERT_EQ(classic()->getPersonalDisk("<getServiceDiskInfo><MSISDN/></getServiceDiskInfo>"), 0);
     EXPECT_EQ(AccountManager::instance()->personalDisk().total, info.diskSize);
 
-    service.changeAccount(Cloud::Account,
-                          [](AccountDetails& details) { details.features["smartMouse"] = 1; });
+    service.changeAccount(Cloud::Account, [](AccountDetails& details) { details.features["smartMouse"] = 1; });
     int status = 0;
     EXPECT_EQ(client->getGetAImouseStatus({}, domain, status), 0);
     EXPECT_EQ(status, 1);
@@ -236,8 +233,7 @@ TEST_F(Road, WhatDoesntFitIntoOneAnswer) {
     EXPECT_FALSE(parts[99].uploadUrl.isEmpty());
     EXPECT_TRUE(parts[100].uploadUrl.isEmpty());
     QString url;
-    ASSERT_EQ(
-        client->getUploadUrl(answer, url, {}, 0, QVector<int>{100, 101, 102, -1}, int(PersonalSpace), {}), 0);
+    ASSERT_EQ(client->getUploadUrl(answer, url, {}, 0, QVector<int>{100, 101, 102, -1}, int(PersonalSpace), {}), 0);
     EXPECT_EQ(service.requests("/file/getUploadUrl"), 1);
     EXPECT_FALSE(parts[101].uploadUrl.isEmpty());
     ASSERT_EQ(client->getUploadUrl(answer, url, {}, 0, int(PersonalSpace), {}), 0);
@@ -329,11 +325,9 @@ TEST_F(Road, FamiliesAndGroupsTakeFilesByTheirOwnRoute) {
 
 TEST_F(Road, EachFileOfABatchGoesItsOwnWay) {
     const auto client = pds();
-    const auto good = task(put("good.txt", "good"), Root),
-               late = task(put("late.txt", "late"), Root),
+    const auto good = task(put("good.txt", "good"), Root), late = task(put("late.txt", "late"), Root),
                nowhere = task(put("nowhere.txt", "nowhere"), "no such folder"),
-               badName = task(put("what?.txt", "bad name"), Root),
-               missing = task(dir.filePath("missing.txt"), Root);
+               badName = task(put("what?.txt", "bad name"), Root), missing = task(dir.filePath("missing.txt"), Root);
     CloudNetPDSBase::FileList batch{good, late, nowhere, badName, missing, {}, good}, created, failed;
     ASSERT_EQ(client->uploadBatchCreateFiles(batch, created, failed), 0);
     EXPECT_EQ(service.seen("/file/batchCreate").last().body.count("\"good.txt\""), 1) << "named twice";

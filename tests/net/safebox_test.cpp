@@ -7,67 +7,64 @@ using namespace lies;
 
 namespace {
 
-CloudSafeBoxNet& safeBox(Fixture& fixture) {
-    return *fixture.client<CloudSafeBoxNet>();
-}
+CloudSafeBoxNet& safeBox(Fixture& fixture) { return *fixture.client<CloudSafeBoxNet>(); }
 
-const LieCases safeBoxCases(
-    Speaks::Xml,
-    {
-        {"CloudSafeBoxNet::getUploadFileUrl",
-         {Usual,
-          [](C, P, F f) {
-              CloudNetUploadRequestParam param;
-              param.folderID = "parent";
-              param.localPath = f.path;
-              CloudNetUploadResponse response;
-              return safeBox(f).getUploadFileUrl(param, response, {}, {});
-          },
-          {{goodXml("<uploadResult><uploadTaskID>t</uploadTaskID></uploadResult>"), 1}}}},
-        {"CloudSafeBoxNet::getDownloadFileUrl",
-         {Minus,
-          [](C, P, F f) { return safeBox(f).getDownloadFileUrl({}, f.text, f.text, {}); },
-          {{goodXml(""), 1}, {goodXml("<String></String>"), 1}}}},
-        {"CloudSafeBoxNet::getSyncUploadTaskInfo",
-         {Usual,
-          [](C, P, F f) {
-              QSharedPointer<CloudNetUploadInfo> info;
-              return safeBox(f).getSyncUploadTaskInfo(f.node, info);
-          }}},
-        {"CloudSafeBoxNet::createCatalog",
-         {Usual,
-          [](C, P, F f) {
-              QSharedPointer<CloudFolder> folder;
-              return safeBox(f).createCatalog({}, folder);
-          },
-          {{goodXml(""), 1}}}},
-        {"CloudSafeBoxNet::getDisk",
-         {Usual,
-          [](C, P, F f) {
-              CloudNetBase::FileList nodes;
-              return safeBox(f).getDisk(f.listing, nodes, nullptr);
-          },
-          {{goodXml(""), 1}, {R"(<result resultCode="2"/>)", 1}}}},
-        {"CloudSafeBoxNet::queryAsyncTask",
-         {Usual,
-          [](C, P, F f) {
-              AsyncTaskInfo info;
-              return safeBox(f).queryAsyncTask("task", info, {});
-          },
-          {{goodXml("<safeBoxQueryBatchOprTaskDetailRes/>"), 1}}}},
-        {"CloudSafeBoxNet::getFileVerInfo",
-         {{1, 1, {}, 1},
-          [](C, P, F f) {
-              QVector<CloudFile> versions;
-              return safeBox(f).getFileVerInfo("id", "path", versions);
-          }}},
-        {"CloudSafeBoxNet::isSupportSim",
-         {Usual,
-          [](C, P, F f) { return qint64(safeBox(f).isSupportSim(Account)); },
-          {{goodXml(""), 1},
-           {goodXml("<getAbilityRes><resultCode>x</resultCode></getAbilityRes>"), 1},
-           {R"(<result resultCode="4294967296"/>)", 1}}}},  // 0 in 32 bits
-    });
+const LieCases safeBoxCases(Speaks::Xml,
+                            {
+                                {"CloudSafeBoxNet::getUploadFileUrl",
+                                 {Usual,
+                                  [](C, P, F f) {
+                                      CloudNetUploadRequestParam param;
+                                      param.folderID = "parent";
+                                      param.localPath = f.path;
+                                      CloudNetUploadResponse response;
+                                      return safeBox(f).getUploadFileUrl(param, response, {}, {});
+                                  },
+                                  {{goodXml("<uploadResult><uploadTaskID>t</uploadTaskID></uploadResult>"), 1}}}},
+                                {"CloudSafeBoxNet::getDownloadFileUrl",
+                                 {Minus,
+                                  [](C, P, F f) { return safeBox(f).getDownloadFileUrl({}, f.text, f.text, {}); },
+                                  {{goodXml(""), 1}, {goodXml("<String></String>"), 1}}}},
+                                {"CloudSafeBoxNet::getSyncUploadTaskInfo",
+                                 {Usual,
+                                  [](C, P, F f) {
+                                      QSharedPointer<CloudNetUploadInfo> info;
+                                      return safeBox(f).getSyncUploadTaskInfo(f.node, info);
+                                  }}},
+                                {"CloudSafeBoxNet::createCatalog",
+                                 {Usual,
+                                  [](C, P, F f) {
+                                      QSharedPointer<CloudFolder> folder;
+                                      return safeBox(f).createCatalog({}, folder);
+                                  },
+                                  {{goodXml(""), 1}}}},
+                                {"CloudSafeBoxNet::getDisk",
+                                 {Usual,
+                                  [](C, P, F f) {
+                                      CloudNetBase::FileList nodes;
+                                      return safeBox(f).getDisk(f.listing, nodes, nullptr);
+                                  },
+                                  {{goodXml(""), 1}, {R"(<result resultCode="2"/>)", 1}}}},
+                                {"CloudSafeBoxNet::queryAsyncTask",
+                                 {Usual,
+                                  [](C, P, F f) {
+                                      AsyncTaskInfo info;
+                                      return safeBox(f).queryAsyncTask("task", info, {});
+                                  },
+                                  {{goodXml("<safeBoxQueryBatchOprTaskDetailRes/>"), 1}}}},
+                                {"CloudSafeBoxNet::getFileVerInfo",
+                                 {{1, 1, {}, 1},
+                                  [](C, P, F f) {
+                                      QVector<CloudFile> versions;
+                                      return safeBox(f).getFileVerInfo("id", "path", versions);
+                                  }}},
+                                {"CloudSafeBoxNet::isSupportSim",
+                                 {Usual,
+                                  [](C, P, F f) { return qint64(safeBox(f).isSupportSim(Account)); },
+                                  {{goodXml(""), 1},
+                                   {goodXml("<getAbilityRes><resultCode>x</resultCode></getAbilityRes>"), 1},
+                                   {R"(<result resultCode="4294967296"/>)", 1}}}},  // 0 in 32 bits
+                            });
 
 const QByteArray Declaration = R"(<?xml version="1.0" encoding="utf-8"?>)";
 
@@ -103,16 +100,15 @@ TEST_F(SafeBoxWire, EveryRequestIsWhatTheServiceReads) {
         std::function<void(CloudSafeBoxNet&)> send;
     } cases[] = {
         {"saes_safeBox.ISafeBox", true,
-         Declaration +
-             "<safeBoxPcUploadFileRequest><safeBoxPcUploadFileRequestReq><ownerMSISDN>13812345678"
-             "</ownerMSISDN><fileCount>1</fileCount><totalSize>3</totalSize><uploadContentList length=\"1\">"
-             "<uploadContentInfo><contentName>a &amp; ]]&gt; b.txt</contentName><contentSize>3</contentSize>"
-             "<contentDesc></contentDesc><contentTAGList></contentTAGList><comlexFlag>0</comlexFlag>"
-             "<comlexCID></comlexCID><resCID length=\"0\"></resCID>"
-             "<digest>900150983CD24FB0D6963F7D28E17F72</digest><extInfo length=\"1\"><entry><key>modifyTime"
-             "</key><vaule>20210304170607</vaule></entry></extInfo></uploadContentInfo></uploadContentList>"
-             "<parentCatalogID>p</parentCatalogID><operation>1</operation><manualRename>2</manualRename>"
-             "</safeBoxPcUploadFileRequestReq></safeBoxPcUploadFileRequest>",
+         Declaration + "<safeBoxPcUploadFileRequest><safeBoxPcUploadFileRequestReq><ownerMSISDN>13812345678"
+                       "</ownerMSISDN><fileCount>1</fileCount><totalSize>3</totalSize><uploadContentList length=\"1\">"
+                       "<uploadContentInfo><contentName>a &amp; ]]&gt; b.txt</contentName><contentSize>3</contentSize>"
+                       "<contentDesc></contentDesc><contentTAGList></contentTAGList><comlexFlag>0</comlexFlag>"
+                       "<comlexCID></comlexCID><resCID length=\"0\"></resCID>"
+                       "<digest>900150983CD24FB0D6963F7D28E17F72</digest><extInfo length=\"1\"><entry><key>modifyTime"
+                       "</key><vaule>20210304170607</vaule></entry></extInfo></uploadContentInfo></uploadContentList>"
+                       "<parentCatalogID>p</parentCatalogID><operation>1</operation><manualRename>2</manualRename>"
+                       "</safeBoxPcUploadFileRequestReq></safeBoxPcUploadFileRequest>",
          [&](CloudSafeBoxNet& client) {
              CloudNetUploadRequestParam param;
              param.localPath = path;
@@ -143,22 +139,20 @@ TEST_F(SafeBoxWire, EveryRequestIsWhatTheServiceReads) {
              client.getSyncUploadTaskInfo(file, info);
          }},
         {"saes_safeBox.ISafeBox", true,
-         Declaration +
-             "<safeBoxGetDisk><safeBoxGetDiskReq><MSISDN>13812345678</MSISDN><catalogID>c</catalogID>"
-             "<filterType>1</filterType><catalogSortType>2</catalogSortType><contentType>3</contentType>"
-             "<contentSortType>4</contentSortType><sortDirection>5</sortDirection><startNumber>6"
-             "</startNumber><endNumber>7</endNumber><catalogType>8</catalogType><path>p</path>"
-             "<contentSuffix></contentSuffix></safeBoxGetDiskReq></safeBoxGetDisk>",
+         Declaration + "<safeBoxGetDisk><safeBoxGetDiskReq><MSISDN>13812345678</MSISDN><catalogID>c</catalogID>"
+                       "<filterType>1</filterType><catalogSortType>2</catalogSortType><contentType>3</contentType>"
+                       "<contentSortType>4</contentSortType><sortDirection>5</sortDirection><startNumber>6"
+                       "</startNumber><endNumber>7</endNumber><catalogType>8</catalogType><path>p</path>"
+                       "<contentSuffix></contentSuffix></safeBoxGetDiskReq></safeBoxGetDisk>",
          [](CloudSafeBoxNet& client) {
              CloudNetBase::FileList nodes;
              client.getDisk(listing("c", "p"), nodes, nullptr);
          }},
         {"saes_safeBox.ISafeBox", true,
-         Declaration +
-             "<safeBoxCreateCatalogExt><safeBoxCreateCatalogExtReq><parentCatalogID>p</parentCatalogID>"
-             "<newCatalogName><![CDATA[a ]]]]><![CDATA[> b]]></newCatalogName><ownerMSISDN>13812345678"
-             "</ownerMSISDN><catalogType>1</catalogType><manualRename>2</manualRename>"
-             "</safeBoxCreateCatalogExtReq></safeBoxCreateCatalogExt>",
+         Declaration + "<safeBoxCreateCatalogExt><safeBoxCreateCatalogExtReq><parentCatalogID>p</parentCatalogID>"
+                       "<newCatalogName><![CDATA[a ]]]]><![CDATA[> b]]></newCatalogName><ownerMSISDN>13812345678"
+                       "</ownerMSISDN><catalogType>1</catalogType><manualRename>2</manualRename>"
+                       "</safeBoxCreateCatalogExtReq></safeBoxCreateCatalogExt>",
          [](CloudSafeBoxNet& client) {
              opCloudContentReq request;
              request.parentCatalogID = "p";
@@ -169,10 +163,9 @@ TEST_F(SafeBoxWire, EveryRequestIsWhatTheServiceReads) {
              client.createCatalog(request, folder);
          }},
         {"saes_safeBox.ISafeBox", true,
-         Declaration +
-             "<safeBoxQueryBatchOprTaskDetailV2><safeBoxQueryBatchOprTaskDetailReq><msisdn>13812345678"
-             "</msisdn><taskID>t</taskID></safeBoxQueryBatchOprTaskDetailReq>"
-             "</safeBoxQueryBatchOprTaskDetailV2>",
+         Declaration + "<safeBoxQueryBatchOprTaskDetailV2><safeBoxQueryBatchOprTaskDetailReq><msisdn>13812345678"
+                       "</msisdn><taskID>t</taskID></safeBoxQueryBatchOprTaskDetailReq>"
+                       "</safeBoxQueryBatchOprTaskDetailV2>",
          [](CloudSafeBoxNet& client) {
              AsyncTaskInfo info;
              client.queryAsyncTask("t", info, {});
@@ -268,8 +261,8 @@ class SafeBox : public ServiceTest {
 protected:
     QStringList secrets() const override {
         const QString password = AccountDetails::SafeBoxPassword;
-        return ServiceTest::secrets()
-               << password << CloudSafeBoxNet::encryptedPassword(password, 0, {}).section("::", 0, 0);
+        return ServiceTest::secrets() << password
+                                      << CloudSafeBoxNet::encryptedPassword(password, 0, {}).section("::", 0, 0);
     }
     QSharedPointer<CloudNetBase> box() { return CloudNetFactory::create(Cloud::Account, SafeBoxSpace, {}); }
 

@@ -21,8 +21,7 @@ protected:
         DbBase::setDataFolder(dir.filePath("data"));
         SettingsSingleton::instance()->open(dir.filePath("settings.json"));
         QString problem;
-        EXPECT_TRUE(AccountNetConfig::instance()->load(service.clientSettings(), &problem))
-            << problem.toStdString();
+        EXPECT_TRUE(AccountNetConfig::instance()->load(service.clientSettings(), &problem)) << problem.toStdString();
         logIn();
         QVector<RouterAddr> routes;
         QString json;

@@ -67,8 +67,7 @@ const LieCases signIn(
      {"CloudNetBase::albumpassthrough",
       {Anything,
        [](C c, P, F f) {
-           return c.albumpassthrough(AccountNetConfig::instance()->values().pdsUrl, PageRequest, f.text, 0,
-                                     0);
+           return c.albumpassthrough(AccountNetConfig::instance()->values().pdsUrl, PageRequest, f.text, 0, 0);
        }}},
      {"CloudNetPDSBase::passthrough",
       {Anything,
@@ -78,13 +77,11 @@ const LieCases signIn(
      {"CloudNetPDSBase::albumpassthrough",
       {Anything,
        [](C, P p, F f) {
-           return p.albumpassthrough(AccountNetConfig::instance()->values().pdsUrl, PageRequest, f.text, 0,
-                                     0);
+           return p.albumpassthrough(AccountNetConfig::instance()->values().pdsUrl, PageRequest, f.text, 0, 0);
        }}},
      {"passthroughNotLogin", {Anything, [](C, P, F f) {
                                   return CloudNetBase::passthroughNotLogin(
-                                      AccountNetConfig::instance()->values().pdsUrl, PageRequest, f.text, 0,
-                                      0);
+                                      AccountNetConfig::instance()->values().pdsUrl, PageRequest, f.text, 0, 0);
                               }}}});
 
 }  // namespace
@@ -129,12 +126,11 @@ protected:
 
 TEST_F(SignInWire, EveryRequestAsItLeaves) {
     const QByteArray login = "Basic " + ("pc:" + Account + ":" + Token).toUtf8().toBase64();
-    const QByteArray ticketBody = R"(<?xml version="1.0" encoding="utf-8"?><root><msisdn>)" +
-                                  Account.toUtf8() + "</msisdn><token>" + Token.toUtf8() + "</token></root>";
+    const QByteArray ticketBody = R"(<?xml version="1.0" encoding="utf-8"?><root><msisdn>)" + Account.toUtf8() +
+                                  "</msisdn><token>" + Token.toUtf8() + "</token></root>";
     const QString encrypted = CloudNet::cloudDynamicEncryptPwd(Account);
     const auto status = [&](const char* value) {
-        return QJsonDocument(QJsonObject{{"encodeData", encrypted}, {"encodeType", "2"}, {"status", value}})
-            .toJson();
+        return QJsonDocument(QJsonObject{{"encodeData", encrypted}, {"encodeType", "2"}, {"status", value}}).toJson();
     };
     const Headers presence{{"content-type", "application/json;UTF-8"},
                            {"accept", "application/json"},
@@ -184,10 +180,10 @@ TEST_F(SignInWire, EveryRequestAsItLeaves) {
           {"x-deviceinfo", "device"},
           {"x-mm-source", "source"},
           {"x-exproute-code", "routeCode=" + Account.toUtf8() + ",type=2"}}},
-        {[&] { return classic.docPreviewLoginReport(true); }, "/openapi/interaction/uploadPCStatus",
-         status("1"), presence},
-        {[&] { return pds.docPreviewLoginReport(false, server.address() + "/own"); },
-         "/own/interaction/uploadPCStatus", status("0"), presence},
+        {[&] { return classic.docPreviewLoginReport(true); }, "/openapi/interaction/uploadPCStatus", status("1"),
+         presence},
+        {[&] { return pds.docPreviewLoginReport(false, server.address() + "/own"); }, "/own/interaction/uploadPCStatus",
+         status("0"), presence},
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(test.path);
@@ -213,8 +209,7 @@ TEST_F(SignInWire, EveryRequestAsItLeaves) {
                                {"x-kefo-signature", "*"}}));
     pds.setSessionid("box");
     pds.queryTempTicket("001", text);
-    EXPECT_EQ(server.last().header("x-yun-module-type") + server.last().header("x-yun-sbox-session-id"),
-              "101box");
+    EXPECT_EQ(server.last().header("x-yun-module-type") + server.last().header("x-yun-sbox-session-id"), "101box");
 }
 
 TEST_F(SignInWire, EachEnvironmentHasItsPages) {
@@ -231,13 +226,12 @@ TEST_F(SignInWire, EachEnvironmentHasItsPages) {
          "/orchestration/auth/permission/v1.0/singleLogin?",
          "/orchestration/auth-rebuild/permission/v1.0/singleLogin?"},
         {0, 1, "/zavizo/openapi/authentication/key/getRsaPublicKey",
-         "/zavizo/openapi/authentication/key/getRsaPublicKey",
-         "/two/auth-rebuild/permission/v1.0/singleLogin?", "/two/auth-rebuild/permission/v1.0/singleLogin?",
-         "/two/auth-rebuild/permission/v1.0/singleLogin?"},
+         "/zavizo/openapi/authentication/key/getRsaPublicKey", "/two/auth-rebuild/permission/v1.0/singleLogin?",
+         "/two/auth-rebuild/permission/v1.0/singleLogin?", "/two/auth-rebuild/permission/v1.0/singleLogin?"},
         {22, 1, "/one/zavizo/openapi/authentication/key/getRsaPublicKey",
          "/one/auth-rebuild/key/v1.0/getRsaPublicKeyExt",
-         "/one/zavizo/openapi/authentication/singleLogin?clientCode=1234567&",
-         "/one/auth/permission/v1.0/singleLogin?", "/one/auth-rebuild/permission/v1.0/singleLogin?"},
+         "/one/zavizo/openapi/authentication/singleLogin?clientCode=1234567&", "/one/auth/permission/v1.0/singleLogin?",
+         "/one/auth-rebuild/permission/v1.0/singleLogin?"},
         {33, 0, "/zavizo/openapi/authentication/key/getRsaPublicKey",
          "/zavizo/openapi/authentication/key/getRsaPublicKey",
          "/zavizo/openapi/authentication/singleLogin?clientCode=1234567&",
@@ -245,8 +239,7 @@ TEST_F(SignInWire, EachEnvironmentHasItsPages) {
          "/orchestration-test/auth/permission/v1.0/singleLogin?"},
     };
     server.sayBy([key](const LyingServer::Request& request) -> QByteArray {
-        if (request.path.contains("getRsaPublicKey"))
-            return QByteArray(R"({"statusCode":500,"data":")") + key + "\"}";
+        if (request.path.contains("getRsaPublicKey")) return QByteArray(R"({"statusCode":500,"data":")") + key + "\"}";
         return "<root><return>0</return><t><![CDATA[ticket]]></t><passID>pass</passID></root>";
     });
     for (const auto& test : cases) {
@@ -313,9 +306,7 @@ protected:
     // As the browser would, but with the relay, which sends nothing of its own.
     static bool isSignedIn(const QString& address) {
         QString page;
-        EXPECT_EQ(
-            CloudNetBase::passthroughNotLogin(address, "GET /a HTTP/1.1\r\nA: b\r\n\r\n", page, false, false),
-            0);
+        EXPECT_EQ(CloudNetBase::passthroughNotLogin(address, "GET /a HTTP/1.1\r\nA: b\r\n\r\n", page, false, false), 0);
         return page.contains("200 OK") && page.contains(QString("Hello ") + Cloud::Account);
     }
     ~SignIn() override { AccountNetConfig::instance()->set({}); }  // others share it

@@ -7,9 +7,7 @@ using namespace lies;
 
 namespace {
 
-qint64 sendTask(C c, F f) {
-    return c.createAsyncTaks({}, f.text);
-}
+qint64 sendTask(C c, F f) { return c.createAsyncTaks({}, f.text); }
 qint64 askForTask(C c) {
     AsyncTaskInfo info;
     return c.queryAsyncTask("task", info, {});
@@ -56,8 +54,7 @@ const LieCases classic(
           [](C c, P, F) { return search(c); },
           {{goodXml(""), 1},
            {goodXml("<getIndividualContentAsyncRsp><isReady>1</isReady></getIndividualContentAsyncRsp>"), 1},
-           {goodXml("<getIndividualContentAsyncRsp><isReady>0</isReady></getIndividualContentAsyncRsp>"),
-            1}}}},
+           {goodXml("<getIndividualContentAsyncRsp><isReady>0</isReady></getIndividualContentAsyncRsp>"), 1}}}},
         {"CloudNet::getIndividualContentFromIngested",
          {Usual,
           [](C c, P, F) { return searchTimeline(c); },
@@ -153,15 +150,14 @@ TEST_F(TasksAndSearch, ATasksCodeIsThatOfItsWorstItemOnceItHasEnded) {
         };
         const QByteArray task = element("taskStatus", QByteArray::number(test.status)) +
                                 element("taskResultCode", QByteArray::number(test.resultCode)) +
-                                element("progress", QByteArray::number(test.progress)) +
-                                element("taskType", "3") + element("resultCode", test.code);
-        server.say(goodXml(element("queryBatchOprTaskDetailRes",
-                                   element("batchOprTask", task) + element("list", test.items))));
+                                element("progress", QByteArray::number(test.progress)) + element("taskType", "3") +
+                                element("resultCode", test.code);
+        server.say(goodXml(
+            element("queryBatchOprTaskDetailRes", element("batchOprTask", task) + element("list", test.items))));
         AsyncTaskInfo info;
         EXPECT_EQ(asking.queryAsyncTask("t", info, {}), test.result) << server.last().body.toStdString();
-        EXPECT_EQ(
-            QVector<int>({info.taskType, info.progress, info.contentNum, info.failNum, info.taskResultCode}),
-            QVector<int>({3, test.progress, test.contentNum, test.failNum, test.taskResultCode}));
+        EXPECT_EQ(QVector<int>({info.taskType, info.progress, info.contentNum, info.failNum, info.taskResultCode}),
+                  QVector<int>({3, test.progress, test.contentNum, test.failNum, test.taskResultCode}));
     }
 }
 
@@ -226,8 +222,7 @@ TEST_F(TasksAndSearch, ASearchWaitsUntilTheServiceIsReady) {
         const bool isFirst = ++answers == 1;
         EXPECT_EQ(request.body.contains("<isForceRefresh>1<"), isFirst);
         if (isFirst)
-            return goodXml(
-                "<getIndividualContentAsyncRsp><isReady>5</isReady></getIndividualContentAsyncRsp>");
+            return goodXml("<getIndividualContentAsyncRsp><isReady>5</isReady></getIndividualContentAsyncRsp>");
         return goodXml(R"(<getIndividualContentAsyncRsp><isReady>1</isReady><endNumber>2</endNumber>
             <finish>1</finish><contentList>
             <contentInfo><contentID>a</contentID><uploadTime>20240305010203</uploadTime></contentInfo>

@@ -18,9 +18,7 @@ namespace {
 constexpr qint64 MiB = 1024 * 1024;
 constexpr qint64 QuickFile = 600 * MiB;
 
-void set(const char* key, const QVariant& value) {
-    SettingsSingleton::instance()->setValue(key, value);
-}
+void set(const char* key, const QVariant& value) { SettingsSingleton::instance()->setValue(key, value); }
 
 QString sparseFile(const QTemporaryDir& dir, const QString& name, qint64 size) {
     QFile file(dir.filePath(name));
@@ -56,8 +54,8 @@ TEST(UploadSlices, OnePassGivesThePartsAndWhatEachContinues) {
     CloudNetUploadPDSResponse upload;
     const QString& hash = upload.m_strContentHash;
     const auto plan = [&](const QString& file, qint64 size, QCryptographicHash::Algorithm algorithm,
-                          const std::function<bool()>& stop = {},
-                          const std::function<void(int)>& progress = {}, QString* md5 = nullptr) {
+                          const std::function<bool()>& stop = {}, const std::function<void(int)>& progress = {},
+                          QString* md5 = nullptr) {
         return CloudNetPDSBase::makeUploadSlice(file, size, upload, algorithm, stop, progress, md5);
     };
     EXPECT_EQ(plan(path, 12 * MiB, QCryptographicHash::Sha256), net::Failed) << "there is no list for them";
@@ -122,10 +120,8 @@ TEST(UnreadableFiles, SayWhy) {
 
 TEST(UploadHashPermits, OneLargeFileAVolumeAndTwoAtOnce) {
     QTemporaryDir disk("/tmp/permitsXXXXXX"), memory("/dev/shm/permitsXXXXXX");
-    const QString first = sparseFile(disk, "first", QuickFile + 1),
-                  second = sparseFile(disk, "second", QuickFile + 1);
-    const QString quick = sparseFile(disk, "quick", QuickFile),
-                  elsewhere = sparseFile(memory, "other", QuickFile + 1);
+    const QString first = sparseFile(disk, "first", QuickFile + 1), second = sparseFile(disk, "second", QuickFile + 1);
+    const QString quick = sparseFile(disk, "quick", QuickFile), elsewhere = sparseFile(memory, "other", QuickFile + 1);
     const auto now = [] { return true; };
     int asked = 0;
     const auto soon = [&] { return ++asked > 1; };
@@ -135,8 +131,7 @@ TEST(UploadHashPermits, OneLargeFileAVolumeAndTwoAtOnce) {
     EXPECT_EQ(UploadHashPermitGuard(second, soon).result(), net::StopRequested) << "waits for the volume";
     EXPECT_EQ(UploadHashPermitGuard(quick, {}).result(), 0) << "passes";
     asked = 0;
-    EXPECT_EQ(CloudNetPDSBase::acquireUploadHashPermit(quick, soon, nullptr), net::StopRequested)
-        << "may not pass";
+    EXPECT_EQ(CloudNetPDSBase::acquireUploadHashPermit(quick, soon, nullptr), net::StopRequested) << "may not pass";
     {
         UploadHashPermitGuard beside(elsewhere, {});
         EXPECT_EQ(beside.result(), 0);
@@ -152,6 +147,5 @@ TEST(UploadHashPermits, OneLargeFileAVolumeAndTwoAtOnce) {
     holder.release();
     waiter.join();
     EXPECT_TRUE(granted);
-    EXPECT_EQ(UploadHashPermitGuard(second, now).result(), net::StopRequested)
-        << "stopped, though one is free";
+    EXPECT_EQ(UploadHashPermitGuard(second, now).result(), net::StopRequested) << "stopped, though one is free";
 }

@@ -112,9 +112,8 @@ TEST_F(VersionsAndTasks, EverySearchFindsTheFilesOfItsKindPageByPage) {
     byNumber([&](auto& files, bool& finish) {
         return client->getIndividualContentFromIngested(request, files, end, finish);
     });
-    byNumber([&](auto& files, bool& finish) {
-        return client->getIndividualContent(request, files, end, finish, false);
-    });
+    byNumber(
+        [&](auto& files, bool& finish) { return client->getIndividualContent(request, files, end, finish, false); });
 
     IndividualContent category;
     QString answer;

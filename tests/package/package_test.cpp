@@ -40,8 +40,8 @@ TEST(Package, AHostIsBuiltFromTheInstalledFilesAlone) {
     const QByteArray bytes(300000, 'b');
     writeFile(dir.filePath("settings"), QJsonDocument(service.clientSettings()).toJson());
     writeFile(dir.filePath("file.txt"), bytes);
-    const QByteArray listed = run(build + "/outside", {dir.filePath("settings"), Cloud::Account,
-                                                       Cloud::Password, dir.filePath("file.txt")});
+    const QByteArray listed =
+        run(build + "/outside", {dir.filePath("settings"), Cloud::Account, Cloud::Password, dir.filePath("file.txt")});
     EXPECT_EQ(listed, "file.txt\n") << "nobody has asked for a log";
     EXPECT_EQ(readFile(dir.filePath("file.txt.copy")), bytes);
 }

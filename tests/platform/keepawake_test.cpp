@@ -24,13 +24,12 @@ struct LoginManager {
 
     LoginManager() {
         const QString address = "unix:path=" + dir.filePath("bus");
-        daemon.start("dbus-daemon",
-                     {"--session", "--nofork", "--nosyslog", "--print-address", "--address=" + address});
+        daemon.start("dbus-daemon", {"--session", "--nofork", "--nosyslog", "--print-address", "--address=" + address});
         daemon.waitForReadyRead(10000);
         qputenv("DBUS_SYSTEM_BUS_ADDRESS", address.toUtf8());
-        static const sd_bus_vtable methods[] = {
-            SD_BUS_VTABLE_START(0), SD_BUS_METHOD("Inhibit", "ssss", "h", &LoginManager::inhibit, 0),
-            SD_BUS_VTABLE_END};
+        static const sd_bus_vtable methods[] = {SD_BUS_VTABLE_START(0),
+                                                SD_BUS_METHOD("Inhibit", "ssss", "h", &LoginManager::inhibit, 0),
+                                                SD_BUS_VTABLE_END};
         const bool ready = sd_bus_open_system(&bus) >= 0 &&
                            sd_bus_add_object_vtable(bus, nullptr, "/org/freedesktop/login1",
                                                     "org.freedesktop.login1.Manager", methods, this) >= 0 &&
@@ -53,8 +52,7 @@ struct LoginManager {
     static int inhibit(sd_bus_message* call, void* self, sd_bus_error*) {
         auto& manager = *static_cast<LoginManager*>(self);
         const char *what, *who, *why, *mode;
-        if (sd_bus_message_read(call, "ssss", &what, &who, &why, &mode) < 0 || pipe(manager.pipeEnds) != 0)
-            return -1;
+        if (sd_bus_message_read(call, "ssss", &what, &who, &why, &mode) < 0 || pipe(manager.pipeEnds) != 0) return -1;
         manager.what = what;
         manager.mode = mode;
         const int result = sd_bus_reply_method_return(call, "h", manager.pipeEnds[1]);

@@ -78,8 +78,7 @@ TEST_F(Machine, NamesComeFromTheKernelAndTheListOfDevices) {
 
 TEST(MachineId, StaysTheSame) {
     if (!QFile::exists("/etc/machine-id")) GTEST_SKIP() << "this system has no id";
-    EXPECT_TRUE(
-        QRegularExpression("^[0-9A-F]{8}(-[0-9A-F]{4}){3}-[0-9A-F]{12}$").match(machineId()).hasMatch());
+    EXPECT_TRUE(QRegularExpression("^[0-9A-F]{8}(-[0-9A-F]{4}){3}-[0-9A-F]{12}$").match(machineId()).hasMatch());
     EXPECT_EQ(machineId(), machineId());
 }
 
@@ -103,9 +102,9 @@ TEST(DiskKinds, TheKindComesFromWhatLiesBeneath) {
         system.file("/sys/devices/pci/ata1/block/sda/queue/rotational", "1\n");
         system.file("/sys/devices/pci/ata1/block/sda/sda1/partition", "1\n");
         system.file("/sys/devices/pci/nvme/nvme0/nvme0n1/queue/rotational", "0\n");
-        system.file("/proc/self/mountinfo",
-                    QByteArray("1 1 0:1 / / rw - rootfs none rw\n2 1 0:2 / /dev/shm rw shared:1 - ") +
-                        one.mount + '\n');
+        system.file(
+            "/proc/self/mountinfo",
+            QByteArray("1 1 0:1 / / rw - rootfs none rw\n2 1 0:2 / /dev/shm rw shared:1 - ") + one.mount + '\n');
         QDir().mkpath(system.dir.path() + "/sys/dev/block");
         if (one.beneath) {
             ASSERT_TRUE(QFile::link(QString("../../devices/pci/") + one.beneath,

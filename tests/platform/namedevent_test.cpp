@@ -7,9 +7,7 @@
 
 namespace {
 constexpr int limitMs = 20000;
-QString freshName() {
-    return "Global\\test " + QUuid::createUuid().toString();
-}
+QString freshName() { return "Global\\test " + QUuid::createUuid().toString(); }
 using Wait = NamedEvent::Wait;
 }  // namespace
 

@@ -9,9 +9,7 @@
 
 #define PEER(name) TEST(Peer, DISABLED_##name)
 
-inline QString peerArgument() {
-    return qEnvironmentVariable("PEER_ARGUMENT");
-}
+inline QString peerArgument() { return qEnvironmentVariable("PEER_ARGUMENT"); }
 
 class Peer {
 public:
@@ -19,8 +17,7 @@ public:
         QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
         environment.insert("PEER_ARGUMENT", argument);
         process.setProcessEnvironment(environment);
-        process.start("/proc/self/exe",
-                      {"--gtest_also_run_disabled_tests", "--gtest_filter=Peer.DISABLED_" + name});
+        process.start("/proc/self/exe", {"--gtest_also_run_disabled_tests", "--gtest_filter=Peer.DISABLED_" + name});
     }
     ~Peer() {
         process.kill();

@@ -27,8 +27,7 @@ bool becomesTrue(Condition condition) {
 
 TEST(Processes, ACompanionIsStartedFoundMeasuredAndEnded) {
     QTemporaryDir dir;
-    const QString name =
-        "Companion" + QString::number(getpid()) + ".exe";  // this test may run twice at a time
+    const QString name = "Companion" + QString::number(getpid()) + ".exe";  // this test may run twice at a time
     const QString program = dir.filePath(name);
     ASSERT_TRUE(QFile::copy("/bin/sleep", program));
     QFile own(dir.filePath("own"));
@@ -70,9 +69,7 @@ TEST(Processes, ACompanionIsStartedFoundMeasuredAndEnded) {
     EXPECT_FALSE(readProcessMemory(id, memory));
 }
 
-TEST(Processes, AMissingProgramIsNotStarted) {
-    EXPECT_EQ(startProcess("/nowhere/program", {}), 0);
-}
+TEST(Processes, AMissingProgramIsNotStarted) { EXPECT_EQ(startProcess("/nowhere/program", {}), 0); }
 
 TEST(Processes, TheDocumentsFolderIsWhereTheUserPutIt) {
     QTemporaryDir home;
@@ -87,13 +84,11 @@ TEST(Processes, AProgramRunsToItsEndWithinItsLimits) {
     constexpr ProgramLimits Patient{60000, 1000}, Hasty{50, 1000};
     QTemporaryDir dir;
     QByteArray output;
-    EXPECT_EQ(
-        runProgram("sh", {"-c", "pwd; echo \"$0\" >&2; exit 3", "$(a; b)"}, dir.path(), Patient, output), 3);
+    EXPECT_EQ(runProgram("sh", {"-c", "pwd; echo \"$0\" >&2; exit 3", "$(a; b)"}, dir.path(), Patient, output), 3);
     EXPECT_EQ(output, dir.path().toUtf8() + "\n$(a; b)\n");
     EXPECT_EQ(runProgram("sleep", {"100"}, dir.path(), Hasty, output), NotFinished);
     EXPECT_EQ(runProgram("no such program", {}, dir.path(), Patient, output), NotFinished);
     EXPECT_EQ(runProgram("yes", {}, dir.path(), Patient, output), NotFinished) << "without end";
-    EXPECT_NE(
-        runProgram("dd", {"if=/dev/zero", "of=large", "bs=5000", "count=1"}, dir.path(), Patient, output), 0);
+    EXPECT_NE(runProgram("dd", {"if=/dev/zero", "of=large", "bs=5000", "count=1"}, dir.path(), Patient, output), 0);
     EXPECT_LE(QFileInfo(dir.filePath("large")).size(), 1000);
 }

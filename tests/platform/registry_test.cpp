@@ -24,9 +24,7 @@ void writeMany(const QString& writer) {
 }
 }  // namespace
 
-PEER(WritesManyValues) {
-    writeMany("peer");
-}
+PEER(WritesManyValues) { writeMany("peer"); }
 
 TEST_F(RegistryStore, KeepsWhatEveryProcessAndThreadWrites) {
     Peer peer("WritesManyValues", {});

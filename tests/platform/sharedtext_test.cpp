@@ -9,21 +9,15 @@
 #include "peer.h"
 
 namespace {
-QString freshName() {
-    return "Global\\test " + QUuid::createUuid().toString();
-}
+QString freshName() { return "Global\\test " + QUuid::createUuid().toString(); }
 QString readFrom(const SharedText& text) {
     QString found;
     EXPECT_TRUE(text.read(found));
     return found;
 }
 // Each is of one letter, of lengths that change a lot.
-QString nthText(int n) {
-    return QString(1 + n * 7919 % 50000, QChar('a' + n % 26));
-}
-bool isWhole(const QString& text) {
-    return text.isEmpty() || text.count(text[0]) == text.size();
-}
+QString nthText(int n) { return QString(1 + n * 7919 % 50000, QChar('a' + n % 26)); }
+bool isWhole(const QString& text) { return text.isEmpty() || text.count(text[0]) == text.size(); }
 constexpr int Writes = 5000;
 }  // namespace
 

@@ -56,9 +56,7 @@ inline bool SmallDisk::make(const QString& path) {
     return ownsMounts && mount("none", qPrintable(path), "tmpfs", 0, "mode=700") == 0;
 }
 
-inline SmallDisk::SmallDisk(const QString& path) : m_path(path), m_isReal(make(path)) {
-    leaveRoom();
-}
+inline SmallDisk::SmallDisk(const QString& path) : m_path(path), m_isReal(make(path)) { leaveRoom(); }
 
 inline SmallDisk::~SmallDisk() {
     if (m_isReal) umount2(qPrintable(m_path), MNT_DETACH);

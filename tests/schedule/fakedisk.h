@@ -35,7 +35,7 @@ public:
     void reportEnds() { m_reportsEnds = true; }  // a transfer's end is told to the service by itself
     int reports() const { return m_reports; }
     void refuseInBatch(const QString& name) { m_refused = name; }  // a batch of addresses leaves it out
-    void hold(const QString& names = {}) {  // that begin so
+    void hold(const QString& names = {}) {                         // that begin so
         std::lock_guard<std::mutex> lock(m_mutex);
         m_held = true;
         m_heldNames = names;
@@ -62,7 +62,8 @@ public:
         const qint64 code = work(lsid);
         if (code != 0 || !m_reportsEnds) return code;
         CloudNetUploadPDSResponse response;
-        TaskQueueManager::instance()->scheduleReportPdsUploadComplete(CloudDiskCache::instance()->at(lsid), {}, response, {});
+        TaskQueueManager::instance()->scheduleReportPdsUploadComplete(CloudDiskCache::instance()->at(lsid), {},
+                                                                      response, {});
         const TaskRunPtr run = TaskRun::take(lsid);
         return run && run->isMine() && run->isRevoked() ? qint64(task::StopRequested) : 0;
     }
@@ -110,7 +111,8 @@ private:
         std::unique_lock<std::mutex> lock(m_mutex);
         m_inWork++;
         const QString name = run->task()->getname();
-        while (m_held && name.startsWith(m_heldNames) && !run->isRevoked()) m_changed.wait_for(lock, std::chrono::milliseconds(5));
+        while (m_held && name.startsWith(m_heldNames) && !run->isRevoked())
+            m_changed.wait_for(lock, std::chrono::milliseconds(5));
         m_inWork--;
         lock.unlock();
         return run->isRevoked() ? qint64(task::StopRequested) : next(name);

@@ -29,8 +29,7 @@ TEST_F(TransferLoopsTest, EveryFileOfTwoFoldersEndsWhateverHappensMeanwhile) {
     queues().setPauseUploadAll(false);
 
     EXPECT_TRUE(eventually([&] { return count(STATUS_UP_FINISH) + count(STATUS_UP_PAUSE) == 2 * Each; }))
-        << count(STATUS_UP_WAIT) << " wait, " << count(STATUS_UP_RUN) << " run, " << count(STATUS_UP_COMMIT)
-        << " sent";
+        << count(STATUS_UP_WAIT) << " wait, " << count(STATUS_UP_RUN) << " run, " << count(STATUS_UP_COMMIT) << " sent";
     EXPECT_LE(count(STATUS_UP_PAUSE), codes.size());
     QStringList committed = disk.committed();
     EXPECT_EQ(committed.size(), count(STATUS_UP_FINISH));
@@ -109,8 +108,10 @@ TEST_F(TransferLoopsTest, AFileThatIsSavedAfterItsLastByteWaitsOrIsHeldAndARemov
         const TaskRunPtr run = TaskRun::take(file->getlsid());
         ASSERT_TRUE(run && run->begin());
         CloudNetUploadPDSResponse response;
-        if (file != classic) queues().scheduleReportPdsUploadComplete(file, {}, response, {});
-        else if (run->sent()) queues().scheduleUploadEnd(run);
+        if (file != classic)
+            queues().scheduleReportPdsUploadComplete(file, {}, response, {});
+        else if (run->sent())
+            queues().scheduleUploadEnd(run);
     }
     EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 2 && count(STATUS_UP_PAUSE) == 1; }));
     EXPECT_EQ(classic->error, result::FileChanged);
@@ -223,8 +224,7 @@ TEST_F(TransferLoopsTest, LoopsWithoutWorkSleep) {
     };
     startLoops();
     ASSERT_TRUE(eventually([this] {
-        return std::all_of(loops.begin(), loops.end(),
-                           [](const auto& loop) { return loop->threadId() != 0; });
+        return std::all_of(loops.begin(), loops.end(), [](const auto& loop) { return loop->threadId() != 0; });
     }));
     const auto areAsleep = [&] {
         const int before = wakeUps();

@@ -64,8 +64,7 @@ TEST_F(StopAllPoolsTest, TransfersLetGoAndTheirTasksWait) {
         queues().stopAllPools();
         if (!threads.waitForDone(10'000)) return 2;
         if (disk.inWork() != 0) return 3;
-        return eventually([this] { return count(STATUS_UP_WAIT) == 40 && count(STATUS_DOWN_WAIT) == 1; }) ? 0
-                                                                                                          : 4;
+        return eventually([this] { return count(STATUS_UP_WAIT) == 40 && count(STATUS_DOWN_WAIT) == 1; }) ? 0 : 4;
     };
     EXPECT_EXIT(std::_Exit(stopInTheMiddle()), testing::ExitedWithCode(0), "");
 }

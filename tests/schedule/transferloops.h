@@ -17,12 +17,8 @@
 #include "schedule/transferfacade.h"
 #include "tests/db/diskdbtest.h"
 
-inline TaskBook& book() {
-    return CloudDiskCache::instance()->book();
-}
-inline TaskQueueManager& queues() {
-    return *TaskQueueManager::instance();
-}
+inline TaskBook& book() { return CloudDiskCache::instance()->book(); }
+inline TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
 
 template <class Test>
 bool eventually(Test test) {
@@ -77,10 +73,9 @@ protected:
         DiskDbTest::TearDown();
     }
     void startLoops() {
-        for (int type :
-             {TaskProcessThread::Uploads, TaskProcessThread::Downloads, TaskProcessThread::OtherTasks,
-              TaskProcessThread::OtherTasks, TaskProcessThread::FolderRepairs, TaskProcessThread::Scans,
-              TaskProcessThread::Scans}) {
+        for (int type : {TaskProcessThread::Uploads, TaskProcessThread::Downloads, TaskProcessThread::OtherTasks,
+                         TaskProcessThread::OtherTasks, TaskProcessThread::FolderRepairs, TaskProcessThread::Scans,
+                         TaskProcessThread::Scans}) {
             loops.push_back(std::make_unique<TaskProcessThread>(type));
             loops.back()->setPaused(false);
             threads.start(loops.back().get());

@@ -28,15 +28,14 @@ struct Classic : testing::Test {
         return all.isEmpty() ? QString("no element") : all.at(0).toElement().text();
     }
     QString list(const QString& catalog, int first, int last) {
-        return ask(
-            "ICatalog",
-            QString("<getDisk><MSISDN>13800001234</MSISDN><catalogID>%1</catalogID><filterType>0</filterType>"
-                    "<catalogSortType>1</catalogSortType><contentSortType>1</"
-                    "contentSortType><sortDirection>0</sortDirection>"
-                    "<startNumber>%2</startNumber><endNumber>%3</endNumber></getDisk>")
-                .arg(catalog)
-                .arg(first)
-                .arg(last));
+        return ask("ICatalog",
+                   QString("<getDisk><MSISDN>13800001234</MSISDN><catalogID>%1</catalogID><filterType>0</filterType>"
+                           "<catalogSortType>1</catalogSortType><contentSortType>1</"
+                           "contentSortType><sortDirection>0</sortDirection>"
+                           "<startNumber>%2</startNumber><endNumber>%3</endNumber></getDisk>")
+                       .arg(catalog)
+                       .arg(first)
+                       .arg(last));
     }
     QString createUpload(const QString& name, const QByteArray& bytes) {
         const QString digest = QCryptographicHash::hash(bytes, QCryptographicHash::Md5).toHex().toUpper();
@@ -140,14 +139,13 @@ TEST_F(Classic, FilesAndFoldersAreNamedMovedAndThrownAway) {
     service.put("a/one", "1");
     service.put("two", "2");
     const auto create = [&](const char* name, int rename) {
-        return ask("ICatalog",
-                   QString("<createCatalogExt><createCatalogExtReq><parentCatalogID>00019700101000000001</"
-                           "parentCatalogID>"
-                           "<newCatalogName><![CDATA[%1]]></newCatalogName><ownerMSISDN>13800001234</"
-                           "ownerMSISDN><catalogType>0</catalogType>"
-                           "<manualRename>%2</manualRename></createCatalogExtReq></createCatalogExt>")
-                       .arg(name)
-                       .arg(rename));
+        return ask("ICatalog", QString("<createCatalogExt><createCatalogExtReq><parentCatalogID>00019700101000000001</"
+                                       "parentCatalogID>"
+                                       "<newCatalogName><![CDATA[%1]]></newCatalogName><ownerMSISDN>13800001234</"
+                                       "ownerMSISDN><catalogType>0</catalogType>"
+                                       "<manualRename>%2</manualRename></createCatalogExtReq></createCatalogExt>")
+                                   .arg(name)
+                                   .arg(rename));
     };
     EXPECT_EQ("0", create("new", 0));
     const QString folder = text("catalogID");
@@ -170,23 +168,20 @@ TEST_F(Classic, FilesAndFoldersAreNamedMovedAndThrownAway) {
     EXPECT_EQ("0", move(1)) << xml.constData();
     EXPECT_EQ("1", service.read("new/a/one"));
     const auto rename = [&](const char* name) {
-        return ask("IContent",
-                   QString("<updateContentInfo><MSISDN>13800001234</MSISDN><contentID>%1</contentID>"
-                           "<contentName><![CDATA[%2]]></contentName></updateContentInfo>")
-                       .arg(two, name));
+        return ask("IContent", QString("<updateContentInfo><MSISDN>13800001234</MSISDN><contentID>%1</contentID>"
+                                       "<contentName><![CDATA[%2]]></contentName></updateContentInfo>")
+                                   .arg(two, name));
     };
     EXPECT_EQ("200000400", rename("2 < 3"));
     EXPECT_EQ("0", rename("three"));
     EXPECT_EQ("2", service.read("new/three"));
-    EXPECT_EQ(
-        "0",
-        ask("ICatalog",
-            QString("<mgtVirDirInfo><mgtVirDirInfoReq><account>13800001234</"
-                    "account><virCatalogID>00019700101000000054</virCatalogID>"
-                    "<catalogIDList length=\"1\"><catalogID>%1</catalogID></catalogIDList><contentIDList "
-                    "length=\"0\" /><opr>2</opr>"
-                    "</mgtVirDirInfoReq></mgtVirDirInfo>")
-                .arg(folder)));
+    EXPECT_EQ("0", ask("ICatalog",
+                       QString("<mgtVirDirInfo><mgtVirDirInfoReq><account>13800001234</"
+                               "account><virCatalogID>00019700101000000054</virCatalogID>"
+                               "<catalogIDList length=\"1\"><catalogID>%1</catalogID></catalogIDList><contentIDList "
+                               "length=\"0\" /><opr>2</opr>"
+                               "</mgtVirDirInfoReq></mgtVirDirInfo>")
+                           .arg(folder)));
     EXPECT_TRUE(service.tree().empty());
 }
 

@@ -12,9 +12,7 @@
 #include <functional>
 #include <ostream>
 
-inline void PrintTo(const QString& text, std::ostream* out) {
-    *out << '"' << text.toStdString() << '"';
-}
+inline void PrintTo(const QString& text, std::ostream* out) { *out << '"' << text.toStdString() << '"'; }
 
 struct Answer {
     CURLcode result = CURLE_OK;
@@ -80,8 +78,7 @@ private:
     static size_t header(char* data, size_t size, size_t count, void* to) {
         const QByteArray line(data, int(size * count));
         const int colon = line.indexOf(':');
-        if (colon > 0)
-            static_cast<Answer*>(to)->headers[line.left(colon).toLower()] = line.mid(colon + 1).trimmed();
+        if (colon > 0) static_cast<Answer*>(to)->headers[line.left(colon).toLower()] = line.mid(colon + 1).trimmed();
         return size * count;
     }
     static size_t write(char* data, size_t size, size_t count, void* to) {

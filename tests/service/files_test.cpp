@@ -57,8 +57,7 @@ struct Files : testing::Test {
             const int number = part["partNumber"].toInt();
             Client plain;
             EXPECT_EQ(200, plain
-                               .send("PUT", part["uploadUrl"].toString(),
-                                     bytes.mid((number - 1) * partSize, partSize),
+                               .send("PUT", part["uploadUrl"].toString(), bytes.mid((number - 1) * partSize, partSize),
                                      {"Content-Type: application/octet-stream"})
                                .status);
         }
@@ -108,8 +107,7 @@ TEST_F(Files, AnUploadInPartsBecomesAFile) {
     EXPECT_TRUE(ask("/file/create", file("big.bin", bytes, 1 << 16)).data()["exist"].toBool());
     EXPECT_TRUE(ask("/file/create", file("copy.bin", bytes, 1 << 16)).data()["rapidUpload"].toBool());
     EXPECT_EQ(bytes, service.read("copy.bin"));
-    EXPECT_EQ("big(1).bin",
-              ask("/file/create", file("big.bin", "other", 1 << 16)).data()["fileName"].toString());
+    EXPECT_EQ("big(1).bin", ask("/file/create", file("big.bin", "other", 1 << 16)).data()["fileName"].toString());
 }
 
 TEST_F(Files, WhatIsSentAtOnceUnderATakenNameIsCountedOn) {
@@ -147,8 +145,7 @@ TEST_F(Files, WhatWasAnnouncedMustArrive) {
         {with("fileRenameMode", "ask"), "04000001"},
     };
     for (const auto& test : cases)
-        EXPECT_EQ(test.code, ask("/file/create", test.body).code())
-            << QJsonDocument(test.body).toJson().constData();
+        EXPECT_EQ(test.code, ask("/file/create", test.body).code()) << QJsonDocument(test.body).toJson().constData();
 
     // Other bytes than announced, and a hash state that isn't the file's.
     const QJsonObject created = ask("/file/create", good).data();
@@ -172,9 +169,8 @@ TEST_F(Files, MoreThanAHundredPartsAreAskedForLater) {
     body["partInfos"] = first;
     const QJsonObject created = ask("/file/create", body).data();
     send(created, bytes, 64);
-    const Answer more =
-        ask("/file/getUploadUrl",
-            {{"fileId", created["fileId"]}, {"uploadId", created["uploadId"]}, {"partInfos", rest}});
+    const Answer more = ask("/file/getUploadUrl",
+                            {{"fileId", created["fileId"]}, {"uploadId", created["uploadId"]}, {"partInfos", rest}});
     ASSERT_EQ(50, more.data()["partInfos"].toArray().size()) << more.body.constData();
     EXPECT_EQ("04000021", ask("/file/complete", completion(created, bytes)).code());
     send(more.data(), bytes, 64);
@@ -184,8 +180,7 @@ TEST_F(Files, MoreThanAHundredPartsAreAskedForLater) {
 
 TEST_F(Files, BatchesAnswerEachForItself) {
     QJsonArray requests, ids;
-    for (const char* name : {"a", "b", "c?"})
-        requests += QJsonObject{{"id", name}, {"body", file(name, name, 10)}};
+    for (const char* name : {"a", "b", "c?"}) requests += QJsonObject{{"id", name}, {"body", file(name, name, 10)}};
     const QJsonArray created =
         ask("/file/batchCreate", {{"subRequestList", requests}}).data()["subResponseList"].toArray();
     ASSERT_EQ(3, created.size());
@@ -194,8 +189,8 @@ TEST_F(Files, BatchesAnswerEachForItself) {
     for (int i = 0; i < 2; ++i) {
         const QByteArray bytes = created[i]["id"].toString().toUtf8();
         send(created[i]["data"].toObject(), bytes, 10);
-        requests += QJsonObject{{"id", QString::number(i + 1)},
-                                {"body", completion(created[i]["data"].toObject(), bytes)}};
+        requests +=
+            QJsonObject{{"id", QString::number(i + 1)}, {"body", completion(created[i]["data"].toObject(), bytes)}};
         ids += created[i]["data"]["fileId"];
     }
     const QJsonArray completed =
@@ -215,8 +210,7 @@ TEST_F(Files, ListingsComeInPages) {
     for (int i = 0; i < 130; ++i) service.put(QString("folder/%1").arg(i), "x");
     service.drive().makeFolder("folder/sub");
     QStringList names;
-    QJsonObject body{
-        {"parentFileId", service.drive().id("folder")}, {"orderBy", "name"}, {"orderDirection", "ASC"}};
+    QJsonObject body{{"parentFileId", service.drive().id("folder")}, {"orderBy", "name"}, {"orderDirection", "ASC"}};
     QString cursor;
     do {
         if (!cursor.isEmpty()) body["pageInfo"] = QJsonObject{{"pageSize", 100}, {"pageCursor", cursor}};
@@ -240,8 +234,7 @@ TEST_F(Files, TheBinGivesBackWhatItTook) {
     EXPECT_TRUE(service.tree().empty());
     EXPECT_EQ("04000010", ask("/file/getDownloadUrl", {{"fileId", one}}).code());
     EXPECT_EQ(1, ask("/recyclebin/list", {}).data()["items"].toArray().size());
-    EXPECT_EQ("PartialSucceed",
-              finish(ask("/recyclebin/batchRestore", {{"fileIds", QJsonArray{folder, "gone"}}})));
+    EXPECT_EQ("PartialSucceed", finish(ask("/recyclebin/batchRestore", {{"fileIds", QJsonArray{folder, "gone"}}})));
     EXPECT_EQ(before, service.tree());
 
     service.keepTasksRunning(1);
@@ -261,9 +254,8 @@ TEST_F(Files, AFileRemembersWhatItWas) {
     const QString id = service.drive().id("a");
     const QJsonValue revision =
         ask("/revision/listRevision", {{"fileId", id}}).data()["items"].toArray().at(0)["revisionId"];
-    const QString address = ask("/revision/getRevision", {{"fileId", id}, {"revisionId", revision}})
-                                .data()["downloadUrl"]
-                                .toString();
+    const QString address =
+        ask("/revision/getRevision", {{"fileId", id}, {"revisionId", revision}}).data()["downloadUrl"].toString();
     EXPECT_EQ("old", Client().get(address).body);
     EXPECT_EQ("0000", ask("/revision/restoreRevision", {{"fileId", id}, {"revisionId", revision}}).code());
     EXPECT_EQ("old", service.read("a"));

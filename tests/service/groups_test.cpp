@@ -16,9 +16,7 @@ struct Groups : testing::Test {
             if (route["modName"] == module) return route["httpUrl"].toString();
         return "no address";
     }
-    QString result(const Answer& answer) {
-        return answer.json()["result"].toObject()["resultCode"].toString();
-    }
+    QString result(const Answer& answer) { return answer.json()["result"].toObject()["resultCode"].toString(); }
 
     Cloud service;
     Client client;
@@ -28,19 +26,18 @@ TEST_F(Groups, AnUploadIsTakenOnlyAsItShouldBe) {
     service.group("Trip").makeFolder("other");
     const QString id = service.groupId("Trip"), other = service.group("Trip").id("other");
     const QString root = "00019700101000000001/00019700101000000216/" + id;
-    const QJsonObject good{
-        {"accountInfo", QJsonObject{{"accountName", Cloud::Account}, {"accountType", "1"}}},
-        {"groupID", id},
-        {"path", root},
-        {"seqNo", "S"},
-        {"parentCatalogID", id},
-        {"fileCount", 1},
-        {"totalSize", 3},
-        {"manualRename", 0},
-        {"uploadContent", QJsonObject{{"contentName", "a.txt"},
-                                      {"contentSize", 3},
-                                      {"digest", "900150983CD24FB0D6963F7D28E17F72"},
-                                      {"extInfo", QJsonObject{{"modifyTime", "20210304170607"}}}}}};
+    const QJsonObject good{{"accountInfo", QJsonObject{{"accountName", Cloud::Account}, {"accountType", "1"}}},
+                           {"groupID", id},
+                           {"path", root},
+                           {"seqNo", "S"},
+                           {"parentCatalogID", id},
+                           {"fileCount", 1},
+                           {"totalSize", 3},
+                           {"manualRename", 0},
+                           {"uploadContent", QJsonObject{{"contentName", "a.txt"},
+                                                         {"contentSize", 3},
+                                                         {"digest", "900150983CD24FB0D6963F7D28E17F72"},
+                                                         {"extInfo", QJsonObject{{"modifyTime", "20210304170607"}}}}}};
     const QString BadRequest = "200000001";
     const struct {
         const char* member;
@@ -63,8 +60,7 @@ TEST_F(Groups, AnUploadIsTakenOnlyAsItShouldBe) {
         const Answer answer = client.post(url, body);
         EXPECT_EQ(change.code, result(answer)) << change.member << answer.body.constData();
     }
-    EXPECT_EQ(BadRequest,
-              result(client.post(service.http() + "/kuvo/openApi/getGroupFileUploadURLV3", good)));
+    EXPECT_EQ(BadRequest, result(client.post(service.http() + "/kuvo/openApi/getGroupFileUploadURLV3", good)));
     service.group("Trip", {{"13900005678", Member::Owner}, {Cloud::Account, Member::Reader}});
     EXPECT_EQ("200000404", result(client.post(url, good)));
 }
@@ -87,10 +83,10 @@ TEST_F(Groups, TheSafeBoxOpensForItsPasswordAlone) {
     service.addAccount("13900005678", "p");
     EXPECT_TRUE(list(service.openSafeBox("13900005678")).contains("resultCode=\"200000414\""));
     for (const char* password : {"open sesame", "b3Blbg==::b3Blbg==", "::"})
-        EXPECT_EQ("04000001", client
-                                  .post(address("personal") + "/safebox/login",
-                                        {{"account", Cloud::Account}, {"password", password}})
-                                  .code())
+        EXPECT_EQ(
+            "04000001",
+            client.post(address("personal") + "/safebox/login", {{"account", Cloud::Account}, {"password", password}})
+                .code())
             << password;
 }
 

@@ -28,28 +28,24 @@ TEST_F(Login, TakesWhatAUserTypes) {
     EXPECT_TRUE(service.secretsHandedOut().contains(token));
 
     client.headers = {"Authorization: Basic " + ("pc:13800001234:" + token).toUtf8().toBase64()};
-    const Answer routes =
-        client.post(service.http() + "/user/route/qryRoutePolicy",
-                    {{"modAddrType", 1}, {"userInfo", QJsonObject{{"accountName", Cloud::Account}}}});
+    const Answer routes = client.post(service.http() + "/user/route/qryRoutePolicy",
+                                      {{"modAddrType", 1}, {"userInfo", QJsonObject{{"accountName", Cloud::Account}}}});
     ASSERT_EQ("0000", routes.code());
     const QJsonArray list = routes.data()["routePolicyList"].toArray();
     EXPECT_TRUE(std::any_of(list.begin(), list.end(), [](const QJsonValue& route) {
-        return route["modName"] == "personal" &&
-               route["httpsUrl"].toString().startsWith("https://127.0.0.1:");
+        return route["modName"] == "personal" && route["httpsUrl"].toString().startsWith("https://127.0.0.1:");
     }));
 
     const auto logout = [&](const QString& with) {
         return client
             .send("POST", service.http() + "/tellin/logout.do",
-                  ("<root><msisdn>13800001234</msisdn><userid>1</userid><token>" + with + "</token></root>")
-                      .toUtf8(),
+                  ("<root><msisdn>13800001234</msisdn><userid>1</userid><token>" + with + "</token></root>").toUtf8(),
                   {"Content-Type: application/xml; charset=utf-8"})
             .body;
     };
     EXPECT_FALSE(logout("guess").contains("<return>0</return>"));
     EXPECT_TRUE(logout(token).contains("<return>0</return>"));
-    EXPECT_EQ("05050006",
-              client.post(service.http() + "/user/status/query", {{"phoneNumber", Cloud::Account}}).code());
+    EXPECT_EQ("05050006", client.post(service.http() + "/user/status/query", {{"phoneNumber", Cloud::Account}}).code());
 }
 
 TEST_F(Login, RefusesTheWrongOnesAlike) {
@@ -71,14 +67,11 @@ TEST_F(Login, DiskSizesAgreeInBothInterfaces) {
     EXPECT_TRUE(client.postXml(user, "<getDiskInfo/>").body.contains("resultCode=\"200000413\""));
 
     client.headers = {"Authorization: " + service.authorisation()};
-    EXPECT_EQ("5000", client.post(disk, {{"account", Cloud::Account}, {"userDomainId", "42"}})
-                          .data()["diskSize"]
-                          .toString());
+    EXPECT_EQ("5000",
+              client.post(disk, {{"account", Cloud::Account}, {"userDomainId", "42"}}).data()["diskSize"].toString());
     const Answer classic = client.postXml(
-        user,
-        "<?xml version=\"1.0\" encoding=\"utf-8\"?><getDiskInfo><MSISDN>13800001234</MSISDN></getDiskInfo>");
-    EXPECT_TRUE(classic.body.contains("resultCode=\"0\"><diskSize>5000</diskSize>"))
-        << classic.body.constData();
+        user, "<?xml version=\"1.0\" encoding=\"utf-8\"?><getDiskInfo><MSISDN>13800001234</MSISDN></getDiskInfo>");
+    EXPECT_TRUE(classic.body.contains("resultCode=\"0\"><diskSize>5000</diskSize>")) << classic.body.constData();
     EXPECT_TRUE(client.postXml(user, "<getServiceDiskInfo/>").body.contains("<totalSize>5000</totalSize>"));
 }
 
@@ -94,8 +87,7 @@ TEST_F(Login, TheConfigurationCentreWantsTheClientsKey) {
         client.headers = {"clientId: pcapp", "version: 1.1", "msgId: " + id, "timeStamp: " + time,
                           "signature: " + QCryptographicHash::hash(text, QCryptographicHash::Sha256).toHex()};
         return client
-            .post(service.http() + "/openapi/general/getStatus",
-                  {{"userId", "42"}, {"businessType", "smartMouse"}})
+            .post(service.http() + "/openapi/general/getStatus", {{"userId", "42"}, {"businessType", "smartMouse"}})
             .json();
     };
     const QJsonObject answer = ask(service.clientSettings()["clientKey"].toString().toLatin1());

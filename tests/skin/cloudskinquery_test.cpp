@@ -186,8 +186,7 @@ TEST_F(SkinTest, AHostilePackLeavesTheOldSkinAndNothingOutside) {
         EXPECT_EQ(stored("42").configInfo, "red") << test.what;
         EXPECT_EQ(readFile(home + "/42/春节/Color.json"), "red") << test.what;
         EXPECT_TRUE(localTree(outside).empty()) << test.what;
-        EXPECT_EQ(QDir(home).entryList(QDir::AllEntries | QDir::NoDotAndDotDot),
-                  QStringList({"42", "skinpack"}))
+        EXPECT_EQ(QDir(home).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList({"42", "skinpack"}))
             << test.what;
     }
     OfferedSkin named = festival(1, goodPack("blue"));
@@ -239,8 +238,8 @@ TEST_F(SkinTest, RequestsAsTheyCrossTheWire) {
         EXPECT_EQ(body.keys(), it.value());
         EXPECT_EQ(body["termType"].toString(), "11");
         const QString text = QString("clientId=pcapp&clientKey=%1&msgId=%2&timeStamp=%3&version=1.1")
-                                 .arg(AccountNetConfig::instance()->values().clientKey,
-                                      QString(sent.headers["msgid"]), QString(sent.headers["timestamp"]));
+                                 .arg(AccountNetConfig::instance()->values().clientKey, QString(sent.headers["msgid"]),
+                                      QString(sent.headers["timestamp"]));
         EXPECT_EQ(sent.headers["signature"],
                   QCryptographicHash::hash(text.toUtf8(), QCryptographicHash::Sha256).toHex());
         EXPECT_EQ(sent.headers["content-type"], "application/json;UTF-8");

@@ -31,9 +31,8 @@ inline QByteArray zip(const QVector<ZipEntry>& entries) {
                                   number(checksum(entry.bytes), 4) + number(size, 4) +
                                   number(entry.claimedSize ? entry.claimedSize : size, 4) +
                                   number(quint32(entry.name.size()), 2) + number(0, 2);
-        directory += "PK\1\2" + number(0x314, 2) + number(20, 2) + common + number(0, 2) + number(0, 2) +
-                     number(0, 2) + number(entry.mode << 16, 4) + number(quint32(files.size()), 4) +
-                     entry.name;
+        directory += "PK\1\2" + number(0x314, 2) + number(20, 2) + common + number(0, 2) + number(0, 2) + number(0, 2) +
+                     number(entry.mode << 16, 4) + number(quint32(files.size()), 4) + entry.name;
         files += "PK\3\4" + number(20, 2) + common + entry.name + entry.bytes;
     }
     const quint32 count = quint32(entries.size());

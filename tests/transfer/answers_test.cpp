@@ -38,9 +38,8 @@ TEST(Answers, OfAnUploadAreReadInEveryFrame) {
     };
     const auto chunked = [](const QByteArray& body) {
         const QByteArray size = QByteArray::number(body.size() - 5, 16);
-        return QList<QByteArray>{"HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r",
-                                 "\n5\r\n" + body.left(5) + "\r", "\n" + size + ";a=b\r\n" + body.mid(5),
-                                 "\r\n0\r\n", "\r\n"};
+        return QList<QByteArray>{"HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r", "\n5\r\n" + body.left(5) + "\r",
+                                 "\n" + size + ";a=b\r\n" + body.mid(5), "\r\n0\r\n", "\r\n"};
     };
     for (const Row& row : {
              Row{"nothing told", {"HTTP/1.1 200\r\n\r\n"}, false, 0},

@@ -79,8 +79,7 @@ private:
     template <class Slice>
     bool insert(Tables& tables, const QVector<Slice>& slices) {
         std::lock_guard lock(mutex);
-        for (const Slice& slice : slices)
-            tables[slice.lsid][slice.partIndex] = {slice.state, doneBytes(slice)};
+        for (const Slice& slice : slices) tables[slice.lsid][slice.partIndex] = {slice.state, doneBytes(slice)};
         return write();
     }
     template <class Slice>

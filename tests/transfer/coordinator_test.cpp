@@ -178,8 +178,7 @@ TEST_F(Coordinators, addressesAreFetchedAsPartsNeedThem) {
     upload.setFetchUrlCallback([&](bool force) {
         EXPECT_FALSE(force);
         QMutexLocker lock(&queue.mutex);
-        if (given == 0 || queue.slices[given - 1].state == SliceFinished)
-            queue.slices[given++].uploadUrl = "address";
+        if (given == 0 || queue.slices[given - 1].state == SliceFinished) queue.slices[given++].uploadUrl = "address";
         return 0;
     });
     EXPECT_EQ(0, upload.start());
@@ -319,8 +318,7 @@ TEST_F(Coordinators, stopAtAnyMoment) {
             finished += part.state == SliceFinished;
             EXPECT_EQ(part.state, rows[part.partIndex].first);
         }
-        EXPECT_TRUE(result == 506 || (result == 0 && finished == parts))
-            << result << ", finished = " << finished;
+        EXPECT_TRUE(result == 506 || (result == 0 && finished == parts)) << result << ", finished = " << finished;
     }
 }
 

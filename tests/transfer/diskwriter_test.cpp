@@ -31,9 +31,8 @@ TEST(DiskPacing, LeavesMoreRoomTheSlowerTheDiskIs) {
         int pressure;
         qint64 cooldownMs, sleepMs;
     };
-    for (const Row& row :
-         {Row{249, 0, 0, 0}, Row{250, 50, 5000, 120}, Row{800, 80, 3000, 266}, Row{1600, 100, 5000, 500},
-          Row{6000, 100, 6000, 1500}, Row{60000, 100, 30000, 3000}}) {
+    for (const Row& row : {Row{249, 0, 0, 0}, Row{250, 50, 5000, 120}, Row{800, 80, 3000, 266},
+                           Row{1600, 100, 5000, 500}, Row{6000, 100, 6000, 1500}, Row{60000, 100, 30000, 3000}}) {
         const diskpacing::Slowness slowness = diskpacing::afterBatch(row.costMs);
         EXPECT_EQ(row.pressure, slowness.pressure) << row.costMs;
         EXPECT_EQ(row.cooldownMs, slowness.cooldownMs) << row.costMs;
@@ -67,8 +66,7 @@ struct StuckDisk {
     void recoverAfter(const std::function<bool()>& condition, int limitMs = 20000) {
         watcher = std::thread([=] {
             isOfTheTest = true;
-            for (const QElapsedTimer clock = started(); !clock.hasExpired(limitMs) && !condition();)
-                QThread::msleep(1);
+            for (const QElapsedTimer clock = started(); !clock.hasExpired(limitMs) && !condition();) QThread::msleep(1);
             isStuck = false;
         });
     }
@@ -147,8 +145,8 @@ TEST(DiskWriter, WhoGivesUpWaitsForNothingThatIsStillQueued) {
     writeFile(kit.path("a"), {});
     {
         StuckDisk disk;
-        auto* downloader = new FileDownloader(kit.cloud.downloadAddress("a.bin"), kit.path("a"), 0, 4_MiB - 1,
-                                              0, nullptr, std::ref(disk));
+        auto* downloader = new FileDownloader(kit.cloud.downloadAddress("a.bin"), kit.path("a"), 0, 4_MiB - 1, 0,
+                                              nullptr, std::ref(disk));
         downloader->addRef();
         downloader->startDownload();
         for (const QElapsedTimer clock = started(); !clock.hasExpired(10000) && !disk.isAsked;)

@@ -54,8 +54,7 @@ TEST_P(DownloadTo, WhatHasNoBytesToSendArrives) {
     EXPECT_EQ(0, QFileInfo(kit.path("range")).size());
 
     Checkpoints checkpoints;
-    const SlicedDownload sliced{kit.path("part"), kit.path("sliced"), sourceOf({}), 1000,
-                                [=] { return url; }};
+    const SlicedDownload sliced{kit.path("part"), kit.path("sliced"), sourceOf({}), 1000, [=] { return url; }};
     EXPECT_EQ(0, sliced.run());
     EXPECT_TRUE(QFile::exists(kit.path("sliced")) && readFile(kit.path("sliced")).isEmpty());
 

@@ -71,9 +71,7 @@ TEST(DownloadAdmissionTest, AWaitEndsWithTheDownloadInItsWayOrWithAStop) {
         Load limited() const override { return {running, 0}; }
         Load total() const override { return limited(); }
         unsigned globalLimit() const override { return 2; }
-        bool await(const Bell::Test& test, std::chrono::milliseconds limit) override {
-            return bell.await(test, limit);
-        }
+        bool await(const Bell::Test& test, std::chrono::milliseconds limit) override { return bell.await(test, limit); }
         std::atomic<unsigned> running{2};
         Bell bell;
     } queues;

@@ -57,8 +57,7 @@ struct DownloadPart {
 inline Outcome finishDownload(FileDownloader* downloader, const std::function<void()>& start) {
     Outcome outcome;
     downloader->addRef();
-    QObject::connect(downloader, &FileDownloader::bytesRecieved,
-                     [&](qint64 bytes) { outcome.progress = bytes; });
+    QObject::connect(downloader, &FileDownloader::bytesRecieved, [&](qint64 bytes) { outcome.progress = bytes; });
     runToOutcome(*downloader, outcome, start);
     outcome.partSize = downloader->effectivePartSize();
     outcome.isOnDisk = downloader->waitForComplete(10000);
@@ -67,8 +66,7 @@ inline Outcome finishDownload(FileDownloader* downloader, const std::function<vo
 }
 
 inline Outcome download(const DownloadPart& part) {
-    auto* downloader =
-        new FileDownloader(part.url, part.path, part.start, part.end, part.done, nullptr, part.stopTest);
+    auto* downloader = new FileDownloader(part.url, part.path, part.start, part.end, part.done, nullptr, part.stopTest);
     if (part.before) part.before(*downloader);
     return finishDownload(downloader, [=] { downloader->startDownload(); });
 }
@@ -88,12 +86,8 @@ inline Outcome upload(FileUploader& uploader, const std::function<void()>& start
     return outcome;
 }
 
-inline int openHandles() {
-    return int(QDir("/proc/self/fd").count());
-}
-inline int threadCount() {
-    return int(QDir("/proc/self/task").count());
-}
+inline int openHandles() { return int(QDir("/proc/self/fd").count()); }
+inline int threadCount() { return int(QDir("/proc/self/task").count()); }
 
 // Short pauses before retries, the service's certificates trusted, a folder whose disk is of the kind that a
 // test wants.

@@ -15,9 +15,7 @@
 namespace {
 constexpr qint64 fileSize = 16_MiB + 3, sliceSize = 500000;
 
-QString given(const char* name) {
-    return qEnvironmentVariable(name);
-}
+QString given(const char* name) { return qEnvironmentVariable(name); }
 
 struct Killed : testing::Test {
     // One run in a process of its own, killed at some moment after its first request for bytes; the first run
@@ -101,9 +99,8 @@ TEST_F(Killed, uploadGoesOn) {
     const Cloud::Upload upload = kit.cloud.newUpload(fileSize, sliceSize);
     int result = -2;
     while (result == -2 && runs < 100)
-        result = runInProcess(
-            "DISABLED_upload",
-            {{"ROWS", rows}, {"FILE", kit.path("file")}, {"ADDRESSES", upload.addresses.join('\n')}});
+        result = runInProcess("DISABLED_upload",
+                              {{"ROWS", rows}, {"FILE", kit.path("file")}, {"ADDRESSES", upload.addresses.join('\n')}});
     EXPECT_EQ(0, result) << "after " << runs << " runs";
     EXPECT_GT(runs, 1);
     ASSERT_TRUE(kit.cloud.finishUpload(upload.id, "file"));

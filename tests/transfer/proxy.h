@@ -35,8 +35,7 @@ private:
     void serve(int client) {
         const int server = ::socket(AF_INET, SOCK_STREAM, 0);
         const sockaddr_in target = loopback(targetPort);
-        if (greet(client) &&
-            ::connect(server, reinterpret_cast<const sockaddr*>(&target), sizeof target) == 0) {
+        if (greet(client) && ::connect(server, reinterpret_cast<const sockaddr*>(&target), sizeof target) == 0) {
             ++served;
             relay(client, server);
         }

@@ -11,8 +11,7 @@ TEST(Request, HasItsFieldsInTheOrderThatServersKnow) {
     writeFile(kit.path("a"), QByteArray(2000, 'x'));
     ScriptedServer down(refusal);
     // No scheme and no port 443: plain.
-    EXPECT_EQ(416,
-              download({down.address("/a%20b?s=1%2F2&u=http://x"), kit.path("a"), 1000, 2999, 500}).code);
+    EXPECT_EQ(416, download({down.address("/a%20b?s=1%2F2&u=http://x"), kit.path("a"), 1000, 2999, 500}).code);
     EXPECT_EQ(
         "GET /a%20b?s=1%2F2&u=http://x HTTP/1.1\r\nHost: 127.0.0.1\r\nAccept-Encoding: *\r\n"
         "Accept-Language: zh-CN,en,*\r\nUser-Agent: Mozila/5.0\r\nAccept: */*\r\nConnection: keep-alive\r\n"
@@ -33,9 +32,8 @@ TEST(Request, GivenHeadersReplaceTheDefaultsAndStayInTheirLines) {
     TransferKit kit;
     ScriptedServer listener(refusal);
     EXPECT_EQ(416,
-              downloadWhole(
-                  listener.address("/a"), kit.path("a"), 0,
-                  {{"User-Agent", ""}, {"host", "other"}, {"x-a", "1\r\nx-b: 2"}, {"x-Range", "bytes=7-"}})
+              downloadWhole(listener.address("/a"), kit.path("a"), 0,
+                            {{"User-Agent", ""}, {"host", "other"}, {"x-a", "1\r\nx-b: 2"}, {"x-Range", "bytes=7-"}})
                   .code);
     EXPECT_EQ(
         "GET /a HTTP/1.1\r\nHost: 127.0.0.1\r\nAccept-Encoding: *\r\nAccept-Language: zh-CN,en,*\r\n"
@@ -50,8 +48,7 @@ TEST(Request, GoesOverTlsWhenTheSchemeSaysSo) {
     const QString url = kit.cloud.downloadAddress("a.bin", Cloud::Https) + "&back=http://other";
     EXPECT_EQ(0, downloadWhole("HTTPS" + url.mid(5), kit.path("a")).code);
     EXPECT_TRUE(kit.cloud.seen().last().secure);
-    for (const QString& unusable :
-         {QString(), QString("ftp://127.0.0.1/a"), QString("https://"), QString("/a")})
+    for (const QString& unusable : {QString(), QString("ftp://127.0.0.1/a"), QString("https://"), QString("/a")})
         EXPECT_EQ(-1, downloadWhole(unusable, kit.path("a")).code) << unusable.toStdString();
 }
 }  // namespace

@@ -6,8 +6,7 @@
 
 class ScriptedServer {
 public:
-    explicit ScriptedServer(QList<QByteArray> pieces, bool closes = false)
-        : pieces(std::move(pieces)), closes(closes) {
+    explicit ScriptedServer(QList<QByteArray> pieces, bool closes = false) : pieces(std::move(pieces)), closes(closes) {
         server.listen(QHostAddress::LocalHost);
         QObject::connect(&server, &QTcpServer::newConnection, [this] {
             QTcpSocket* const socket = server.nextPendingConnection();
@@ -18,9 +17,7 @@ public:
             });
         });
     }
-    QString address(const QString& path) const {
-        return QString("127.0.0.1:%1%2").arg(server.serverPort()).arg(path);
-    }
+    QString address(const QString& path) const { return QString("127.0.0.1:%1%2").arg(server.serverPort()).arg(path); }
 
     QList<QByteArray> requests;  // one a connection
 

@@ -77,6 +77,5 @@ struct SlicedUpload {
 };
 
 inline DownloadSource sourceOf(const QByteArray& content) {
-    return {
-        content.size(), QCryptographicHash::hash(content, QCryptographicHash::Sha256).toHex(), "sha256", {}};
+    return {content.size(), QCryptographicHash::hash(content, QCryptographicHash::Sha256).toHex(), "sha256", {}};
 }

@@ -108,9 +108,7 @@ TEST_F(SlicedFaults, downloadsEndInTheRightBytes) {
         {"the service knows no such file for a moment", {531}, [&] { service.fail(404, request()); }},
         {"the service fails", {500}, [&] { service.fail(500, request()); }},
         {"the service is busy", {500}, [&] { service.fail(503, request()); }},
-        {"a range is answered with the whole file",
-         {-1},
-         [&] { service.answerRangeWithWholeFile(request()); }},
+        {"a range is answered with the whole file", {-1}, [&] { service.answerRangeWithWholeFile(request()); }},
         {"a page of some proxy comes in place of bytes", {-1}, [&] { service.errorPage(request()); }},
         {"a byte is damaged on its way", {617}, [&] { service.damage(request()); }},
         {"the answer is coded", {-1}, [&] { service.changeHeader("Content-Encoding", "gzip", request()); }},
@@ -159,8 +157,7 @@ TEST_F(SlicedFaults, downloadsEndInTheRightBytes) {
                 return result;
             });
             const QByteArray bytes = readFile(target);
-            EXPECT_TRUE(bytes == service.read("file") || bytes == before)
-                << "neither the old nor the new one";
+            EXPECT_TRUE(bytes == service.read("file") || bytes == before) << "neither the old nor the new one";
             EXPECT_FALSE(QFile::exists(partial));
         }
 }

@@ -39,10 +39,12 @@ struct SliceWorkers : LyingTest {
 };
 
 TEST_F(SliceWorkers, bringWhatIsMissingFromTheAddressThatWorks) {
-    server.sayBy([this](const LyingServer::Request& request) {
-        const auto range = request.headers["range"].mid(int(strlen("bytes="))).split('-');
-        return content.mid(range[0].toInt(), range[1].toInt() - range[0].toInt() + 1);
-    }, 206);
+    server.sayBy(
+        [this](const LyingServer::Request& request) {
+            const auto range = request.headers["range"].mid(int(strlen("bytes="))).split('-');
+            return content.mid(range[0].toInt(), range[1].toInt() - range[0].toInt() + 1);
+        },
+        206);
     const auto planned = downloads.slices;
     for (const bool isPds : {false, true}) {
         downloads.slices = planned;
@@ -89,10 +91,12 @@ TEST_F(SliceWorkers, sendAPartToTheCommonAddressAfterThreeFailures) {
 }
 
 TEST_F(SliceWorkers, letGoWhenTheRunIsStopped) {
-    server.sayBy([this](const LyingServer::Request&) {
-        downloads.stopRequested = true;
-        return QByteArray();
-    }, 404);
+    server.sayBy(
+        [this](const LyingServer::Request&) {
+            downloads.stopRequested = true;
+            return QByteArray();
+        },
+        404);
     setDownloadAddresses(downloads.slices, server.address(), {});
     SliceDownloadThread(QSharedPointer<CloudNet>::create(Account), &downloads).run();
     EXPECT_EQ(server.requests, 1);

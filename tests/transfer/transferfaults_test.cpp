@@ -51,12 +51,8 @@ std::function<bool()> inTheMiddle(const std::function<void()>& act) {
 
 const std::vector<Trouble> troubles{
     {"cut once", [](Cloud& cloud, Random& random) { cloud.cutAfter(pick(random, 0, fileSize - 1)); }, {0}},
-    {"reset once",
-     [](Cloud& cloud, Random& random) { cloud.resetAfter(pick(random, 0, fileSize - 1)); },
-     {0}},
-    {"cut again and again",
-     [](Cloud& cloud, Random& random) { cloud.cutAfter(pick(random, 0, 1000), all); },
-     {1, 6}},
+    {"reset once", [](Cloud& cloud, Random& random) { cloud.resetAfter(pick(random, 0, fileSize - 1)); }, {0}},
+    {"cut again and again", [](Cloud& cloud, Random& random) { cloud.cutAfter(pick(random, 0, 1000), all); }, {1, 6}},
     {"stalled", [](Cloud& cloud, Random& random) { cloud.stallAfter(pick(random, 0, 1999)); }, {6}, 100},
     {"answer lost", [](Cloud& cloud, Random&) { cloud.loseAnswer({}); }, {0}},
     {"expired", [](Cloud& cloud, Random&) { cloud.expireAddresses(); }, {521}},
@@ -77,9 +73,7 @@ const std::vector<Trouble> lies{
      },
      {-1}},
     {"no length", [](Cloud& cloud, Random&) { cloud.changeHeader("Content-Length", {}, all); }, {-1}},
-    {"length isn't a number",
-     [](Cloud& cloud, Random&) { cloud.changeHeader("Content-Length", "1e5", all); },
-     {-1}},
+    {"length isn't a number", [](Cloud& cloud, Random&) { cloud.changeHeader("Content-Length", "1e5", all); }, {-1}},
     {"no range told", [](Cloud& cloud, Random&) { cloud.changeHeader("Content-Range", {}, all); }, {-1}},
     {"another range",
      [](Cloud& cloud, Random&) { cloud.changeHeader("Content-Range", "bytes 0-599999/700000", all); },
@@ -117,8 +111,7 @@ TEST_P(Faults, LeaveADownloadRightOrRefused) {
     cases.insert(cases.end(), lies.begin(), lies.end());
     for (int round = 0; round < 2; ++round)
         for (const Trouble& trouble : cases) {
-            const qint64 start = pick(random, 1, fileSize / 2),
-                         end = pick(random, fileSize / 2 + 2000, fileSize - 1);
+            const qint64 start = pick(random, 1, fileSize / 2), end = pick(random, fileSize / 2 + 2000, fileSize - 1);
             SCOPED_TRACE(QString("%1, range %2-%3, TRANSFER_SEED=%4")
                              .arg(trouble.name)
                              .arg(start)
@@ -258,8 +251,7 @@ TEST_P(Faults, AStopEndsATransferAtAnyMoment) {
         const int delayMs = int(pick(random, 0, 60));
         SCOPED_TRACE(QString("after %1 ms, TRANSFER_SEED=%2").arg(delayMs).arg(startSeed).toStdString());
         writeFile(kit.path("a"), {});
-        if (round % 4 == 0)
-            kit.cloud.cutAfter(pick(random, 0, fileSize));  // it may be waiting for its next attempt
+        if (round % 4 == 0) kit.cloud.cutAfter(pick(random, 0, fileSize));  // it may be waiting for its next attempt
         std::atomic<bool> stop{false};
         DownloadPart part{kit.cloud.downloadAddress("a.bin", scheme), kit.path("a"), 0, fileSize - 1};
         part.stopTest = [&] { return stop.load(); };
@@ -318,8 +310,7 @@ TEST_P(Faults, OfTheDiskAreTold) {
         writeFile(kit.path("a"), {});
         const rlimit tight{rlim_t(room), old.rlim_max};
         setrlimit(RLIMIT_FSIZE, &tight);
-        const Outcome outcome =
-            download({kit.cloud.downloadAddress("a.bin", scheme), kit.path("a"), 0, 4_MiB - 1});
+        const Outcome outcome = download({kit.cloud.downloadAddress("a.bin", scheme), kit.path("a"), 0, 4_MiB - 1});
         setrlimit(RLIMIT_FSIZE, &old);
         EXPECT_EQ(9513, outcome.code);
         EXPECT_FALSE(outcome.isOnDisk);
@@ -437,8 +428,8 @@ TEST(TransferFaults, AProxyServesOrItsRefusalIsTold) {
         EXPECT_TRUE(remote == readFile(kit.path("b")));
         const int served = proxy.served;
         const Cloud::Upload task = kit.cloud.newUpload(fileSize);
-        FileUploader uploader(QUrl(task.addresses[0]).toString().replace("127.0.0.1", "cloud.test"),
-                              kit.path("up"), 0, fileSize - 1, nullptr);
+        FileUploader uploader(QUrl(task.addresses[0]).toString().replace("127.0.0.1", "cloud.test"), kit.path("up"), 0,
+                              fileSize - 1, nullptr);
         EXPECT_EQ(0, upload(uploader).code);
         EXPECT_TRUE(kit.cloud.finishUpload(task.id, "b.bin"));
         EXPECT_EQ(served, proxy.served);  // it went on over the download's connection
@@ -451,8 +442,7 @@ TEST(TransferFaults, AProxyServesOrItsRefusalIsTold) {
         SCOPED_TRACE(kind);
         wrapper.setProxy(QNetworkProxy(kind, "127.0.0.1", proxy.port()));
         // A SOCKS proxy doesn't say whether it or the server behind it refuses.
-        EXPECT_EQ(kind == QNetworkProxy::HttpProxy ? 7 : 6,
-                  downloadWhole(url.toString(), kit.path("b")).code);
+        EXPECT_EQ(kind == QNetworkProxy::HttpProxy ? 7 : 6, downloadWhole(url.toString(), kit.path("b")).code);
         wrapper.setProxy(QNetworkProxy(kind, "127.0.0.1", 1));
         EXPECT_EQ(7, downloadWhole(url.toString(), kit.path("b")).code);
     }
@@ -468,8 +458,7 @@ TEST(TransferFaults, AKeptConnectionThatTheServerClosedIsReplacedAtOnce) {
         for (int i = 0; i < 20; ++i) {
             EXPECT_EQ(0, downloadWhole(kit.cloud.downloadAddress("a.bin", scheme), kit.path("b")).code);
             if (i % 2) kit.cloud.dropConnections();
-            FileUploader uploader(kit.cloud.newUpload(3000, 0, scheme).addresses[0], kit.path("a"), 0, 2999,
-                                  nullptr);
+            FileUploader uploader(kit.cloud.newUpload(3000, 0, scheme).addresses[0], kit.path("a"), 0, 2999, nullptr);
             EXPECT_EQ(0, upload(uploader).code);
             if (i % 3) kit.cloud.dropConnections();
         }
@@ -481,8 +470,7 @@ TEST(TransferFaults, NothingIsLeftAfterThousandsOfSmallTransfers) {
     writeFile(kit.path("a"), noise(3000));
     const auto both = [&](Cloud::Scheme scheme) {
         ASSERT_EQ(0, downloadWhole(kit.cloud.downloadAddress("a.bin", scheme), kit.path("b")).code);
-        FileUploader uploader(kit.cloud.newUpload(3000, 0, scheme).addresses[0], kit.path("a"), 0, 2999,
-                              nullptr);
+        FileUploader uploader(kit.cloud.newUpload(3000, 0, scheme).addresses[0], kit.path("a"), 0, 2999, nullptr);
         ASSERT_EQ(0, upload(uploader).code);
     };
     for (const auto scheme : {Cloud::Http, Cloud::Https}) both(scheme);
@@ -504,8 +492,7 @@ TEST(TransferFaults, NoSecretReachesTheLog) {
         downloadWhole(kit.cloud.downloadAddress("a.bin"), kit.path("b"), 0,
                       {{"Authorization", kit.cloud.authorisation()}});
         const Cloud::Upload task = kit.cloud.newUpload(fileSize);
-        FileUploader uploader(task.addresses[0], task.cdnAddresses[0], kit.path("a"), 0, fileSize - 1,
-                              nullptr);
+        FileUploader uploader(task.addresses[0], task.cdnAddresses[0], kit.path("a"), 0, fileSize - 1, nullptr);
         upload(uploader);
     }
     const QString log = kit.log.text();

@@ -39,14 +39,13 @@ TEST(Upload, PostsWithTheHeadersItIsGivenAndAgainAfterACut) {
     const Cloud::Upload task = kit.cloud.newUpload(local.size());
     kit.cloud.cutAfter(100000);
     FileUploader uploader(task.address, kit.path("a"), 0, local.size() - 1, nullptr);
-    const QMap<QString, QString> headers{
-        {"Authorization", kit.cloud.authorisation()},
-        {"Range", QString("bytes=0-%1").arg(local.size() - 1)},
-        {"contentSize", QString::number(local.size())},
-        {"uploadtaskID", task.id},
-        {"Content-Length", "7"},  // the body's length is the uploader's own affair
-        {"Accept-Encoding", "*"},
-        {"Empty", ""}};
+    const QMap<QString, QString> headers{{"Authorization", kit.cloud.authorisation()},
+                                         {"Range", QString("bytes=0-%1").arg(local.size() - 1)},
+                                         {"contentSize", QString::number(local.size())},
+                                         {"uploadtaskID", task.id},
+                                         {"Content-Length", "7"},  // the body's length is the uploader's own affair
+                                         {"Accept-Encoding", "*"},
+                                         {"Empty", ""}};
     EXPECT_EQ(0, upload(uploader, [&] { uploader.startUpload(FileUploader::POST, headers); }).code);
     ASSERT_TRUE(kit.cloud.finishUpload(task.id, "a.bin"));
     EXPECT_EQ(local, kit.cloud.read("a.bin"));

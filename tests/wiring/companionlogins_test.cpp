@@ -34,8 +34,8 @@ TEST_F(CompanionLogins, AFreshOneReachesAllWhoeverIsThereFirst) {
     for (const char* const token : {"the first token", "the second token"}) {
         logIn(token);
         tellCompanions(RequestLayer::Classic, Account);
-        for (const companion::Remote* const process : {static_cast<const companion::Remote*>(&sync),
-                                                       static_cast<const companion::Remote*>(&backup), &remote}) {
+        for (const companion::Remote* const process :
+             {static_cast<const companion::Remote*>(&sync), static_cast<const companion::Remote*>(&backup), &remote}) {
             EXPECT_EQ(process->waitFor("updateAccount").last()["Token"], token);
             process->forget();
         }
@@ -72,7 +72,8 @@ TEST_F(CompanionLogins, OneThatHasEndedIsTracelessAndALinkInUseLivesOn) {
     sync.forget();
     logIn(Token, "13700000000");
     CloudDiskManager::instance()->initAccount("13700000000");
-    EXPECT_TRUE(eventually([] { return regUtil::ReadRegistryValue(regUtil::accountKey("13700000000"), "bLogin") == "1"; }));
+    EXPECT_TRUE(
+        eventually([] { return regUtil::ReadRegistryValue(regUtil::accountKey("13700000000"), "bLogin") == "1"; }));
     EXPECT_EQ(regUtil::ReadRegistryValue(regUtil::accountKey(Account), "bLogin"), "0");
     AccountManager::instance()->deleteLoginAccount("13700000000", true);
 }

@@ -75,7 +75,7 @@ public:
     int fileNumber(int id) const;
     int fileAt(int id, int row) const;
     int fileIndex(int id) const;
-    QString getIdPath(int id) const;  // at the service: the nearest path that is known, then server ids
+    QString getIdPath(int id) const;             // at the service: the nearest path that is known, then server ids
     void sortChildren(QVector<int>& ids) const;  // folders first, the newest first
     QList<int> activeAccountsId() const;
     QString accountDataPath(const QString& accountName) const;
@@ -85,8 +85,8 @@ public:
     int modify(int id, CloudDb::Field field, const QVariant& value, bool save, bool immediate, bool defer);
     // Takes over what a listing tells of a node, in a transaction of its own if asked.
     int modify(int id, NodePtr node, bool transaction);
-    void refreshModifyCache();  // writes what is due
-    void setStatus(int id, int status);  // in memory only
+    void refreshModifyCache();            // writes what is due
+    void setStatus(int id, int status);   // in memory only
     void setSeqNo(const QString& seqNo);  // of all nodes that are read from now on
 
     // Stores a new node, which gets its id. With checkName it takes the place of its namesake, unless that is
@@ -105,7 +105,7 @@ public:
     bool deleteCache(NodePtr node);
     void deleteNote(int id, bool recursive);  // for good; the rows go with the next refreshModifyCache()
     void deleteDB(int id, bool descendants, bool transaction, bool self);  // rows and nodes at once
-    void clearAll();  // the memory; refreshAccount() begins anew
+    void clearAll();                                                       // the memory; refreshAccount() begins anew
 
     // ---- lists of children ----
     // Reads a folder's lists anew, into the record that others hold.
@@ -141,7 +141,7 @@ public:
     int delUploadList(int id);
     int delUploadList(QVector<int> ids);
     QVector<int> uploadList(int id) const;
-    int openScanNumber(int id) const;  // what requests still have to look into (db/openscans.h)
+    int openScanNumber(int id) const;       // what requests still have to look into (db/openscans.h)
     int addFinishList(int id, int status);  // 9 or 4
     int delFinishList(int id);
     int delFinishList(const QVector<int>& ids);

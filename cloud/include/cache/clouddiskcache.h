@@ -58,18 +58,16 @@ public:
 
     // ---- making tasks ----
     // The era is that of the request or scan that makes the task; a closed one gives null or 1.
-    QSharedPointer<CloudFileBase> makeUploadNode(const QString& plsid, const QString& localPath,
-                                                 const QString& psid, int businessType, const QString& seqNo,
-                                                 const QString& serverParentPath,
-                                                 const QString& businessRootSid, const QString& upSrvFilePath,
-                                                 const QString& sourceLsid, bool flag, int notifyFlag,
-                                                 const QString& dynamicId, Era era = {});
+    QSharedPointer<CloudFileBase> makeUploadNode(const QString& plsid, const QString& localPath, const QString& psid,
+                                                 int businessType, const QString& seqNo,
+                                                 const QString& serverParentPath, const QString& businessRootSid,
+                                                 const QString& upSrvFilePath, const QString& sourceLsid, bool flag,
+                                                 int notifyFlag, const QString& dynamicId, Era era = {});
     QSharedPointer<CloudFileBase> makeBlockUploadNode(int pid, const QString& lsid, const QString& plsid,
-                                                      const QString& localPath, const QString& psid,
-                                                      int businessType, const QString& seqNo,
-                                                      const QString& serverParentPath,
-                                                      const QString& businessRootSid,
-                                                      const QString& sourceLsid, Era era = {});
+                                                      const QString& localPath, const QString& psid, int businessType,
+                                                      const QString& seqNo, const QString& serverParentPath,
+                                                      const QString& businessRootSid, const QString& sourceLsid,
+                                                      Era era = {});
     int add(QSharedPointer<CloudFileBase> node, bool flag, bool immediate, Era era = {});
     bool addCache(QSharedPointer<CloudFileBase> node, Era era = {});
     void addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& nodes);
@@ -109,10 +107,8 @@ public:
                                                      const QString& sid) const;
     void updateCacheByPath(QSharedPointer<CloudFileBase> task);
     void deleteCacheByPath(QSharedPointer<CloudFileBase> task);
-    QSharedPointer<CloudFileBase> findCacheByPath(int accountId, const QString& localPath,
-                                                  const QString& seqNo) const;
-    QSharedPointer<CloudFileBase> getUpTaskInCache(int accountId, const QString& localPath,
-                                                   const QString& seqNo) const;
+    QSharedPointer<CloudFileBase> findCacheByPath(int accountId, const QString& localPath, const QString& seqNo) const;
+    QSharedPointer<CloudFileBase> getUpTaskInCache(int accountId, const QString& localPath, const QString& seqNo) const;
 
     // ---- folders follow their children ----
     void updateDownloadStatus(QSharedPointer<CloudFileBase> task);
@@ -141,10 +137,8 @@ public:
     QVector<QString> downloadListNew(int accountId, const QString& parentLsid) const;
     QVector<int> finishListNew(int accountId, int parentId) const;
     QVector<QString> finishListNew(int accountId, const QString& parentLsid) const;
-    QVector<QString> uploadListPageNew(int accountId, const QString& rootLsid, int startIndex, int count,
-                                       int& total);
-    QVector<QString> downloadListPageNew(int accountId, const QString& rootLsid, int startIndex, int count,
-                                         int& total);
+    QVector<QString> uploadListPageNew(int accountId, const QString& rootLsid, int startIndex, int count, int& total);
+    QVector<QString> downloadListPageNew(int accountId, const QString& rootLsid, int startIndex, int count, int& total);
 
 protected:
     CloudDiskCache();

@@ -31,9 +31,12 @@ struct Standing {
     bool isBusy = false, isPausing = false, canStart = false, canPause = false;
     int limited = 0;  // files that count against the limit of uploads
     qint64 total = 0, left = 0;
-    auto all() const { return std::tie(accountId, isShown, isEnded, isBusy, isPausing, canStart, canPause, limited, total, left); }
+    auto all() const {
+        return std::tie(accountId, isShown, isEnded, isBusy, isPausing, canStart, canPause, limited, total, left);
+    }
 };
-CLOUD_API Standing standingOf(const CloudFileBase& task, const CloudFolder* folder = nullptr, bool isPausingBelow = false);
+CLOUD_API Standing standingOf(const CloudFileBase& task, const CloudFolder* folder = nullptr,
+                              bool isPausingBelow = false);
 
 bool isInFinishList(const CloudFileBase& task, const CloudFolder* folder);
 // What counts against the number of files that may be on their way up, and down.

@@ -71,9 +71,10 @@ public:
     CloudFileBasePtr at(int id) const;
     QString lsidById(int id) const;
     // The newest one; with a parent the newest of those directly in that folder.
-    CloudFileBasePtr byPath(int accountId, const QString& localPath, const QString& seqNo, const QString& parent = {}) const;
-    Tasks all() const;                        // in lsid order
-    Tasks roots(Direction direction) const;   // without a folder above them, in order of their ids
+    CloudFileBasePtr byPath(int accountId, const QString& localPath, const QString& seqNo,
+                            const QString& parent = {}) const;
+    Tasks all() const;                                         // in lsid order
+    Tasks roots(Direction direction) const;                    // without a folder above them, in order of their ids
     QVector<QSharedPointer<CloudFolder>> rootFolders() const;  // of both directions, in lsid order
     // Everything below a folder task, breadth first; the folders in it only when asked for.
     Tasks below(const QString& folder, bool withFolders) const;
@@ -85,7 +86,7 @@ public:
     bool isHeldByPerson(const QString& folder) const;
 
     // ---- sums and pages, which cost the same however many tasks there are ----
-    struct Sums {  // of what was made for a folder at the top
+    struct Sums {                   // of what was made for a folder at the top
         qint64 size = 0, done = 0;  // without the stopped ones
         qint64 finished = 0;        // bytes of the finished ones
         int tasks = 0, waiting = 0, pausing = 0, unfinished = 0;
@@ -160,7 +161,7 @@ public:
     void settle(const QString& lsid);  // a pausing task whose key has left the sets of those under way
 
     // ---- scans ----
-    void askScan(const QString& folder);  // its key goes to the scan queue
+    void askScan(const QString& folder);           // its key goes to the scan queue
     TaskScanPtr beginScan(const QString& folder);  // null: not now
     TaskScanPtr scanOf(const QString& folder) const;
     void endScan(const TaskScanPtr& scan, qint64 code);

@@ -15,8 +15,8 @@ public:
         QStringList uploadFolders, downloadFolders;  // for the loop of other tasks: to the front, to the back
         QStringList scans;
         bool isEmpty() const {
-            return uploads.isEmpty() && downloads.isEmpty() && uploadFolders.isEmpty() &&
-                   downloadFolders.isEmpty() && scans.isEmpty();
+            return uploads.isEmpty() && downloads.isEmpty() && uploadFolders.isEmpty() && downloadFolders.isEmpty() &&
+                   scans.isEmpty();
         }
     };
     virtual void queue(const Ready&) {}

@@ -38,8 +38,8 @@ public:
 
     const CloudFileBasePtr& task() const { return m_task; }
     TaskStore& store() const { return m_store; }  // whose task it is; facts about it go there
-    bool isRevoked() const;  // the only stop test there is
-    bool isMine() const;     // it hasn't ended and belongs to this thread
+    bool isRevoked() const;                       // the only stop test there is
+    bool isMine() const;                          // it hasn't ended and belongs to this thread
 
     bool begin();  // waiting to running; false: revoked
     bool sent();   // running to "sent, the service isn't told yet"; false: revoked

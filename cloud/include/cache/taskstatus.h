@@ -27,8 +27,8 @@ enum TaskStatus {
 // A sub-state, read together with the status.
 enum TaskStage {
     STAGE_NONE = 0,
-    STAGE_BEGUN = 1,   // or: a failure was recorded
-    STAGE_DATA = 2,    // an upload's bytes are on their way
+    STAGE_BEGUN = 1,    // or: a failure was recorded
+    STAGE_DATA = 2,     // an upload's bytes are on their way
     STAGE_PLACING = 3,  // a download is checked and moved into its place
     STAGE_DONE = 4,
     STAGE_RAPID = 5,   // the service had the content already

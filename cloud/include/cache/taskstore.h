@@ -49,7 +49,7 @@ protected:
     QVector<CloudFileBasePtr> addFlat(const QVector<CloudFileBasePtr>& tasks, Era era = {});
 
     // ---- the table; each is one statement, called with or without a transaction ----
-    virtual int addRow(const CloudFileBasePtr& task) = 0;  // the new row's id, or -1
+    virtual int addRow(const CloudFileBasePtr& task) = 0;                              // the new row's id, or -1
     virtual bool storeRow(const CloudFileBase& task, const QVector<int>& fields) = 0;  // CloudDiskDb::Field
     virtual bool removeRow(const QString& key) = 0;
     virtual bool removeRow(int id) = 0;

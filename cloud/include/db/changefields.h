@@ -4,6 +4,5 @@
 // the same and more.
 #include "base/db/tableschema.h"
 
-bool changeFields(const char* caller, DbBase& db, const TableSchema& table, const char* keyColumn,
-                  const QVariant& key, const QVector<QPair<int, QVariant>>& values,
-                  const TableSchema* numbers = nullptr);
+bool changeFields(const char* caller, DbBase& db, const TableSchema& table, const char* keyColumn, const QVariant& key,
+                  const QVector<QPair<int, QVariant>>& values, const TableSchema* numbers = nullptr);

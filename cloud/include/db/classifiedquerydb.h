@@ -19,8 +19,7 @@ public:
     void deleteClassifiedQueryFiles(const QString& account, int contentType);
     // Appends the listing to the files and sets the request to the one that it was saved with. Where there is
     // none, both stay as they are.
-    bool loadClassifiedQueryFiles(const QString& account, CloudFindContentRequest& request,
-                                  QVector<CloudFile2>& files);
+    bool loadClassifiedQueryFiles(const QString& account, CloudFindContentRequest& request, QVector<CloudFile2>& files);
 
 protected:
     ClassifiedQueryDb();

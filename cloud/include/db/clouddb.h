@@ -84,7 +84,7 @@ public:
     QVector<int> children(int pid, int mode, QString order);
     // Whose field holds the value; under one parent, or with -1 under any. The oldest row first.
     QVector<int> fetchId(const QVariant& value, int pid, int field);
-    QVariant fetchField(int id, int field);  // invalid when there is no such row or field
+    QVariant fetchField(int id, int field);          // invalid when there is no such row or field
     QSet<int> descendants(const QVector<int>& ids);  // all that lies below them
 
     // What decides a node's place among others, without the node.

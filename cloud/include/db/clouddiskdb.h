@@ -87,8 +87,8 @@ public:
     int getDownUpTaskCount(int accountId);
     // The first files of a folder transfer that are still to be handled, those under way first; total is the
     // number of all of them.
-    QVector<CloudFileBasePtr> getTransferChildrenPageBySourceLsid(int accountId, const QString& rootLsid,
-                                                                  bool isUpload, int limit, int& total);
+    QVector<CloudFileBasePtr> getTransferChildrenPageBySourceLsid(int accountId, const QString& rootLsid, bool isUpload,
+                                                                  int limit, int& total);
 
     // What the store knows of a local folder, to use its server id again. Never null; id -1 when there is
     // nothing. It may come from another account, kind or transfer: compare before relying on it.

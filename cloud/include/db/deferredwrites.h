@@ -46,9 +46,9 @@ private:
     enum class Outcome { Written, Failed, Repeat };
     Outcome tryBatch(Writes& batch, int start);
 
-    std::mutex mutex;  // guards the two lists; never held while a write runs
-    Writes waiting;    // for handOver()
-    Writes accepted;   // for the writer's thread
+    std::mutex mutex;                       // guards the two lists; never held while a write runs
+    Writes waiting;                         // for handOver()
+    Writes accepted;                        // for the writer's thread
     std::atomic<bool> isHandedOver{false};  // a job for them waits; a second one would only try the same again
 
     std::timed_mutex running;  // held while writes run; taken before the database's lock

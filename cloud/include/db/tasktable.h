@@ -24,8 +24,8 @@ public:
         QStringList folderRead, fileRead;
         QStringList lookup;  // of a folder that is found by its path
     };
-    TaskTable(const QString& name, const QVector<TaskColumn>& columns, const QVector<Index>& indexes,
-              const Sets& sets, Repeated repeated = Repeated::Fails);
+    TaskTable(const QString& name, const QVector<TaskColumn>& columns, const QVector<Index>& indexes, const Sets& sets,
+              Repeated repeated = Repeated::Fails);
 
     const Table<CloudFileBase>& table() const { return columns; }
 
@@ -55,16 +55,15 @@ public:
     QSharedPointer<CloudFolder> findFolder(DbBase& db, const QString& condition, const QString& order,
                                            const Values&... values) const {
         SqlQuery rows(db.db());
-        rows.run(columns.select() + condition +
-                     " ORDER BY accountId=? DESC, nodeType=2 DESC, operType=1 DESC, " + order + " LIMIT 1",
+        rows.run(columns.select() + condition + " ORDER BY accountId=? DESC, nodeType=2 DESC, operType=1 DESC, " +
+                     order + " LIMIT 1",
                  values..., AccountManager::instance()->getCurrentUserID());
         auto folder = QSharedPointer<CloudFolder>::create();
         if (rows.next()) lookup.read(rows, *folder);
         return folder;
     }
     // The folder's row of that batch, or else of any.
-    QSharedPointer<CloudFolder> findFolderOfBatch(DbBase& db, const QString& localPath,
-                                                  const QString& seqNo) const;
+    QSharedPointer<CloudFolder> findFolderOfBatch(DbBase& db, const QString& localPath, const QString& seqNo) const;
 
 private:
     QVector<CloudFileBasePtr> readAll(SqlQuery& rows) const;

@@ -16,8 +16,7 @@ enum TreeNodeType {
     PhotoAlbumNode = 112,
 };
 
-const Table<CloudFileBase>&
-treeNodes();  // a constant, made on first use; selectors are those of CloudDb::Field
+const Table<CloudFileBase>& treeNodes();  // a constant, made on first use; selectors are those of CloudDb::Field
 
 int nodeTypeOf(int treeType);  // a NodeType
 

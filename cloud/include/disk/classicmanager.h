@@ -69,13 +69,12 @@ public:
     int getZavizoWebAuthenticationUrl(QSharedPointer<CloudFileBase> node, QString& url);
     int getZavizoWebUrl(QSharedPointer<CloudFileBase> node, QString& url);
     int getAIWebchatUrl(QSharedPointer<CloudFileBase> node, QString& url);
-    int getShareUrl(QSharedPointer<CloudFileBase> node, QString& url, const QString& shareLink,
-                    const QString& unused, const QString& accessCode);
+    int getShareUrl(QSharedPointer<CloudFileBase> node, QString& url, const QString& shareLink, const QString& unused,
+                    const QString& accessCode);
     int getWebLoginUrl(int id, QString& url);
-    qint64 passthrough(QString account, const QString& url, const QString& request, QString& response,
-                       bool xmlToJson, bool toBase64);
-    qint64 passthrough(const QString& url, const QString& request, QString& response, bool xmlToJson,
+    qint64 passthrough(QString account, const QString& url, const QString& request, QString& response, bool xmlToJson,
                        bool toBase64);
+    qint64 passthrough(const QString& url, const QString& request, QString& response, bool xmlToJson, bool toBase64);
     int downloadFileNotLogin(const QString& url, const QString& localPath);
     qint64 h5GetDownloadUrl(const CloudH5DownloadRequest&, QString& url);
 
@@ -85,8 +84,7 @@ public:
     int h5GetCloudDynamicAuthentication(const QString& text, QString& out);
     int h5AesEncrypt(const QString& text, QString& out, const QByteArray& key, const QByteArray& iv);
     int h5GetAccountLoginInfo(const QString& account, QString& token, qint64& value);
-    int h5SetSafeBoxSession(const QString& account, const QString& session, const QString& time,
-                            qint64 value);
+    int h5SetSafeBoxSession(const QString& account, const QString& session, const QString& time, qint64 value);
     int h5GetAccountTicket(const QString& account, QString& source, QString& ticket);
     int isSupportSim(const QString& account);
     void deleteNetLoginAccount(const QString& account);
@@ -176,9 +174,8 @@ protected:
     virtual QString chosenDownloadDir() const = 0;
 
     // A request to the log service: signed, without a login. The answer, as far as there was one.
-    static qint64 askLogService(const QString& url, const QMap<QString, QString>& params,
-                                const QString& signature, const QStringList& numbers, const H5UploadLogParam&,
-                                QJsonObject& answer);
+    static qint64 askLogService(const QString& url, const QMap<QString, QString>& params, const QString& signature,
+                                const QStringList& numbers, const H5UploadLogParam&, QJsonObject& answer);
     // The older way's two steps. Both managers sign, each in its way.
     virtual QString signLogRequest(const QMap<QString, QString>& params, const H5UploadLogParam&) = 0;
 
@@ -191,8 +188,7 @@ private:
     qint64 listPlace(const CloudFile& file, const QString& sid, const QString& path, Files& nodes);
     using SignIn = qint64 (CloudNet::*)(QString& address);
     int signedInPage(const QString& account, SignIn, const QString& page, QString& url);
-    static void tellDone(int operation, qint64 code, int requestSeq, const QString& requestTag,
-                         const CloudFolder&);
+    static void tellDone(int operation, qint64 code, int requestSeq, const QString& requestTag, const CloudFolder&);
     qint64 createDir(const H5CreateDirParam&, QSharedPointer<CloudFolder>&);
     qint64 deleteContent(const H5DeleteContentsParam&);
     qint64 moveContent(const H5MoveContentsParam&);

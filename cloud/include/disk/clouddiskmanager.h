@@ -34,14 +34,12 @@ public:
     qint64 deleteUploadTaskEx(int id, int businessType, bool unused, bool deleteRecord);
 
     // ---- listings ----
-    qint64 requestList(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>& nodes, int& total,
-                       QString& path);
+    qint64 requestList(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>& nodes, int& total, QString& path);
     qint64 refreshDirInfo(int id, Files& nodes);
     qint64 refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nodes);
     qint64 refreshDirGroupOrFamily(QSharedPointer<CloudFolder> folder, Files& nodes);
-    qint64 getIndividualContent(const CloudFindContentRequest&,
-                                std::function<void(QVector<CloudFile2>&, bool)> onPage, QString& cursor,
-                                bool refresh, bool dropStored);
+    qint64 getIndividualContent(const CloudFindContentRequest&, std::function<void(QVector<CloudFile2>&, bool)> onPage,
+                                QString& cursor, bool refresh, bool dropStored);
 
     // ---- what pages ask for ----
     qint64 h5RenameContent(H5RenameParam&, QString& problem);

@@ -22,8 +22,8 @@
 #include "base/records/requests.h"
 #include "cache/taskrun.h"
 #include "core/singleton.h"
-#include "net/pds/cloudnetpdsbase.h"
 #include "disk/pdsdisk.h"
+#include "net/pds/cloudnetpdsbase.h"
 #include "net/pds/records.h"
 #include "net/pds/uploadtasks.h"
 #include "schedule/diskmanager.h"
@@ -55,8 +55,7 @@ public:
     // Returns those that have just changed, and may have been made of their older content already.
     QStringList keepAnnounced(const QHash<QString, AnnouncedUpload>& uploads);
     qint64 reportUploadComplete(QSharedPointer<CloudFileBase> task, QSharedPointer<CloudNetPDSBase> net,
-                                CloudNetUploadPDSResponse& response,
-                                const QMap<QString, QString>& params) override;
+                                CloudNetUploadPDSResponse& response, const QMap<QString, QString>& params) override;
     qint64 deleteUploadTask(int id, bool first, bool second);
     qint64 deleteUploadTask(QString lsid, bool first, bool second);
     qint64 queryCloudDetail(int businessType, const QString& cloudId, const QString& userId,
@@ -69,15 +68,14 @@ public:
     void resetVideoCapUploadErr();
 
     // ---- listings ----
-    qint64 refreshGeneralDirPart(QSharedPointer<CloudFolder> folder, CloudContentReqBase& request,
-                                 Files& nodes);
+    qint64 refreshGeneralDirPart(QSharedPointer<CloudFolder> folder, CloudContentReqBase& request, Files& nodes);
 
     // ---- what pages ask for ----
     qint64 h5MoveContentsAsync(const H5MoveContentsParam& request, QString& taskId);
     int onH5GetPersonalDisk(const QString& account, const QString& userDomainId);
     qint64 h5GetRoutePolicy(const QString& account, QVector<RouterAddr>& routes, QString& answer);
-    qint64 h5GetUserStatus(const QString& account, QString& userDomainId, int& cutoverStatus,
-                           int& belongsPlatform, int& assetFlag);
+    qint64 h5GetUserStatus(const QString& account, QString& userDomainId, int& cutoverStatus, int& belongsPlatform,
+                           int& assetFlag);
     int onH5GetAIMouseWhiteListStatus(const QString& account, const QString& userDomainId, int& status);
     qint64 logout(const QString& account);
     void deleteNetLoginAccount(const QString& account);
@@ -106,6 +104,6 @@ private:
 
     std::atomic<bool> m_videoCapUploadErr{false};
     std::atomic<bool> m_networkOptStatus{false};
-    mutable QMutex m_sessionMutex;  // guards the session
+    mutable QMutex m_sessionMutex;               // guards the session
     QString m_latestSboxSession, m_sboxAccount;  // it serves this account only
 };

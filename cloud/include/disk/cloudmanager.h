@@ -30,8 +30,8 @@ public:
     // ---- what pages ask for ----
     qint64 requestList(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>& nodes, int& total);
     qint64 h5RenameContent(const H5RenameParam&);
-    qint64 getIndividualContent(const CloudFindContentRequest&,
-                                std::function<void(QVector<CloudFile2>&, bool)>, bool, bool);
+    qint64 getIndividualContent(const CloudFindContentRequest&, std::function<void(QVector<CloudFile2>&, bool)>, bool,
+                                bool);
     bool getCurrentAccountID(int& id);
     int onH5MailAccIdToCloudAccId(int& id);
     QString makeUploadLogFileCMS_SIGN(const QMap<QString, QString>& fields, const H5UploadLogParam&);

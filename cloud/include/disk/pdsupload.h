@@ -11,8 +11,8 @@ class PdsUpload : public UploadRun {
 public:
     using Params = QMap<QString, QString>;  // of a shared space: its id and the name of its hash
 
-    PdsUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file,
-              const QSharedPointer<CloudNetPDSBase>& net, const Params& params);
+    PdsUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const QSharedPointer<CloudNetPDSBase>& net,
+              const Params& params);
 
     CloudNetUploadPDSResponse& response() { return m_response; }
 

@@ -71,9 +71,9 @@ public:
                            QVector<QString>& failedFolders, int businessType, int catalogKind,
                            const QString& serverFilePath, const QString& businessRootSid, int unused,
                            const QString& seqNo);
-    virtual int h5UploadEx(const QString& psid, int accountId, const QVector<QString>& paths,
-                           int businessType, int catalogKind, const QString& serverFilePath,
-                           const QString& businessRootSid, int unused, const QString& seqNo);
+    virtual int h5UploadEx(const QString& psid, int accountId, const QVector<QString>& paths, int businessType,
+                           int catalogKind, const QString& serverFilePath, const QString& businessRootSid, int unused,
+                           const QString& seqNo);
     virtual int openFile(int userId, CloudH5DownloadRequest& request);
 
     // ---- uploads ----
@@ -106,8 +106,8 @@ public:
     QVector<int> uploadList(int accountId);
     QVector<int> downloadList(int accountId);
     QVector<int> finishedList(int accountId);
-    int h5transferListEx(int userId, int type, int startIndex, int count, QJsonValue& result, int number,
-                         QString text, int filterCond);
+    int h5transferListEx(int userId, int type, int startIndex, int count, QJsonValue& result, int number, QString text,
+                         int filterCond);
     void getSpeedAll(int accountId, qint64& uploadSpeed, qint64& downloadSpeed);
     int onH5GetTransferCount(int userId, int type, QJsonValue& result);
     int onH5GetTransferCountEx(int userId, int type, QJsonValue& result, int number, QString text);
@@ -152,8 +152,7 @@ public:
     int h5GetCloudDynamicAuthentication(const QString& text, QString& out);
     int h5AesEncrypt(const QString& text, QString& out, const QByteArray& key, const QByteArray& iv);
     int h5GetAccountLoginInfo(const QString& account, QString& token, qint64& value);
-    int h5SetSafeBoxSession(const QString& account, const QString& session, const QString& time,
-                            qint64 value);
+    int h5SetSafeBoxSession(const QString& account, const QString& session, const QString& time, qint64 value);
     int isSupportSim(const QString& account);
     int setSyncDiskConfig(SyncDiskConfig& config);
     static void callCloudSyncDiskExe();
@@ -180,9 +179,9 @@ protected:
     void refreshCacheThread();  // until the object ends
     void handleSleepControl(int flags);
     bool endWork(std::chrono::milliseconds limit);  // false: something still runs and uses this object
-    static QString h5CurrentDirId();  // m_h5currentDirId is read and written by these two
+    static QString h5CurrentDirId();                // m_h5currentDirId is read and written by these two
     static void setH5CurrentDirId(const QString& sid);
-    static void showPageOf(int userId);  // another one's folder isn't known yet
+    static void showPageOf(int userId);               // another one's folder isn't known yet
     static void leavePageOf(const QString& account);  // the folder that it shows means nothing to others
     static void awaitLists();  // whatever may be asked for early waits until the account's lists are here
 
@@ -197,8 +196,8 @@ protected:
     // ---- uploads ----
     int uploadGetPidGroup(const QString& psid, int accountId);
     int uploadCreateDirEx(int parentId, const QString& localPath, int businessType, int isOfficeFile);
-    int uploadCreateDirEx(int parentId, const QString& localPath, QVector<QString>& failedFolders,
-                          int businessType, int isOfficeFile);
+    int uploadCreateDirEx(int parentId, const QString& localPath, QVector<QString>& failedFolders, int businessType,
+                          int isOfficeFile);
     int uploadCreateDir(int parentId, const QString& localPath, const QString& path, QVector<FilePtr>& nodes,
                         int businessType);
     void addToUploadQueue(const QVector<int>& ids);
@@ -215,8 +214,7 @@ protected:
     int doAddDownloadBase(FilePtr node, const QString& dir, const QString& rootDir, int mode);
     void addToDownQueue(const QVector<int>& ids);
     bool isDownloading(int id);
-    int addDownVirtualNode(CloudH5DownloadRequest& request, QSharedPointer<CloudFolder> virtualFolder,
-                           int& id);
+    int addDownVirtualNode(CloudH5DownloadRequest& request, QSharedPointer<CloudFolder> virtualFolder, int& id);
     int doDownload(int id);
     int doDownloadFolder(QSharedPointer<CloudFolder> folder);
     void localTransferTask(int accountId);
@@ -243,8 +241,8 @@ protected:
     int pushH5LoadCurrentPage(int id);
     int pushTransferListError(int code, int uploadingCount, int newAddCount);
     void checkError(int accountId, int errorCode);
-    int groupH5transferListResponse(int startIndex, int count, int type, QVector<int>& ids,
-                                    QJsonArray& records, int filterCond, qint64& speedSum);
+    int groupH5transferListResponse(int startIndex, int count, int type, QVector<int>& ids, QJsonArray& records,
+                                    int filterCond, qint64& speedSum);
     int groupH5syncListResponse(int startIndex, int count, int type, QVector<int>& ids, QJsonArray& records,
                                 int filterCond, qint64& speedSum);
     int calcuSpeed(QSharedPointer<CloudFile> file, QString& text, qint64& speed);
@@ -298,13 +296,15 @@ private:
     int walk(const OpenScan& due, OpenRequest& request);
     void goOnWithDownloads(int account, Era era);  // as for uploads
     int makeDownload(const FilePtr& node, const QString& dir, const QString& rootDir, int mode, FilePtr& entry);
-    int addDownloads(const QVector<FilePtr>& entries, OpenRequest& request, const OpenScan& done, QVector<OpenScan>& below);
+    int addDownloads(const QVector<FilePtr>& entries, OpenRequest& request, const OpenScan& done,
+                     QVector<OpenScan>& below);
     int addDownloads(const QVector<FilePtr>& entries, Era era, const std::function<void()>& writeRest = {});
     int openLocalExistFile(QSharedPointer<CloudFile> file, const QString& path);
     void notifyOpenFile(int notifyFlag, QString path);
 
     // ---- commands and pages ----
-    int commandAll(const std::function<QVector<int>(int account)>& list, int (ICloudBase::*command)(const QVector<int>&));
+    int commandAll(const std::function<QVector<int>(int account)>& list,
+                   int (ICloudBase::*command)(const QVector<int>&));
     qint64 answerWithList(const H5fileListParam& request);
     int pushChangedFolder(const FilePtr& node, int account);  // also for a node that has left the tree
     // Empty, with a line in the log, when the user or the type is unknown.

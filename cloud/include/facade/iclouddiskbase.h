@@ -135,10 +135,10 @@ public:
                         const QString& seqNo);
     int genMountDownNode(CloudH5DownloadRequest& request, int accId, int pid, const QString& psid,
                          QVector<QSharedPointer<CloudFileBase>>& out, const QString& seqNo);
-    int mountDoAddDownloadBase(QSharedPointer<CloudFileBase> node, const QString& localDir,
-                               const QString& localDir2, int openMode, const mounted::Walk* walk = nullptr);
-    int mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, const QString& localDir,
-                               const QString& localDir2, const mounted::Walk* walk = nullptr);
+    int mountDoAddDownloadBase(QSharedPointer<CloudFileBase> node, const QString& localDir, const QString& localDir2,
+                               int openMode, const mounted::Walk* walk = nullptr);
+    int mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, const QString& localDir, const QString& localDir2,
+                               const mounted::Walk* walk = nullptr);
     int pushH5MountLoadCurrentPage(int id) override;
     int pushH5MountToastCurrentPage(int toast) override;
     int mountOpenFileById(int userId, CloudH5DownloadRequest& request);
@@ -155,10 +155,10 @@ public:
     int pauseAll(int type);
     int stopAll(int type, const QVector<int>& ids);
     // ope: 1 pause, 2 start, 3 stop; 4 to 6 the same with the whole list.
-    int h5OperateTransferEx(int userId, int type, int ope, const QVector<int>& ids,
-                            const QVector<int>& mountIds, int tag, QString text);
-    int h5OperateTransferEx(int userId, int type, int ope, const QVector<QString>& lsids,
-                            const QVector<int>& mountIds, int tag, QString text);
+    int h5OperateTransferEx(int userId, int type, int ope, const QVector<int>& ids, const QVector<int>& mountIds,
+                            int tag, QString text);
+    int h5OperateTransferEx(int userId, int type, int ope, const QVector<QString>& lsids, const QVector<int>& mountIds,
+                            int tag, QString text);
     int delCreateDirTaskDBCache();
 
     // ---- lists ----
@@ -179,8 +179,8 @@ public:
 
     // ---- the transfer list as pages show it ----
     // lsid: of a folder for what is in it, else empty. Positions count from 1.
-    int h5transferListNew(int userId, int type, const QString& lsid, int startIndex, int count,
-                          QJsonValue& result, int, QString, int);
+    int h5transferListNew(int userId, int type, const QString& lsid, int startIndex, int count, QJsonValue& result, int,
+                          QString, int);
     void getSpeedAll(qint64& uploadSpeed, qint64& downloadSpeed);
 
     // ---- news for pages ----
@@ -195,8 +195,7 @@ public:
     int pushH5LoadCurrentPage(QString lsid) override;
 
     // ---- what pages ask for ----
-    int h5GetServerFolders(QString id, int type, QJsonValue& answer,
-                           std::function<int(int, QString&)> classicPath);
+    int h5GetServerFolders(QString id, int type, QJsonValue& answer, std::function<int(int, QString&)> classicPath);
     qint64 requestListPage2(const H5fileListParam& request);
     int requestMumberPage(const H5fileListParam& request);
     qint64 onH5GetDownloadUrl(const CloudH5DownloadRequest& request);
@@ -208,8 +207,7 @@ public:
     int h5GetZvbEncryptPwd(const QString& text, QString& out);
     int h5GetCloudDynamicAuthentication(const QString& text, QString& out);
     int h5GetAccountLoginInfo(const QString& account, QString& out, qint64& value);
-    int h5SetSafeBoxSession(const QString& account, const QString& sessionId, const QString& time,
-                            qint64 number);
+    int h5SetSafeBoxSession(const QString& account, const QString& sessionId, const QString& time, qint64 number);
     int h5GetCloudDynmiacMd5Encrypt(const QString& text, QString& out, int type);
     int isSupportSim(const QString& account);
     int h5AesEncrypt(const QString& text, QString& out, const QByteArray& key, const QByteArray& iv);
@@ -225,20 +223,19 @@ public:
     int h5OpenWebExtractFile(const QString& url, int userId);
     int h5OpenWebSite(QString url);
     int dataReporting(QString data);
-    static int h5Passthrough(QString account, const QString& url, const QString& request, QString& response,
-                             bool, bool, int, int);
+    static int h5Passthrough(QString account, const QString& url, const QString& request, QString& response, bool, bool,
+                             int, int);
     static int h5Passthrough(const QString& url, const QString& request, QString& response, bool, bool, int);
-    static int h5AlbumPassthrough(QString account, const QString& url, const QString& request,
-                                  QString& response, bool, bool, int, int);
-    static int h5AlbumPassthrough(const QString& url, const QString& request, QString& response, bool, bool,
-                                  int);
+    static int h5AlbumPassthrough(QString account, const QString& url, const QString& request, QString& response, bool,
+                                  bool, int, int);
+    static int h5AlbumPassthrough(const QString& url, const QString& request, QString& response, bool, bool, int);
 
     static QAtomicInt m_h5currentUserId;
     static QAtomicInt m_h5currenttype;
     static QString m_h5currentDirId;  // read and written by the two below
     static QString h5CurrentDirId();
     static void setH5CurrentDirId(const QString& sid);  // an empty one changes nothing
-    static void showPageOf(int userId);  // of another user than before: his folder isn't known yet
+    static void showPageOf(int userId);                 // of another user than before: his folder isn't known yet
     static QAtomicInt m_cutoverStatus;
     static QAtomicInt m_asyncTransferOpInProgress;
     static QAtomicInt m_isHaveNewAccountLogin;
@@ -247,8 +244,8 @@ protected:
     // ---- start and end of the loops ----
     void init();
     bool endTransferThreads();  // as stopAllTransferThreads(); false: something still runs and uses this object
-    void createAndStartTransTaskProcess(int type, int count, QThreadPool& pool,
-                                        std::vector<TaskProcessThread*>& loops, bool hold);
+    void createAndStartTransTaskProcess(int type, int count, QThreadPool& pool, std::vector<TaskProcessThread*>& loops,
+                                        bool hold);
     void createAndStartMountTaskProcess(int type, int count, QThreadPool& pool,
                                         std::vector<TaskMountProcessThread*>& loops, bool isEnabled);
     void ensureMountTaskProcessStarted();
@@ -304,10 +301,10 @@ protected:
 
     // ---- the mounted drive's queues ----
     int mountUploadCreateDirEx(int pid, QString plsid, QString psid, const QString& localPath,
-                               QVector<QString>& results, const QString& seqNo, int businessType,
-                               int h5CatalogType, const QString& serverParentPath,
-                               const QString& businessRootSid, const QString& upSrvFilePath, int isOfficeFile,
-                               const QString& sessionId, const mounted::Walk* walk = nullptr);
+                               QVector<QString>& results, const QString& seqNo, int businessType, int h5CatalogType,
+                               const QString& serverParentPath, const QString& businessRootSid,
+                               const QString& upSrvFilePath, int isOfficeFile, const QString& sessionId,
+                               const mounted::Walk* walk = nullptr);
     void mountAddToUploadQueue(const QVector<int>& ids);
     void mountAddToUploadQueue(const QVector<QSharedPointer<CloudFileBase>>& tasks);
     void mountAddToDownQueue(const QVector<int>& ids);
@@ -315,10 +312,9 @@ protected:
     bool mountIsDownloading(int id);
 
     // ---- rows and totals of the transfer list ----
-    int groupH5transferListResponseNew(int start, int count, int type, QVector<QString>& ids,
-                                       QJsonArray& records, int);
-    int groupH5transferListGetAll(int userId, int type, qint64& speedSum, qint64& remainingBytes,
-                                  qint64& totalBytes, bool& idle, bool& enableStartAll, bool& enablePauseAll);
+    int groupH5transferListResponseNew(int start, int count, int type, QVector<QString>& ids, QJsonArray& records, int);
+    int groupH5transferListGetAll(int userId, int type, qint64& speedSum, qint64& remainingBytes, qint64& totalBytes,
+                                  bool& idle, bool& enableStartAll, bool& enablePauseAll);
     int calcuSpeed(QSharedPointer<CloudFileBase> task, QString& speedText, qint64& speed);
     void transferListSort(QVector<int>& ids, bool upload);
 
@@ -378,7 +374,7 @@ private:
     int postToGroup(UploadRequest& request);
     QSharedPointer<CloudFileBase> makeUpload(const UploadRequest& request, const QString& path);
 
-    mutable QMutex m_textLock;  // guards account, folder and download folder
+    mutable QMutex m_textLock;          // guards account, folder and download folder
     std::atomic<int> m_lastUserId{-1};  // also after his logout: his page may still report what it shows
     std::unique_ptr<PageNews> m_news;
     const std::unique_ptr<BulkCommands> m_bulk;  // last: its jobs use the rest

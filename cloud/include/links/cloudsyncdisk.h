@@ -41,8 +41,7 @@ public:
 
     // Their messages have the name that stands in the record. 0 says only that the message was made.
     qint64 getTransferInfo(const H5TransferInfoNSDReq& request);
-    qint64 getMacroStatus(
-        const H5NSDBase& request);  // without a link the host hears at once that there is none
+    qint64 getMacroStatus(const H5NSDBase& request);  // without a link the host hears at once that there is none
     qint64 switchOnOff(const H5OnOffNSDReq& request);
     qint64 openGuide(const H5OpenGuideNSDReq& request);
     qint64 OperateTranslateNSD(const H5TransferOperateNSDReq& request);

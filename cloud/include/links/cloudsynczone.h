@@ -37,7 +37,7 @@ public:
     int getSyncConfig(SyncDiskConfig& config);
     int refixedSyncData(const QString& account, const QString& sid);
     int getTransferInfo(const H5TransferInfoNSDReq& request,
-                        H5TransferInfoNSDRes& result);  // adds to the records
+                        H5TransferInfoNSDRes& result);                                       // adds to the records
     int getOptionRecord(const H5TransferInfoNSDReq& request, H5TransferInfoNSDRes& result);  // likewise
     int getMacroStatus(const H5NSDBase& request,
                        H5MacroStatusVar& result);  // without a process: 0, enable is -1

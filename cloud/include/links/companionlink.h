@@ -140,8 +140,8 @@ private:
     ThreadPool* m_news = nullptr;
     std::atomic<bool> m_hasLooked{false}, m_hasMetPeer{false}, m_isClosed{false};
     std::atomic<bool> m_owesLogin{false};  // the companion didn't answer when it was told of one
-    std::mutex m_logoutMutex;  // guards the next two
-    QString m_owedLogout;      // of the account whose logout was the last word, and went unheard
+    std::mutex m_logoutMutex;              // guards the next two
+    QString m_owedLogout;                  // of the account whose logout was the last word, and went unheard
     int m_loginsTold = 0;
     std::atomic<int> m_onlineResults[2]{{0}, {0}};  // of the companion, of the own end (true)
     // The rest is the keeper's.

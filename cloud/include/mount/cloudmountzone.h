@@ -33,6 +33,8 @@ protected:
     ~CCloudMountZone() override;
 
 private:
-    qint64 askForDrive(const QString& account, const char* caller, AccountLogin::AccountData& user, MountDiskBaseInfo& record);
-    int tell(const char* word, const QString& account, const QString& mountPath, const char* caller = __builtin_FUNCTION());
+    qint64 askForDrive(const QString& account, const char* caller, AccountLogin::AccountData& user,
+                       MountDiskBaseInfo& record);
+    int tell(const char* word, const QString& account, const QString& mountPath,
+             const char* caller = __builtin_FUNCTION());
 };

@@ -18,6 +18,4 @@ enum BusinessType {
 };
 
 // Spaces that people share; their uploads go by the account's "group" route.
-inline bool isSharedSpace(int type) {
-    return type == GroupSpace || type == FamilySpace || type == FamilyAlbumSpace;
-}
+inline bool isSharedSpace(int type) { return type == GroupSpace || type == FamilySpace || type == FamilyAlbumSpace; }

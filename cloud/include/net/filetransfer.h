@@ -36,16 +36,15 @@ struct CLOUD_API TransferTarget {
 
 CLOUD_API qint64 download(const TransferTarget&, quint64 begin, QIODevice& device, const TransferProgress&);
 // The bytes from begin to end (inclusive), handed over in order, in pieces of at most 4 MiB.
-CLOUD_API qint64 downloadSlice(const TransferTarget&, quint64 begin, quint64 end,
-                               QVector<DownloadBufferInfo>& pieces, const SliceWriter&,
-                               const TransferProgress&);
+CLOUD_API qint64 downloadSlice(const TransferTarget&, quint64 begin, quint64 end, QVector<DownloadBufferInfo>& pieces,
+                               const SliceWriter&, const TransferProgress&);
 // The file's bytes from start to end (exclusive). answer receives what the service said.
 CLOUD_API qint64 upload(const TransferTarget&, const QString& path, qint64 start, qint64 end, bool pds,
                         const TransferProgress&, HttpResult& answer);
 // The file from start to its end. One that no longer has the size that the service was told isn't sent at all:
 // part of it would be kept for the whole.
-CLOUD_API qint64 uploadAnnounced(const TransferTarget&, const QString& path, qint64 start,
-                                 qint64 announcedSize, bool pds, const TransferProgress&, HttpResult& answer);
+CLOUD_API qint64 uploadAnnounced(const TransferTarget&, const QString& path, qint64 start, qint64 announcedSize,
+                                 bool pds, const TransferProgress&, HttpResult& answer);
 // The host hears of a file that has gone up by the classic API, if it is over 500 MiB.
 void tellOfLargeUpload(const QString& path);
 // The classic service says in its answer's body whether it keeps what it was sent, whatever the status is.

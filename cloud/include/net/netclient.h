@@ -63,19 +63,16 @@ protected:
     // Sends what a page of the host wrote. Without an answer the text stays as it was.
     qint64 relay(const Request& type, net::PageRelay& page, QString& answer);
     // The parts of such a request's text; Success, or Failed for one that is no HTTP request.
-    static qint64 parserHttpHead(QString request, QString& method, QString& url, Headers& headers,
-                                 QString& body);
+    static qint64 parserHttpHead(QString request, QString& method, QString& url, Headers& headers, QString& body);
 
     virtual Headers standardHeaders(const Request& type) = 0;
     virtual net::Endpoint endpoint(const Request&) const { return {m_baseUrl, m_port}; }
     virtual void onRoute(const RouterAddr&) {}  // setRouterAddr has taken this one
 
-    static bool removeHeader(Headers& headers, const char* name);  // whatever its letter case
+    static bool removeHeader(Headers& headers, const char* name);                  // whatever its letter case
     static void withhold(Headers& headers, const char* name, const QString& url);  // the log says so
     static QByteArray basicAuthorisation(const QString& account, const QString& token);
-    QByteArray basicAuthorisation() const {
-        return basicAuthorisation(m_accountData.userName, m_accountData.token);
-    }
+    QByteArray basicAuthorisation() const { return basicAuthorisation(m_accountData.userName, m_accountData.token); }
 
     AccountLogin::AccountData m_accountData;
     int m_businessType = 0;

@@ -62,8 +62,7 @@ private:
 Request pageRequest(const char* name);
 
 // Without an account and without any header but the page's own.
-qint64 relayWithoutLogin(const QString& url, const QString& request, QString& answer, bool xmlToJson,
-                         bool toBase64);
+qint64 relayWithoutLogin(const QString& url, const QString& request, QString& answer, bool xmlToJson, bool toBase64);
 
 // The user's level by what he is, or by what he has paid for; nothing when the answer doesn't say.
 std::optional<int> vipLevelOfIdentity(const QJsonObject& answer);

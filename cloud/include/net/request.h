@@ -177,9 +177,7 @@ private:
 struct Reply {
     // The service itself has refused. Without an answer, or with one of whatever stands before it, or with one that lacks
     // what was asked for, it may have done all the same what it was asked.
-    bool isRefusal() const {
-        return refused && !codeText.isEmpty() && net::resultOfNumber(codeText) != net::Success;
-    }
+    bool isRefusal() const { return refused && !codeText.isEmpty() && net::resultOfNumber(codeText) != net::Success; }
 
     qint64 code = net::Failed;
     bool sent = false;      // false: the code is from before the request went out

@@ -20,7 +20,7 @@ public:
     void put(const QStringList& keys);
     void putOne(const QString& key);
     void putNew(const QStringList& keys, const QStringList& groups = {});  // those that aren't there yet
-    void putFront(const QStringList& keys, const QString& group = {});  // in their order, before what is there
+    void putFront(const QStringList& keys, const QString& group = {});     // in their order, before what is there
     QString take();
     QString takeNow();                        // without waiting; empty when there is none
     QString takeNowOf(const QString& group);  // the same; without a group, whichever is first

@@ -97,14 +97,14 @@ private:
     Duty duty() override;
     void setCurrentTaskKey(const QString& key);
     void park(const QSharedPointer<CloudFileBase>& task);  // until the folder above it is there
-    void settleOrphans(const QStringList& keys);  // parked tasks whose folder has no record any more
+    void settleOrphans(const QStringList& keys);           // parked tasks whose folder has no record any more
 
     const int m_threadType;
     QAtomicInt m_paused{1};
-    QElapsedTimer m_sinceParkedTest;   // of files that wait for their folder; the loop's own
-    bool m_hasNoResult = false;  // upload() has let go of its task: the result comes later, or it was deleted
-    bool m_isClassic = false;    // upload() went by the classic API
-    mutable QMutex m_mutex;  // guards the key
+    QElapsedTimer m_sinceParkedTest;  // of files that wait for their folder; the loop's own
+    bool m_hasNoResult = false;       // upload() has let go of its task: the result comes later, or it was deleted
+    bool m_isClassic = false;         // upload() went by the classic API
+    mutable QMutex m_mutex;           // guards the key
     QString m_currentTaskKey;
 };
 

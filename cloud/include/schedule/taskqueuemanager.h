@@ -136,7 +136,7 @@ public:
     int uploadPoolActive(bool fast) const;
     int waitingUploads() const;
     int waitingDownloads() const;
-    int totalActiveUploads() const;  // also those that are being created
+    int totalActiveUploads() const;                   // also those that are being created
     int waitingUploadsOf(const QString& root) const;  // in the pools
     int uploadsInCreationOf(const QString& root) const;
     int runningDownloads() const;
@@ -169,10 +169,8 @@ public:
     void scheduleDownTask(QSharedPointer<CloudFileBase> task, bool fast);
 
     // ---- completion reports ----
-    void scheduleReportPdsUploadComplete(QSharedPointer<CloudFileBase> task,
-                                         QSharedPointer<CloudNetPDSBase> net,
-                                         CloudNetUploadPDSResponse& response,
-                                         const QMap<QString, QString>& params);
+    void scheduleReportPdsUploadComplete(QSharedPointer<CloudFileBase> task, QSharedPointer<CloudNetPDSBase> net,
+                                         CloudNetUploadPDSResponse& response, const QMap<QString, QString>& params);
     // Those of the classic API need no report. Their file is in its folder a moment after the last byte; then they end,
     // together with others.
     void scheduleUploadEnd(const TaskRunPtr& run);
@@ -203,13 +201,13 @@ private:
     int countInCreation(const Test& isMeant) const;
     FilePtr firstInUploadPools(bool (*isMeant)(const FilePtr&)) const;
     bool hasWaitingBelow(const QString& root) const;
-    void shareSmallDownloads();  // with the normal pool, when it has a worker to spare
+    void shareSmallDownloads();                  // with the normal pool, when it has a worker to spare
     void placeWaiting(const ArrivalPtr& first);  // and those behind it
     void placeArrivals(Arrivals arrivals);
     Arrivals placeOnce(const Arrivals& arrivals, bool isRepeated);
     void endPlaced(Arrivals all);  // with those that wait
     template <class Visit>
-    bool visitPools(Visit visit);  // each before those that it gives work to; false when one visit gave that
+    bool visitPools(Visit visit);            // each before those that it gives work to; false when one visit gave that
     void forgetWaitDir(const QString& key);  // with the mutex of the two tables
     void scheduleNamed(ThreadPool& pool, const char* name, std::function<void()> job, const QString& source);
 
@@ -229,8 +227,7 @@ private:
     mutable QMutex m_blockFoldersMutex;
     QVector<BlockData> m_blockFolders;
 
-    std::shared_ptr<TransferPool> m_normalDownloadPool, m_fastDownloadPool, m_normalUploadPool,
-        m_fastUploadPool;
+    std::shared_ptr<TransferPool> m_normalDownloadPool, m_fastDownloadPool, m_normalUploadPool, m_fastUploadPool;
     std::shared_ptr<TaskThreadPool<UploadBatch>> m_batchCreatePool;
     std::shared_ptr<TaskThreadPool<UploadCompletePtr>> m_collectorCompletePool;
     std::shared_ptr<TaskThreadPool<UploadCompleteBatch>> m_batchCompletePool;

@@ -52,8 +52,8 @@ public:
     int limitedWaitingCount() const { return Lock(m_mutex), m_limitedWaiting; }
     int limitedRunningCount() const {
         Lock lock(m_mutex);
-        return int(std::count_if(m_running.begin(), m_running.end(),
-                                 [](const Item& item) { return item.label.isLimited; }));
+        return int(
+            std::count_if(m_running.begin(), m_running.end(), [](const Item& item) { return item.label.isLimited; }));
     }
     int waitingCountOf(const QString& group) const { return Lock(m_mutex), m_waiting.sizeOf(group); }
     bool isWaiting(const QString& key) const { return Lock(m_mutex), m_waiting.contains(key); }

@@ -19,9 +19,9 @@ public:
 protected:
     struct Duty {
         std::function<void()> pass;
-        Bell& bell;                                 // rung by whoever brings work, or changes what mayBegin() asks
-        std::function<bool()> mayBegin;             // there is work, and nobody holds the loop
-        std::chrono::milliseconds pause{0};         // after each pass
+        Bell& bell;                          // rung by whoever brings work, or changes what mayBegin() asks
+        std::function<bool()> mayBegin;      // there is work, and nobody holds the loop
+        std::chrono::milliseconds pause{0};  // after each pass
         std::function<bool()> mustHurry = [] { return false; };  // ends the pause
     };
     explicit WorkerLoop(QObject* parent);

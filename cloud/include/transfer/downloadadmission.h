@@ -68,19 +68,19 @@ struct DownloadHddAdmission {
 };
 
 // The two counts are downloads that the caller has admitted and not yet handed to the pools.
-DownloadHddAdmission evaluateDownloadHddAdmission(const QSharedPointer<CloudFileBase>& task,
-                                                  unsigned pendingLimited, unsigned pendingTotal);
+DownloadHddAdmission evaluateDownloadHddAdmission(const QSharedPointer<CloudFileBase>& task, unsigned pendingLimited,
+                                                  unsigned pendingTotal);
 DownloadHddActiveLimit adaptiveDownloadHddActiveLimit(int pressure, qint64 activeWriteMs, qint64 evaluationStart,
                                                       int diskBusyPercent, int diskNumber, unsigned baseLimit);
 // The same at a given time, for one disk.
-DownloadHddActiveLimit adaptDownloadHddLimit(DownloadHddDiskState& state, qint64 now, int pressure, qint64 activeWriteMs,
-                                             qint64 evaluationStart, int diskBusyPercent, int diskNumber,
-                                             unsigned baseLimit);
+DownloadHddActiveLimit adaptDownloadHddLimit(DownloadHddDiskState& state, qint64 now, int pressure,
+                                             qint64 activeWriteMs, qint64 evaluationStart, int diskBusyPercent,
+                                             int diskNumber, unsigned baseLimit);
 // True: the task has to wait and is on the download queue again.
 bool deferDownloadByHddPressure(const QSharedPointer<CloudFileBase>& task, const char* caller);
 // Blocks until the download may start; false when stop says so first.
-bool waitDownloadCapacity(const QSharedPointer<CloudFileBase>& task, unsigned pendingLimited,
-                          unsigned pendingTotal, const std::function<bool()>& stop);
+bool waitDownloadCapacity(const QSharedPointer<CloudFileBase>& task, unsigned pendingLimited, unsigned pendingTotal,
+                          const std::function<bool()>& stop);
 bool isDownloadTargetOnHdd(const QSharedPointer<CloudFileBase>& task);
 void sampleDownloadDiskBusy(const QSharedPointer<CloudFileBase>& task, DownloadHddAdmission& decision);
 const char* downloadHddLimitReasonName(DownloadHddLimitReason reason);

@@ -18,8 +18,8 @@ class RemoteLength;
 
 class CLOUD_API DownloaderManager : public SliceCoordinator<SliceDownloadInfo> {
 public:
-    DownloaderManager(const QString& filePath, SliceDownloadQueue& queue,
-                      std::function<bool()> isStopRequested, QObject* parent = nullptr);
+    DownloaderManager(const QString& filePath, SliceDownloadQueue& queue, std::function<bool()> isStopRequested,
+                      QObject* parent = nullptr);
     ~DownloaderManager() override;
 
     // Asked when an address has expired: gives new ones and 0, or a code to end with. May take its time.

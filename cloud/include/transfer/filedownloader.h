@@ -27,8 +27,8 @@ public:
     FileDownloader(const QString& url, const QString& filePath, qint64 start, qint64 end, qint64 downloaded,
                    QMutex* mutex, StopTest stopTest, QObject* parent = nullptr);
     // The remote file from offset on, to the same place of the local one, which ends there until then.
-    FileDownloader(const QString& url, const QString& filePath, qint64 offset, QMutex* mutex,
-                   StopTest stopTest, QObject* parent = nullptr);
+    FileDownloader(const QString& url, const QString& filePath, qint64 offset, QMutex* mutex, StopTest stopTest,
+                   QObject* parent = nullptr);
     ~FileDownloader() override;
 
     // Asked for the remote file's length, as each answer tells it, before a byte of that answer is written.
@@ -55,9 +55,7 @@ public:
     bool waitForComplete(qint64 timeoutMs);
 
     qint64 downloadedBytes() const { return received; }
-    qint64 effectivePartSize() const {
-        return partSize;
-    }  // shorter when the remote file ends inside the range
+    qint64 effectivePartSize() const { return partSize; }   // shorter when the remote file ends inside the range
     qint64 responseTotalSize() const { return totalSize; }  // of the remote file; -1 while unknown
     int fileMediaType() const { return mediaType; }
     bool isOnSSD() const { return onSSD; }

@@ -20,10 +20,10 @@ public:
     enum HTTP_METHOD { POST = 0, PUT = 1 };
 
     // The range start..end, both included.
-    FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, qint64 start,
-                 qint64 end, StopTest stopTest, QObject* parent = nullptr);
-    FileUploader(const QString& uploadUrl, const QString& filePath, qint64 start, qint64 end,
+    FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, qint64 start, qint64 end,
                  StopTest stopTest, QObject* parent = nullptr);
+    FileUploader(const QString& uploadUrl, const QString& filePath, qint64 start, qint64 end, StopTest stopTest,
+                 QObject* parent = nullptr);
     // The whole file, which has that size.
     FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, qint64 size,
                  StopTest stopTest, QObject* parent = nullptr);
@@ -40,16 +40,15 @@ public:
     qint64 uploadNextChunk();
 
 Q_SIGNALS:
-    void bytesWritten(
-        qlonglong bytes);  // of the body sent in the current attempt; 0 again after a failed one
+    void bytesWritten(qlonglong bytes);  // of the body sent in the current attempt; 0 again after a failed one
 
 private:
     struct Part {
         qint64 begin, size;
         bool isRange;
     };
-    FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, Part part,
-                 StopTest stopTest, QObject* parent);
+    FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, Part part, StopTest stopTest,
+                 QObject* parent);
 
     static const FailureRules rules;
 

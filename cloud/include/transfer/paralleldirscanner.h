@@ -12,9 +12,9 @@
 #include "base/files/cxfileinfo.h"
 
 struct ScanOptions {
-    std::shared_ptr<ThreadPool> pool;         // empty: one of the scan's own
-    std::function<void(CXFileInfo)> visit;    // called from several threads
-    std::function<bool(CXFileInfo)> stop;     // true ends the listing in work
+    std::shared_ptr<ThreadPool> pool;       // empty: one of the scan's own
+    std::function<void(CXFileInfo)> visit;  // called from several threads
+    std::function<bool(CXFileInfo)> stop;   // true ends the listing in work
     QDir::Filters filters = QDir::Files | QDir::Dirs | QDir::NoSymLinks | QDir::NoDotAndDotDot;
     bool checkRoot = false;
     bool recursive = false;

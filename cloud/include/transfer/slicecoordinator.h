@@ -37,9 +37,7 @@ public:
     // Called once a second while start() runs.
     void setSpeedCallback(std::function<void()> callback) { m_speedCallback = std::move(callback); }
     // Called with the bytes that a later run can count on, each time they have been stored.
-    void setCheckpointCallback(std::function<void(qint64)> callback) {
-        m_checkpointCallback = std::move(callback);
-    }
+    void setCheckpointCallback(std::function<void(qint64)> callback) { m_checkpointCallback = std::move(callback); }
 
     int start();            // once in the object's life
     void stop(int code);    // the first call decides the result; no code makes a success of unfinished slices
@@ -50,8 +48,8 @@ protected:
     using Queue = SliceQueue<Slice>;
     using StopTest = std::function<bool()>;
 
-    SliceCoordinator(const QString& filePath, Queue& queue, SliceScheduler& scheduler,
-                     StopTest isStopRequested, QObject* parent);
+    SliceCoordinator(const QString& filePath, Queue& queue, SliceScheduler& scheduler, StopTest isStopRequested,
+                     QObject* parent);
 
     // A slice under way. Its task works on a copy of the record and keeps it up to date.
     struct Running {

@@ -15,5 +15,4 @@ CLOUD_API QVector<SliceDownloadInfo> planDownloadSlices(qint64 size, qint64 unit
 // has all its bytes, and waits otherwise; its counters start anew.
 CLOUD_API void trustFileLength(QVector<SliceDownloadInfo>& slices, qint64 length);
 
-CLOUD_API void setDownloadAddresses(QVector<SliceDownloadInfo>& slices, const QString& url,
-                                    const QString& cdnUrl);
+CLOUD_API void setDownloadAddresses(QVector<SliceDownloadInfo>& slices, const QString& url, const QString& cdnUrl);

@@ -14,18 +14,10 @@
 #include "base/records/sliceinfo.h"
 
 // What is done of a slice: written to the file, or sent.
-inline qint64& doneBytes(SliceDownloadInfo& slice) {
-    return slice.writeBytes;
-}
-inline qint64& doneBytes(SliceUploadInfo& slice) {
-    return slice.sendBytes;
-}
-inline qint64 doneBytes(const SliceDownloadInfo& slice) {
-    return slice.writeBytes;
-}
-inline qint64 doneBytes(const SliceUploadInfo& slice) {
-    return slice.sendBytes;
-}
+inline qint64& doneBytes(SliceDownloadInfo& slice) { return slice.writeBytes; }
+inline qint64& doneBytes(SliceUploadInfo& slice) { return slice.sendBytes; }
+inline qint64 doneBytes(const SliceDownloadInfo& slice) { return slice.writeBytes; }
+inline qint64 doneBytes(const SliceUploadInfo& slice) { return slice.sendBytes; }
 
 template <class Slice>
 class SliceQueue {

@@ -98,7 +98,7 @@ protected:
 
     // Ends the attempt, once: the first reason counts. What follows from it comes through the event loop.
     void closeSocket(End end, int code = 0);
-    void closeAfterWriting();  // the connection failed; the server may have said why before
+    void closeAfterWriting();                   // the connection failed; the server may have said why before
     void keepConnection() { isSpent = false; }  // every byte of the answer has been read
     void finish(int result);                    // the outcome, once
 

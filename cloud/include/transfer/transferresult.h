@@ -20,7 +20,7 @@ enum Code : int {
     // Any HTTP status from 500 on: by their own numbers they would read as a missing or changed local file.
     ServiceFailed = 500,
     StopRequested = result::StopRequested,
-    LocalFileChanged = result::FileChanged,  // an upload's file was written to or replaced while it was sent
+    LocalFileChanged = result::FileChanged,        // an upload's file was written to or replaced while it was sent
     LocalFileUnreadable = result::FileUnreadable,  // an upload's file was cut or can't be read any more
     MoveFailed = result::MoveFailed,               // a finished download can't take its name
     UrlExpired = result::UrlExpired,

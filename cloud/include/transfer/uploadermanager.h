@@ -16,13 +16,9 @@ public:
 
     // Writes addresses into the queue's parts: into more of them when few parts have one left, into all when
     // they have expired (force). Gives 0 or a code to end with. May take its time.
-    void setFetchUrlCallback(std::function<qint64(bool force)> callback) {
-        m_fetchUrlCallback = std::move(callback);
-    }
+    void setFetchUrlCallback(std::function<qint64(bool force)> callback) { m_fetchUrlCallback = std::move(callback); }
     // For queues whose parts had all their addresses from the start: renews them.
-    void setRefreshUrlCallback(std::function<qint64()> callback) {
-        m_refreshUrlCallback = std::move(callback);
-    }
+    void setRefreshUrlCallback(std::function<qint64()> callback) { m_refreshUrlCallback = std::move(callback); }
     // The file as it was when its parts were planned and hashed; else it counts from the start of the run.
     void setFileStamp(const FileStamp& stamp) { m_stamp = stamp; }
 

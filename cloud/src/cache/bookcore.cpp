@@ -11,8 +11,7 @@ TaskBook::Entry& TaskBook::Core::insert(const CloudFileBasePtr& task, Show show)
     e.folder = dynamic_cast<CloudFolder*>(task.data());
     e.lsid = task->getlsid();
     e.direction = task->operType == OperDownload ? Direction::Down : Direction::Up;
-    e.isMade =
-        e.folder && (e.direction == Direction::Up ? !task->getsid().isEmpty() : task->status2 == STAGE_DONE);
+    e.isMade = e.folder && (e.direction == Direction::Up ? !task->getsid().isEmpty() : task->status2 == STAGE_DONE);
     byLsid[e.lsid] = &e;
     entries[e.lsid] = std::move(entry);
     setId(e, task->id);
@@ -81,7 +80,8 @@ void TaskBook::Core::indexAgain(Entry& e) {
     move(byPath, e.pathKey, keyOf(e.record->getlocalPath(), e.record->getseqNo()));
     if (e.direction == Direction::Down) move(byContent, e.contentKey, keyOf(e.record->getname(), e.record->getsid()));
     const QString parent = parentKey(*e.record), root = rootKey(*e.record);
-    const bool hasMoved = parent != (e.parent ? e.parent->lsid : QString()) || root != (e.root ? e.root->lsid : QString());
+    const bool hasMoved =
+        parent != (e.parent ? e.parent->lsid : QString()) || root != (e.root ? e.root->lsid : QString());
     const uint startTime = startTimeOf(*e.record);
     if (!hasMoved && startTime == e.startTime) return;
     unlink(e);
@@ -162,7 +162,8 @@ void TaskBook::Core::append(Entry& e, Family& parent) {
 
 void TaskBook::Core::takeOut(Entry& e, Family& parent) {
     if (e.stretch->first == &e) e.stretch->first = e.next;
-    if (--e.stretch->size == 0) parent.stretches.remove_if([&e](const Stretch& stretch) { return &stretch == e.stretch; });
+    if (--e.stretch->size == 0)
+        parent.stretches.remove_if([&e](const Stretch& stretch) { return &stretch == e.stretch; });
     e.stretch = nullptr;
     (e.previous ? e.previous->next : parent.first) = e.next;
     (e.next ? e.next->previous : parent.last) = e.previous;
@@ -212,8 +213,10 @@ void TaskBook::Core::sumUp(const Entry& e, int sign) {
     if (!e.root) return;
     e.root->tally.add(e.counted, e.isFolder(), sign);
     if (!e.counted.isListed) return;
-    if (sign > 0) e.root->finished.insert(&e);
-    else e.root->finished.erase(&e);
+    if (sign > 0)
+        e.root->finished.insert(&e);
+    else
+        e.root->finished.erase(&e);
 }
 
 bool TaskBook::Core::count(Entry& e) {

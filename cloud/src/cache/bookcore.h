@@ -26,9 +26,9 @@ struct Counted {
     int place = Hidden;           // in pages
     qint64 size = 0, done = 0;
     bool operator==(const Counted& o) const {
-        return part == o.part && isStray == o.isStray && isPausing == o.isPausing &&
-               isLimited == o.isLimited && isOpenDownload == o.isOpenDownload && isListed == o.isListed &&
-               isMadeFolder == o.isMadeFolder && place == o.place && size == o.size && done == o.done;
+        return part == o.part && isStray == o.isStray && isPausing == o.isPausing && isLimited == o.isLimited &&
+               isOpenDownload == o.isOpenDownload && isListed == o.isListed && isMadeFolder == o.isMadeFolder &&
+               place == o.place && size == o.size && done == o.done;
     }
 
     // The places of a page: for each rank those without an error, then those that a failed folder hides.
@@ -60,9 +60,8 @@ struct Tally {
         return std::accumulate(numbers.begin(), numbers.end(), qint64(0));
     }
     bool operator==(const Tally& o) const {
-        return files == o.files && folders == o.folders && sizes == o.sizes && bytes == o.bytes &&
-               strays == o.strays && pausing == o.pausing && limited == o.limited && listed == o.listed &&
-               madeFolders == o.madeFolders;
+        return files == o.files && folders == o.folders && sizes == o.sizes && bytes == o.bytes && strays == o.strays &&
+               pausing == o.pausing && limited == o.limited && listed == o.listed && madeFolders == o.madeFolders;
     }
 };
 
@@ -80,19 +79,19 @@ struct TaskBook::Entry {
     Direction direction = Direction::Up;
     bool isMade = false;  // a folder that is there: at the service, or on the disk
     bool isHeldByPerson = false;
-    bool isCalled = false;  // somebody wants it: its key has been put on a queue
-    bool isAsleep = false;  // at the top: it has been loaded, and nobody has started it or anything below it
-    bool isAtTop = true;    // it names no folder above it
-    bool isLeftOut = false; // stopped by itself: its folder is smaller without it
+    bool isCalled = false;   // somebody wants it: its key has been put on a queue
+    bool isAsleep = false;   // at the top: it has been loaded, and nobody has started it or anything below it
+    bool isAtTop = true;     // it names no folder above it
+    bool isLeftOut = false;  // stopped by itself: its folder is smaller without it
     Counted counted;
     pages::Standing standing;  // at the top
 
-    Family* own = nullptr;     // of a folder: what lies below it; not in a flat book
-    Family* parent = nullptr;  // null at the top
-    Family* root = nullptr;    // of the folder task that it was made for
+    Family* own = nullptr;                       // of a folder: what lies below it; not in a flat book
+    Family* parent = nullptr;                    // null at the top
+    Family* root = nullptr;                      // of the folder task that it was made for
     Entry *previous = nullptr, *next = nullptr;  // in its parent's list
     Stretch* stretch = nullptr;                  // of that list
-    quint64 calledIn = 0;  // the step that queued it last
+    quint64 calledIn = 0;                        // the step that queued it last
 
     bool isFolder() const { return folder; }
     bool isRoot() const { return own && isAtTop; }
@@ -114,13 +113,13 @@ struct TaskBook::Stretch {
 struct TaskBook::Family {
     QString lsid;
     Entry* folder = nullptr;
-    Entry *first = nullptr, *last = nullptr;  // directly below, in order of their coming
-    std::list<Stretch> stretches;             // of the same list
-    Places places{};                          // of all in it
-    Family *firstFolder = nullptr, *lastFolder = nullptr;        // the folders in it, in the same order
-    Family *previousFolder = nullptr, *nextFolder = nullptr;     // this one's neighbours among those of its parent
-    int members = 0;                          // entries that point here; without any it goes
-    Tally tally;                              // of all who name it as their root
+    Entry *first = nullptr, *last = nullptr;                  // directly below, in order of their coming
+    std::list<Stretch> stretches;                             // of the same list
+    Places places{};                                          // of all in it
+    Family *firstFolder = nullptr, *lastFolder = nullptr;     // the folders in it, in the same order
+    Family *previousFolder = nullptr, *nextFolder = nullptr;  // this one's neighbours among those of its parent
+    int members = 0;                                          // entries that point here; without any it goes
+    Tally tally;                                              // of all who name it as their root
     struct NewestFirst {
         bool operator()(const Entry* a, const Entry* b) const {
             return a->startTime != b->startTime ? a->startTime > b->startTime : a < b;
@@ -151,10 +150,12 @@ struct TaskBook::Core {
     QHash<QString, Family*> families;
     QMultiHash<uint, Entry*> byContent;  // downloads by name and id at the service
     struct ById {
-        bool operator()(const Entry* a, const Entry* b) const { return a->id != b->id ? a->id < b->id : a->lsid < b->lsid; }
+        bool operator()(const Entry* a, const Entry* b) const {
+            return a->id != b->id ? a->id < b->id : a->lsid < b->lsid;
+        }
     };
-    std::set<Entry*, ById> tops[2];   // of each direction
-    struct Lists {                    // of an account, as pages show them
+    std::set<Entry*, ById> tops[2];  // of each direction
+    struct Lists {                   // of an account, as pages show them
         std::set<Entry*, ById> shown[2];
         TopSums sums[2];  // of those
         std::set<const Entry*, Family::NewestFirst> ended;
@@ -162,7 +163,7 @@ struct TaskBook::Core {
     QHash<int, Lists> lists;
     std::map<QString, Entry*> roots;  // folders at the top
     int openDownloads = 0;
-    QHash<QString, TaskRun*> runs;    // they outlive the entries
+    QHash<QString, TaskRun*> runs;  // they outlive the entries
     QHash<QString, TaskScanPtr> scans;
     QHash<QString, Qt::HANDLE> scanThreads;
     QSet<QString> askedScans;

@@ -10,7 +10,7 @@ using Kind = FolderStatsCounter::Kind;
 namespace {
 const QVector<int> StateColumns{CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error};
 const QVector<int> UploadedColumns = StateColumns + QVector<int>{CloudDiskDb::transferUrl};
-const QVector<int> FinishedRootColumns{CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error,
+const QVector<int> FinishedRootColumns{CloudDiskDb::status,       CloudDiskDb::status2,          CloudDiskDb::error,
                                        CloudDiskDb::scanFinished, CloudDiskDb::showInFinishList, CloudDiskDb::size,
                                        CloudDiskDb::currentSize};
 const QVector<int> ScanColumn{CloudDiskDb::scanFinished};
@@ -41,15 +41,20 @@ void TaskBook::Step::DownloadEnd::log() const {
     const auto line = [this](level::Level importance, const char* text) {
         CLOUD_LOG_PLAIN(importance) << text << " |root lsid=" << root->getlsid() << "|root name" << root->getname()
                                     << " |oldStatus=" << oldStatus << "|oldStatus2=" << oldStage
-                                    << " |finished=" << root->finishedChildCount << "|totalchild=" << root->totalChildCount
-                                    << "|errorchild=" << root->errorChildCount << " |expectedFileCount=" << root->totalFileCount
-                                    << " |currentSize=" << root->currentSize << "|fixedTotalSize=" << root->fixedTotalSize
-                                    << " |scanFinished=" << oldScan;
+                                    << " |finished=" << root->finishedChildCount
+                                    << "|totalchild=" << root->totalChildCount
+                                    << "|errorchild=" << root->errorChildCount
+                                    << " |expectedFileCount=" << root->totalFileCount
+                                    << " |currentSize=" << root->currentSize
+                                    << "|fixedTotalSize=" << root->fixedTotalSize << " |scanFinished=" << oldScan;
     };
-    if (!isFinished) return line(level::info, " skip mark download folder finish: scan found zero children but folder has content");
-    if (oldScan == 2) line(level::warning, " fallback finish stopped download folder after all children settled");
+    if (!isFinished)
+        return line(level::info, " skip mark download folder finish: scan found zero children but folder has content");
+    if (oldScan == 2)
+        line(level::warning, " fallback finish stopped download folder after all children settled");
     else if (root->totalChildCount < root->totalFileCount || root->currentSize < root->fixedTotalSize)
-        line(level::info, " mark download folder finish although statsDir is not reached because all children are settled");
+        line(level::info,
+             " mark download folder finish although statsDir is not reached because all children are settled");
     line(level::info, " mark download folder finish after all children finished");
 }
 
@@ -129,8 +134,10 @@ void TaskBook::Step::call(Entry& e) {
 void TaskBook::Step::queue(const Entry& e) {
     if (!e.isScanned()) m_ready.scans << e.lsid;
     if (!e.isScanned() && e.direction == Direction::Up) return;  // it is made when it has been scanned
-    if (!e.folder) (e.direction == Direction::Up ? m_ready.uploads : m_ready.downloads) << e.lsid;
-    else (e.direction == Direction::Up ? m_ready.uploadFolders : m_ready.downloadFolders) << e.lsid;
+    if (!e.folder)
+        (e.direction == Direction::Up ? m_ready.uploads : m_ready.downloads) << e.lsid;
+    else
+        (e.direction == Direction::Up ? m_ready.uploadFolders : m_ready.downloadFolders) << e.lsid;
 }
 
 void TaskBook::Step::callBelow(const Entry& folder) {
@@ -229,8 +236,10 @@ void TaskBook::Step::start(Entry& named) {
         if (above->isRoot() && !above->isScanned() && named.direction == Direction::Up) return start(*above);
         const bool isUnfinished = above->isRoot() ? !above->isMade || !above->isScanned()
                                                   : !above->isMade && named.direction == Direction::Up;
-        if (isUnfinished) wake(*above);
-        else if (above->isRoot() && above->hasFailed()) set(*above, State::Waiting);  // else it would keep its error
+        if (isUnfinished)
+            wake(*above);
+        else if (above->isRoot() && above->hasFailed())
+            set(*above, State::Waiting);  // else it would keep its error
     }
     changed(named);
 }

@@ -62,6 +62,6 @@ private:
     };
     QVector<DownloadEnd> m_downloadEnds;
     QSet<QString> m_roots;
-    QSet<QString> m_rescans;    // roots that have to be scanned once more
+    QSet<QString> m_rescans;         // roots that have to be scanned once more
     QSet<const Entry*> m_commanded;  // folders that this step has dealt with, and all below them
 };

@@ -32,9 +32,7 @@ QSharedPointer<Kind> childOfAccount(const CloudCache& tree, int id, int type) {
     return account ? tree.at(tree.find(account->id, type, false)).dynamicCast<Kind>() : QSharedPointer<Kind>();
 }
 
-int idOf(const CloudFileBasePtr& node) {
-    return node ? node->id.loadAcquire() : Tree::NoNode;
-}
+int idOf(const CloudFileBasePtr& node) { return node ? node->id.loadAcquire() : Tree::NoNode; }
 
 }  // namespace
 
@@ -45,9 +43,7 @@ CloudCache::CloudCache() : Tree(treeRoot), m_state(new State), m_entries(new Tre
     }();
 }
 
-CloudCache::~CloudCache() {
-    refreshModifyCache();
-}
+CloudCache::~CloudCache() { refreshModifyCache(); }
 
 // ---- reading nodes ----
 
@@ -100,8 +96,10 @@ QList<CloudCache::NodePtr> CloudCache::at(const QVector<int>& ids) const {
     QList<NodePtr> found;
     QVector<int> missing;
     for (const int id : ids) {
-        if (const NodePtr known = m_state->find(id)) found << known;
-        else if (id != NoNode) missing << id;
+        if (const NodePtr known = m_state->find(id))
+            found << known;
+        else if (id != NoNode)
+            missing << id;
     }
     if (missing.isEmpty()) return found;
     const auto step = treeStore().hold();
@@ -116,13 +114,9 @@ QList<CloudCache::NodePtr> CloudCache::at(const QVector<int>& ids) const {
     return found;
 }
 
-bool CloudCache::isCache(int id) const {
-    return !m_state->find(id).isNull();
-}
+bool CloudCache::isCache(int id) const { return !m_state->find(id).isNull(); }
 
-bool CloudCache::addCache(NodePtr node) {
-    return node && node->id != NoNode && m_state->keep(node);
-}
+bool CloudCache::addCache(NodePtr node) { return node && node->id != NoNode && m_state->keep(node); }
 
 bool CloudCache::addCache(const QList<NodePtr>& nodes) {
     for (const NodePtr& node : nodes) addCache(node);
@@ -160,12 +154,8 @@ CloudCache::NodePtr CloudCache::findFB(int parentId, int field, const QVariant& 
     return {};
 }
 
-QSharedPointer<CloudFile> CloudCache::getCloudFileById(int id) const {
-    return at(id).dynamicCast<CloudFile>();
-}
-QSharedPointer<CloudFolder> CloudCache::getCloudFolderById(int id) const {
-    return at(id).dynamicCast<CloudFolder>();
-}
+QSharedPointer<CloudFile> CloudCache::getCloudFileById(int id) const { return at(id).dynamicCast<CloudFile>(); }
+QSharedPointer<CloudFolder> CloudCache::getCloudFolderById(int id) const { return at(id).dynamicCast<CloudFolder>(); }
 QSharedPointer<CloudFile> CloudCache::getCloudFileBySid(const QString& sid, int parentId) const {
     return atBySid(sid, parentId, true, CloudDb::sid, false).dynamicCast<CloudFile>();
 }
@@ -187,12 +177,8 @@ QSharedPointer<CloudFamily> CloudCache::getRootFamilyFolder(int id) const {
 QSharedPointer<CloudFolder> CloudCache::getRootPhotoFolder(int id) const {
     return nearest<CloudFolder>(*this, id, [](const CloudFolder& folder) { return folder.type == PhotoRootNode; });
 }
-QSharedPointer<CloudGroup> CloudCache::getGroupFolder(int id) const {
-    return nearest<CloudGroup>(*this, id, isAny);
-}
-QSharedPointer<CloudFamily> CloudCache::getFamilyFolder(int id) const {
-    return nearest<CloudFamily>(*this, id, isAny);
-}
+QSharedPointer<CloudGroup> CloudCache::getGroupFolder(int id) const { return nearest<CloudGroup>(*this, id, isAny); }
+QSharedPointer<CloudFamily> CloudCache::getFamilyFolder(int id) const { return nearest<CloudFamily>(*this, id, isAny); }
 QSharedPointer<CloudPhoto> CloudCache::getPhotoFolder(int id) const {
     return nearest<CloudPhoto>(*this, id, [](const CloudPhoto& folder) { return folder.type != PhotoRootNode; });
 }
@@ -213,15 +199,9 @@ QSharedPointer<CloudFolder> CloudCache::getFinishListFolder(int id) const {
 QSharedPointer<CloudFolder> CloudCache::getVirtualListFolder(int id) const {
     return getTransferListFolder(id, virtualListName);
 }
-int CloudCache::getUploadList(int id) const {
-    return idOf(getUploadListFolder(id));
-}
-int CloudCache::getDownloadList(int id) const {
-    return idOf(getDownloadListFolder(id));
-}
-int CloudCache::getFinishList(int id) const {
-    return idOf(getFinishListFolder(id));
-}
+int CloudCache::getUploadList(int id) const { return idOf(getUploadListFolder(id)); }
+int CloudCache::getDownloadList(int id) const { return idOf(getDownloadListFolder(id)); }
+int CloudCache::getFinishList(int id) const { return idOf(getFinishListFolder(id)); }
 
 // ---- as a tree ----
 
@@ -267,15 +247,9 @@ QVector<int> CloudCache::childrenOf(int id) const {
     return children;
 }
 
-int CloudCache::fileNumber(int id) const {
-    return childNumber(id);
-}
-int CloudCache::fileAt(int id, int row) const {
-    return childAt(id, row);
-}
-int CloudCache::fileIndex(int id) const {
-    return index(id);
-}
+int CloudCache::fileNumber(int id) const { return childNumber(id); }
+int CloudCache::fileAt(int id, int row) const { return childAt(id, row); }
+int CloudCache::fileIndex(int id) const { return index(id); }
 
 QString CloudCache::getIdPath(int id) const {
     QStringList path;

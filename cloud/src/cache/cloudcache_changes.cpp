@@ -106,8 +106,10 @@ int CloudCache::modify(int id, CloudDb::Field field, const QVariant& value, bool
     if (assigned != Assigned::Changed) return assigned == Assigned::Same ? 0 : 1;
     if (field == CloudDb::sid || field == CloudDb::MD5) m_state->indexAgain(node);
     if (!save || treeNodes().columnOf(field).isEmpty()) return 0;
-    if (immediate) write(node, {field});
-    else if (defer) m_state->addDue(node, {field});
+    if (immediate)
+        write(node, {field});
+    else if (defer)
+        m_state->addDue(node, {field});
     return 0;
 }
 
@@ -144,9 +146,7 @@ void CloudCache::setStatus(int id, int status) {
     if (const NodePtr node = at(id)) node->status = status;
 }
 
-void CloudCache::setSeqNo(const QString& seqNo) {
-    m_state->setSequence(seqNo);
-}
+void CloudCache::setSeqNo(const QString& seqNo) { m_state->setSequence(seqNo); }
 
 // ---- new nodes ----
 
@@ -237,9 +237,7 @@ int CloudCache::remove(NodePtr node, bool recursive) {
     return 0;
 }
 
-int CloudCache::remove(int id, bool recursive) {
-    return remove(at(id), recursive);
-}
+int CloudCache::remove(int id, bool recursive) { return remove(at(id), recursive); }
 
 int CloudCache::remove(const QVector<int>& ids, bool recursive) {
     for (const int id : ids) remove(id, recursive);
@@ -252,19 +250,17 @@ bool CloudCache::deleteCache(int id) {
     return true;
 }
 
-bool CloudCache::deleteCache(NodePtr node) {
-    return node && deleteCache(node->id);
-}
+bool CloudCache::deleteCache(NodePtr node) { return node && deleteCache(node->id); }
 
-void CloudCache::deleteNote(int id, bool recursive) {
-    forget({id}, recursive);
-}
+void CloudCache::deleteNote(int id, bool recursive) { forget({id}, recursive); }
 
 void CloudCache::deleteDB(int id, bool descendants, bool, bool self) {
     const auto step = treeStore().hold();
     const auto folder = getCloudFolderById(id);
-    if (self) forget({id}, descendants);
-    else if (folder && descendants) forget(folder->getChildren(), true);
+    if (self)
+        forget({id}, descendants);
+    else if (folder && descendants)
+        forget(folder->getChildren(), true);
     refreshModifyCache();
     drop({id});
 }

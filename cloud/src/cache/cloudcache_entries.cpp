@@ -32,8 +32,10 @@ int CloudCache::makeFolder(int parentId, int type, const QString& name) {
 // Whatever the account has already stays; older versions gave it less.
 void CloudCache::setUpAccount(int account) {
     const NodePtr drive = at(find(account, DriveNode, false));
-    if (!drive) makeFolder(account, DriveNode, QObject::tr("all directories"));
-    else if (drive->getsid().isEmpty()) modify(drive->id, CloudDb::sid, driveRootSid, true, true, true);
+    if (!drive)
+        makeFolder(account, DriveNode, QObject::tr("all directories"));
+    else if (drive->getsid().isEmpty())
+        modify(drive->id, CloudDb::sid, driveRootSid, true, true, true);
 
     int lists = find(account, TransferListNode, false);
     if (lists == NoNode) lists = makeFolder(account, TransferListNode, "transfer list");
@@ -62,15 +64,9 @@ int CloudCache::refreshAccount(QVector<int>& newAccounts) {
 QVector<int> CloudCache::entriesOf(const QSharedPointer<CloudFolder>& list) const {
     return list ? list->getChildren() : QVector<int>();
 }
-QVector<int> CloudCache::uploadList(int id) const {
-    return entriesOf(getUploadListFolder(id));
-}
-QVector<int> CloudCache::downloadList(int id) const {
-    return entriesOf(getDownloadListFolder(id));
-}
-QVector<int> CloudCache::finishList(int id) const {
-    return entriesOf(getFinishListFolder(id));
-}
+QVector<int> CloudCache::uploadList(int id) const { return entriesOf(getUploadListFolder(id)); }
+QVector<int> CloudCache::downloadList(int id) const { return entriesOf(getDownloadListFolder(id)); }
+QVector<int> CloudCache::finishList(int id) const { return entriesOf(getFinishListFolder(id)); }
 int CloudCache::downloadNumber(int id) const {
     const auto list = getDownloadListFolder(id);
     return list ? list->childrenSize() : -1;
@@ -91,9 +87,7 @@ int CloudCache::delUploadList(QVector<int> ids) {
     for (const int id : ids) delUploadList(id);
     return 0;
 }
-int CloudCache::delFinishList(int id) {
-    return delFinishList(QVector<int>{id});
-}
+int CloudCache::delFinishList(int id) { return delFinishList(QVector<int>{id}); }
 int CloudCache::delFinishList(const QVector<int>& ids) {
     forget(ids, false);
     return 0;
@@ -124,9 +118,7 @@ QVector<int> CloudCache::getDownloadListIdsCache(int id) const {
     return node ? node->getdownloadIds() : QVector<int>();
 }
 
-int CloudCache::addDownloadList(NodePtr entry) {
-    return addDownloadList(QVector<NodePtr>{entry});
-}
+int CloudCache::addDownloadList(NodePtr entry) { return addDownloadList(QVector<NodePtr>{entry}); }
 
 int CloudCache::addDownloadList(const QVector<NodePtr>& entries, Era era, const std::function<void()>& writeRest) {
     const auto hasSource = [](const NodePtr& entry) { return entry && entry->realDownloadId != NoNode; };
@@ -137,7 +129,8 @@ int CloudCache::addDownloadList(const QVector<NodePtr>& entries, Era era, const 
     int result = 0;
     for (const NodePtr& entry : entries) {
         const NodePtr source = at(entry->realDownloadId);
-        if (!source) result = 1;
+        if (!source)
+            result = 1;
         else if (const QVector<int> known = source->getdownloadIds(); !known.contains(entry->id))
             source->setdownloadIds(known + QVector<int>{entry->id});
     }

@@ -20,8 +20,10 @@ void CloudCache::link(const CloudFileBase& node, Place place) {
     if (!parent) return;
     const int id = node.id;
     const auto put = [id, place](QVector<int> children) {
-        if (place == Place::First) children.removeAll(id);
-        else if (children.contains(id)) return children;
+        if (place == Place::First)
+            children.removeAll(id);
+        else if (children.contains(id))
+            return children;
         children.insert(place == Place::First ? 0 : children.size(), id);
         return children;
     };
@@ -37,9 +39,7 @@ void CloudCache::unlink(const CloudFileBase& node) {
     if (folders.removeAll(node.id)) parent->setfolderChildren(folders);
 }
 
-int CloudCache::clearChildren(int id) {
-    return setChildren(id, {});
-}
+int CloudCache::clearChildren(int id) { return setChildren(id, {}); }
 
 int CloudCache::setChildren(int id, const QVector<int>& children) {
     const auto folder = getCloudFolderById(id);
@@ -59,9 +59,7 @@ int CloudCache::addChildren(int id, int child) {
     return folder ? 0 : 1;
 }
 
-int CloudCache::clearFolderChildren(int id) {
-    return setFolderChildren(id, {});
-}
+int CloudCache::clearFolderChildren(int id) { return setFolderChildren(id, {}); }
 
 int CloudCache::setFolderChildren(int id, const QVector<int>& children) {
     const auto folder = getCloudFolderById(id);

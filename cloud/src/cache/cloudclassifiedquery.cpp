@@ -18,10 +18,8 @@ constexpr int MostAtFirst = 400;  // fetched at once for the first page
 constexpr int NumbersAtOnce = 200;
 
 bool isSameQuestion(const Find& a, const Find& b) {
-    return a.account == b.account && a.contentSortType == b.contentSortType &&
-           a.sortDirection == b.sortDirection &&
-           (a.contentType != Find::Videos ||
-            (a.minDuration == b.minDuration && a.maxDuration == b.maxDuration));
+    return a.account == b.account && a.contentSortType == b.contentSortType && a.sortDirection == b.sortDirection &&
+           (a.contentType != Find::Videos || (a.minDuration == b.minDuration && a.maxDuration == b.maxDuration));
 }
 
 // The next files; at then says where their followers are, or that there are none.
@@ -240,8 +238,7 @@ qint64 CloudClassifiedQuery::getIndividualContent(const Find& question, const On
         // Who asked the same gets the same; another question has its turn now.
         if (!refresh && isSameQuestion(question, other->question)) return query.share();
     }
-    const std::unique_ptr<Kind, void (*)(Kind*)> turn(isNested ? nullptr : &kind,
-                                                      [](Kind* ended) { ended->end(); });
+    const std::unique_ptr<Kind, void (*)(Kind*)> turn(isNested ? nullptr : &kind, [](Kind* ended) { ended->end(); });
 
     query.begin(refresh, dropStored);
     const bool isDelivered = !query.isRefresh && query.deliverAhead();

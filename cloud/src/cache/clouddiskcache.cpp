@@ -17,9 +17,7 @@ CloudDiskCache::~CloudDiskCache() = default;
 QSharedPointer<CloudFileBase> CloudDiskCache::at(int id) const { return m_book.at(id); }
 QString CloudDiskCache::lsidById(int id) const { return m_book.lsidById(id); }
 
-QSharedPointer<CloudFile> CloudDiskCache::getCloudFileById(int id) const {
-    return at(id).dynamicCast<CloudFile>();
-}
+QSharedPointer<CloudFile> CloudDiskCache::getCloudFileById(int id) const { return at(id).dynamicCast<CloudFile>(); }
 QSharedPointer<CloudFolder> CloudDiskCache::getCloudFolderById(int id) const {
     return at(id).dynamicCast<CloudFolder>();
 }

@@ -41,8 +41,10 @@ void CloudDiskCache::deleteDB(const QVector<int>& ids) {
     for (int id : ids) {
         if (id == -1) continue;
         lsids.append(lsidById(id));
-        if (m_book.hasRun(lsids.last())) busy.append(lsids.last());
-        else idle.append(id);
+        if (m_book.hasRun(lsids.last()))
+            busy.append(lsids.last());
+        else
+            idle.append(id);
     }
     m_book.remove(lsids);
     m_rows.removeNow(idle);

@@ -11,7 +11,9 @@ namespace {
 
 using FilePtr = CloudFileBasePtr;
 
-bool isOneOf(int status, std::initializer_list<int> all) { return std::find(all.begin(), all.end(), status) != all.end(); }
+bool isOneOf(int status, std::initializer_list<int> all) {
+    return std::find(all.begin(), all.end(), status) != all.end();
+}
 bool isFolder(const CloudFileBase& task) { return task.nodeType == NodeFolder; }
 
 // ---- children in the lists ----
@@ -72,15 +74,18 @@ QVector<int> CloudDiskCache::finishListClear(int accountId) const {
 }
 
 bool CloudDiskCache::delDirNode(int accountId) const {
-    return only(m_book.all(), accountId, [](const FilePtr& task) {
-               return isOneOf(task->status, {STATUS_UP_RUN, STATUS_UP_PAUSE, STATUS_DOWN_WAIT});
-           }).isEmpty();
+    return only(m_book.all(), accountId,
+                [](const FilePtr& task) {
+                    return isOneOf(task->status, {STATUS_UP_RUN, STATUS_UP_PAUSE, STATUS_DOWN_WAIT});
+                })
+        .isEmpty();
 }
 
 bool CloudDiskCache::isInDowning(QSharedPointer<CloudFileBase> task) const {
     if (!task) return false;
     for (const FilePtr& known : m_book.downloadsOf(task->getname(), task->getsid())) {
-        if (known->accountId != task->accountId || !isOneOf(known->status, {STATUS_DOWN_RUN, STATUS_DOWN_PAUSE})) continue;
+        if (known->accountId != task->accountId || !isOneOf(known->status, {STATUS_DOWN_RUN, STATUS_DOWN_PAUSE}))
+            continue;
         task->id = known->id.loadAcquire();
         task->setlsid(known->getlsid());
         task->status = known->status.loadAcquire();
@@ -89,7 +94,9 @@ bool CloudDiskCache::isInDowning(QSharedPointer<CloudFileBase> task) const {
     return false;
 }
 
-int CloudDiskCache::activeUploadFileCountForLimit(int accountId) const { return m_book.topSums(accountId, Direction::Up).limited; }
+int CloudDiskCache::activeUploadFileCountForLimit(int accountId) const {
+    return m_book.topSums(accountId, Direction::Up).limited;
+}
 
 // ---- roots, or what lies below one ----
 
@@ -152,18 +159,21 @@ QVector<QString> CloudDiskCache::transferListPage(int accountId, const QString& 
                                                   bool isUpload, int& total) {
     total = 0;
     if (rootLsid.isEmpty())
-        return lsidsOf(m_book.topPage(accountId, isUpload ? Direction::Up : Direction::Down, std::max(startIndex - 1, 0), count, total));
+        return lsidsOf(m_book.topPage(accountId, isUpload ? Direction::Up : Direction::Down,
+                                      std::max(startIndex - 1, 0), count, total));
     const auto root = getCloudFolderByLsid(rootLsid);
     if (startIndex < 1 || count < 1 || !root || root->accountId != accountId) return {};
     if (root->operType != (isUpload ? OperUpload : OperDownload)) return {};
     const QVector<QString> page = m_book.page(rootLsid, startIndex - 1, count, total);
-    return startIndex != 1 || m_book.sumsBelow(rootLsid).tasks ? page : firstPageFromRows(*root, count, isUpload, total);
+    return startIndex != 1 || m_book.sumsBelow(rootLsid).tasks ? page
+                                                               : firstPageFromRows(*root, count, isUpload, total);
 }
 
 // For a root whose children aren't here.
 QVector<QString> CloudDiskCache::firstPageFromRows(const CloudFolder& root, int count, bool isUpload, int& total) {
     const bool isOpen = !task::isOver(root.status) || root.status2 == STAGE_PARTLY || root.status2 == STAGE_FAILED;
-    if (!root.getsourceLsid().isEmpty() || root.operType != (isUpload ? OperUpload : OperDownload) || !isOpen) return {};
+    if (!root.getsourceLsid().isEmpty() || root.operType != (isUpload ? OperUpload : OperDownload) || !isOpen)
+        return {};
     QElapsedTimer timer;
     timer.start();
     int known = 0;
@@ -178,7 +188,7 @@ QVector<QString> CloudDiskCache::firstPageFromRows(const CloudFolder& root, int 
     total = page.isEmpty() ? 0 : known;
     CLOUD_LOG(level::warning) << (page.isEmpty() ? " db first page fallback empty." : " db first page fallback hit.")
                               << " userId = " << root.accountId << " uploadType = " << isUpload
-                              << " plsid = " << root.getlsid() << " totalRecord = " << known << " rows = " << page.size()
-                              << " elapsed = " << timer.elapsed();
+                              << " plsid = " << root.getlsid() << " totalRecord = " << known
+                              << " rows = " << page.size() << " elapsed = " << timer.elapsed();
     return page;
 }

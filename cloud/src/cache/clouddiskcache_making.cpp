@@ -42,10 +42,12 @@ QSharedPointer<CloudFileBase> CloudDiskCache::makeUploadNode(
     return add(task, flag, false, era) == 0 ? task : nullptr;
 }
 
-QSharedPointer<CloudFileBase> CloudDiskCache::makeBlockUploadNode(
-    int pid, const QString& lsid, const QString& plsid, const QString& localPath, const QString& psid,
-    int businessType, const QString& seqNo, const QString& serverParentPath, const QString& businessRootSid,
-    const QString& sourceLsid, Era era) {
+QSharedPointer<CloudFileBase> CloudDiskCache::makeBlockUploadNode(int pid, const QString& lsid, const QString& plsid,
+                                                                  const QString& localPath, const QString& psid,
+                                                                  int businessType, const QString& seqNo,
+                                                                  const QString& serverParentPath,
+                                                                  const QString& businessRootSid,
+                                                                  const QString& sourceLsid, Era era) {
     const QFileInfo info(localPath);
     if (!info.exists()) return {};
     const CloudFileBasePtr task = newUpload(info, accountId());

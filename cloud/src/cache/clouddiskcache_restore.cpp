@@ -71,7 +71,9 @@ void shareTexts(const QVector<CloudFileBasePtr>& tasks) {
 }
 
 bool hasStoppedUploadChild(const QString& lsid) {
-    const auto isStopped = [](const CloudFileBasePtr& task) { return task->operType == OperUpload && isStoppedTask(task); };
+    const auto isStopped = [](const CloudFileBasePtr& task) {
+        return task->operType == OperUpload && isStoppedTask(task);
+    };
     return !cache().getChildsByLsid(lsid, true, isStopped).isEmpty();
 }
 
@@ -89,7 +91,8 @@ bool isDeletedPartialUploadRoot(const CloudFolder& root) {
 // Its empty folders have to be there, too: the counters in its record know its files only.
 bool isFinishedRootFolder(const CloudFolder& root) {
     const int status = root.status, stage = root.status2;
-    return isListedAndScanned(root) && !cache().book().sumsBelow(root.getlsid()).unfinished && status != STATUS_UP_STOP && status != STATUS_DOWN_STOP &&
+    return isListedAndScanned(root) && !cache().book().sumsBelow(root.getlsid()).unfinished &&
+           status != STATUS_UP_STOP && status != STATUS_DOWN_STOP &&
            (root.operType == OperUpload || root.operType == OperDownload) &&
            (stage == STAGE_DONE || stage == STAGE_PARTLY) && root.finishedChildCount == root.totalChildCount;
 }
@@ -105,8 +108,9 @@ void settleRoot(const QSharedPointer<CloudFolder>& root, const char* what, int s
     root->currentSize = done;
     cache().book().setError({root->getlsid()}, 0);
     cache().book().setStatus({root->getlsid()}, status);
-    cache().rows().now({{root, {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error,
-                                CloudDiskDb::showInFinishList, CloudDiskDb::currentSize}}});
+    cache().rows().now({{root,
+                         {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error, CloudDiskDb::showInFinishList,
+                          CloudDiskDb::currentSize}}});
 }
 
 void normalizeFinishedRootFoldersAfterInit() {

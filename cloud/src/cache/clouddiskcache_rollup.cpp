@@ -31,8 +31,8 @@ void logRollUp(const CloudFileBase& task, const CloudFolder& root) {
         << "|fast_pool_waiting=" << fast.waiting << "|normal_pool_waiting=" << normal.waiting;
     const int ended = root.finishedChildCount + root.errorChildCount, paused = root.pausedChildCount;
     if (ended == root.totalChildCount || root.scanFinished == 0) return;
-    line("") << " |pause=" << paused << "|totalchild=" << root.totalChildCount
-             << "|errorchild=" << root.errorChildCount << (isUpload ? " |uploading=" : " |downloading=")
+    line("") << " |pause=" << paused << "|totalchild=" << root.totalChildCount << "|errorchild=" << root.errorChildCount
+             << (isUpload ? " |uploading=" : " |downloading=")
              << (isUpload ? root.uploadingChildCount : root.downloadingChildCount)
              << " |active=" << root.totalChildCount - ended - paused;
 }
@@ -73,7 +73,8 @@ void CloudDiskCache::updateUploadStatus(QSharedPointer<CloudFileBase> task) {
         logNormalized(" normalize upload error residual children", " after normalize upload error residual", *root,
                       m_book.failStrays(lsid));
         logRollUp(*task, *root);
-        logNormalized(" normalize pausing upload children", " after normalize upload pause", *root, m_book.holdStrays(lsid));
+        logNormalized(" normalize pausing upload children", " after normalize upload pause", *root,
+                      m_book.holdStrays(lsid));
         isUnclear = m_book.rollUp(lsid);
     }
     if (!isUnclear) return clearUpdateStatusTimeout(lsid);
@@ -86,7 +87,8 @@ void CloudDiskCache::updateUploadStatus(QSharedPointer<CloudFileBase> task) {
 void CloudDiskCache::setUpdateStatusTimeout(const QString& lsid, unsigned int seconds, std::function<void()> callback) {
     QMutexLocker lock(&m_state->timeoutMutex);
     if (const qint64 pending = m_state->statusTimeouts.take(lsid)) TimerManager::instance()->cancelTask(pending);
-    m_state->statusTimeouts[lsid] = TimerManager::instance()->addTask(std::chrono::seconds(seconds), std::move(callback));
+    m_state->statusTimeouts[lsid] =
+        TimerManager::instance()->addTask(std::chrono::seconds(seconds), std::move(callback));
 }
 
 void CloudDiskCache::clearUpdateStatusTimeout(const QString& lsid) {

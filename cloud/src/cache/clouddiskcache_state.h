@@ -44,6 +44,6 @@ struct CloudDiskCache::State {
     std::atomic<int> restoreProgress{0};
     LockedSet<int> deleted;
     LockedSet<QString> uploadBatches, downloadBatches;
-    QMutex timeoutMutex;  // guards the table
+    QMutex timeoutMutex;                    // guards the table
     QMap<QString, quint64> statusTimeouts;  // root's lsid to the timer's task
 };

@@ -34,8 +34,8 @@ void FolderStatsCounter::aggregateAll() {
     for (int i = 0; i < roots.size(); i++) {
         const auto& root = roots[i];
         cache().setRestoreProgress(95 + 4 * i / roots.size());
-        CLOUD_LOG(level::info) << "[RESTORE_PROGRESS] aggregate root=" << root->getlsid() << ", name=" << root->getname()
-                               << ", loadedChildren=" << root->loadedChildren;
+        CLOUD_LOG(level::info) << "[RESTORE_PROGRESS] aggregate root=" << root->getlsid()
+                               << ", name=" << root->getname() << ", loadedChildren=" << root->loadedChildren;
         root->restoreProgress = 96;
         aggregateRoot(root);
         CLOUD_LOG(level::info) << "[RESTORE_PROGRESS] aggregate root done=" << root->getlsid()
@@ -60,7 +60,8 @@ static void keepWhatItsRowKnew(const QSharedPointer<CloudFolder>& root, qint64 k
     }
     const bool isUploaded = root->operType == OperUpload && root->getsourceLsid().isEmpty() &&
                             root->status == STATUS_UP_FINISH && root->status2 == STAGE_DONE;
-    if (isUploaded && root->finishedChildCount < total && !root->errorChildCount && knownSize > 0 && counted > knownSize)
+    if (isUploaded && root->finishedChildCount < total && !root->errorChildCount && knownSize > 0 &&
+        counted > knownSize)
         root->currentSize = knownDone > 0 ? knownDone : knownSize;
 }
 
@@ -129,6 +130,7 @@ bool FolderStatsCounter::hasFixedTotalSize(const QSharedPointer<CloudFolder>& ro
     return root && root->fixedTotalSize > 0;
 }
 bool FolderStatsCounter::isFinishedUploadRoot(const QSharedPointer<CloudFolder>& root) {
-    return root && root->getsourceLsid().isEmpty() && root->operType == OperUpload && root->status == STATUS_UP_FINISH &&
-           root->status2 == STAGE_DONE && !root->error && root->scanFinished == 1 && root->showInFinishList == 1;
+    return root && root->getsourceLsid().isEmpty() && root->operType == OperUpload &&
+           root->status == STATUS_UP_FINISH && root->status2 == STAGE_DONE && !root->error && root->scanFinished == 1 &&
+           root->showInFinishList == 1;
 }

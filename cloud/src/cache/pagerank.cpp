@@ -12,8 +12,7 @@ constexpr int Last = Ranks - 1;
 int rankOfUpload(int status) {
     switch (status) {
         case STATUS_UP_RUN:
-        case STATUS_UP_COMMIT:
-            return 0;  // under way until the service has it
+        case STATUS_UP_COMMIT: return 0;  // under way until the service has it
         case STATUS_UP_WAIT: return 1;
         case STATUS_UP_PAUSING: return 2;
         case STATUS_UP_PAUSE: return 3;
@@ -50,8 +49,7 @@ bool isInFinishList(const CloudFileBase& task, const CloudFolder* folder) {
     if (isFinished && folder->getsourceLsid().isEmpty()) return true;
     if (folder->showInFinishList != 1) return false;
     const bool hasEnded = task::isOver(state) || folder->status2 == STAGE_PARTLY;
-    return hasEnded ||
-           (folder->totalChildCount > 0 && (folder->finishedChildCount > 0 || folder->errorChildCount > 0));
+    return hasEnded || (folder->totalChildCount > 0 && (folder->finishedChildCount > 0 || folder->errorChildCount > 0));
 }
 
 // ---- at the top ----

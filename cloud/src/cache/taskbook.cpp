@@ -28,14 +28,15 @@ QString TaskBook::lsidById(int id) const {
     return e ? e->lsid : QString();
 }
 
-CloudFileBasePtr TaskBook::byPath(int accountId, const QString& localPath, const QString& seqNo, const QString& parent) const {
+CloudFileBasePtr TaskBook::byPath(int accountId, const QString& localPath, const QString& seqNo,
+                                  const QString& parent) const {
     std::lock_guard<std::mutex> lock(m_core->mutex);
     const uint key = Core::keyOf(localPath, seqNo);
     const Entry* newest = nullptr;
     for (auto it = m_core->byPath.constFind(key); it != m_core->byPath.constEnd() && it.key() == key; ++it) {
         const CloudFileBase& task = *(*it)->record;
-        const bool isMeant = task.accountId == accountId && task.getlocalPath() == localPath && task.getseqNo() == seqNo &&
-                             (parent.isEmpty() || task.getplsid() == parent);
+        const bool isMeant = task.accountId == accountId && task.getlocalPath() == localPath &&
+                             task.getseqNo() == seqNo && (parent.isEmpty() || task.getplsid() == parent);
         if (isMeant && (!newest || uint((*it)->id) > uint(newest->id))) newest = *it;  // without a row it has -1
     }
     return newest ? newest->record : nullptr;
@@ -162,7 +163,8 @@ void TaskBook::load(const Tasks& tasks) {
         if (!step.s.find(task->getlsid())) loaded.append(&step.s.insert(task, Core::Show::Later));
     for (Entry* e : qAsConst(loaded)) {
         if (e->state() == task::State::Pausing) step.set(*e, task::State::Held, e->record->error);
-        if (e->record->status == STATUS_NONE) step.set(*e, task::State::Waiting, e->record->error);  // loops ask for 3 or 8
+        if (e->record->status == STATUS_NONE)
+            step.set(*e, task::State::Waiting, e->record->error);  // loops ask for 3 or 8
         e->isHeldByPerson = e->folder && e->state() == task::State::Held && !e->record->error;
         e->isCalled = e->state() != task::State::Held;
         e->isAsleep = e->isAtTop && !e->isOver();
@@ -409,7 +411,8 @@ void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {
     step.s.runEnded.notify_all();
     Entry* e = step.s.find(lsid);
     if (!e || e->isOver()) return;
-    if (scan->era().number != step.s.way(e->direction).era) {  // it counts for nothing, but others have waited for its end
+    if (scan->era().number !=
+        step.s.way(e->direction).era) {  // it counts for nothing, but others have waited for its end
         step.changed(*e);
         if (step.s.waits(*e)) step.call(*e);
         return;
@@ -453,7 +456,8 @@ void TaskBook::shut(Gate gate) {
     }
     if (gate == Gate::Loading) step.s.isLoading = true;
     for (const Direction direction : {Direction::Up, Direction::Down}) {
-        const bool isMeant = gate == Gate::Loading || gate == (direction == Direction::Up ? Gate::ClearUp : Gate::ClearDown);
+        const bool isMeant =
+            gate == Gate::Loading || gate == (direction == Direction::Up ? Gate::ClearUp : Gate::ClearDown);
         if (isMeant && gate != Gate::Loading) step.s.way(direction).isCleared = true;
         if (isMeant) step.revokeAll(direction);
     }
@@ -541,12 +545,12 @@ void TaskBook::check() const {
         if (!family->folder) continue;
         const Entry& folder = *family->folder;
         require(tallies[family] == family->tally, folder, "has miscounted what lies below");
-        require(int(family->finished.size()) == family->tally.listed, folder,
-                "lists wrong tasks as finished");
+        require(int(family->finished.size()) == family->tally.listed, folder, "lists wrong tasks as finished");
         Places all{};
         const Entry* next = family->first;
         for (const Stretch& stretch : family->stretches) {
-            require(stretch.first == next && places[&stretch] == stretch.places, folder, "has miscounted a stretch of its list");
+            require(stretch.first == next && places[&stretch] == stretch.places, folder,
+                    "has miscounted a stretch of its list");
             for (int i = 0; i < stretch.size; i++) next = next->next;
             std::transform(all.begin(), all.end(), stretch.places.begin(), all.begin(), std::plus<>());
         }
@@ -554,7 +558,9 @@ void TaskBook::check() const {
     }
     for (const auto& [list, sum] : shown) {
         const TopSums& sums = m_core->lists[list.first].sums[int(list.second)];
-        if (sum != sums.total + sums.pausable) qFatal("the list at the top comes to %lld, not to %lld", sum, sums.total + sums.pausable);
+        if (sum != sums.total + sums.pausable)
+            qFatal("the list at the top comes to %lld, not to %lld", sum, sums.total + sums.pausable);
     }
-    if (openDownloads != m_core->openDownloads) qFatal("%d downloads are open, not %d", openDownloads, m_core->openDownloads);
+    if (openDownloads != m_core->openDownloads)
+        qFatal("%d downloads are open, not %d", openDownloads, m_core->openDownloads);
 }

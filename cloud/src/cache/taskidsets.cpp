@@ -2,24 +2,24 @@
 
 #include "cache/clouddiskcache.h"
 
-#define TASK_ID_SET(Class, wholeSet)                        \
-    Class* Class::instance() {                              \
+#define TASK_ID_SET(Class, wholeSet)                         \
+    Class* Class::instance() {                               \
         static Class* const only = new Class; /* for ever */ \
-        return only;                                        \
-    }                                                       \
-    void Class::add(const QString& lsid) {                  \
-        QWriteLocker lock(&m_lock);                         \
-        m_lsids.insert(lsid);                               \
-    }                                                       \
-    bool Class::find(const QString& lsid) const {           \
-        QReadLocker lock(&m_lock);                          \
-        return m_lsids.contains(lsid);                      \
-    }                                                       \
-    QSet<QString> Class::wholeSet() const {                 \
-        QReadLocker lock(&m_lock);                          \
-        QSet<QString> own = m_lsids;                        \
-        own.detach(); /* else the next add() copies it */   \
-        return own;                                         \
+        return only;                                         \
+    }                                                        \
+    void Class::add(const QString& lsid) {                   \
+        QWriteLocker lock(&m_lock);                          \
+        m_lsids.insert(lsid);                                \
+    }                                                        \
+    bool Class::find(const QString& lsid) const {            \
+        QReadLocker lock(&m_lock);                           \
+        return m_lsids.contains(lsid);                       \
+    }                                                        \
+    QSet<QString> Class::wholeSet() const {                  \
+        QReadLocker lock(&m_lock);                           \
+        QSet<QString> own = m_lsids;                         \
+        own.detach(); /* else the next add() copies it */    \
+        return own;                                          \
     }
 
 TASK_ID_SET(UploadingTaskCache, get)

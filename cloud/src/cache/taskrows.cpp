@@ -36,7 +36,8 @@ template <class Row, class Write, class Later>
 void writeNow(const QVector<Row>& all, Write write, Later later) {
     for (int first = 0; first < all.size(); first += TasksInAWrite) {
         const QVector<Row> rows = all.mid(first, TasksInAWrite);
-        const bool areWritten = rows.size() == 1 ? write(rows.first()) : writeEach(*CloudDiskDb::instance(), rows, write);
+        const bool areWritten =
+            rows.size() == 1 ? write(rows.first()) : writeEach(*CloudDiskDb::instance(), rows, write);
         if (!areWritten) later(rows);
     }
 }
@@ -152,7 +153,8 @@ void TaskRows::later(const QVector<Due>& due) {
 }
 
 void TaskRows::now(const QVector<Due>& due) {
-    writeNow(due, [this](const Due& row) { return store(row); }, [this](const QVector<Due>& rows) { later(rows); });
+    writeNow(
+        due, [this](const Due& row) { return store(row); }, [this](const QVector<Due>& rows) { later(rows); });
 }
 
 void TaskRows::nowNoted(const QVector<CloudFileBasePtr>& tasks) {
@@ -188,9 +190,7 @@ void TaskRows::addLater(const QVector<CloudFileBasePtr>& tasks) {
     });
 }
 
-bool TaskRows::addNow(const CloudFileBasePtr& task) {
-    return hasRow(task, m_store.addRow(task));
-}
+bool TaskRows::addNow(const CloudFileBasePtr& task) { return hasRow(task, m_store.addRow(task)); }
 
 // An id that a lost transaction gave belongs to nobody: the tasks get theirs after the commit.
 QVector<CloudFileBasePtr> TaskRows::addNow(const QVector<CloudFileBasePtr>& tasks) {
@@ -218,8 +218,10 @@ void TaskRows::removeLater(const QVector<QString>& lsids) {
         // A worker that hasn't heard of a stop yet may just be making a partial file: only the row tells whose it is.
         QVector<QString> busy;
         for (const QString& lsid : lsids) {
-            if (m_store.book().hasRun(lsid)) busy.append(lsid);
-            else m_store.removeRow(lsid);
+            if (m_store.book().hasRun(lsid))
+                busy.append(lsid);
+            else
+                m_store.removeRow(lsid);
         }
         removeLater(busy);
     });

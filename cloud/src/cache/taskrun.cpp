@@ -99,7 +99,8 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
             ending = Ending::Released;
         } else if (code == task::Ok) {
             if (!e.isRoot()) {
-                step.set(e, task::State::Finished, 0, m_task->status2 == STAGE_RAPID ? int(STAGE_RAPID) : int(STAGE_DONE));
+                step.set(e, task::State::Finished, 0,
+                         m_task->status2 == STAGE_RAPID ? int(STAGE_RAPID) : int(STAGE_DONE));
             } else if (e.direction == Direction::Up && e.record->status2 <= STAGE_BEGUN) {
                 e.record->status2 = STAGE_DONE;  // it exists; lists show from now on that its files are on their way
                 step.due(e, {CloudDiskDb::status2}, false);

@@ -62,8 +62,10 @@ int TaskStore::modify(const QString& key, CloudDiskDb::Field field, const QVaria
         }
     }
     if (!write) return 0;
-    if (immediate) m_rows.now({{task, {field}}});
-    else m_rows.later({{task, {field}}});
+    if (immediate)
+        m_rows.now({{task, {field}}});
+    else
+        m_rows.later({{task, {field}}});
     return 0;
 }
 
@@ -71,8 +73,10 @@ QVector<CloudFileBasePtr> TaskStore::addFlat(const QVector<CloudFileBasePtr>& ta
     QVector<CloudFileBasePtr> added;
     QVector<int> refused;
     for (const CloudFileBasePtr& task : m_rows.addNow(tasks)) {
-        if (m_book.add(task, era) == TaskBook::Added::Refused) refused.append(task->id);
-        else added.append(task);
+        if (m_book.add(task, era) == TaskBook::Added::Refused)
+            refused.append(task->id);
+        else
+            added.append(task);
     }
     m_rows.removeNow(refused);
     return added;

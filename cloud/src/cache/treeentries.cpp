@@ -17,9 +17,7 @@ void emptyQueues() {
 }
 }  // namespace
 
-TreeEntries::TreeEntries(CloudCache& tree) : TaskStore(TaskBook::Shape::Flat), tree(tree) {
-    emptyQueues();
-}
+TreeEntries::TreeEntries(CloudCache& tree) : TaskStore(TaskBook::Shape::Flat), tree(tree) { emptyQueues(); }
 
 TreeEntries::~TreeEntries() {
     emptyQueues();
@@ -152,12 +150,6 @@ bool TreeEntries::storeRow(const CloudFileBase& entry, const QVector<int>& field
     return columns.isEmpty() || treeStore().store(entry, columns);
 }
 
-bool TreeEntries::removeRow(const QString& key) {
-    return removeRow(key.toInt());
-}
-bool TreeEntries::removeRow(int id) {
-    return treeStore().del(id);
-}
-bool TreeEntries::isDeleted(int id) const {
-    return tree.m_state->isForgotten(id);
-}
+bool TreeEntries::removeRow(const QString& key) { return removeRow(key.toInt()); }
+bool TreeEntries::removeRow(int id) { return treeStore().del(id); }
+bool TreeEntries::isDeleted(int id) const { return tree.m_state->isForgotten(id); }

@@ -11,9 +11,7 @@ constexpr char aliProcess[] = "x-oss-process";
 constexpr char dspProcess[] = "x-eos-process";
 constexpr char zuzediDisposition[] = "response-content-disposition";
 
-bool contains(const std::string& text, const std::string& part) {
-    return text.find(part) != std::string::npos;
-}
+bool contains(const std::string& text, const std::string& part) { return text.find(part) != std::string::npos; }
 
 // A separator at the very end begins no further piece, and an empty text has none.
 std::vector<std::string> split(const std::string& text, char separator) {
@@ -55,10 +53,9 @@ std::string percentDecoded(const std::string& url) {
 std::string usableInFileName(const std::string& suffix) {
     constexpr std::size_t longest = 200;  // the digest in front takes its share
     static const std::string refused = "/\\:*?\"<>|\x7F";
-    const bool isUsable =
-        suffix.size() <= longest && std::none_of(suffix.begin(), suffix.end(), [](unsigned char c) {
-            return c < 0x20 || refused.find(static_cast<char>(c)) != std::string::npos;
-        });
+    const bool isUsable = suffix.size() <= longest && std::none_of(suffix.begin(), suffix.end(), [](unsigned char c) {
+                              return c < 0x20 || refused.find(static_cast<char>(c)) != std::string::npos;
+                          });
     return isUsable ? suffix : std::string();
 }
 
@@ -86,22 +83,15 @@ std::map<std::string, std::string> parseQueryToMap(const std::string& query) {
 
 DynamicCacheUrl* DynamicCacheUrl::create(int type) {
     switch (type) {
-        case Zuzedi:
-            return new ZuzediDynamicCacheUrl;
-        case Ali:
-            return new AliDynamicCacheUrl;
-        case Main:
-            return new MainDynamicCacheUrl;
-        case Dsp:
-            return new DspDynamicCacheUrl;
-        default:
-            return nullptr;
+        case Zuzedi: return new ZuzediDynamicCacheUrl;
+        case Ali: return new AliDynamicCacheUrl;
+        case Main: return new MainDynamicCacheUrl;
+        case Dsp: return new DspDynamicCacheUrl;
+        default: return nullptr;
     }
 }
 
-std::string AliDynamicCacheUrl::getCacheUrl(const std::string& url) const {
-    return keyWithParameter(url, aliProcess);
-}
+std::string AliDynamicCacheUrl::getCacheUrl(const std::string& url) const { return keyWithParameter(url, aliProcess); }
 
 std::string AliDynamicCacheUrl::getSuffix(const std::string& url) const {
     const std::string decoded = percentDecoded(url);
@@ -111,9 +101,7 @@ std::string AliDynamicCacheUrl::getSuffix(const std::string& url) const {
     return behindLast(',', process);
 }
 
-std::string DspDynamicCacheUrl::getCacheUrl(const std::string& url) const {
-    return keyWithParameter(url, dspProcess);
-}
+std::string DspDynamicCacheUrl::getCacheUrl(const std::string& url) const { return keyWithParameter(url, dspProcess); }
 
 std::string DspDynamicCacheUrl::getSuffix(const std::string& url) const {
     return behindLast(',', decodedParameter(url, dspProcess));

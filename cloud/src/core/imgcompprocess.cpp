@@ -13,11 +13,9 @@ constexpr qint64 largeFile = 300 * 1024;
 constexpr QSize largePicture(1366, 768);       // either side is enough
 constexpr QSize smallestCopy(100, 100);        // the copy covers it
 constexpr qint64 mostCopyPixels = 10'000'000;  // a mere line of pixels would grow to fill the memory
-constexpr qint64 mostPixels = 50'000'000;  // of a picture that is unpacked in full; a tiny file can hold more
+constexpr qint64 mostPixels = 50'000'000;      // of a picture that is unpacked in full; a tiny file can hold more
 
-qint64 pixelsOf(const QSize& size) {
-    return qint64(size.width()) * size.height();
-}
+qint64 pixelsOf(const QSize& size) { return qint64(size.width()) * size.height(); }
 
 bool isLarge(const QString& path) {
     const CXFileInfo file(path);

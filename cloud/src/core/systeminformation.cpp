@@ -16,9 +16,7 @@ namespace {
 constexpr const char* syncDisk = "syncDisk.exe";
 constexpr const char* backupDisk = "cloudBackupDisk.exe";
 
-QString gigabytes(qint64 bytes, int decimals) {
-    return QString::number(double(bytes) / (1 << 30), 'f', decimals);
-}
+QString gigabytes(qint64 bytes, int decimals) { return QString::number(double(bytes) / (1 << 30), 'f', decimals); }
 
 QString clientVersion() {
     const QString version = AccountCommon::getVersion();
@@ -45,19 +43,14 @@ void SystemInformation::collectData() {
     CLOUD_LOG_PLAIN(level::info) << "\r\n";
     CLOUD_LOG_PLAIN(level::info) << ruler;
     CLOUD_LOG_PLAIN(level::info) << "current version: " << clientVersion();
-    CLOUD_LOG_PLAIN(level::info) << "cutover status: "
-                                 << AccountManager::instance()->getCurrentUserCutoverStatus();
+    CLOUD_LOG_PLAIN(level::info) << "cutover status: " << AccountManager::instance()->getCurrentUserCutoverStatus();
     for (const auto& [label, text] : lines) CLOUD_LOG_PLAIN(level::info) << label << text;
     CLOUD_LOG_PLAIN(level::info) << ruler << "\r\n";
 }
 
-QString SystemInformation::getLocalHostName() {
-    return QHostInfo::localHostName();
-}
+QString SystemInformation::getLocalHostName() { return QHostInfo::localHostName(); }
 
-QString SystemInformation::getCpuInfo() {
-    return processorName();
-}
+QString SystemInformation::getCpuInfo() { return processorName(); }
 
 QString SystemInformation::getNvidiaDriverVersion() {
     QString text;
@@ -68,8 +61,7 @@ QString SystemInformation::getNvidiaDriverVersion() {
 QString SystemInformation::getMemorySize() {
     MemorySizes sizes;
     readMemorySizes(sizes);
-    return QString("available: %1 GB , total: %2 GB")
-        .arg(gigabytes(sizes.available, 2), gigabytes(sizes.total, 2));
+    return QString("available: %1 GB , total: %2 GB").arg(gigabytes(sizes.available, 2), gigabytes(sizes.total, 2));
 }
 
 QString SystemInformation::getSystemVersion() {
@@ -77,9 +69,7 @@ QString SystemInformation::getSystemVersion() {
     return QSysInfo::prettyProductName() + ' ' + architecture + "    (" + QSysInfo::kernelVersion() + ')';
 }
 
-QString SystemInformation::getCurrentCPU() {
-    return {};
-}
+QString SystemInformation::getCurrentCPU() { return {}; }
 
 const QString& SystemInformation::getDiskSize() {
     m_diskSize.clear();
@@ -103,9 +93,7 @@ const QString& SystemInformation::getScreenSize() {
     return m_screenSize;
 }
 
-const QString& SystemInformation::getProductName() {
-    return m_productName = productName();
-}
+const QString& SystemInformation::getProductName() { return m_productName = productName(); }
 
 QString SystemInformation::getCurrentMemory(unsigned long processId) {
     ProcessMemory memory;
@@ -129,9 +117,7 @@ QString SystemInformation::getSyncDiskMemory() {
     return memory;
 }
 
-QString SystemInformation::getBackupDiskMemory() {
-    return companionMemory(backupDisk);
-}
+QString SystemInformation::getBackupDiskMemory() { return companionMemory(backupDisk); }
 
 unsigned long SystemInformation::getProcessIdByName(const char* executable) {
     return static_cast<unsigned long>(findProcess(QString::fromUtf8(executable), Qt::CaseSensitive).id);

@@ -24,9 +24,7 @@ std::shared_ptr<TimerManager> TimerManager::instance() {
 
 TimerManager::TimerManager() : pool(fewestWorkers, mostWorkers, idleWaitMs), thread([this] { run(); }) {}
 
-TimerManager::~TimerManager() {
-    stop();
-}
+TimerManager::~TimerManager() { stop(); }
 
 void TimerManager::stop() {
     {

@@ -7,8 +7,8 @@
 
 namespace {
 DynamicCacheUrl* strategyOf(int vendor) {
-    constexpr DynamicCacheUrl::Type types[] = {DynamicCacheUrl::Main, DynamicCacheUrl::Ali,
-                                               DynamicCacheUrl::Zuzedi, DynamicCacheUrl::Dsp};
+    constexpr DynamicCacheUrl::Type types[] = {DynamicCacheUrl::Main, DynamicCacheUrl::Ali, DynamicCacheUrl::Zuzedi,
+                                               DynamicCacheUrl::Dsp};
     return vendor >= 0 && vendor < 4 ? DynamicCacheUrl::create(types[vendor]) : nullptr;
 }
 }  // namespace
@@ -23,8 +23,7 @@ void tmbUrlCacheProc::setProcessUrl(const QString& url) {
 void tmbUrlCacheProc::processFileName() {
     m_imgCacheFilePath.clear();
     if (!m_dynamicCacheUrl || m_url.isEmpty()) return;
-    const QString digest =
-        calculateMD5(QString::fromStdString(m_dynamicCacheUrl->getCacheUrl(m_url.toStdString())));
+    const QString digest = calculateMD5(QString::fromStdString(m_dynamicCacheUrl->getCacheUrl(m_url.toStdString())));
     processSuffix();
     const QString folder = QCoreApplication::applicationDirPath() + "/CEFCache/imgCache/";
     m_imgCacheFilePath = (folder + digest + "." + m_suffix).toStdWString();

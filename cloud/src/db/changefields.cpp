@@ -4,9 +4,8 @@
 
 #include "base/log.h"
 
-bool changeFields(const char* caller, DbBase& db, const TableSchema& table, const char* keyColumn,
-                  const QVariant& key, const QVector<QPair<int, QVariant>>& values,
-                  const TableSchema* numbers) {
+bool changeFields(const char* caller, DbBase& db, const TableSchema& table, const char* keyColumn, const QVariant& key,
+                  const QVector<QPair<int, QVariant>>& values, const TableSchema* numbers) {
     if (!numbers) numbers = &table;
     const auto unknown = std::find_if(values.begin(), values.end(), [&](const QPair<int, QVariant>& value) {
         return numbers->columnOf(value.first).isEmpty();

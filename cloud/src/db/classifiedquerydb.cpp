@@ -84,8 +84,7 @@ bool ClassifiedQueryDb::remove(const QString& account, int contentType) {
 void ClassifiedQueryDb::deleteClassifiedQueryFiles(const QString& account, int contentType) {
     const auto tell = [&] {
         CLOUD_LOG_PLAIN(level::info) << "DELETE FROM classifiedContents WHERE account='"
-                                     << AccountDesensitization(account)
-                                     << "' AND contentType=" << contentType;
+                                     << AccountDesensitization(account) << "' AND contentType=" << contentType;
     };
     tell();
     remove(account, contentType);
@@ -100,8 +99,7 @@ bool ClassifiedQueryDb::loadClassifiedQueryFiles(const QString& account, CloudFi
     savedWith = request;
     QVector<CloudFile2> found;
     SqlQuery rows(db());
-    rows.run(contents().select() + "WHERE account=? AND contentType=? ORDER BY id", account,
-             request.contentType);
+    rows.run(contents().select() + "WHERE account=? AND contentType=? ORDER BY id", account, request.contentType);
     while (rows.next()) {
         contents().read(rows, row);
         file.contentType = savedWith.contentType;

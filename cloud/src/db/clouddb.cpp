@@ -39,10 +39,9 @@ const AllColumns& columns() {
             shared + QStringList{"businessType", "businessRootSid", "modifier", "taskStartTime"};
         const QStringList folder = business + QStringList{"totalRecord"};
         const QStringList file =
-            business + QStringList{"size",         "currentSize", "taskId",     "thumbnailPath",
-                                   "thumbnailUrl", "transferUrl", "uploadPsid", "MD5",
-                                   "isOfficeFile", "version",     "currentSid", "HASH",
-                                   "localStamp"};
+            business + QStringList{"size",        "currentSize", "taskId",    "thumbnailPath", "thumbnailUrl",
+                                   "transferUrl", "uploadPsid",  "MD5",       "isOfficeFile",  "version",
+                                   "currentSid",  "HASH",        "localStamp"};
         const QStringList id{"id"};
         return *new AllColumns{{common, shared + id}, {folder, folder + id}, {file, file + id}};
     }();
@@ -67,8 +66,7 @@ CloudFileBasePtr readNode(const SqlQuery& row) {
 }
 
 // Runs a statement that ends in "IN (one ? for each id)" and whatever the order is.
-bool runForIds(SqlQuery& query, const QString& statement, const QVector<int>& ids,
-               const QString& order = {}) {
+bool runForIds(SqlQuery& query, const QString& statement, const QVector<int>& ids, const QString& order = {}) {
     query.prepare(statement + " IN (" + placeholders(ids.size()) + ')' + order);
     for (const int id : ids) query.addBindValue(id);
     return query.blockExec();
@@ -127,17 +125,14 @@ int CloudDb::doAddFolder(QSharedPointer<CloudFolder> folder) {
 }
 
 bool CloudDb::modify(int id, int field, const QVariant& value) {
-    return changeFields(__PRETTY_FUNCTION__, *this, treeNodes(), "id", id,
-                        {{field == sidAgain ? sid : field, value}});
+    return changeFields(__PRETTY_FUNCTION__, *this, treeNodes(), "id", id, {{field == sidAgain ? sid : field, value}});
 }
 
 bool CloudDb::store(const CloudFileBase& node, const QVector<int>& fields) {
     return treeNodes().store(*this, node, fields.isEmpty() ? fieldsOf(node) : fields, "id");
 }
 
-bool CloudDb::del(int id) {
-    return run("DELETE FROM CloudFile WHERE id=?", id);
-}
+bool CloudDb::del(int id) { return run("DELETE FROM CloudFile WHERE id=?", id); }
 
 bool CloudDb::del(const QSet<int>& ids) {
     DbTransaction transaction(*this);
@@ -145,14 +140,11 @@ bool CloudDb::del(const QSet<int>& ids) {
     const QVector<int> all(ids.begin(), ids.end());
     SqlQuery query(db());
     for (int first = 0; first < all.size(); first += idsInOneStatement)
-        if (!runForIds(query, "DELETE FROM CloudFile WHERE id", all.mid(first, idsInOneStatement)))
-            return false;
+        if (!runForIds(query, "DELETE FROM CloudFile WHERE id", all.mid(first, idsInOneStatement))) return false;
     return transaction.commit();
 }
 
-CloudFileBasePtr CloudDb::fetch(int id) {
-    return fetchSome({id}).value(0);
-}
+CloudFileBasePtr CloudDb::fetch(int id) { return fetchSome({id}).value(0); }
 
 QVector<CloudFileBasePtr> CloudDb::fetch(const QVector<int>& ids) {
     QVector<CloudFileBasePtr> found;
@@ -203,8 +195,7 @@ bool CloudDb::fetchLists(SqlQuery& rows, const NodesById& nodes) {
     runForIds(rows, "SELECT realDownloadId, id FROM CloudFile WHERE realDownloadId", ids, " ORDER BY id");
     while (rows.next()) downloads[rows.intValue(0)] << rows.intValue(1);
     if (rows.hasFailed()) return false;
-    if (!folderIds.isEmpty())
-        runForIds(rows, "SELECT pid, id, type FROM CloudFile WHERE pid", folderIds, inOrder);
+    if (!folderIds.isEmpty()) runForIds(rows, "SELECT pid, id, type FROM CloudFile WHERE pid", folderIds, inOrder);
     while (rows.next()) {
         children[rows.intValue(0)] << rows.intValue(1);
         if (nodeTypeOf(rows.intValue(2)) != NodeFile) folderChildren[rows.intValue(0)] << rows.intValue(1);

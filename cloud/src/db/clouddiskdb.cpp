@@ -36,8 +36,7 @@ void CloudDiskDb::learnSourceLsids() {
     SqlQuery query(db());
     if (DBUtils::isIndexExists(query, "idxDownUpSourceLsidTransfer")) return;
     const auto lastOfStep = [&](int first) {
-        query.run("SELECT MAX(id) FROM (SELECT id FROM DownUpTasks WHERE id>? ORDER BY id LIMIT 2000)",
-                  first);
+        query.run("SELECT MAX(id) FROM (SELECT id FROM DownUpTasks WHERE id>? ORDER BY id LIMIT 2000)", first);
         const int last = query.next() ? query.intValue(0) : 0;
         query.finish();
         return last;
@@ -62,6 +61,4 @@ void CloudDiskDb::repairUploadSlices() {
     }
 }
 
-void CloudDiskDb::tableAndField(int field, QString& column) {
-    column = downUpTasks().table().columnOf(field);
-}
+void CloudDiskDb::tableAndField(int field, QString& column) { column = downUpTasks().table().columnOf(field); }

@@ -30,17 +30,11 @@ void CloudDiskDb::addTask(std::function<void()> write) {
     });
 }
 
-void CloudDiskDb::excTask() {
-    deferred->handOver();
-}
+void CloudDiskDb::excTask() { deferred->handOver(); }
 
-bool CloudDiskDb::writeQueued() {
-    return writing != this && deferred->writeWaiting();
-}
+bool CloudDiskDb::writeQueued() { return writing != this && deferred->writeWaiting(); }
 
-CloudDiskDb::~CloudDiskDb() {
-    deferred->finish();
-}
+CloudDiskDb::~CloudDiskDb() { deferred->finish(); }
 
 void CloudDiskDb::writeAtProcessEnd() {
     ProcessEnd::atEnd(ProcessEnd::FinishWrites, [] {

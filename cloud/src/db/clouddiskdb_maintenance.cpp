@@ -22,15 +22,12 @@ void CloudDiskDb::deDuplicateSubTask() {
     if (DBUtils::isIndexExists(query, "idx_unique_task")) run("DROP INDEX idx_unique_task");
     if (run(createUniqueIndex)) return;
 
-    CLOUD_LOG(level::critical)
-        << "create idx_unique_subtask failed, running dedup on child tasks before retry.";
+    CLOUD_LOG(level::critical) << "create idx_unique_subtask failed, running dedup on child tasks before retry.";
     const QString compared = comparedRows;
-    if (!run("DELETE FROM DownUpTasks WHERE " + compared +
-             " AND id NOT IN (SELECT MIN(id) FROM DownUpTasks WHERE " + compared +
-             " GROUP BY plsid, netCatalogType, name, nodeType)"))
+    if (!run("DELETE FROM DownUpTasks WHERE " + compared + " AND id NOT IN (SELECT MIN(id) FROM DownUpTasks WHERE " +
+             compared + " GROUP BY plsid, netCatalogType, name, nodeType)"))
         CLOUD_LOG(level::critical) << "deduplicate (children only) failed";
-    if (!run(createUniqueIndex))
-        CLOUD_LOG(level::critical) << "create idx_unique_subtask still failed after dedup";
+    if (!run(createUniqueIndex)) CLOUD_LOG(level::critical) << "create idx_unique_subtask still failed after dedup";
 }
 
 bool CloudDiskDb::updateDownUpTaskListFolderSize() {

@@ -8,28 +8,21 @@ int CloudDiskDb::addDelHistory(CloudFileBasePtr task, bool lookFirst) {
 }
 
 int CloudDiskDb::addDelHistory(const QVector<CloudFileBasePtr>& tasks) {
-    return writeEach(*this, tasks,
-                     [this](const CloudFileBasePtr& task) { return addDelHistory(task, false) != -1; });
+    return writeEach(*this, tasks, [this](const CloudFileBasePtr& task) { return addDelHistory(task, false) != -1; });
 }
 
 QSharedPointer<CloudFolder> CloudDiskDb::getFolderByDelHistoryLocalePath(const QString& path) {
     return deletedTasks().findFolder(*this, "WHERE localPath=?", "id DESC", path);
 }
 
-int CloudDiskDb::addMount(CloudFileBasePtr task, bool lookFirst) {
-    return mountTasks().add(*this, task, lookFirst);
-}
+int CloudDiskDb::addMount(CloudFileBasePtr task, bool lookFirst) { return mountTasks().add(*this, task, lookFirst); }
 
 QVector<CloudFileBasePtr> CloudDiskDb::getMountDownUpTaskList(int accountId) {
     return mountTasks().list(*this, "WHERE accountId=? ORDER BY taskStartTime DESC", accountId);
 }
 
-bool CloudDiskDb::delMount(int id) {
-    return mountTasks().remove(*this, id);
-}
-bool CloudDiskDb::delMount(const QString& lsid) {
-    return run("DELETE FROM MountDownUpTasks WHERE lsid=?", lsid);
-}
+bool CloudDiskDb::delMount(int id) { return mountTasks().remove(*this, id); }
+bool CloudDiskDb::delMount(const QString& lsid) { return run("DELETE FROM MountDownUpTasks WHERE lsid=?", lsid); }
 
 bool CloudDiskDb::modifyMount(int id, int field, const QVariant& value) {
     return changeFields(__PRETTY_FUNCTION__, *this, mountTasks().table(), "id", id, {{field, value}},
@@ -49,8 +42,7 @@ bool CloudDiskDb::modifyMountPidByPlsid(QVector<int>& ids, int newPid) {
     return mountTasks().changeParent(*this, ids, newPid);
 }
 
-QSharedPointer<CloudFolder> CloudDiskDb::getMountFolderByLocalePath(const QString& path,
-                                                                    const QString& batch) {
+QSharedPointer<CloudFolder> CloudDiskDb::getMountFolderByLocalePath(const QString& path, const QString& batch) {
     return mountTasks().findFolderOfBatch(*this, path, batch);
 }
 

@@ -42,8 +42,7 @@ bool fetchOne(DbBase& db, const Table<Slice>& table, const QString& lsid, int pa
 // None when they can't all be read: a transfer that went on from a part of its slices would end as a part of
 // the file.
 template <class Slice>
-bool fetchAll(DbBase& db, const Table<Slice>& table, const char* order, const QString& lsid,
-              QVector<Slice>& slices) {
+bool fetchAll(DbBase& db, const Table<Slice>& table, const char* order, const QString& lsid, QVector<Slice>& slices) {
     slices.clear();
     return table.fetch(db, slices, QString("WHERE lsid=? ") + order, lsid);
 }
@@ -87,9 +86,7 @@ bool CloudDiskDb::fetchSliceDownloadInfo(const QString& lsid, QVector<SliceDownl
 
 // --- Uploads ---
 
-bool CloudDiskDb::addSliceUploadInfo(const SliceUploadInfo& slice) {
-    return uploadSlices().insert(*this, slice) != -1;
-}
+bool CloudDiskDb::addSliceUploadInfo(const SliceUploadInfo& slice) { return uploadSlices().insert(*this, slice) != -1; }
 // An upload that went on from a part of its slices would end as a part of the file.
 bool CloudDiskDb::addSliceUploadInfo(const QVector<SliceUploadInfo>& slices) {
     return writeAll(*this, slices, "CloudDiskDb::addSliceUploadInfo", "insert",

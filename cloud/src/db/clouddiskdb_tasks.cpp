@@ -9,9 +9,7 @@
 namespace {
 constexpr int lsidsInOneStatement = 500;
 
-const Table<CloudFileBase>& tasks() {
-    return downUpTasks().table();
-}
+const Table<CloudFileBase>& tasks() { return downUpTasks().table(); }
 }  // namespace
 
 int CloudDiskDb::add(CloudFileBasePtr task) {
@@ -29,9 +27,7 @@ int CloudDiskDb::idOf(const QString& lsid) {
     return rows.next() ? rows.intValue(0) : -1;
 }
 
-bool CloudDiskDb::modifyStatus(int id, int value) {
-    return tasks().change(*this, {{status, value}}, "id", id);
-}
+bool CloudDiskDb::modifyStatus(int id, int value) { return tasks().change(*this, {{status, value}}, "id", id); }
 
 bool CloudDiskDb::modify(int id, int field, const QVariant& value) {
     return changeFields(__PRETTY_FUNCTION__, *this, tasks(), "id", id, {{field, value}});
@@ -50,9 +46,8 @@ bool CloudDiskDb::modifyAll(const QVector<QString>& lsids, int field, const QVar
     if (lsids.isEmpty()) return true;
     const QString column = tasks().columnOf(field);
     if (column.isEmpty()) {
-        CLOUD_LOG_BAR(level::critical, "CLOUD", "modifyAll")
-            << " field is error, "
-            << " field = " << field << "| newValue = " << value;
+        CLOUD_LOG_BAR(level::critical, "CLOUD", "modifyAll") << " field is error, "
+                                                             << " field = " << field << "| newValue = " << value;
         return false;
     }
     const auto lock = hold();
@@ -60,8 +55,7 @@ bool CloudDiskDb::modifyAll(const QVector<QString>& lsids, int field, const QVar
     bool allDone = true;
     for (int first = 0; first < lsids.size(); first += lsidsInOneStatement) {
         const QVector<QString> chunk = lsids.mid(first, lsidsInOneStatement);
-        query.prepare("UPDATE DownUpTasks SET " + column + "=? WHERE lsid IN (" + placeholders(chunk.size()) +
-                      ")");
+        query.prepare("UPDATE DownUpTasks SET " + column + "=? WHERE lsid IN (" + placeholders(chunk.size()) + ")");
         query.addBindValue(value);
         for (const QString& lsid : chunk) query.addBindValue(lsid);
         allDone = query.blockExec() && allDone;
@@ -79,17 +73,12 @@ bool CloudDiskDb::store(const CloudFileBase& task, const QVector<int>& fields) {
     const auto lock = hold();
     if (tasks().store(*this, task, fields, "lsid")) return true;
     CLOUD_LOG_BAR(level::critical, "CLOUD", "modify")
-        << " a task's fields weren't stored, lsid = " << task.getlsid()
-        << "| field count = " << fields.size();
+        << " a task's fields weren't stored, lsid = " << task.getlsid() << "| field count = " << fields.size();
     return false;
 }
 
-bool CloudDiskDb::del(int id) {
-    return downUpTasks().remove(*this, id);
-}
-bool CloudDiskDb::del(const QString& lsid) {
-    return run("DELETE FROM DownUpTasks WHERE lsid=?", lsid);
-}
+bool CloudDiskDb::del(int id) { return downUpTasks().remove(*this, id); }
+bool CloudDiskDb::del(const QString& lsid) { return run("DELETE FROM DownUpTasks WHERE lsid=?", lsid); }
 
 // Each by itself, so that a damaged row takes no other along. Whatever is missing would be asked for once
 // more.
@@ -131,30 +120,28 @@ int CloudDiskDb::getDownUpTaskCount(int accountId) {
 
 // A statement for each rank: the index gives its rows in the order that the page wants, so that only as many
 // are read as the page shows.
-QVector<CloudFileBasePtr> CloudDiskDb::getTransferChildrenPageBySourceLsid(int accountId,
-                                                                           const QString& rootLsid,
-                                                                           bool isUpload, int limit,
-                                                                           int& total) {
+QVector<CloudFileBasePtr> CloudDiskDb::getTransferChildrenPageBySourceLsid(int accountId, const QString& rootLsid,
+                                                                           bool isUpload, int limit, int& total) {
     total = 0;
     if (accountId == -1 || rootLsid.isEmpty() || limit <= 0) return {};
     static const QStringList uploadRanks{"status=1", "status=3", "status=15", "status=2"};
-    static const QStringList downloadRanks{"status=6 AND status2=3", "status=6 AND status2 IS NOT 3",
-                                           "status=8", "status=16", "status=7"};
+    static const QStringList downloadRanks{"status=6 AND status2=3", "status=6 AND status2 IS NOT 3", "status=8",
+                                           "status=16", "status=7"};
     const QString children = QString("WHERE accountId=? AND sourceLsid=? AND nodeType=3 AND operType=%1 AND ")
                                  .arg(isUpload ? OperUpload : OperDownload);
 
     const auto lock = hold();
     SqlQuery count(db());
-    count.run("SELECT COUNT(*) FROM DownUpTasks " + children +
-                  (isUpload ? "status IN (1,3,15,2)" : "status IN (6,8,16,7)"),
-              accountId, rootLsid);
+    count.run(
+        "SELECT COUNT(*) FROM DownUpTasks " + children + (isUpload ? "status IN (1,3,15,2)" : "status IN (6,8,16,7)"),
+        accountId, rootLsid);
     if (count.next()) total = count.intValue(0);
 
     QVector<CloudFileBasePtr> page;
     for (const QString& rank : isUpload ? uploadRanks : downloadRanks) {
         if (page.size() >= std::min(limit, total)) break;
-        page += downUpTasks().list(*this, children + rank + " ORDER BY taskStartTime DESC, id DESC LIMIT ?",
-                                   accountId, rootLsid, limit - page.size());
+        page += downUpTasks().list(*this, children + rank + " ORDER BY taskStartTime DESC, id DESC LIMIT ?", accountId,
+                                   rootLsid, limit - page.size());
     }
     // Fewer than were counted: a rank couldn't be read, and the page would pass for the whole without it.
     return page.size() < std::min(limit, total) ? QVector<CloudFileBasePtr>() : page;

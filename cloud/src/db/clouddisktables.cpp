@@ -14,15 +14,11 @@ TaskColumn taskColumn(const QString& name) {
     qFatal("no task column %s", qPrintable(name));
 }
 
-QStringList sideFolderInsert() {
-    return commonTaskColumns() + QStringList{"taskStartTime", "serverFilePath"};
-}
+QStringList sideFolderInsert() { return commonTaskColumns() + QStringList{"taskStartTime", "serverFilePath"}; }
 QStringList sideFileInsert() {
     return sideFolderInsert() + QStringList{"size", "error", "transferUrl", "upSrvFilePath"};
 }
-QStringList sideLookup() {
-    return QStringList{"id"} + commonTaskColumns();
-}
+QStringList sideLookup() { return QStringList{"id"} + commonTaskColumns(); }
 // Everything that a folder has: its error and its progress outlive a restart, too.
 QStringList mountRead() {
     return sideLookup() + QStringList{"serverFilePath", "size",          "currentSize",    "taskStartTime",
@@ -32,10 +28,9 @@ QStringList mountRead() {
 
 const TaskTable& downUpTasks() {
     static const auto& table = []() -> const TaskTable& {
-        const QStringList all =
-            commonTaskColumns() + QStringList{"size",           "taskStartTime", "upSrvFilePath",
-                                              "serverFilePath", "sourceId",      "sourceLsid",
-                                              "sessionId",      "notifyFlag",    "dynamicId"};
+        const QStringList all = commonTaskColumns() + QStringList{"size",           "taskStartTime", "upSrvFilePath",
+                                                                  "serverFilePath", "sourceId",      "sourceLsid",
+                                                                  "sessionId",      "notifyFlag",    "dynamicId"};
         const QStringList ofFolders{"scanFinished", "showInFinishList", "localUpdateTime", "pdsListing"};
         const QStringList ofFiles{"transferUrl", "thumbnailUrl"};
         const QStringList alsoRead{"id", "currentSize", "error"};
@@ -47,17 +42,18 @@ const TaskTable& downUpTasks() {
                 {"idxSidPid", "localPath, seqNo"},
                 {"idxUpdateTime", "localUpdateTime", Index::WithTable},
                 {"idx_unique_lsid", "lsid", Index::EveryStart, true},
-                {"idxDownUpSourceLsidTransfer",
-                 "accountId, sourceLsid, operType, nodeType, status, taskStartTime"},
+                {"idxDownUpSourceLsidTransfer", "accountId, sourceLsid, operType, nodeType, status, taskStartTime"},
                 {"idx_account_taskstart", "accountId, taskStartTime DESC"},
                 {"idx_seqno_sid", "seqNo, sid"},
             },
             {
                 all + ofFolders + QStringList{"error"},
                 // A transfer may have begun before its row is there.
-                all + ofFiles + QStringList{"error", "currentSize", "taskId", "MD5", "HASH", "localStamp", "revisionId"},
+                all + ofFiles +
+                    QStringList{"error", "currentSize", "taskId", "MD5", "HASH", "localStamp", "revisionId"},
                 all + ofFolders + alsoRead,
-                all + ofFiles + alsoRead + QStringList{"taskId", "localUpdateTime", "MD5", "HASH", "localStamp", "revisionId"},
+                all + ofFiles + alsoRead +
+                    QStringList{"taskId", "localUpdateTime", "MD5", "HASH", "localStamp", "revisionId"},
                 sideLookup() + QStringList{"dynamicId"},
             },
             Repeated::IsIgnored);
@@ -66,23 +62,25 @@ const TaskTable& downUpTasks() {
 }
 
 const TaskTable& mountTasks() {
-    static const auto& table = *new TaskTable(
-        "MountDownUpTasks",
-        firstTaskColumns() + QVector<TaskColumn>{taskColumn("scanFinished"), taskColumn("thumbnailUrl"), taskColumn("HASH"),
-                                                 taskColumn("localStamp"), taskColumn("revisionId")},
-        {
-            {"idx_mount_account_taskstart", "accountId, taskStartTime DESC"},
-            {"idx_mount_pid_name", "pid, name"},
-            {"idx_mount_path", "localPath, seqNo"},
-            {"idx_mount_update", "localUpdateTime"},
-        },
-        {
-            sideFolderInsert() + QStringList{"scanFinished"},
-            sideFileInsert() + QStringList{"thumbnailUrl", "revisionId"},
-            mountRead() + QStringList{"scanFinished"},
-            mountRead() + QStringList{"transferUrl", "taskId", "MD5", "thumbnailUrl", "HASH", "localStamp", "revisionId"},
-            sideLookup(),
-        });
+    static const auto& table =
+        *new TaskTable("MountDownUpTasks",
+                       firstTaskColumns() + QVector<TaskColumn>{taskColumn("scanFinished"), taskColumn("thumbnailUrl"),
+                                                                taskColumn("HASH"), taskColumn("localStamp"),
+                                                                taskColumn("revisionId")},
+                       {
+                           {"idx_mount_account_taskstart", "accountId, taskStartTime DESC"},
+                           {"idx_mount_pid_name", "pid, name"},
+                           {"idx_mount_path", "localPath, seqNo"},
+                           {"idx_mount_update", "localUpdateTime"},
+                       },
+                       {
+                           sideFolderInsert() + QStringList{"scanFinished"},
+                           sideFileInsert() + QStringList{"thumbnailUrl", "revisionId"},
+                           mountRead() + QStringList{"scanFinished"},
+                           mountRead() + QStringList{"transferUrl", "taskId", "MD5", "thumbnailUrl", "HASH",
+                                                     "localStamp", "revisionId"},
+                           sideLookup(),
+                       });
     return table;
 }
 
@@ -127,36 +125,35 @@ const TaskTable& pdsTasks() {
         };
         // Records are kept in the columns that the other task tables have, too.
         for (TaskColumn common : firstTaskColumns()) {
-            const auto own = std::find_if(columns.begin(), columns.end(), [&](const TaskColumn& column) {
-                return column.name == common.name;
-            });
+            const auto own = std::find_if(columns.begin(), columns.end(),
+                                          [&](const TaskColumn& column) { return column.name == common.name; });
             common.selector = NoSelector;
             if (own == columns.end())
                 columns << common;
             else
                 own->field = common.field;
         }
-        return *new TaskTable("DownUpTasks", columns,
-                              {
-                                  {"idxId", "id, type", Index::WithTable},
-                                  {"idxFileId", "fileId", Index::WithTable},
-                                  {"idxCreateTime", "createTime", Index::WithTable},
-                                  {"idx_account_taskstart", "accountId, taskStartTime DESC"},
-                                  {"idx_seqno_sid", "seqNo, sid"},
-                                  // Of indexes that seem equal the latest is searched: a look-up must not
-                                  // go through all tasks of an account or batch.
-                                  {"idxLocalPath", "localPath, seqNo"},
-                                  {"idxPid", "pid, name"},
-                              },
-                              {
-                                  commonTaskColumns() + QStringList{"taskStartTime"},
-                                  commonTaskColumns() + QStringList{"taskStartTime", "size", "error",
-                                                                    "transferUrl", "upSrvFilePath"},
-                                  sideLookup() + QStringList{"serverFilePath"},
-                                  sideLookup() + QStringList{"size", "taskStartTime", "transferUrl", "taskId",
-                                                             "upSrvFilePath", "localUpdateTime"},
-                                  sideLookup(),
-                              });
+        return *new TaskTable(
+            "DownUpTasks", columns,
+            {
+                {"idxId", "id, type", Index::WithTable},
+                {"idxFileId", "fileId", Index::WithTable},
+                {"idxCreateTime", "createTime", Index::WithTable},
+                {"idx_account_taskstart", "accountId, taskStartTime DESC"},
+                {"idx_seqno_sid", "seqNo, sid"},
+                // Of indexes that seem equal the latest is searched: a look-up must not
+                // go through all tasks of an account or batch.
+                {"idxLocalPath", "localPath, seqNo"},
+                {"idxPid", "pid, name"},
+            },
+            {
+                commonTaskColumns() + QStringList{"taskStartTime"},
+                commonTaskColumns() + QStringList{"taskStartTime", "size", "error", "transferUrl", "upSrvFilePath"},
+                sideLookup() + QStringList{"serverFilePath"},
+                sideLookup() +
+                    QStringList{"size", "taskStartTime", "transferUrl", "taskId", "upSrvFilePath", "localUpdateTime"},
+                sideLookup(),
+            });
     }();
     return table;
 }

@@ -70,20 +70,20 @@ int DiskStoreBase::addHistoryVideoRecord(Video video, bool lookFirst) {
 int DiskStoreBase::updateHVRecordUpdateTime(Video& video) {
     if (!video) return -1;
     const quint32 now = toDbSeconds(QDateTime::currentDateTime());
-    if (run("UPDATE HistoryVideoList SET updateTime=?, videoName=? WHERE accountId=? AND vid=?", now,
-            video->videoName, video->accountId, video->vId))
+    if (run("UPDATE HistoryVideoList SET updateTime=?, videoName=? WHERE accountId=? AND vid=?", now, video->videoName,
+            video->accountId, video->vId))
         return 1;
     const std::string caller = std::string(storeName) + "::updateHVRecordUpdateTime";
     CLOUD_LOG_PLAIN(level::critical).bar(caller.c_str(), "CLOUD", "update")
-        << " blockExec is error, accountId = " << video->accountId << "| vId = " << video->vId
-        << "| newTime = " << now << "| videoName = " << video->videoName;
+        << " blockExec is error, accountId = " << video->accountId << "| vId = " << video->vId << "| newTime = " << now
+        << "| videoName = " << video->videoName;
     return 0;
 }
 
 int DiskStoreBase::delHistoryVideoRecord(Video& video) {
     if (!video) return -1;
-    return run("DELETE FROM HistoryVideoList WHERE accountId=? AND vid=? AND videoName=?", video->accountId,
-               video->vId, video->videoName);
+    return run("DELETE FROM HistoryVideoList WHERE accountId=? AND vid=? AND videoName=?", video->accountId, video->vId,
+               video->videoName);
 }
 
 int DiskStoreBase::delHistoryVideoRecord(QVector<Video>& videos) {
@@ -170,13 +170,9 @@ QVector<CloudFileBasePtr> DiskStoreBase::getOldCloudFileList(int listRow, int ac
     return rows.hasFailed() ? QVector<CloudFileBasePtr>() : tasks;
 }
 
-bool DiskStoreBase::delOldCloudFileList(int row) {
-    return run("DELETE FROM CloudFile WHERE id=?", row);
-}
+bool DiskStoreBase::delOldCloudFileList(int row) { return run("DELETE FROM CloudFile WHERE id=?", row); }
 
-int DiskStoreBase::checkNodetype(int oldCode) {
-    return nodeTypeOf(oldCode);
-}
+int DiskStoreBase::checkNodetype(int oldCode) { return nodeTypeOf(oldCode); }
 
 int DiskStoreBase::checkOpertype(int oldCode) {
     if (oldCode >= 1 && oldCode <= 5) return OperUpload;

@@ -34,10 +34,8 @@ const QVector<TaskColumn>& taskColumns() {
         {"businessType", "INTEGER DEFAULT 0", Db::businessType, field<&Task::businessType>()},
         {"status", "INTEGER", Db::status, field<&Task::status>()},
         {"status2", "INTEGER", Db::status2, field<&Task::status2>()},
-        {"businessRootSid", "TEXT", Db::businessRootSid,
-         field<&Task::getbusinessRootSid, &Task::setbusinessRootSid>()},
-        {"serverFilePath", "TEXT", Db::serverFilePath,
-         field<&Task::getserverFilePath, &Task::setserverFilePath>()},
+        {"businessRootSid", "TEXT", Db::businessRootSid, field<&Task::getbusinessRootSid, &Task::setbusinessRootSid>()},
+        {"serverFilePath", "TEXT", Db::serverFilePath, field<&Task::getserverFilePath, &Task::setserverFilePath>()},
         {"serverParentPath", "TEXT", Db::serverParentPath,
          field<&Task::getserverParentPath, &Task::setserverParentPath>()},
         {"transferUrl", "TEXT", Db::transferUrl, field<&File::gettransferUrl, &File::settransferUrl>(),
@@ -49,22 +47,18 @@ const QVector<TaskColumn>& taskColumns() {
         {"localUpdateTime", "INTEGER", Db::localUpdateTime,
          field<&Task::getlocalupdateTime, &Task::setlocalupdateTime>()},
         {"MD5", "TEXT", Db::MD5, field<&File::getMD5, &File::setMD5>()},
-        {"taskStartTime", "INTEGER", Db::taskStartTime,
-         field<&Task::gettaskStartTime, &Task::settaskStartTime>()},
+        {"taskStartTime", "INTEGER", Db::taskStartTime, field<&Task::gettaskStartTime, &Task::settaskStartTime>()},
         {"error", "INTEGER", Db::error, field<&Task::error>()},
-        {"upSrvFilePath", "TEXT", Db::upSrvFilePath,
-         field<&Task::getupSrvFilePath, &Task::setupSrvFilePath>()},
+        {"upSrvFilePath", "TEXT", Db::upSrvFilePath, field<&Task::getupSrvFilePath, &Task::setupSrvFilePath>()},
         {"scanFinished", "INTEGER DEFAULT 0", Db::scanFinished, field<&Task::scanFinished>()},
         {"showInFinishList", "INTEGER DEFAULT 0", Db::showInFinishList, field<&Task::showInFinishList>()},
         {"sourceId", "INTEGER DEFAULT -1", NoSelector, field<&Task::sourceId>()},
-        {"sourceLsid", "TEXT DEFAULT ''", Db::sourceLsid,
-         field<&Task::getsourceLsid, &Task::setsourceLsid>()},
+        {"sourceLsid", "TEXT DEFAULT ''", Db::sourceLsid, field<&Task::getsourceLsid, &Task::setsourceLsid>()},
         {"notifyFlag", "INTEGER DEFAULT 0", Db::notifyFlag, field<&Task::notifyFlag>()},
         {"dynamicId", "TEXT DEFAULT ''", NoSelector, field<&Task::getDynamicId, &Task::setDynamicId>()},
         {"thumbnailUrl", "TEXT", Db::thumbnailUrl, field<&File::getthumbnailUrl, &File::setthumbnailUrl>()},
         {"HASH", "TEXT", Db::HASH, field<&File::getHASH, &File::setHASH>()},
-        {"sessionId", "TEXT", Db::sessionId, field<&Task::getSessionId, &Task::setSessionId>(),
-         Logging::Masked},
+        {"sessionId", "TEXT", Db::sessionId, field<&Task::getSessionId, &Task::setSessionId>(), Logging::Masked},
         {"localStamp", "TEXT", Db::localStamp, field<&File::getlocalStamp, &File::setlocalStamp>()},
         {"revisionId", "TEXT", NoSelector, field<&File::getrevisionId, &File::setrevisionId>()},
         {"pdsListing", "INTEGER DEFAULT 1", NoSelector, field<&Task::pdsListing>()},
@@ -105,8 +99,8 @@ TaskTable::TaskTable(const QString& name, const QVector<TaskColumn>& columns, co
       nodeTypePlace(this->columns.placeOf("nodeType")) {}
 
 bool TaskTable::canKeep(const CloudFileBasePtr& record) {
-    return record && (record.dynamicCast<CloudFile>() ||
-                      (record.dynamicCast<CloudFolder>() && record->nodeType == NodeFolder));
+    return record &&
+           (record.dynamicCast<CloudFile>() || (record.dynamicCast<CloudFolder>() && record->nodeType == NodeFolder));
 }
 
 int TaskTable::insert(DbBase& db, const CloudFileBasePtr& record) const {
@@ -120,8 +114,7 @@ int TaskTable::add(DbBase& db, const CloudFileBasePtr& record, bool lookFirst) c
     const auto lock = db.hold();
     if (lookFirst) {
         SqlQuery rows(db.db());
-        rows.run("SELECT id FROM " + columns.name() +
-                     " WHERE pid=? AND netCatalogType=? AND name=? AND accountId=?",
+        rows.run("SELECT id FROM " + columns.name() + " WHERE pid=? AND netCatalogType=? AND name=? AND accountId=?",
                  record->pid, record->netCatalogType, record->getname(), record->accountId);
         if (rows.next()) return rows.intValue(0);
     }

@@ -14,8 +14,7 @@ AppCallDocPreview::AppCallDocPreview() : m_thread(std::make_shared<QThread>()) {
         report(account, true);
         m_timer = startTimer(Interval, Qt::CoarseTimer);
     });
-    connect(this, &AppCallDocPreview::sigLogoff, this,
-            [this](const QString& account) { report(account, false); });
+    connect(this, &AppCallDocPreview::sigLogoff, this, [this](const QString& account) { report(account, false); });
     // Before the thread goes, on it: nobody else may stop its timers.
     connect(
         m_thread.get(), &QThread::finished, this, [this] { stopTimer(); }, Qt::DirectConnection);

@@ -26,8 +26,7 @@ int ClassicManager::h5GetCloudDynamicAuthentication(const QString& text, QString
     return given(out, CloudNet::cloudDynamicAuthentication(text));
 }
 
-int ClassicManager::h5AesEncrypt(const QString& text, QString& out, const QByteArray& key,
-                                 const QByteArray& iv) {
+int ClassicManager::h5AesEncrypt(const QString& text, QString& out, const QByteArray& key, const QByteArray& iv) {
     return given(out, CloudNet::AesEncrypt(text, key, iv));
 }
 
@@ -53,9 +52,7 @@ int ClassicManager::isSupportSim(const QString& account) {
     return int(code);
 }
 
-void ClassicManager::deleteNetLoginAccount(const QString& account) {
-    CloudNetBase::deleteNetLoginAccount(account);
-}
+void ClassicManager::deleteNetLoginAccount(const QString& account) { CloudNetBase::deleteNetLoginAccount(account); }
 
 qint64 ClassicManager::docPreviewLoginReport(const QString& account, bool online) {
     qint64 code;

@@ -6,12 +6,8 @@
 
 namespace {
 
-CCloudSyncZone& sync() {
-    return *CCloudSyncZone::instance();
-}
-CCloudBackupZone& backup() {
-    return *CCloudBackupZone::instance();
-}
+CCloudSyncZone& sync() { return *CCloudSyncZone::instance(); }
+CCloudBackupZone& backup() { return *CCloudBackupZone::instance(); }
 
 }  // namespace
 
@@ -36,12 +32,8 @@ qint64 ClassicManager::h5OnOffNSD(const H5OnOffNSDReq& request, H5NSDBase& resul
 qint64 ClassicManager::OperateTranslateNSD(const H5TransferOperateNSDReq& request) {
     return sync().OperateTranslateNSD(request);
 }
-bool ClassicManager::sendAccountData(const QString& account) {
-    return sync().updateAccount(account) != 0;
-}
-int ClassicManager::setSyncDiskConfig(SyncDiskConfig& config) {
-    return sync().setSyncConfig(config);
-}
+bool ClassicManager::sendAccountData(const QString& account) { return sync().updateAccount(account) != 0; }
+int ClassicManager::setSyncDiskConfig(SyncDiskConfig& config) { return sync().setSyncConfig(config); }
 
 // For a host that has just started: the link may need a moment.
 int ClassicManager::setSyncDiskConfig(int, QString account, QString syncDiskPath, int status, int reason) {
@@ -58,40 +50,24 @@ int ClassicManager::setSyncDiskConfig(int, QString account, QString syncDiskPath
     config.caller = "setSyncDiskConfig";
     return setSyncDiskConfig(config);
 }
-int ClassicManager::getSyncDiskConfig(SyncDiskConfig& config) {
-    return sync().getSyncConfig(config);
-}
-bool ClassicManager::isSyncDiskConnected() {
-    return sync().isConnectToSync();
-}
+int ClassicManager::getSyncDiskConfig(SyncDiskConfig& config) { return sync().getSyncConfig(config); }
+bool ClassicManager::isSyncDiskConnected() { return sync().isConnectToSync(); }
 int ClassicManager::checkSyncTask(const QString& account, const int& optType, int& taskStatus) {
     return sync().getSyncTaskStatus(account, optType, taskStatus);
 }
 
-bool ClassicManager::closeCloudSyncDiskExe() {
-    return sync().closeCloudSyncDiskExe() == 0;
-}
-bool ClassicManager::callCloudSyncDiskExe() {
-    return sync().callCloudSyncDiskExe() == 0;
-}
-bool ClassicManager::immediatelySync() {
-    return sync().immediatelySync();
-}
-int ClassicManager::sendLogoutToSyncDisk(const QString& account) {
-    return sync().logoutAccount(account);
-}
-int ClassicManager::clearSyncTaskRec(const QString& account) {
-    return sync().clearSyncTask(account);
-}
+bool ClassicManager::closeCloudSyncDiskExe() { return sync().closeCloudSyncDiskExe() == 0; }
+bool ClassicManager::callCloudSyncDiskExe() { return sync().callCloudSyncDiskExe() == 0; }
+bool ClassicManager::immediatelySync() { return sync().immediatelySync(); }
+int ClassicManager::sendLogoutToSyncDisk(const QString& account) { return sync().logoutAccount(account); }
+int ClassicManager::clearSyncTaskRec(const QString& account) { return sync().clearSyncTask(account); }
 
 bool ClassicManager::closeBackupDiskExe() {
     if (backup().closeCloudSyncDiskExe() == 0) return true;
     CLOUD_LOG_BAR(level::warning, "BACKUP", "Setting") << "close backupdisk fail by rpc,will terminate";
     return backup().stopCloudSyncDiskExe() == 0;
 }
-bool ClassicManager::callBackupDiskExe() {
-    return backup().callCloudSyncDiskExe() == 0;
-}
+bool ClassicManager::callBackupDiskExe() { return backup().callCloudSyncDiskExe() == 0; }
 int ClassicManager::getBackupTransListCount() {
     if (!CCloudBackupZone::isInstanceExist()) return 0;  // nobody has been linked
     return backup().get_nTransListSyncingCnt() + backup().get_nTransListWaitingCnt();

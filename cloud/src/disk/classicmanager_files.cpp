@@ -10,13 +10,9 @@ namespace {
 constexpr int AlbumKind = 112, AlbumContentKind = 110, PhotoKind = 113;
 const QString DriveRoot = QStringLiteral("00019700101000000001");
 
-bool isFamily(int businessType) {
-    return businessType == FamilySpace || businessType == FamilyAlbumSpace;
-}
+bool isFamily(int businessType) { return businessType == FamilySpace || businessType == FamilyAlbumSpace; }
 // Their items are named by ids alone; those of shared spaces by where they lie.
-bool isOwnSpace(int businessType) {
-    return businessType == PersonalSpace || businessType == SafeBoxSpace;
-}
+bool isOwnSpace(int businessType) { return businessType == PersonalSpace || businessType == SafeBoxSpace; }
 
 QString firstPath(const QStringList& files, const QStringList& folders) {
     return files.isEmpty() ? folders.value(0) : files.first();
@@ -24,9 +20,7 @@ QString firstPath(const QStringList& files, const QStringList& folders) {
 
 }  // namespace
 
-QString ClassicManager::folderOf(const QString& path) {
-    return path.left(qMax(0, path.lastIndexOf('/')));
-}
+QString ClassicManager::folderOf(const QString& path) { return path.left(qMax(0, path.lastIndexOf('/'))); }
 
 void ClassicManager::tellDone(int operation, qint64 code, int requestSeq, const QString& requestTag,
                               const CloudFolder& folder) {
@@ -95,8 +89,8 @@ qint64 ClassicManager::deleteContent(const H5DeleteContentsParam& param) {
         request.catalogType = AlbumContentKind;
         request.catalogList.clear();
     }
-    const bool hasMore = param.businessType != FamilyAlbumSpace || !request.contentList.isEmpty() ||
-                         param.directoryPaths.isEmpty();
+    const bool hasMore =
+        param.businessType != FamilyAlbumSpace || !request.contentList.isEmpty() || param.directoryPaths.isEmpty();
     if (hasMore) {
         const qint64 ofRest = client->deleteContent(request, result);
         if (code == net::Success) code = ofRest;
@@ -111,8 +105,7 @@ qint64 ClassicManager::h5DeleteContent(const H5DeleteContentsParam& param) {
     const qint64 code = deleteContent(param);
     tellDone(H5ResponseCommon::Delete, code, param.requestSeq, param.requestTag, CloudFolder());
     if (code != net::Success)
-        CLOUD_LOG(level::critical) << " businessType = " << param.businessType
-                                   << ", fileIds = " << param.fileIds
+        CLOUD_LOG(level::critical) << " businessType = " << param.businessType << ", fileIds = " << param.fileIds
                                    << ", directoryIds = " << param.directoryIds << ", err = " << code;
     return code;
 }
@@ -138,10 +131,9 @@ qint64 ClassicManager::h5MoveContent(const H5MoveContentsParam& param) {
     const qint64 code = moveContent(param);
     tellDone(H5ResponseCommon::Move, code, param.requestSeq, param.requestTag, CloudFolder());
     if (code != net::Success)
-        CLOUD_LOG(level::critical) << " businessType = " << param.businessType
-                                   << ", fileIds = " << param.fileIds
-                                   << ", directoryIds = " << param.directoryIds
-                                   << ", dstDirId = " << param.dstDirId << ", err = " << code;
+        CLOUD_LOG(level::critical) << " businessType = " << param.businessType << ", fileIds = " << param.fileIds
+                                   << ", directoryIds = " << param.directoryIds << ", dstDirId = " << param.dstDirId
+                                   << ", err = " << code;
     return code;
 }
 
@@ -154,8 +146,7 @@ qint64 ClassicManager::rename(const H5RenameParam& param, QString& problem, QStr
     request.newCatalogName = param.newName;
     request.isDir = param.isDir;
     request.path = param.path;
-    request.catalogType =
-        param.isDir && param.businessType == FamilyAlbumSpace ? AlbumKind : param.catalogType;
+    request.catalogType = param.isDir && param.businessType == FamilyAlbumSpace ? AlbumKind : param.catalogType;
     const qint64 code = client->modifyContent(request, problem, newName);
     if (code != net::Success)
         CLOUD_LOG(level::critical) << " newName = " << param.newName << ", sid = " << param.contentSid
@@ -189,8 +180,7 @@ qint64 ClassicManager::h5GetDiskInfo(const H5GetDiskInfoParam& param) {
     answer.result = int(code);
     ExecNotify(NotifyGeneral, EventDiskSize, &answer);
     if (code != net::Success)
-        CLOUD_LOG(level::critical) << " type = " << param.type << ", userID = " << param.userID
-                                   << ", err = " << code;
+        CLOUD_LOG(level::critical) << " type = " << param.type << ", userID = " << param.userID << ", err = " << code;
     return code;
 }
 
@@ -207,9 +197,7 @@ qint64 ClassicManager::h5MgtFileVer(const CloudContentReqBase& request, const QS
 // ---- copies and batch tasks ----
 
 qint64 ClassicManager::h5CopyContents(const H5TransferContentsParam& param) {
-    const auto either = [](const QStringList& paths, const QStringList& ids) {
-        return paths.isEmpty() ? ids : paths;
-    };
+    const auto either = [](const QStringList& paths, const QStringList& ids) { return paths.isEmpty() ? ids : paths; };
     opCloudContentReq request;
     request.cloudID = param.cloudID;
     request.destCloudID = param.destCloudID;
@@ -235,8 +223,7 @@ qint64 ClassicManager::h5CopyContents(const H5TransferContentsParam& param) {
 
 qint64 ClassicManager::h5TransferContentsAsync(const H5TransferContentsParam& param, QString& taskId) {
     const int from = param.srcBusinessType, to = param.dstBusinessType;
-    const bool intoFamily =
-        from == PersonalSpace && (to == FamilySpace || (m_facts.copiesAnywhere && isFamily(to)));
+    const bool intoFamily = from == PersonalSpace && (to == FamilySpace || (m_facts.copiesAnywhere && isFamily(to)));
     const bool intoGroup = from == PersonalSpace && to == GroupSpace && m_facts.copiesAnywhere;
     opCloudContentReq request;
     request.taskType = 1;
@@ -262,9 +249,7 @@ qint64 ClassicManager::h5TransferContentsAsync(const H5TransferContentsParam& pa
         request.routeMode = param.routeMode;
         request.routeUrl = param.routeUrl;
     }
-    const Net client = clientFor(param.account, intoFamily  ? int(FamilySpace)
-                                                : intoGroup ? int(GroupSpace)
-                                                            : from);
+    const Net client = clientFor(param.account, intoFamily ? int(FamilySpace) : intoGroup ? int(GroupSpace) : from);
     return client ? client->createAsyncTaks(request, taskId) : qint64(net::Failed);
 }
 

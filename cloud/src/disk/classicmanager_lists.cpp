@@ -35,9 +35,7 @@ CloudContentReqBase folderRequest(const H5fileListParam& param) {
     return request;
 }
 
-bool isFamily(int businessType) {
-    return businessType == FamilySpace || businessType == FamilyAlbumSpace;
-}
+bool isFamily(int businessType) { return businessType == FamilySpace || businessType == FamilyAlbumSpace; }
 
 }  // namespace
 
@@ -45,8 +43,7 @@ ClassicManager::Net ClassicManager::clientFor(const QString& account, int busine
     return CloudNetFactory::create(account, businessType, {});
 }
 
-ClassicManager::Net ClassicManager::getCloudNetEx(QSharedPointer<CloudFileBase> node, qint64& code,
-                                                  int businessType) {
+ClassicManager::Net ClassicManager::getCloudNetEx(QSharedPointer<CloudFileBase> node, qint64& code, int businessType) {
     code = net::Failed;
     const QString account = node ? accountOf(node) : QString();
     if (account.isEmpty()) {
@@ -67,8 +64,7 @@ QSharedPointer<CloudNet> ClassicManager::personalNet(const QString& account, qin
 qint64 ClassicManager::listPage(const H5fileListParam& param, FileList& nodes, int& total, QString& path) {
     const bool isGroup = param.type == GroupSpace;
     if (!isGroup && !isFamily(param.type) && param.type != PersonalSpace) {
-        CLOUD_LOG(level::critical) << " type is error, dirType = " << param.dirType
-                                   << ", type = " << param.type;
+        CLOUD_LOG(level::critical) << " type is error, dirType = " << param.dirType << ", type = " << param.type;
         return net::Failed;
     }
     const Net client = clientFor(param.account, param.type);
@@ -91,15 +87,13 @@ qint64 ClassicManager::listPage(const H5fileListParam& param, FileList& nodes, i
         if (!isGroup) {
             const int ofAlbums = H5fileListParam::convType(param.dirType);
             if (ofAlbums) client->setBusinessType(FamilyAlbumSpace);
-            request.catalogType =
-                ofAlbums ? ofAlbums : getCloudFileBaseType(param.h5CatalogType, param.type, false);
+            request.catalogType = ofAlbums ? ofAlbums : getCloudFileBaseType(param.h5CatalogType, param.type, false);
         }
         code = client->queryContentList(request, page, total, isGroup ? nullptr : &folderPath);
     }
     if (code != net::Success) {
         CLOUD_LOG(level::critical) << " request list fail, foldeName = " << param.directoryName
-                                   << ", begin = " << param.begin() << ", end = " << param.end()
-                                   << ", err = " << code;
+                                   << ", begin = " << param.begin() << ", end = " << param.end() << ", err = " << code;
         return code;
     }
     nodes = page.toList();
@@ -123,8 +117,8 @@ qint64 ClassicManager::h5GetMemberList(const H5fileListParam& param, FileList& m
     return code;
 }
 
-qint64 ClassicManager::fetchFileList(QSharedPointer<CloudFolder> folder, Files& nodes,
-                                     CloudContentReqBase& request, int& total) {
+qint64 ClassicManager::fetchFileList(QSharedPointer<CloudFolder> folder, Files& nodes, CloudContentReqBase& request,
+                                     int& total) {
     constexpr int Tries = 3;
     qint64 code;
     for (int attempt = 0; attempt < Tries; ++attempt) {
@@ -134,8 +128,8 @@ qint64 ClassicManager::fetchFileList(QSharedPointer<CloudFolder> folder, Files& 
         nodes.clear();
         code = client->getDisk(request, nodes, &total);
         if (code == net::Success || code == CloudNetBase::MorePages) return code;
-        CLOUD_LOG(level::warning) << " folder name = " << folder->getname()
-                                  << ", refresh dir failure. err = " << code << ", number = " << attempt;
+        CLOUD_LOG(level::warning) << " folder name = " << folder->getname() << ", refresh dir failure. err = " << code
+                                  << ", number = " << attempt;
     }
     nodes.clear();
     return code;
@@ -187,13 +181,11 @@ qint64 ClassicManager::h5GetDynamicInfo(const H5fileListParam& param,
     request.range.pageSize = Posts;
     int total = 0;
     const qint64 code = client->queryDynamicInfo(request, posts, total);
-    if (code != net::Success)
-        CLOUD_LOG(level::critical) << " queryDynamicInfo return failure, err = " << code;
+    if (code != net::Success) CLOUD_LOG(level::critical) << " queryDynamicInfo return failure, err = " << code;
     return code;
 }
 
-qint64 ClassicManager::h5GetCatalogInfo(const H5fileListParam& param,
-                                        QVector<QSharedPointer<CloudFolder>>& catalogs) {
+qint64 ClassicManager::h5GetCatalogInfo(const H5fileListParam& param, QVector<QSharedPointer<CloudFolder>>& catalogs) {
     const Net client = clientFor(param.account, param.type);
     if (!client) return net::Failed;
     CloudContentReqBase request;
@@ -210,6 +202,4 @@ int ClassicManager::getCloudFileBaseType(int h5CatalogType, int businessType, bo
     return ::getCloudFileBaseType(isPlain ? 0 : h5CatalogType, businessType, isFile);
 }
 
-int ClassicManager::getH5CatalogType(int baseType) const {
-    return ::getH5CatalogType(baseType);
-}
+int ClassicManager::getH5CatalogType(int baseType) const { return ::getH5CatalogType(baseType); }

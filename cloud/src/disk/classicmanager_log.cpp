@@ -38,8 +38,7 @@ Params signedHeaders(const char* contentType, const QString& signature, const H5
 }  // namespace
 
 qint64 ClassicManager::askLogService(const QString& url, const Params& params, const QString& signature,
-                                     const QStringList& numbers, const H5UploadLogParam& param,
-                                     QJsonObject& answer) {
+                                     const QStringList& numbers, const H5UploadLogParam& param, QJsonObject& answer) {
     Call call(asJson(params, numbers));
     call.headers = signedHeaders("application/json;charset=UTF-8", signature, param);
     call.at(url).reading([&](const Reply& reply) {

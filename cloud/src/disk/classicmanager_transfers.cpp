@@ -39,9 +39,7 @@ qint64 ClassicManager::dropUpload(const QString& account, const QString& taskId)
 
 std::unique_ptr<DownloadOrigin> ClassicManager::originOf(const QSharedPointer<CloudFile>& file) {
     const auto login = [this, file](qint64& code) { return getCloudNetEx(file, code, NodesOwnType); };
-    const auto look = [this](const CloudFile& known, QSharedPointer<CloudFile>& now) {
-        return findAgain(known, now);
-    };
+    const auto look = [this](const CloudFile& known, QSharedPointer<CloudFile>& now) { return findAgain(known, now); };
     return std::make_unique<ClassicOrigin>(*file, ClassicOrigin::Drive{login, look, m_facts.isOfDisk});
 }
 

@@ -11,9 +11,7 @@
 
 namespace {
 
-QString encoded(const QString& text) {
-    return QString::fromLatin1(text.toUtf8().toPercentEncoding());
-}
+QString encoded(const QString& text) { return QString::fromLatin1(text.toUtf8().toPercentEncoding()); }
 
 // Whose requests these are: those of groups and families go with that service's headers.
 int spaceOfAddress(const QString& url) {
@@ -40,8 +38,8 @@ int ClassicManager::signedInPage(const QString& account, SignIn signIn, const QS
 }
 
 int ClassicManager::getRecycleUrl(QSharedPointer<CloudFileBase> node, QString& url) {
-    return signedInPage(accountOf(node), &CloudNet::webLoginUrl,
-                        AccountNetConfig::instance()->values().recycleBinPage, url);
+    return signedInPage(accountOf(node), &CloudNet::webLoginUrl, AccountNetConfig::instance()->values().recycleBinPage,
+                        url);
 }
 
 int ClassicManager::getChangePasswordUrl(QSharedPointer<CloudFileBase> node, QString& url) {
@@ -50,8 +48,8 @@ int ClassicManager::getChangePasswordUrl(QSharedPointer<CloudFileBase> node, QSt
 }
 
 int ClassicManager::getZavizoWebUrl(QSharedPointer<CloudFileBase> node, QString& url) {
-    return signedInPage(accountOf(node), &CloudNet::webLoginUrl,
-                        AccountNetConfig::instance()->values().webHomePage, url);
+    return signedInPage(accountOf(node), &CloudNet::webLoginUrl, AccountNetConfig::instance()->values().webHomePage,
+                        url);
 }
 
 int ClassicManager::getZavizoWebAuthenticationUrl(QSharedPointer<CloudFileBase> node, QString& url) {
@@ -69,8 +67,7 @@ int ClassicManager::getShareUrl(QSharedPointer<CloudFileBase> node, QString& url
     if (!client) return net::Failed;
     const QString link = accessCode.isEmpty() ? shareLink : shareLink + "&PC=" + accessCode;
     QString address;
-    if (client->webLoginShareUrl(address) != net::Success)
-        address.clear();  // the share opens without a login, too
+    if (client->webLoginShareUrl(address) != net::Success) address.clear();  // the share opens without a login, too
     url = address.isEmpty() ? link : address + encoded(link);
     return net::Success;
 }
@@ -91,15 +88,15 @@ int ClassicManager::h5GetAccountTicket(const QString& account, QString& source, 
     return int(client->queryTempTicket(source, ticket));
 }
 
-qint64 ClassicManager::passthrough(QString account, const QString& url, const QString& request,
-                                   QString& response, bool xmlToJson, bool toBase64) {
+qint64 ClassicManager::passthrough(QString account, const QString& url, const QString& request, QString& response,
+                                   bool xmlToJson, bool toBase64) {
     const Net client = clientForPage(account, url);
     if (!client) return account.isEmpty() ? qint64(net::Unusable) : qint64(net::Failed);
     return client->passthrough(url, request, response, xmlToJson, toBase64);
 }
 
-qint64 ClassicManager::passthrough(const QString& url, const QString& request, QString& response,
-                                   bool xmlToJson, bool toBase64) {
+qint64 ClassicManager::passthrough(const QString& url, const QString& request, QString& response, bool xmlToJson,
+                                   bool toBase64) {
     return CloudNetBase::passthroughNotLogin(url, request, response, xmlToJson, toBase64);
 }
 
@@ -127,7 +124,6 @@ qint64 ClassicManager::h5GetDownloadUrl(const CloudH5DownloadRequest& request, Q
     QString cdnUrl;
     const qint64 code = client->getDownloadFileUrl(param, url, cdnUrl, request.businessRootSid);
     if (code == net::Success && !url.isEmpty()) return net::Success;
-    CLOUD_LOG(level::critical) << " name = " << request.name << ", sid = " << request.sid
-                               << ", url got is empty.";
+    CLOUD_LOG(level::critical) << " name = " << request.name << ", sid = " << request.sid << ", url got is empty.";
     return net::Failed;
 }

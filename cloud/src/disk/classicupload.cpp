@@ -39,7 +39,8 @@ qint64 ClassicUpload::resume() {
         finishWithoutTransfer(STAGE_DONE, m_file->getsid());
         return task::Ok;
     }
-    const bool canGoOn = state && QUrl(state->url).isValid() && !state->url.isEmpty() && arrived >= 0 && arrived < m_stamp.size;
+    const bool canGoOn =
+        state && QUrl(state->url).isValid() && !state->url.isEmpty() && arrived >= 0 && arrived < m_stamp.size;
     if (!canGoOn) return task::ParentMissing;
     if (arrived > m_furthest) countAnew();
     m_furthest = qMax(m_furthest, arrived);
@@ -87,7 +88,8 @@ qint64 ClassicUpload::create() {
         return m_file->id != -1 && store().isDeleted(m_file->id) ? task::UploadStopped : task::Failed;
     }
     if (const QString older = m_file->gettaskId(); !older.isEmpty()) {
-        keepFacts(store(), m_file, {{CloudDiskDb::taskId, QString()}, {CloudDiskDb::transferUrl, QString()}}, RowWrite::AtOnce);
+        keepFacts(store(), m_file, {{CloudDiskDb::taskId, QString()}, {CloudDiskDb::transferUrl, QString()}},
+                  RowWrite::AtOnce);
         m_target.drop(older);
     }
     CloudNetUploadResponse response;
@@ -218,7 +220,8 @@ qint64 ClassicUpload::send() {
     m_target.client->fillUploadFileHeadEx(headers, request, UploadSource);
     if (!net::mayCarryLogin(request.url)) headers.remove("Authorization");
     const bool isSent = request.pos == 0 && m_stamp.size <= largestQuickSend &&
-                        quickPost(request.url, m_path, m_stamp.size, [this] { return !isStopped(); }, headers);
+                        quickPost(
+                            request.url, m_path, m_stamp.size, [this] { return !isStopped(); }, headers);
     qint64 code = task::Ok;
     if (!isSent) {
         FileUploader uploader(request.url, m_path, request.pos, m_stamp.size - 1, [this] { return isStopped(); });
@@ -226,7 +229,9 @@ qint64 ClassicUpload::send() {
     } else if (fileStamp(m_path) != m_stamp) {
         code = result::FileChanged;
     }
-    if (code == task::Ok) reach(m_stamp.size);
-    else store().rows().later({{m_file, {CloudDiskDb::currentSize}}});
+    if (code == task::Ok)
+        reach(m_stamp.size);
+    else
+        store().rows().later({{m_file, {CloudDiskDb::currentSize}}});
     return code;
 }

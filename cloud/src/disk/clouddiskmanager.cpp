@@ -34,21 +34,15 @@ CloudDiskManager::CloudDiskManager()
 
 CloudDiskManager::~CloudDiskManager() = default;
 
-const TaskBook& CloudDiskManager::book() const {
-    return CloudDiskCache::instance()->book();
-}
+const TaskBook& CloudDiskManager::book() const { return CloudDiskCache::instance()->book(); }
 
 // All tasks are of the account that is logged in, whatever node or user is named.
 QString CloudDiskManager::accountOf(const QSharedPointer<CloudFileBase>& node) const {
     return node ? CloudDiskCache::instance()->accountName() : QString();
 }
-QString CloudDiskManager::accountOf(int) const {
-    return CloudDiskCache::instance()->accountName();
-}
+QString CloudDiskManager::accountOf(int) const { return CloudDiskCache::instance()->accountName(); }
 
-QString CloudDiskManager::chosenDownloadDir() const {
-    return TransferFacade::current().defaultDownloadDir();
-}
+QString CloudDiskManager::chosenDownloadDir() const { return TransferFacade::current().defaultDownloadDir(); }
 
 QString CloudDiskManager::defaultFileStorageDir() {
     const QString chosen = chosenDownloadDir();
@@ -58,8 +52,8 @@ QString CloudDiskManager::defaultFileStorageDir() {
 
 // ---- listings and file operations ----
 
-qint64 CloudDiskManager::requestList(const H5fileListParam& param,
-                                     QList<QSharedPointer<CloudFileBase>>& nodes, int& total, QString& path) {
+qint64 CloudDiskManager::requestList(const H5fileListParam& param, QList<QSharedPointer<CloudFileBase>>& nodes,
+                                     int& total, QString& path) {
     return listPage(param, nodes, total, path);
 }
 
@@ -101,9 +95,7 @@ qint64 CloudDiskManager::DownloadFileByUrl(const QString& localPath, const QStri
 
 // ---- accounts ----
 
-qint64 CloudDiskManager::vorduna_GetToken(QString& token) {
-    return CloudNet::vorduna_GetToken(token);
-}
+qint64 CloudDiskManager::vorduna_GetToken(QString& token) { return CloudNet::vorduna_GetToken(token); }
 
 int CloudDiskManager::h5GetZvbEncryptPwd(const QString& text, QString& out) {
     out = CloudNet::zvbEncryptPwd(text);
@@ -122,12 +114,8 @@ bool CloudDiskManager::queryCalendarVIP(int& level) {
 }
 
 // Its pages know accounts by their texts: there is no tree with nodes for them.
-int CloudDiskManager::onH5MailAccIdToCloudAccId(int&) {
-    return -1;
-}
-bool CloudDiskManager::getCurrentAccountID(int&) {
-    return false;
-}
+int CloudDiskManager::onH5MailAccIdToCloudAccId(int&) { return -1; }
+bool CloudDiskManager::getCurrentAccountID(int&) { return false; }
 
 // Accounts with a domain are served by the newer API, on a route of its own where they have one.
 qint64 CloudDiskManager::docPreviewLoginReport(const QString& account, bool online) {
@@ -147,16 +135,11 @@ qint64 CloudDiskManager::docPreviewLoginReport(const QString& account, bool onli
 qint64 CloudDiskManager::h5SetSyncDiskStateNSD(const H5OnOffNSDReq& request, H5NSDBase& result) {
     return CCloudSyncZone::instance()->setSyncDiskState(request, result) ? 1 : 0;
 }
-qint64 CloudDiskManager::GetOptionRecordNSD(const H5TransferInfoNSDReq& request,
-                                            H5TransferInfoNSDRes& result) {
+qint64 CloudDiskManager::GetOptionRecordNSD(const H5TransferInfoNSDReq& request, H5TransferInfoNSDRes& result) {
     return CCloudSyncZone::instance()->getOptionRecord(request, result);
 }
-int CloudDiskManager::h5SetSyncDiskConfig(SyncDiskConfig& config, H5NSDBase&) {
-    return setSyncDiskConfig(config);
-}
-int CloudDiskManager::h5GetSyncDiskConfig(SyncDiskConfig& config) {
-    return getSyncDiskConfig(config);
-}
+int CloudDiskManager::h5SetSyncDiskConfig(SyncDiskConfig& config, H5NSDBase&) { return setSyncDiskConfig(config); }
+int CloudDiskManager::h5GetSyncDiskConfig(SyncDiskConfig& config) { return getSyncDiskConfig(config); }
 int CloudDiskManager::getTransListCount() {
     if (!CCloudSyncZone::isInstanceExist()) return 0;  // nobody has been linked
     return CCloudSyncZone::instance()->get_m_nTransListSyncingStatusCnt();
@@ -165,9 +148,7 @@ int CloudDiskManager::getTransListCount() {
 qint64 CloudDiskManager::h5GetSkinConfig(QVector<ChangeSkinInfo>& skins) {
     return CloudSkinQuery::instance()->getSkinList(skins);
 }
-qint64 CloudDiskManager::h5GetGrayStatus() {
-    return CloudSkinQuery::instance()->getGrayStatus();
-}
+qint64 CloudDiskManager::h5GetGrayStatus() { return CloudSkinQuery::instance()->getGrayStatus(); }
 qint64 CloudDiskManager::h5SetSkinStatus(const QString& skinId, int status) {
     return CloudSkinQuery::instance()->setH5Status(skinId, status);
 }

@@ -13,13 +13,10 @@ qint64 CloudDiskManager::refreshDirInfo(int id, Files& nodes) {
     }
     switch (folder->businessType) {
         case GroupSpace:
-        case FamilySpace:
-            return refreshDirGroupOrFamily(folder, nodes);
+        case FamilySpace: return refreshDirGroupOrFamily(folder, nodes);
         case PersonalSpace:
-        case SafeBoxSpace:
-            return refreshGeneralDir(folder, nodes);
-        default:
-            return net::Failed;
+        case SafeBoxSpace: return refreshGeneralDir(folder, nodes);
+        default: return net::Failed;
     }
 }
 
@@ -42,8 +39,7 @@ qint64 CloudDiskManager::refreshDirGroupOrFamily(QSharedPointer<CloudFolder> fol
 }
 
 qint64 CloudDiskManager::getIndividualContent(const CloudFindContentRequest& request,
-                                              std::function<void(QVector<CloudFile2>&, bool)> onPage,
-                                              QString& cursor, bool refresh, bool dropStored) {
-    return CloudClassifiedQuery::instance()->getIndividualContent(request, onPage, cursor, refresh,
-                                                                  dropStored);
+                                              std::function<void(QVector<CloudFile2>&, bool)> onPage, QString& cursor,
+                                              bool refresh, bool dropStored) {
+    return CloudClassifiedQuery::instance()->getIndividualContent(request, onPage, cursor, refresh, dropStored);
 }

@@ -24,14 +24,11 @@ QString CloudDiskManager::getUploadLogFileNonstr() {
     return randomText(Length, LettersAndDigits);
 }
 
-QString CloudDiskManager::getUploadLogFileSign(const QMap<QString, QString>& params,
-                                               const H5UploadLogParam&) {
-    return net::logSignature(params, AccountNetConfig::instance()->values().logServiceKey,
-                             getUploadLogFileNonstr());
+QString CloudDiskManager::getUploadLogFileSign(const QMap<QString, QString>& params, const H5UploadLogParam&) {
+    return net::logSignature(params, AccountNetConfig::instance()->values().logServiceKey, getUploadLogFileNonstr());
 }
 
-QString CloudDiskManager::signLogRequest(const QMap<QString, QString>& params,
-                                         const H5UploadLogParam& param) {
+QString CloudDiskManager::signLogRequest(const QMap<QString, QString>& params, const H5UploadLogParam& param) {
     return getUploadLogFileSign(params, param);
 }
 
@@ -45,8 +42,8 @@ int CloudDiskManager::uploadLogFileNew(H5UploadLogParam& param) {
 
     FileHttp http;
     const int code = http.sendFileByHttpPut(
-        url, {{"Content-Type", "application/zip"}, {"Content-Length", QString::number(param.size)}},
-        param.filePath, {});
+        url, {{"Content-Type", "application/zip"}, {"Content-Length", QString::number(param.size)}}, param.filePath,
+        {});
     // Logs that didn't arrive are never confirmed.
     if (code != 0 || http.getHttpResult().status / 100 != 2) {
         CLOUD_LOG(level::critical) << " ret = " << code << ", status = " << http.getHttpResult().status
@@ -56,8 +53,7 @@ int CloudDiskManager::uploadLogFileNew(H5UploadLogParam& param) {
     return getUploadLogFileCommit(request, uploadId) == net::Success ? 0 : Refused;
 }
 
-qint64 CloudDiskManager::getUploadLogFileUrlNew(const H5UploadLogParam& param, QString& uploadId,
-                                                QString& url) {
+qint64 CloudDiskManager::getUploadLogFileUrlNew(const H5UploadLogParam& param, QString& uploadId, QString& url) {
     const QMap<QString, QString> params{{"size", QString::number(param.size)},
                                         {"digest", param.digest},
                                         {"account", param.account},

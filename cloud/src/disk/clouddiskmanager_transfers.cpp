@@ -112,7 +112,8 @@ qint64 CloudDiskManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, boo
     request.catalogType = isAlbum ? folder->netCatalogType : folder->h5CatalogType;
     for (int tries = 1;; ++tries) {
         if (run && run->isRevoked()) return task::StopRequested;  // maybe because somebody else has logged in
-        auto made = isAlbum ? QSharedPointer<CloudPhoto>::create().staticCast<CloudFolder>() : QSharedPointer<CloudFolder>::create();
+        auto made = isAlbum ? QSharedPointer<CloudPhoto>::create().staticCast<CloudFolder>()
+                            : QSharedPointer<CloudFolder>::create();
         code = client->createCatalog(request, made);
         // Only its answer may have got lost, or the name be taken: a second request would fare no better.
         if (code != task::Ok && findChild(*folder, made)) code = task::Ok;

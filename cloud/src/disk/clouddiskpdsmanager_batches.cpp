@@ -24,7 +24,8 @@ public:
     explicit Copies(const Files& tasks) : m_tasks(tasks) {
         for (const CloudFileBasePtr& task : tasks) {
             const auto file = task.dynamicCast<CloudFile>();
-            all.append(file ? QSharedPointer<CloudFile>::create(*file).staticCast<CloudFileBase>() : CloudFileBasePtr());
+            all.append(file ? QSharedPointer<CloudFile>::create(*file).staticCast<CloudFileBase>()
+                            : CloudFileBasePtr());
         }
     }
 
@@ -121,8 +122,8 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
             known->setlocalStamp(copy.getlocalStamp());
             rows.note(known, row.fields + QVector<int>{CloudDiskDb::localStamp});
             // Its row has the hash already, by which it would be found again under its own name.
-            const bool canBeFound = !isSharedSpace(file->businessType) &&
-                                    copy.getname() == QFileInfo(file->getlocalPath()).fileName();
+            const bool canBeFound =
+                !isSharedSpace(file->businessType) && copy.getname() == QFileInfo(file->getlocalPath()).fileName();
             if (!canBeFound) kept.append(known);
         }
     });
@@ -190,13 +191,16 @@ qint64 CloudDiskPDSManager::reportUploadComplete(QSharedPointer<CloudFileBase> t
 
 // The service isn't asked: this API has no request that takes back an upload, which is never seen there unless it ends.
 static qint64 deleteKnown(const QSharedPointer<CloudFile>& file, const char* keyName, const QString& key, bool both) {
-    if (!file) CLOUD_LOG(level::critical) << keyName << key << ", parameter inputed is error.";
-    else if (both) CloudDiskCache::instance()->deleteDB(file->getlsid());
+    if (!file)
+        CLOUD_LOG(level::critical) << keyName << key << ", parameter inputed is error.";
+    else if (both)
+        CloudDiskCache::instance()->deleteDB(file->getlsid());
     return task::Ok;
 }
 
 qint64 CloudDiskPDSManager::deleteUploadTask(int id, bool first, bool second) {
-    return deleteKnown(CloudDiskCache::instance()->getCloudFileById(id), ", id = ", QString::number(id), first && second);
+    return deleteKnown(CloudDiskCache::instance()->getCloudFileById(id), ", id = ", QString::number(id),
+                       first && second);
 }
 
 qint64 CloudDiskPDSManager::deleteUploadTask(QString lsid, bool first, bool second) {

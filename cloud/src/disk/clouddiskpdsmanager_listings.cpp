@@ -25,4 +25,3 @@ qint64 CloudDiskPDSManager::refreshGeneralDirPart(QSharedPointer<CloudFolder> fo
     nodes += page;
     return code;
 }
-

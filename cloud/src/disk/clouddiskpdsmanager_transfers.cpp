@@ -64,8 +64,10 @@ void CloudDiskPDSManager::noteVideoCapture(const CloudFileBase& file, qint64 cod
     const bool isDone = code == task::Ok || code == task::RapidUpload;
     if (!isEnd || code == task::StopRequested) return;
     if (!isVideoCapture(file)) return;
-    if (isDone) m_videoCapUpload = true;
-    else if (!m_videoCapUpload) m_videoCapUploadErr = true;
+    if (isDone)
+        m_videoCapUpload = true;
+    else if (!m_videoCapUpload)
+        m_videoCapUploadErr = true;
 }
 
 qint64 CloudDiskPDSManager::download(QString lsid, std::function<void(unsigned int, unsigned int)>) {

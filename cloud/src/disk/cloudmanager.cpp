@@ -15,9 +15,7 @@
 
 namespace {
 
-CloudCache& tree() {
-    return *Singleton<CloudCache>::instance();
-}
+CloudCache& tree() { return *Singleton<CloudCache>::instance(); }
 
 bool findAccount(const QString& name, int& id) {
     const int found = name.isEmpty() ? Tree::NoNode : tree().find(tree().rootId(), name, false);
@@ -50,16 +48,12 @@ void CloudManager::initAccount(const QString& account) {
 
 // ---- whose what is ----
 
-const TaskBook& CloudManager::book() const {
-    return tree().entries().book();
-}
+const TaskBook& CloudManager::book() const { return tree().entries().book(); }
 
 QString CloudManager::accountOf(const QSharedPointer<CloudFileBase>& node) const {
     return node ? accountOf(node->id) : QString();
 }
-QString CloudManager::accountOf(int id) const {
-    return tree().name(tree().accountId(id));
-}
+QString CloudManager::accountOf(int id) const { return tree().name(tree().accountId(id)); }
 
 bool CloudManager::getCurrentAccountID(int& id) {
     return findAccount(AccountManager::instance()->getCurrentAccount(), id);
@@ -95,9 +89,7 @@ qint64 CloudManager::getIndividualContent(const CloudFindContentRequest&,
     return 0;
 }
 
-QVector<int> CloudManager::getDownloadListIdsCache(int id) {
-    return tree().getDownloadListIdsCache(id);
-}
+QVector<int> CloudManager::getDownloadListIdsCache(int id) { return tree().getDownloadListIdsCache(id); }
 
 int CloudManager::getTransListCount() {
     const CCloudSyncZone& zone = *CCloudSyncZone::instance();
@@ -111,8 +103,7 @@ QString CloudManager::createNonstr() {
     return randomText(length);
 }
 
-QString CloudManager::makeUploadLogFileCMS_SIGN(const QMap<QString, QString>& fields,
-                                                const H5UploadLogParam& param) {
+QString CloudManager::makeUploadLogFileCMS_SIGN(const QMap<QString, QString>& fields, const H5UploadLogParam& param) {
     return net::logSignature(fields, param.key, createNonstr());
 }
 

@@ -9,9 +9,7 @@
 
 namespace {
 
-CloudCache& tree() {
-    return *Singleton<CloudCache>::instance();
-}
+CloudCache& tree() { return *Singleton<CloudCache>::instance(); }
 
 // Where the service is to put the file.
 CloudNetUploadRequestParam targetOf(const CloudFile& file) {
@@ -25,8 +23,7 @@ CloudNetUploadRequestParam targetOf(const CloudFile& file) {
     if (type == music) target.fileType = musicFile;
     if (type != album) return target;
     target.fileType = albumFile;
-    if (target.serverPath.isEmpty())
-        target.serverPath = "00019700101000000001/00019700101000000085/" + target.folderID;
+    if (target.serverPath.isEmpty()) target.serverPath = "00019700101000000001/00019700101000000085/" + target.folderID;
     return target;
 }
 

@@ -19,9 +19,7 @@ namespace {
 
 enum FolderStatus { Refreshed = 12, NotRefreshed = 13 };
 
-CloudCache& tree() {
-    return *Singleton<CloudCache>::instance();
-}
+CloudCache& tree() { return *Singleton<CloudCache>::instance(); }
 
 // A file of that name doesn't count.
 int childFolder(int parentId, const QString& name) {
@@ -83,9 +81,7 @@ private:
 };
 
 // Whoever is still in the tree lacked only room for its rows.
-qint64 whyNotStored(int folderId) {
-    return tree().at(folderId) ? qint64(task::DiskFull) : qint64(net::Failed);
-}
+qint64 whyNotStored(int folderId) { return tree().at(folderId) ? qint64(task::DiskFull) : qint64(net::Failed); }
 
 void noteRefresh(int id) {
     tree().modify(id, CloudDb::cacheCreateTime, QDateTime::currentDateTime(), false, true, true);
@@ -192,7 +188,8 @@ static void describePlace(const CloudFolder& parent, const opCloudContentReq& re
     if (const QString local = parent.getlocalPath(); !local.isEmpty())
         folder.setlocalPath(local + '/' + safeLocalName(folder.getname()));
     const bool isPathKnown = !request.path.isEmpty() && request.path != "serverFilePath";  // as of old rows
-    if (folder.getserverFilePath().isEmpty() && isPathKnown) folder.setserverFilePath(request.path + '/' + folder.getsid());
+    if (folder.getserverFilePath().isEmpty() && isPathKnown)
+        folder.setserverFilePath(request.path + '/' + folder.getsid());
 }
 
 qint64 CloudManager::createDir(const QString& name, int parentId, int& id) {

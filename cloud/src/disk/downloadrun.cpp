@@ -49,17 +49,24 @@ qint64 askedMs(const CloudFile& file) {
 
 // Asking again gives the same answer.
 bool isFinal(qint64 code) {
-    return code == task::Ok || code == task::StopRequested || code == task::DiskFull ||
-           code == task::ParentMissing || ErrorCodeManagement::isNoRetryErrorCode(code);
+    return code == task::Ok || code == task::StopRequested || code == task::DiskFull || code == task::ParentMissing ||
+           ErrorCodeManagement::isNoRetryErrorCode(code);
 }
 
 }  // namespace
 
 DownloadRun::DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin,
                          Arrive arrive, int longestPath)
-    : m_run(run), m_file(file), m_origin(origin), m_arrive(arrive), m_longestPath(longestPath), m_lsid(file->getlsid()),
-      m_folder(QFileInfo(file->getlocalPath()).absolutePath()), m_partialPath(partialDownloadPath(m_folder, *file)),
-      m_finalPath(m_folder + '/' + safeLocalName(file->getname())), m_begunMs(askedMs(*file)) {}
+    : m_run(run),
+      m_file(file),
+      m_origin(origin),
+      m_arrive(arrive),
+      m_longestPath(longestPath),
+      m_lsid(file->getlsid()),
+      m_folder(QFileInfo(file->getlocalPath()).absolutePath()),
+      m_partialPath(partialDownloadPath(m_folder, *file)),
+      m_finalPath(m_folder + '/' + safeLocalName(file->getname())),
+      m_begunMs(askedMs(*file)) {}
 
 qint64 DownloadRun::go() {
     const qint64 code = tryAll();
@@ -76,7 +83,7 @@ qint64 DownloadRun::tryAll() {
         const qint64 before = m_file->currentSize;
         code = attempt();
         if (isFinal(code)) return code;
-        m_file->setDownloadUrl({});  // it may be what was wrong
+        m_file->setDownloadUrl({});                           // it may be what was wrong
         if (code == task::FileInUse) NetClient::pause(1000);  // whoever has the partial file may be stopping
         if (code == TransferResult::UrlExpired && m_file->currentSize > before) tries = 1;
     }
@@ -118,11 +125,11 @@ qint64 DownloadRun::findAddress() {
     m_url = QString::fromStdString(m_file->getDownloadUrl());
     // An address that came with many others may not say what the bytes are of. Without that nobody would notice a
     // wrong byte, and a large file couldn't tell whether a later run goes on with the same content.
-    const bool isKnown = !m_url.isEmpty() && !m_file->downloadUrlIsExpired() && !isSliced() &&
-                         !m_source.contentHash.isEmpty();
+    const bool isKnown =
+        !m_url.isEmpty() && !m_file->downloadUrlIsExpired() && !isSliced() && !m_source.contentHash.isEmpty();
     const qint64 code = isKnown ? qint64(task::Ok) : askForAddress("url was got failure");
-    CLOUD_LOG(level::info) << "," << m_partialPath
-                           << ",getDownloadFilePDSUrl Execution Time: " << timer.elapsed() << "ms";
+    CLOUD_LOG(level::info) << "," << m_partialPath << ",getDownloadFilePDSUrl Execution Time: " << timer.elapsed()
+                           << "ms";
     if (code != task::Ok) CLOUD_LOG(level::critical) << "download err, err code = " << code;
     return code;
 }
@@ -173,8 +180,8 @@ qint64 DownloadRun::receive() {
     timer.start();
     m_isSmall = m_isSmall && m_source.size <= largestQuickFetch;  // the service may have a larger one by now
     const qint64 code = m_isSmall && receiveAtOnce(download) ? qint64(task::Ok)
-                        : isSliced()                       ? receiveSlices(download)
-                                                           : receiveStream(download);
+                        : isSliced()                         ? receiveSlices(download)
+                                                             : receiveStream(download);
     m_file->speed = 0;
     CLOUD_LOG(level::info) << m_partialPath << ",downloadFile Execution Time: " << timer.elapsed() << "ms";
     if (code != task::Ok) {
@@ -297,8 +304,7 @@ qint64 DownloadRun::receiveStream(DownloadInProgress& download) {
 qint64 DownloadRun::receiveFrom(qint64 offset) {
     qint64 before = offset;
     QTimer second;
-    auto* const downloader =
-        new FileDownloader(m_url, m_partialPath, offset, nullptr, [this] { return isStopped(); });
+    auto* const downloader = new FileDownloader(m_url, m_partialPath, offset, nullptr, [this] { return isStopped(); });
     downloader->addRef();
     downloader->setLengthTest([this](qint64 length) { return length == m_source.size; });
     OutcomeLoop loop(*downloader);

@@ -74,8 +74,13 @@ class FolderCreation {
 public:
     FolderCreation(TaskStore& store, const CloudFolder& folder, const QSharedPointer<CloudNetPDSBase>& client,
                    const NameLookup& lookUp, bool mustBeFree, const StopTest& isStopped)
-        : m_store(store), m_client(client), m_lookUp(lookUp), m_folder(folder), m_isStopped(isStopped),
-          m_name(qMax(claimedName(folder), OwnName)), m_isNameOurs(mustBeFree || claimedName(folder) != NoName),
+        : m_store(store),
+          m_client(client),
+          m_lookUp(lookUp),
+          m_folder(folder),
+          m_isStopped(isStopped),
+          m_name(qMax(claimedName(folder), OwnName)),
+          m_isNameOurs(mustBeFree || claimedName(folder) != NoName),
           m_isNameKnown(m_isNameOurs || !m_lookUp) {
         m_request.folderID = folder.getpsid();
         m_request.renamePolicy = CloudNetUploadRequestPDSParam::RenameAutomatically;
@@ -122,7 +127,8 @@ private:
         qint64 code = task::Ok;
         for (int name = m_name; isTaken && code == task::Ok && m_lookUp && name < MostNames; ++name) {
             if (!useName(name)) return task::StopRequested;
-            if (isNameExceedMaxLength(CXFileInfo(m_request.localPath).fileName())) break;  // the service knows what to do
+            if (isNameExceedMaxLength(CXFileInfo(m_request.localPath).fileName()))
+                break;  // the service knows what to do
             code = ask(isTaken, nullptr);
         }
         if (code != task::Ok && !task::isOfService(code)) return code;
@@ -132,7 +138,8 @@ private:
             useName(OwnName);
             return task::Ok;
         }
-        const QDateTime claim = m_name == OwnName ? QDateTime::currentDateTime() : QDateTime::fromSecsSinceEpoch(m_name);
+        const QDateTime claim =
+            m_name == OwnName ? QDateTime::currentDateTime() : QDateTime::fromSecsSinceEpoch(m_name);
         m_store.modify(m_folder.getlsid(), CloudDiskDb::localUpdateTime, claim, true, true);
         return task::Ok;
     }
@@ -197,7 +204,7 @@ qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
         return task::Failed;
     }
     store.rows().now({{folder, {CloudDiskDb::psid, CloudDiskDb::serverParentPath}}});
-    store.book().folderExists(folder->getlsid(), sid);  // calls what waits below it
+    store.book().folderExists(folder->getlsid(), sid);               // calls what waits below it
     if (store.at(folder->getlsid()) != folder) folder->setsid(sid);  // the book's own may have lost it again by now
     return task::Ok;
 }

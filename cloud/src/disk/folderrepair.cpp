@@ -68,8 +68,7 @@ qint64 FolderRepair::makeWithParents(const QSharedPointer<CloudFolder>& folder, 
     if (folder->getplsid().isEmpty()) {
         CLOUD_LOG(level::critical) << " upload target directory was deleted, give up recreate |lsid="
                                    << folder->getlsid() << " |name=" << folder->getname()
-                                   << " |target psid=" << folder->getpsid()
-                                   << " |localPath=" << folder->getlocalPath();
+                                   << " |target psid=" << folder->getpsid() << " |localPath=" << folder->getlocalPath();
         return task::ParentNotRepaired;
     }
     if (const qint64 code = makeAnew(folder->getplsid(), folder->getpsid(), isStopped, level + 1)) return code;

@@ -19,8 +19,7 @@ void forgetSlicesLater(const QVector<CloudFileBasePtr>& files) {
     for (const CloudFileBasePtr& task : files) {
         const auto file = task.dynamicCast<CloudFile>();
         if (!file) continue;
-        if (file->operType == OperDownload && file->size >= defaultDownloadSliceSize)
-            downloads.append(file->getlsid());
+        if (file->operType == OperDownload && file->size >= defaultDownloadSliceSize) downloads.append(file->getlsid());
         if (file->operType == OperUpload && !file->gettaskId().isEmpty()) uploads.append(file->getlsid());
     }
     if (downloads.isEmpty() && uploads.isEmpty()) return;
@@ -35,8 +34,10 @@ void removeForgottenPartialFiles(const QVector<CloudFileBasePtr>& all) {
     QSet<QString> inUse;
     for (const CloudFileBasePtr& task : all) {
         if (task->operType != OperDownload || task->nodeType != NodeFile) continue;
-        if (task->status == STATUS_DOWN_STOP) stopped.append(task);
-        else if (!task::isOver(task->status)) inUse.insert(task->getlocalPath());
+        if (task->status == STATUS_DOWN_STOP)
+            stopped.append(task);
+        else if (!task::isOver(task->status))
+            inUse.insert(task->getlocalPath());
     }
     for (const CloudFileBasePtr& task : qAsConst(stopped))
         if (!inUse.contains(task->getlocalPath())) removePartialFile(*task);

@@ -22,8 +22,7 @@ CloudContentReqBase requestFor(const CloudFolder& folder, int space) {
 
 }  // namespace
 
-qint64 PdsDisk::fetchFileList(QSharedPointer<CloudFolder> folder, Files& page,
-                                          CloudContentReqBase& request) {
+qint64 PdsDisk::fetchFileList(QSharedPointer<CloudFolder> folder, Files& page, CloudContentReqBase& request) {
     qint64 code = net::Failed;
     const QSharedPointer<CloudNetPDSBase> net = getCloudNetEx(folder, code, OwnBusinessType);
     if (!net) {
@@ -75,7 +74,8 @@ qint64 PdsDisk::refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nod
             nodes.append(node);
         }
         if (isFirst && !page.isEmpty()) newest = page.first()->getupdateTime();
-        const bool hasAllNews = isAgain && nodes.size() == before && (page.isEmpty() || page.last()->getupdateTime() <= newest);
+        const bool hasAllNews =
+            isAgain && nodes.size() == before && (page.isEmpty() || page.last()->getupdateTime() <= newest);
         if (hasAllNews || (code == net::Success && (isFirst || isAgain))) return net::Success;
         if (code == net::Success) {
             isAgain = true;
@@ -115,6 +115,4 @@ qint64 PdsDisk::refreshDirGroupOrFamily(QSharedPointer<CloudFolder> folder, File
 }
 
 // Shared spaces are listed by the classic API.
-qint64 PdsDisk::requestList(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>&, int&) {
-    return net::Failed;
-}
+qint64 PdsDisk::requestList(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>&, int&) { return net::Failed; }

@@ -35,8 +35,8 @@ PdsDisk::Client PdsDisk::clientFor(const char* operation, const QString& account
 }
 
 // The request itself may hold a login and stays out of the log.
-qint64 PdsDisk::relay(const char* operation, Relay send, const QString& account, const QString& url, const QString& request,
-             QString& response, bool xmlToJson, bool toBase64) {
+qint64 PdsDisk::relay(const char* operation, Relay send, const QString& account, const QString& url,
+                      const QString& request, QString& response, bool xmlToJson, bool toBase64) {
     if (account.isEmpty()) {
         CLOUD_LOG(level::critical) << "account is empty.";
         return NoAccount;
@@ -115,12 +115,12 @@ qint64 PdsDisk::h5GetDownloadUrl(const CloudH5DownloadRequest& request, QString&
 }
 
 qint64 PdsDisk::passthrough(QString account, const QString& url, const QString& request, QString& response,
-                                        bool xmlToJson, bool toBase64) {
+                            bool xmlToJson, bool toBase64) {
     return relay(Q_FUNC_INFO, &CloudNetPDSBase::passthrough, account, url, request, response, xmlToJson, toBase64);
 }
 
 qint64 PdsDisk::passthrough(const QString& url, const QString& request, QString& response, bool xmlToJson,
-                                        bool toBase64) {
+                            bool toBase64) {
     return CloudNetPDSBase::passthroughNotLogin(url, request, response, xmlToJson, toBase64);
 }
 

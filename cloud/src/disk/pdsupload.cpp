@@ -24,7 +24,8 @@ qint64 PdsUpload::send() {
 }
 
 qint64 PdsUpload::sendParts() {
-    UploaderManager manager(m_path, m_parts, [this] { return isStopped(); }, true, nullptr, scheduler());
+    UploaderManager manager(
+        m_path, m_parts, [this] { return isStopped(); }, true, nullptr, scheduler());
     manager.setFileStamp(m_stamp);
     manager.setFetchUrlCallback([this](bool allExpired) { return fetchAddressesPatiently(allExpired); });
     manager.setCheckpointCallback([this](qint64 bytes) {  // what is confirmed; the record shows what is on its way, too
@@ -47,12 +48,10 @@ qint64 PdsUpload::sendParts() {
     });
     CLOUD_LOG(level::warning) << " Thread pool slice upload start. sid =" << m_file->getsid()
                               << " ,localpath =" << m_path << " ,uploadTaskID =" << m_file->gettaskId()
-                              << " ,filesize =" << m_stamp.size
-                              << " ,partInfo queue size  =" << m_parts.slices.size();
+                              << " ,filesize =" << m_stamp.size << " ,partInfo queue size  =" << m_parts.slices.size();
     const qint64 code = manager.start();
-    CLOUD_LOG(level::warning) << " Thread pool slice upload end. sid =" << m_file->getsid()
-                              << " ,localpath =" << m_path << " ,uploadTaskID =" << m_file->gettaskId()
-                              << ", err =" << code;
+    CLOUD_LOG(level::warning) << " Thread pool slice upload end. sid =" << m_file->getsid() << " ,localpath =" << m_path
+                              << " ,uploadTaskID =" << m_file->gettaskId() << ", err =" << code;
     reach(confirmedBytes());
     return code;
 }
@@ -67,7 +66,8 @@ qint64 PdsUpload::sendAlone() {
     } else {
         CLOUD_LOG(level::info) << (cdnAddress.isEmpty() ? ", get cdnUploadUrl is empty, use common uploadUrl to upload."
                                                         : ", get cdnUploadUrl success, use cdn to upload.");
-        FileUploader uploader(m_file->gettransferUrl(), cdnAddress, m_path, m_stamp.size, [this] { return isStopped(); });
+        FileUploader uploader(m_file->gettransferUrl(), cdnAddress, m_path, m_stamp.size,
+                              [this] { return isStopped(); });
         code = sendWhole(uploader, FileUploader::PUT, {}, 0);
     }
     reach(code == task::Ok ? m_stamp.size : 0);

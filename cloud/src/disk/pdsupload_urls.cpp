@@ -90,9 +90,8 @@ bool PdsUpload::hasSameContent() {
     const FolderStatsHold hold(m_file);
     const UploadHashPermitGuard permit(m_path, [this] { return isStopped(); });
     if (permit.result() != task::Ok) return false;
-    const bool usesSha1 = isSharedSpace(m_space)
-                              ? isSha1(m_params.value("hashName"))
-                              : m_client->getHashName().compare("sha256", Qt::CaseInsensitive) != 0;
+    const bool usesSha1 = isSharedSpace(m_space) ? isSha1(m_params.value("hashName"))
+                                                 : m_client->getHashName().compare("sha256", Qt::CaseInsensitive) != 0;
     m_file->status2 = STAGE_HASHING;
     QVector<SliceUploadInfo> parts;
     CloudNetUploadPDSResponse now;
@@ -131,7 +130,8 @@ qint64 PdsUpload::fetchAddresses(bool allExpired) {
             << ", request part count = " << lacking.size() << ", err = " << code;
     }
     const bool mayGoOn = !m_file->gettransferUrl().isEmpty();  // see keepUpload()
-    if (code == task::Ok && mayGoOn && !newest.isEmpty()) keepFacts(store(), m_file, {{CloudDiskDb::transferUrl, newest}});
+    if (code == task::Ok && mayGoOn && !newest.isEmpty())
+        keepFacts(store(), m_file, {{CloudDiskDb::transferUrl, newest}});
     return code;
 }
 
@@ -319,8 +319,8 @@ qint64 PdsUpload::findUnheard(CloudNetUploadRequestPDSParam& request) {
     const std::lock_guard<std::mutex> lock(claiming);
     isOurs = isOurs && !isOfOtherUpload(store(), found.fileId, *m_file);
     request.fileId = isOurs ? found.fileId : QString();
-    keepFacts(store(), m_file, {{CloudDiskDb::sid, request.fileId},
-                       {CloudDiskDb::taskId, isOurs ? m_file->gettaskId() : QString()}});
+    keepFacts(store(), m_file,
+              {{CloudDiskDb::sid, request.fileId}, {CloudDiskDb::taskId, isOurs ? m_file->gettaskId() : QString()}});
     return task::Ok;
 }
 
@@ -347,7 +347,7 @@ qint64 PdsUpload::findCopy(const QString& folder) {
 
     static std::mutex claiming;  // two uploads of one content may have found it at once
     const std::lock_guard<std::mutex> lock(claiming);
-    if (isOfOther(copy->getsid())) return task::Failed;  // the next try finds another
+    if (isOfOther(copy->getsid())) return task::Failed;               // the next try finds another
     putFacts(store(), m_file, {{CloudDiskDb::sid, copy->getsid()}});  // its row follows with the end
     m_response.m_strFileId = copy->getsid();
     m_response.m_bExist = true;
@@ -370,12 +370,13 @@ void PdsUpload::keepUpload() {
         part.sid = m_response.m_strFileId;
         part.lsid = m_lsid;
     }
-    TaskRows::Due row = putFacts(store(), m_file, {{CloudDiskDb::taskId, m_response.m_strUploadId},
-                                          {CloudDiskDb::sid, m_response.m_strFileId},
-                                          {CloudDiskDb::transferUrl, m_response.m_strUploadUrl},
-                                          {CloudDiskDb::localUpdateTime, CXFileInfo(m_path).lastModified()},
-                                          {CloudDiskDb::HASH, m_response.m_strContentHash},
-                                          {CloudDiskDb::currentSize, 0}});
+    TaskRows::Due row = putFacts(store(), m_file,
+                                 {{CloudDiskDb::taskId, m_response.m_strUploadId},
+                                  {CloudDiskDb::sid, m_response.m_strFileId},
+                                  {CloudDiskDb::transferUrl, m_response.m_strUploadUrl},
+                                  {CloudDiskDb::localUpdateTime, CXFileInfo(m_path).lastModified()},
+                                  {CloudDiskDb::HASH, m_response.m_strContentHash},
+                                  {CloudDiskDb::currentSize, 0}});
     const auto known = row.task.dynamicCast<CloudFile>();
     if (!known) return;
     keepUploadSource(*known, m_stamp);
@@ -385,8 +386,9 @@ void PdsUpload::keepUpload() {
     DbTransaction transaction(database);
     database.deleteSliceUploadInfo(m_lsid);
     if (m_isSliced && !database.addSliceUploadInfo(m_parts.slices))
-        CLOUD_LOG(level::critical) << " SliceUpload slices count = " << m_parts.slices.size() << "|filename="
-                                   << m_file->getname() << "|lsid=" << m_lsid << "addSliceUploadInfo return failed!";
+        CLOUD_LOG(level::critical) << " SliceUpload slices count = " << m_parts.slices.size()
+                                   << "|filename=" << m_file->getname() << "|lsid=" << m_lsid
+                                   << "addSliceUploadInfo return failed!";
     rows.now({row});
     if (transaction.commit()) return;
     // A full disk has taken it back. Where an older upload's parts are still stored, nobody may go on with this one: what
@@ -407,8 +409,7 @@ void PdsUpload::finishWithoutTransfer(int stage) {
               RowWrite::AtOnce);
     CloudDiskDb::instance()->deleteSliceUploadInfo(m_lsid);
     CLOUD_LOG(level::warning) << "persist pds upload no-need finish |lsid=" << m_lsid
-                              << "|sid=" << m_response.m_strFileId << "|status2=" << stage
-                              << "|size=" << m_stamp.size;
+                              << "|sid=" << m_response.m_strFileId << "|status2=" << stage << "|size=" << m_stamp.size;
 }
 
 // The next start makes a new upload.

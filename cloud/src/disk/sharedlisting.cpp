@@ -19,13 +19,9 @@ H5fileListParam requestFor(const CloudFolder& folder) {
     request.catalogID = folder.getsid();
     request.directoryName = folder.getname();
     request.path = folder.getserverFilePath();
-    request.dirType = space == GroupSpace         ? 7
-                      : space == FamilySpace      ? 10
-                      : space == FamilyAlbumSpace ? 11
-                                                  : 0;
+    request.dirType = space == GroupSpace ? 7 : space == FamilySpace ? 10 : space == FamilyAlbumSpace ? 11 : 0;
     // A family's music is a folder that only its kind tells apart from the top.
-    request.h5CatalogType =
-        getH5CatalogType(folder.netCatalogType != 0 ? folder.netCatalogType : folder.type);
+    request.h5CatalogType = getH5CatalogType(folder.netCatalogType != 0 ? folder.netCatalogType : folder.type);
     request.sortDirection = 1;
     return request;
 }
@@ -52,8 +48,7 @@ void PagedNodes::add(const QVector<QSharedPointer<CloudFileBase>>& page, int tot
     m_pagesWithoutNews = m_nodes.size() > before ? 0 : m_pagesWithoutNews + 1;
 }
 
-qint64 listUnmoved(QVector<QSharedPointer<CloudFileBase>>& nodes,
-                   const std::function<qint64(PagedNodes&)>& list) {
+qint64 listUnmoved(QVector<QSharedPointer<CloudFileBase>>& nodes, const std::function<qint64(PagedNodes&)>& list) {
     constexpr int Listings = 3;
     for (int number = 1;; ++number) {
         PagedNodes listed;

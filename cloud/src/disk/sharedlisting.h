@@ -16,8 +16,7 @@ constexpr qint64 ListingStopped = 9152;  // because all downloads are to end, or
 // middle of a logout.
 bool mustStopListing(const TaskBook& book, const CloudFolder& folder);
 
-using SharedPage =
-    std::function<qint64(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>&, int& total)>;
+using SharedPage = std::function<qint64(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>&, int& total)>;
 
 // What goes or comes while pages are asked for moves others over the edge of one, where they are seen twice
 // or never.
@@ -28,8 +27,7 @@ public:
     bool isStuck() const { return m_pagesWithoutNews >= 3; }
 
 private:
-    friend qint64 listUnmoved(QVector<QSharedPointer<CloudFileBase>>&,
-                              const std::function<qint64(PagedNodes&)>&);
+    friend qint64 listUnmoved(QVector<QSharedPointer<CloudFileBase>>&, const std::function<qint64(PagedNodes&)>&);
     QVector<QSharedPointer<CloudFileBase>> m_nodes;
     QSet<QString> m_sids;
     int m_total = -1, m_pagesWithoutNews = 0;
@@ -37,8 +35,7 @@ private:
 };
 // Lists the folder again if something has moved, a few times. What had come before a failure is in nodes,
 // too.
-qint64 listUnmoved(QVector<QSharedPointer<CloudFileBase>>& nodes,
-                   const std::function<qint64(PagedNodes&)>& list);
+qint64 listUnmoved(QVector<QSharedPointer<CloudFileBase>>& nodes, const std::function<qint64(PagedNodes&)>& list);
 
 // A family's or a group's folder, each page in up to three tries, a second apart. It fails when the service says that
 // there is more, but doesn't tell it.

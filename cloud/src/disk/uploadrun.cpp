@@ -35,7 +35,8 @@ qint64 UploadRun::go() {
     if (m_isStale) forget();
     const bool isDone = code == task::Ok || code == task::RapidUpload;
     const FileStamp now = fileStamp(m_path);
-    if (isDone && m_isAtService && now.exists() && now != m_stamp) return result::FileChanged;  // it has an older content
+    if (isDone && m_isAtService && now.exists() && now != m_stamp)
+        return result::FileChanged;  // it has an older content
     return !isDone && isStopped() ? qint64(task::StopRequested) : code;
 }
 

@@ -44,8 +44,7 @@ struct BulkCommands::State {
     ThreadPool lane{0, 1, 1000, "transferAllThread"};
 };
 
-BulkCommands::BulkCommands(std::function<void(int, int)> run)
-    : m_state(std::make_shared<State>(std::move(run))) {}
+BulkCommands::BulkCommands(std::function<void(int, int)> run) : m_state(std::make_shared<State>(std::move(run))) {}
 
 BulkCommands::~BulkCommands() {
     markAsOver();

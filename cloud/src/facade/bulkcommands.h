@@ -13,7 +13,7 @@ public:
     enum Operation { PauseAll = 4, StartAll = 5 };
 
     explicit BulkCommands(std::function<void(int type, int operation)> run);
-    ~BulkCommands();  // waits for the job that runs
+    ~BulkCommands();                            // waits for the job that runs
     bool end(std::chrono::milliseconds limit);  // takes nothing on any more; false: a job still runs
     BulkCommands(const BulkCommands&) = delete;
     BulkCommands& operator=(const BulkCommands&) = delete;

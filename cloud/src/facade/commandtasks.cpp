@@ -19,12 +19,8 @@ static Tasks find(const Names& names) {
     }
     return tasks;
 }
-Tasks tasksOf(const QVector<int>& ids) {
-    return find(ids);
-}
-Tasks tasksOf(const Keys& lsids) {
-    return find(lsids);
-}
+Tasks tasksOf(const QVector<int>& ids) { return find(ids); }
+Tasks tasksOf(const Keys& lsids) { return find(lsids); }
 
 QVector<int> numbersIn(const Keys& texts) {
     QVector<int> numbers;
@@ -45,9 +41,7 @@ Keys lsidsOf(const Tasks& tasks) {
     for (const CloudFileBasePtr& task : tasks) lsids.append(task->getlsid());
     return lsids;
 }
-QStringList keysOf(const Tasks& tasks) {
-    return QStringList::fromVector(lsidsOf(tasks));
-}
+QStringList keysOf(const Tasks& tasks) { return QStringList::fromVector(lsidsOf(tasks)); }
 QVector<int> idsOf(const Tasks& tasks) {
     QVector<int> ids;
     for (const CloudFileBasePtr& task : tasks) {
@@ -84,13 +78,11 @@ void writeNow(const Tasks& named) {
 
 static constexpr int LongestWait = 5000, Pause = 50;  // milliseconds
 
-static bool tryEnterTransferOpGuardWithWait(TransferOpBatchGuard& guard, const QString& lsid,
-                                            const char* member) {
+static bool tryEnterTransferOpGuardWithWait(TransferOpBatchGuard& guard, const QString& lsid, const char* member) {
     for (int waited = Pause; waited <= LongestWait; waited += Pause) {
         QThread::msleep(Pause);
         if (!guard.tryAdd(lsid)) continue;
-        CLOUD_LOG(level::critical) << member << "wait transfer op guard |lsid=" << lsid
-                                   << " |waitMs=" << waited;
+        CLOUD_LOG(level::critical) << member << "wait transfer op guard |lsid=" << lsid << " |waitMs=" << waited;
         return true;
     }
     CLOUD_LOG(level::critical) << member << "skip transfer op, guard wait timeout |lsid=" << lsid

@@ -74,7 +74,9 @@ download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew, con
         return ListFull;
     }
     const CloudFileBasePtr parent = cache().at(node->getplsid());
-    const QString root = !parent ? QString() : parent->getsourceLsid().isEmpty() ? parent->getlsid() : parent->getsourceLsid();
+    const QString root = !parent                             ? QString()
+                         : parent->getsourceLsid().isEmpty() ? parent->getlsid()
+                                                             : parent->getsourceLsid();
     const QString folder = parent ? parent->getlocalPath() : node->getdownRootDir();
     if (folder.isEmpty() || (!parent && !node->getplsid().isEmpty())) {  // its folder task is gone
         CLOUD_LOG(level::critical) << describe() << " local dir is empty.";
@@ -82,8 +84,7 @@ download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew, con
     }
     node->setsourceLsid(root);
     const auto file = node.dynamicCast<CloudFile>();
-    const QString path =
-        file ? partialDownloadPath(folder, *node) : folder + '/' + safeLocalName(node->getname());
+    const QString path = file ? partialDownloadPath(folder, *node) : folder + '/' + safeLocalName(node->getname());
     if (const CloudFileBasePtr known = file ? unfinishedTaskAt(*node, path) : nullptr) {
         const auto other = known.dynamicCast<CloudFile>();
         if (other && file->openMode != 0) other->openMode = file->openMode.loadAcquire();
@@ -94,8 +95,10 @@ download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew, con
         node = known;
         return Admitted;
     }
-    if (file) sendTo(folder, *file, asked);
-    else node->setlocalPath(path);
+    if (file)
+        sendTo(folder, *file, asked);
+    else
+        node->setlocalPath(path);
     node->operType = OperDownload;
     node->status = STATUS_DOWN_WAIT;
     node->currentSize = 0;

@@ -12,17 +12,17 @@ int ICloud::m_h5waitUploadFileType = 0;
 QString ICloud::m_waitingFor;
 QMutex ICloud::m_commandLineUploadLock;
 
-ICloud::ICloud() : ICloudBase(Workers::BeginLater) {
-    init();
-}
+ICloud::ICloud() : ICloudBase(Workers::BeginLater) { init(); }
 ICloud::~ICloud() = default;
 
 template <>
 void Singleton<ICloud>::destroy() {
     ICloud* const facade = s_instance.fetchAndStoreOrdered(nullptr);
     if (!facade) return;
-    if (facade->endWork(std::chrono::seconds(3))) delete facade;
-    else CLOUD_LOG(level::critical) << "a worker still uses the facade, which is left behind";
+    if (facade->endWork(std::chrono::seconds(3)))
+        delete facade;
+    else
+        CLOUD_LOG(level::critical) << "a worker still uses the facade, which is left behind";
 }
 
 // ---- uploads from a command line go to the folder that the page shows ----
@@ -49,7 +49,8 @@ int ICloud::commandLineUpload(const QStringList& files, int type) {
     {
         QMutexLocker lock(&m_commandLineUploadLock);
         if (!m_h5waitUploadFile.isEmpty())
-            CLOUD_LOG(level::critical) << " commandLineUpload have task delete,  first = " << m_h5waitUploadFile.first();
+            CLOUD_LOG(level::critical) << " commandLineUpload have task delete,  first = "
+                                       << m_h5waitUploadFile.first();
         m_h5waitUploadFile = files;
         m_h5waitUploadFileType = type;
         m_waitingFor = AccountManager::instance()->getCurrentAccount();

@@ -34,7 +34,7 @@ std::atomic<const ICloudBase*> working{nullptr};
 std::atomic<bool> isEnding{false};   // its threads are to end
 std::atomic<bool> isLoading{false};  // the account's lists
 
-std::mutex accountLock;        // guards the change of accounts
+std::mutex accountLock;         // guards the change of accounts
 std::atomic<int> takeOvers{0};  // how often an account's lists have been asked for
 
 TreeEntries& entries() { return CloudCache::instance()->entries(); }
@@ -99,9 +99,7 @@ void ICloudBase::leavePageOf(const QString& account) {
 
 // ---- beginning and end ----
 
-ICloudBase::ICloudBase() : ICloudBase(Workers::BeginLater) {
-    init();
-}
+ICloudBase::ICloudBase() : ICloudBase(Workers::BeginLater) { init(); }
 
 ICloudBase::ICloudBase(Workers) : Tree(CloudCache::instance()->rootId()) {
     ICloudFolder::instance();

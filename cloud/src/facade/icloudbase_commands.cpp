@@ -57,7 +57,8 @@ int ICloudBase::pause(int id) { return pause(QVector<int>{id}); }
 int ICloudBase::stop(int id) { return stop(QVector<int>{id}); }
 
 int ICloudBase::start(const QVector<int>& ids) {
-    const QVector<int> downloads = idsOf(among(ids, OperDownload, isHeld)), uploads = idsOf(among(ids, OperUpload, isHeld));
+    const QVector<int> downloads = idsOf(among(ids, OperDownload, isHeld)),
+                       uploads = idsOf(among(ids, OperUpload, isHeld));
     if (!ids.isEmpty() && downloads.isEmpty() && uploads.isEmpty()) return refuse("start", ids);
     startDown(downloads);
     startUpload(uploads);
@@ -149,8 +150,8 @@ int ICloudBase::deleteUploadTask(const QVector<int>& ids) {
         for (const int id : ids) {
             const QString key = TreeEntries::key(id);
             book().awaitRun(key, std::chrono::seconds(30));  // it may just be told its number there
-            if (!sleep({})) break;           // whoever comes next gives up the others
-            if (!book().at(key)) continue;  // its account has left, and does so when it is back
+            if (!sleep({})) break;                           // whoever comes next gives up the others
+            if (!book().at(key)) continue;                   // its account has left, and does so when it is back
             if (const qint64 code = manager().deleteUploadTask(id, true))
                 CLOUD_LOG(level::critical) << " Task uploaded deleted failure, err = " << code;
         }
@@ -219,7 +220,9 @@ int ICloudBase::h5OperateTransfer(int userId, int type, int ope, const QVector<i
         case PauseAll: return pauseAll(type);
         case StartAll: return startAll(type);
         case StopAll: return stopAll(type, ids);
-        default: CLOUD_LOG(level::critical) << " userId = " << userId << ", ope = " << ope << ", ope is error."; return -1;
+        default:
+            CLOUD_LOG(level::critical) << " userId = " << userId << ", ope = " << ope << ", ope is error.";
+            return -1;
     }
 }
 
@@ -233,7 +236,8 @@ int ICloudBase::h5OperateTransferEx(int userId, int type, int ope, const QVector
 bool ICloudBase::delOfficeSameUploadTask(const QString& psid, const QString& name) {
     int account = m_h5currentUserId;
     if (onH5MailAccIdToCloudAccId(account) != 0) return false;
-    for (const FilePtr& task : among(tree().uploadList(account), OperUpload, [](State state) { return !task::isOver(state); })) {
+    for (const FilePtr& task :
+         among(tree().uploadList(account), OperUpload, [](State state) { return !task::isOver(state); })) {
         if (task->nodeType != NodeFile || task->getname() != name || task->getpsid() != psid) continue;
         stopUpload({task->id});
         NetClient::pause(2000);  // the service may have to let go of it

@@ -213,7 +213,8 @@ int ICloudBase::doAddDownloadBase(FilePtr node, const QString& dir, const QStrin
 }
 
 // No entry and no failure: it was there already and is opened.
-int ICloudBase::makeDownload(const FilePtr& node, const QString& dir, const QString& rootDir, int mode, FilePtr& entry) {
+int ICloudBase::makeDownload(const FilePtr& node, const QString& dir, const QString& rootDir, int mode,
+                             FilePtr& entry) {
     if (!node || dir.isEmpty()) {
         CLOUD_LOG(level::critical) << (node ? " local dir is empty." : " parameter inputed is error.");
         return download::Refused;
@@ -262,9 +263,12 @@ int ICloudBase::addDownloads(const QVector<FilePtr>& entries, Era era, const std
     int code = tree().addDownloadList(entries, era, writeRest);
     QVector<int> fresh;
     for (const FilePtr& entry : entries) {
-        const bool isOver = era.number && !(book().era(Direction::Down) == era);  // somebody has stopped everything since
-        if (entry->id == NoNode) code = isOver ? int(download::Refused) : int(task::DiskFull);
-        else if (tree().at(entry->id) == entry) fresh << entry->id;
+        const bool isOver =
+            era.number && !(book().era(Direction::Down) == era);  // somebody has stopped everything since
+        if (entry->id == NoNode)
+            code = isOver ? int(download::Refused) : int(task::DiskFull);
+        else if (tree().at(entry->id) == entry)
+            fresh << entry->id;
     }
     addToDownQueue(fresh);
     h5PushTransferCount();
@@ -299,7 +303,8 @@ int ICloudBase::doDownload(int id) {
     }
     pages::resetLists();
     h5PushTransferCount();
-    if (file->status == STATUS_DOWN_FINISH) notifyOpenFile(file->openMode.fetchAndStoreOrdered(0), file->getlocalPath());
+    if (file->status == STATUS_DOWN_FINISH)
+        notifyOpenFile(file->openMode.fetchAndStoreOrdered(0), file->getlocalPath());
     return 0;
 }
 
@@ -315,7 +320,8 @@ int ICloudBase::doDownloadFolder(QSharedPointer<CloudFolder> folder) {
     if (code != task::Ok)
         CLOUD_LOG(level::critical) << " fSid = " << folder->getsid() << ", name = " << folder->getname()
                                    << ", localPath = " << folder->getlocalPath()
-                                   << (hasRoot ? ", mkpath fail." : ", downRootDir already was delete, user quited download.");
+                                   << (hasRoot ? ", mkpath fail."
+                                               : ", downRootDir already was delete, user quited download.");
     const Ending ending = tree().entries().end(run, code);
     if (ending == Ending::Failed) {
         RefreshListUI(41, 7);

@@ -23,8 +23,8 @@ static void bringUpToDate(const CloudFileBasePtr& node, const CloudH5DownloadReq
     set(node, CloudDb::name, request.name);
     set(node, CloudDb::businessType, request.businessType);
     if (request.businessRootSid != node->getbusinessRootSid()) {
-        CLOUD_LOG(level::warning) << "h5 request cloudID != cache cloudID, request cloudID = " << request.businessRootSid
-                                  << " cache cloudID = " << node->getbusinessRootSid();
+        CLOUD_LOG(level::warning) << "h5 request cloudID != cache cloudID, request cloudID = "
+                                  << request.businessRootSid << " cache cloudID = " << node->getbusinessRootSid();
         if (!request.businessRootSid.isEmpty()) set(node, CloudDb::businessRootSid, request.businessRootSid);
     }
     const auto file = node.dynamicCast<CloudFile>();
@@ -60,7 +60,8 @@ static CloudFileBasePtr nodeOf(const CloudH5DownloadRequest& request) {
     return node;
 }
 
-int ICloudBase::addDownVirtualNode(CloudH5DownloadRequest& request, QSharedPointer<CloudFolder> virtualFolder, int& id) {
+int ICloudBase::addDownVirtualNode(CloudH5DownloadRequest& request, QSharedPointer<CloudFolder> virtualFolder,
+                                   int& id) {
     if (!virtualFolder) return 1;
     id = NoNode;
     if (const FilePtr known = tree().atBySid(request.sid, virtualFolder->id, true, CloudDb::sid, false)) {
@@ -123,8 +124,8 @@ int ICloudBase::openFileById(int id, bool flag) {
     }
     const int code = doAddDownloadBase(file, dir, dir, flag ? 2 : 1);
     if (code != 0)
-        CLOUD_LOG(level::critical) << " sid = " << file->getsid() << ", name = " << file->getname() << ", path = " << dir
-                                   << ", doAddDownloadBase return failure, err = " << code;
+        CLOUD_LOG(level::critical) << " sid = " << file->getsid() << ", name = " << file->getname()
+                                   << ", path = " << dir << ", doAddDownloadBase return failure, err = " << code;
     return code;
 }
 

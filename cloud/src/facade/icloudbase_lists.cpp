@@ -62,9 +62,8 @@ int statusWhenFinished(const CloudFileBase& task) {
 }
 
 QJsonObject commonKeys(const CloudFileBase& task, int list) {
-    QJsonObject row{{"ID", task.id.loadAcquire()},
-                    {"name", task.getname()},
-                    {"cloudType", task.businessType.loadAcquire()}};
+    QJsonObject row{
+        {"ID", task.id.loadAcquire()}, {"name", task.getname()}, {"cloudType", task.businessType.loadAcquire()}};
     if (list == FinishedList) row["finishTime"] = qint64(task.gettaskStartTime().toTime_t());
     const bool isFolder = task.nodeType == NodeFolder;
     const auto kind = list == FinishedList ? ErrOpNone : ErrOpType(list);
@@ -166,8 +165,7 @@ int ICloudBase::groupH5transferListResponse(int startIndex, int count, int type,
         records.append(file ? fileRow(*file, type, speedSum) : folderRow(*task, type));
         return Row::Made;
     });
-    if (unknown > 0)
-        CLOUD_LOG(level::critical) << ", not found cache = " << unknown << ", ids.size() = " << ids.size();
+    if (unknown > 0) CLOUD_LOG(level::critical) << ", not found cache = " << unknown << ", ids.size() = " << ids.size();
     return 0;
 }
 
@@ -234,8 +232,7 @@ int ICloudBase::groupH5syncListResponse(int startIndex, int count, int type, QVe
         (isMoving(*file) ? moving : hasFailed ? failed : finished).append(syncRow(*file, speedSum));
         return Row::Made;
     });
-    if (unknown > 0)
-        CLOUD_LOG(level::critical) << ", not found cache = " << unknown << ", ids.size() = " << ids.size();
+    if (unknown > 0) CLOUD_LOG(level::critical) << ", not found cache = " << unknown << ", ids.size() = " << ids.size();
     for (const QJsonArray& group : {moving, failed, finished})
         for (const QJsonValue& row : group) records.append(row);
     return 0;
@@ -245,8 +242,10 @@ int ICloudBase::groupH5syncListResponse(int startIndex, int count, int type, QVe
 
 int ICloudBase::calcuSpeed(QSharedPointer<CloudFile> file, QString& text, qint64& speed) {
     text = speedTextOf(file ? file->speed.loadAcquire() : 0);
-    if (file) speed = file->speed;
-    else CLOUD_LOG(level::critical) << " file is null , parameter is error.";
+    if (file)
+        speed = file->speed;
+    else
+        CLOUD_LOG(level::critical) << " file is null , parameter is error.";
     return file ? 0 : -1;
 }
 

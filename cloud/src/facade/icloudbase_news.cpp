@@ -92,8 +92,10 @@ void ICloudBase::checkError(int accountId, int errorCode) {
     constexpr int Forbidden = 200050407, Frozen = 200050432;
     const auto account = tree().getAccountFolder(accountId);
     if (!account) return;
-    if (errorCode == Forbidden || errorCode == Frozen) account->currentStatus = 0;
-    else if (errorCode != 0 || !account->currentStatus.testAndSetOrdered(0, 1)) return;
+    if (errorCode == Forbidden || errorCode == Frozen)
+        account->currentStatus = 0;
+    else if (errorCode != 0 || !account->currentStatus.testAndSetOrdered(0, 1))
+        return;
     RefreshCloudFolderUI();
 }
 

@@ -47,8 +47,9 @@ qint64 ICloudBase::doRequestListPage(const H5fileListParam& request) {
 int ICloudBase::doRequestListPage(QSharedPointer<CloudFolder> folder, const H5fileListParam& request) {
     const qint64 code = answerWithList(request);
     if (code != 0)
-        CLOUD_LOG(level::critical) << " requestList return failure(A), name = " << (folder ? folder->getname() : QString())
-                                   << ", sid = " << request.catalogID << ", err = " << code;
+        CLOUD_LOG(level::critical) << " requestList return failure(A), name = "
+                                   << (folder ? folder->getname() : QString()) << ", sid = " << request.catalogID
+                                   << ", err = " << code;
     return int(code);
 }
 
@@ -59,7 +60,8 @@ qint64 ICloudBase::requestList(const H5fileListParam& request, QList<FilePtr>& n
 int ICloudBase::doRquesListMember(const H5fileListParam& request) {
     QList<FilePtr> nodes;
     int total = 0;
-    const qint64 code = pages::askFor(request.account, [&] { return manager().h5GetMemberList(request, nodes, total); });
+    const qint64 code =
+        pages::askFor(request.account, [&] { return manager().h5GetMemberList(request, nodes, total); });
     if (code == 0) responseList(nodes, total, request.dirType, request.requestSeq, request.requestTag);
     return int(code);
 }
@@ -96,8 +98,10 @@ int ICloudBase::h5GetServerFolders(int fileId, int kind, QJsonValue& result) {
 // ---- the folder that the tree view shows ----
 
 void ICloudBase::refreshAnyDir(const QSharedPointer<CloudFolder>& folder) {
-    if (folder->type == AccountNode) refreshAccountDir(folder);
-    else refreshDir(folder);
+    if (folder->type == AccountNode)
+        refreshAccountDir(folder);
+    else
+        refreshDir(folder);
 }
 
 void ICloudBase::sync(int dirId, bool force) {

@@ -24,8 +24,8 @@ QString nameForLog(const CloudFolder& folder) {  // an account's folder has its 
 // True for one caller, who then does it.
 bool takeRefresh(CloudFolder& folder) {
     const int status = folder.status;
-    const bool isDue = status == NotListed || status == NotRefreshed ||
-                       (status == Refreshed && folder.isInvalid(ListingSeconds));
+    const bool isDue =
+        status == NotListed || status == NotRefreshed || (status == Refreshed && folder.isInvalid(ListingSeconds));
     if (isDue && folder.status.testAndSetOrdered(status, Refreshing)) return true;
     if (status != Refreshing)
         CLOUD_LOG(level::critical) << " Status of folder may be error.  status = " << status

@@ -21,9 +21,9 @@
 #include "uploadadmission.h"
 
 using Clock = std::chrono::steady_clock;
-using std::chrono::milliseconds;
 using classic::manager;
 using classic::tree;
+using std::chrono::milliseconds;
 
 namespace {
 
@@ -46,10 +46,11 @@ void tellFailedFolder(const QString& path, int code) {
 // Qt's listings pass over names that can't be decoded, and end where the disk fails.
 bool isListedInFull(const QString& folder) {
     std::vector<DirectoryEntry> entries;
-    return listDirectory(folder, entries) && std::none_of(entries.begin(), entries.end(), [&](const DirectoryEntry& entry) {
-        const bool isOdd = entry.name.contains(QChar::ReplacementCharacter) && !entry.name.startsWith('.');
-        return isOdd && !QFileInfo::exists(folder + '/' + entry.name);
-    });
+    return listDirectory(folder, entries) &&
+           std::none_of(entries.begin(), entries.end(), [&](const DirectoryEntry& entry) {
+               const bool isOdd = entry.name.contains(QChar::ReplacementCharacter) && !entry.name.startsWith('.');
+               return isOdd && !QFileInfo::exists(folder + '/' + entry.name);
+           });
 }
 
 }  // namespace
@@ -91,10 +92,11 @@ struct ICloudBase::UploadScan {
 
 // ---- what a page asks for ----
 
-int ICloudBase::h5UploadEx(const QString& psid, int accountId, const QVector<QString>& paths, QVector<QString>& failedFolders,
-                           int businessType, int catalogKind, const QString& serverFilePath,
-                           const QString& businessRootSid, int, const QString& seqNo) {
-    return h5Upload(psid, accountId, paths, &failedFolders, businessType, catalogKind, serverFilePath, businessRootSid, seqNo);
+int ICloudBase::h5UploadEx(const QString& psid, int accountId, const QVector<QString>& paths,
+                           QVector<QString>& failedFolders, int businessType, int catalogKind,
+                           const QString& serverFilePath, const QString& businessRootSid, int, const QString& seqNo) {
+    return h5Upload(psid, accountId, paths, &failedFolders, businessType, catalogKind, serverFilePath, businessRootSid,
+                    seqNo);
 }
 int ICloudBase::h5UploadEx(const QString& psid, int accountId, const QVector<QString>& paths, int businessType,
                            int catalogKind, const QString& serverFilePath, const QString& businessRootSid, int,
@@ -102,16 +104,16 @@ int ICloudBase::h5UploadEx(const QString& psid, int accountId, const QVector<QSt
     return h5Upload(psid, accountId, paths, nullptr, businessType, catalogKind, serverFilePath, businessRootSid, seqNo);
 }
 
-int ICloudBase::h5Upload(const QString& psid, int accountId, const QVector<QString>& paths, QVector<QString>* failedFolders,
-                         int businessType, int catalogKind, const QString& serverFilePath, const QString& businessRootSid,
-                         const QString& seqNo) {
+int ICloudBase::h5Upload(const QString& psid, int accountId, const QVector<QString>& paths,
+                         QVector<QString>* failedFolders, int businessType, int catalogKind,
+                         const QString& serverFilePath, const QString& businessRootSid, const QString& seqNo) {
     awaitLists();
     UploadScan scan{failedFolders};
     tree().setSeqNo(seqNo);
     const QString target = upload::targetOf(psid.isEmpty() ? h5CurrentDirId() : psid, businessType, businessRootSid);
     const auto describe = [&] {
-        return " psid = " + target + ", accId = " + QString::number(accountId) + ", paths.size = " +
-               QString::number(paths.size()) + ", businessType = " + QString::number(businessType);
+        return " psid = " + target + ", accId = " + QString::number(accountId) +
+               ", paths.size = " + QString::number(paths.size()) + ", businessType = " + QString::number(businessType);
     };
     if (psid.isEmpty()) CLOUD_LOG(level::critical) << " i_psid is empty " << describe();
     if (target.isEmpty() || accountId == NoNode || paths.isEmpty()) {
@@ -130,7 +132,8 @@ int ICloudBase::upload(int parentId, const QVector<QString>& paths, int, int isO
     UploadScan scan{nullptr, isOfficeFile};
     return upload(parentId, paths, scan);
 }
-int ICloudBase::upload(int parentId, const QVector<QString>& paths, QVector<QString>& failedFolders, int, int isOfficeFile) {
+int ICloudBase::upload(int parentId, const QVector<QString>& paths, QVector<QString>& failedFolders, int,
+                       int isOfficeFile) {
     awaitLists();
     UploadScan scan{&failedFolders, isOfficeFile};
     return upload(parentId, paths, scan);
@@ -175,8 +178,9 @@ int ICloudBase::refuseAboveLimit(int account, const QVector<QString>& paths) {
         total += count;
         if (!isTooLarge && total + active <= limit) continue;
         const int code = isTooLarge ? upload::TooManyFiles : upload::TooManyTasks;
-        CLOUD_LOG(level::critical) << ", upload list limit " << limit << ", path = " << path << ", pathCount = " << total
-                                   << ", uplaodListCount = " << active << ", vip level = " << level << ", err = " << code;
+        CLOUD_LOG(level::critical) << ", upload list limit " << limit << ", path = " << path
+                                   << ", pathCount = " << total << ", uplaodListCount = " << active
+                                   << ", vip level = " << level << ", err = " << code;
         pushTransferListError(code, active, total);
         return code;
     }
@@ -204,11 +208,11 @@ int ICloudBase::scanForUpload(const OpenScan& due, UploadScan& scan) {
     const QString path = due.localPath.endsWith('/') ? due.localPath.chopped(1) : due.localPath;
     const QFileInfo info(path);
     if (!path.isEmpty() && info.isDir()) return scanFolder(due, path, scan);
-    const FilePtr node = !path.isEmpty() && info.isFile()
-                             ? tree().makeUploadNode(parentId, path, QString::number(parentId))
-                             : FilePtr();
+    const FilePtr node =
+        !path.isEmpty() && info.isFile() ? tree().makeUploadNode(parentId, path, QString::number(parentId)) : FilePtr();
     if (!node) {
-        CLOUD_LOG(level::critical) << " pid = " << parentId << ", path = " << path << ", makeUploadNode return failure. ";
+        CLOUD_LOG(level::critical) << " pid = " << parentId << ", path = " << path
+                                   << ", makeUploadNode return failure. ";
         return 1;
     }
     if (const auto file = node.dynamicCast<CloudFile>()) file->isOfficeFile = scan.isOfficeFile;
@@ -222,7 +226,8 @@ static int findOrCreate(const QString& name, int parentId, int& folder) {
     const int known = tree().findIf(parentId, false, [&](int id) { return tree().name(id) == name; });
     int code = int(manager().UploadcreateDir(name, parentId, &folder));
     const bool isGone = code == 0 && folder == known && manager().refreshDirInfo(folder) == IsUnknown;
-    if (isGone && manager().refreshDirInfo(parentId) == 0) code = int(manager().UploadcreateDir(name, parentId, &folder));
+    if (isGone && manager().refreshDirInfo(parentId) == 0)
+        code = int(manager().UploadcreateDir(name, parentId, &folder));
     return code;
 }
 
@@ -277,7 +282,8 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
 }
 
 // In parts, so that others can use the tables meanwhile.
-int ICloudBase::addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, const OpenScan& done, QVector<OpenScan>& below) {
+int ICloudBase::addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, const OpenScan& done,
+                           QVector<OpenScan>& below) {
     if (nodes.isEmpty()) scan.request.goOn(done, below);
     for (int first = 0; first < nodes.size(); first += NodesAtOnce) {
         if (first > 0) NetClient::pause(PauseBetweenMs);
@@ -286,7 +292,8 @@ int ICloudBase::addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, cons
             if (first + NodesAtOnce >= nodes.size()) scan.request.replace(done, below);
         };
         if (tree().addUploadNode(part, scan.request.era(), noteRest) != 0) {
-            const bool haveRows = std::none_of(part.begin(), part.end(), [](const FilePtr& node) { return node->id == NoNode; });
+            const bool haveRows =
+                std::none_of(part.begin(), part.end(), [](const FilePtr& node) { return node->id == NoNode; });
             if (haveRows || !scan.isWanted()) return 1;
             scan.request.hasFailed(task::DiskFull);
             return int(task::DiskFull);
@@ -358,8 +365,8 @@ int ICloudBase::collectUploads(int parentId, const QString& localPath, QVector<F
         code = collectUploads(folder, localPath + '/' + names[i], nodes, scan);
     scan.above.remove(real);
     if (code != 0)
-        CLOUD_LOG(level::critical) << " pid = " << parentId << ", name = " << info.fileName() << ", path = " << localPath
-                                   << ", createDir return failure. err = " << code;
+        CLOUD_LOG(level::critical) << " pid = " << parentId << ", name = " << info.fileName()
+                                   << ", path = " << localPath << ", createDir return failure. err = " << code;
     return code;
 }
 
@@ -378,8 +385,11 @@ void ICloudBase::addToUploadQueue(const QVector<int>& ids) { book().call(TreeEnt
 void ICloudBase::addToUploadQueue(const QVector<FilePtr>& nodes) {
     QVector<int> ids;
     for (const FilePtr& node : nodes) {
-        if (node->id != NoNode) ids << node->id;
-        else CLOUD_LOG(level::critical) << " failed, id = -1, file = " << node->getname() << ", path = " << node->getlocalPath();
+        if (node->id != NoNode)
+            ids << node->id;
+        else
+            CLOUD_LOG(level::critical) << " failed, id = -1, file = " << node->getname()
+                                       << ", path = " << node->getlocalPath();
     }
     addToUploadQueue(ids);
 }
@@ -436,7 +446,8 @@ int ICloudBase::doUploadFolder(QSharedPointer<CloudFolder> folder) {
     TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(id));
     if (!run || !run->begin()) return 0;
     const QString root = folder->getdownRootDir();
-    const QStringList names = root.isEmpty() ? QStringList(folder->getname()) : RelativePath(root, folder->getlocalPath());
+    const QStringList names =
+        root.isEmpty() ? QStringList(folder->getname()) : RelativePath(root, folder->getlocalPath());
     const int target = folder->realDownloadId, parent = target != NoNode ? target : int(folder->pid);
     const int code = int(manager().UploadcreateDir(names, parent, nullptr));
     if (code != 0) {

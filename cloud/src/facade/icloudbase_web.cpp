@@ -53,8 +53,7 @@ int ICloudBase::jumpAIWebchat() { return jumpFromPage(*this, &ClassicManager::ge
 int ICloudBase::jumpWebShare(const QString& shareLink, const QString& unused, const QString& accessCode) {
     FolderPtr account;
     if (const int code = findPageAccount(*this, account)) return code;
-    pages::jumpTo(
-        {[=](QString& url) { return manager().getShareUrl(account, url, shareLink, unused, accessCode); }});
+    pages::jumpTo({[=](QString& url) { return manager().getShareUrl(account, url, shareLink, unused, accessCode); }});
     return 0;
 }
 

@@ -28,8 +28,10 @@ void Singleton<ICloudDisk>::destroy() {
     ICloudDisk* const facade = s_instance.fetchAndStoreOrdered(nullptr);
     if (!facade) return;
     TransferFacade::setCurrent(nullptr);
-    if (facade->endTransferThreads()) delete facade;
-    else CLOUD_LOG(level::critical) << "a worker still uses the facade, which is left behind";
+    if (facade->endTransferThreads())
+        delete facade;
+    else
+        CLOUD_LOG(level::critical) << "a worker still uses the facade, which is left behind";
 }
 
 int ICloudDisk::accountLoginOut() {
@@ -72,7 +74,8 @@ int ICloudDisk::commandLineUpload(const QStringList& files, int type, QString up
     {
         QMutexLocker lock(&mcommandLineUploadLock);
         if (!m_h5waitUploadFile.isEmpty())
-            CLOUD_LOG(level::critical) << " commandLineUpload have task delete,  first = " << m_h5waitUploadFile.first();
+            CLOUD_LOG(level::critical) << " commandLineUpload have task delete,  first = "
+                                       << m_h5waitUploadFile.first();
         m_h5waitCloudPath = cloudPath;
         m_h5waitUploadFile = files;
         waitingFor = qMax(0, m_userId.load());

@@ -19,8 +19,8 @@
 #include "platform/keepawake.h"
 #include "schedule/queues.h"
 #include "stoppedfolders.h"
-#include "transferbatch.h"
 #include "transfer/cfileuploadprehandler.h"
+#include "transferbatch.h"
 
 using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
@@ -28,7 +28,7 @@ using FilePtr = QSharedPointer<CloudFileBase>;
 
 static constexpr milliseconds LongestLogout = std::chrono::seconds(10);
 static constexpr milliseconds LongestSettling = std::chrono::seconds(2);  // of clicks for all
-static constexpr int Nobody = -1;  // as the page's user
+static constexpr int Nobody = -1;                                         // as the page's user
 
 QAtomicInt ICloudDiskBase::m_h5currentUserId{-1};
 QAtomicInt ICloudDiskBase::m_h5currenttype{0};
@@ -38,10 +38,10 @@ QAtomicInt ICloudDiskBase::m_asyncTransferOpInProgress{0};
 QAtomicInt ICloudDiskBase::m_isHaveNewAccountLogin{0};
 
 ICloudDiskBase::ICloudDiskBase()
-    : m_uploadingTask(std::make_unique<TransferBatch>()), m_downloadBatchTasks(std::make_unique<TransferBatch>()),
-      m_bulk(std::make_unique<BulkCommands>([this](int type, int operation) {
-          operation == BulkCommands::PauseAll ? pauseAll(type) : startAll(type);
-      })) {
+    : m_uploadingTask(std::make_unique<TransferBatch>()),
+      m_downloadBatchTasks(std::make_unique<TransferBatch>()),
+      m_bulk(std::make_unique<BulkCommands>(
+          [this](int type, int operation) { operation == BulkCommands::PauseAll ? pauseAll(type) : startAll(type); })) {
     const AccountManager& accounts = *AccountManager::instance();
     m_account = accounts.getCurrentAccount();
     m_userId = accounts.getCurrentUserID();
@@ -134,7 +134,8 @@ bool ICloudDiskBase::takeOverAccount(const QString& account) {
     }
     const Clock::time_point end = Clock::now() + LongestLogout;
     for (const Direction direction : {Direction::Up, Direction::Down})
-        book.awaitRuns(direction, std::max(milliseconds(0), std::chrono::duration_cast<milliseconds>(end - Clock::now())));
+        book.awaitRuns(direction,
+                       std::max(milliseconds(0), std::chrono::duration_cast<milliseconds>(end - Clock::now())));
     cache().refreshAccount(m_userId, account);
     m_isHaveNewAccountLogin = 0;
     return true;
@@ -184,8 +185,9 @@ static QVector<QString> lsidsOf(const QVector<FilePtr>& tasks) {
 
 QVector<FilePtr> ICloudDiskBase::unfinishedRoots(Direction direction) {
     QVector<FilePtr> tasks = cache().book().roots(direction);
-    tasks.erase(std::remove_if(tasks.begin(), tasks.end(), [](const FilePtr& task) { return task::isOver(task->status); }),
-                tasks.end());
+    tasks.erase(
+        std::remove_if(tasks.begin(), tasks.end(), [](const FilePtr& task) { return task::isOver(task->status); }),
+        tasks.end());
     return tasks;
 }
 

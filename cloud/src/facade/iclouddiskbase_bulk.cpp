@@ -22,9 +22,7 @@ static Keys unfinished(const Tasks& roots, int userId) {
         if (task->accountId == userId && !task::isOver(task->status)) lsids.append(task->getlsid());
     return lsids;
 }
-static Keys unfinished(Direction direction, int userId) {
-    return unfinished(cache().book().roots(direction), userId);
-}
+static Keys unfinished(Direction direction, int userId) { return unfinished(cache().book().roots(direction), userId); }
 
 // With folders: after a stop they would be made, empty, and one that has failed goes on with the others.
 static QVector<int> mountedTransfers(Direction direction, int userId) {
@@ -173,11 +171,11 @@ void awaitEnd(Direction direction) {
     };
     bool isIdle = false;
     do {
-        isIdle = cache().book().awaitRuns(direction, Turn) && CloudMountCache::instance()->book().awaitRuns(direction, Turn);
+        isIdle =
+            cache().book().awaitRuns(direction, Turn) && CloudMountCache::instance()->book().awaitRuns(direction, Turn);
         if (isIdle && !hasBatch()) return;
     } while (Clock::now() < end && ProcessEnd::sleep(TimeBetweenTests));
-    CLOUD_LOG(level::critical) << " timeout waiting for "
-                               << (direction == Direction::Up ? "upload" : "download")
+    CLOUD_LOG(level::critical) << " timeout waiting for " << (direction == Direction::Up ? "upload" : "download")
                                << " tasks to stop, hasSeqNo=" << hasBatch() << ", hasInFlight=" << !isIdle;
 }
 

@@ -27,26 +27,19 @@ static bool concernsSomething(const Names& names, bool isMount, std::initializer
     CloudFileBasePtr last;
     for (const auto& name : names) {
         last = find(name, isMount);
-        if (last && std::find(states.begin(), states.end(), last->status.loadAcquire()) != states.end())
-            return true;
+        if (last && std::find(states.begin(), states.end(), last->status.loadAcquire()) != states.end()) return true;
     }
     return !last.isNull();
 }
 
-static QString joined(const QVector<QString>& lsids) {
-    return QStringList::fromVector(lsids).join(", ");
-}
+static QString joined(const QVector<QString>& lsids) { return QStringList::fromVector(lsids).join(", "); }
 static QString joined(const QVector<int>& ids) {
     QStringList texts;
     for (int id : ids) texts.append(QString::number(id));
     return texts.join(", ");
 }
-static const char* kindOf(const QVector<int>&) {
-    return "id";
-}
-static const char* kindOf(const QVector<QString>&) {
-    return "lsid";
-}
+static const char* kindOf(const QVector<int>&) { return "id"; }
+static const char* kindOf(const QVector<QString>&) { return "lsid"; }
 
 template <class Names, class Uploads, class Downloads>
 static int startSelection(const Names& names, int type, bool isMount, Uploads uploads, Downloads downloads) {
@@ -77,8 +70,7 @@ static int refuse(const Names& names) {
 template <class Names, class Uploads, class Downloads>
 static int pauseSelection(const Names& names, int type, bool isMount, Uploads uploads, Downloads downloads) {
     if (names.isEmpty()) return 0;
-    if (!concernsSomething(names, isMount,
-                           {STATUS_DOWN_RUN, STATUS_DOWN_WAIT, STATUS_UP_RUN, STATUS_UP_WAIT}))
+    if (!concernsSomething(names, isMount, {STATUS_DOWN_RUN, STATUS_DOWN_WAIT, STATUS_UP_RUN, STATUS_UP_WAIT}))
         return refuse(names);
     if (type == 1) uploads();
     if (type == 2) downloads();
@@ -95,8 +87,7 @@ int ICloudDiskBase::pause(QVector<QString> lsids, int type, bool isMount) {
 
 template <class Names>
 static bool isAnyKnown(const Names& names, bool isMount) {
-    return std::any_of(names.rbegin(), names.rend(),
-                       [isMount](const auto& name) { return find(name, isMount); });
+    return std::any_of(names.rbegin(), names.rend(), [isMount](const auto& name) { return find(name, isMount); });
 }
 int ICloudDiskBase::stop(const QVector<int>& ids, int type, bool isMount) {
     if (ids.isEmpty()) return 0;
@@ -126,14 +117,14 @@ enum Operation { Pause = 1, Start = 2, Stop = 3, PauseAll = 4, StartAll = 5, Sto
 static Direction directionOf(int type) { return type == 1 ? Direction::Up : Direction::Down; }
 
 template <class Names>
-static void operate(ICloudDiskBase& disk, BulkCommands& bulk, int userId, int type, int operation,
-                    const Names& names, const QVector<int>& mountIds) {
+static void operate(ICloudDiskBase& disk, BulkCommands& bulk, int userId, int type, int operation, const Names& names,
+                    const QVector<int>& mountIds) {
     const bool isForAll = operation >= PauseAll && operation <= StopAll;
     if (isForAll && pages::isOfAnother(userId, disk.getH5CurrentUserId())) return;  // he means his own
-    if (operation >= Pause && operation <= StopAll && operation != PauseAll && operation != StartAll)
-        bulk.cancel(type);
+    if (operation >= Pause && operation <= StopAll && operation != PauseAll && operation != StartAll) bulk.cancel(type);
     const auto forTheseTasks = [=, &disk, era = cache().book().era(directionOf(type))] {
-        if (!(cache().book().era(directionOf(type)) == era)) return;  // they have gone, and their numbers may be others'
+        if (!(cache().book().era(directionOf(type)) == era))
+            return;  // they have gone, and their numbers may be others'
         if (operation == Pause) {
             disk.pause(names, type, false);
             disk.pause(mountIds, type, true);
@@ -144,23 +135,15 @@ static void operate(ICloudDiskBase& disk, BulkCommands& bulk, int userId, int ty
     };
     switch (operation) {
         case Pause:
-        case Start:
-            bulk.overrule(forTheseTasks);
-            break;
+        case Start: bulk.overrule(forTheseTasks); break;
         case Stop:
             disk.stop(names, type, false);
             disk.stop(mountIds, type, true);
             break;
         case PauseAll:
-        case StartAll:
-            bulk.request(type, operation);
-            break;
-        case StopAll:
-            disk.stopAll(type, {});
-            break;
-        default:
-            CLOUD_LOG(level::critical)
-                << " userId = " << userId << ", ope = " << operation << ", ope is error.";
+        case StartAll: bulk.request(type, operation); break;
+        case StopAll: disk.stopAll(type, {}); break;
+        default: CLOUD_LOG(level::critical) << " userId = " << userId << ", ope = " << operation << ", ope is error.";
     }
 }
 
@@ -198,8 +181,8 @@ int ICloudDiskBase::delCreateDirTaskDBCache() {
         return true;
     };
     const auto isDone = [&](const CloudFileBasePtr& task) {
-        return task->status == STATUS_UP_FINISH &&
-               (task->status2 == STAGE_DONE || task->status2 == STAGE_RAPID) && isBatchFinished(task->getseqNo());
+        return task->status == STATUS_UP_FINISH && (task->status2 == STAGE_DONE || task->status2 == STAGE_RAPID) &&
+               isBatchFinished(task->getseqNo());
     };
     const QVector<CloudFileBasePtr> folders = db.getDownUpTaskList(m_userId, isFolder, true);
     if (folders.isEmpty() || !std::all_of(folders.begin(), folders.end(), isDone)) return 0;

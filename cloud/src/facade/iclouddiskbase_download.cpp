@@ -75,15 +75,16 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
     files += stored;
     if (SpdlogBridge::getInstance().isWritten(level::info))
         for (const FilePtr& file : qAsConst(files))
-            CLOUD_LOG_PLAIN(level::info) << "generate task ,fileId=" << file->getsid() << ",notifyFlag=" << file->notifyFlag
-                                         << ", dir = " << dir;
+            CLOUD_LOG_PLAIN(level::info) << "generate task ,fileId=" << file->getsid()
+                                         << ",notifyFlag=" << file->notifyFlag << ", dir = " << dir;
     addToDownQueue(files);
     rememberDownloads(files);
     rememberDownloads(folders);
     QVector<QString> roots;
     for (const FilePtr& folder : qAsConst(folders)) {
-        CLOUD_LOG_BAR(level::info, "CLOUD", "Down") << "enqueueScan | id = " << folder->id << "| name = "
-                                                    << folder->getname() << "| localpath = " << folder->getlocalPath();
+        CLOUD_LOG_BAR(level::info, "CLOUD", "Down")
+            << "enqueueScan | id = " << folder->id << "| name = " << folder->getname()
+            << "| localpath = " << folder->getlocalPath();
         roots.append(folder->getlsid());
     }
     if (!roots.isEmpty()) cache().book().call(roots);  // to be made and to be scanned
@@ -95,8 +96,8 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
 
 // The list tells how far the current downloads are: it begins anew with the first one after all have ended.
 void ICloudDiskBase::forgetDownloadsThatEnded() {
-    const bool isIdle = MountTaskQueueManager::instance()->isDownloadQueueEmpty() && mountDownloadList(m_userId, true).isEmpty() &&
-                        !cache().book().hasUnfinished(Direction::Down);
+    const bool isIdle = MountTaskQueueManager::instance()->isDownloadQueueEmpty() &&
+                        mountDownloadList(m_userId, true).isEmpty() && !cache().book().hasUnfinished(Direction::Down);
     if (!isIdle) return;
     std::lock_guard<std::mutex> lock(m_downloadBatchLock);
     m_downloadBatchTasks->clear();
@@ -118,8 +119,10 @@ int ICloudDiskBase::addDownload(FilePtr& node, bool enqueue, int openMode, Era e
         cache().deleteCache(node->getlsid());
         return download::Refused;
     }
-    if (enqueue) addToDownQueue(QVector<QString>{node->getlsid()});
-    else if (!node->getplsid().isEmpty()) cache().book().call({node->getlsid()});
+    if (enqueue)
+        addToDownQueue(QVector<QString>{node->getlsid()});
+    else if (!node->getplsid().isEmpty())
+        cache().book().call({node->getlsid()});
     if (node->getsourceLsid().isEmpty()) h5PushTransferCount();
     return code;
 }
@@ -128,7 +131,8 @@ int ICloudDiskBase::genDownNode(CloudH5DownloadRequest& request, int accountId, 
                                 QVector<FilePtr>& out) {
     const FilePtr node = download::nodeOf(request, accountId, pid);
     if (!node) {
-        CLOUD_LOG(level::critical) << " sid = " << request.sid << ", name = " << request.name << " cache type is error.";
+        CLOUD_LOG(level::critical) << " sid = " << request.sid << ", name = " << request.name
+                                   << " cache type is error.";
         return 0;
     }
     node->notifyFlag = request.notifyFlag;

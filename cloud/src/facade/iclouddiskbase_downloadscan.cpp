@@ -22,9 +22,7 @@ using Files = QVector<FilePtr>;
 
 constexpr qint64 QueuesCleared = 9152;
 
-void refreshLists() {
-    pages::resetLists();
-}
+void refreshLists() { pages::resetLists(); }
 
 // A write of many rows costs little more than one of few, as long as the pools have something to do meanwhile.
 constexpr int MostInAWrite = 1000;
@@ -80,8 +78,8 @@ private:
     bool isStopped() const {
         if (m_scan) return m_scan->isRevoked();
         const task::State state = task::state(m_root->status);  // a host scans by itself
-        return queues().isClearDown() || state == task::State::Held ||
-               state == task::State::Pausing || state == task::State::Stopped;
+        return queues().isClearDown() || state == task::State::Held || state == task::State::Pausing ||
+               state == task::State::Stopped;
     }
 
     qint64 list(const QSharedPointer<CloudFolder>& folder) {
@@ -189,8 +187,10 @@ private:
                 m_olderNames.remove(safeLocalName(known->getname()));
             }
         for (const FilePtr& child : children) {
-            if (isStopped()) code = task::ScanBrokenOff;
-            else if (takeOne(folder, child, m_added) == download::ListFull) code = download::ListFull;
+            if (isStopped())
+                code = task::ScanBrokenOff;
+            else if (takeOne(folder, child, m_added) == download::ListFull)
+                code = download::ListFull;
             if (code != task::Ok) break;
         }
         const bool hasTime = isStoring() || queues().waitingDownloads() > EnoughWork;
@@ -278,7 +278,8 @@ private:
         child.setdownRootDir(folder.getdownRootDir());
         child.operType = OperDownload;
         // A family's music and photos are found by their kind only, and a row keeps no other than this.
-        if (isSharedSpace(child.businessType) && child.netCatalogType == 0) child.netCatalogType = child.type.loadAcquire();
+        if (isSharedSpace(child.businessType) && child.netCatalogType == 0)
+            child.netCatalogType = child.type.loadAcquire();
         child.id = -1;
         // Its address may come with many others, which don't say what the bytes have to be.
         if (auto* const file = dynamic_cast<CloudFile*>(&child)) file->setcontentHash(file->getHASH());
@@ -288,10 +289,10 @@ private:
     const TaskScanPtr m_scan;
     const Era m_era;
     QQueue<QSharedPointer<CloudFolder>> m_folders, m_done;  // to be listed, and listed
-    Files m_added;                 // that have no rows yet
-    std::future<bool> m_stored;    // whether those before them have theirs
-    QSet<QString> m_listed;        // ids of all that was found
-    QDateTime m_begun, m_reached;  // changes of a page's first and last one; a list begins with the latest
+    Files m_added;                                          // that have no rows yet
+    std::future<bool> m_stored;                             // whether those before them have theirs
+    QSet<QString> m_listed;                                 // ids of all that was found
+    QDateTime m_begun, m_reached;     // changes of a page's first and last one; a list begins with the latest
     QHash<QString, FilePtr> m_known;  // by theirs, the tasks that the folder being listed has already
     QSet<QString> m_names;            // that it has on this disk
     QSet<QString> m_olderNames;       // of tasks that weren't listed yet: perhaps they are gone

@@ -25,13 +25,13 @@ static bool isFinishedUpload(const FilePtr& task) {
 static bool isSame(const FilePtr& task) {
     if (cache().at(task->getlsid()) != task) return false;  // on the mounted drive the same id names another folder
     const auto file = task.dynamicCast<CloudFile>();
-    return !file || file->status != STATUS_UP_COMMIT ||
-           isUploadSource(*file, fileStamp(file->getlocalPath()));
+    return !file || file->status != STATUS_UP_COMMIT || isUploadSource(*file, fileStamp(file->getlocalPath()));
 }
 
 // Another local file of the same name is no duplicate: the service gives it a name of its own.
-bool ICloudDiskBase::hasUploadingTaskByDirectoryAndName(const QString& psid, const QString& name, const QString& localPath,
-                                                        int businessType, const QString& businessRootSid) {
+bool ICloudDiskBase::hasUploadingTaskByDirectoryAndName(const QString& psid, const QString& name,
+                                                        const QString& localPath, int businessType,
+                                                        const QString& businessRootSid) {
     if (psid.isEmpty() || name.isEmpty()) return false;
     QVector<FilePtr> tasks;
     {

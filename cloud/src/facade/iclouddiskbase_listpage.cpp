@@ -35,8 +35,8 @@ void addFolder(Totals& totals, const FilePtr& task, int type, qint64 speed) {
         const bool isPausing = isUploadPausing(task);
         totals.idle = !(isRunning(status) || isUploadInFlight(task) || hasUploading || isPausing);
         totals.canStart = holdsPausedUpload(task) || hasPaused;
-        totals.canPause = !TaskQueueManager::instance()->isPauseUploadAll() && !isPausing &&
-                          (isUploadPausable(task) || hasUploading);
+        totals.canPause =
+            !TaskQueueManager::instance()->isPauseUploadAll() && !isPausing && (isUploadPausable(task) || hasUploading);
     } else {
         const bool hasDownloading = counterOf(folder, &CloudFolderNumbers::downloadingChildCount) > 0;
         totals.idle = !(status == STATUS_DOWN_RUN || hasDownloading);
@@ -64,8 +64,9 @@ QVector<QString> finishedPageOfBoth(int userId, int start, int count, int& total
     QVector<QString> ids;
     auto nextOwn = own.begin(), nextMounted = mounted.begin();
     for (int place = first; place < end && (nextOwn != own.end() || nextMounted != mounted.end()); ++place) {
-        const bool isOwn = nextMounted == mounted.end() ||
-                           (nextOwn != own.end() && (*nextOwn)->gettaskStartTime() >= (*nextMounted)->gettaskStartTime());
+        const bool isOwn =
+            nextMounted == mounted.end() ||
+            (nextOwn != own.end() && (*nextOwn)->gettaskStartTime() >= (*nextMounted)->gettaskStartTime());
         const FilePtr& task = isOwn ? *nextOwn++ : *nextMounted++;
         if (place >= start) ids.append(isOwn ? task->getlsid() : mountedListId(task->id));
     }
@@ -77,8 +78,7 @@ QVector<QString> finishedPage(int userId, const QString& lsid, int startIndex, i
     if (lsid.isEmpty()) return finishedPageOfBoth(userId, startIndex - 1, count, total);
     const FilePtr folder = CloudDiskCache::instance()->at(lsid);
     if (!folder || folder->accountId != userId || isSafeBox(*folder)) return {};  // whose files never show there
-    return CloudDiskCache::instance()->book().finishedPage(lsid, startIndex - 1, count == 0 ? 1 : count,
-                                                           total);
+    return CloudDiskCache::instance()->book().finishedPage(lsid, startIndex - 1, count == 0 ? 1 : count, total);
 }
 
 // What the files of one page add to the buttons.
@@ -128,20 +128,21 @@ int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid,
                            : type == UploadList ? cache.uploadListPageNew(userId, lsid, startIndex, count, pageTotal)
                                                 : cache.downloadListPageNew(userId, lsid, startIndex, count, pageTotal);
     if (isTop && type != FinishedList) {  // the mounted drive's stand behind the others
-        const QVector<int> mounted = type == UploadList ? mountUploadList(userId, false) : mountDownloadList(userId, false);
+        const QVector<int> mounted =
+            type == UploadList ? mountUploadList(userId, false) : mountDownloadList(userId, false);
         QVector<QString> keys;
         keys.swap(ids);
-        QVector<int> rest =
-            mounted.mid(std::max(startIndex - 1 - pageTotal, 0), std::max(count - keys.size(), 0));
+        QVector<int> rest = mounted.mid(std::max(startIndex - 1 - pageTotal, 0), std::max(count - keys.size(), 0));
         transferListSortMergeMount(keys, rest, ids, type == UploadList);
         pageTotal += mounted.size();
     }
 
     Totals totals;
     if (isTop) {
-        groupH5transferListGetAll(userId, type, totals.speed, totals.remaining, totals.total, totals.idle, totals.canStart,
-                                  totals.canPause);
-    } else if (const FilePtr folder = cache.at(lsid); folder && folder->accountId == userId && folder->operType == type) {
+        groupH5transferListGetAll(userId, type, totals.speed, totals.remaining, totals.total, totals.idle,
+                                  totals.canStart, totals.canPause);
+    } else if (const FilePtr folder = cache.at(lsid);
+               folder && folder->accountId == userId && folder->operType == type) {
         QString text;
         qint64 speed = 0;
         calcuSpeed(folder, text, speed);
@@ -163,8 +164,7 @@ int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid,
     }
     if (isNews(type, {pageTotal, records.size(), ids.size(), totals.canStart, totals.canPause, clicksAtWork}))
         CLOUD_LOG(level::critical) << " transferList statistics totalRecord=" << pageTotal
-                                   << " recordsReturned=" << records.size()
-                                   << ",mergeTransferList.size=" << ids.size()
+                                   << " recordsReturned=" << records.size() << ",mergeTransferList.size=" << ids.size()
                                    << " final enableStartAll=" << totals.canStart
                                    << " enablePauseAll=" << totals.canPause
                                    << " asyncTransferOpCounter=" << clicksAtWork;

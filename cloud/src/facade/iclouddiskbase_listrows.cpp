@@ -70,21 +70,25 @@ int finishedFolderStatus(const FilePtr& folder, Progress& progress) {
     const bool isWhole = isUpload ? status == STATUS_UP_FINISH || (status == STATUS_UP_STOP && stage == STAGE_DONE)
                                   : status == STATUS_DOWN_FINISH || isDownloadFolderComplete(folder);
     if (isWhole && progress.total > 0) progress.current = progress.total;
-    const bool isPart = isUpload ? isUploadFolderPartial(folder) || isSettledUploadFolder(folder)
-                                 : isDownloadFolderPartial(folder);
+    const bool isPart =
+        isUpload ? isUploadFolderPartial(folder) || isSettledUploadFolder(folder) : isDownloadFolderPartial(folder);
     if (isWhole || isPart) return isUpload ? UploadFinished : DownloadFinished;
-    if (isUpload && status == STATUS_UP_COMMIT) return stage == STAGE_DATA || stage == STAGE_DONE ? Uploading : UploadPreparing;
+    if (isUpload && status == STATUS_UP_COMMIT)
+        return stage == STAGE_DATA || stage == STAGE_DONE ? Uploading : UploadPreparing;
     const int shown = listStatus(folder, isUpload ? UploadList : DownloadList, true, 0);
     return shown == DownloadWaiting && isUpload ? int(UploadWaiting) : shown;
 }
 
 ErrOpType errorKind(int type, const CloudFileBase& task) {
-    return ErrOpType(type != FinishedList ? type : task.operType == OperUpload || task.operType == OperDownload ? int(task.operType) : 0);
+    return ErrOpType(type != FinishedList                                           ? type
+                     : task.operType == OperUpload || task.operType == OperDownload ? int(task.operType)
+                                                                                    : 0);
 }
 
 void insertSpeed(QJsonObject& row, const QString& text, qint64 speed, const Progress& progress, bool isSizeKnown) {
     row["speed"] = text;
-    if (isSizeKnown && speed > 0 && progress.left() > 0) row["expectLeftTime"] = std::max<qint64>(1, progress.left() / speed);
+    if (isSizeKnown && speed > 0 && progress.left() > 0)
+        row["expectLeftTime"] = std::max<qint64>(1, progress.left() / speed);
 }
 
 void insertFolderError(QJsonObject& row, const QSharedPointer<CloudFolder>& folder, int type) {
@@ -97,8 +101,7 @@ void insertFolderError(QJsonObject& row, const QSharedPointer<CloudFolder>& fold
         row["errorStr"] = describe(error);
     } else if (!folder->getsourceLsid().isEmpty()) {
         return;
-    } else if (int(kind) == OperUpload && folder->scanFinished == 1 && folder->status2 == STAGE_PARTLY &&
-               failed > 0) {
+    } else if (int(kind) == OperUpload && folder->scanFinished == 1 && folder->status2 == STAGE_PARTLY && failed > 0) {
         row["errorStr"] = describe(FilesFailedUp).arg(failed);
     } else if (type == FinishedList && (isUploadFolderPartial(folder) || isDownloadFolderPartial(folder))) {
         row["errorStr"] = describe(OnlyPart);
@@ -168,7 +171,8 @@ QJsonObject folderRow(const ListedTask& listed, const QSharedPointer<CloudFolder
                       const QString& speedText, qint64 speed) {
     Progress progress = progressOf(folder);
     const bool hasEndedPartly = folder->status2 == STAGE_PARTLY || folder->status2 == STAGE_FAILED;
-    if (folder->operType == OperDownload && folder->getsourceLsid().isEmpty() && folder->scanFinished == 1 && hasEndedPartly)
+    if (folder->operType == OperDownload && folder->getsourceLsid().isEmpty() && folder->scanFinished == 1 &&
+        hasEndedPartly)
         progress.current = progress.total;
     QJsonObject row = commonKeys(listed);
     row["type"] = 2;

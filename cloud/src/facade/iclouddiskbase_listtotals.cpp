@@ -15,7 +15,8 @@ namespace {
 // What is under way below a folder, as the sets of tasks in hand tell.
 qint64 speedBelow(const FilePtr& folder, bool isUpload, bool& isActive) {
     qint64 sum = 0;
-    const QSet<QString> inHand = isUpload ? UploadingTaskCache::instance()->get() : DownloadingTaskCache::instance()->get();
+    const QSet<QString> inHand =
+        isUpload ? UploadingTaskCache::instance()->get() : DownloadingTaskCache::instance()->get();
     for (const QString& lsid : inHand) {
         const auto file = cache().getCloudFileByLsid(lsid);
         if (!file || file->getsourceLsid() != folder->getlsid()) continue;
@@ -26,7 +27,8 @@ qint64 speedBelow(const FilePtr& folder, bool isUpload, bool& isActive) {
 }
 
 qint64 nowMs() {
-    return std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now().time_since_epoch()).count();
+    return std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now().time_since_epoch())
+        .count();
 }
 
 }  // namespace
@@ -67,7 +69,8 @@ int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& spee
     }
     QString text;
     qint64 speed = 0;
-    for (const QString& lsid : isUpload ? UploadingTaskCache::instance()->get() : DownloadingTaskCache::instance()->get()) {
+    for (const QString& lsid :
+         isUpload ? UploadingTaskCache::instance()->get() : DownloadingTaskCache::instance()->get()) {
         const auto file = cache().getCloudFileByLsid(lsid);
         if (!file || file->accountId != userId) continue;
         calcuSpeed(file, text, speed);

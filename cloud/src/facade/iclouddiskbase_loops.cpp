@@ -13,10 +13,10 @@
 #include "pages/sleepcontrol.h"
 #include "platform/keepawake.h"
 #include "schedule/consumermanager.h"
-#include "schedule/taskprocessthread.h"
 #include "schedule/queues.h"
-#include "transferbatch.h"
+#include "schedule/taskprocessthread.h"
 #include "transfer/cfileuploadprehandler.h"
+#include "transferbatch.h"
 
 using std::chrono::milliseconds;
 
@@ -73,7 +73,8 @@ void ICloudDiskBase::init() {
     createAndStartTransTaskProcess(TaskProcessThread::Downloads, 1, m_transThreadPool, m_transTaskProcess, false);
     createAndStartTransTaskProcess(TaskProcessThread::FolderRepairs, 1, m_transThreadPool, m_transTaskProcess, true);
     m_nonUpDownThreadPool.setMaxThreadCount(10);
-    createAndStartTransTaskProcess(TaskProcessThread::OtherTasks, 10, m_nonUpDownThreadPool, m_nonUpDownTaskProcess, true);
+    createAndStartTransTaskProcess(TaskProcessThread::OtherTasks, 10, m_nonUpDownThreadPool, m_nonUpDownTaskProcess,
+                                   true);
     m_scanThreadPool.setMaxThreadCount(5);
     createAndStartTransTaskProcess(TaskProcessThread::Scans, 5, m_scanThreadPool, m_scanTaskProcess, true);
     QThreadPool::globalInstance()->setMaxThreadCount(24);
@@ -208,6 +209,4 @@ void ICloudDiskBase::setDormancy(int on) {
     if (!on) handleSleepControl(pages::AllowSleep);
 }
 
-void ICloudDiskBase::handleSleepControl(int flags) {
-    pages::controlSleep(flags, m_powerRequest, m_powerRequestLock);
-}
+void ICloudDiskBase::handleSleepControl(int flags) { pages::controlSleep(flags, m_powerRequest, m_powerRequestLock); }

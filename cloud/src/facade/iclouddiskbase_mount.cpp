@@ -7,10 +7,10 @@
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
+#include "cache/taskcodes.h"
 #include "disk/clouddiskmanager.h"
 #include "downloadtasks.h"
 #include "facade/iclouddiskbase.h"
-#include "cache/taskcodes.h"
 #include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
 #include "mount/mounttaskqueuemanager.h"
@@ -30,9 +30,7 @@ enum Code { TooDeep = 200000650, TooDeepAtService = 1909011536, EndsRequest = 19
 CloudMountCache& drive() { return *CloudMountCache::instance(); }
 MountTaskQueueManager& driveQueues() { return *MountTaskQueueManager::instance(); }
 
-void refreshLists() {
-    pages::resetLists();
-}
+void refreshLists() { pages::resetLists(); }
 
 TaskBook::Keys keysOf(const QVector<FilePtr>& tasks) {
     TaskBook::Keys keys;
@@ -95,9 +93,9 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
     bool isAnyAdmitted = false, isAnyWithoutRoom = false;  // no list would show the latter
     for (const QString& path : paths) {
         if (driveQueues().isUploadStopped()) break;
-        const int code = mountUploadCreateDirEx(-1, {}, psid, path, outPaths, seqNo, businessType, h5CatalogType,
-                                                serverParentPath, businessRootSid, upSrvFilePath, isOfficeFile,
-                                                sessionId, &walk);
+        const int code =
+            mountUploadCreateDirEx(-1, {}, psid, path, outPaths, seqNo, businessType, h5CatalogType, serverParentPath,
+                                   businessRootSid, upSrvFilePath, isOfficeFile, sessionId, &walk);
         if (code == EndsRequest) return code;
         isAnyAdmitted = isAnyAdmitted || code == 0;
         if (code == 0) continue;
@@ -114,10 +112,10 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
 
 // The task of a file or folder, and then all below it, on the caller's thread.
 int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid, const QString& localPath,
-                                           QVector<QString>&, const QString& seqNo, int businessType,
-                                           int h5CatalogType, const QString& serverParentPath,
-                                           const QString& businessRootSid, const QString& upSrvFilePath,
-                                           int isOfficeFile, const QString& sessionId, const mounted::Walk* request) {
+                                           QVector<QString>&, const QString& seqNo, int businessType, int h5CatalogType,
+                                           const QString& serverParentPath, const QString& businessRootSid,
+                                           const QString& upSrvFilePath, int isOfficeFile, const QString& sessionId,
+                                           const mounted::Walk* request) {
     const mounted::Walk walk = request ? *request : walkMounted(Direction::Up);
     const QString path = localPath.size() > 1 && localPath.endsWith('/') ? localPath.chopped(1) : localPath;
     const FilePtr task = drive().makeUploadNode(pid, plsid, path, psid, businessType, seqNo, serverParentPath,
@@ -156,8 +154,8 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
     const mounted::Walk walk = walkMounted(Direction::Down);
     const bool isNobodys = accId == -1 || pages::isOfAnother(accId, m_userId) || getCurrentAccount().isEmpty();
     if (requests.isEmpty() || isNobodys || localDir.isEmpty()) {
-        CLOUD_LOG(level::critical) << " request = " << requests.size() << ", accId = " << accId << ", dir = " << localDir
-                                   << ", parameter is error. ";
+        CLOUD_LOG(level::critical) << " request = " << requests.size() << ", accId = " << accId
+                                   << ", dir = " << localDir << ", parameter is error. ";
         return 1;
     }
     driveQueues().setDownloadStopped(false);
@@ -168,8 +166,10 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
     int failure = 0;
     for (const FilePtr& task : qAsConst(tasks)) {
         const auto folder = task.dynamicCast<CloudFolder>();
-        if (folder) download::chooseFolderName(*folder, localDir, names);
-        else download::chooseFileName(*task.staticCast<CloudFile>(), localDir, names);
+        if (folder)
+            download::chooseFolderName(*folder, localDir, names);
+        else
+            download::chooseFileName(*task.staticCast<CloudFile>(), localDir, names);
         const int code = folder ? mountAddDownloadFolder(folder, localDir, localDir, &walk)
                                 : mountDoAddDownloadBase(task, localDir, localDir, 0, &walk);
         if (!failure) failure = code;
@@ -265,8 +265,8 @@ int ICloudDiskBase::mountOpenFileById(int userId, CloudH5DownloadRequest& reques
         if (!task.dynamicCast<CloudFile>()) continue;
         const int code = mountDoAddDownloadBase(task, folder, folder, request.openMode);
         if (!code) continue;
-        CLOUD_LOG(level::critical) << ", doAddDownloadBase return failure, err = " << code << "  name = " << request.name
-                                   << ", path = " << folder;
+        CLOUD_LOG(level::critical) << ", doAddDownloadBase return failure, err = " << code
+                                   << "  name = " << request.name << ", path = " << folder;
         return code;
     }
     return 0;
@@ -283,9 +283,11 @@ void ICloudDiskBase::mountAddToDownQueue(const QVector<int>& ids) { mountAddToUp
 void ICloudDiskBase::mountAddToUploadQueue(const QVector<FilePtr>& tasks) {
     QVector<int> ids;
     for (const FilePtr& task : tasks) {
-        if (task->id != -1) ids.append(task->id);
-        else CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
-            << " failed, id = -1, file = " << task->getname() << "| path = " << task->getlocalPath();
+        if (task->id != -1)
+            ids.append(task->id);
+        else
+            CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
+                << " failed, id = -1, file = " << task->getname() << "| path = " << task->getlocalPath();
     }
     mountAddToUploadQueue(ids);
 }
@@ -299,7 +301,8 @@ int ICloudDiskBase::mountDeleteUploadTask(const QVector<int>& ids) {
         for (int id : ids) {
             if (const qint64 code = CloudMountPDSManager::instance()->deleteUploadTask(id, true, false))
                 CLOUD_LOG(level::critical) << " Task uploaded deleted failure, err = " << code;
-            else if (drive().getCloudFileById(id)) deleted.append(id);
+            else if (drive().getCloudFileById(id))
+                deleted.append(id);
         }
         drive().deleteDB(deleted);
         refreshLists();

@@ -72,8 +72,9 @@ int ICloudDiskBase::pushH5LoadCurrentPage(QString lsid) {
     const FilePtr task = CloudDiskCache::instance()->at(lsid);
     if (!task || task->getpsid().isEmpty()) return 1;
     if (task.dynamicCast<CloudFolder>() && task->getsourceLsid().isEmpty()) {  // the person waits to see it
-        CLOUD_LOG_BAR(level::info, "CLOUD", "Upload") << "pushH5LoadCurrentPage force push top-level upload folder |lsid="
-                                                      << lsid << " |psid=" << task->getpsid() << " |sid=" << task->getsid();
+        CLOUD_LOG_BAR(level::info, "CLOUD", "Upload")
+            << "pushH5LoadCurrentPage force push top-level upload folder |lsid=" << lsid << " |psid=" << task->getpsid()
+            << " |sid=" << task->getsid();
         noticeH5PushListModify(task->accountId, -1, {task->getpsid()});
         return 0;
     }

@@ -127,7 +127,9 @@ int ICloudDiskBase::h5GetServerFolders(QString id, int type, QJsonValue& answer,
     if (type != DiskTask && type != MountedTask) return 0;
 
     const int row = id.toInt();
-    const FilePtr task = type == DiskTask ? cache().at(id) : row == -1 ? FilePtr() : CloudMountCache::instance()->at(row);
+    const FilePtr task = type == DiskTask ? cache().at(id)
+                         : row == -1      ? FilePtr()
+                                          : CloudMountCache::instance()->at(row);
     if (!task) {
         CLOUD_LOG(level::critical) << " cache not found, fileID = " << id;
         return 1;
@@ -177,9 +179,9 @@ qint64 ICloudDiskBase::requestList(const H5fileListParam& request, QList<FilePtr
 int ICloudDiskBase::doRquesListMember(const H5fileListParam& request) {
     QList<FilePtr> nodes;
     int total = 0;
-    const qint64 code = pages::askFor(request.account, [&] { return classic().h5GetMemberList(request, nodes, total); });
-    if (code == net::Success)
-        responseList(nodes, total, request.dirType, request.requestSeq, request.requestTag, {});
+    const qint64 code =
+        pages::askFor(request.account, [&] { return classic().h5GetMemberList(request, nodes, total); });
+    if (code == net::Success) responseList(nodes, total, request.dirType, request.requestSeq, request.requestTag, {});
     return int(code);
 }
 
@@ -207,7 +209,8 @@ qint64 ICloudDiskBase::getDownloadUrl(const CloudH5DownloadRequest& request) {
     if (code != net::Success)
         CLOUD_LOG(level::critical) << " openFile return failure,name = " << request.name << ", sid = " << request.sid
                                    << ", err = " << code;
-    pages::answer(request.requestTag, request.requestSeq, QJsonObject{{"url", code == net::Success ? url : QString()}}, int(code));
+    pages::answer(request.requestTag, request.requestSeq, QJsonObject{{"url", code == net::Success ? url : QString()}},
+                  int(code));
     return code;
 }
 

@@ -30,16 +30,18 @@ static void callWaiting(const QVector<FilePtr>& tasks, OperType direction) {
 static void callChosen(const QVector<FilePtr>& tasks, OperType direction) {
     const bool isUpload = direction == OperUpload, isWritten = SpdlogBridge::getInstance().isWritten(level::info);
     const auto line = [isUpload](level::Level importance) {
-        return CLOUD_LOG_PLAIN(importance).bar(isUpload ? "ICloudDiskBase::addToUploadQueue" : "ICloudDiskBase::addToDownQueue",
-                                               "CLOUD", isUpload ? "Upload" : "Down");
+        return CLOUD_LOG_PLAIN(importance)
+            .bar(isUpload ? "ICloudDiskBase::addToUploadQueue" : "ICloudDiskBase::addToDownQueue", "CLOUD",
+                 isUpload ? "Upload" : "Down");
     };
     for (const FilePtr& task : tasks) {
         if (!task) continue;
         if (task->getlsid().isEmpty())
-            line(level::critical) << " failed, id = -1, file = " << task->getname() << "| path = " << task->getlocalPath();
+            line(level::critical) << " failed, id = -1, file = " << task->getname()
+                                  << "| path = " << task->getlocalPath();
         else if (isWritten)
-            line(level::info) << "| id = " << task->id << "| lsid = " << task->getlsid() << "| name = " << task->getname()
-                              << "| path = " << task->getlocalPath();
+            line(level::info) << "| id = " << task->id << "| lsid = " << task->getlsid()
+                              << "| name = " << task->getname() << "| path = " << task->getlocalPath();
     }
     callWaiting(tasks, direction);
 }

@@ -38,8 +38,7 @@ static void forgetResults(const Tasks& folders) {
         const int stage = folder->status2;
         const bool isUpload = folder->operType == OperUpload;
         const bool hasResult = stage == STAGE_PARTLY || stage == STAGE_FAILED;
-        if (!hasResult || (!isUpload && !QFileInfo(folder->getlocalPath()).isDir()))
-            continue;  // it couldn't be made
+        if (!hasResult || (!isUpload && !QFileInfo(folder->getlocalPath()).isDir())) continue;  // it couldn't be made
         const QString lsid = folder->getlsid();
         cache().modify(lsid, CloudDiskDb::status2, isUpload ? STAGE_DATA : STAGE_DONE, true, false);
         cache().modify(lsid, CloudDiskDb::showInFinishList, 0, true, false);
@@ -51,8 +50,7 @@ static void writeNow(const Tasks& folders) {
     QVector<TaskRows::Due> rows;
     for (const CloudFileBasePtr& folder : folders)
         rows.append(
-            {folder,
-             {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error, CloudDiskDb::showInFinishList}});
+            {folder, {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error, CloudDiskDb::showInFinishList}});
     if (!rows.isEmpty()) cache().rows().now(rows);
 }
 
@@ -60,9 +58,11 @@ static int startUploads(Tasks named, By by) {
     const char* const member = "ICloudDiskBase::startUpload";
     const commands::Log log(member);
     queues().setClearUp(false);
-    const auto stopped = std::stable_partition(named.begin(), named.end(), [](const auto& task) { return task->status != STATUS_UP_STOP; });
+    const auto stopped = std::stable_partition(named.begin(), named.end(),
+                                               [](const auto& task) { return task->status != STATUS_UP_STOP; });
     if (stopped != named.end())
-        log.line() << "skip deleted upload resume task |lsid=" << (*stopped)->getlsid() << " |count=" << named.end() - stopped;
+        log.line() << "skip deleted upload resume task |lsid=" << (*stopped)->getlsid()
+                   << " |count=" << named.end() - stopped;
     named.erase(stopped, named.end());
     std::optional<TransferOpBatchGuard> guard(std::in_place);
     const Tasks tasks = by == By::Ids ? named : commands::enter(*guard, named, member, "skip resume");

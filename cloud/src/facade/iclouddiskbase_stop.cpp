@@ -12,8 +12,8 @@
 #include "mount/cloudmountcache.h"
 #include "mountedcommands.h"
 #include "pages/messages.h"
-#include "schedule/retrytaskregistry.h"
 #include "schedule/queues.h"
+#include "schedule/retrytaskregistry.h"
 #include "stoppedfolders.h"
 #include "transfer/cfileuploadprehandler.h"
 
@@ -27,18 +27,10 @@ static Tasks filtered(const Tasks& tasks, Test test) {
     std::copy_if(tasks.begin(), tasks.end(), std::back_inserter(found), test);
     return found;
 }
-static bool isFolder(const CloudFileBasePtr& task) {
-    return task->nodeType == NodeFolder;
-}
-static bool isFile(const CloudFileBasePtr& task) {
-    return !isFolder(task);
-}
-static bool isStopped(const CloudFileBasePtr& task) {
-    return task::state(task->status) == task::State::Stopped;
-}
-static bool isUnfinished(const CloudFileBasePtr& task) {
-    return !task::isOver(task->status);
-}
+static bool isFolder(const CloudFileBasePtr& task) { return task->nodeType == NodeFolder; }
+static bool isFile(const CloudFileBasePtr& task) { return !isFolder(task); }
+static bool isStopped(const CloudFileBasePtr& task) { return task::state(task->status) == task::State::Stopped; }
+static bool isUnfinished(const CloudFileBasePtr& task) { return !task::isOver(task->status); }
 
 static void forgetRetries(const QVector<int>& ids) {
     for (int id : ids) RetryTaskRegistry::instance().Remove(QString::number(id));
@@ -58,9 +50,8 @@ static Tasks stopInBook(const Tasks& named) {
     for (const CloudFileBasePtr& root : commands::tasksOf(roots.values().toVector()))
         if (!known.contains(root)) all.append(root);
     // A folder may be there already, and is stopped all the same while others look for what is in it.
-    all = filtered(all, [](const CloudFileBasePtr& task) {
-        return isUnfinished(task) || (isFolder(task) && !isStopped(task));
-    });
+    all = filtered(
+        all, [](const CloudFileBasePtr& task) { return isUnfinished(task) || (isFolder(task) && !isStopped(task)); });
     cache().book().stop(commands::lsidsOf(named));
     const Tasks stopped = filtered(all, isStopped);
     cache().addDelRecord(commands::idsOf(stopped));
@@ -127,9 +118,8 @@ int ICloudDiskBase::stopUpload(const QVector<QString>& lsids, bool mount) {
     const QList<QString> folders = commands::keysOf(
         filtered(named, [](const CloudFileBasePtr& task) { return isFolder(task) && isStopped(task); }));
     if (!folders.isEmpty())  // a host that holds the record may have written it meanwhile
-        TimerManager::instance()->addTask(std::chrono::seconds(3), [folders] {
-            cache().modifyAll(folders, CloudDiskDb::status, STATUS_UP_STOP);
-        });
+        TimerManager::instance()->addTask(
+            std::chrono::seconds(3), [folders] { cache().modifyAll(folders, CloudDiskDb::status, STATUS_UP_STOP); });
     return 0;
 }
 
@@ -168,8 +158,7 @@ int ICloudDiskBase::stopDown(const QVector<QString>& lsids, bool mount) {
     const Tasks files = stopDownloads(named);
     if (files.isEmpty()) return 0;
     NextScans scans;
-    cache().delTransferList(
-        commands::lsidsOf(filtered(files, [&](const auto& file) { return !scans.need(file); })));
+    cache().delTransferList(commands::lsidsOf(filtered(files, [&](const auto& file) { return !scans.need(file); })));
     pages::resetLists();
     return 0;
 }

@@ -64,10 +64,9 @@ QString lastName(const QString& path) { return path.mid(path.lastIndexOf('/') + 
 
 int ICloudDiskBase::h5UploadEx(const QString& psid, int accId, QVector<QString>& paths, QVector<QString>& results,
                                int businessType, int h5CatalogType, const QString& reserved1,
-                               const QString& businessRootSid, int, const QString& seqNo,
-                               const QString& upSrvFilePath, const QString& sessionId, int notifyFlag,
-                               const QString& dynamicId, const QString& content, int publishMode,
-                               const QString& serverParentPath) {
+                               const QString& businessRootSid, int, const QString& seqNo, const QString& upSrvFilePath,
+                               const QString& sessionId, int notifyFlag, const QString& dynamicId,
+                               const QString& content, int publishMode, const QString& serverParentPath) {
     CLOUD_LOG_PLAIN(level::info) << "start, seqNo = " << seqNo;
     if (forgetUploadsThatEnded()) {
         QMutexLocker lock(&m_addDownloadLock);
@@ -88,8 +87,8 @@ int ICloudDiskBase::h5UploadEx(const QString& psid, int accId, QVector<QString>&
     }
     if (psid.isEmpty()) describe("");
     CLOUD_LOG_PLAIN(level::info) << "end, seqNo = " << seqNo;
-    return upload(target, paths, results, seqNo, businessType, h5CatalogType, reserved1, businessRootSid,
-                  upSrvFilePath, 0, sessionId, notifyFlag, dynamicId, content, publishMode, serverParentPath);
+    return upload(target, paths, results, seqNo, businessType, h5CatalogType, reserved1, businessRootSid, upSrvFilePath,
+                  0, sessionId, notifyFlag, dynamicId, content, publishMode, serverParentPath);
 }
 
 // The list tells how far the current uploads are: it begins anew with the first one after all have ended.
@@ -182,8 +181,8 @@ int ICloudDiskBase::refuseAboveLimit(const QVector<QString>& paths) {
         if (!isTooMuchAlone && count + active <= limit) continue;
         const int code = isTooMuchAlone ? upload::TooManyFiles : upload::TooManyTasks;
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
-            << "| path = " << path << (isTooMuchAlone ? "| single upload num limit = " : "| upload list limit ") << limit
-            << "| pathCount = " << count << "| uplaodListCount = " << active;
+            << "| path = " << path << (isTooMuchAlone ? "| single upload num limit = " : "| upload list limit ")
+            << limit << "| pathCount = " << count << "| uplaodListCount = " << active;
         pushTransferListError(code, active, count);
         return code;
     }
@@ -204,7 +203,8 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
         } else if (hasUploadingTaskByDirectoryAndName(request.psid, name, local, request.businessType,
                                                       request.businessRootSid)) {
             CLOUD_LOG_BAR(level::info, "CLOUD", "Upload")
-                << "skip duplicate uploading task by m_uploadingTask, psid = " << request.psid << ", fileName = " << name;
+                << "skip duplicate uploading task by m_uploadingTask, psid = " << request.psid
+                << ", fileName = " << name;
         } else {
             kept.append(path);
         }
@@ -223,10 +223,10 @@ int ICloudDiskBase::postToGroup(UploadRequest& request) {
     const bool withKinds = request.publishMode == PostWithKinds;
     const bool isBelowRoot = request.psid.compare(request.businessRootSid, Qt::CaseInsensitive) != 0;
     const int kinds = withKinds ? GroupDynamicPublish::calcDynamicType(QStringList(request.paths.toList())) : 0;
-    const qint64 code = GroupDynamicPublish(cache().accountName())
-                            .publishLocalDynamic(request.businessRootSid, files, kinds, request.content,
-                                                 !withKinds && isBelowRoot ? request.psid : QString(),
-                                                 request.dynamicId);
+    const qint64 code =
+        GroupDynamicPublish(cache().accountName())
+            .publishLocalDynamic(request.businessRootSid, files, kinds, request.content,
+                                 !withKinds && isBelowRoot ? request.psid : QString(), request.dynamicId);
     CLOUD_LOG_PLAIN(level::info) << "publishLocalDynamic finish, dynamicId = " << request.dynamicId
                                  << ", assetsNum = " << files;
     if (code != 0) {

@@ -18,7 +18,10 @@ namespace {
 class UploadScan {
 public:
     UploadScan(const FilePtr& root, const upload::Origin& origin)
-        : m_root(root), m_rootLsid(root->getlsid()), m_origin(origin), m_scan(cache().book().scanOf(m_rootLsid)),
+        : m_root(root),
+          m_rootLsid(root->getlsid()),
+          m_origin(origin),
+          m_scan(cache().book().scanOf(m_rootLsid)),
           m_era(m_scan ? m_scan->era() : cache().book().era(Direction::Up)),
           m_pool(std::make_shared<ThreadPool>(
               1, std::clamp(std::thread::hardware_concurrency(), FewestThreads, MostThreads), 1000, "scanDir")) {}
@@ -48,8 +51,10 @@ private:
         options.visit = [this, folder](const CXFileInfo& entry) { add(folder, entry); };
         options.stop = [this](const CXFileInfo&) { return mustStop(); };
         options.unreadable = [this, folder](const QString&) {
-            if (folder == m_root) m_isRootUnreadable = true;
-            else upload::fail(folder, upload::Unreadable);
+            if (folder == m_root)
+                m_isRootUnreadable = true;
+            else
+                upload::fail(folder, upload::Unreadable);
         };
         ParallelDirScanner::scan(folder->getlocalPath(), options);
     }
@@ -94,7 +99,9 @@ int ICloudDiskBase::uploadCreateDirEx(FilePtr folderTask, int h5CatalogType, int
         CLOUD_LOG(level::info) << " uploadCreateEx() from folder:" << parentFolder->getlocalPath();
         return 0;
     }
-    if (isLoops) rememberUploads({folderTask});  // the end of the scan puts it on its queue
-    else scheduleToUploadQueue(folderTask);
+    if (isLoops)
+        rememberUploads({folderTask});  // the end of the scan puts it on its queue
+    else
+        scheduleToUploadQueue(folderTask);
     return 0;
 }

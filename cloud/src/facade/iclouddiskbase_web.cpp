@@ -52,7 +52,9 @@ bool isForClassicApi(const QString& request) { return request.contains("<getServ
 
 }  // namespace
 
-int ICloudDiskBase::jumpWebRecycle(int userId) { return jumpTo(userId, {pageOf(&ClassicManager::getRecycleUrl, userId)}); }
+int ICloudDiskBase::jumpWebRecycle(int userId) {
+    return jumpTo(userId, {pageOf(&ClassicManager::getRecycleUrl, userId)});
+}
 int ICloudDiskBase::jumpWebChangePassword(int userId) {
     return jumpTo(userId, {pageOf(&ClassicManager::getChangePasswordUrl, userId), {}, {}, " chgpwd url is empty"});
 }
@@ -72,7 +74,8 @@ int ICloudDiskBase::jumpAIWebchat() {
 }
 int ICloudDiskBase::jumpWebShare(const QString& first, const QString& second, const QString& third) {
     const int userId = getH5CurrentUserId();
-    return jumpTo(userId, {[=](QString& url) { return classic().getShareUrl(nodeOf(userId), url, first, second, third); }});
+    return jumpTo(userId,
+                  {[=](QString& url) { return classic().getShareUrl(nodeOf(userId), url, first, second, third); }});
 }
 
 int ICloudDiskBase::h5OpenWebExtractFile(const QString& url, int userId) {

@@ -22,7 +22,8 @@ bool isRootFolder(const FilePtr& task, int operType) {
 QString mountedListId(int id) { return MountPrefix + QString::number(id); }
 
 ListedTask findListed(const QString& listId) {
-    if (listId.startsWith(MountPrefix)) return {CloudMountCache::instance()->at(listId.mid(MountPrefix.size()).toInt()), true};
+    if (listId.startsWith(MountPrefix))
+        return {CloudMountCache::instance()->at(listId.mid(MountPrefix.size()).toInt()), true};
     if (const FilePtr task = cache().at(listId)) return {task, false};
     bool isNumber = false;
     const int id = listId.toInt(&isNumber);
@@ -34,7 +35,8 @@ bool isRunning(int status) { return status == STATUS_UP_RUN || status == STATUS_
 bool isUploadInFlight(const FilePtr& task) {
     if (!task || task->operType != OperUpload) return false;
     const int status = task->status;
-    if (status == STATUS_UP_PAUSE || status == STATUS_UP_FINISH || status == STATUS_UP_STOP || status == STATUS_UP_PAUSING)
+    if (status == STATUS_UP_PAUSE || status == STATUS_UP_FINISH || status == STATUS_UP_STOP ||
+        status == STATUS_UP_PAUSING)
         return false;
     return UploadingTaskCache::instance()->find(task->getlsid());
 }
@@ -82,15 +84,15 @@ bool isDownloadFolderComplete(const FilePtr& task) {
 
 bool isDownloadFolderPartial(const FilePtr& task) {
     const auto folder = task.dynamicCast<CloudFolder>();
-    if (!folder || !isRootFolder(task, OperDownload) || folder->status != STATUS_DOWN_STOP || isDownloadFolderComplete(task))
+    if (!folder || !isRootFolder(task, OperDownload) || folder->status != STATUS_DOWN_STOP ||
+        isDownloadFolderComplete(task))
         return false;
     return folder->status2 == STAGE_PARTLY || folder->status2 == STAGE_FAILED || progressOf(task).current > 0 ||
            folder->finishedChildCount > 0 || folder->errorChildCount > 0;
 }
 
 bool isUploadFolderPartial(const FilePtr& folder) {
-    return folder->status == STATUS_UP_STOP &&
-           (folder->status2 == STAGE_PARTLY || folder->status2 == STAGE_FAILED);
+    return folder->status == STATUS_UP_STOP && (folder->status2 == STAGE_PARTLY || folder->status2 == STAGE_FAILED);
 }
 
 }  // namespace listtests

@@ -7,7 +7,7 @@ namespace mounted {
 
 bool start(const QVector<int>& ids);  // what is held, with the folders that its uploads wait for
 bool pause(const QVector<int>& ids);
-bool stop(const QVector<int>& ids);   // for good; in the background its rows and partial files go
+bool stop(const QVector<int>& ids);  // for good; in the background its rows and partial files go
 
 // A click on "pause all" or "start all". It also means the files that a request which began before is still making tasks for.
 void allPaused(Direction direction);

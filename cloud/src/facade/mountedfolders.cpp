@@ -125,8 +125,8 @@ qint64 findDownloads(const CloudFolder& folder, Tasks& found) {
 // The folder may have been made on the disk, or at the service, before its contents turned out to be out of reach. No
 // list shows this drive's folders, and a login's search for what is left has nobody to return the code to.
 void fail(const FolderPtr& folder, qint64 code) {
-    CLOUD_LOG(level::critical) << " name = " << folder->getname() << ", sid = " << folder->getsid() << ", err = " << code
-                               << ", what is in the folder can't be transferred.";
+    CLOUD_LOG(level::critical) << " name = " << folder->getname() << ", sid = " << folder->getsid()
+                               << ", err = " << code << ", what is in the folder can't be transferred.";
     const TaskBook::Keys key{folder->getlsid()};
     const Direction direction = folder->operType == OperUpload ? Direction::Up : Direction::Down;
     drive().book().setError(key, code);

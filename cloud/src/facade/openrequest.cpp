@@ -71,8 +71,8 @@ QStringList OpenRequest::leftOf(int account, Direction direction) {
     QStringList keys;
     const auto step = store().hold();
     SqlQuery rows(store().db());
-    rows.run("SELECT request FROM OpenScans WHERE accountId=? AND operType=? GROUP BY request ORDER BY min(id)", account,
-             operTypeOf(direction));
+    rows.run("SELECT request FROM OpenScans WHERE accountId=? AND operType=? GROUP BY request ORDER BY min(id)",
+             account, operTypeOf(direction));
     while (rows.next())
         if (const QString key = rows.stringValue(0); !givenUp().contains(key)) keys << key;
     return keys;
@@ -89,7 +89,8 @@ void OpenRequest::writeGivenUp() {
 }
 
 bool OpenRequest::isWanted() const {
-    return book().era(m_direction) == m_era && !book().isShut(m_direction == Direction::Up ? Gate::ClearUp : Gate::ClearDown);
+    return book().era(m_direction) == m_era &&
+           !book().isShut(m_direction == Direction::Up ? Gate::ClearUp : Gate::ClearDown);
 }
 
 void OpenRequest::hasFailed(qint64 code) {

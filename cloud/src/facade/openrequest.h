@@ -25,7 +25,7 @@ public:
     static void writeGivenUp();  // what a full disk has kept; nobody goes on with it meanwhile
 
     Era era() const { return m_era; }
-    bool isWanted() const;  // false: everything has been stopped, the account leaves, or the façade ends
+    bool isWanted() const;        // false: everything has been stopped, the account leaves, or the façade ends
     void hasFailed(qint64 code);  // what may go well after the next login isn't given up unheard
 
     Scans left();  // none if somebody else goes on with it

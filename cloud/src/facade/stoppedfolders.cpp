@@ -85,8 +85,7 @@ TaskBook::Tasks unlistedTasks() {
     for (const Direction direction : {Direction::Up, Direction::Down})
         for (const CloudFileBasePtr& task : cache().book().roots(direction)) {
             const auto folder = task.dynamicCast<CloudFolder>();
-            if (task::isOver(task->status) && !pages::isInFinishList(*task, folder.data()))
-                found.append(task);
+            if (task::isOver(task->status) && !pages::isInFinishList(*task, folder.data())) found.append(task);
         }
     return commands::withAllBelow(found);
 }

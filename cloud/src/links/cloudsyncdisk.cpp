@@ -18,9 +18,7 @@ namespace {
 constexpr int ServerMode = 7, ClientMode = 8;
 constexpr int LinkEnds = 1;
 
-std::string addressOf(const std::string& port) {
-    return "tcp://127.0.0.1:" + port;
-}
+std::string addressOf(const std::string& port) { return "tcp://127.0.0.1:" + port; }
 }  // namespace
 
 CCloudSyncDisk::CCloudSyncDisk()
@@ -35,9 +33,7 @@ CCloudSyncDisk::CCloudSyncDisk()
     });
 }
 
-CCloudSyncDisk::~CCloudSyncDisk() {
-    closeLink();
-}
+CCloudSyncDisk::~CCloudSyncDisk() { closeLink(); }
 
 void CCloudSyncDisk::closeLink() {
     const bool isReceiving = QThread::currentThread() == this;

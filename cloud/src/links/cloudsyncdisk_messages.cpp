@@ -48,9 +48,8 @@ H5SyncErrorInfoNSDRes syncErrorsOf(const QJsonObject& message) {
     const QJsonArray records = var["records"].toArray();
     for (const QJsonValue& value : records) {
         const QJsonObject record = value.toObject();
-        errors.records.append({record["name"].toString(), record["type"].toInt(),
-                               record["localPath"].toString(), record["errorCode"].toInt(),
-                               record["errorInfo"].toString()});
+        errors.records.append({record["name"].toString(), record["type"].toInt(), record["localPath"].toString(),
+                               record["errorCode"].toInt(), record["errorInfo"].toString()});
     }
     return errors;
 }
@@ -133,9 +132,7 @@ qint64 CCloudSyncDisk::clearSyncTask(const QString& json) {
     return postMessage(QString::fromUtf8(QJsonDocument(message).toJson(QJsonDocument::Compact)));
 }
 
-bool CCloudSyncDisk::immediatelySync() {
-    return sendObject({{"Function", "immediatelySync"}});
-}
+bool CCloudSyncDisk::immediatelySync() { return sendObject({{"Function", "immediatelySync"}}); }
 
 bool CCloudSyncDisk::getSyncTaskStatus(const H5OnOffNSDReq& request) {
     QJsonObject message = requestOf(request);
@@ -144,13 +141,9 @@ bool CCloudSyncDisk::getSyncTaskStatus(const H5OnOffNSDReq& request) {
     return sendObject(message);
 }
 
-int CCloudSyncDisk::sendMessage(const QString& message) {
-    return sendData(message) ? 0 : 1;
-}
+int CCloudSyncDisk::sendMessage(const QString& message) { return sendData(message) ? 0 : 1; }
 
-qint64 CCloudSyncDisk::postMessage(const QString& message) {
-    return sendMessage(message);
-}
+qint64 CCloudSyncDisk::postMessage(const QString& message) { return sendMessage(message); }
 
 // ---- Answers and pushes
 
@@ -163,8 +156,7 @@ void CCloudSyncDisk::tellHost(const QString& function, const QString& message, c
              link.m_transferInfoMemory.readMemory(answer);
              link.onTransferInfo(link.QstringToJson(answer), object["error"].toInt());
          }},
-        {"pushSyncErrorInfoNSD",
-         [](auto&, auto&, auto& object) { tell(EventSyncErrors, syncErrorsOf(object)); }},
+        {"pushSyncErrorInfoNSD", [](auto&, auto&, auto& object) { tell(EventSyncErrors, syncErrorsOf(object)); }},
         {"pushSyncCountNSD",
          [](auto& link, auto&, auto& object) {
              const QString account = object["account"].toString();
@@ -212,11 +204,9 @@ void CCloudSyncDisk::tellHost(const QString& function, const QString& message, c
              guide.answer.status = var["status"].toInt();
              tell(EventSyncGuide, guide);
          }},
-        {"getSyncDiskConfig",
-         [](auto&, auto& message, auto&) { tell(EventSyncConfig, message, NotifySyncConfig); }},
+        {"getSyncDiskConfig", [](auto&, auto& message, auto&) { tell(EventSyncConfig, message, NotifySyncConfig); }},
         {"getSyncLocalDir", [](auto&, auto& message, auto&) { tell(EventSyncLocalDir, message); }},
-        {"syncDiskFinished",
-         [](auto& link, auto& message, auto&) { link.HandleSyncFinishedNotice(message); }},
+        {"syncDiskFinished", [](auto& link, auto& message, auto&) { link.HandleSyncFinishedNotice(message); }},
         {"SyncTaskStatus",
          [](auto& link, auto& message, auto&) {
              QString payload = message;
@@ -249,6 +239,4 @@ int CCloudSyncDisk::h5PushMessage(int userId, int messageType) {
     return 0;
 }
 
-void CCloudSyncDisk::notifySyncTaskStatus(void* payload) {
-    ExecNotify(NotifyGeneral, EventSyncTaskStatus, payload);
-}
+void CCloudSyncDisk::notifySyncTaskStatus(void* payload) { ExecNotify(NotifyGeneral, EventSyncTaskStatus, payload); }

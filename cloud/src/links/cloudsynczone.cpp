@@ -21,17 +21,11 @@ void CCloudSyncZone::meetPeer() {
     m_isConnectToSync = !owesLogin();
 }
 
-void CCloudSyncZone::greetPeer() {
-    updateAccount(AccountManager::instance()->getCurrentAccount());
-}
+void CCloudSyncZone::greetPeer() { updateAccount(AccountManager::instance()->getCurrentAccount()); }
 
-void CCloudSyncZone::checkPeer(bool isOnline) {
-    m_isConnectToSync = isOnline;
-}
+void CCloudSyncZone::checkPeer(bool isOnline) { m_isConnectToSync = isOnline; }
 
-bool CCloudSyncZone::isOnlineAnswer(const QByteArray&, const QByteArray&) const {
-    return true;
-}
+bool CCloudSyncZone::isOnlineAnswer(const QByteArray&, const QByteArray&) const { return true; }
 
 void CCloudSyncZone::noteLogin(const QString& account, bool isLogon) {
     m_nTransListSyncingCnt = 0;

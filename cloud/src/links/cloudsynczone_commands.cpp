@@ -31,20 +31,14 @@ LinkReply CCloudSyncZone::askAloud(const char* word, const QJsonObject& body, st
 int CCloudSyncZone::callCloudSyncDiskExe() {
     return 0;  // it isn't ours to start or to end
 }
-int CCloudSyncZone::resumeCloudSyncDiskExe() {
-    return -1;
-}
-int CCloudSyncZone::stopCloudSyncDiskExe() {
-    return -1;
-}
+int CCloudSyncZone::resumeCloudSyncDiskExe() { return -1; }
+int CCloudSyncZone::stopCloudSyncDiskExe() { return -1; }
 int CCloudSyncZone::closeCloudSyncDiskExe() {
     constexpr std::chrono::seconds HostEndsToo{5};
     return askPlain("closeSyncDisk", HostEndsToo).result();
 }
 
-int CCloudSyncZone::syncReloadProxy(int newType) {
-    return ask("syncReloadProxy", {{"newType", newType}}).result();
-}
+int CCloudSyncZone::syncReloadProxy(int newType) { return ask("syncReloadProxy", {{"newType", newType}}).result(); }
 
 // ---- Its settings
 
@@ -72,8 +66,7 @@ int CCloudSyncZone::getSyncConfig(SyncDiskConfig& config) {
     const LinkReply reply = ask("getSyncConfig", {{"account", config.account}});
     if (!reply.isSuccess()) return reply.result();
     const QJsonObject settings = reply.object();
-    if (settings["account"].toString() != config.account)
-        return -1;  // the caller would take its own for the real ones
+    if (settings["account"].toString() != config.account) return -1;  // the caller would take its own for the real ones
     config.status = settings["status"].toInt();
     config.reason = settings["reason"].toInt();
     config.SyncDiskPath = settings["SyncDiskPath"].toString();
@@ -122,8 +115,8 @@ int CCloudSyncZone::getMacroStatus(const H5NSDBase& request, H5MacroStatusVar& r
         result.errorCode = 0;
         return 0;
     }
-    const LinkReply reply = ask("getMacroStatus", {{"account", request.account},
-                                                   {"personalDiskFreeSize", request.personalDiskFreeSize}});
+    const LinkReply reply =
+        ask("getMacroStatus", {{"account", request.account}, {"personalDiskFreeSize", request.personalDiskFreeSize}});
     companionvalues::readVerdict(reply, result);
     if (!reply.isSuccess()) return reply.result();
     const QJsonObject var = reply.object();
@@ -145,13 +138,12 @@ int CCloudSyncZone::getSyncTaskStatus(const QString& account, const int& optType
 
 // A person goes through it before the process answers.
 int CCloudSyncZone::openGuide(const H5OpenGuideNSDReq& request, H5OpenGuidNSDVar& result) {
-    const LinkReply reply =
-        askAloud("openSyncGuide",
-                 {{"account", request.account},
-                  {"syncDir", request.syncDir},
-                  {"operType", request.operType},
-                  {"createMode", request.createMode.isEmpty() ? "default" : request.createMode}},
-                 std::chrono::minutes(10));
+    const LinkReply reply = askAloud("openSyncGuide",
+                                     {{"account", request.account},
+                                      {"syncDir", request.syncDir},
+                                      {"operType", request.operType},
+                                      {"createMode", request.createMode.isEmpty() ? "default" : request.createMode}},
+                                     std::chrono::minutes(10));
     companionvalues::readVerdict(reply, result);
     if (!reply.isSuccess()) return reply.result();
     const QJsonObject var = reply.object();
@@ -182,16 +174,14 @@ int CCloudSyncZone::switchOnOff(const H5OnOffNSDReq& request, H5NSDBase& result)
 }
 
 bool CCloudSyncZone::setSyncDiskState(const H5OnOffNSDReq& request, H5NSDBase& result) {
-    const LinkReply reply = ask("setSyncDiskState", {{"account", request.account},
-                                                     {"operation", request.operation},
-                                                     {"SyncDiskPath", request.SyncDiskPath}});
+    const LinkReply reply =
+        ask("setSyncDiskState",
+            {{"account", request.account}, {"operation", request.operation}, {"SyncDiskPath", request.SyncDiskPath}});
     companionvalues::readVerdict(reply, result);
     return !reply.isSuccess();
 }
 
-bool CCloudSyncZone::immediatelySync() {
-    return askPlain("immediatelySync").isSuccess();
-}
+bool CCloudSyncZone::immediatelySync() { return askPlain("immediatelySync").isSuccess(); }
 
 bool CCloudSyncZone::openedByExplorer() {
     SyncDiskNotificationManager::instance()->openByExplorer();
@@ -225,9 +215,7 @@ int CCloudSyncZone::startDetection(const QString& cloudPath, const QString& loca
     return ask("startDetection", {{"cloudPath", cloudPath}, {"localPath", localPath}}).refusal();
 }
 
-int CCloudSyncZone::repairCacheTree() {
-    return ask("repairCacheTree", {}).refusal();
-}
+int CCloudSyncZone::repairCacheTree() { return ask("repairCacheTree", {}).refusal(); }
 
 int CCloudSyncZone::getCloudSyncDiskDirInfo(const QJsonObject& request, QJsonObject& answer) {
     const LinkReply reply = askAloud("getCloudSyncDiskDirInfo", request, UsualLimit);

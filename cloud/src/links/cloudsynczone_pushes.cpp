@@ -15,9 +15,7 @@ namespace page = hostnews::page;
 
 namespace {
 
-QString laidOut(const QJsonObject& object) {
-    return QString::fromUtf8(QJsonDocument(object).toJson());
-}
+QString laidOut(const QJsonObject& object) { return QString::fromUtf8(QJsonDocument(object).toJson()); }
 
 constexpr int OneFolder = 1;  // the window for one folder that was looked through
 
@@ -45,23 +43,18 @@ DetectionNotice noticeFor(int window, bool hasNewFolders, bool hasConflicts) {
 
 void CCloudSyncZone::listenToPushes() {
     const auto forPages = [this](const char* word, const char* pageWord) {
-        onPush(word,
-               [pageWord](const QJsonObject&, const QString& text) { hostnews::tellPages(pageWord, text); });
+        onPush(word, [pageWord](const QJsonObject&, const QString& text) { hostnews::tellPages(pageWord, text); });
     };
     forPages("pushSyncCount", page::SyncCount);
     forPages("pushSyncErrorInfo", page::SyncErrors);
     forPages("pushUpdataList", page::SyncList);
-    onPush("pushSyncMsg", [](const QJsonObject& push, const QString&) {
-        hostnews::tellPages(page::SyncSettings, laidOut(push));
-    });
+    onPush("pushSyncMsg",
+           [](const QJsonObject& push, const QString&) { hostnews::tellPages(page::SyncSettings, laidOut(push)); });
     onPush("pushStatus", [this](const QJsonObject& push, const QString&) { onStatus(push); });
     onPush("pushBubbleNotify", [](const QJsonObject& push, const QString&) { showBubble(push); });
-    onPush("pushSyncFinished",
-           [](const QJsonObject& push, const QString&) { hostnews::showSyncFinished(push); });
-    onPush("pushDetection",
-           [this](const QJsonObject& push, const QString& text) { onDetection(push, text); });
-    onPush("pushUpdateTransferCount",
-           [this](const QJsonObject& push, const QString&) { onTransferCount(push); });
+    onPush("pushSyncFinished", [](const QJsonObject& push, const QString&) { hostnews::showSyncFinished(push); });
+    onPush("pushDetection", [this](const QJsonObject& push, const QString& text) { onDetection(push, text); });
+    onPush("pushUpdateTransferCount", [this](const QJsonObject& push, const QString&) { onTransferCount(push); });
     onQuestion("checkOnline", [](const QString&, const QString&) { return success(); });
     onQuestion("updateToken", [this](const QString& text, const QString&) { return loginFor(text); });
 }
@@ -81,24 +74,22 @@ void CCloudSyncZone::onStatus(const QJsonObject& push) {
     m_nTransListSyncingCnt = syncing;
     m_nTransListWaitingCnt = waiting;
 
-    hostnews::tellPages(page::SyncStatus,
-                        laidOut({{"account", status.account},
-                                 {"enable", status.enable},
-                                 {"status", status.status},
-                                 {"message", status.message},
-                                 {"syncCount", status.syncCount},
-                                 {"transCount", syncing},
-                                 {"waitCount", waiting},
-                                 {"nowLocalTime", status.nowLocalTime},
-                                 {"totalSize", status.totalSize},
-                                 {"abnormalSize", status.abnormalSize},
-                                 {"changeCount", push["changeCount"].toInt()},
-                                 {"currentSyncFileName", push["currentSyncFileName"].toString()},
-                                 {"isSyncDirExsit", push["isSyncDirExsit"].toBool()}}));
+    hostnews::tellPages(page::SyncStatus, laidOut({{"account", status.account},
+                                                   {"enable", status.enable},
+                                                   {"status", status.status},
+                                                   {"message", status.message},
+                                                   {"syncCount", status.syncCount},
+                                                   {"transCount", syncing},
+                                                   {"waitCount", waiting},
+                                                   {"nowLocalTime", status.nowLocalTime},
+                                                   {"totalSize", status.totalSize},
+                                                   {"abnormalSize", status.abnormalSize},
+                                                   {"changeCount", push["changeCount"].toInt()},
+                                                   {"currentSyncFileName", push["currentSyncFileName"].toString()},
+                                                   {"isSyncDirExsit", push["isSyncDirExsit"].toBool()}}));
     ExecNotify(NotifyGeneral, EventSyncStatusPushed, &status);
     const int before = std::exchange(m_status, status.status);
-    if (status.status == Syncing && before != Syncing)
-        SyncDiskNotificationManager::instance()->syncingByExplorer();
+    if (status.status == Syncing && before != Syncing) SyncDiskNotificationManager::instance()->syncingByExplorer();
 }
 
 void CCloudSyncZone::onDetection(const QJsonObject& push, const QString& text) {

@@ -40,9 +40,7 @@ CompanionLink::CompanionLink(const Facts& facts) : m_facts(facts) {
     connect(this, &CompanionLink::sigResponse, this, &CompanionLink::onResponse, Qt::DirectConnection);
 }
 
-CompanionLink::~CompanionLink() {
-    close();
-}
+CompanionLink::~CompanionLink() { close(); }
 
 void CompanionLink::open() {
     const auto openMemory = [this](const char* name) {
@@ -77,9 +75,7 @@ bool CompanionLink::isClosing() const {
     return m_isClosed || QCoreApplication::closingDown() || ProcessEnd::hasBegun();
 }
 
-bool CompanionLink::isSilenceOwn() const {
-    return isClosing() || m_onlineResults[true] != 0;
-}
+bool CompanionLink::isSilenceOwn() const { return isClosing() || m_onlineResults[true] != 0; }
 
 SpdlogStream CompanionLink::logLine(level::Level lineLevel, const char* member, const char* file, int line) const {
     SpdlogStream text = SpdlogBridge::getInstance().stream(lineLevel).at(file, line);
@@ -97,14 +93,9 @@ void CompanionLink::keep() {
     qint64 patience = 0;  // a companion may have been there before, with its signal used up
     while (true) {
         switch (m_ready->wait(int(patience))) {
-            case NamedEvent::Wait::Signalled:
-                emit sigEventNotifier();
-                break;
-            case NamedEvent::Wait::TimedOut:
-                look();
-                break;
-            case NamedEvent::Wait::Interrupted:
-                return;
+            case NamedEvent::Wait::Signalled: emit sigEventNotifier(); break;
+            case NamedEvent::Wait::TimedOut: look(); break;
+            case NamedEvent::Wait::Interrupted: return;
             case NamedEvent::Wait::Broken:
                 logLine(level::warning, "keep") << " Event " << m_facts.readyEvent << " error, exit thread";
                 return;

@@ -10,9 +10,7 @@
 namespace {
 constexpr std::chrono::milliseconds OnlineLimit{3000};  // a silent companion is noticed within one check
 
-QString forLog(const QByteArray& text) {
-    return bodyForLog(QString::fromUtf8(text));
-}
+QString forLog(const QByteArray& text) { return bodyForLog(QString::fromUtf8(text)); }
 }  // namespace
 
 LinkReply CompanionLink::ask(const QString& word, const QJsonObject& body, std::chrono::milliseconds limit,
@@ -33,18 +31,15 @@ LinkReply CompanionLink::exchange(const QByteArray& request, std::chrono::millis
     // Many people have no such program.
     const bool isAbsent = reply.sent == transport::NotConnected && m_facts.peerPort && !m_hasMetPeer;
     if (reply.sent)
-        logLine(isAbsent ? level::info : level::warning, caller) << " sendRequire return failure, require = " << forLog(request);
+        logLine(isAbsent ? level::info : level::warning, caller)
+            << " sendRequire return failure, require = " << forLog(request);
     else if (!reply.read(answer) || !reply.isSuccess())
         logLine(level::warning, caller) << " response return failure,response = " << forLog(answer);
     return reply;
 }
 
-int CompanionLink::checkOnline() {
-    return askOnline(false, "checkOnline");
-}
-int CompanionLink::checkSelfOnline() {
-    return askOnline(true, "checkSelfOnline");
-}
+int CompanionLink::checkOnline() { return askOnline(false, "checkOnline"); }
+int CompanionLink::checkSelfOnline() { return askOnline(true, "checkSelfOnline"); }
 
 int CompanionLink::askOnline(bool toSelf, const char* caller) {
     const QByteArray request = "checkOnline\r\n";
@@ -63,9 +58,7 @@ int CompanionLink::logonAccount(const QString& account) {
     return sendAccountData(account, "logonAccount");
 }
 
-int CompanionLink::updateAccount(const QString& account) {
-    return sendAccountData(account, "updateAccount");
-}
+int CompanionLink::updateAccount(const QString& account) { return sendAccountData(account, "updateAccount"); }
 
 int CompanionLink::logoutAccount(const QString& account) {
     noteLogin(account, false);
@@ -87,8 +80,10 @@ void CompanionLink::repeatLogout() {
 int CompanionLink::sendLogout(const QString& account, int loginsBefore) {
     const int result = ask("logoutAccount", {{"UserName", account}}).result();
     const std::lock_guard lock(m_logoutMutex);
-    if (m_loginsTold != loginsBefore) m_owesLogin = true;  // it came meanwhile, and nobody knows which was heard last
-    else if (result > 0 && m_hasMetPeer) m_owedLogout = account;
+    if (m_loginsTold != loginsBefore)
+        m_owesLogin = true;  // it came meanwhile, and nobody knows which was heard last
+    else if (result > 0 && m_hasMetPeer)
+        m_owedLogout = account;
     return result;
 }
 

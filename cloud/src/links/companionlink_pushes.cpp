@@ -12,14 +12,10 @@
 namespace {
 constexpr int MostWaitingNews = 100;
 
-QByteArray compact(const QJsonObject& object) {
-    return QJsonDocument(object).toJson(QJsonDocument::Compact);
-}
+QByteArray compact(const QJsonObject& object) { return QJsonDocument(object).toJson(QJsonDocument::Compact); }
 }  // namespace
 
-QByteArray CompanionLink::success(const QJsonValue& var) {
-    return compact({{"code", "S_OK"}, {"var", var}});
-}
+QByteArray CompanionLink::success(const QJsonValue& var) { return compact({{"code", "S_OK"}, {"var", var}}); }
 
 void CompanionLink::onProcessRequire(void* socketHandle) {
     QByteArray data;

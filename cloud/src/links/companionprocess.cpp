@@ -28,9 +28,7 @@ private:
     QLockFile m_lock;
 };
 
-bool endCompletely(const ProcessEntry& process) {
-    return endProcess(process) && awaitProcessEnd(process, EndLimitMs);
-}
+bool endCompletely(const ProcessEntry& process) { return endProcess(process) && awaitProcessEnd(process, EndLimitMs); }
 }  // namespace
 
 bool CompanionProcess::startUnlessRunning() const {

@@ -15,13 +15,9 @@ Users& users() {
 }
 }  // namespace
 
-std::mutex& LinkUsers::mutex() {
-    return users().mutex;
-}
+std::mutex& LinkUsers::mutex() { return users().mutex; }
 
-void LinkUsers::note(const void* link) {
-    users().links.insert(link);
-}
+void LinkUsers::note(const void* link) { users().links.insert(link); }
 
 void LinkUsers::forget(const void* link) {
     {

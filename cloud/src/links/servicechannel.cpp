@@ -85,9 +85,7 @@ void ServiceChannel::onIpcGetDiskinfo(const Request& request) {
     succeed(request, {{"disksize", disk.total}, {"freedisksize", disk.free}});
 }
 
-void ServiceChannel::onIpcCheckOnline(const Request& request) {
-    succeed(request);
-}
+void ServiceChannel::onIpcCheckOnline(const Request& request) { succeed(request); }
 
 void ServiceChannel::onIpcUpdateToken(const Request& request) {
     AccountLogin::AccountData login;

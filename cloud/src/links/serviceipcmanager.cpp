@@ -26,9 +26,7 @@ LinkReply ask(CServiceIpcManager& service, const char* word, const QByteArray& b
     return reply;
 }
 
-int zeroOr(int failure, const LinkReply& reply) {
-    return reply.isSuccess() ? 0 : failure;
-}
+int zeroOr(int failure, const LinkReply& reply) { return reply.isSuccess() ? 0 : failure; }
 
 // What is missing stays as it was.
 void readGuide(const QJsonObject& var, H5OpenGuidNSDVar& result) {
@@ -39,16 +37,12 @@ void readGuide(const QJsonObject& var, H5OpenGuidNSDVar& result) {
 }  // namespace
 
 CServiceIpcManager::CServiceIpcManager() : m_ipcChannel(ServiceChannel::instance().channel()) {}
-CServiceIpcManager::~CServiceIpcManager() {
-    LinkUsers::await(this);
-}
+CServiceIpcManager::~CServiceIpcManager() { LinkUsers::await(this); }
 
 void CServiceIpcManager::start(const std::string& first, const std::string& second) {
     if (m_ipcChannel) m_ipcChannel->start(first, second);
 }
-bool CServiceIpcManager::isRuning() {
-    return m_ipcChannel && m_ipcChannel->isRunning();
-}
+bool CServiceIpcManager::isRuning() { return m_ipcChannel && m_ipcChannel->isRunning(); }
 bool CServiceIpcManager::RequestAndReply(const std::wstring& request, std::wstring& reply) {
     return m_ipcChannel && m_ipcChannel->RequestAndReply(request, reply);
 }
@@ -56,12 +50,8 @@ bool CServiceIpcManager::Response(const std::string& requestId, const std::wstri
     return m_ipcChannel && m_ipcChannel->Response(requestId, message);
 }
 
-int CServiceIpcManager::logonAccount(const QString& account) {
-    return sendAccountData(account, "logonAccount");
-}
-int CServiceIpcManager::updateAccount(const QString& account) {
-    return sendAccountData(account, "updateAccount");
-}
+int CServiceIpcManager::logonAccount(const QString& account) { return sendAccountData(account, "logonAccount"); }
+int CServiceIpcManager::updateAccount(const QString& account) { return sendAccountData(account, "updateAccount"); }
 int CServiceIpcManager::logoutAccount(const QString& account) {
     return zeroOr(-1, ask(*this, "logoutAccount", orderedObject({{"UserName", account}}), Failures::Usual));
 }

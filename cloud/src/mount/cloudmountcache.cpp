@@ -34,11 +34,26 @@ bool isFile(const CloudFileBase& task) { return task.nodeType == NodeFile; }
 // What callers may change; the rest is fixed by a task's maker, or for those that transfer it.
 bool isForCallers(CloudDiskDb::Field field) {
     using Db = CloudDiskDb;
-    static const QSet<int> fields{Db::sid,         Db::pid,           Db::psid,             Db::name,
-                                  Db::businessType, Db::status,        Db::status2,          Db::businessRootSid,
-                                  Db::serverFilePath, Db::serverParentPath, Db::transferUrl, Db::taskId,
-                                  Db::size,        Db::currentSize,   Db::localPath,        Db::localUpdateTime,
-                                  Db::MD5,         Db::taskStartTime, Db::error,            Db::thumbnailUrl};
+    static const QSet<int> fields{Db::sid,
+                                  Db::pid,
+                                  Db::psid,
+                                  Db::name,
+                                  Db::businessType,
+                                  Db::status,
+                                  Db::status2,
+                                  Db::businessRootSid,
+                                  Db::serverFilePath,
+                                  Db::serverParentPath,
+                                  Db::transferUrl,
+                                  Db::taskId,
+                                  Db::size,
+                                  Db::currentSize,
+                                  Db::localPath,
+                                  Db::localUpdateTime,
+                                  Db::MD5,
+                                  Db::taskStartTime,
+                                  Db::error,
+                                  Db::thumbnailUrl};
     return fields.contains(field);
 }
 
@@ -78,12 +93,15 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
     m_book.shut(Gate::Loading);
     const auto end = std::chrono::steady_clock::now() + LongestWaitForRuns;
     for (const Direction direction : {Direction::Up, Direction::Down})
-        m_book.awaitRuns(direction, std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now()));
+        m_book.awaitRuns(direction,
+                         std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now()));
     const bool areWritten = m_rows.flush();  // else what has just been changed would come back as it was
     {
         QMutexLocker lock(&m_mutex);
-        if (areWritten) m_unwritten.clear();
-        else m_unwritten[m_accountId] = m_book.all();
+        if (areWritten)
+            m_unwritten.clear();
+        else
+            m_unwritten[m_accountId] = m_book.all();
         m_accountId = accountId;
         m_accountName = accountName;
         m_openOf.clear();
@@ -202,8 +220,8 @@ QSharedPointer<CloudFileBase> CloudMountCache::makeBlockUploadNode(int pid, QStr
                                                                    const QString& seqNo,
                                                                    const QString& serverParentPath,
                                                                    const QString& businessRootSid) {
-    const FilePtr task = makeUploadNode(pid, plsid, localPath, psid, businessType, seqNo, serverParentPath,
-                                        businessRootSid, {}, false);
+    const FilePtr task =
+        makeUploadNode(pid, plsid, localPath, psid, businessType, seqNo, serverParentPath, businessRootSid, {}, false);
     if (!task) return {};
     task->setlsid(lsid);
     if (addFlat({task}).isEmpty()) return task;
@@ -435,8 +453,10 @@ bool CloudMountCache::hasBatchEnded(const QString& seqNo) const {
     const QVector<FilePtr> tasks = m_book.roots(Direction::Down);
     const auto open = std::find_if(tasks.rbegin(), tasks.rend(), isOpen);
     QMutexLocker lock(&m_mutex);
-    if (open == tasks.rend()) m_openOf.remove(seqNo);
-    else m_openOf[seqNo] = *open;
+    if (open == tasks.rend())
+        m_openOf.remove(seqNo);
+    else
+        m_openOf[seqNo] = *open;
     return open == tasks.rend();
 }
 

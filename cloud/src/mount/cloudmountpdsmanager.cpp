@@ -12,7 +12,8 @@ PdsDisk::Client CloudMountPDSManager::makeClient(const QString& account, int bus
     return CloudNetFactory::mountCreate(account, businessType, sessionId);
 }
 
-PdsDisk::Client CloudMountPDSManager::getCloudNetEx(QSharedPointer<CloudFileBase> task, qint64& code, int businessType) {
+PdsDisk::Client CloudMountPDSManager::getCloudNetEx(QSharedPointer<CloudFileBase> task, qint64& code,
+                                                    int businessType) {
     constexpr int TypeOfTask = 20;
     code = net::Failed;
     if (!task) {

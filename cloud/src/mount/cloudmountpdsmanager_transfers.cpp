@@ -31,7 +31,7 @@ qint64 CloudMountPDSManager::transfer(int id, const Transfer& work) {
         return task::Failed;
     }
     const TaskRunPtr run = TaskRun::take(cache(), file->getlsid());
-    const bool isOurs = run.use_count() == 1;  // a host called: nobody else will end it
+    const bool isOurs = run.use_count() == 1;                         // a host called: nobody else will end it
     if (!run && file->operType == OperDownload) return task::Failed;  // it doesn't wait
     if (!run || !run->begin()) return task::StopRequested;
     const qint64 code = work(run, file);
@@ -66,8 +66,10 @@ qint64 CloudMountPDSManager::download(int id, std::function<void(unsigned int, u
 }
 
 qint64 CloudMountPDSManager::deleteUploadTask(int id, bool removeTask, bool deleteRecord) {
-    if (!cache().getCloudFileById(id)) CLOUD_LOG(level::critical) << ", id = " << id << ", parameter inputed is error.";
-    else if (removeTask && deleteRecord) cache().deleteDB(id);
+    if (!cache().getCloudFileById(id))
+        CLOUD_LOG(level::critical) << ", id = " << id << ", parameter inputed is error.";
+    else if (removeTask && deleteRecord)
+        cache().deleteDB(id);
     return task::Ok;
 }
 

@@ -48,7 +48,8 @@ int CCloudMountZone::mountCloudMountDiskExe(const QString& account, const QStrin
     MountDiskBaseInfo record;
     if (const qint64 code = askForDrive(account, "mountCloudMountDiskExe", user, record)) return shortCode(code);
     if (record.isValid()) return 0;
-    if (const qint64 code = CloudMountPDSNet(user.userName).createMountDisk(user.userDomainId, record)) return shortCode(code);
+    if (const qint64 code = CloudMountPDSNet(user.userName).createMountDisk(user.userDomainId, record))
+        return shortCode(code);
     CServiceIpcManager::instance()->logonAccount(account);  // which looks for the drive then
     return 0;
 }

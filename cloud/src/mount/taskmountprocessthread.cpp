@@ -35,14 +35,16 @@ WorkerLoop::Duty TaskMountProcessThread::duty() {
             return duty(&TaskMountProcessThread::nonUpDownHandle, bells.folders,
                         [] { return !queues().isNonUpDownQueueEmpty(); });
         case Uploads:
-            return duty(&TaskMountProcessThread::upHandle, bells.uploads, [] { return !queues().isUploadQueueEmpty(); });
+            return duty(&TaskMountProcessThread::upHandle, bells.uploads,
+                        [] { return !queues().isUploadQueueEmpty(); });
         case Downloads:
             return duty(&TaskMountProcessThread::downHandle, bells.downloads,
                         [] { return !queues().isDownloadQueueEmpty(); });
         case FolderRepairs:
             return duty(
                 &TaskMountProcessThread::blockRepairHandle, bells.repairs,
-                [] { return queues().hasParked() || !queues().blockRepairRequests().isEmpty(); }, std::chrono::seconds(1));
+                [] { return queues().hasParked() || !queues().blockRepairRequests().isEmpty(); },
+                std::chrono::seconds(1));
         default: return {[] {}, bells.repairs, [] { return false; }};
     }
 }

@@ -51,7 +51,8 @@ int TaskMountProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
     qint64 code = lastingError(*folder);
     const bool isKnown = code != task::Ok;
     if (!isKnown && !CXDir::exists(folder->getlocalPath())) code = task::LocalFileMissing;
-    if (code == task::Ok && folder->getsid().isEmpty()) code = CloudMountPDSManager::instance()->UploadcreateDir(folder);
+    if (code == task::Ok && folder->getsid().isEmpty())
+        code = CloudMountPDSManager::instance()->UploadcreateDir(folder);
     CLOUD_LOG(level::info) << "finish |id=" << id << "lsid=" << folder->getlsid() << "|name" << folder->getname()
                            << " |sid=" << folder->getsid() << "|psid=" << folder->getpsid() << "|err=" << code;
     if (code == task::ParentMissing) makeAnewAbove(drive(), folder);
@@ -84,7 +85,8 @@ void TaskMountProcessThread::lookAfterParked() {
             queues().release(parked.folder);
         } else if (parked.since > TimeUntilRepair) {
             CLOUD_LOG(level::critical) << "add fail nonUpDownHandle task to m_blockFolders, state = " << first->status
-                                       << " | name = " << first->getname() << " | localPath = " << first->getlocalPath();
+                                       << " | name = " << first->getname()
+                                       << " | localPath = " << first->getlocalPath();
             queues().askedForRepair(parked.folder);
             queues().addBlockRepairRequest(
                 {parentFolderPath(first->getlocalPath()), first->getseqNo(), first->getplsid()});
@@ -119,9 +121,9 @@ void TaskMountProcessThread::generateFolderTask(QString path, QString seqNo, QSt
         toStart << above->getlsid();
     for (const QString& level : missing) {
         const bool isLast = level == missing.last();
-        const FilePtr made = drive().makeBlockUploadNode(folder->id, isLast && !lsid.isEmpty() ? lsid : newTaskLsid(),
-                                                         folder->getlsid(), level, folder->getsid(), folder->businessType,
-                                                         seqNo, folder->getserverFilePath(), folder->getbusinessRootSid());
+        const FilePtr made = drive().makeBlockUploadNode(
+            folder->id, isLast && !lsid.isEmpty() ? lsid : newTaskLsid(), folder->getlsid(), level, folder->getsid(),
+            folder->businessType, seqNo, folder->getserverFilePath(), folder->getbusinessRootSid());
         if (!made || made->id == -1) break;
         drive().modify(made->getlsid(), CloudDiskDb::scanFinished, 1, true, true);  // its files are known
         toStart << made->getlsid();

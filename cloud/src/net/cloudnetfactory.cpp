@@ -13,8 +13,8 @@
 namespace {
 
 template <class Client>
-QSharedPointer<Client> loggedIn(const QSharedPointer<Client>& client, const QString& account,
-                                const QString& module, qint64* loginCode = nullptr) {
+QSharedPointer<Client> loggedIn(const QSharedPointer<Client>& client, const QString& account, const QString& module,
+                                qint64* loginCode = nullptr) {
     const qint64 code = client->login();
     if (loginCode) *loginCode = code;
     client->setRouterAddr(module);
@@ -26,14 +26,12 @@ QSharedPointer<Client> loggedIn(const QSharedPointer<Client>& client, const QStr
 
 }  // namespace
 
-QSharedPointer<CloudNetBase> CloudNetFactory::create(const QString& account, int businessType,
-                                                     QString module, qint64* loginCode) {
+QSharedPointer<CloudNetBase> CloudNetFactory::create(const QString& account, int businessType, QString module,
+                                                     qint64* loginCode) {
     if (businessType == GroupSpace)
-        return loggedIn<CloudNetBase>(QSharedPointer<CloudGroupNet>::create(account), account, "shareGroup",
-                                      loginCode);
+        return loggedIn<CloudNetBase>(QSharedPointer<CloudGroupNet>::create(account), account, "shareGroup", loginCode);
     if (businessType == SafeBoxSpace)
-        return loggedIn<CloudNetBase>(QSharedPointer<CloudSafeBoxNet>::create(account), account, "personal",
-                                      loginCode);
+        return loggedIn<CloudNetBase>(QSharedPointer<CloudSafeBoxNet>::create(account), account, "personal", loginCode);
     if (businessType == FamilySpace || businessType == FamilyAlbumSpace) {
         const auto family = QSharedPointer<CloudFamilyNet>::create(account);
         family->setBusinessType(businessType);
@@ -41,18 +39,15 @@ QSharedPointer<CloudNetBase> CloudNetFactory::create(const QString& account, int
     }
     const auto client = QSharedPointer<CloudNet>::create(account);
     const bool ownModule = !module.isEmpty() && module != client->getUrl();
-    return loggedIn<CloudNetBase>(client, account, ownModule ? module : QStringLiteral("personal"),
-                                  loginCode);
+    return loggedIn<CloudNetBase>(client, account, ownModule ? module : QStringLiteral("personal"), loginCode);
 }
 
 QSharedPointer<CloudNetPDSBase> CloudNetFactory::pdsCreate(const QString& account, int businessType,
                                                            const QString& sessionId) {
     if (businessType == GroupPds)
-        return loggedIn<CloudNetPDSBase>(QSharedPointer<CloudGroupPDSNet>::create(account), account,
-                                         "personal");
+        return loggedIn<CloudNetPDSBase>(QSharedPointer<CloudGroupPDSNet>::create(account), account, "personal");
     if (businessType == FamilyPds || businessType == FamilyAlbumPds)
-        return loggedIn<CloudNetPDSBase>(QSharedPointer<CloudFamilyPDSNet>::create(account), account,
-                                         "family");
+        return loggedIn<CloudNetPDSBase>(QSharedPointer<CloudFamilyPDSNet>::create(account), account, "family");
     const auto client = QSharedPointer<CloudPDSNet>::create(account);
     if (!sessionId.isEmpty()) client->setSessionid(sessionId);
     return loggedIn<CloudNetPDSBase>(client, account, "personal");

@@ -15,8 +15,7 @@ constexpr quint16 HttpPort = 80;
 bool covers(const QString& known, const QUrl& target) {
     if (known.isEmpty()) return false;
     const QUrl url(known);
-    const bool sameHost =
-        !url.host().isEmpty() && url.host().compare(target.host(), Qt::CaseInsensitive) == 0;
+    const bool sameHost = !url.host().isEmpty() && url.host().compare(target.host(), Qt::CaseInsensitive) == 0;
     return sameHost && (target.scheme() == "https" || url.scheme() == target.scheme());
 }
 
@@ -35,11 +34,10 @@ enum class PlainRoutes { WithoutSecureOne, All };
 bool isOfService(const QUrl& target, const QString& account, PlainRoutes plainRoutes) {
     const NetConfigValues config = AccountNetConfig::instance()->values();
     for (const QString& known :
-         {config.classicUrl, config.pdsUrl, config.testUrl, config.fixedTestUrl, config.groupUrl,
-          config.albumUrl, config.userServiceUrl, config.loginUrl, config.logoutUrl, config.singleSignOnUrl,
-          config.logServiceUrl, config.searchUrl, config.searchTestUrl, config.configCentreUrl,
-          config.skinServiceUrl, config.interactionUrl, config.keyServiceUrl, config.webPortalUrl,
-          config.shareUrl}) {
+         {config.classicUrl, config.pdsUrl, config.testUrl, config.fixedTestUrl, config.groupUrl, config.albumUrl,
+          config.userServiceUrl, config.loginUrl, config.logoutUrl, config.singleSignOnUrl, config.logServiceUrl,
+          config.searchUrl, config.searchTestUrl, config.configCentreUrl, config.skinServiceUrl, config.interactionUrl,
+          config.keyServiceUrl, config.webPortalUrl, config.shareUrl}) {
         if (covers(known, target)) return true;
     }
     if (isListed(config, target)) return true;
@@ -57,8 +55,7 @@ bool isOfService(const QUrl& target, const QString& account, PlainRoutes plainRo
 
 quint16 portOf(const QString& url) {
     const QUrl parsed(url);
-    return quint16(
-        parsed.port(parsed.scheme().compare("https", Qt::CaseInsensitive) == 0 ? HttpsPort : HttpPort));
+    return quint16(parsed.port(parsed.scheme().compare("https", Qt::CaseInsensitive) == 0 ? HttpsPort : HttpPort));
 }
 
 Endpoint Endpoint::parse(const QString& address, int otherwisePort) {
@@ -74,14 +71,10 @@ Endpoint Endpoint::parse(const QString& address, int otherwisePort) {
 std::optional<Endpoint> testEndpoint(const FixedPorts& ports) {
     const NetConfigValues config = AccountNetConfig::instance()->values();
     switch (config.environment) {
-        case 22:
-            return Endpoint::parse(config.testUrl);
-        case 11:
-            return Endpoint::parse(config.fixedTestUrl, ports.first);
-        case 33:
-            return Endpoint::parse(config.fixedTestUrl, ports.second);
-        default:
-            return std::nullopt;
+        case 22: return Endpoint::parse(config.testUrl);
+        case 11: return Endpoint::parse(config.fixedTestUrl, ports.first);
+        case 33: return Endpoint::parse(config.fixedTestUrl, ports.second);
+        default: return std::nullopt;
     }
 }
 

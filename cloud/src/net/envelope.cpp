@@ -10,9 +10,7 @@ namespace {
 
 constexpr int MaxDepth = 100;  // answers have about ten; Qt drops a document's tree recursively
 
-void parseJson(Reply& reply) {
-    reply.json = QJsonDocument::fromJson(wellFormedJson(reply.text.toUtf8())).object();
-}
+void parseJson(Reply& reply) { reply.json = QJsonDocument::fromJson(wellFormedJson(reply.text.toUtf8())).object(); }
 
 qint64 readPds(const RequestOptions& type, Reply& reply) {
     parseJson(reply);
@@ -94,17 +92,12 @@ bool readXml(const QString& text, QDomDocument& document) {
             }
             case QXmlStreamReader::EndElement:
                 --depth;
-                addText(
-                    !parent.hasChildNodes());  // a name may be a blank, a line break between elements isn't
+                addText(!parent.hasChildNodes());  // a name may be a blank, a line break between elements isn't
                 parent = parent.parentNode();
                 break;
-            case QXmlStreamReader::Characters:
-                pending += reader.text();
-                break;
-            case QXmlStreamReader::DTD:
-                return false;  // no answer needs one
-            default:
-                break;
+            case QXmlStreamReader::Characters: pending += reader.text(); break;
+            case QXmlStreamReader::DTD: return false;  // no answer needs one
+            default: break;
         }
     }
     return !reader.hasError();
@@ -113,19 +106,13 @@ bool readXml(const QString& text, QDomDocument& document) {
 qint64 readEnvelope(const RequestOptions& type, Reply& reply) {
     if (reply.text.isEmpty()) return type.emptyResult;
     switch (type.envelopeKind) {
-        case Request::Envelope::Pds:
-            return readPds(type, reply);
+        case Request::Envelope::Pds: return readPds(type, reply);
         case Request::Envelope::ClassicXml:
-        case Request::Envelope::ClassicXmlAnywhere:
-            return readClassicXml(type, reply);
-        case Request::Envelope::ClassicJson:
-            return readClassicJson(type, reply);
-        case Request::Envelope::Signed:
-            return readSigned(type, reply);
-        case Request::Envelope::SuccessFlag:
-            return readSuccessFlag(type, reply);
-        case Request::Envelope::None:
-            break;
+        case Request::Envelope::ClassicXmlAnywhere: return readClassicXml(type, reply);
+        case Request::Envelope::ClassicJson: return readClassicJson(type, reply);
+        case Request::Envelope::Signed: return readSigned(type, reply);
+        case Request::Envelope::SuccessFlag: return readSuccessFlag(type, reply);
+        case Request::Envelope::None: break;
     }
     return Success;
 }

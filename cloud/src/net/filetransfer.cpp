@@ -52,30 +52,26 @@ qint64 statusResult(int status, quint64 begin) {
 
 void logFailure(const char* what, const TransferTarget& target, const FileHttp& http, qint64 code) {
     if (code == StopRequested) return;
-    CLOUD_LOG(level::critical) << " " << what << " request send failing, userPhone = "
-                               << AccountDesensitization(target.account) << ", result err = " << code
-                               << ", string error: " << http.getHttpResult().errorText
-                               << ", url = " << urlForLog(target.url)
-                               << ", head = " << headersForLog(target.headers)
+    CLOUD_LOG(level::critical) << " " << what
+                               << " request send failing, userPhone = " << AccountDesensitization(target.account)
+                               << ", result err = " << code << ", string error: " << http.getHttpResult().errorText
+                               << ", url = " << urlForLog(target.url) << ", head = " << headersForLog(target.headers)
                                << ", response body = " << bodyForLog(http.getHttpResult().responseBody);
 }
 
 }  // namespace
 
-qint64 download(const TransferTarget& target, quint64 begin, QIODevice& device,
-                const TransferProgress& progress) {
+qint64 download(const TransferTarget& target, quint64 begin, QIODevice& device, const TransferProgress& progress) {
     FileHttp http(target.url, false);
-    const qint64 code =
-        http.getFile(target.headers, device, ProgressAdapter(progress, target.watchPath), false);
+    const qint64 code = http.getFile(target.headers, device, ProgressAdapter(progress, target.watchPath), false);
     const qint64 status = statusResult(http.getHttpResult().status, begin);
     const qint64 result = code != Success ? code : status;
     if (result != Success) logFailure("download", target, http, result);
     return result;
 }
 
-qint64 downloadSlice(const TransferTarget& target, quint64 begin, quint64 end,
-                     QVector<DownloadBufferInfo>& pieces, const SliceWriter& writer,
-                     const TransferProgress& progress) {
+qint64 downloadSlice(const TransferTarget& target, quint64 begin, quint64 end, QVector<DownloadBufferInfo>& pieces,
+                     const SliceWriter& writer, const TransferProgress& progress) {
     if (end < begin) return Failed;
     const qint64 length = static_cast<qint64>(end - begin + 1);
     const int stop = progress ? progress(0, length, 0) : 0;
@@ -95,8 +91,7 @@ qint64 downloadSlice(const TransferTarget& target, quint64 begin, quint64 end,
         filled = 0;
     };
     const auto collect = [&](const char* data, qint64 size) {
-        size =
-            qMin(size, length - handedOver - filled);  // never beyond the range, whatever the service sends
+        size = qMin(size, length - handedOver - filled);  // never beyond the range, whatever the service sends
         while (size > 0) {
             if (filled == buffer.size()) handOver();
             const qint64 part = qMin(size, buffer.size() - filled);
@@ -107,8 +102,7 @@ qint64 downloadSlice(const TransferTarget& target, quint64 begin, quint64 end,
         }
     };
     FileHttp http(target.url, false);
-    const qint64 code =
-        http.getBuffer(target.headers, collect, ProgressAdapter(progress, target.watchPath), false);
+    const qint64 code = http.getBuffer(target.headers, collect, ProgressAdapter(progress, target.watchPath), false);
     const qint64 status = statusResult(http.getHttpResult().status, begin);
     if (status == Success) handOver();
     qint64 result = code != Success ? code : status;
@@ -117,8 +111,8 @@ qint64 downloadSlice(const TransferTarget& target, quint64 begin, quint64 end,
     return result;
 }
 
-qint64 uploadAnnounced(const TransferTarget& target, const QString& path, qint64 start, qint64 announcedSize,
-                       bool pds, const TransferProgress& progress, HttpResult& answer) {
+qint64 uploadAnnounced(const TransferTarget& target, const QString& path, qint64 start, qint64 announcedSize, bool pds,
+                       const TransferProgress& progress, HttpResult& answer) {
     const qint64 size = getFileSize(path);
     if (size >= 0 && size != announcedSize) {
         CLOUD_LOG(level::critical) << " the local file has another size than was announced, path = " << path

@@ -7,9 +7,7 @@ static Replaceable<LoginAnnouncer>& installed() {
     return announcer;
 }
 
-void setLoginAnnouncer(LoginAnnouncer announcer) {
-    installed().set(std::move(announcer));
-}
+void setLoginAnnouncer(LoginAnnouncer announcer) { installed().set(std::move(announcer)); }
 
 void announceLogin(RequestLayer layer, const QString& userName) {
     if (const LoginAnnouncer announcer = installed().get()) announcer(layer, userName);

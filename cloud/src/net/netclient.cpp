@@ -28,9 +28,7 @@ const char* layerName(RequestLayer layer) {
 }
 }  // namespace
 
-void NetClient::setPausePercent(int percent) {
-    pausePercent = percent;
-}
+void NetClient::setPausePercent(int percent) { pausePercent = percent; }
 std::chrono::milliseconds NetClient::pauseTime(int milliseconds) {
     return std::chrono::milliseconds(qint64(milliseconds) * pausePercent.load() / 100);
 }
@@ -42,8 +40,7 @@ void NetClient::pause(int milliseconds) {
 
 NetClient::NetClient(RequestLayer layer, LoginCache& logins, const QString& account)
     : m_layer(layer), m_logins(&logins) {
-    m_ownAccount =
-        account.size() < ShortestAccount ? AccountManager::instance()->getCurrentAccount() : account;
+    m_ownAccount = account.size() < ShortestAccount ? AccountManager::instance()->getCurrentAccount() : account;
     if (!m_logins->find(m_ownAccount, m_accountData)) m_accountData.loginName = m_ownAccount;
     if (m_accountData.needLogin.loadAcquire() != 0) m_refusedLogin = m_accountData.loginId;
     refreshAccount();
@@ -116,8 +113,7 @@ bool NetClient::checkError(qint64 code, bool noticeAtOnce) {
     if (decision == LoginCache::Decision::OutdatedToken) return true;
     m_refusedLogin = m_accountData.loginId;
     m_accountData.needLogin = 1;
-    if (decision == LoginCache::Decision::MarkedInvalid && noticeAtOnce)
-        LoginCache::notifyExpired(m_accountData);
+    if (decision == LoginCache::Decision::MarkedInvalid && noticeAtOnce) LoginCache::notifyExpired(m_accountData);
     return false;
 }
 
@@ -179,8 +175,7 @@ qint64 NetClient::checkLogin(const Request& type) {
     const bool wantsToken = rule & int(Request::Login::HasToken);
     if (wantsToken && !haveToken()) return net::NoToken;
     if (!wantsToken) refreshAccount();
-    if (!(rule & int(Request::Login::LoggedIn)) || m_accountData.needLogin.loadAcquire() == 0)
-        return net::Success;
+    if (!(rule & int(Request::Login::LoggedIn)) || m_accountData.needLogin.loadAcquire() == 0) return net::Success;
     CLOUD_LOG(level::critical) << " Please call login successful after calling. | request = " << type.name;
     return net::Failed;
 }
@@ -210,8 +205,7 @@ qint64 NetClient::relay(const Request& type, net::PageRelay& page, QString& answ
     return code;
 }
 
-qint64 NetClient::parserHttpHead(QString request, QString& method, QString& url, Headers& headers,
-                                 QString& body) {
+qint64 NetClient::parserHttpHead(QString request, QString& method, QString& url, Headers& headers, QString& body) {
     net::PageRequest read{{}, {}, headers, {}};
     const qint64 code = net::readPageRequest(request, read);
     method = read.method;
@@ -263,7 +257,8 @@ static QString withRestOf(const QString& address, const QUrl& url) {
     static const QRegularExpression restOfAddress("^[^:/?#]+://[^/?#]*([!-~]*)\\z");
     const auto match = restOfAddress.match(address);
     if (!match.hasMatch()) return QString::fromLatin1(url.toEncoded());
-    return QString::fromLatin1(url.toEncoded(QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment)) + match.captured(1);
+    return QString::fromLatin1(url.toEncoded(QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment)) +
+           match.captured(1);
 }
 
 bool NetClient::address(Exchange& exchange) const {
@@ -316,8 +311,8 @@ static bool holds(const QByteArray& body, const QString& token) {
 void NetClient::withholdLogin(Exchange& exchange) const {
     static const char* const credentials[] = {"Authorization", "x-yun-sbox-session-id", "x-app-sessionid"};
     // A guest's login came with the address; an account's own goes where the account's requests go.
-    const bool isTrusted = m_logins ? net::mayReceiveLogin(exchange.url, m_accountData.userName)
-                                    : net::mayCarryLogin(exchange.url);
+    const bool isTrusted =
+        m_logins ? net::mayReceiveLogin(exchange.url, m_accountData.userName) : net::mayCarryLogin(exchange.url);
     for (const char* name : credentials)
         if (!isTrusted) withhold(exchange.headers, name, exchange.url);
     // A body may be older than the login that is in place now.
@@ -329,8 +324,8 @@ void NetClient::withholdLogin(Exchange& exchange) const {
 static void keepOutOfTheLog(const NetClient::Headers& sent) {
     const QString authorisation = sent.value("Authorization").section(' ', -1);
     const QString login = QString::fromUtf8(QByteArray::fromBase64(authorisation.toLatin1()));
-    for (const QString& secret : {authorisation, login.section(':', -1), sent.value("x-app-sessionid"),
-                                  sent.value("x-yun-sbox-session-id")})
+    for (const QString& secret :
+         {authorisation, login.section(':', -1), sent.value("x-app-sessionid"), sent.value("x-yun-sbox-session-id")})
         holdSecret(SecretOf::Login, secret);
 }
 
@@ -341,9 +336,8 @@ bool NetClient::attempt(Exchange& exchange, Reply& reply) {
     CHttpBase2 http(m_httpClientParam, call.timeoutMs);
     http.SetReqPort(exchange.port);
     reply.sent = true;
-    reply.code = call.isGet
-                     ? http.get(exchange.url, exchange.headers, reply.head, reply.bytes)
-                     : http.post(exchange.url, exchange.body, exchange.headers, reply.head, reply.bytes);
+    reply.code = call.isGet ? http.get(exchange.url, exchange.headers, reply.head, reply.bytes)
+                            : http.post(exchange.url, exchange.body, exchange.headers, reply.head, reply.bytes);
     reply.text = QString::fromUtf8(reply.bytes);
     reply.answered = reply.code == net::Success;
     if (!reply.answered) {
@@ -378,6 +372,5 @@ void NetClient::logExchange(const Exchange& exchange, const Reply& reply) const 
                           << "| postUrl = " << urlForLog(exchange.url)
                           << "| postBody = " << shown(QString::fromUtf8(exchange.body)) << "| postHead = "
                           << (isSecret ? QStringLiteral("(secret)") : headersForLog(exchange.headers))
-                          << "| response body = " << shown(reply.text)
-                          << "| continue times = " << exchange.number;
+                          << "| response body = " << shown(reply.text) << "| continue times = " << exchange.number;
 }

@@ -19,10 +19,8 @@ constexpr int Tries = 3;
 constexpr int PauseMs = 1000;
 const QString LineEnd = QStringLiteral("\r\n");
 
-const Request WithoutLogin = pageRequest("passthroughNotLogin")
-                                 .login(Request::Login::Anyone)
-                                 .headers(Request::HeaderSet::None)
-                                 .attempts(1, 0);
+const Request WithoutLogin =
+    pageRequest("passthroughNotLogin").login(Request::Login::Anyone).headers(Request::HeaderSet::None).attempts(1, 0);
 
 // Everything but the first line's method stays out of the log: pages write logins and passwords anywhere.
 qint64 refuse(const char* why, int position) {
@@ -95,8 +93,7 @@ PageRelay::PageRelay(const QString& url, const QString& text, bool xmlToJson, bo
     }
     static const QStringList methods{"POST", "post", "GET", "get"};
     sound = methods.contains(request.method);
-    if (!sound)
-        CLOUD_LOG(level::critical) << " method of request is error., method = " << request.method.left(20);
+    if (!sound) CLOUD_LOG(level::critical) << " method of request is error., method = " << request.method.left(20);
 }
 
 void PageRelay::add(const QMap<QString, QString>& headers) {
@@ -125,8 +122,7 @@ void PageRelay::addByTarget(const QString& device) {
 void PageRelay::redirect(const QStringList& knownAddresses, const Endpoint& endpoint) {
     QUrl target(url);
     for (const QString& known : knownAddresses) {
-        if (endpoint.base.isEmpty() || target.host().isEmpty() || QUrl(known).host() != target.host())
-            continue;
+        if (endpoint.base.isEmpty() || target.host().isEmpty() || QUrl(known).host() != target.host()) continue;
         const QUrl base(endpoint.base);
         target.setScheme(base.scheme());
         target.setHost(base.host());
@@ -156,12 +152,9 @@ QString PageRelay::read(const Reply& reply) {
     return head + LineEnd + body;
 }
 
-QJsonObject PageRelay::answer() const {
-    return QJsonDocument::fromJson(body.toUtf8()).object();
-}
+QJsonObject PageRelay::answer() const { return QJsonDocument::fromJson(body.toUtf8()).object(); }
 
-qint64 relayWithoutLogin(const QString& url, const QString& request, QString& answer, bool xmlToJson,
-                         bool toBase64) {
+qint64 relayWithoutLogin(const QString& url, const QString& request, QString& answer, bool xmlToJson, bool toBase64) {
     PageRelay page(url, request, xmlToJson, toBase64);
     page.withHead(true);
     page.within(Call::TimeoutMs);

@@ -23,8 +23,7 @@ Call report(bool online, const QString& encryptedAccount, const QString& clientK
             const QString& route) {
     constexpr int Accepted = 200;
     const NetConfigValues config = AccountNetConfig::instance()->values();
-    Call call(
-        QJsonObject{{"encodeData", encryptedAccount}, {"encodeType", "2"}, {"status", online ? "1" : "0"}});
+    Call call(QJsonObject{{"encodeData", encryptedAccount}, {"encodeType", "2"}, {"status", online ? "1" : "0"}});
     call.headers = net::signedHeaders(config.presenceClientId, clientKey, digitsOfId);
     return call.to(route.isEmpty() ? serviceEndpoint(config) : net::Endpoint::parse(route))
         .reading([](const Reply& reply) {

@@ -19,14 +19,11 @@ void enter(const Request* type) {
 }
 }  // namespace
 
-Request::Request(const char* name, const char* path) : name(name), path(path) {
-    enter(this);
-}
+Request::Request(const char* name, const char* path) : name(name), path(path) { enter(this); }
 
 Request::Request(const Request& other) : Request(other, other.name) {}
 
-Request::Request(const Request& other, const char* name)
-    : RequestOptions(other), name(name), path(other.path) {
+Request::Request(const Request& other, const char* name) : RequestOptions(other), name(name), path(other.path) {
     enter(this);
 }
 

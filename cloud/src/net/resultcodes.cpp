@@ -6,9 +6,7 @@
 
 namespace net {
 
-QString codeText(const QJsonValue& code) {
-    return code.toVariant().toString();
-}
+QString codeText(const QJsonValue& code) { return code.toVariant().toString(); }
 
 qint64 resultOf(const QString& codeText) {
     if (codeText == "0000") return Success;
@@ -22,8 +20,6 @@ qint64 resultOfNumber(const QString& codeText, qint64 whenUnreadable) {
     return isNumber ? code : whenUnreadable;
 }
 
-bool isInvalidLoginCode(qint64 code) {
-    return ErrorCodeManagement::isInvalidLoginCode(code);
-}
+bool isInvalidLoginCode(qint64 code) { return ErrorCodeManagement::isInvalidLoginCode(code); }
 
 }  // namespace net

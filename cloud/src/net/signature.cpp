@@ -16,8 +16,8 @@ QMap<QString, QString> signedHeaders(const QString& clientId, const QString& cli
     constexpr int IdLength = 32;
     const QString time = QString::number(QDateTime::currentMSecsSinceEpoch());
     const QString id = randomText(IdLength, digitsOfId);
-    const QString text = QStringLiteral("clientId=%1&clientKey=%2&msgId=%3&timeStamp=%4&version=1.1")
-                             .arg(clientId, clientKey, id, time);
+    const QString text =
+        QStringLiteral("clientId=%1&clientKey=%2&msgId=%3&timeStamp=%4&version=1.1").arg(clientId, clientKey, id, time);
     return {{"Content-Type", "application/json;UTF-8"},
             {"Accept", "application/json"},
             {"clientId", clientId},

@@ -70,10 +70,7 @@ const char* const RebuiltPage = "/auth-rebuild/permission/v1.0/singleLogin?autoL
 const char* const SharedTestPage = "/orchestration-test/auth/permission/v1.0/singleLogin?autoLogin=false";
 const QMap<Pages, Places> pagesOf{
     {Pages::Classic,
-     {{Portal, None, FirstPage},
-      {Test, Second, RebuiltPage},
-      {Test, First, FirstPage},
-      {Test, None, FirstPage}}},
+     {{Portal, None, FirstPage}, {Test, Second, RebuiltPage}, {Test, First, FirstPage}, {Test, None, FirstPage}}},
     {Pages::Orchestrated,
      {{Portal, None, "/orchestration/auth/permission/v1.0/singleLogin?autoLogin=false"},
       {Test, Second, RebuiltPage},
@@ -163,8 +160,8 @@ qint64 readPublicKey(const QString& answer, QString& key) {
     const int status = json["statusCode"].toInt(NoStatus);  // any other will do, if the key is there
     key = json["data"].toString();
     if (status != NoStatus && !key.isEmpty()) return net::Success;
-    CLOUD_LOG(level::critical) << " has invalid value., statusCode = " << status
-                               << ", rsaPublicKey = " << key.size() << " characters";
+    CLOUD_LOG(level::critical) << " has invalid value., statusCode = " << status << ", rsaPublicKey = " << key.size()
+                               << " characters";
     return net::Unusable;
 }
 
@@ -196,8 +193,6 @@ QString address(Pages pages, const QString& message, const QString& key, const Q
            "&sKey=" + QString::fromLatin1(QUrl::toPercentEncoding(encryptedKey)) + "&redirectUrl=";
 }
 
-QString freshKey() {
-    return randomText(KeyLength);
-}
+QString freshKey() { return randomText(KeyLength); }
 
 }  // namespace signin

@@ -27,9 +27,7 @@ Permits& permits() {
     return *all;
 }
 
-bool isQuickHashFile(const QString& path) {
-    return QFileInfo(path).size() <= LargestQuickFile;
-}
+bool isQuickHashFile(const QString& path) { return QFileInfo(path).size() <= LargestQuickFile; }
 
 QString volumeKeyOfPath(const QString& path) {
     const QString root = QStorageInfo(QFileInfo(path).absolutePath()).rootPath();
@@ -38,8 +36,7 @@ QString volumeKeyOfPath(const QString& path) {
 
 int uploadHashParallelLimit() {
     bool isNumber = false;
-    const int limit =
-        SettingsSingleton::instance()->getValue("UploadHashParallel", false, 2).toInt(&isNumber);
+    const int limit = SettingsSingleton::instance()->getValue("UploadHashParallel", false, 2).toInt(&isNumber);
     return isNumber ? qBound(1, limit, 3) : 2;
 }
 }  // namespace
@@ -61,8 +58,8 @@ qint64 CloudNetPDSBase::acquireUploadHashPermit(const QString& filePath, const s
             all.holders.insert(volume, filePath);
             const int running = all.holders.size();
             lock.unlock();
-            CLOUD_LOG(level::info) << " upload hash permit acquired. running =" << running
-                                   << ", limit =" << limit << ", volume =" << volume;
+            CLOUD_LOG(level::info) << " upload hash permit acquired. running =" << running << ", limit =" << limit
+                                   << ", volume =" << volume;
             return net::Success;
         }
         if (mayBypass) {

@@ -21,9 +21,7 @@ void BlockingTaskQueue::put(const QStringList& keys) {
     m_notEmpty.wakeAll();
 }
 
-void BlockingTaskQueue::putOne(const QString& key) {
-    put({key});
-}
+void BlockingTaskQueue::putOne(const QString& key) { put({key}); }
 
 void BlockingTaskQueue::putNew(const QStringList& keys, const QStringList& groups) {
     if (keys.isEmpty()) return;
@@ -48,9 +46,7 @@ QString BlockingTaskQueue::take() {
     return m_stopped ? QString() : taken(m_items.takeFront());
 }
 
-QString BlockingTaskQueue::takeNow() {
-    return takeNowOf({});
-}
+QString BlockingTaskQueue::takeNow() { return takeNowOf({}); }
 
 QString BlockingTaskQueue::takeNowOf(const QString& group) {
     QMutexLocker lock(&m_mutex);

@@ -47,8 +47,10 @@ QVector<Ending> endDownloads(const QVector<TaskRunPtr>& runs, qint64 code) {
 void tellDownloadEnds(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings, qint64 code) {
     for (int i = 0; i < runs.size(); i++) {
         const auto file = runs[i]->task().staticCast<CloudFile>();
-        if (endings[i] == Ending::Finished) afterSuccess(*file);
-        else if (endings[i] == Ending::Failed) afterFailure(*file, code);
+        if (endings[i] == Ending::Finished)
+            afterSuccess(*file);
+        else if (endings[i] == Ending::Failed)
+            afterFailure(*file, code);
         else
             CLOUD_LOG(level::critical) << " id = " << file->id << ", name = " << file->getname()
                                        << ", downloading file failed. is canceled ";

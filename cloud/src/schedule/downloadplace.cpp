@@ -29,13 +29,16 @@ qint64 makeFolder(const CloudFileBase& folderTask) {
     const QString path = folderTask.getlocalPath();
     qint64 code = task::Failed;
     for (int tries = 1; tries <= MostTries && code == task::Failed; ++tries) {
-        if (CXDir::exists(path)) code = task::Ok;  // a file below it may have made it
-        else if (CheckClass::getDiskFreeSpace(path) == 0) code = task::DiskFull;
-        else if (CXDir::mkpath(path)) code = task::Ok;
+        if (CXDir::exists(path))
+            code = task::Ok;  // a file below it may have made it
+        else if (CheckClass::getDiskFreeSpace(path) == 0)
+            code = task::DiskFull;
+        else if (CXDir::mkpath(path))
+            code = task::Ok;
         if (code != task::Ok)
             CLOUD_LOG(level::info) << "make local dir fail|lsid=" << folderTask.getlsid() << "|id=" << folderTask.id
-                                   << "|name=" << folderTask.getname() << "|sid=" << folderTask.getsid() << "|path=" << path
-                                   << "|err=" << code << "|GetLastError=" << lastSystemError();
+                                   << "|name=" << folderTask.getname() << "|sid=" << folderTask.getsid()
+                                   << "|path=" << path << "|err=" << code << "|GetLastError=" << lastSystemError();
     }
     return code;
 }

@@ -23,16 +23,17 @@ WorkerLoop::Duty TaskProcessThread::duty() {
     };
     switch (m_threadType) {
         case OtherTasks:
-            return work(&TaskProcessThread::nonUpDownHandle, bells.otherTasks, [] { return !queues().isNonUpDownQueueEmpty(); });
+            return work(&TaskProcessThread::nonUpDownHandle, bells.otherTasks,
+                        [] { return !queues().isNonUpDownQueueEmpty(); });
         case Uploads:
-            return work(&TaskProcessThread::upHandle, bells.uploads,
-                        [] {
-                            return !queues().isUploadQueueEmpty() && !queues().isClearUp() && !queues().isPauseUploadAll();
-                        },
-                        PauseBetweenPasses);
+            return work(
+                &TaskProcessThread::upHandle, bells.uploads,
+                [] { return !queues().isUploadQueueEmpty() && !queues().isClearUp() && !queues().isPauseUploadAll(); },
+                PauseBetweenPasses);
         case Downloads:
-            return work(&TaskProcessThread::downHandle, bells.downloads, [] { return !queues().isDownloadQueueEmpty(); },
-                        PauseBetweenPasses);
+            return work(
+                &TaskProcessThread::downHandle, bells.downloads, [] { return !queues().isDownloadQueueEmpty(); },
+                PauseBetweenPasses);
         case Scans:
             return work(&TaskProcessThread::scanHandle, bells.scans, [] { return !queues().isScanQueueEmpty(); });
         case FolderRepairs:  // nobody pauses them

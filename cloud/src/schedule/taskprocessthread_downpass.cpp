@@ -6,8 +6,8 @@
 #include "cache/taskidsets.h"
 #include "net/businesstype.h"
 #include "schedule/diskmanager.h"
-#include "schedule/taskprocessthread.h"
 #include "schedule/queues.h"
+#include "schedule/taskprocessthread.h"
 #include "transfer/downloadadmission.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;
@@ -104,7 +104,7 @@ void TaskProcessThread::downHandle() {
         }
         const FilePtr task = CloudDiskCache::instance()->at(key);
         if (!task || queues().isDownloading(key)) continue;  // the end of a scan calls all of its files once more
-        if (task->status != STATUS_DOWN_WAIT) {  // a key that came twice or late
+        if (task->status != STATUS_DOWN_WAIT) {              // a key that came twice or late
             logFailed("TaskProcessThread::downHandle", *task);
             continue;
         }
@@ -188,8 +188,8 @@ void TaskQueueManager::scheduleDownTask(QSharedPointer<CloudFileBase> task, bool
         const QString key = task->getlsid();
         if (!isDownloading(key)) pushDownloadTask(key);
         bells.downloads.ring();
-        CLOUD_LOG_PLAIN(level::info) << "TaskQueueManager::scheduleDownTask defer download task by global limit|lsid=" << key
-                                     << "|globalLimit=" << downloadGlobalLimit()
+        CLOUD_LOG_PLAIN(level::info) << "TaskQueueManager::scheduleDownTask defer download task by global limit|lsid="
+                                     << key << "|globalLimit=" << downloadGlobalLimit()
                                      << "|limitedRunning=" << limitedRunningDownloads()
                                      << "|limitedWaiting=" << limitedWaitingDownloads()
                                      << "|totalActive=" << totalActiveDownloads();

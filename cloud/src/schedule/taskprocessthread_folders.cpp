@@ -5,8 +5,8 @@
 #include "cache/taskidsets.h"
 #include "net/businesstype.h"
 #include "schedule/diskmanager.h"
-#include "schedule/taskprocessthread.h"
 #include "schedule/queues.h"
+#include "schedule/taskprocessthread.h"
 #include "schedule/transferfacade.h"
 #include "schedule/transfernotices.h"
 
@@ -61,7 +61,8 @@ int TaskProcessThread::createCloudDirThenUpload(QSharedPointer<CloudFileBase> ta
     if (code == task::StopRequested) return code;  // somebody else decides about what lies below
     if (code == 0 && wasThere) cache().book().folderExists(lsid, task->getsid());  // calls it; a new one has done so
     wakeUpWaitForCloudDirChildren(lsid, code != 0);
-    if (code != 0) CLOUD_LOG(level::info) << "createCloudDir " << describe(*task) << "|businessType=" << task->businessType;
+    if (code != 0)
+        CLOUD_LOG(level::info) << "createCloudDir " << describe(*task) << "|businessType=" << task->businessType;
     return code;
 }
 

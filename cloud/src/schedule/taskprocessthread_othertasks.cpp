@@ -5,8 +5,8 @@
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "cache/taskidsets.h"
-#include "schedule/taskprocessthread.h"
 #include "schedule/queues.h"
+#include "schedule/taskprocessthread.h"
 
 namespace {
 
@@ -47,8 +47,10 @@ void waitForFolder(const FilePtr& task) {
         if (const TaskRunPtr run = TaskRun::take(lsid)) run->end(task::LocalFileMissing);
     queues().releaseWaitDir(lsid);
     UploadingTaskCache::instance()->remove(lsid);
-    if (isWaiting(*task) && !queues().isClearUp()) queues().pushNonUpDownTask(lsid);
-    else cache().updateUploadStatus(task);
+    if (isWaiting(*task) && !queues().isClearUp())
+        queues().pushNonUpDownTask(lsid);
+    else
+        cache().updateUploadStatus(task);
 }
 
 }  // namespace

@@ -6,8 +6,8 @@
 #include "cache/taskcodes.h"
 #include "cache/taskidsets.h"
 #include "net/netclient.h"
-#include "schedule/taskprocessthread.h"
 #include "schedule/queues.h"
+#include "schedule/taskprocessthread.h"
 
 // Folders of an upload that hold up their files because their record is missing, or the id that they have at
 // the service. Each is looked for from the root of its upload down, and made where it can't be found.
@@ -40,8 +40,8 @@ FolderPtr findUploadRoot(const BlockData& block) {
     FolderPtr deepest;
     for (const FolderPtr& root : cache().statsRootFolders()) {
         if (!isUploadRootCandidate(root, block)) continue;
-        if (!deepest || normalizeLocalPath(root->getlocalPath()).length() >
-                            normalizeLocalPath(deepest->getlocalPath()).length())
+        if (!deepest ||
+            normalizeLocalPath(root->getlocalPath()).length() > normalizeLocalPath(deepest->getlocalPath()).length())
             deepest = root;
     }
     return deepest;
@@ -50,8 +50,7 @@ FolderPtr findUploadRoot(const BlockData& block) {
 // The record of a level: the upload's own, or one that only its row remembers. Rows of other accounts,
 // spaces, directions and places name other folders.
 FolderPtr findLevel(const QString& path, const FolderPtr& above, const FolderPtr& root, Era era) {
-    const auto known =
-        cache().getUpTaskInCache(root->accountId, path, root->getseqNo()).dynamicCast<CloudFolder>();
+    const auto known = cache().getUpTaskInCache(root->accountId, path, root->getseqNo()).dynamicCast<CloudFolder>();
     if (known && known->operType == OperUpload && known->getsourceLsid() == root->getlsid()) return known;
     const FolderPtr row = CloudDiskDb::instance()->getFolderByLocalePath(path, root->getseqNo());
     const bool isOurs = row && row->id != -1 && row->nodeType == NodeFolder && row->operType == OperUpload &&
@@ -66,13 +65,11 @@ FolderPtr findLevel(const QString& path, const FolderPtr& above, const FolderPtr
     else
         row->status = STATUS_UP_WAIT;
     if (!cache().addCache(row, era)) return {};
-    cache().rows().now(
-        {{row, {CloudDiskDb::sourceLsid, CloudDiskDb::showInFinishList, CloudDiskDb::status}}});
+    cache().rows().now({{row, {CloudDiskDb::sourceLsid, CloudDiskDb::showInFinishList, CloudDiskDb::status}}});
     if (!row->getsid().isEmpty()) {
         cache().book().folderExists(row->getlsid(), row->getsid());
         CLOUD_LOG(level::critical) << "recover upload folder sid from existing task| lsid=" << row->getlsid()
-                                   << "| path=" << path << "| sid=" << row->getsid()
-                                   << "| psid=" << row->getpsid();
+                                   << "| path=" << path << "| sid=" << row->getsid() << "| psid=" << row->getpsid();
     }
     return row;
 }
@@ -108,8 +105,7 @@ void TaskProcessThread::settleOrphans(const QStringList& keys) {
 
 void TaskProcessThread::runBlockRepairPass() {
     for (const BlockData& block : queues().takeBlockRepairRequests()) {
-        if (isStopRequested() || queues().isClearUp())
-            return;  // an open gate calls the files, and they ask again
+        if (isStopRequested() || queues().isClearUp()) return;  // an open gate calls the files, and they ask again
         generateFolderTask(block.folderPath, block.seqNo, block.plsid);
     }
     if (m_sinceParkedTest.isValid() && m_sinceParkedTest.elapsed() < ParkedTestMs) return;
@@ -129,8 +125,7 @@ void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo
     const FolderPtr root = findUploadRoot({blockLocalPath, seqNo, parentLsid});
     if (!root) {
         CLOUD_LOG(level::critical) << "skip invalid block folder path, no upload root| blockLocalPath="
-                                   << blockLocalPath << "| blockSeqNo=" << seqNo
-                                   << "| blockParentLsid=" << parentLsid;
+                                   << blockLocalPath << "| blockSeqNo=" << seqNo << "| blockParentLsid=" << parentLsid;
         return;
     }
     const QString rootPath = normalizeLocalPath(root->getlocalPath());
@@ -147,22 +142,19 @@ void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo
         FolderPtr level = findLevel(path, above, root, era);
         if (!level) {
             // The files of the block name their folder by a key already.
-            const bool isBlock =
-                path.compare(blockLocalPath, Qt::CaseInsensitive) == 0 && !parentLsid.isEmpty();
+            const bool isBlock = path.compare(blockLocalPath, Qt::CaseInsensitive) == 0 && !parentLsid.isEmpty();
             const QString parentPath = above->getserverFilePath().isEmpty()
                                            ? above->getserverParentPath() + '/' + above->getsid()
                                            : above->getserverFilePath();
-            level =
-                cache()
-                    .makeBlockUploadNode(above->id, isBlock ? parentLsid : newTaskLsid(), above->getlsid(),
-                                         path, above->getsid(), root->businessType, root->getseqNo(),
-                                         parentPath, root->getbusinessRootSid(), root->getlsid(), era)
-                    .dynamicCast<CloudFolder>();
+            level = cache()
+                        .makeBlockUploadNode(above->id, isBlock ? parentLsid : newTaskLsid(), above->getlsid(), path,
+                                             above->getsid(), root->businessType, root->getseqNo(), parentPath,
+                                             root->getbusinessRootSid(), root->getlsid(), era)
+                        .dynamicCast<CloudFolder>();
         }
         if (!level) {
-            CLOUD_LOG(level::critical)
-                << "skip block folder path, local folder missing| relativePath=" << path
-                << "| blockLocalPath=" << blockLocalPath << "| rootLsid=" << root->getlsid();
+            CLOUD_LOG(level::critical) << "skip block folder path, local folder missing| relativePath=" << path
+                                       << "| blockLocalPath=" << blockLocalPath << "| rootLsid=" << root->getlsid();
             return;
         }
         if (level->getsid().isEmpty()) {
@@ -181,9 +173,8 @@ bool TaskProcessThread::requestBlockFolderRepair(QSharedPointer<CloudFileBase> t
     if (folder.isEmpty()) return false;
     queues().addBlockRepairRequest({folder, task->getseqNo(), task->getplsid()});
     CLOUD_LOG(level::critical) << (reason ? reason : "add task to m_blockFolders")
-                               << ", threadId:" << quintptr(QThread::currentThreadId())
-                               << " | state = " << task->status << " | name = " << task->getname()
-                               << " | localPath = " << task->getlocalPath()
+                               << ", threadId:" << quintptr(QThread::currentThreadId()) << " | state = " << task->status
+                               << " | name = " << task->getname() << " | localPath = " << task->getlocalPath()
                                << " | blockLocalPath = " << folder << " | psid = " << task->getpsid();
     return true;
 }

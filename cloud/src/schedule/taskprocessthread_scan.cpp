@@ -11,7 +11,9 @@ namespace {
 constexpr qint64 NothingToDownload = 4010316;  // the folder counts as scanned
 
 int childCount(const QString& folder) {
-    const auto counts = [](const QSharedPointer<CloudFileBase>& task) { return task->status != STATUS_UP_STOP && task->status != STATUS_DOWN_STOP; };
+    const auto counts = [](const QSharedPointer<CloudFileBase>& task) {
+        return task->status != STATUS_UP_STOP && task->status != STATUS_DOWN_STOP;
+    };
     return cache().getChildsByLsid(folder, true, counts).size();
 }
 
@@ -72,5 +74,6 @@ void TaskProcessThread::scanHandle() {
     CLOUD_LOG(level::critical) << folder->stageTimeToString();
     folder->clearStageTimestamp();
     CLOUD_LOG(level::critical) << name << "Finish, lsid = " << key << ", result =" << code
-                               << ", name = " << folder->getname() << ", totalChild =" << (code == 0 ? childCount(key) : 0);
+                               << ", name = " << folder->getname()
+                               << ", totalChild =" << (code == 0 ? childCount(key) : 0);
 }

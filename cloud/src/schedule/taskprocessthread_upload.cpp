@@ -50,8 +50,10 @@ qint64 transfer(const FilePtr& task, bool& isClassic) {
     Params details;
     qint64 code = task::Failed;
     Api api = Api::None;
-    if (space == PersonalSpace || space == SafeBoxSpace) api = Api::Pds;
-    else if (isSharedSpace(space)) api = routeOfSharedSpace(task, details, code);
+    if (space == PersonalSpace || space == SafeBoxSpace)
+        api = Api::Pds;
+    else if (isSharedSpace(space))
+        api = routeOfSharedSpace(task, details, code);
     isClassic = api != Api::Pds;
     if (api == Api::None) return namedBySpace(code, space);
 
@@ -107,7 +109,8 @@ int TaskProcessThread::upload(QSharedPointer<CloudFileBase> task) {
         m_hasNoResult = true;
         return 0;
     }
-    const bool lostItsFolder = code != 0 && code != task::UploadStopped && task->getpsid().isEmpty() && !task->getplsid().isEmpty();
+    const bool lostItsFolder =
+        code != 0 && code != task::UploadStopped && task->getpsid().isEmpty() && !task->getplsid().isEmpty();
     if (lostItsFolder && !run->isRevoked()) {  // the loop for folders makes a new one, or fails both
         m_hasNoResult = true;
         run->giveBack();
@@ -142,7 +145,8 @@ void TaskProcessThread::tellEndedUpload(const QSharedPointer<CloudFileBase>& tas
                                         bool skipH5Push) {
     const QString lsid = task->getlsid();
     if (ending == Ending::Over && isUploadDeleted(task)) {
-        CLOUD_LOG(level::info) << "skip deleted upload complete |id=" << task->id << " |lsid=" << lsid << " |err=" << error;
+        CLOUD_LOG(level::info) << "skip deleted upload complete |id=" << task->id << " |lsid=" << lsid
+                               << " |err=" << error;
         return;
     }
     if (error != 0)

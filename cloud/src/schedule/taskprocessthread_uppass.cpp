@@ -7,8 +7,8 @@
 #include "cache/taskidsets.h"
 #include "net/businesstype.h"
 #include "schedule/diskmanager.h"
-#include "schedule/taskprocessthread.h"
 #include "schedule/queues.h"
+#include "schedule/taskprocessthread.h"
 #include "uploadends.h"
 
 namespace {
@@ -18,9 +18,8 @@ using Files = QVector<FilePtr>;
 
 constexpr auto LongestWait = std::chrono::milliseconds(500);
 constexpr auto LongestWaitForLarge = std::chrono::milliseconds(5000);
-constexpr auto TimeForMore =
-    std::chrono::milliseconds(10);          // for another file of the batch, when the queue is empty
-constexpr qint64 SmallestDirect = 5242880;  // is never created in a batch
+constexpr auto TimeForMore = std::chrono::milliseconds(10);  // for another file of the batch, when the queue is empty
+constexpr qint64 SmallestDirect = 5242880;                   // is never created in a batch
 constexpr int MostInABatch = 30;
 constexpr int MostAhead = 4 * MostInABatch;
 constexpr qint64 LargestAhead = 256 * 1024;  // on average
@@ -29,9 +28,7 @@ QString describe(const CloudFileBase& task) {
     return QString("|task id = %1|task name = ").arg(task.id) + task.getname() +
            QString("|task status = %1").arg(task.status);
 }
-QString describePool(bool fast) {
-    return "|" + queues().describeUploadPool(fast, 8);
-}
+QString describePool(bool fast) { return "|" + queues().describeUploadPool(fast, 8); }
 
 // To its pool. What can't go there now waits on the queue; a gate that opens calls it again.
 void schedule(const FilePtr& task, bool fast) {
@@ -45,14 +42,12 @@ bool awaitWorkerForLarge(const FilePtr& task, const std::function<bool()>& mustS
     const auto hasRoom = [&] { return queues().uploadPoolRunning(false) < limit(); };
     const auto isUseless = [&] { return mustStop() || task->status != STATUS_UP_WAIT; };
     const auto log = [&](level::Level line, const char* what) {
-        CLOUD_LOG_PLAIN(line) << what << "|lsid=" << task->getlsid()
-                              << "|running=" << queues().uploadPoolRunning(false) << "|limit=" << limit()
-                              << describePool(false);
+        CLOUD_LOG_PLAIN(line) << what << "|lsid=" << task->getlsid() << "|running=" << queues().uploadPoolRunning(false)
+                              << "|limit=" << limit() << describePool(false);
     };
     if (hasRoom()) return true;
     log(level::info, "wait normal upload capacity");
-    const bool isInTime =
-        queues().bells.uploads.await([&] { return isUseless() || hasRoom(); }, LongestWaitForLarge);
+    const bool isInTime = queues().bells.uploads.await([&] { return isUseless() || hasRoom(); }, LongestWaitForLarge);
     if (!isInTime)
         log(level::warning, "defer normal upload task, capacity still full");
     else if (isUseless())
@@ -106,14 +101,13 @@ public:
     // The queue has only files of other folders.
     void awaitMore(const std::function<bool()>& mustStop) {
         const auto hasChanged = [&] {
-            return mustStop() || queues().hasUploadOf(m_root) ||
-                   queues().firstUploadPoolFolder() != m_root || waiting() <= 0;
+            return mustStop() || queues().hasUploadOf(m_root) || queues().firstUploadPoolFolder() != m_root ||
+                   waiting() <= 0;
         };
         if (hasChanged()) return letOthersIn();
         const int backoffMs = std::min(100 << m_rounds++, 500);
         logDeferral(backoffMs);
-        if (queues().bells.uploads.await(hasChanged, std::chrono::milliseconds(backoffMs)) ||
-            m_rounds >= MostRounds)
+        if (queues().bells.uploads.await(hasChanged, std::chrono::milliseconds(backoffMs)) || m_rounds >= MostRounds)
             letOthersIn();
     }
 
@@ -133,9 +127,9 @@ private:
     int waiting() const {
         const auto folder = cache().getCloudFolderByLsid(m_root);
         if (!folder) return 0;
-        return queues().uploadsInCreationOf(m_root) + folder->totalChildCount - folder->finishedChildCount - folder->errorChildCount -
-               folder->pausedChildCount - folder->downloadingChildCount - folder->uploadingChildCount -
-               queues().waitingUploadsOf(m_root);
+        return queues().uploadsInCreationOf(m_root) + folder->totalChildCount - folder->finishedChildCount -
+               folder->errorChildCount - folder->pausedChildCount - folder->downloadingChildCount -
+               folder->uploadingChildCount - queues().waitingUploadsOf(m_root);
     }
     void logDeferral(int backoffMs) {
         const auto now = std::chrono::steady_clock::now();
@@ -212,8 +206,7 @@ void TaskProcessThread::upHandle() {
         if (!isForBatch(*this, task, isSmall)) continue;
         batch.append(task);
         if (batch.size() >= batchLimit) sendBatch();
-        queues().bells.uploads.await([&] { return mustStop() || !queues().isUploadQueueEmpty(); },
-                                     TimeForMore);
+        queues().bells.uploads.await([&] { return mustStop() || !queues().isUploadQueueEmpty(); }, TimeForMore);
     }
     if (!mustStop()) return sendBatch();
     for (const FilePtr& task : qAsConst(batch)) {
@@ -287,8 +280,7 @@ void TaskProcessThread::uploadBatchCreateFiles(QVector<QSharedPointer<CloudFileB
 
 // The thread has the run of every file in the group. Files that the service had already are done; all others
 // go to their pool, those without an address to ask for one by themselves.
-void TaskProcessThread::handleUploadBatchFileUrlsResp(qint64 result,
-                                                      QVector<QSharedPointer<CloudFileBase>>& group,
+void TaskProcessThread::handleUploadBatchFileUrlsResp(qint64 result, QVector<QSharedPointer<CloudFileBase>>& group,
                                                       QVector<QSharedPointer<CloudFileBase>>& succeeded,
                                                       QVector<QSharedPointer<CloudFileBase>>& failed) {
     QVector<TaskRunPtr> there;

@@ -18,10 +18,8 @@ TaskQueueManager::TaskQueueManager()
       m_normalUploadPool(std::make_shared<TransferPool>(0, 10, 60000, "normalUploadThread")),
       m_fastUploadPool(std::make_shared<TransferPool>(0, 10, 60000, "fastUploadThread")),
       m_batchCreatePool(std::make_shared<TaskThreadPool<UploadBatch>>(0, 4, 60000, "batchCreateThread")),
-      m_collectorCompletePool(
-          std::make_shared<TaskThreadPool<UploadCompletePtr>>(1, 1, 0, "collectorCompleteThread")),
-      m_batchCompletePool(
-          std::make_shared<TaskThreadPool<UploadCompleteBatch>>(0, 5, 60000, "batchCompleteThread")),
+      m_collectorCompletePool(std::make_shared<TaskThreadPool<UploadCompletePtr>>(1, 1, 0, "collectorCompleteThread")),
+      m_batchCompletePool(std::make_shared<TaskThreadPool<UploadCompleteBatch>>(0, 5, 60000, "batchCompleteThread")),
       m_arrivalPool(std::make_shared<TaskThreadPool<ArrivalPtr>>(0, 2, 60000, "arrivalThread")),
       m_placedPool(std::make_shared<TaskThreadPool<std::shared_ptr<Arrivals>>>(0, 1, 60000, "placedThread")),
       m_genericTaskPool(std::make_shared<ThreadPool>(0, 10, 60000, "genericTaskThread")),
@@ -91,7 +89,8 @@ constexpr char SmallFiles[] = "small", LargeFiles[] = "large";
 static QStringList sizesOf(const QStringList& keys) {
     QStringList sizes;
     sizes.reserve(keys.size());
-    for (const QString& key : keys) sizes.append(TaskQueueManager::isLimitedTask(cache().at(key)) ? LargeFiles : SmallFiles);
+    for (const QString& key : keys)
+        sizes.append(TaskQueueManager::isLimitedTask(cache().at(key)) ? LargeFiles : SmallFiles);
     return sizes;
 }
 
@@ -386,9 +385,9 @@ bool TaskQueueManager::isWaitingForDir(const QString& key) const {
 
 void TaskQueueManager::scheduleNamed(ThreadPool& pool, const char* name, std::function<void()> job,
                                      const QString& source) {
-    const QString text = QString("[ThreadPool:%1] %2 ").arg(name, &pool == m_genericTaskPool.get()
-                                                                      ? "scheduleGenericTask"
-                                                                      : "scheduleGenericNonUpDownTask");
+    const QString text =
+        QString("[ThreadPool:%1] %2 ")
+            .arg(name, &pool == m_genericTaskPool.get() ? "scheduleGenericTask" : "scheduleGenericNonUpDownTask");
     const QString counts = QString("waitingSize=%1 runningThreadSize=%2 source=%3")
                                .arg(pool.waitingCount())
                                .arg(pool.threadCount())

@@ -29,8 +29,10 @@ void end(const Arrivals& arrivals, qint64 code) {
         arrival->file.reset();  // whoever starts the task again needs the partial file
         const QString lsid = arrival->run->task()->getlsid();
         // Its row gets this together with the task's end: one that still named the partial file could never be opened.
-        if (code == task::Ok) cache().modify(lsid, CloudDiskDb::localPath, arrival->finalPath, true, false);
-        else if (code != TransferResult::MoveFailed) cache().modify(lsid, CloudDiskDb::currentSize, 0, true, false);
+        if (code == task::Ok)
+            cache().modify(lsid, CloudDiskDb::localPath, arrival->finalPath, true, false);
+        else if (code != TransferResult::MoveFailed)
+            cache().modify(lsid, CloudDiskDb::currentSize, 0, true, false);
         runs.append(arrival->run);
     }
     const QVector<Ending> endings = endDownloads(runs, code);

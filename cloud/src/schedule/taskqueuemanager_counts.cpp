@@ -36,7 +36,8 @@ int TaskQueueManager::countInCreation(const Test& isMeant) const {
     return count;
 }
 int TaskQueueManager::totalActiveUploads() const {
-    const int inCreation = countInCreation([](const FilePtr&) { return true; });  // first: they go from there to the pools
+    const int inCreation =
+        countInCreation([](const FilePtr&) { return true; });  // first: they go from there to the pools
     return inCreation + uploadPoolActive(false) + uploadPoolActive(true);
 }
 int TaskQueueManager::uploadsInCreationOf(const QString& root) const {
@@ -133,7 +134,8 @@ static QString oldestUploadRoot(const IsQueued& isQueued) {
 
 QString TaskQueueManager::oldestQueuedUploadRoot() const {
     return oldestUploadRoot([this](const CloudFileBase& root) {
-        return hasWaitingBelow(root.getlsid()) || (root.status == STATUS_UP_WAIT && m_uploadQueue.contains(root.getlsid()));
+        return hasWaitingBelow(root.getlsid()) ||
+               (root.status == STATUS_UP_WAIT && m_uploadQueue.contains(root.getlsid()));
     });
 }
 QString TaskQueueManager::oldestQueuedUploadFolder() const {

@@ -69,7 +69,8 @@ void reportTogether(const Entries& entries, UploadEnds& ends) {
         CloudDiskCache::instance()->rows().nowNoted(tasks);
         const bool goesOn = ProcessEnd::sleep(PauseBeforeRetry);
         // Whoever logs in takes all away, and it is his login that the request would carry.
-        const bool areAllWanted = std::none_of(entries.begin(), entries.end(), [](const auto& entry) { return entry->run->isRevoked(); });
+        const bool areAllWanted =
+            std::none_of(entries.begin(), entries.end(), [](const auto& entry) { return entry->run->isRevoked(); });
         if (goesOn && areAllWanted) code = PdsDiskManager::current().batchUploadComplete(tasks);
     }
     record(entries, "batchUploadComplete<af>");
@@ -106,7 +107,9 @@ public:
 
 private:
     void endLater(Clock::duration delay) {
-        const auto end = [this] { TaskQueueManager::instance()->scheduleGenericTask([this] { endWhatIsDue(); }, "endUploads"); };
+        const auto end = [this] {
+            TaskQueueManager::instance()->scheduleGenericTask([this] { endWhatIsDue(); }, "endUploads");
+        };
         TimerManager::instance()->addTask(std::chrono::ceil<std::chrono::milliseconds>(delay) + TimeToCollect, end);
     }
     void endWhatIsDue() {
@@ -144,8 +147,8 @@ void TaskQueueManager::scheduleReportPdsUploadComplete(QSharedPointer<CloudFileB
                                                        const QMap<QString, QString>& params) {
     const TaskRunPtr run = task ? TaskRun::take(task->getlsid()) : nullptr;
     if (!run || !run->sent()) {
-        CLOUD_LOG(level::critical) << "skip upload complete report, task already stopped |id=" << (task ? int(task->id) : -1)
-                                   << " |lsid=" << (task ? task->getlsid() : QString());
+        CLOUD_LOG(level::critical) << "skip upload complete report, task already stopped |id="
+                                   << (task ? int(task->id) : -1) << " |lsid=" << (task ? task->getlsid() : QString());
         return;
     }
     const auto entry = std::make_shared<UploadCompleteParams>(UploadCompleteParams{task, net, response, params, run});

@@ -46,7 +46,8 @@ static void forgetParts(const QVector<TaskRunPtr>& runs) {
 
 void UploadEnds::end(const QVector<TaskRunPtr>& runs, qint64 code) {
     for (const TaskRunPtr& run : runs) {
-        cache().modify(run->task()->getlsid(), CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, false);
+        cache().modify(run->task()->getlsid(), CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true,
+                       false);
         run->task()->recordTimestamp("afterUploadComplete<bf>");
     }
     const QVector<Ending> endings = TaskRun::endAll(runs, code, STAGE_BEGUN);
@@ -87,7 +88,8 @@ UploadEnds::~UploadEnds() {
         if (const QString psid = task.getpsid(); !psid.isEmpty() && !folders.contains(psid)) folders.append(psid);
         TaskProcessThread(TaskProcessThread::Uploads).tellEndedUpload(ended.task, ended.code, ended.ending, true);
         task.recordTimestamp("afterUploadComplete<af>");
-        if (SpdlogBridge::getInstance().isWritten(level::info)) CLOUD_LOG_PLAIN(level::info) << task.stageTimeToString();
+        if (SpdlogBridge::getInstance().isWritten(level::info))
+            CLOUD_LOG_PLAIN(level::info) << task.stageTimeToString();
         task.clearStageTimestamp();
         if (task.notifyFlag > 0) NotifyUploadResult(task.getsid(), task.getlocalPath(), ended.code, {});
     }

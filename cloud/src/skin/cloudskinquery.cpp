@@ -29,9 +29,7 @@ constexpr int DownloadTries = 3;
 constexpr qint64 AnySize = std::numeric_limits<qint64>::max();
 constexpr qint64 LargestConfig = 1 << 20;
 
-CloudDiskDb& db() {
-    return *Singleton<CloudDiskDb>::instance();
-}
+CloudDiskDb& db() { return *Singleton<CloudDiskDb>::instance(); }
 
 // ---- skins as such ----
 
@@ -50,17 +48,14 @@ Skins builtInSkins() {
             skin("cx003", "春意盎然", 0, "@images/skin/springtime_skin.png")};
 }
 
-bool isBuiltIn(const ChangeSkinInfo& skin) {
-    return skin.skinId.contains("cx");
-}
+bool isBuiltIn(const ChangeSkinInfo& skin) { return skin.skinId.contains("cx"); }
 
 // Times are local; one that can't be read never holds.
 bool isInItsTime(const ChangeSkinInfo& skin) {
     const auto time = [](const QString& text) { return QDateTime::fromString(text, "yyyy-MM-dd HH:mm:ss"); };
     const QDateTime start = time(skin.startTime), end = time(skin.endTime);
     const qint64 now = QDateTime::currentSecsSinceEpoch();
-    return start.isValid() && end.isValid() && start.toSecsSinceEpoch() <= now &&
-           now <= end.toSecsSinceEpoch();
+    return start.isValid() && end.isValid() && start.toSecsSinceEpoch() <= now && now <= end.toSecsSinceEpoch();
 }
 
 bool canBeChosen(const ChangeSkinInfo& skin) {
@@ -69,8 +64,7 @@ bool canBeChosen(const ChangeSkinInfo& skin) {
 
 template <class List>
 auto find(List& skins, const QString& id) {
-    return std::find_if(skins.begin(), skins.end(),
-                        [&](const ChangeSkinInfo& skin) { return skin.skinId == id; });
+    return std::find_if(skins.begin(), skins.end(), [&](const ChangeSkinInfo& skin) { return skin.skinId == id; });
 }
 
 // ---- skins as they are stored ----
@@ -170,8 +164,7 @@ qint64 download(const QString& url, const QString& path, qint64 largest) {
         if (!file.resize(0) || !file.seek(0)) return result::DiskWriteFailed;
         code = net::download(target, 0, file, limit);
         if (code != net::Success)
-            CLOUD_LOG(level::warning)
-                << " is error, download again, err = " << code << " errTimes = " << number;
+            CLOUD_LOG(level::warning) << " is error, download again, err = " << code << " errTimes = " << number;
     }
     if (code == net::Success && !commitWhole(file)) return result::DiskWriteFailed;
     return code;
@@ -192,8 +185,7 @@ void fetchMissingPacks() {
         return;
     }
     for (const ChangeSkinInfo& skin : allSkins()) {
-        const bool hasSafeNames =
-            skinpack::isFolderName(skin.skinId) && skinpack::isFolderName(skin.skinName);
+        const bool hasSafeNames = skinpack::isFolderName(skin.skinId) && skinpack::isFolderName(skin.skinName);
         if (skin.isZipComplete || !hasSafeNames) continue;
         const QString pack = packs + "/" + skin.skinId, folder = home + "/" + skin.skinId;
         if (download(skin.skinUrl, pack, skinpack::LargestPack) != net::Success ||

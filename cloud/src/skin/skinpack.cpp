@@ -91,8 +91,7 @@ bool isHarmless(const QString& folder) {
 }
 
 bool refuse(const QString& pack, const QString& reason) {
-    CLOUD_LOG(level::critical) << "compress log error: the pack isn't used, " << reason
-                               << ", path = " << pack;
+    CLOUD_LOG(level::critical) << "compress log error: the pack isn't used, " << reason << ", path = " << pack;
     return false;
 }
 

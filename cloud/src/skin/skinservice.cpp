@@ -40,8 +40,8 @@ QByteArray encryptedAccount(const QString& account) {
     const int error =
         QAESEncryption::aes_cbc_ecrypt(account.toUtf8(), key.toUtf8(), config.initialisationVector, cipher);
     if (error == QAESEncryption::None) return config.initialisationVector.left(VectorSize) + cipher;
-    CLOUD_LOG(level::critical) << " the account could not be encrypted, account = "
-                               << AccountDesensitization(account) << ", err = " << error;
+    CLOUD_LOG(level::critical) << " the account could not be encrypted, account = " << AccountDesensitization(account)
+                               << ", err = " << error;
     return {};
 }
 

@@ -24,14 +24,11 @@ std::optional<ContentRange> contentRange(const QByteArray& text) {
     const auto last = number(text.mid(dash + 1, slash - dash - 1).trimmed());
     const QByteArray totalText = text.mid(slash + 1).trimmed();
     const auto total = number(totalText);
-    if (!first || !last || *last < *first || (!total && totalText != "*") || (total && *total <= *last))
-        return {};
+    if (!first || !last || *last < *first || (!total && totalText != "*") || (total && *total <= *last)) return {};
     return ContentRange{*first, *last, total};
 }
 
-bool isPlain(const QByteArray& coding) {
-    return coding.isEmpty() || coding.toLower() == "identity";
-}
+bool isPlain(const QByteArray& coding) { return coding.isEmpty() || coding.toLower() == "identity"; }
 
 std::optional<QByteArray> joinChunks(const QByteArray& text) {
     QByteArray joined;
@@ -47,9 +44,7 @@ std::optional<QByteArray> joinChunks(const QByteArray& text) {
     }
 }
 
-RangeMatch refused(const char* problem) {
-    return {-1, -1, problem};
-}
+RangeMatch refused(const char* problem) { return {-1, -1, problem}; }
 
 RangeMatch matchWholeFile(qint64 size, const ByteRange& wanted) {
     if (wanted.first != 0) return refused("the whole file in answer to a range");
@@ -109,8 +104,7 @@ RangeMatch matchRange(const AnswerHead& head, const ByteRange& wanted) {
     if (!sent || sent->first != wanted.first) return refused("another range");
     if (size != sent->last - sent->first + 1) return refused("a length that isn't the range's");
     const bool reachesEnd = sent->total && sent->last == *sent->total - 1;
-    if (!reachesEnd && (wanted.last < 0 || sent->last < wanted.last))
-        return refused("fewer bytes than the range has");
+    if (!reachesEnd && (wanted.last < 0 || sent->last < wanted.last)) return refused("fewer bytes than the range has");
     const qint64 last = wanted.last < 0 ? sent->last : qMin(sent->last, wanted.last);
     return {last - sent->first + 1, sent->total.value_or(-1)};
 }

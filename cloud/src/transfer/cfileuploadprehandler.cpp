@@ -115,9 +115,9 @@ bool CFileUploadPreHandler::DownloadCloudFile(QString localPath, QString lsid) {
         askHost(Withdraw, result);
         return false;
     }
-    CLOUD_LOG_BAR(level::info, "CLOUD", "Upload") << text << "download completed. ret:"
-                                                  << (result.bSuccess ? "success" : "failed")
-                                                  << ", strErrMsg: " << result.strErrMsg;
+    CLOUD_LOG_BAR(level::info, "CLOUD", "Upload")
+        << text << "download completed. ret:" << (result.bSuccess ? "success" : "failed")
+        << ", strErrMsg: " << result.strErrMsg;
     return result.bSuccess;
 }
 

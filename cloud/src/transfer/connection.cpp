@@ -12,24 +12,17 @@ constexpr qint64 recordRest = 17 * 1024;     // what TLS may have received of a 
 
 QAbstractSocket::SocketError socketError(int systemError) {
     switch (systemError) {
-        case ECONNREFUSED:
-            return QAbstractSocket::ConnectionRefusedError;
+        case ECONNREFUSED: return QAbstractSocket::ConnectionRefusedError;
         case ECONNRESET:
-        case EPIPE:
-            return QAbstractSocket::RemoteHostClosedError;
-        case ETIMEDOUT:
-            return QAbstractSocket::SocketTimeoutError;
+        case EPIPE: return QAbstractSocket::RemoteHostClosedError;
+        case ETIMEDOUT: return QAbstractSocket::SocketTimeoutError;
         case ENOMEM:
-        case ENOBUFS:
-            return QAbstractSocket::SocketResourceError;
-        default:
-            return QAbstractSocket::NetworkError;
+        case ENOBUFS: return QAbstractSocket::SocketResourceError;
+        default: return QAbstractSocket::NetworkError;
     }
 }
 
-bool isFileError(int systemError) {
-    return systemError == EIO || systemError == EISDIR || systemError == ESTALE;
-}
+bool isFileError(int systemError) { return systemError == EIO || systemError == EISDIR || systemError == ESTALE; }
 }  // namespace
 
 QString Origin::key() const {
@@ -70,15 +63,12 @@ qint64 Connection::failByTls(int result) {
     const bool isGreeting = !SSL_is_init_finished(ssl.get());
     switch (SSL_get_error(ssl.get(), result)) {
         case SSL_ERROR_WANT_READ:
-        case SSL_ERROR_WANT_WRITE:
-            return 0;
-        case SSL_ERROR_ZERO_RETURN:
-            return fail(QAbstractSocket::RemoteHostClosedError, "closed by the server");
+        case SSL_ERROR_WANT_WRITE: return 0;
+        case SSL_ERROR_ZERO_RETURN: return fail(QAbstractSocket::RemoteHostClosedError, "closed by the server");
         case SSL_ERROR_SYSCALL:
             return systemError ? fail(socketError(systemError), systemErrorText(systemError))
                                : fail(QAbstractSocket::RemoteHostClosedError, "closed by the server");
-        default:
-            break;
+        default: break;
     }
     if (ERR_GET_REASON(ERR_peek_error()) == SSL_R_UNEXPECTED_EOF_WHILE_READING) {
         tlsErrorText(nullptr);
@@ -110,9 +100,8 @@ qint64 Connection::read(char* data, qint64 size) {
     if (!isSecure) {
         const qint64 count = tcpstream::receive(handle, data, size);
         if (count >= 0) return count;
-        return count == tcpstream::Ended
-                   ? fail(QAbstractSocket::RemoteHostClosedError, "closed by the server")
-                   : failBySystem();
+        return count == tcpstream::Ended ? fail(QAbstractSocket::RemoteHostClosedError, "closed by the server")
+                                         : failBySystem();
     }
     qint64 done = 0;
     while (done < size) {  // a record a call
@@ -129,9 +118,7 @@ qint64 Connection::read(char* data, qint64 size) {
     return done;
 }
 
-bool Connection::hasMoreInside() const {
-    return !putBackBytes.isEmpty() || (isSecure && SSL_has_pending(ssl.get()));
-}
+bool Connection::hasMoreInside() const { return !putBackBytes.isEmpty() || (isSecure && SSL_has_pending(ssl.get())); }
 
 void Connection::write(const QByteArray& head) {
     if (isSecure)
@@ -170,13 +157,9 @@ qint64 Connection::encryptFile(int file, qint64 offset, qint64 size) {
     return flush() == Ended ? qint64(Ended) : std::max(count, 0);
 }
 
-qint64 Connection::unsentBytes() const {
-    return output.size() + tcpstream::unsentBytes(handle);
-}
+qint64 Connection::unsentBytes() const { return output.size() + tcpstream::unsentBytes(handle); }
 
-bool Connection::isIdle() const {
-    return output.isEmpty() && !hasMoreInside() && tcpstream::isIdle(handle);
-}
+bool Connection::isIdle() const { return output.isEmpty() && !hasMoreInside() && tcpstream::isIdle(handle); }
 
 void Connection::setWakeSize(int bytes) {
     if (isSecure) bytes -= recordRest;

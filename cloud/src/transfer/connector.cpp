@@ -20,8 +20,8 @@ Connector::Connector(const Origin& origin) : origin(origin) {
     tcp.setProxy(origin.proxy);
     connect(&tcp, &QTcpSocket::connected, this, &Connector::onTcpConnected);
     connect(&tcp, &QTcpSocket::errorOccurred, this, [this](QAbstractSocket::SocketError error) {
-        const bool isDenied = error == QAbstractSocket::SocketAccessError &&
-                              this->origin.proxy.type() != QNetworkProxy::NoProxy;
+        const bool isDenied =
+            error == QAbstractSocket::SocketAccessError && this->origin.proxy.type() != QNetworkProxy::NoProxy;
         fail(isDenied ? QAbstractSocket::ProxyConnectionRefusedError : error, tcp.errorString());
     });
 }
@@ -31,13 +31,9 @@ void Connector::fail(QAbstractSocket::SocketError error, const QString& text) {
     emit failed(error);
 }
 
-Connector::~Connector() {
-    tcp.disconnect(this);
-}
+Connector::~Connector() { tcp.disconnect(this); }
 
-void Connector::start() {
-    tcp.connectToHost(origin.host, origin.port);
-}
+void Connector::start() { tcp.connectToHost(origin.host, origin.port); }
 
 void Connector::onTcpConnected() {
     // Behind a proxy the connection is held by a socket inside.

@@ -23,15 +23,9 @@ constexpr qint64 CriticalWriteMs = 1500;
 constexpr qint64 LongestProtectionMs = 30000;
 constexpr std::chrono::milliseconds LongestWait{500};  // the disk is looked at as often
 
-qint64 nowMs() {
-    return QDateTime::currentMSecsSinceEpoch();
-}
-bool isLimited(const FilePtr& task) {
-    return task && task->size > LargestFree;
-}
-unsigned baseLimit() {
-    return qMax(1u, DownloadQueues::current().globalLimit());
-}
+qint64 nowMs() { return QDateTime::currentMSecsSinceEpoch(); }
+bool isLimited(const FilePtr& task) { return task && task->size > LargestFree; }
+unsigned baseLimit() { return qMax(1u, DownloadQueues::current().globalLimit()); }
 
 void restartRamp(DownloadHddDiskState& state, qint64 now) {
     state.protectionActive = false;
@@ -46,8 +40,7 @@ bool isProtected(DownloadHddDiskState& state, qint64 now, int busy, int diskNumb
         if (state.protectionActive && busy < CalmDisk) restartRamp(state, now);
         return state.protectionActive;
     }
-    if (state.busyHighSinceMs == 0)
-        state.busyHighSinceMs = state.lastSampleMs ? state.lastSampleMs : state.rampStartMs;
+    if (state.busyHighSinceMs == 0) state.busyHighSinceMs = state.lastSampleMs ? state.lastSampleMs : state.rampStartMs;
     busyHighMs = qMax<qint64>(0, now - state.busyHighSinceMs);
     if (busyHighMs >= 2000 && !state.protectionActive) {
         state.protectionActive = true;
@@ -57,8 +50,8 @@ bool isProtected(DownloadHddDiskState& state, qint64 now, int busy, int diskNumb
         CLOUD_LOG_PLAIN(level::warning)
             << "adaptiveDownloadHddActiveLimit force release download hdd disk-high protection after "
                "timeout|diskNumber="
-            << diskNumber << "|diskBusyPercent=" << busy
-            << "|protectionElapsedMs=" << now - state.protectionStartMs << "|reason=disk-high-timeout";
+            << diskNumber << "|diskBusyPercent=" << busy << "|protectionElapsedMs=" << now - state.protectionStartMs
+            << "|reason=disk-high-timeout";
         state.busyHighSinceMs = 0;
         restartRamp(state, now);
     }
@@ -68,9 +61,7 @@ bool isProtected(DownloadHddDiskState& state, qint64 now, int busy, int diskNumb
 // What both log lines tell of a decision. The one of a wait has other limits beside these, so it names them
 // apart.
 QString describe(const DownloadHddAdmission& a, bool isWait) {
-    const auto name = [isWait](QString text) {
-        return isWait ? "hdd" + text.replace(0, 1, text[0].toUpper()) : text;
-    };
+    const auto name = [isWait](QString text) { return isWait ? "hdd" + text.replace(0, 1, text[0].toUpper()) : text; };
     const bool hasSample = a.diskBusyPercent >= 0;
     QString text;
     const auto add = [&text](const QString& field, const auto& value) {
@@ -106,18 +97,12 @@ QString describe(const DownloadHddAdmission& a, bool isWait) {
 
 const char* downloadHddLimitReasonName(DownloadHddLimitReason reason) {
     switch (reason) {
-        case Reason::Second:
-            return "second";
-        case Reason::Third:
-            return "third";
-        case Reason::DiskHigh:
-            return "disk-high";
-        case Reason::WriterCritical:
-            return "writer-critical";
-        case Reason::FallbackPressure:
-            return "fallback-pressure";
-        case Reason::Probe:
-            break;
+        case Reason::Second: return "second";
+        case Reason::Third: return "third";
+        case Reason::DiskHigh: return "disk-high";
+        case Reason::WriterCritical: return "writer-critical";
+        case Reason::FallbackPressure: return "fallback-pressure";
+        case Reason::Probe: break;
     }
     return "probe";
 }
@@ -130,9 +115,8 @@ void resetDownloadHddDiskState(DownloadHddDiskState& state, qint64 now, bool has
     state.rampStartMs = state.lastEvaluationMs = now;
 }
 
-DownloadHddActiveLimit adaptiveDownloadHddActiveLimit(int pressure, qint64 activeWriteMs,
-                                                      qint64 evaluationStart, int diskBusyPercent,
-                                                      int diskNumber, unsigned baseLimit) {
+DownloadHddActiveLimit adaptiveDownloadHddActiveLimit(int pressure, qint64 activeWriteMs, qint64 evaluationStart,
+                                                      int diskBusyPercent, int diskNumber, unsigned baseLimit) {
     static QBasicMutex mutex;  // guards the states
     static auto& states = *new QMap<int, DownloadHddDiskState>;
     const qint64 now = nowMs();
@@ -142,8 +126,8 @@ DownloadHddActiveLimit adaptiveDownloadHddActiveLimit(int pressure, qint64 activ
 }
 
 DownloadHddActiveLimit adaptDownloadHddLimit(DownloadHddDiskState& state, qint64 now, int pressure,
-                                             qint64 activeWriteMs, qint64 evaluationStart,
-                                             int diskBusyPercent, int diskNumber, unsigned baseLimit) {
+                                             qint64 activeWriteMs, qint64 evaluationStart, int diskBusyPercent,
+                                             int diskNumber, unsigned baseLimit) {
     DownloadHddActiveLimit result;
     const bool hasSample = diskBusyPercent >= 0;
     const auto limitTo = [&result](unsigned limit, Reason reason) {
@@ -154,8 +138,7 @@ DownloadHddActiveLimit adaptDownloadHddLimit(DownloadHddDiskState& state, qint64
     };
 
     const qint64 last = state.lastEvaluationMs;
-    const bool isOld =
-        last <= 0 || evaluationStart - last > 2000 || now - evaluationStart > 5000 || now < last;
+    const bool isOld = last <= 0 || evaluationStart - last > 2000 || now - evaluationStart > 5000 || now < last;
     if (isOld || (state.hadDiskSample && hasSample != state.lastHadDiskSample))
         resetDownloadHddDiskState(state, now, hasSample);
     state.lastEvaluationMs = now;
@@ -175,8 +158,7 @@ DownloadHddActiveLimit adaptDownloadHddLimit(DownloadHddDiskState& state, qint64
         restartRamp(state, now);
     }
     if (hasSample) {
-        result.diskHighProtection =
-            isProtected(state, now, diskBusyPercent, diskNumber, result.diskBusyHighMs);
+        result.diskHighProtection = isProtected(state, now, diskBusyPercent, diskNumber, result.diskBusyHighMs);
         state.lastSampleMs = now;
         if (result.diskHighProtection) return limitTo(1, Reason::DiskHigh);
     } else {
@@ -208,8 +190,7 @@ void sampleDownloadDiskBusy(const FilePtr& task, DownloadHddAdmission& decision)
             GetPathDiskBusyPercent(path.toStdString(), &decision.diskNumber, &decision.diskQueueDepth);
 }
 
-DownloadHddAdmission evaluateDownloadHddAdmission(const FilePtr& task, unsigned pendingLimited,
-                                                  unsigned pendingTotal) {
+DownloadHddAdmission evaluateDownloadHddAdmission(const FilePtr& task, unsigned pendingLimited, unsigned pendingTotal) {
     DownloadHddAdmission result;
     const qint64 start = nowMs();
     result.targetHdd = isDownloadTargetOnHdd(task);
@@ -248,8 +229,8 @@ DownloadHddAdmission evaluateDownloadHddAdmission(const FilePtr& task, unsigned 
                          (!adaptive.diskSampleValid && result.pressure >= HighPressure);
     if (!result.throttleAll && !result.baseLimit) return result;
     result.limit = result.throttleAll ? 1 : qMax(1u, adaptive.limit);
-    result.active = result.throttleAll ? queues.total().active() + pendingTotal
-                                       : queues.limited().active() + pendingLimited;
+    result.active =
+        result.throttleAll ? queues.total().active() + pendingTotal : queues.limited().active() + pendingLimited;
     result.defer = result.active >= result.limit;
     return result;
 }
@@ -263,8 +244,7 @@ bool deferDownloadByHddPressure(const FilePtr& task, const char* caller) {
     if (!lsid.isEmpty() && !queues.isDownloading(lsid)) queues.pushDownloadTask(lsid);
     if (!decision.diskControlEvaluated) sampleDownloadDiskBusy(task, decision);
     CLOUD_LOG_PLAIN(level::info) << caller << " defer download task by hdd pressure|lsid=" << lsid
-                                 << "|name=" << task->getname() << describe(decision, false)
-                                 << "|size=" << task->size;
+                                 << "|name=" << task->getname() << describe(decision, false) << "|size=" << task->size;
     return true;
 }
 
@@ -280,20 +260,20 @@ bool waitDownloadCapacity(const FilePtr& task, unsigned pendingLimited, unsigned
         DownloadHddAdmission decision = evaluateDownloadHddAdmission(task, pendingLimited, pendingTotal);
         if (!isFull && !decision.defer) {
             if (decision.diskControlEvaluated && decision.adaptiveExpanded)
-                CLOUD_LOG_PLAIN(level::info) << "TaskProcessThread::downHandle release download by hdd ramp"
-                                             << describe(decision, true);
+                CLOUD_LOG_PLAIN(level::info)
+                    << "TaskProcessThread::downHandle release download by hdd ramp" << describe(decision, true);
             return true;
         }
         if (!decision.diskControlEvaluated) sampleDownloadDiskBusy(task, decision);
         const bool hasSample = decision.diskBusyPercent >= 0;
         if (!sinceLine.isValid() || (decision.defer && !hasToldDeferral) ||
             (hasSample && (!hasToldSample || sinceLine.elapsed() >= 1000))) {
-            CLOUD_LOG_PLAIN(level::info)
-                << "TaskProcessThread::downHandle wait download global capacity|limit=" << limit
-                << "|limitedRunning=" << limited.running << "|limitedWaiting=" << limited.waiting
-                << "|pendingLimited=" << pendingLimited << "|totalRunning=" << total.running
-                << "|totalWaiting=" << total.waiting << describe(decision, true)
-                << "|userLimitFull=" << isFull;
+            CLOUD_LOG_PLAIN(level::info) << "TaskProcessThread::downHandle wait download global capacity|limit="
+                                         << limit << "|limitedRunning=" << limited.running
+                                         << "|limitedWaiting=" << limited.waiting
+                                         << "|pendingLimited=" << pendingLimited << "|totalRunning=" << total.running
+                                         << "|totalWaiting=" << total.waiting << describe(decision, true)
+                                         << "|userLimitFull=" << isFull;
             hasToldDeferral = hasToldDeferral || decision.defer;
             hasToldSample = hasToldSample || hasSample;
             sinceLine.start();

@@ -16,8 +16,7 @@ constexpr int networkFailuresAllowed = 3;
 constexpr int mostHddSlices = 2;
 
 int configuredHddSlices() {
-    const int count =
-        SettingsSingleton::instance()->getValue("DOWNLOADHDDSLICETHREAD", false, mostHddSlices).toInt();
+    const int count = SettingsSingleton::instance()->getValue("DOWNLOADHDDSLICETHREAD", false, mostHddSlices).toInt();
     return count < 1 || count > mostHddSlices ? mostHddSlices : count;
 }
 }  // namespace
@@ -35,14 +34,12 @@ DownloaderManager::~DownloaderManager() = default;
 
 int DownloaderManager::begin() {
     CLOUD_LOG(level::info) << filePath() << ", filedownload start, m_sliceCount = " << queue().slices.size()
-                           << ", m_finishedDownloads = " << countSlices(SliceFinished)
-                           << ", isOnSSD = " << m_isOnSSD << ", mediaType = " << m_mediaType
-                           << ", busType = " << m_busType
+                           << ", m_finishedDownloads = " << countSlices(SliceFinished) << ", isOnSSD = " << m_isOnSSD
+                           << ", mediaType = " << m_mediaType << ", busType = " << m_busType
                            << ", hddConfiguredThreadCount = " << m_hddConfiguredThreadCount;
     // Whoever prepared the slices made it. If it is gone, a stop has removed it, and nobody would remove another.
     if (!m_file.open(QIODevice::ReadWrite | QIODevice::Unbuffered | QIODevice::ExistingOnly)) {
-        CLOUD_LOG(level::critical) << filePath()
-                                   << ", can't open the file to download: " << m_file.errorString();
+        CLOUD_LOG(level::critical) << filePath() << ", can't open the file to download: " << m_file.errorString();
         return TransferResult::Failed;
     }
     changeSlices([this](QVector<SliceDownloadInfo>& slices) { trustFileLength(slices, m_file.size()); });
@@ -71,20 +68,20 @@ int DownloaderManager::parallelLimit(int granted) {
         }
     }
     if (target != m_allowedParallel)
-        CLOUD_LOG(level::info)
-            << "[syncdisk-download-diag] adjust normal download slice thread by hdd pressure path:"
-            << filePath() << " from:" << m_allowedParallel << " to:" << target
-            << " schedulerParallel:" << granted << " hddConfiguredThreadCount:" << m_hddConfiguredThreadCount
-            << " hddBacklogPercent:" << backlog << " hddPressurePercent:" << pressure
-            << " hddActiveWriteMs:" << writingMs << " isOnSSD:" << m_isOnSSD
-            << " source:dispatch reason:" << reason;
+        CLOUD_LOG(level::info) << "[syncdisk-download-diag] adjust normal download slice thread by hdd pressure path:"
+                               << filePath() << " from:" << m_allowedParallel << " to:" << target
+                               << " schedulerParallel:" << granted
+                               << " hddConfiguredThreadCount:" << m_hddConfiguredThreadCount
+                               << " hddBacklogPercent:" << backlog << " hddPressurePercent:" << pressure
+                               << " hddActiveWriteMs:" << writingMs << " isOnSSD:" << m_isOnSSD
+                               << " source:dispatch reason:" << reason;
     m_allowedParallel = target;
     return target;
 }
 
 void DownloaderManager::logPeak(int running, int allowed) const {
-    CLOUD_LOG(level::info) << "[syncdisk-download-diag] download slice actual running peak path:"
-                           << filePath() << " running:" << running << " allowed:" << allowed
+    CLOUD_LOG(level::info) << "[syncdisk-download-diag] download slice actual running peak path:" << filePath()
+                           << " running:" << running << " allowed:" << allowed
                            << " totalSlices:" << queue().slices.size();
 }
 
@@ -120,8 +117,8 @@ void DownloaderManager::settle(SliceDownloadInfo& slice, const SliceOutcome& out
 
 void DownloaderManager::onTerminated(int code) {
     if (!hasFailed(code)) return;
-    CLOUD_LOG(level::info) << filePath() << ",filedownload onTerminated, m_finishedDownloads = "
-                           << countSlices(SliceFinished)
+    CLOUD_LOG(level::info) << filePath()
+                           << ",filedownload onTerminated, m_finishedDownloads = " << countSlices(SliceFinished)
                            << ", m_errorDownloads = " << countSlices(SliceFailed)
                            << ", m_sliceCount = " << queue().slices.size();
     switch (code) {
@@ -129,9 +126,7 @@ void DownloaderManager::onTerminated(int code) {
             if (++m_networkErrorCount == networkFailuresAllowed) stop(code);
             break;
         case TransferResult::DiskWriteFailed:  // what would meet every other slice too
-        case TransferResult::NotFound:
-            stop(code);
-            break;
+        case TransferResult::NotFound: stop(code); break;
     }
 }
 
@@ -149,9 +144,7 @@ int DownloaderManager::renewAddresses() {
     return TransferResult::Success;
 }
 
-void DownloaderManager::stopping(int) {
-    abandonRunningSlices();
-}  // what they have is kept
+void DownloaderManager::stopping(int) { abandonRunningSlices(); }  // what they have is kept
 
 int DownloaderManager::confirm() {
     if (queue().slices.isEmpty()) return TransferResult::Success;
@@ -161,13 +154,9 @@ int DownloaderManager::confirm() {
                                                                   : TransferResult::DiskWriteFailed;
 }
 
-bool DownloaderManager::makeDurable() {
-    return writeThrough(m_file);
-}
+bool DownloaderManager::makeDurable() { return writeThrough(m_file); }
 
-bool DownloaderManager::canLast() const {
-    return !m_remoteLength->isShorter();
-}
+bool DownloaderManager::canLast() const { return !m_remoteLength->isShorter(); }
 
 // Bytes in a file that is gone, or of a version that is, are no progress.
 void DownloaderManager::end(int result) {

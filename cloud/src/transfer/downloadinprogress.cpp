@@ -55,9 +55,7 @@ QString partialDownloadPath(const QString& folder, const CloudFileBase& file) {
     return folder + '/' + safeLocalName(id + ".CloudDownload");
 }
 
-bool DownloadSource::operator==(const DownloadSource& other) const {
-    return noteOf(*this) == noteOf(other);
-}
+bool DownloadSource::operator==(const DownloadSource& other) const { return noteOf(*this) == noteOf(other); }
 
 DownloadInProgress::DownloadInProgress(const QString& partialPath, const QString& sid, const QString& lsid,
                                        const DownloadSource& source)
@@ -162,8 +160,7 @@ int DownloadInProgress::beginAnew(qint64 length) {
     const bool isCleared = file.size() == 0 || setSparseLength(file, 0);
     if (!isCleared || (length > 0 && !setSparseLength(file, length))) {
         CLOUD_LOG(level::critical) << " can't give the partial file its length, path = " << file.fileName()
-                                   << ", length = " << length
-                                   << ", error = " << systemErrorText(lastSystemError());
+                                   << ", length = " << length << ", error = " << systemErrorText(lastSystemError());
         return TransferResult::NoRoomForFile;
     }
     writeNote(file, sourceNote, note());
@@ -206,8 +203,7 @@ int DownloadInProgress::check(const std::function<bool()>& isStopped) {
     int code = open();
     if (code != TransferResult::Success) return code;
     if (file.size() != source.size) {
-        CLOUD_LOG(level::critical) << file.fileName()
-                                   << ",downloadFile size not match. local size = " << file.size()
+        CLOUD_LOG(level::critical) << file.fileName() << ",downloadFile size not match. local size = " << file.size()
                                    << ", cloud size = " << source.size;
         discard();
         return TransferResult::SizeMismatch;
@@ -247,7 +243,8 @@ int DownloadInProgress::place(const QString& finalPath, int tries, bool isOnDisk
 bool DownloadInProgress::takeName(const QString& wanted) {
     const QString partialPath = file.fileName();
     const QFileInfo old(wanted);
-    if (old.isFile() && isLockedByOther(wanted)) return false;  // whoever works on it would go on in a file without a name
+    if (old.isFile() && isLockedByOther(wanted))
+        return false;  // whoever works on it would go on in a file without a name
     if (old.isFile() && hasOnlyCopy(wanted)) {
         const QString folder = old.absolutePath() + '/', name = old.fileName();
         const int dot = name.lastIndexOf('.');
@@ -293,8 +290,7 @@ int DownloadInProgress::compareHash(const std::function<bool()>& isStopped) cons
     if (digest.outcome == FileDigest::Stopped) return TransferResult::StopRequested;
     if (digest.outcome != FileDigest::Made) return TransferResult::Failed;  // that says nothing of the bytes
     if (hasHash(source, digest.text)) return TransferResult::Success;
-    CLOUD_LOG(level::critical) << file.fileName()
-                               << ",downloadFile hash not match. local hash = " << digest.text
+    CLOUD_LOG(level::critical) << file.fileName() << ",downloadFile hash not match. local hash = " << digest.text
                                << ", cloud hash = " << source.contentHash;
     return TransferResult::HashMismatch;
 }

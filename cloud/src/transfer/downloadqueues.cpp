@@ -12,6 +12,4 @@ DownloadQueues& DownloadQueues::current() {
     return queues ? *queues : none;
 }
 
-void DownloadQueues::setCurrent(DownloadQueues* queues) {
-    connected = queues;
-}
+void DownloadQueues::setCurrent(DownloadQueues* queues) { connected = queues; }

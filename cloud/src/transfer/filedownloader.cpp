@@ -28,8 +28,8 @@ const SocketExchange::FailureRules FileDownloader::rules{
      {QAbstractSocket::NetworkError, TransferResult::NetworkFailure},
      {404, TransferResult::NotFound}}};
 
-FileDownloader::FileDownloader(const QString& url, const QString& filePath, qint64 start, qint64 end,
-                               qint64 downloaded, QMutex*, StopTest stopTest, QObject* parent)
+FileDownloader::FileDownloader(const QString& url, const QString& filePath, qint64 start, qint64 end, qint64 downloaded,
+                               QMutex*, StopTest stopTest, QObject* parent)
     : SocketExchange(url, rules, std::move(stopTest), parent),
       filePath(filePath),
       isRange(true),
@@ -42,8 +42,8 @@ FileDownloader::FileDownloader(const QString& url, const QString& filePath, qint
     onSSD = IsPathOnSSD(filePath.toStdString(), &mediaType, &busType);
 }
 
-FileDownloader::FileDownloader(const QString& url, const QString& filePath, qint64 offset, QMutex*,
-                               StopTest stopTest, QObject* parent)
+FileDownloader::FileDownloader(const QString& url, const QString& filePath, qint64 offset, QMutex*, StopTest stopTest,
+                               QObject* parent)
     : SocketExchange(url, rules, std::move(stopTest), parent),
       filePath(filePath),
       isRange(false),
@@ -56,13 +56,9 @@ FileDownloader::FileDownloader(const QString& url, const QString& filePath, qint
     onSSD = IsPathOnSSD(filePath.toStdString(), &mediaType, &busType);
 }
 
-FileDownloader::~FileDownloader() {
-    unregisterActiveDownloader();
-}
+FileDownloader::~FileDownloader() { unregisterActiveDownloader(); }
 
-void FileDownloader::startDownload() {
-    startDownload({});
-}
+void FileDownloader::startDownload() { startDownload({}); }
 
 void FileDownloader::startDownload(const QMap<QString, QString>& newHeaders) {
     headers = newHeaders;
@@ -70,9 +66,7 @@ void FileDownloader::startDownload(const QMap<QString, QString>& newHeaders) {
     start();
 }
 
-void FileDownloader::stopDownload() {
-    requestStop();
-}
+void FileDownloader::stopDownload() { requestStop(); }
 
 QString FileDownloader::describe() const {
     return QString("%1,m_start = %2,m_end = %3,m_downloadedBytes = %4,m_partSize = %5,slicedownload")
@@ -83,14 +77,11 @@ QString FileDownloader::describe() const {
         .arg(partSize);
 }
 
-ByteRange FileDownloader::missingRange() const {
-    return {begin + received, isRange ? begin + partSize - 1 : -1};
-}
+ByteRange FileDownloader::missingRange() const { return {begin + received, isRange ? begin + partSize - 1 : -1}; }
 
 int FileDownloader::openLocalFile() {
     if (file) return file->isInPlace() ? TransferResult::Success : TransferResult::Failed;  // kept open
-    if (begin < 0 || partSize < 0 || received < 0 || (isRange && received > partSize))
-        return TransferResult::Failed;
+    if (begin < 0 || partSize < 0 || received < 0 || (isRange && received > partSize)) return TransferResult::Failed;
     // Where there is none, a stop may have removed it, and nobody would remove another.
     const bool isNew = !isRange && begin == 0 && !QFile::exists(filePath) && !shouldStop();
     int result = TransferResult::Failed;
@@ -115,12 +106,11 @@ QByteArray FileDownloader::makeRequest() {
     return setHeaderSocket(all).toUtf8();
 }
 
-void FileDownloader::fillpartDownloadHttpHead(QMap<QString, QString>& all, quint64 start, quint64 end,
-                                              bool) const {
+void FileDownloader::fillpartDownloadHttpHead(QMap<QString, QString>& all, quint64 start, quint64 end, bool) const {
     const bool isOpen = end == std::numeric_limits<quint64>::max();
-    const QString range = isOpen && start == 0 ? QString()
-                                               : "bytes=" + QString::number(start) + "-" +
-                                                     (isOpen ? QString() : QString::number(end));
+    const QString range = isOpen && start == 0
+                              ? QString()
+                              : "bytes=" + QString::number(start) + "-" + (isOpen ? QString() : QString::number(end));
     // The given headers may hold the range of an earlier attempt, some of them a second time for old servers.
     for (auto it = all.begin(); it != all.end(); ++it)
         if (it.key().compare("Range", Qt::CaseInsensitive) == 0 ||
@@ -131,9 +121,7 @@ void FileDownloader::fillpartDownloadHttpHead(QMap<QString, QString>& all, quint
     all["Connection"] = "keep-alive";
 }
 
-QString FileDownloader::setHeaderSocket(const QMap<QString, QString>& all) const {
-    return downloadHead(url(), all);
-}
+QString FileDownloader::setHeaderSocket(const QMap<QString, QString>& all) const { return downloadHead(url(), all); }
 
 // An empty remote file, or one of which everything is here: no server has a range for that.
 bool FileDownloader::isAtRemoteEnd() const {
@@ -143,8 +131,7 @@ bool FileDownloader::isAtRemoteEnd() const {
 void FileDownloader::onHeader() {
     const int status = answer().status();
     if (status != 200 && status != 206 && !isAtRemoteEnd()) return closeSocket(End::Status, status);
-    RangeMatch match =
-        isAtRemoteEnd() ? RangeMatch{0, missingRange().first} : matchRange(answer(), missingRange());
+    RangeMatch match = isAtRemoteEnd() ? RangeMatch{0, missingRange().first} : matchRange(answer(), missingRange());
     // A server without ranges sends the file from its first byte again.
     const bool beginsAnew = match.size < 0 && status == 200 && !isRange && begin == 0;
     if (beginsAnew) match = matchRange(answer(), {});
@@ -155,17 +142,16 @@ void FileDownloader::onHeader() {
         return closeSocket();
     }
     if (lengthTest && !lengthTest(match.totalSize)) {
-        CLOUD_LOG(level::critical) << describe()
-                                   << ", the remote file has another length by now: " << match.totalSize;
+        CLOUD_LOG(level::critical) << describe() << ", the remote file has another length by now: " << match.totalSize;
         totalSize = match.totalSize;
         return closeSocket(End::Given, TransferResult::SizeMismatch);
     }
     if (beginsAnew && !startOver()) return closeSocket();  // not for the page of some proxy
     if (match.totalSize >= 0) totalSize = match.totalSize;
     if (isRange && received + match.size < partSize)
-        CLOUD_LOG(level::info) << "[syncdisk-download-diag] adjust range tail by content-range|path="
-                               << filePath << "|oldPartSize=" << partSize
-                               << "|newPartSize=" << received + match.size << "|responseTotal=" << totalSize;
+        CLOUD_LOG(level::info) << "[syncdisk-download-diag] adjust range tail by content-range|path=" << filePath
+                               << "|oldPartSize=" << partSize << "|newPartSize=" << received + match.size
+                               << "|responseTotal=" << totalSize;
     partSize = received + match.size;
     if (match.size == answer().bodySize()) keepConnection();
     if (match.size >= worthReserving && !file->reserve(begin + received, match.size)) {

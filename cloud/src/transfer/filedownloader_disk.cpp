@@ -26,9 +26,7 @@ ActiveDownloads& activeDownloads() {
     return *active;
 }
 
-QString pathKey(const QString& path) {
-    return QDir::cleanPath(QDir::fromNativeSeparators(path)).toLower();
-}
+QString pathKey(const QString& path) { return QDir::cleanPath(QDir::fromNativeSeparators(path)).toLower(); }
 }  // namespace
 
 void FileDownloader::makeRoom() {
@@ -87,10 +85,8 @@ void FileDownloader::settle() {
     if (queuedWrites > 0 || !isSettling) return;
     if (shouldStop()) return closeAfterStop();
     if (diskFailed) return finish(TransferResult::DiskWriteFailed);
-    const bool isRight =
-        written == partSize && file->isInPlace() && (isRange || file->size() == begin + partSize);
-    if (!isRight)
-        CLOUD_LOG(level::critical) << describe() << ", the file was deleted, replaced or cut meanwhile";
+    const bool isRight = written == partSize && file->isInPlace() && (isRange || file->size() == begin + partSize);
+    if (!isRight) CLOUD_LOG(level::critical) << describe() << ", the file was deleted, replaced or cut meanwhile";
     finish(isRight ? TransferResult::Success : TransferResult::Failed);
 }
 
@@ -112,8 +108,7 @@ void FileDownloader::onOutcome() {
 
 void FileDownloader::reportProgress(bool always) {
     const qint64 now = written;
-    if (now == reported || (!always && sinceReport.isValid() && !sinceReport.hasExpired(reportEveryMs)))
-        return;
+    if (now == reported || (!always && sinceReport.isValid() && !sinceReport.hasExpired(reportEveryMs))) return;
     reported = now;
     sinceReport.start();
     emit bytesRecieved(now);
@@ -175,12 +170,11 @@ bool FileDownloader::waitForComplete(qint64 timeoutMs) {
     --references->count;
     const auto isLetGo = [this] { return references->count == 0; };
     bool isInTime = true;
-    if (timeoutMs > 0)
-        isInTime = references->changed.wait_for(lock, std::chrono::milliseconds(timeoutMs), isLetGo);
+    if (timeoutMs > 0) isInTime = references->changed.wait_for(lock, std::chrono::milliseconds(timeoutMs), isLetGo);
     if (!isInTime) {
         CLOUD_LOG(level::critical)
-            << "[syncdisk-download-diag] wait downloader refs timeout, cancel pending writes|path="
-            << filePath << "|refCount=" << references->count;
+            << "[syncdisk-download-diag] wait downloader refs timeout, cancel pending writes|path=" << filePath
+            << "|refCount=" << references->count;
         requestStop();
     }
     references->changed.wait(lock, isLetGo);
@@ -204,6 +198,5 @@ void FileDownloader::cancelByFilePath(const QString& path) {
     const QList<FileDownloader*> found = activeDownloads().byPath.values(pathKey(path));
     for (FileDownloader* downloader : found) downloader->stopDownload();
     if (!found.isEmpty())
-        CLOUD_LOG(level::info) << "cancel active file downloader by path:" << path
-                               << ", count:" << found.size();
+        CLOUD_LOG(level::info) << "cancel active file downloader by path:" << path << ", count:" << found.size();
 }

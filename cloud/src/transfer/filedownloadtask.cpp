@@ -13,9 +13,7 @@ namespace {
 constexpr qint64 slowWaitMs = 1000;
 
 // The exchange deletes itself through its thread's event loop, and a pool thread has none between its jobs.
-void deleteWhatIsDue() {
-    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
-}
+void deleteWhatIsDue() { QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); }
 }  // namespace
 
 FileDownloadTask::FileDownloadTask(const QString& filePath, SliceDownloadInfo& slice, QMutex* mutex,
@@ -36,14 +34,13 @@ void FileDownloadTask::run() {
                            << "], slicedownloadtask start,m_start = " << slice.rangeBegin
                            << ",m_end = " << slice.rangeEnd;
     const QString url = slice.cdnDownloadUrl.isEmpty() ? slice.downloadUrl : slice.cdnDownloadUrl;
-    auto* downloader = new FileDownloader(url, filePath, slice.rangeBegin, slice.rangeEnd, slice.writeBytes, mutex,
-                                          stopTest);
+    auto* downloader =
+        new FileDownloader(url, filePath, slice.rangeBegin, slice.rangeEnd, slice.writeBytes, mutex, stopTest);
     downloader->addRef();
     downloader->setLengthTest(lengthTest);
 
     OutcomeLoop loop(*downloader);
-    connect(downloader, &FileDownloader::bytesRecieved, this, &FileDownloadTask::onBytesRecieved,
-            Qt::DirectConnection);
+    connect(downloader, &FileDownloader::bytesRecieved, this, &FileDownloadTask::onBytesRecieved, Qt::DirectConnection);
     QMutexLocker lock(mutex);
     slice.state = SliceRunning;
     lock.unlock();
@@ -61,10 +58,9 @@ void FileDownloadTask::run() {
         CLOUD_LOG(level::info) << "[syncdisk-download-diag] wait downloader complete slow|path=" << filePath
                                << "|slice=" << slice.partIndex << "|start=" << slice.rangeBegin
                                << "|end=" << slice.rangeEnd << "|err=" << code << "|completeOk=" << isOnDisk
-                               << "|costMs=" << waiting.elapsed() << "|hddBacklogPercent="
-                               << SingleThreadFileTaskProcessor::hddWriteBacklogPercent()
-                               << "|hddPressurePercent="
-                               << SingleThreadFileTaskProcessor::hddWritePressurePercent();
+                               << "|costMs=" << waiting.elapsed()
+                               << "|hddBacklogPercent=" << SingleThreadFileTaskProcessor::hddWriteBacklogPercent()
+                               << "|hddPressurePercent=" << SingleThreadFileTaskProcessor::hddWritePressurePercent();
     const bool isFinished = code == TransferResult::Success;
     if (isFinished && size != slice.partSize)
         CLOUD_LOG(level::info) << "[syncdisk-download-diag] adjust finished slice size|path=" << filePath
@@ -79,8 +75,8 @@ void FileDownloadTask::run() {
     }
     lock.unlock();
     CLOUD_LOG(level::info) << filePath << ", slice[" << slice.partIndex
-                           << "], slicedownloadtask end,m_start = " << slice.rangeBegin
-                           << ",m_end = " << slice.rangeEnd << ",writeBytes = " << slice.writeBytes;
+                           << "], slicedownloadtask end,m_start = " << slice.rangeBegin << ",m_end = " << slice.rangeEnd
+                           << ",writeBytes = " << slice.writeBytes;
     if (onTerminated)
         onTerminated(code);
     else

@@ -32,10 +32,9 @@ int refusalIn(const QByteArray& answerBody) {
     return result > net::Failed ? resultOf(result) : int(TransferResult::Failed);
 }
 
-const std::vector<int> networkErrors{
-    QAbstractSocket::ConnectionRefusedError, QAbstractSocket::RemoteHostClosedError,
-    QAbstractSocket::HostNotFoundError,      QAbstractSocket::SocketAccessError,
-    QAbstractSocket::SocketTimeoutError,     QAbstractSocket::NetworkError};
+const std::vector<int> networkErrors{QAbstractSocket::ConnectionRefusedError, QAbstractSocket::RemoteHostClosedError,
+                                     QAbstractSocket::HostNotFoundError,      QAbstractSocket::SocketAccessError,
+                                     QAbstractSocket::SocketTimeoutError,     QAbstractSocket::NetworkError};
 }  // namespace
 
 const SocketExchange::FailureRules FileUploader::rules = [] {
@@ -46,27 +45,24 @@ const SocketExchange::FailureRules FileUploader::rules = [] {
     return made;
 }();
 
-FileUploader::FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath,
-                           Part part, StopTest stopTest, QObject* parent)
-    : SocketExchange(cdnUrl.isEmpty() ? uploadUrl : withUploadSid(cdnUrl), rules, std::move(stopTest),
-                     parent),
+FileUploader::FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, Part part,
+                           StopTest stopTest, QObject* parent)
+    : SocketExchange(cdnUrl.isEmpty() ? uploadUrl : withUploadSid(cdnUrl), rules, std::move(stopTest), parent),
       uploadUrl(uploadUrl),
       usesCdn(!cdnUrl.isEmpty()),
       filePath(filePath),
       part(part) {}
 
-FileUploader::FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath,
-                           qint64 start, qint64 end, StopTest stopTest, QObject* parent)
-    : FileUploader(uploadUrl, cdnUrl, filePath, Part{start, end - start + 1, true}, std::move(stopTest),
-                   parent) {}
+FileUploader::FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, qint64 start,
+                           qint64 end, StopTest stopTest, QObject* parent)
+    : FileUploader(uploadUrl, cdnUrl, filePath, Part{start, end - start + 1, true}, std::move(stopTest), parent) {}
 
 FileUploader::FileUploader(const QString& uploadUrl, const QString& filePath, qint64 start, qint64 end,
                            StopTest stopTest, QObject* parent)
-    : FileUploader(uploadUrl, {}, filePath, Part{start, end - start + 1, true}, std::move(stopTest), parent) {
-}
+    : FileUploader(uploadUrl, {}, filePath, Part{start, end - start + 1, true}, std::move(stopTest), parent) {}
 
-FileUploader::FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath,
-                           qint64 size, StopTest stopTest, QObject* parent)
+FileUploader::FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, qint64 size,
+                           StopTest stopTest, QObject* parent)
     : FileUploader(uploadUrl, cdnUrl, filePath, Part{0, size, false}, std::move(stopTest), parent) {}
 
 FileUploader::FileUploader(const QString& uploadUrl, const QString& filePath, qint64 size, StopTest stopTest,
@@ -75,9 +71,7 @@ FileUploader::FileUploader(const QString& uploadUrl, const QString& filePath, qi
 
 FileUploader::~FileUploader() = default;
 
-void FileUploader::startUpload() {
-    start();
-}
+void FileUploader::startUpload() { start(); }
 
 void FileUploader::startUpload(HTTP_METHOD newMethod, const QMap<QString, QString>& newHeaders) {
     method = newMethod;
@@ -85,9 +79,7 @@ void FileUploader::startUpload(HTTP_METHOD newMethod, const QMap<QString, QStrin
     start();
 }
 
-void FileUploader::stopUpload() {
-    requestStop();
-}
+void FileUploader::stopUpload() { requestStop(); }
 
 QString FileUploader::describe() const {
     return QString("%1 m_start = %2,m_end = %3,m_sentBytes = %4,m_partSize = %5,sliceupload")
@@ -150,8 +142,7 @@ qint64 FileUploader::uploadNextChunk() {
         return count;
     }
     if (count == Connection::FileFailed) {
-        CLOUD_LOG(level::critical) << describe()
-                                   << " read file failed or eof unexpected, fileSize = " << file.size();
+        CLOUD_LOG(level::critical) << describe() << " read file failed or eof unexpected, fileSize = " << file.size();
         closeSocket(End::Given, TransferResult::LocalFileUnreadable);
     } else if (count == Connection::Ended) {
         closeAfterWriting();
@@ -219,8 +210,7 @@ void FileUploader::report(qint64 bytes) {
 
 bool FileUploader::moveToOtherAddress() {
     if (!usesCdn) return false;
-    CLOUD_LOG(level::error) << describe()
-                            << ", use cdn to upload fail, will use common uploadUrl to reupload.";
+    CLOUD_LOG(level::error) << describe() << ", use cdn to upload fail, will use common uploadUrl to reupload.";
     usesCdn = false;
     initUrl(uploadUrl, false);
     return true;

@@ -11,10 +11,9 @@ namespace {
 std::unique_ptr<FileUploader> makeUploader(const QString& filePath, const SliceUploadInfo& part,
                                            const std::function<bool()>& stopTest) {
     if (part.cdnUploadUrl.isEmpty())
-        return std::make_unique<FileUploader>(part.uploadUrl, filePath, part.rangeBegin, part.rangeEnd,
-                                              stopTest);
-    return std::make_unique<FileUploader>(part.uploadUrl, part.cdnUploadUrl, filePath, part.rangeBegin,
-                                          part.rangeEnd, stopTest);
+        return std::make_unique<FileUploader>(part.uploadUrl, filePath, part.rangeBegin, part.rangeEnd, stopTest);
+    return std::make_unique<FileUploader>(part.uploadUrl, part.cdnUploadUrl, filePath, part.rangeBegin, part.rangeEnd,
+                                          stopTest);
 }
 }  // namespace
 
@@ -41,8 +40,7 @@ void FileUploadTask::run() {
                                    : "get cdnUploadUrl success, use cdn to upload.");
     const auto uploader = makeUploader(filePath, part, stopTest);
     CLOUD_LOG(level::info) << filePath << ", slice[" << part.partIndex
-                           << "], sliceuploadtask start, m_start = " << part.rangeBegin
-                           << ",m_end = " << part.rangeEnd;
+                           << "], sliceuploadtask start, m_start = " << part.rangeBegin << ",m_end = " << part.rangeEnd;
 
     OutcomeLoop loop(*uploader);
     QElapsedTimer sinceProgress;
@@ -60,16 +58,14 @@ void FileUploadTask::run() {
         if (loop.hasEnded() || idle < patienceMs) return;
         if (idle < 2 * patienceMs) {
             if (!nudged)
-                CLOUD_LOG(level::error)
-                    << filePath << ", slice[" << part.partIndex
-                    << "], sliceuploadtask stalled, idle = " << idle << "ms, abort socket";
+                CLOUD_LOG(level::error) << filePath << ", slice[" << part.partIndex
+                                        << "], sliceuploadtask stalled, idle = " << idle << "ms, abort socket";
             nudged = true;
             uploader->onTimeoutTimer();
             return;
         }
         CLOUD_LOG(level::error) << filePath << ", slice[" << part.partIndex
-                                << "], sliceuploadtask gives up waiting for uploader, idle = " << idle
-                                << "ms";
+                                << "], sliceuploadtask gives up waiting for uploader, idle = " << idle << "ms";
         loop.end(TransferResult::TimedOut);
     });
     watchdog.start(int(patienceMs / 4));
@@ -86,8 +82,7 @@ void FileUploadTask::run() {
     uploader->disconnect();
     uploader->stopUpload();
     CLOUD_LOG(level::info) << filePath << ", slice[" << part.partIndex
-                           << "], sliceuploadtask end, m_start = " << part.rangeBegin
-                           << ",m_end = " << part.rangeEnd;
+                           << "], sliceuploadtask end, m_start = " << part.rangeBegin << ",m_end = " << part.rangeEnd;
     lock.relock();
     part.state = code == TransferResult::Success ? SliceFinished : SliceFailed;
     if (code == TransferResult::Success) part.sendBytes = part.partSize;

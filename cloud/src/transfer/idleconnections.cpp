@@ -48,9 +48,7 @@ void sweep() {
     if (!isEmpty) sweepLater();
 }
 
-void sweepLater() {
-    TimerManager::instance()->addTask(keepTime, sweep);
-}
+void sweepLater() { TimerManager::instance()->addTask(keepTime, sweep); }
 }  // namespace
 
 std::unique_ptr<Connection> take(const Origin& origin) {
@@ -60,8 +58,8 @@ std::unique_ptr<Connection> take(const Origin& origin) {
         {
             std::lock_guard lock(store().mutex);
             auto& kept = store().kept;
-            const auto last = std::find_if(kept.rbegin(), kept.rend(),
-                                           [&](const Kept& one) { return one.connection->key() == key; });
+            const auto last =
+                std::find_if(kept.rbegin(), kept.rend(), [&](const Kept& one) { return one.connection->key() == key; });
             if (last == kept.rend()) return nullptr;
             found = std::move(last->connection);
             kept.erase(std::next(last).base());

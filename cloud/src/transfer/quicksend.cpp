@@ -17,11 +17,11 @@ static bool sendWhole(const char* method, const QString& url, const QString& pat
     const QUrl target = transferUrl(url);
     if (!headers.isEmpty()) headers["Accept-Encoding"] = "identity";  // what the answer says is read
     const auto isTaken = [](const AnswerHead& head) { return head.status() == 200 || head.status() == 206; };
-    const std::optional<QByteArray> answer =
-        QuickExchange{uploadHead(method, target, size, headers).toUtf8() + bytes, mostToSay, isTaken,
-                      [&goesOn](qint64) { return goesOn(); }}
-            .run(target);
-    return answer && net::refusalIn(QString::fromUtf8(*answer)) == net::Success;  // the body may take back what the status says
+    const std::optional<QByteArray> answer = QuickExchange{
+        uploadHead(method, target, size, headers).toUtf8() + bytes, mostToSay, isTaken,
+        [&goesOn](qint64) { return goesOn(); }}.run(target);
+    return answer &&
+           net::refusalIn(QString::fromUtf8(*answer)) == net::Success;  // the body may take back what the status says
 }
 
 bool quickSend(const QString& url, const QString& path, qint64 size, const std::function<bool()>& goesOn) {

@@ -25,8 +25,7 @@ constexpr size_t mostIdleBuffers = 16;
 constexpr qint64 slowEnqueueMs = 2000;
 
 qint64 nowMs() {
-    return std::chrono::duration_cast<milliseconds>(std::chrono::steady_clock::now().time_since_epoch())
-        .count();
+    return std::chrono::duration_cast<milliseconds>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
 
 std::mutex instanceMutex;
@@ -41,8 +40,7 @@ std::shared_ptr<SingleThreadFileTaskProcessor> existingWriter() {
 
 std::mutex poolMutex;
 std::vector<std::unique_ptr<FileWriteRunnable>>& idleBuffers() {
-    static auto* buffers =
-        new std::vector<std::unique_ptr<FileWriteRunnable>>;  // the writer ends after main()
+    static auto* buffers = new std::vector<std::unique_ptr<FileWriteRunnable>>;  // the writer ends after main()
     return *buffers;
 }
 
@@ -91,9 +89,7 @@ void FileWriteRunnablePool::clear() {
 SingleThreadFileTaskProcessor::SingleThreadFileTaskProcessor(unsigned maxSize)
     : capacity(maxSize), worker([this] { consumerLoop(); }) {}
 
-SingleThreadFileTaskProcessor::~SingleThreadFileTaskProcessor() {
-    stop();
-}
+SingleThreadFileTaskProcessor::~SingleThreadFileTaskProcessor() { stop(); }
 
 std::shared_ptr<SingleThreadFileTaskProcessor> SingleThreadFileTaskProcessor::getInstance() {
     std::lock_guard lock(instanceMutex);
@@ -139,8 +135,7 @@ void SingleThreadFileTaskProcessor::push(Write write) {
     const qint64 waited = nowMs() - start;
     if (waited < slowEnqueueMs) return;
     CLOUD_LOG(level::info) << "[syncdisk-download-diag] hdd writer enqueue slow|waitMs=" << waited
-                           << "|pressure=" << pressurePercent() << "|pending=" << pending
-                           << "|max=" << capacity;
+                           << "|pressure=" << pressurePercent() << "|pending=" << pending << "|max=" << capacity;
 }
 
 void SingleThreadFileTaskProcessor::stop() {
@@ -153,8 +148,7 @@ void SingleThreadFileTaskProcessor::stop() {
 }
 
 SingleThreadFileTaskProcessor::Batch SingleThreadFileTaskProcessor::takeBatch(Lock& lock) {
-    if (queue.empty() &&
-        !changed.wait_for(lock, idleBeforeRelease, [this] { return stopped || !queue.empty(); })) {
+    if (queue.empty() && !changed.wait_for(lock, idleBeforeRelease, [this] { return stopped || !queue.empty(); })) {
         lock.unlock();
         FileWriteRunnablePool::clear();
         lock.lock();
@@ -180,9 +174,8 @@ SingleThreadFileTaskProcessor::Batch SingleThreadFileTaskProcessor::takeBatch(Lo
     }
     changed.notify_all();
     // Those of one download together, in their order, so that they go out with one call.
-    std::stable_sort(batch.begin(), batch.end(), [](const Write& a, const Write& b) {
-        return std::less<>()(a->downloader, b->downloader);
-    });
+    std::stable_sort(batch.begin(), batch.end(),
+                     [](const Write& a, const Write& b) { return std::less<>()(a->downloader, b->downloader); });
     return batch;
 }
 
@@ -198,8 +191,7 @@ qint64 SingleThreadFileTaskProcessor::writeBatch(Batch& batch) {
         std::vector<FileBytes> pieces;
         auto next = first;
         do pieces.push_back((*next++)->bytes());
-        while (next != batch.end() && (*next)->file == (*first)->file &&
-               (*next)->offset == (*std::prev(next))->end());
+        while (next != batch.end() && (*next)->file == (*first)->file && (*next)->offset == (*std::prev(next))->end());
 
         FileDownloader::Written result = FileDownloader::Dropped;
         if ((*first)->downloader->prepareWrite(pressurePercent())) {
@@ -239,9 +231,9 @@ void SingleThreadFileTaskProcessor::pace(Lock& lock, qint64 costMs) {
     const int pressure = windowPressure();
     const qint64 sleepMs = qMax(slowness.sleepMs, diskpacing::leastSleepMs(pressure));
     if (sleepMs == 0) return;
-    CLOUD_LOG(level::info) << "[syncdisk-download-diag] hdd write batch|costMs=" << costMs
-                           << "|sleepMs=" << sleepMs << "|pressurePercent=" << slowness.pressure
-                           << "|effectivePressurePercent=" << pressure << "|pendingAfterRun=" << queue.size();
+    CLOUD_LOG(level::info) << "[syncdisk-download-diag] hdd write batch|costMs=" << costMs << "|sleepMs=" << sleepMs
+                           << "|pressurePercent=" << slowness.pressure << "|effectivePressurePercent=" << pressure
+                           << "|pendingAfterRun=" << queue.size();
     changed.wait_for(lock, milliseconds(sleepMs), [this] { return stopped.load(); });
 }
 

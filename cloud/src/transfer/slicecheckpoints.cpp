@@ -8,12 +8,8 @@ namespace {
 
 class TaskDatabase : public SliceCheckpoints {
 public:
-    bool flush(const QVector<SliceDownloadInfo>& slices) override {
-        return db()->flushSliceDownloadProgress(slices);
-    }
-    bool flush(const QVector<SliceUploadInfo>& slices) override {
-        return db()->flushSliceUploadProgress(slices);
-    }
+    bool flush(const QVector<SliceDownloadInfo>& slices) override { return db()->flushSliceDownloadProgress(slices); }
+    bool flush(const QVector<SliceUploadInfo>& slices) override { return db()->flushSliceUploadProgress(slices); }
     bool fetch(const QString& lsid, QVector<SliceDownloadInfo>& slices) override {
         return db()->fetchSliceDownloadInfo(lsid, slices);
     }
@@ -33,6 +29,4 @@ SliceCheckpoints& SliceCheckpoints::store() {
     return chosen ? *chosen : *database;
 }
 
-void SliceCheckpoints::setStore(SliceCheckpoints* store) {
-    chosenStore = store;
-}
+void SliceCheckpoints::setStore(SliceCheckpoints* store) { chosenStore = store; }

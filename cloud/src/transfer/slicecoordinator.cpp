@@ -121,8 +121,8 @@ void SliceCoordinator<Slice>::handleInbox() {
 
 template <class Slice>
 void SliceCoordinator<Slice>::handleOutcome(int index, const SliceOutcome& outcome) {
-    m_running.erase(std::find_if(m_running.begin(), m_running.end(),
-                                 [&](const auto& running) { return running->index == index; }));
+    m_running.erase(
+        std::find_if(m_running.begin(), m_running.end(), [&](const auto& running) { return running->index == index; }));
     const int fileCode = checkFile(outcome);
     int code = fileCode != TransferResult::Success ? fileCode : outcome.code;
     if (code != TransferResult::Success && isStopWanted()) code = TransferResult::StopRequested;
@@ -172,8 +172,7 @@ void SliceCoordinator<Slice>::dispatchSlices() {
 
     const int allowed = parallelLimit(m_granted);
     bool refused = false;
-    for (int index = nextSlice(0); index >= 0 && int(m_running.size()) < allowed;
-         index = nextSlice(index + 1)) {
+    for (int index = nextSlice(0); index >= 0 && int(m_running.size()) < allowed; index = nextSlice(index + 1)) {
         refused = !m_scheduler.tryAcquireSlice(this);
         if (refused) break;
         startSlice(index);
@@ -284,8 +283,7 @@ void SliceCoordinator<Slice>::collectProgress() {
 template <class Slice>
 bool SliceCoordinator<Slice>::isUnsaved(int index) const {
     const Slice& slice = m_queue.slices.at(index);
-    return m_saved[size_t(index)].state != slice.state ||
-           m_saved[size_t(index)].doneBytes != doneBytes(slice);
+    return m_saved[size_t(index)].state != slice.state || m_saved[size_t(index)].doneBytes != doneBytes(slice);
 }
 
 template <class Slice>
@@ -333,8 +331,7 @@ void SliceCoordinator<Slice>::save(Save what) {
 
 template <class Slice>
 bool SliceCoordinator<Slice>::isSaveDone() const {
-    return m_saveResult.valid() &&
-           m_saveResult.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    return m_saveResult.valid() && m_saveResult.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
 }
 
 template <class Slice>

@@ -55,9 +55,9 @@ qint64 SliceDownloadWorker::fetchRest(int index, const SliceDownloadInfo& slice,
     const bool usesCdn = !slice.cdnDownloadUrl.isEmpty() && (m_isFirstAttempt || slice.downloadUrl.isEmpty());
     QVector<DownloadBufferInfo> pieces = slice.buffers;
     speeds.begin();
-    const qint64 code = request(usesCdn ? slice.cdnDownloadUrl : slice.downloadUrl,
-                                quint64(slice.rangeBegin + slice.writeBytes), quint64(slice.rangeEnd), pieces, write,
-                                progress);
+    const qint64 code =
+        request(usesCdn ? slice.cdnDownloadUrl : slice.downloadUrl, quint64(slice.rangeBegin + slice.writeBytes),
+                quint64(slice.rangeEnd), pieces, write, progress);
     QMutexLocker lock(&m_queue->mutex);
     m_queue->slices[index].buffers = pieces;
     return code;

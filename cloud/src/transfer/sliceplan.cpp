@@ -1,7 +1,6 @@
 #include "transfer/sliceplan.h"
 
-QVector<SliceDownloadInfo> planDownloadSlices(qint64 size, qint64 unit, const QString& sid,
-                                              const QString& lsid) {
+QVector<SliceDownloadInfo> planDownloadSlices(qint64 size, qint64 unit, const QString& sid, const QString& lsid) {
     QVector<SliceDownloadInfo> slices;
     for (qint64 begin = 0; begin < size; begin += unit) {
         SliceDownloadInfo slice;

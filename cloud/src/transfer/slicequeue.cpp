@@ -80,7 +80,6 @@ void SliceDownloadQueue::writeData(int index, const char* data, qint64 length, q
     if (written == length) return;
     failureCodes.append(TransferResult::DiskWriteFailed);
     lock.unlock();
-    CLOUD_LOG(level::critical) << " partIndex = " << index + 1 << ", offset = " << offset
-                               << ", length = " << length << ", written = " << written
-                               << ", Write file failed: " << problem;
+    CLOUD_LOG(level::critical) << " partIndex = " << index + 1 << ", offset = " << offset << ", length = " << length
+                               << ", written = " << written << ", Write file failed: " << problem;
 }

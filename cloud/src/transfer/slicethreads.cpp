@@ -19,6 +19,4 @@ ThreadPool& sliceThreads() {
     return pool;
 }
 
-bool isProcessEnding() {
-    return ending;
-}
+bool isProcessEnding() { return ending; }

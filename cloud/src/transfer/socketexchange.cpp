@@ -39,8 +39,7 @@ void SocketExchange::setTiming(const Timing& timing) {
     currentTiming() = timing;
 }
 
-SocketExchange::SocketExchange(const QString& url, const FailureRules& rules, StopTest stopTest,
-                               QObject* parent)
+SocketExchange::SocketExchange(const QString& url, const FailureRules& rules, StopTest stopTest, QObject* parent)
     : QObject(parent),
       ownTiming(timing()),
       rules(rules),
@@ -68,18 +67,14 @@ void SocketExchange::requestStop() {
     notify();
 }
 
-void SocketExchange::notify() {
-    QCoreApplication::postEvent(this, new QEvent(QEvent::User));
-}
+void SocketExchange::notify() { QCoreApplication::postEvent(this, new QEvent(QEvent::User)); }
 
 void SocketExchange::customEvent(QEvent*) {
     if (stopped) closeAfterStop();
     onNews();
 }
 
-void SocketExchange::closeAfterStop() {
-    closeSocket(End::Given, TransferResult::StopRequested);
-}
+void SocketExchange::closeAfterStop() { closeSocket(End::Given, TransferResult::StopRequested); }
 
 void SocketExchange::start() {
     if (stage != Stage::Idle) return;
@@ -219,9 +214,7 @@ void SocketExchange::onErrorOccurred(QAbstractSocket::SocketError error) {
 }
 
 // A kept connection that the server closed just when it was wanted again.
-bool SocketExchange::isStale() const {
-    return isReused && !isHeadRead && headText.isEmpty();
-}
+bool SocketExchange::isStale() const { return isReused && !isHeadRead && headText.isEmpty(); }
 
 void SocketExchange::closeSocket() { closeSocket(End::Given, TransferResult::Failed); }
 
@@ -240,8 +233,7 @@ void SocketExchange::closeSocket(End end, int code) {
             endKind = End::Given;
             endCode = failure;
         }
-        if (endKind == End::Complete && !isSpent && head->keepsConnection())
-            idleconnections::give(std::move(link));
+        if (endKind == End::Complete && !isSpent && head->keepsConnection()) idleconnections::give(std::move(link));
         link.reset();
     }
     QMetaObject::invokeMethod(this, &SocketExchange::handleDisconnectComplete, Qt::QueuedConnection);
@@ -254,25 +246,19 @@ void SocketExchange::handleDisconnectComplete() {
     connector.reset();
     if (stopped) return finish(TransferResult::StopRequested);
     switch (endKind) {
-        case End::Complete:
-            stage = Stage::Completing;
-            return complete();
-        case End::Given:
-            return finish(endCode);
+        case End::Complete: stage = Stage::Completing; return complete();
+        case End::Given: return finish(endCode);
         case End::Status:
-        case End::Socket:
-            return errorHandle(endCode);
+        case End::Socket: return errorHandle(endCode);
     }
 }
 
 void SocketExchange::errorHandle(int result) {
     if (stage != Stage::Closed) return;
     if (isStale() && result == QAbstractSocket::RemoteHostClosedError) return beginAttempt();
-    CLOUD_LOG(level::critical) << describe() << ", socket end, url = " << target.path()
-                               << ",result = " << result;
+    CLOUD_LOG(level::critical) << describe() << ", socket end, url = " << target.path() << ",result = " << result;
     const auto& retryable = rules.retryable;
-    if (std::find(retryable.begin(), retryable.end(), result) == retryable.end())
-        return finish(checkError(result));
+    if (std::find(retryable.begin(), retryable.end(), result) == retryable.end()) return finish(checkError(result));
     if (moveToOtherAddress()) return beginAttempt();
     if (retries == rules.retries) return finish(checkError(result));
     ++retries;
@@ -282,8 +268,7 @@ void SocketExchange::errorHandle(int result) {
 }
 
 int SocketExchange::checkError(int result) const {
-    if (result >= QAbstractSocket::ProxyConnectionRefusedError &&
-        result <= QAbstractSocket::ProxyProtocolError) {
+    if (result >= QAbstractSocket::ProxyConnectionRefusedError && result <= QAbstractSocket::ProxyProtocolError) {
         Singleton<CProxyWrapper>::instance()->ResetProxyCache();
         return TransferResult::ProxyFailure;
     }
@@ -314,8 +299,8 @@ void SocketExchange::onTimeoutTimer() {
 
 void SocketExchange::diagnose(int code, const QString& text) {
     StdSingleton<NetworkMonitor>::getInstance().reportSocketError();
-    const QString details = describe() + ", socket error,socketErrorCode = " + QString::number(code) +
-                            ",socketErrorString = " + text;
+    const QString details =
+        describe() + ", socket error,socketErrorCode = " + QString::number(code) + ",socketErrorString = " + text;
     CLOUD_LOG(level::critical) << details;
     base::RouteDetector::GetInstance().AddDetectTask(target.host(), "uploadDownload", details,
                                                      QDateTime::currentSecsSinceEpoch(), target.port(443));

@@ -20,10 +20,6 @@ bool TargetFile::write(const FileBytes* pieces, int count, qint64 offset) {
     return writeFileAt(file.handle(), pieces, count, offset);
 }
 
-bool TargetFile::reserve(qint64 offset, qint64 size) {
-    return reserveFileSpace(file.handle(), offset, size);
-}
+bool TargetFile::reserve(qint64 offset, qint64 size) { return reserveFileSpace(file.handle(), offset, size); }
 
-bool TargetFile::isInPlace() const {
-    return ::isInPlace(file);
-}
+bool TargetFile::isInPlace() const { return ::isInPlace(file); }

@@ -20,8 +20,8 @@ bool takesSmallFiles(const QString& folder) {
         const auto found = known.constFind(folder);
         if (found != known.constEnd() && !found->hasExpired(rememberedMs)) return true;
     }
-    const bool does = isDownloadPathWritable(folder) &&
-                      IsPathOnSSD(folder.toStdString(), nullptr, nullptr) && CheckClass::getDiskFreeSpace(folder) > spareMiB;
+    const bool does = isDownloadPathWritable(folder) && IsPathOnSSD(folder.toStdString(), nullptr, nullptr) &&
+                      CheckClass::getDiskFreeSpace(folder) > spareMiB;
     if (!does) return false;
     QMutexLocker lock(&mutex);
     if (known.size() >= mostRemembered) known.clear();

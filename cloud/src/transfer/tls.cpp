@@ -23,8 +23,7 @@ SSL_CTX* newContext(const QString& extraCa) {
     SSL_CTX_set_default_read_buffer_len(context, readAheadSize);
     SSL_CTX_set_default_verify_paths(context);
     if (!extraCa.isEmpty() && !SSL_CTX_load_verify_file(context, QFile::encodeName(extraCa).constData()))
-        CLOUD_LOG(level::critical) << " can't read the certificates in " << extraCa << ": "
-                                   << tlsErrorText(nullptr);
+        CLOUD_LOG(level::critical) << " can't read the certificates in " << extraCa << ": " << tlsErrorText(nullptr);
     return context;
 }
 }  // namespace
@@ -37,10 +36,9 @@ std::shared_ptr<SSL_CTX> tlsContext() {
 
     const QString extraCa = extraCaFile();
     const QFileInfo file(extraCa);
-    const QString source = extraCa.isEmpty()
-                               ? "system"
-                               : extraCa + QString::number(file.lastModified().toMSecsSinceEpoch()) + ' ' +
-                                     QString::number(file.size());
+    const QString source = extraCa.isEmpty() ? "system"
+                                             : extraCa + QString::number(file.lastModified().toMSecsSinceEpoch()) +
+                                                   ' ' + QString::number(file.size());
     QMutexLocker lock(&mutex);
     if (!context || madeFrom != source) {
         context.reset(newContext(extraCa), SSL_CTX_free);
@@ -76,9 +74,7 @@ int SocketOutput::write(BIO* bio, const char* data, int size) {
     return size;
 }
 
-long SocketOutput::control(BIO*, int command, long, void*) {
-    return command == BIO_CTRL_FLUSH;
-}
+long SocketOutput::control(BIO*, int command, long, void*) { return command == BIO_CTRL_FLUSH; }
 
 SslPointer newTlsClient(int socket, const QString& host, SocketOutput& output) {
     const std::shared_ptr<SSL_CTX> context = tlsContext();

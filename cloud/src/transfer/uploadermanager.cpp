@@ -18,8 +18,7 @@ bool isRecoverable(int code) {
 UploaderManager::UploaderManager(const QString& filePath, SliceUploadQueue& queue,
                                  std::function<bool()> isStopRequested, bool usePut, QObject* parent,
                                  SliceScheduler& scheduler)
-    : SliceCoordinator(filePath, queue, scheduler, std::move(isStopRequested), parent),
-      m_usePut(usePut) {}
+    : SliceCoordinator(filePath, queue, scheduler, std::move(isStopRequested), parent), m_usePut(usePut) {}
 
 int UploaderManager::begin() {
     CLOUD_LOG(level::info) << filePath() << ", fileupload start, m_sliceCount = " << queue().slices.size()
@@ -44,8 +43,9 @@ UploaderManager::Job UploaderManager::makeJob(const std::shared_ptr<Running>& ru
     return [path = filePath(), running, usePut = m_usePut, stopTest = std::move(stopTest)] {
         SliceOutcome outcome;
         SliceUploadInfo& part = running->slice;
-        FileUploadTask(path, part, &running->mutex, usePut, stopTest, [&](int, int code) { outcome.code = code; })
-            .run();
+        FileUploadTask(path, part, &running->mutex, usePut, stopTest, [&](int, int code) {
+            outcome.code = code;
+        }).run();
         outcome.partSize = part.partSize;
         outcome.doneBytes =
             outcome.code == TransferResult::Success ? part.partSize : 0;  // what was only sent may be lost
@@ -61,9 +61,7 @@ int UploaderManager::checkFile(const SliceOutcome&) {
 }
 
 // Also when every part was confirmed in earlier runs, and none has been read in this one.
-int UploaderManager::confirm() {
-    return checkFile({});
-}
+int UploaderManager::confirm() { return checkFile({}); }
 
 void UploaderManager::settle(SliceUploadInfo& part, const SliceOutcome&) {
     part.intervalBytes = 0;
@@ -81,7 +79,8 @@ void UploaderManager::onTerminated(int partIndex, int code) {
                 part.state = SliceWaiting;
             }
         });
-        CLOUD_LOG(level::info) << filePath() << ", retry network failed slice, partIndex = " << partIndex << ", error = " << code
+        CLOUD_LOG(level::info) << filePath() << ", retry network failed slice, partIndex = " << partIndex
+                               << ", error = " << code
                                << ", continueNetworkErrorCount = " << m_continueNetworkErrorCount;
         if (m_continueNetworkErrorCount == failuresInARowAllowed)
             stop(code);
@@ -89,8 +88,7 @@ void UploaderManager::onTerminated(int partIndex, int code) {
             pauseDispatch();
         return;
     }
-    CLOUD_LOG(level::info) << filePath()
-                           << ", onTerminated, m_finishedUploads = " << countSlices(SliceFinished)
+    CLOUD_LOG(level::info) << filePath() << ", onTerminated, m_finishedUploads = " << countSlices(SliceFinished)
                            << ", m_errorUploads = " << countSlices(SliceFailed)
                            << ", m_sliceCount = " << queue().slices.size();
 }
@@ -103,8 +101,7 @@ int UploaderManager::renewAddresses() {
 
 // Parts under way are let finish, so that they needn't be sent again; unless the file has changed under them.
 void UploaderManager::stopping(int code) {
-    if (code == TransferResult::LocalFileChanged || code == TransferResult::LocalFileUnreadable)
-        abandonRunningSlices();
+    if (code == TransferResult::LocalFileChanged || code == TransferResult::LocalFileUnreadable) abandonRunningSlices();
 }
 
 qint64 UploaderManager::lastingBytes() const {

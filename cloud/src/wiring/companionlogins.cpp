@@ -31,11 +31,10 @@ static void tell(const QString& account) {
 void tellCompanions(RequestLayer layer, const QString& account) {
     tell<CCloudSyncZone>(account);
     tell<CCloudBackupZone>(account);
-    if (layer == RequestLayer::Classic) jobs().enqueue([account] { update(*LinkUsers::hold<CServiceIpcManager>(), account); });
+    if (layer == RequestLayer::Classic)
+        jobs().enqueue([account] { update(*LinkUsers::hold<CServiceIpcManager>(), account); });
 }
 
-void awaitToldCompanions() {
-    jobs().waitForIdle();
-}
+void awaitToldCompanions() { jobs().waitForIdle(); }
 
 [[maybe_unused]] static const bool isInstalled = (setLoginAnnouncer(tellCompanions), true);

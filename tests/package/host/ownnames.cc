@@ -9,35 +9,21 @@ struct Request {
     ~Request();
     std::string text;
 };
-Request::Request(const char*, const char*) {
-    std::abort();
-}
-Request::Request(const Request&) {
-    std::abort();
-}
-Request::~Request() {
-    std::abort();
-}
+Request::Request(const char*, const char*) { std::abort(); }
+Request::Request(const Request&) { std::abort(); }
+Request::~Request() { std::abort(); }
 
 struct SqlQuery {
     virtual ~SqlQuery();
     virtual bool next();
 };
-SqlQuery::~SqlQuery() {
-    std::abort();
-}
-bool SqlQuery::next() {
-    std::abort();
-}
+SqlQuery::~SqlQuery() { std::abort(); }
+bool SqlQuery::next() { std::abort(); }
 
 // One that a host may use, too: the library keeps to its own all the same.
 struct ThreadPool {
     ThreadPool(unsigned, unsigned, int, const char*);
     virtual ~ThreadPool();
 };
-ThreadPool::ThreadPool(unsigned, unsigned, int, const char*) {
-    std::abort();
-}
-ThreadPool::~ThreadPool() {
-    std::abort();
-}
+ThreadPool::ThreadPool(unsigned, unsigned, int, const char*) { std::abort(); }
+ThreadPool::~ThreadPool() { std::abort(); }

@@ -14,16 +14,14 @@ public:
                             const QString& businessRootSid) override;
     qint64 getDownloadFileUrl(const CloudNetDownloadRequestParam&, QString& url, QString& cdnUrl,
                               const QString& businessRootSid) override;
-    qint64 getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&,
-                                 QSharedPointer<CloudNetUploadInfo>&) override;
+    qint64 getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&, QSharedPointer<CloudNetUploadInfo>&) override;
     qint64 createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&) override;
     qint64 getDiskInfo(CloudDiskInfo&) override;
     qint64 getDisk(const CloudContentReqBase&, FileList&, int* total) override;
     // 0 while the task runs or when it went well; otherwise why it failed, as a code of this client.
     qint64 queryAsyncTask(const QString& taskId, AsyncTaskInfo&, QString baseAddress) override;
     qint64 createAsyncTaks(const opCloudContentReq&, QString& taskId) override;
-    qint64 getFileVerInfo(const QString& contentId, const QString& path,
-                          QVector<CloudFile>& versions) override;
+    qint64 getFileVerInfo(const QString& contentId, const QString& path, QVector<CloudFile>& versions) override;
 
     qint64 qryUploadTaskInfo(QVector<CloudNetUploadInfo>& tasks);
     qint64 delUploadtask(const QString& taskId);
@@ -47,8 +45,8 @@ public:
                                 bool& finish, bool forceRefresh);
     qint64 getIndividualContentFromIngested(const CloudFindContentRequest&, QVector<CloudFile2>& files,
                                             qint64& endNumber, bool& finish);
-    qint64 getIndividualContentByES(const CloudFindContentRequest&, QVector<CloudFile2>& files,
-                                    QString& sortValues, bool& finish);
+    qint64 getIndividualContentByES(const CloudFindContentRequest&, QVector<CloudFile2>& files, QString& sortValues,
+                                    bool& finish);
 
     bool isServiceOpen(qint64& userState);
 

@@ -39,14 +39,12 @@ public:
     void getFillHttpHead(Headers& headers) const;
 
     // What a space may offer.
-    virtual qint64 getUploadFileUrl(const CloudNetUploadRequestParam&, CloudNetUploadResponse&,
-                                    const HashProgress&, const QString& businessRootSid);
+    virtual qint64 getUploadFileUrl(const CloudNetUploadRequestParam&, CloudNetUploadResponse&, const HashProgress&,
+                                    const QString& businessRootSid);
     virtual qint64 getDownloadFileUrl(const CloudNetDownloadRequestParam&, QString& url, QString& cdnUrl,
                                       const QString& businessRootSid);
-    virtual qint64 getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&,
-                                         QSharedPointer<CloudNetUploadInfo>&);
-    virtual qint64 queryList(FileList&, int& total, const QString& spaceId, const int& page,
-                             const int& pageSize);
+    virtual qint64 getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&, QSharedPointer<CloudNetUploadInfo>&);
+    virtual qint64 queryList(FileList&, int& total, const QString& spaceId, const int& page, const int& pageSize);
     virtual qint64 queryContentList(const CloudContentReqBase&, FileList&, int& total, QString* path);
     virtual qint64 createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&);
     virtual qint64 modifyContent(const opCloudContentReq&, QString& problem, QString* newName);
@@ -57,8 +55,8 @@ public:
     virtual qint64 copyContents(const opCloudContentReq&, opCloudContentRes&);
     virtual qint64 getDiskInfo(CloudDiskInfo&);
     virtual qint64 queryMember(const CloudContentReqBase&, FileList&, int& total);
-    virtual qint64 queryDynamicInfo(const CloudContentReqBase&,
-                                    QVector<QSharedPointer<UserLatestDynamicInfo>>&, int& total);
+    virtual qint64 queryDynamicInfo(const CloudContentReqBase&, QVector<QSharedPointer<UserLatestDynamicInfo>>&,
+                                    int& total);
     virtual qint64 createUserDynamicInfo(FilePtr);
     // 0: this page ends the folder; MorePages: ask for the next one.
     static constexpr qint64 MorePages = 2;
@@ -66,8 +64,7 @@ public:
     virtual qint64 getCatalogInfo(const CloudContentReqBase&, QVector<QSharedPointer<CloudFolder>>&);
     virtual qint64 createAsyncTaks(const opCloudContentReq&, QString& taskId);
     virtual qint64 queryAsyncTask(const QString& taskId, AsyncTaskInfo&, QString baseAddress);
-    virtual qint64 getFileVerInfo(const QString& contentId, const QString& path,
-                                  QVector<CloudFile>& versions);
+    virtual qint64 getFileVerInfo(const QString& contentId, const QString& path, QVector<CloudFile>& versions);
     virtual qint64 queryCloudDetail(const QString&, const QString&, QMap<QString, QString>&);
 
     // Makes an earlier version of a file the current one.
@@ -80,21 +77,19 @@ public:
 
     // Requests that the host's pages write themselves (net/pagerelay.h). What an answer tells of the disk's
     // size or the user's level is kept in AccountManager, unless it was an album page that asked.
-    qint64 passthrough(const QString& url, const QString& request, QString& response, bool xmlToJson,
-                       bool toBase64);
+    qint64 passthrough(const QString& url, const QString& request, QString& response, bool xmlToJson, bool toBase64);
     qint64 albumpassthrough(const QString& url, const QString& request, QString& response, bool xmlToJson,
                             bool toBase64);
-    static qint64 passthroughNotLogin(const QString& url, const QString& request, QString& response,
-                                      bool xmlToJson, bool toBase64);
+    static qint64 passthroughNotLogin(const QString& url, const QString& request, QString& response, bool xmlToJson,
+                                      bool toBase64);
 
     // The user's level as the log service knows it. False when it answered, whatever it said.
     bool queryCalendarVIP(int& vip);
 
     // Whole files and ranges over one HTTP exchange (net/filetransfer.h), without the transfer engine. These
     // only read the client, so several threads may run them on one.
-    qint64 downloadEx(const QString& url, quint64 begin, quint64 end, QIODevice& device,
-                      bool withAuthorization, const net::TransferProgress&, bool checkLocalFile,
-                      const QString& localPath);
+    qint64 downloadEx(const QString& url, quint64 begin, quint64 end, QIODevice& device, bool withAuthorization,
+                      const net::TransferProgress&, bool checkLocalFile, const QString& localPath);
     qint64 slicedownload(const QString& url, quint64 begin, quint64 end, QVector<DownloadBufferInfo>& pieces,
                          const net::SliceWriter&, const net::TransferProgress&);
     qint64 uploadEx(const QString& localPath, CloudNetUploadFileRequest&, const net::TransferProgress&,
@@ -130,8 +125,8 @@ protected:
     static QString FileHash(const QString& path);
     // What an upload offers of its local file: size, time and MD5. 0, LocalFileMissing, LocalFileUnreadable
     // or result::StopRequested.
-    static qint64 readFileFacts(const CloudNetUploadRequestParam&, const HashProgress&,
-                                CloudNetUploadResponse&, qint64& size);
+    static qint64 readFileFacts(const CloudNetUploadRequestParam&, const HashProgress&, CloudNetUploadResponse&,
+                                qint64& size);
     // Asks the caller before each try of such a request; all three have to outlive it.
     static std::function<bool()> stopOf(const CloudNetUploadRequestParam&, const CloudNetUploadResponse& offer,
                                         const Reply& last);
@@ -149,10 +144,8 @@ protected:
                            CloudNetUploadResponse&, const std::function<QByteArray(qint64 size)>& write);
     static void describeListing(XmlBody&, const CloudContentReqBase&);
     qint64 askXmlListing(const Request&, const XmlBody&, FileList&, int* total);
-    qint64 askXmlFolder(const Request&, const char* operation, const opCloudContentReq&,
-                        QSharedPointer<CloudFolder>&);
-    qint64 askXmlUploadTask(const Request&, const QSharedPointer<CloudFile>&,
-                            QSharedPointer<CloudNetUploadInfo>&);
+    qint64 askXmlFolder(const Request&, const char* operation, const opCloudContentReq&, QSharedPointer<CloudFolder>&);
+    qint64 askXmlUploadTask(const Request&, const QSharedPointer<CloudFile>&, QSharedPointer<CloudNetUploadInfo>&);
 
     void redirect(net::PageRelay&, const QString& url, bool asksForDiskSize) const;
 
@@ -185,8 +178,7 @@ protected:
     static qint64 parserUploadFilePDSRequest(QString answer, CloudNetUploadResponse&);
 
     // Their elements, from the root down. What was read before a failure is kept.
-    qint64 parserGetDiskResult(const QDomElement& root, FileList& nodes, qint64& nodeCount,
-                               bool& isCompleted) const;
+    qint64 parserGetDiskResult(const QDomElement& root, FileList& nodes, qint64& nodeCount, bool& isCompleted) const;
     qint64 parserGetDiskResultSub(const QDomElement& result, FileList& nodes, qint64& nodeCount,
                                   bool& isCompleted) const;
     qint64 parserGetDiskList(const QDomElement& list, FileList& nodes) const;

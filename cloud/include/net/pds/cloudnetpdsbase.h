@@ -54,13 +54,11 @@ public:
     virtual qint64 uploadBatchCreateFiles(FileList& files, FileList& created, FileList& failed);
     virtual qint64 batchUploadComplete(FileList& files);
     virtual qint64 getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&);
-    virtual qint64 getUploadUrl(CloudNetUploadPDSResponse&, QString& uploadUrl, QString localPath,
-                                qint64 size, const QVector<int>& parts, const int& businessType,
-                                const Params&);
-    virtual qint64 getUploadUrl(CloudNetUploadPDSResponse&, QString& uploadUrl, QString localPath,
-                                qint64 size, const int& businessType, const Params&);
-    virtual qint64 getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&,
-                                         CloudNetDownloadPDSResponse&);
+    virtual qint64 getUploadUrl(CloudNetUploadPDSResponse&, QString& uploadUrl, QString localPath, qint64 size,
+                                const QVector<int>& parts, const int& businessType, const Params&);
+    virtual qint64 getUploadUrl(CloudNetUploadPDSResponse&, QString& uploadUrl, QString localPath, qint64 size,
+                                const int& businessType, const Params&);
+    virtual qint64 getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&, CloudNetDownloadPDSResponse&);
     // Lists a folder, in spite of its name: one page of its files and folders, without download addresses
     // (getDownloadFilePDSUrl gives them). The root folder is "/". 0: the last page; MorePages: ask again with
     // the cursor in the request's range.
@@ -87,8 +85,7 @@ public:
     virtual qint64 batchMove(const H5MoveContentsParam&, QString& taskId);
     virtual qint64 mountBatchMove(const batchTrashData&, QString&, OutAsyncTaskPDSParam&);
     virtual qint64 createVideoCaptureCatalog(QString& fileId);
-    virtual qint64 createCatalog(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&,
-                                 bool refuseRename);
+    virtual qint64 createCatalog(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&, bool refuseRename);
     virtual qint64 getContentHashAlgorithm(const QString&, QString&);
 
     // Makes an earlier revision of a file the current one.
@@ -98,8 +95,8 @@ public:
     // Asks where the account's spaces are: one address for each module, such as "personal" or "group". Every
     // login has asked already, and clients find the routes with the account.
     bool getRoutePolicy(const QString& account, QVector<RouterAddr>& routes, QString& routeListJson);
-    bool getUserStatus(const QString& phoneNumber, QString& userDomainId, int& cutoverStatus,
-                       int& belongsPlatform, int& userAssetFlag);
+    bool getUserStatus(const QString& phoneNumber, QString& userDomainId, int& cutoverStatus, int& belongsPlatform,
+                       int& userAssetFlag);
     qint64 logout();
     qint64 getPersonalDisk(const QString& account, const QString& userDomainId);  // stored in AccountManager
     int getGetAImouseStatus(const QString& account, const QString& userDomainId, int& status);
@@ -108,12 +105,11 @@ public:
     // ---- requests that the host's pages write themselves (net/pagerelay.h) ----
     // A login to the safe box leaves its session in m_strAppSessionId, and what an answer tells of the user's
     // level is kept in AccountManager; not when an album page asked.
-    qint64 passthrough(const QString& url, const QString& request, QString& answer, bool xmlToJson,
-                       bool base64Body);
+    qint64 passthrough(const QString& url, const QString& request, QString& answer, bool xmlToJson, bool base64Body);
     qint64 albumpassthrough(const QString& url, const QString& request, QString& answer, bool xmlToJson,
                             bool base64Body);
-    static qint64 passthroughNotLogin(const QString& url, const QString& request, QString& answer,
-                                      bool xmlToJson, bool base64Body);
+    static qint64 passthroughNotLogin(const QString& url, const QString& request, QString& answer, bool xmlToJson,
+                                      bool base64Body);
     static GuardedText m_strAppSessionId;
 
     // ---- whole files and ranges (net/filetransfer.h) ----
@@ -131,14 +127,12 @@ public:
     // the hash that each continues, and the upper-case content hash; SHA-256 unless algorithm is Sha1. 0,
     // net::StopRequested, or net::Failed for a file that can't be read, is shorter or changes; then there are
     // no parts and no new hash. Progress in percent, from 0; an empty file has no part and no more progress.
-    static qint64 makeUploadSlice(const QString& filePath, qint64 fileSize,
-                                  CloudNetUploadPDSResponse& response,
+    static qint64 makeUploadSlice(const QString& filePath, qint64 fileSize, CloudNetUploadPDSResponse& response,
                                   QCryptographicHash::Algorithm algorithm, const std::function<bool()>& stop,
                                   const std::function<void(int)>& progress, QString* md5 = nullptr);
     // Leave to do so (net/uploadhashpermits.h): 0, or net::StopRequested. With bypassed given, a small
     // file that would have to wait sets it and goes on; it has nothing to give back.
-    static qint64 acquireUploadHashPermit(const QString& filePath, const std::function<bool()>& stop,
-                                          bool* bypassed);
+    static qint64 acquireUploadHashPermit(const QString& filePath, const std::function<bool()>& stop, bool* bypassed);
     static void releaseUploadHashPermit(const QString& filePath);  // nothing to give back: no effect
 
     // ---- headers ----
@@ -198,6 +192,5 @@ private:
 };
 
 // Whether a name exists in a folder, for callers that have only an account's token and an address.
-CLOUD_API qint64 syncCheckExits(const QString& account, const QString& token, QString parentFileId,
-                                QString fileName, const QString& baseUrl, bool& exists, QString* fileType,
-                                QString* fileId);
+CLOUD_API qint64 syncCheckExits(const QString& account, const QString& token, QString parentFileId, QString fileName,
+                                const QString& baseUrl, bool& exists, QString* fileType, QString* fileId);

@@ -24,8 +24,8 @@ public:
     qint64 batchDelete(const batchTrashData&, QString& taskId) override;
     qint64 recyclebinClear(const batchTrashData&, QString& taskId) override;
     qint64 batchMove(const H5MoveContentsParam&, QString& taskId) override;
-    qint64 checkExits(QString parentFileId, QString fileName, const QString& host, bool& exist,
-                      QString* fileType, QString* fileId);
+    qint64 checkExits(QString parentFileId, QString fileName, const QString& host, bool& exist, QString* fileType,
+                      QString* fileId);
 
     // A token for one other service, named by its source id.
     qint64 queryTempTicket(const QString& sourceId, QString& token);
@@ -45,8 +45,7 @@ protected:
 private:
     static HashKind sharedHash(const QString& name);  // families and groups name their own
     // False when the local file can't be sent.
-    bool describeForBatch(CloudFile&, const HashKind&, bool keepsName, QJsonObject& body,
-                          struct CreatedUpload&) const;
+    bool describeForBatch(CloudFile&, const HashKind&, bool keepsName, QJsonObject& body, struct CreatedUpload&) const;
     net::Endpoint groupRoute() const;
     void addUserRegion(QJsonObject& body) const;
     Call inBatch(Call call) const;

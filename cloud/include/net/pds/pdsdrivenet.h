@@ -66,7 +66,7 @@ protected:
     // Where the new file goes, and what becomes of a name that is taken.
     virtual void describePlace(const CloudNetUploadRequestPDSParam&, QJsonObject& body) const = 0;
     virtual void describeParts(int businessType, const Params&, QJsonObject& body) const = 0;
-    virtual bool saysParallel(bool) const { return true; }  // of a new file or folder, which has several parts or not
+    virtual bool saysParallel(bool) const { return true; }   // of a new file or folder, which has several parts or not
     virtual void describeDownload(QJsonObject& body) const;  // how long its address is to last
     virtual qint64 askForTimeline(const IndividualContent&, QString& answer) = 0;
 

@@ -15,13 +15,11 @@ public:
                             const QString& familyId) override;
     qint64 getDownloadFileUrl(const CloudNetDownloadRequestParam&, QString& url, QString& cdnUrl,
                               const QString& familyId) override;
-    qint64 getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&,
-                                 QSharedPointer<CloudNetUploadInfo>&) override;
+    qint64 getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&, QSharedPointer<CloudNetUploadInfo>&) override;
 
     // Pages count from 1. An entry that can't be read ends its listing as a failure; those before it are
     // kept.
-    qint64 queryList(FileList&, int& total, const QString& familyId, const int& page,
-                     const int& pageSize) override;
+    qint64 queryList(FileList&, int& total, const QString& familyId, const int& page, const int& pageSize) override;
     qint64 queryMember(const CloudContentReqBase&, FileList&, int& total) override;
     qint64 queryContentList(const CloudContentReqBase&, FileList&, int& total, QString* path) override;
     qint64 getCatalogInfo(const CloudContentReqBase&, QVector<QSharedPointer<CloudFolder>>&) override;

@@ -14,12 +14,10 @@ public:
                             const QString& groupId) override;
     qint64 getDownloadFileUrl(const CloudNetDownloadRequestParam&, QString& url, QString& cdnUrl,
                               const QString& groupId) override;
-    qint64 getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&,
-                                 QSharedPointer<CloudNetUploadInfo>&) override;
+    qint64 getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&, QSharedPointer<CloudNetUploadInfo>&) override;
 
     // Pages count from 1. A page with an entry that can't be read fails as a whole.
-    qint64 queryList(FileList&, int& total, const QString& groupId, const int& page,
-                     const int& pageSize) override;
+    qint64 queryList(FileList&, int& total, const QString& groupId, const int& page, const int& pageSize) override;
     qint64 queryContentList(const CloudContentReqBase&, FileList&, int& total, QString*) override;
     qint64 queryMember(const CloudContentReqBase&, FileList&, int& total) override;
     qint64 queryCloudDetail(const QString& groupId, const QString& accountUserId,

@@ -14,8 +14,7 @@ public:
 
     // 0: kept. 1: the account has no login, or no classic client of it has logged in so far. The time is
     // "yyyy-MM-dd hh:mm:ss"; it and the number are only kept.
-    static int setSafeBoxSession(const QString& account, const QString& sessionId, const QString& time,
-                                 qint64 number);
+    static int setSafeBoxSession(const QString& account, const QString& sessionId, const QString& time, qint64 number);
     // The password as the service takes it: encrypted, then "::", then the encrypted key. Empty when it can't
     // be encrypted. Without a public key of the caller's the configured one is used.
     static QString encryptedPassword(const QString& password, int type, QString publicKey);
@@ -26,13 +25,11 @@ public:
                             const QString& businessRootSid) override;
     qint64 getDownloadFileUrl(const CloudNetDownloadRequestParam&, QString& url, QString& cdnUrl,
                               const QString& businessRootSid) override;
-    qint64 getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&,
-                                 QSharedPointer<CloudNetUploadInfo>&) override;
+    qint64 getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&, QSharedPointer<CloudNetUploadInfo>&) override;
     qint64 createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&) override;
     qint64 getDisk(const CloudContentReqBase&, FileList&, int* total) override;
     qint64 queryAsyncTask(const QString& taskId, AsyncTaskInfo&, QString baseAddress) override;
-    qint64 getFileVerInfo(const QString& contentId, const QString& path,
-                          QVector<CloudFile>& versions) override;
+    qint64 getFileVerInfo(const QString& contentId, const QString& path, QVector<CloudFile>& versions) override;
 
 protected:
     Headers standardHeaders(const Request& type) override;

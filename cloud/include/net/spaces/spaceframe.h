@@ -32,8 +32,8 @@ protected:
     // ---- operations that differ only in their request, and in some also in their body ----
     // complete adds to the body what only this space wants, and the file, which it may add to as well.
     using Complete = std::function<void(QJsonObject& body, QJsonObject file)>;
-    qint64 askUploadUrl(const Request&, const CloudNetUploadRequestParam&, const QString& spaceId,
-                        const HashProgress&, const Complete& complete, CloudNetUploadResponse&);
+    qint64 askUploadUrl(const Request&, const CloudNetUploadRequestParam&, const QString& spaceId, const HashProgress&,
+                        const Complete& complete, CloudNetUploadResponse&);
     qint64 askDownloadUrl(const Request&, const QJsonObject& body, QString& url, QString& cdnUrl);
     // Leaves info as it is when the service has nothing to resume.
     qint64 askUploadTask(const Request&, const QSharedPointer<CloudFile>& task,
@@ -46,8 +46,7 @@ protected:
 
     // What became of the ids that a request named; code is the request's own, refused what its answer listed.
     // Failed when none is done. Empty ids name nothing: they are neither done nor failed.
-    static qint64 sortOut(qint64 code, QStringList ids, QStringList refused, QStringList& done,
-                          QStringList& failed);
+    static qint64 sortOut(qint64 code, QStringList ids, QStringList refused, QStringList& done, QStringList& failed);
 
 private:
     const SpaceFacts* m_facts;  // a pointer, so that clients can be assigned

@@ -70,8 +70,10 @@ int sendTransferListError(Dialect dialect, int err, int uploadIngCnt, int newAdd
         json["uploadIngCnt"] = uploadIngCnt;
         json["newAddCnt"] = newAddCnt;
     }
-    if (isClassic) send(EventPageMessage, "pushErrorMessage\r\n" + textOf(json));
-    else sendText(EventTransferListError, json);
+    if (isClassic)
+        send(EventPageMessage, "pushErrorMessage\r\n" + textOf(json));
+    else
+        sendText(EventTransferListError, json);
     return 0;
 }
 

@@ -9,7 +9,7 @@
 class PageNews {
 public:
     explicit PageNews(const QAtomicInt& pageUser);  // asked for whenever something goes; lives as long as the process
-    ~PageNews();  // drops what is pending
+    ~PageNews();                                    // drops what is pending
     PageNews(const PageNews&) = delete;
     PageNews& operator=(const PageNews&) = delete;
 

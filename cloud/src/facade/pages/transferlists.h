@@ -52,7 +52,8 @@ int makeRows(QVector<Id>& ids, int start, int count, MakeRow makeRow) {
         if (row == Row::Unknown) unknown.insert(ids[i]);
     }
     if (!unknown.isEmpty())
-        ids.erase(std::remove_if(ids.begin(), ids.end(), [&](const Id& id) { return unknown.contains(id); }), ids.end());
+        ids.erase(std::remove_if(ids.begin(), ids.end(), [&](const Id& id) { return unknown.contains(id); }),
+                  ids.end());
     return unknown.size();
 }
 

@@ -9,10 +9,8 @@
 namespace classic {
 
 bool readBatchTask(const QDomElement& answer, AsyncTaskInfo& info, qint64& result, QStringList& reasons) {
-    const QDomNodeList tasks = answer.elementsByTagName("batchOprTask"),
-                       items = answer.elementsByTagName("idRspInfo");
-    for (int i = 0; i < items.size(); ++i)
-        reasons += items.at(i).toElement().lastChildElement("reason").text();
+    const QDomNodeList tasks = answer.elementsByTagName("batchOprTask"), items = answer.elementsByTagName("idRspInfo");
+    for (int i = 0; i < items.size(); ++i) reasons += items.at(i).toElement().lastChildElement("reason").text();
     if (tasks.isEmpty()) return false;
     info = {};
     info.contentNum = items.size();  // unless the task says so itself

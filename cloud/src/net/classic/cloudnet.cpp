@@ -15,8 +15,7 @@ using classic::xmlRequest;
 using Login = Request::Login;
 
 constexpr int ContentIdLength = 32;
-const char* const PersonalRootId =
-    "00019700101000000054";  // the virtual catalogue that deletions are done in
+const char* const PersonalRootId = "00019700101000000054";  // the virtual catalogue that deletions are done in
 const char* const OperationDelete = "2";
 
 const char* const UserPath = "/lanterixApp/devapp/IUser";
@@ -25,9 +24,7 @@ const char* const TransferPath = "/lanterixApp/devapp/IUploadAndDownload";
 
 // Answers of these may have the result's element at any depth.
 Request plainRequest(const char* name, const char* path, Login login) {
-    return xmlRequest(name, path, login)
-        .envelope(Request::Envelope::ClassicXmlAnywhere)
-        .unusableAnswer(net::Unusable);
+    return xmlRequest(name, path, login).envelope(Request::Envelope::ClassicXmlAnywhere).unusableAnswer(net::Unusable);
 }
 
 Request uploadAddress(const char* name, Login login) {
@@ -40,8 +37,7 @@ const Request CaptureAddress = uploadAddress("CloudNet::uploadCaptureVideo", Log
 const Request DownloadAddress = plainRequest("CloudNet::getDownloadFileUrl", TransferPath, Login::Anyone);
 const Request SyncUploadTask = xmlRequest("CloudNet::getSyncUploadTaskInfo", TransferPath, Login::LoggedIn);
 const Request UploadTasks = xmlRequest("CloudNet::qryUploadTaskInfo", TransferPath, Login::LoggedIn);
-const Request DeleteUploadTask =
-    xmlRequest("CloudNet::delUploadtask", TransferPath, Login::LoggedInWithToken);
+const Request DeleteUploadTask = xmlRequest("CloudNet::delUploadtask", TransferPath, Login::LoggedInWithToken);
 const Request DiskInfo = plainRequest("CloudNet::getDiskInfo", UserPath, Login::Anyone);
 const Request UserState = plainRequest("CloudNet::isServiceOpen", UserPath, Login::Anyone);
 const Request Listing = xmlRequest("CloudNet::getDisk", CatalogPath, Login::LoggedIn);
@@ -113,20 +109,16 @@ qint64 CloudNet::getDisk(const CloudContentReqBase& request, FileList& nodes, in
 
 qint64 CloudNet::getContentInfo(const QString& contentId, QSharedPointer<CloudFile>& file) {
     if (contentId.size() != ContentIdLength || !file) {
-        CLOUD_LOG(level::critical) << " parameter is error,  sid = " << contentId
-                                   << ", outFile = " << bool(file);
+        CLOUD_LOG(level::critical) << " parameter is error,  sid = " << contentId << ", outFile = " << bool(file);
         return net::Failed;
     }
     XmlBody body("getContentInfo", XmlBody::WithoutDeclaration);
-    body.text("contentID", contentId)
-        .text("entryShareCatalogID")
-        .text("ownerMSISDN", ownerName())
-        .text("path");
+    body.text("contentID", contentId).text("entryShareCatalogID").text("ownerMSISDN", ownerName()).text("path");
     return send(ContentInfo, Call(body.bytes()).reading([&](const Reply& reply) {
         QSharedPointer<CloudFile> found;
         bool moved = false, tombstoned = false;
-        for (QDomElement entry = reply.xml.documentElement().firstChildElement("contentInfo");
-             !entry.isNull(); entry = entry.nextSiblingElement("contentInfo")) {
+        for (QDomElement entry = reply.xml.documentElement().firstChildElement("contentInfo"); !entry.isNull();
+             entry = entry.nextSiblingElement("contentInfo")) {
             if (const FilePtr read = parserGetDiskContentInfo(entry, moved, tombstoned))
                 found = read.staticCast<CloudFile>();
         }
@@ -142,8 +134,7 @@ qint64 CloudNet::createCatalog(const opCloudContentReq& request, QSharedPointer<
     return askXmlFolder(CreateCatalog, "createCatalogExt", request, folder);
 }
 
-qint64 CloudNet::createDir(const QString& name, const QString& parentId,
-                           QSharedPointer<CloudFolder>& folder) {
+qint64 CloudNet::createDir(const QString& name, const QString& parentId, QSharedPointer<CloudFolder>& folder) {
     opCloudContentReq request;
     request.newCatalogName = name;
     request.parentCatalogID = parentId;
@@ -152,16 +143,11 @@ qint64 CloudNet::createDir(const QString& name, const QString& parentId,
 
 qint64 CloudNet::renameDir(const QString& catalogId, const QString& newName) {
     XmlBody body("updateCatalogInfo");
-    body.text("MSISDN", ownerName())
-        .text("catalogID", catalogId)
-        .name("catalogName", newName)
-        .text("catalogType", 0);
+    body.text("MSISDN", ownerName()).text("catalogID", catalogId).name("catalogName", newName).text("catalogType", 0);
     return send(RenameDir, Call(body.bytes()));
 }
 
-qint64 CloudNet::deleteDir(const QString& catalogId) {
-    return deleteContent(QStringList{catalogId}, {});
-}
+qint64 CloudNet::deleteDir(const QString& catalogId) { return deleteContent(QStringList{catalogId}, {}); }
 
 qint64 CloudNet::deleteContent(const QStringList& catalogIds, const QStringList& contentIds) {
     if (catalogIds.isEmpty() && contentIds.isEmpty()) return net::Failed;
@@ -181,8 +167,7 @@ qint64 CloudNet::renameContent(const QString& contentId, const QString& newName)
     return send(RenameContent, Call(body.bytes()));
 }
 
-qint64 CloudNet::move(const QStringList& catalogIds, const QStringList& contentIds,
-                      const QString& targetCatalogId) {
+qint64 CloudNet::move(const QStringList& catalogIds, const QStringList& contentIds, const QString& targetCatalogId) {
     const qint64 refused = checkLogin(Move);
     if (refused != net::Success) return refused;
     if (catalogIds.isEmpty() && contentIds.isEmpty()) return net::Failed;
@@ -227,8 +212,7 @@ qint64 CloudNet::createVideoCaptureCatalog(QString& catalogId) {
     return code == net::Success ? code : qint64(net::Failed);
 }
 
-qint64 CloudNet::uploadCaptureVideo(QString catalogId, const QString& localPath,
-                                    CloudNetUploadResponse& response) {
+qint64 CloudNet::uploadCaptureVideo(QString catalogId, const QString& localPath, CloudNetUploadResponse& response) {
     CloudNetUploadResponse facts;
     qint64 size = 0;
     CloudNetUploadRequestParam video;

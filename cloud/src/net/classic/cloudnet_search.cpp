@@ -40,9 +40,7 @@ const Request Search = Request("CloudNet::getIndividualContentByES", "/ownCloud/
 // ---- what is asked ----
 
 // The XML interfaces number these two kinds the other way round.
-int classicType(int contentType) {
-    return contentType == 4 ? 5 : contentType == 5 ? 4 : contentType;
-}
+int classicType(int contentType) { return contentType == 4 ? 5 : contentType == 5 ? 4 : contentType; }
 
 void addSearch(XmlBody& body, const QString& account, const Find& request) {
     body.text("MSISDN", account)
@@ -62,13 +60,10 @@ QByteArray categoryBody(const QString& account, const Find& request, bool forceR
     return body.text("isForceRefresh", forceRefresh ? 1 : 0).bytes();
 }
 
-QJsonArray positionIn(const QString& sortValues) {
-    return QJsonDocument::fromJson(sortValues.toUtf8()).array();
-}
+QJsonArray positionIn(const QString& sortValues) { return QJsonDocument::fromJson(sortValues.toUtf8()).array(); }
 
 QJsonObject searchBody(const QString& account, const Find& request) {
-    static const QMap<int, QString> sortFields{
-        {0, "updTm"}, {1, "contName.keyword"}, {5, "shotTm"}, {6, "shotTm"}};
+    static const QMap<int, QString> sortFields{{0, "updTm"}, {1, "contName.keyword"}, {5, "shotTm"}, {6, "shotTm"}};
     QJsonObject body{{"account", account}, {"pageSize", SearchPageSize}};
     const int type = request.contentType == 4 ? 0 : request.contentType;
     if (type >= 0) body["types"] = QJsonArray{type};
@@ -154,8 +149,7 @@ CloudFile2 readFound(const QJsonObject& entry) {
 }
 
 // A page that neither ends the search nor says where it goes on would be asked for again for ever.
-qint64 readPage(const QDomElement& page, int contentType, QVector<CloudFile2>& files, qint64& endNumber,
-                bool& finish) {
+qint64 readPage(const QDomElement& page, int contentType, QVector<CloudFile2>& files, qint64& endNumber, bool& finish) {
     bool isNumber = false;
     const qint64 end = page.firstChildElement("endNumber").text().toLongLong(&isNumber);
     const bool isLast = page.firstChildElement("finish").text().toInt() != 0;
@@ -174,16 +168,15 @@ qint64 CloudNet::getIndividualContent(const CloudFindContentRequest& request, QV
     for (int roundsLeft = RoundsUntilReady;; --roundsLeft) {
         Call call(categoryBody(ownerName(), request, forceRefresh));
         QString ready;
-        const qint64 code =
-            send(Category, call.afterRefusal(categoryBody(ownerName(), request, false))
-                               .reading([&](const Reply& reply) -> qint64 {
-                                   const QDomElement page = reply.xml.documentElement().firstChildElement(
-                                       "getIndividualContentAsyncRsp");
-                                   ready = page.firstChildElement("isReady").text();
-                                   if (page.isNull()) return net::Failed;
-                                   if (ready != "1") return net::Success;
-                                   return readPage(page, request.contentType, files, endNumber, finish);
-                               }));
+        const qint64 code = send(
+            Category,
+            call.afterRefusal(categoryBody(ownerName(), request, false)).reading([&](const Reply& reply) -> qint64 {
+                const QDomElement page = reply.xml.documentElement().firstChildElement("getIndividualContentAsyncRsp");
+                ready = page.firstChildElement("isReady").text();
+                if (page.isNull()) return net::Failed;
+                if (ready != "1") return net::Success;
+                return readPage(page, request.contentType, files, endNumber, finish);
+            }));
         if (code != net::Success || ready == "1") return code;
         if (roundsLeft == 0) break;
         CLOUD_LOG(level::info) << ", getIndividualContent is not ready, gotoTimes = " << roundsLeft;
@@ -196,9 +189,8 @@ qint64 CloudNet::getIndividualContent(const CloudFindContentRequest& request, QV
     return net::Failed;
 }
 
-qint64 CloudNet::getIndividualContentFromIngested(const CloudFindContentRequest& request,
-                                                  QVector<CloudFile2>& files, qint64& endNumber,
-                                                  bool& finish) {
+qint64 CloudNet::getIndividualContentFromIngested(const CloudFindContentRequest& request, QVector<CloudFile2>& files,
+                                                  qint64& endNumber, bool& finish) {
     XmlBody body("getTimeLineContent");
     addSearch(body.open("getTimeLineContentReq"), ownerName(), request);
     return send(Timeline, Call(body.bytes()).reading([&](const Reply& reply) {
@@ -217,8 +209,7 @@ qint64 CloudNet::getIndividualContentByES(const CloudFindContentRequest& request
     Reply reply;
     const qint64 code = send(Search, call, reply);
     if (code != net::Success) return code;
-    for (const QJsonValue& entry : reply.data["ownCloudStdFileRsps"].toArray())
-        files += readFound(entry.toObject());
+    for (const QJsonValue& entry : reply.data["ownCloudStdFileRsps"].toArray()) files += readFound(entry.toObject());
     // Without a position to go on from, the search has ended.
     const QJsonArray position = reply.data["sortValues"].toArray();
     if (!reply.data.isEmpty()) sortValues = QString::fromUtf8(QJsonDocument(position).toJson());

@@ -26,12 +26,11 @@ Request tokenRequest(const char* name, const char* path) {
 const Request SpecialToken = tokenRequest("CloudNet::queryTempTicketV2", "/user/querySpecTokenV2")
                                  .header("Accept", "*/*")
                                  .header("Content-Type", "application/json");
-const Request SpecialTestToken =
-    tokenRequest("CloudNet::queryTempTicketTest", "/user-dev/v2/user/querySpecToken")
-        .header("Accept", "application/json")
-        .header("Content-Type", "application/json; charset=utf-8")
-        .unusableAnswer(net::Unusable)
-        .refusedAs(net::Unusable);
+const Request SpecialTestToken = tokenRequest("CloudNet::queryTempTicketTest", "/user-dev/v2/user/querySpecToken")
+                                     .header("Accept", "application/json")
+                                     .header("Content-Type", "application/json; charset=utf-8")
+                                     .unusableAnswer(net::Unusable)
+                                     .refusedAs(net::Unusable);
 const Request PartnerToken = Request("CloudNet::vorduna_GetToken", "/terminal/token/sso/getToken/v1")
                                  .login(Request::Login::Anyone)
                                  .headers(Request::HeaderSet::None)
@@ -62,9 +61,7 @@ static Call withRegion(Call call, const QString& account) {
         .with("x-ExpRoute-Code", "routeCode=" + account + ",type=2");
 }
 
-qint64 CloudNet::queryTempTicket(const QString& sourceId, QString& token) {
-    return queryTempTicketV2(sourceId, token);
-}
+qint64 CloudNet::queryTempTicket(const QString& sourceId, QString& token) { return queryTempTicketV2(sourceId, token); }
 
 qint64 CloudNet::queryTempTicketV2(const QString& sourceId, QString& token) {
     return send(SpecialToken, withRegion(signin::askForSpecialToken(sourceId, token), getAccountName()));
@@ -103,8 +100,8 @@ qint64 CloudNet::webLoginAIWebchatUrl(QString& address) {
     if (product.isEmpty() || config.customerServiceUrl.isEmpty()) return net::Failed;
     const QString folder = config.environment == 11 ? "/cs-wap-test" : "/cs-wap";
     address = config.customerServiceUrl + folder + "/sso/ssoLogin?product=" +
-              QString::fromLatin1(QByteArray::fromBase64(product.toLatin1()).toHex().toUpper()) +
-              "&token=" + token + "&targetsourceid=001005&channel=pc";
+              QString::fromLatin1(QByteArray::fromBase64(product.toLatin1()).toHex().toUpper()) + "&token=" + token +
+              "&targetsourceid=001005&channel=pc";
     return code;
 }
 
@@ -124,24 +121,18 @@ QString CloudNet::AesEncrypt(QString text, QByteArray key, QByteArray vector) {
     return net::encryptForService(text, key, vector);
 }
 
-QString CloudNet::cloudDynamicEncryptPwd(QString text) {
-    return net::encryptForService(text, net::PasswordKey::First);
-}
+QString CloudNet::cloudDynamicEncryptPwd(QString text) { return net::encryptForService(text, net::PasswordKey::First); }
 
-QString CloudNet::zvbEncryptPwd(QString text) {
-    return net::encryptForService(text, net::PasswordKey::OfEnvironment);
-}
+QString CloudNet::zvbEncryptPwd(QString text) { return net::encryptForService(text, net::PasswordKey::OfEnvironment); }
 
-QString CloudNet::cloudDynamicAuthentication(QString text) {
-    return net::hexDigest(text, QCryptographicHash::Sha256);
-}
+QString CloudNet::cloudDynamicAuthentication(QString text) { return net::hexDigest(text, QCryptographicHash::Sha256); }
 
 // ---- this client at other services ----
 
 qint64 CloudNet::docPreviewLoginReport(bool online) {
-    return send(presence::Report, presence::report(online, cloudDynamicEncryptPwd(getAccountName()),
-                                                   AccountNetConfig::instance()->values().presenceClientKey,
-                                                   UpperHexadecimal));
+    return send(presence::Report,
+                presence::report(online, cloudDynamicEncryptPwd(getAccountName()),
+                                 AccountNetConfig::instance()->values().presenceClientKey, UpperHexadecimal));
 }
 
 qint64 CloudNet::vorduna_GetToken(QString& token) {
@@ -153,15 +144,14 @@ qint64 CloudNet::vorduna_GetToken(QString& token) {
     const QJsonObject computer{{"type", ComputerId}, {"data", QString(R"({"vmid":"%1"})").arg(id)}};
     const QString data = QString::fromLatin1(QJsonDocument(computer).toJson().toBase64());
     // In the order in which they are signed, which is the map's.
-    const QMap<QString, QString> described{
-        {"X-KEFO-AppKey", config.partnerAppKey},
-        {"X-KEFO-AppType", "Windows|10.0.0|XDH-21-A1|1|-1|"},
-        {"X-KEFO-ClientVersion", "7.3.4"},
-        {"X-KEFO-DeviceId", id},
-        {"X-KEFO-RomVersion", "Windows-8.1.0-27"},
-        {"X-KEFO-Timestamp", QString::number(QDateTime::currentMSecsSinceEpoch())},
-        {"X-KEFO-Uuid", randomText(NonceLength, UpperHexadecimal)},
-        {"X-KEFO-VersionNum", "1"}};
+    const QMap<QString, QString> described{{"X-KEFO-AppKey", config.partnerAppKey},
+                                           {"X-KEFO-AppType", "Windows|10.0.0|XDH-21-A1|1|-1|"},
+                                           {"X-KEFO-ClientVersion", "7.3.4"},
+                                           {"X-KEFO-DeviceId", id},
+                                           {"X-KEFO-RomVersion", "Windows-8.1.0-27"},
+                                           {"X-KEFO-Timestamp", QString::number(QDateTime::currentMSecsSinceEpoch())},
+                                           {"X-KEFO-Uuid", randomText(NonceLength, UpperHexadecimal)},
+                                           {"X-KEFO-VersionNum", "1"}};
     QString text = "POST&/token/sso/getToken/v1";
     for (auto it = described.begin(); it != described.end(); ++it) text += "&" + it.key() + "=" + it.value();
     text += "&body=" + data;
@@ -170,10 +160,9 @@ qint64 CloudNet::vorduna_GetToken(QString& token) {
     call.headers = described;
     const QByteArray secret = QByteArray::fromHex(config.partnerAppSecret.toLatin1());
     call.to(net::Endpoint::parse(config.partnerUrl, config.environment == 0 ? 0 : TestPort))
-        .with(
-            "X-KEFO-Signature",
-            QString::fromLatin1(
-                QMessageAuthenticationCode::hash(text.toUtf8(), secret, QCryptographicHash::Sha256).toHex()))
+        .with("X-KEFO-Signature",
+              QString::fromLatin1(
+                  QMessageAuthenticationCode::hash(text.toUtf8(), secret, QCryptographicHash::Sha256).toHex()))
         .reading([&](const Reply& reply) {
             const QJsonObject answer = QJsonDocument::fromJson(reply.text.toUtf8()).object();
             token = answer["data"].toObject()["token"].toString();

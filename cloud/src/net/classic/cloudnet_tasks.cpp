@@ -30,10 +30,7 @@ const Request RegisterFamily = Request("CloudNetBase::cloudFamilyRegister", "/or
 
 QByteArray taskBody(const QString& account, const opCloudContentReq& request) {
     XmlBody body("createBatchOprTask");
-    body.open("createBatchOprTaskReq")
-        .text("msisdn", account)
-        .text("taskType", request.taskType)
-        .text("moduleType", 3);
+    body.open("createBatchOprTaskReq").text("msisdn", account).text("taskType", request.taskType).text("moduleType", 3);
     const bool hasAction = request.taskType == Deletion || request.taskType == Move;
     if (hasAction && request.actionType >= 0 && request.actionType <= 2)
         body.text("actionType", 201 + request.actionType);
@@ -96,10 +93,7 @@ qint64 CloudNet::queryAsyncTask(const QString& taskId, AsyncTaskInfo& info, QStr
 
 qint64 CloudNet::getFileVerInfo(const QString& contentId, const QString& path, QVector<CloudFile>& versions) {
     XmlBody body("getFileVerInfo", XmlBody::WithoutDeclaration);
-    body.open("getFileVerInfoReq")
-        .text("contentID", contentId)
-        .text("account", ownerName())
-        .text("path", path);
+    body.open("getFileVerInfoReq").text("contentID", contentId).text("account", ownerName()).text("path", path);
     Reply reply;
     const qint64 code = send(Versions, Call(body.bytes()), reply);
     if (code == net::Success)

@@ -38,16 +38,13 @@ const Request PersonalDisk = Request("CloudNetBase::getPersonalDisk", "/lanterix
 
 }  // namespace
 
-CloudNetBase::CloudNetBase(const QString& account)
-    : NetClient(RequestLayer::Classic, classicLogins(), account) {
+CloudNetBase::CloudNetBase(const QString& account) : NetClient(RequestLayer::Classic, classicLogins(), account) {
     const net::Endpoint endpoint = net::environmentEndpoint(net::Api::Classic);
     m_baseUrl = endpoint.base;
     m_port = endpoint.port;
 }
 
-void CloudNetBase::deleteNetLoginAccount(const QString& account) {
-    classicLogins().remove(account);
-}
+void CloudNetBase::deleteNetLoginAccount(const QString& account) { classicLogins().remove(account); }
 
 bool CloudNetBase::hasLoggedIn(const QString& account) {
     AccountLogin::AccountData record;
@@ -59,19 +56,15 @@ QString CloudNetBase::getHost() const {
     return scheme > 0 ? m_baseUrl.mid(scheme + 3) : m_baseUrl;
 }
 
-QString CloudNetBase::getUUID() {
-    return QString::fromLatin1(freshDigest(QCryptographicHash::Md5)).toUpper();
-}
-QString CloudNetBase::makeCGUID128() {
-    return QString::fromLatin1(freshDigest(QCryptographicHash::Sha512));
-}
+QString CloudNetBase::getUUID() { return QString::fromLatin1(freshDigest(QCryptographicHash::Md5)).toUpper(); }
+QString CloudNetBase::makeCGUID128() { return QString::fromLatin1(freshDigest(QCryptographicHash::Sha512)); }
 
 // ---- codes ----
 
 qint64 CloudNetBase::changeErrorCode(const qint64& code) {
-    static const QMap<qint64, qint64> known{
-        {1, 1809011903}, {2, 1909011532}, {4, 1809011904}, {5, 1809011905}, {6, 1809011906},
-        {7, 1809011907}, {8, 200000504},  {9, 9599},       {11, 200000412}, {1000012, 200000412}};
+    static const QMap<qint64, qint64> known{{1, 1809011903}, {2, 1909011532},     {4, 1809011904}, {5, 1809011905},
+                                            {6, 1809011906}, {7, 1809011907},     {8, 200000504},  {9, 9599},
+                                            {11, 200000412}, {1000012, 200000412}};
     return known.value(code, code);
 }
 
@@ -118,8 +111,8 @@ NetClient::Headers CloudNetBase::standardHeaders(const Request& type) {
 qint64 CloudNetBase::getPersonalDisk(const QString& body) {
     const QString& alternative = m_secondAlternative.isEmpty() ? m_firstAlternative : m_secondAlternative;
     // The account's route doesn't serve this request.
-    const net::Endpoint endpoint = alternative.isEmpty() ? net::environmentEndpoint(net::Api::Classic)
-                                                         : net::Endpoint::parse(alternative);
+    const net::Endpoint endpoint =
+        alternative.isEmpty() ? net::environmentEndpoint(net::Api::Classic) : net::Endpoint::parse(alternative);
     return send(PersonalDisk, Call(body.toUtf8()).to(endpoint).reading([&](const Reply& reply) -> qint64 {
         const QDomElement sizes = reply.xml.documentElement().firstChildElement("serviceDiskInfo");
         bool hasTotal = false, hasUsed = false;
@@ -147,9 +140,7 @@ QString CloudNetBase::FileMd5(const QString& path, const HashProgress& progress,
     return ::FileMd5(path, progress, isStopped);
 }
 
-QString CloudNetBase::FileHash(const QString& path) {
-    return ::FileHash(path, QCryptographicHash::Sha1).toLower();
-}
+QString CloudNetBase::FileHash(const QString& path) { return ::FileHash(path, QCryptographicHash::Sha1).toLower(); }
 
 qint64 CloudNetBase::readFileFacts(const CloudNetUploadRequestParam& param, const HashProgress& progress,
                                    CloudNetUploadResponse& response, qint64& size) {
@@ -173,8 +164,8 @@ qint64 CloudNetBase::readFileFacts(const CloudNetUploadRequestParam& param, cons
     return net::Success;
 }
 
-std::function<bool()> CloudNetBase::stopOf(const CloudNetUploadRequestParam& param,
-                                           const CloudNetUploadResponse& offer, const Reply& last) {
+std::function<bool()> CloudNetBase::stopOf(const CloudNetUploadRequestParam& param, const CloudNetUploadResponse& offer,
+                                           const Reply& last) {
     if (!param.mayAsk) return {};
     return [&] { return !param.mayAsk(offer, last.sent && !last.isRefusal()); };
 }
@@ -215,73 +206,37 @@ void CloudNetBase::removeDuplicate(QStringList& ids, QStringList& failed) {
 
 // ---- what a space doesn't offer ----
 
-qint64 CloudNetBase::getUploadFileUrl(const CloudNetUploadRequestParam&, CloudNetUploadResponse&,
-                                      const HashProgress&, const QString&) {
+qint64 CloudNetBase::getUploadFileUrl(const CloudNetUploadRequestParam&, CloudNetUploadResponse&, const HashProgress&,
+                                      const QString&) {
     return net::Failed;
 }
-qint64 CloudNetBase::getDownloadFileUrl(const CloudNetDownloadRequestParam&, QString&, QString&,
-                                        const QString&) {
+qint64 CloudNetBase::getDownloadFileUrl(const CloudNetDownloadRequestParam&, QString&, QString&, const QString&) {
     return net::Failed;
 }
-qint64 CloudNetBase::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&,
-                                           QSharedPointer<CloudNetUploadInfo>&) {
+qint64 CloudNetBase::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&, QSharedPointer<CloudNetUploadInfo>&) {
     return net::Failed;
 }
-qint64 CloudNetBase::queryList(FileList&, int&, const QString&, const int&, const int&) {
+qint64 CloudNetBase::queryList(FileList&, int&, const QString&, const int&, const int&) { return net::Failed; }
+qint64 CloudNetBase::queryContentList(const CloudContentReqBase&, FileList&, int&, QString*) { return net::Success; }
+qint64 CloudNetBase::createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&) { return net::Failed; }
+qint64 CloudNetBase::modifyContent(const opCloudContentReq&, QString&, QString*) { return net::Failed; }
+qint64 CloudNetBase::deleteContent(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
+qint64 CloudNetBase::moveContent(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
+qint64 CloudNetBase::getContentFromPerson(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
+qint64 CloudNetBase::copyToPerson(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
+qint64 CloudNetBase::copyContents(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
+qint64 CloudNetBase::getDiskInfo(CloudDiskInfo&) { return net::Failed; }
+qint64 CloudNetBase::queryMember(const CloudContentReqBase&, FileList&, int&) { return net::Failed; }
+qint64 CloudNetBase::queryDynamicInfo(const CloudContentReqBase&, QVector<QSharedPointer<UserLatestDynamicInfo>>&,
+                                      int&) {
     return net::Failed;
 }
-qint64 CloudNetBase::queryContentList(const CloudContentReqBase&, FileList&, int&, QString*) {
-    return net::Success;
-}
-qint64 CloudNetBase::createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&) {
-    return net::Failed;
-}
-qint64 CloudNetBase::modifyContent(const opCloudContentReq&, QString&, QString*) {
-    return net::Failed;
-}
-qint64 CloudNetBase::deleteContent(const opCloudContentReq&, opCloudContentRes&) {
-    return net::Failed;
-}
-qint64 CloudNetBase::moveContent(const opCloudContentReq&, opCloudContentRes&) {
-    return net::Failed;
-}
-qint64 CloudNetBase::getContentFromPerson(const opCloudContentReq&, opCloudContentRes&) {
-    return net::Failed;
-}
-qint64 CloudNetBase::copyToPerson(const opCloudContentReq&, opCloudContentRes&) {
-    return net::Failed;
-}
-qint64 CloudNetBase::copyContents(const opCloudContentReq&, opCloudContentRes&) {
-    return net::Failed;
-}
-qint64 CloudNetBase::getDiskInfo(CloudDiskInfo&) {
-    return net::Failed;
-}
-qint64 CloudNetBase::queryMember(const CloudContentReqBase&, FileList&, int&) {
-    return net::Failed;
-}
-qint64 CloudNetBase::queryDynamicInfo(const CloudContentReqBase&,
-                                      QVector<QSharedPointer<UserLatestDynamicInfo>>&, int&) {
-    return net::Failed;
-}
-qint64 CloudNetBase::createUserDynamicInfo(FilePtr) {
-    return net::Failed;
-}
-qint64 CloudNetBase::getDisk(const CloudContentReqBase&, FileList&, int*) {
-    return net::Failed;
-}
+qint64 CloudNetBase::createUserDynamicInfo(FilePtr) { return net::Failed; }
+qint64 CloudNetBase::getDisk(const CloudContentReqBase&, FileList&, int*) { return net::Failed; }
 qint64 CloudNetBase::getCatalogInfo(const CloudContentReqBase&, QVector<QSharedPointer<CloudFolder>>&) {
     return net::Failed;
 }
-qint64 CloudNetBase::createAsyncTaks(const opCloudContentReq&, QString&) {
-    return net::Failed;
-}
-qint64 CloudNetBase::queryAsyncTask(const QString&, AsyncTaskInfo&, QString) {
-    return net::Failed;
-}
-qint64 CloudNetBase::getFileVerInfo(const QString&, const QString&, QVector<CloudFile>&) {
-    return net::Failed;
-}
-qint64 CloudNetBase::queryCloudDetail(const QString&, const QString&, QMap<QString, QString>&) {
-    return net::Failed;
-}
+qint64 CloudNetBase::createAsyncTaks(const opCloudContentReq&, QString&) { return net::Failed; }
+qint64 CloudNetBase::queryAsyncTask(const QString&, AsyncTaskInfo&, QString) { return net::Failed; }
+qint64 CloudNetBase::getFileVerInfo(const QString&, const QString&, QVector<CloudFile>&) { return net::Failed; }
+qint64 CloudNetBase::queryCloudDetail(const QString&, const QString&, QMap<QString, QString>&) { return net::Failed; }

@@ -12,8 +12,8 @@ static const Request CalendarVip = Request("CloudNetBase::queryCalendarVIP", "/q
                                        .envelope(Request::Envelope::None)
                                        .unusableAnswer(net::Unusable);
 
-void CloudNetBase::fillLogHttpHead(Headers& headers, Headers& params, bool json,
-                                   CloudUploadHeaderEx uploadSrc, XYunSvcTypeHeaderEx svcType) {
+void CloudNetBase::fillLogHttpHead(Headers& headers, Headers& params, bool json, CloudUploadHeaderEx uploadSrc,
+                                   XYunSvcTypeHeaderEx svcType) {
     constexpr int RandomLength = 16;
     const NetConfigValues config = AccountNetConfig::instance()->values();
     fillHttpHead(headers, json, uploadSrc, svcType);

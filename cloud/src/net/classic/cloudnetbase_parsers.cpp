@@ -23,17 +23,13 @@ struct ClassicAnswer : Reply {
     QDomElement root() const { return xml.documentElement(); }
 };
 
-bool isMarked(const QDomElement& entry, const char* tag) {
-    return entry.firstChildElement(tag).text().toInt() == 1;
-}
+bool isMarked(const QDomElement& entry, const char* tag) { return entry.firstChildElement(tag).text().toInt() == 1; }
 
 qint64 checkTask(const CloudNetUploadInfo& task) {
     const bool hasSizes = task.recvSize != -1 && task.contentSize != -1;
-    if (!task.taskID.isEmpty() && !task.url.isEmpty() && !task.contentID.isEmpty() && hasSizes)
-        return net::Success;
-    CLOUD_LOG(level::critical) << " get data error. , taskID = " << task.taskID
-                               << ", contentID = " << task.contentID << ", recvSize = " << task.recvSize
-                               << ", contentSize = " << task.contentSize;
+    if (!task.taskID.isEmpty() && !task.url.isEmpty() && !task.contentID.isEmpty() && hasSizes) return net::Success;
+    CLOUD_LOG(level::critical) << " get data error. , taskID = " << task.taskID << ", contentID = " << task.contentID
+                               << ", recvSize = " << task.recvSize << ", contentSize = " << task.contentSize;
     return net::Failed;
 }
 
@@ -41,8 +37,7 @@ qint64 checkTask(const CloudNetUploadInfo& task) {
 
 // ---- listings ----
 
-qint64 CloudNetBase::parserGetDisk(QString answer, FileList& nodes, qint64& nodeCount,
-                                   bool& isCompleted) const {
+qint64 CloudNetBase::parserGetDisk(QString answer, FileList& nodes, qint64& nodeCount, bool& isCompleted) const {
     const ClassicAnswer read(answer);
     return read.isGood() ? parserGetDiskResult(read.root(), nodes, nodeCount, isCompleted) : read.code;
 }
@@ -87,8 +82,7 @@ qint64 CloudNetBase::parserGetDiskList(const QDomElement& list, FileList& nodes)
     return net::Success;
 }
 
-CloudNetBase::FilePtr CloudNetBase::parserGetDiskCataLogInfo(const QDomElement& entry, bool& moved,
-                                                             bool& tombstoned) {
+CloudNetBase::FilePtr CloudNetBase::parserGetDiskCataLogInfo(const QDomElement& entry, bool& moved, bool& tombstoned) {
     auto folder = QSharedPointer<CloudFolder>::create();
     QString proxyId;
     const auto parent = [&](const QString& text) { folder->setpsid(text); };
@@ -114,8 +108,7 @@ CloudNetBase::FilePtr CloudNetBase::parserGetDiskCataLogInfo(const QDomElement& 
     return folder;
 }
 
-CloudNetBase::FilePtr CloudNetBase::parserGetDiskContentInfo(const QDomElement& entry, bool& moved,
-                                                             bool& tombstoned) {
+CloudNetBase::FilePtr CloudNetBase::parserGetDiskContentInfo(const QDomElement& entry, bool& moved, bool& tombstoned) {
     auto file = QSharedPointer<CloudFile>::create();
     QString proxyId;
     readChildren(entry, {{"contentName", [&](const QString& text) { file->setname(text); }},
@@ -148,8 +141,7 @@ qint64 CloudNetBase::parserCreateDirResponse(QString answer, QSharedPointer<Clou
     return read.isGood() ? parserCreateDirResult(read.root(), folder) : read.code;
 }
 
-qint64 CloudNetBase::parserCreateDirResult(const QDomElement& root,
-                                           QSharedPointer<CloudFolder>& folder) const {
+qint64 CloudNetBase::parserCreateDirResult(const QDomElement& root, QSharedPointer<CloudFolder>& folder) const {
     QSharedPointer<CloudFolder> created;
     bool moved = false, tombstoned = false;
     for (QDomElement entry = root.firstChildElement("catalogInfo"); !entry.isNull();
@@ -199,16 +191,13 @@ qint64 CloudNetBase::parserNewContentIDList(const QDomElement& list, CloudNetUpl
 }
 
 qint64 CloudNetBase::parserNewContent(const QDomElement& content, CloudNetUploadResponse& response) {
-    readChildren(content,
-                 {{"contentID", textInto(response.contentID)},
-                  {"contentName", textInto(response.contentName)},
-                  {"isNeedUpload", [&](const QString& text) { response.isNeedUpload = text == "1"; }}});
+    readChildren(content, {{"contentID", textInto(response.contentID)},
+                           {"contentName", textInto(response.contentName)},
+                           {"isNeedUpload", [&](const QString& text) { response.isNeedUpload = text == "1"; }}});
     return net::Success;
 }
 
-qint64 CloudNetBase::parserUploadFile(QString answer) {
-    return net::readUploadAnswer(answer);
-}
+qint64 CloudNetBase::parserUploadFile(QString answer) { return net::readUploadAnswer(answer); }
 
 qint64 CloudNetBase::parserCompleteUploadRequest(QString answer, CloudNetUploadResponse&) {
     return ClassicAnswer(answer).code;
@@ -222,8 +211,7 @@ qint64 CloudNetBase::parserUploadFilePDSRequest(QString answer, CloudNetUploadRe
 
 // ---- upload tasks ----
 
-qint64 CloudNetBase::parserQryUploadTaskInfo(QString answer, QVector<CloudNetUploadInfo>& tasks,
-                                             const bool&) {
+qint64 CloudNetBase::parserQryUploadTaskInfo(QString answer, QVector<CloudNetUploadInfo>& tasks, const bool&) {
     const ClassicAnswer read(answer);
     return read.isGood() ? parserQryUploadTaskResult(read.root(), tasks) : read.code;
 }
@@ -275,8 +263,7 @@ qint64 CloudNetBase::parserQryUploadTaskUploadCtnInfo(const QDomElement& content
     return checkTask(task);
 }
 
-qint64 CloudNetBase::parserQrySyncUploadTaskUploadCtnInfo(const QDomElement& content,
-                                                          CloudNetUploadInfo& task) {
+qint64 CloudNetBase::parserQrySyncUploadTaskUploadCtnInfo(const QDomElement& content, CloudNetUploadInfo& task) {
     readChildren(content, {{"contentID", textInto(task.contentID)},
                            {"fName", textInto(task.contentName)},
                            {"pgs", numberInto(task.recvSize, 0)}});

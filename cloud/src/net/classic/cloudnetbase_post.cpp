@@ -14,9 +14,7 @@ namespace {
 
 using Envelope = Request::Envelope;
 
-bool startsBatchTask(const QString& url) {
-    return url.contains("createBatchOprTask");
-}
+bool startsBatchTask(const QString& url) { return url.contains("createBatchOprTask"); }
 
 // The port stands beside a client's address, not in it.
 Call callTo(const QString& url, quint16 port, const QString& body) {
@@ -31,8 +29,7 @@ Request requestOf(const char* caller, Envelope envelope) {  // whose name must l
 
 }  // namespace
 
-qint64 CloudNetBase::cloudNetPost(const QString& url, const QString& body, const QString& caller,
-                                  QJsonObject* result) {
+qint64 CloudNetBase::cloudNetPost(const QString& url, const QString& body, const QString& caller, QJsonObject* result) {
     const QByteArray name = caller.toUtf8();
     Request type = requestOf(name.constData(), Envelope::ClassicJson);
     type.header("x-yun-svc-type", "2");
@@ -43,8 +40,7 @@ qint64 CloudNetBase::cloudNetPost(const QString& url, const QString& body, const
     return code;
 }
 
-qint64 CloudNetBase::cloudNetPost(const QString& url, const QString& body, const QString& caller,
-                                  QDomElement& root) {
+qint64 CloudNetBase::cloudNetPost(const QString& url, const QString& body, const QString& caller, QDomElement& root) {
     const QByteArray name = caller.toUtf8();
     Request type = requestOf(name.constData(), Envelope::ClassicXml);
     type.body(Request::Body::Xml).header("x-yun-svc-type", "2");
@@ -77,13 +73,11 @@ qint64 CloudNetBase::readRespon(Request::Envelope kind, const QString& url, cons
     RequestOptions type;
     type.envelopeKind = kind;
     qint64 code = net::readEnvelope(type, reply);
-    if (kind == Envelope::ClassicJson && startsBatchTask(url))
-        code = classic::translateTaskLimit(reply, code);
+    if (kind == Envelope::ClassicJson && startsBatchTask(url)) code = classic::translateTaskLimit(reply, code);
     if (code == net::Success) return code;
     CLOUD_LOG(level::critical) << caller << " Http response parser failure, userName = "
-                               << AccountDesensitization(m_accountData.userName)
-                               << ", parser result = " << code << ", url = " << urlForLog(url)
-                               << ", body = " << bodyForLog(body)
+                               << AccountDesensitization(m_accountData.userName) << ", parser result = " << code
+                               << ", url = " << urlForLog(url) << ", body = " << bodyForLog(body)
                                << ", response head = " << bodyForLog(responseHead)
                                << ", response body = " << bodyForLog(reply.text);
     checkError(code);
@@ -91,8 +85,7 @@ qint64 CloudNetBase::readRespon(Request::Envelope kind, const QString& url, cons
 }
 
 qint64 CloudNetBase::parserResponResult(const QString& url, const QString& body, const QString& responseHead,
-                                        const QString& responseBody, QJsonDocument& document,
-                                        const QString& caller) {
+                                        const QString& responseBody, QJsonDocument& document, const QString& caller) {
     Reply reply;
     reply.text = responseBody;
     const qint64 code = readRespon(Envelope::ClassicJson, url, body, responseHead, caller, reply);
@@ -101,8 +94,7 @@ qint64 CloudNetBase::parserResponResult(const QString& url, const QString& body,
 }
 
 qint64 CloudNetBase::parserResponResult(const QString& url, const QString& body, const QString& responseHead,
-                                        const QString& responseBody, QDomDocument& document,
-                                        const QString& caller) {
+                                        const QString& responseBody, QDomDocument& document, const QString& caller) {
     Reply reply;
     reply.text = responseBody;
     const qint64 code = readRespon(Envelope::ClassicXml, url, body, responseHead, caller, reply);

@@ -15,12 +15,9 @@ const Request AlbumPassthrough = net::pageRequest("CloudNetBase::albumpassthroug
 const char* const AsksForDiskSize = "<getServiceDiskInfo>";
 
 NetClient::Headers pageHeaders(const NetConfigValues& config) {
-    return {{"x-yun-api-version", "v1"},
-            {"x-yun-module-type", "100"},
-            {"x-yun-client-info", config.deviceInfo},
-            {"x-yun-app-channel", config.channel},
-            {"x-yun-svc-type", "1"},
-            {"x-yun-market-source", config.source}};
+    return {
+        {"x-yun-api-version", "v1"},           {"x-yun-module-type", "100"}, {"x-yun-client-info", config.deviceInfo},
+        {"x-yun-app-channel", config.channel}, {"x-yun-svc-type", "1"},      {"x-yun-market-source", config.source}};
 }
 
 // Sizes are kept only together: half of them would tell a wrong rest.
@@ -43,13 +40,12 @@ void CloudNetBase::redirect(net::PageRelay& page, const QString& url, bool asksF
         m_businessType == GroupSpace &&
         (QUrl(m_baseUrl).host() != QUrl(config.groupUrl).host() || QUrl(url).port() != m_port);
     if (config.environment == 0 && !isGroupElsewhere) return;
-    page.redirect(
-        {config.classicUrl, config.groupUrl, config.albumUrl},
-        asksForDiskSize ? net::environmentEndpoint(net::Api::Classic) : net::Endpoint{m_baseUrl, m_port});
+    page.redirect({config.classicUrl, config.groupUrl, config.albumUrl},
+                  asksForDiskSize ? net::environmentEndpoint(net::Api::Classic) : net::Endpoint{m_baseUrl, m_port});
 }
 
-qint64 CloudNetBase::passthrough(const QString& url, const QString& request, QString& response,
-                                 bool xmlToJson, bool toBase64) {
+qint64 CloudNetBase::passthrough(const QString& url, const QString& request, QString& response, bool xmlToJson,
+                                 bool toBase64) {
     const NetConfigValues config = AccountNetConfig::instance()->values();
     const bool asksForDiskSize = request.contains(AsksForDiskSize);
     net::PageRelay page(url, request, xmlToJson, toBase64);
@@ -70,15 +66,15 @@ qint64 CloudNetBase::passthrough(const QString& url, const QString& request, QSt
     return code;
 }
 
-qint64 CloudNetBase::albumpassthrough(const QString& url, const QString& request, QString& response,
-                                      bool xmlToJson, bool toBase64) {
+qint64 CloudNetBase::albumpassthrough(const QString& url, const QString& request, QString& response, bool xmlToJson,
+                                      bool toBase64) {
     net::PageRelay page(url, request, xmlToJson, toBase64);
     redirect(page, url, request.contains(AsksForDiskSize));
     page.add(pageHeaders(AccountNetConfig::instance()->values()));
     return relay(AlbumPassthrough, page, response);
 }
 
-qint64 CloudNetBase::passthroughNotLogin(const QString& url, const QString& request, QString& response,
-                                         bool xmlToJson, bool toBase64) {
+qint64 CloudNetBase::passthroughNotLogin(const QString& url, const QString& request, QString& response, bool xmlToJson,
+                                         bool toBase64) {
     return net::relayWithoutLogin(url, request, response, xmlToJson, toBase64);
 }

@@ -53,17 +53,16 @@ void CloudNetBase::fillUploadFileHeadEx(Headers& headers, const CloudNetUploadFi
 }
 
 qint64 CloudNetBase::downloadEx(const QString& url, quint64 begin, quint64 end, QIODevice& device,
-                                bool withAuthorization, const net::TransferProgress& progress,
-                                bool checkLocalFile, const QString& localPath) {
+                                bool withAuthorization, const net::TransferProgress& progress, bool checkLocalFile,
+                                const QString& localPath) {
     net::TransferTarget target{url, {}, m_accountData.userName, checkLocalFile ? localPath : QString()};
     fillpartDownloadHttpHead(target.headers, begin, end, withAuthorization);
     if (!net::mayCarryLogin(url)) withhold(target.headers, "Authorization", url);
     return net::download(target, begin, device, progress);
 }
 
-qint64 CloudNetBase::slicedownload(const QString& url, quint64 begin, quint64 end,
-                                   QVector<DownloadBufferInfo>& pieces, const net::SliceWriter& writer,
-                                   const net::TransferProgress& progress) {
+qint64 CloudNetBase::slicedownload(const QString& url, quint64 begin, quint64 end, QVector<DownloadBufferInfo>& pieces,
+                                   const net::SliceWriter& writer, const net::TransferProgress& progress) {
     net::TransferTarget target{url, {}, m_accountData.userName, {}};
     fillpartDownloadHttpHead(target.headers, begin, end, false);
     return net::downloadSlice(target, begin, end, pieces, writer, progress);
@@ -73,8 +72,7 @@ qint64 CloudNetBase::uploadEx(const QString& localPath, CloudNetUploadFileReques
                               const net::TransferProgress& progress, bool checkLocalFile) {
     if (request.pos == request.totalSize && request.totalSize != 0) return net::Success;
     if (!maySendFile(request.url, request.taskID)) return net::Failed;
-    net::TransferTarget target{
-        request.url, {}, m_accountData.userName, checkLocalFile ? localPath : QString()};
+    net::TransferTarget target{request.url, {}, m_accountData.userName, checkLocalFile ? localPath : QString()};
     fillUploadFileHeadEx(target.headers, request, UploadSource);
     if (!net::mayCarryLogin(request.url)) withhold(target.headers, "Authorization", request.url);
 

@@ -51,7 +51,8 @@ qint64 CloudNetBase::askXmlUploadUrl(const Request& type, const CloudNetUploadRe
     Reply reply;
     return send(type, Call(write(size)).unless(stopOf(param, response, reply)).reading([&](const Reply& answer) {
         return parserUploadResult(answer.xml.documentElement(), response);
-    }), reply);
+    }),
+                reply);
 }
 
 void CloudNetBase::describeListing(XmlBody& body, const CloudContentReqBase& request) {
@@ -76,8 +77,8 @@ qint64 CloudNetBase::askXmlListing(const Request& type, const XmlBody& body, Fil
     return isCompleted ? qint64(net::Success) : MorePages;
 }
 
-qint64 CloudNetBase::askXmlFolder(const Request& type, const char* operation,
-                                  const opCloudContentReq& request, QSharedPointer<CloudFolder>& folder) {
+qint64 CloudNetBase::askXmlFolder(const Request& type, const char* operation, const opCloudContentReq& request,
+                                  QSharedPointer<CloudFolder>& folder) {
     XmlBody body(operation);
     body.open((QByteArray(operation) + "Req").constData())
         .text("parentCatalogID", request.parentCatalogID)

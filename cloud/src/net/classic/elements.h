@@ -13,16 +13,13 @@ using Fields = QMap<QString, Setter>;
 
 // Hands the text of each child element to the setter of its name.
 inline void readChildren(const QDomElement& parent, const Fields& fields) {
-    for (QDomElement child = parent.firstChildElement(); !child.isNull();
-         child = child.nextSiblingElement()) {
+    for (QDomElement child = parent.firstChildElement(); !child.isNull(); child = child.nextSiblingElement()) {
         const auto field = fields.constFind(child.tagName());
         if (field != fields.constEnd()) (*field)(child.text());
     }
 }
 
-inline QDateTime timeOf(const QString& text) {
-    return QDateTime::fromString(text, "yyyyMMddHHmmss");
-}
+inline QDateTime timeOf(const QString& text) { return QDateTime::fromString(text, "yyyyMMddHHmmss"); }
 
 template <class T>
 Setter numberInto(T& target, qint64 whenWrong) {

@@ -1,8 +1,6 @@
 #include "net/classic/xmlbody.h"
 
-QString XmlBody::escaped(QString text) {
-    return text.replace('&', "&amp;").replace('<', "&lt;").replace('>', "&gt;");
-}
+QString XmlBody::escaped(QString text) { return text.replace('&', "&amp;").replace('<', "&lt;").replace('>', "&gt;"); }
 
 namespace {
 QString tagWith(const char* tag, const char* attributes) {
@@ -32,9 +30,7 @@ XmlBody& XmlBody::text(const char* tag, const QString& value) {
     return close();
 }
 
-XmlBody& XmlBody::text(const char* tag, qint64 value) {
-    return text(tag, QString::number(value));
-}
+XmlBody& XmlBody::text(const char* tag, qint64 value) { return text(tag, QString::number(value)); }
 
 XmlBody& XmlBody::name(const char* tag, const QString& value) {
     open(tag);

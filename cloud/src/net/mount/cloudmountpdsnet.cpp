@@ -76,9 +76,8 @@ bool wasWorkedThrough(const QJsonObject& data) {
 }
 
 // Without another try: if only the answer got lost, that would make a second file. Who asks again looks for the first.
-const Request CreateFile = Request("CloudMountPDSNet::getUploadFilePDSUrl", "/file/create")
-                               .needsData()
-                               .translate(pds::translateRefusedUpload);
+const Request CreateFile =
+    Request("CloudMountPDSNet::getUploadFilePDSUrl", "/file/create").needsData().translate(pds::translateRefusedUpload);
 
 }  // namespace
 
@@ -254,7 +253,9 @@ qint64 CloudMountPDSNet::mountFileGetTask(const InAsyncTaskPDSParam& in, OutAsyn
     const QString status = task["status"].toString();
     out.progress = task["progress"].toInt();
     out.taskState = status == "Running" ? OutAsyncTaskPDSParam::Running : OutAsyncTaskPDSParam::Ended;
-    out.taskResult = status == "Succeed" ? Succeeded : status == "PartialSucceed" || status == "Failed" ? Failed : Other;
+    out.taskResult = status == "Succeed"                                ? Succeeded
+                     : status == "PartialSucceed" || status == "Failed" ? Failed
+                                                                        : Other;
     out.failedCount = 0;
     if (out.taskResult != Failed) return code;
     const QJsonArray results = reply.data["batchFileResults"].toArray();

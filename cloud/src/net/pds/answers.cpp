@@ -18,7 +18,8 @@ constexpr int AuditWithheld = 3;
 QDateTime timeOf(const QJsonValue& value) {
     const QString text = value.toString();
     constexpr int length = 14;
-    const bool isPlain = text.size() == length && std::all_of(text.begin(), text.end(), [](QChar c) { return c >= '0' && c <= '9'; });
+    const bool isPlain =
+        text.size() == length && std::all_of(text.begin(), text.end(), [](QChar c) { return c >= '0' && c <= '9'; });
     if (!isPlain) return {};
     const auto number = [&text](int place, int size) { return text.midRef(place, size).toInt(); };
     const QDate day(number(0, 4), number(4, 2), number(6, 2));
@@ -112,8 +113,7 @@ qint64 readAudit(const QJsonObject& data) {
     for (const char* audit : {"metadataAuditInfo", "contentAuditInfo"}) {
         const int result = data[QLatin1String(audit)].toObject()["auditResult"].toInt(AuditPassed);
         if (result == AuditPassed) continue;
-        CLOUD_LOG(level::critical) << ", This is a Non-compliant documents, " << audit
-                                   << ".auditResult = " << result
+        CLOUD_LOG(level::critical) << ", This is a Non-compliant documents, " << audit << ".auditResult = " << result
                                    << ", fileId = " << data["fileId"].toString();
         if (result == AuditWithheld) return ContentRefused;
     }
@@ -209,8 +209,8 @@ qint64 translateRefusedUpload(const Reply& reply, qint64 code) {
     if (code != RefusedParameter) return code;
     if (reply.message == QStringLiteral("文件大小必须大于0")) code = 9153;
     if (reply.message == QStringLiteral("文件名称不符合标准")) code = 200000400;
-    QString told = QString::fromUtf8(QJsonDocument(QJsonObject{{"errCode", code}, {"message", reply.message}})
-                                         .toJson(QJsonDocument::Compact));
+    QString told = QString::fromUtf8(
+        QJsonDocument(QJsonObject{{"errCode", code}, {"message", reply.message}}).toJson(QJsonDocument::Compact));
     ExecNotify(NotifyGeneral, EventUploadRefused, &told);
     return code;
 }

@@ -46,16 +46,13 @@ const Request RestoreRevision =
 
 }  // namespace
 
-CloudNetPDSBase::CloudNetPDSBase(const QString& account)
-    : NetClient(RequestLayer::Pds, pdsLogins(), account) {
+CloudNetPDSBase::CloudNetPDSBase(const QString& account) : NetClient(RequestLayer::Pds, pdsLogins(), account) {
     const net::Endpoint endpoint = net::environmentEndpoint(net::Api::Pds);
     m_baseUrl = endpoint.base;
     m_port = endpoint.port;
 }
 
-void CloudNetPDSBase::deleteNetLoginAccount(const QString& account) {
-    pdsLogins().remove(account);
-}
+void CloudNetPDSBase::deleteNetLoginAccount(const QString& account) { pdsLogins().remove(account); }
 
 // ---- address and headers ----
 
@@ -145,22 +142,20 @@ void CloudNetPDSBase::getFileModifyTime(QString path, QDateTime& time) {
 }
 
 void CloudNetPDSBase::getFileCreateTime(QString path, QDateTime& time) {
-    if (const qint64 created = createdNs(path)) time = timeOf(created);
-    else getFileModifyTime(path, time);
+    if (const qint64 created = createdNs(path))
+        time = timeOf(created);
+    else
+        getFileModifyTime(path, time);
 }
 
-void CloudNetPDSBase::DateTimeConvertsToUTC(QDateTime time, QString& text) {
-    text = DateTimeToUtcString(time);
-}
+void CloudNetPDSBase::DateTimeConvertsToUTC(QDateTime time, QString& text) { text = DateTimeToUtcString(time); }
 
 // ---- requests of every space ----
 
 CloudNetPDSBase::FilePtr CloudNetPDSBase::parserGetDiskFolderInfo(const QJsonObject& item) {
     return pds::readFolder(item);
 }
-CloudNetPDSBase::FilePtr CloudNetPDSBase::parserGetDiskFileInfo(const QJsonObject& item) {
-    return pds::readFile(item);
-}
+CloudNetPDSBase::FilePtr CloudNetPDSBase::parserGetDiskFileInfo(const QJsonObject& item) { return pds::readFile(item); }
 
 qint64 CloudNetPDSBase::getDownloadUrl(const CloudH5DownloadRequest& request, QString& url) {
     QJsonObject body = pageRequest(request.requestText);
@@ -184,8 +179,7 @@ qint64 CloudNetPDSBase::queryAsyncTask(const InAsyncTaskPDSParam& in, OutAsyncTa
     Reply reply;
     const qint64 code = send(AsyncTask, inSafeBox(Call(body)), reply);
     if (reply.answered) out.response = reply.text;
-    if (code != net::Success)
-        return reply.answered ? qint64(net::Success) : code;  // the caller reads the response
+    if (code != net::Success) return reply.answered ? qint64(net::Success) : code;  // the caller reads the response
     const QJsonObject task = reply.data["taskInfo"].toObject();
     if (task.isEmpty()) return net::Success;
 
@@ -211,8 +205,7 @@ qint64 CloudNetPDSBase::queryAsyncTask(const InAsyncTaskPDSParam& in, OutAsyncTa
     return net::Success;
 }
 
-qint64 CloudNetPDSBase::getStatsDirTotalSize(const QString& fileId, qint64& totalSize, int* fileCount,
-                                             int* dirCount) {
+qint64 CloudNetPDSBase::getStatsDirTotalSize(const QString& fileId, qint64& totalSize, int* fileCount, int* dirCount) {
     totalSize = 0;
     if (fileCount) *fileCount = 0;
     if (dirCount) *dirCount = 0;
@@ -233,8 +226,7 @@ qint64 CloudNetPDSBase::getStatsDirTotalSize(const QString& fileId, qint64& tota
 }
 
 qint64 CloudNetPDSBase::mgtFileVer(const QString& fileId, const QString& revisionId) {
-    return send(RestoreRevision,
-                inSafeBox(Call(QJsonObject{{"fileId", fileId}, {"revisionId", revisionId}})));
+    return send(RestoreRevision, inSafeBox(Call(QJsonObject{{"fileId", fileId}, {"revisionId", revisionId}})));
 }
 
 // ---- requests of the host's pages ----
@@ -255,96 +247,45 @@ Call CloudNetPDSBase::copyCall(const H5TransferContentsPDSParam& request) {
 
 // ---- what a space doesn't offer ----
 
-qint64 CloudNetPDSBase::getUploadUrl(CloudNetUploadPDSResponse& response, QString& uploadUrl,
-                                     QString localPath, qint64 size, const QVector<int>&,
-                                     const int& businessType, const Params& params) {
+qint64 CloudNetPDSBase::getUploadUrl(CloudNetUploadPDSResponse& response, QString& uploadUrl, QString localPath,
+                                     qint64 size, const QVector<int>&, const int& businessType, const Params& params) {
     return getUploadUrl(response, uploadUrl, localPath, size, businessType, params);
 }
-qint64 CloudNetPDSBase::getBatchDownloadFileUrls(const FileList&, FileList&, FileList&) {
+qint64 CloudNetPDSBase::getBatchDownloadFileUrls(const FileList&, FileList&, FileList&) { return net::Failed; }
+qint64 CloudNetPDSBase::uploadBatchCreateFiles(FileList&, FileList&, FileList&) { return net::Failed; }
+qint64 CloudNetPDSBase::batchUploadComplete(FileList&) { return net::Failed; }
+qint64 CloudNetPDSBase::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&) {
     return net::Failed;
 }
-qint64 CloudNetPDSBase::uploadBatchCreateFiles(FileList&, FileList&, FileList&) {
+qint64 CloudNetPDSBase::getUploadUrl(CloudNetUploadPDSResponse&, QString&, QString, qint64, const int&, const Params&) {
     return net::Failed;
 }
-qint64 CloudNetPDSBase::batchUploadComplete(FileList&) {
+qint64 CloudNetPDSBase::getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&, CloudNetDownloadPDSResponse&) {
     return net::Failed;
 }
-qint64 CloudNetPDSBase::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam&,
-                                            CloudNetUploadPDSResponse&) {
-    return net::Failed;
-}
-qint64 CloudNetPDSBase::getUploadUrl(CloudNetUploadPDSResponse&, QString&, QString, qint64, const int&,
-                                     const Params&) {
-    return net::Failed;
-}
-qint64 CloudNetPDSBase::getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&,
-                                              CloudNetDownloadPDSResponse&) {
-    return net::Failed;
-}
-qint64 CloudNetPDSBase::batchGetDownloadUrl(const CloudContentReqBase&, FileList&, QString&) {
-    return net::Failed;
-}
-qint64 CloudNetPDSBase::uploadComplete(int, const Params&, CloudNetUploadPDSResponse&) {
-    return net::Failed;
-}
-qint64 CloudNetPDSBase::uploadComplete(CloudNetUploadPDSResponse&, int) {
-    return net::Failed;
-}
+qint64 CloudNetPDSBase::batchGetDownloadUrl(const CloudContentReqBase&, FileList&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::uploadComplete(int, const Params&, CloudNetUploadPDSResponse&) { return net::Failed; }
+qint64 CloudNetPDSBase::uploadComplete(CloudNetUploadPDSResponse&, int) { return net::Failed; }
 qint64 CloudNetPDSBase::getUploadedParts(const CloudNetUploadPDSResponse&, QVector<SliceUploadInfo>&) {
     return net::Failed;
 }
-qint64 CloudNetPDSBase::batchTrash(const batchTrashData&, QString&) {
+qint64 CloudNetPDSBase::batchTrash(const batchTrashData&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::mountBatchTrash(const batchTrashData&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::batchRestore(const batchTrashData&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::mountBatchRestore(const batchTrashData&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::batchDelete(const batchTrashData&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::mountBatchDelete(const batchTrashData&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::recyclebinClear(const batchTrashData&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::mountRecyclebinClear(const batchTrashData&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::getFileVerInfo(const QString&, const QString&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::getIndividualContent(const IndividualContent&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::createAsyncTaks(const H5TransferContentsPDSParam&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::getVideoDataInformation(const H5VideoDataParam&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::mountFileGetTask(const InAsyncTaskPDSParam&, OutAsyncTaskPDSParam&) { return net::Failed; }
+qint64 CloudNetPDSBase::batchMove(const H5MoveContentsParam&, QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::mountBatchMove(const batchTrashData&, QString&, OutAsyncTaskPDSParam&) { return net::Failed; }
+qint64 CloudNetPDSBase::createVideoCaptureCatalog(QString&) { return net::Failed; }
+qint64 CloudNetPDSBase::createCatalog(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&, bool) {
     return net::Failed;
 }
-qint64 CloudNetPDSBase::mountBatchTrash(const batchTrashData&, QString&) {
-    return net::Failed;
-}
-qint64 CloudNetPDSBase::batchRestore(const batchTrashData&, QString&) {
-    return net::Failed;
-}
-qint64 CloudNetPDSBase::mountBatchRestore(const batchTrashData&, QString&) {
-    return net::Failed;
-}
-qint64 CloudNetPDSBase::batchDelete(const batchTrashData&, QString&) {
-    return net::Failed;
-}
-qint64 CloudNetPDSBase::mountBatchDelete(const batchTrashData&, QString&) {
-    return net::Failed;
-}
-qint64 CloudNetPDSBase::recyclebinClear(const batchTrashData&, QString&) {
-    return net::Failed;
-}
-qint64 CloudNetPDSBase::mountRecyclebinClear(const batchTrashData&, QString&) {
-    return net::Failed;
-}
-qint64 CloudNetPDSBase::getFileVerInfo(const QString&, const QString&, QString&) {
-    return net::Failed;
-}
-qint64 CloudNetPDSBase::getIndividualContent(const IndividualContent&, QString&) {
-    return net::Failed;
-}
-qint64 CloudNetPDSBase::createAsyncTaks(const H5TransferContentsPDSParam&, QString&) {
-    return net::Failed;
-}
-qint64 CloudNetPDSBase::getVideoDataInformation(const H5VideoDataParam&, QString&) {
-    return net::Failed;
-}
-qint64 CloudNetPDSBase::mountFileGetTask(const InAsyncTaskPDSParam&, OutAsyncTaskPDSParam&) {
-    return net::Failed;
-}
-qint64 CloudNetPDSBase::batchMove(const H5MoveContentsParam&, QString&) {
-    return net::Failed;
-}
-qint64 CloudNetPDSBase::mountBatchMove(const batchTrashData&, QString&, OutAsyncTaskPDSParam&) {
-    return net::Failed;
-}
-qint64 CloudNetPDSBase::createVideoCaptureCatalog(QString&) {
-    return net::Failed;
-}
-qint64 CloudNetPDSBase::createCatalog(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&,
-                                      bool) {
-    return net::Failed;
-}
-qint64 CloudNetPDSBase::getContentHashAlgorithm(const QString&, QString&) {
-    return net::Failed;
-}
+qint64 CloudNetPDSBase::getContentHashAlgorithm(const QString&, QString&) { return net::Failed; }

@@ -16,13 +16,10 @@ namespace {
 using Login = Request::Login;
 using HeaderSet = Request::HeaderSet;
 
-const Request RoutePolicy = Request("CloudNetPDSBase::getRoutePolicy", "/user/route/qryRoutePolicy")
-                                .login(Login::Anyone)
-                                .numericCode();
-const Request UserStatus = Request("CloudNetPDSBase::getUserStatus", "/user/status/query")
-                               .login(Login::Anyone)
-                               .numericCode()
-                               .needsData();
+const Request RoutePolicy =
+    Request("CloudNetPDSBase::getRoutePolicy", "/user/route/qryRoutePolicy").login(Login::Anyone).numericCode();
+const Request UserStatus =
+    Request("CloudNetPDSBase::getUserStatus", "/user/status/query").login(Login::Anyone).numericCode().needsData();
 const Request Logout = Request("CloudNetPDSBase::logout", "/tellin/logout.do")
                            .headers(HeaderSet::None)
                            .header("Content-Type", "application/xml; charset=utf-8")
@@ -61,8 +58,7 @@ void CloudNetPDSBase::fillConfigCenterNetHttpHead(Headers& headers) {
     for (auto it = proof.begin(); it != proof.end(); ++it) headers[it.key()] = it.value();
 }
 
-bool CloudNetPDSBase::getRoutePolicy(const QString& account, QVector<RouterAddr>& routes,
-                                     QString& routeListJson) {
+bool CloudNetPDSBase::getRoutePolicy(const QString& account, QVector<RouterAddr>& routes, QString& routeListJson) {
     const QJsonObject user{{"accountName", account}, {"accountType", 1}, {"userType", 1}};
     const QJsonObject body{{"modAddrType", 1}, {"userInfo", user}};
     Call call(QJsonDocument(body).toJson(QJsonDocument::Compact));
@@ -74,8 +70,8 @@ bool CloudNetPDSBase::getRoutePolicy(const QString& account, QVector<RouterAddr>
     routeListJson = QString::fromUtf8(QJsonDocument(list).toJson());
     for (const QJsonValue& value : list) {
         const QJsonObject route = value.toObject();
-        routes.append(RouterAddr{route["hashName"].toString(), route["modName"].toString(),
-                                 route["httpUrl"].toString(), route["httpsUrl"].toString()});
+        routes.append(RouterAddr{route["hashName"].toString(), route["modName"].toString(), route["httpUrl"].toString(),
+                                 route["httpsUrl"].toString()});
     }
     return false;
 }
@@ -84,8 +80,7 @@ bool CloudNetPDSBase::getUserStatus(const QString& phoneNumber, QString& userDom
                                     int& belongsPlatform, int& userAssetFlag) {
     Call call(QJsonDocument(QJsonObject{{"phoneNumber", phoneNumber}}).toJson(QJsonDocument::Compact));
     Reply reply;
-    const qint64 code =
-        send(UserStatus, call.to(AccountNetConfig::instance()->values().userServiceUrl), reply);
+    const qint64 code = send(UserStatus, call.to(AccountNetConfig::instance()->values().userServiceUrl), reply);
     if (!reply.data.isEmpty()) {
         userDomainId = reply.data["userDomainId"].toString();
         belongsPlatform = reply.data["belongsPlatform"].toInt();
@@ -109,8 +104,7 @@ qint64 CloudNetPDSBase::logout() {
         .with("x-MM-Source", config.marketSource);
     return send(Logout, call.reading([](const Reply& reply) -> qint64 {
         QDomDocument answer;
-        if (!net::readXml(reply.text, answer) || answer.documentElement().tagName() != "root")
-            return net::Failed;
+        if (!net::readXml(reply.text, answer) || answer.documentElement().tagName() != "root") return net::Failed;
         const QDomElement code = answer.documentElement().firstChildElement("return");
         return code.isNull() ? qint64(net::Success) : net::resultOfNumber(code.text());
     }));
@@ -124,10 +118,8 @@ qint64 CloudNetPDSBase::getPersonalDisk(const QString& account, const QString& u
     const qint64 code = send(PersonalDiskInfo, call.to(secure.isEmpty() ? plain : secure), reply);
     if (code != net::Success || !isCurrentAccount()) return code;
     qint64 size = 0;
-    if (pds::readInt64(reply.data["freeDiskSize"], size))
-        AccountManager::instance()->setPersonalDiskFreeSize(size);
-    if (pds::readInt64(reply.data["diskSize"], size))
-        AccountManager::instance()->setPersonalDiskTotalSize(size);
+    if (pds::readInt64(reply.data["freeDiskSize"], size)) AccountManager::instance()->setPersonalDiskFreeSize(size);
+    if (pds::readInt64(reply.data["diskSize"], size)) AccountManager::instance()->setPersonalDiskTotalSize(size);
     return code;
 }
 

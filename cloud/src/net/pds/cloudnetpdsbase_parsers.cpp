@@ -41,8 +41,7 @@ qint64 CloudNetPDSBase::parserUploadUrlResponse(QString answer, CloudNetUploadPD
 }
 
 qint64 CloudNetPDSBase::parserDownloadbyUrlPDSResponse(QString answer, QString& url, QString&, qint64& size,
-                                                       QString& contentHash, QString& hashAlgorithm,
-                                                       bool ofRevision) {
+                                                       QString& contentHash, QString& hashAlgorithm, bool ofRevision) {
     const Reply read = readAnswer(answer, net::Unusable);
     checkError(read.code);
     if (read.code != net::Success) return read.code;
@@ -59,16 +58,13 @@ qint64 CloudNetPDSBase::parserDownloadbyUrlPDSResponse(QString answer, QString& 
     return code;
 }
 
-QString CloudNetPDSBase::pickThumbnailUrl(const QJsonArray& styles) {
-    return pds::pickThumbnailUrl(styles);
-}
+QString CloudNetPDSBase::pickThumbnailUrl(const QJsonArray& styles) { return pds::pickThumbnailUrl(styles); }
 
 qint64 PdsDriveNet::parserFileList(QString answer, FileList& nodes, QString& nextCursor, bool& isLastPage) {
     const Reply read = readAnswer(answer);
     checkError(read.code);
     if (read.code != net::Success) return read.code;
-    const qint64 code =
-        read.data.isEmpty() ? qint64(net::Failed) : pds::readPage(read.data, nodes, nextCursor);
+    const qint64 code = read.data.isEmpty() ? qint64(net::Failed) : pds::readPage(read.data, nodes, nextCursor);
     if (code == net::Success) isLastPage = nextCursor.isEmpty();
     return code;
 }

@@ -48,14 +48,13 @@ qint64 CloudNetPDSBase::relay(const Request& type, net::PageRelay& page, QString
     addPageHeaders(page, forAlbum);
     const NetConfigValues config = AccountNetConfig::instance()->values();
     // Pages name the production hosts; the test environments are elsewhere.
-    if (config.environment != 0)
-        page.redirect({config.pdsUrl, config.groupUrl, config.albumUrl}, endpoint(type));
+    if (config.environment != 0) page.redirect({config.pdsUrl, config.groupUrl, config.albumUrl}, endpoint(type));
     page.withHead(page.isGet());
     return NetClient::relay(type, page, answer);
 }
 
-qint64 CloudNetPDSBase::passthrough(const QString& url, const QString& request, QString& answer,
-                                    bool xmlToJson, bool base64Body) {
+qint64 CloudNetPDSBase::passthrough(const QString& url, const QString& request, QString& answer, bool xmlToJson,
+                                    bool base64Body) {
     net::PageRelay page(url, request, xmlToJson, base64Body);
     const qint64 code = relay(Passthrough, page, answer, false);
     if (code != net::Success) return code;
@@ -68,13 +67,13 @@ qint64 CloudNetPDSBase::passthrough(const QString& url, const QString& request, 
     return code;
 }
 
-qint64 CloudNetPDSBase::albumpassthrough(const QString& url, const QString& request, QString& answer,
-                                         bool xmlToJson, bool base64Body) {
+qint64 CloudNetPDSBase::albumpassthrough(const QString& url, const QString& request, QString& answer, bool xmlToJson,
+                                         bool base64Body) {
     net::PageRelay page(url, request, xmlToJson, base64Body);
     return relay(AlbumPassthrough, page, answer, true);
 }
 
-qint64 CloudNetPDSBase::passthroughNotLogin(const QString& url, const QString& request, QString& answer,
-                                            bool xmlToJson, bool base64Body) {
+qint64 CloudNetPDSBase::passthroughNotLogin(const QString& url, const QString& request, QString& answer, bool xmlToJson,
+                                            bool base64Body) {
     return net::relayWithoutLogin(url, request, answer, xmlToJson, base64Body);
 }

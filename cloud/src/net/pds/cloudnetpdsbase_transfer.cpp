@@ -25,9 +25,7 @@ void CloudNetPDSBase::HeadStrToMap(const QString& headText, std::map<QString, QS
 }
 
 QString CloudNetPDSBase::uploadAddress(const QString& url, const QString& cdnUrl, bool cdnUsable) const {
-    return cdnUrl.isEmpty() || !cdnUsable
-               ? url
-               : cdnUrl + "&yun-sid=" + genCDNUploadYunSid(m_accountData.userDomainId);
+    return cdnUrl.isEmpty() || !cdnUsable ? url : cdnUrl + "&yun-sid=" + genCDNUploadYunSid(m_accountData.userDomainId);
 }
 
 qint64 CloudNetPDSBase::uploadEx(const QString& path, CloudNetUploadFilePDSRequest& request,
@@ -43,17 +41,15 @@ qint64 CloudNetPDSBase::uploadEx(const QString& path, CloudNetUploadFilePDSReque
     return net::uploadAnnounced(target, path, request.pos, request.totalSize, true, progress, answer);
 }
 
-qint64 CloudNetPDSBase::multipartUpload(const QString& path, CloudNetUploadFilePDSRequest&,
-                                        SliceUploadInfo& slice, const net::TransferProgress& progress,
-                                        bool checkLocalFile) {
+qint64 CloudNetPDSBase::multipartUpload(const QString& path, CloudNetUploadFilePDSRequest&, SliceUploadInfo& slice,
+                                        const net::TransferProgress& progress, bool checkLocalFile) {
     net::TransferTarget target{uploadAddress(slice.uploadUrl, slice.cdnUploadUrl, slice.useCdn),
                                {},
                                m_accountData.userName,
                                checkLocalFile ? path : QString()};
     fillHttpHeadPDS(target.headers, BinaryBody, false);
     HttpResult answer;
-    const qint64 code =
-        net::upload(target, path, slice.rangeBegin, slice.rangeEnd + 1, true, progress, answer);
+    const qint64 code = net::upload(target, path, slice.rangeBegin, slice.rangeEnd + 1, true, progress, answer);
     if (code != net::Success) return code;
     std::map<QString, QString> head;
     HeadStrToMap(answer.responseHead, head);
@@ -65,9 +61,8 @@ qint64 CloudNetPDSBase::multipartUpload(const QString& path, CloudNetUploadFileP
     slice.etag = tag->second.remove('"').toUpper();
     // Not a failure: an entity tag need not be a digest, and the completion carries the whole file's.
     if (slice.etag != slice.partDigest) {
-        CLOUD_LOG(level::info)
-            << "The digital digest returned by the server is not equal to the local digital digest."
-            << " partIndex = " << slice.partIndex;
+        CLOUD_LOG(level::info) << "The digital digest returned by the server is not equal to the local digital digest."
+                               << " partIndex = " << slice.partIndex;
     }
     return code;
 }

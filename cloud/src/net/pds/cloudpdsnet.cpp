@@ -4,9 +4,8 @@
 #include "base/files/disks.h"
 #include "net/signin.h"
 
-static const Request SpecialToken = Request("CloudPDSNet::queryTempTicketV2", "/user/querySpecTokenV2")
-                                 .login(Request::Login::HasToken)
-                                 .confidential();
+static const Request SpecialToken =
+    Request("CloudPDSNet::queryTempTicketV2", "/user/querySpecTokenV2").login(Request::Login::HasToken).confidential();
 
 CloudPDSNet::CloudPDSNet(const QString& account) : PdsDriveNet(account) {
     m_businessType = PersonalPds;

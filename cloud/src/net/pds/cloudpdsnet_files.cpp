@@ -43,8 +43,7 @@ qint64 remainingSeconds(const QJsonObject& item) {
     const QString expiration = item["expiration"].toString();
     qint64 end = 0;
     if (!pds::parseIsoDateTime(expiration, end)) {
-        if (!expiration.isEmpty())
-            CLOUD_LOG(level::warning) << "expiration format error? expiration = " << expiration;
+        if (!expiration.isEmpty()) CLOUD_LOG(level::warning) << "expiration format error? expiration = " << expiration;
         return ShortAddressSeconds;
     }
     const qint64 remaining = end - QDateTime::currentSecsSinceEpoch();
@@ -130,8 +129,7 @@ qint64 CloudPDSNet::recyclebinClear(const batchTrashData&, QString& taskId) {
 
 qint64 CloudPDSNet::batchMove(const H5MoveContentsParam& request, QString& taskId) {
     const QJsonArray ids = QJsonArray::fromStringList(request.fileIds + request.directoryIds);
-    const QJsonObject body{
-        {"userId", request.account}, {"fileIds", ids}, {"toParentFileId", request.dstDirId}};
+    const QJsonObject body{{"userId", request.account}, {"fileIds", ids}, {"toParentFileId", request.dstDirId}};
     return startTask(Move, inSafeBox(Call(body)), taskId);
 }
 
@@ -140,8 +138,7 @@ qint64 CloudPDSNet::batchMove(const H5MoveContentsParam& request, QString& taskI
 qint64 CloudPDSNet::checkExits(QString parentFileId, QString fileName, const QString& host, bool& exist,
                                QString* fileType, QString* fileId) {
     if (parentFileId.isEmpty() || fileName.isEmpty()) {
-        CLOUD_LOG(level::critical) << (parentFileId.isEmpty() ? " parentFileld is empty."
-                                                              : " fileName is empty.");
+        CLOUD_LOG(level::critical) << (parentFileId.isEmpty() ? " parentFileld is empty." : " fileName is empty.");
         return net::Failed;
     }
     Call call = inSafeBox(Call(QJsonObject{{"parentFileId", parentFileId}, {"fileName", fileName}}));

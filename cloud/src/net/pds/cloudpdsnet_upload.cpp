@@ -30,14 +30,12 @@ const Request BatchCreate = Request("CloudPDSNet::uploadBatchCreateFiles", "/fil
                                 .login(Request::Login::Anyone)
                                 .emptyAnswer(BatchAnswerEmpty)
                                 .needsData();
-const Request BatchCreateShared =
-    Request(BatchCreate, "CloudPDSNet::uploadBatchCreateFiles(shared)").shared();
+const Request BatchCreateShared = Request(BatchCreate, "CloudPDSNet::uploadBatchCreateFiles(shared)").shared();
 
 const Request PartUrlsShared =
     pds::partUrlsRequest("CloudPDSNet::getUploadUrl(shared)", "/dynamic/file/getUploadUrl").shared();
 
-const Request CompleteShared =
-    Request("CloudPDSNet::uploadComplete(shared)", "/dynamic/file/complete").shared();
+const Request CompleteShared = Request("CloudPDSNet::uploadComplete(shared)", "/dynamic/file/complete").shared();
 const Request BatchComplete = Request("CloudPDSNet::batchUploadComplete", "/file/batchComplete").needsData();
 
 // What the service said of one file of a batch.
@@ -53,8 +51,7 @@ qint64 readBatchItem(const QJsonObject& item, CreatedUpload& upload) {
     upload.uploadId = data["uploadId"].toString();
     upload.uploadUrl = data["partInfos"].toArray().first().toObject()["uploadUrl"].toString();
     upload.thumbnailUrl = pds::pickThumbnailUrl(data["file"].toObject()["thumbnailUrls"].toArray());
-    if (upload.thumbnailUrl.isEmpty())
-        upload.thumbnailUrl = pds::pickThumbnailUrl(data["thumbnailUrls"].toArray());
+    if (upload.thumbnailUrl.isEmpty()) upload.thumbnailUrl = pds::pickThumbnailUrl(data["thumbnailUrls"].toArray());
     upload.complete = data["rapidUpload"].toBool() || data["exist"].toBool();
     const bool canGoOn = upload.complete || !upload.uploadId.isEmpty();
     return canGoOn && !upload.fileId.isEmpty() ? net::Success : net::Failed;
@@ -245,8 +242,7 @@ qint64 CloudPDSNet::batchUploadComplete(FileList& files) {
     }
     if (requests.isEmpty()) return net::Success;
     const int businessType = files.first() ? files.first()->businessType.loadAcquire() : int(PersonalSpace);
-    Call call =
-        inSafeBox(inBatch(Call(QJsonObject{{"subRequestList", requests}})), businessType == SafeBoxSpace);
+    Call call = inSafeBox(inBatch(Call(QJsonObject{{"subRequestList", requests}})), businessType == SafeBoxSpace);
     if (isSharedSpace(businessType)) call.to(groupRoute());  // with the headers of any other batch
     Reply reply;
     const qint64 code = send(BatchComplete, call, reply);
@@ -281,8 +277,6 @@ qint64 CloudPDSNet::uploadComplete(int, const Params& params, CloudNetUploadPDSR
                            {"contentHash", response.m_strContentHash}};
     Reply reply;
     const qint64 code = send(CompleteShared, Call(body), reply);
-    if (code == net::Success)
-        response.m_strThumbnailUrl = pds::pickThumbnailUrl(reply.data["thumbnailUrls"].toArray());
+    if (code == net::Success) response.m_strThumbnailUrl = pds::pickThumbnailUrl(reply.data["thumbnailUrls"].toArray());
     return code;
 }
-

@@ -23,8 +23,7 @@ const Request RevisionUrl = Request("CloudPDSNet::getDownloadFilePDSUrl(revision
                                 .login(Login::Anyone)
                                 .emptyAnswer(net::Unusable)
                                 .needsData();
-const Request Listing =
-    Request("CloudPDSNet::batchGetDownloadUrl", "/file/list").login(Login::LoggedIn).needsData();
+const Request Listing = Request("CloudPDSNet::batchGetDownloadUrl", "/file/list").login(Login::LoggedIn).needsData();
 const Request ListBin = Request("CloudPDSNet::EnterRecycleBin", "/recyclebin/list").login(Login::Anyone);
 const Request CreateFolder = Request("CloudPDSNet::createCatalog", "/file/create")
                                  .attempts(pds::Tries, pds::PauseMs)
@@ -64,8 +63,7 @@ qint64 PdsDriveNet::getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&
     }));
 }
 
-qint64 PdsDriveNet::batchGetDownloadUrl(const CloudContentReqBase& request, FileList& nodes,
-                                        QString& nextCursor) {
+qint64 PdsDriveNet::batchGetDownloadUrl(const CloudContentReqBase& request, FileList& nodes, QString& nextCursor) {
     bool isLastPage = false;
     const qint64 code = batchGetDownloadUrl(request, nodes, nextCursor, isLastPage);
     // A failure that happens to have this number must not read as another page.
@@ -73,8 +71,8 @@ qint64 PdsDriveNet::batchGetDownloadUrl(const CloudContentReqBase& request, File
     return isLastPage ? qint64(net::Success) : MorePages;
 }
 
-qint64 PdsDriveNet::batchGetDownloadUrl(const CloudContentReqBase& request, FileList& nodes,
-                                        QString& nextCursor, bool& isLastPage) {
+qint64 PdsDriveNet::batchGetDownloadUrl(const CloudContentReqBase& request, FileList& nodes, QString& nextCursor,
+                                        bool& isLastPage) {
     if (request.catalogID.isEmpty()) {
         CLOUD_LOG(level::critical) << " catalogID of inputted parameter is empty.";
         return net::Failed;
@@ -87,8 +85,8 @@ qint64 PdsDriveNet::batchGetDownloadUrl(const CloudContentReqBase& request, File
     if (!cursor.isEmpty()) body["pageInfo"] = QJsonObject{{"pageSize", PageSize}, {"pageCursor", cursor}};
     FileList page;
     QString next;
-    const qint64 code = send(
-        Listing, inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
+    const qint64 code =
+        send(Listing, inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
             return pds::readPage(reply.data, page, next);
         }));
     if (code != net::Success) return code;
@@ -118,12 +116,11 @@ qint64 PdsDriveNet::startTask(const Request& type, Call call, QString& taskId) {
 }
 
 qint64 PdsDriveNet::EnterRecycleBin(QString&) {
-    return send(ListBin,
-                Call(QJsonObject{{"pageInfo", QJsonObject{{"pageSize", PageSize}, {"pageCursor", ""}}}}));
+    return send(ListBin, Call(QJsonObject{{"pageInfo", QJsonObject{{"pageSize", PageSize}, {"pageCursor", ""}}}}));
 }
 
-qint64 PdsDriveNet::createCatalog(const CloudNetUploadRequestPDSParam& request,
-                                  CloudNetUploadPDSResponse& response, bool refuseRename) {
+qint64 PdsDriveNet::createCatalog(const CloudNetUploadRequestPDSParam& request, CloudNetUploadPDSResponse& response,
+                                  bool refuseRename) {
     const qint64 refused = checkLogin(CreateFolder);
     if (refused != net::Success) return refused;
     if (request.folderID.isEmpty()) {
@@ -135,11 +132,10 @@ qint64 PdsDriveNet::createCatalog(const CloudNetUploadRequestPDSParam& request,
                      {"type", request.type},
                      {"contentHashAlgorithm", m_hashName}};
     if (refuseRename) body["fileRenameMode"] = "refuse";
-    return sendGood(
-        CreateFolder,
-        inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
-            return pds::readCreated(pds::NewNode::Folder, reply.data, response);
-        }));
+    return sendGood(CreateFolder,
+                    inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
+                        return pds::readCreated(pds::NewNode::Folder, reply.data, response);
+                    }));
 }
 
 qint64 PdsDriveNet::createVideoCaptureCatalog(QString& fileId) {

@@ -7,14 +7,12 @@ using Login = Request::Login;
 
 constexpr int RevisionPageSize = 100;
 
-const Request Revisions =
-    Request("CloudPDSNet::getFileVerInfo", "/revision/listRevision").login(Login::Anyone);
+const Request Revisions = Request("CloudPDSNet::getFileVerInfo", "/revision/listRevision").login(Login::Anyone);
 const Request Copy = Request("CloudPDSNet::createAsyncTaks", "/file/batchCopy").login(Login::Anyone);
 const Request VideoPreview =
     Request("CloudPDSNet::getVideoDataInformation", "/videoPreview/getPreviewInfo").login(Login::Anyone);
 const Request Category = Request("CloudPDSNet::getIndividualContent", "/file/search").login(Login::Anyone);
-const Request Timeline =
-    Request("CloudPDSNet::getIndividualContent(timeline)", "/timeline/get").login(Login::Anyone);
+const Request Timeline = Request("CloudPDSNet::getIndividualContent(timeline)", "/timeline/get").login(Login::Anyone);
 
 const QJsonArray ThumbnailStyles{"Small", "Big", "Middle", "Large"};
 
@@ -41,8 +39,7 @@ QJsonObject categoryBody(const IndividualContent& request, const QString& catego
 
 qint64 PdsDriveNet::getFileVerInfo(const QString& fileId, const QString&, QString& answer) {
     const QJsonObject firstPage{{"pageSize", RevisionPageSize}, {"pageCursor", ""}};
-    return askForPage(Revisions, inSafeBox(Call(QJsonObject{{"fileId", fileId}, {"pageInfo", firstPage}})),
-                      answer);
+    return askForPage(Revisions, inSafeBox(Call(QJsonObject{{"fileId", fileId}, {"pageInfo", firstPage}})), answer);
 }
 
 qint64 PdsDriveNet::createAsyncTaks(const H5TransferContentsPDSParam& request, QString& answer) {

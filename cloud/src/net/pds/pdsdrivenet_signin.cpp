@@ -17,9 +17,7 @@ qint64 PdsDriveNet::webLoginUrlEx(QString& link) {
 qint64 PdsDriveNet::rsaPublicKeyBywebLogin(QString nonce, QString& publicKey) {
     return send(signin::PublicKey, signin::askForPublicKey(signin::Pages::Pds, nonce, publicKey));
 }
-QString PdsDriveNet::makeCmsSign(QString nonce) {
-    return signin::signatureForKey(nonce);
-}
+QString PdsDriveNet::makeCmsSign(QString nonce) { return signin::signatureForKey(nonce); }
 qint64 PdsDriveNet::parserRsaPublicKey(const QString& answer, QString& publicKey) {
     return signin::readPublicKey(answer, publicKey);
 }

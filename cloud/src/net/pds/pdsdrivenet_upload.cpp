@@ -39,8 +39,8 @@ qint64 PdsDriveNet::hashForUpload(const CloudNetUploadRequestPDSParam& request, 
         const UploadHashPermitGuard permit(request.localPath, request.stopFunc);
         code = permit.result();
         if (code == net::Success) {
-            code = makeUploadSlice(request.localPath, request.size, response, hash.algorithm,
-                                   request.stopFunc, request.hashProgressFunc, md5);
+            code = makeUploadSlice(request.localPath, request.size, response, hash.algorithm, request.stopFunc,
+                                   request.hashProgressFunc, md5);
         }
     } else if (request.stopFunc && request.stopFunc()) {
         code = net::StopRequested;
@@ -97,13 +97,14 @@ qint64 PdsDriveNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& req
     const FileStamp source = fileStamp(request.localPath);
     const qint64 unreadable = hashForUpload(request, hash, response, wantsMd5 ? &md5 : nullptr);
     if (unreadable != net::Success) return unreadable;
-    if (fileStamp(request.localPath) != source) return result::FileChanged;  // the hash may be of no content it ever had
+    if (fileStamp(request.localPath) != source)
+        return result::FileChanged;  // the hash may be of no content it ever had
     if (response.sliceQueue && response.sliceQueue->isEmpty()) return net::Failed;
 
     const auto create = [&] {
         Reply last;
-        Call call = withUrlType(
-            inSafeBox(Call(fileBody(request, hash, response, md5)), request.businessType == SafeBoxSpace));
+        Call call =
+            withUrlType(inSafeBox(Call(fileBody(request, hash, response, md5)), request.businessType == SafeBoxSpace));
         QByteArray body = call.body;
         const auto mustStop = [&] {
             if (request.stopFunc && request.stopFunc()) return true;
@@ -117,11 +118,13 @@ qint64 PdsDriveNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& req
         call.writing([&] { return body; }).unless(mustStop);
         return sendGood(creation(request.businessType), call.reading([&](const Reply& reply) {
             return pds::readCreated(pds::NewNode::File, reply.data, response);
-        }), last);
+        }),
+                        last);
     };
     const AnnouncedUpload announced{response.m_strContentHash, source};
-    const bool mayAsk = request.announceFunc ? request.announceFunc(announced)
-                                             : UploadTasks::installed()->announcing({{request.lsid, announced}}).isEmpty();
+    const bool mayAsk = request.announceFunc
+                            ? request.announceFunc(announced)
+                            : UploadTasks::installed()->announcing({{request.lsid, announced}}).isEmpty();
     if (!mayAsk) return result::FileChanged;
     const qint64 code = create();
     if (!pds::isUnknown(code) || request.fileId.isEmpty()) return code;
@@ -129,9 +132,8 @@ qint64 PdsDriveNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& req
     return create();
 }
 
-qint64 PdsDriveNet::askForPartUrls(CloudNetUploadPDSResponse& response, QString& uploadUrl,
-                                   const QString& localPath, qint64 size, const QVector<int>* parts,
-                                   int businessType, const Params& params) {
+qint64 PdsDriveNet::askForPartUrls(CloudNetUploadPDSResponse& response, QString& uploadUrl, const QString& localPath,
+                                   qint64 size, const QVector<int>* parts, int businessType, const Params& params) {
     const Request& type = partUrls(businessType);
     const qint64 refused = checkLogin(type);
     if (refused != net::Success) return refused;
@@ -140,8 +142,7 @@ qint64 PdsDriveNet::askForPartUrls(CloudNetUploadPDSResponse& response, QString&
         return net::Failed;
     }
     const HashKind hash = hashForParts(businessType, params);
-    if (response.m_strContentHash.isEmpty())
-        response.m_strContentHash = FileHash(localPath, hash.algorithm, size);
+    if (response.m_strContentHash.isEmpty()) response.m_strContentHash = FileHash(localPath, hash.algorithm, size);
 
     QVector<QJsonArray> batches;
     if (!response.sliceQueue) batches.append(pds::onePart(size));
@@ -156,14 +157,12 @@ qint64 PdsDriveNet::askForPartUrls(CloudNetUploadPDSResponse& response, QString&
     if (batches.isEmpty()) return parts ? qint64(net::Success) : qint64(net::Failed);
 
     for (const QJsonArray& batch : qAsConst(batches)) {
-        QJsonObject body{
-            {"fileId", response.m_strFileId}, {"uploadId", response.m_strUploadId}, {"partInfos", batch}};
+        QJsonObject body{{"fileId", response.m_strFileId}, {"uploadId", response.m_strUploadId}, {"partInfos", batch}};
         if (response.sliceQueue) body["parallelUpload"] = true;
         describeParts(businessType, params, body);
         const Call call = withUrlType(inSafeBox(Call(body), businessType == SafeBoxSpace));
-        const qint64 code = send(type, Call(call).reading([&](const Reply& reply) {
-            return pds::readPartUrls(reply.data, response);
-        }));
+        const qint64 code =
+            send(type, Call(call).reading([&](const Reply& reply) { return pds::readPartUrls(reply.data, response); }));
         uploadUrl = response.m_strUploadUrl;
         if (code != net::Success) return code;
     }
@@ -188,13 +187,11 @@ qint64 PdsDriveNet::uploadComplete(CloudNetUploadPDSResponse& response, int busi
                            {"contentHash", response.m_strContentHash}};
     Reply reply;
     const qint64 code = send(Complete, inSafeBox(Call(body), businessType == SafeBoxSpace), reply);
-    if (code == net::Success)
-        response.m_strThumbnailUrl = pds::pickThumbnailUrl(reply.data["thumbnailUrls"].toArray());
+    if (code == net::Success) response.m_strThumbnailUrl = pds::pickThumbnailUrl(reply.data["thumbnailUrls"].toArray());
     return code;
 }
 
-qint64 PdsDriveNet::getUploadedParts(const CloudNetUploadPDSResponse& response,
-                                     QVector<SliceUploadInfo>& parts) {
+qint64 PdsDriveNet::getUploadedParts(const CloudNetUploadPDSResponse& response, QVector<SliceUploadInfo>& parts) {
     const qint64 refused = checkLogin(UploadedParts);
     if (refused != net::Success) return refused;
     if (!response.sliceQueue) return net::Success;

@@ -21,8 +21,7 @@ QMap<QString, QString> baseHeaders(int belongsPlatform) {
             {"x-yun-op-type", "1"},
             {"x-yun-api-version", "v1"},
             {"x-yun-svc-type", "1"},
-            {"x-yun-client-info",
-             belongsPlatform == SecondPlatform ? config.clientInfoPlatform2 : config.clientInfo},
+            {"x-yun-client-info", belongsPlatform == SecondPlatform ? config.clientInfoPlatform2 : config.clientInfo},
             {"x-yun-market-source", config.marketSource},
             {"x-yun-app-channel", config.appChannel}};
 }

@@ -16,12 +16,10 @@ constexpr qint64 SmallestSlice = 5 * MiB;
 constexpr qint64 LargestSlice = 100 * MiB;
 constexpr qint64 MostSlices = 4000;  // the service takes no more
 
-constexpr qint64 wholeBlocks(qint64 bytes) {
-    return bytes / ChainedHash::BlockSize * ChainedHash::BlockSize;
-}
+constexpr qint64 wholeBlocks(qint64 bytes) { return bytes / ChainedHash::BlockSize * ChainedHash::BlockSize; }
 
-void logProfile(const char* result, const FileDigest::Times& times, qint64 total, qint64 processed,
-                qint64 slices, qint64 fileSize, const QString& path) {
+void logProfile(const char* result, const FileDigest::Times& times, qint64 total, qint64 processed, qint64 slices,
+                qint64 fileSize, const QString& path) {
     const auto ms = [](qint64 ns) { return static_cast<double>(qMax<qint64>(ns, 0)) * 1e-6; };
     const qint64 known = times.open + times.prepare + times.wait + times.hash + times.report;
     CLOUD_LOG(level::info) << "[UPLOAD_HASH_PROFILE] result=" << result << ", totalMs=" << ms(total)
@@ -30,10 +28,9 @@ void logProfile(const char* result, const FileDigest::Times& times, qint64 total
                            << ", hashUpdateMs=" << ms(times.hash) << ", md5UpdateMs=" << ms(times.md5)
                            << ", sliceFinalizeMs=" << ms(times.report)
                            << ", overlapEstimateMs=" << ms(times.read + times.hash - total)
-                           << ", unaccountedMs=" << ms(total - known)
-                           << ", readBufferCount=" << ReadAhead::RingSize << ", processedBytes=" << processed
-                           << ", processedSlices=" << slices << ", fileSize=" << fileSize
-                           << ", filePath=" << path;
+                           << ", unaccountedMs=" << ms(total - known) << ", readBufferCount=" << ReadAhead::RingSize
+                           << ", processedBytes=" << processed << ", processedSlices=" << slices
+                           << ", fileSize=" << fileSize << ", filePath=" << path;
 }
 
 QVector<SliceUploadInfo> slicesOf(const FileDigest& digest, qint64 fileSize, qint64 sliceSize) {
@@ -54,18 +51,15 @@ QVector<SliceUploadInfo> slicesOf(const FileDigest& digest, qint64 fileSize, qin
 }  // namespace
 
 qint64 pds::uploadSliceSize(qint64 fileSize) {
-    const qint64 wanted =
-        SettingsSingleton::instance()->getValue("UPLOADSLICESIZE", false, SmallestSlice).toLongLong();
+    const qint64 wanted = SettingsSingleton::instance()->getValue("UPLOADSLICESIZE", false, SmallestSlice).toLongLong();
     const qint64 size = wholeBlocks(qBound(SmallestSlice, wanted, LargestSlice));
     if (fileSize <= size * MostSlices) return size;
     const qint64 smallest = (fileSize + MostSlices - 1) / MostSlices;
     return wholeBlocks(smallest + ChainedHash::BlockSize - 1);
 }
 
-qint64 CloudNetPDSBase::makeUploadSlice(const QString& filePath, qint64 fileSize,
-                                        CloudNetUploadPDSResponse& response,
-                                        QCryptographicHash::Algorithm algorithm,
-                                        const std::function<bool()>& stop,
+qint64 CloudNetPDSBase::makeUploadSlice(const QString& filePath, qint64 fileSize, CloudNetUploadPDSResponse& response,
+                                        QCryptographicHash::Algorithm algorithm, const std::function<bool()>& stop,
                                         const std::function<void(int)>& progress, QString* md5) {
     QElapsedTimer timer;
     timer.start();
@@ -104,8 +98,8 @@ qint64 CloudNetPDSBase::makeUploadSlice(const QString& filePath, qint64 fileSize
     logProfile(isMade      ? "success"
                : isStopped ? "stopped"
                            : "hash_failed",
-               digest.times, timer.nsecsElapsed(), processed,
-               processed / sliceSize + (processed % sliceSize != 0), fileSize, filePath);
+               digest.times, timer.nsecsElapsed(), processed, processed / sliceSize + (processed % sliceSize != 0),
+               fileSize, filePath);
     if (isStopped) return net::StopRequested;
     if (!isMade) {
         CLOUD_LOG(level::critical) << " async sequential read failed ,filePath = " << filePath;

@@ -31,6 +31,4 @@ void UploadTasks::install(QSharedPointer<UploadTasks> tasks) {
     place().set(tasks ? tasks : QSharedPointer<UploadTasks>::create());
 }
 
-QSharedPointer<UploadTasks> UploadTasks::installed() {
-    return place().get();
-}
+QSharedPointer<UploadTasks> UploadTasks::installed() { return place().get(); }

@@ -32,51 +32,39 @@ qint64 acceptDetails(const Reply& reply, qint64 code) {
 
 const Request UploadUrl =
     spaces::uploadUrlRequest("CloudFamilyNet::getUploadFileUrl", "/orvAlbum/openApi/getFileUploadURLV3");
-const Request DownloadUrl =
-    jsonRequest("CloudFamilyNet::getDownloadFileUrl", "/orvAlbum/openApi/getFileDownLoadURLV2");
+const Request DownloadUrl = jsonRequest("CloudFamilyNet::getDownloadFileUrl", "/orvAlbum/openApi/getFileDownLoadURLV2");
 const Request UploadTask =
     jsonRequest("CloudFamilyNet::getSyncUploadTaskInfo", "/orvAlbum/openApi/getSyncUploadTaskInfo")
         .login(Request::Login::LoggedIn);
 
-const Request NewFolder =
-    jsonRequest("CloudFamilyNet::createFamilyCatalog", "/orvAlbum/openApi/createCloudDocV2");
-const Request NewAlbum =
-    jsonRequest("CloudFamilyNet::createFamilyPhoto", "/orvAlbum/openApi/createCloudPhoto");
+const Request NewFolder = jsonRequest("CloudFamilyNet::createFamilyCatalog", "/orvAlbum/openApi/createCloudDocV2");
+const Request NewAlbum = jsonRequest("CloudFamilyNet::createFamilyPhoto", "/orvAlbum/openApi/createCloudPhoto");
 const Request RenameFolder =
     jsonRequest("CloudFamilyNet::modifyFamilyContent(catalog)", "/orvAlbum/openApi/modifyCloudDocV2");
-const Request RenameFile =
-    jsonRequest("CloudFamilyNet::modifyFamilyContent", "/orvAlbum/openApi/modifyContentInfo");
-const Request RenameAlbum =
-    jsonRequest("CloudFamilyNet::modifyFamilyPhoto", "/orvAlbum/openApi/modifyCloudPhoto")
-        .translate(translateRefusedAlbum);
-const Request DeleteFiles =
-    jsonRequest("CloudFamilyNet::deleteFamilyContent", "/orvAlbum/openApi/deleteContents");
-const Request DeleteFolders =
-    jsonRequest("CloudFamilyNet::deleteFamilyCatalog", "/orvAlbum/openApi/deleteCloudDocV2");
-const Request DeleteAlbum =
-    jsonRequest("CloudFamilyNet::deleteFamilyPhoto", "/orvAlbum/openApi/deleteCloudPhoto");
+const Request RenameFile = jsonRequest("CloudFamilyNet::modifyFamilyContent", "/orvAlbum/openApi/modifyContentInfo");
+const Request RenameAlbum = jsonRequest("CloudFamilyNet::modifyFamilyPhoto", "/orvAlbum/openApi/modifyCloudPhoto")
+                                .translate(translateRefusedAlbum);
+const Request DeleteFiles = jsonRequest("CloudFamilyNet::deleteFamilyContent", "/orvAlbum/openApi/deleteContents");
+const Request DeleteFolders = jsonRequest("CloudFamilyNet::deleteFamilyCatalog", "/orvAlbum/openApi/deleteCloudDocV2");
+const Request DeleteAlbum = jsonRequest("CloudFamilyNet::deleteFamilyPhoto", "/orvAlbum/openApi/deleteCloudPhoto");
 
 const Request CopyFromPerson =
     jsonRequest("CloudFamilyNet::getContentFromPerson", "/orvAlbum/openApi/copyContentsMCSV2");
-const Request CopyToPerson =
-    jsonRequest("CloudFamilyNet::copyToPerson", "/orvAlbum/openApi/copyContentsToMCS");
+const Request CopyToPerson = jsonRequest("CloudFamilyNet::copyToPerson", "/orvAlbum/openApi/copyContentsToMCS");
 const Request CopyBetweenAlbums =
     jsonRequest("CloudFamilyNet::copyContents(albums)", "/orvAlbum/openApi/copyContentsEx");
-const Request CopyMusic =
-    jsonRequest("CloudFamilyNet::copyContents(music)", "/orvAlbum/openApi/copyContents");
-const Request CopyEntries =
-    jsonRequest("CloudFamilyNet::copyContents", "/orvAlbum/openApi/copyContentCatalog");
+const Request CopyMusic = jsonRequest("CloudFamilyNet::copyContents(music)", "/orvAlbum/openApi/copyContents");
+const Request CopyEntries = jsonRequest("CloudFamilyNet::copyContents", "/orvAlbum/openApi/copyContentCatalog");
 
 const Request BatchTask =
     spaces::batchTaskRequest("CloudFamilyNet::createAsyncTaks", "/orvAlbum/openApi/createBatchOprTaskV2");
-const Request TaskState =
-    jsonRequest("CloudFamilyNet::queryAsyncTask", "/orvAlbum/openApi/queryBatchOprTaskDetailV3");
+const Request TaskState = jsonRequest("CloudFamilyNet::queryAsyncTask", "/orvAlbum/openApi/queryBatchOprTaskDetailV3");
 const Request Detail =
     spaces::detailRequest("CloudFamilyNet::queryCloudDetail", "/orvAlbum/openApi/queryFamilyCloudDetail")
         .envelope(Request::Envelope::ClassicJson)
         .translate(acceptDetails);
-const Request DiskInfo = jsonRequest("CloudFamilyNet::getDiskInfo", "/orvAlbum/openApi/getUserInfo")
-                             .login(Request::Login::LoggedIn);
+const Request DiskInfo =
+    jsonRequest("CloudFamilyNet::getDiskInfo", "/orvAlbum/openApi/getUserInfo").login(Request::Login::LoggedIn);
 
 bool isPicture(const QString& path) {
     static const QStringList suffixes =
@@ -108,8 +96,7 @@ void addPhotoFacts(const QString& path, QJsonObject& item, bool (*normalise)(QSt
 
 // A batch task's word for the kind of space that an end of it lies in.
 QString batchSide(int typeFlag) {
-    return typeFlag == FamilySpace || typeFlag == FamilyAlbumSpace ? QStringLiteral("1")
-                                                                   : QStringLiteral("3");
+    return typeFlag == FamilySpace || typeFlag == FamilyAlbumSpace ? QStringLiteral("1") : QStringLiteral("3");
 }
 
 // One list of a copy's answer. Ends at the first entry that failed, with the code for its reason.
@@ -133,15 +120,12 @@ qint64 readCopies(const QJsonValue& list, QStringList& done, QStringList& made, 
 
 CloudFamilyNet::CloudFamilyNet(const QString& account) : SpaceNet(Family, account) {}
 
-void CloudFamilyNet::DateTimeConvertsToUTC(QDateTime time, QString& out) {
-    out = DateTimeToUtcString(time);
-}
+void CloudFamilyNet::DateTimeConvertsToUTC(QDateTime time, QString& out) { out = DateTimeToUtcString(time); }
 
 // ---- transfer addresses ----
 
-qint64 CloudFamilyNet::getUploadFileUrl(const CloudNetUploadRequestParam& param,
-                                        CloudNetUploadResponse& response, const HashProgress& progress,
-                                        const QString& familyId) {
+qint64 CloudFamilyNet::getUploadFileUrl(const CloudNetUploadRequestParam& param, CloudNetUploadResponse& response,
+                                        const HashProgress& progress, const QString& familyId) {
     const auto complete = [&](QJsonObject& body, QJsonObject file) {
         file["localSaveTime"] = file["extInfo"].toObject()["modifyTime"];
         if (m_businessType == FamilyAlbumSpace) addPhotoFacts(param.localPath, file, converTime);
@@ -152,8 +136,8 @@ qint64 CloudFamilyNet::getUploadFileUrl(const CloudNetUploadRequestParam& param,
     return askUploadUrl(UploadUrl, param, familyId, progress, complete, response);
 }
 
-qint64 CloudFamilyNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& param, QString& url,
-                                          QString& cdnUrl, const QString& familyId) {
+qint64 CloudFamilyNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& param, QString& url, QString& cdnUrl,
+                                          const QString& familyId) {
     QJsonObject body = bodyFor(familyId, param.path);
     body["cloudType"] = 1;
     body["catalogType"] = family::catalogKind(param.fileType).catalogType;
@@ -171,8 +155,7 @@ qint64 CloudFamilyNet::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>& ta
 
 qint64 CloudFamilyNet::createCatalog(const opCloudContentReq& request, QSharedPointer<CloudFolder>& folder) {
     if (folder) {
-        return request.catalogType == family::Album ? createAlbum(request, *folder)
-                                                    : createFolder(request, *folder);
+        return request.catalogType == family::Album ? createAlbum(request, *folder) : createFolder(request, *folder);
     }
     CLOUD_LOG_BAR(level::critical, "FAMILY", "CreateCatalog") << " QSharedPointer is not initialization.";
     return net::Failed;
@@ -252,10 +235,8 @@ qint64 CloudFamilyNet::deleteContent(const opCloudContentReq& request, opCloudCo
     if (request.catalogType == family::Album) return deleteAlbum(request, result);
     // A deletion that names nothing is never sent: nobody knows what the service would take it for.
     const auto namesNothing = [](const QStringList& ids) { return spaces::idList(ids).isEmpty(); };
-    const qint64 files =
-        namesNothing(request.contentList) ? qint64(net::Failed) : deleteFiles(request, result);
-    const qint64 folders =
-        namesNothing(request.catalogList) ? qint64(net::Failed) : deleteFolders(request, result);
+    const qint64 files = namesNothing(request.contentList) ? qint64(net::Failed) : deleteFiles(request, result);
+    const qint64 folders = namesNothing(request.catalogList) ? qint64(net::Failed) : deleteFolders(request, result);
     if (files == net::Success || folders == net::Success) return net::Success;
     return folders == net::Failed ? files : folders;
 }
@@ -302,11 +283,11 @@ qint64 CloudFamilyNet::copy(const Request& type, const QJsonObject& body, opClou
     Reply reply;
     const qint64 code = send(type, Call(body), reply);
     if (code != net::Success) return code;
-    const qint64 folders = readCopies(reply.json["catalogList"], result.doneCatalogList,
-                                      result.newCatalogList, result.failedCatalogList);
+    const qint64 folders =
+        readCopies(reply.json["catalogList"], result.doneCatalogList, result.newCatalogList, result.failedCatalogList);
     if (folders != net::Success) return folders;
-    const qint64 files = readCopies(reply.json["contentList"], result.doneContentList, result.newContentList,
-                                    result.failedContentList);
+    const qint64 files =
+        readCopies(reply.json["contentList"], result.doneContentList, result.newContentList, result.failedContentList);
     if (files != net::Success) return files;
     return result.doneCatalogList.isEmpty() && result.doneContentList.isEmpty() ? net::Failed : net::Success;
 }
@@ -382,18 +363,18 @@ qint64 CloudFamilyNet::queryCloudDetail(const QString& familyId, const QString& 
 
 qint64 CloudFamilyNet::getDiskInfo(CloudDiskInfo& info) {
     const QJsonObject account{{"account", ownerName()}, {"accountType", 1}};
-    return send(DiskInfo, Call(QJsonObject{{"commonAccountInfoList", QJsonArray{account}}})
-                              .reading([&](const Reply& reply) -> qint64 {
-                                  const QJsonObject sizes = reply.json["serviceDiskInfo"].toObject();
-                                  if (!sizes.contains("usedSize") || !sizes.contains("totalSize"))
-                                      return net::Failed;
-                                  const qint64 total = spaces::number(sizes["totalSize"]);
-                                  const qint64 free = total - spaces::number(sizes["usedSize"]);
-                                  info.diskSize = total;
-                                  info.freeDiskSize = free;
-                                  if (!isCurrentAccount()) return net::Success;
-                                  AccountManager::instance()->setFamilyDiskTotalSize(total);
-                                  AccountManager::instance()->setFamilyDiskFreeSize(free);
-                                  return net::Success;
-                              }));
+    return send(
+        DiskInfo,
+        Call(QJsonObject{{"commonAccountInfoList", QJsonArray{account}}}).reading([&](const Reply& reply) -> qint64 {
+            const QJsonObject sizes = reply.json["serviceDiskInfo"].toObject();
+            if (!sizes.contains("usedSize") || !sizes.contains("totalSize")) return net::Failed;
+            const qint64 total = spaces::number(sizes["totalSize"]);
+            const qint64 free = total - spaces::number(sizes["usedSize"]);
+            info.diskSize = total;
+            info.freeDiskSize = free;
+            if (!isCurrentAccount()) return net::Success;
+            AccountManager::instance()->setFamilyDiskTotalSize(total);
+            AccountManager::instance()->setFamilyDiskFreeSize(free);
+            return net::Success;
+        }));
 }

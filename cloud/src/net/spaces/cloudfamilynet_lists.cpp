@@ -18,12 +18,9 @@ const Request FolderContents =
     jsonRequest("CloudFamilyNet::queryFamilyContentList", "/orvAlbum/openApi/queryContentListV3");
 const Request AlbumContents =
     jsonRequest("CloudFamilyNet::queryPhotoContentList", "/orvAlbum/openApi/queryContentInfoV2");
-const Request Albums =
-    jsonRequest("CloudFamilyNet::quertFamilyPhotoList", "/orvAlbum/openApi/queryCloudPhoto");
-const Request FixedCatalogs =
-    jsonRequest("CloudFamilyNet::getCatalogInfo", "/orvAlbum/openApi/getCatalogInfos");
-const Request Activity =
-    jsonRequest("CloudFamilyNet::queryDynamicInfo", "/orvAlbum/openApi/queryDynamicInfoList");
+const Request Albums = jsonRequest("CloudFamilyNet::quertFamilyPhotoList", "/orvAlbum/openApi/queryCloudPhoto");
+const Request FixedCatalogs = jsonRequest("CloudFamilyNet::getCatalogInfo", "/orvAlbum/openApi/getCatalogInfos");
+const Request Activity = jsonRequest("CloudFamilyNet::queryDynamicInfo", "/orvAlbum/openApi/queryDynamicInfoList");
 
 // What albums show, as the service wants it listed.
 const char* const PhotoSuffixes =
@@ -34,14 +31,10 @@ const char* const PhotoSuffixes =
     "VCD|"
     "DVD|MPG|SVCD|QT|RMVB|ASF|DIVX|DAT|MP4|MNG|PPM|XVID|NAVI|VOB|AVS|NSV|SWF|HEIC|HEIF|TOD";
 
-QJsonObject pageInfo(int page, int size) {
-    return {{"pageNum", page}, {"pageSize", size}};
-}
+QJsonObject pageInfo(int page, int size) { return {{"pageNum", page}, {"pageSize", size}}; }
 
 // Not every answer writes it as a number.
-int totalCount(const Reply& reply) {
-    return int(spaces::number(reply.json["totalCount"]));
-}
+int totalCount(const Reply& reply) { return int(spaces::number(reply.json["totalCount"])); }
 
 // The service counts "everything" in another way than the host; 0 asks for nothing in particular.
 void addContentType(QJsonObject& body, int type) {
@@ -218,8 +211,7 @@ QSharedPointer<UserLatestDynamicInfo> readActivity(const QJsonObject& entry) {
 
 }  // namespace
 
-void CloudFamilyNet::place(CloudFileBase& node, const QString& familyId, const QString& path,
-                           int businessType) const {
+void CloudFamilyNet::place(CloudFileBase& node, const QString& familyId, const QString& path, int businessType) const {
     node.setbusinessRootSid(familyId);
     node.businessType = businessType;
     node.setserverFilePath(path + "/" + node.getsid());
@@ -231,17 +223,13 @@ void CloudFamilyNet::place(CloudFileBase& node, const QString& familyId, const Q
 qint64 CloudFamilyNet::queryContentList(const CloudContentReqBase& request, FileList& nodes, int& total,
                                         QString* path) {
     switch (request.catalogType) {
-        case family::Albums:
-            return queryAlbums(request, nodes, total);
-        case family::Album:
-            return queryAlbum(request, nodes, total);
-        default:
-            return queryFolder(request, nodes, total, path);
+        case family::Albums: return queryAlbums(request, nodes, total);
+        case family::Album: return queryAlbum(request, nodes, total);
+        default: return queryFolder(request, nodes, total, path);
     }
 }
 
-qint64 CloudFamilyNet::queryFolder(const CloudContentReqBase& request, FileList& nodes, int& total,
-                                   QString* path) {
+qint64 CloudFamilyNet::queryFolder(const CloudContentReqBase& request, FileList& nodes, int& total, QString* path) {
     const QString& familyId = request.cloudID;
     const QString folderId = request.catalogID.isEmpty() ? familyId : request.catalogID;
     QJsonObject body = bodyFor(familyId, request.path);
@@ -396,8 +384,7 @@ qint64 CloudFamilyNet::queryMember(const CloudContentReqBase& request, FileList&
 }
 
 qint64 CloudFamilyNet::queryDynamicInfo(const CloudContentReqBase& request,
-                                        QVector<QSharedPointer<UserLatestDynamicInfo>>& activities,
-                                        int& total) {
+                                        QVector<QSharedPointer<UserLatestDynamicInfo>>& activities, int& total) {
     QJsonObject body = accountBlock();  // the feed is that of all the account's families
     body["pageInfo"] = pageInfo(request.range.toPage, request.range.pageSize);
     Reply reply;

@@ -18,38 +18,29 @@ namespace {
 
 const SpaceFacts Group{GroupSpace, "shareGroup", {2569, 6164}, "accountInfo", "accountName", "groupID"};
 
-const Request UploadUrl =
-    uploadUrlRequest("CloudGroupNet::getUploadFileUrl", "/kuvo/openApi/getGroupFileUploadURLV3");
-const Request DownloadUrl =
-    jsonRequest("CloudGroupNet::getDownloadFileUrl", "/kuvo/openApi/getGroupFileDownLoadURLV2");
-const Request UploadTask =
-    jsonRequest("CloudGroupNet::getSyncUploadTaskInfo", "/kuvo/openApi/getSyncUploadTaskInfo")
-        .login(Request::Login::LoggedIn);
+const Request UploadUrl = uploadUrlRequest("CloudGroupNet::getUploadFileUrl", "/kuvo/openApi/getGroupFileUploadURLV3");
+const Request DownloadUrl = jsonRequest("CloudGroupNet::getDownloadFileUrl", "/kuvo/openApi/getGroupFileDownLoadURLV2");
+const Request UploadTask = jsonRequest("CloudGroupNet::getSyncUploadTaskInfo", "/kuvo/openApi/getSyncUploadTaskInfo")
+                               .login(Request::Login::LoggedIn);
 const Request Groups = jsonRequest("CloudGroupNet::queryList", "/kuvo/openApi/queryGroupV2");
 const Request Members = jsonRequest("CloudGroupNet::queryMember", "/kuvo/openApi/queryMembersV2");
-const Request Contents =
-    jsonRequest("CloudGroupNet::queryContentList", "/kuvo/openApi/queryGroupContentListV2");
-const Request NewCatalog =
-    dynamicapi::request("CloudGroupNet::createCatalog", "/dynamic/assets/createCatalog")
-        .login(Request::Login::Anyone)
-        .header("api-version", "v2")
-        .header("x-yun-api-version", "v2");
-const Request RenameCatalog =
-    jsonRequest("CloudGroupNet::modifyContent(catalog)", "/kuvo/openApi/modifyGroupCatalog");
+const Request Contents = jsonRequest("CloudGroupNet::queryContentList", "/kuvo/openApi/queryGroupContentListV2");
+const Request NewCatalog = dynamicapi::request("CloudGroupNet::createCatalog", "/dynamic/assets/createCatalog")
+                               .login(Request::Login::Anyone)
+                               .header("api-version", "v2")
+                               .header("x-yun-api-version", "v2");
+const Request RenameCatalog = jsonRequest("CloudGroupNet::modifyContent(catalog)", "/kuvo/openApi/modifyGroupCatalog");
 const Request RenameContent = jsonRequest("CloudGroupNet::modifyContent", "/kuvo/openApi/modifyGroupContent");
 const Request Delete = jsonRequest("CloudGroupNet::deleteContent", "/kuvo/openApi/deleteGroupCatalogContent");
 const Request Move = jsonRequest("CloudGroupNet::moveContent", "/kuvo/openApi/moveGroupContentCatalog");
 const Request CopyFromPerson =
     jsonRequest("CloudGroupNet::getContentFromPerson", "/kuvo/openApi/uploadConsToGroCatalog");
 const Request CopyToPerson = jsonRequest("CloudGroupNet::copyToPerson", "/kuvo/openApi/copyConsToProCatalog");
-const Request BatchTask =
-    batchTaskRequest("CloudGroupNet::createAsyncTaks", "/kuvo/openApi/createBatchOprTask");
-const Request TaskState =
-    jsonRequest("CloudGroupNet::queryAsyncTask", "/kuvo/openApi/queryBatchOprTaskDetailV3");
+const Request BatchTask = batchTaskRequest("CloudGroupNet::createAsyncTaks", "/kuvo/openApi/createBatchOprTask");
+const Request TaskState = jsonRequest("CloudGroupNet::queryAsyncTask", "/kuvo/openApi/queryBatchOprTaskDetailV3");
 const Request Detail = detailRequest("CloudGroupNet::queryCloudDetail", "/kuvo/openApi/queryGroupDetail");
 const Request Activity = jsonRequest("CloudGroupNet::queryDynamicInfo", "/kuvo/openApi/queryUserDynamicInfo");
-const Request NewActivity =
-    jsonRequest("CloudGroupNet::createUserDynamicInfo", "/kuvo/openApi/createUserDynamicInfo");
+const Request NewActivity = jsonRequest("CloudGroupNet::createUserDynamicInfo", "/kuvo/openApi/createUserDynamicInfo");
 
 // The folder above all groups.
 const QString AboveGroups = QStringLiteral("00019700101000000001/00019700101000000216");
@@ -195,9 +186,8 @@ CloudGroupNet::CloudGroupNet(const QString& account) : SpaceNet(Group, account) 
 
 // ---- transfer addresses ----
 
-qint64 CloudGroupNet::getUploadFileUrl(const CloudNetUploadRequestParam& param,
-                                       CloudNetUploadResponse& response, const HashProgress& progress,
-                                       const QString& groupId) {
+qint64 CloudGroupNet::getUploadFileUrl(const CloudNetUploadRequestParam& param, CloudNetUploadResponse& response,
+                                       const HashProgress& progress, const QString& groupId) {
     const auto complete = [&](QJsonObject& body, const QJsonObject& file) {
         body["parentCatalogID"] = param.folderID;
         body["uploadContent"] = file;
@@ -205,8 +195,8 @@ qint64 CloudGroupNet::getUploadFileUrl(const CloudNetUploadRequestParam& param,
     return askUploadUrl(UploadUrl, param, groupId, progress, complete, response);
 }
 
-qint64 CloudGroupNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& param, QString& url,
-                                         QString& cdnUrl, const QString& groupId) {
+qint64 CloudGroupNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& param, QString& url, QString& cdnUrl,
+                                         const QString& groupId) {
     QJsonObject body = bodyFor(groupId, param.path);
     body["contentID"] = param.contentID;
     body["extInfo"] = QJsonObject{{"isReturnCdnDownloadUrl", "1"}};
@@ -253,8 +243,7 @@ qint64 CloudGroupNet::queryMember(const CloudContentReqBase& request, FileList& 
     return code;
 }
 
-qint64 CloudGroupNet::queryContentList(const CloudContentReqBase& request, FileList& nodes, int& total,
-                                       QString*) {
+qint64 CloudGroupNet::queryContentList(const CloudContentReqBase& request, FileList& nodes, int& total, QString*) {
     QJsonObject body = bodyFor(request.cloudID, request.path);
     body["catalogID"] = request.catalogID.isEmpty() ? request.cloudID : request.catalogID;
     body["filterType"] = request.filterType;
@@ -352,8 +341,7 @@ qint64 CloudGroupNet::modifyContent(const opCloudContentReq& request, QString& p
     const qint64 code = send(request.isDir ? RenameCatalog : RenameContent, Call(body), reply);
     const QString given = reply.json["catalogName"].toString();
     if (request.isDir && newName && !given.isEmpty()) *newName = given;
-    if (code == NameRefused || code == NameTaken)
-        problem = reply.json["result"].toObject()["resultDesc"].toString();
+    if (code == NameRefused || code == NameTaken) problem = reply.json["result"].toObject()["resultDesc"].toString();
     return code;
 }
 
@@ -362,8 +350,8 @@ struct CloudGroupNet::EntryKeys {
     const char *catalogs, *contents, *destination;
 };
 
-qint64 CloudGroupNet::changeEntries(const Request& type, const EntryKeys& keys,
-                                    const opCloudContentReq& request, opCloudContentRes& result) {
+qint64 CloudGroupNet::changeEntries(const Request& type, const EntryKeys& keys, const opCloudContentReq& request,
+                                    opCloudContentRes& result) {
     // Nobody knows what the service would take a request for that names nothing.
     if (spaces::idList(request.catalogList + request.contentList).isEmpty()) return net::Failed;
     QJsonObject body = bodyFor(request.cloudID);
@@ -389,13 +377,11 @@ qint64 CloudGroupNet::deleteContent(const opCloudContentReq& request, opCloudCon
 }
 
 qint64 CloudGroupNet::moveContent(const opCloudContentReq& request, opCloudContentRes& result) {
-    return changeEntries(Move, {"moveSrcCatalogIDList", "moveSrcContentIDList", "moveDestCatalogID"}, request,
-                         result);
+    return changeEntries(Move, {"moveSrcCatalogIDList", "moveSrcContentIDList", "moveDestCatalogID"}, request, result);
 }
 
 qint64 CloudGroupNet::copyToPerson(const opCloudContentReq& request, opCloudContentRes& result) {
-    return changeEntries(CopyToPerson, {"catalogIDList", "contentIDList", "destProfileCatalogID"}, request,
-                         result);
+    return changeEntries(CopyToPerson, {"catalogIDList", "contentIDList", "destProfileCatalogID"}, request, result);
 }
 
 qint64 CloudGroupNet::getContentFromPerson(const opCloudContentReq& request, opCloudContentRes& result) {
@@ -452,8 +438,7 @@ qint64 CloudGroupNet::queryAsyncTask(const QString& taskId, AsyncTaskInfo& info,
 // ---- activity ----
 
 qint64 CloudGroupNet::queryDynamicInfo(const CloudContentReqBase& request,
-                                       QVector<QSharedPointer<UserLatestDynamicInfo>>& activities,
-                                       int& total) {
+                                       QVector<QSharedPointer<UserLatestDynamicInfo>>& activities, int& total) {
     constexpr int Months = 6;
     const QDateTime now = QDateTime::currentDateTime();
     const QJsonObject body{{"operateAccount", accountBlock()["accountInfo"]},

@@ -24,8 +24,8 @@ Request xmlRequest(const char* name, const char* path = SafeBoxPath) {
         .login(Request::Login::LoggedIn);
 }
 
-const Request UploadAddress = classic::retryUploadAddress(
-    xmlRequest("CloudSafeBoxNet::getUploadFileUrl").translate(classic::translateRefusal));
+const Request UploadAddress =
+    classic::retryUploadAddress(xmlRequest("CloudSafeBoxNet::getUploadFileUrl").translate(classic::translateRefusal));
 const Request DownloadAddress = xmlRequest("CloudSafeBoxNet::getDownloadFileUrl")
                                     .envelope(Request::Envelope::ClassicXmlAnywhere)
                                     .unusableAnswer(net::Unusable);
@@ -61,12 +61,10 @@ CloudSafeBoxNet::CloudSafeBoxNet(const QString& account) : SpaceNet(SafeBox, acc
 
 int CloudSafeBoxNet::setSafeBoxSession(const QString& account, const QString& sessionId, const QString& time,
                                        qint64 number) {
-    if (!AccountManager::instance()->updateSafeBoxSession(account, sessionId, time, number))
-        return net::Failed;
+    if (!AccountManager::instance()->updateSafeBoxSession(account, sessionId, time, number)) return net::Failed;
     // Every client takes the session from there before it sends.
     if (!hasLoggedIn(account)) return net::Failed;
-    CLOUD_LOG_BAR(level::critical, "SAFEBOX", "Transfer")
-        << "|sessionId = " << (sessionId.isEmpty() ? "" : "***");
+    CLOUD_LOG_BAR(level::critical, "SAFEBOX", "Transfer") << "|sessionId = " << (sessionId.isEmpty() ? "" : "***");
     return net::Success;
 }
 
@@ -131,9 +129,8 @@ qint64 CloudSafeBoxNet::createCatalog(const opCloudContentReq& request, QSharedP
 
 // ---- transfer addresses ----
 
-qint64 CloudSafeBoxNet::getUploadFileUrl(const CloudNetUploadRequestParam& param,
-                                         CloudNetUploadResponse& response, const HashProgress& progress,
-                                         const QString&) {
+qint64 CloudSafeBoxNet::getUploadFileUrl(const CloudNetUploadRequestParam& param, CloudNetUploadResponse& response,
+                                         const HashProgress& progress, const QString&) {
     return askXmlUploadUrl(UploadAddress, param, progress, response, [&](qint64 size) {
         XmlBody body("safeBoxPcUploadFileRequest");
         body.open("safeBoxPcUploadFileRequestReq");
@@ -145,8 +142,8 @@ qint64 CloudSafeBoxNet::getUploadFileUrl(const CloudNetUploadRequestParam& param
     });
 }
 
-qint64 CloudSafeBoxNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& param, QString& url,
-                                           QString& cdnUrl, const QString&) {
+qint64 CloudSafeBoxNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& param, QString& url, QString& cdnUrl,
+                                           const QString&) {
     XmlBody body("safeBoxDownloadRequest");
     body.open("safeBoxDownloadRequestReq").text("MSISDN", ownerName()).text("contentID", param.contentID);
     return send(DownloadAddress, Call(body.bytes()).reading([&](const Reply& reply) {
@@ -174,23 +171,18 @@ qint64 CloudSafeBoxNet::queryAsyncTask(const QString& taskId, AsyncTaskInfo& inf
     if (!reply.answered) return code;
     // How the task went says more than that the service refuses to call it a success.
     qint64 result = net::Success;
-    const bool isTold = readTask(
-        reply.xml.documentElement().firstChildElement("safeBoxQueryBatchOprTaskDetailRes"), info, result);
+    const bool isTold =
+        readTask(reply.xml.documentElement().firstChildElement("safeBoxQueryBatchOprTaskDetailRes"), info, result);
     if (result != net::Success) return changeErrorCode(result);
     return code == net::Success && !isTold ? qint64(net::Failed) : code;
 }
 
-qint64 CloudSafeBoxNet::getFileVerInfo(const QString& contentId, const QString& path,
-                                       QVector<CloudFile>& versions) {
+qint64 CloudSafeBoxNet::getFileVerInfo(const QString& contentId, const QString& path, QVector<CloudFile>& versions) {
     XmlBody body("safeBoxGetFileVerInfo", XmlBody::WithoutDeclaration);
-    body.open("safeBoxGetFileVerInfoReq")
-        .text("contentID", contentId)
-        .text("account", ownerName())
-        .text("path", path);
+    body.open("safeBoxGetFileVerInfoReq").text("contentID", contentId).text("account", ownerName()).text("path", path);
     Reply reply;
     const qint64 code = send(Versions, Call(body.bytes()), reply);
     if (code != net::Success) return reply.answered ? code : qint64(net::Failed);
-    versions +=
-        classic::readVersions(reply.xml.documentElement().firstChildElement("safeBoxGetFileVerInfoReqRes"));
+    versions += classic::readVersions(reply.xml.documentElement().firstChildElement("safeBoxGetFileVerInfoReqRes"));
     return code;
 }

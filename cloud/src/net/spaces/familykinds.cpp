@@ -13,20 +13,14 @@ const CatalogKind& catalogKind(int kind) {
     switch (kind) {
         case 1:
         case Music:
-        case MusicFile:
-            return music;
-        case 2:
-            return second;
-        case 3:
-            return third;
-        case 4:
-            return fourth;
+        case MusicFile: return music;
+        case 2: return second;
+        case 3: return third;
+        case 4: return fourth;
         case 5:
         case AlbumFile:
-        case Album:
-            return photos;
-        default:
-            return folders;
+        case Album: return photos;
+        default: return folders;
     }
 }
 

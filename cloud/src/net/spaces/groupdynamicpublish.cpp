@@ -35,9 +35,8 @@ bool forEachFile(const QString& path, const std::function<bool(const QString&)>&
 int typeOf(const QString& path) {
     static const QSet<QString> images{"bmp", "ilbm", "png",  "gif",  "jpeg", "jpg",
                                       "mng", "ppm",  "heic", "webp", "livp", "dng"};
-    static const QSet<QString> videos{"avi", "mpeg", "mpg", "divx", "xvid", "rm",  "rmvb",
-                                      "mov", "qt",   "asf", "wmv",  "vob",  "3gp", "mp4",
-                                      "flv", "avs",  "mkv", "ts",   "ogm",  "nsv"};
+    static const QSet<QString> videos{"avi", "mpeg", "mpg", "divx", "xvid", "rm",  "rmvb", "mov", "qt",  "asf",
+                                      "wmv", "vob",  "3gp", "mp4",  "flv",  "avs", "mkv",  "ts",  "ogm", "nsv"};
     const QString suffix = QFileInfo(path).suffix().toLower();
     return images.contains(suffix)   ? GroupDynamicPublish::Images
            : videos.contains(suffix) ? GroupDynamicPublish::Videos
@@ -48,8 +47,8 @@ int typeOf(const QString& path) {
 
 GroupDynamicPublish::GroupDynamicPublish(const QString& account) : CloudNetBase(account) {}
 
-qint64 GroupDynamicPublish::publishLocalDynamic(const QString& groupId, int assetsNum, int dynamicType,
-                                                QString content, QString dstCatalogId, QString& dynamicId) {
+qint64 GroupDynamicPublish::publishLocalDynamic(const QString& groupId, int assetsNum, int dynamicType, QString content,
+                                                QString dstCatalogId, QString& dynamicId) {
     dynamicId.clear();
     if (groupId.isEmpty()) {
         CLOUD_LOG(level::critical) << " GroupDynamicPublish publishLocalDynamic groupId is empty";

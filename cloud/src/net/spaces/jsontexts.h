@@ -11,6 +11,5 @@ struct TextField {
 
 template <class Record>
 void takeTexts(const QJsonObject& from, Record& record, std::initializer_list<TextField<Record>> fields) {
-    for (const TextField<Record>& field : fields)
-        (record.*field.set)(from[QLatin1String(field.name)].toString());
+    for (const TextField<Record>& field : fields) (record.*field.set)(from[QLatin1String(field.name)].toString());
 }

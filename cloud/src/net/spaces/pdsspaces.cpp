@@ -14,8 +14,7 @@ const Request CopyToGroup =
 CloudFamilyPDSNet::CloudFamilyPDSNet(const QString& account) : CloudNetPDSBase(account) {
     m_businessType = FamilyPds;
     const net::Endpoint address =
-        net::testEndpoint({2242, 2534})
-            .value_or(net::Endpoint::parse(AccountNetConfig::instance()->values().albumUrl));
+        net::testEndpoint({2242, 2534}).value_or(net::Endpoint::parse(AccountNetConfig::instance()->values().albumUrl));
     m_baseUrl = address.base;
     m_port = address.port;
 }

@@ -26,9 +26,8 @@ qint64 readUploadResult(const QJsonObject& result, CloudNetUploadResponse& respo
     const bool lacksAddress = isNeeded && (taskId.isEmpty() || url.isEmpty() || name.isEmpty());
     if ((!isNeeded && needed != "0") || contentId.isEmpty() || lacksAddress) {
         CLOUD_LOG(level::critical) << " uploadResult error| uploadTaskID = " << taskId
-                                   << "| has redirectionUrl = " << !url.isEmpty()
-                                   << "| contentID = " << contentId << "| fileName = " << name
-                                   << "| isNeedUpload = " << needed;
+                                   << "| has redirectionUrl = " << !url.isEmpty() << "| contentID = " << contentId
+                                   << "| fileName = " << name << "| isNeedUpload = " << needed;
         return net::Failed;
     }
     response.isNeedUpload = isNeeded;
@@ -64,8 +63,8 @@ SpaceNet::SpaceNet(const SpaceFacts& facts, const QString& account) : CloudNetBa
 
 QJsonObject SpaceNet::accountBlock() {
     const QString account = ownerName();
-    return {{m_facts->accountBlock, QJsonObject{{m_facts->accountKey, account},
-                                                {"accountType", m_accountData.getCloudAccountType()}}}};
+    return {{m_facts->accountBlock,
+             QJsonObject{{m_facts->accountKey, account}, {"accountType", m_accountData.getCloudAccountType()}}}};
 }
 
 QJsonObject SpaceNet::bodyFor(const QString& spaceId, const QString& path) {
@@ -77,8 +76,8 @@ QJsonObject SpaceNet::bodyFor(const QString& spaceId, const QString& path) {
 
 // ---- operations that the spaces share ----
 
-qint64 SpaceNet::askUploadUrl(const Request& type, const CloudNetUploadRequestParam& param,
-                              const QString& spaceId, const HashProgress& progress, const Complete& complete,
+qint64 SpaceNet::askUploadUrl(const Request& type, const CloudNetUploadRequestParam& param, const QString& spaceId,
+                              const HashProgress& progress, const Complete& complete,
                               CloudNetUploadResponse& response) {
     const qint64 refused = checkLogin(type);
     if (refused != net::Success) return refused;
@@ -91,13 +90,12 @@ qint64 SpaceNet::askUploadUrl(const Request& type, const CloudNetUploadRequestPa
     body["fileCount"] = 1;
     body["totalSize"] = size;
     body["manualRename"] = param.manualRename;
-    complete(body,
-             {{"contentName", CXFileInfo(param.localPath).fileName()},
-              {"contentSize", size},
-              {"contentDesc", ""},
-              {"contentTAGList", ""},
-              {"digest", response.fileDigest},
-              {"extInfo", QJsonObject{{"modifyTime", DateTimeToCompactString(response.fileModifyTime)}}}});
+    complete(body, {{"contentName", CXFileInfo(param.localPath).fileName()},
+                    {"contentSize", size},
+                    {"contentDesc", ""},
+                    {"contentTAGList", ""},
+                    {"digest", response.fileDigest},
+                    {"extInfo", QJsonObject{{"modifyTime", DateTimeToCompactString(response.fileModifyTime)}}}});
     Reply reply;
     const qint64 code = send(type, Call(body).unless(stopOf(param, response, reply)), reply);
     if (code != net::Success) return code;
@@ -125,9 +123,8 @@ qint64 SpaceNet::askUploadTask(const Request& type, const QSharedPointer<CloudFi
                                QSharedPointer<CloudNetUploadInfo>& info) {
     QJsonArray tasks;
     if (task) {
-        tasks.append(QJsonObject{{"taskID", task->gettaskId()},
-                                 {"contentID", task->getsid()},
-                                 {"path", task->getserverFilePath()}});
+        tasks.append(QJsonObject{
+            {"taskID", task->gettaskId()}, {"contentID", task->getsid()}, {"path", task->getserverFilePath()}});
     }
     QJsonObject body = accountBlock();
     body["taskList"] = tasks;
@@ -148,8 +145,8 @@ qint64 SpaceNet::askUploadTask(const Request& type, const QSharedPointer<CloudFi
     return code;
 }
 
-qint64 SpaceNet::startBatchTask(const Request& type, const opCloudContentReq& request,
-                                const QJsonObject& body, QString& taskId) {
+qint64 SpaceNet::startBatchTask(const Request& type, const opCloudContentReq& request, const QJsonObject& body,
+                                QString& taskId) {
     Call call(body);
     if (request.routeMode == 0 && !request.routeUrl.isEmpty())
         call.to(net::Endpoint::parse(request.routeUrl, SecurePort));
@@ -181,8 +178,7 @@ qint64 SpaceNet::askBatchTask(const Request& type, const QString& taskId, AsyncT
     }
     info.failNum = failures.count;
     const QString result = net::codeText(task["resultCode"]);
-    return changeErrorCode(
-        failures.explain(result.isEmpty() ? qint64(net::Success) : net::resultOfNumber(result)));
+    return changeErrorCode(failures.explain(result.isEmpty() ? qint64(net::Success) : net::resultOfNumber(result)));
 }
 
 qint64 SpaceNet::askDetail(const Request& type, const QJsonObject& body, QMap<QString, QString>& details) {
@@ -195,8 +191,7 @@ qint64 SpaceNet::askDetail(const Request& type, const QJsonObject& body, QMap<QS
     }));
 }
 
-qint64 SpaceNet::sortOut(qint64 code, QStringList ids, QStringList refused, QStringList& done,
-                         QStringList& failed) {
+qint64 SpaceNet::sortOut(qint64 code, QStringList ids, QStringList refused, QStringList& done, QStringList& failed) {
     for (QStringList* list : {&ids, &refused}) {
         dealQstringList(*list);
         list->removeAll(QString());
@@ -274,9 +269,7 @@ QDateTime time(const QJsonValue& fourteenDigits) {
     return QDateTime::fromString(fourteenDigits.toString(), "yyyyMMddHHmmss");
 }
 
-qint64 number(const QJsonValue& value) {
-    return value.toVariant().toLongLong();
-}
+qint64 number(const QJsonValue& value) { return value.toVariant().toLongLong(); }
 
 qint64 readEntries(const QJsonValue& list, const ReadEntry& read, QVector<CloudFileBasePtr>& nodes) {
     for (const QJsonValue& entry : list.toArray()) {

@@ -369,7 +369,6 @@ private:
     void signalTransferThreads();
     bool awaitTransferThreads();
     struct UploadRequest;
-    int refuseAboveLimit(const QVector<QString>& paths);
     int dropUselessPaths(UploadRequest& request);
     int postToGroup(UploadRequest& request);
     QSharedPointer<CloudFileBase> makeUpload(const UploadRequest& request, const QString& path);

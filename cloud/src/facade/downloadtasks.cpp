@@ -4,6 +4,7 @@
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/freelocalname.h"
+#include "base/limits.h"
 #include "base/log.h"
 #include "base/text/redact.h"
 #include "cache/cache.h"
@@ -12,8 +13,6 @@
 #include "transfer/downloadinprogress.h"
 
 namespace {
-
-constexpr int MostDownloads = 50000;
 
 // Of two tasks that write one file, one would destroy the other's bytes.
 CloudFileBasePtr unfinishedTaskAt(const CloudFileBase& node, const QString& path) {
@@ -69,8 +68,8 @@ download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew, con
         return Refused;
     }
     const auto describe = [&node] { return " sid = " + node->getsid() + ", name = " + node->getname(); };
-    if (cache().downloadNumber() > MostDownloads) {
-        CLOUD_LOG(level::critical) << describe() << " number downloaded is bigger than " << MostDownloads;
+    if (cache().downloadNumber() > limits::MostTransfers) {
+        CLOUD_LOG(level::critical) << describe() << " number downloaded is bigger than " << limits::MostTransfers;
         return ListFull;
     }
     const CloudFileBasePtr parent = cache().at(node->getplsid());

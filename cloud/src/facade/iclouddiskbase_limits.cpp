@@ -1,17 +1,17 @@
 #include "base/log.h"
 #include "cache/cache.h"
 #include "facade/iclouddiskbase.h"
-#include "pages/localfiles.h"
 #include "transfer/uploadsource.h"
 #include "transferbatch.h"
+#include "uploadadmission.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;
 
 bool ICloudDiskBase::checkLimit(const QString& localPath, int& count, int limit) {
-    return pages::countFiles("checkLimit", localPath, count, limit);
+    return upload::countFiles("checkLimit", localPath, count, limit);
 }
 bool ICloudDiskBase::checkLimitNt(const std::wstring& localPath, int& count, int limit) {
-    return pages::countFiles("checkLimitNt", QString::fromStdWString(localPath), count, limit, QDir::Hidden);
+    return upload::countFiles("checkLimitNt", QString::fromStdWString(localPath), count, limit);
 }
 
 static bool isFinishedUpload(const FilePtr& task) {

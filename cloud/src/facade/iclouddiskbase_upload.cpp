@@ -128,7 +128,8 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
     }
     CloudDiskPDSManager::instance()->takeSboxSession(businessType, sessionId);
     CLOUD_LOG_PLAIN(level::info) << "count limit start, paths = " << paths.size();
-    if (const int code = refuseAboveLimit(paths)) return code;
+    const int active = cache().activeUploadFileCountForLimit(cache().accountId());
+    if (const int code = upload::refuseAboveLimit(paths, active, pages::Dialect::Disk)) return code;
     CLOUD_LOG_PLAIN(level::info) << "count limit end, paths = " << paths.size();
     const int refusal = dropUselessPaths(request);
     if (request.paths.isEmpty()) {
@@ -170,24 +171,6 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
 }
 
 // ---- what may go up ----
-
-int ICloudDiskBase::refuseAboveLimit(const QVector<QString>& paths) {
-    const int vipLevel = AccountManager::instance()->getUserVipLevel(), limit = vipLevel == 3 ? 100000 : 50000;
-    CLOUD_LOG_PLAIN(level::info) << ", user vip level = " << vipLevel;
-    const int active = cache().activeUploadFileCountForLimit(cache().accountId());
-    int count = 0;
-    for (const QString& path : paths) {
-        const bool isTooMuchAlone = checkLimitNt(path.toStdWString(), count, limit);
-        if (!isTooMuchAlone && count + active <= limit) continue;
-        const int code = isTooMuchAlone ? upload::TooManyFiles : upload::TooManyTasks;
-        CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
-            << "| path = " << path << (isTooMuchAlone ? "| single upload num limit = " : "| upload list limit ")
-            << limit << "| pathCount = " << count << "| uplaodListCount = " << active;
-        pushTransferListError(code, active, count);
-        return code;
-    }
-    return 0;
-}
 
 // Paths that can't be read are dropped, and what is on its way already. Gives the reason of the last of the former.
 int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {

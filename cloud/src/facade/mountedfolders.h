@@ -16,7 +16,7 @@ struct Walk {
     std::function<void(const Tasks&)> added;  // new tasks that are ready
 };
 
-constexpr int MostDownloads = 50000, TooManyDownloads = 500;
+constexpr int TooManyDownloads = 500;
 bool haveTooManyDownloads();  // then no more are made
 
 // With all below. The first failure is the result; what is beside it goes on.

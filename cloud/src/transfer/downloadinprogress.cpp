@@ -257,9 +257,8 @@ bool DownloadInProgress::takeName(const QString& wanted) {
         return false;  // whoever works on it would go on in a file without a name
     if (old.isFile() && hasOnlyCopy(wanted)) {
         const QString folder = old.absolutePath() + '/', name = old.fileName();
-        const int dot = name.lastIndexOf('.');
         const auto isTaken = [&](const QString& local) { return QFileInfo::exists(folder + local); };
-        placedAt = folder + safeLocalName(freeLocalName(name, dot > 0 ? dot : -1, isTaken));
+        placedAt = folder + safeLocalName(freeLocalName(name, NodeFile, isTaken));
         return CXFileInfo::CXMoveFile(partialPath, placedAt);
     }
     const QFile::Permissions permissions = old.isFile() ? old.permissions() : file.permissions();

@@ -14,6 +14,7 @@
 #include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
 #include "mount/mounttaskqueuemanager.h"
+#include "mount/taskmountprocessthread.h"
 #include "mountedcommands.h"
 #include "mountedfolders.h"
 #include "pages/messages.h"
@@ -75,7 +76,7 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
         return 1;
     }
     const int limit = AccountManager::instance()->getUserVipLevel() == 3 ? 100000 : 50000;
-    const int queued = drive().uploadList(accountId, false, true).size();
+    const int queued = drive().book().topSums(accountId, Direction::Up).limited;
     int count = 0;
     for (const QString& path : paths) {
         const bool isTooMuchAlone = checkLimit(path, count, limit);
@@ -163,7 +164,9 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
     QVector<FilePtr> tasks;
     for (CloudH5DownloadRequest request : requests) genMountDownNode(request, accId, -1, {}, tasks, seqNo);
     download::Owners names = download::ownersUnderWay(tasks, localDir);
+    drive().beginRequest(seqNo);
     int failure = 0;
+    bool isWhole = true;
     for (const FilePtr& task : qAsConst(tasks)) {
         const auto folder = task.dynamicCast<CloudFolder>();
         if (folder)
@@ -173,10 +176,13 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
         const int code = folder ? mountAddDownloadFolder(folder, localDir, localDir, &walk)
                                 : mountDoAddDownloadBase(task, localDir, localDir, 0, &walk);
         if (!failure) failure = code;
+        if (code && task->id == -1) isWhole = false;  // no list shows it
         if (code != mounted::TooManyDownloads) continue;
         pushTransferListError(code, 0, 0);
         break;
     }
+    drive().endRequest(seqNo, isWhole);
+    TaskMountProcessThread::tellOfBatch(seqNo);
     refreshLists();
     return failure;
 }

@@ -21,19 +21,9 @@ static void set(const CloudFileBasePtr& node, CloudDb::Field field, const QVaria
 
 static void bringUpToDate(const CloudFileBasePtr& node, const CloudH5DownloadRequest& request) {
     set(node, CloudDb::name, request.name);
-    set(node, CloudDb::businessType, request.businessType);
-    if (request.businessRootSid != node->getbusinessRootSid()) {
-        CLOUD_LOG(level::warning) << "h5 request cloudID != cache cloudID, request cloudID = "
-                                  << request.businessRootSid << " cache cloudID = " << node->getbusinessRootSid();
-        if (!request.businessRootSid.isEmpty()) set(node, CloudDb::businessRootSid, request.businessRootSid);
-    }
-    const auto file = node.dynamicCast<CloudFile>();
-    if (!file) return;
-    if (file->getversion() != request.version) {
-        set(node, CloudDb::version, request.version);
-        set(node, CloudDb::currentSid, request.currentSid);
-        set(node, CloudDb::MD5, request.MD5);
-    }
+    if (!request.serverFilePath.isEmpty()) set(node, CloudDb::serverFilePath, request.serverFilePath);  // it was moved
+    if (node->nodeType != NodeFile) return;
+    set(node, CloudDb::MD5, request.MD5);
     set(node, CloudDb::size, request.size);
 }
 
@@ -46,6 +36,7 @@ static CloudFileBasePtr nodeOf(const CloudH5DownloadRequest& request) {
         file->size = request.size;
         file->setMD5(request.MD5);
         file->setversion(request.version);
+        file->setrevisionId(request.version);
         file->setcurrentSid(request.currentSid);
         node = file;
     } else {
@@ -64,13 +55,17 @@ int ICloudBase::addDownVirtualNode(CloudH5DownloadRequest& request, QSharedPoint
                                    int& id) {
     if (!virtualFolder) return 1;
     id = NoNode;
-    if (const FilePtr known = tree().atBySid(request.sid, virtualFolder->id, true, CloudDb::sid, false)) {
+    const FilePtr node = nodeOf(request);
+    if (!node) return 0;
+    if (request.businessRootSid.isEmpty()) {  // the page may have told before whose it is
+        const FilePtr told = tree().atBySid(request.sid, virtualFolder->id, true, CloudDb::sid, false);
+        if (told && told->businessType == node->businessType) node->setbusinessRootSid(told->getbusinessRootSid());
+    }
+    if (const FilePtr known = tree().childLike(*node, virtualFolder->id)) {
         bringUpToDate(known, request);
         id = known->id;
         return 0;
     }
-    const FilePtr node = nodeOf(request);
-    if (!node) return 0;
     node->pid = virtualFolder->id.loadAcquire();
     if (tree().add(node, true, false) != 0) return task::DiskFull;
     id = node->id;

@@ -136,11 +136,10 @@ download::Owners download::ownersUnderWay(const QVector<CloudFileBasePtr>& nodes
 
 void download::chooseFileName(CloudFileBase& file, const QString& target, Owners& owners) {
     const QString wanted = file.getname(), content = contentOf(file);
-    const int dot = wanted.lastIndexOf('.');
     const auto isTaken = [&](const QString& local) {
         return owners.value(local, content) != content || QFileInfo(target + '/' + local).isDir();
     };
-    const QString name = freeLocalName(wanted, dot > 0 ? dot : -1, isTaken);
+    const QString name = freeLocalName(wanted, NodeFile, isTaken);
     owners[safeLocalName(name)] = content;
     file.setname(name);
 }
@@ -151,7 +150,7 @@ void download::chooseFolderName(CloudFolder& folder, const QString& target, Owne
         const QString path = target + '/' + local;
         return owners.contains(local) || QFileInfo::exists(path) || unfinishedTaskAt(folder, path);
     };
-    const QString name = freeLocalName(folder.getname(), -1, isTaken), local = safeLocalName(name);
+    const QString name = freeLocalName(folder.getname(), NodeFolder, isTaken), local = safeLocalName(name);
     owners[local] = contentOf(folder);
     folder.setname(name);
     folder.setlocalPath(target + '/' + local);

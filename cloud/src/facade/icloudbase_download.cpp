@@ -77,7 +77,7 @@ static QString nameOfChosen(const CloudFileBasePtr& node, const QString& dir, do
     const auto isTaken = [&](const QString& local) {
         return owners.value(local, sid) != sid || isBlocked(dir, local, true);
     };
-    const QString name = freeLocalName(node->getname(), -1, isTaken);
+    const QString name = freeLocalName(node->getname(), NodeFolder, isTaken);
     owners[safeLocalName(name)] = sid;
     return name;
 }
@@ -174,7 +174,7 @@ int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
         const auto isTaken = [&](const QString& local) {
             return names.contains(local) || isBlocked(path, local, child->nodeType == NodeFolder);
         };
-        const QString name = freeLocalName(child->getname(), -1, isTaken);
+        const QString name = freeLocalName(child->getname(), child->nodeType, isTaken);
         names.insert(safeLocalName(name));
         FilePtr entry;
         if (child->nodeType == NodeFolder) {

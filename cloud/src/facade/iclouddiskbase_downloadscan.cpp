@@ -263,7 +263,7 @@ private:
         const auto isTaken = [this](const QString& local) {
             return m_names.contains(local) || m_olderNames.contains(local);
         };
-        child.setname(freeLocalName(child.getname(), -1, isTaken));
+        child.setname(freeLocalName(child.getname(), child.nodeType, isTaken));
         m_names.insert(safeLocalName(child.getname()));
     }
 

@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr int LongestPath = 259;
-
 class MountOrigin : public PdsOrigin {
 public:
     explicit MountOrigin(Login login) : PdsOrigin(MountedPds, std::move(login)) {}
@@ -57,7 +55,7 @@ qint64 CloudMountPDSManager::upload(const TaskRunPtr& run, const QSharedPointer<
 qint64 CloudMountPDSManager::download(int id, std::function<void(unsigned int, unsigned int)>) {
     return transfer(id, [this](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) {
         MountOrigin origin([&](qint64& code) { return getCloudNetEx(file, code, file->businessType); });
-        const qint64 code = DownloadRun(run, file, origin, DownloadRun::Arrive::Alone, LongestPath).go();
+        const qint64 code = DownloadRun(run, file, origin, DownloadRun::Arrive::Alone).go();
         if (code == task::Ok) tellOfLargeFile("OP_DOWNLOAD", *file, file->size, code);
         return code;
     });

@@ -6,6 +6,7 @@
 #include "cache/taskcodes.h"
 #include "classictree.h"
 #include "disk/catalogtypes.h"
+#include "downloadtasks.h"
 #include "facade/icloudbase.h"
 #include "net/businesstype.h"
 #include "pages/messages.h"
@@ -27,36 +28,13 @@ static void bringUpToDate(const CloudFileBasePtr& node, const CloudH5DownloadReq
     set(node, CloudDb::size, request.size);
 }
 
-static CloudFileBasePtr nodeOf(const CloudH5DownloadRequest& request) {
-    const bool isFile = request.type == CloudH5DownloadRequest::File;
-    if (!isFile && request.type != CloudH5DownloadRequest::Folder) return {};
-    CloudFileBasePtr node;
-    if (isFile) {
-        const auto file = QSharedPointer<CloudFile>::create();
-        file->size = request.size;
-        file->setMD5(request.MD5);
-        file->setversion(request.version);
-        file->setrevisionId(request.version);
-        file->setcurrentSid(request.currentSid);
-        node = file;
-    } else {
-        node = QSharedPointer<CloudFolder>::create();
-    }
-    node->setname(request.name);
-    node->setsid(request.sid);
-    node->businessType = request.businessType;
-    node->setbusinessRootSid(request.businessRootSid);
-    node->setserverFilePath(request.serverFilePath);
-    node->type = getCloudFileBaseType(request.contentType, request.businessType, isFile);
-    return node;
-}
-
 int ICloudBase::addDownVirtualNode(CloudH5DownloadRequest& request, QSharedPointer<CloudFolder> virtualFolder,
                                    int& id) {
     if (!virtualFolder) return 1;
     id = NoNode;
-    const FilePtr node = nodeOf(request);
+    const FilePtr node = download::recordOf(request);
     if (!node) return 0;
+    node->type = getCloudFileBaseType(request.contentType, request.businessType, node->nodeType == NodeFile);
     if (request.businessRootSid.isEmpty()) {  // the page may have told before whose it is
         const FilePtr told = tree().atBySid(request.sid, virtualFolder->id, true, CloudDb::sid, false);
         if (told && told->businessType == node->businessType) node->setbusinessRootSid(told->getbusinessRootSid());

@@ -8,8 +8,8 @@
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "downloadtasks.h"
-#include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
+#include "mount/drive.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "mountedcommands.h"
 #include "platform/directory.h"
@@ -21,8 +21,6 @@ namespace mounted {
 using FolderPtr = QSharedPointer<CloudFolder>;
 
 namespace {
-
-CloudMountCache& drive() { return *CloudMountCache::instance(); }
 
 // A request and the search for what it has left must not both make the tasks of one folder.
 class InWork {

@@ -1,0 +1,26 @@
+#pragma once
+// What lists of tasks are named by, their lsids or the ids of their rows, and which of them are meant.
+#include <algorithm>
+
+#include "cache/taskbook.h"
+
+inline TaskBook::Keys lsidsOf(const TaskBook::Tasks& tasks) {
+    TaskBook::Keys lsids;
+    lsids.reserve(tasks.size());
+    for (const CloudFileBasePtr& task : tasks) lsids.append(task->getlsid());
+    return lsids;
+}
+
+inline QVector<int> idsOf(const TaskBook::Tasks& tasks) {
+    QVector<int> ids;
+    ids.reserve(tasks.size());
+    for (const CloudFileBasePtr& task : tasks) ids.append(task->id);
+    return ids;
+}
+
+template <class Test>
+TaskBook::Tasks filtered(const TaskBook::Tasks& tasks, Test test) {
+    TaskBook::Tasks found;
+    std::copy_if(tasks.begin(), tasks.end(), std::back_inserter(found), test);
+    return found;
+}

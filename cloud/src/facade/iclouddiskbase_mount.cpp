@@ -8,11 +8,12 @@
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
+#include "cache/taskkeys.h"
 #include "disk/clouddiskmanager.h"
 #include "downloadtasks.h"
 #include "facade/iclouddiskbase.h"
-#include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
+#include "mount/drive.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "mount/taskmountprocessthread.h"
 #include "mountedcommands.h"
@@ -28,16 +29,9 @@ namespace {
 
 enum Code { TooDeep = 200000650, TooDeepAtService = 1909011536, EndsRequest = 1909011543 };
 
-CloudMountCache& drive() { return *CloudMountCache::instance(); }
 MountTaskQueueManager& driveQueues() { return *MountTaskQueueManager::instance(); }
 
 void refreshLists() { pages::resetLists(); }
-
-TaskBook::Keys keysOf(const QVector<FilePtr>& tasks) {
-    TaskBook::Keys keys;
-    for (const FilePtr& task : tasks) keys << task->getlsid();
-    return keys;
-}
 
 }  // namespace
 
@@ -141,10 +135,10 @@ mounted::Walk ICloudDiskBase::walkMounted(Direction direction) {
                 direction == Direction::Up ? rememberUploads(tasks) : rememberDownloads(tasks);
                 if (clicks.isAllPaused()) {
                     mounted::pauseFiles(tasks);
-                    if (!clicks.isAllPaused()) drive().book().start(keysOf(tasks));  // the next click came in between
+                    if (!clicks.isAllPaused()) drive().book().start(lsidsOf(tasks));  // the next click came in between
                 }
                 ensureMountTaskProcessStarted();
-                drive().book().call(keysOf(tasks));
+                drive().book().call(lsidsOf(tasks));
             }};
 }
 

@@ -11,8 +11,8 @@
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "downloadtasks.h"
-#include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
+#include "mount/drive.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "mount/taskmountprocessthread.h"
 #include "mountedcommands.h"
@@ -27,8 +27,6 @@ using FolderPtr = QSharedPointer<CloudFolder>;
 namespace {
 
 constexpr std::chrono::minutes LongestCreation{5};
-
-CloudMountCache& drive() { return *CloudMountCache::instance(); }
 
 // A request and the search for what it has left must not both make the tasks of one folder.
 class InWork {

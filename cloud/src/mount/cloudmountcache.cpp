@@ -4,8 +4,8 @@
 #include <algorithm>
 
 #include "cache/clouddiskcache.h"
-#include "cache/inparts.h"
 #include "cache/taskcodes.h"
+#include "cache/taskkeys.h"
 #include "cache/uploadrecord.h"
 #include "db/clouddisktables.h"
 #include "disk/partialfiles.h"
@@ -83,14 +83,6 @@ bool isSpent(const CloudFileBase& task, const QSet<int>& foldersInUse) {
     if (task::state(task.status) == State::Stopped) return true;
     if (isFile(task)) return task.operType == OperDownload && task.status == STATUS_NONE;
     return isDone(task) && !foldersInUse.contains(task.id);
-}
-
-template <class Filter>
-QVector<int> idsOf(const QVector<FilePtr>& tasks, Filter isMeant) {
-    QVector<int> ids;
-    for (const FilePtr& task : tasks)
-        if (isMeant(*task)) ids.append(task->id);
-    return ids;
 }
 
 }  // namespace
@@ -290,21 +282,21 @@ bool CloudMountCache::addCache(QSharedPointer<CloudFileBase> task) {
 // ---- lists ----
 
 QVector<int> CloudMountCache::uploadList(int accountId, bool withFolders, bool onlyClean) const {
-    return idsOf(m_book.roots(Direction::Up), [&](const CloudFileBase& task) {
-        return task.accountId == accountId && !task::isOver(task.status) && (withFolders || isFile(task)) &&
-               !(onlyClean && task.error);
-    });
+    return idsOf(filtered(m_book.roots(Direction::Up), [&](const FilePtr& task) {
+        return task->accountId == accountId && !task::isOver(task->status) && (withFolders || isFile(*task)) &&
+               !(onlyClean && task->error);
+    }));
 }
 QVector<int> CloudMountCache::downloadList(int accountId) const {
-    return idsOf(m_book.roots(Direction::Down), [&](const CloudFileBase& task) {
-        return task.accountId == accountId && !task::isOver(task.status) && isFile(task);
-    });
+    return idsOf(filtered(m_book.roots(Direction::Down), [&](const FilePtr& task) {
+        return task->accountId == accountId && !task::isOver(task->status) && isFile(*task);
+    }));
 }
 QVector<int> CloudMountCache::finishList(int accountId) const {
-    const auto isMeant = [&](const CloudFileBase& task) {
-        return task.accountId == accountId && task::state(task.status) == State::Finished && isFile(task);
+    const auto isMeant = [&](const FilePtr& task) {
+        return task->accountId == accountId && task::state(task->status) == State::Finished && isFile(*task);
     };
-    QVector<int> ids = idsOf(m_book.roots(Direction::Up), isMeant) + idsOf(m_book.roots(Direction::Down), isMeant);
+    QVector<int> ids = idsOf(filtered(m_book.roots(Direction::Up) + m_book.roots(Direction::Down), isMeant));
     std::sort(ids.begin(), ids.end());
     return ids;
 }
@@ -517,15 +509,15 @@ bool CloudMountCache::removeRow(const QString& lsid) {
 bool CloudMountCache::removeRow(int id) { return db().delMount(id); }
 
 void CloudMountCache::queue(const TaskQueues::Ready& ready) {
-    const auto idsOf = [this](const QStringList& keys) {
+    const auto rowsOf = [this](const QStringList& keys) {
         QList<int> ids;
         for (const QString& key : keys)
             if (const FilePtr task = at(key)) ids << task->id;
         return ids;
     };
     MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
-    if (const QList<int> ids = idsOf(ready.uploadFolders + ready.downloadFolders); !ids.isEmpty())
+    if (const QList<int> ids = rowsOf(ready.uploadFolders + ready.downloadFolders); !ids.isEmpty())
         queues.pushNonUpDownTasks(ids);
-    if (const QList<int> ids = idsOf(ready.uploads); !ids.isEmpty()) queues.pushUploadTasks(ids);
-    if (const QList<int> ids = idsOf(ready.downloads); !ids.isEmpty()) queues.pushDownloadTasks(ids);
+    if (const QList<int> ids = rowsOf(ready.uploads); !ids.isEmpty()) queues.pushUploadTasks(ids);
+    if (const QList<int> ids = rowsOf(ready.downloads); !ids.isEmpty()) queues.pushDownloadTasks(ids);
 }

@@ -3,8 +3,8 @@
 #include "base/log.h"
 #include "cache/taskcodes.h"
 #include "lostfolders.h"
-#include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
+#include "mount/drive.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "mount/taskmountprocessthread.h"
 #include "net/businesstype.h"
@@ -26,7 +26,6 @@ enum Code : qint64 {
 };
 enum BatchToast { AllDownloaded = 1005, SomeFailed = 1006, AllFailed = 1007 };
 
-CloudMountCache& drive() { return *CloudMountCache::instance(); }
 TransferFacade& facade() { return TransferFacade::current(); }
 
 // What the failure of its folder means for a file; 0: nothing.

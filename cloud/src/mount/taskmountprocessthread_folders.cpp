@@ -3,8 +3,8 @@
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "lostfolders.h"
-#include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
+#include "mount/drive.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "mount/taskmountprocessthread.h"
 #include "schedule/downloadplace.h"
@@ -18,7 +18,6 @@ namespace {
 
 constexpr std::chrono::minutes TimeUntilRepair{2};
 
-CloudMountCache& drive() { return *CloudMountCache::instance(); }
 MountTaskQueueManager& queues() { return *MountTaskQueueManager::instance(); }
 
 // A code that the service would only repeat, of the folder or of the one above it.

@@ -32,6 +32,7 @@ CloudFileBasePtr download::recordOf(const CloudH5DownloadRequest& request) {
         const auto file = QSharedPointer<CloudFile>::create();
         file->setMD5(request.MD5);
         file->setversion(request.version);
+        file->setrevisionId(request.version);
         file->setcurrentSid(request.currentSid);
         file->size = request.size;
         node = file;
@@ -51,10 +52,7 @@ CloudFileBasePtr download::recordOf(const CloudH5DownloadRequest& request) {
 CloudFileBasePtr download::nodeOf(const CloudH5DownloadRequest& request, int accountId, int pid) {
     const CloudFileBasePtr node = recordOf(request);
     if (!node) return {};
-    if (const auto file = node.dynamicCast<CloudFile>()) {
-        file->setthumbnailUrl(request.thumbnailUrl);
-        file->setrevisionId(request.version);
-    }
+    if (const auto file = node.dynamicCast<CloudFile>()) file->setthumbnailUrl(request.thumbnailUrl);
     node->setlsid(newTaskLsid());
     node->operType = OperDownload;
     node->accountId = accountId;

@@ -30,8 +30,7 @@ bool isNetworkFailure(qint64 code) { return code == 6 || code == 28; }
 
 void tellOfLargeFile(const char* operation, const QString& path, const QString& name, qint64 size, qint64 code) {
     if (size <= LargestQuietFile) return;
-    notify(EventTransferNotice, operation, path, name,
-           code == 0 ? "showLargeFileCompleteNoti" : QString::number(code));
+    notify(EventTransferNotice, operation, path, name, code == 0 ? "showLargeFileCompleteNoti" : QString::number(code));
 }
 
 void tellEndOfUpload(const CloudFileBasePtr& task, qint64 code, const QString& lsid, bool isClassic) {
